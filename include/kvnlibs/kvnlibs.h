@@ -1,0 +1,10 @@
+/* CAD product data for any application: the whole interface. */
+#ifndef KVNLIBS_H
+#define KVNLIBS_H
+
+#include <kvnlibs/base.h>
+#include <kvnlibs/dll.h>
+#include <kvnlibs/misc.h>
+#include <kvnlibs/shared.h>
+
+#endif

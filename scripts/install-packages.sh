@@ -1,0 +1,21 @@
+#!/usr/bin/env bash
+# Installs what the build and the tests need on Debian 12; does nothing when all of it is there.
+set -euo pipefail
+packages=(
+  g++ cmake ninja-build ccache mold
+  libocct-foundation-dev libocct-modeling-data-dev libocct-modeling-algorithms-dev libocct-data-exchange-dev
+  libocct-ocaf-dev libocct-visualization-dev # ships a header that the others include
+  libassimp-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libminizip-dev
+  libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
+  libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
+)
+missing=()
+for package in "${packages[@]}"; do
+  dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+[ ${#missing[@]} -eq 0 ] && exit 0
+as_root=()
+[ "$(id -u)" -eq 0 ] || as_root=(sudo)
+export DEBIAN_FRONTEND=noninteractive
+"${as_root[@]}" apt-get update -q
+"${as_root[@]}" apt-get install -y -q --no-install-recommends "${missing[@]}"

@@ -1,0 +1,171 @@
+#include "frame/callbacks.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <vector>
+
+#include <kvnlibs/dll.h>
+
+#include "frame/allocator.h"
+#include "frame/entry.h"
+#include "trace/trace_text.h"
+
+namespace kvn {
+namespace {
+
+struct HostCallbacks {
+  KVNAllocateFunction allocate;
+  KVNReleaseFunction release;
+  KVNMessageFunction message;
+  KVNReportFunction warning, error;
+  KVNProgressFunction start, size, increment;
+  KVNProgressEndFunction end;
+  KVNProgressTitleFunction title;
+  KVNTraceFunction trace;
+};
+HostCallbacks host;
+
+int32_t library_break_flag = 0;
+int32_t* break_flag = &library_break_flag;
+
+template <class T> void Answer(T* output, T value) {
+  if (output) *output = value;
+}
+
+}  // namespace
+
+void* AllocateZeroed(size_t bytes) {
+  if (bytes == 0) return nullptr;
+  if (!host.allocate) return std::calloc(1, bytes);
+  void* block = host.allocate(bytes);
+  if (block) std::memset(block, 0, bytes);
+  return block;
+}
+
+void FreeAllocated(void* block) {
+  if (!block) return;
+  if (host.release) host.release(block);
+  else std::free(block);
+}
+
+void* Reallocate(void* block, size_t old_bytes, size_t new_bytes) {
+  if (block && old_bytes == new_bytes && new_bytes) return block;
+  void* larger = AllocateZeroed(new_bytes);
+  if (block && larger) std::memcpy(larger, block, std::min(old_bytes, new_bytes));
+  FreeAllocated(block);
+  return larger;
+}
+
+void Report(Severity severity, const std::string& text, const char* source) {
+  if (severity == Severity::Message) {
+    if (host.message) host.message(text.c_str());
+  } else if (const auto function = severity == Severity::Warning ? host.warning : host.error) {
+    function(source, text.c_str());
+  }
+}
+
+void ProgressStart(int32_t value) {
+  if (host.start) host.start(value);
+}
+void ProgressSize(int32_t size) {
+  if (host.size) host.size(size);
+}
+void ProgressIncrement(int32_t done) {
+  if (host.increment) host.increment(done);
+}
+void ProgressEnd() {
+  if (host.end) host.end();
+}
+void ProgressTitle(const std::string& title) {
+  if (host.title) host.title(title.c_str());
+}
+bool IsBreakRequested() { return *static_cast<volatile int32_t*>(break_flag) != 0; }
+
+void ForgetMemoryCallbacks() { host.allocate = nullptr, host.release = nullptr; }
+
+void ReportApiTrace(const char* function, uint32_t count, const std::string* arguments, const std::string* result) {
+  if (host.trace) {
+    std::vector<const char*> texts;
+    for (uint32_t i = 0; i < count; ++i) texts.push_back(arguments[i].c_str());
+    host.trace(function, count, count ? texts.data() : nullptr, result ? result->c_str() : nullptr, 0);
+    return;
+  }
+  if (!host.message) return;
+  std::string line = std::string(function) + "(";
+  for (uint32_t i = 0; i < count; ++i) line += (i ? ", " : "") + std::string(arguments[i].c_str());
+  line += ")";
+  if (result) line += " -> " + *result;
+  Report(Severity::Message, line);
+}
+
+}  // namespace kvn
+
+using namespace kvn;
+
+KVNResultCode KVNDllSetCallbacksMemory(KVNAllocateFunction allocate, KVNReleaseFunction release) {
+  return Enter([&] {
+    if (allocate == &AllocateZeroed) allocate = nullptr;
+    if (release == &FreeAllocated) release = nullptr;
+    const bool restores = !allocate && !release;
+    Require(restores || (!host.allocate && !host.release), KVN_CALLBACK_MEMORY_FUNCTIONS_ALREADY_SET);
+    // With one half alone, blocks of one allocator would go back to the other.
+    Require(!allocate == !release, KVN_INVALID_DATA);
+    host.allocate = allocate;
+    host.release = release;
+  });
+}
+
+KVNResultCode KVNDllGetMemoryFunctions(KVNAllocateFunction* allocate, KVNReleaseFunction* release) {
+  return Enter([&] {
+    Answer(allocate, host.allocate ? host.allocate : &AllocateZeroed);
+    Answer(release, host.release ? host.release : &FreeAllocated);
+  });
+}
+
+KVNResultCode KVNDllSetCallbacksReport(KVNMessageFunction message, KVNReportFunction warning, KVNReportFunction error) {
+  return Enter([&] {
+    host.message = message;
+    host.warning = warning;
+    host.error = error;
+  });
+}
+
+KVNResultCode KVNDllGetReportFunctions(KVNMessageFunction* message, KVNReportFunction* warning,
+                                       KVNReportFunction* error) {
+  return Enter([&] {
+    Answer(message, host.message);
+    Answer(warning, host.warning);
+    Answer(error, host.error);
+  });
+}
+
+KVNResultCode KVNDllSetCallbacksProgress(KVNProgressFunction start, KVNProgressFunction size,
+                                         KVNProgressFunction increment, KVNProgressEndFunction end,
+                                         KVNProgressTitleFunction title, int32_t* flag) {
+  return Enter([&] {
+    Require(flag, KVN_CALLBACK_INVALID_BREAK_VALUE);
+    host.start = start;
+    host.size = size;
+    host.increment = increment;
+    host.end = end;
+    host.title = title;
+    break_flag = flag;
+  });
+}
+
+KVNResultCode KVNDllGetCallbacksProgress(KVNProgressFunction* start, KVNProgressFunction* size,
+                                         KVNProgressFunction* increment, KVNProgressEndFunction* end,
+                                         KVNProgressTitleFunction* title, int32_t** flag) {
+  return Enter([&] {
+    Answer(start, host.start);
+    Answer(size, host.size);
+    Answer(increment, host.increment);
+    Answer(end, host.end);
+    Answer(title, host.title);
+    Answer(flag, break_flag);
+  });
+}
+
+KVNResultCode KVNDllSetCallbackAPITrace(KVNTraceFunction trace) {
+  return Enter([&] { host.trace = trace; });
+}

@@ -1,0 +1,13 @@
+// Result codes that functions return although the public table gives them no name.
+#pragma once
+
+#include <kvnlibs/result_codes.h>
+
+namespace kvn {
+
+inline constexpr KVNResultCode kOutputNull{-105};
+inline constexpr KVNResultCode kInvalidTextureIndex{-2109};
+inline constexpr KVNResultCode kLoadInvalidOption{-10012};
+inline constexpr KVNResultCode kWriteCannotAccessFile{-10408};
+
+}  // namespace kvn

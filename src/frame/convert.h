@@ -1,0 +1,94 @@
+// Values, texts and arrays on their way between kernel objects and interface structures.
+#pragma once
+
+#include <cstring>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include <kvnlibs/shared.h>
+
+#include "frame/entry.h"
+#include "kernel/geometry/vector.h"
+
+namespace kvn {
+
+template <> inline constexpr std::tuple kEmbedded<KVNDomainData>{&KVNDomainData::m_sMin, &KVNDomainData::m_sMax};
+template <> inline constexpr std::tuple kEmbedded<KVNBoundingBoxData>{&KVNBoundingBoxData::m_sMin,
+                                                                      &KVNBoundingBoxData::m_sMax};
+template <> inline constexpr std::tuple kEmbedded<KVNMiscCartesianTransformationData>{
+    &KVNMiscCartesianTransformationData::m_sOrigin, &KVNMiscCartesianTransformationData::m_sXAxis,
+    &KVNMiscCartesianTransformationData::m_sYAxis, &KVNMiscCartesianTransformationData::m_sScale};
+
+// --- values; the structures come out whole, sizes included
+
+inline KVNVector3dData ToHost(kernel::Vec3 v) { return {sizeof(KVNVector3dData), v.x, v.y, v.z}; }
+inline KVNVector2dData ToHost(kernel::Vec2 v) { return {sizeof(KVNVector2dData), v.x, v.y}; }
+inline KVNIntervalData ToHost(kernel::Interval i) { return {sizeof(KVNIntervalData), i.min, i.max}; }
+inline KVNDomainData ToHost(const kernel::Domain& d) {
+  return {sizeof(KVNDomainData), ToHost(kernel::Vec2{d.u.min, d.v.min}), ToHost(kernel::Vec2{d.u.max, d.v.max})};
+}
+inline KVNBoundingBoxData ToHost(const kernel::Box& b) { return {sizeof(KVNBoundingBoxData), ToHost(b.min), ToHost(b.max)}; }
+
+inline kernel::Vec3 FromHost(const KVNVector3dData& v) { return {v.m_dX, v.m_dY, v.m_dZ}; }
+inline kernel::Vec2 FromHost(const KVNVector2dData& v) { return {v.m_dX, v.m_dY}; }
+inline kernel::Interval FromHost(const KVNIntervalData& i) { return {i.m_dMin, i.m_dMax}; }
+inline kernel::Domain FromHost(const KVNDomainData& d) {
+  return {{d.m_sMin.m_dX, d.m_sMax.m_dX}, {d.m_sMin.m_dY, d.m_sMax.m_dY}};
+}
+inline kernel::Box FromHost(const KVNBoundingBoxData& b) { return {FromHost(b.m_sMin), FromHost(b.m_sMax)}; }
+
+// --- memory for the host; each throws std::bad_alloc when there is none
+
+template <class T> T* AllocateArray(size_t count) {
+  if (count == 0) return nullptr;
+  auto* array = static_cast<T*>(AllocateZeroed(count * sizeof(T)));
+  if (!array) throw std::bad_alloc();
+  return array;
+}
+
+inline char* CopyText(std::string_view text) {
+  char* copy = AllocateArray<char>(text.size() + 1);
+  std::memcpy(copy, text.data(), text.size());
+  return copy;
+}
+// Null for an empty text.
+inline char* CopyNonEmptyText(std::string_view text) { return text.empty() ? nullptr : CopyText(text); }
+
+// Copies a range into a new array of the structure and sets its count. The element of the host is made by convert.
+template <class Range, class T, class Count, class Convert>
+void CopyArray(const Range& range, T*& array, Count& count, Convert&& convert) {
+  array = AllocateArray<T>(std::size(range));
+  count = 0;
+  for (const auto& element : range) array[count++] = convert(element);
+}
+template <class Range, class T, class Count> void CopyArray(const Range& range, T*& array, Count& count) {
+  CopyArray(range, array, count, [](const auto& element) { return static_cast<T>(element); });
+}
+template <class Range, class Count> void CopyHandles(const Range& range, KVNEntityHandle*& array, Count& count) {
+  CopyArray(range, array, count, [](const auto& object) { return HandleOf(object); });
+}
+template <class Range, class Count> void CopyTexts(const Range& range, char**& array, Count& count) {
+  CopyArray(range, array, count, [](const auto& text) { return CopyText(text); });
+}
+
+// --- arrays from the host
+
+// A count without an array is refused.
+template <class T, class Count>
+std::span<const T> ArrayOf(const T* array, Count count, KVNResultCode otherwise = KVN_INVALID_DATA) {
+  Require(array || count == 0, otherwise);
+  return {array, static_cast<size_t>(count)};
+}
+
+// The objects behind an array of handles, all checked before any is used. Plain pointers: see object.h.
+template <class T, class Count>
+std::vector<T*> ObjectsOf(const KVNEntityHandle* array, Count count, KVNResultCode when_null = KVN_INVALID_ENTITY_NULL,
+                          KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
+  std::vector<T*> objects;
+  objects.reserve(count);
+  for (KVNEntityHandle handle : ArrayOf(array, count)) objects.push_back(&Need<T>(handle, when_null, when_other));
+  return objects;
+}
+
+}  // namespace kvn

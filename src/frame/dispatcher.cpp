@@ -1,0 +1,37 @@
+// The library's one door: names of interface functions to the functions.
+#include <unordered_map>
+
+#include <kvnlibs/base.h>
+
+#include "frame/interface_table.h"
+
+namespace kvn {
+namespace {
+
+KVNResultCode NotBuilt() { return KVN_NOT_IMPLEMENTED; }
+
+constexpr const char* kUnbuilt[] = {
+#define KVN_UNBUILT(name) #name,
+#include "frame/unbuilt.inc"
+#undef KVN_UNBUILT
+    nullptr};
+
+using Table = std::unordered_map<std::string_view, InterfaceRow>;
+
+Table MakeTable() {
+  Table table;
+  for (const auto rows : {FrameFunctions(), IoFunctions(), ModelFunctions(), GeometryFunctions(), ToolsFunctions()})
+    for (const InterfaceRow& row : rows) table.emplace(row.name, row);
+  for (const char* const* name = kUnbuilt; *name; ++name) table.emplace(*name, MakePlainRow<&NotBuilt>(*name));
+  return table;
+}
+
+}  // namespace
+}  // namespace kvn
+
+extern "C" __attribute__((visibility("default"))) void* KVNGetProcAddress(const char* name, uint32_t mode) {
+  static const kvn::Table table = kvn::MakeTable();
+  if (!name) return nullptr;
+  const auto row = table.find(name);
+  return row == table.end() ? nullptr : row->second.variants[mode <= 3 ? mode : 0];
+}

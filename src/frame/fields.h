@@ -1,0 +1,125 @@
+// One table for a record whose members are copied between structure and kernel object; it drives Get and Create.
+//
+//   constexpr Record kLight{Value{&KVNLightData::m_dIntensity, &Light::intensity},
+//                           Geometry{&KVNLightData::m_sLocation, &Light::location}};
+//
+//   KVNResultCode KVNLightGet(KVNEntityHandle light, KVNLightData* data) { return Get<Light>(light, data, kLight); }
+//   KVNResultCode KVNLightCreate(const KVNLightData* data, KVNEntityHandle* light) {
+//     return Create(data, light, kLight.Builds<Light>());
+//   }
+#pragma once
+
+#include <string>
+#include <tuple>
+
+#include "frame/convert.h"
+
+namespace kvn {
+
+// A field copies out in Get. In Create all fields Check first and Put afterwards, when nothing can be refused any more.
+struct Unchecked {
+  template <class D> void Check(const D&) const {}
+};
+
+template <class D, class K, class A, class B> struct Value : Unchecked {
+  constexpr Value(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
+  A D::*data;
+  B K::*kernel;
+  void Get(const K& k, D& d) const { d.*data = static_cast<A>(k.*kernel); }
+  void Put(const D& d, K& k) const { k.*kernel = static_cast<B>(d.*data); }
+};
+
+// An empty text reaches the host as null.
+template <class D, class K> struct Text : Unchecked {
+  constexpr Text(char* D::*data, std::string K::*kernel) : data(data), kernel(kernel) {}
+  char* D::*data;
+  std::string K::*kernel;
+  void Get(const K& k, D& d) const { d.*data = CopyNonEmptyText(k.*kernel); }
+  void Put(const D& d, K& k) const { k.*kernel = d.*data ? d.*data : ""; }
+};
+
+// Vectors, intervals, domains, boxes: whatever ToHost and FromHost know.
+template <class D, class K, class A, class B> struct Geometry : Unchecked {
+  constexpr Geometry(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
+  A D::*data;
+  B K::*kernel;
+  void Get(const K& k, D& d) const { d.*data = ToHost(k.*kernel); }
+  void Put(const D& d, K& k) const { k.*kernel = FromHost(d.*data); }
+};
+
+// An array of plain values.
+template <class D, class K, class Count, class A, class B> struct Values {
+  constexpr Values(Count D::*count, A* D::*array, std::vector<B> K::*kernel)
+      : count(count), array(array), kernel(kernel) {}
+  Count D::*count;
+  A* D::*array;
+  std::vector<B> K::*kernel;
+  void Get(const K& k, D& d) const { CopyArray(k.*kernel, d.*array, d.*count); }
+  void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
+  void Put(const D& d, K& k) const { (k.*kernel).assign(d.*array, d.*array + d.*count); }
+};
+
+template <class D, class K, class Count> struct Texts {
+  constexpr Texts(Count D::*count, char** D::*array, std::vector<std::string> K::*kernel)
+      : count(count), array(array), kernel(kernel) {}
+  Count D::*count;
+  char** D::*array;
+  std::vector<std::string> K::*kernel;
+  void Get(const K& k, D& d) const { CopyTexts(k.*kernel, d.*array, d.*count); }
+  void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
+  void Put(const D& d, K& k) const {
+    for (const char* text : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(text ? text : "");
+  }
+};
+
+// One object, or null. Holder is Ref, Owned or Weak.
+template <class D, class K, class T, template <class> class Holder> struct Link {
+  constexpr Link(KVNEntityHandle D::*data, Holder<T> K::*kernel) : data(data), kernel(kernel) {}
+  KVNEntityHandle D::*data;
+  Holder<T> K::*kernel;
+  void Get(const K& k, D& d) const { d.*data = HandleOf(k.*kernel); }
+  void Check(const D& d) const { NeedOrNull<T>(d.*data); }
+  void Put(const D& d, K& k) const {
+    T* const object = Find<T>(d.*data);
+    if constexpr (requires { (k.*kernel).Reset(object); }) (k.*kernel).Reset(object);
+    else k.*kernel = object;
+  }
+};
+
+template <class D, class K, class Count, class T> struct Links {
+  constexpr Links(Count D::*count, KVNEntityHandle* D::*array, std::vector<kernel::Ref<T>> K::*kernel)
+      : count(count), array(array), kernel(kernel) {}
+  Count D::*count;
+  KVNEntityHandle* D::*array;
+  std::vector<kernel::Ref<T>> K::*kernel;
+  void Get(const K& k, D& d) const { CopyHandles(k.*kernel, d.*array, d.*count); }
+  void Check(const D& d) const { ObjectsOf<T>(d.*array, d.*count); }
+  void Put(const D& d, K& k) const {
+    for (KVNEntityHandle handle : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(Find<T>(handle));
+  }
+};
+
+template <class... Fields> class Record {
+ public:
+  constexpr Record(Fields... fields) : fields_(fields...) {}
+
+  template <class K, class D> void operator()(const K& kernel, D& data) const {
+    std::apply([&](const auto&... field) { (field.Get(kernel, data), ...); }, fields_);
+  }
+  template <class D, class K> void Put(const D& data, K& kernel) const {
+    std::apply([&](const auto&... field) { (field.Check(data), ...); }, fields_);
+    std::apply([&](const auto&... field) { (field.Put(data, kernel), ...); }, fields_);
+  }
+  template <class K> auto Builds() const {
+    return [this](const auto& data) {
+      auto object = kernel::Make<K>();
+      Put(data, *object);
+      return object;
+    };
+  }
+
+ private:
+  std::tuple<Fields...> fields_;
+};
+
+}  // namespace kvn

@@ -1,0 +1,85 @@
+// Interface data structures, described once.
+//
+// A structure names the structures it embeds and the memory it owns, each in one line; checking and restoring the size
+// members and releasing what a Get allocated follow from that:
+//
+//   template <> inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sSurfaceDomain};
+//   template <> inline constexpr std::tuple kAllocated<KVNTopoFaceData>{&KVNTopoFaceData::m_ppLoops};
+//
+// An array whose elements own memory too (texts, structures) is named with its count:
+//
+//   template <> inline constexpr std::tuple kAllocated<KVNAttributeData>{
+//       &KVNAttributeData::m_pcTitle, Elements{&KVNAttributeData::m_uiSize, &KVNAttributeData::m_asAttributes}};
+//
+// For plain records one table of fields drives Get and Create: see fields.h.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "frame/allocator.h"
+
+namespace kvn {
+
+// A block whose size nobody checks is simply not listed.
+template <class D> inline constexpr std::tuple<> kEmbedded{};
+template <class D> inline constexpr std::tuple<> kAllocated{};
+
+template <class D> bool SizesMatch(const D& data) {
+  return data.m_usDataSize == sizeof(D) &&
+         std::apply([&](auto... member) { return (SizesMatch(data.*member) && ...); }, kEmbedded<D>);
+}
+
+template <class D> void SetSizes(D& data) {
+  data.m_usDataSize = sizeof(D);
+  std::apply([&](auto... member) { (SetSizes(data.*member), ...); }, kEmbedded<D>);
+}
+
+template <class D> void Reset(D& data) {
+  std::memset(&data, 0, sizeof data);
+  SetSizes(data);
+}
+
+// A structure ready to be handed to a Get function.
+template <class D> D Prepared() {
+  D data;
+  Reset(data);
+  return data;
+}
+
+template <class D> void Release(D& data);
+
+template <class D, class Count, class T> struct Elements {
+  Count D::*count;
+  T* D::*array;
+};
+template <class D, class Count, class T> Elements(Count D::*, T* D::*) -> Elements<D, Count, T>;
+
+namespace detail {
+
+template <class D, class T> void ReleaseMember(D& data, T* D::*member) {
+  FreeAllocated(const_cast<std::remove_const_t<T>*>(std::exchange(data.*member, nullptr)));
+}
+
+template <class D, class Count, class T> void ReleaseMember(D& data, Elements<D, Count, T> elements) {
+  T* const array = std::exchange(data.*elements.array, nullptr);
+  const Count count = std::exchange(data.*elements.count, Count{0});
+  for (Count i = 0; array && i < count; ++i) {
+    if constexpr (std::is_pointer_v<T>) FreeAllocated(array[i]);
+    else Release(array[i]);
+  }
+  FreeAllocated(array);
+}
+
+}  // namespace detail
+
+// Frees what a Get allocated; a second call finds nothing left.
+template <class D> void Release(D& data) {
+  std::apply([&](auto... member) { (detail::ReleaseMember(data, member), ...); }, kAllocated<D>);
+  std::apply([&](auto... member) { (Release(data.*member), ...); }, kEmbedded<D>);
+}
+
+}  // namespace kvn

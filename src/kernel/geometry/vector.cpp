@@ -1,0 +1,53 @@
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel {
+
+Matrix4x4::Matrix4x4(const Placement& p, Vec3 scale) {
+  const Vec3 rows[] = {p.x * scale.x, p.y * scale.y, p.Z() * scale.z, p.origin};
+  for (int r = 0; r < 4; ++r) {
+    m[4 * r] = rows[r].x;
+    m[4 * r + 1] = rows[r].y;
+    m[4 * r + 2] = rows[r].z;
+  }
+}
+
+Vec3 Matrix4x4::AxisScales() const {
+  return {Length({m[0], m[1], m[2]}), Length({m[4], m[5], m[6]}), Length({m[8], m[9], m[10]})};
+}
+
+Vec3 Matrix4x4::TransformVector(Vec3 v) const {
+  return {v.x * m[0] + v.y * m[4] + v.z * m[8], v.x * m[1] + v.y * m[5] + v.z * m[9],
+          v.x * m[2] + v.y * m[6] + v.z * m[10]};
+}
+
+Vec3 Matrix4x4::TransformPoint(Vec3 p) const { return TransformVector(p) + Vec3{m[12], m[13], m[14]}; }
+
+double Matrix4x4::Determinant() const {
+  return Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]});
+}
+
+Matrix4x4 operator*(const Matrix4x4& a, const Matrix4x4& b) {
+  Matrix4x4 product;
+  for (int row = 0; row < 4; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      double sum = 0;
+      for (int k = 0; k < 4; ++k) sum += a.m[4 * row + k] * b.m[4 * k + column];
+      product.m[4 * row + column] = sum;
+    }
+  }
+  return product;
+}
+
+Matrix4x4 operator*(const Matrix4x4& a, double s) {
+  Matrix4x4 scaled = a;
+  for (double& value : scaled.m) value *= s;
+  return scaled;
+}
+
+Matrix4x4 operator+(const Matrix4x4& a, const Matrix4x4& b) {
+  Matrix4x4 sum = a;
+  for (int i = 0; i < 16; ++i) sum.m[i] += b.m[i];
+  return sum;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,40 @@
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+const std::string Entity::kNoName;
+const std::vector<Ref<Attribute>> Entity::kNoAttributes;
+
+Entity::Entity(const Entity& other) : Of(other) {
+  if (!other.details_) return;
+  details_ = std::make_unique<MoreDetails>(*other.details_);
+  for (Ref<Attribute>& attribute : details_->attributes) attribute = Make<Attribute>(*attribute);
+}
+
+Entity::MoreDetails& Entity::Details() {
+  if (!details_) details_ = std::make_unique<MoreDetails>();
+  return *details_;
+}
+
+void Entity::set_name(std::string name) {
+  if (details_ || !name.empty()) Details().name = std::move(name);
+}
+
+void Entity::set_ids(uint32_t persistent, uint32_t non_persistent) {
+  if (!details_ && !persistent && !non_persistent) return;
+  Details().persistent_id = persistent;
+  Details().non_persistent_id = non_persistent;
+}
+
+Graphics& GraphicEntity::EditGraphics() {
+  Details().has_graphics = true;
+  return details_->graphics;
+}
+
+void GraphicEntity::DropGraphics() {
+  if (!graphics()) return;
+  details_->has_graphics = false;
+  details_->graphics = {};
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,4 @@
+// The functions that this folder implements.
+#include "frame/interface_table.h"
+
+std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() { return {}; }
