@@ -38,6 +38,11 @@ inline kernel::Domain FromHost(const KVNDomainData& d) {
 }
 inline kernel::Box FromHost(const KVNBoundingBoxData& b) { return {FromHost(b.m_sMin), FromHost(b.m_sMax)}; }
 
+KVNMiscCartesianTransformationData ToHost(const kernel::Frame& frame);  // with its behaviour bits
+// A structure without origin, axes and behaviour stands for the identity. Axes that aren't orthogonal and of unit length
+// are refused.
+kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data);
+
 // --- memory for the host; each throws std::bad_alloc when there is none
 
 template <class T> T* AllocateArray(size_t count) {

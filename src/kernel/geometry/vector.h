@@ -74,6 +74,31 @@ struct Placement {
   Vec3 Z() const { return Cross(x, y); }
 };
 
+// A placement with a scale along each of its axes. A negative scale of Z makes the mirrored, left-handed frames.
+struct Frame {
+  Placement placement;
+  Vec3 scale{1, 1, 1};
+  bool operator==(const Frame&) const = default;
+  bool IsIdentity() const { return *this == Frame(); }
+  Vec3 TransformVector(Vec3 v) const {
+    return placement.x * (v.x * scale.x) + placement.y * (v.y * scale.y) + placement.Z() * (v.z * scale.z);
+  }
+  Vec3 TransformPoint(Vec3 p) const { return placement.origin + TransformVector(p); }
+};
+
+// A linear change of one parameter, a * t + b, such as from what a curve or surface shows to what its definition uses.
+struct ParameterMap {
+  double a = 1, b = 0;
+  bool operator==(const ParameterMap&) const = default;
+  constexpr double operator()(double t) const { return a * t + b; }
+  constexpr Interval operator()(Interval i) const {
+    return a < 0 ? Interval{(*this)(i.max), (*this)(i.min)} : Interval{(*this)(i.min), (*this)(i.max)};
+  }
+  constexpr ParameterMap Inverse() const { return {1 / a, -b / a}; }
+  // First this one, then the next.
+  constexpr ParameterMap Then(ParameterMap next) const { return {next.a * a, next.a * b + next.b}; }
+};
+
 // Sixteen coefficients for row vectors: rows 0 to 2 are the images of the axes, row 3 the translation.
 struct Matrix4x4 {
   std::array<double, 16> m{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
@@ -81,6 +106,7 @@ struct Matrix4x4 {
   Matrix4x4() = default;
   explicit Matrix4x4(const std::array<double, 16>& coefficients) : m(coefficients) {}
   explicit Matrix4x4(const Placement& p, Vec3 scale = {1, 1, 1});
+  explicit Matrix4x4(const Frame& frame) : Matrix4x4(frame.placement, frame.scale) {}
 
   bool operator==(const Matrix4x4&) const = default;
   bool IsIdentity() const { return *this == Matrix4x4(); }
