@@ -1,0 +1,68 @@
+// What a load is asked to read, and how: the host's read parameters in the kernel's own form.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace kvn::kernel {
+
+struct SearchFolder {
+  std::string path;
+  bool recursive = false;
+};
+
+// How far stored validation properties may lie from the computed ones: percents and distances.
+struct ValidationThresholds {
+  double volume = 0.5, area = 0.5, centroid = 0.1;
+};
+
+struct StepOptions {
+  enum class NameFrom : uint8_t { Product, Use, UseOrProduct };
+  NameFrom occurrence_name = NameFrom::UseOrProduct;
+  bool prefer_product_name = false;
+  bool prefer_first_color = false;
+  bool split_surface_models = false;
+  bool heal_orientations = false;
+  bool read_validation_properties = false;
+  bool add_result_to_name = false;
+  std::string code_page;
+  ValidationThresholds thresholds;
+};
+
+struct IfcOptions {
+  bool faceted_brep_as_one_face = false;
+  bool attributes_only_global_id = false;
+  bool hide_wireframes = false;
+  bool read_relationships = false;
+  bool read_opening_elements = false;
+  std::string code_page, attribute_description_path;
+};
+
+struct LoadOptions {
+  bool read_solids = true;
+  bool read_surfaces = true;
+  bool read_wireframes = true;
+  bool read_pmi = true;
+  bool read_attributes = true;
+  bool read_hidden = false;
+  bool read_construction = false;
+  bool read_active_filter = true;
+  bool read_features = false;
+  bool read_constraints = false;
+
+  bool geometry = true;  // exact geometry, where the file has it
+  bool meshes = true;    // its meshes too; without geometry, nothing but meshes
+
+  std::optional<double> default_unit;  // millimetres, for files that name no unit
+  std::vector<SearchFolder> component_folders;
+  std::vector<std::string> texture_folders;
+  bool all_entries = false;
+  std::vector<std::string> entries;  // of a file that holds several models
+
+  StepOptions step;
+  IfcOptions ifc;
+};
+
+}  // namespace kvn::kernel
