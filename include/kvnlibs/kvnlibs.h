@@ -5,7 +5,9 @@
 #include <kvnlibs/base.h>
 #include <kvnlibs/dll.h>
 #include <kvnlibs/load.h>
+#include <kvnlibs/items.h>
 #include <kvnlibs/misc.h>
+#include <kvnlibs/root_base.h>
 #include <kvnlibs/shared.h>
 
 #endif

@@ -12,24 +12,35 @@ namespace kvn::kernel {
 
 // A title is a text or the code of a well-known title.
 using Title = std::variant<std::string, uint32_t>;
+std::string TextOf(const Title& title);
 
 struct RealValue {
   double value = 0;
-  uint16_t unit = 0xffff;  // index of the global unit table
+  uint16_t unit = 0xffff;  // index of the global table of measures, see units.h
+  bool operator==(const RealValue&) const = default;
 };
 struct TimeValue {
   uint32_t seconds = 0;
+  bool operator==(const TimeValue&) const = default;
 };
 
 struct AttributeValue {
   Title title;
-  std::variant<int32_t, RealValue, TimeValue, std::string> value;
+  // Without a value where the source had a kind that nobody knows.
+  std::variant<std::monostate, int32_t, RealValue, TimeValue, std::string> value;
 };
 
 class Attribute final : public Of<Object, Kind::Attribute> {
  public:
   Attribute() = default;
   explicit Attribute(Title title) : title(std::move(title)) {}
+  // A title with one text.
+  Attribute(Title title, std::string text) : title(std::move(title)) { values.push_back({{}, std::move(text)}); }
+
+  // Kept for the library's own bookkeeping: stored with the model, never shown to a host.
+  bool IsReserved() const;
+  // What hosts see: neither reserved nor without a title.
+  bool IsListed() const;
 
   Title title;
   std::vector<AttributeValue> values;

@@ -26,15 +26,18 @@ void Entity::set_ids(uint32_t persistent, uint32_t non_persistent) {
   Details().non_persistent_id = non_persistent;
 }
 
+void Entity::set_persistent_id_text(std::string text) {
+  if (details_ || !text.empty()) Details().persistent_id_text = std::move(text);
+}
+
 Graphics& GraphicEntity::EditGraphics() {
-  Details().has_graphics = true;
-  return details_->graphics;
+  Owned<GraphicsRecord>& graphics = Details().graphics;
+  if (!graphics) graphics.Reset(new GraphicsRecord);
+  return *graphics;
 }
 
 void GraphicEntity::DropGraphics() {
-  if (!graphics()) return;
-  details_->has_graphics = false;
-  details_->graphics = {};
+  if (details_) details_->graphics.Reset();
 }
 
 }  // namespace kvn::kernel

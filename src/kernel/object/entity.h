@@ -37,6 +37,13 @@ struct Graphics {
   bool operator==(const Graphics&) const = default;
 };
 
+// Graphics that a host can hold a handle to: an entity's own, or free-standing ones to be copied to entities.
+class GraphicsRecord final : public Of<Object, Kind::GraphicsRecord>, public Graphics {
+ public:
+  explicit GraphicsRecord(const Graphics& graphics = {}) : Graphics(graphics) {}
+  GraphicsRecord* Clone() const { return new GraphicsRecord(*this); }
+};
+
 class Entity : public Of<Object, Kind::Entity> {
  public:
   Entity() = default;
@@ -48,11 +55,17 @@ class Entity : public Of<Object, Kind::Entity> {
 
   const std::vector<Ref<Attribute>>& attributes() const { return details_ ? details_->attributes : kNoAttributes; }
   std::vector<Ref<Attribute>>& EditAttributes() { return Details().attributes; }
+  template <class... Args>
+  Attribute& AddAttribute(Args&&... args) {
+    return *EditAttributes().emplace_back(Make<Attribute>(std::forward<Args>(args)...));
+  }
 
   // Identifiers that the source system gave; 0 for none.
   uint32_t persistent_id() const { return details_ ? details_->persistent_id : 0; }
   uint32_t non_persistent_id() const { return details_ ? details_->non_persistent_id : 0; }
   void set_ids(uint32_t persistent, uint32_t non_persistent);
+  const std::string& persistent_id_text() const { return details_ ? details_->persistent_id_text : kNoName; }
+  void set_persistent_id_text(std::string text);
 
  protected:
   // Most entities of a large model have none of this: it costs them one pointer.
@@ -60,8 +73,8 @@ class Entity : public Of<Object, Kind::Entity> {
     std::string name;
     std::vector<Ref<Attribute>> attributes;
     uint32_t persistent_id = 0, non_persistent_id = 0;
-    bool has_graphics = false;
-    Graphics graphics;
+    std::string persistent_id_text;
+    Owned<GraphicsRecord> graphics;
   };
   MoreDetails& Details();
   std::unique_ptr<MoreDetails> details_;
@@ -74,7 +87,7 @@ class Entity : public Of<Object, Kind::Entity> {
 class GraphicEntity : public Of<Entity, Kind::GraphicEntity> {
  public:
   // Null while the entity has no graphics of its own.
-  const Graphics* graphics() const { return details_ && details_->has_graphics ? &details_->graphics : nullptr; }
+  const GraphicsRecord* graphics() const { return details_ ? details_->graphics.get() : nullptr; }
   Graphics& EditGraphics();  // makes them on first need
   void DropGraphics();
 };
