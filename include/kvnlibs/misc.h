@@ -14,6 +14,13 @@ KVNResultCode KVNEntityGetType(KVNEntityHandle entity, KVNEntityType* type);
 uint8_t KVNEntityIsBaseType(KVNEntityHandle entity);             /* has a name and attributes */
 uint8_t KVNEntityIsBaseWithGraphicsType(KVNEntityHandle entity); /* has graphics too */
 
+/* Texts between encodings. The caller's buffer must hold the whole result with its terminating zero; malformed text gives
+   KVN_ERROR and an empty buffer. The two functions of each direction are the same. */
+KVNResultCode KVNMiscUTF8ToUnicode(const char* utf8, uint16_t* utf16);
+KVNResultCode KVNMiscUTF8ToUTF16(const char* utf8, uint16_t* utf16);
+KVNResultCode KVNMiscUnicodeToUTF8(const uint16_t* utf16, char* utf8);
+KVNResultCode KVNMiscUTF16ToUTF8(const uint16_t* utf16, char* utf8);
+
 KVN_END
 
 #endif

@@ -1,4 +1,4 @@
-#include "frame/callbacks.h"
+// The functions that the host gives the library: memory, reports, progress, trace.
 
 #include <cstdlib>
 #include <cstring>
@@ -6,7 +6,10 @@
 
 #include <kvnlibs/dll.h>
 
+#include "base/progress.h"
+#include "base/report.h"
 #include "frame/allocator.h"
+#include "frame/callbacks.h"
 #include "frame/entry.h"
 #include "trace/trace_text.h"
 
@@ -27,6 +30,14 @@ HostCallbacks host;
 
 int32_t library_break_flag = 0;
 int32_t* break_flag = &library_break_flag;
+
+void ReportToHost(Severity severity, const char* source, const char* text) {
+  if (severity == Severity::Message) {
+    if (host.message) host.message(text);
+  } else if (const auto function = severity == Severity::Warning ? host.warning : host.error) {
+    function(source, text);
+  }
+}
 
 template <class T> void Answer(T* output, T value) {
   if (output) *output = value;
@@ -56,30 +67,10 @@ void* Reallocate(void* block, size_t old_bytes, size_t new_bytes) {
   return larger;
 }
 
-void Report(Severity severity, const std::string& text, const char* source) {
-  if (severity == Severity::Message) {
-    if (host.message) host.message(text.c_str());
-  } else if (const auto function = severity == Severity::Warning ? host.warning : host.error) {
-    function(source, text.c_str());
-  }
+void InstallCallbacks() {
+  SetReportSink(&ReportToHost);
+  SetProgressSink({host.start, host.size, host.increment, host.end, host.title, break_flag});
 }
-
-void ProgressStart(int32_t value) {
-  if (host.start) host.start(value);
-}
-void ProgressSize(int32_t size) {
-  if (host.size) host.size(size);
-}
-void ProgressIncrement(int32_t done) {
-  if (host.increment) host.increment(done);
-}
-void ProgressEnd() {
-  if (host.end) host.end();
-}
-void ProgressTitle(const std::string& title) {
-  if (host.title) host.title(title.c_str());
-}
-bool IsBreakRequested() { return *static_cast<volatile int32_t*>(break_flag) != 0; }
 
 void ForgetMemoryCallbacks() { host.allocate = nullptr, host.release = nullptr; }
 
@@ -150,6 +141,7 @@ KVNResultCode KVNDllSetCallbacksProgress(KVNProgressFunction start, KVNProgressF
     host.end = end;
     host.title = title;
     break_flag = flag;
+    InstallCallbacks();
   });
 }
 

@@ -26,6 +26,10 @@ std::span<const kvn::InterfaceRow> kvn::FrameFunctions() {
       KVN_INTERFACE(KVNEntityIsBaseWithGraphicsType),
       KVN_INTERFACE(KVNMiscGetEntityTypeMsg),
       KVN_INTERFACE(KVNMiscGetErrorMsg),
+      KVN_INTERFACE_PLAIN(KVNMiscUTF16ToUTF8),
+      KVN_INTERFACE_PLAIN(KVNMiscUTF8ToUTF16),
+      KVN_INTERFACE_PLAIN(KVNMiscUTF8ToUnicode),
+      KVN_INTERFACE_PLAIN(KVNMiscUnicodeToUTF8),
   };
   return rows;
 }

@@ -1,5 +1,11 @@
 #include "frame/lifecycle.h"
 
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
 #include <kvnlibs/dll.h>
 
 #include "frame/callbacks.h"
@@ -17,7 +23,23 @@ int32_t caller_major = kMajor, caller_minor = kMinor;
 bool sigsegv_handling_disabled = true;
 bool xml_trace_active = false;
 
+// Readers of large assemblies keep many files open. The limit is only ever raised: sockets of the host count too.
+void RaiseOpenFileLimit() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  const auto wanted = static_cast<rlim_t>(OpenFileLimit(std::getenv("TRAVEX_MAX_STDIO")));
+  if (limit.rlim_cur >= wanted) return;
+  limit.rlim_cur = std::min(wanted, limit.rlim_max);
+  if (setrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur < wanted)
+    std::printf("Error while setting new max stdio of %d\n", static_cast<int>(wanted));
+}
+
 }  // namespace
+
+int OpenFileLimit(const char* setting) {
+  int limit;
+  return setting && std::sscanf(setting, "%d", &limit) == 1 ? std::clamp(limit, 3, 8192) : 2048;
+}
 
 bool IsLibraryInitialized() { return initialization_count != 0; }
 int32_t GetCallerInterfaceVersion() { return caller_major * 10000 + caller_minor; }
@@ -32,6 +54,8 @@ using namespace kvn;
 
 KVNResultCode KVNDllInitialize(int32_t major, int32_t minor) {
   if (initialization_count++ == 0) {
+    RaiseOpenFileLimit();
+    InstallCallbacks();
     caller_major = major;
     caller_minor = minor;
   }

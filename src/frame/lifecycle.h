@@ -12,6 +12,9 @@ int32_t GetCallerInterfaceVersion();
 int32_t GetCallerMajorVersion();
 int32_t GetCallerMinorVersion();
 
+// The number of files the library wants to keep open, by the setting of the environment or its default.
+int OpenFileLimit(const char* setting);
+
 bool IsXmlTraceActive();
 bool IsSigsegvHandlingDisabled();
 

@@ -1,0 +1,138 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <utility>
+
+namespace kvn {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Made on first use with access for its owner only, removed when the process ends.
+class TemporaryFolder {
+ public:
+  TemporaryFolder() {
+    std::error_code error;
+    std::string pattern = (fs::temp_directory_path(error) / "kvnlibs-XXXXXX").string();
+    if (error || !mkdtemp(pattern.data())) return;
+    path_ = pattern + "/";
+    owner_ = getpid();
+  }
+  ~TemporaryFolder() {
+    std::error_code ignored;
+    if (!path_.empty() && owner_ == getpid()) fs::remove_all(path_, ignored);
+  }
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+  pid_t owner_ = 0;
+};
+
+bool IsNumber(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
+}
+
+}  // namespace
+
+std::string WithSlashes(std::string path) {
+  std::replace(path.begin(), path.end(), '\\', '/');
+  return path;
+}
+
+PathParts SplitPath(std::string_view path) {
+  const size_t separator = path.find_last_of("/\\");
+  const size_t start = separator == std::string_view::npos ? 0 : separator + 1;
+  const std::string_view file = path.substr(start);
+  size_t dot = file.rfind('.');
+  if (dot != std::string_view::npos && dot > 0 && IsNumber(file.substr(dot + 1))) {
+    const size_t before = file.rfind('.', dot - 1);
+    if (before != std::string_view::npos && before > 0) dot = before;
+  }
+  if (dot == 0 || dot == std::string_view::npos) dot = file.size();
+  return {std::string(path.substr(0, start)), std::string(file.substr(0, dot)), std::string(file.substr(dot))};
+}
+
+std::optional<std::string> ReadFile(const std::string& path) {
+  const int file = open(WithSlashes(path).c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return {};
+  struct stat info;
+  std::optional<std::string> content;
+  if (fstat(file, &info) == 0 && S_ISREG(info.st_mode)) {
+    content.emplace(info.st_size, '\0');
+    size_t done = 0;
+    while (done < content->size()) {
+      const ssize_t count = read(file, content->data() + done, content->size() - done);
+      if (count < 0 && errno == EINTR) continue;
+      if (count <= 0) break;
+      done += count;
+    }
+    if (done != content->size()) content.reset();
+  }
+  close(file);
+  return content;
+}
+
+std::string TemporaryPath(std::string_view extension) {
+  static const TemporaryFolder folder;
+  static std::atomic<uint32_t> number{0};
+  return folder.path() + std::to_string(++number) + std::string(extension);
+}
+
+OutputFile::OutputFile(std::string target) : target_(WithSlashes(std::move(target))) {
+  struct stat info;
+  const bool exists = stat(target_.c_str(), &info) == 0;
+  if (exists && (!S_ISREG(info.st_mode) || access(target_.c_str(), W_OK) != 0)) return;
+  // A link keeps pointing at its file: that is what gets replaced.
+  std::error_code error;
+  if (const auto real = fs::canonical(target_, error); !error) target_ = real.string();
+  const PathParts parts = SplitPath(target_);
+  static std::atomic<uint32_t> number{0};
+  while (descriptor_ < 0) {
+    temporary_ = parts.folder + "." + parts.name + "." + std::to_string(getpid()) + "-" + std::to_string(++number) +
+                 parts.extension;
+    descriptor_ = open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (descriptor_ < 0 && errno != EEXIST) {
+      temporary_.clear();
+      return;
+    }
+  }
+  if (exists) fchmod(descriptor_, info.st_mode & 0777);
+}
+
+OutputFile::~OutputFile() {
+  if (descriptor_ >= 0) close(descriptor_);
+  if (IsOpen()) unlink(temporary_.c_str());
+}
+
+bool OutputFile::Write(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t count = write(descriptor_, bytes.data(), bytes.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    bytes.remove_prefix(count);
+  }
+  return true;
+}
+
+bool OutputFile::Commit() {
+  if (!IsOpen()) return false;
+  const bool closed = close(std::exchange(descriptor_, -1)) == 0;
+  if (!closed || rename(temporary_.c_str(), target_.c_str()) != 0) return false;
+  temporary_.clear();
+  return true;
+}
+
+bool WriteFile(const std::string& path, std::string_view bytes) {
+  OutputFile file(path);
+  return file.IsOpen() && file.Write(bytes) && file.Commit();
+}
+
+}  // namespace kvn

@@ -1,0 +1,29 @@
+// Texts between encodings. Inside the library text is UTF-8; UTF-16 and code pages occur at its edges only.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kvn {
+
+// Nothing for malformed input. Overlong forms and lone surrogates in UTF-8 are read as the values they spell, since
+// stored files hold them; lone surrogates in UTF-16 are malformed.
+std::optional<std::u16string> Utf8ToUtf16(std::string_view text);
+std::optional<std::string> Utf16ToUtf8(std::u16string_view text);
+
+// Bytes of an undeclared encoding: UTF-8 stays as it is, else Shift-JIS or ISO-8859-1, whichever fits.
+std::string ToUtf8(std::string_view bytes);
+
+// Text in a Windows code page, unknown characters as "?". Nothing when there is no such page. Right-to-left pages
+// (1255, 1256) come out in visual order.
+std::optional<std::string> ToCodePage(std::string_view utf8, int code_page);
+std::optional<std::string> FromCodePage(std::string_view bytes, int code_page);
+
+// Without the white space at both ends.
+std::string_view Trimmed(std::string_view text);
+
+// A number as the shortest text that reads back the same, always with a decimal point where one is needed.
+std::string NumberText(double value);
+
+}  // namespace kvn

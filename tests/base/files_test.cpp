@@ -1,0 +1,56 @@
+#include "base/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <fstream>
+
+namespace kvn {
+namespace {
+
+TEST(FilesTest, SplitsPaths) {
+  const struct {
+    const char *path, *folder, *name, *extension;
+  } cases[] = {{"C:\\dir\\file.txt", "C:\\dir\\", "file", ".txt"}, {"/a.b/part.prt.12", "/a.b/", "part", ".prt.12"},
+               {"my.part.3dm", "", "my.part", ".3dm"},             {"dir/.hidden", "dir/", ".hidden", ""},
+               {"plain", "", "plain", ""},                         {"a.7", "", "a", ".7"}};
+  for (const auto& c : cases) {
+    const PathParts parts = SplitPath(c.path);
+    EXPECT_EQ(parts.folder, c.folder) << c.path;
+    EXPECT_EQ(parts.name, c.name) << c.path;
+    EXPECT_EQ(parts.extension, c.extension) << c.path;
+  }
+}
+
+TEST(OutputFileTest, ReplacesTheTargetOnlyWhenComplete) {
+  const std::string path = TemporaryPath(".txt");
+  ASSERT_TRUE(WriteFile(path, "old"));
+  {
+    OutputFile file(path);
+    ASSERT_TRUE(file.IsOpen());
+    ASSERT_TRUE(file.Write("half"));
+  }
+  EXPECT_EQ(ReadFile(path), "old");
+  ASSERT_TRUE(WriteFile(path, "new"));
+  EXPECT_EQ(ReadFile(path), "new");
+  const auto folder = std::filesystem::path(path).parent_path();
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    EXPECT_FALSE(entry.path().filename().string().starts_with(".")) << entry.path();
+}
+
+TEST(OutputFileTest, RefusesWhatIsNoRegularFile) {
+  EXPECT_FALSE(OutputFile("/dev/null").IsOpen());
+  EXPECT_FALSE(OutputFile("/no such folder/file").IsOpen());
+  const std::string folder = TemporaryPath("");
+  std::filesystem::create_directory(folder);
+  EXPECT_FALSE(OutputFile(folder).IsOpen());
+}
+
+TEST(FilesTest, TemporaryFilesArePrivate) {
+  struct stat info;
+  ASSERT_EQ(stat(std::filesystem::path(TemporaryPath("")).parent_path().c_str(), &info), 0);
+  EXPECT_EQ(info.st_mode & 0777, 0700u);
+}
+
+}  // namespace
+}  // namespace kvn
