@@ -1,0 +1,32 @@
+// A loaded or built model: the root of everything in it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+class PartDefinition;
+class ProductOccurrence;
+
+class ModelFile final : public Of<Entity, Kind::ModelFile> {
+ public:
+  ModelFile();
+  ~ModelFile() override;
+
+  std::vector<Ref<ProductOccurrence>> roots;
+  double unit = 1;  // millimetres per unit of the model
+  bool unit_from_cad = false;
+  std::vector<uint32_t> modellers;  // format codes of the source systems
+  std::string file;                 // what it was read from, or written to last
+  Ref<Entity> bim_data;
+
+  // Every part definition, each once, in the order of the tree.
+  std::vector<PartDefinition*> Parts() const;
+
+  static size_t OpenCount();  // model files alive
+};
+
+}  // namespace kvn::kernel

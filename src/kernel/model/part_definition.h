@@ -1,0 +1,28 @@
+// What product occurrences show: geometry, annotations and views. Occurrences share it.
+#pragma once
+
+#include <vector>
+
+#include "kernel/geometry/vector.h"
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+class AnnotationEntity;
+class RepresentationItem;
+class View;
+
+class PartDefinition final : public Of<GraphicEntity, Kind::PartDefinition> {
+ public:
+  PartDefinition();
+  PartDefinition(const PartDefinition&);  // shares its items
+  ~PartDefinition() override;
+
+  Box box;
+  std::vector<Ref<RepresentationItem>> items;
+  std::vector<Ref<AnnotationEntity>> annotations;
+  std::vector<Ref<View>> views;
+  bool marked = false;
+};
+
+}  // namespace kvn::kernel

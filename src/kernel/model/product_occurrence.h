@@ -1,0 +1,107 @@
+// The nodes of the assembly tree.
+//
+// An occurrence may borrow what it lacks: from its prototype, the occurrence that it instantiates, and from its
+// external data, the occurrence that stands for a referenced file. The Inherited functions resolve that.
+//
+// Children, prototype and external data are set through functions that refuse whatever would close a cycle, so that
+// every walk ends. Attaching is cheapest while one of the two occurrences is not linked yet.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "kernel/model/filter.h"
+#include "kernel/model/product_information.h"
+#include "kernel/model/transformation.h"
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+class AnnotationEntity;
+class Leader;
+class PartDefinition;
+class SceneDisplayParameters;
+class View;
+
+enum ProductFlags : uint32_t {
+  ProductInternal = 0x0002,
+  ProductContainer = 0x0004,
+  ProductConfiguration = 0x0008,
+  ProductView = 0x0010,
+  ProductUnloadable = 0x0020,
+  ProductSuppressed = 0x0040,
+  ProductTerminal = 0x0080,
+  ProductConfigurationNotUpdated = 0x0100,
+  ProductRequested = 0x0200,
+  ProductFlexible = 0x0400,
+  ProductExternalReference = 0x2000
+};
+
+enum class ReadMode : int32_t {
+  AssemblyTree = -2,
+  Graphics = -1,
+  Surface = 0,
+  Brep = 1,
+  Csg = 2,
+  Full = 3,
+  Failed = 5
+};
+
+enum class LoadStatus : uint32_t { Unknown = 0, NotLoaded = 1, Unloadable = 3, Loaded = 4, MissingComponents = 5 };
+
+class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence> {
+ public:
+  ProductOccurrence();
+  ~ProductOccurrence() override;
+
+  const std::vector<Ref<ProductOccurrence>>& children() const { return children_; }
+  ProductOccurrence* father() const { return father_; }
+  ProductOccurrence* prototype() const { return prototype_.get(); }
+  ProductOccurrence* external_data() const { return external_data_.get(); }
+
+  // Each answers false, and changes nothing, when the link would close a cycle.
+  bool AddChild(ProductOccurrence* child);
+  bool SetPrototype(ProductOccurrence* prototype);
+  bool SetExternalData(ProductOccurrence* external_data);
+  // Whether a link from here to the other would close a cycle.
+  bool WouldCloseCycle(const ProductOccurrence& other) const;
+  void RemoveChildren();
+
+  const std::vector<Ref<ProductOccurrence>>& InheritedChildren() const;
+  // The holder, when asked for, is the occurrence that the part belongs to.
+  PartDefinition* InheritedPart(const ProductOccurrence** holder = nullptr) const;
+  ProductOccurrence* InheritedExternalData() const;
+  const ProductInformation* InheritedInformation() const;
+  // The end of the chain of prototypes and external data: where the content is defined. Itself without a chain.
+  const ProductOccurrence& Definition() const;
+
+  // Null where the occurrence brings no information of its own.
+  ProductInformation* information() const { return information_.get(); }
+  ProductInformation& EditInformation();  // makes it on first need
+
+  // A copy of the whole tree below; geometry, prototypes and external data are shared.
+  Ref<ProductOccurrence> DeepCopy() const;
+
+  Ref<PartDefinition> part;
+  Owned<Transformation> location;
+  Owned<Filter> entity_filter;
+  std::vector<Ref<Filter>> display_filters;
+  std::vector<Ref<EntityReference>> entity_references;
+  std::vector<Ref<AnnotationEntity>> annotations;
+  std::vector<Ref<View>> views;
+  std::vector<Ref<Leader>> leaders;
+  std::vector<Ref<SceneDisplayParameters>> scene_display_parameters;
+  uint32_t flags = 0;  // ProductFlags
+  LoadStatus load_status = LoadStatus::Loaded;
+  ReadMode read_mode = ReadMode::Full;
+  bool occurrence_flag = false;
+  bool marked = false;
+
+ private:
+  std::vector<Ref<ProductOccurrence>> children_;
+  ProductOccurrence* father_ = nullptr;
+  Ref<ProductOccurrence> prototype_, external_data_;
+  std::unique_ptr<ProductInformation> information_;
+};
+
+}  // namespace kvn::kernel
