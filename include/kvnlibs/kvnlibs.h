@@ -10,5 +10,6 @@
 #include <kvnlibs/misc.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/shared.h>
+#include <kvnlibs/topology.h>
 
 #endif
