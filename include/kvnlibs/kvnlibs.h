@@ -7,9 +7,11 @@
 #include <kvnlibs/dll.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
+#include <kvnlibs/mesh.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/shared.h>
 #include <kvnlibs/topology.h>
+#include <kvnlibs/tessellation.h>
 
 #endif
