@@ -11,6 +11,7 @@
 #include "frame/callbacks.h"
 #include "frame/codes.h"
 #include "frame/entry.h"
+#include "kernel/fonts/font_manager.h"
 #include "kernel/object/heap.h"
 
 namespace kvn {
@@ -66,6 +67,7 @@ KVNResultCode KVNDllTerminate() {
   return Enter([] {
     if (--initialization_count > 0) return;
     kernel::heap::DeleteFreeStanding();
+    kernel::fonts::RemoveAllFonts();
     ForgetMemoryCallbacks();
     caller_major = caller_minor = -1;
   });

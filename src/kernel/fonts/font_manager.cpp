@@ -1,0 +1,140 @@
+#include "kernel/fonts/font_manager.h"
+
+#include <fontconfig/fontconfig.h>
+
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+namespace kvn::kernel::fonts {
+namespace {
+
+template <auto Destroy> struct Destroyer {
+  template <class T> void operator()(T* object) const { Destroy(object); }
+};
+using Config = std::unique_ptr<FcConfig, Destroyer<&FcConfigDestroy>>;
+using Pattern = std::unique_ptr<FcPattern, Destroyer<&FcPatternDestroy>>;
+using FontSet = std::unique_ptr<FcFontSet, Destroyer<&FcFontSetDestroy>>;
+
+struct Fonts {
+  std::mutex mutex;
+  Config config;  // null until the fonts are loaded
+  std::string default_name = "Myriad Pro";
+  bool always_default = false;
+  std::vector<std::string> folders;
+
+  // Called with the mutex held.
+  FcConfig* Load() {
+    if (config) return config.get();
+    config.reset(FcInitLoadConfigAndFonts());
+    for (const std::string& folder : folders)
+      FcConfigAppFontAddDir(config.get(), reinterpret_cast<const FcChar8*>(folder.c_str()));
+    return config.get();
+  }
+};
+Fonts& TheFonts() {
+  static Fonts fonts;
+  return fonts;
+}
+
+const FcChar8* FcText(const std::string& text) { return reinterpret_cast<const FcChar8*>(text.c_str()); }
+
+std::string_view TextOf(const FcPattern* pattern, const char* object, int n) {
+  FcChar8* text = nullptr;
+  if (FcPatternGetString(pattern, object, n, &text) != FcResultMatch) return {};
+  return reinterpret_cast<const char*>(text);
+}
+
+Pattern MakePattern(const std::string& family, bool bold, bool italic) {
+  Pattern pattern(FcPatternCreate());
+  FcPatternAddString(pattern.get(), FC_FAMILY, FcText(family));
+  FcPatternAddInteger(pattern.get(), FC_WEIGHT, bold ? FC_WEIGHT_BOLD : FC_WEIGHT_REGULAR);
+  FcPatternAddInteger(pattern.get(), FC_SLANT, italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
+  return pattern;
+}
+
+bool HasFamily(const FcPattern* font, const std::string& family) {
+  for (int n = 0;; ++n) {
+    const std::string_view name = TextOf(font, FC_FAMILY, n);
+    if (name.empty()) return false;
+    if (FcStrCmpIgnoreCase(FcText(std::string(name)), FcText(family)) == 0) return true;
+  }
+}
+
+// The nearest font the system has; exact refuses another family.
+std::optional<FontFile> Match(FcConfig* config, const std::string& family, bool bold, bool italic, bool exact) {
+  const Pattern wanted = MakePattern(family, bold, italic);
+  FcConfigSubstitute(config, wanted.get(), FcMatchPattern);
+  FcDefaultSubstitute(wanted.get());
+  FcResult result;
+  const Pattern font(FcFontMatch(config, wanted.get(), &result));
+  if (!font || (exact && !HasFamily(font.get(), family))) return {};
+  FontFile file{std::string(TextOf(font.get(), FC_FILE, 0))};
+  FcPatternGetInteger(font.get(), FC_INDEX, 0, &file.index);
+  return file;
+}
+
+}  // namespace
+
+void SetDefaultFontName(const std::string& family) {
+  std::lock_guard lock(TheFonts().mutex);
+  TheFonts().default_name = family;
+}
+
+void SetUseDefaultFontName(bool always) {
+  std::lock_guard lock(TheFonts().mutex);
+  TheFonts().always_default = always;
+}
+
+void SetFontDirectories(const std::vector<std::string>& folders) {
+  std::lock_guard lock(TheFonts().mutex);
+  if (folders == TheFonts().folders) return;
+  TheFonts().folders = folders;
+  TheFonts().config = nullptr;
+}
+
+bool LoadFonts() {
+  std::lock_guard lock(TheFonts().mutex);
+  FcConfig* const config = TheFonts().Load();
+  const FcFontSet* const system = config ? FcConfigGetFonts(config, FcSetSystem) : nullptr;
+  const FcFontSet* const own = config ? FcConfigGetFonts(config, FcSetApplication) : nullptr;
+  return (system && system->nfont > 0) || (own && own->nfont > 0);
+}
+
+void RemoveAllFonts() {
+  std::lock_guard lock(TheFonts().mutex);
+  TheFonts().config = nullptr;
+}
+
+std::optional<std::string> FindEnglishFontName(const std::string& local_name) {
+  std::lock_guard lock(TheFonts().mutex);
+  FcConfig* const config = TheFonts().Load();
+  const Pattern pattern(FcPatternCreate());
+  FcPatternAddString(pattern.get(), FC_FAMILY, FcText(local_name));
+  const std::unique_ptr<FcObjectSet, Destroyer<&FcObjectSetDestroy>> objects(
+      FcObjectSetBuild(FC_FAMILY, FC_FAMILYLANG, nullptr));
+  const FontSet fonts(FcFontList(config, pattern.get(), objects.get()));
+  if (!fonts || fonts->nfont == 0) return {};
+  for (int n = 0;; ++n) {
+    const std::string_view language = TextOf(fonts->fonts[0], FC_FAMILYLANG, n);
+    if (language.empty()) return {};
+    if (language == "en") return std::string(TextOf(fonts->fonts[0], FC_FAMILY, n));
+  }
+}
+
+std::optional<FontFile> FindFont(const std::string& family, bool bold, bool italic) {
+  std::lock_guard lock(TheFonts().mutex);
+  return Match(TheFonts().Load(), family, bold, italic, true);
+}
+
+std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bold, bool italic) {
+  Fonts& fonts = TheFonts();
+  std::lock_guard lock(fonts.mutex);
+  FcConfig* const config = fonts.Load();
+  if (!fonts.always_default)
+    if (auto font = Match(config, family, bold, italic, true)) return font;
+  if (auto font = Match(config, fonts.default_name, bold, italic, true)) return font;
+  return Match(config, family, bold, italic, false);
+}
+
+}  // namespace kvn::kernel::fonts

@@ -1,0 +1,33 @@
+// The fonts of this machine, found by family name.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace kvn::kernel::fonts {
+
+struct FontFile {
+  std::string path;
+  int index = 0;  // of the face within the file
+};
+
+// The font that stands in where a family is missing, or everywhere when it is always to be used.
+void SetDefaultFontName(const std::string& family);
+void SetUseDefaultFontName(bool always);
+
+// Folders searched besides those of the system.
+void SetFontDirectories(const std::vector<std::string>& folders);
+
+bool LoadFonts();  // false when there is no font at all
+void RemoveAllFonts();
+
+// The English name of a family known under a localised one.
+std::optional<std::string> FindEnglishFontName(const std::string& local_name);
+
+// Exactly this family; nothing when it isn't here.
+std::optional<FontFile> FindFont(const std::string& family, bool bold = false, bool italic = false);
+// This family, else the default, else what the system thinks nearest; nothing only when there is no font at all.
+std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bold = false, bool italic = false);
+
+}  // namespace kvn::kernel::fonts
