@@ -4,10 +4,12 @@
 
 #include <kvnlibs/assembly.h>
 #include <kvnlibs/base.h>
+#include <kvnlibs/curve.h>
 #include <kvnlibs/dll.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
 #include <kvnlibs/mesh.h>
+#include <kvnlibs/math.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/shared.h>

@@ -1,0 +1,34 @@
+// Curves on their way to Open CASCADE and back. For kernel sources only.
+//
+// Open CASCADE gets its own classes, untrimmed, in their own parameter. The map leads from the parameter that our curve
+// shows to that one; it never reverses.
+#pragma once
+
+#include <Geom2d_Curve.hxx>
+#include <Geom_Curve.hxx>
+
+#include "kernel/geometry/curve.h"
+
+namespace kvn::kernel {
+
+struct OcctCurve {
+  opencascade::handle<Geom_Curve> curve;
+  ParameterMap parameter;
+};
+struct OcctCurve2d {
+  opencascade::handle<Geom2d_Curve> curve;
+  ParameterMap parameter;
+};
+
+// Exact where Open CASCADE has the same curve, else a B-spline within the tolerance and with the same parameter. Throws
+// GeometryError.
+OcctCurve ToOcct(const Curve& curve, double tolerance = 1e-6);
+OcctCurve2d ToOcct2d(const Curve& curve, double tolerance = 1e-6);
+
+// The curve shows the parameter of Open CASCADE. Without a range it keeps the one of the curve.
+Ref<Curve> FromOcct(const opencascade::handle<Geom_Curve>& curve);
+Ref<Curve> FromOcct(const opencascade::handle<Geom_Curve>& curve, Interval range);
+Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve);
+Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve, Interval range);
+
+}  // namespace kvn::kernel
