@@ -6,12 +6,15 @@
 #include <kvnlibs/base.h>
 #include <kvnlibs/curve.h>
 #include <kvnlibs/dll.h>
+#include <kvnlibs/graphics.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
 #include <kvnlibs/mesh.h>
 #include <kvnlibs/math.h>
+#include <kvnlibs/markup.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/root_base.h>
+#include <kvnlibs/scene.h>
 #include <kvnlibs/shared.h>
 #include <kvnlibs/topology.h>
 #include <kvnlibs/tessellation.h>

@@ -1,0 +1,56 @@
+// Raster pictures: encoded files or plain pixels, and the way from one to the other.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "kernel/graphics/style.h"
+
+namespace kvn::kernel {
+
+enum class PictureFormat : uint32_t {
+  Unknown = 0,
+  Bmp = 1,
+  Png = 2,
+  Jpg = 3,
+  RawRgb = 4,  // one byte for each component, rows from the top, no padding
+  RawRgba = 5,
+  RawGrey = 6,
+  RawGreyAlpha = 7,
+  Emf = 8,
+  Gif = 10,
+  Tif = 11,
+  Pcx = 12,
+  Tga = 13,
+  Ppm = 14,
+  Psd = 18,
+  Dds = 20
+};
+
+struct PictureValues {
+  PictureFormat format = PictureFormat::Unknown;
+  std::vector<uint8_t> bytes;
+  uint32_t width = 0, height = 0;  // may be 0 for encoded pictures
+};
+class Picture final : public TableEntry<Kind::Picture, PictureValues> {
+  using TableEntry::TableEntry;
+};
+
+// Bytes of a pixel of a raw picture, 0 for encoded ones.
+uint32_t BytesPerPixel(PictureFormat format);
+bool IsRaw(PictureFormat format);
+
+struct Pixels {
+  uint32_t width = 0, height = 0;
+  std::vector<uint8_t> rgba;  // rows from the top
+};
+
+// Null when the picture is damaged, too large, or of a format that can't be read.
+std::optional<Pixels> Decode(const PictureValues& picture);
+// To PNG, JPEG or BMP. The last two have no transparency: the picture is laid on white.
+std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format);
+std::optional<PictureValues> Convert(const PictureValues& picture, PictureFormat format);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,161 @@
+#include "kernel/graphics/tables.h"
+
+#include <cmath>
+#include <functional>
+
+#include "kernel/model/units.h"
+
+namespace kvn::kernel {
+namespace {
+
+float Clamped(float component) { return component > 0 ? std::min(component, 1.0f) : 0; }
+
+// Applies a change to the style that an entity has, or to an empty one.
+template <class Change>
+void ChangeStyle(GraphicEntity& entity, Change&& change) {
+  const Graphics* graphics = entity.graphics();
+  const Style* own = graphics ? Tables().StyleAt(graphics->style) : nullptr;
+  Style style = own ? *own : Style{};
+  change(style);
+  const uint16_t index = Tables().AddStyle(style);
+  if (index != Graphics::kNone) entity.EditGraphics().style = index;
+}
+
+Style Colored(Style style, Color color, float alpha) {
+  style.has_material = false;
+  style.color = Tables().AddColor(color);
+  style.has_transparency = alpha < 1;
+  style.transparency = static_cast<uint8_t>(std::lround(Clamped(alpha) * 255));
+  return style;
+}
+
+}  // namespace
+
+void SetColor(GraphicEntity& entity, Color color) {
+  ChangeStyle(entity, [&](Style& style) {
+    style.has_material = false;
+    style.color = Tables().AddColor(color);
+  });
+}
+
+void SetColor(GraphicEntity& entity, Color color, float alpha) {
+  ChangeStyle(entity, [&](Style& style) { style = Colored(style, color, alpha); });
+}
+
+void SetTransparency(GraphicEntity& entity, uint8_t transparency) {
+  ChangeStyle(entity, [&](Style& style) {
+    style.has_transparency = true;
+    style.transparency = transparency;
+  });
+}
+
+void SetMaterial(GraphicEntity& entity, uint32_t material) {
+  ChangeStyle(entity, [&](Style& style) {
+    style.has_material = true;
+    style.color = material;
+  });
+}
+
+void SetLineWidth(GraphicEntity& entity, float width) {
+  ChangeStyle(entity, [&](Style& style) { style.width = width; });
+}
+
+void SetLayer(GraphicEntity& entity, uint16_t layer) { entity.EditGraphics().layer = layer; }
+
+void SetShow(GraphicEntity& entity, bool show) {
+  uint16_t& behaviour = entity.EditGraphics().behaviour;
+  behaviour = static_cast<uint16_t>(show ? behaviour | GraphicsBehaviourShow : behaviour & ~GraphicsBehaviourShow);
+}
+
+uint16_t StyleOf(Color color, float alpha) { return Tables().AddStyle(Colored({}, color, alpha)); }
+
+std::optional<Color> ColorOf(const Style& style) {
+  const GraphicsTables& tables = Tables();
+  uint32_t index = style.color;
+  if (style.has_material) {
+    const Entity* entry = tables.materials.At(index);
+    if (const auto* texture = As<TextureApplication>(entry)) entry = tables.materials.At(texture->values.material);
+    const auto* material = As<Material>(entry);
+    if (!material) return std::nullopt;
+    index = material->values.diffuse;
+  }
+  const Color* color = tables.ColorAt(index);
+  return color ? std::optional(*color) : std::nullopt;
+}
+
+uint32_t GraphicsTables::AddColor(Color color) {
+  color = {Clamped(color.red), Clamped(color.green), Clamped(color.blue)};
+  const auto [known, is_new] = known_colors_.try_emplace(color, color_count() * 3);
+  if (is_new) colors_.push_back(color);
+  return known->second;
+}
+
+const Color* GraphicsTables::ColorAt(uint32_t index) const {
+  return index % 3 == 0 && index / 3 < colors_.size() ? &colors_[index / 3] : nullptr;
+}
+
+uint16_t GraphicsTables::AddStyle(const Style& style) {
+  if (const auto known = known_styles_.find(style); known != known_styles_.end())
+    return static_cast<uint16_t>(known->second);
+  if (styles.size() == Graphics::kNone) return Graphics::kNone;
+  const uint32_t index = styles.Add(Make<LineStyle>(style));
+  known_styles_.emplace(style, index);
+  return static_cast<uint16_t>(index);
+}
+
+const Style* GraphicsTables::StyleAt(uint32_t index) const {
+  const LineStyle* style = styles.At(index);
+  return style ? &style->values : nullptr;
+}
+
+uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name) {
+  const auto [known, is_new] = known_materials_.try_emplace({material, std::string(name)}, materials.size());
+  if (is_new) {
+    auto entry = Make<Material>(material);
+    if (!name.empty()) entry->set_name(std::string(name));
+    materials.Add(std::move(entry));
+  }
+  return known->second;
+}
+
+uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
+  const auto [known, is_new] = known_line_patterns_.try_emplace(pattern, line_patterns.size());
+  if (is_new) line_patterns.Add(Make<LinePattern>(pattern));
+  return known->second;
+}
+
+size_t GraphicsTables::Hash::operator()(const NamedMaterial& material) const {
+  return (*this)(material.values) ^ std::hash<std::string>()(material.name);
+}
+
+// The tables of the process and their entries. What hangs on an entry besides is left out: then the tables stay as they
+// are.
+size_t GraphicsTables::CountObjects() const {
+  size_t count = 1 + Measures().size() + styles.size() + materials.size() + line_patterns.size() + pictures.size() +
+                 texture_definitions.size() + fill_patterns.size();
+  for (uint32_t i = 0; i < texture_definitions.size(); ++i)
+    count += texture_definitions.At(i)->values.transformation ? 1 : 0;
+  return count;
+}
+
+void GraphicsTables::Flush() {
+  if (heap::LiveCount() > CountObjects()) return;
+  colors_.clear();
+  known_colors_.clear();
+  known_styles_.clear();
+  known_materials_.clear();
+  known_line_patterns_.clear();
+  styles.Clear();
+  materials.Clear();
+  line_patterns.Clear();
+  pictures.Clear();
+  texture_definitions.Clear();
+  fill_patterns.Clear();
+}
+
+GraphicsTables& Tables() {
+  static const auto& tables = *new Ref<GraphicsTables>(new GraphicsTables);  // outlives every static object
+  return *tables;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,113 @@
+// The colours, styles, materials, patterns, pictures and textures of all models of the process.
+//
+// Entities refer to them by index. Equal colours, styles, materials and line patterns are stored once, and adding one
+// costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing.
+//
+// A reader that only wants to colour something says so:
+//
+//   SetColor(face, {0.8f, 0.1f, 0.1f});
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/graphics/pattern.h"
+#include "kernel/graphics/picture.h"
+#include "kernel/graphics/style.h"
+#include "kernel/graphics/texture.h"
+
+namespace kvn::kernel {
+
+// --- what readers and writers need most
+
+// Change one thing of an entity's own graphics and leave the others.
+void SetColor(GraphicEntity& entity, Color color);
+void SetColor(GraphicEntity& entity, Color color, float alpha);     // 1 is opaque, and leaves no transparency behind
+void SetTransparency(GraphicEntity& entity, uint8_t transparency);  // 255 is opaque
+void SetMaterial(GraphicEntity& entity, uint32_t material);         // or a texture application
+void SetLineWidth(GraphicEntity& entity, float width);
+void SetLayer(GraphicEntity& entity, uint16_t layer);
+void SetShow(GraphicEntity& entity, bool show);
+
+// The style of a plain colour, for what has a style index and is no entity (faces of a tessellation).
+uint16_t StyleOf(Color color, float alpha = 1);
+
+// The colour a style shows: that of its material when it has one. None when it leaves the colour open.
+std::optional<Color> ColorOf(const Style& style);
+
+// --- the tables
+
+template <class Entry>
+class Table {
+ public:
+  uint32_t size() const { return static_cast<uint32_t>(entries_.size()); }
+  // Null for an index that names nothing.
+  Entry* At(uint32_t index) const { return index < entries_.size() ? entries_[index].get() : nullptr; }
+  uint32_t Add(Ref<Entry> entry) {
+    entries_.push_back(std::move(entry));
+    return size() - 1;
+  }
+  void Clear() { entries_.clear(); }
+
+ private:
+  std::vector<Ref<Entry>> entries_;
+};
+
+class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
+ public:
+  // A colour's index is the position of its red component among all components: 0, 3, 6, ...
+  uint32_t AddColor(Color color);
+  const Color* ColorAt(uint32_t index) const;
+  uint32_t color_count() const { return static_cast<uint32_t>(colors_.size()); }
+
+  uint16_t AddStyle(const Style& style);  // Graphics::kNone when the table is full
+  const Style* StyleAt(uint32_t index) const;
+
+  uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {});
+  uint32_t AddLinePattern(const LinePatternValues& pattern);
+  uint32_t AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
+  uint32_t AddTextureDefinition(TextureDefinitionValues definition) {
+    return texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
+  }
+  uint32_t AddTextureApplication(TextureApplicationValues application) {
+    return materials.Add(Make<TextureApplication>(std::move(application)));
+  }
+
+  // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
+  void Flush();
+
+  Table<LineStyle> styles;
+  Table<Entity> materials;  // Material or TextureApplication
+  Table<LinePattern> line_patterns;
+  Table<Picture> pictures;
+  Table<TextureDefinition> texture_definitions;
+  Table<FillPattern> fill_patterns;
+
+ private:
+  struct NamedMaterial {
+    MaterialValues values;
+    std::string name;
+    bool operator==(const NamedMaterial&) const = default;
+  };
+  struct Hash : HashValues {
+    using HashValues::operator();
+    size_t operator()(const NamedMaterial& material) const;
+  };
+  template <class Values>
+  using Known = std::unordered_map<Values, uint32_t, Hash>;
+
+  size_t CountObjects() const;
+
+  std::vector<Color> colors_;
+  Known<Color> known_colors_;
+  Known<Style> known_styles_;
+  Known<NamedMaterial> known_materials_;
+  Known<LinePatternValues> known_line_patterns_;
+};
+
+// There is one for the process.
+GraphicsTables& Tables();
+
+}  // namespace kvn::kernel

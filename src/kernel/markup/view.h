@@ -1,0 +1,34 @@
+// Saved views: which annotations are shown, from where, cut by what.
+#pragma once
+
+#include <vector>
+
+#include "kernel/graphics/scene.h"
+#include "kernel/markup/markup.h"
+#include "kernel/model/filter.h"
+
+namespace kvn::kernel {
+
+class View final : public Of<GraphicEntity, Kind::View> {
+ public:
+  View();
+  ~View() override;
+
+  std::vector<Ref<AnnotationEntity>> annotations;
+  std::vector<Ref<MarkupLinkedItem>> linked_items;
+  std::vector<Ref<Filter>> display_filters;  // each once
+  Ref<SurfacePlane> plane;
+  Owned<SceneDisplayParameters> scene_display_parameters;
+  bool is_annotation_view = false;
+  bool is_default_view = false;
+
+  // Which parts of the view are to be used; a reader clears what its file left out.
+  bool has_camera = true;
+  bool has_visibility = true;
+  bool has_appearance = true;
+  bool has_section = true;
+  bool has_placements = true;
+  bool has_annotations = true;
+};
+
+}  // namespace kvn::kernel
