@@ -16,6 +16,7 @@
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
 #include <kvnlibs/shared.h>
+#include <kvnlibs/surface.h>
 #include <kvnlibs/topology.h>
 #include <kvnlibs/tessellation.h>
 
