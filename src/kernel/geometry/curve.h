@@ -45,7 +45,9 @@ class Curve : public Of<Object, Kind::Curve> {
   }
   Taylor3 Expand(double t, int order) const;
 
-  // A closed curve whose parameter may run on beyond the interval.
+  // After how much of its parameter the curve repeats, however it is trimmed; 0 for never.
+  double Period() const;
+  // Closed, so that the parameter may run on beyond the interval.
   bool IsPeriodic() const;
   // Where the curve, seen through its parameterisation, can be evaluated.
   Interval DefinedRange() const;
@@ -73,6 +75,7 @@ class Curve : public Of<Object, Kind::Curve> {
   };
   Extras& EditExtras();
 
+  bool is_placed_ = false;
   Interval interval_;
   Placement placement_;
   std::unique_ptr<Extras> extras_;  // few curves are scaled or reparameterised
@@ -236,11 +239,12 @@ class CurveTransform final : public CurveOf<CurveTransform, Kind::CurveTransform
 
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
-  Interval DefinitionRange() const override;
-  std::vector<double> DefinitionBreaks() const override;
+  Interval DefinitionRange() const override { return base->DefinedRange(); }
+  double DefinitionPeriod() const override { return base->Period(); }
+  std::vector<double> DefinitionBreaks() const override { return base->Breaks(); }
 };
 
-// base(t) + distance * unit(tangent x direction)
+// base(t) + distance * unit(tangent x direction). It always has the identity frame.
 class CurveOffset final : public CurveOf<CurveOffset, Kind::CurveOffset> {
  public:
   Ref<Curve> base;
@@ -251,8 +255,12 @@ class CurveOffset final : public CurveOf<CurveOffset, Kind::CurveOffset> {
 
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
-  Interval DefinitionRange() const override;
-  std::vector<double> DefinitionBreaks() const override;
+  Interval DefinitionRange() const override { return base->DefinedRange(); }
+  double DefinitionPeriod() const override { return base->Period(); }
+  std::vector<double> DefinitionBreaks() const override { return base->Breaks(); }
 };
+
+// A moved, turned, scaled or mirrored copy; the kind stays whenever it can be kept.
+Ref<Curve> Transformed(const Curve& curve, const Matrix4x4& matrix);
 
 }  // namespace kvn::kernel
