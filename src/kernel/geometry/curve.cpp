@@ -225,8 +225,8 @@ void CurvePolyline::EvaluateDefinition(double u, int order, Vec3* results) const
 }
 
 bool CurveComposite::IsSound() const {
-  return !curves.empty() && std::all_of(curves.begin(), curves.end(), [](const auto& curve) { return bool(curve); }) &&
-         (senses.empty() || senses.size() == curves.size());
+  return !curves.empty() && (senses.empty() || senses.size() == curves.size()) &&
+         std::all_of(curves.begin(), curves.end(), [](const auto& c) { return c && c->interval().Length() > 0; });
 }
 Interval CurveComposite::DefinitionRange() const { return {0, static_cast<double>(curves.size())}; }
 
@@ -257,9 +257,9 @@ void CurveComposite::EvaluateDefinition(double u, int order, Vec3* results) cons
 // --- curves by formula
 
 bool CurveHelix::IsSound() const {
-  if (const auto* laws = std::get_if<ByLaws>(&form))
+  if (const auto* laws = std::get_if<HelixByLaws>(&form))
     return IsFinite(laws->start) && IsFinite(laws->z) && IsFinite(laws->x);
-  const Steady& s = std::get<Steady>(form);
+  const SteadyHelix& s = std::get<SteadyHelix>(form);
   return IsFinite(s.start) && IsFinite(s.axis_origin) && IsFinite(s.axis_direction) && std::isfinite(s.rise) &&
          std::isfinite(s.growth) && Length(Cross(s.start - s.axis_origin, s.axis_direction)) > 0;
 }
@@ -273,12 +273,12 @@ void CurveHelix::EvaluateDefinition(double u, int order, Vec3* results) const {
         Taylor3::Constant(origin, order) + z * height + x * (radius * Cos(angle)) + y * (radius * Sin(angle));
     point.CopyDerivatives(results);
   };
-  if (const auto* laws = std::get_if<ByLaws>(&form)) {
+  if (const auto* laws = std::get_if<HelixByLaws>(&form)) {
     if (!laws->radius || !laws->height || !laws->angle) throw GeometryError("helix without its laws");
     at(laws->start, laws->z, laws->x, laws->counter_clockwise, (*laws->radius)(t), (*laws->height)(t),
        (*laws->angle)(t));
   } else {
-    const Steady& s = std::get<Steady>(form);
+    const SteadyHelix& s = std::get<SteadyHelix>(form);
     const Vec3 z = Normalized(s.axis_direction);
     const double height = Dot(s.start - s.axis_origin, z);
     const Vec3 radial = s.start - s.axis_origin - z * height;

@@ -193,22 +193,23 @@ class CurveComposite final : public CurveOf<CurveComposite, Kind::CurveComposite
   std::vector<double> DefinitionBreaks() const override;
 };
 
+// About an axis, t being the angle; radius and height grow evenly.
+struct SteadyHelix {
+  bool counter_clockwise = true;
+  Vec3 start, axis_origin, axis_direction{0, 0, 1};
+  double rise = 0, growth = 0;  // of height and radius per radian
+};
+// Cylindrical coordinates about the start point, each a function of t.
+struct HelixByLaws {
+  bool counter_clockwise = true;
+  Vec3 start, z{0, 0, 1}, x{1, 0, 0};
+  Ref<Function1D> radius, height, angle;
+  double reserved[4] = {};
+};
+
 class CurveHelix final : public CurveOf<CurveHelix, Kind::CurveHelix> {
  public:
-  // About an axis, t being the angle; radius and height grow evenly.
-  struct Steady {
-    bool counter_clockwise = true;
-    Vec3 start, axis_origin, axis_direction{0, 0, 1};
-    double rise = 0, growth = 0;  // of height and radius per radian
-  };
-  // Cylindrical coordinates about the start point, each a function of t.
-  struct ByLaws {
-    bool counter_clockwise = true;
-    Vec3 start, z{0, 0, 1}, x{1, 0, 0};
-    Ref<Function1D> radius, height, angle;
-    double reserved[4] = {};
-  };
-  std::variant<Steady, ByLaws> form;
+  std::variant<SteadyHelix, HelixByLaws> form;
 
   bool IsSound() const override;
 
