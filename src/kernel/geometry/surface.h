@@ -19,6 +19,10 @@
 namespace kvn::kernel {
 
 enum class Direction { U, V };
+constexpr Direction Other(Direction direction) { return direction == Direction::U ? Direction::V : Direction::U; }
+constexpr Interval Along(Direction direction, const Domain& domain) {
+  return direction == Direction::U ? domain.u : domain.v;
+}
 
 // From the parameters of one form of a surface to those of another.
 struct UvMap {
@@ -65,8 +69,8 @@ class Surface : public Of<Object, Kind::Surface> {
   // du x dv, of unit length. At a pole, the limit on the way from the middle of the domain.
   Vec3 Normal(Vec2 uv) const;
 
-  // Closed, and its parameter may run on beyond the domain.
-  bool IsPeriodic(Direction direction) const;
+  double Period(Direction direction) const;    // 0: not periodic
+  bool IsPeriodic(Direction direction) const;  // the domain covers a whole period
   // Where the surface, seen through its parameterisation, can be evaluated.
   Domain DefinedDomain() const;
   // The ends of the domain and what lies between them where derivatives may jump, in ascending order.
@@ -81,9 +85,16 @@ class Surface : public Of<Object, Kind::Surface> {
 
   // The same in the definition's own parameters and frame.
   virtual void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const = 0;
-  virtual Interval DefinitionRange(Direction) const { return Curve::kUnlimited; }  // kUnlimited: without ends
-  virtual double DefinitionPeriod(Direction) const { return 0; }                   // 0: not periodic
-  virtual std::vector<double> DefinitionBreaks(Direction) const { return {}; }
+  // How far the definition goes in a direction; Curve::kUnlimited where it has no end.
+  struct Extent {
+    Interval interval = Curve::kUnlimited;  // what it covers by itself
+    Interval reach = Curve::kUnlimited;     // where it can be evaluated
+    double period = 0;
+    std::vector<double> breaks = {};  // where derivatives may jump
+  };
+  virtual Extent DefinitionExtent(Direction) const { return {}; }
+  static Extent ExtentOf(const Curve& curve);
+  static Extent ExtentOf(const Surface& surface, Direction direction);
 
  private:
   struct Extras {
@@ -123,7 +134,7 @@ class SurfaceCylinder final : public SurfaceOf<SurfaceCylinder, Kind::SurfaceCyl
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  double DefinitionPeriod(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // As a cylinder with the radius r + v tan(semi_angle).
@@ -136,7 +147,7 @@ class SurfaceCone final : public SurfaceOf<SurfaceCone, Kind::SurfaceCone> {
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  double DefinitionPeriod(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // (r cos v cos u, r cos v sin u, r sin v)
@@ -148,8 +159,7 @@ class SurfaceSphere final : public SurfaceOf<SurfaceSphere, Kind::SurfaceSphere>
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // ((R + r cos v) cos u, (R + r cos v) sin u, r sin v)
@@ -161,7 +171,7 @@ class SurfaceTorus final : public SurfaceOf<SurfaceTorus, Kind::SurfaceTorus> {
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  double DefinitionPeriod(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // A B-spline with absolute control points, not multiplied by their weights. It always has the identity frame and the
@@ -179,8 +189,7 @@ class SurfaceNurbs final : public SurfaceOf<SurfaceNurbs, Kind::SurfaceNurbs> {
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // --- surfaces made of curves
@@ -195,9 +204,7 @@ class SurfaceExtrusion final : public SurfaceOf<SurfaceExtrusion, Kind::SurfaceE
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // curve(v), turned by the angle u
@@ -210,9 +217,7 @@ class SurfaceRevolution final : public SurfaceOf<SurfaceRevolution, Kind::Surfac
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // (1 - v) * curve1(u) + v * curve2(u)
@@ -224,8 +229,7 @@ class SurfaceRuled final : public SurfaceOf<SurfaceRuled, Kind::SurfaceRuled> {
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // curve1(u) + curve2(v) - origin
@@ -238,8 +242,7 @@ class SurfaceFromCurves final : public SurfaceOf<SurfaceFromCurves, Kind::Surfac
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // Circles about centre(v), across its tangent, that begin (u = 0) on the side of origin(v).
@@ -252,9 +255,7 @@ class SurfacePipe final : public SurfaceOf<SurfacePipe, Kind::SurfacePipe> {
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // The same with circles that begin at origin(v).
@@ -267,9 +268,7 @@ class SurfaceBlend01 final : public SurfaceOf<SurfaceBlend01, Kind::SurfaceBlend
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // --- surfaces made of another one
@@ -284,9 +283,7 @@ class SurfaceOffset final : public SurfaceOf<SurfaceOffset, Kind::SurfaceOffset>
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // x, y and z of the base are radius, angle and height.
@@ -298,8 +295,7 @@ class SurfaceCylindrical final : public SurfaceOf<SurfaceCylindrical, Kind::Surf
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // function(base(u, v))
@@ -312,9 +308,7 @@ class SurfaceTransform final : public SurfaceOf<SurfaceTransform, Kind::SurfaceT
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
-  Interval DefinitionRange(Direction direction) const override;
-  double DefinitionPeriod(Direction direction) const override;
-  std::vector<double> DefinitionBreaks(Direction direction) const override;
+  Extent DefinitionExtent(Direction direction) const override;
 };
 
 // --- blends kept as the source system gave them; what they compute isn't known, evaluation throws GeometryError

@@ -1,0 +1,153 @@
+// Surfaces swept by curves. In each of them one direction is the parameter of a curve, so that the derivatives are sums
+// and products of those of curves.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "kernel/geometry/surface.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kTurn = 2 * std::numbers::pi;
+constexpr int kMaxCount = Surface::kMaxOrder + 1;
+
+bool IsDirection(Vec3 v) {
+  const double length = Length(v);
+  return length > 0 && std::isfinite(length);
+}
+
+Interval Common(Interval a, Interval b) { return {std::max(a.min, b.min), std::min(a.max, b.max)}; }
+
+// centre(v) + cos u * across(v) + sin u * (axis(v) x across(v)): circles about the centre curve.
+void SweepCircles(const Taylor3& centre, const Taylor3& across, const Taylor3& axis, double u, int order,
+                  Vec3* results) {
+  Vec3 c[kMaxCount], x[kMaxCount], y[kMaxCount];
+  centre.CopyDerivatives(c);
+  across.CopyDerivatives(x);
+  Cross(axis, across).CopyDerivatives(y);
+  for (int i = 0; i <= order; ++i) {
+    const double turned = u + i * kTurn / 4;
+    for (int j = 0; j <= order; ++j) {
+      Vec3& result = results[i * (order + 1) + j];
+      result = x[j] * std::cos(turned) + y[j] * std::sin(turned);
+      if (i == 0) result += c[j];
+    }
+  }
+}
+
+}  // namespace
+
+bool SurfaceExtrusion::IsSound() const { return curve && IsDirection(direction); }
+
+void SurfaceExtrusion::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const int n = order + 1;
+  Vec3 c[kMaxCount];
+  curve->Evaluate(uv.x, order, c);
+  std::fill_n(results, n * n, Vec3());
+  for (int i = 0; i < n; ++i) results[i * n] = c[i];
+  results[0] += direction * uv.y;
+  if (order > 0) results[1] = direction;
+}
+
+Surface::Extent SurfaceExtrusion::DefinitionExtent(Direction direction) const {
+  if (direction == Direction::U) return ExtentOf(*curve);
+  return {};
+}
+
+bool SurfaceRevolution::IsSound() const { return curve && IsDirection(axis_direction); }
+
+void SurfaceRevolution::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const int n = order + 1;
+  const Vec3 axis = Normalized(axis_direction);
+  Vec3 c[kMaxCount];
+  curve->Evaluate(uv.y, order, c);
+  c[0] = c[0] - axis_origin;
+  for (int j = 0; j < n; ++j) {
+    const Vec3 along = axis * Dot(axis, c[j]), x = c[j] - along, y = Cross(axis, c[j]);
+    for (int i = 0; i < n; ++i) {
+      const double turned = uv.x + i * kTurn / 4;
+      results[i * n + j] = x * std::cos(turned) + y * std::sin(turned);
+      if (i == 0) results[j] += along;
+    }
+  }
+  results[0] += axis_origin;
+}
+
+Surface::Extent SurfaceRevolution::DefinitionExtent(Direction direction) const {
+  if (direction == Direction::V) return ExtentOf(*curve);
+  return {.interval = {0, kTurn}, .period = kTurn};
+}
+
+bool SurfaceRuled::IsSound() const { return curve1 && curve2; }
+
+void SurfaceRuled::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const int n = order + 1;
+  Vec3 c1[kMaxCount], c2[kMaxCount];
+  curve1->Evaluate(uv.x, order, c1);
+  curve2->Evaluate(uv.x, order, c2);
+  std::fill_n(results, n * n, Vec3());
+  for (int i = 0; i < n; ++i) {
+    results[i * n] = c1[i] * (1 - uv.y) + c2[i] * uv.y;
+    if (order > 0) results[i * n + 1] = c2[i] - c1[i];
+  }
+}
+
+Surface::Extent SurfaceRuled::DefinitionExtent(Direction direction) const {
+  if (direction == Direction::V) return {.interval = {0, 1}};
+  Extent extent = ExtentOf(*curve1);
+  const Extent other = ExtentOf(*curve2);
+  extent.interval = Common(extent.interval, other.interval);
+  extent.reach = Common(extent.reach, other.reach);
+  if (extent.period != other.period) extent.period = 0;
+  extent.breaks.insert(extent.breaks.end(), other.breaks.begin(), other.breaks.end());
+  return extent;
+}
+
+bool SurfaceFromCurves::IsSound() const { return curve1 && curve2; }
+
+void SurfaceFromCurves::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const int n = order + 1;
+  Vec3 c1[kMaxCount], c2[kMaxCount];
+  curve1->Evaluate(uv.x, order, c1);
+  curve2->Evaluate(uv.y, order, c2);
+  std::fill_n(results, n * n, Vec3());
+  for (int i = 1; i < n; ++i) {
+    results[i * n] = c1[i];
+    results[i] = c2[i];
+  }
+  results[0] = c1[0] + c2[0] - origin;
+}
+
+Surface::Extent SurfaceFromCurves::DefinitionExtent(Direction direction) const {
+  return ExtentOf(direction == Direction::U ? *curve1 : *curve2);
+}
+
+bool SurfacePipe::IsSound() const { return centre && origin && radius > 0 && std::isfinite(radius); }
+
+void SurfacePipe::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const Taylor3 c = centre->Expand(uv.y, order), axis = Normalized(centre->Expand(uv.y, order + 1).Derived());
+  const Taylor3 to_origin = origin->Expand(uv.y, order) + c * Taylor::Constant(-1, order);
+  const Taylor3 across = to_origin + axis * (Dot(axis, to_origin) * -1);
+  SweepCircles(c, Normalized(across) * Taylor::Constant(radius, order), axis, uv.x, order, results);
+}
+
+Surface::Extent SurfacePipe::DefinitionExtent(Direction direction) const {
+  if (direction == Direction::V) return ExtentOf(*centre);
+  return {.interval = {0, kTurn}, .period = kTurn};
+}
+
+bool SurfaceBlend01::IsSound() const { return centre && origin; }
+
+void SurfaceBlend01::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
+  const Taylor3 c = centre->Expand(uv.y, order), axis = Normalized(centre->Expand(uv.y, order + 1).Derived());
+  const Taylor3 across = origin->Expand(uv.y, order) + c * Taylor::Constant(-1, order);
+  SweepCircles(c, across, axis, uv.x, order, results);
+}
+
+Surface::Extent SurfaceBlend01::DefinitionExtent(Direction direction) const {
+  if (direction == Direction::V) return ExtentOf(*centre);
+  return {.interval = {0, kTurn}, .period = kTurn};
+}
+
+}  // namespace kvn::kernel
