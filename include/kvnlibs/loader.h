@@ -11,6 +11,13 @@
 #include <kvnlibs/functions.h> /* made by the build: KVN_FUNCTIONS(X) names every function that the headers declare */
 #include <kvnlibs/kvnlibs.h>
 
+#ifdef __cplusplus
+#include <kvnlibs/reference_functions.h> /* the same for references.hpp */
+#include <kvnlibs/references.hpp>
+#else
+#define KVN_REFERENCE_FUNCTIONS(X)
+#endif
+
 KVN_BEGIN
 
 /* What the library exports. Null when the name is no interface function. */
@@ -31,6 +38,7 @@ enum KVNCallMode {
 #endif
 typedef struct KVNInterface {
   KVN_FUNCTIONS(KVN_FUNCTION_POINTER)
+  KVN_REFERENCE_FUNCTIONS(KVN_FUNCTION_POINTER)
 } KVNInterface;
 #undef KVN_FUNCTION_POINTER
 
@@ -41,6 +49,7 @@ static inline int KVNLoadInterface(KVNInterface* kvn, KVNGetProcAddressFunction 
   *(void**)&kvn->name = get(#name, mode); \
   missing += !kvn->name;
   KVN_FUNCTIONS(KVN_RESOLVE)
+  KVN_REFERENCE_FUNCTIONS(KVN_RESOLVE)
 #undef KVN_RESOLVE
   return missing;
 }

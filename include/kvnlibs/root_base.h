@@ -50,7 +50,7 @@ typedef struct KVNMiscSingleAttributeData {
   uint8_t m_bTitleIsInt; /* m_pcTitle points to a uint32_t, the code of a well-known title; Get gives texts only */
   char* m_pcTitle;
   uint32_t m_eType; /* KVNAttributeValueType */
-  char* m_pData;    /* points to the value */
+  void* m_pData;    /* the value: see the type */
   uint16_t m_usUnit; /* of a real value: an index for KVNGlobalGetUnit, 65535 for none */
 } KVNMiscSingleAttributeData;
 KVN_ASSERT_SIZE(KVNMiscSingleAttributeData, 40);

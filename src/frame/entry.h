@@ -100,4 +100,14 @@ KVNResultCode Create(const D* data, KVNEntityHandle* entity, Build&& build) noex
   });
 }
 
+// Changes an entity to what the structure says. Change is called with (const D&, T&); it checks everything before it
+// changes anything.
+template <class T, class D, class Change>
+KVNResultCode Edit(const D* data, KVNEntityHandle entity, Change&& change) noexcept {
+  return Enter([&] {
+    CheckData(data);
+    change(*data, Need<T>(entity));
+  });
+}
+
 }  // namespace kvn

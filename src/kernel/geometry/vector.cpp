@@ -22,6 +22,17 @@ Vec3 Matrix4x4::TransformVector(Vec3 v) const {
 
 Vec3 Matrix4x4::TransformPoint(Vec3 p) const { return TransformVector(p) + Vec3{m[12], m[13], m[14]}; }
 
+Box Matrix4x4::TransformBox(const Box& box) const {
+  Box transformed;
+  if (box.IsEmpty()) return transformed;
+  for (double x : {box.min.x, box.max.x}) {
+    for (double y : {box.min.y, box.max.y}) {
+      for (double z : {box.min.z, box.max.z}) transformed.Extend(TransformPoint({x, y, z}));
+    }
+  }
+  return transformed;
+}
+
 double Matrix4x4::Determinant() const {
   return Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]});
 }

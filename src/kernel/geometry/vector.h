@@ -113,6 +113,7 @@ struct Matrix4x4 {
   Vec3 AxisScales() const;
   Vec3 TransformPoint(Vec3 p) const;
   Vec3 TransformVector(Vec3 v) const;  // without the translation
+  Box TransformBox(const Box& box) const;
   double Determinant() const;          // of the axes: negative when it mirrors
 };
 // First a, then b.

@@ -5,107 +5,109 @@
 #include <optional>
 #include <vector>
 
-#include "kernel/geometry/vector.h"
-#include "kernel/object/entity.h"
+#include "kernel/model/transformation.h"
+#include "kernel/tessellation/mesher.h"
+#include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 
-class BrepData;
 class CoordinateSystem;
-class SingleWireBody;
-class Tessellation;
-class Transformation;
-struct MeshOptions;  // kernel/tessellation/mesher.h
 
 class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
  public:
   RepresentationItem();
-  RepresentationItem(const RepresentationItem& other);  // shares what the other refers to
+  RepresentationItem(const RepresentationItem& other);
   ~RepresentationItem() override;
+
+  virtual RepresentationItem* Clone() const = 0;  // shares what the item refers to; see DeepCopy
 
   // Where the item lies in its part; null when it needs no placement.
   CoordinateSystem* coordinate_system() const { return coordinate_system_.get(); }
-  // False when it would lead back to this item.
+  // Changes nothing and answers false when it would lead back to this item.
   [[nodiscard]] bool SetCoordinateSystem(CoordinateSystem* system);
 
   // The tessellation. One that was deferred is made by the first call; it stays deferred when it can't be made.
   Tessellation* tessellation();
-  void SetTessellation(Tessellation* tessellation);             // null takes it away
   bool HasTessellation() const { return bool(tessellation_); }  // made already
-  // Leaves the tessellation to the first who asks for it. The options are shared by the items of a load.
-  void DeferTessellation(std::shared_ptr<const MeshOptions> options);
+  void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation; }
+  // Leaves the tessellation to the first who asks for it. The parameters are shared by the items of a load.
+  void DeferTessellation(std::shared_ptr<const MeshParameters> parameters) { deferred_ = std::move(parameters); }
+  // After a change of the geometry: a tessellation that was made from it is made anew when it is asked for.
+  void GeometryChanged();
   // Replaces the tessellation; keeps the old one and answers false when no new one can be made.
-  bool Tessellate(const MeshOptions& options);
+  bool Tessellate(const MeshParameters& parameters);
 
  protected:
-  // Null when the item is of a kind that isn't tessellated, or its geometry has no mesh.
-  virtual Ref<Tessellation> MakeTessellation(const MeshOptions& options);
+  // Null when this kind of item isn't meshed, or its geometry can't be.
+  virtual Ref<Tessellation> MakeTessellation(const MeshParameters&) const { return nullptr; }
 
  private:
   Ref<CoordinateSystem> coordinate_system_;
   Ref<Tessellation> tessellation_;
-  std::shared_ptr<const MeshOptions> deferred_;
+  std::shared_ptr<const MeshParameters> deferred_;
 };
 
-class BrepModel final : public Of<RepresentationItem, Kind::BrepModel> {
+template <class T, Kind K>
+class ItemOf : public Of<RepresentationItem, K> {
  public:
-  // Its tessellation is deferred, with default options.
-  explicit BrepModel(BrepData* brep = nullptr, bool solid = false);
-  BrepModel(const BrepModel& other);
-  ~BrepModel() override;
+  RepresentationItem* Clone() const override { return new T(static_cast<const T&>(*this)); }
+};
+
+// Exact geometry. Its tessellation is deferred, with default parameters.
+class BrepModel final : public ItemOf<BrepModel, Kind::BrepModel> {
+ public:
+  explicit BrepModel(Ref<BrepData> brep = nullptr, bool solid = false);
 
   Ref<BrepData> brep;
-  bool solid = false;
+  bool solid;
 
  protected:
-  Ref<Tessellation> MakeTessellation(const MeshOptions& options) override;
+  Ref<Tessellation> MakeTessellation(const MeshParameters& parameters) const override;
 };
 
-class CurveItem final : public Of<RepresentationItem, Kind::CurveItem> {
+// A curve in space. Its tessellation is deferred, with default parameters.
+class CurveItem final : public ItemOf<CurveItem, Kind::CurveItem> {
  public:
-  explicit CurveItem(SingleWireBody* body = nullptr);
-  CurveItem(const CurveItem& other);
-  ~CurveItem() override;
+  explicit CurveItem(Ref<SingleWireBody> body = nullptr);
 
   Ref<SingleWireBody> body;
+  Weak<RepresentationItem> support;  // what the source system built it on
 
  protected:
-  Ref<Tessellation> MakeTessellation(const MeshOptions& options) override;
+  Ref<Tessellation> MakeTessellation(const MeshParameters& parameters) const override;
 };
 
-class DirectionItem final : public Of<RepresentationItem, Kind::DirectionItem> {
+class DirectionItem final : public ItemOf<DirectionItem, Kind::DirectionItem> {
  public:
   std::optional<Vec3> origin;
   Vec3 direction;
 };
 
 // An unbounded plane: one face without loops.
-class PlaneItem final : public Of<RepresentationItem, Kind::PlaneItem> {
+class PlaneItem final : public ItemOf<PlaneItem, Kind::PlaneItem> {
  public:
-  explicit PlaneItem(BrepData* brep = nullptr);
-  PlaneItem(const PlaneItem& other);
-  ~PlaneItem() override;
-
   Ref<BrepData> brep;
+  Weak<RepresentationItem> support;
 };
+bool IsUnboundedPlane(const BrepData& brep);
 
-class PointSet final : public Of<RepresentationItem, Kind::PointSet> {
+class PointSet final : public ItemOf<PointSet, Kind::PointSet> {
  public:
   std::vector<Vec3> points;
 };
 
 // A body that has a tessellation and no exact geometry.
-class PolyBrepModel final : public Of<RepresentationItem, Kind::PolyBrepModel> {
+class PolyBrepModel final : public ItemOf<PolyBrepModel, Kind::PolyBrepModel> {
  public:
   bool closed = false;
 };
 
-class PolyWire final : public Of<RepresentationItem, Kind::PolyWire> {};
+class PolyWire final : public ItemOf<PolyWire, Kind::PolyWire> {};
 
-class ItemSet final : public Of<RepresentationItem, Kind::ItemSet> {
+class ItemSet final : public ItemOf<ItemSet, Kind::ItemSet> {
  public:
   const std::vector<Ref<RepresentationItem>>& items() const { return items_; }
-  // Both change nothing and answer false when an item contains or refers to this set.
+  // Both change nothing and answer false when an item leads back to this set.
   [[nodiscard]] bool Add(RepresentationItem* item);
   [[nodiscard]] bool Assign(const std::vector<RepresentationItem*>& items);
 
@@ -113,14 +115,15 @@ class ItemSet final : public Of<RepresentationItem, Kind::ItemSet> {
   std::vector<Ref<RepresentationItem>> items_;
 };
 
-class CoordinateSystem final : public Of<RepresentationItem, Kind::CoordinateSystem> {
+class CoordinateSystem final : public ItemOf<CoordinateSystem, Kind::CoordinateSystem> {
  public:
-  explicit CoordinateSystem(Transformation* transformation = nullptr);
-  CoordinateSystem(const CoordinateSystem& other);
-  ~CoordinateSystem() override;
+  explicit CoordinateSystem(Ref<Transformation> transformation = nullptr) : transformation(std::move(transformation)) {}
 
   Ref<Transformation> transformation;
 };
+
+// Around what the item shows, in its part; empty when that has no limits.
+Box BoxOf(RepresentationItem& item);
 
 // A free-standing copy that shares nothing with the item.
 Ref<RepresentationItem> DeepCopy(const RepresentationItem& item);

@@ -15,8 +15,9 @@ using Title = std::variant<std::string, uint32_t>;
 std::string TextOf(const Title& title);
 
 struct RealValue {
+  static constexpr uint16_t kNoUnit = 0xffff;
   double value = 0;
-  uint16_t unit = 0xffff;  // index of the global table of measures, see units.h
+  uint16_t unit = kNoUnit;  // place in the table of measures, see kernel/model/units.h
   bool operator==(const RealValue&) const = default;
 };
 struct TimeValue {

@@ -196,6 +196,13 @@ class Body : public Of<TopologyItem, Kind::Body> {
 
 struct ShapeCache;
 
+// What the source modeller stored for itself; it travels with the body, and nobody here reads it.
+struct ParsedData {
+  uint32_t code = 0;
+  double value = 0;
+  std::string payload;
+};
+
 class BrepData final : public Of<Body, Kind::BrepData> {
  public:
   BrepData();
@@ -228,6 +235,8 @@ class BrepData final : public Of<Body, Kind::BrepData> {
   // Nothing for a body without limits, like the whole of a plane.
   std::optional<Box> BoundingBox() const;
   void SetBoundingBox(const Box& box);
+
+  std::optional<ParsedData> parsed_data;
 };
 
 class WireEdge final : public Of<TopologyItem, Kind::WireEdge> {

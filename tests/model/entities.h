@@ -1,0 +1,56 @@
+// One entity of each type that the interface can make.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <vector>
+
+#include "host.h"
+
+namespace kvn::test {
+
+class Entities {
+ public:
+  Entities() {
+#define KVN_ENTITY(create, fill) Make(#create, kvn.create, [&]([[maybe_unused]] auto& data) { fill; });
+#include "model/entities.inc"
+#undef KVN_ENTITY
+  }
+
+  // The first of a type; null and a failure when there is none.
+  KVNEntityHandle An(KVNEntityType type) const {
+    for (KVNEntityHandle entity : made_) {
+      if (TypeOf(entity) == type) return entity;
+    }
+    ADD_FAILURE() << "no " << kvn.KVNMiscGetEntityTypeMsg(type) << " was made further up";
+    return nullptr;
+  }
+  const std::vector<KVNEntityHandle>& all() const { return made_; }
+
+  static KVNEntityType TypeOf(KVNEntityHandle entity) {
+    KVNEntityType type{};
+    kvn.KVNEntityGetType(entity, &type);
+    return type;
+  }
+
+ private:
+  template <class D, class Fill>
+  void Make(const char* name, KVNResultCode (*create)(const D*, KVNEntityHandle*), Fill fill) {
+    D data = Prepared<D>();
+    fill(data);
+    KVNEntityHandle entity = nullptr;
+    EXPECT_EQ(create(&data, &entity), KVN_SUCCESS) << name;
+    if (entity) made_.push_back(entity);
+  }
+
+  KVNEntityHandle* List(std::vector<KVNEntityHandle> handles) { return lists_.emplace_back(std::move(handles)).data(); }
+
+  // What the lines of the list may use.
+  char text[5] = "text";
+  KVNVector3dData point = Prepared<KVNVector3dData>();
+
+  std::vector<KVNEntityHandle> made_;
+  std::deque<std::vector<KVNEntityHandle>> lists_;
+};
+
+}  // namespace kvn::test

@@ -1,0 +1,86 @@
+// What every Get function has to stand, for all of them. A new one gets a line in gets.inc; a new type of entity gets a
+// line in entities.inc.
+#include <cstdlib>
+
+#include "model/entities.h"
+
+namespace kvn::test {
+namespace {
+
+// Blocks of the library that are in the host's hands.
+int blocks = 0;
+void* AllocateCounted(size_t bytes) { return ++blocks, std::malloc(bytes); }
+void ReleaseCounted(void* block) { --blocks, std::free(block); }
+
+std::function<bool(KVNEntityHandle)> OfType(int32_t first, int32_t last = 0) {
+  return [=](KVNEntityHandle entity) {
+    const int32_t type = Entities::TypeOf(entity);
+    return type >= first && type <= std::max(first, last);
+  };
+}
+
+template <class D> void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
+  sizes.push_back(&data.m_usDataSize);
+  std::apply([&](auto... member) { (CollectSizes(data.*member, sizes), ...); }, kEmbedded<D>);
+}
+
+template <class D>
+void CheckGet(KVNResultCode (*get)(KVNEntityHandle, D*), const std::function<bool(KVNEntityHandle)>& accepts,
+              KVNResultCode refusal = KVN_INVALID_ENTITY_TYPE) {
+  Entities entities;
+  D data = Prepared<D>();
+  EXPECT_EQ(get(entities.all().front(), nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+
+  std::vector<uint16_t*> sizes;
+  CollectSizes(data, sizes);
+  for (uint16_t* size : sizes) {
+    for (int wrong : {-1, 1}) {
+      *size += wrong;
+      EXPECT_EQ(get(nullptr, &data), KVN_INVALID_DATA_STRUCT_SIZE) << "size member " << size - sizes[0];
+      *size -= wrong;
+    }
+  }
+
+  const int before = blocks;
+  for (KVNEntityHandle entity : entities.all()) {
+    SCOPED_TRACE(kvn.KVNMiscGetEntityTypeMsg(Entities::TypeOf(entity)));
+    data = Prepared<D>();
+    EXPECT_EQ(get(entity, &data), accepts(entity) ? KVN_SUCCESS : refusal);
+    EXPECT_EQ(get(nullptr, &data), KVN_SUCCESS);
+    EXPECT_EQ(get(nullptr, &data), KVN_SUCCESS) << "released twice";
+    EXPECT_EQ(blocks, before) << "not all is released";
+  }
+
+  EXPECT_EQ(get(reinterpret_cast<KVNEntityHandle>(&data), &data), refusal) << "foreign";
+  kvn.KVNDllTerminate();
+  EXPECT_EQ(get(nullptr, &data), KVN_INITIALIZE_NOT_CALLED);
+  kvn.KVNDllInitialize(24, 0);
+  for (KVNEntityHandle entity : entities.all()) EXPECT_EQ(get(entity, &data), refusal) << "stale";
+}
+
+struct Row {
+  const char* name;
+  void (*check)();
+};
+void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
+
+const Row kRows[] = {
+#define KVN_GET(function, ...) {#function, [] { CheckGet(kvn.function, __VA_ARGS__); }},
+#include "model/gets.inc"
+#undef KVN_GET
+};
+
+class EveryGet : public HostTest, public testing::WithParamInterface<Row> {
+  void SetUp() override {
+    HostTest::SetUp();
+    blocks = 0;
+    kvn.KVNDllSetCallbacksMemory(AllocateCounted, ReleaseCounted);
+  }
+};
+
+TEST_P(EveryGet, ChecksAndReleases) { GetParam().check(); }
+
+INSTANTIATE_TEST_SUITE_P(Model, EveryGet, testing::ValuesIn(kRows), [](const auto& info) { return info.param.name; });
+
+}  // namespace
+}  // namespace kvn::test
