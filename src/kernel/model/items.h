@@ -30,8 +30,8 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   Tessellation* tessellation();
   bool HasTessellation() const { return bool(tessellation_); }  // made already
   void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation; }
-  // Leaves the tessellation to the first who asks for it. The parameters are shared by the items of a load.
-  void DeferTessellation(std::shared_ptr<const MeshParameters> parameters) { deferred_ = std::move(parameters); }
+  // Leaves the tessellation to the first who asks for it. The items of a load share the parameters; null: the defaults.
+  void DeferTessellation(std::shared_ptr<const MeshParameters> parameters = nullptr);
   // After a change of the geometry: a tessellation that was made from it is made anew when it is asked for.
   void GeometryChanged();
   // Replaces the tessellation; keeps the old one and answers false when no new one can be made.
