@@ -92,6 +92,10 @@ void Curve::Evaluate(double t, int order, Vec3* results) const {
   }
 }
 
+void Curve::EvaluateBefore(double t, int order, Vec3* results) const {
+  Evaluate(t - (std::abs(t) + interval_.Length()) * 1e-13, order, results);
+}
+
 Taylor3 Curve::Expand(double t, int order) const {
   Vec3 derivatives[kMaxDerivatives + 1];
   Evaluate(t, order, derivatives);

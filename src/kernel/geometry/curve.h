@@ -43,6 +43,8 @@ class Curve : public Of<Object, Kind::Curve> {
     Evaluate(t, 0, &point);
     return point;
   }
+  // The same with the derivatives that hold just before t: at a break they differ.
+  void EvaluateBefore(double t, int order, Vec3* results) const;
   Taylor3 Expand(double t, int order) const;
 
   // After how much of its parameter the curve repeats, however it is trimmed; 0 for never.
