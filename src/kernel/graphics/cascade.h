@@ -20,7 +20,9 @@
 
 namespace kvn::kernel {
 
+class BrepData;
 class EntityReference;
+class RepresentationItem;
 
 struct Appearance {
   bool show = true;
@@ -33,17 +35,22 @@ struct Appearance {
 
   // Of something below that has these graphics, or none (null).
   Appearance Below(const Graphics* own) const;
-  // Of an entity below. Graphics that a reference collected above gives to the entity take the place of its own.
+  // Of an entity below, with what references collected above say about it.
   Appearance Below(const GraphicEntity& entity) const;
-  // Of a face of an item's tessellation; the face has graphics, but is no entity.
-  Appearance BelowFace(const GraphicEntity& item, uint32_t face, const Graphics& own) const;
+  // Of a face of an item's tessellation, which has graphics but is no entity. This is the item's appearance.
+  Appearance BelowFace(const RepresentationItem& item, uint32_t face, const Graphics& own) const;
 
-  // An occurrence's references change how single entities look in this occurrence. To be called on its appearance.
+  // The references of an occurrence change how single entities look in this occurrence only: what they say goes before
+  // what the entities say themselves, and the outermost occurrence has the last word. To be called on the appearance of
+  // the occurrence.
   void Collect(std::span<const Ref<EntityReference>> references);
 
  private:
   struct Overrides;
+  Appearance With(const Graphics* own, const Object* entity, uint32_t face) const;
+
   std::shared_ptr<const Overrides> overrides_;
+  const BrepData* brep_ = nullptr;  // the body that this is inside of; known only where there are overrides
 };
 
 // An appearance that a host holds.

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "kernel/graphics/style.h"
@@ -41,6 +40,9 @@ class Picture final : public TableEntry<Kind::Picture, PictureValues> {
 // Bytes of a pixel of a raw picture, 0 for encoded ones.
 uint32_t BytesPerPixel(PictureFormat format);
 bool IsRaw(PictureFormat format);
+
+// Whether a raw picture has as many bytes as its size asks for; encoded pictures are only known once decoded.
+bool IsSound(const PictureValues& picture);
 
 struct Pixels {
   uint32_t width = 0, height = 0;

@@ -71,15 +71,9 @@ uint16_t StyleOf(Color color, float alpha) { return Tables().AddStyle(Colored({}
 
 std::optional<Color> ColorOf(const Style& style) {
   const GraphicsTables& tables = Tables();
-  uint32_t index = style.color;
-  if (style.has_material) {
-    const Entity* entry = tables.materials.At(index);
-    if (const auto* texture = As<TextureApplication>(entry)) entry = tables.materials.At(texture->values.material);
-    const auto* material = As<Material>(entry);
-    if (!material) return std::nullopt;
-    index = material->values.diffuse;
-  }
-  const Color* color = tables.ColorAt(index);
+  const Material* material = style.has_material ? tables.MaterialAt(style.color) : nullptr;
+  if (style.has_material && !material) return std::nullopt;
+  const Color* color = tables.ColorAt(material ? material->values.diffuse : style.color);
   return color ? std::optional(*color) : std::nullopt;
 }
 
@@ -116,6 +110,17 @@ uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string
     materials.Add(std::move(entry));
   }
   return known->second;
+}
+
+const Material* GraphicsTables::MaterialAt(uint32_t index) const {
+  const Entity* entry = materials.At(index);
+  // An application can only stand on what was there before it, so that no chain is endless.
+  while (const auto* texture = As<TextureApplication>(entry)) {
+    if (texture->values.material >= index) return nullptr;
+    index = texture->values.material;
+    entry = materials.At(index);
+  }
+  return As<Material>(entry);
 }
 
 uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {

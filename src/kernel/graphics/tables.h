@@ -65,6 +65,8 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   uint16_t AddStyle(const Style& style);  // Graphics::kNone when the table is full
   const Style* StyleAt(uint32_t index) const;
 
+  // For a texture application the material that it is put on; null when there is none.
+  const Material* MaterialAt(uint32_t index) const;
   uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {});
   uint32_t AddLinePattern(const LinePatternValues& pattern);
   uint32_t AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
