@@ -96,4 +96,17 @@ std::vector<T*> ObjectsOf(const KVNEntityHandle* array, Count count, KVNResultCo
   return objects;
 }
 
+// The same, leaving null handles out.
+template <class T, class Count> std::vector<T*> PresentObjectsOf(const KVNEntityHandle* array, Count count) {
+  std::vector<T*> objects;
+  for (KVNEntityHandle handle : ArrayOf(array, count))
+    if (handle) objects.push_back(&Need<T>(handle));
+  return objects;
+}
+
+// For a container that takes them, once nothing can be refused any more.
+template <class T> std::vector<kernel::Ref<T>> RefsTo(const std::vector<T*>& objects) {
+  return {objects.begin(), objects.end()};
+}
+
 }  // namespace kvn

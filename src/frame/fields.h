@@ -29,6 +29,15 @@ template <class D, class K, class A, class B> struct Value : Unchecked {
   void Put(const D& d, K& k) const { k.*kernel = static_cast<B>(d.*data); }
 };
 
+// A flag that only the value 1 raises; for a Value any value but 0 does.
+template <class D, class K> struct ExactFlag : Unchecked {
+  constexpr ExactFlag(uint8_t D::*data, bool K::*kernel) : data(data), kernel(kernel) {}
+  uint8_t D::*data;
+  bool K::*kernel;
+  void Get(const K& k, D& d) const { d.*data = k.*kernel; }
+  void Put(const D& d, K& k) const { k.*kernel = d.*data == 1; }
+};
+
 // An empty text reaches the host as null.
 template <class D, class K> struct Text : Unchecked {
   constexpr Text(char* D::*data, std::string K::*kernel) : data(data), kernel(kernel) {}
@@ -96,6 +105,23 @@ template <class D, class K, class Count, class T> struct Links {
   void Check(const D& d) const { ObjectsOf<T>(d.*array, d.*count); }
   void Put(const D& d, K& k) const {
     for (KVNEntityHandle handle : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(Find<T>(handle));
+  }
+};
+
+// A field that only hosts written for a newer version of the interface than this know.
+template <class Field> struct Since {
+  constexpr Since(int32_t version, Field field) : version(version), field(field) {}
+  int32_t version;
+  Field field;
+  bool Applies() const { return GetCallerInterfaceVersion() > version; }
+  template <class K, class D> void Get(const K& k, D& d) const {
+    if (Applies()) field.Get(k, d);
+  }
+  template <class D> void Check(const D& d) const {
+    if (Applies()) field.Check(d);
+  }
+  template <class D, class K> void Put(const D& d, K& k) const {
+    if (Applies()) field.Put(d, k);
   }
 };
 

@@ -1,5 +1,6 @@
 // The functions that this folder implements.
 #include <kvnlibs/kvnlibs.h>
+#include <kvnlibs/graphics.h>
 
 #include "frame/interface_table.h"
 
@@ -22,6 +23,34 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNRootBaseWithGraphicsSet),
       KVN_INTERFACE(KVNUnitGetFromEnum),
       KVN_INTERFACE(KVNUnitGetFromValue),
+      KVN_INTERFACE(KVNGlobalConvertPictureData),
+      KVN_INTERFACE(KVNGlobalFlush),
+      KVN_INTERFACE(KVNGlobalGet),
+      KVN_INTERFACE(KVNGlobalGetFillPatternType),
+      KVN_INTERFACE(KVNGlobalGetGraphDottingPatternData),
+      KVN_INTERFACE(KVNGlobalGetGraphHatchingPatternData),
+      KVN_INTERFACE(KVNGlobalGetGraphLinePatternData),
+      KVN_INTERFACE(KVNGlobalGetGraphMaterialData),
+      KVN_INTERFACE(KVNGlobalGetGraphMaterialFromIndex),
+      KVN_INTERFACE(KVNGlobalGetGraphPictureData),
+      KVN_INTERFACE(KVNGlobalGetGraphPictureFromIndex),
+      KVN_INTERFACE(KVNGlobalGetGraphRgbColorData),
+      KVN_INTERFACE(KVNGlobalGetGraphSolidPatternData),
+      KVN_INTERFACE(KVNGlobalGetGraphStyleData),
+      KVN_INTERFACE(KVNGlobalGetGraphStyleFromIndex),
+      KVN_INTERFACE(KVNGlobalGetGraphVPicturePatternData),
+      KVN_INTERFACE(KVNGlobalGetPointer),
+      KVN_INTERFACE(KVNGlobalInsertGraphDottingPattern),
+      KVN_INTERFACE(KVNGlobalInsertGraphHatchingPattern),
+      KVN_INTERFACE(KVNGlobalInsertGraphLinePattern),
+      KVN_INTERFACE(KVNGlobalInsertGraphMaterial),
+      KVN_INTERFACE(KVNGlobalInsertGraphPicture),
+      KVN_INTERFACE(KVNGlobalInsertGraphRgbColor),
+      KVN_INTERFACE(KVNGlobalInsertGraphSolidPattern),
+      KVN_INTERFACE(KVNGlobalInsertGraphStyle),
+      KVN_INTERFACE(KVNGlobalInsertGraphVPicturePattern),
+      KVN_INTERFACE(KVNGlobalIsMaterialTexture),
+      KVN_INTERFACE(KVNMiscPointerFromIndexGet),
   };
   return rows;
 }

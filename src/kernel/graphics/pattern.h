@@ -8,6 +8,8 @@
 
 namespace kvn::kernel {
 
+class TessellationMarkup;
+
 class FillPattern : public Of<Entity, Kind::FillPattern> {
  public:
   uint32_t next = kNoIndex;  // drawn too
@@ -36,6 +38,15 @@ class SolidPattern final : public Of<FillPattern, Kind::SolidPattern> {
  public:
   bool has_material = false;
   uint32_t color = kNoIndex;  // a material when has_material is set
+};
+
+// A drawing, repeated.
+class VPicturePattern final : public Of<FillPattern, Kind::VPicturePattern> {
+ public:
+  VPicturePattern();
+  ~VPicturePattern() override;
+
+  Ref<TessellationMarkup> tessellation;
 };
 
 }  // namespace kvn::kernel
