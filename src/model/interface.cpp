@@ -1,6 +1,7 @@
 // The functions that this folder implements.
 #include <kvnlibs/kvnlibs.h>
 #include <kvnlibs/graphics.h>
+#include <kvnlibs/scene.h>
 
 #include "frame/interface_table.h"
 
@@ -38,6 +39,8 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNGlobalGetGraphSolidPatternData),
       KVN_INTERFACE(KVNGlobalGetGraphStyleData),
       KVN_INTERFACE(KVNGlobalGetGraphStyleFromIndex),
+      KVN_INTERFACE(KVNGlobalGetGraphTextureApplicationData),
+      KVN_INTERFACE(KVNGlobalGetGraphTextureDefinitionData),
       KVN_INTERFACE(KVNGlobalGetGraphVPicturePatternData),
       KVN_INTERFACE(KVNGlobalGetPointer),
       KVN_INTERFACE(KVNGlobalInsertGraphDottingPattern),
@@ -48,8 +51,34 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNGlobalInsertGraphRgbColor),
       KVN_INTERFACE(KVNGlobalInsertGraphSolidPattern),
       KVN_INTERFACE(KVNGlobalInsertGraphStyle),
+      KVN_INTERFACE(KVNGlobalInsertGraphTextureApplication),
+      KVN_INTERFACE(KVNGlobalInsertGraphTextureDefinition),
       KVN_INTERFACE(KVNGlobalInsertGraphVPicturePattern),
       KVN_INTERFACE(KVNGlobalIsMaterialTexture),
+      KVN_INTERFACE(KVNGraphAmbientLightCreate),
+      KVN_INTERFACE(KVNGraphAmbientLightGet),
+      KVN_INTERFACE(KVNGraphCameraCreate),
+      KVN_INTERFACE(KVNGraphCameraGet),
+      KVN_INTERFACE(KVNGraphDirectionalLightCreate),
+      KVN_INTERFACE(KVNGraphDirectionalLightGet),
+      KVN_INTERFACE(KVNGraphPointLightCreate),
+      KVN_INTERFACE(KVNGraphPointLightGet),
+      KVN_INTERFACE(KVNGraphSceneDisplayParametersCreate),
+      KVN_INTERFACE(KVNGraphSceneDisplayParametersGet),
+      KVN_INTERFACE(KVNGraphSpotLightCreate),
+      KVN_INTERFACE(KVNGraphSpotLightGet),
+      KVN_INTERFACE(KVNGraphTextureTransformationCreate),
+      KVN_INTERFACE(KVNGraphTextureTransformationData2DCreate),
+      KVN_INTERFACE(KVNGraphTextureTransformationGet),
+      KVN_INTERFACE(KVNGraphicsCreate),
+      KVN_INTERFACE(KVNGraphicsDelete),
+      KVN_INTERFACE(KVNGraphicsGet),
+      KVN_INTERFACE(KVNMiscCascadedAttributesCreate),
+      KVN_INTERFACE(KVNMiscCascadedAttributesDelete),
+      KVN_INTERFACE(KVNMiscCascadedAttributesEntityReferencePush),
+      KVN_INTERFACE(KVNMiscCascadedAttributesGet),
+      KVN_INTERFACE(KVNMiscCascadedAttributesPush),
+      KVN_INTERFACE(KVNMiscCascadedAttributesPushTessFace),
       KVN_INTERFACE(KVNMiscPointerFromIndexGet),
   };
   return rows;
