@@ -22,8 +22,9 @@ TEST(GraphicsTables, EqualEntriesAreStoredOnce) {
   EXPECT_EQ(tables.AddStyle(red), 0);
 
   EXPECT_EQ(tables.AddMaterial({0, 0, 0, 0}), tables.AddMaterial({0, 0, 0, 0}));
-  EXPECT_NE(tables.AddMaterial({0, 0, 0, 0}, "steel"), tables.AddMaterial({0, 0, 0, 0}, "brass"));
-  EXPECT_EQ(tables.materials.At(1)->name(), "steel");
+  const uint32_t steel = tables.AddMaterial({0, 0, 0, 0}, "steel");
+  EXPECT_NE(steel, tables.AddMaterial({0, 0, 0, 0}, "brass"));
+  EXPECT_EQ(tables.materials.At(steel)->name(), "steel");
   EXPECT_EQ(tables.AddLinePattern({{1, 2}, 0, false}), tables.AddLinePattern({{1, 2}, 0, false}));
   EXPECT_NE(tables.AddLinePattern({{1, 2}, 0, false}), tables.AddLinePattern({{2, 1}, 0, false}));
 }
