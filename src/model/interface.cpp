@@ -1,7 +1,5 @@
 // The functions that this folder implements.
 #include <kvnlibs/kvnlibs.h>
-#include <kvnlibs/graphics.h>
-#include <kvnlibs/scene.h>
 
 #include "frame/interface_table.h"
 
