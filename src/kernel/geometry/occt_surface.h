@@ -18,9 +18,12 @@ struct OcctSurface {
 // Exact where Open CASCADE has the same surface, else a B-spline within the tolerance and with the same parameters,
 // that covers the domain. Throws GeometryError.
 OcctSurface ToOcct(const Surface& surface, double tolerance = 1e-6);
+// The former only: no surface where Open CASCADE hasn't the same.
+OcctSurface ToNativeOcct(const Surface& surface, double tolerance = 1e-6);
 
-// The surface shows the parameters of Open CASCADE. Without a domain it keeps the one of the surface.
+// The surface shows the parameters of Open CASCADE. Without a domain it keeps the one of the surface; a periodic
+// B-spline wants one, since it has to be opened somewhere.
 Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface);
-Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface, const Domain& domain);
+Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface, Domain domain);
 
 }  // namespace kvn::kernel
