@@ -188,7 +188,7 @@ KVNResultCode KVNTessAbort(KVNEntityHandle tessellation);     /* deletes it */
 
 /* --- building polylines */
 
-KVNResultCode KVNTessWireInitialize(KVNEntityHandle* tessellation, uint8_t with_colors);
+KVNResultCode KVNTessWireInitialize(KVNEntityHandle* tessellation, bool with_colors);
 KVNResultCode KVNTessWireInsertVertex(KVNEntityHandle tessellation, double x, double y, double z, uint32_t* index);
 /* KVN_NO_INDEX for red, green or blue: no colour. */
 KVNResultCode KVNTessWireInsertSegment(KVNEntityHandle tessellation, const uint32_t* points, uint32_t count,

@@ -1,6 +1,7 @@
 // Values, texts and arrays on their way between kernel objects and interface structures.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 #include <string_view>
@@ -67,8 +68,11 @@ void CopyArray(const Range& range, T*& array, Count& count, Convert&& convert) {
   count = 0;
   for (const auto& element : range) array[count++] = convert(element);
 }
+// Plain values; nothing can fail on the way, so that the compiler may copy many at once.
 template <class Range, class T, class Count> void CopyArray(const Range& range, T*& array, Count& count) {
-  CopyArray(range, array, count, [](const auto& element) { return static_cast<T>(element); });
+  array = AllocateArray<T>(std::size(range));
+  std::transform(std::begin(range), std::end(range), array, [](auto element) { return static_cast<T>(element); });
+  count = static_cast<Count>(std::size(range));
 }
 template <class Range, class Count> void CopyHandles(const Range& range, KVNEntityHandle*& array, Count& count) {
   CopyArray(range, array, count, [](const auto& object) { return HandleOf(object); });

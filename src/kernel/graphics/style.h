@@ -12,9 +12,6 @@
 
 namespace kvn::kernel {
 
-// "None" for every index but those of styles and layers, which have Graphics::kNone.
-constexpr uint32_t kNoIndex = 0xffffffff;
-
 // Components from 0 to 1.
 struct Color {
   float red = 0, green = 0, blue = 0;

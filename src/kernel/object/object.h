@@ -16,6 +16,9 @@
 
 namespace kvn::kernel {
 
+// "None" for indexes of every sort but those of styles and layers, which have Graphics::kNone.
+inline constexpr uint32_t kNoIndex = 0xffffffff;
+
 class Object {
  public:
   static constexpr Kind kKind = Kind::Object;

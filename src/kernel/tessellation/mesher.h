@@ -27,7 +27,7 @@ void SetPlainTrianglesOnly(bool only);
 // face can be meshed.
 Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters = {});
 
-// Null for a curve without end.
+// The stretch of the curve, or all of it when the interval is empty. Null for a curve without end.
 Ref<TessellationWire> PolylineOf(const Curve& curve, Interval interval, const MeshParameters& parameters = {});
 
 }  // namespace kvn::kernel

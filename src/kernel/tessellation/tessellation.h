@@ -78,6 +78,7 @@ class TessellationWire final : public Of<Tessellation, Kind::TessellationWire> {
   std::vector<uint32_t> wire_indexes;  // see wires.h; empty for one polyline through all points
   bool has_segment_colors = false;     // a colour for each segment instead of each point
   VertexColors colors;
+  bool takes_colors = false;  // while a host builds it: polylines may come with colours
 };
 
 // A drawing: codes are its program, coordinates the numbers that it takes, texts its strings. See markup_stream.h.

@@ -1,0 +1,76 @@
+#include "kernel/tessellation/markup_stream.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr uint32_t kMostCodes = 0x000fffff;
+
+uint32_t HeaderOf(Drawing kind) {
+  if (kind == Drawing::Polyline) return 0;
+  if (kind == Drawing::Matrix) return 0x08000000;
+  return 0x04000000 | static_cast<uint32_t>(kind) << 21;
+}
+
+}  // namespace
+
+std::optional<FontKey> FontOf(const DrawingEntry& entry) {
+  if (entry.codes.size() < 2) return std::nullopt;
+  const uint32_t packed = entry.codes[1];
+  return FontKey{entry.codes[0], packed >> 24, packed >> 12 & 0xfff, static_cast<uint8_t>(packed)};
+}
+
+size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates) {
+  EndShape();
+  const size_t at = markup_.codes.size();
+  markup_.codes.push_back(HeaderOf(kind) | static_cast<uint32_t>(codes.size()));
+  markup_.codes.push_back(static_cast<uint32_t>(coordinates.size()));
+  markup_.codes.insert(markup_.codes.end(), codes);
+  for (double value : coordinates) markup_.coordinates.push_back(static_cast<float>(value));
+  return at;
+}
+
+void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, {color_index}, {}); }
+
+void MarkupWriter::SetFont(const FontKey& font) {
+  Append(Drawing::Font, {font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes}, {});
+}
+
+void MarkupWriter::AddText(std::string text, double width, double height) {
+  const auto number = static_cast<uint32_t>(markup_.texts.size());
+  markup_.texts.emplace_back(std::move(text));
+  Append(Drawing::Text, {number}, std::array{width, height});
+}
+
+void MarkupWriter::AddPoint(Drawing shape, Vec3 point) {
+  if (open_shape_ == kNoIndex || shape_ != shape) {
+    open_shape_ = Append(shape, {}, {});
+    shape_ = shape;
+  }
+  markup_.AddPoint(point);
+  markup_.codes[open_shape_ + 1] += 3;
+}
+
+// The format knows no matrix within a matrix, so the inner one is written as both together and the outer one opened
+// anew.
+void MarkupWriter::BeginMatrix(const Matrix4x4& matrix) {
+  if (!matrices_.empty()) CloseMatrix();
+  matrices_.push_back(matrices_.empty() ? matrix : matrix * matrices_.back());
+  OpenMatrix(matrices_.back());
+}
+
+void MarkupWriter::EndMatrix() {
+  if (matrices_.empty()) return;
+  CloseMatrix();
+  matrices_.pop_back();
+  if (!matrices_.empty()) OpenMatrix(matrices_.back());
+}
+
+void MarkupWriter::OpenMatrix(const Matrix4x4& matrix) { open_matrix_ = Append(Drawing::Matrix, {}, matrix.m); }
+
+void MarkupWriter::CloseMatrix() {
+  const size_t within = markup_.codes.size() - open_matrix_ - 2;
+  if (within <= kMostCodes) markup_.codes[open_matrix_] |= static_cast<uint32_t>(within);
+  Append(Drawing::Matrix, {}, {});
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,105 @@
+// The program of a markup's drawing: one checked way through it, and one way to write it.
+#pragma once
+
+#include <array>
+
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+
+// The kinds that a header names in its bits 21 to 25, and the two that it doesn't.
+enum class Drawing : uint8_t {
+  FillPattern = 0,
+  Picture = 1,
+  Triangles = 2,  // nine coordinates each
+  Quads = 3,
+  // Blocks: an entry begins one, the next of the same kind ends it.
+  FaceView = 6,   // turns to the viewer
+  Frame = 7,      // lies in the plane of the screen
+  FixedSize = 8,  // keeps its size on the screen
+  Symbol = 9,
+  Cylinder = 10,
+  Color = 11,  // code: a colour index
+  LineStipple = 12,
+  Font = 13,  // codes: a family index; style << 24 | size << 12 | attributes
+  Text = 14,  // code: the number of the text; coordinates: width and height
+  Points = 15,
+  Polygon = 16,
+  LineWidth = 17,
+  Polyline = 32,  // three coordinates for each point
+  Matrix = 33     // a block with sixteen coordinates where it begins and none where it ends
+};
+
+struct DrawingEntry {
+  Drawing kind;
+  std::span<const uint32_t> codes;
+  size_t first_coordinate;
+  uint32_t coordinate_count;
+};
+
+// Calls f(const DrawingEntry&). False when an entry reaches beyond the end of the codes.
+template <class F>
+bool ForEachDrawing(std::span<const uint32_t> codes, F&& f) {
+  constexpr uint32_t kHasKind = 0x04000000, kIsMatrix = 0x08000000, kCodeCount = 0x000fffff;
+  size_t coordinate = 0;
+  while (codes.size() >= 2) {
+    const uint32_t header = codes[0];
+    DrawingEntry entry{Drawing::Polyline, {}, coordinate, codes[1]};
+    if (header & kHasKind) entry.kind = static_cast<Drawing>(header >> 21 & 0x1f);
+    else if (header & kIsMatrix) entry.kind = Drawing::Matrix;
+    // A block counts the codes of what lies within it.
+    const bool is_block = entry.kind == Drawing::Matrix || entry.kind == Drawing::FaceView ||
+                          entry.kind == Drawing::Frame || entry.kind == Drawing::FixedSize;
+    const size_t own = is_block ? 0 : header & kCodeCount;
+    if (own > codes.size() - 2) return false;
+    entry.codes = codes.subspan(2, own);
+    if (!detail::GoesOn(f, entry)) return false;
+    coordinate += entry.coordinate_count;
+    codes = codes.subspan(2 + own);
+  }
+  return true;
+}
+
+// The numbers that an entry takes, as far as the drawing has them.
+inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, const DrawingEntry& entry) {
+  const std::span<const float> all = markup.coordinates;
+  const size_t begin = std::min(entry.first_coordinate, all.size());
+  return all.subspan(begin, std::min<size_t>(entry.coordinate_count, all.size() - begin));
+}
+
+struct FontKey {
+  uint32_t family = 0, style = 0, size = 0;
+  uint8_t attributes = 0;
+};
+// Of a font entry; nothing when it is too short.
+std::optional<FontKey> FontOf(const DrawingEntry& entry);
+
+// Appends to a drawing.
+class MarkupWriter {
+ public:
+  explicit MarkupWriter(TessellationMarkup& markup) : markup_(markup) {}
+
+  void SetColor(uint32_t color_index);
+  void SetFont(const FontKey& font);
+  void AddText(std::string text, double width, double height);
+
+  // Points of one polyline, or of triangles, go on until EndShape or until something else is drawn.
+  void AddPoint(Drawing shape, Vec3 point);
+  void EndShape() { open_shape_ = kNoIndex; }
+
+  // What follows is drawn through the matrix, and through those that are still open.
+  void BeginMatrix(const Matrix4x4& matrix);
+  void EndMatrix();
+
+ private:
+  size_t Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates);
+  void OpenMatrix(const Matrix4x4& matrix);
+  void CloseMatrix();
+
+  TessellationMarkup& markup_;
+  size_t open_shape_ = kNoIndex, open_matrix_ = 0;  // where their entries begin
+  Drawing shape_ = Drawing::Polyline;
+  std::vector<Matrix4x4> matrices_;
+};
+
+}  // namespace kvn::kernel
