@@ -13,10 +13,10 @@ uint32_t HeaderOf(Drawing kind) {
 
 }  // namespace
 
-std::optional<FontKey> FontOf(const DrawingEntry& entry) {
+std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry) {
   if (entry.codes.size() < 2) return std::nullopt;
   const uint32_t packed = entry.codes[1];
-  return FontKey{entry.codes[0], packed >> 24, packed >> 12 & 0xfff, static_cast<uint8_t>(packed)};
+  return fonts::FontKey{entry.codes[0], packed >> 24, packed >> 12 & 0xfff, static_cast<uint8_t>(packed)};
 }
 
 size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates) {
@@ -31,7 +31,7 @@ size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes,
 
 void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, {color_index}, {}); }
 
-void MarkupWriter::SetFont(const FontKey& font) {
+void MarkupWriter::SetFont(const fonts::FontKey& font) {
   Append(Drawing::Font, {font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes}, {});
 }
 

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "kernel/fonts/font_key.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
@@ -67,12 +68,8 @@ inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, co
   return all.subspan(begin, std::min<size_t>(entry.coordinate_count, all.size() - begin));
 }
 
-struct FontKey {
-  uint32_t family = 0, style = 0, size = 0;
-  uint8_t attributes = 0;
-};
 // Of a font entry; nothing when it is too short.
-std::optional<FontKey> FontOf(const DrawingEntry& entry);
+std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry);
 
 // Appends to a drawing.
 class MarkupWriter {
@@ -80,7 +77,7 @@ class MarkupWriter {
   explicit MarkupWriter(TessellationMarkup& markup) : markup_(markup) {}
 
   void SetColor(uint32_t color_index);
-  void SetFont(const FontKey& font);
+  void SetFont(const fonts::FontKey& font);
   void AddText(std::string text, double width, double height);
 
   // Points of one polyline, or of triangles, go on until EndShape or until something else is drawn.

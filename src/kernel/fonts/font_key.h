@@ -1,0 +1,28 @@
+// Fonts as the drawings of markups name them: by small numbers that hold for the whole process.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace kvn::kernel::fonts {
+
+struct FontKey {
+  uint32_t family = 0, style = 0, size = 0;  // indexes
+  uint8_t attributes = 0;                    // bold 2, italic 4, underlined 8, struck out 16, overlined 32
+};
+
+struct Font {
+  std::string family;
+  uint32_t character_set = 0;
+  uint16_t size = 0;
+  uint8_t attributes = 0;
+};
+
+// For fonts of files, whether or not this machine has them. The same font gets the same key.
+FontKey KeyOf(const Font& font);
+
+// Nothing when the key names no font.
+std::optional<Font> FontOf(const FontKey& key);
+
+}  // namespace kvn::kernel::fonts

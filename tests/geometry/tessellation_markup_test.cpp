@@ -1,0 +1,110 @@
+#include <string>
+#include <vector>
+
+#include "host.h"
+
+namespace kvn::test {
+namespace {
+
+std::vector<uint32_t> CodesOf(const KVNTessMarkupData& data) {
+  return {data.m_puiCodes, data.m_puiCodes + data.m_uiCodesSize};
+}
+constexpr uint32_t Header(uint32_t kind, uint32_t codes) {
+  return kKVNDrawingKind | kind << kKVNDrawingKindShift | codes;
+}
+
+class TessellationMarkupTest : public HostTest {};
+
+TEST_F(TessellationMarkupTest, DrawingsAreDrawn) {
+  EXPECT_EQ(kvn.KVNTessMkpSetLabel("early"), KVN_TESSBASE_BAD_INIT);
+  ASSERT_EQ(kvn.KVNTessMkpInitialize(), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpSetLabel("12 \xb1 0.1"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpSetColor(255, 0, 0), KVN_SUCCESS);
+  for (int line = 0; line < 2; ++line) {
+    kvn.KVNTessMkpBeginPolyLine();
+    for (int x = 0; x < 3; ++x) EXPECT_EQ(kvn.KVNTessMkpAddPolyLinePoint(x, line, 0), KVN_SUCCESS);
+    kvn.KVNTessMkpEndPolyLine();
+  }
+  const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};
+  EXPECT_EQ(kvn.KVNTessMkpBeginMatrixMode(matrix), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpAddTriangle(0, 0, 0, 1, 0, 0, 0, 1, 0), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpEndMatrixMode(), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpSetFont("no such family", 0, 12, 0), KVN_MARKUP_CANNOT_CREATE_FONTKEY);
+  EXPECT_EQ(kvn.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 2), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpSetText(nullptr, 4, 2), KVN_SUCCESS);
+  KVNEntityHandle markup = nullptr;
+  ASSERT_EQ(kvn.KVNTessMkpTerminate(&markup), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTessMkpTerminate(&markup), KVN_TESSBASE_BAD_INIT);
+
+  auto data = Prepared<KVNTessMarkupData>();
+  ASSERT_EQ(kvn.KVNTessMarkupGet(markup, &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_pcLabel, "12 \xc2\xb1 0.1");
+  ASSERT_EQ(data.m_uiTextsSize, 1u);
+  EXPECT_STREQ(data.m_ppcTexts[0], "");
+  const auto codes = CodesOf(data);
+  ASSERT_EQ(codes.size(), 20u);
+  EXPECT_EQ(codes[2] % 3, 0u);
+  const uint32_t font = codes[15];
+  EXPECT_EQ(codes, (std::vector<uint32_t>{Header(kKVNDrawColor, 1),
+                                          0,
+                                          codes[2],  //
+                                          0,
+                                          9,
+                                          0,
+                                          9,  //
+                                          kKVNDrawingMatrix | 2,
+                                          16,  //
+                                          Header(kKVNDrawTriangles, 0),
+                                          9,  //
+                                          kKVNDrawingMatrix,
+                                          0,  //
+                                          Header(kKVNDrawFont, 2),
+                                          0,
+                                          font,
+                                          codes[16],  //
+                                          Header(kKVNDrawText, 1),
+                                          2,
+                                          0}));
+  EXPECT_EQ(codes[16] & 0xff, 2u) << "bold";
+  auto points = Prepared<KVNTessBaseData>();
+  kvn.KVNTessBaseGet(markup, &points);
+  EXPECT_EQ(points.m_uiCoordSize, 18u + 16 + 9 + 2);
+  kvn.KVNTessBaseGet(nullptr, &points);
+
+  KVNEntityHandle copy;
+  ASSERT_EQ(kvn.KVNTessMarkupCreate(&data, &copy), KVN_SUCCESS);
+  auto again = Prepared<KVNTessMarkupData>();
+  kvn.KVNTessMarkupGet(copy, &again);
+  EXPECT_EQ(CodesOf(again), codes);
+  kvn.KVNTessMarkupGet(nullptr, &again);
+  kvn.KVNTessMarkupGet(nullptr, &data);
+}
+
+TEST_F(TessellationMarkupTest, WrongDrawingsAreRefused) {
+  struct Case {
+    std::vector<uint32_t> codes;
+    int32_t code;
+  };
+  const Case cases[] = {
+      {{Header(kKVNDrawFont, 2), 0, 999, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
+      {{Header(kKVNDrawFont, 1), 0, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
+      {{Header(kKVNDrawText, 1), 2, 1}, KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
+      {{Header(kKVNDrawText, 1), 2, 0}, KVN_SUCCESS},
+      {{Header(kKVNDrawColor, 9), 0, 0}, KVN_INVALID_DATA},
+      // A block's count is that of the codes within it.
+      {{Header(kKVNDrawFrame, 900), 3, Header(kKVNDrawText, 1), 2, 1}, KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
+      {{kKVNDrawingMatrix | 900, 16, 0, 6, kKVNDrawingMatrix, 0}, KVN_SUCCESS},
+  };
+  char text[] = "text", *texts[] = {text};
+  for (const Case& row : cases) {
+    auto codes = row.codes;
+    auto data = Prepared<KVNTessMarkupData>();
+    data.m_uiCodesSize = static_cast<uint32_t>(codes.size()), data.m_puiCodes = codes.data();
+    data.m_uiTextsSize = 1, data.m_ppcTexts = texts;
+    KVNEntityHandle markup;
+    EXPECT_EQ(kvn.KVNTessMarkupCreate(&data, &markup), row.code) << "case " << &row - cases;
+  }
+}
+
+}  // namespace
+}  // namespace kvn::test
