@@ -1,5 +1,6 @@
 // The functions that this folder implements.
 #include <kvnlibs/kvnlibs.h>
+#include <kvnlibs/topology.h>
 
 #include "frame/interface_table.h"
 
@@ -54,6 +55,46 @@ std::span<const kvn::InterfaceRow> kvn::GeometryFunctions() {
       KVN_INTERFACE(KVNTessWireInsertVertex),
       KVN_INTERFACE(KVNTessWireTerminate),
       KVN_INTERFACE(SetColorPerVertexOnFace),
+      KVN_INTERFACE(KVNTopoBodyGet),
+      KVN_INTERFACE(KVNTopoBodySet),
+      KVN_INTERFACE(KVNTopoBrepDataCreate),
+      KVN_INTERFACE(KVNTopoBrepDataGet),
+      KVN_INTERFACE(KVNTopoBrepDataGetEdges),
+      KVN_INTERFACE(KVNTopoBrepDataGetFaces),
+      KVN_INTERFACE(KVNTopoCoEdgeCreate),
+      KVN_INTERFACE(KVNTopoCoEdgeGet),
+      KVN_INTERFACE(KVNTopoCoEdgeSetNeighbour),
+      KVN_INTERFACE(KVNTopoCoEdgeSetUVCurve),
+      KVN_INTERFACE(KVNTopoCoedgeGetLoop),
+      KVN_INTERFACE(KVNTopoConnexCreate),
+      KVN_INTERFACE(KVNTopoConnexGet),
+      KVN_INTERFACE(KVNTopoContextCreate),
+      KVN_INTERFACE(KVNTopoContextGet),
+      KVN_INTERFACE(KVNTopoEdgeCreate),
+      KVN_INTERFACE(KVNTopoEdgeGet),
+      KVN_INTERFACE(KVNTopoEdgeGetCoEdges),
+      KVN_INTERFACE(KVNTopoEdgeGetOrCompute3DCurve),
+      KVN_INTERFACE(KVNTopoEdgeGetSurfaces),
+      KVN_INTERFACE(KVNTopoEdgeSetCurve),
+      KVN_INTERFACE(KVNTopoFaceCreate),
+      KVN_INTERFACE(KVNTopoFaceGet),
+      KVN_INTERFACE(KVNTopoFaceGetShell),
+      KVN_INTERFACE(KVNTopoFaceGetShellAndOrientation),
+      KVN_INTERFACE(KVNTopoFaceLiftCurves),
+      KVN_INTERFACE(KVNTopoFaceSetSurface),
+      KVN_INTERFACE(KVNTopoLoopCreate),
+      KVN_INTERFACE(KVNTopoLoopGet),
+      KVN_INTERFACE(KVNTopoLoopGetFace),
+      KVN_INTERFACE(KVNTopoMultipleVertexCreate),
+      KVN_INTERFACE(KVNTopoMultipleVertexGet),
+      KVN_INTERFACE(KVNTopoShellCreate),
+      KVN_INTERFACE(KVNTopoShellGet),
+      KVN_INTERFACE(KVNTopoSingleWireBodyCreate),
+      KVN_INTERFACE(KVNTopoSingleWireBodyGet),
+      KVN_INTERFACE(KVNTopoUniqueVertexCreate),
+      KVN_INTERFACE(KVNTopoUniqueVertexGet),
+      KVN_INTERFACE(KVNTopoWireEdgeCreate),
+      KVN_INTERFACE(KVNTopoWireEdgeGet),
   };
   return rows;
 }

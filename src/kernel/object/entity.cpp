@@ -5,9 +5,11 @@ namespace kvn::kernel {
 const std::string Entity::kNoName;
 const std::vector<Ref<Attribute>> Entity::kNoAttributes;
 
-Entity::Entity(const Entity& other) : Of(other) {
-  if (!other.details_) return;
-  details_ = std::make_unique<MoreDetails>(*other.details_);
+Entity::Entity(const Entity& other) : Of(other) { CopyDetails(other); }
+
+void Entity::CopyDetails(const Entity& from) {
+  details_ = from.details_ ? std::make_unique<MoreDetails>(*from.details_) : nullptr;
+  if (!details_) return;
   for (Ref<Attribute>& attribute : details_->attributes) attribute = Make<Attribute>(*attribute);
 }
 

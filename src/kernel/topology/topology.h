@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "kernel/geometry/vector.h"
@@ -16,6 +17,7 @@
 namespace kvn::kernel {
 
 class BrepData;
+struct BodyShape;  // see shape.h
 class Curve;
 class Face;
 class Loop;
@@ -67,31 +69,30 @@ class MultipleVertex final : public Of<Vertex, Kind::MultipleVertex> {
 };
 
 class Edge final : public Of<TopologyItem, Kind::Edge> {
-  friend class BrepData;
+  friend struct BodyShape;
   uint32_t changed_ = 0;
 
  public:
-  Edge();
+  Edge(Curve* curve, Interval interval, Vertex* start, Vertex* end);
   ~Edge() override;
-
-  Vertex* start() const { return start_.get(); }
-  Vertex* end() const { return end_.get(); }
-  void SetVertices(Vertex* start, Vertex* end);
 
   // Null for a degenerate edge, which is a point in space, and for one that is known by its UV curves only.
   Curve* curve() const { return curve_.get(); }
   void SetCurve(Curve* curve);
 
-  // The stretch of the curve; untrimmed when empty.
+  // The stretch of the curve; the whole curve when empty.
   const Interval& interval() const { return interval_; }
   void SetInterval(Interval interval);
+
+  Vertex* start() const { return start_.get(); }
+  Vertex* end() const { return end_.get(); }
 
   double tolerance = 0;  // 0: the default
 
  private:
-  Ref<Vertex> start_, end_;
   Ref<Curve> curve_;
-  Interval interval_ = kUntrimmed;
+  Interval interval_;
+  Ref<Vertex> start_, end_;
 };
 
 class CoEdge final : public Of<TopologyItem, Kind::CoEdge> {
@@ -145,7 +146,7 @@ class Face final : public Of<TopologyItem, Kind::Face> {
  public:
   static constexpr uint16_t kNoLoop = 0xffff;
 
-  explicit Face(Surface* surface);
+  explicit Face(Surface* surface, const Domain& domain = {kUntrimmed, kUntrimmed});
   ~Face() override;
 
   Surface* surface() const { return surface_.get(); }
@@ -153,20 +154,20 @@ class Face final : public Of<TopologyItem, Kind::Face> {
 
   // The part of the surface that the face lies in; the whole surface when empty.
   const Domain& domain() const { return domain_; }
-  void SetDomain(const Domain& domain);
 
   const std::vector<Ref<Loop>>& loops() const { return loops_; }
   void Add(Loop* loop);
   uint16_t outer_loop = kNoLoop;
+  uint16_t FindOuterLoop() const;  // kNoLoop when there are no loops
 
   double tolerance = 0;  // 0: the default
 
  private:
-  friend class BrepData;
+  friend struct BodyShape;
   friend class CoEdge;
   uint32_t changed_ = 0;
   Ref<Surface> surface_;
-  Domain domain_{kUntrimmed, kUntrimmed};
+  Domain domain_;
   std::vector<Ref<Loop>> loops_;
 };
 
@@ -194,8 +195,6 @@ class Body : public Of<TopologyItem, Kind::Body> {
   Ref<TopologyContext> context;
 };
 
-struct ShapeCache;
-
 // What the source modeller stored for itself; it travels with the body, and nobody here reads it.
 struct ParsedData {
   uint32_t code = 0;
@@ -212,16 +211,15 @@ class BrepData final : public Of<Body, Kind::BrepData> {
   void Add(Connex* connex);
 
   // All items in the order of the graph, each once. An item's place here is its position: it stays the same as long as
-  // the body lives, in copies of it, and in the shape made from it.
-  std::span<Face* const> Faces() const;
-  std::span<Edge* const> Edges() const;
-  std::span<Vertex* const> Vertices() const;
-  size_t FaceCount() const;  // doesn't need the graph
+  // the body lives, in copies of it, and in shapes made from it.
+  std::span<Face* const> Faces() const { return GetIndex().faces; }
+  std::span<Edge* const> Edges() const { return GetIndex().edges; }
+  std::span<Vertex* const> Vertices() const { return GetIndex().vertices; }
 
   static constexpr uint32_t kNowhere = ~0u;
-  uint32_t PositionOf(const Face& face) const;
-  uint32_t PositionOf(const Edge& edge) const;
-  uint32_t PositionOf(const Vertex& vertex) const;
+  uint32_t PositionOf(const Face& face) const { return Find(GetIndex().faces, face); }
+  uint32_t PositionOf(const Edge& edge) const { return Find(GetIndex().edges, edge); }
+  uint32_t PositionOf(const Vertex& vertex) const { return Find(GetIndex().vertices, vertex); }
 
   // Who holds an item within this body; null when nobody does.
   struct PlaceInShell {
@@ -232,11 +230,41 @@ class BrepData final : public Of<Body, Kind::BrepData> {
   Face* FaceOf(const Loop& loop) const;
   std::span<CoEdge* const> CoEdgesOf(const Edge& edge) const;
 
-  // Nothing for a body without limits, like the whole of a plane.
+  // The graphics of a face, also while there is no graph yet. Null for none.
+  const Graphics* FaceGraphics(uint32_t position) const;
+  void SetFaceGraphics(uint32_t position, const Graphics& graphics);
+
+  // Computed unless somebody knew it. Nothing for a body without limits, like the whole of a plane.
   std::optional<Box> BoundingBox() const;
-  void SetBoundingBox(const Box& box);
+  void SetBoundingBox(const Box& box) { given_box_ = box; }
 
   std::optional<ParsedData> parsed_data;
+
+ private:
+  friend struct BodyShape;
+  friend Ref<BrepData> Copied(const BrepData& body);
+
+  struct Index {
+    std::vector<Face*> faces;
+    std::vector<PlaceInShell> places;  // of the faces
+    std::vector<Edge*> edges;
+    std::vector<uint32_t> first_uses;  // edge i is used by uses[first_uses[i]] up to uses[first_uses[i + 1]]
+    std::vector<CoEdge*> uses;
+    std::vector<Vertex*> vertices;
+  };
+  const Index& GetIndex() const;
+  template <class T>
+  static uint32_t Find(const std::vector<T*>& items, const T& item);
+
+  // Made when they are needed.
+  mutable std::vector<Ref<Connex>> connexes_;
+  mutable std::unique_ptr<Index> index_;
+  mutable std::unique_ptr<BodyShape> shape_;
+  bool comes_from_shape_ = false;
+  mutable std::vector<Graphics> face_graphics_;  // until there are faces
+  std::optional<Box> given_box_;
+  mutable std::optional<Box> box_;
+  mutable uint32_t box_made_ = 0;  // as BodyShape::made
 };
 
 class WireEdge final : public Of<TopologyItem, Kind::WireEdge> {
@@ -262,5 +290,9 @@ class WireBody final : public Of<Body, Kind::WireBody> {
  public:
   std::vector<Ref<WireEdge>> wire_edges;
 };
+
+// With the names, attributes and graphics of all items. Curves and surfaces are shared.
+Ref<BrepData> Copied(const BrepData& body);
+Ref<SingleWireBody> Copied(const SingleWireBody& body);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,147 @@
+// Makes the graph of a shape: see MakeConnexes.
+#include <BRep_Tool.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <TopExp.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <unordered_map>
+
+#include "kernel/geometry/occt.h"
+#include "kernel/geometry/occt_surface.h"
+#include "kernel/topology/body_shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+Sense SenseOf(const TopoDS_Shape& shape) {
+  switch (shape.Orientation()) {
+    case TopAbs_FORWARD:
+      return Sense::Same;
+    case TopAbs_REVERSED:
+      return Sense::Reversed;
+    default:
+      return Sense::Unknown;
+  }
+}
+
+bool IsPlane(Handle(Geom_Surface) surface) {
+  if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface); !trimmed.IsNull())
+    surface = trimmed->BasisSurface();
+  return surface->IsKind(STANDARD_TYPE(Geom_Plane));
+}
+
+class GraphMaker {
+ public:
+  Ref<Shell> MakeShell(const TopoDS_Shape& shape, bool solid) {
+    auto shell = Make<Shell>();
+    shell->closed = solid;
+    for (const TopoDS_Face& face : FacesOf(shape)) shell->Add(TheFace(face), SenseOf(face));
+    return shell;
+  }
+
+ private:
+  // An item that two shapes share is made once.
+  template <class T, class Shape, class MakeItem>
+  T* Once(TopTools_IndexedMapOfShape& map, std::vector<Ref<T>>& items, const Shape& shape, MakeItem&& make) {
+    const auto position = static_cast<size_t>(map.Add(shape)) - 1;
+    if (position == items.size()) items.push_back(make(shape));
+    return items[position].get();
+  }
+
+  Face* TheFace(const TopoDS_Face& face) {
+    return Once(face_map_, faces_, face, [this](const TopoDS_Face& face) { return MakeFace(face); });
+  }
+  Edge* TheEdge(const TopoDS_Edge& edge) {
+    return Once(edge_map_, edges_, edge, [this](const TopoDS_Edge& edge) { return MakeEdge(edge); });
+  }
+  Vertex* TheVertex(const TopoDS_Vertex& vertex) {
+    if (vertex.IsNull()) return nullptr;
+    return Once(vertex_map_, vertices_, vertex, [](const TopoDS_Vertex& vertex) -> Ref<Vertex> {
+      const gp_Pnt point = BRep_Tool::Pnt(vertex);
+      return Make<UniqueVertex>(Vec3{point.X(), point.Y(), point.Z()}, BRep_Tool::Tolerance(vertex));
+    });
+  }
+
+  Ref<Face> MakeFace(const TopoDS_Face& shape) {
+    TopLoc_Location location;
+    const Handle(Geom_Surface)& surface = BRep_Tool::Surface(shape, location);
+    auto face = Make<Face>(TheSurface(surface, location));
+    face->tolerance = BRep_Tool::Tolerance(shape);
+    const bool is_plane = IsPlane(surface);
+    const auto forward = TopoDS::Face(shape.Oriented(TopAbs_FORWARD));
+    for (const TopoDS_Wire& wire : LoopsOf(shape)) {
+      auto loop = Make<Loop>();
+      for (const TopoDS_Edge& edge : CoEdgesOf(wire, shape)) loop->Add(MakeCoEdge(edge, forward, is_plane).get());
+      face->Add(loop.get());
+    }
+    face->outer_loop = face->FindOuterLoop();
+    return face;
+  }
+
+  Ref<CoEdge> MakeCoEdge(const TopoDS_Edge& shape, const TopoDS_Face& face, bool is_plane) {
+    Edge* const edge = TheEdge(shape);
+    const Sense sense = SenseOf(shape);
+    auto coedge = Make<CoEdge>(edge, sense, sense);
+    if (!is_plane) {  // there, the edge's curve tells it all
+      double first, last;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(shape, face, first, last);
+      if (!curve.IsNull()) coedge->SetUvCurve(FromOcct(curve, {first, last}).get());
+    }
+    // Those who share an edge form a ring.
+    CoEdge*& previous = last_uses_[edge_map_.FindIndex(shape) - 1];
+    if (previous) {
+      coedge->SetNeighbour(previous->neighbour() ? previous->neighbour() : previous);
+      previous->SetNeighbour(coedge.get());
+    }
+    previous = coedge.get();
+    return coedge;
+  }
+
+  Ref<Edge> MakeEdge(const TopoDS_Edge& shape) {
+    last_uses_.push_back(nullptr);
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(shape, first, last);
+    if (curve.IsNull()) BRep_Tool::Range(shape, first, last);
+    TopoDS_Vertex start, end;
+    TopExp::Vertices(shape, start, end);
+    const Interval interval{first, last};
+    auto edge = Make<Edge>(curve.IsNull() ? nullptr : FromOcct(curve, interval).get(), interval, TheVertex(start),
+                           TheVertex(end));
+    edge->tolerance = BRep_Tool::Tolerance(shape);
+    return edge;
+  }
+
+  // Faces cut from one surface share it.
+  Surface* TheSurface(const Handle(Geom_Surface) & surface, const TopLoc_Location& location) {
+    auto& [known, place] = surfaces_[surface.get()];
+    if (!known || place != location) {
+      known = FromOcct(location.IsIdentity()
+                           ? surface
+                           : Handle(Geom_Surface)::DownCast(surface->Transformed(location.Transformation())));
+      place = location;
+    }
+    return known.get();
+  }
+
+  TopTools_IndexedMapOfShape face_map_, edge_map_, vertex_map_;
+  std::vector<Ref<Face>> faces_;
+  std::vector<Ref<Edge>> edges_;
+  std::vector<Ref<Vertex>> vertices_;
+  std::vector<CoEdge*> last_uses_;  // of the edges
+  std::unordered_map<const Geom_Surface*, std::pair<Ref<Surface>, TopLoc_Location>> surfaces_;
+};
+
+}  // namespace
+
+std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape) {
+  GraphMaker maker;
+  std::vector<Ref<Connex>> connexes;
+  for (const ConnexShape& part : ConnexesOf(shape)) {
+    connexes.push_back(Make<Connex>());
+    for (const TopoDS_Shape& shell : part.shells) connexes.back()->shells.push_back(maker.MakeShell(shell, part.solid));
+  }
+  return connexes;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,177 @@
+#include "kernel/topology/shape.h"
+
+#include <BRepTools_WireExplorer.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+
+#include "kernel/geometry/occt.h"
+#include "kernel/topology/body_shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+void AddConnexes(const TopoDS_Shape& shape, std::vector<ConnexShape>& connexes) {
+  switch (shape.ShapeType()) {
+    case TopAbs_COMPOUND:
+    case TopAbs_COMPSOLID:
+      for (TopoDS_Iterator child(shape); child.More(); child.Next()) AddConnexes(child.Value(), connexes);
+      break;
+    case TopAbs_SOLID: {
+      ConnexShape connex{{}, true};
+      for (TopoDS_Iterator child(shape); child.More(); child.Next())
+        if (child.Value().ShapeType() == TopAbs_SHELL) connex.shells.push_back(child.Value());
+      if (!connex.shells.empty()) connexes.push_back(std::move(connex));
+      break;
+    }
+    case TopAbs_SHELL:
+    case TopAbs_FACE:
+      connexes.push_back({{shape}});
+      break;
+    default:
+      break;
+  }
+}
+
+bool AddNew(TopTools_IndexedMapOfShape& map, const TopoDS_Shape& shape) {
+  const int before = map.Extent();
+  return map.Add(shape) > before;
+}
+
+std::shared_ptr<const ShapeMap> MakeMap(const TopoDS_Shape& shape) {
+  auto map = std::make_shared<ShapeMap>();
+  for (const ConnexShape& connex : ConnexesOf(shape)) {
+    for (const TopoDS_Shape& shell : connex.shells) {
+      for (const TopoDS_Face& face : FacesOf(shell)) {
+        if (!AddNew(map->faces, face)) continue;
+        for (const TopoDS_Wire& wire : LoopsOf(face)) {
+          for (const TopoDS_Edge& edge : CoEdgesOf(wire, face)) {
+            if (!AddNew(map->edges, edge)) continue;
+            TopoDS_Vertex start, end;
+            TopExp::Vertices(edge, start, end);
+            if (!start.IsNull()) map->vertices.Add(start);
+            if (!end.IsNull()) map->vertices.Add(end);
+          }
+        }
+      }
+    }
+  }
+  return map;
+}
+
+// Whether each edge begins where the one before it ends.
+bool AreInOrder(const std::vector<TopoDS_Edge>& edges) {
+  TopoDS_Vertex start, end, last;
+  for (size_t i = 0; i < edges.size(); ++i, last = end) {
+    TopExp::Vertices(edges[i], start, end, true);
+    if (i > 0 && !start.IsSame(last)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::vector<ConnexShape> ConnexesOf(const TopoDS_Shape& shape) {
+  std::vector<ConnexShape> connexes;
+  if (!shape.IsNull()) AddConnexes(shape, connexes);
+  return connexes;
+}
+
+std::vector<TopoDS_Face> FacesOf(const TopoDS_Shape& shell) {
+  if (shell.ShapeType() == TopAbs_FACE) return {TopoDS::Face(shell)};
+  std::vector<TopoDS_Face> faces;
+  for (TopoDS_Iterator child(shell); child.More(); child.Next())
+    if (child.Value().ShapeType() == TopAbs_FACE) faces.push_back(TopoDS::Face(child.Value()));
+  return faces;
+}
+
+std::vector<TopoDS_Wire> LoopsOf(const TopoDS_Face& face) {
+  std::vector<TopoDS_Wire> wires;
+  for (TopoDS_Iterator child(face.Oriented(TopAbs_FORWARD)); child.More(); child.Next())
+    if (child.Value().ShapeType() == TopAbs_WIRE) wires.push_back(TopoDS::Wire(child.Value()));
+  return wires;
+}
+
+std::vector<TopoDS_Edge> CoEdgesOf(const TopoDS_Wire& wire, const TopoDS_Face& face) {
+  std::vector<TopoDS_Edge> edges;
+  for (TopoDS_Iterator child(wire); child.More(); child.Next()) edges.push_back(TopoDS::Edge(child.Value()));
+  if (wire.Orientation() == TopAbs_REVERSED) std::reverse(edges.begin(), edges.end());
+  if (AreInOrder(edges)) return edges;
+
+  std::vector<TopoDS_Edge> ordered;
+  for (BRepTools_WireExplorer edge(wire, TopoDS::Face(face.Oriented(TopAbs_FORWARD))); edge.More(); edge.Next())
+    ordered.push_back(edge.Current());
+  return ordered.size() == edges.size() ? ordered : edges;  // a broken wire keeps all its edges
+}
+
+Ref<BrepData> FromShape(const TopoDS_Shape& shape) {
+  if (shape.IsNull() || !TopExp_Explorer(shape, TopAbs_FACE).More()) return nullptr;
+  auto body = Make<BrepData>();
+  body->context = Make<TopologyContext>();
+  BodyShape::Keep(*body, shape);
+  return body;
+}
+
+std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape) {
+  std::vector<Ref<SingleWireBody>> wires;
+  if (shape.IsNull()) return wires;
+  for (TopExp_Explorer edge(shape, TopAbs_EDGE, TopAbs_FACE); edge.More(); edge.Next()) {
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), first, last);
+    if (curve.IsNull()) continue;
+    auto body = Make<SingleWireBody>();
+    body->context = Make<TopologyContext>();
+    body->wire_edge = Make<WireEdge>(FromOcct(curve, {first, last}).get(), Interval{first, last});
+    wires.push_back(std::move(body));
+  }
+  return wires;
+}
+
+TopoDS_Shape ShapeOf(const BrepData& body) { return BodyShape::Of(body).shape; }
+
+std::shared_ptr<const ShapeMap> MapOf(const BrepData& body) {
+  const BodyShape& kept = BodyShape::Of(body);
+  return kept.map ? kept.map : MakeMap(kept.shape);
+}
+
+uint32_t BodyShape::last_change = 0;
+
+void BodyShape::Keep(BrepData& body, const TopoDS_Shape& shape) {
+  body.shape_ = std::make_unique<BodyShape>(BodyShape{shape, nullptr, last_change});
+  body.comes_from_shape_ = true;
+}
+
+void BodyShape::MakeGraph(const BrepData& body) {
+  body.connexes_ = MakeConnexes(body.shape_->shape);
+  body.shape_.reset();
+  for (size_t i = 0; i < body.face_graphics_.size(); ++i)
+    if (body.face_graphics_[i] != Graphics()) body.Faces()[i]->EditGraphics() = body.face_graphics_[i];
+  body.face_graphics_ = {};
+}
+
+const BodyShape& BodyShape::Of(const BrepData& body) {
+  if (!body.shape_ || !body.shape_->IsUpToDate(body)) {
+    const bool is_sound = body.comes_from_shape_ && !HasChanged(body, 0);
+    body.shape_ = std::make_unique<BodyShape>(MakeShape(body, is_sound));
+  }
+  return *body.shape_;
+}
+
+bool BodyShape::IsUpToDate(const BrepData& body) {
+  if (made == last_change) return true;
+  if (HasChanged(body, made)) return false;
+  made = last_change;  // it was another body
+  return true;
+}
+
+bool BodyShape::HasChanged(const BrepData& body, uint32_t since) {
+  if (since == last_change || body.connexes_.empty()) return false;
+  const auto has_changed = [&](const auto* item) { return item->changed_ > since; };
+  return std::ranges::any_of(body.Faces(), has_changed) || std::ranges::any_of(body.Edges(), has_changed);
+}
+
+}  // namespace kvn::kernel
