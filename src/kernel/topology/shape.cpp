@@ -138,6 +138,19 @@ std::shared_ptr<const ShapeMap> MapOf(const BrepData& body) {
   return kept.map ? kept.map : MakeMap(kept.shape);
 }
 
+std::vector<TopoDS_Face> FacesOf(const BrepData& body) {
+  const BodyShape& kept = BodyShape::Of(body);
+  TopTools_IndexedMapOfShape faces;
+  if (kept.map) faces = kept.map->faces;
+  else
+    for (const ConnexShape& connex : ConnexesOf(kept.shape))
+      for (const TopoDS_Shape& shell : connex.shells)
+        for (const TopoDS_Face& face : FacesOf(shell)) faces.Add(face);
+  std::vector<TopoDS_Face> list;
+  for (int i = 1; i <= faces.Extent(); ++i) list.push_back(TopoDS::Face(faces(i)));
+  return list;
+}
+
 uint32_t BodyShape::last_change = 0;
 
 void BodyShape::Keep(BrepData& body, const TopoDS_Shape& shape) {

@@ -33,6 +33,9 @@ struct ShapeMap {
 };
 std::shared_ptr<const ShapeMap> MapOf(const BrepData& body);
 
+// Its faces in the order of their positions, turned as they are in their shells.
+std::vector<TopoDS_Face> FacesOf(const BrepData& body);
+
 // The wires of a face and the edges of a wire, in the order of the graph's loops and co-edges.
 std::vector<TopoDS_Wire> LoopsOf(const TopoDS_Face& face);
 std::vector<TopoDS_Edge> CoEdgesOf(const TopoDS_Wire& wire, const TopoDS_Face& face);

@@ -201,17 +201,25 @@ class ShapeMaker {
     return Finish(fixer.Shape(), [&](const TopoDS_Shape& shape) { return context->Apply(shape); });
   }
 
+  // Successor tells what became of a shape.
   template <class Successor>
   BodyShape Finish(const TopoDS_Shape& all, Successor&& successor) {
+    TopTools_IndexedMapOfShape placed;  // the faces as they are turned in the end
+    for (const ConnexShape& connex : ConnexesOf(all))
+      for (const TopoDS_Shape& shell : connex.shells)
+        for (const TopoDS_Face& face : FacesOf(shell)) placed.Add(face);
+
     const auto map = std::make_shared<ShapeMap>();
     // One entry for each item: where two became one, or nothing, the old shape holds the place.
     const auto add = [&](TopTools_IndexedMapOfShape& items, const TopoDS_Shape& shape) {
-      const TopoDS_Shape now = successor(shape);
+      TopoDS_Shape now = successor(shape);
+      if (const int place = now.IsNull() ? 0 : placed.FindIndex(now)) now = placed(place);
       items.Add(now.IsNull() || now.ShapeType() != shape.ShapeType() || items.Contains(now) ? shape : now);
     };
     for (const MadeFace& face : faces_) add(map->faces, face.shape);
     for (const MadeEdge& edge : edges_) add(map->edges, edge.shape);
     for (const TopoDS_Vertex& vertex : vertices_) add(map->vertices, vertex);
+
     TopoDS_Iterator parts(all);
     const bool is_one = body_.connexes().size() == 1 && parts.More();
     return {is_one ? parts.Value() : all, map, BodyShape::last_change};

@@ -1,0 +1,146 @@
+// Shapes become graphs and shapes again without loss.
+#include "kernel/topology/shape.h"
+
+#include <gtest/gtest.h>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepGProp.hxx>
+#include <BRepMesh_IncrementalMesh.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+
+#include <functional>
+
+namespace kvn::kernel {
+namespace {
+
+TopoDS_Shape FilletedBox() {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(30, 20, 10).Shape();
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) rounding.Add(2, TopoDS::Edge(edge.Current()));
+  return rounding.Shape();
+}
+
+TopoDS_Shape DrilledBox() {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(30, 20, 10).Shape();
+  const gp_Ax2 axis(gp_Pnt(12, 10, -5), gp::DZ());
+  return BRepAlgoAPI_Cut(box, BRepPrimAPI_MakeCylinder(axis, 4, 30).Shape()).Shape();
+}
+
+TopoDS_Shape HollowSphere() {
+  return BRepAlgoAPI_Cut(BRepPrimAPI_MakeSphere(10).Shape(), BRepPrimAPI_MakeSphere(7).Shape()).Shape();
+}
+
+TopoDS_Shape OpenBox() {
+  TopoDS_Shell shell;
+  BRep_Builder builder;
+  builder.MakeShell(shell);
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(30, 20, 10).Shape();
+  TopExp_Explorer face(box, TopAbs_FACE);
+  for (face.Next(); face.More(); face.Next()) builder.Add(shell, face.Current());
+  return shell;
+}
+
+// The same drilled box twice, once turned, and a single face.
+TopoDS_Shape PlacedParts() {
+  TopoDS_Compound parts;
+  BRep_Builder builder;
+  builder.MakeCompound(parts);
+  gp_Trsf placement;
+  placement.SetRotation(gp_Ax1(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 1)), 0.7);
+  const TopoDS_Shape part = DrilledBox();
+  builder.Add(parts, part);
+  builder.Add(parts, part.Located(placement));
+  builder.Add(parts, TopExp_Explorer(BRepPrimAPI_MakeCylinder(3, 4).Shape(), TopAbs_FACE).Current());
+  return parts;
+}
+
+struct Measures {
+  double volume, area, length;
+  int solids = 0, shells = 0, faces = 0, edges = 0, vertices = 0;
+
+  explicit Measures(const TopoDS_Shape& shape) {
+    GProp_GProps properties;
+    BRepGProp::VolumeProperties(shape, properties);
+    volume = properties.Mass();
+    BRepGProp::SurfaceProperties(shape, properties);
+    area = properties.Mass();
+    BRepGProp::LinearProperties(shape, properties);
+    length = properties.Mass();
+    for (TopExp_Explorer item(shape, TopAbs_SOLID); item.More(); item.Next()) ++solids;
+    for (TopExp_Explorer item(shape, TopAbs_SHELL); item.More(); item.Next()) ++shells;
+    for (TopExp_Explorer item(shape, TopAbs_FACE); item.More(); item.Next()) ++faces;
+    for (TopExp_Explorer item(shape, TopAbs_EDGE); item.More(); item.Next()) ++edges;
+    for (TopExp_Explorer item(shape, TopAbs_VERTEX); item.More(); item.Next()) ++vertices;
+  }
+};
+
+void ExpectSame(const TopoDS_Shape& a, const TopoDS_Shape& b) {
+  const Measures expected(a), found(b);
+  EXPECT_NEAR(found.volume, expected.volume, 1e-6 * std::abs(expected.volume) + 1e-9);
+  EXPECT_NEAR(found.area, expected.area, 1e-6 * expected.area);
+  EXPECT_NEAR(found.length, expected.length, 1e-6 * expected.length);
+  EXPECT_EQ(found.solids, expected.solids);
+  EXPECT_EQ(found.shells, expected.shells);
+  EXPECT_EQ(found.faces, expected.faces);
+  EXPECT_EQ(found.edges, expected.edges);
+  EXPECT_EQ(found.vertices, expected.vertices);
+}
+
+struct Sample {
+  const char* name;
+  std::function<TopoDS_Shape()> make;
+};
+class RoundTripTest : public testing::TestWithParam<Sample> {};
+
+TEST_P(RoundTripTest, KeepsTheShape) {
+  const TopoDS_Shape shape = GetParam().make();
+  const Ref<BrepData> body = FromShape(shape);
+  EXPECT_TRUE(ShapeOf(*body).IsSame(shape)) << "nothing has asked for the graph yet";
+  const size_t faces = MapOf(*body)->faces.Extent(), edges = MapOf(*body)->edges.Extent();
+  std::vector<double> areas;
+  for (const TopoDS_Face& face : FacesOf(*body)) areas.push_back(Measures(face).area);
+
+  EXPECT_EQ(body->Faces().size(), faces);
+  EXPECT_EQ(body->Edges().size(), edges);
+  const TopoDS_Shape again = ShapeOf(*body);
+  EXPECT_FALSE(again.IsSame(shape));
+  ExpectSame(shape, again);
+  EXPECT_TRUE(BRepCheck_Analyzer(again).IsValid());
+  const std::vector<TopoDS_Face> made = FacesOf(*body);
+  ASSERT_EQ(made.size(), areas.size());
+  for (size_t i = 0; i < made.size(); ++i) EXPECT_NEAR(Measures(made[i]).area, areas[i], 1e-6 * areas[i]) << i;
+
+  BRepMesh_IncrementalMesh(again, 0.05);
+  TopLoc_Location location;
+  for (const TopoDS_Face& face : made) EXPECT_FALSE(BRep_Tool::Triangulation(face, location).IsNull());
+
+  ExpectSame(shape, ShapeOf(*Copied(*body)));
+}
+
+INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
+                         testing::Values(Sample{"Box", [] { return BRepPrimAPI_MakeBox(1, 2, 3).Shape(); }},
+                                         Sample{"Cylinder", [] { return BRepPrimAPI_MakeCylinder(2, 5).Shape(); }},
+                                         Sample{"Cone", [] { return BRepPrimAPI_MakeCone(2, 0, 5).Shape(); }},
+                                         Sample{"Sphere", [] { return BRepPrimAPI_MakeSphere(2).Shape(); }},
+                                         Sample{"Torus", [] { return BRepPrimAPI_MakeTorus(5, 1).Shape(); }},
+                                         Sample{"FilletedBox", FilletedBox}, Sample{"DrilledBox", DrilledBox},
+                                         Sample{"HollowSphere", HollowSphere}, Sample{"OpenBox", OpenBox},
+                                         Sample{"PlacedParts", PlacedParts}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace kvn::kernel
