@@ -1,0 +1,116 @@
+#include "kernel/geometry/surface_query.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "kernel/geometry/surface_samples.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+double NearestOf(const Surface& surface, Vec3 point) {
+  double nearest = INFINITY;
+  for (Vec2 uv : Grid(surface, 60)) nearest = std::min(nearest, Distance(surface.Point(uv), point));
+  return nearest;
+}
+
+// Every solution is a foot or the nearest place of all, and nothing is nearer than the first.
+void ExpectProjections(const Surface& surface, Vec3 point) {
+  const std::vector<SurfacePoint> found = Project(surface, point);
+  ASSERT_FALSE(found.empty());
+  EXPECT_LE(found[0].distance, NearestOf(surface, point) + 1e-9);
+  for (size_t i = 0; i < found.size(); ++i) {
+    Vec3 d[4];
+    surface.Evaluate(found[i].uv, 1, d);
+    EXPECT_NEAR(Distance(d[0], point), found[i].distance, 1e-9);
+    if (i > 0) {
+      const Vec3 way = Normalized(d[0] - point);
+      EXPECT_LT(std::abs(Dot(way, Normalized(d[1]))) + std::abs(Dot(way, Normalized(d[2]))), 1e-6);
+    }
+  }
+}
+
+TEST(SurfaceQuery, ProjectsPointsOntoEveryKind) {
+  for (const Ref<Surface>& surface : SampleSurfaces()) {
+    SCOPED_TRACE(InfoOf(surface->kind()).name);
+    for (const Vec2 uv : Grid(*surface, 3)) {
+      const Vec3 foot = surface->Point(uv);
+      const std::vector<SurfacePoint> found = Project(*surface, foot + surface->Normal(uv) * 0.01);
+      EXPECT_TRUE(std::any_of(found.begin(), found.end(),
+                              [&](const SurfacePoint& p) {
+                                return std::abs(p.distance - 0.01) < 1e-9 &&
+                                       Distance(surface->Point(p.uv), foot) < 1e-7;
+                              }))
+          << uv.x << ", " << uv.y;
+    }
+    for (const Vec3 point : {Vec3{0.3, 0.2, 0.1}, Vec3{30, -20, 5}, Vec3{-1, 4, -3}})
+      ExpectProjections(*surface, point);
+  }
+}
+
+TEST(SurfaceQuery, FindsAllFeetInTheDomain) {
+  auto torus = Make<SurfaceTorus>();
+  torus->major_radius = 5;
+  torus->minor_radius = 1;
+  torus->TrimToDefinition();
+  const auto distances = [&](Vec3 point) {
+    std::vector<double> result;
+    for (const SurfacePoint& found : Project(*torus, point)) result.push_back(found.distance);
+    return result;
+  };
+  using testing::DoubleNear;
+  using testing::ElementsAre;
+  const auto near = [](double d) { return DoubleNear(d, 1e-12); };
+  EXPECT_THAT(distances({8, 0, 0}), ElementsAre(near(2), near(4), near(12), near(14)));
+  torus->Trim({{-1, 1}, {-1, 1}});  // the outer front only
+  EXPECT_THAT(distances({8, 0, 0}), ElementsAre(near(2)));
+  // From behind, the nearest place is on the border; the front is a foot, too.
+  const double corner = Distance(torus->Point({1, 1}), {-8, 0, 0});
+  EXPECT_THAT(distances({-8, 0, 0}), ElementsAre(near(corner), near(14)));
+  torus->SetParameterization({{-1, 0}, {2, 0}, true}, {{-1, 1}, {-0.5, 0.5}});
+  EXPECT_LT(Distance(torus->Point(Project(*torus, {8, 1, 2})[0].uv), {8, 1, 2}), 3);
+
+  auto plane = Make<SurfacePlane>();
+  plane->TrimToDefinition();
+  EXPECT_EQ(Project(*plane, {1e6, 0, 3})[0].distance, 3);  // it has no end
+}
+
+TEST(SurfaceQuery, ProjectsLocally) {
+  auto cylinder = Make<SurfaceCylinder>();
+  cylinder->radius = 2;
+  cylinder->Trim({{0, kPi}, {0, 10}});
+  const auto expect = [&](Vec3 point, Vec2 start, Vec2 uv) {
+    const SurfacePoint found = ProjectFrom(*cylinder, point, start);
+    EXPECT_NEAR(found.uv.x, uv.x, 1e-7);
+    EXPECT_NEAR(found.uv.y, uv.y, 1e-7);
+  };
+  expect({0, 5, 4}, {0.1, 9}, {kPi / 2, 4});
+  expect({0, 5, 14}, {3, 0}, {kPi / 2, 10});  // up to the border
+  expect({0.5, -5, 4}, {0.1, 1}, {0, 4});     // downhill to one end
+  expect({0.5, -5, 4}, {3, 1}, {kPi, 4});     // or to the other
+}
+
+TEST(SurfaceQuery, BecomesNurbs) {
+  for (const Ref<Surface>& surface : SampleSurfaces()) {
+    SCOPED_TRACE(InfoOf(surface->kind()).name);
+    const Domain all = surface->domain();
+    const auto part = [](Interval i) { return Interval{i.min + 0.2 * i.Length(), i.max - 0.3 * i.Length()}; };
+    for (const Domain& domain : {all, Domain{part(all.u), part(all.v)}}) {
+      const Ref<SurfaceNurbs> same = ToNurbs(*surface, domain, 1e-4, true);
+      ASSERT_TRUE(same->IsSound());
+      EXPECT_EQ(same->domain(), domain);
+      for (Vec2 uv : Grid(*same, 8)) EXPECT_LT(Distance(same->Point(uv), surface->Point(uv)), 1e-4);
+      const Ref<SurfaceNurbs> free = ToNurbs(*surface, domain, 1e-4, false);
+      ASSERT_TRUE(free->IsSound());
+      EXPECT_LE(free->control_points.size(), same->control_points.size());
+      for (Vec2 uv : Grid(*free, 4)) EXPECT_LT(Project(*surface, free->Point(uv))[0].distance, 1e-4);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
