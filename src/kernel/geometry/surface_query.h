@@ -1,6 +1,7 @@
 // What can be asked of a surface of any kind. All throw GeometryError where there is no answer.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "kernel/geometry/surface.h"
@@ -33,7 +34,11 @@ bool IsSmoothAt(const Surface& surface, Vec2 uv, Direction direction, double ang
 Ref<SurfaceNurbs> ToNurbs(const Surface& surface, const Domain& domain, double tolerance, bool keep_parameters);
 
 struct AnalyticSurfaces {
-  bool plane = true, cylinder = true, cone = true, sphere = true, torus = true;
+  bool plane = true, cylinder = true, sphere = true, cone = true, torus = true;
 };
+// The first of them that stays within the tolerance of the surface, with its normal on the same side and a domain that
+// covers the place. Where the predicate says no, nothing has to fit. Null when there is none.
+Ref<Surface> RecognizeAnalytic(const Surface& surface, double tolerance, AnalyticSurfaces admitted = {},
+                               const std::function<bool(Vec2)>& counts = {});
 
 }  // namespace kvn::kernel

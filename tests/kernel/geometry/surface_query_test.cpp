@@ -112,5 +112,89 @@ TEST(SurfaceQuery, BecomesNurbs) {
   }
 }
 
+// The surfaces that splines were made from are found again, whole and in part, from either side.
+TEST(SurfaceQuery, RecognizesAnalyticSurfaces) {
+  const auto samples = SampleSurfaces();
+  const Domain parts[] = {{{0, 1}, {0, 1}}, {{0.1, 0.35}, {0.6, 0.9}}, {{0, 0.5}, {0, 0.3}}};
+  for (const Ref<Surface>& analytic : {samples[0], samples[1], samples[2], samples[3], samples[4]}) {
+    SCOPED_TRACE(InfoOf(analytic->kind()).name);
+    analytic->set_frame({{{10, -20, 30}, {0.6, 0.8, 0}, {0, 0, 1}}});
+    if (analytic->kind() != Kind::SurfaceTorus && analytic->kind() != Kind::SurfaceSphere)
+      analytic->Trim({analytic->domain().u == Curve::kUnlimited ? Interval{-3, 5} : analytic->domain().u, {1, 8}});
+    const Domain all = analytic->domain();
+    for (const Domain& part : parts) {
+      const auto cut = [](Interval i, Interval part) {
+        return Interval{i.min + part.min * i.Length(), i.min + part.max * i.Length()};
+      };
+      const Domain domain{cut(all.u, part.u), cut(all.v, part.v)};
+      for (bool reversed : {false, true}) {
+        const Ref<Surface> seen(analytic->Clone());
+        if (reversed) seen->SetParameterization({{}, {}, true}, {domain.v, domain.u});
+        for (bool exact : {true, false}) {
+          const Ref<SurfaceNurbs> nurbs = ToNurbs(*seen, reversed ? seen->domain() : domain, 1e-5, !exact);
+          const Ref<Surface> found = RecognizeAnalytic(*nurbs, 1e-4);
+          ASSERT_TRUE(found);
+          ASSERT_EQ(found->kind(), analytic->kind());
+          for (Vec2 uv : Grid(*nurbs, 4)) {
+            const SurfacePoint there = Project(*found, nurbs->Point(uv))[0];
+            EXPECT_LT(there.distance, 1e-4);
+            EXPECT_GT(Dot(found->Normal(there.uv), nurbs->Normal(uv)), 0.99);
+          }
+          for (Vec2 uv : Grid(*found, 3)) EXPECT_LT(Project(*nurbs, found->Point(uv))[0].distance, 1e-4);
+        }
+      }
+    }
+  }
+}
+
+TEST(SurfaceQuery, RecognizesNothingElse) {
+  const auto samples = SampleSurfaces();
+  EXPECT_FALSE(RecognizeAnalytic(*Patch(), 1e-3));
+  auto flat = Make<SurfacePlane>();
+  flat->Trim({{0, 10}, {0, 10}});
+  const Ref<SurfaceNurbs> plane = ToNurbs(*flat, flat->domain(), 1e-6, true);
+  EXPECT_FALSE(RecognizeAnalytic(*plane, 1e-3, {.plane = false}));
+  EXPECT_EQ(RecognizeAnalytic(*plane, 1e-3)->kind(), Kind::SurfacePlane);
+
+  // Bent in one corner, which need not count.
+  plane->control_points.back().z = 1;
+  const AnalyticSurfaces plane_only{true, false, false, false, false};
+  EXPECT_FALSE(RecognizeAnalytic(*plane, 0.1, plane_only));
+  EXPECT_TRUE(RecognizeAnalytic(*plane, 0.1, plane_only, [](Vec2 uv) { return uv.x < 3 && uv.y < 3; }));
+}
+
+TEST(SurfaceQuery, TellsPolesFromApexes) {
+  const auto at = [](const Surface& surface, Vec2 uv) {
+    const Degeneracy degeneracy = DegeneracyAt(surface, uv, 1e-6);
+    return std::pair(degeneracy.collapsed, degeneracy.has_normal);
+  };
+  auto sphere = Make<SurfaceSphere>();
+  sphere->radius = 10;
+  sphere->TrimToDefinition();
+  EXPECT_EQ(at(*sphere, {1, 0.5}), std::pair(false, true));
+  EXPECT_EQ(at(*sphere, {1, kPi / 2}), std::pair(true, true));
+  auto cone = Make<SurfaceCone>();
+  cone->semi_angle = 0.5;
+  cone->Trim({{0, 2 * kPi}, {0, 5}});
+  EXPECT_EQ(at(*cone, {1, 0}), std::pair(true, false));
+  EXPECT_EQ(at(*cone, {1, 1}), std::pair(false, true));
+}
+
+TEST(SurfaceQuery, FindsEdgesInsideASurface) {
+  auto bent = Make<CurvePolyline>();
+  bent->points = {{0, 0, 0}, {1, 0, 0}, {2, 0.01, 0}};
+  bent->TrimToDefinition();
+  auto extrusion = Make<SurfaceExtrusion>();
+  extrusion->curve = bent;
+  extrusion->direction = {0, 0, 1};
+  extrusion->Trim({{0, 2}, {0, 1}});
+  EXPECT_FALSE(IsSmoothAt(*extrusion, {1, 0.5}, Direction::U, 1e-3));
+  EXPECT_TRUE(IsSmoothAt(*extrusion, {1, 0.5}, Direction::U, 0.1));
+  EXPECT_TRUE(IsSmoothAt(*extrusion, {1, 0.5}, Direction::V, 1e-6));
+  EXPECT_TRUE(IsSmoothAt(*extrusion, {0.5, 0.5}, Direction::U, 1e-6));
+  EXPECT_TRUE(IsSmoothAt(*Patch(), {1, 0.2}, Direction::U, 1e-6));  // a knot, but no edge
+  EXPECT_TRUE(IsSmoothAt(*Patch(), {0, 0.2}, Direction::U, 1e-6));  // the border
+}
+
 }  // namespace
 }  // namespace kvn::kernel
