@@ -88,16 +88,22 @@ KVNResultCode Get(KVNEntityHandle entity, D* data, Fill&& fill,
 }
 
 // Builds an entity from the structure. Build is called with (const D&) and returns a Ref to the new object; the host
-// receives it free-standing. A failure leaves null in the handle.
+// receives it free-standing. A failure leaves the handle as it was.
 template <class D, class Build>
-KVNResultCode Create(const D* data, KVNEntityHandle* entity, Build&& build) noexcept {
-  if (entity) *entity = nullptr;
+KVNResultCode CreateOrLeave(const D* data, KVNEntityHandle* entity, Build&& build) noexcept {
   return Enter([&] {
     CheckData(data);
     Require(entity, KVN_INVALID_ENTITY_NULL);
     auto object = build(*data);
     *entity = HandleOf(object.Release());
   });
+}
+
+// The same, but a failure leaves null in the handle.
+template <class D, class Build>
+KVNResultCode Create(const D* data, KVNEntityHandle* entity, Build&& build) noexcept {
+  if (entity) *entity = nullptr;
+  return CreateOrLeave(data, entity, build);
 }
 
 // Changes an entity to what the structure says. Change is called with (const D&, T&); it checks everything before it

@@ -68,6 +68,22 @@ template <class D, class K, class Count, class A, class B> struct Values {
   void Put(const D& d, K& k) const { (k.*kernel).assign(d.*array, d.*array + d.*count); }
 };
 
+// An array of structures that ToHost and FromHost know.
+template <class D, class K, class Count, class A, class B> struct Geometries {
+  constexpr Geometries(Count D::*count, A* D::*array, std::vector<B> K::*kernel)
+      : count(count), array(array), kernel(kernel) {}
+  Count D::*count;
+  A* D::*array;
+  std::vector<B> K::*kernel;
+  void Get(const K& k, D& d) const {
+    CopyArray(k.*kernel, d.*array, d.*count, [](const B& value) { return ToHost(value); });
+  }
+  void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
+  void Put(const D& d, K& k) const {
+    for (const A& value : ArrayOf(d.*array, d.*count)) (k.*kernel).push_back(FromHost(value));
+  }
+};
+
 template <class D, class K, class Count> struct Texts {
   constexpr Texts(Count D::*count, char** D::*array, std::vector<std::string> K::*kernel)
       : count(count), array(array), kernel(kernel) {}

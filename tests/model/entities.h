@@ -37,6 +37,10 @@ class Entities {
   template <class D, class Fill>
   void Make(const char* name, KVNResultCode (*create)(const D*, KVNEntityHandle*), Fill fill) {
     D data = Prepared<D>();
+    if constexpr (requires { data.m_sParameterization; }) {
+      data.m_sParameterization.m_sInterval.m_dMax = 1;
+      data.m_sParameterization.m_dCoeffA = 1;
+    }
     fill(data);
     KVNEntityHandle entity = nullptr;
     EXPECT_EQ(create(&data, &entity), KVN_SUCCESS) << name;
@@ -47,6 +51,10 @@ class Entities {
 
   // What the lines of the list may use.
   char text[5] = "text";
+  double numbers[8] = {0, 0, 1, 1, 2, 2, 3, 3};
+  KVNVector3dData points[3] = {{sizeof(KVNVector3dData), 0, 0, 0},
+                               {sizeof(KVNVector3dData), 1, 0, 0},
+                               {sizeof(KVNVector3dData), 1, 1, 0}};
   KVNVector3dData point = Prepared<KVNVector3dData>();
 
   std::vector<KVNEntityHandle> made_;

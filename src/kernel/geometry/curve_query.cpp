@@ -95,7 +95,8 @@ double SpeedSum(const Curve& curve, double from, double to) {
 double SmoothLength(const Curve& curve, double from, double to, double whole, double tolerance, int depth) {
   const double middle = (from + to) / 2;
   const double left = SpeedSum(curve, from, middle), right = SpeedSum(curve, middle, to);
-  if (std::abs(left + right - whole) <= std::max(tolerance, whole * 1e-14) || depth == 0) return left + right;
+  const bool is_rough = std::abs(left + right - whole) > std::max(tolerance, whole * 1e-14);
+  if (!is_rough || depth == 0) return left + right;
   return SmoothLength(curve, from, middle, left, tolerance / 2, depth - 1) +
          SmoothLength(curve, middle, to, right, tolerance / 2, depth - 1);
 }

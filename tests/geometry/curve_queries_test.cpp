@@ -1,0 +1,146 @@
+// What a host can ask of curves, against what is known of a circle and its like.
+#include <gmock/gmock.h>
+
+#include <numbers>
+#include <vector>
+
+#include "host.h"
+
+namespace kvn::test {
+namespace {
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+
+constexpr double kPi = std::numbers::pi;
+
+class CurveQueriesTest : public HostTest {
+ protected:
+  void SetUp() override {
+    HostTest::SetUp();
+    auto data = Prepared<KVNCrvCircleData>();
+    data.m_sParameterization.m_sInterval.m_dMax = 2 * kPi;
+    data.m_sParameterization.m_dCoeffA = 1;
+    data.m_dRadius = 2;
+    ASSERT_EQ(kvn.KVNCrvCircleCreate(&data, &circle_), KVN_SUCCESS);
+  }
+  KVNEntityHandle Nurbs(KVNEntityHandle curve) {
+    auto data = Prepared<KVNCrvNurbsData>();
+    KVNEntityHandle nurbs = nullptr;
+    EXPECT_EQ(kvn.KVNCrvBaseGetAsNurbs(curve, 1e-6, 1, &data), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNCrvNurbsCreate(&data, &nurbs), KVN_SUCCESS);
+    kvn.KVNCrvNurbsGet(nullptr, &data);
+    return nurbs;
+  }
+
+  KVNEntityHandle circle_ = nullptr;
+  KVNVector3dData vectors_[4] = {Prepared<KVNVector3dData>(), Prepared<KVNVector3dData>(), Prepared<KVNVector3dData>(),
+                                 Prepared<KVNVector3dData>()};
+};
+
+TEST_F(CurveQueriesTest, EvaluatesPointAndDerivatives) {
+  ASSERT_EQ(kvn.KVNCrvEvaluate(circle_, kPi / 2, 3, vectors_), KVN_SUCCESS);
+  EXPECT_NEAR(vectors_[0].m_dY, 2, 1e-15);
+  EXPECT_NEAR(vectors_[1].m_dX, -2, 1e-15);
+  EXPECT_NEAR(vectors_[2].m_dY, -2, 1e-15);
+  EXPECT_NEAR(vectors_[3].m_dX, 2, 1e-15);
+
+  EXPECT_EQ(kvn.KVNCrvEvaluate(circle_, 0, 4, vectors_), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNCrvEvaluate(nullptr, 0, 0, vectors_), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNCrvEvaluate(circle_, std::nan(""), 0, vectors_), KVN_ERROR);
+  vectors_[2].m_usDataSize = 1;
+  EXPECT_EQ(kvn.KVNCrvEvaluate(circle_, 0, 3, vectors_), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(vectors_[0].m_dX, 2);
+}
+
+TEST_F(CurveQueriesTest, ProjectsPoints) {
+  const KVNVector3dData point{sizeof point, 0, 3, 0};
+  uint32_t count = 0;
+  double *parameters = nullptr, *distances = nullptr;
+  ASSERT_EQ(kvn.KVNCrvProjectPoint(circle_, &point, &count, &parameters, &distances), KVN_SUCCESS);
+  EXPECT_THAT(std::vector(parameters, parameters + count),
+              ElementsAre(DoubleNear(kPi / 2, 1e-9), DoubleNear(1.5 * kPi, 1e-9)));
+  EXPECT_THAT(std::vector(distances, distances + count), ElementsAre(DoubleNear(1, 1e-12), DoubleNear(5, 1e-12)));
+  EXPECT_EQ(kvn.KVNCrvProjectPoint(nullptr, nullptr, nullptr, &parameters, &distances), KVN_SUCCESS);
+  EXPECT_EQ(parameters, nullptr);
+  EXPECT_EQ(distances, nullptr);
+  EXPECT_EQ(kvn.KVNCrvProjectPoint(nullptr, nullptr, nullptr, nullptr, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNCrvProjectPoint(circle_, nullptr, &count, &parameters, nullptr), KVN_ERROR);
+
+  uint8_t found = 0;
+  double parameter = 0, distance = 0;
+  EXPECT_EQ(kvn.KVNCrvLocalProjectPoint(circle_, &point, 2 * kPi, &found, &parameter, &distance), KVN_SUCCESS);
+  EXPECT_EQ(found, 1);
+  EXPECT_EQ(kvn.KVNCrvLocalProjectPoint(circle_, &point, 1, &found, &parameter, nullptr), KVN_SUCCESS);
+  EXPECT_NEAR(parameter, kPi / 2, 1e-9);
+  EXPECT_EQ(kvn.KVNCrvLocalProjectPoint(circle_, &point, 6.3, &found, &parameter, &distance),
+            KVN_CRV_INVALID_PARAMETER);
+}
+
+TEST_F(CurveQueriesTest, Measures) {
+  double length = 0;
+  EXPECT_EQ(kvn.KVNCurveLength(circle_, nullptr, &length), KVN_SUCCESS);
+  EXPECT_NEAR(length, 4 * kPi, 1e-8);
+  const KVNIntervalData quarter{sizeof quarter, 1, 1 + kPi / 2};
+  EXPECT_EQ(kvn.KVNCurveLength(circle_, &quarter, &length), KVN_SUCCESS);
+  EXPECT_NEAR(length, kPi, 1e-8);
+
+  auto interval = Prepared<KVNIntervalData>();
+  EXPECT_EQ(kvn.KVNCrvGetInterval(circle_, &interval), KVN_SUCCESS);
+  EXPECT_EQ(interval.m_dMax, 2 * kPi);
+  uint8_t flag = 0;
+  EXPECT_EQ(kvn.KVNCrvIsPeriodic(circle_, &flag), KVN_SUCCESS);
+  EXPECT_EQ(flag, 1);
+  EXPECT_EQ(kvn.KVNEntityIsCurve(circle_, &flag), KVN_SUCCESS);
+  EXPECT_EQ(flag, 1);
+  EXPECT_EQ(kvn.KVNEntityIsCurve(nullptr, &flag), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(flag, 0);
+  EXPECT_EQ(kvn.KVNEntityIsCurve(circle_, nullptr), -105);
+
+  const KVNVector3dData point{sizeof point, 1, 1, 7};
+  vectors_[1].m_dX = vectors_[2].m_dY = 4;
+  double distance = 0;
+  EXPECT_EQ(kvn.KVNTrianglePointDistance(&point, vectors_, &distance), KVN_SUCCESS);
+  EXPECT_EQ(distance, 7);
+  EXPECT_EQ(kvn.KVNTrianglePointDistance(&point, nullptr, &distance), -105);
+}
+
+TEST_F(CurveQueriesTest, RecognisesItsOwnNurbsForm) {
+  const KVNEntityHandle nurbs = Nurbs(circle_);
+  KVNEntityHandle result = nullptr;
+  int32_t kind = -1;
+  ASSERT_EQ(kvn.KVNGetCurveAsAnalytic(nurbs, 1e-4, &result, &kind), KVN_SUCCESS);
+  EXPECT_EQ(kind, kKVNAnalyticCircle);
+  auto circle = Prepared<KVNCrvCircleData>();
+  ASSERT_EQ(kvn.KVNCrvCircleGet(result, &circle), KVN_SUCCESS);
+  EXPECT_NEAR(circle.m_dRadius, 2, 1e-6);
+
+  ASSERT_EQ(kvn.KVNGetCurveAsAnalytic(circle_, 1e-4, &result, &kind), KVN_SUCCESS);
+  EXPECT_EQ(kind, kKVNAnalyticAlreadyCircle);
+  EXPECT_EQ(result, nullptr);
+
+  const struct {
+    std::vector<int32_t> kinds;
+    int32_t expected;
+  } filters[] = {{{kKVNTypeCrvLine}, kKVNAnalyticNone},
+                 {{kKVNTypeCrvComposite, kKVNTypeCrvCircle}, kKVNAnalyticCircle},
+                 {{kKVNTypeCrvComposite}, kKVNAnalyticNone}};
+  for (const auto& [kinds, expected] : filters) {
+    EXPECT_EQ(kvn.KVNSimplifyCurveWithAnalytics(nurbs, 1e-4, kinds.size(), kinds.data(), &result, &kind), KVN_SUCCESS);
+    EXPECT_EQ(kind, expected);
+    EXPECT_EQ(result != nullptr, expected != kKVNAnalyticNone);
+  }
+  EXPECT_EQ(kvn.KVNGetCurveAsAnalytic(nullptr, 1e-4, &result, &kind), KVN_ERROR);
+}
+
+TEST_F(CurveQueriesTest, NurbsFormsHaveTheirOwnCodes) {
+  auto data = Prepared<KVNCrvNurbsData>();
+  EXPECT_EQ(kvn.KVNCrvBaseGetAsNurbs(nullptr, 1e-6, 0, &data), KVN_CRV_NURBS_CANNOT_ACCESS_INTERNAL);
+  EXPECT_EQ(kvn.KVNCrvBaseGetAsNurbs(circle_, 1e-6, 0, &data), KVN_SUCCESS);
+  EXPECT_EQ(data.m_uiKnotCount, data.m_uiControlPointCount + data.m_uiDegree + 1);
+  kvn.KVNCrvNurbsGet(nullptr, &data);
+  EXPECT_EQ(kvn.KVNCrvBaseGetAsNurbs(circle_, 0, 1, &data), KVN_CRV_NURBS_CANNOT_ACCESS_APPROX);
+}
+
+}  // namespace
+}  // namespace kvn::test

@@ -1,0 +1,339 @@
+// Curves and math functions as a host makes and reads them.
+#include <bit>
+#include <functional>
+#include <vector>
+
+#include "host.h"
+
+namespace kvn::test {
+namespace {
+
+KVNVector3dData Vector(double x, double y, double z) { return {sizeof(KVNVector3dData), x, y, z}; }
+KVNIntervalData Interval(double min, double max) { return {sizeof(KVNIntervalData), min, max}; }
+
+// Members of two structures, compared by value.
+template <class T>
+bool Same(const T& a, const T& b) {
+  if constexpr (std::is_same_v<T, KVNVector3dData>) return a.m_dX == b.m_dX && a.m_dY == b.m_dY && a.m_dZ == b.m_dZ;
+  else if constexpr (std::is_same_v<T, KVNVector2dData>) return a.m_dX == b.m_dX && a.m_dY == b.m_dY;
+  else if constexpr (std::is_same_v<T, KVNIntervalData>) return a.m_dMin == b.m_dMin && a.m_dMax == b.m_dMax;
+  else return a == b;
+}
+template <class D, class... T>
+bool Same(const D& a, const D& b, T D::*... members) {
+  return a.m_usDataSize == b.m_usDataSize && (Same(a.*members, b.*members) && ...);
+}
+bool Same(const KVNMiscCartesianTransformationData& a, const KVNMiscCartesianTransformationData& b) {
+  using D = KVNMiscCartesianTransformationData;
+  return Same(a, b, &D::m_sOrigin, &D::m_sXAxis, &D::m_sYAxis, &D::m_sScale);
+}
+bool Same(const KVNParameterizationData& a, const KVNParameterizationData& b) {
+  using D = KVNParameterizationData;
+  return Same(a, b, &D::m_sInterval, &D::m_dCoeffA, &D::m_dCoeffB);
+}
+
+class CurvesTest : public HostTest {
+ protected:
+  void TearDown() override {
+    for (auto& release : releases_) release();
+    HostTest::TearDown();
+  }
+
+  // A placed and scaled curve, seen from 0.25 to 0.75, which is 0.5 to 1.5 of its definition.
+  template <class D>
+  static D Framed() {
+    D data = Prepared<D>();
+    data.m_sTransformation.m_sOrigin = Vector(1, 2, 3);
+    data.m_sTransformation.m_sXAxis = Vector(0, 1, 0);
+    data.m_sTransformation.m_sYAxis = Vector(0, 0, 1);
+    data.m_sTransformation.m_sScale = Vector(2, 3, -1);
+    data.m_sParameterization.m_sInterval = Interval(0.25, 0.75);
+    data.m_sParameterization.m_dCoeffA = 2;
+    return data;
+  }
+
+  // Creates the entity and expects the members back. The structure keeps what Get filled in, for a look at its arrays.
+  template <class D, class... T>
+  KVNEntityHandle ExpectBack(KVNResultCode (*create)(const D*, KVNEntityHandle*),
+                             KVNResultCode (*get)(KVNEntityHandle, D*), D& data, T D::*... members) {
+    const D given = data;
+    KVNEntityHandle entity = nullptr;
+    EXPECT_EQ(create(&given, &entity), KVN_SUCCESS);
+    EXPECT_EQ(get(entity, &data), KVN_SUCCESS);
+    releases_.push_back([get, data]() mutable { get(nullptr, &data); });
+    EXPECT_TRUE(Same(given, data, members...));
+    if constexpr (requires { data.m_sParameterization; }) {
+      EXPECT_EQ(data.m_bIs2D, given.m_bIs2D);
+      EXPECT_TRUE(Same(data.m_sTransformation, given.m_sTransformation));
+      EXPECT_TRUE(Same(data.m_sParameterization, given.m_sParameterization));
+    }
+    return entity;
+  }
+  // What a create function answers for a changed structure.
+  template <class D, class Change>
+  KVNResultCode Refusal(KVNResultCode (*create)(const D*, KVNEntityHandle*), Change change) {
+    D data = Framed<D>();
+    change(data);
+    const auto untouched = reinterpret_cast<KVNEntityHandle>(&data);
+    KVNEntityHandle entity = untouched;
+    const KVNResultCode code = create(&data, &entity);
+    EXPECT_EQ(entity, untouched);
+    return code;
+  }
+  template <class T>
+  static void ExpectElements(const T* given, const T* back, size_t count) {
+    ASSERT_TRUE(back);
+    for (size_t i = 0; i < count; ++i) EXPECT_TRUE(Same(given[i], back[i])) << "element " << i;
+  }
+
+ private:
+  std::vector<std::function<void()>> releases_;
+};
+
+TEST_F(CurvesTest, FunctionsComeBackAsTheyWereGiven) {
+  double numbers[] = {3, 1, 4, 1, 5, 9, 2, 6, 5};
+  auto polynomial = Prepared<KVNMathFct1DPolynomData>();
+  polynomial.m_uiCoefficientCount = 9, polynomial.m_pdCoefficients = numbers;
+  KVNEntityHandle functions[2];
+  functions[0] = ExpectBack(kvn.KVNMathFct1DPolynomCreate, kvn.KVNMathFct1DPolynomGet, polynomial,
+                            &KVNMathFct1DPolynomData::m_uiCoefficientCount);
+  ExpectElements(numbers, polynomial.m_pdCoefficients, 9);
+
+  using Trigonometric = KVNMathFct1DTrigonometricData;
+  Trigonometric cosine{sizeof cosine, 1, 2, 3, 4};
+  functions[1] = ExpectBack(kvn.KVNMathFct1DTrigonometricCreate, kvn.KVNMathFct1DTrigonometricGet, cosine,
+                            &Trigonometric::m_dParameter1, &Trigonometric::m_dParameter2, &Trigonometric::m_dParameter3,
+                            &Trigonometric::m_dParameter4);
+
+  using ArctanCos = KVNMathFct1DArctanCosData;
+  ArctanCos arctan{sizeof arctan, 1, 2, 3, 4, 5};
+  ExpectBack(kvn.KVNMathFct1DArctanCosCreate, kvn.KVNMathFct1DArctanCosGet, arctan, &ArctanCos::m_dParameter1,
+             &ArctanCos::m_dParameter2, &ArctanCos::m_dParameter3, &ArctanCos::m_dParameter4,
+             &ArctanCos::m_dParameter5);
+
+  using Fraction = KVNMathFct1DFractionData;
+  Fraction fraction{sizeof fraction, functions[0], functions[1]};
+  ExpectBack(kvn.KVNMathFct1DFractionCreate, kvn.KVNMathFct1DFractionGet, fraction, &Fraction::m_pNumerator,
+             &Fraction::m_pDenominator);
+
+  using Combination = KVNMathFct1DCombinationData;
+  Combination sum{sizeof sum, 2, functions, numbers};
+  ExpectBack(kvn.KVNMathFct1DCombinationCreate, kvn.KVNMathFct1DCombinationGet, sum, &Combination::m_uiFunctionCount);
+  ExpectElements(functions, sum.m_ppFunctions, 2);
+  ExpectElements(numbers, sum.m_pdCoefficients, 3);
+
+  KVNMathFct3DLinearData linear{sizeof linear, {1, 2, 3, 4, 5, 6, 7, 8, 9}, {10, 11, 12}};
+  const KVNMathFct3DLinearData given = linear;
+  KVNEntityHandle mapping = ExpectBack(kvn.KVNMathFct3DLinearCreate, kvn.KVNMathFct3DLinearGet, linear,
+                                       &KVNMathFct3DLinearData::m_usDataSize);
+  ExpectElements(given.m_adMatrix, linear.m_adMatrix, 9);
+  ExpectElements(given.m_adVector, linear.m_adVector, 3);
+
+  using NonLinear = KVNMathFct3DNonLinearData;
+  NonLinear non_linear{sizeof non_linear, mapping, nullptr, 7};
+  ExpectBack(kvn.KVNMathFct3DNonLinearCreate, kvn.KVNMathFct3DNonLinearGet, non_linear, &NonLinear::m_pFunction1,
+             &NonLinear::m_pFunction2, &NonLinear::m_dValue);
+}
+
+TEST_F(CurvesTest, CurvesComeBackAsTheyWereGiven) {
+  KVNVector3dData points[] = {Vector(0, 0, 0), Vector(1, 1, 0), Vector(2, 0, 1), Vector(3, 1, 1)};
+
+  auto line = Framed<KVNCrvLineData>();
+  line.m_bIs2D = 1;
+  KVNEntityHandle curves[2];
+  curves[0] = ExpectBack(kvn.KVNCrvLineCreate, kvn.KVNCrvLineGet, line, &KVNCrvLineData::m_bIs2D);
+
+  auto circle = Framed<KVNCrvCircleData>();
+  circle.m_dRadius = 5;
+  curves[1] = ExpectBack(kvn.KVNCrvCircleCreate, kvn.KVNCrvCircleGet, circle, &KVNCrvCircleData::m_dRadius);
+
+  auto ellipse = Framed<KVNCrvEllipseData>();
+  ellipse.m_dRadius1 = 2, ellipse.m_dRadius2 = 3;
+  ExpectBack(kvn.KVNCrvEllipseCreate, kvn.KVNCrvEllipseGet, ellipse, &KVNCrvEllipseData::m_dRadius1,
+             &KVNCrvEllipseData::m_dRadius2);
+
+  for (uint8_t kind : {0, 1}) {
+    auto parabola = Framed<KVNCrvParabolaData>();
+    parabola.m_dFocalLength = 2, parabola.m_ucParameterizationKind = kind;
+    ExpectBack(kvn.KVNCrvParabolaCreate, kvn.KVNCrvParabolaGet, parabola, &KVNCrvParabolaData::m_dFocalLength,
+               &KVNCrvParabolaData::m_ucParameterizationKind);
+
+    auto hyperbola = Framed<KVNCrvHyperbolaData>();
+    hyperbola.m_dSemiAxis = 2, hyperbola.m_dSemiImaginaryAxis = 3, hyperbola.m_ucParameterizationKind = kind;
+    ExpectBack(kvn.KVNCrvHyperbolaCreate, kvn.KVNCrvHyperbolaGet, hyperbola, &KVNCrvHyperbolaData::m_dSemiAxis,
+               &KVNCrvHyperbolaData::m_dSemiImaginaryAxis, &KVNCrvHyperbolaData::m_ucParameterizationKind);
+  }
+
+  using Polyline = KVNCrvPolyLineData;
+  auto polyline = Framed<Polyline>();
+  polyline.m_uiPointCount = 4, polyline.m_pPoints = points;
+  ExpectBack(kvn.KVNCrvPolyLineCreate, kvn.KVNCrvPolyLineGet, polyline, &Polyline::m_uiPointCount);
+  ExpectElements(points, polyline.m_pPoints, 4);
+
+  using Composite = KVNCrvCompositeData;
+  uint8_t senses[] = {0, 1};
+  auto composite = Framed<Composite>();
+  composite.m_uiCurveCount = 2, composite.m_ppCurves = curves, composite.m_pbSenses = senses, composite.m_bClosed = 1;
+  ExpectBack(kvn.KVNCrvCompositeCreate, kvn.KVNCrvCompositeGet, composite, &Composite::m_uiCurveCount,
+             &Composite::m_bClosed);
+  ExpectElements(curves, composite.m_ppCurves, 2);
+  ExpectElements(senses, composite.m_pbSenses, 2);
+
+  double coefficients[] = {0, 1};
+  KVNMathFct1DPolynomData polynomial{sizeof polynomial, 2, coefficients};
+  KVNEntityHandle function = nullptr;
+  kvn.KVNMathFct1DPolynomCreate(&polynomial, &function);
+
+  using Equation = KVNCrvEquationData;
+  auto equation = Framed<Equation>();
+  equation.m_sFunctionInterval = Interval(0, 2);
+  equation.m_pFunction1 = equation.m_pFunction2 = equation.m_pFunction3 = function;
+  ExpectBack(kvn.KVNCrvEquationCreate, kvn.KVNCrvEquationGet, equation, &Equation::m_sFunctionInterval,
+             &Equation::m_pFunction1, &Equation::m_pFunction2, &Equation::m_pFunction3);
+
+  KVNMathFct3DLinearData linear{sizeof linear, {1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
+  KVNEntityHandle mapping = nullptr;
+  kvn.KVNMathFct3DLinearCreate(&linear, &mapping);
+  auto transform = Framed<KVNCrvTransformData>();
+  transform.m_pTransformationFunction = mapping, transform.m_pBaseCurve = curves[1];
+  ExpectBack(kvn.KVNCrvTransformCreate, kvn.KVNCrvTransformGet, transform,
+             &KVNCrvTransformData::m_pTransformationFunction, &KVNCrvTransformData::m_pBaseCurve);
+
+  using Offset = KVNCrvOffsetData;
+  auto offset = Framed<Offset>();
+  offset.m_sTransformation = Prepared<KVNMiscCartesianTransformationData>();
+  offset.m_sTransformation.m_sXAxis.m_dX = offset.m_sTransformation.m_sYAxis.m_dY = 1;
+  offset.m_sTransformation.m_sScale = Vector(1, 1, 1);
+  offset.m_pBaseCurve = curves[1], offset.m_dOffsetDistance = 0.5, offset.m_sOffsetDirection = Vector(0, 0, 1);
+  ExpectBack(kvn.KVNCrvOffsetCreate, kvn.KVNCrvOffsetGet, offset, &Offset::m_pBaseCurve, &Offset::m_dOffsetDistance,
+             &Offset::m_sOffsetDirection);
+}
+
+TEST_F(CurvesTest, HelicesComeBackAsTheyWereGiven) {
+  using Kind0 = KVNCrvHelixKind0Data;
+  using Kind1 = KVNCrvHelixKind1Data;
+  auto helix = Framed<KVNCrvHelixData>();
+  const Kind0 steady{sizeof(Kind0), 1, Vector(1, 0, 0), Vector(0, 0, 0), Vector(0, 0, 1), 0.5, 0.25};
+  helix.m_sKind0 = steady;
+  ExpectBack(kvn.KVNCrvHelixCreate, kvn.KVNCrvHelixGet, helix, &KVNCrvHelixData::m_uiHelixKind);
+  EXPECT_TRUE(Same(helix.m_sKind0, steady, &Kind0::m_bDirectionFlag, &Kind0::m_sPoint1, &Kind0::m_sPoint2,
+                   &Kind0::m_sPoint3, &Kind0::m_dValue1, &Kind0::m_dValue2));
+
+  auto cosine = Prepared<KVNMathFct1DTrigonometricData>();
+  KVNEntityHandle law = nullptr;
+  kvn.KVNMathFct1DTrigonometricCreate(&cosine, &law);
+  const Kind1 laws{sizeof(Kind1), 1, Vector(1, 0, 0), Vector(0, 0, 1), Vector(1, 0, 0), law, law, law, 1, 2, 3, 4};
+  helix = Framed<KVNCrvHelixData>();
+  helix.m_uiHelixKind = 1, helix.m_sKind1 = laws;
+  ExpectBack(kvn.KVNCrvHelixCreate, kvn.KVNCrvHelixGet, helix, &KVNCrvHelixData::m_uiHelixKind);
+  EXPECT_TRUE(Same(helix.m_sKind1, laws, &Kind1::m_bDirectionFlag, &Kind1::m_sPoint1, &Kind1::m_sPoint2,
+                   &Kind1::m_sPoint3, &Kind1::m_pHandle1, &Kind1::m_pHandle2, &Kind1::m_pHandle3, &Kind1::m_dValue1,
+                   &Kind1::m_dValue2, &Kind1::m_dValue3, &Kind1::m_dValue4));
+}
+
+TEST_F(CurvesTest, CurvesFromSurfacesComeBackAsTheyWereGiven) {
+  using Boundary = KVNCrvBlend02BoundaryData;
+  KVNVector3dData points[] = {Vector(0, 0, 0), Vector(1, 1, 0), Vector(2, 0, 1)};
+  auto boundary = Framed<Boundary>();
+  boundary.m_uiBoundIndex = 3;
+  boundary.m_uiPointCount = 3, boundary.m_pPoints = points;
+  boundary.m_dValue1 = 1, boundary.m_dValue2 = 2;
+  boundary.m_bFlag1 = 1, boundary.m_bFlag3 = 1;
+  boundary.m_pHandle2 = 0x123456789, boundary.m_pHandle3 = std::bit_cast<uint64_t>(0.1);
+  boundary.m_sVector1 = Vector(4, 5, 6), boundary.m_uiValue1 = 7;
+  boundary.m_sVector2 = Vector(8, 9, 10), boundary.m_uiValue2 = 11;
+  ExpectBack(kvn.KVNCrvBlend02BoundaryCreate, kvn.KVNCrvBlend02BoundaryGet, boundary, &Boundary::m_pBlendSurface,
+             &Boundary::m_uiBoundIndex, &Boundary::m_uiPointCount, &Boundary::m_dValue1, &Boundary::m_dValue2,
+             &Boundary::m_pHandle, &Boundary::m_bFlag1, &Boundary::m_bFlag2, &Boundary::m_bFlag3, &Boundary::m_pHandle2,
+             &Boundary::m_pHandle3, &Boundary::m_sVector1, &Boundary::m_uiValue1, &Boundary::m_sVector2,
+             &Boundary::m_uiValue2);
+  ExpectElements(points, boundary.m_pPoints, 3);
+
+  using Intersection = KVNCrvIntersectionData;
+  using Crossing = KVNCrvIntersectionCrossingPointData;
+  const KVNVector2dData uv1{sizeof uv1, 1, 2}, uv2{sizeof uv2, 3, 4};
+  Crossing crossings[] = {{sizeof(Crossing), Vector(0, 0, 0), uv1, uv2, Vector(1, 2, 3), 0, 1, 1},
+                          {sizeof(Crossing), Vector(4, 0, 0), uv2, uv1, Vector(3, 2, 1), 2, 1, 0}};
+  auto intersection = Framed<Intersection>();
+  intersection.m_bFlag1 = 1, intersection.m_bFlag3 = 1, intersection.m_bFlag4 = 1;
+  intersection.m_uiCrossingPointCount = 2, intersection.m_pCrossingPoints = crossings;
+  intersection.m_sVector1 = Vector(4, 5, 6), intersection.m_uiValue1 = 7;
+  intersection.m_sVector2 = Vector(8, 9, 10), intersection.m_uiValue2 = 11;
+  intersection.m_pHandle1 = 12, intersection.m_pHandle2 = 13;
+  ExpectBack(kvn.KVNCrvIntersectionCreate, kvn.KVNCrvIntersectionGet, intersection, &Intersection::m_pSurface1,
+             &Intersection::m_pSurface2, &Intersection::m_bFlag1, &Intersection::m_bFlag2, &Intersection::m_bFlag3,
+             &Intersection::m_uiCrossingPointCount, &Intersection::m_sVector1, &Intersection::m_uiValue1,
+             &Intersection::m_sVector2, &Intersection::m_uiValue2, &Intersection::m_pHandle1, &Intersection::m_pHandle2,
+             &Intersection::m_bFlag4);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(Same(crossings[i], intersection.m_pCrossingPoints[i], &Crossing::m_sPosition, &Crossing::m_sUV1,
+                     &Crossing::m_sUV2, &Crossing::m_sVector, &Crossing::m_dValue1, &Crossing::m_dValue2,
+                     &Crossing::m_bFlag));
+  }
+}
+
+TEST_F(CurvesTest, NurbsComeBackAsTheyWereGiven) {
+  using Nurbs = KVNCrvNurbsData;
+  KVNVector3dData points[] = {Vector(1, 0, 0), Vector(1, 1, 0), Vector(0, 1, 0), Vector(-1, 1, 0)};
+  double weights[] = {1, 0.5, 0.25, 1}, knots[] = {0, 0, 0, 1, 2, 2, 2};
+  auto nurbs = Prepared<Nurbs>();
+  nurbs.m_uiDegree = 2;
+  nurbs.m_uiControlPointCount = 4, nurbs.m_pControlPoints = points;
+  nurbs.m_uiWeightCount = 4, nurbs.m_pdWeights = weights;
+  nurbs.m_uiKnotCount = 7, nurbs.m_pdKnots = knots;
+  const Nurbs given = nurbs;
+  ExpectBack(kvn.KVNCrvNurbsCreate, kvn.KVNCrvNurbsGet, nurbs, &Nurbs::m_uiDegree, &Nurbs::m_uiControlPointCount,
+             &Nurbs::m_uiWeightCount, &Nurbs::m_uiKnotCount);
+  ExpectElements(points, nurbs.m_pControlPoints, 4);
+  ExpectElements(weights, nurbs.m_pdWeights, 4);
+  ExpectElements(knots, nurbs.m_pdKnots, 7);
+  EXPECT_EQ(nurbs.m_bIsRational, 1);
+  EXPECT_EQ(nurbs.m_eKnotKind, 1);
+
+  // What doesn't fit together makes no curve.
+  for (auto spoil : {+[](Nurbs& d) { d.m_uiKnotCount = 6; }, +[](Nurbs& d) { d.m_uiWeightCount = 3; },
+                     +[](Nurbs& d) { d.m_uiDegree = 0xffffffff; }, +[](Nurbs& d) { d.m_pdKnots = nullptr; },
+                     +[](Nurbs& d) { d.m_pdWeights = nullptr; }}) {
+    nurbs = given;
+    spoil(nurbs);
+    KVNEntityHandle curve = nullptr;
+    EXPECT_EQ(kvn.KVNCrvNurbsCreate(&nurbs, &curve), KVN_CRV_NURBS_CANNOT_ACCESS_APPROX);
+  }
+}
+
+TEST_F(CurvesTest, RefusedCurvesLeaveTheHandleAlone) {
+  auto line = Framed<KVNCrvLineData>();
+  KVNEntityHandle base = nullptr;
+  kvn.KVNCrvLineCreate(&line, &base);
+  const auto nothing = [](auto&) {};
+  EXPECT_EQ(Refusal(kvn.KVNCrvLineCreate, [](auto& d) { d.m_sTransformation.m_sYAxis = Vector(0, 1, 0); }),
+            KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
+  EXPECT_EQ(Refusal(kvn.KVNCrvLineCreate, [](auto& d) { d.m_sParameterization.m_dCoeffA = 0; }),
+            KVN_CRV_INVALID_PARAMETER);
+  EXPECT_EQ(Refusal(kvn.KVNCrvLineCreate, [](auto& d) { d.m_sParameterization.m_sInterval.m_dMin = 1; }),
+            KVN_CRV_INVALID_PARAMETER);
+  EXPECT_EQ(Refusal(kvn.KVNCrvCircleCreate, nothing), KVN_CRV_CIRCLE_CANNOT_CREATE_CANONICAL);
+  EXPECT_EQ(Refusal(kvn.KVNCrvHelixCreate, [](auto& d) { d.m_uiHelixKind = 2; }), KVN_ERROR);
+  EXPECT_EQ(Refusal(kvn.KVNCrvPolyLineCreate, nothing), KVN_CRV_POLYLINE_CANNOT_CREATE_CANONICAL);
+  EXPECT_EQ(Refusal(kvn.KVNCrvEquationCreate, nothing), KVN_CRV_EQUATION_CANNOT_CREATE_CANONICAL);
+  // The base curve is asked for first.
+  const auto skew = [](auto& d) { d.m_sTransformation.m_sYAxis = d.m_sTransformation.m_sXAxis; };
+  EXPECT_EQ(Refusal(kvn.KVNCrvTransformCreate, skew), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(Refusal(kvn.KVNCrvOffsetCreate, skew), KVN_INVALID_ENTITY_NULL);
+  // An offset curve can't be distorted, since it would be none any more.
+  EXPECT_EQ(
+      Refusal(kvn.KVNCrvOffsetCreate, [&](auto& d) { d.m_pBaseCurve = base, d.m_sOffsetDirection = Vector(0, 0, 1); }),
+      KVN_CRV_OFFSET_CANNOT_CREATE_CANONICAL);
+
+  auto fraction = Prepared<KVNMathFct1DFractionData>();
+  EXPECT_EQ(kvn.KVNMathFct1DFractionCreate(&fraction, &base), KVN_MATH_FRACTION_INCONSISTENT_NUMERATOR);
+  fraction.m_pNumerator = base;
+  EXPECT_EQ(kvn.KVNMathFct1DFractionCreate(&fraction, &base), KVN_MATH_FRACTION_INCONSISTENT_DENOMINATOR);
+  fraction.m_pDenominator = base;  // a curve is no function
+  EXPECT_EQ(kvn.KVNMathFct1DFractionCreate(&fraction, &base), KVN_INVALID_ENTITY_TYPE);
+  auto polynomial = Prepared<KVNMathFct1DPolynomData>();
+  EXPECT_EQ(kvn.KVNMathFct1DPolynomCreate(&polynomial, &base), KVN_MATH_INCONSISTENT_DATA);
+}
+
+}  // namespace
+}  // namespace kvn::test
