@@ -1,5 +1,5 @@
 // The functions that this folder implements.
-#include <kvnlibs/kvnlibs.h>
+#include <kvnlibs/references.hpp>
 
 #include "frame/interface_table.h"
 
@@ -11,6 +11,36 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNMiscAttributeGet),
       KVN_INTERFACE(KVNMiscRootBaseInsertAttribute),
       KVN_INTERFACE(KVNMiscRootBaseSetName),
+      KVN_INTERFACE(KVNRiBrepModelCreate),
+      KVN_INTERFACE(KVNRiBrepModelEdit),
+      KVN_INTERFACE(KVNRiBrepModelGet),
+      KVN_INTERFACE(KVNRiCoordinateSystemCreate),
+      KVN_INTERFACE(KVNRiCoordinateSystemEdit),
+      KVN_INTERFACE(KVNRiCoordinateSystemGet),
+      KVN_INTERFACE(KVNRiCurveCreate),
+      KVN_INTERFACE(KVNRiCurveEdit),
+      KVN_INTERFACE(KVNRiCurveGet),
+      KVN_INTERFACE(KVNRiCurveSupportGet),
+      KVN_INTERFACE(KVNRiDirectionCreate),
+      KVN_INTERFACE(KVNRiDirectionEdit),
+      KVN_INTERFACE(KVNRiDirectionGet),
+      KVN_INTERFACE(KVNRiGetParsedData),
+      KVN_INTERFACE(KVNRiPlaneCreate),
+      KVN_INTERFACE(KVNRiPlaneEdit),
+      KVN_INTERFACE(KVNRiPlaneGet),
+      KVN_INTERFACE(KVNRiPlaneSupportGet),
+      KVN_INTERFACE(KVNRiPointSetCreate),
+      KVN_INTERFACE(KVNRiPointSetEdit),
+      KVN_INTERFACE(KVNRiPointSetGet),
+      KVN_INTERFACE(KVNRiPolyBrepModelCreate),
+      KVN_INTERFACE(KVNRiPolyBrepModelEdit),
+      KVN_INTERFACE(KVNRiPolyBrepModelGet),
+      KVN_INTERFACE(KVNRiPolyWireCreate),
+      KVN_INTERFACE(KVNRiPolyWireGet),
+      KVN_INTERFACE(KVNRiSetCreate),
+      KVN_INTERFACE(KVNRiSetEdit),
+      KVN_INTERFACE(KVNRiSetGet),
+      KVN_INTERFACE(KVNRiSetParsedData),
       KVN_INTERFACE_WITH_TEXT(KVNRootBaseAttributeAdd, 0b110),
       KVN_INTERFACE(KVNRootBaseAttributeAppend),
       KVN_INTERFACE_WITH_TEXT(KVNRootBaseAttributeRemove, 0b10),

@@ -19,7 +19,8 @@ std::function<bool(KVNEntityHandle)> OfType(int32_t first, int32_t last = 0) {
   };
 }
 
-template <class D> void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
+template <class D>
+void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
   sizes.push_back(&data.m_usDataSize);
   std::apply([&](auto... member) { (CollectSizes(data.*member, sizes), ...); }, kEmbedded<D>);
 }
