@@ -64,9 +64,8 @@ Ref<Tessellation> CurveItem::MakeTessellation(const MeshParameters& parameters) 
 }
 
 bool IsUnboundedPlane(const BrepData& brep) {
-  if (brep.FaceCount() != 1) return false;
-  const Face& face = *brep.Faces().front();
-  return face.loops().empty() && Is<SurfacePlane>(face.surface());
+  const auto faces = brep.Faces();
+  return faces.size() == 1 && faces[0]->loops().empty() && Is<SurfacePlane>(faces[0]->surface());
 }
 
 Box BoxOf(RepresentationItem& item) {

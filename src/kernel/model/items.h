@@ -125,7 +125,7 @@ class CoordinateSystem final : public ItemOf<CoordinateSystem, Kind::CoordinateS
 // Around what the item shows, in its part; empty when that has no limits.
 Box BoxOf(RepresentationItem& item);
 
-// A free-standing copy that shares nothing with the item.
+// A free-standing copy; it shares curves and surfaces with the item, and nothing else.
 Ref<RepresentationItem> DeepCopy(const RepresentationItem& item);
 
 }  // namespace kvn::kernel
