@@ -9,6 +9,7 @@
 
 #include <kvnlibs/shared.h>
 
+#include "base/text.h"
 #include "frame/entry.h"
 #include "kernel/geometry/vector.h"
 
@@ -80,6 +81,10 @@ template <class Range, class Count> void CopyHandles(const Range& range, KVNEnti
 template <class Range, class Count> void CopyTexts(const Range& range, char**& array, Count& count) {
   CopyArray(range, array, count, [](const auto& text) { return CopyText(text); });
 }
+
+// --- texts from the host: null is empty, and bytes that aren't UTF-8 become it
+
+inline std::string TextFromHost(const char* text) { return text ? ToUtf8(text) : std::string(); }
 
 // --- arrays from the host
 

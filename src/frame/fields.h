@@ -44,7 +44,7 @@ template <class D, class K> struct Text : Unchecked {
   char* D::*data;
   std::string K::*kernel;
   void Get(const K& k, D& d) const { d.*data = CopyNonEmptyText(k.*kernel); }
-  void Put(const D& d, K& k) const { k.*kernel = d.*data ? d.*data : ""; }
+  void Put(const D& d, K& k) const { k.*kernel = TextFromHost(d.*data); }
 };
 
 // Vectors, intervals, domains, boxes: whatever ToHost and FromHost know.
@@ -93,7 +93,7 @@ template <class D, class K, class Count> struct Texts {
   void Get(const K& k, D& d) const { CopyTexts(k.*kernel, d.*array, d.*count); }
   void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
   void Put(const D& d, K& k) const {
-    for (const char* text : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(text ? text : "");
+    for (const char* text : ArrayOf(d.*array, d.*count)) (k.*kernel).push_back(TextFromHost(text));
   }
 };
 

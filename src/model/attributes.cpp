@@ -64,7 +64,7 @@ T Read(const void* value) {
 template <class D>
 kernel::Title TitleFrom(const D& data) {
   if (data.m_bTitleIsInt) return Read<uint32_t>(data.m_pcTitle);
-  return std::string(data.m_pcTitle ? data.m_pcTitle : "");
+  return TextFromHost(data.m_pcTitle);
 }
 
 AttributeValue SingleFrom(const KVNMiscSingleAttributeData& data) {
@@ -81,11 +81,9 @@ AttributeValue SingleFrom(const KVNMiscSingleAttributeData& data) {
     case kKVNAttributeValueTime:
       single.value = TimeValue{Read<uint32_t>(data.m_pData)};
       break;
-    case kKVNAttributeValueText: {
-      const auto* text = static_cast<const char*>(data.m_pData);
-      single.value = std::string(text ? text : "");
+    case kKVNAttributeValueText:
+      single.value = TextFromHost(static_cast<const char*>(data.m_pData));
       break;
-    }
   }
   return single;
 }

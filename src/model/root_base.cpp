@@ -59,7 +59,7 @@ KVNResultCode KVNRootBaseSet(KVNEntityHandle handle, const KVNRootBaseData* data
     Entity& entity = NeedEntity(handle);
     const auto attributes = ObjectsOf<Attribute>(data->m_ppAttributes, data->m_uiAttributesSize);
 
-    if (data->m_pcName && *data->m_pcName) entity.set_name(data->m_pcName);
+    if (data->m_pcName && *data->m_pcName) entity.set_name(TextFromHost(data->m_pcName));
     if (HostKnowsIdentifiers()) {
       entity.set_ids(data->m_uiPersistentId, data->m_uiNonPersistentId);
       if (auto* graphic = kernel::As<GraphicEntity>(&entity)) graphic->EditGraphics();
@@ -71,14 +71,14 @@ KVNResultCode KVNRootBaseSet(KVNEntityHandle handle, const KVNRootBaseData* data
 KVNResultCode KVNMiscRootBaseSetName(KVNEntityHandle entity, const char* name) {
   return Enter([&] {
     Entity& named = NeedEntity(entity);
-    if (name && *name) named.set_name(name);
+    if (name && *name) named.set_name(TextFromHost(name));
   });
 }
 
 KVNResultCode KVNRootBaseAttributeAdd(KVNEntityHandle entity, const char* title, const char* value) {
   return Enter([&] {
     Require(title && *title && value && *value, KVN_INVALID_ENTITY_NULL);
-    NeedEntity(entity).AddAttribute(std::string(title), std::string(value));
+    NeedEntity(entity).AddAttribute(TextFromHost(title), TextFromHost(value));
   });
 }
 

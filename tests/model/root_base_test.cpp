@@ -172,6 +172,33 @@ TEST_F(RootBase, AddsATextWithItsTitle) {
   kvn.KVNRootBaseGet(nullptr, &data);
 }
 
+TEST_F(RootBase, TakesTheValuesOfGivenGraphics) {
+  auto graphics = Prepared<KVNGraphicsData>();
+  graphics.m_uiLayerIndex = 5, graphics.m_uiStyleIndex = 65535, graphics.m_usBehaviour = 9;
+  auto data = Prepared<KVNRootBaseWithGraphicsData>();
+  ASSERT_EQ(kvn.KVNRootBaseWithGraphicsGet(entity, &data), KVN_SUCCESS);
+  EXPECT_EQ(data.m_pGraphics, nullptr);
+  EXPECT_EQ(kvn.KVNRootBaseWithGraphicsSet(entity, &data), KVN_BASEWITHGRAPHICS_INCONSISTENT_EMPTY);
+  KVNEntityHandle given = nullptr;
+  ASSERT_EQ(kvn.KVNGraphicsCreate(&graphics, &given), KVN_SUCCESS);
+  data.m_pGraphics = given;
+  ASSERT_EQ(kvn.KVNRootBaseWithGraphicsSet(entity, &data), KVN_SUCCESS);
+
+  ASSERT_EQ(kvn.KVNRootBaseWithGraphicsGet(entity, &data), KVN_SUCCESS);
+  EXPECT_NE(data.m_pGraphics, given);
+  ASSERT_EQ(kvn.KVNGraphicsGet(data.m_pGraphics, &graphics), KVN_SUCCESS);
+  EXPECT_EQ(graphics.m_uiLayerIndex, 5u);
+  EXPECT_EQ(graphics.m_usBehaviour, 9u);
+}
+
+TEST_F(RootBase, NamesBecomeUtf8) {
+  EXPECT_EQ(kvn.KVNMiscRootBaseSetName(entity, "W\xE4lle"), KVN_SUCCESS);
+  auto data = Prepared<KVNRootBaseData>();
+  ASSERT_EQ(kvn.KVNRootBaseGet(entity, &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_pcName, "Wälle");
+  kvn.KVNRootBaseGet(nullptr, &data);
+}
+
 TEST_F(RootBase, OlderHostsSeeNoIdentifiers) {
   Reinitialise(2, 1);
   auto wire = Prepared<KVNRiPolyWireData>();
