@@ -6,9 +6,11 @@
 #include <BRep_Tool.hxx>
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
+#include <Standard_Failure.hxx>
 #include <algorithm>
 #include <numbers>
 
+#include "kernel/geometry/error.h"
 #include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/refine.h"
 #include "kernel/tessellation/triangles.h"
@@ -185,20 +187,20 @@ uint32_t Collector::NormalAt(const BRepAdaptor_Surface& surface, gp_Pnt2d uv) {
   return AddNormal(normal * ((reversed_ ? -1 : 1) / length));
 }
 
-// There each triangle has the normal that the surface has a little further inside.
+// There each triangle has the normal that the surface has a little further inside it.
 uint32_t Collector::NormalNear(const BRepAdaptor_Surface& surface, int node, const int (&triangle)[3]) {
-  const gp_Pnt2d uv = triangles_->UVNode(node);
-  gp_XY inside;
-  for (int corner : triangle) inside += triangles_->UVNode(corner).XY() / 3;
+  const gp_XY uv = triangles_->UVNode(node).XY();
+  gp_XY opposite;  // the middle of the other two corners
+  for (int corner : triangle)
+    if (corner != node) opposite += triangles_->UVNode(corner).XY() / 2;
   gp_Pnt point;
   gp_Vec u, v;
   surface.D1(uv.X(), uv.Y(), point, u, v);
-  constexpr double step = 1e-3;
-  const gp_XY near = uv.XY() * (1 - step) + inside * step;
-  // The parameter along which nothing moves says nothing about where the triangle lies.
-  const bool u_is_free = u.SquareMagnitude() < v.SquareMagnitude();
-  const uint32_t normal =
-      NormalAt(surface, u_is_free ? gp_Pnt2d(inside.X(), near.Y()) : gp_Pnt2d(near.X(), inside.Y()));
+  // The parameter along which nothing moves is arbitrary at the node itself.
+  gp_XY near = uv * 0.999 + opposite * 0.001;
+  if (u.SquareMagnitude() < v.SquareMagnitude()) near.SetX(opposite.X());
+  else near.SetY(opposite.Y());
+  const uint32_t normal = NormalAt(surface, near);
   return normal == kNoIndex ? AddNormal({0, 0, 1}) : normal;
 }
 
@@ -228,10 +230,10 @@ MeshParameters MeshParameters::OfLevel(uint32_t level) {
 
 void SetPlainTrianglesOnly(bool only) { plain_triangles_only = only; }
 
-Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters) {
+Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters) try {
   const std::optional<Box> box = body.BoundingBox();
   if (!box) return nullptr;
-  const TopoDS_Shape& shape = ShapeOf(body);
+  const TopoDS_Shape shape = ShapeOf(body);
   BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()));
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);
@@ -242,6 +244,10 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   if (parameters.max_edge_length > 0)
     SplitLongEdges(*mesh, std::max(parameters.max_edge_length, box->Diagonal() / 1000));
   return mesh;
+} catch (const GeometryError&) {
+  return nullptr;
+} catch (const Standard_Failure&) {
+  return nullptr;
 }
 
 }  // namespace kvn::kernel

@@ -1,0 +1,171 @@
+#include "kernel/tessellation/mesher.h"
+
+#include <gmock/gmock.h>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+
+#include <map>
+#include <numbers>
+
+#include "kernel/tessellation/triangles.h"
+#include "kernel/tessellation/wires.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+Ref<Tessellation3D> Mesh(const TopoDS_Shape& shape, const MeshParameters& parameters = {}) {
+  return MeshOf(*FromShape(shape), parameters);
+}
+
+template <class F>
+void ForAllTriangles(const Tessellation3D& mesh, F&& f) {
+  for (const TessellationFace& face : mesh.faces) EXPECT_TRUE(ForEachTriangle(mesh, face, f));
+}
+
+struct Measured {
+  double area = 0, volume = 0, longest_edge = 0;
+  double worst_normal = 1;  // cosine between a corner's normal and its triangle's
+  int open_edges = 0;       // not used once in each direction
+};
+
+Measured Measure(const Tessellation3D& mesh) {
+  Measured m;
+  std::map<std::pair<uint32_t, uint32_t>, int> edges;
+  ForAllTriangles(mesh, [&](const Triangle& triangle) {
+    const Vec3 p[] = {mesh.Point(triangle.corners[0].point), mesh.Point(triangle.corners[1].point),
+                      mesh.Point(triangle.corners[2].point)};
+    m.area += Length(Cross(p[1] - p[0], p[2] - p[0])) / 2;
+    m.volume += Dot(p[0], Cross(p[1], p[2])) / 6;
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t a = triangle.corners[i].point, b = triangle.corners[(i + 1) % 3].point;
+      ++edges[{a, b}], --edges[{b, a}];
+      m.longest_edge = std::max(m.longest_edge, Distance(p[i], p[(i + 1) % 3]));
+      m.worst_normal =
+          std::min(m.worst_normal, Dot(FacetNormal(mesh, triangle), mesh.Normal(triangle.corners[i].normal)));
+    }
+  });
+  for (const auto& [edge, balance] : edges) m.open_edges += balance != 0;
+  return m;
+}
+
+struct Solid {
+  const char* name;
+  TopoDS_Shape shape;
+  double area, volume;
+};
+
+std::vector<Solid> Solids() {
+  const gp_Ax2 apart(gp_Pnt(50, 20, 10), gp_Dir(1, 2, 3));
+  gp_Trsf mirror, move;
+  mirror.SetMirror(gp_Ax2(gp_Pnt(7, 0, 0), gp_Dir(1, 1, 0)));
+  move.SetRotation(gp_Ax1(gp_Pnt(1, 2, 3), gp_Dir(1, 1, 1)), 1);
+  TopoDS_Shape moved = BRepBuilderAPI_Transform(BRepPrimAPI_MakeCylinder(2, 10).Shape(), mirror).Shape();
+  moved.Move(move);
+  return {
+      {"box", BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 22, 6},
+      {"cylinder", BRepPrimAPI_MakeCylinder(apart, 2, 10).Shape(), 48 * kPi, 40 * kPi},
+      {"mirrored and moved", moved, 48 * kPi, 40 * kPi},
+      {"sphere", BRepPrimAPI_MakeSphere(apart, 5).Shape(), 100 * kPi, 500 * kPi / 3},
+      {"cone", BRepPrimAPI_MakeCone(3, 0, 4).Shape(), 24 * kPi, 12 * kPi},
+      {"torus", BRepPrimAPI_MakeTorus(10, 2).Shape(), 80 * kPi * kPi, 80 * kPi * kPi},
+      {"drilled",
+       BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(10, 10, 10).Shape(),
+                       BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(5, 5, 0), gp_Dir(0, 0, 1)), 2, 10).Shape()),
+       600 - 8 * kPi + 40 * kPi, 1000 - 40 * kPi},
+  };
+}
+
+TEST(MesherTest, SolidsAreClosedAndFaceOutwards) {
+  for (const Solid& solid : Solids()) {
+    SCOPED_TRACE(solid.name);
+    const auto mesh = Mesh(solid.shape, MeshParameters::OfLevel(3));
+    ASSERT_TRUE(mesh);
+    const Measured measured = Measure(*mesh);
+    EXPECT_EQ(measured.open_edges, 0);
+    EXPECT_NEAR(measured.area / solid.area, 1, 0.01);
+    EXPECT_NEAR(measured.volume / solid.volume, 1, 0.01);
+    EXPECT_GT(measured.worst_normal, 0.9);
+  }
+}
+
+TEST(MesherTest, FinerLevelsFollowTheSurfaceMoreClosely) {
+  const TopoDS_Shape sphere = BRepPrimAPI_MakeSphere(5).Shape();
+  double last = 1;
+  for (uint32_t level : {0, 1, 2, 3, 4}) {
+    const double error = 1 - Measure(*Mesh(sphere, MeshParameters::OfLevel(level))).area / (100 * kPi);
+    EXPECT_LT(error, last) << level;
+    last = error;
+  }
+}
+
+TEST(MesherTest, WiresFollowTheLoops) {
+  const auto mesh = Mesh(Solids().back().shape);
+  size_t loops = 0;
+  for (const TessellationFace& face : mesh->faces) {
+    uint32_t first = 0, last = 0, loop = kNoIndex;
+    EXPECT_TRUE(ForEachEdge(*mesh, face, [&](const EdgeWire& edge) {
+      ASSERT_GE(edge.points.size(), 2u);
+      if (edge.loop != loop) {
+        EXPECT_EQ(last, first) << "the loop isn't closed";
+        loop = edge.loop, first = edge.points.front(), ++loops;
+      } else {
+        EXPECT_EQ(edge.points.front(), last) << "the next edge begins elsewhere";
+      }
+      last = edge.points.back();
+    }));
+    EXPECT_EQ(last, first);
+    EXPECT_EQ(face.wire_sizes.back(), kEndOfLoop);
+  }
+  EXPECT_EQ(loops, 6u + 2 + 1) << "six sides, two with a hole, and the hole's own";
+}
+
+TEST(MesherTest, NoEdgeIsLongerThanAsked) {
+  MeshParameters parameters;
+  parameters.max_edge_length = 1.5;
+  const auto mesh = Mesh(Solids().back().shape, parameters);
+  const Measured measured = Measure(*mesh);
+  EXPECT_LE(measured.longest_edge, 1.5);
+  EXPECT_EQ(measured.open_edges, 0);
+  for (const TessellationFace& face : mesh->faces)
+    EXPECT_TRUE(ForEachEdge(*mesh, face, [&](const EdgeWire& edge) {
+      for (size_t i = 1; i < edge.points.size(); ++i)
+        EXPECT_LE(Distance(mesh->Point(edge.points[i - 1]), mesh->Point(edge.points[i])), 1.5);
+    }));
+}
+
+TEST(MesherTest, SurfaceParametersAndNormalsAreAMatterOfChoice) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(2, 10).Shape();
+  MeshParameters parameters;
+  parameters.keep_uv = true;
+  auto mesh = Mesh(cylinder, parameters);
+  EXPECT_EQ(mesh->faces[0].triangle_kinds, 0x0200);
+  ForEachTriangle(*mesh, mesh->faces[0], [&](const Triangle& triangle) {
+    for (const Corner& corner : triangle.corners) {
+      const Vec3 p = mesh->Point(corner.point);
+      const Vec2 uv = mesh->TexturePoint(corner.texture);
+      EXPECT_LT(Distance(p, {2 * std::cos(uv.x), 2 * std::sin(uv.x), uv.y}), 1e-5);
+    }
+  });
+  parameters = {};
+  parameters.compute_normals = false;
+  mesh = Mesh(cylinder, parameters);
+  EXPECT_TRUE(mesh->recompute_normals);
+  EXPECT_TRUE(mesh->normals.empty());
+
+  SetPlainTrianglesOnly(true);
+  mesh = Mesh(cylinder);
+  SetPlainTrianglesOnly(false);
+  for (const TessellationFace& face : mesh->faces) EXPECT_EQ(face.triangle_kinds, 0x0002);
+  EXPECT_EQ(Measure(*mesh).open_edges, 0);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
