@@ -109,6 +109,9 @@ template <class D, class K, class T, template <class> class Holder> struct Link 
     if constexpr (requires { (k.*kernel).Reset(object); }) (k.*kernel).Reset(object);
     else k.*kernel = object;
   }
+  void GiveBack(K& k) const {
+    if constexpr (requires { (k.*kernel).Release(); }) (k.*kernel).Release();
+  }
 };
 
 template <class D, class K, class Count, class T> struct Links {
@@ -121,6 +124,9 @@ template <class D, class K, class Count, class T> struct Links {
   void Check(const D& d) const { ObjectsOf<T>(d.*array, d.*count); }
   void Put(const D& d, K& k) const {
     for (KVNEntityHandle handle : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(Find<T>(handle));
+  }
+  void GiveBack(K& k) const {
+    for (auto& object : k.*kernel) object.Release();
   }
 };
 
@@ -152,6 +158,17 @@ template <class... Fields> class Record {
     std::apply([&](const auto&... field) { (field.Check(data), ...); }, fields_);
     std::apply([&](const auto&... field) { (field.Put(data, kernel), ...); }, fields_);
   }
+  // For records that can still be refused when they are put together: complete throws then, and the free-standing
+  // objects that the record had taken stay alive for the host.
+  template <class D, class K, class Complete> void Put(const D& data, K& kernel, Complete&& complete) const {
+    Put(data, kernel);
+    try {
+      complete();
+    } catch (...) {
+      std::apply([&](const auto&... field) { (GiveBack(field, kernel), ...); }, fields_);
+      throw;
+    }
+  }
   template <class K> auto Builds() const {
     return [this](const auto& data) {
       auto object = kernel::Make<K>();
@@ -161,6 +178,10 @@ template <class... Fields> class Record {
   }
 
  private:
+  template <class Field, class K> static void GiveBack(const Field& field, K& kernel) {
+    if constexpr (requires { field.GiveBack(kernel); }) field.GiveBack(kernel);
+  }
+
   std::tuple<Fields...> fields_;
 };
 

@@ -41,6 +41,10 @@ class Entities {
       data.m_sParameterization.m_sInterval.m_dMax = 1;
       data.m_sParameterization.m_dCoeffA = 1;
     }
+    if constexpr (requires { data.m_sUVParameterization; }) {
+      data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 1, 1};
+      data.m_sUVParameterization.m_dUCoeffA = data.m_sUVParameterization.m_dVCoeffA = 1;
+    }
     fill(data);
     KVNEntityHandle entity = nullptr;
     EXPECT_EQ(create(&data, &entity), KVN_SUCCESS) << name;
@@ -52,9 +56,10 @@ class Entities {
   // What the lines of the list may use.
   char text[5] = "text";
   double numbers[8] = {0, 0, 1, 1, 2, 2, 3, 3};
-  KVNVector3dData points[3] = {{sizeof(KVNVector3dData), 0, 0, 0},
+  KVNVector3dData points[4] = {{sizeof(KVNVector3dData), 0, 0, 0},
                                {sizeof(KVNVector3dData), 1, 0, 0},
-                               {sizeof(KVNVector3dData), 1, 1, 0}};
+                               {sizeof(KVNVector3dData), 1, 1, 0},
+                               {sizeof(KVNVector3dData), 0, 1, 0}};
   KVNVector3dData point = Prepared<KVNVector3dData>();
 
   std::vector<KVNEntityHandle> made_;
