@@ -1,94 +1,13 @@
 // Curves and math functions as a host makes and reads them.
 #include <bit>
-#include <functional>
 #include <vector>
 
-#include "host.h"
+#include "geometry/round_trip.h"
 
 namespace kvn::test {
 namespace {
 
-KVNVector3dData Vector(double x, double y, double z) { return {sizeof(KVNVector3dData), x, y, z}; }
-KVNIntervalData Interval(double min, double max) { return {sizeof(KVNIntervalData), min, max}; }
-
-// Members of two structures, compared by value.
-template <class T>
-bool Same(const T& a, const T& b) {
-  if constexpr (std::is_same_v<T, KVNVector3dData>) return a.m_dX == b.m_dX && a.m_dY == b.m_dY && a.m_dZ == b.m_dZ;
-  else if constexpr (std::is_same_v<T, KVNVector2dData>) return a.m_dX == b.m_dX && a.m_dY == b.m_dY;
-  else if constexpr (std::is_same_v<T, KVNIntervalData>) return a.m_dMin == b.m_dMin && a.m_dMax == b.m_dMax;
-  else return a == b;
-}
-template <class D, class... T>
-bool Same(const D& a, const D& b, T D::*... members) {
-  return a.m_usDataSize == b.m_usDataSize && (Same(a.*members, b.*members) && ...);
-}
-bool Same(const KVNMiscCartesianTransformationData& a, const KVNMiscCartesianTransformationData& b) {
-  using D = KVNMiscCartesianTransformationData;
-  return Same(a, b, &D::m_sOrigin, &D::m_sXAxis, &D::m_sYAxis, &D::m_sScale);
-}
-bool Same(const KVNParameterizationData& a, const KVNParameterizationData& b) {
-  using D = KVNParameterizationData;
-  return Same(a, b, &D::m_sInterval, &D::m_dCoeffA, &D::m_dCoeffB);
-}
-
-class CurvesTest : public HostTest {
- protected:
-  void TearDown() override {
-    for (auto& release : releases_) release();
-    HostTest::TearDown();
-  }
-
-  // A placed and scaled curve, seen from 0.25 to 0.75, which is 0.5 to 1.5 of its definition.
-  template <class D>
-  static D Framed() {
-    D data = Prepared<D>();
-    data.m_sTransformation.m_sOrigin = Vector(1, 2, 3);
-    data.m_sTransformation.m_sXAxis = Vector(0, 1, 0);
-    data.m_sTransformation.m_sYAxis = Vector(0, 0, 1);
-    data.m_sTransformation.m_sScale = Vector(2, 3, -1);
-    data.m_sParameterization.m_sInterval = Interval(0.25, 0.75);
-    data.m_sParameterization.m_dCoeffA = 2;
-    return data;
-  }
-
-  // Creates the entity and expects the members back. The structure keeps what Get filled in, for a look at its arrays.
-  template <class D, class... T>
-  KVNEntityHandle ExpectBack(KVNResultCode (*create)(const D*, KVNEntityHandle*),
-                             KVNResultCode (*get)(KVNEntityHandle, D*), D& data, T D::*... members) {
-    const D given = data;
-    KVNEntityHandle entity = nullptr;
-    EXPECT_EQ(create(&given, &entity), KVN_SUCCESS);
-    EXPECT_EQ(get(entity, &data), KVN_SUCCESS);
-    releases_.push_back([get, data]() mutable { get(nullptr, &data); });
-    EXPECT_TRUE(Same(given, data, members...));
-    if constexpr (requires { data.m_sParameterization; }) {
-      EXPECT_EQ(data.m_bIs2D, given.m_bIs2D);
-      EXPECT_TRUE(Same(data.m_sTransformation, given.m_sTransformation));
-      EXPECT_TRUE(Same(data.m_sParameterization, given.m_sParameterization));
-    }
-    return entity;
-  }
-  // What a create function answers for a changed structure.
-  template <class D, class Change>
-  KVNResultCode Refusal(KVNResultCode (*create)(const D*, KVNEntityHandle*), Change change) {
-    D data = Framed<D>();
-    change(data);
-    const auto untouched = reinterpret_cast<KVNEntityHandle>(&data);
-    KVNEntityHandle entity = untouched;
-    const KVNResultCode code = create(&data, &entity);
-    EXPECT_EQ(entity, untouched);
-    return code;
-  }
-  template <class T>
-  static void ExpectElements(const T* given, const T* back, size_t count) {
-    ASSERT_TRUE(back);
-    for (size_t i = 0; i < count; ++i) EXPECT_TRUE(Same(given[i], back[i])) << "element " << i;
-  }
-
- private:
-  std::vector<std::function<void()>> releases_;
-};
+class CurvesTest : public RoundTripTest {};
 
 TEST_F(CurvesTest, FunctionsComeBackAsTheyWereGiven) {
   double numbers[] = {3, 1, 4, 1, 5, 9, 2, 6, 5};
