@@ -42,4 +42,11 @@ kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data) {
   return {placement, FromHost(data.m_sScale)};
 }
 
+kernel::Frame TransformationFromHost(const KVNMiscCartesianTransformationData& data) {
+  kernel::Frame frame = FromHost(data);
+  const bool mirrors = frame.scale.x * frame.scale.z < 0;
+  if (mirrors != bool(data.m_ucBehaviour & kKVNTransformationMirror)) frame.scale.z = -frame.scale.z;
+  return frame;
+}
+
 }  // namespace kvn

@@ -44,6 +44,8 @@ KVNMiscCartesianTransformationData ToHost(const kernel::Frame& frame);  // with 
 // A structure without origin, axes and behaviour stands for the identity. Axes that aren't orthogonal and of unit length
 // are refused.
 kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data);
+// The same for transformations that stand on their own, where the mirror bit decides whether they mirror.
+kernel::Frame TransformationFromHost(const KVNMiscCartesianTransformationData& data);
 
 // --- memory for the host; each throws std::bad_alloc when there is none
 
@@ -85,6 +87,17 @@ template <class Range, class Count> void CopyTexts(const Range& range, char**& a
 // --- texts from the host: null is empty, and bytes that aren't UTF-8 become it
 
 inline std::string TextFromHost(const char* text) { return text ? ToUtf8(text) : std::string(); }
+
+// The same for an array of structures, each filled by fill(element, structure).
+template <class Range, class T, class Count, class Fill>
+void FillArray(const Range& range, T*& array, Count& count, Fill&& fill) {
+  array = AllocateArray<T>(std::size(range));
+  count = static_cast<Count>(std::size(range));  // first, so that a failure on the way releases all
+  for (T* structure = array; const auto& element : range) {
+    if constexpr (requires { structure->m_usDataSize; }) SetSizes(*structure);
+    fill(element, *structure++);
+  }
+}
 
 // --- arrays from the host
 

@@ -122,8 +122,10 @@ template <class D, class K, class Count, class T> struct Links {
   std::vector<kernel::Ref<T>> K::*kernel;
   void Get(const K& k, D& d) const { CopyHandles(k.*kernel, d.*array, d.*count); }
   void Check(const D& d) const { ObjectsOf<T>(d.*array, d.*count); }
+  // Replaces the list. An entity in both lists survives.
   void Put(const D& d, K& k) const {
-    for (KVNEntityHandle handle : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(Find<T>(handle));
+    const auto old = std::exchange(k.*kernel, {});
+    for (KVNEntityHandle handle : ArrayOf(d.*array, d.*count)) (k.*kernel).emplace_back(&Need<T>(handle));
   }
   void GiveBack(K& k) const {
     for (auto& object : k.*kernel) object.Release();
@@ -154,9 +156,16 @@ template <class... Fields> class Record {
   template <class K, class D> void operator()(const K& kernel, D& data) const {
     std::apply([&](const auto&... field) { (field.Get(kernel, data), ...); }, fields_);
   }
-  template <class D, class K> void Put(const D& data, K& kernel) const {
+  template <class D> void Check(const D& data) const {
     std::apply([&](const auto&... field) { (field.Check(data), ...); }, fields_);
+  }
+  // One field after the other: of a structure that wasn't checked, the fields before a wrong one are taken.
+  template <class D, class K> void PutEach(const D& data, K& kernel) const {
     std::apply([&](const auto&... field) { (field.Put(data, kernel), ...); }, fields_);
+  }
+  template <class D, class K> void Put(const D& data, K& kernel) const {
+    Check(data);
+    PutEach(data, kernel);
   }
   // For records that can still be refused when they are put together: complete throws then, and the free-standing
   // objects that the record had taken stay alive for the host.

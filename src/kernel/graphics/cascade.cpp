@@ -87,7 +87,7 @@ struct HashPiece {
 
 // The pieces that a reference names, of those that can have a look of their own.
 std::vector<Piece> PiecesOf(const EntityReference& reference) {
-  const Object* target = reference.target.get();
+  const Object* target = reference.target();
   if (const auto* topology = As<ReferenceOnTopology>(target)) {
     if (topology->item_kind == Kind::Face && topology->indices.size() == 1)
       return {{topology->brep.get(), topology->indices[0]}};

@@ -1,6 +1,7 @@
 // A loaded or built model: the root of everything in it.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,10 +24,12 @@ class ModelFile final : public Of<Entity, Kind::ModelFile> {
   std::string file;                 // what it was read from, or written to last
   Ref<Entity> bim_data;
 
-  // Every part definition, each once, in the order of the tree.
+  // Every occurrence that the roots lead to, each once: itself, its children, its prototype, its external data.
+  std::vector<ProductOccurrence*> Occurrences() const;
+  // Every part definition, each once, in the same order.
   std::vector<PartDefinition*> Parts() const;
-
-  static size_t OpenCount();  // model files alive
+  // The model's own unit when the CAD file gave it, else the first that an occurrence got from its CAD file.
+  std::optional<double> UnitFromCad() const;
 };
 
 }  // namespace kvn::kernel

@@ -15,7 +15,7 @@ class View;
 class PartDefinition final : public Of<GraphicEntity, Kind::PartDefinition> {
  public:
   PartDefinition();
-  PartDefinition(const PartDefinition&);  // shares its items
+  PartDefinition(const PartDefinition&);  // shares what the other holds
   ~PartDefinition() override;
 
   Box box;

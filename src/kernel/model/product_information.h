@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "kernel/geometry/vector.h"
+#include "kernel/graphics/style.h"
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {
 
-class Material;
 class ProductOccurrence;
 
 // Facts that only one modeller knows.
@@ -84,7 +84,7 @@ struct JtInformation {
 
 struct ProductRecord {
   std::vector<std::string> names;
-  Ref<Material> material;
+  std::optional<MaterialValues> material;
   std::optional<Frame> transformation;
   bool flag = false;
   uint16_t value_a = 0, value_b = 0;
@@ -92,11 +92,6 @@ struct ProductRecord {
 };
 
 struct ProductInformation {
-  ProductInformation();
-  ProductInformation(const ProductInformation&);
-  ProductInformation(ProductInformation&&) noexcept;
-  ~ProductInformation();
-
   uint32_t modeller = 0;  // format code of the source system
   double unit = 1;        // millimetres per unit of the occurrence
   bool unit_from_cad = false;

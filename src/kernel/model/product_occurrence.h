@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "kernel/model/filter.h"
@@ -47,7 +48,12 @@ enum class ReadMode : int32_t {
   Failed = 5
 };
 
-enum class LoadStatus : uint32_t { Unknown = 0, NotLoaded = 1, Unloadable = 3, Loaded = 4, MissingComponents = 5 };
+enum class ProductStatus : uint32_t { Unknown = 0, NotLoaded = 1, Unloadable = 3, Loaded = 4, MissingComponents = 5 };
+
+struct Layer {
+  std::string name;
+  uint16_t index = 0;
+};
 
 class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence> {
  public:
@@ -59,17 +65,18 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   ProductOccurrence* prototype() const { return prototype_.get(); }
   ProductOccurrence* external_data() const { return external_data_.get(); }
 
-  // Each answers false, and changes nothing, when the link would close a cycle.
-  bool AddChild(ProductOccurrence* child);
-  bool SetPrototype(ProductOccurrence* prototype);
-  bool SetExternalData(ProductOccurrence* external_data);
   // Whether a link from here to the other would close a cycle.
   bool WouldCloseCycle(const ProductOccurrence& other) const;
-  void RemoveChildren();
+  // Each answers false, and changes nothing, when a link would close a cycle.
+  bool AddChild(ProductOccurrence* child);
+  bool SetChildren(const std::vector<ProductOccurrence*>& children);
+  bool SetPrototype(ProductOccurrence* prototype);  // null for none, as below
+  bool SetExternalData(ProductOccurrence* external_data);
 
   const std::vector<Ref<ProductOccurrence>>& InheritedChildren() const;
   // The holder, when asked for, is the occurrence that the part belongs to.
   PartDefinition* InheritedPart(const ProductOccurrence** holder = nullptr) const;
+  Transformation* InheritedLocation() const;  // own, else that of a prototype
   ProductOccurrence* InheritedExternalData() const;
   const ProductInformation* InheritedInformation() const;
   // The end of the chain of prototypes and external data: where the content is defined. Itself without a chain.
@@ -79,7 +86,10 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   ProductInformation* information() const { return information_.get(); }
   ProductInformation& EditInformation();  // makes it on first need
 
-  // A copy of the whole tree below; geometry, prototypes and external data are shared.
+  // Drops the geometry and keeps the tree. False, and nothing changes, where the source can't be asked for it again.
+  bool Unload();
+
+  // A copy of everything below, geometry included, that shares annotations, views, and what lies outside the tree.
   Ref<ProductOccurrence> DeepCopy() const;
 
   Ref<PartDefinition> part;
@@ -91,15 +101,23 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   std::vector<Ref<View>> views;
   std::vector<Ref<Leader>> leaders;
   std::vector<Ref<SceneDisplayParameters>> scene_display_parameters;
-  uint32_t flags = 0;  // ProductFlags
-  LoadStatus load_status = LoadStatus::Loaded;
+  std::vector<Layer> layers;  // what the layer indexes of its content are called
+  uint32_t flags = 0;         // ProductFlags
+  ProductStatus load_status = ProductStatus::Loaded;
   ReadMode read_mode = ReadMode::Full;
   bool occurrence_flag = false;
   bool marked = false;
 
  private:
-  std::vector<Ref<ProductOccurrence>> children_;
+  ProductOccurrence(const ProductOccurrence&);  // without links to occurrences
+
+  using Links = std::vector<Ref<ProductOccurrence>>;
+  static void SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target);
+  void MoveLinks(Links& target);
+
+  Links children_;
   ProductOccurrence* father_ = nullptr;
+  uint32_t referrers_ = 0;  // links of other occurrences that lead here
   Ref<ProductOccurrence> prototype_, external_data_;
   std::unique_ptr<ProductInformation> information_;
 };

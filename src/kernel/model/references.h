@@ -43,11 +43,17 @@ class Target {
 // Points at any entity, and gives it graphics or a coordinate system of its own there.
 class EntityReference : public Of<GraphicEntity, Kind::EntityReference> {
  public:
-  EntityReference() = default;
-  explicit EntityReference(Object* target) : target(target) {}
+  EntityReference();
+  ~EntityReference() override;
 
-  Target target;
-  Weak<CoordinateSystem> coordinate_system;
+  Object* target() const { return target_.get(); }
+  // False when the target leads back to this reference.
+  [[nodiscard]] bool SetTarget(Object* target);
+
+  Ref<CoordinateSystem> coordinate_system;
+
+ private:
+  Target target_;
 };
 
 // What a markup is about. When that is a piece of a mesh, the target is the mesh's item, and positions lead to the

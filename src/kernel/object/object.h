@@ -31,6 +31,7 @@ class Object {
 
   bool IsFreeStanding() const { return holders_ == 0; }
   bool IsOwned() const { return holders_ == kOwned; }
+  bool HasOneHolder() const { return holders_ == 1; }
 
   static void* operator new(size_t bytes) { return heap::Allocate(bytes); }
   static void operator delete(void* object) { heap::Release(object); }

@@ -1,0 +1,70 @@
+#include "kernel/model/model_tree.h"
+
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+Transformation* TransformationOf(Entity& entity) {
+  if (const auto* occurrence = As<ProductOccurrence>(&entity)) return occurrence->InheritedLocation();
+  const auto* const item = As<RepresentationItem>(&entity);
+  return item && item->coordinate_system() ? item->coordinate_system()->transformation.get() : nullptr;
+}
+
+}  // namespace
+
+const std::string& TreeNode::name() const {
+  static const std::string kNone;
+  const Entity* const entity = entity_.get();
+  if (!entity) return kNone;
+  const auto* const occurrence = As<ProductOccurrence>(entity);
+  return occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity->name();
+}
+
+Transformation* TreeNode::NetTransformation() {
+  if (!net_transformation_ && !placement_.IsIdentity()) net_transformation_ = MakeTransformation(placement_);
+  return net_transformation_.get();
+}
+
+ModelTree::ModelTree(ModelFile& file) {
+  Add(file, nullptr);
+  for (size_t i = 0; i < nodes_.size(); ++i) AddBelow(*nodes_[i]);
+}
+
+bool ModelTree::Contains(const TreeNode& node) const {
+  const TreeNode* top = &node;
+  while (top->parent()) top = top->parent();
+  return top == &root();
+}
+
+void ModelTree::Add(Entity& entity, TreeNode* parent) {
+  TreeNode& node = *nodes_.emplace_back(Make<TreeNode>());
+  node.entity_ = &entity;
+  node.parent_ = parent;
+  if (!parent) return;
+  parent->children_.push_back(&node);
+  const auto* const graphic = As<GraphicEntity>(&entity);
+  node.appearance_ = graphic ? parent->appearance_.Below(*graphic) : parent->appearance_;
+  if (const auto* occurrence = As<ProductOccurrence>(&entity)) node.appearance_.Collect(occurrence->entity_references);
+  const Transformation* const transformation = TransformationOf(entity);
+  node.transformation_ = transformation;
+  node.placement_ = transformation ? transformation->ToMatrix() * parent->placement_ : parent->placement_;
+}
+
+void ModelTree::AddBelow(TreeNode& node) {
+  Entity* const entity = node.entity();
+  if (const auto* file = As<ModelFile>(entity)) {
+    for (const auto& root : file->roots) Add(*root, &node);
+  } else if (const auto* occurrence = As<ProductOccurrence>(entity)) {
+    if (PartDefinition* part = occurrence->InheritedPart()) Add(*part, &node);
+    for (const auto& child : occurrence->InheritedChildren()) Add(*child, &node);
+  } else if (const auto* part = As<PartDefinition>(entity)) {
+    for (const auto& item : part->items) Add(*item, &node);
+  } else if (const auto* set = As<ItemSet>(entity)) {
+    for (const auto& item : set->items()) Add(*item, &node);
+  }
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,183 @@
+#include "kernel/model/product_occurrence.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "kernel/markup/view.h"
+#include "kernel/model/part_definition.h"
+
+namespace kvn::kernel {
+
+ProductOccurrence::ProductOccurrence() = default;
+
+ProductOccurrence::ProductOccurrence(const ProductOccurrence& other)
+    : Of(other),
+      part(other.part),
+      location(other.location),
+      entity_filter(other.entity_filter),
+      display_filters(other.display_filters),
+      entity_references(other.entity_references),
+      annotations(other.annotations),
+      views(other.views),
+      leaders(other.leaders),
+      layers(other.layers),
+      flags(other.flags),
+      load_status(other.load_status),
+      read_mode(other.read_mode),
+      occurrence_flag(other.occurrence_flag),
+      marked(other.marked) {
+  for (const auto& parameters : other.scene_display_parameters)
+    scene_display_parameters.emplace_back(parameters->Clone());
+  if (other.information_) information_ = std::make_unique<ProductInformation>(*other.information_);
+}
+
+ProductOccurrence::~ProductOccurrence() {
+  // What only this occurrence holds is taken apart here, one by one: a deep tree must not cost a deep stack.
+  Links open;
+  MoveLinks(open);
+  while (!open.empty()) {
+    const Ref<ProductOccurrence> next = std::move(open.back());
+    open.pop_back();
+    if (next->HasOneHolder()) next->MoveLinks(open);
+  }
+}
+
+void ProductOccurrence::MoveLinks(Links& target) {
+  for (Ref<ProductOccurrence>& child : children_) {
+    --child->referrers_;
+    if (child->father_ == this) child->father_ = nullptr;
+    target.push_back(std::move(child));
+  }
+  children_.clear();
+  for (Ref<ProductOccurrence>* link : {&prototype_, &external_data_}) {
+    if (!*link) continue;
+    --(*link)->referrers_;
+    target.push_back(std::move(*link));
+  }
+}
+
+bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {
+  if (&other == this) return true;
+  if (referrers_ == 0 || (other.children_.empty() && !other.prototype_ && !other.external_data_)) return false;
+  std::vector<const ProductOccurrence*> open{&other};
+  std::unordered_set<const ProductOccurrence*> seen;
+  while (!open.empty()) {
+    const ProductOccurrence* const next = open.back();
+    open.pop_back();
+    const auto visit = [&](const ProductOccurrence* linked) {
+      if (linked && seen.insert(linked).second) open.push_back(linked);
+    };
+    for (const auto& child : next->children_) visit(child.get());
+    visit(next->prototype());
+    visit(next->external_data());
+    if (seen.contains(this)) return true;
+  }
+  return false;
+}
+
+bool ProductOccurrence::AddChild(ProductOccurrence* child) {
+  if (WouldCloseCycle(*child)) return false;
+  children_.emplace_back(child);
+  ++child->referrers_;
+  child->father_ = this;
+  return true;
+}
+
+bool ProductOccurrence::SetChildren(const std::vector<ProductOccurrence*>& children) {
+  for (const ProductOccurrence* child : children)
+    if (WouldCloseCycle(*child)) return false;
+  Links old = std::move(children_);  // keeps alive what stays
+  for (const auto& child : old) {
+    --child->referrers_;
+    if (child->father_ == this) child->father_ = nullptr;
+  }
+  children_.assign(children.begin(), children.end());
+  for (const auto& child : children_) {
+    ++child->referrers_;
+    child->father_ = this;
+  }
+  return true;
+}
+
+void ProductOccurrence::SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target) {
+  if (link) --link->referrers_;
+  link = target;
+  if (link) ++link->referrers_;
+}
+
+bool ProductOccurrence::SetPrototype(ProductOccurrence* prototype) {
+  if (prototype && WouldCloseCycle(*prototype)) return false;
+  SetLink(prototype_, prototype);
+  return true;
+}
+
+bool ProductOccurrence::SetExternalData(ProductOccurrence* external_data) {
+  if (external_data && WouldCloseCycle(*external_data)) return false;
+  SetLink(external_data_, external_data);
+  return true;
+}
+
+const std::vector<Ref<ProductOccurrence>>& ProductOccurrence::InheritedChildren() const {
+  const ProductOccurrence* source = this;
+  while (source->children_.empty() && source->prototype_) source = source->prototype();
+  return source->children_;
+}
+
+ProductOccurrence* ProductOccurrence::InheritedExternalData() const {
+  const ProductOccurrence* source = this;
+  while (!source->external_data_ && source->prototype_) source = source->prototype();
+  return source->external_data();
+}
+
+Transformation* ProductOccurrence::InheritedLocation() const {
+  const ProductOccurrence* source = this;
+  while (!source->location && source->prototype_) source = source->prototype();
+  return source->location.get();
+}
+
+PartDefinition* ProductOccurrence::InheritedPart(const ProductOccurrence** holder) const {
+  // An occurrence with children of its own doesn't look into its external data.
+  for (const ProductOccurrence* start = this; start;
+       start = start->children_.empty() ? start->InheritedExternalData() : nullptr) {
+    for (const ProductOccurrence* source = start; source; source = source->prototype()) {
+      if (!source->part) continue;
+      if (holder) *holder = source;
+      return source->part.get();
+    }
+  }
+  return nullptr;
+}
+
+const ProductInformation* ProductOccurrence::InheritedInformation() const {
+  const ProductOccurrence* source = this;
+  while (const auto* next = source->prototype_          ? source->prototype()
+                            : source->children_.empty() ? source->external_data()
+                                                        : nullptr)
+    source = next;
+  return source->information();
+}
+
+const ProductOccurrence& ProductOccurrence::Definition() const {
+  const ProductOccurrence* source = this;
+  while (const auto* next = source->prototype_ ? source->prototype() : source->external_data()) source = next;
+  return *source;
+}
+
+ProductInformation& ProductOccurrence::EditInformation() {
+  if (!information_) information_ = std::make_unique<ProductInformation>();
+  return *information_;
+}
+
+bool ProductOccurrence::Unload() {
+  constexpr uint32_t kReloadable[] = {2, 3, 5, 16, 19, 22};  // format codes
+  const ProductOccurrence& definition = Definition();
+  if (definition.flags & (ProductTerminal | ProductUnloadable) || definition.read_mode == ReadMode::Failed ||
+      !information_ || std::ranges::find(kReloadable, information_->modeller) == std::end(kReloadable))
+    return false;
+  part = nullptr;
+  read_mode = ReadMode::AssemblyTree;
+  load_status = ProductStatus::NotLoaded;
+  return true;
+}
+
+}  // namespace kvn::kernel

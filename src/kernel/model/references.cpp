@@ -1,0 +1,22 @@
+#include "kernel/model/references.h"
+
+#include "kernel/model/items.h"
+
+namespace kvn::kernel {
+
+Target::Target(Object* object) : object_(object) {
+  if (Is<ReferenceOnTopology>(object) || Is<ReferenceOnCsysItem>(object) || Is<EntityReference>(object))
+    pointer_ = object;
+}
+
+EntityReference::EntityReference() = default;
+EntityReference::~EntityReference() = default;
+
+bool EntityReference::SetTarget(Object* target) {
+  for (const auto* next = As<EntityReference>(target); next; next = As<EntityReference>(next->target()))
+    if (next == this) return false;
+  target_ = target;
+  return true;
+}
+
+}  // namespace kvn::kernel

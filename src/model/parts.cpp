@@ -1,0 +1,80 @@
+// Part definitions.
+#include <kvnlibs/assembly.h>
+
+#include "frame/fields.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+
+using namespace kvn;
+using kernel::PartDefinition;
+
+using Data = KVNAsmPartDefinitionData;
+template <> inline constexpr std::tuple kvn::kEmbedded<Data>{&Data::m_sBoundingBox};
+template <>
+inline constexpr std::tuple kvn::kAllocated<Data>{&Data::m_ppRepItems, &Data::m_ppAnnotations, &Data::m_ppViews,
+                                                  &Data::m_ppDrawingModels};
+
+namespace {
+
+constexpr Record kLists{
+    Links{&Data::m_uiRepItemsSize, &Data::m_ppRepItems, &PartDefinition::items},
+    Links{&Data::m_uiViewsSize, &Data::m_ppViews, &PartDefinition::views},
+    Links{&Data::m_uiAnnotationsSize, &Data::m_ppAnnotations, &PartDefinition::annotations},
+};
+
+void ExtendBox(PartDefinition& part, const Data& data) {
+  if (const kernel::Box box = FromHost(data.m_sBoundingBox); !box.IsEmpty()) part.box.Extend(box);
+}
+
+}  // namespace
+
+KVNResultCode KVNAsmPartDefinitionGet(KVNEntityHandle part, Data* data) {
+  return Get<PartDefinition>(part, data, [](const PartDefinition& part, Data& data) {
+    data.m_sBoundingBox = ToHost(part.box.IsEmpty() ? kernel::Box{{1, 0, 0}, {-1, 0, 0}} : part.box);
+    kLists(part, data);
+    data.m_bMarked = part.marked;
+  });
+}
+
+KVNResultCode KVNAsmPartDefinitionCreate(const Data* data, KVNEntityHandle* part) {
+  return Create(data, part, [](const Data& data) {
+    auto part = kernel::Make<PartDefinition>();
+    kLists.Put(data, *part);
+    ExtendBox(*part, data);
+    part->marked = data.m_bMarked;
+    return part;
+  });
+}
+
+KVNResultCode KVNAsmPartDefinitionEdit(const Data* data, KVNEntityHandle part) {
+  return Enter([&] {
+    CheckData(data);
+    auto& object = Need<PartDefinition>(part);
+    kLists.Put(*data, object);
+    ExtendBox(object, *data);
+  });
+}
+
+KVNResultCode KVNAsmPartDefinitionInsertRepresentationItem(KVNEntityHandle part, KVNEntityHandle item) {
+  return Enter([&] {
+    auto& object = Need<PartDefinition>(part);
+    object.items.emplace_back(&Need<kernel::RepresentationItem>(item));
+  });
+}
+
+KVNResultCode KVNAsmPartDefinitionInsertAnnotationEntity(KVNEntityHandle part, KVNEntityHandle annotation) {
+  return Enter([&] {
+    auto& object = Need<PartDefinition>(part);
+    object.annotations.emplace_back(&Need<kernel::AnnotationEntity>(annotation));
+  });
+}
+
+KVNResultCode KVNAsmPartDefinitionAddView(KVNEntityHandle part, KVNEntityHandle view) {
+  return RunGuarded([&] {
+    auto& object = Need<PartDefinition>(part, KVN_INVALID_DATA_STRUCT_NULL);
+    auto& added = Need<kernel::View>(view);
+    object.views.emplace_back(&added);
+    object.annotations.insert(object.annotations.end(), added.annotations.begin(), added.annotations.end());
+  });
+}
