@@ -7,6 +7,7 @@
 #include "geometry/curve_data.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/geometry/surface_curve.h"
+#include "kernel/geometry/surface_query.h"
 #include "kernel/topology/topology.h"
 
 using namespace kvn;
@@ -119,6 +120,24 @@ KVNResultCode KVNCrvBaseGetAsNurbs(KVNEntityHandle curve, double tolerance, uint
 KVNResultCode KVNCrvEvaluate(KVNEntityHandle curve, double parameter, uint32_t derivativeCount,
                              KVNVector3dData* results) {
   return Enter([&] { Evaluate(curve, parameter, derivativeCount, results); });
+}
+
+KVNResultCode KVNCrvEvaluatePointAndNormal(KVNEntityHandle curve, double parameter, uint32_t surfaceCount,
+                                           const KVNEntityHandle* surfaces, uint32_t derivativeCount,
+                                           KVNVector3dData* results, KVNVector3dData* normals) {
+  return Enter([&] {
+    const Vec3 point = Evaluate(curve, parameter, derivativeCount, results);
+    const auto given = ArrayOf(surfaces, surfaceCount, KVN_INVALID_DATA_STRUCT_NULL);
+    const auto wanted = ArrayOf(normals, surfaceCount, KVN_INVALID_DATA_STRUCT_NULL);
+    for (uint32_t i = 0; i < surfaceCount; ++i) {
+      Require(SizesMatch(wanted[i]), KVN_INVALID_DATA_STRUCT_SIZE);
+      // A surface without a normal there leaves its vector as it was.
+      RunGuarded([&] {
+        const auto& surface = Need<kernel::Surface>(given[i]);
+        PutVector(surface.Normal(Project(surface, point)[0].uv), normals[i]);
+      });
+    }
+  });
 }
 
 KVNResultCode KVNCrvProjectPoint(KVNEntityHandle curve, const KVNVector3dData* point, uint32_t* solutionCount,

@@ -19,6 +19,7 @@ std::span<const kvn::InterfaceRow> kvn::GeometryFunctions() {
       KVN_INTERFACE(KVNCrvEquationCreate),
       KVN_INTERFACE(KVNCrvEquationGet),
       KVN_INTERFACE(KVNCrvEvaluate),
+      KVN_INTERFACE(KVNCrvEvaluatePointAndNormal),
       KVN_INTERFACE(KVNCrvGetInterval),
       KVN_INTERFACE(KVNCrvHelixCreate),
       KVN_INTERFACE(KVNCrvHelixGet),

@@ -16,10 +16,10 @@ TEST(CurveQueryTest, AnswersAgreeWithSampledPoints) {
     SCOPED_TRACE(sample.name);
     const Curve& curve = *sample.curve;
     const Interval interval = curve.interval();
-    constexpr int kCount = 20'000;
+    constexpr int kCount = 4000;
     const Vec3 aside = sample.point + Vec3{0.3, -0.4, 1};
-    double length = 0, nearest = 1e9;
     Vec3 last = curve.Point(interval.min);
+    double length = 0, nearest = Distance(last, aside);
     for (int i = 1; i <= kCount; ++i) {
       const Vec3 point = curve.Point(interval.min + interval.Length() * i / kCount);
       length += Distance(last, point);

@@ -5,7 +5,7 @@
 #include <functional>
 #include <numbers>
 
-#include "kernel/geometry/curve.h"
+#include "kernel/geometry/surface_curve.h"
 
 namespace kvn::kernel {
 
@@ -122,6 +122,38 @@ inline std::vector<Sample> Samples() {
        kPi / 2,
        {6, 2, 7}},
       {"offset", Build<CurveOffset>([&](auto& c) { c.base = circle, c.distance = 1; }), kPi, {-3, 0, 0}},
+      {"on surface",
+       Build<CurveOnSurface>([&](auto& c) {
+         auto cylinder = Make<SurfaceCylinder>();
+         cylinder->radius = 2;
+         auto diagonal = Make<CurvePolyline>();
+         diagonal->points = {{0, 0, 0}, {kPi, 1, 0}};
+         diagonal->TrimToDefinition();
+         c.uv_curve = diagonal, c.surface = cylinder;
+       }),
+       0.5,
+       {0, 2, 0.5}},
+      {"intersection",
+       Build<CurveIntersection>([](auto& c) {
+         auto sphere = Make<SurfaceSphere>();
+         sphere->radius = 2;
+         auto plane = Make<SurfacePlane>();
+         plane->set_frame({{{0, 0, 1}}});
+         const double radius = std::sqrt(3);
+         for (int i = 0; i < 5; ++i) {
+           const double u = 0.5 * i, x = radius * std::cos(u), y = radius * std::sin(u);
+           c.crossings.push_back({{x, y, 1}, {u, kPi / 6}, {x, y}, {}, i * 2.0});
+         }
+         c.surface1 = sphere, c.surface2 = plane;
+       }),
+       4,
+       {std::sqrt(3) * std::cos(1), std::sqrt(3) * std::sin(1), 1}},
+      {"blend boundary",
+       Build<CurveBlend02Boundary>([](auto& c) {
+         c.points = {{0, 0, 0}, {1, 1, 0}, {2, 0, 0}, {3, 1, 0}}, c.range = {0, 3};
+       }),
+       1,
+       {1, 1, 0}},
   };
   for (Sample& sample : samples) {
     if (sample.curve->interval().Length() > 0) continue;
