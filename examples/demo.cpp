@@ -1,10 +1,108 @@
 // Shows what the library does with a model, as a host sees it.
+//
+//   demo [model]
 #include <kvnlibs/loader.h>
 
 #include <cstdio>
+#include <cstring>
+#include <string>
 
-int main() {
-  KVNInterface kvn;
+namespace {
+
+KVNInterface kvn;
+
+// What a Get function tells of an entity. The library's memory in it goes back at the end.
+template <class Data>
+class Got {
+ public:
+  using Get = KVNResultCode (*)(KVNEntityHandle, Data*);
+
+  Got(Get get, KVNEntityHandle entity) : get_(get), data_() {
+    data_.m_usDataSize = sizeof data_;
+    if constexpr (requires { data_.m_sBoundingBox; }) {
+      data_.m_sBoundingBox.m_usDataSize = sizeof(KVNBoundingBoxData);
+      data_.m_sBoundingBox.m_sMin.m_usDataSize = data_.m_sBoundingBox.m_sMax.m_usDataSize = sizeof(KVNVector3dData);
+    }
+    code_ = entity ? get(entity, &data_) : KVN_INVALID_ENTITY_NULL;
+  }
+  ~Got() { get_(nullptr, &data_); }
+  Got(const Got&) = delete;
+  Got& operator=(const Got&) = delete;
+
+  const Data* operator->() const { return &data_; }
+  explicit operator bool() const { return code_ == KVN_SUCCESS; }
+
+ private:
+  Get get_;
+  Data data_;
+  KVNResultCode code_;
+};
+
+std::string NameOf(KVNEntityHandle entity) {
+  const Got<KVNRootBaseData> base(kvn.KVNRootBaseGet, entity);
+  return base && base->m_pcName ? base->m_pcName : "(no name)";
+}
+
+struct Counts {
+  uint32_t faces = 0, triangles = 0;
+  Counts& operator+=(Counts other) { return faces += other.faces, triangles += other.triangles, *this; }
+};
+
+Counts CountItem(KVNEntityHandle item) {
+  KVNMeshData mesh{};
+  mesh.m_usDataSize = sizeof mesh;
+  Counts counts;
+  if (kvn.KVNRiComputeMesh(item, nullptr, &mesh, nullptr) == KVN_SUCCESS) {
+    counts.faces = mesh.m_uiFacesSize;
+    for (uint32_t i = 0; i < mesh.m_uiFacesSize; ++i) counts.triangles += mesh.m_puiFaceCounts[i] / 3;
+  }
+  kvn.KVNRiComputeMesh(nullptr, nullptr, &mesh, nullptr);
+  return counts;
+}
+
+// The part of an occurrence is its own or that of its prototype.
+Counts CountPart(KVNEntityHandle occurrence) {
+  const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
+  Counts counts;
+  if (!data) return counts;
+  if (!data->m_pPartDefinition) return CountPart(data->m_pPrototype);
+  const Got<KVNAsmPartDefinitionData> part(kvn.KVNAsmPartDefinitionGet, data->m_pPartDefinition);
+  for (uint32_t i = 0; i < part->m_uiRepItemsSize; ++i) counts += CountItem(part->m_ppRepItems[i]);
+  return counts;
+}
+
+Counts PrintTree(KVNEntityHandle occurrence, int depth) {
+  const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
+  Counts counts = CountPart(occurrence);
+  const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
+  if (counts.faces) std::printf("%-40s %6u faces %8u triangles\n", line.c_str(), counts.faces, counts.triangles);
+  else std::printf("%s%s\n", line.c_str(), data->m_eProductLoadStatus == 5 ? "  (file not found)" : "");
+  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) counts += PrintTree(data->m_ppChildren[i], depth + 1);
+  if (data->m_pExternalData) counts += PrintTree(data->m_pExternalData, depth + 1);
+  return counts;
+}
+
+int ShowModel(const char* file) {
+  const KVNRWParamsLoadData parameters = KVNReadEverything();
+  KVNEntityHandle model = nullptr;
+  const KVNResultCode code = kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model);
+  if (code != KVN_SUCCESS) std::fprintf(stderr, "%s: %s\n", file, kvn.KVNMiscGetErrorMsg(code));
+  if (!model) return 1;
+  {
+    const Got<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
+    std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
+    Counts counts;
+    for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
+      counts += PrintTree(data->m_ppProductOccurrences[i], 0);
+    std::printf("\n%-40s %6u faces %8u triangles\n", "In all", counts.faces, counts.triangles);
+  }
+  kvn.KVNAsmModelFileDelete(model);
+  return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
   if (const int missing = KVNLoadInterface(&kvn, KVNGetProcAddress, KVN_SERIALISED)) {
     std::fprintf(stderr, "The library lacks %d functions of its header.\n", missing);
     return 1;
@@ -15,5 +113,7 @@ int main() {
   kvn.KVNDllGetVersion(&major, &minor);
   kvn.KVNDllGetBuildInformation(&build);
   std::printf("KVNLIBS %d.%d: %s\n", major, minor, build);
+  const int result = ShowModel(argc > 1 ? argv[1] : "examples/models/pulley_block.stp");
   kvn.KVNDllTerminate();
+  return result;
 }

@@ -2,14 +2,19 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "kernel/tessellation/mesher.h"
+
 namespace kvn::kernel {
 
+// Where the files are looked for that an assembly refers to.
 struct SearchFolder {
   std::string path;
+  std::string logical_name;  // what references may call the folder: "LIB1/bolt.stp"
   bool recursive = false;
 };
 
@@ -54,8 +59,11 @@ struct LoadOptions {
 
   bool geometry = true;  // exact geometry, where the file has it
   bool meshes = true;    // its meshes too; without geometry, nothing but meshes
+  std::shared_ptr<const MeshParameters> mesh = std::make_shared<MeshParameters>();
 
-  std::optional<double> default_unit;  // millimetres, for files that name no unit
+  // Both in millimetres.
+  std::optional<double> default_unit;  // of files that name none
+  std::optional<double> unit;          // wanted of the model; without it the model keeps the unit of its file
   std::vector<SearchFolder> component_folders;
   std::vector<std::string> texture_folders;
   bool all_entries = false;

@@ -1,17 +1,17 @@
 // One interface for every file format, and the table of all formats.
 //
-// A module is two functions in a folder of its own. It is listed in formats.cpp:
+// A module is two functions in a folder of its own, listed in formats.cpp:
 //
 //   // formats/stl/stl.h
 //   bool IsStl(const Source& source);
 //   void ReadStl(const Source& source, const LoadOptions& options, ModelFile& model);
 //
 // Recognising goes by content and is strict: when the extension doesn't tell, every format is asked in turn and the
-// first to accept reads the file. Formats that can't be told from free text accept by extension only.
+// first to accept reads the file.
 //
-// Reading fills the empty model; it may read more than was asked, since what the options exclude is taken out
-// afterwards. It throws LoadFailure, or anything else for a file that cannot be read; nothing of the model is kept then.
-// Long readers ask IsBreakRequested() (base/progress.h) now and then.
+// Reading fills the empty model. It may read more than was asked, since what the options exclude is taken out
+// afterwards. It throws ReadFailure, or anything else for a file that can't be read; nothing of the model is kept then.
+// Long readers show their progress and hear the host's wish to stop through ProgressScope (base/progress.h).
 #pragma once
 
 #include <span>
@@ -35,26 +35,26 @@ class Source {
   const std::string& path() const { return path_; }
   // What to call the model: the file's name without folder and extension.
   std::string Title() const;
-  // Compared without regard to case; the extension begins with its dot.
-  bool HasExtension(std::string_view extension) const;
+  // In lower case, with its dot.
+  const std::string& extension() const { return extension_; }
 
   std::string_view Head() const;     // the first 4 KB
   std::string_view Content() const;  // all of it, read on first need
 
  private:
-  std::string path_, name_;
+  std::string path_, name_, extension_;
   mutable std::string head_, content_;
   mutable bool is_read_ = false;
 };
 
-enum class LoadStatus : uint8_t {
-  Loaded,
+enum class ReadStatus : uint8_t {
+  Read,
   SeveralModels,      // the file holds several and none was named
-  MissingComponents,  // loaded, but files that the assembly refers to were not found
+  MissingComponents,  // read, but files that the assembly refers to were not found
   NoSuchFile,
   UnknownFormat,
-  NoReader,  // the format is known and no reader for it exists
-  CannotLoad,
+  NoReader,  // the format is known, a reader for it doesn't exist
+  CannotRead,
   NoSuchEntry,
   NoModel,
   TooOld,
@@ -63,19 +63,25 @@ enum class LoadStatus : uint8_t {
   PasswordProtected
 };
 
-struct LoadFailure {
-  LoadStatus status = LoadStatus::CannotLoad;
+struct ReadFailure {
+  ReadStatus status = ReadStatus::CannotRead;
 };
 
 struct Format {
+  enum AskFor : uint8_t { Content, Extension };
+
   uint32_t code;  // the modeller type of models that come from it
   std::string_view family;
   std::string_view extensions;  // separated by blanks
+  // Formats that content alone can't tell are asked only about files with their extension.
+  AskFor ask_for = Content;
   bool (*recognises)(const Source&) = nullptr;
   void (*read)(const Source&, const LoadOptions&, ModelFile&) = nullptr;  // null: recognised only
+
+  bool HasExtension(std::string_view extension) const;
 };
 
-// In the order in which formats are tried.
+// In the order in which they are asked.
 std::span<const Format> Formats();
 
 // Null when no format accepts the file.

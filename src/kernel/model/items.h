@@ -29,7 +29,8 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   // The tessellation. One that was deferred is made by the first call; it stays deferred when it can't be made.
   Tessellation* tessellation();
   bool HasTessellation() const { return bool(tessellation_); }  // made already
-  void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation; }
+  // With null the item has none, and none is made for it.
+  void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation, deferred_ = nullptr; }
   // Leaves the tessellation to the first who asks for it. The items of a load share the parameters; null: the defaults.
   void DeferTessellation(std::shared_ptr<const MeshParameters> parameters = nullptr);
   // After a change of the geometry: a tessellation that was made from it is made anew when it is asked for.

@@ -1,0 +1,104 @@
+// Loading a model file.
+#include <kvnlibs/load.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+
+#include "base/crash_guard.h"
+#include "base/text.h"
+#include "frame/codes.h"
+#include "frame/entry.h"
+#include "io/load_options.h"
+#include "kernel/formats/load.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn {
+namespace {
+
+constexpr std::string_view kMemoryPrefix = "BUFFER:";
+
+// "BUFFER:0000600001A2B3C0 .stp": the address of the first block, then what selects the format.
+kernel::Source MemorySource(std::string_view name) {
+  name.remove_prefix(kMemoryPrefix.size());
+  if (name.starts_with("0x")) name.remove_prefix(2);
+  uintptr_t address = 0;
+  const char* const end = std::from_chars(name.data(), name.data() + name.size(), address, 16).ptr;
+  std::string content;
+  for (auto* block = reinterpret_cast<const KVNChainedBuffer*>(address); block; block = block->pNext)
+    if (block->pData) content.append(reinterpret_cast<const char*>(block->pData), block->uiSize);
+  return kernel::Source::Memory(std::string(end, name.data() + name.size()), std::move(content));
+}
+
+// Formats that can read what an earlier load left out.
+bool IsIncremental(const kernel::Format* format) {
+  constexpr uint32_t codes[] = {kKVNFormatCatia,      kKVNFormatCatiaV5,   kKVNFormatUnigraphics,
+                                kKVNFormatProE,       kKVNFormatIdeas,     kKVNFormatJt,
+                                kKVNFormatSolidworks, kKVNFormatSolidEdge, kKVNFormatStepXml};
+  return format && std::find(std::begin(codes), std::end(codes), format->code) != std::end(codes);
+}
+
+void CheckIncremental(const KVNRWParamsIncrementalLoadData& request, KVNEntityHandle* model_file,
+                      const kernel::Format* format) {
+  const std::span occurrences(request.m_ppProductOccurrences, request.m_uiProductOccurrencesSize);
+  kernel::ModelFile* const model = model_file ? Find<kernel::ModelFile>(*model_file) : nullptr;
+  Require(occurrences.empty() || model, KVN_LOAD_CANNOT_LOAD_MODEL);
+  Require(IsIncremental(format), KVN_LOAD_INVALID_READER_FOR_INCREMENTAL_LOAD);
+  const auto require = [](bool condition) { Require(condition, KVN_LOAD_INVALID_PARAMETERS_FOR_INCREMENTAL_LOAD); };
+  if (format->code == kKVNFormatCatia && !occurrences.empty())
+    require(occurrences.size() == 1 && occurrences[0] == request.m_pIncrementalTarget);
+  for (KVNEntityHandle handle : occurrences) {
+    const kernel::ProductOccurrence* top = &Need<kernel::ProductOccurrence>(handle);
+    require(top->load_status == kernel::ProductStatus::Loaded && top->children().empty());
+    while (top->father()) top = top->father();
+    require(std::any_of(model->roots.begin(), model->roots.end(), [&](const auto& root) { return root.get() == top; }));
+  }
+}
+
+}  // namespace
+}  // namespace kvn
+
+using namespace kvn;
+
+KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoadData* parameters,
+                                          KVNEntityHandle* model_file) {
+  return Enter([&] {
+    CheckData(parameters);
+    Require(file, KVN_LOAD_INVALID_FILE_NAME);
+    Require(parameters->m_sGeneral.m_iReadOption <= 1, kLoadInvalidOption);
+    const bool in_memory = std::string_view(file).starts_with(kMemoryPrefix);
+    const kernel::Source source = in_memory ? MemorySource(file) : kernel::Source::File(file);
+    const KVNRWParamsIncrementalLoadData& incremental = parameters->m_sIncremental;
+    if (incremental.m_bIncrementalLoad || incremental.m_uiProductOccurrencesSize)
+      CheckIncremental(incremental, model_file, FindFormat(source));
+    Require(model_file, kOutputNull);
+    if (incremental.m_uiProductOccurrencesSize == 0) *model_file = nullptr;
+    std::error_code ignored;
+    Require(in_memory || std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+
+    kernel::LoadedModel loaded;
+    const kernel::LoadOptions options = FromHost(*parameters, source.path());
+    RunCrashGuarded([&] { loaded = Load(source, options); }, !IsSigsegvHandlingDisabled());
+    if (loaded.model) *model_file = HandleOf(loaded.model.Release());
+    return CodeOf(loaded.status);
+  });
+}
+
+// The blocks come from the C heap, not from the allocator of the host.
+KVNResultCode KVNChainedBufferFree(KVNChainedBuffer* buffer) {
+  while (buffer) {
+    KVNChainedBuffer* const next = buffer->pNext;
+    std::free(buffer->pData);
+    std::free(buffer);
+    buffer = next;
+  }
+  return KVN_SUCCESS;
+}
+
+KVNResultCode KVNSetOnlyFaceTriangleMode(uint8_t active) {
+  kernel::SetPlainTrianglesOnly(active);
+  return KVN_SUCCESS;
+}

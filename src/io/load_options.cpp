@@ -1,0 +1,131 @@
+#include "io/load_options.h"
+
+#include "base/files.h"
+#include "io/mesh_parameters.h"
+#include "kernel/formats/component_search.h"
+#include "kernel/model/units.h"
+
+namespace kvn {
+namespace {
+
+std::string TextOf(const char* text) { return text ? text : ""; }
+
+std::vector<std::string> TextsOf(const char* const* texts, uint32_t count) {
+  std::vector<std::string> result;
+  for (uint32_t i = 0; i < count; ++i) result.push_back(TextOf(texts[i]));
+  return result;
+}
+
+std::vector<kernel::SearchFolder> ComponentFolders(const KVNRWParamsLoadData& parameters, const std::string& file) {
+  const KVNRWParamsAssemblyData& assembly = parameters.m_sAssembly;
+  const bool recursive = assembly.m_bRootDirRecursive;
+  std::vector<kernel::SearchFolder> folders;
+  if (assembly.m_bUseRootDirectory) folders.push_back({SplitPath(file).folder, {}, recursive});
+  else if (const char* root = parameters.m_sSpecifics.m_sRootDirectory.m_pcRootDirectoryPath; root && *root)
+    folders.push_back({WithSlashes(root), {}, recursive});
+  for (uint32_t i = 0; i < assembly.m_uiSearchDirectoriesSize; ++i) {
+    const KVNRWParamsSearchDirData& folder = *assembly.m_ppSearchDirectories[i];
+    std::string name = WithSlashes(TextOf(folder.m_pcDirectoryName)),
+                path = WithSlashes(TextOf(folder.m_pcDirectoryPath));
+    std::error_code ignored;
+    if (path.empty() || std::filesystem::is_directory(name, ignored)) std::swap(name, path);
+    folders.push_back({path, name, folder.m_bRecursive != 0});
+  }
+  for (const std::string& list : TextsOf(assembly.m_ppcPathDefinitions, assembly.m_uiPathDefinitionsSize))
+    for (kernel::SearchFolder& folder : kernel::ReadSearchFolders(list)) folders.push_back(std::move(folder));
+  return folders;
+}
+
+kernel::StepOptions StepOptionsOf(const KVNRWParamsStepData& step) {
+  using NameFrom = kernel::StepOptions::NameFrom;
+  kernel::StepOptions options;
+  if (step.m_eNameFromNAUO <= kKVNStepNameOfUseOrProduct)
+    options.occurrence_name = static_cast<NameFrom>(step.m_eNameFromNAUO);
+  options.prefer_product_name = step.m_bPreferProductName;
+  options.prefer_first_color = step.m_bPreferFirstColor;
+  options.split_surface_models = step.m_bSplitSHELL_BASED_SURFACE_MODEL;
+  options.heal_orientations = step.m_bHealOrientations;
+  options.read_validation_properties = step.m_bReadValidationProperties;
+  options.add_result_to_name = step.m_bAddResultToName;
+  options.code_page = TextOf(step.m_pcCodePageName);
+  const KVNRWParamsStepValidationThresholdData& thresholds = step.m_sValidationPropertiesThreshold;
+  options.thresholds = {thresholds.m_dGEOMPercentVolume, thresholds.m_dGEOMPercentSurfaceArea,
+                        thresholds.m_dGEOMDeviationCentroid};
+  return options;
+}
+
+kernel::IfcOptions IfcOptionsOf(const KVNRWParamsIFCData& ifc) {
+  kernel::IfcOptions options;
+  options.faceted_brep_as_one_face = ifc.m_bFACETED_BREPAsOneFace;
+  options.attributes_only_global_id = ifc.m_bAttributesOnlyGlobalId;
+  options.hide_wireframes = ifc.m_bHideWireframes;
+  options.read_relationships = ifc.m_bReadRelationships;
+  options.read_opening_elements = ifc.m_bReadOpeningElements;
+  options.code_page = TextOf(ifc.m_pcCodePageName);
+  options.attribute_description_path = TextOf(ifc.m_pcXMLFilePathForAttributes);
+  return options;
+}
+
+}  // namespace
+
+kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::string& file) {
+  const KVNRWParamsGeneralData& general = parameters.m_sGeneral;
+  kernel::LoadOptions options;
+  options.read_solids = general.m_bReadSolids;
+  options.read_surfaces = general.m_bReadSurfaces;
+  options.read_wireframes = general.m_bReadWireframes;
+  options.read_pmi = general.m_bReadPmis;
+  options.read_attributes = general.m_bReadAttributes;
+  // Components that are loaded later are loaded whole.
+  options.read_hidden = general.m_bReadHiddenObjects || parameters.m_sIncremental.m_bIncrementalOption == 1;
+  options.read_construction = general.m_bReadConstructionAndReferences;
+  options.read_active_filter = general.m_bReadActiveFilter;
+  options.read_features = general.m_bReadFeature;
+  options.read_constraints = general.m_bReadConstraints;
+  options.geometry = general.m_eReadGeomTessMode != kKVNReadTessellationOnly;
+  options.meshes = general.m_eReadGeomTessMode != kKVNReadGeometryOnly;
+  options.mesh = std::make_shared<kernel::MeshParameters>(FromHost(parameters.m_sTessellation));
+  if (const auto unit = kernel::LengthUnitOf(general.m_eDefaultUnit); unit != kernel::LengthUnit::Unknown)
+    options.default_unit = kernel::MillimetresPer(unit);
+  options.component_folders = ComponentFolders(parameters, file);
+  options.texture_folders = TextsOf(general.m_ppcSearchTextureDirectories, general.m_uiSearchTextureDirectoriesSize);
+  options.all_entries = parameters.m_sMultiEntries.m_bLoadAllEntries == 1;
+  options.entries = TextsOf(parameters.m_sMultiEntries.m_ppcEntries, parameters.m_sMultiEntries.m_uiEntriesSize);
+  options.step = StepOptionsOf(parameters.m_sSpecifics.m_sStep);
+  options.ifc = IfcOptionsOf(parameters.m_sSpecifics.m_sIFC);
+  return options;
+}
+
+KVNResultCode CodeOf(kernel::ReadStatus status) {
+  using enum kernel::ReadStatus;
+  switch (status) {
+    case Read:
+      return KVN_SUCCESS;
+    case SeveralModels:
+      return KVN_LOAD_MULTI_MODELS_CADFILE;
+    case MissingComponents:
+      return KVN_LOAD_MISSING_COMPONENTS;
+    case NoSuchFile:
+      return KVN_LOAD_CANNOT_ACCESS_CADFILE;
+    case UnknownFormat:
+      return KVN_LOAD_INVALID_FILE_FORMAT;
+    case NoReader:
+      return KVN_LOAD_READER_NOT_IMPLEMENTED;
+    case CannotRead:
+    case TooBig:
+      return KVN_LOAD_CANNOT_LOAD_MODEL;
+    case NoSuchEntry:
+      return KVN_LOAD_CANNOT_LOAD_MULTIENTRY;
+    case NoModel:
+      return KVN_LOAD_EMPTY_MULTI_MODEL;
+    case TooOld:
+      return KVN_LOAD_FILE_TOO_OLD;
+    case TooRecent:
+      return KVN_LOAD_FILE_TOO_RECENT;
+    case PasswordProtected:
+      return KVN_LOAD_FILE_PASSWORD_PROTECTED;
+  }
+  return KVN_ERROR;
+}
+
+}  // namespace kvn

@@ -1,0 +1,18 @@
+// Packed files: gzip streams and zip archives in memory. Sizes that an archive claims are never trusted.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kvn::kernel {
+
+// The first file of a zip archive whose name satisfies the condition; nothing when there is none or it is damaged.
+using NameCondition = std::function<bool(std::string_view name)>;
+bool ZipHolds(std::string_view archive, const NameCondition& condition);
+std::optional<std::string> Unzip(std::string_view archive, const NameCondition& condition);
+
+std::optional<std::string> Gunzip(std::string_view packed);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,133 @@
+#include "kernel/formats/component_search.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "base/text.h"
+
+namespace fs = std::filesystem;
+
+namespace kvn::kernel {
+namespace {
+
+// Names come from systems that don't tell upper case from lower.
+std::string Key(std::string name) {
+  std::transform(name.begin(), name.end(), name.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c; });
+  return name;
+}
+
+bool IsFile(const fs::path& path) {
+  std::error_code ignored;
+  return fs::is_regular_file(path, ignored);
+}
+
+template <class Iterator>
+std::vector<fs::path> FilesOf(const std::string& folder) {
+  std::vector<fs::path> files;
+  std::error_code error;
+  for (Iterator entry(folder, fs::directory_options::skip_permission_denied, error), end; !error && entry != end;
+       entry.increment(error))
+    if (IsFile(entry->path())) files.push_back(entry->path());
+  std::sort(files.begin(), files.end());  // the file system's own order is nobody's choice
+  return files;
+}
+
+}  // namespace
+
+std::optional<std::string> ComponentSearch::Find(const std::string& reference, const std::string& referring_file) {
+  const fs::path path = WithSlashes(reference);
+  if (path.filename().empty()) return {};
+  const fs::path beside = fs::path(referring_file).parent_path() / path;
+  if ((path.is_absolute() || !referring_file.empty()) && IsFile(beside)) return beside.lexically_normal().string();
+  for (const SearchFolder& folder : folders_) {
+    if (folder.logical_name.empty() || *path.begin() != folder.logical_name) continue;
+    const fs::path named = folder.path / path.lexically_relative(folder.logical_name);
+    if (IsFile(named)) return named.lexically_normal().string();
+  }
+  ListFolders();
+  const auto found = files_.find(Key(path.filename().string()));
+  return found == files_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void ComponentSearch::ListFolders() {
+  if (std::exchange(is_listed_, true)) return;
+  for (const SearchFolder& folder : folders_) {
+    const auto files = folder.recursive ? FilesOf<fs::recursive_directory_iterator>(folder.path)
+                                        : FilesOf<fs::directory_iterator>(folder.path);
+    for (const fs::path& file : files) files_.emplace(Key(file.filename().string()), file.string());
+  }
+}
+
+namespace {
+
+// Fields are separated by commas. Quotes keep the blanks and commas between them; other blanks don't count.
+std::vector<std::string> FieldsOf(std::string_view line) {
+  std::vector<std::string> fields(1);
+  bool quoted = false;
+  for (const char c : line) {
+    if (c == '"') quoted = !quoted;
+    else if (c == ',' && !quoted) fields.emplace_back();
+    else if (c != ' ' || quoted) fields.back() += c;
+  }
+  return fields;
+}
+
+std::optional<int> NumberAtStart(const std::string& text) {
+  int number = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return {};
+  return number;
+}
+
+bool ApplyKeyword(const std::string& field, SearchFolder& folder) {
+  const size_t sign = field.find('=');
+  if (sign == std::string::npos) return false;
+  const std::string keyword = field.substr(0, sign);
+  std::string value = field.substr(sign);
+  std::erase_if(value, [](char c) { return c == ' ' || c == '='; });
+  if (keyword == "logical" || keyword == "LOGICAL") folder.logical_name = value;
+  else if (keyword == "recursive" || keyword == "RECURSIVE") folder.recursive = NumberAtStart(value) == 1;
+  else return keyword == "subst" || keyword == "SUBST";
+  return true;
+}
+
+SearchFolder ParseFolder(std::string_view line) {
+  SearchFolder folder;
+  const std::vector<std::string> fields = FieldsOf(line);
+  for (size_t i = 0; i < fields.size() && i < 3; ++i) {
+    const std::string& field = fields[i];
+    if (field.empty() || ApplyKeyword(field, folder)) continue;
+    const std::optional<int> flag = i == 1 ? NumberAtStart(field) : std::nullopt;
+    if (i == 0) folder.path = WithSlashes(field);
+    else if (flag == 0 || flag == 1) folder.recursive = flag == 1;
+    else if (folder.logical_name.empty()) folder.logical_name = field;
+    else if (i == 2) Report(Severity::Warning, "Unknown keyword '" + field + "' in configuration file \n");
+  }
+  return folder;
+}
+
+std::string TextOf(std::string_view bytes) {
+  if (!bytes.starts_with("\xFF\xFE")) return ToUtf8(bytes.starts_with("\xEF\xBB\xBF") ? bytes.substr(3) : bytes);
+  std::u16string units((bytes.size() - 2) / 2, u'\0');
+  std::memcpy(units.data(), bytes.data() + 2, units.size() * 2);
+  return Utf16ToUtf8(units).value_or("");
+}
+
+}  // namespace
+
+std::vector<SearchFolder> ReadSearchFolders(const std::string& path) {
+  std::vector<SearchFolder> folders;
+  const std::string text = TextOf(ReadFile(path).value_or(""));
+  for (size_t start = 0, end; start < text.size(); start = end + 1) {
+    end = std::min(text.find_first_of("\r\n", start), text.size());
+    const std::string_view line = std::string_view(text).substr(start, end - start);
+    if (!line.empty() && line[0] != '#') folders.push_back(ParseFolder(line));
+  }
+  return folders;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,34 @@
+// Finds the files that an assembly refers to.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/load_options.h"
+
+namespace kvn::kernel {
+
+class ComponentSearch {
+ public:
+  explicit ComponentSearch(const std::vector<SearchFolder>& folders) : folders_(folders) {}
+
+  // The reference is a path as the source system wrote it, often on another machine. It is tried as it stands, from the
+  // folder of the file that refers, then in the folder whose logical name it begins with; last, the file's name alone
+  // is looked for in all folders, and the first match wins.
+  std::optional<std::string> Find(const std::string& reference, const std::string& referring_file);
+
+ private:
+  void ListFolders();
+
+  const std::vector<SearchFolder>& folders_;
+  bool is_listed_ = false;
+  std::unordered_map<std::string, std::string> files_;  // name in lower case -> path
+};
+
+// The folders listed in a text file, one a line: folder, 1 when it is searched with all below it, logical name. The
+// last two may also be given as "recursive=1" and "logical=LIB1". Lines that begin with "#" are comments.
+std::vector<SearchFolder> ReadSearchFolders(const std::string& path);
+
+}  // namespace kvn::kernel

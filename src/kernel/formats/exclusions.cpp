@@ -1,0 +1,126 @@
+#include "kernel/formats/exclusions.h"
+
+#include "base/progress.h"
+#include "kernel/formats/module.h"
+#include "kernel/markup/markup.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/tessellation.h"
+#include "kernel/topology/topology.h"
+
+namespace kvn::kernel {
+namespace {
+
+class Exclusions {
+ public:
+  explicit Exclusions(const LoadOptions& options) : options_(options) {}
+
+  void Apply(ProductOccurrence& occurrence) {
+    ApplyToContent(occurrence);
+    if (!options_.read_hidden) {
+      std::vector<ProductOccurrence*> shown;
+      for (const auto& child : occurrence.children())
+        if (!IsHidden(*child)) shown.push_back(child.get());
+      if (shown.size() < occurrence.children().size()) occurrence.SetChildren(shown);
+    }
+    for (const auto& child : occurrence.children()) Apply(*child);
+  }
+
+  void Apply(PartDefinition& part) {
+    ApplyToContent(part);
+    Apply(part.items);
+  }
+
+ private:
+  bool IsHidden(const GraphicEntity& entity) const {
+    return entity.graphics() && !(entity.graphics()->behaviour & GraphicsBehaviourShow);
+  }
+
+  // What occurrences and parts have in common.
+  template <class Holder>
+  void ApplyToContent(Holder& holder) const {
+    if (!options_.read_attributes && !holder.attributes().empty()) holder.EditAttributes().clear();
+    if (options_.read_pmi) return;
+    holder.annotations.clear();
+    holder.views.clear();
+  }
+
+  bool IsExcluded(RepresentationItem& item) const {
+    if (!options_.read_hidden && IsHidden(item)) return true;
+    switch (item.kind()) {
+      case Kind::BrepModel:
+        return !(static_cast<BrepModel&>(item).solid ? options_.read_solids : options_.read_surfaces);
+      case Kind::PolyBrepModel:
+        return !options_.read_solids && !options_.read_surfaces;
+      case Kind::CurveItem:
+      case Kind::PolyWire:
+      case Kind::PointSet:
+        return !options_.read_wireframes;
+      case Kind::PlaneItem:
+      case Kind::DirectionItem:
+      case Kind::CoordinateSystem:
+        return !options_.read_construction;
+      default:
+        return false;
+    }
+  }
+
+  void Apply(std::vector<Ref<RepresentationItem>>& items) {
+    std::erase_if(items, [&](const auto& item) {
+      if (auto* set = As<ItemSet>(item.get())) {
+        std::vector<Ref<RepresentationItem>> members = set->items();
+        const bool had_members = !members.empty();
+        Apply(members);
+        std::vector<RepresentationItem*> kept;
+        for (const auto& member : members) kept.push_back(member.get());
+        if (had_members && kept.empty()) return true;
+        if (!set->Assign(kept)) throw ReadFailure{};
+      }
+      return IsExcluded(*item);
+    });
+    for (auto& item : items) SettleTessellation(item);
+  }
+
+  void SettleTessellation(Ref<RepresentationItem>& item) {
+    const bool exact = Is<BrepModel>(item.get()) || Is<CurveItem>(item.get());
+    if (!options_.read_attributes && !item->attributes().empty()) item->EditAttributes().clear();
+    if (!exact) return;
+    if (options_.meshes) item->DeferTessellation(options_.mesh);
+    else item->SetTessellation(nullptr);
+    if (options_.geometry) return;
+    if (IsBreakRequested()) throw ReadFailure{};
+    if (Tessellation* const tessellation = item->tessellation()) item = WithoutGeometry(*item, tessellation);
+  }
+
+  static Ref<RepresentationItem> WithoutGeometry(const RepresentationItem& item, Tessellation* tessellation) {
+    Ref<RepresentationItem> mesh;
+    if (const auto* body = As<BrepModel>(&item)) {
+      auto poly = Make<PolyBrepModel>();
+      poly->closed = body->solid;
+      mesh = poly;
+    } else {
+      mesh = Make<PolyWire>();
+    }
+    mesh->set_name(item.name());
+    if (!item.attributes().empty()) mesh->EditAttributes() = item.attributes();
+    if (item.graphics()) mesh->EditGraphics() = *item.graphics();
+    if (!mesh->SetCoordinateSystem(item.coordinate_system())) throw ReadFailure{};
+    mesh->SetTessellation(tessellation);
+    return mesh;
+  }
+
+  const LoadOptions& options_;
+};
+
+}  // namespace
+
+void ApplyExclusions(const LoadOptions& options, ModelFile& model) {
+  Exclusions exclusions(options);
+  for (const auto& root : model.roots) exclusions.Apply(*root);
+  for (PartDefinition* part : model.Parts()) exclusions.Apply(*part);
+}
+
+}  // namespace kvn::kernel

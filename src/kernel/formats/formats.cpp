@@ -1,0 +1,161 @@
+// The table of formats, and how those are recognised that have no module of their own.
+#include <algorithm>
+
+#include "kernel/formats/archive.h"
+#include "kernel/formats/iges/iges.h"
+#include "kernel/formats/module.h"
+#include "kernel/formats/step/step.h"
+#include "kernel/formats/stl/stl.h"
+
+using std::string_view_literals::operator""sv;
+
+namespace kvn::kernel {
+namespace {
+
+bool Begins(const Source& source, std::string_view signature) { return source.Head().starts_with(signature); }
+
+bool Mentions(const Source& source, std::string_view text, size_t within) {
+  return source.Head().substr(0, within).find(text) != std::string_view::npos;
+}
+
+bool HoldsFile(const Source& source, std::string_view ending) {
+  return Begins(source, "PK\3\4") &&
+         ZipHolds(source.Content(), [&](std::string_view name) { return name.ends_with(ending); });
+}
+
+std::string_view FirstLine(const Source& source) {
+  return source.Head().substr(0, source.Head().find_first_of("\r\n"));
+}
+
+// The container that many CAD systems of the nineties chose; it doesn't tell them apart.
+bool IsCompoundFile(const Source& source) { return Begins(source, "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"); }
+
+bool IsPrc(const Source& source) {  // the name, then a small version number
+  const std::string_view head = source.Head();
+  return head.starts_with("PRC") && head.size() > 11 && head[5] == 0 && head[6] == 0;
+}
+bool IsCatiaV5(const Source& source) { return Begins(source, "V5_CFV2"); }
+bool IsUnigraphics(const Source& source) {
+  return Mentions(source, "SPLMSSTR", 64) || (source.extension() == ".prt" && IsCompoundFile(source));
+}
+bool IsParasolid(const Source& source) {
+  return Begins(source, "**ABCDEFGHIJKLMNOPQRSTUVWXYZ") || Mentions(source, ": TRANSMIT FILE", 64);
+}
+bool IsVda(const Source& source) {
+  std::string line(FirstLine(source));
+  std::erase(line, ' ');
+  return line.find("=HEADER/") != std::string::npos;
+}
+bool IsVrml(const Source& source) { return Begins(source, "#VRML V"); }
+bool IsDxf(const Source& source) {
+  const std::string_view head = source.Head(), start = head.substr(std::min(head.find_first_not_of(' '), head.size()));
+  return Begins(source, "AutoCAD Binary DXF") || start.starts_with("0\nSECTION") || start.starts_with("0\r\nSECTION") ||
+         (start.starts_with("999") && Mentions(source, "SECTION", 4096));
+}
+bool IsAcis(const Source& source) {
+  if (Begins(source, "ACIS BinaryFile") || Begins(source, "ASM BinaryFile")) return true;
+  const std::string_view line = FirstLine(source);  // four numbers; the next line names the modeller
+  return !line.empty() && line.find_first_not_of("0123456789 ") == std::string_view::npos &&
+         (Mentions(source, "ACIS ", 256) || Mentions(source, "ASM ", 256));
+}
+bool IsProE(const Source& source) { return Begins(source, "#UGC:"); }
+bool IsIdeas(const Source& source) { return FirstLine(source) == "    -1"; }
+bool IsJt(const Source& source) { return Begins(source, "Version ") && Mentions(source, " JT", 80); }
+bool IsHpgl(const Source& source) { return Begins(source, "IN") || Begins(source, "\33"); }
+bool Is3dxml(const Source& source) { return HoldsFile(source, ".3dxml") || Mentions(source, "<Model_3dxml", 4096); }
+bool IsRhino(const Source& source) { return Begins(source, "3D Geometry File Format "); }
+bool IsU3d(const Source& source) { return Begins(source, "U3D\0"sv); }
+bool IsKmz(const Source& source) { return HoldsFile(source, ".kml"); }
+bool IsPdf(const Source& source) { return Begins(source, "%PDF-"); }
+bool IsDwg(const Source& source) { return Begins(source, "AC10"); }
+bool IsGltf(const Source& source) {
+  return Begins(source, "glTF") || (Begins(source, "{") && source.extension() == ".gltf");
+}
+bool IsDwf(const Source& source) { return Begins(source, "(DWF V") || HoldsFile(source, ".fdseq"); }
+bool IsText(const Source& source) { return source.Head().find('\0') == std::string_view::npos; }
+bool IsDae(const Source& source) { return Mentions(source, "<COLLADA", 4096); }
+bool Is3ds(const Source& source) { return Begins(source, "MM") || Begins(source, "\x3D\xC2"); }
+bool IsFbx(const Source& source) { return Begins(source, "Kaydara FBX Binary") || Begins(source, "; FBX"); }
+bool Is3mf(const Source& source) { return HoldsFile(source, ".model"); }
+bool IsStepXml(const Source& source) { return Mentions(source, "<?xml", 64) && Mentions(source, "Uos", 4096); }
+bool IsPlmXml(const Source& source) { return Mentions(source, "<PLMXML", 4096); }
+bool IsDgn(const Source& source) {
+  return Begins(source, "\x08\x09\xFE\x02") || (source.extension() == ".dgn" && IsCompoundFile(source));
+}
+
+// Systems that share an extension are asked in this order. Rows without a check are there for their names: nothing
+// public tells what such a file looks like.
+constexpr auto Extension = Format::Extension, Content = Format::Content;
+constexpr Format kFormats[] = {
+    {24, "PRC", ".prc", Content, IsPrc},
+    {2, "CATIA", ".model .dlv .exp .session"},
+    {3, "CATIA_V5", ".catpart .catproduct .catshape .catdrawing", Content, IsCatiaV5},
+    {4, "Cv", "_pd"},
+    {5, "UNIGRAPHICS", ".prt", Content, IsUnigraphics},
+    {6, "PARASOLID", ".x_t .xmt .x_b .xmt_txt", Content, IsParasolid},
+    {7, "EUCLID", ".xdb"},
+    {9, "IGES", ".igs .iges", Content, IsIges, ReadIges},
+    {10, "UNISURF", ".uni"},
+    {11, "VDA", ".vda", Content, IsVda},
+    {13, "VRML", ".wrl .vrml", Content, IsVrml},
+    {35, "DXF", ".dxf", Content, IsDxf},
+    {15, "SAT", ".sat .sab", Content, IsAcis},
+    {16, "PROE", ".prt .neu .asm .xpr .xas", Content, IsProE},
+    {18, "STEP", ".stp .step .stpz", Content, IsStep, ReadStep},
+    {19, "IDEAS", ".arc .unv .mf1 .prt .pkg", Content, IsIdeas},
+    {20, "JT", ".jt", Content, IsJt},
+    {22, "SLW", ".sldprt .sldasm .sldlfp .asm", Extension, IsCompoundFile},
+    {23, "CGR", ".cgr", Extension, IsCatiaV5},
+    {25, "XVL", ".xv3 .xv0"},
+    {26, "HPGL", ".hp .hgl .hpl .hpgl .plt", Extension, IsHpgl},
+    {27, "TOP", ".top"},
+    {28, "SD", ".pkg .sdp .sdsc .sdpc .sdw .sdwc .sda .sdac .bdl .ses .sds"},
+    {29, "3DXML", ".3dxml", Content, Is3dxml},
+    {30, "INV", ".ipt .iam", Extension, IsCompoundFile},
+    {43, "RDM", ".3dm", Content, IsRhino},
+    {33, "U3D", ".u3d", Content, IsU3d},
+    {37, "SE", ".par .asm .pwd .psm", Extension, IsCompoundFile},
+    {34, "IFC", ".ifc .ifczip", Content, IsIfc},
+    {39, "KMZ", ".kmz", Content, IsKmz},
+    {32, "PDF", ".pdf", Content, IsPdf},
+    {35, "DWG", ".dwg", Content, IsDwg},
+    {48, "NVF", ".nvf"},
+    {49, "GL", ".gltf .glb", Content, IsGltf},
+    {50, "REVIT", ".rvt .rfa", Extension, IsCompoundFile},
+    {12, "STL", ".stl", Content, IsStl, ReadStl},
+    {36, "DWF", ".dwf .dwfx", Content, IsDwf},
+    {38, "OBJ", ".obj", Extension, IsText},
+    {40, "DAE", ".dae", Content, IsDae},
+    {41, "3DS", ".3ds .prj", Extension, Is3ds},
+    {51, "FBX", ".fbx", Content, IsFbx},
+    {45, "3MF", ".3mf", Content, Is3mf},
+    {52, "STEPXML", ".stpx .stpxz", Content, IsStepXml},
+    {53, "PLMXML", ".plmxml", Content, IsPlmXml},
+    {54, "NW", ".nwd .nwf .nwc"},
+    {55, "DGN", ".dgn", Content, IsDgn},
+};
+
+}  // namespace
+
+std::span<const Format> Formats() { return kFormats; }
+
+bool Format::HasExtension(std::string_view extension) const {
+  for (size_t at = extensions.find(extension); !extension.empty() && at != std::string_view::npos;
+       at = extensions.find(extension, at + 1)) {
+    const size_t end = at + extension.size();
+    if (end == extensions.size() || extensions[end] == ' ') return true;
+  }
+  return false;
+}
+
+const Format* FindFormat(const Source& source) {
+  const auto accepts = [&](const Format& format) { return format.recognises && format.recognises(source); };
+  for (const Format& format : kFormats)
+    if (format.HasExtension(source.extension()) && accepts(format)) return &format;
+  for (const Format& format : kFormats)
+    if (format.ask_for == Format::Content && !format.HasExtension(source.extension()) && accepts(format))
+      return &format;
+  return nullptr;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,11 @@
+// IGES files: bodies, surfaces and curves with their colours, levels and names.
+#pragma once
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+bool IsIges(const Source& source);
+void ReadIges(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,17 @@
+// From a file to a complete model: finds the format, reads, keeps what was asked for, and loads referenced files.
+#pragma once
+
+#include "kernel/formats/module.h"
+#include "kernel/object/object.h"
+
+namespace kvn::kernel {
+
+struct LoadedModel {
+  ReadStatus status = ReadStatus::CannotRead;
+  Ref<ModelFile> model;  // null unless the status is Read, SeveralModels or MissingComponents
+};
+
+// Exceptions of a reader pass through; what it had built is gone then.
+LoadedModel Load(const Source& source, const LoadOptions& options);
+
+}  // namespace kvn::kernel

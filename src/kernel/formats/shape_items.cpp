@@ -1,0 +1,139 @@
+#include "kernel/formats/shape_items.h"
+
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Iterator.hxx>
+
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+class ItemBuilder {
+ public:
+  ItemBuilder(const ShapeNotes& notes, PartDefinition& part) : notes_(notes), part_(part) {}
+
+  // What a shape doesn't say of itself it has from the one around it.
+  void Add(const TopoDS_Shape& shape, std::string name, Look look) {
+    if (const auto note = notes_.names.find(ShapeNotes::KeyOf(shape)); note != notes_.names.end()) name = note->second;
+    if (const auto note = notes_.looks.find(ShapeNotes::KeyOf(shape)); note != notes_.looks.end())
+      look = Combined(look, note->second);
+    switch (shape.ShapeType()) {
+      case TopAbs_COMPOUND:
+      case TopAbs_COMPSOLID:
+        if (notes_.single_bodies.contains(ShapeNotes::KeyOf(shape))) AddBody(shape, false, name, look);
+        else AddMembers(shape, name, look);
+        break;
+      case TopAbs_SOLID:
+        AddBody(shape, true, name, LookOfSolid(shape, look));
+        break;
+      case TopAbs_SHELL:
+      case TopAbs_FACE:
+        AddBody(shape, false, name, look);
+        break;
+      case TopAbs_WIRE:
+      case TopAbs_EDGE:
+        AddCurves(shape, name, look);
+        break;
+      case TopAbs_VERTEX:
+        AddPoints({BRep_Tool::Pnt(TopoDS::Vertex(shape))}, name, look);
+        break;
+      case TopAbs_SHAPE:
+        break;
+    }
+  }
+
+ private:
+  static Look Combined(Look outer, const Look& inner) {
+    if (inner.color) outer.color = inner.color, outer.alpha = inner.alpha;
+    if (inner.curve_color) outer.curve_color = inner.curve_color;
+    if (inner.layer != Graphics::kNone) outer.layer = inner.layer;
+    outer.hidden |= inner.hidden;
+    return outer;
+  }
+
+  // Some systems colour the only shell of a solid instead of the solid.
+  Look LookOfSolid(const TopoDS_Shape& solid, const Look& look) const {
+    TopoDS_Iterator shell(solid);
+    if (look.color || !shell.More()) return look;
+    const auto note = notes_.looks.find(ShapeNotes::KeyOf(shell.Value()));
+    return note == notes_.looks.end() ? look : Combined(look, note->second);
+  }
+
+  void AddMembers(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
+    TopoDS_Compound faces;
+    std::vector<gp_Pnt> points;
+    for (TopoDS_Iterator member(shape); member.More(); member.Next()) {
+      if (member.Value().ShapeType() == TopAbs_FACE) {
+        if (faces.IsNull()) BRep_Builder().MakeCompound(faces);
+        BRep_Builder().Add(faces, member.Value());
+      } else if (member.Value().ShapeType() == TopAbs_VERTEX) {
+        points.push_back(BRep_Tool::Pnt(TopoDS::Vertex(member.Value())));
+      } else {
+        Add(member.Value(), name, look);
+      }
+    }
+    if (!faces.IsNull()) AddBody(faces, false, name, look);
+    if (!points.empty()) AddPoints(points, name, look);
+  }
+
+  void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {
+    Ref<BrepData> body = FromShape(shape);
+    if (!body) return;
+    if (notes_.has_face_looks) AddFaceLooks(*body);
+    AddItem(Make<BrepModel>(std::move(body), solid), name, look);
+  }
+
+  void AddFaceLooks(BrepData& body) const {
+    const std::vector<TopoDS_Face>& faces = FacesOf(body);
+    for (uint32_t i = 0; i < faces.size(); ++i) {
+      const auto note = notes_.looks.find(ShapeNotes::KeyOf(faces[i]));
+      if (note == notes_.looks.end()) continue;
+      const Look& look = note->second;
+      Graphics graphics;
+      if (look.color) graphics.style = StyleOf(*look.color, look.alpha);
+      graphics.layer = look.layer;
+      if (look.hidden) graphics.behaviour = 0;
+      body.SetFaceGraphics(i, graphics);
+    }
+  }
+
+  void AddCurves(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
+    for (const Ref<SingleWireBody>& curve : WiresFromShape(shape)) AddItem(Make<CurveItem>(curve), name, look, true);
+  }
+
+  void AddPoints(const std::vector<gp_Pnt>& points, const std::string& name, const Look& look) {
+    auto set = Make<PointSet>();
+    for (const gp_Pnt& point : points) set->points.push_back({point.X(), point.Y(), point.Z()});
+    AddItem(set, name, look, true);
+  }
+
+  void AddItem(const Ref<RepresentationItem>& item, const std::string& name, const Look& look, bool is_curve = false) {
+    if (!name.empty()) item->set_name(name);
+    ApplyLook(*item, look, is_curve);
+    part_.items.push_back(item);
+  }
+
+  const ShapeNotes& notes_;
+  PartDefinition& part_;
+};
+
+}  // namespace
+
+void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve) {
+  const std::optional<Color>& color = is_curve && look.curve_color ? look.curve_color : look.color;
+  if (color) SetColor(entity, *color, look.alpha);
+  if (look.layer != Graphics::kNone) SetLayer(entity, look.layer);
+  if (look.hidden) SetShow(entity, false);
+}
+
+void AddItems(const TopoDS_Shape& shape, const ShapeNotes& notes, PartDefinition& part) {
+  if (!shape.IsNull()) ItemBuilder(notes, part).Add(shape, {}, {});
+}
+
+}  // namespace kvn::kernel

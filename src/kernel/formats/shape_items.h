@@ -1,0 +1,42 @@
+// The bodies and curves of a shape, as the items of a part.
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kernel/graphics/tables.h"
+
+namespace kvn::kernel {
+
+class PartDefinition;
+
+// What a file says about the look of a shape.
+struct Look {
+  std::optional<Color> color;        // of surfaces
+  std::optional<Color> curve_color;  // of curves
+  float alpha = 1;
+  uint16_t layer = Graphics::kNone;
+  bool hidden = false;
+
+  bool IsPlain() const { return !color && !curve_color && alpha == 1 && layer == Graphics::kNone && !hidden; }
+};
+void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve = false);
+
+// What a file says about shapes. Located copies of a shape share its entry.
+struct ShapeNotes {
+  using Key = const TopoDS_TShape*;
+  static Key KeyOf(const TopoDS_Shape& shape) { return shape.TShape().get(); }
+
+  std::unordered_map<Key, Look> looks;
+  std::unordered_map<Key, std::string> names;
+  std::unordered_set<Key> single_bodies;  // compounds whose shells belong to one body
+  bool has_face_looks = false;            // else no face is asked for its look
+};
+
+// Solids become solid bodies; shells and free faces surface bodies, one for each group of free faces; free edges
+// curves; free vertices point sets.
+void AddItems(const TopoDS_Shape& shape, const ShapeNotes& notes, PartDefinition& part);
+
+}  // namespace kvn::kernel

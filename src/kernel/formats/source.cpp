@@ -1,0 +1,61 @@
+#include <algorithm>
+#include <fstream>
+
+#include "base/files.h"
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr size_t kHeadSize = 4096;
+
+std::string ExtensionOf(std::string_view path) {
+  const size_t dot = path.find_last_of("./\\");
+  if (dot == std::string_view::npos || path[dot] != '.') return {};
+  std::string extension(path.substr(dot));
+  std::transform(extension.begin(), extension.end(), extension.begin(),
+                 [](char c) { return c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c; });
+  return extension;
+}
+
+}  // namespace
+
+Source Source::File(std::string path) {
+  Source source;
+  source.path_ = WithSlashes(std::move(path));
+  source.name_ = source.path_;
+  source.extension_ = ExtensionOf(source.name_);
+  return source;
+}
+
+Source Source::Memory(std::string name, std::string content) {
+  Source source;
+  source.extension_ = ExtensionOf(name);
+  source.name_ = std::move(name);
+  source.content_ = std::move(content);
+  source.is_read_ = true;
+  return source;
+}
+
+std::string Source::Title() const { return SplitPath(name_).name; }
+
+std::string_view Source::Head() const {
+  if (is_read_) return std::string_view(content_).substr(0, kHeadSize);
+  if (head_.empty()) {
+    head_.resize(kHeadSize);
+    std::ifstream file(path_, std::ios::binary);
+    file.read(head_.data(), kHeadSize);
+    head_.resize(std::max<std::streamsize>(file.gcount(), 0));
+  }
+  return head_;
+}
+
+std::string_view Source::Content() const {
+  if (!is_read_) {
+    content_ = ReadFile(path_).value_or("");
+    is_read_ = true;
+  }
+  return content_;
+}
+
+}  // namespace kvn::kernel

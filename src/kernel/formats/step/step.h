@@ -1,0 +1,12 @@
+// STEP files (ISO 10303-21) of the application protocols for mechanical design: 203, 214, 242.
+#pragma once
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+bool IsStep(const Source& source);  // packed ones too
+bool IsIfc(const Source& source);   // the same syntax with other contents
+void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel

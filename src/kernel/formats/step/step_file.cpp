@@ -1,0 +1,96 @@
+#include "kernel/formats/step/step_file.h"
+
+#include <STEPConstruct_UnitContext.hxx>
+#include <StepData_GlobalFactors.hxx>
+#include <StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx.hxx>
+#include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
+#include <StepRepr_GlobalUnitAssignedContext.hxx>
+#include <TransferBRep.hxx>
+#include <XSControl_TransferReader.hxx>
+#include <unordered_map>
+
+#include "base/text.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/occt_io.h"
+
+namespace kvn::kernel {
+namespace {
+
+std::string Unpacked(std::string_view content) {
+  const auto file = content.starts_with("PK")
+                        ? Unzip(content, [](std::string_view name) { return !name.ends_with('/'); })
+                        : Gunzip(content);
+  if (!file) throw ReadFailure{};
+  return *file;
+}
+
+// "CP932", "windows-1252", "932": the number tells.
+int CodePageOf(const std::string& name) {
+  const size_t digits = name.find_last_not_of("0123456789") + 1;
+  return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
+}
+
+}  // namespace
+
+StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressScope& progress)
+    : unit_before_(StepData_GlobalFactors::Intance().CascadeUnit()) {
+  std::string own;
+  std::string_view content = source.Content();
+  if (content.starts_with("PK") || content.starts_with("\x1F\x8B")) content = own = Unpacked(content);
+  if (!options.step.code_page.empty())
+    if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
+  ContentStream stream(content, progress, 40);
+  if (reader_.ReadStream("model.stp", stream) != IFSelect_RetDone || IsBreakRequested()) throw ReadFailure{};
+  model_ = reader_.StepModel();
+  if (model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
+  SortEntities();
+  FindUnit(options);
+}
+
+void StepFile::SortEntities() {
+  std::unordered_map<const Standard_Type*, std::vector<Standard_Transient*>> by_type;
+  for (Standard_Integer i = 1; i <= model_->NbEntities(); ++i) {
+    Standard_Transient* const entity = model_->Value(i).get();
+    by_type[entity->DynamicType().get()].push_back(entity);
+  }
+  for (auto& [type, entities] : by_type) entities_.emplace(type, std::move(entities));
+}
+
+StepFile::~StepFile() { StepData_GlobalFactors::Intance().SetCascadeUnit(unit_before_); }
+
+void StepFile::FindUnit(const LoadOptions& options) {
+  reader_.SetSystemLengthUnit(1);
+  STEPConstruct_UnitContext units;
+  const auto look = [&](const Handle(StepRepr_GlobalUnitAssignedContext) & context) {
+    if (names_unit_ || context.IsNull() || units.ComputeFactors(context) != 0 || !units.LengthDone()) return;
+    unit_ = units.LengthFactor();
+    names_unit_ = true;
+  };
+  ForEach<StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx>(
+      [&](const auto& context) { look(context->GlobalUnitAssignedContext()); });
+  ForEach<StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext>(
+      [&](const auto& context) { look(context->GlobalUnitAssignedContext()); });
+  if (!names_unit_) unit_ = options.default_unit.value_or(1);
+  if (options.unit) unit_ = *options.unit;
+  reader_.SetSystemLengthUnit(unit_);
+}
+
+void StepFile::MakeShapes(ProgressScope& progress) {
+  const Handle(OcctProgress) indicator = new OcctProgress(progress, 50);
+  reader_.TransferRoots(indicator->Start());
+  if (IsBreakRequested()) throw ReadFailure{};
+  results_ = reader_.WS()->TransferReader()->TransientProcess();
+}
+
+TopoDS_Shape StepFile::ShapeOf(const Handle(Standard_Transient) & entity) const {
+  if (entity.IsNull()) return {};
+  const Handle(Transfer_Binder) result = results_->Find(entity);
+  return result.IsNull() ? TopoDS_Shape() : TransferBRep::ShapeResult(result);
+}
+
+std::string TextOf(const Handle(TCollection_HAsciiString) & text) {
+  if (text.IsNull()) return {};
+  return std::string(Trimmed(ToUtf8({text->ToCString(), static_cast<size_t>(text->Length())})));
+}
+
+}  // namespace kvn::kernel

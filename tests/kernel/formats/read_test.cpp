@@ -1,0 +1,258 @@
+// Models as the readers deliver them.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/load.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/tessellation.h"
+#include "kernel/topology/topology.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const std::string kModels = KVN_TEST_MODELS "/";
+
+LoadOptions Everything() {
+  LoadOptions options;
+  options.read_hidden = options.read_construction = true;
+  return options;
+}
+
+std::vector<std::string> NamesBelow(const ProductOccurrence& occurrence, int depth = 0) {
+  std::vector<std::string> names{std::string(depth, ' ') + occurrence.name()};
+  for (const auto& child : occurrence.children())
+    for (const std::string& name : NamesBelow(*child, depth + 1)) names.push_back(name);
+  return names;
+}
+
+ProductOccurrence& Child(const ProductOccurrence& occurrence, size_t i) { return *occurrence.children().at(i); }
+RepresentationItem& FirstItem(const ProductOccurrence& occurrence) { return *occurrence.InheritedPart()->items.at(0); }
+
+std::optional<Color> ColorOf(const GraphicEntity& entity) {
+  const Style* const style = entity.graphics() ? Tables().StyleAt(entity.graphics()->style) : nullptr;
+  return style ? ColorOf(*style) : std::nullopt;
+}
+
+class ReadTest : public testing::Test {
+ protected:
+  LoadedModel LoadModel(const std::string& name, const LoadOptions& options = Everything()) {
+    return Load(Source::File(kModels + name), options);
+  }
+  // The text of a test model with more entities at its end.
+  static std::string WithEntities(const std::string& name, const std::string& entities) {
+    std::string text = ReadFile(kModels + name).value();
+    return text.insert(text.rfind("ENDSEC;"), entities);
+  }
+};
+
+TEST_F(ReadTest, StepAssemblyHasANodeForEachPlaceAndSharesParts) {
+  const LoadedModel loaded = LoadModel("assembly.stp");
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_EQ(loaded.model->unit, 1);
+  EXPECT_TRUE(loaded.model->unit_from_cad);
+  ASSERT_EQ(loaded.model->roots.size(), 1u);
+  const ProductOccurrence& top = *loaded.model->roots[0];
+  EXPECT_THAT(NamesBelow(top), ElementsAre("top", " near", "  first", "  second", " far", "  first", "  second",
+                                           " blue box", " hidden box"));
+  EXPECT_EQ(loaded.model->Parts().size(), 2u);
+  const ProductOccurrence &near = Child(top, 0), &far = Child(top, 1);
+  EXPECT_NE(&Child(near, 0), &Child(far, 0));
+  EXPECT_EQ(Child(near, 0).prototype(), Child(far, 0).prototype());
+  EXPECT_EQ(Child(near, 0).prototype(), Child(top, 2).prototype());
+  EXPECT_EQ(Child(near, 1).prototype()->name(), "Gr\u00fcner Becher \u676f");
+
+  const Vec3 placed = far.location->ToMatrix().TransformPoint({1, 0, 0});
+  EXPECT_NEAR(Distance(placed, {100, 1, 0}), 0, 1e-12);
+  EXPECT_TRUE(static_cast<BrepModel&>(FirstItem(Child(near, 0))).solid);
+  EXPECT_FALSE(static_cast<BrepModel&>(FirstItem(Child(near, 1))).solid);
+}
+
+TEST_F(ReadTest, StepLooksAndMaterials) {
+  const LoadedModel loaded = LoadModel("assembly.stp");
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& top = *loaded.model->roots[0];
+  auto& box = static_cast<BrepModel&>(FirstItem(Child(top, 2)));
+  const Color red = ColorOf(box).value();
+  EXPECT_NEAR(red.red, 0.8, 1e-6);
+  EXPECT_NEAR(red.green, 0.2, 1e-6);
+  EXPECT_EQ(box.graphics()->layer, 17);
+  EXPECT_EQ(ColorOf(Child(top, 2)), (Color{0, 0, 1}));
+  EXPECT_TRUE(Child(top, 2).graphics()->behaviour & GraphicsBehaviourColorFatherHerit);
+  EXPECT_FALSE(Child(top, 3).graphics()->behaviour & GraphicsBehaviourShow);
+
+  size_t green_faces = 0;
+  for (const Face* face : box.brep->Faces()) {
+    if (!ColorOf(*face)) continue;
+    ++green_faces;
+    EXPECT_EQ(ColorOf(*face), (Color{0, 1, 0}));
+    EXPECT_NEAR(Tables().StyleAt(face->graphics()->style)->transparency, 127, 1);
+  }
+  EXPECT_EQ(green_faces, 1u);
+
+#if 0
+  const auto material = Tables().physical_materials.At(Child(top, 2).InheritedPart()->graphics()->physical_material);
+  ASSERT_TRUE(material);
+  EXPECT_EQ(material->values.name, "steel");
+  EXPECT_EQ(material->values.density, 7.85);
+#endif
+}
+
+TEST_F(ReadTest, StepPropertiesBecomeAttributes) {
+  const std::string text = WithEntities("inches.stp", R"(
+#9001=PROPERTY_DEFINITION('','user defined attribute',#5);
+#9002=PROPERTY_DEFINITION_REPRESENTATION(#9001,#9003);
+#9003=REPRESENTATION('',(#9004,#9005),#9006);
+#9004=DESCRIPTIVE_REPRESENTATION_ITEM('Supplier','M\X\FCller & S\X2\00F6\X0\hne');
+#9005=MEASURE_REPRESENTATION_ITEM('Weight',MASS_MEASURE(2.5),#9007);
+#9006=REPRESENTATION_CONTEXT('','');
+#9007=(MASS_UNIT()NAMED_UNIT(*)SI_UNIT(.KILO.,.GRAM.));
+#9010=PROPERTY_DEFINITION('geometric validation property','volume',#5);
+#9011=PROPERTY_DEFINITION_REPRESENTATION(#9010,#9012);
+#9012=REPRESENTATION('volume',(#9013),#9006);
+#9013=MEASURE_REPRESENTATION_ITEM('volume measure',VOLUME_MEASURE(6.),#9007);
+)");
+  const auto load = [&](const LoadOptions& options) { return Load(Source::Memory("a.stp", text), options).model; };
+  LoadOptions options = Everything();
+  auto model = load(options);
+  ASSERT_TRUE(model);
+  const auto& attributes = model->roots[0]->attributes();
+  ASSERT_EQ(attributes.size(), 2u);
+  EXPECT_EQ(TextOf(attributes[0]->title), "Supplier");
+  EXPECT_EQ(std::get<std::string>(attributes[0]->values.at(0).value), "M\u00fcller & S\u00f6hne");
+  EXPECT_EQ(std::get<RealValue>(attributes[1]->values.at(0).value).value, 2.5);
+
+  options.step.read_validation_properties = options.step.add_result_to_name = true;
+  model = load(options);
+  EXPECT_EQ(model->roots[0]->attributes().size(), 3u);
+  EXPECT_EQ(model->roots[0]->name(), "inches (valid)");
+  options.read_attributes = false;
+  EXPECT_TRUE(load(options)->roots[0]->attributes().empty());
+}
+
+TEST_F(ReadTest, CoordinatesStayInTheUnitOfTheFile) {
+  for (const char* name : {"inches.stp", "inches.igs"}) {
+    const LoadedModel loaded = LoadModel(name);
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << name;
+    EXPECT_NEAR(loaded.model->unit, 25.4, 1e-9);
+    EXPECT_TRUE(loaded.model->unit_from_cad);
+    const Box box = BoxOf(FirstItem(*loaded.model->roots[0]));
+    EXPECT_NEAR(Distance(box.max - box.min, {1, 2, 3}), 0, 1e-6) << name;
+  }
+}
+
+TEST_F(ReadTest, ReferencedFilesAreLoadedOrReported) {
+  const LoadedModel whole = LoadModel("references.stp");
+  ASSERT_EQ(whole.status, ReadStatus::Read);
+  const ProductOccurrence& top = *whole.model->roots[0];
+  EXPECT_EQ(whole.model->Parts().size(), 2u);
+  EXPECT_NE(Child(top, 1).external_data(), Child(top, 2).external_data());
+  EXPECT_EQ(Child(top, 1).InheritedPart(), Child(top, 2).InheritedPart());
+
+  static int warnings;
+  warnings = 0;
+  SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+  const std::string folder = TemporaryPath("");
+  std::filesystem::create_directory(folder);
+  std::filesystem::copy(kModels + "references.stp", folder);
+  LoadOptions options = Everything();
+  const LoadedModel lone = Load(Source::File(folder + "/references.stp"), options);
+  SetReportSink(nullptr);
+  EXPECT_EQ(lone.status, ReadStatus::MissingComponents);
+  EXPECT_EQ(warnings, 2);
+  ASSERT_TRUE(lone.model);
+  EXPECT_EQ(Child(*lone.model->roots[0], 1).read_mode, ReadMode::Failed);
+  EXPECT_EQ(Child(*lone.model->roots[0], 1).name(), "left rod");
+
+  options.component_folders = {{kModels, "", false}};
+  EXPECT_EQ(Load(Source::File(folder + "/references.stp"), options).status, ReadStatus::Read);
+  std::filesystem::remove_all(folder);
+}
+
+TEST_F(ReadTest, OptionsLeaveOutWhatTheyExclude) {
+  LoadOptions options = Everything();
+  options.read_hidden = options.read_surfaces = false;
+  const LoadedModel solids = LoadModel("assembly.stp", options);
+  EXPECT_EQ(solids.model->roots[0]->children().size(), 3u);
+  EXPECT_TRUE(Child(Child(*solids.model->roots[0], 0), 1).InheritedPart()->items.empty());
+  options = Everything();
+  options.read_solids = false;
+  EXPECT_TRUE(Child(*LoadModel("assembly.stp", options).model->roots[0], 2).InheritedPart()->items.empty());
+
+  options = Everything();
+  options.meshes = false;
+  EXPECT_FALSE(FirstItem(*LoadModel("inches.stp", options).model->roots[0]).tessellation());
+  options.meshes = true, options.geometry = false;
+  const LoadedModel mesh = LoadModel("inches.stp", options);
+  auto* const poly = As<PolyBrepModel>(&FirstItem(*mesh.model->roots[0]));
+  ASSERT_TRUE(poly);
+  EXPECT_TRUE(poly->closed);
+  EXPECT_EQ(static_cast<Tessellation3D*>(poly->tessellation())->faces.size(), 6u);
+}
+
+TEST_F(ReadTest, StlKeepsSolidsConnected) {
+  const std::string facet =
+      " facet normal 0 0 0\n outer loop\n vertex 0 0 0\n vertex 1 0 0\n vertex 0 1e0 +0\n"
+      " endloop\n endfacet\n";
+  const std::string back =
+      " facet normal 0 0 -1\nouter loop\nvertex 1 0 0\nvertex 0 0 0\nvertex 0 1 0\nendloop\nendfacet\n";
+  const auto load = [](const std::string& text) { return Load(Source::Memory("a.stl", text), Everything()); };
+  const LoadedModel loaded = load("solid leaf\n" + facet + back + "endsolid leaf\nsolid open\n" + facet + "endsolid\n");
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const auto& items = loaded.model->roots[0]->part->items;
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(items[0]->name(), "leaf");
+  EXPECT_TRUE(static_cast<PolyBrepModel&>(*items[0]).closed);
+  EXPECT_FALSE(static_cast<PolyBrepModel&>(*items[1]).closed);
+  const auto& mesh = static_cast<Tessellation3D&>(*items[0]->tessellation());
+  EXPECT_EQ(mesh.PointCount(), 3u);
+  EXPECT_EQ(mesh.Normal(0), (Vec3{0, 0, 1}));
+  EXPECT_EQ(load("solid leaf\n facet normal 0 0 zero").status, ReadStatus::CannotRead);
+}
+
+TEST_F(ReadTest, HostileAssembliesEnd) {
+  const auto use = [](int id, int assembly, int component) {
+    return "#" + std::to_string(id) + "=NEXT_ASSEMBLY_USAGE_OCCURRENCE('u','','',#" + std::to_string(assembly) + ",#" +
+           std::to_string(component) + ",$);\n";
+  };
+  // A product inside itself.
+  EXPECT_EQ(Load(Source::Memory("a.stp", WithEntities("inches.stp", use(9000, 5, 5))), Everything()).status,
+            ReadStatus::CannotRead);
+  // 30 levels, each with ten of the next.
+  std::string levels;
+  for (int level = 0; level < 30; ++level) {
+    levels += "#" + std::to_string(9000 + level) + "=PRODUCT_DEFINITION('','',#6,#9);\n";
+    for (int i = 0; i < 10; ++i) levels += use(10000 + level * 10 + i, 9000 + level, level ? 9000 + level - 1 : 5);
+  }
+  EXPECT_EQ(Load(Source::Memory("a.stp", WithEntities("inches.stp", levels)), Everything()).status, ReadStatus::TooBig);
+}
+
+TEST_F(ReadTest, ProgressIsShownAndABreakIsHeard) {
+  static int32_t shown, stop_at, flag;
+  const auto show = [](int32_t position) {
+    shown = position;
+    flag = position >= stop_at;
+  };
+  SetProgressSink({.position = show, .break_flag = &flag});
+  for (const int32_t stop : {1, 60, 1000}) {
+    shown = 0, flag = 0, stop_at = stop;
+    const LoadedModel loaded = LoadModel("assembly.stp");
+    EXPECT_EQ(loaded.status, stop == 1000 ? ReadStatus::Read : ReadStatus::CannotRead) << stop;
+    EXPECT_GE(shown, std::min(stop, 90));
+  }
+  SetProgressSink({});
+}
+
+}  // namespace
+}  // namespace kvn::kernel
