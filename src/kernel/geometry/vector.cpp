@@ -20,6 +20,12 @@ Vec3 Matrix4x4::TransformVector(Vec3 v) const {
           v.x * m[2] + v.y * m[6] + v.z * m[10]};
 }
 
+Vec3 Matrix4x4::TransformNormal(Vec3 n) const {
+  const Vec3 x{m[0], m[1], m[2]}, y{m[4], m[5], m[6]}, z{m[8], m[9], m[10]};
+  const Vec3 normal = Normalized(Cross(y, z) * n.x + Cross(z, x) * n.y + Cross(x, y) * n.z);
+  return Determinant() < 0 ? -normal : normal;
+}
+
 Vec3 Matrix4x4::TransformPoint(Vec3 p) const { return TransformVector(p) + Vec3{m[12], m[13], m[14]}; }
 
 Box Matrix4x4::TransformBox(const Box& box) const {

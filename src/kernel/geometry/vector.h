@@ -113,6 +113,7 @@ struct Matrix4x4 {
   Vec3 AxisScales() const;
   Vec3 TransformPoint(Vec3 p) const;
   Vec3 TransformVector(Vec3 v) const;  // without the translation
+  Vec3 TransformNormal(Vec3 n) const;  // of a surface that is transformed; of unit length, still pointing outwards
   Box TransformBox(const Box& box) const;
   double Determinant() const;          // of the axes: negative when it mirrors
 };
