@@ -139,6 +139,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNRiBrepModelCreate),
       KVN_INTERFACE(KVNRiBrepModelEdit),
       KVN_INTERFACE(KVNRiBrepModelGet),
+      KVN_INTERFACE(KVNRiComputeMesh),
       KVN_INTERFACE(KVNRiCoordinateSystemCreate),
       KVN_INTERFACE(KVNRiCoordinateSystemEdit),
       KVN_INTERFACE(KVNRiCoordinateSystemGet),

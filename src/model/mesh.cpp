@@ -8,10 +8,14 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kAllocated<KVNMeshData>{
-    &KVNMeshData::m_pdCoords,      &KVNMeshData::m_pdNormals,           &KVNMeshData::m_pdTextureCoords,
-    &KVNMeshData::m_puiFaceCounts, &KVNMeshData::m_puiFaceTextureCounts, &KVNMeshData::m_puiIndexes,
-    &KVNMeshData::m_puiTextureIndexes, &KVNMeshData::m_puiFaceStyleIndexes};
+inline constexpr std::tuple kAllocated<KVNMeshData>{&KVNMeshData::m_pdCoords,
+                                                    &KVNMeshData::m_pdNormals,
+                                                    &KVNMeshData::m_pdTextureCoords,
+                                                    &KVNMeshData::m_puiFaceCounts,
+                                                    &KVNMeshData::m_puiFaceTextureCounts,
+                                                    &KVNMeshData::m_puiIndexes,
+                                                    &KVNMeshData::m_puiTextureIndexes,
+                                                    &KVNMeshData::m_puiFaceStyleIndexes};
 
 namespace {
 
