@@ -107,17 +107,9 @@ void MakeGraph(benchmark::State& state) {
     return body;
   });
 }
-void MakeGraphAndIndex(benchmark::State& state) {
-  Measure(state, [] {
-    auto body = FromShape(Sample());
-    body->Faces();
-    return body;
-  });
-}
 BENCHMARK(TakeShape)->Unit(benchmark::kMicrosecond)->Iterations(1);
 BENCHMARK(CopyShape)->Unit(benchmark::kMillisecond)->Iterations(1);
 BENCHMARK(MakeGraph)->Unit(benchmark::kMillisecond)->Iterations(1);
-BENCHMARK(MakeGraphAndIndex)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 // The way back, without its graph.
 void MakeShapeAgain(benchmark::State& state) {

@@ -57,7 +57,13 @@ uint16_t Face::FindOuterLoop() const {
   if (loops_.size() < 2) return loops_.empty() ? kNoLoop : 0;
   Outline outline(*this);
   std::vector<double> areas;
-  for (const auto& loop : loops_) areas.push_back(outline.AreaOf(*loop));
+  for (const auto& loop : loops_) {
+    try {
+      areas.push_back(outline.AreaOf(*loop));
+    } catch (const GeometryError&) {  // a curve that can't be evaluated encloses nothing
+      areas.push_back(0);
+    }
+  }
   // Holes run clockwise. Where nothing runs the right way round, size decides.
   auto outer = std::max_element(areas.begin(), areas.end());
   if (*outer <= 0) outer = std::min_element(areas.begin(), areas.end());
