@@ -49,7 +49,8 @@ class Entity : public Of<Object, Kind::Entity> {
   Entity() = default;
   Entity(const Entity& other);  // attributes are copied, not shared
   Entity& operator=(const Entity&) = delete;
-  void CopyDetails(const Entity& from);  // name, attributes, identifiers and graphics, in place of its own
+  bool HasDetails() const { return details_ != nullptr; }  // a name, attributes, identifiers or graphics
+  void CopyDetails(const Entity& from);                    // all of them, in place of its own
 
   const std::string& name() const { return details_ ? details_->name : kNoName; }
   void set_name(std::string name);

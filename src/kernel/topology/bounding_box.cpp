@@ -32,8 +32,7 @@ std::optional<Box> BrepData::BoundingBox() const {
   if (given_box_) return given_box_;
   if (box_ && !BodyShape::HasChanged(*this, box_made_)) return box_;
   // Not from the faces: asking for them would make the graph.
-  if (!connexes_.empty() && std::ranges::any_of(Faces(), [](const Face* face) { return IsUnlimited(*face); }))
-    return {};
+  if (HasGraph() && std::ranges::any_of(Faces(), [](const Face* face) { return IsUnlimited(*face); })) return {};
   box_ = BoxOf(ShapeOf(*this));
   box_made_ = BodyShape::last_change;
   return box_;

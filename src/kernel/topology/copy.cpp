@@ -90,7 +90,7 @@ Ref<BrepData> Copied(const BrepData& body) {
   copy->context = body.context;
   copy->parsed_data = body.parsed_data;
   copy->given_box_ = body.given_box_;
-  if (body.connexes_.empty() && body.shape_) {
+  if (!body.HasGraph() && body.shape_) {
     copy->shape_ = std::make_unique<BodyShape>(*body.shape_);
     copy->face_graphics_ = body.face_graphics_;
   } else {

@@ -182,7 +182,7 @@ bool BodyShape::IsUpToDate(const BrepData& body) {
 }
 
 bool BodyShape::HasChanged(const BrepData& body, uint32_t since) {
-  if (since == last_change || body.connexes_.empty()) return false;
+  if (since == last_change || !body.HasGraph()) return false;
   const auto has_changed = [&](const auto* item) { return item->changed_ > since; };
   return std::ranges::any_of(body.Faces(), has_changed) || std::ranges::any_of(body.Edges(), has_changed);
 }

@@ -65,7 +65,7 @@ BrepData::BrepData() = default;
 BrepData::~BrepData() = default;
 
 const std::vector<Ref<Connex>>& BrepData::connexes() const {
-  if (connexes_.empty() && shape_) BodyShape::MakeGraph(*this);
+  if (!HasGraph() && shape_) BodyShape::MakeGraph(*this);
   return connexes_;
 }
 
@@ -158,13 +158,13 @@ std::span<CoEdge* const> BrepData::CoEdgesOf(const Edge& edge) const {
 }
 
 const Graphics* BrepData::FaceGraphics(uint32_t position) const {
-  if (!connexes_.empty()) return position < Faces().size() ? Faces()[position]->graphics() : nullptr;
+  if (HasGraph()) return position < Faces().size() ? Faces()[position]->graphics() : nullptr;
   const bool given = position < face_graphics_.size() && face_graphics_[position] != Graphics();
   return given ? &face_graphics_[position] : nullptr;
 }
 
 void BrepData::SetFaceGraphics(uint32_t position, const Graphics& graphics) {
-  if (!connexes_.empty()) {
+  if (HasGraph()) {
     Faces()[position]->EditGraphics() = graphics;
   } else {
     if (face_graphics_.size() <= position) face_graphics_.resize(position + 1);

@@ -209,6 +209,7 @@ class BrepData final : public Of<Body, Kind::BrepData> {
 
   const std::vector<Ref<Connex>>& connexes() const;
   void Add(Connex* connex);
+  bool HasGraph() const { return !connexes_.empty(); }  // else it is made when it is asked for
 
   // All items in the order of the graph, each once. An item's place here is its position: it stays the same as long as
   // the body lives, in copies of it, and in shapes made from it.
