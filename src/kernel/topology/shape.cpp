@@ -1,10 +1,13 @@
 #include "kernel/topology/shape.h"
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepTools_WireExplorer.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
@@ -42,6 +45,14 @@ bool AddNew(TopTools_IndexedMapOfShape& map, const TopoDS_Shape& shape) {
   return map.Add(shape) > before;
 }
 
+void AddFaceParts(const TopoDS_Shape& shape, BRep_Builder& builder, TopoDS_Compound& parts) {
+  for (TopoDS_Iterator child(shape); child.More(); child.Next()) {
+    const TopAbs_ShapeEnum type = child.Value().ShapeType();
+    if (type == TopAbs_COMPOUND) AddFaceParts(child.Value(), builder, parts);
+    else if (type <= TopAbs_FACE) builder.Add(parts, child.Value());
+  }
+}
+
 std::shared_ptr<const ShapeMap> MakeMap(const TopoDS_Shape& shape) {
   auto map = std::make_shared<ShapeMap>();
   for (const ConnexShape& connex : ConnexesOf(shape)) {
@@ -61,6 +72,16 @@ std::shared_ptr<const ShapeMap> MakeMap(const TopoDS_Shape& shape) {
     }
   }
   return map;
+}
+
+// The solids, shells and faces alone.
+TopoDS_Shape WithoutWires(const TopoDS_Shape& shape) {
+  if (shape.ShapeType() != TopAbs_COMPOUND || !TopExp_Explorer(shape, TopAbs_EDGE, TopAbs_FACE).More()) return shape;
+  TopoDS_Compound parts;
+  BRep_Builder builder;
+  builder.MakeCompound(parts);
+  AddFaceParts(shape, builder, parts);
+  return parts;
 }
 
 // Whether each edge begins where the one before it ends.
@@ -112,7 +133,7 @@ Ref<BrepData> FromShape(const TopoDS_Shape& shape) {
   if (shape.IsNull() || !TopExp_Explorer(shape, TopAbs_FACE).More()) return nullptr;
   auto body = Make<BrepData>();
   body->context = Make<TopologyContext>();
-  BodyShape::Keep(*body, shape);
+  BodyShape::Keep(*body, WithoutWires(shape));
   return body;
 }
 
@@ -132,6 +153,15 @@ std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape) {
 }
 
 TopoDS_Shape ShapeOf(const BrepData& body) { return BodyShape::Of(body).shape; }
+
+TopoDS_Edge ShapeOf(const WireEdge& wire_edge) {
+  const OcctCurve native = ToOcct(*wire_edge.curve());
+  const Interval range =
+      native.parameter(wire_edge.interval().IsEmpty() ? wire_edge.curve()->interval() : wire_edge.interval());
+  BRepBuilderAPI_MakeEdge maker(native.curve, range.min, range.max);
+  if (!maker.IsDone()) throw GeometryError("a curve makes no edge");
+  return maker.Edge();
+}
 
 std::shared_ptr<const ShapeMap> MapOf(const BrepData& body) {
   const BodyShape& kept = BodyShape::Of(body);

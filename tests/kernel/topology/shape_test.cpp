@@ -142,5 +142,20 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                                          Sample{"PlacedParts", PlacedParts}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST(ShapeTest, LooseEdgesAreBodiesOfTheirOwn) {
+  TopoDS_Compound mixed;
+  BRep_Builder builder;
+  builder.MakeCompound(mixed);
+  builder.Add(mixed, BRepBuilderAPI_MakeEdge(gp_Pnt(1, 0, 0), gp_Pnt(1, 0, 7)).Shape());
+  const auto wires = WiresFromShape(mixed);
+  EXPECT_FALSE(FromShape(mixed));
+  builder.Add(mixed, BRepPrimAPI_MakeBox(1, 2, 3).Shape());
+  EXPECT_EQ(WiresFromShape(mixed).size(), 1u);
+  EXPECT_EQ(Measures(ShapeOf(*FromShape(mixed))).edges, 24);
+
+  ASSERT_EQ(wires.size(), 1u);
+  EXPECT_NEAR(Measures(ShapeOf(*wires[0]->wire_edge)).length, 7, 1e-9);
+}
+
 }  // namespace
 }  // namespace kvn::kernel
