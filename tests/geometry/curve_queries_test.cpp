@@ -33,6 +33,17 @@ class CurveQueriesTest : public HostTest {
     return nurbs;
   }
 
+  static KVNEntityHandle Cylinder(double radius) {
+    auto data = Prepared<KVNSurfCylinderData>();
+    data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, -5};
+    data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 2 * kPi, 5};
+    data.m_sUVParameterization.m_dUCoeffA = data.m_sUVParameterization.m_dVCoeffA = 1;
+    data.m_dRadius = radius;
+    KVNEntityHandle cylinder = nullptr;
+    EXPECT_EQ(kvn.KVNSurfCylinderCreate(&data, &cylinder), KVN_SUCCESS);
+    return cylinder;
+  }
+
   KVNEntityHandle circle_ = nullptr;
   KVNVector3dData vectors_[4] = {Prepared<KVNVector3dData>(), Prepared<KVNVector3dData>(), Prepared<KVNVector3dData>(),
                                  Prepared<KVNVector3dData>()};
@@ -51,6 +62,19 @@ TEST_F(CurveQueriesTest, EvaluatesPointAndDerivatives) {
   vectors_[2].m_usDataSize = 1;
   EXPECT_EQ(kvn.KVNCrvEvaluate(circle_, 0, 3, vectors_), KVN_INVALID_DATA_STRUCT_SIZE);
   EXPECT_EQ(vectors_[0].m_dX, 2);
+}
+
+TEST_F(CurveQueriesTest, EvaluatesNormalsOfSurfaces) {
+  // The second has no normal to give: its vector stays as it is.
+  const KVNEntityHandle surfaces[] = {Cylinder(2), circle_};
+  KVNVector3dData normals[] = {Prepared<KVNVector3dData>(), {sizeof(KVNVector3dData), 7, 8, 9}};
+  ASSERT_EQ(kvn.KVNCrvEvaluatePointAndNormal(circle_, kPi / 2, 2, surfaces, 0, vectors_, normals), KVN_SUCCESS);
+  EXPECT_NEAR(vectors_[0].m_dY, 2, 1e-12);
+  EXPECT_NEAR(normals[0].m_dY, 1, 1e-12);
+  EXPECT_EQ(normals[1].m_dX, 7);
+  normals[1].m_usDataSize = 0;
+  EXPECT_EQ(kvn.KVNCrvEvaluatePointAndNormal(circle_, 0, 2, surfaces, 0, vectors_, normals),
+            KVN_INVALID_DATA_STRUCT_SIZE);
 }
 
 TEST_F(CurveQueriesTest, ProjectsPoints) {
@@ -131,6 +155,45 @@ TEST_F(CurveQueriesTest, RecognisesItsOwnNurbsForm) {
     EXPECT_EQ(result != nullptr, expected != kKVNAnalyticNone);
   }
   EXPECT_EQ(kvn.KVNGetCurveAsAnalytic(nullptr, 1e-4, &result, &kind), KVN_ERROR);
+}
+
+// A line across the parameters of a cylinder is a circle in space.
+TEST_F(CurveQueriesTest, RecognisesTheCurveOfACoEdge) {
+  auto line = Prepared<KVNCrvLineData>();
+  line.m_bIs2D = 1;
+  line.m_sParameterization.m_sInterval = {sizeof(KVNIntervalData), 0, 1.5};
+  line.m_sParameterization.m_dCoeffA = 1;
+  KVNEntityHandle uv_curve = nullptr, vertex = nullptr, edge = nullptr, coedge = nullptr, loop = nullptr,
+                  face = nullptr;
+  ASSERT_EQ(kvn.KVNCrvLineCreate(&line, &uv_curve), KVN_SUCCESS);
+  auto vertex_data = Prepared<KVNTopoUniqueVertexData>();
+  ASSERT_EQ(kvn.KVNTopoUniqueVertexCreate(&vertex_data, &vertex), KVN_SUCCESS);
+  auto edge_data = Prepared<KVNTopoEdgeData>();
+  edge_data.m_pStartVertex = edge_data.m_pEndVertex = vertex;
+  ASSERT_EQ(kvn.KVNTopoEdgeCreate(&edge_data, &edge), KVN_SUCCESS);
+  auto coedge_data = Prepared<KVNTopoCoEdgeData>();
+  coedge_data.m_ucOrientation = 1;  // against its UV curve
+  coedge_data.m_pEdge = edge, coedge_data.m_pUVCurve = uv_curve;
+  ASSERT_EQ(kvn.KVNTopoCoEdgeCreate(&coedge_data, &coedge), KVN_SUCCESS);
+
+  KVNEntityHandle result = nullptr;
+  int32_t kind = 0;
+  EXPECT_EQ(kvn.KVNGetCurveAsAnalyticFromCoEdge(coedge, 1e-6, &result, &kind), KVN_ERROR) << "no face yet";
+
+  auto loop_data = Prepared<KVNTopoLoopData>();
+  loop_data.m_uiCoEdgeSize = 1, loop_data.m_ppCoEdges = &coedge;
+  ASSERT_EQ(kvn.KVNTopoLoopCreate(&loop_data, &loop), KVN_SUCCESS);
+  auto face_data = Prepared<KVNTopoFaceData>();
+  face_data.m_pSurface = Cylinder(2);
+  face_data.m_uiLoopSize = 1, face_data.m_ppLoops = &loop;
+  ASSERT_EQ(kvn.KVNTopoFaceCreate(&face_data, &face), KVN_SUCCESS);
+
+  ASSERT_EQ(kvn.KVNGetCurveAsAnalyticFromCoEdge(coedge, 1e-6, &result, &kind), KVN_SUCCESS);
+  EXPECT_EQ(kind, kKVNAnalyticCircle);
+  ASSERT_EQ(kvn.KVNCrvEvaluate(result, 0, 0, vectors_), KVN_SUCCESS);
+  EXPECT_NEAR(vectors_[0].m_dX, 2 * std::cos(1.5), 1e-9) << "it runs the way of the loop";
+  EXPECT_EQ(kvn.KVNGetCurveAsAnalyticFromCoEdge(circle_, 1e-6, &result, &kind), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNGetCurveAsAnalyticFromCoEdge(nullptr, 1e-6, &result, &kind), KVN_ERROR);
 }
 
 TEST_F(CurveQueriesTest, NurbsFormsHaveTheirOwnCodes) {

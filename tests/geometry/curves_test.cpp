@@ -151,9 +151,23 @@ TEST_F(CurvesTest, HelicesComeBackAsTheyWereGiven) {
 }
 
 TEST_F(CurvesTest, CurvesFromSurfacesComeBackAsTheyWereGiven) {
+  auto plane = Framed<KVNSurfPlaneData>();
+  auto line = Framed<KVNCrvLineData>();
+  KVNEntityHandle surface = nullptr, uv_curve = nullptr;
+  kvn.KVNSurfPlaneCreate(&plane, &surface);
+  kvn.KVNCrvLineCreate(&line, &uv_curve);
+  auto on_surface = Framed<KVNCrvOnSurfData>();
+  on_surface.m_pUVCurve = uv_curve, on_surface.m_pSurface = surface;
+  ExpectBack(kvn.KVNCrvOnSurfCreate, kvn.KVNCrvOnSurfGet, on_surface, &KVNCrvOnSurfData::m_pUVCurve,
+             &KVNCrvOnSurfData::m_pSurface);
+  EXPECT_EQ(Refusal(kvn.KVNCrvOnSurfCreate, [&](auto& d) { d.m_pUVCurve = uv_curve; }), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(Refusal(kvn.KVNCrvOnSurfCreate, [&](auto& d) { d.m_pUVCurve = d.m_pSurface = uv_curve; }),
+            KVN_INVALID_ENTITY_TYPE);
+
   using Boundary = KVNCrvBlend02BoundaryData;
   KVNVector3dData points[] = {Vector(0, 0, 0), Vector(1, 1, 0), Vector(2, 0, 1)};
   auto boundary = Framed<Boundary>();
+  boundary.m_pBlendSurface = boundary.m_pHandle = surface;
   boundary.m_uiBoundIndex = 3;
   boundary.m_uiPointCount = 3, boundary.m_pPoints = points;
   boundary.m_dValue1 = 1, boundary.m_dValue2 = 2;
@@ -174,6 +188,7 @@ TEST_F(CurvesTest, CurvesFromSurfacesComeBackAsTheyWereGiven) {
   Crossing crossings[] = {{sizeof(Crossing), Vector(0, 0, 0), uv1, uv2, Vector(1, 2, 3), 0, 1, 1},
                           {sizeof(Crossing), Vector(4, 0, 0), uv2, uv1, Vector(3, 2, 1), 2, 1, 0}};
   auto intersection = Framed<Intersection>();
+  intersection.m_pSurface1 = intersection.m_pSurface2 = surface;
   intersection.m_bFlag1 = 1, intersection.m_bFlag3 = 1, intersection.m_bFlag4 = 1;
   intersection.m_uiCrossingPointCount = 2, intersection.m_pCrossingPoints = crossings;
   intersection.m_sVector1 = Vector(4, 5, 6), intersection.m_uiValue1 = 7;
