@@ -1,0 +1,315 @@
+// Topology through the interface: bodies built from nothing, who holds what, and what is refused.
+#include <cmath>
+#include <map>
+
+#include "round_trip.h"
+
+namespace kvn::test {
+namespace {
+
+constexpr uint8_t kSame = kKVNTopoOrientationSame, kReversed = kKVNTopoOrientationReversed;
+
+class TopologyTest : public RoundTripTest {
+ protected:
+  struct Use {
+    KVNEntityHandle edge;
+    uint8_t orientation;
+  };
+
+  template <class D, class Fill>
+  static KVNEntityHandle Create(KVNResultCode (*create)(const D*, KVNEntityHandle*), Fill fill) {
+    D data = Prepared<D>();
+    fill(data);
+    KVNEntityHandle entity = nullptr;
+    EXPECT_EQ(create(&data, &entity), KVN_SUCCESS);
+    return entity;
+  }
+
+  static KVNEntityHandle Vertex(double x, double y, double z) {
+    return Create(kvn.KVNTopoUniqueVertexCreate, [&](auto& data) { data.m_sPoint = Vector(x, y, z); });
+  }
+
+  static void Place(KVNMiscCartesianTransformationData& place, KVNVector3dData origin, KVNVector3dData x,
+                    KVNVector3dData y) {
+    place.m_sOrigin = origin, place.m_sXAxis = x, place.m_sYAxis = y, place.m_sScale = Vector(1, 1, 1);
+  }
+
+  static KVNEntityHandle Plane(KVNVector3dData origin, KVNVector3dData x, KVNVector3dData y) {
+    return Create(kvn.KVNSurfPlaneCreate, [&](auto& data) {
+      Place(data.m_sTransformation, origin, x, y);
+      data.m_sUVParameterization.m_dUCoeffA = data.m_sUVParameterization.m_dVCoeffA = 1;
+      data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), -100, -100};
+      data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 100, 100};
+    });
+  }
+
+  static KVNEntityHandle Edge(KVNEntityHandle curve, KVNEntityHandle start, KVNEntityHandle end) {
+    return Create(kvn.KVNTopoEdgeCreate,
+                  [&](auto& data) { data.m_pCurve = curve, data.m_pStartVertex = start, data.m_pEndVertex = end; });
+  }
+
+  static KVNEntityHandle Face(KVNEntityHandle surface, const std::vector<Use>& uses) {
+    std::vector<KVNEntityHandle> coedges;
+    for (const Use& use : uses)
+      coedges.push_back(Create(kvn.KVNTopoCoEdgeCreate, [&](auto& data) {
+        data.m_pEdge = use.edge, data.m_ucOrientation = data.m_ucUVOrientation = use.orientation;
+      }));
+    KVNEntityHandle loop = Create(kvn.KVNTopoLoopCreate, [&](auto& data) {
+      data.m_ucOrientation = kSame, data.m_uiCoEdgeSize = coedges.size(), data.m_ppCoEdges = coedges.data();
+    });
+    return Create(kvn.KVNTopoFaceCreate,
+                  [&](auto& data) { data.m_pSurface = surface, data.m_uiLoopSize = 1, data.m_ppLoops = &loop; });
+  }
+
+  static KVNEntityHandle Body(std::vector<KVNEntityHandle> faces) {
+    std::vector<uint8_t> orientations(faces.size(), kSame);
+    KVNEntityHandle shell = Create(kvn.KVNTopoShellCreate, [&](auto& data) {
+      data.m_bShellFlag = 1, data.m_uiFaceSize = faces.size();
+      data.m_ppFaces = faces.data(), data.m_pucOrientations = orientations.data();
+    });
+    KVNEntityHandle connex =
+        Create(kvn.KVNTopoConnexCreate, [&](auto& data) { data.m_uiShellSize = 1, data.m_ppShells = &shell; });
+    return Create(kvn.KVNTopoBrepDataCreate, [&](auto& data) { data.m_uiConnexSize = 1, data.m_ppConnexes = &connex; });
+  }
+
+  // The corners of a box are numbered by the bits of x, y and z.
+  static KVNEntityHandle Box(double x, double y, double z) {
+    KVNVector3dData points[8];
+    KVNEntityHandle vertices[8];
+    for (int i = 0; i < 8; ++i) {
+      points[i] = Vector(i & 1 ? x : 0, i & 2 ? y : 0, i & 4 ? z : 0);
+      vertices[i] = Vertex(points[i].m_dX, points[i].m_dY, points[i].m_dZ);
+    }
+    const auto way = [&](int from, int to) {
+      const KVNVector3dData &a = points[from], &b = points[to];
+      const double length = std::hypot(b.m_dX - a.m_dX, b.m_dY - a.m_dY, b.m_dZ - a.m_dZ);
+      return std::pair(Vector((b.m_dX - a.m_dX) / length, (b.m_dY - a.m_dY) / length, (b.m_dZ - a.m_dZ) / length),
+                       length);
+    };
+    std::map<std::pair<int, int>, KVNEntityHandle> edges;
+    const auto use = [&](int from, int to) -> Use {
+      if (const auto known = edges.find({to, from}); known != edges.end()) return {known->second, kReversed};
+      const auto [direction, length] = way(from, to);
+      const KVNEntityHandle line = Create(kvn.KVNCrvLineCreate, [&, direction = direction,
+                                                                 length = length](auto& data) {
+        Place(data.m_sTransformation, points[from], direction, Vector(direction.m_dZ, direction.m_dX, direction.m_dY));
+        data.m_sParameterization.m_dCoeffA = 1;
+        data.m_sParameterization.m_sInterval = Interval(0, length);
+      });
+      return {edges[{from, to}] = Edge(line, vertices[from], vertices[to]), kSame};
+    };
+    const int corners[6][4] = {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}};
+    std::vector<KVNEntityHandle> faces;
+    for (const auto& c : corners)
+      faces.push_back(Face(Plane(points[c[0]], way(c[0], c[1]).first, way(c[0], c[3]).first),
+                           {use(c[0], c[1]), use(c[1], c[2]), use(c[2], c[3]), use(c[3], c[0])}));
+    return Body(faces);
+  }
+
+  static KVNEntityHandle Cylinder(double radius, double height) {
+    const auto circle = [&](double z) {
+      return Create(kvn.KVNCrvCircleCreate, [&](auto& data) {
+        Place(data.m_sTransformation, Vector(0, 0, z), Vector(1, 0, 0), Vector(0, 1, 0));
+        data.m_sParameterization.m_dCoeffA = 1;
+        data.m_sParameterization.m_sInterval = Interval(0, 2 * M_PI);
+        data.m_dRadius = radius;
+      });
+    };
+    const KVNEntityHandle low = Vertex(radius, 0, 0), high = Vertex(radius, 0, height);
+    const KVNEntityHandle bottom = Edge(circle(0), low, low), top = Edge(circle(height), high, high);
+    const KVNEntityHandle line = Create(kvn.KVNCrvLineCreate, [&](auto& data) {
+      Place(data.m_sTransformation, Vector(radius, 0, 0), Vector(0, 0, 1), Vector(1, 0, 0));
+      data.m_sParameterization.m_dCoeffA = 1;
+      data.m_sParameterization.m_sInterval = Interval(0, height);
+    });
+    const KVNEntityHandle seam = Edge(line, low, high);
+    const KVNEntityHandle side = Create(kvn.KVNSurfCylinderCreate, [&](auto& data) {
+      Place(data.m_sTransformation, Vector(0, 0, 0), Vector(1, 0, 0), Vector(0, 1, 0));
+      data.m_sUVParameterization.m_dUCoeffA = data.m_sUVParameterization.m_dVCoeffA = 1;
+      data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 2 * M_PI, height};
+      data.m_dRadius = radius;
+    });
+    return Body({Face(side, {{bottom, kSame}, {seam, kSame}, {top, kReversed}, {seam, kReversed}}),
+                 Face(Plane(Vector(0, 0, height), Vector(1, 0, 0), Vector(0, 1, 0)), {{top, kSame}}),
+                 Face(Plane(Vector(0, 0, 0), Vector(0, 1, 0), Vector(1, 0, 0)), {{bottom, kReversed}})});
+  }
+
+  // Of the mesh that the body gets.
+  static double VolumeOf(KVNEntityHandle body) {
+    const KVNEntityHandle item =
+        Create(kvn.KVNRiBrepModelCreate, [&](auto& data) { data.m_pBrepData = body, data.m_bSolid = 1; });
+    auto mesh = Prepared<KVNMeshData>();
+    EXPECT_EQ(kvn.KVNRiComputeMesh(item, nullptr, &mesh, nullptr), KVN_SUCCESS);
+    double volume = 0;
+    uint32_t corner = 0;
+    for (uint32_t face = 0; face < mesh.m_uiFacesSize; ++face) {
+      for (uint32_t end = corner + mesh.m_puiFaceCounts[face]; corner < end; corner += 3) {
+        const double *a = mesh.m_pdCoords + mesh.m_puiIndexes[corner],
+                     *b = mesh.m_pdCoords + mesh.m_puiIndexes[corner + 1],
+                     *c = mesh.m_pdCoords + mesh.m_puiIndexes[corner + 2];
+        volume += (a[0] * (b[1] * c[2] - b[2] * c[1]) + a[1] * (b[2] * c[0] - b[0] * c[2]) +
+                   a[2] * (b[0] * c[1] - b[1] * c[0])) /
+                  6;
+      }
+    }
+    EXPECT_EQ(kvn.KVNRiComputeMesh(nullptr, nullptr, &mesh, nullptr), KVN_SUCCESS);
+    return volume;
+  }
+};
+
+TEST_F(TopologyTest, ABodyBuiltFromNothingHasTheRightVolume) {
+  EXPECT_NEAR(VolumeOf(Box(2, 3, 4)), 24, 1e-6);
+  EXPECT_NEAR(VolumeOf(Cylinder(2, 5)), 20 * M_PI, 0.5);
+}
+
+TEST_F(TopologyTest, TheBoxOfABodyIsComputedUnlessGiven) {
+  const KVNEntityHandle body = Cylinder(2, 5);
+  auto data = Prepared<KVNTopoBrepDataData>();
+  ASSERT_EQ(kvn.KVNTopoBrepDataGet(body, &data), KVN_SUCCESS);
+  EXPECT_NEAR(data.m_sBoundingBox.m_sMin.m_dY, -2, 1e-6);
+  EXPECT_NEAR(data.m_sBoundingBox.m_sMax.m_dZ, 5, 1e-6);
+  data.m_sBoundingBox.m_sMax = Vector(7, 7, 7);
+  KVNEntityHandle other;
+  ASSERT_EQ(kvn.KVNTopoBrepDataCreate(&data, &other), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTopoBrepDataGet(nullptr, &data), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTopoBrepDataGet(other, &data), KVN_SUCCESS);
+  EXPECT_EQ(data.m_sBoundingBox.m_sMax.m_dX, 7);
+  EXPECT_EQ(kvn.KVNTopoBrepDataGet(nullptr, &data), KVN_SUCCESS);
+}
+
+TEST_F(TopologyTest, ItemsAreFoundFromEachOther) {
+  const KVNEntityHandle body = Box(1, 1, 1);
+  uint32_t face_count = 0, edge_count = 0, count = 0;
+  KVNEntityHandle *faces = nullptr, *edges = nullptr, *items = nullptr;
+  ASSERT_EQ(kvn.KVNTopoBrepDataGetFaces(body, &face_count, &faces), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTopoBrepDataGetEdges(body, &edge_count, &edges), KVN_SUCCESS);
+  EXPECT_EQ(face_count, 6u);
+  EXPECT_EQ(edge_count, 12u);
+
+  KVNEntityHandle loop, face, shell;
+  for (uint32_t i = 0; i < edge_count; ++i) {
+    ASSERT_EQ(kvn.KVNTopoEdgeGetCoEdges(body, edges[i], &count, &items), KVN_SUCCESS);
+    ASSERT_EQ(count, 2u);
+    ASSERT_EQ(kvn.KVNTopoCoedgeGetLoop(items[1], &loop), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNTopoLoopGetFace(body, loop, &face), KVN_SUCCESS);
+    uint8_t orientation = 9;
+    ASSERT_EQ(kvn.KVNTopoFaceGetShellAndOrientation(body, face, &shell, &orientation), KVN_SUCCESS);
+    EXPECT_EQ(orientation, kSame);
+    EXPECT_EQ(kvn.KVNTopoEdgeGetCoEdges(nullptr, nullptr, nullptr, &items), KVN_SUCCESS);
+    EXPECT_EQ(items, nullptr);
+    ASSERT_EQ(kvn.KVNTopoEdgeGetSurfaces(body, edges[i], &count, &items), KVN_SUCCESS);
+    EXPECT_EQ(count, 2u);
+    EXPECT_EQ(kvn.KVNTopoEdgeGetSurfaces(nullptr, nullptr, nullptr, &items), KVN_SUCCESS);
+  }
+
+  // Items of another body, and arguments in the wrong place.
+  const KVNEntityHandle other = Box(1, 1, 1);
+  EXPECT_EQ(kvn.KVNTopoFaceGetShell(other, faces[0], &shell), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNTopoLoopGetFace(other, loop, &face), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNTopoFaceGetShell(nullptr, faces[0], &shell), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNTopoFaceGetShell(body, edges[0], &shell), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNTopoLoopGetFace(body, nullptr, &face), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNTopoCoedgeGetLoop(loop, &loop), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(shell, &count, &items), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(nullptr, &face_count, &faces), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTopoBrepDataGetEdges(nullptr, &edge_count, &edges), KVN_SUCCESS);
+}
+
+TEST_F(TopologyTest, WhatIsCreatedComesBack) {
+  auto context = Prepared<KVNTopoContextData>();
+  using Context = KVNTopoContextData;
+  context.m_ucBehaviour = 3, context.m_dPrecision = 1e-5, context.m_dTolerance = 1e-4;
+  context.m_bHasSizeLimit = context.m_bHasScale = 1, context.m_dSizeLimit = 5000, context.m_dScale = 25.4;
+  ExpectBack(kvn.KVNTopoContextCreate, kvn.KVNTopoContextGet, context, &Context::m_ucBehaviour, &Context::m_dPrecision,
+             &Context::m_dTolerance, &Context::m_bHasSizeLimit, &Context::m_dSizeLimit, &Context::m_bHasScale,
+             &Context::m_dScale);
+  context.m_bHasSizeLimit = context.m_bHasScale = 0;
+  KVNEntityHandle entity;
+  ASSERT_EQ(kvn.KVNTopoContextCreate(&context, &entity), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTopoContextGet(entity, &context), KVN_SUCCESS);
+  EXPECT_DOUBLE_EQ(context.m_dSizeLimit, 1e-3);
+  EXPECT_EQ(context.m_dScale, 1);
+  EXPECT_FALSE(context.m_bHasSizeLimit || context.m_bHasScale);
+
+  auto points = Prepared<KVNTopoMultipleVertexData>();
+  KVNVector3dData given[] = {Vector(1, 2, 3), Vector(4, 5, 6)};
+  points.m_uiPointSize = 2, points.m_pPoints = given;
+  ExpectBack(kvn.KVNTopoMultipleVertexCreate, kvn.KVNTopoMultipleVertexGet, points,
+             &KVNTopoMultipleVertexData::m_uiPointSize);
+  ExpectElements(given, points.m_pPoints, 2);
+
+  auto vertex = Prepared<KVNTopoUniqueVertexData>();
+  vertex.m_dTolerance = 0.5, vertex.m_sPoint = Vector(1, 2, 3);
+  const KVNEntityHandle end = ExpectBack(kvn.KVNTopoUniqueVertexCreate, kvn.KVNTopoUniqueVertexGet, vertex,
+                                         &KVNTopoUniqueVertexData::m_dTolerance, &KVNTopoUniqueVertexData::m_sPoint);
+
+  auto edge = Prepared<KVNTopoEdgeData>();
+  using EdgeData = KVNTopoEdgeData;
+  edge.m_pEndVertex = end, edge.m_bHasInterval = 1, edge.m_sInterval = Interval(1, 2), edge.m_dTolerance = 0.25;
+  ExpectBack(kvn.KVNTopoEdgeCreate, kvn.KVNTopoEdgeGet, edge, &EdgeData::m_pStartVertex, &EdgeData::m_pEndVertex,
+             &EdgeData::m_pCurve, &EdgeData::m_bHasInterval, &EdgeData::m_sInterval, &EdgeData::m_dTolerance);
+
+  auto face = Prepared<KVNTopoFaceData>();
+  face.m_pSurface = Plane(Vector(0, 0, 0), Vector(1, 0, 0), Vector(0, 1, 0));
+  face.m_bHasDomain = 1, face.m_sDomain.m_sMax = {sizeof(KVNVector2dData), 2, 3};
+  ASSERT_EQ(kvn.KVNTopoFaceCreate(&face, &entity), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTopoFaceGet(entity, &face), KVN_SUCCESS);
+  EXPECT_TRUE(face.m_bHasDomain);
+  EXPECT_EQ(face.m_sDomain.m_sMax.m_dY, 3);
+  EXPECT_EQ(face.m_uiOuterLoopIndex, 0xffffffff);
+}
+
+TEST_F(TopologyTest, CreateRefusesWithTheCodeOfTheFirstFault) {
+  const KVNEntityHandle vertex = Vertex(0, 0, 0), plane = Plane(Vector(0, 0, 0), Vector(1, 0, 0), Vector(0, 1, 0));
+  KVNEntityHandle face = Face(plane, {{Edge(nullptr, vertex, vertex), kSame}}), entity;
+  const auto refusal = [&](auto create, auto fill) {
+    auto data = [&]<class D>(KVNResultCode (*)(const D*, KVNEntityHandle*)) { return Prepared<D>(); }(create);
+    fill(data);
+    return create(&data, &entity);
+  };
+  uint8_t orientation = 3;
+  EXPECT_EQ(refusal(kvn.KVNTopoSingleWireBodyCreate, [](auto&) {}), KVN_SINGLEWIREBODY_INCONSISTENT_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoConnexCreate, [](auto&) {}), KVN_CONNEX_INCONSISTENT_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoShellCreate, [](auto&) {}), KVN_SHELL_INCONSISTENT_DATA);
+  const auto fill_shell = [&](auto& data) {
+    data.m_uiFaceSize = 1, data.m_ppFaces = &face, data.m_pucOrientations = &orientation;
+  };
+  EXPECT_EQ(refusal(kvn.KVNTopoShellCreate, fill_shell), KVN_SHELL_BAD_ORIENTATION_DATA);
+  orientation = 0, face = vertex;
+  EXPECT_EQ(refusal(kvn.KVNTopoShellCreate, fill_shell), KVN_SHELL_CANNOT_CREATE);
+  EXPECT_EQ(refusal(kvn.KVNTopoFaceCreate, [](auto&) {}), KVN_FACE_INCONSISTENT_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoLoopCreate, [](auto&) {}), KVN_LOOP_INCONSISTENT_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoCoEdgeCreate, [](auto& data) { data.m_ucUVOrientation = 3; }),
+            KVN_COEDGE_BAD_ORIENTATION_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoCoEdgeCreate, [](auto&) {}), KVN_COEDGE_INCONSISTENT_DATA);
+  EXPECT_EQ(
+      refusal(kvn.KVNTopoEdgeCreate, [](auto& data) { data.m_bHasInterval = 1, data.m_sInterval = Interval(2, 1); }),
+      KVN_EDGE_BAD_INTERVAL);
+  EXPECT_EQ(refusal(kvn.KVNTopoWireEdgeCreate, [](auto&) {}), KVN_EDGE_INCONSISTENT_DATA);
+  EXPECT_EQ(refusal(kvn.KVNTopoWireEdgeCreate, [&](auto& data) { data.m_pCurve = plane; }), KVN_EDGE_BAD_3DCURVE);
+  EXPECT_EQ(refusal(kvn.KVNTopoMultipleVertexCreate, [](auto&) {}), KVN_TOPO_MULTIPLEVERTEX_INCONSISTENT_DATA);
+  EXPECT_TRUE(IsAlive(vertex) && IsAlive(plane)) << "a refusal leaves the host what it has";
+}
+
+TEST_F(TopologyTest, SettersChangeWhatIsThere) {
+  const KVNEntityHandle vertex = Vertex(0, 0, 0), plane = Plane(Vector(0, 0, 0), Vector(1, 0, 0), Vector(0, 1, 0));
+  const KVNEntityHandle body = Body({Face(plane, {{Edge(nullptr, vertex, vertex), kSame}})});
+  const KVNEntityHandle context = Create(kvn.KVNTopoContextCreate, [](auto&) {});
+  auto data = Prepared<KVNTopoBodyData>();
+  EXPECT_EQ(kvn.KVNTopoBodySet(nullptr, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNTopoBodySet(plane, nullptr), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNTopoBodySet(body, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+  data.m_pContext = context;
+  EXPECT_EQ(kvn.KVNTopoBodySet(body, &data), KVN_SUCCESS);
+  data.m_pContext = nullptr;
+  EXPECT_EQ(kvn.KVNTopoBodySet(body, &data), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNTopoBodyGet(body, &data), KVN_SUCCESS);
+  EXPECT_EQ(data.m_pContext, context);
+
+  EXPECT_EQ(kvn.KVNTopoFaceLiftCurves(nullptr, 0), KVN_CRV_NURBS_TOO_TINY_TOLERANCE);
+  EXPECT_EQ(kvn.KVNTopoFaceLiftCurves(nullptr, 1e-3), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNTopoFaceSetSurface(vertex, plane), KVN_INVALID_ENTITY_TYPE);
+}
+
+}  // namespace
+}  // namespace kvn::test
