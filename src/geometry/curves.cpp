@@ -39,17 +39,17 @@ void Reparameterize(Curve& curve, const KVNParameterizationData& data) {
   }
 }
 
-template <class K>
-kernel::Ref<Curve> Placed(kernel::Ref<K> curve, const kernel::Frame& frame, KVNResultCode) {
-  curve->set_frame(frame);
-  return curve;
-}
+void Place(Curve& curve, const kernel::Frame& frame) { curve.set_frame(frame); }
 // An offset curve has no frame: its base moves.
-kernel::Ref<Curve> Placed(kernel::Ref<kernel::CurveOffset> curve, const kernel::Frame& frame, KVNResultCode failure) {
-  if (frame.IsIdentity()) return curve;
-  const kernel::Ref<Curve> moved = Transformed(*curve, kernel::Matrix4x4(frame));
-  Require(kernel::Is<kernel::CurveOffset>(moved.get()), failure);
-  return moved;
+void Place(kernel::CurveOffset& curve, const kernel::Frame& frame) {
+  if (frame.IsIdentity()) return;
+  const kernel::Ref<Curve> moved = Transformed(curve, kernel::Matrix4x4(frame));
+  const auto* const offset = kernel::As<kernel::CurveOffset>(moved.get());
+  Require(offset, KVN_CRV_OFFSET_CANNOT_CREATE_CANONICAL);
+  curve.base.Release();  // the host keeps it
+  curve.base = offset->base;
+  curve.distance = offset->distance;
+  curve.direction = offset->direction;
 }
 
 constexpr auto kNoNeeds = [](const auto&) {};
@@ -61,12 +61,13 @@ KVNResultCode CreateCurve(const D* data, KVNEntityHandle* curve, KVNResultCode f
   return CreateOrLeave(data, curve, [&](const D& data) {
     needs(data);
     const kernel::Frame frame = FromHost(data.m_sTransformation);
-    auto definition = kernel::Make<K>();
-    definition->is_2d = data.m_bIs2D == 1;
-    fields.Put(data, *definition);
-    Require(definition->IsSound(), failure);
-    kernel::Ref<Curve> curve = Placed(definition, frame, failure);
-    Reparameterize(*curve, data.m_sParameterization);
+    auto curve = kernel::Make<K>();
+    curve->is_2d = data.m_bIs2D == 1;
+    fields.Put(data, *curve, [&] {
+      Require(curve->IsSound(), failure);
+      Reparameterize(*curve, data.m_sParameterization);
+      Place(*curve, frame);
+    });
     return curve;
   });
 }
@@ -121,6 +122,9 @@ struct CompositeMembers : Unchecked {
     curve.curves = RefsTo(curves);
     curve.senses.assign(senses.begin(), senses.end());
     curve.closed = data.m_bClosed;
+  }
+  void GiveBack(Composite& curve) const {
+    for (auto& part : curve.curves) part.Release();
   }
 };
 constexpr Record kComposite{CompositeMembers{}};

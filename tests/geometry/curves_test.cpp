@@ -128,6 +128,29 @@ TEST_F(CurvesTest, CurvesComeBackAsTheyWereGiven) {
              &Offset::m_sOffsetDirection);
 }
 
+// Get has no transformation to report for an offset curve, so the one that was given moves its base.
+TEST_F(CurvesTest, PlacedOffsetCurvesPassTheRightPoints) {
+  auto line = Prepared<KVNCrvLineData>();
+  line.m_sParameterization = {sizeof(KVNParameterizationData), Interval(0, 1), 1, 0};
+  KVNEntityHandle base = nullptr, curve = nullptr;
+  kvn.KVNCrvLineCreate(&line, &base);
+  auto offset = Framed<KVNCrvOffsetData>();
+  offset.m_sTransformation.m_sScale = Vector(2, 2, -2);
+  offset.m_pBaseCurve = base, offset.m_dOffsetDistance = 1, offset.m_sOffsetDirection = Vector(0, 0, 1);
+  ASSERT_EQ(kvn.KVNCrvOffsetCreate(&offset, &curve), KVN_SUCCESS);
+  EXPECT_TRUE(IsAlive(base));
+
+  // The second curve, made from what Get says, is the first: X to Y and Y to Z, twice as large, from (1, 2, 3).
+  KVNEntityHandle again = nullptr;
+  ASSERT_EQ(kvn.KVNCrvOffsetGet(curve, &offset), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNCrvOffsetCreate(&offset, &again), KVN_SUCCESS);
+  for (KVNEntityHandle each : {curve, again}) {
+    auto point = Prepared<KVNVector3dData>();
+    ASSERT_EQ(kvn.KVNCrvEvaluate(each, 0.5, 0, &point), KVN_SUCCESS);
+    EXPECT_TRUE(Same(point, Vector(1, 4, 1))) << point.m_dX << " " << point.m_dY << " " << point.m_dZ;
+  }
+}
+
 TEST_F(CurvesTest, HelicesComeBackAsTheyWereGiven) {
   using Kind0 = KVNCrvHelixKind0Data;
   using Kind1 = KVNCrvHelixKind1Data;
@@ -258,6 +281,17 @@ TEST_F(CurvesTest, RefusedCurvesLeaveTheHandleAlone) {
   EXPECT_EQ(
       Refusal(kvn.KVNCrvOffsetCreate, [&](auto& d) { d.m_pBaseCurve = base, d.m_sOffsetDirection = Vector(0, 0, 1); }),
       KVN_CRV_OFFSET_CANNOT_CREATE_CANONICAL);
+
+  EXPECT_EQ(Refusal(kvn.KVNCrvTransformCreate, [&](auto& d) { d.m_pBaseCurve = base; }),
+            KVN_CRV_TRANSFORM_CANNOT_CREATE_CANONICAL);
+  uint8_t senses[] = {1, 1};
+  KVNEntityHandle twice[] = {base, base};
+  const auto long_composite = [&](auto& d) {
+    d.m_uiCurveCount = 2, d.m_ppCurves = twice, d.m_pbSenses = senses;
+    d.m_sParameterization.m_sInterval.m_dMax = 1.5;
+  };
+  EXPECT_EQ(Refusal(kvn.KVNCrvCompositeCreate, long_composite), KVN_CRV_INVALID_PARAMETER);
+  EXPECT_TRUE(IsAlive(base)) << "the host keeps what a refused curve would have taken";
 
   auto fraction = Prepared<KVNMathFct1DFractionData>();
   EXPECT_EQ(kvn.KVNMathFct1DFractionCreate(&fraction, &base), KVN_MATH_FRACTION_INCONSISTENT_NUMERATOR);
