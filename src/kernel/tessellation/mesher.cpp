@@ -231,7 +231,7 @@ MeshParameters MeshParameters::OfLevel(uint32_t level) {
 void SetPlainTrianglesOnly(bool only) { plain_triangles_only = only; }
 
 Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters) try {
-  const std::optional<Box> box = body.BoundingBox();
+  const std::optional<Box> box = RoughBoxOf(body);
   if (!box) return nullptr;
   const TopoDS_Shape shape = ShapeOf(body);
   BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()));

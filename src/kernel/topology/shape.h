@@ -27,6 +27,9 @@ std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape);
 TopoDS_Shape ShapeOf(const BrepData& body);
 TopoDS_Edge ShapeOf(const WireEdge& wire_edge);
 
+// Had quickly, but up to a fifth too large where there are splines: for tolerances and the like.
+std::optional<Box> RoughBoxOf(const BrepData& body);
+
 // Which item stands for which shape: number i + 1 here has position i in the body.
 struct ShapeMap {
   TopTools_IndexedMapOfShape faces, edges, vertices;
