@@ -65,8 +65,15 @@ class Leader final : public Of<GraphicEntity, Kind::Leader> {
   Target entity;
   uint32_t code = 0;
   double value1 = 0, value2 = 0;
-  int32_t lower_code = 11;  // -1 for unset, else 0 to 30
-  int32_t upper_code = 0;
+
+  // Both are kept in one word, the lower in its last five bits: a lower one above 31 runs over into the upper one.
+  void SetCodes(int32_t lower, int32_t upper) { codes_ = (lower == -1 ? kNoCode : lower) + 32 * int64_t{upper}; }
+  int32_t lower_code() const { return (codes_ & kNoCode) == kNoCode ? -1 : static_cast<int32_t>(codes_ & kNoCode); }
+  int32_t upper_code() const { return static_cast<int32_t>(codes_ >> 5); }
+
+ private:
+  static constexpr int64_t kNoCode = 31;
+  int64_t codes_ = 11;
 };
 
 // --- markups

@@ -1,0 +1,228 @@
+#include "round_trip.h"
+
+namespace kvn::test {
+
+template <>
+inline constexpr std::tuple kEmbedded<KVNGraphTextureApplicationData>{&KVNGraphTextureApplicationData::m_sVector2d};
+
+namespace {
+
+constexpr uint32_t kNone = 0xffffffff;
+
+class Tables : public HostTest {
+ protected:
+  static KVNGlobalData Counts() {
+    KVNEntityHandle global;
+    kvn.KVNGlobalGetPointer(&global);
+    auto counts = Prepared<KVNGlobalData>();
+    EXPECT_EQ(kvn.KVNGlobalGet(global, &counts), KVN_SUCCESS);
+    return counts;
+  }
+  static uint32_t Color(double red, double green, double blue) {
+    auto color = Prepared<KVNGraphRgbColorData>();
+    color.m_dRed = red, color.m_dGreen = green, color.m_dBlue = blue;
+    uint32_t index = kNone;
+    EXPECT_EQ(kvn.KVNGlobalInsertGraphRgbColor(&color, &index), KVN_SUCCESS);
+    return index;
+  }
+  static uint32_t Material() {
+    auto material = Prepared<KVNGraphMaterialData>();
+    uint32_t index = kNone;
+    EXPECT_EQ(kvn.KVNGlobalInsertGraphMaterial(&material, &index), KVN_SUCCESS);
+    return index;
+  }
+};
+
+TEST_F(Tables, ColorsAreClampedAndStoredOnce) {
+  const uint32_t index = Color(1.5, 0.25, -1);
+  const uint32_t count = Counts().m_uiColorsSize;
+  EXPECT_EQ(index % 3, 0u);
+  EXPECT_EQ(Color(1, 0.25, 0), index);
+  EXPECT_EQ(Counts().m_uiColorsSize, count);
+  auto color = Prepared<KVNGraphRgbColorData>();
+  ASSERT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index, &color), KVN_SUCCESS);
+  EXPECT_EQ(color.m_dRed, 1);
+  EXPECT_EQ(color.m_dGreen, 0.25);
+  EXPECT_EQ(color.m_dBlue, 0);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index + 1, &color), KVN_INVALID_COLOR_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphRgbColorData(count * 3, &color), KVN_INVALID_COLOR_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphRgbColorData(kNone, &color), KVN_DEFAULT_COLOR);
+}
+
+TEST_F(Tables, ValuesForNoneAndBadIndexesHaveTheirCodes) {
+  auto style = Prepared<KVNGraphStyleData>();
+  auto material = Prepared<KVNGraphMaterialData>();
+  auto line = Prepared<KVNGraphLinePatternData>();
+  auto picture = Prepared<KVNGraphPictureData>();
+  auto dots = Prepared<KVNGraphDottingPatternData>();
+  auto texture = Prepared<KVNGraphTextureDefinitionData>();
+  auto application = Prepared<KVNGraphTextureApplicationData>();
+  style.m_dWidth = 7;
+  KVNEntityHandle entity;
+  EXPECT_EQ(kvn.KVNGlobalGetGraphStyleData(65535, &style), KVN_SUCCESS);
+  EXPECT_EQ(style.m_dWidth, 7) << "no style: the structure stays as it was";
+  EXPECT_EQ(kvn.KVNGlobalGetGraphStyleData(kNone, &style), KVN_INVALID_STYLE_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphStyleFromIndex(65535, &entity), KVN_DEFAULT_STYLE);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphMaterialFromIndex(kNone, &entity), KVN_DEFAULT_MATERIAL);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphPictureFromIndex(kNone, &entity), KVN_DEFAULT_PICTURE);
+
+  const KVNGlobalData counts = Counts();
+  EXPECT_EQ(kvn.KVNGlobalGetGraphStyleData(counts.m_uiStylesSize, &style), KVN_INVALID_STYLE_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphMaterialData(counts.m_uiMaterialsSize, &material), KVN_INVALID_MATERIAL_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphLinePatternData(counts.m_uiLinePatternsSize, &line), KVN_INVALID_LINEPATTERN_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphPictureData(counts.m_uiPicturesSize, &picture), KVN_INVALID_PICTURE_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphDottingPatternData(counts.m_uiFillPatternsSize, &dots), KVN_INVALID_PATTERN_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphTextureDefinitionData(counts.m_uiTextureDefinitionsSize, &texture),
+            KVN_INVALID_TEXTURE_DEFINITION_INDEX);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphTextureApplicationData(counts.m_uiMaterialsSize, &application),
+            KVN_INVALID_TEXTURE_APPLICATION_INDEX);
+}
+
+TEST_F(Tables, LinePatternsComeBackInSinglePrecision) {
+  double lengths[] = {0.1, 0.2};
+  auto given = Prepared<KVNGraphLinePatternData>(), received = given;
+  given.m_uiNumberOfLengths = 2;
+  given.m_pdLengths = lengths;
+  given.m_dPhase = 0.5;
+  given.m_bRealLength = 1;
+  uint32_t index;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphLinePattern(&given, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphLinePatternData(index, &received), KVN_SUCCESS);
+  ASSERT_EQ(received.m_uiNumberOfLengths, 2u);
+  EXPECT_EQ(received.m_pdLengths[1], static_cast<double>(0.2f));
+  EXPECT_EQ(received.m_dPhase, 0.5);
+  EXPECT_EQ(received.m_bRealLength, 1);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphLinePatternData(kNone, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_pdLengths, nullptr);
+  given.m_pdLengths = nullptr;
+  EXPECT_EQ(kvn.KVNGlobalInsertGraphLinePattern(&given, &index), KVN_INVALID_DATA);
+}
+
+TEST_F(Tables, HatchingComesBackWithItsLines) {
+  auto lines = Prepared<KVNGraphHatchingPatternLineData>();
+  lines.m_sStart.m_dX = 1, lines.m_sDirection.m_dY = 2, lines.m_dOffset = 0.1, lines.m_uiStyleIndex = 4;
+  KVNGraphHatchingPatternLineData both[] = {lines, lines};
+  both[1].m_dOffset = 3;
+  auto given = Prepared<KVNGraphHatchingPatternData>(), received = given;
+  given.m_uiSize = 2;
+  given.m_psHatchLines = both;
+  given.m_uiNextPatternIndex = kNone;
+  uint32_t index;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphHatchingPattern(&given, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphHatchingPatternData(index, &received), KVN_SUCCESS);
+  ASSERT_EQ(received.m_uiSize, 2u);
+  EXPECT_EQ(received.m_psHatchLines[0].m_usDataSize, sizeof lines);
+  EXPECT_EQ(received.m_psHatchLines[0].m_sDirection.m_dY, 2);
+  EXPECT_EQ(received.m_psHatchLines[0].m_dOffset, static_cast<double>(0.1f));
+  EXPECT_EQ(received.m_psHatchLines[1].m_dOffset, 3);
+  EXPECT_EQ(received.m_psHatchLines[1].m_uiStyleIndex, 4u);
+  EXPECT_EQ(received.m_uiNextPatternIndex, kNone);
+
+  KVNEntityType type;
+  ASSERT_EQ(kvn.KVNGlobalGetFillPatternType(index, &type), KVN_SUCCESS);
+  EXPECT_EQ(type, kKVNTypeGraphHatchingPattern);
+  auto dots = Prepared<KVNGraphDottingPatternData>();
+  EXPECT_EQ(kvn.KVNGlobalGetGraphDottingPatternData(index, &dots), KVN_BASEWITHGRAPHICS_BAD_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphHatchingPatternData(kNone, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_psHatchLines, nullptr);
+}
+
+TEST_F(Tables, PicturesKeepTheirBytesAndConvert) {
+  uint8_t pixels[] = {255, 0, 0, 0, 255, 0};
+  auto raw = Prepared<KVNGraphPictureData>(), png = raw, received = raw;
+  raw.m_eFormat = kKVNPictureRaw1;
+  raw.m_uiSize = sizeof pixels;
+  raw.m_pucBinaryData = pixels;
+  raw.m_uiPixelWidth = 2, raw.m_uiPixelHeight = 1;
+  png.m_eFormat = kKVNPicturePng;
+  ASSERT_EQ(kvn.KVNGlobalConvertPictureData(&raw, &png), KVN_SUCCESS);
+  ASSERT_GT(png.m_uiSize, 8u);
+  EXPECT_EQ(std::memcmp(png.m_pucBinaryData, "\x89PNG", 4), 0);
+  EXPECT_EQ(png.m_uiPixelWidth, 2u);
+
+  uint32_t index;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphPicture(&png, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphPictureData(index, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_eFormat, kKVNPicturePng);
+  ASSERT_EQ(received.m_uiSize, png.m_uiSize);
+  EXPECT_EQ(std::memcmp(received.m_pucBinaryData, png.m_pucBinaryData, png.m_uiSize), 0);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphPictureData(kNone, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_pucBinaryData, nullptr);
+  EXPECT_EQ(kvn.KVNGlobalConvertPictureData(nullptr, &png), KVN_SUCCESS);
+  EXPECT_EQ(png.m_pucBinaryData, nullptr);
+
+  raw.m_uiPixelHeight = 1000;
+  EXPECT_EQ(kvn.KVNGlobalInsertGraphPicture(&raw, &index), KVN_ERROR) << "bytes for 2 of 2000 pixels";
+}
+
+TEST_F(Tables, TexturesStandInTheMaterialTable) {
+  auto transformation = Prepared<KVNGraphTextureTransformationData>();
+  KVNEntityHandle placed;
+  EXPECT_EQ(kvn.KVNGraphTextureTransformationCreate(&transformation, &placed), KVN_ERROR) << "no axes";
+  for (int i : {0, 5, 10, 15}) transformation.m_adMatrix[i] = 1;
+  transformation.m_bIs2D = 1;
+  transformation.m_adMatrix[14] = 1;
+  EXPECT_EQ(kvn.KVNGraphTextureTransformationCreate(&transformation, &placed), KVN_ERROR) << "out of the plane";
+  transformation.m_adMatrix[14] = 0;
+  transformation.m_adMatrix[12] = 5;
+  ASSERT_EQ(kvn.KVNGraphTextureTransformationCreate(&transformation, &placed), KVN_SUCCESS);
+
+  double intensities[] = {0.5, 0.75};
+  auto definition = Prepared<KVNGraphTextureDefinitionData>(), received = definition;
+  definition.m_uiPictureIndex = 3;
+  definition.m_uiMappingAttributes = 5;
+  definition.m_uiAttributeIntensitiesSize = 2;
+  definition.m_pdAttributeIntensities = intensities;
+  definition.m_dBlendBlue = 0.25;
+  definition.m_eWrappingModeT = 2;
+  definition.m_pTextureTransformation = placed;
+  uint32_t definition_index;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphTextureDefinition(&definition, &definition_index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphTextureDefinitionData(definition_index, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_uiMappingAttributes, 5u);
+  ASSERT_EQ(received.m_uiAttributeIntensitiesSize, 2u);
+  EXPECT_EQ(received.m_pdAttributeIntensities[1], 0.75);
+  EXPECT_EQ(received.m_dBlendBlue, 0.25);
+  EXPECT_EQ(received.m_eWrappingModeT, 2u);
+  auto placement = Prepared<KVNGraphTextureTransformationData>();
+  ASSERT_EQ(kvn.KVNGraphTextureTransformationGet(received.m_pTextureTransformation, &placement), KVN_SUCCESS);
+  EXPECT_EQ(placement.m_adMatrix[12], 5);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphTextureDefinitionData(kNone, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_pdAttributeIntensities, nullptr);
+
+  const uint32_t material = Material();
+  auto application = Prepared<KVNGraphTextureApplicationData>(), read = application;
+  application.m_uiMaterialIndex = material;
+  application.m_uiTextureDefinitionIndex = definition_index;
+  application.m_bHasVector2d = 1;
+  application.m_sVector2d.m_dX = 4;
+  application.m_uiNextTextureIndex = material;
+  uint32_t index;
+  EXPECT_EQ(kvn.KVNGlobalInsertGraphTextureApplication(&application, &index), KVN_INVALID_TEXTURE_APPLICATION_INDEX);
+  application.m_uiNextTextureIndex = kNone;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphTextureApplication(&application, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphTextureApplicationData(index, &read), KVN_SUCCESS);
+  EXPECT_EQ(read.m_uiMaterialIndex, material);
+  EXPECT_EQ(read.m_sVector2d.m_dX, 4);
+  EXPECT_EQ(read.m_uiNextTextureIndex, kNone);
+
+  uint8_t is_texture = 2;
+  EXPECT_EQ(kvn.KVNGlobalIsMaterialTexture(index, &is_texture), KVN_SUCCESS);
+  EXPECT_EQ(is_texture, 1);
+  void* entry;
+  EXPECT_EQ(kvn.KVNMiscPointerFromIndexGet(index, kKVNTypeGraphTextureApplication, &entry), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNMiscPointerFromIndexGet(material, kKVNTypeGraphTextureApplication, &entry), KVN_ERROR);
+  EXPECT_EQ(entry, nullptr);
+}
+
+TEST_F(Tables, EntriesAreEntitiesWithNames) {
+  KVNEntityHandle material;
+  ASSERT_EQ(kvn.KVNGlobalGetGraphMaterialFromIndex(Material(), &material), KVN_SUCCESS);
+  KVNEntityType type;
+  ASSERT_EQ(kvn.KVNEntityGetType(material, &type), KVN_SUCCESS);
+  EXPECT_EQ(type, kKVNTypeGraphMaterial);
+  EXPECT_EQ(kvn.KVNMiscRootBaseSetName(material, "steel"), KVN_SUCCESS);
+}
+
+}  // namespace
+}  // namespace kvn::test
