@@ -13,6 +13,7 @@
 #include <kvnlibs/math.h>
 #include <kvnlibs/markup.h>
 #include <kvnlibs/misc.h>
+#include <kvnlibs/physical_material.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
 #include <kvnlibs/shared.h>

@@ -214,6 +214,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNMkpViewCreate),
       KVN_INTERFACE(KVNMkpViewGet),
       KVN_INTERFACE(KVNMkpViewGetFlags),
+      KVN_INTERFACE(KVNMiscGetMaterialProperties),
   };
   return rows;
 }

@@ -1,6 +1,7 @@
 #include "kernel/graphics/style.h"
 
 #include <bit>
+#include <functional>
 
 namespace kvn::kernel {
 namespace {
@@ -35,6 +36,11 @@ size_t HashValues::operator()(const LinePatternValues& pattern) const {
   uint64_t hash = Mix(4, Pair(Bits(pattern.phase), pattern.real_length));
   for (float length : pattern.lengths) hash = Mix(hash, Bits(length));
   return hash;
+}
+
+// Materials with equal names and densities rarely differ in their constants.
+size_t HashValues::operator()(const PhysicalMaterialValues& material) const {
+  return Mix(std::hash<std::string>()(material.name), std::hash<double>()(material.density));
 }
 
 }  // namespace kvn::kernel

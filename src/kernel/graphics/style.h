@@ -45,6 +45,18 @@ struct LinePatternValues {
   bool operator==(const LinePatternValues&) const = default;
 };
 
+// What an entity is made of, not how it looks.
+struct PhysicalMaterialValues {
+  // The constants of each kind stand in the order in which the interface names them.
+  enum Kind : uint32_t { None, Fiber, HoneyComb, Isotropic, Orthotropic2D, Orthotropic3D, Anisotropic };
+
+  std::string name;
+  double density = -1;  // negative for unknown
+  Kind kind = None;
+  std::array<double, 19> constants{};
+  bool operator==(const PhysicalMaterialValues&) const = default;
+};
+
 // An entry of a table is an entity, so that it can have a name and attributes; its values never change.
 template <Kind K, class Values>
 class TableEntry : public Of<Entity, K> {
@@ -62,12 +74,16 @@ class Material final : public TableEntry<Kind::Material, MaterialValues> {
 class LinePattern final : public TableEntry<Kind::LinePattern, LinePatternValues> {
   using TableEntry::TableEntry;
 };
+class PhysicalMaterial final : public TableEntry<Kind::PhysicalMaterial, PhysicalMaterialValues> {
+  using TableEntry::TableEntry;
+};
 
 struct HashValues {
   size_t operator()(const Color& color) const;
   size_t operator()(const Style& style) const;
   size_t operator()(const MaterialValues& material) const;
   size_t operator()(const LinePatternValues& pattern) const;
+  size_t operator()(const PhysicalMaterialValues& material) const;
 };
 
 }  // namespace kvn::kernel

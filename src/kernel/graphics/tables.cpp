@@ -21,6 +21,16 @@ void ChangeStyle(GraphicEntity& entity, Change&& change) {
   if (index != Graphics::kNone) entity.EditGraphics().style = index;
 }
 
+// Adds to a table whose indexes have 16 bits.
+template <class Values, class Entry, class Known>
+uint16_t AddShort(const Values& values, Table<Entry>& table, Known& known) {
+  if (const auto found = known.find(values); found != known.end()) return static_cast<uint16_t>(found->second);
+  if (table.size() == Graphics::kNone) return Graphics::kNone;
+  const uint32_t index = table.Add(Make<Entry>(values));
+  known.emplace(values, index);
+  return static_cast<uint16_t>(index);
+}
+
 Style Colored(Style style, Color color, float alpha) {
   style.has_material = false;
   style.color = Tables().AddColor(color);
@@ -56,6 +66,10 @@ void SetMaterial(GraphicEntity& entity, uint32_t material) {
   });
 }
 
+void SetPhysicalMaterial(GraphicEntity& entity, const PhysicalMaterialValues& material) {
+  entity.EditGraphics().physical_material = Tables().AddPhysicalMaterial(material);
+}
+
 void SetLineWidth(GraphicEntity& entity, float width) {
   ChangeStyle(entity, [&](Style& style) { style.width = width; });
 }
@@ -88,13 +102,10 @@ const Color* GraphicsTables::ColorAt(uint32_t index) const {
   return index % 3 == 0 && index / 3 < colors_.size() ? &colors_[index / 3] : nullptr;
 }
 
-uint16_t GraphicsTables::AddStyle(const Style& style) {
-  if (const auto known = known_styles_.find(style); known != known_styles_.end())
-    return static_cast<uint16_t>(known->second);
-  if (styles.size() == Graphics::kNone) return Graphics::kNone;
-  const uint32_t index = styles.Add(Make<LineStyle>(style));
-  known_styles_.emplace(style, index);
-  return static_cast<uint16_t>(index);
+uint16_t GraphicsTables::AddStyle(const Style& style) { return AddShort(style, styles, known_styles_); }
+
+uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
+  return AddShort(material, physical_materials, known_physical_materials_);
 }
 
 const Style* GraphicsTables::StyleAt(uint32_t index) const {
@@ -136,8 +147,8 @@ size_t GraphicsTables::Hash::operator()(const NamedMaterial& material) const {
 // The tables of the process and their entries. What hangs on an entry besides is left out: then the tables stay as they
 // are.
 size_t GraphicsTables::CountObjects() const {
-  size_t count = 1 + Measures().size() + styles.size() + materials.size() + line_patterns.size() + pictures.size() +
-                 texture_definitions.size() + fill_patterns.size();
+  size_t count = 1 + Measures().size() + styles.size() + materials.size() + physical_materials.size() +
+                 line_patterns.size() + pictures.size() + texture_definitions.size() + fill_patterns.size();
   for (uint32_t i = 0; i < texture_definitions.size(); ++i)
     count += texture_definitions.At(i)->values.transformation ? 1 : 0;
   return count;
@@ -149,9 +160,11 @@ void GraphicsTables::Flush() {
   known_colors_.clear();
   known_styles_.clear();
   known_materials_.clear();
+  known_physical_materials_.clear();
   known_line_patterns_.clear();
   styles.Clear();
   materials.Clear();
+  physical_materials.Clear();
   line_patterns.Clear();
   pictures.Clear();
   texture_definitions.Clear();

@@ -27,6 +27,7 @@ void SetColor(GraphicEntity& entity, Color color);
 void SetColor(GraphicEntity& entity, Color color, float alpha);     // 1 is opaque, and leaves no transparency behind
 void SetTransparency(GraphicEntity& entity, uint8_t transparency);  // 255 is opaque
 void SetMaterial(GraphicEntity& entity, uint32_t material);         // or a texture application
+void SetPhysicalMaterial(GraphicEntity& entity, const PhysicalMaterialValues& material);
 void SetLineWidth(GraphicEntity& entity, float width);
 void SetLayer(GraphicEntity& entity, uint16_t layer);
 void SetShow(GraphicEntity& entity, bool show);
@@ -68,6 +69,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   // For a texture application the material that it is put on; null when there is none.
   const Material* MaterialAt(uint32_t index) const;
   uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {});
+  uint16_t AddPhysicalMaterial(const PhysicalMaterialValues& material);  // Graphics::kNone when the table is full
   uint32_t AddLinePattern(const LinePatternValues& pattern);
   uint32_t AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
   uint32_t AddTextureDefinition(TextureDefinitionValues definition) {
@@ -81,7 +83,8 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   void Flush();
 
   Table<LineStyle> styles;
-  Table<Entity> materials;  // Material or TextureApplication
+  Table<Entity> materials;                     // Material or TextureApplication
+  Table<PhysicalMaterial> physical_materials;  // named by Graphics::physical_material
   Table<LinePattern> line_patterns;
   Table<Picture> pictures;
   Table<TextureDefinition> texture_definitions;
@@ -106,6 +109,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   Known<Color> known_colors_;
   Known<Style> known_styles_;
   Known<NamedMaterial> known_materials_;
+  Known<PhysicalMaterialValues> known_physical_materials_;
   Known<LinePatternValues> known_line_patterns_;
 };
 
