@@ -3,7 +3,6 @@
 #include <kvnlibs/physical_material.h>
 
 #include "frame/handles.h"
-#include "frame/records.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 
@@ -14,7 +13,8 @@ namespace {
 TEST(PhysicalMaterial, ReachesTheHost) {
   KVNDllInitialize(24, 0);
   auto item = kernel::Make<kernel::ItemSet>();
-  auto data = Prepared<KVNMiscMaterialPropertiesData>();
+  KVNMiscMaterialPropertiesData data{};
+  data.m_usDataSize = sizeof data;
   data.m_sPhysicData.m_usDataSize = sizeof data.m_sPhysicData;
   EXPECT_EQ(KVNMiscGetMaterialProperties(HandleOf(item), &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_dDensity, -1);
