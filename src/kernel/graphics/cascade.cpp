@@ -138,6 +138,8 @@ Appearance Appearance::With(const Graphics* own, const Object* entity, uint32_t 
 
 Appearance Appearance::Below(const GraphicEntity& entity) const {
   if (!overrides_) return Below(entity.graphics());
+  if (const auto* face = As<Face>(&entity); face && brep_)
+    return With(face->graphics(), brep_, brep_->PositionOf(*face));
   Appearance below = With(entity.graphics(), &entity, kWhole);
   if (const auto* model = As<BrepModel>(&entity)) {
     below.brep_ = model->brep.get();

@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
+#include "kernel/model/references.h"
+#include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 namespace {
@@ -82,6 +85,69 @@ TEST(Cascade, PropertiesOfAStyleAreIndependent) {
   EXPECT_EQ(ColorOf(appearance.style), (Color{0, 1, 0}));
   EXPECT_EQ(appearance.style.transparency, 128);
   EXPECT_EQ(appearance.style.width, 2);
+}
+
+Ref<EntityReference> Override(Object* target, Color color) {
+  auto reference = Make<EntityReference>(target);
+  SetColor(*reference, color);
+  return reference;
+}
+
+TEST(Cascade, AnOccurrenceChangesSingleEntitiesBelowIt) {
+  auto part = Make<ItemSet>(), other = Make<ItemSet>();
+  SetColor(*part, {0, 0, 1}, 0.5f);
+  SetColor(*other, {0, 0, 1});
+  const Ref<EntityReference> inner[] = {Override(part.get(), {0, 1, 0})}, outer[] = {Override(part.get(), {1, 0, 0})};
+
+  Appearance occurrence;
+  occurrence.Collect(inner);
+  EXPECT_EQ(ColorOf(occurrence.Below(*part).style), (Color{0, 1, 0}));
+  EXPECT_EQ(occurrence.Below(*part).style.transparency, 128) << "what the reference leaves open stays";
+  EXPECT_EQ(ColorOf(occurrence.Below(*other).style), (Color{0, 0, 1}));
+  EXPECT_EQ(ColorOf(Appearance().Below(*part).style), (Color{0, 0, 1})) << "elsewhere the part is as it was";
+
+  Appearance root;
+  root.Collect(outer);
+  root.Collect(inner);
+  EXPECT_EQ(ColorOf(root.Below(*part).style), (Color{1, 0, 0})) << "the outermost occurrence has the last word";
+}
+
+TEST(Cascade, AnOccurrenceChangesSingleFacesOfAMesh) {
+  auto mesh = Make<PolyBrepModel>();
+  auto reference = Make<MarkupLinkedItem>();
+  reference->target = mesh.get();
+  reference->mesh_piece = MarkupLinkedItem::Face;
+  reference->indices = {1, 3};
+  SetColor(*reference, {1, 0, 0});
+  const Ref<EntityReference> references[] = {reference};
+  Appearance occurrence;
+  occurrence.Collect(references);
+  const Appearance item = occurrence.Below(*mesh);
+  EXPECT_EQ(ColorOf(item.style), std::nullopt);
+  EXPECT_EQ(ColorOf(item.BelowFace(*mesh, 3, {}).style), (Color{1, 0, 0}));
+  EXPECT_EQ(ColorOf(item.BelowFace(*mesh, 2, {}).style), std::nullopt);
+}
+
+TEST(Cascade, AnOccurrenceChangesSingleFacesOfABody) {
+  auto brep = Make<BrepData>();
+  auto connex = Make<Connex>();
+  auto shell = Make<Shell>();
+  for (int i = 0; i < 2; ++i) shell->Add(new Face(new SurfacePlane));
+  connex->shells.push_back(shell);
+  brep->Add(connex.get());
+  auto model = Make<BrepModel>(brep.get());
+
+  auto topology = Make<ReferenceOnTopology>();
+  topology->brep = brep.get();
+  topology->item_kind = Kind::Face;
+  topology->indices = {1};
+  const Ref<EntityReference> references[] = {Override(topology.get(), {1, 0, 0})};
+  Appearance occurrence;
+  occurrence.Collect(references);
+  const Appearance item = occurrence.Below(*model);
+  EXPECT_EQ(ColorOf(item.Below(*brep->Faces()[1]).style), (Color{1, 0, 0}));
+  EXPECT_EQ(ColorOf(item.Below(*brep->Faces()[0]).style), std::nullopt);
+  EXPECT_EQ(ColorOf(item.BelowFace(*model, 1, {}).style), (Color{1, 0, 0})) << "the same face of the mesh";
 }
 
 }  // namespace
