@@ -140,6 +140,18 @@ uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
   return known->second;
 }
 
+void GraphicsTables::ConvertPictures(bool keep_raw) {
+  for (uint32_t i = 0; i < pictures.size(); ++i) {
+    const Picture& picture = *pictures.At(i);
+    const PictureFormat format = picture.values.format;
+    if (format == PictureFormat::Png || format == PictureFormat::Jpg || (keep_raw && IsRaw(format))) continue;
+    auto png = Convert(picture.values, PictureFormat::Png);
+    auto replacement = Make<Picture>(png ? std::move(*png) : PictureValues{PictureFormat::RawRgb, {}});
+    if (!picture.name().empty()) replacement->set_name(picture.name());
+    pictures.Replace(i, std::move(replacement));
+  }
+}
+
 size_t GraphicsTables::Hash::operator()(const NamedMaterial& material) const {
   return (*this)(material.values) ^ std::hash<std::string>()(material.name);
 }

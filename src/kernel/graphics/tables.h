@@ -50,6 +50,7 @@ class Table {
     entries_.push_back(std::move(entry));
     return size() - 1;
   }
+  void Replace(uint32_t index, Ref<Entry> entry) { entries_[index] = std::move(entry); }
   void Clear() { entries_.clear(); }
 
  private:
@@ -78,6 +79,10 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   uint32_t AddTextureApplication(TextureApplicationValues application) {
     return materials.Add(Make<TextureApplication>(std::move(application)));
   }
+
+  // After a load: turns pictures into PNG that are neither that nor JPEG, so that every consumer can show them. One
+  // that can't be read becomes an empty picture.
+  void ConvertPictures(bool keep_raw);
 
   // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
   void Flush();

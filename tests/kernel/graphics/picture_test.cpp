@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "kernel/graphics/tables.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -46,6 +48,20 @@ TEST(Picture, DamagedAndHugePicturesAreRefused) {
   std::vector<uint8_t> png = Convert(kRawRgba, PictureFormat::Png)->bytes;
   for (size_t i : {18, 19, 22, 23}) png[i] = 0xff;
   EXPECT_FALSE(Decode({PictureFormat::Png, png}));
+}
+
+TEST(Picture, AfterALoadTheTableHoldsWhatEveryoneCanShow) {
+  GraphicsTables tables;
+  tables.AddPicture(kRawRgba);
+  tables.AddPicture(*Convert(kRawRgba, PictureFormat::Bmp));
+  tables.AddPicture({PictureFormat::Dds, {1, 2, 3}});
+  tables.ConvertPictures(true);
+  EXPECT_EQ(tables.pictures.At(0)->values.format, PictureFormat::RawRgba);
+  EXPECT_EQ(tables.pictures.At(1)->values.format, PictureFormat::Png);
+  EXPECT_TRUE(Decode(tables.pictures.At(1)->values));
+  EXPECT_TRUE(tables.pictures.At(2)->values.bytes.empty());
+  tables.ConvertPictures(false);
+  EXPECT_EQ(tables.pictures.At(0)->values.format, PictureFormat::Png);
 }
 
 }  // namespace
