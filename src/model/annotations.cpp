@@ -47,7 +47,6 @@ constexpr Record kView{
     Value{&KVNMkpViewData::m_bIsAnnotationView, &View::is_annotation_view},
     Value{&KVNMkpViewData::m_bIsDefaultView, &View::is_default_view}};
 
-// Putting adds to the lists, as the host expects of a change of an existing markup.
 constexpr Record kMarkup{
     Links{&KVNMkpMarkupData::m_uiLeadersSize, &KVNMkpMarkupData::m_ppLeaders, &Markup::leaders},
     Links{&KVNMkpMarkupData::m_uiLinkedItemsSize, &KVNMkpMarkupData::m_ppLinkedItems, &Markup::linked_items},
@@ -166,7 +165,7 @@ KVNResultCode KVNMiscMarkupLinkedItemGet(KVNEntityHandle item, KVNMiscMarkupLink
     data.m_bLinkFlag3 = (item.flags & 4) != 0;
     data.m_bLinkFlag4 = (item.flags & 8) != 0;
     data.m_pTarget = HandleOf(item.occurrence);
-    if (GetCallerInterfaceVersion() > kBeforeReferences) data.m_pReference = HandleOf(item.target.get());
+    if (GetCallerInterfaceVersion() > kBeforeReferences) data.m_pReference = HandleOf(item.target());
   });
 }
 
@@ -178,7 +177,7 @@ KVNResultCode KVNMiscMarkupLinkedItemCreate(const KVNMiscMarkupLinkedItemData* d
     item->flags = static_cast<uint8_t>((data.m_bLinkFlag1 != 0) | (data.m_bLinkFlag2 != 0) << 1 |
                                        (data.m_bLinkFlag3 != 0) << 2 | (data.m_bLinkFlag4 != 0) << 3);
     item->occurrence = occurrence;
-    item->target = target;
+    Require(item->SetTarget(target), KVN_INVALID_ENTITY_TYPE);
     return item;
   });
 }
@@ -207,7 +206,7 @@ KVNResultCode KVNMkpDatumTargetSetDatumOwner(KVNEntityHandle datum_target, KVNEn
     auto& owner = Need<Markup>(datum);
     auto link = kernel::Make<MarkupLinkedItem>();
     link->tags = kernel::LinkDatumOwner;
-    link->target = &owner;
+    Require(link->SetTarget(&owner), KVN_INVALID_DATA);
     target.linked_items.push_back(std::move(link));
   });
 }
@@ -234,8 +233,11 @@ KVNResultCode KVNMkpMarkupSet(KVNEntityHandle markup, const KVNMkpMarkupData* da
   return Enter([&] {
     auto& object = Need<Markup>(markup);
     CheckData(data);
-    const auto tessellation = object.tessellation;
-    kMarkup.Put(*data, object);
-    if (!data->m_pTessellation) object.tessellation = tessellation;
+    const auto leaders = ObjectsOf<Leader>(data->m_ppLeaders, data->m_uiLeadersSize);
+    const auto items = ObjectsOf<MarkupLinkedItem>(data->m_ppLinkedItems, data->m_uiLinkedItemsSize);
+    auto* const tessellation = NeedOrNull<kernel::TessellationMarkup>(data->m_pTessellation);
+    object.leaders.insert(object.leaders.end(), leaders.begin(), leaders.end());
+    object.linked_items.insert(object.linked_items.end(), items.begin(), items.end());
+    if (tessellation) object.tessellation = tessellation;
   });
 }

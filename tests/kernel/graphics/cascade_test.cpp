@@ -88,7 +88,8 @@ TEST(Cascade, PropertiesOfAStyleAreIndependent) {
 }
 
 Ref<EntityReference> Override(Object* target, Color color) {
-  auto reference = Make<EntityReference>(target);
+  auto reference = Make<EntityReference>();
+  EXPECT_TRUE(reference->SetTarget(target));
   SetColor(*reference, color);
   return reference;
 }
@@ -115,7 +116,7 @@ TEST(Cascade, AnOccurrenceChangesSingleEntitiesBelowIt) {
 TEST(Cascade, AnOccurrenceChangesSingleFacesOfAMesh) {
   auto mesh = Make<PolyBrepModel>();
   auto reference = Make<MarkupLinkedItem>();
-  reference->target = mesh.get();
+  ASSERT_TRUE(reference->SetTarget(mesh.get()));
   reference->mesh_piece = MarkupLinkedItem::Face;
   reference->indices = {1, 3};
   SetColor(*reference, {1, 0, 0});

@@ -141,12 +141,16 @@ TEST_F(Annotations, EachViewOwnsItsSceneParameters) {
   scene.m_sRotationCenter.m_usDataSize = sizeof(KVNVector3dData);
   scene.m_bIsActive = 1;
   KVNEntityHandle annotation = Item(Markup()), link = LinkTo(Markup());
+  KVNEntityHandle filter = Make(kvn.KVNAsmFilterCreate, Prepared<KVNAsmFilterData>());
+  KVNEntityHandle filters[] = {filter, filter};
   auto data = Prepared<KVNMkpViewData>();
   data.m_pSceneDisplayParameters = Make(kvn.KVNGraphSceneDisplayParametersCreate, scene);
   data.m_uiAnnotationsSize = 1;
   data.m_ppAnnotations = &annotation;
   data.m_uiLinkedItemsSize = 1;
   data.m_ppLinkedItems = &link;
+  data.m_uiDisplayFiltersSize = 2;
+  data.m_ppDisplayFilters = filters;
   data.m_bIsDefaultView = 1;
   const KVNEntityHandle first = Make(kvn.KVNMkpViewCreate, data), second = Make(kvn.KVNMkpViewCreate, data);
 
@@ -155,6 +159,7 @@ TEST_F(Annotations, EachViewOwnsItsSceneParameters) {
   EXPECT_EQ(received.m_pSceneDisplayParameters, data.m_pSceneDisplayParameters);
   EXPECT_EQ(received.m_uiAnnotationsSize, 1u);
   EXPECT_EQ(received.m_uiLinkedItemsSize, 1u);
+  EXPECT_EQ(received.m_uiDisplayFiltersSize, 1u) << "a filter named twice";
   EXPECT_EQ(received.m_bIsAnnotationView, 0);
   EXPECT_EQ(received.m_bIsDefaultView, 1);
   kvn.KVNMkpViewGet(nullptr, &received);
