@@ -151,15 +151,14 @@ KVNResultCode KVNCrvProjectPoint(KVNEntityHandle curve, const KVNVector3dData* p
     const Curve& target = Need<Curve>(curve);
     Require(point && solutionCount && parameters, KVN_ERROR);
     const std::vector<kernel::CurvePoint> found = Project(target, FromHost(*point));
-    double* const at = AllocateArray<double>(found.size());
-    double* const away = distances ? AllocateArray<double>(found.size()) : nullptr;
-    for (size_t i = 0; i < found.size(); ++i) {
-      at[i] = found[i].parameter;
-      if (away) away[i] = found[i].distance;
-    }
+    const auto copy = [&](double kernel::CurvePoint::*value) {
+      double* const array = AllocateArray<double>(found.size());
+      std::transform(found.begin(), found.end(), array, [&](const auto& each) { return each.*value; });
+      return array;
+    };
+    if (distances) *distances = copy(&kernel::CurvePoint::distance);
+    *parameters = copy(&kernel::CurvePoint::parameter);
     *solutionCount = static_cast<uint32_t>(found.size());
-    *parameters = at;
-    if (distances) *distances = away;
   });
 }
 

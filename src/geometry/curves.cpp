@@ -177,6 +177,11 @@ struct HelixMembers {
           law(kind.m_pHandle3),       {kind.m_dValue1, kind.m_dValue2, kind.m_dValue3, kind.m_dValue4}};
     }
   }
+  void GiveBack(kernel::CurveHelix& helix) const {
+    if (auto* laws = std::get_if<kernel::HelixByLaws>(&helix.form)) {
+      for (auto* law : {&laws->radius, &laws->height, &laws->angle}) law->Release();
+    }
+  }
 };
 constexpr Record kHelix{HelixMembers{}};
 

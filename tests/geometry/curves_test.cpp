@@ -165,6 +165,11 @@ TEST_F(CurvesTest, HelicesComeBackAsTheyWereGiven) {
   KVNEntityHandle law = nullptr;
   kvn.KVNMathFct1DTrigonometricCreate(&cosine, &law);
   const Kind1 laws{sizeof(Kind1), 1, Vector(1, 0, 0), Vector(0, 0, 1), Vector(1, 0, 0), law, law, law, 1, 2, 3, 4};
+  const auto without_interval = [&](auto& d) {
+    d.m_uiHelixKind = 1, d.m_sKind1 = laws, d.m_sParameterization.m_sInterval.m_dMax = 0;
+  };
+  EXPECT_EQ(Refusal(kvn.KVNCrvHelixCreate, without_interval), KVN_CRV_INVALID_PARAMETER);
+  EXPECT_TRUE(IsAlive(law));
   helix = Framed<KVNCrvHelixData>();
   helix.m_uiHelixKind = 1, helix.m_sKind1 = laws;
   ExpectBack(kvn.KVNCrvHelixCreate, kvn.KVNCrvHelixGet, helix, &KVNCrvHelixData::m_uiHelixKind);
