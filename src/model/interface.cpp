@@ -24,6 +24,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNAsmPartDefinitionInsertRepresentationItem),
       KVN_INTERFACE(KVNAsmProductOccurrenceAddView),
       KVN_INTERFACE(KVNAsmProductOccurrenceCreate),
+      KVN_INTERFACE(KVNAsmProductOccurrenceDeepCopy),
       KVN_INTERFACE(KVNAsmProductOccurrenceEdit),
       KVN_INTERFACE(KVNAsmProductOccurrenceGet),
       KVN_INTERFACE(KVNAsmProductOccurrenceGetCV5),

@@ -56,6 +56,14 @@ KVNResultCode KVNAsmProductOccurrenceGetFather(KVNEntityHandle occurrence, KVNEn
   });
 }
 
+KVNResultCode KVNAsmProductOccurrenceDeepCopy(KVNEntityHandle occurrence, KVNEntityHandle* copy) {
+  return Enter([&] {
+    const auto& object = Need<ProductOccurrence>(occurrence);
+    Require(copy, kOutputNull);
+    *copy = HandleOf(object.DeepCopy().Release());
+  });
+}
+
 KVNResultCode KVNAsmProductOccurrenceUnload(KVNEntityHandle occurrence) {
   return Enter([&] { return Need<ProductOccurrence>(occurrence).Unload() ? KVN_SUCCESS : KVN_ERROR; });
 }

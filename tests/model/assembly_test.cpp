@@ -300,6 +300,27 @@ TEST_F(AssemblyTest, CollectsEachPartOnce) {
   EXPECT_EQ(parts, (std::vector{part, other}));
 }
 
+TEST_F(AssemblyTest, DeepCopiesStandOnTheirOwn) {
+  const KVNEntityHandle part = MakePart();
+  auto data = Prepared<Occurrence>();
+  data.m_pPartDefinition = part;
+  data.m_pLocation = MakeTranslation(3);
+  const KVNEntityHandle leaf = Make(data);
+  data = Prepared<Occurrence>();
+  data.m_pPrototype = leaf;
+  const KVNEntityHandle instance = Make(data), top = MakeOccurrence({leaf, instance});
+  KVNEntityHandle copy;
+  ASSERT_EQ(kvn.KVNAsmProductOccurrenceDeepCopy(top, &copy), KVN_SUCCESS);
+  kvn.KVNEntityDelete(top);
+  EXPECT_FALSE(IsAlive(leaf));
+  EXPECT_FALSE(IsAlive(part));
+  const auto children = ChildrenOf(copy);
+  ASSERT_EQ(children.size(), 2u);
+  EXPECT_TRUE(IsAlive(Read(children[0]).m_pPartDefinition));
+  EXPECT_EQ(TranslationOf(Read(children[0]).m_pLocation), 3);
+  EXPECT_EQ(Read(children[1]).m_pPrototype, children[0]) << "links within the tree lead to the copies";
+}
+
 TEST_F(AssemblyTest, PartsGrowTheirBox) {
   using Part = KVNAsmPartDefinitionData;
   const KVNEntityHandle part = MakePart();
