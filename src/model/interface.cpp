@@ -67,6 +67,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNTreeGetRootNode),
       KVN_INTERFACE(KVNTreeNodeGetChildren),
       KVN_INTERFACE(KVNTreeNodeGetEntity),
+      KVN_INTERFACE(KVNTreeNodeGetGeometry),
       KVN_INTERFACE(KVNTreeNodeGetName),
       KVN_INTERFACE(KVNTreeNodeGetNetStyle),
       KVN_INTERFACE(KVNTreeNodeGetNetTransformation),

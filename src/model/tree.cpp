@@ -118,3 +118,16 @@ KVNResultCode KVNTreeNodeGetNetStyle(KVNEntityHandle node, KVNGraphStyleData* st
     *style = ToHost(object.appearance().style);
   });
 }
+
+KVNResultCode KVNTreeNodeGetGeometry(KVNEntityHandle tree, KVNEntityHandle node, uint8_t apply_net_transformation,
+                                     KVNMeshData* mesh, const KVNMeshOptionsData* options) {
+  return Enter([&] {
+    if (!tree || !node) return KVNRiComputeMesh(nullptr, nullptr, mesh, options);
+    const auto& object = Need<TreeNode>(node);
+    Require(Need<ModelTree>(tree).Contains(object), KVN_INVALID_ENTITY_TYPE);
+    Require(kernel::Is<kernel::RepresentationItem>(object.entity()), KVN_INVALID_ENTITY_TYPE);
+    // The item's own coordinate system is part of its mesh.
+    const double* const placement = apply_net_transformation == 1 ? object.parent()->placement().m.data() : nullptr;
+    return KVNRiComputeMesh(HandleOf(object.entity()), placement, mesh, options);
+  });
+}
