@@ -11,6 +11,7 @@
 #include <numbers>
 
 #include "kernel/geometry/error.h"
+#include "kernel/geometry/occt_surface.h"
 #include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/refine.h"
 #include "kernel/tessellation/triangles.h"
@@ -33,7 +34,8 @@ class Collector {
     mesh_.recompute_normals = !parameters.compute_normals;
   }
 
-  void Add(const TopoDS_Face& face);
+  // The map leads from the parameters that Open CASCADE uses to those that the texture points shall have.
+  void Add(const TopoDS_Face& face, const Graphics* graphics, const UvMap& uv_map);
 
  private:
   // An edge of the face as it runs along its loop; null where the edge is but a point.
@@ -45,7 +47,7 @@ class Collector {
   void FindWires(const TopoDS_Face& face, const TopLoc_Location& location);
   void AddPoints(const gp_Trsf& placement);
   void AddWires(TessellationFace& record);
-  void AddTriangles(TessellationFace& record, const BRepAdaptor_Surface& surface);
+  void AddTriangles(TessellationFace& record, const BRepAdaptor_Surface& surface, const UvMap& uv_map);
   uint32_t NormalAt(const BRepAdaptor_Surface& surface, gp_Pnt2d uv);
   uint32_t NormalNear(const BRepAdaptor_Surface& surface, int node, const int (&triangle)[3]);
   uint32_t AddNormal(Vec3 normal) { return 3 * normals_.Add(normal); }
@@ -71,8 +73,12 @@ class Collector {
   std::vector<uint32_t> points_, node_normals_;
 };
 
-void Collector::Add(const TopoDS_Face& face) {
+void Collector::Add(const TopoDS_Face& face, const Graphics* graphics, const UvMap& uv_map) {
   TessellationFace record;
+  if (graphics) {
+    record.behaviour = graphics->behaviour;
+    if (graphics->style != Graphics::kNone) record.styles = {graphics->style};
+  }
   record.triangulated_start = static_cast<uint32_t>(mesh_.triangulated_indexes.size());
   record.wire_start = static_cast<uint32_t>(mesh_.wire_indexes.size());
   record.triangle_kinds = 0x0002;
@@ -84,7 +90,7 @@ void Collector::Add(const TopoDS_Face& face) {
     FindWires(face, location);
     AddPoints(location.Transformation());
     AddWires(record);
-    AddTriangles(record, BRepAdaptor_Surface(face, false));
+    AddTriangles(record, BRepAdaptor_Surface(face, false), uv_map);
   }
   mesh_.faces.push_back(std::move(record));
 }
@@ -138,7 +144,7 @@ void Collector::AddWires(TessellationFace& record) {
   }
 }
 
-void Collector::AddTriangles(TessellationFace& record, const BRepAdaptor_Surface& surface) {
+void Collector::AddTriangles(TessellationFace& record, const BRepAdaptor_Surface& surface, const UvMap& uv_map) {
   const bool is_flat = surface.GetType() == GeomAbs_Plane, has_normals = parameters_.compute_normals;
   const bool has_uv = parameters_.keep_uv && triangles_->HasUVNodes();
   const bool one_normal = (is_flat || !has_normals) && !plain_triangles_only;
@@ -147,7 +153,8 @@ void Collector::AddTriangles(TessellationFace& record, const BRepAdaptor_Surface
   const auto texture_start = static_cast<uint32_t>(mesh_.texture_coordinates.size());
   for (int node = 1; has_uv && node <= triangles_->NbNodes(); ++node) {
     const gp_Pnt2d uv = triangles_->UVNode(node);
-    mesh_.texture_coordinates.insert(mesh_.texture_coordinates.end(), {float(uv.X()), float(uv.Y())});
+    const Vec2 shown = uv_map(Vec2{uv.X(), uv.Y()});
+    mesh_.texture_coordinates.insert(mesh_.texture_coordinates.end(), {float(shown.x), float(shown.y)});
   }
 
   if (!has_normals) node_normals_.assign(points_.size(), 0);
@@ -237,7 +244,13 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()));
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);
-  for (const TopoDS_Face& face : FacesOf(body)) collector.Add(face);
+  const std::vector<TopoDS_Face> faces = FacesOf(body);
+  for (uint32_t i = 0; i < faces.size(); ++i) {
+    // A body without a graph still has the surfaces, and so the parameters, of Open CASCADE.
+    const bool has_own_uv = parameters.keep_uv && body.HasGraph();
+    collector.Add(faces[i], body.FaceGraphics(i),
+                  has_own_uv ? ToOcct(*body.Faces()[i]->surface()).parameters.Inverse() : UvMap());
+  }
   collector.Finish();
   BRepTools::Clean(shape);  // the triangles live in the tessellation from now on
   if (mesh->triangulated_indexes.empty()) return nullptr;

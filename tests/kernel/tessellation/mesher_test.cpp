@@ -12,6 +12,7 @@
 #include <map>
 #include <numbers>
 
+#include "kernel/geometry/surface.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 #include "kernel/topology/shape.h"
@@ -139,6 +140,41 @@ TEST(MesherTest, NoEdgeIsLongerThanAsked) {
       for (size_t i = 1; i < edge.points.size(); ++i)
         EXPECT_LE(Distance(mesh->Point(edge.points[i - 1]), mesh->Point(edge.points[i])), 1.5);
     }));
+}
+
+TEST(MesherTest, FacesBringTheirLooks) {
+  const auto body = FromShape(BRepPrimAPI_MakeBox(1, 2, 3).Shape());
+  Graphics red;
+  red.style = 5;
+  body->SetFaceGraphics(2, red);
+  const auto mesh = MeshOf(*body);
+  for (size_t i = 0; i < 6; ++i) EXPECT_EQ(mesh->faces[i].styles.size(), i == 2);
+  EXPECT_EQ(mesh->faces[2].styles[0], 5);
+}
+
+TEST(MesherTest, TexturePointsAreTheParametersThatASurfaceShows) {
+  auto cylinder = Make<SurfaceCylinder>();
+  cylinder->radius = 2;
+  cylinder->SetParameterization({{0.5, 0.1}, {-1, 4}, true}, {{0, 3}, {0, 2}});
+  auto shell = Make<Shell>();
+  shell->Add(Make<Face>(cylinder.get()).get());
+  auto connex = Make<Connex>();
+  connex->shells.push_back(shell);
+  auto body = Make<BrepData>();
+  body->Add(connex.get());
+  MeshParameters parameters;
+  parameters.keep_uv = true;
+  const auto mesh = MeshOf(*body, parameters);
+  ASSERT_TRUE(mesh);
+  size_t corners = 0;
+  ForAllTriangles(*mesh, [&](const Triangle& triangle) {
+    for (const Corner& corner : triangle.corners) {
+      const Vec2 uv = mesh->TexturePoint(corner.texture);
+      EXPECT_LT(Distance(mesh->Point(corner.point), cylinder->Point(uv)), 1e-5);
+      ++corners;
+    }
+  });
+  EXPECT_GT(corners, 5u);
 }
 
 TEST(MesherTest, SurfaceParametersAndNormalsAreAMatterOfChoice) {
