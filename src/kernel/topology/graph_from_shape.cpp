@@ -10,6 +10,7 @@
 #include "kernel/geometry/occt.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/topology/body_shape.h"
+#include "kernel/topology/outline.h"
 
 namespace kvn::kernel {
 namespace {
@@ -41,6 +42,12 @@ class GraphMaker {
   }
 
  private:
+  struct KnownSurface {
+    Ref<Surface> surface;
+    TopLoc_Location location;
+    Domain whole, used;  // used: by its faces
+  };
+
   // An item that two shapes share is made once.
   template <class T, class Shape, class MakeItem>
   T* Once(TopTools_IndexedMapOfShape& map, std::vector<Ref<T>>& items, const Shape& shape, MakeItem&& make) {
@@ -76,6 +83,7 @@ class GraphMaker {
       face->Add(loop.get());
     }
     face->outer_loop = face->FindOuterLoop();
+    EndSurface(*face, surfaces_[surface.get()]);
     return face;
   }
 
@@ -114,14 +122,29 @@ class GraphMaker {
 
   // Faces cut from one surface share it.
   Surface* TheSurface(const Handle(Geom_Surface) & surface, const TopLoc_Location& location) {
-    auto& [known, place] = surfaces_[surface.get()];
-    if (!known || place != location) {
-      known = FromOcct(location.IsIdentity()
-                           ? surface
-                           : Handle(Geom_Surface)::DownCast(surface->Transformed(location.Transformation())));
-      place = location;
+    KnownSurface& known = surfaces_[surface.get()];
+    if (!known.surface || known.location != location) {
+      const Handle(Geom_Surface) placed =
+          location.IsIdentity() ? surface
+                                : Handle(Geom_Surface)::DownCast(surface->Transformed(location.Transformation()));
+      known = {FromOcct(placed), location, {}, {kUntrimmed, kUntrimmed}};
+      known.whole = known.surface->domain();
     }
-    return known.get();
+    return known.surface.get();
+  }
+
+  // Planes and the like reach as far as their faces.
+  static void EndSurface(const Face& face, KnownSurface& known) {
+    const bool endless_u = known.whole.u == Curve::kUnlimited, endless_v = known.whole.v == Curve::kUnlimited;
+    if (face.loops().empty() || !(endless_u || endless_v)) return;
+    const Domain range = Outline(face).RangeOf(*face.loops()[face.outer_loop]);
+    if (range.IsEmpty()) return;
+    const auto extend = [](Interval& all, Interval more) {
+      all = all.IsEmpty() ? more : Interval{std::min(all.min, more.min), std::max(all.max, more.max)};
+    };
+    extend(known.used.u, range.u);
+    extend(known.used.v, range.v);
+    known.surface->Trim({endless_u ? known.used.u : known.whole.u, endless_v ? known.used.v : known.whole.v});
   }
 
   TopTools_IndexedMapOfShape face_map_, edge_map_, vertex_map_;
@@ -129,7 +152,7 @@ class GraphMaker {
   std::vector<Ref<Edge>> edges_;
   std::vector<Ref<Vertex>> vertices_;
   std::vector<CoEdge*> last_uses_;  // of the edges
-  std::unordered_map<const Geom_Surface*, std::pair<Ref<Surface>, TopLoc_Location>> surfaces_;
+  std::unordered_map<const Geom_Surface*, KnownSurface> surfaces_;
 };
 
 }  // namespace

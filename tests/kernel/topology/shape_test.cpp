@@ -24,6 +24,8 @@
 
 #include <functional>
 
+#include "kernel/geometry/surface_query.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -141,6 +143,32 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                                          Sample{"HollowSphere", HollowSphere}, Sample{"OpenBox", OpenBox},
                                          Sample{"PlacedParts", PlacedParts}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(ShapeTest, SurfacesReachAsFarAsTheirFaces) {
+  const auto body = FromShape(DrilledBox());
+  for (const Face* face : body->Faces()) {
+    const Domain& domain = face->surface()->domain();
+    EXPECT_LT(domain.u.Length(), 31) << "box of 30 by 20 by 10";
+    EXPECT_LT(domain.v.Length(), 31);
+    for (const auto& coedge : face->loops()[face->outer_loop]->coedges())
+      EXPECT_LT(Project(*face->surface(), coedge->Start()->Point()).front().distance, 1e-6);
+  }
+}
+
+TEST(ShapeTest, TheOuterLoopIsFound) {
+  // A thin ring, whose loops are nearly of one size.
+  const TopoDS_Shape ring =
+      BRepAlgoAPI_Cut(BRepPrimAPI_MakeCylinder(10, 1).Shape(), BRepPrimAPI_MakeCylinder(9.99, 1).Shape()).Shape();
+  int flat = 0;
+  const auto body = FromShape(ring);
+  for (const Face* face : body->Faces()) {
+    if (!Is<SurfacePlane>(face->surface())) continue;
+    ++flat;
+    const Vec3 start = face->loops()[face->outer_loop]->coedges()[0]->Start()->Point();
+    EXPECT_NEAR(std::hypot(start.x, start.y), 10, 1e-6);
+  }
+  EXPECT_EQ(flat, 2);
+}
 
 TEST(ShapeTest, LooseEdgesAreBodiesOfTheirOwn) {
   TopoDS_Compound mixed;
