@@ -40,6 +40,18 @@ KVNResultCode KVNAsmModelFileInsertProductOccurrence(KVNEntityHandle model_file,
 KVNResultCode KVNAsmModelFileUnloadParts(KVNEntityHandle model_file, uint32_t count,
                                          const KVNEntityHandle* occurrences);
 
+/* One source file of a model with what it refers to. */
+typedef struct KVNFileContextData {
+  uint16_t m_usDataSize;
+  char* m_pcFileName;
+  uint32_t m_uiPathsSize;
+  char** m_ppcPaths;
+} KVNFileContextData;
+KVN_ASSERT_SIZE(KVNFileContextData, 32);
+
+/* Releases the texts. The structure itself stays the caller's. */
+KVNResultCode KVNFileContextDelete(KVNFileContextData* context);
+
 /* --- product occurrences */
 
 /* One record of what the source system says about a product. */

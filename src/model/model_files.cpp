@@ -1,7 +1,7 @@
 // Model files.
 #include "kernel/model/model_file.h"
 
-#include <kvnlibs/assembly.h>
+#include <kvnlibs/loader.h>
 
 #include "frame/codes.h"
 #include "frame/convert.h"
@@ -15,6 +15,9 @@ using kernel::ProductOccurrence;
 
 template <>
 inline constexpr std::tuple kvn::kAllocated<KVNAsmModelFileData>{&KVNAsmModelFileData::m_ppProductOccurrences};
+template <>
+inline constexpr std::tuple kvn::kAllocated<KVNFileContextData>{
+    &KVNFileContextData::m_pcFileName, Elements{&KVNFileContextData::m_uiPathsSize, &KVNFileContextData::m_ppcPaths}};
 
 KVNResultCode KVNAsmModelFileGet(KVNEntityHandle model_file, KVNAsmModelFileData* data) {
   return Get<ModelFile>(model_file, data, [](const ModelFile& file, KVNAsmModelFileData& data) {
@@ -73,5 +76,31 @@ KVNResultCode KVNAsmModelFileInsertProductOccurrence(KVNEntityHandle model_file,
   return Enter([&] {
     auto& file = Need<ModelFile>(model_file);
     file.roots.emplace_back(&Need<ProductOccurrence>(occurrence));
+  });
+}
+
+KVNResultCode KVNAsmModelFileUnloadParts(KVNEntityHandle model_file, uint32_t count,
+                                         const KVNEntityHandle* occurrences) {
+  return Enter([&] {
+    const auto& file = Need<ModelFile>(model_file);
+    Require(occurrences, KVN_INVALID_ENTITY_NULL);
+    ObjectsOf<ProductOccurrence>(occurrences, count);
+    Require(!file.roots.empty(), KVN_INVALID_ENTITY_NULL);
+    if (count == 0) return KVN_SUCCESS;
+    const auto* const information = file.roots.front()->information();
+    const bool has_source = information && !information->file.empty();
+    KVNRWParamsLoadData parameters = KVNReadEverything();
+    parameters.m_sIncremental.m_bIncrementalLoad = 1;
+    parameters.m_sIncremental.m_pIncrementalTarget = HandleOf(file.roots.front());
+    parameters.m_sIncremental.m_uiProductOccurrencesSize = count;
+    parameters.m_sIncremental.m_ppProductOccurrences = const_cast<KVNEntityHandle*>(occurrences);
+    return KVNAsmModelFileLoadFromFile(has_source ? information->file.c_str() : nullptr, &parameters, &model_file);
+  });
+}
+
+KVNResultCode KVNFileContextDelete(KVNFileContextData* context) {
+  return Enter([&] {
+    CheckData(context);
+    Release(*context);
   });
 }
