@@ -101,12 +101,10 @@ TEST_F(ReadTest, StepLooksAndMaterials) {
   }
   EXPECT_EQ(green_faces, 1u);
 
-#if 0
   const auto material = Tables().physical_materials.At(Child(top, 2).InheritedPart()->graphics()->physical_material);
   ASSERT_TRUE(material);
   EXPECT_EQ(material->values.name, "steel");
   EXPECT_EQ(material->values.density, 7.85);
-#endif
 }
 
 TEST_F(ReadTest, StepPropertiesBecomeAttributes) {
@@ -219,6 +217,33 @@ TEST_F(ReadTest, StlKeepsSolidsConnected) {
   EXPECT_EQ(mesh.PointCount(), 3u);
   EXPECT_EQ(mesh.Normal(0), (Vec3{0, 0, 1}));
   EXPECT_EQ(load("solid leaf\n facet normal 0 0 zero").status, ReadStatus::CannotRead);
+}
+
+// As the interface does: an exception is a failure.
+LoadedModel TryLoad(const std::string& name, const std::string& text) try {
+  return Load(Source::Memory(name, text), Everything());
+} catch (...) {
+  return {};
+}
+
+// Whatever a file holds, it gives a model or a failure, and a failure leaves nothing behind.
+TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  const size_t before = (LoadModel("assembly.stp"), heap::LiveCount());
+  for (const char* name : {"assembly.stp", "inches.igs"}) {
+    const std::string text = ReadFile(kModels + name).value();
+    for (size_t size = 0; size < text.size(); size += text.size() / 20) {
+      const LoadedModel loaded = TryLoad(name, text.substr(0, size));
+      EXPECT_EQ(!loaded.model, loaded.status != ReadStatus::Read) << name << " " << size;
+    }
+    for (size_t place = text.size() / 4; place < text.size(); place += text.size() / 30) {
+      std::string damaged = text;
+      for (size_t i = place; i < std::min(place + 3, text.size()); ++i) damaged[i] = '7';
+      TryLoad(name, damaged);
+    }
+  }
+  SetReportSink(nullptr);
+  EXPECT_EQ(heap::LiveCount(), before);
 }
 
 TEST_F(ReadTest, HostileAssembliesEnd) {

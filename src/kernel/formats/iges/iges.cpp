@@ -4,7 +4,9 @@
 #include <IGESControl_Reader.hxx>
 #include <IGESData_IGESModel.hxx>
 #include <IGESData_LevelListEntity.hxx>
+#include <IGESData_UndefinedEntity.hxx>
 #include <IGESGraph_Color.hxx>
+#include <IGESSelect_WorkLibrary.hxx>
 #include <Quantity_Color.hxx>
 #include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
@@ -13,6 +15,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "kernel/formats/damage.h"
 #include "kernel/formats/occt_io.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/model/model_file.h"
@@ -93,6 +96,13 @@ ShapeNotes ReadNotes(const IGESControl_Reader& reader) {
   return notes;
 }
 
+void RemoveDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol) {
+  const auto yes = [](const Standard_Transient&) { return true; };
+  const auto no = [](const Standard_Transient&) { return false; };
+  for (Standard_Transient* entity : FindDamage(model, protocol, yes, no).broken)
+    model->ReplaceEntity(model->Number(entity), new IGESData_UndefinedEntity);
+}
+
 }  // namespace
 
 // Lines of 80 columns; column 73 names the section, and the first is the start section.
@@ -106,7 +116,13 @@ void ReadIges(const Source& source, const LoadOptions& options, ModelFile& model
   ProgressScope progress("Reading IGES file", 100);
   const FileOnDisk file(source);
   IGESControl_Reader reader;
-  if (reader.ReadFile(file.path().c_str()) != IFSelect_RetDone || progress.Step(40)) throw ReadFailure{};
+  const Handle(XSControl_WorkSession) session = reader.WS();
+  Handle(Interface_InterfaceModel) entities;
+  const int result = IGESSelect_WorkLibrary().ReadFile(file.path().c_str(), entities, session->Protocol());
+  if (result != 0 || entities.IsNull() || entities->NbEntities() == 0 || progress.Step(40)) throw ReadFailure{};
+  RemoveDamage(entities, session->Protocol());
+  session->SetModel(entities);
+  session->InitTransferReader(4);
 
   IGESData_GlobalSection& header = reader.IGESModel()->ChangeGlobalSection();
   model.unit_from_cad = header.UnitValue() > 0;

@@ -152,7 +152,20 @@ void StepProperties::AddAttributes(const Standard_Transient* subject, Entity& en
   }
 }
 
-void StepProperties::AddMaterial(const Standard_Transient*, ProductOccurrence&) const {}
+void StepProperties::AddMaterial(const Standard_Transient* subject, ProductOccurrence& product) const {
+  PhysicalMaterialValues material;
+  for (const Property& property : Of(subject)) {
+    if (property.name != kMaterial) continue;
+    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem)& item) {
+      const auto measure = MeasureOf(item);
+      if (!measure.IsNull() && property.description == "density") material.density = measure->ValueComponent();
+      else if (measure.IsNull() && property.description == "material name") material.name = TextOf(item->Name());
+    });
+  }
+  if (material == PhysicalMaterialValues()) return;
+  SetPhysicalMaterial(product, material);
+  if (product.part) SetPhysicalMaterial(*product.part, material);
+}
 
 void StepProperties::Validate(const Standard_Transient* subject, const TopoDS_Shape& shape,
                               ProductOccurrence& product) const {

@@ -5,6 +5,7 @@
 #include <StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx.hxx>
 #include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
 #include <StepRepr_GlobalUnitAssignedContext.hxx>
+#include <StepSelect_WorkLibrary.hxx>
 #include <TransferBRep.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <unordered_map>
@@ -12,6 +13,7 @@
 #include "base/text.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/occt_io.h"
+#include "kernel/formats/step/repair.h"
 
 namespace kvn::kernel {
 namespace {
@@ -39,10 +41,14 @@ StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressSco
   if (content.starts_with("PK") || content.starts_with("\x1F\x8B")) content = own = Unpacked(content);
   if (!options.step.code_page.empty())
     if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
-  ContentStream stream(content, progress, 40);
-  if (reader_.ReadStream("model.stp", stream) != IFSelect_RetDone || IsBreakRequested()) throw ReadFailure{};
-  model_ = reader_.StepModel();
-  if (model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
+  ContentStream stream(HarmlessText(content, own), progress, 40);
+  Handle(Interface_InterfaceModel) model;
+  const int result = StepSelect_WorkLibrary().ReadStream("model.stp", stream, model, session()->Protocol());
+  model_ = Handle(StepData_StepModel)::DownCast(model);
+  if (result != 0 || IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
+  RemoveDamage(model_, session()->Protocol());  // before the session checks the model: that would break down over it
+  session()->SetModel(model_);
+  session()->InitTransferReader(4);
   SortEntities();
   FindUnit(options);
 }
