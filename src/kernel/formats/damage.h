@@ -18,7 +18,7 @@ struct Damage {
 using EntityCheck = bool (*)(const Standard_Transient& entity);
 
 // Reports to the host when there is any.
-Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol,
+Damage FindDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol,
                   EntityCheck is_sound, EntityCheck is_robust);
 
 }  // namespace kvn::kernel

@@ -229,7 +229,8 @@ LoadedModel TryLoad(const std::string& name, const std::string& text) try {
 // Whatever a file holds, it gives a model or a failure, and a failure leaves nothing behind.
 TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
   SetReportSink([](Severity, const char*, const char*) {});
-  const size_t before = (LoadModel("assembly.stp"), heap::LiveCount());
+  LoadModel("assembly.stp");
+  const size_t before = heap::LiveCount();
   for (const char* name : {"assembly.stp", "inches.igs"}) {
     const std::string text = ReadFile(kModels + name).value();
     for (size_t size = 0; size < text.size(); size += text.size() / 20) {

@@ -16,6 +16,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "kernel/formats/damage.h"
+#include "kernel/formats/iges/text_check.h"
 #include "kernel/formats/occt_io.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/model/model_file.h"
@@ -96,7 +97,7 @@ ShapeNotes ReadNotes(const IGESControl_Reader& reader) {
   return notes;
 }
 
-void RemoveDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol) {
+void RemoveDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol) {
   const auto yes = [](const Standard_Transient&) { return true; };
   const auto no = [](const Standard_Transient&) { return false; };
   for (Standard_Transient* entity : FindDamage(model, protocol, yes, no).broken)
@@ -112,6 +113,7 @@ bool IsIges(const Source& source) {
 }
 
 void ReadIges(const Source& source, const LoadOptions& options, ModelFile& model) {
+  if (!IsSoundIges(source.Content())) throw ReadFailure{};
   const OcctMessages messages;
   ProgressScope progress("Reading IGES file", 100);
   const FileOnDisk file(source);

@@ -156,7 +156,7 @@ void StepProperties::AddMaterial(const Standard_Transient* subject, ProductOccur
   PhysicalMaterialValues material;
   for (const Property& property : Of(subject)) {
     if (property.name != kMaterial) continue;
-    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem)& item) {
+    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem) & item) {
       const auto measure = MeasureOf(item);
       if (!measure.IsNull() && property.description == "density") material.density = measure->ValueComponent();
       else if (measure.IsNull() && property.description == "material name") material.name = TextOf(item->Name());

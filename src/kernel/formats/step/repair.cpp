@@ -63,7 +63,7 @@ void RemoveFrom(StepRepr_Representation& set, const Damage& damage) {
   if (damage.broken.contains(set.ContextOfItems().get())) set.SetContextOfItems(nullptr);
   if (set.Items().IsNull()) return;
   std::vector<Handle(StepRepr_RepresentationItem)> kept;
-  for (const Handle(StepRepr_RepresentationItem)& item : set.Items()->Array1())
+  for (const Handle(StepRepr_RepresentationItem) & item : set.Items()->Array1())
     if (!item.IsNull() && !damage.broken.contains(item.get())) kept.push_back(item);
   if (kept.empty()) {  // no set is empty
     kept.push_back(new StepRepr_RepresentationItem);
@@ -110,10 +110,11 @@ std::string_view HarmlessText(std::string_view content, std::string& buffer) {
   return content;
 }
 
-void RemoveDamage(const Handle(StepData_StepModel)& model, const Handle(Interface_Protocol)& protocol) {
+void RemoveDamage(const Handle(StepData_StepModel) & model, const Handle(Interface_Protocol) & protocol) {
   const Damage damage = FindDamage(model, protocol, IsSound, IsRobust);
   for (Standard_Transient* user : damage.users)
-    if (user->IsKind(STANDARD_TYPE(StepRepr_Representation))) RemoveFrom(static_cast<StepRepr_Representation&>(*user), damage);
+    if (user->IsKind(STANDARD_TYPE(StepRepr_Representation)))
+      RemoveFrom(static_cast<StepRepr_Representation&>(*user), damage);
   for (Standard_Transient* entity : damage.broken)
     model->ReplaceEntity(model->Number(entity), new StepData_UndefinedEntity);
 }
