@@ -229,8 +229,9 @@ LoadedModel TryLoad(const std::string& name, const std::string& text) try {
 // Whatever a file holds, it gives a model or a failure, and a failure leaves nothing behind.
 TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
   SetReportSink([](Severity, const char*, const char*) {});
+  const auto count_objects = [] { return Tables().Flush(), heap::LiveCount(); };
   LoadModel("assembly.stp");
-  const size_t before = heap::LiveCount();
+  const size_t before = count_objects();
   for (const char* name : {"assembly.stp", "inches.igs"}) {
     const std::string text = ReadFile(kModels + name).value();
     for (size_t size = 0; size < text.size(); size += text.size() / 20) {
@@ -244,7 +245,7 @@ TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
     }
   }
   SetReportSink(nullptr);
-  EXPECT_EQ(heap::LiveCount(), before);
+  EXPECT_EQ(count_objects(), before);
 }
 
 TEST_F(ReadTest, HostileAssembliesEnd) {
