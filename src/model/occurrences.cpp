@@ -4,6 +4,7 @@
 
 #include "frame/codes.h"
 #include "frame/fields.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -99,7 +100,17 @@ std::vector<kernel::ProductRecord> RecordsFromHost(const Data& data) {
 std::vector<kernel::Ref<kernel::SceneDisplayParameters>> SceneParametersFromHost(
     const KVNGraphSceneDisplayParametersData* parameters, uint32_t count) {
   std::vector<kernel::Ref<kernel::SceneDisplayParameters>> converted;
-  for (const auto& each : ArrayOf(parameters, count)) converted.push_back(FromHost(each));
+  try {
+    for (const auto& each : ArrayOf(parameters, count)) converted.push_back(FromHost(each));
+  } catch (...) {
+    // The host keeps what those before the wrong one have taken.
+    for (const auto& each : converted) {
+      each->camera.Release();
+      for (auto& light : each->lights) light.Release();
+      for (auto& plane : each->clipping_planes) plane.Release();
+    }
+    throw;
+  }
   return converted;
 }
 
@@ -176,13 +187,13 @@ KVNResultCode KVNAsmProductOccurrenceCreate(const Data* data, KVNEntityHandle* o
     const auto children = ObjectsOf<ProductOccurrence>(data.m_ppChildren, data.m_uiChildrenSize);
     kLists.Check(data);
     Require(data.m_uiFeatureTreesSize == 0, KVN_INVALID_ENTITY_TYPE);  // no entity is one yet
-    auto scene = SceneParametersFromHost(data.m_psSceneDisplayParameters, data.m_uiSceneDisplayParametersSize);
     auto records = RecordsFromHost(data);
     auto* const filter = NeedOrNull<kernel::Filter>(data.m_pEntityFilter);
     auto* const external_data = NeedOrNull<ProductOccurrence>(data.m_pExternalData);
     auto* const prototype = NeedOrNull<ProductOccurrence>(data.m_pPrototype);
     auto* const part = NeedOrNull<PartDefinition>(data.m_pPartDefinition);
     auto* const location = NeedOrNull<kernel::Transformation>(data.m_pLocation);
+    auto scene = SceneParametersFromHost(data.m_psSceneDisplayParameters, data.m_uiSceneDisplayParametersSize);
 
     auto occurrence = kernel::Make<ProductOccurrence>();
     ProductInformation& information = occurrence->EditInformation();
@@ -214,8 +225,10 @@ KVNResultCode KVNAsmProductOccurrenceEdit(const Data* data, KVNEntityHandle occu
   return Enter([&] {
     CheckData(data);
     auto& object = Need<ProductOccurrence>(occurrence);
-    Require(object.SetChildren(ObjectsOf<ProductOccurrence>(data->m_ppChildren, data->m_uiChildrenSize)),
-            KVN_INVALID_DATA);
+    // Children that Get found at the prototype stay there.
+    const auto children = ObjectsOf<ProductOccurrence>(data->m_ppChildren, data->m_uiChildrenSize);
+    if (!std::ranges::equal(children, object.InheritedChildren(), {}, {}, &kernel::Ref<ProductOccurrence>::get))
+      Require(object.SetChildren(children), KVN_INVALID_DATA);
     object.occurrence_flag = data->m_bOccurrenceFlag == 1;
     kLists.PutEach(*data, object);
     object.scene_display_parameters =

@@ -154,6 +154,24 @@ TEST_F(AssemblyTest, AFailedCreateTakesNothingWithIt) {
   for (KVNEntityHandle entity : {child, part, location}) EXPECT_TRUE(IsAlive(entity));
 }
 
+TEST_F(AssemblyTest, AFailedCreateLeavesCamerasToTheHost) {
+  auto camera_data = Prepared<KVNGraphCameraData>();
+  KVNGraphSceneDisplayParametersData scenes[] = {Prepared<KVNGraphSceneDisplayParametersData>(),
+                                                 Prepared<KVNGraphSceneDisplayParametersData>()};
+  ASSERT_EQ(kvn.KVNGraphCameraCreate(&camera_data, &scenes[0].m_pCamera), KVN_SUCCESS);
+  scenes[1].m_pCamera = MakePart();
+  auto data = Prepared<Occurrence>();
+  data.m_uiSceneDisplayParametersSize = 2;
+  data.m_psSceneDisplayParameters = scenes;
+  KVNEntityHandle occurrence;
+  EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_TRUE(IsAlive(scenes[0].m_pCamera));
+  data.m_uiSceneDisplayParametersSize = 1;
+  const Occurrence& read = Read(Make(data));
+  ASSERT_EQ(read.m_uiSceneDisplayParametersSize, 1u);
+  EXPECT_EQ(read.m_psSceneDisplayParameters[0].m_pCamera, scenes[0].m_pCamera);
+}
+
 TEST_F(AssemblyTest, RefusesLinksThatCloseACycle) {
   const KVNEntityHandle leaf = MakeOccurrence(), middle = MakeOccurrence({leaf}), top = MakeOccurrence({middle});
   const KVNEntityHandle instance = MakeOccurrence();
@@ -181,9 +199,13 @@ TEST_F(AssemblyTest, InstancesShowThePrototypesChildrenUntilTheyHaveTheirOwn) {
   data.m_pPrototype = between;
   const KVNEntityHandle instance = Make(data);
   EXPECT_EQ(ChildrenOf(instance), std::vector{child});
+  KVNEntityHandle father;
+  Occurrence unchanged = Read(instance);
+  EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&unchanged, instance), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(child, &father), KVN_SUCCESS);
+  EXPECT_EQ(father, prototype) << "an edit doesn't move what is inherited";
   EXPECT_EQ(kvn.KVNAsmProductOccurrenceInsertProductOccurrence(instance, own), KVN_SUCCESS);
   EXPECT_EQ(ChildrenOf(instance), std::vector{own});
-  KVNEntityHandle father;
   EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(own, &father), KVN_SUCCESS);
   EXPECT_EQ(father, instance);
   EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(instance, &father), KVN_SUCCESS);
