@@ -2,22 +2,6 @@
 
 namespace kvn::test {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphPointLightData>{&KVNGraphPointLightData::m_sLocation};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphSpotLightData>{&KVNGraphSpotLightData::m_sDirection,
-                                                             &KVNGraphSpotLightData::m_sLocation};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphDirectionalLightData>{&KVNGraphDirectionalLightData::m_sDirection};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphCameraData>{&KVNGraphCameraData::m_sLocation,
-                                                          &KVNGraphCameraData::m_sLookAt, &KVNGraphCameraData::m_sUp};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphSceneDisplayParametersData>{
-    &KVNGraphSceneDisplayParametersData::m_sRotationCenter};
-template <>
-inline constexpr std::tuple kEmbedded<KVNMiscCascadedAttributesData>{&KVNMiscCascadedAttributesData::m_sStyle};
-
 namespace {
 
 class Graphics : public HostTest {};

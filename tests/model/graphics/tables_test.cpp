@@ -2,9 +2,6 @@
 
 namespace kvn::test {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphTextureApplicationData>{&KVNGraphTextureApplicationData::m_sVector2d};
-
 namespace {
 
 constexpr uint32_t kNone = 0xffffffff;
