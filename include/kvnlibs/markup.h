@@ -33,6 +33,7 @@ KVNResultCode KVNMkpAnnotationItemCreate(const KVNMkpAnnotationItemData* data, K
 KVNResultCode KVNMkpAnnotationSetGet(KVNEntityHandle set, KVNMkpAnnotationSetData* data);
 /* Null elements are left out: the set is made all the same, and KVN_ANNOTATIONSET_WITH_NULL_ELEMENT answered. */
 KVNResultCode KVNMkpAnnotationSetCreate(const KVNMkpAnnotationSetData* data, KVNEntityHandle* set);
+KVNResultCode KVNMkpAnnotationSetInsertAnnotationEntity(KVNEntityHandle set, KVNEntityHandle annotation);
 KVNResultCode KVNMkpAnnotationReferenceGet(KVNEntityHandle reference, KVNMkpAnnotationReferenceData* data);
 KVNResultCode KVNMkpAnnotationReferenceCreate(const KVNMkpAnnotationReferenceData* data, KVNEntityHandle* reference);
 

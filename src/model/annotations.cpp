@@ -126,6 +126,13 @@ KVNResultCode KVNMkpAnnotationSetCreate(const KVNMkpAnnotationSetData* data, KVN
   return code == KVN_SUCCESS && has_null ? KVN_ANNOTATIONSET_WITH_NULL_ELEMENT : code;
 }
 
+KVNResultCode KVNMkpAnnotationSetInsertAnnotationEntity(KVNEntityHandle set, KVNEntityHandle annotation) {
+  return Enter([&] {
+    auto& object = Need<AnnotationSet>(set);
+    Require(object.Add(&Need<AnnotationEntity>(annotation)), KVN_INVALID_DATA);  // it holds this set
+  });
+}
+
 KVNResultCode KVNMkpAnnotationReferenceGet(KVNEntityHandle reference, KVNMkpAnnotationReferenceData* data) {
   return Get<AnnotationReference>(reference, data, kAnnotationReference);
 }

@@ -219,6 +219,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNMkpViewGet),
       KVN_INTERFACE(KVNMkpViewGetFlags),
       KVN_INTERFACE(KVNMiscGetMaterialProperties),
+      KVN_INTERFACE(KVNMkpAnnotationSetInsertAnnotationEntity),
   };
   return rows;
 }

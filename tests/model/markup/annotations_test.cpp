@@ -37,6 +37,9 @@ TEST_F(Annotations, SetsHoldWhatIsThere) {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(kvn.KVNMkpAnnotationSetGet(nullptr, &received), KVN_SUCCESS);
   EXPECT_EQ(received.m_ppAnnotations, nullptr);
 
+  EXPECT_EQ(kvn.KVNMkpAnnotationSetInsertAnnotationEntity(set, items[0]), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNMkpAnnotationSetInsertAnnotationEntity(set, set), KVN_INVALID_DATA);
+
   items[1] = Markup();
   EXPECT_EQ(kvn.KVNMkpAnnotationSetCreate(&data, &set), KVN_INVALID_ENTITY_TYPE);
   EXPECT_EQ(set, nullptr);
