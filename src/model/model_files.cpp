@@ -44,7 +44,8 @@ KVNResultCode KVNAsmModelFileCreate(const KVNAsmModelFileData* data, KVNEntityHa
 
 KVNResultCode KVNAsmModelFileDelete(KVNEntityHandle model_file) {
   return Enter([&] {
-    delete &Need<ModelFile>(model_file);
+    auto& file = Need<ModelFile>(model_file);
+    if (file.IsFreeStanding()) delete &file;
     kernel::Tables().Flush();
   });
 }

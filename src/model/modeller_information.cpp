@@ -18,8 +18,7 @@ using ReferenceSet = KVNAsmUgRefsetData;
 
 template <>
 inline constexpr std::tuple kvn::kAllocated<Attachment>{
-    &Attachment::m_pcReplacedFilePath,
-    Elements{&Attachment::m_uiPathInAssemblySize, &Attachment::m_ppcPathInAssembly}};
+    &Attachment::m_pcReplacedFilePath, Elements{&Attachment::m_uiPathInAssemblySize, &Attachment::m_ppcPathInAssembly}};
 template <>
 inline constexpr std::tuple kvn::kAllocated<Slw>{&Slw::m_pcNodeSlwID, &Slw::m_pcCfgName,
                                                  Elements{&Slw::m_uiAttachmentsSize, &Slw::m_psAttachments}};
@@ -121,7 +120,7 @@ template <class Information, class D, class Fill>
 KVNResultCode GetInformation(KVNEntityHandle occurrence, D* data, const Fill& fill) {
   return Get<ProductOccurrence>(occurrence, data, [&](const ProductOccurrence& occurrence, D& data) {
     if (GetCallerInterfaceVersion() <= 20000 || !occurrence.information()) return;
-    if (const auto* found = std::get_if<Information>(&occurrence.information()->specific)) fill(*found, data);
+    if (const auto* found = occurrence.information()->Specific<Information>()) fill(*found, data);
   });
 }
 

@@ -437,5 +437,33 @@ TEST_F(AssemblyTest, TreesTellWhereEverythingIs) {
   EXPECT_EQ(kvn.KVNTreeNodeGetEntity(node, &entity), KVN_INVALID_ENTITY_TYPE);
 }
 
+// The mesh of the first item below a node, and where its first point lies.
+double FirstPoint(KVNEntityHandle tree, KVNEntityHandle node, uint8_t placed) {
+  auto mesh = Prepared<KVNMeshData>();
+  if (kvn.KVNTreeNodeGetGeometry(tree, node, placed, &mesh, nullptr) == KVN_SUCCESS) {
+    const double x = mesh.m_pdCoords[0];
+    EXPECT_EQ(kvn.KVNTreeNodeGetGeometry(nullptr, nullptr, 0, &mesh, nullptr), KVN_SUCCESS);
+    return x;
+  }
+  double x = 0;
+  uint32_t count = 0;
+  KVNEntityHandle* children = nullptr;
+  EXPECT_EQ(kvn.KVNTreeNodeGetChildren(tree, node, &count, &children), KVN_SUCCESS);
+  if (count) x = FirstPoint(tree, children[0], placed);
+  kvn.KVNTreeNodeGetChildren(nullptr, nullptr, &count, &children);
+  return x;
+}
+
+TEST_F(AssemblyTest, LoadedModelsAreWalkedAsTrees) {
+  const KVNRWParamsLoadData parameters = KVNReadEverything();
+  KVNEntityHandle file, tree, root;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &parameters, &file), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTreeCompute(file, &tree, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNTreeGetRootNode(tree, &root), KVN_SUCCESS);
+  EXPECT_NEAR(FirstPoint(tree, root, 1) - FirstPoint(tree, root, 0), 5, 1e-9) << "the first pair stands at x = 5";
+  EXPECT_EQ(kvn.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNAsmModelFileDelete(file), KVN_SUCCESS);
+}
+
 }  // namespace
 }  // namespace kvn::test

@@ -29,7 +29,7 @@ std::string BaseIdentifier(const ProductOccurrence& occurrence) {
 template <class Information>
 std::string DefinitionIdentifier(const ProductOccurrence& occurrence) {
   const ProductInformation* const inherited = occurrence.InheritedInformation();
-  const auto* const information = inherited ? std::get_if<Information>(&inherited->specific) : nullptr;
+  const auto* const information = inherited ? inherited->Specific<Information>() : nullptr;
   return information ? Hex(information->class_id) : BaseIdentifier(occurrence.Definition());
 }
 
@@ -38,21 +38,19 @@ std::string DefinitionIdentifier(const ProductOccurrence& occurrence) {
 std::string IdentifierOf(const ProductOccurrence& occurrence) {
   const ProductOccurrence& definition = occurrence.Definition();
   if (&definition == &occurrence) return BaseIdentifier(occurrence);
-  if (!occurrence.information()) return {};
-  const auto& specific = occurrence.information()->specific;
+  const ProductInformation* const own = occurrence.information();
+  if (!own) return {};
   std::string instance, defined;
-  if (const auto* ug = std::get_if<UnigraphicsInformation>(&specific)) {
+  if (const auto* ug = own->Specific<UnigraphicsInformation>()) {
     instance = Hex(ug->instance_tag);
     defined = BaseIdentifier(definition);
-  } else if (const auto* proe = std::get_if<ProEInformation>(&specific)) {
+  } else if (const auto* proe = own->Specific<ProEInformation>()) {
     instance = Hex(proe->member);
     defined = BaseIdentifier(definition);
   } else {
     instance = BaseIdentifier(occurrence);
-    if (std::holds_alternative<Catia5Information>(specific))
-      defined = DefinitionIdentifier<Catia5Information>(occurrence);
-    if (std::holds_alternative<InventorInformation>(specific))
-      defined = DefinitionIdentifier<InventorInformation>(occurrence);
+    if (own->Specific<Catia5Information>()) defined = DefinitionIdentifier<Catia5Information>(occurrence);
+    if (own->Specific<InventorInformation>()) defined = DefinitionIdentifier<InventorInformation>(occurrence);
   }
   const bool both = !instance.empty() && !defined.empty();
   return defined + (both ? "_" : "") + instance;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -82,6 +83,9 @@ struct JtInformation {
   uint16_t valid_display_fields = 0;
 };
 
+using ModellerInformation = std::variant<SolidWorksInformation, Catia4Information, Catia5Information,
+                                         UnigraphicsInformation, ProEInformation, InventorInformation, JtInformation>;
+
 struct ProductRecord {
   std::vector<std::string> names;
   std::optional<MaterialValues> material;
@@ -98,9 +102,13 @@ struct ProductInformation {
   double density_volume_unit = 1, density_mass_unit = 1;
   std::string file, original_file;
   std::vector<ProductRecord> records;
-  std::variant<std::monostate, SolidWorksInformation, Catia4Information, Catia5Information, UnigraphicsInformation,
-               ProEInformation, InventorInformation, JtInformation>
-      specific;
+  std::shared_ptr<const ModellerInformation> specific;  // null for most modellers
+
+  // What this modeller alone knows; null when the occurrence comes from another.
+  template <class Information>
+  const Information* Specific() const {
+    return std::get_if<Information>(specific.get());
+  }
 };
 
 }  // namespace kvn::kernel

@@ -16,6 +16,12 @@
 namespace kvn::kernel {
 namespace {
 
+using Specific = std::shared_ptr<const ModellerInformation>;
+template <class Information>
+Specific Known(Information information) {
+  return std::make_shared<ModellerInformation>(std::move(information));
+}
+
 Ref<ProductOccurrence> InstanceOf(ProductOccurrence& prototype) {
   auto instance = Make<ProductOccurrence>();
   instance->SetPrototype(&prototype);
@@ -60,15 +66,15 @@ TEST(ProductOccurrenceTest, IdentifiersNameInstanceAndDefinition) {
   EXPECT_EQ(IdentifierOf(*instance), "") << "nothing is known of its source";
   const std::array<uint32_t, 4> class_id{1, 0, 0xab, 4};
   const struct {
-    decltype(ProductInformation::specific) instance, definition;
+    Specific instance, definition;
     const char* identifier;
   } cases[] = {
       {{}, {}, "ff"},
-      {UnigraphicsInformation{.instance_tag = 0x2a}, {}, "d_2a"},
-      {ProEInformation{.member = 0}, {}, "d"},
-      {Catia5Information(), Catia5Information{.class_id = class_id}, "1--ab-4_ff"},
-      {Catia5Information(), InventorInformation{.class_id = class_id}, "d_ff"},
-      {InventorInformation(), InventorInformation{.class_id = class_id}, "1--ab-4_ff"},
+      {Known(UnigraphicsInformation{.instance_tag = 0x2a}), {}, "d_2a"},
+      {Known(ProEInformation{.member = 0}), {}, "d"},
+      {Known(Catia5Information()), Known(Catia5Information{.class_id = class_id}), "1--ab-4_ff"},
+      {Known(Catia5Information()), Known(InventorInformation{.class_id = class_id}), "d_ff"},
+      {Known(InventorInformation()), Known(InventorInformation{.class_id = class_id}), "1--ab-4_ff"},
   };
   for (const auto& [own, defined, identifier] : cases) {
     instance->EditInformation().specific = own;
@@ -97,17 +103,16 @@ class ModellerInformationTest : public testing::Test {
   void SetUp() override { KVNDllInitialize(24, 0); }
   void TearDown() override { KVNDllTerminate(); }
 
-  template <class D>
-  void Read(KVNResultCode (*get)(KVNEntityHandle, D*), decltype(ProductInformation::specific) specific,
-            void (*check)(const D&)) {
+  template <class D, class Information>
+  void Read(KVNResultCode (*get)(KVNEntityHandle, D*), Information information, void (*check)(const D&)) {
     const auto occurrence = Make<ProductOccurrence>();
-    occurrence->EditInformation().specific = std::move(specific);
+    occurrence->EditInformation().specific = Known(std::move(information));
     D data = Prepared<D>();
     ASSERT_EQ(get(HandleOf(occurrence), &data), KVN_SUCCESS);
     check(data);
     EXPECT_EQ(get(nullptr, &data), KVN_SUCCESS);
 
-    occurrence->information()->specific = std::monostate();
+    occurrence->information()->specific = nullptr;
     D other = Prepared<D>();
     ASSERT_EQ(get(HandleOf(occurrence), &other), KVN_SUCCESS);
     const D zeroed = Prepared<D>();
@@ -116,54 +121,61 @@ class ModellerInformationTest : public testing::Test {
 };
 
 TEST_F(ModellerInformationTest, ReachesTheHost) {
-  Read(KVNAsmProductOccurrenceGetSLW,
-       SolidWorksInformation{.configuration_name = "Default", .attachments = {{.item = 3, .path = {"a", "b"}}}},
-       +[](const KVNAsmProductOccurrenceSLWData& data) {
-         EXPECT_STREQ(data.m_pcCfgName, "Default");
-         EXPECT_EQ(data.m_pcNodeSlwID, nullptr);
-         ASSERT_EQ(data.m_uiAttachmentsSize, 1u);
-         EXPECT_EQ(data.m_psAttachments[0].m_iRiIndex, 3);
-         EXPECT_STREQ(data.m_psAttachments[0].m_ppcPathInAssembly[1], "b");
-       });
-  Read(KVNAsmProductOccurrenceGetCat, Catia4Information{.file_type = 7, .model = "wing"},
-       +[](const KVNAsmProductOccurrenceCatData& data) {
-         EXPECT_EQ(data.m_eCatiaFileType, 7u);
-         EXPECT_STREQ(data.m_pcModelName, "wing");
-       });
-  Read(KVNAsmProductOccurrenceGetCV5, Catia5Information{.class_id = {1, 2, 3, 4}, .from_part = true},
-       +[](const KVNAsmProductOccurrenceCV5Data& data) {
-         EXPECT_EQ(data.m_auiClsid[3], 4u);
-         EXPECT_EQ(data.m_bFromCATPart, 1);
-       });
-  Read(KVNAsmProductOccurrenceGetUg,
-       UnigraphicsInformation{.promoted_bodies = {{9, {1, 2}}, {4, {5, 6}}}, .children = {{"BODY", {7, 8}}}},
-       +[](const KVNAsmProductOccurrenceUgData& data) {
-         ASSERT_EQ(data.m_uiPromotedBodiesSize, 2u);
-         EXPECT_EQ(data.m_psPromotedBodies[0].m_uiTag, 4u) << "in the order of their tags";
-         EXPECT_EQ(data.m_psPromotedBodies[0].m_uiBodyId, 6u);
-         ASSERT_EQ(data.m_uiChildrenByRefsetSize, 1u);
-         EXPECT_STREQ(data.m_psChildrenByRefset[0].m_pcRefset, "BODY");
-         EXPECT_EQ(data.m_psChildrenByRefset[0].m_puiIds[1], 8u);
-         EXPECT_EQ(data.m_uiSolidsByRefsetSize, 0u);
-       });
+  Read(
+      KVNAsmProductOccurrenceGetSLW,
+      SolidWorksInformation{.configuration_name = "Default", .attachments = {{.item = 3, .path = {"a", "b"}}}},
+      +[](const KVNAsmProductOccurrenceSLWData& data) {
+        EXPECT_STREQ(data.m_pcCfgName, "Default");
+        EXPECT_EQ(data.m_pcNodeSlwID, nullptr);
+        ASSERT_EQ(data.m_uiAttachmentsSize, 1u);
+        EXPECT_EQ(data.m_psAttachments[0].m_iRiIndex, 3);
+        EXPECT_STREQ(data.m_psAttachments[0].m_ppcPathInAssembly[1], "b");
+      });
+  Read(
+      KVNAsmProductOccurrenceGetCat, Catia4Information{.file_type = 7, .model = "wing"},
+      +[](const KVNAsmProductOccurrenceCatData& data) {
+        EXPECT_EQ(data.m_eCatiaFileType, 7u);
+        EXPECT_STREQ(data.m_pcModelName, "wing");
+      });
+  Read(
+      KVNAsmProductOccurrenceGetCV5, Catia5Information{.class_id = {1, 2, 3, 4}, .from_part = true},
+      +[](const KVNAsmProductOccurrenceCV5Data& data) {
+        EXPECT_EQ(data.m_auiClsid[3], 4u);
+        EXPECT_EQ(data.m_bFromCATPart, 1);
+      });
+  Read(
+      KVNAsmProductOccurrenceGetUg,
+      UnigraphicsInformation{.promoted_bodies = {{9, {1, 2}}, {4, {5, 6}}}, .children = {{"BODY", {7, 8}}}},
+      +[](const KVNAsmProductOccurrenceUgData& data) {
+        ASSERT_EQ(data.m_uiPromotedBodiesSize, 2u);
+        EXPECT_EQ(data.m_psPromotedBodies[0].m_uiTag, 4u) << "in the order of their tags";
+        EXPECT_EQ(data.m_psPromotedBodies[0].m_uiBodyId, 6u);
+        ASSERT_EQ(data.m_uiChildrenByRefsetSize, 1u);
+        EXPECT_STREQ(data.m_psChildrenByRefset[0].m_pcRefset, "BODY");
+        EXPECT_EQ(data.m_psChildrenByRefset[0].m_puiIds[1], 8u);
+        EXPECT_EQ(data.m_uiSolidsByRefsetSize, 0u);
+      });
   const auto exploded = Make<ProductOccurrence>();
-  Read(KVNAsmProductOccurrenceGetProe,
-       ProEInformation{.accuracy = 0.01, .transformation = Frame(), .exploded_products = {exploded.get()}},
-       +[](const KVNAsmProductOccurrenceProeData& data) {
-         EXPECT_EQ(data.m_dAccuracy, 0.01);
-         ASSERT_TRUE(data.m_pTransformation);
-         EXPECT_EQ(data.m_pTransformation->m_sYAxis.m_dY, 1);
-         ASSERT_EQ(data.m_uiExplodedProductsSize, 1u);
-         EXPECT_TRUE(Find<ProductOccurrence>(data.m_ppExplodedProducts[0]));
-       });
-  Read(KVNAsmProductOccurrenceGetInv, InventorInformation{.file_type = 2, .flexible_occurrences = {5}},
-       +[](const KVNAsmProductOccurrenceInvData& data) {
-         EXPECT_EQ(data.m_eType, 2u);
-         ASSERT_EQ(data.m_uiFlexibleOccurrenceIDsSize, 1u);
-         EXPECT_EQ(data.m_puiFlexibleOccurrenceIDs[0], 5u);
-       });
-  Read(KVNAsmProductOccurrenceGetJT, JtInformation{12},
-       +[](const KVNAsmProductOccurrenceJTData& data) { EXPECT_EQ(data.m_usValidDisplayFields, 12); });
+  Read(
+      KVNAsmProductOccurrenceGetProe,
+      ProEInformation{.accuracy = 0.01, .transformation = Frame(), .exploded_products = {exploded.get()}},
+      +[](const KVNAsmProductOccurrenceProeData& data) {
+        EXPECT_EQ(data.m_dAccuracy, 0.01);
+        ASSERT_TRUE(data.m_pTransformation);
+        EXPECT_EQ(data.m_pTransformation->m_sYAxis.m_dY, 1);
+        ASSERT_EQ(data.m_uiExplodedProductsSize, 1u);
+        EXPECT_TRUE(Find<ProductOccurrence>(data.m_ppExplodedProducts[0]));
+      });
+  Read(
+      KVNAsmProductOccurrenceGetInv, InventorInformation{.file_type = 2, .flexible_occurrences = {5}},
+      +[](const KVNAsmProductOccurrenceInvData& data) {
+        EXPECT_EQ(data.m_eType, 2u);
+        ASSERT_EQ(data.m_uiFlexibleOccurrenceIDsSize, 1u);
+        EXPECT_EQ(data.m_puiFlexibleOccurrenceIDs[0], 5u);
+      });
+  Read(
+      KVNAsmProductOccurrenceGetJT, JtInformation{12},
+      +[](const KVNAsmProductOccurrenceJTData& data) { EXPECT_EQ(data.m_usValidDisplayFields, 12); });
 }
 
 }  // namespace
