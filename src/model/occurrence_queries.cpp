@@ -77,9 +77,10 @@ KVNResultCode KVNAsmProductOccurrenceGetLayerList(KVNEntityHandle occurrence, ui
       FreeAllocated(std::exchange(*layers, nullptr));
       return;
     }
-    const auto& object = Need<ProductOccurrence>(occurrence);
+    const ProductOccurrence* object = &Need<ProductOccurrence>(occurrence);
     Require(count && layers, kOutputNull);
-    CopyArray(object.layers, *layers, *count, [](const kernel::Layer& layer) {
+    while (object->layers.empty() && object->father()) object = object->father();
+    CopyArray(object->layers, *layers, *count, [](const kernel::Layer& layer) {
       return KVNAsmLayerData{CopyNonEmptyText(layer.name), layer.index};
     });
   });

@@ -30,8 +30,9 @@ void ExtendBox(PartDefinition& part, const Data& data) {
 }  // namespace
 
 KVNResultCode KVNAsmPartDefinitionGet(KVNEntityHandle part, Data* data) {
-  return Get<PartDefinition>(part, data, [](const PartDefinition& part, Data& data) {
-    data.m_sBoundingBox = ToHost(part.box.IsEmpty() ? kernel::Box{{1, 0, 0}, {-1, 0, 0}} : part.box);
+  return Get<PartDefinition>(part, data, [](PartDefinition& part, Data& data) {
+    const kernel::Box& box = part.BoundingBox();
+    data.m_sBoundingBox = ToHost(box.IsEmpty() ? kernel::Box{{1, 0, 0}, {-1, 0, 0}} : box);
     kLists(part, data);
     data.m_bMarked = part.marked;
   });

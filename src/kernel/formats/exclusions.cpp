@@ -32,6 +32,7 @@ class Exclusions {
   void Apply(PartDefinition& part) {
     ApplyToContent(part);
     Apply(part.items);
+    part.needs_box = true;
   }
 
  private:

@@ -9,4 +9,10 @@ PartDefinition::PartDefinition() = default;
 PartDefinition::PartDefinition(const PartDefinition&) = default;
 PartDefinition::~PartDefinition() = default;
 
+const Box& PartDefinition::BoundingBox() {
+  if (std::exchange(needs_box, false))
+    for (const auto& item : items) box.Extend(BoxOf(*item));
+  return box;
+}
+
 }  // namespace kvn::kernel

@@ -18,7 +18,11 @@ class PartDefinition final : public Of<GraphicEntity, Kind::PartDefinition> {
   PartDefinition(const PartDefinition&);  // shares what the other holds
   ~PartDefinition() override;
 
+  // Around the items when the part was read from a file, measured on first need; else what hosts gave.
+  const Box& BoundingBox();
+
   Box box;
+  bool needs_box = false;  // readers leave the measuring to the first who asks
   std::vector<Ref<RepresentationItem>> items;
   std::vector<Ref<AnnotationEntity>> annotations;
   std::vector<Ref<View>> views;

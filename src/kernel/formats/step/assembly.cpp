@@ -44,6 +44,7 @@ class AssemblyBuilder {
 
   Ref<ProductOccurrence> Root(const StepProduct& product) {
     const Definition& definition = DefinitionOf(product);
+    for (const auto& [name, index] : looks_.layers) definition.occurrence->layers.push_back({name, index});
     AddComponents(product, definition, *definition.occurrence);
     return definition.occurrence;
   }
