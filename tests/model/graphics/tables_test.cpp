@@ -124,6 +124,19 @@ TEST_F(Tables, HatchingComesBackWithItsLines) {
   EXPECT_EQ(received.m_psHatchLines, nullptr);
 }
 
+TEST_F(Tables, ADrawingFillsAnArea) {
+  auto given = Prepared<KVNGraphVPicturePatternData>(), received = given;
+  auto tessellation = Prepared<KVNTessMarkupData>();
+  uint32_t index;
+  EXPECT_EQ(kvn.KVNGlobalInsertGraphVPicturePattern(&given, &index), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(kvn.KVNTessMarkupCreate(&tessellation, &given.m_pMarkupTess), KVN_SUCCESS);
+  given.m_uiNextPatternIndex = 3;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphVPicturePattern(&given, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphVPicturePatternData(index, &received), KVN_SUCCESS);
+  EXPECT_EQ(received.m_pMarkupTess, given.m_pMarkupTess);
+  EXPECT_EQ(received.m_uiNextPatternIndex, 3u);
+}
+
 TEST_F(Tables, PicturesKeepTheirBytesAndConvert) {
   uint8_t pixels[] = {255, 0, 0, 0, 255, 0};
   auto raw = Prepared<KVNGraphPictureData>(), png = raw, received = raw;
