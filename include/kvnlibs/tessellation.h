@@ -15,7 +15,7 @@ KVN_BEGIN
 
 typedef struct KVNTessBaseData {
   uint16_t m_usDataSize;
-  uint8_t m_bStateFlag; /* made from exact geometry when the model was loaded */
+  uint8_t m_bStateFlag; /* kept as given */
   uint32_t m_uiCoordSize;
   double* m_pdCoords; /* three per point */
 } KVNTessBaseData;
@@ -83,8 +83,8 @@ typedef struct KVNTess3DData {
   KVNTessFaceData* m_psFaceTessData;
   uint32_t m_uiTextureCoordSize;
   double* m_pdTextureCoords;
-  uint8_t m_bRecomputeNormals;
-  uint8_t m_bExtraFlag;
+  uint8_t m_bRecomputeNormals; /* without normals: they are made when the points come */
+  uint8_t m_bExtraFlag;        /* kept as given */
   uint64_t m_ulReserved;
 } KVNTess3DData;
 KVN_ASSERT_SIZE(KVNTess3DData, 104);

@@ -46,6 +46,7 @@ KVNResultCode SetPoints(KVNEntityHandle handle, const KVNTessBaseData* data, boo
     auto* const mesh = As<Tessellation3D>(&tessellation);
     if (merge && mesh && mesh->wire_indexes.empty()) SetMergedPoints(*mesh, points);
     else tessellation.coordinates.assign(points.begin(), points.end());
+    if (mesh && mesh->recompute_normals && mesh->normals.empty()) ComputeNormals(*mesh);
   });
 }
 

@@ -19,6 +19,9 @@ kernel::MeshParameters FromHost(const KVNRWParamsTessellationData& options) {
   const bool accurate = options.m_bAccurateTessellation || options.m_bAccurateTessellationWithGrid;
   parameters.compute_normals = !(accurate && options.m_bDoNotComputeNormalsInAccurateTessellation);
   parameters.keep_uv = options.m_bKeepUVPoints;
+  if (options.m_bAccurateTessellationWithGrid) {
+    take(options.m_dAccurateTessellationWithGridMaximumStitchLength, parameters.max_edge_length);
+  }
   take(options.m_dMaximalTriangleEdgeLength, parameters.max_edge_length);
   return parameters;
 }

@@ -159,6 +159,19 @@ TEST_F(TessellationTest, PointsThatCoincideBecomeOne) {
   EXPECT_EQ(kvn.KVNTessBaseSetNoHash(mesh, &points), KVN_TESSBASE_POINTS_INCONSISTENT_DATA);
 }
 
+TEST_F(TessellationTest, MissingNormalsAreMadeWhenThePointsCome) {
+  SquareMesh square;
+  square.data.m_pdNormals = nullptr, square.data.m_uiNormalSize = 0, square.data.m_bRecomputeNormals = 1;
+  KVNEntityHandle mesh;
+  ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
+  Points points(Array(kSquare, 12));
+  ASSERT_EQ(kvn.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
+  auto data = Prepared<KVNTess3DData>();
+  kvn.KVNTess3DGet(mesh, &data);
+  EXPECT_EQ(Array(data.m_pdNormals, data.m_uiNormalSize), Array(square.normals, 3));
+  kvn.KVNTess3DGet(nullptr, &data);
+}
+
 TEST_F(TessellationTest, AMeshWithEdgesKeepsItsPoints) {
   SquareMesh square;
   KVNEntityHandle mesh;

@@ -36,12 +36,13 @@ class Collector {
 
   // The map leads from the parameters that Open CASCADE uses to those that the texture points shall have.
   void Add(const TopoDS_Face& face, const Graphics* graphics, const UvMap& uv_map);
+  void Finish();
 
  private:
-  // An edge of the face as it runs along its loop; null where the edge is but a point.
+  // An edge of the face as it runs along its loop, without nodes where the edge is but a point; or the end of the loop.
   struct Wire {
     Handle(Poly_PolygonOnTriangulation) nodes;
-    bool reversed, ends_loop;
+    bool is_reversed = false, is_end = false;
   };
 
   void FindWires(const TopoDS_Face& face, const TopLoc_Location& location);
@@ -52,14 +53,6 @@ class Collector {
   uint32_t NormalNear(const BRepAdaptor_Surface& surface, int node, const int (&triangle)[3]);
   uint32_t AddNormal(Vec3 normal) { return 3 * normals_.Add(normal); }
 
- public:
-  void Finish() {
-    mesh_.normals.reserve(3 * normals_.points().size());
-    for (const Vec3& n : normals_.points())
-      mesh_.normals.insert(mesh_.normals.end(), {float(n.x), float(n.y), float(n.z)});
-  }
-
- private:
   const MeshParameters& parameters_;
   Tessellation3D& mesh_;
   PointMerger edge_points_;             // of all faces
@@ -99,11 +92,11 @@ void Collector::FindWires(const TopoDS_Face& face, const TopLoc_Location& locati
   wires_.clear();
   for (const TopoDS_Wire& loop : LoopsOf(face)) {
     for (const TopoDS_Edge& edge : CoEdgesOf(loop, face)) {
-      Wire wire{nullptr, edge.Orientation() == TopAbs_REVERSED, false};
+      Wire wire{nullptr, edge.Orientation() == TopAbs_REVERSED};
       if (!BRep_Tool::Degenerated(edge)) wire.nodes = BRep_Tool::PolygonOnTriangulation(edge, triangles_, location);
       wires_.push_back(wire);
     }
-    if (!wires_.empty()) wires_.back().ends_loop = true;
+    wires_.push_back({.is_end = true});
   }
 }
 
@@ -132,15 +125,18 @@ void Collector::AddPoints(const gp_Trsf& placement) {
 void Collector::AddWires(TessellationFace& record) {
   std::vector<uint32_t>& indexes = mesh_.wire_indexes;
   for (const Wire& wire : wires_) {
+    if (wire.is_end) {
+      record.wire_sizes.push_back(kEndOfLoop);
+      continue;
+    }
     const int count = wire.nodes.IsNull() ? 0 : wire.nodes->NbNodes();
     const int step = (count + kMaxEdgePoints - 2) / (kMaxEdgePoints - 1);  // the sizes have no room for more points
     const size_t begin = indexes.size();
     for (int i = 0; i < count; i += step) {
       const int at = i + step >= count ? count - 1 : i;
-      indexes.push_back(points_[wire.nodes->Node(wire.reversed ? count - at : at + 1)]);
+      indexes.push_back(points_[wire.nodes->Node(wire.is_reversed ? count - at : at + 1)]);
     }
     record.wire_sizes.push_back(static_cast<uint16_t>(indexes.size() - begin));
-    if (wire.ends_loop) record.wire_sizes.push_back(kEndOfLoop);
   }
 }
 
@@ -209,6 +205,12 @@ uint32_t Collector::NormalNear(const BRepAdaptor_Surface& surface, int node, con
   else near.SetY(opposite.Y());
   const uint32_t normal = NormalAt(surface, near);
   return normal == kNoIndex ? AddNormal({0, 0, 1}) : normal;
+}
+
+void Collector::Finish() {
+  mesh_.normals.reserve(3 * normals_.points().size());
+  for (const Vec3& n : normals_.points())
+    mesh_.normals.insert(mesh_.normals.end(), {float(n.x), float(n.y), float(n.z)});
 }
 
 IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) {

@@ -27,7 +27,7 @@ class Tessellation : public Of<Object, Kind::Tessellation> {
   Box BoundingBox() const;        // of all points, used or not
 
   std::vector<float> coordinates;  // x, y, z of each point
-  bool is_calculated = false;      // made from exact geometry when the model was loaded
+  bool is_calculated = false;      // as the PRC format means it; our mesher leaves it alone
 };
 
 // Colours of corners or points, in the order in which these are stored.
