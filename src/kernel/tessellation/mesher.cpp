@@ -96,7 +96,7 @@ void Collector::FindWires(const TopoDS_Face& face, const TopLoc_Location& locati
       if (!BRep_Tool::Degenerated(edge)) wire.nodes = BRep_Tool::PolygonOnTriangulation(edge, triangles_, location);
       wires_.push_back(wire);
     }
-    wires_.push_back({.is_end = true});
+    wires_.push_back({nullptr, false, true});
   }
 }
 
