@@ -2,10 +2,7 @@
 
 #include <Interface_EntityIterator.hxx>
 #include <Interface_Graph.hxx>
-#include <string>
 #include <vector>
-
-#include "base/report.h"
 
 namespace kvn::kernel {
 
@@ -22,7 +19,6 @@ Damage FindDamage(const Handle(Interface_InterfaceModel) & model, const Handle(I
   }
   if (open.empty()) return damage;
 
-  Report(Severity::Warning, std::to_string(open.size()) + " broken entities in the file; what needs them is left out");
   const Interface_Graph graph(model, protocol);
   while (!open.empty()) {
     Standard_Transient* const entity = open.back();

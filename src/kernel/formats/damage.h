@@ -17,7 +17,6 @@ struct Damage {
 // it refers to.
 using EntityCheck = bool (*)(const Standard_Transient& entity);
 
-// Reports to the host when there is any.
 Damage FindDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol,
                   EntityCheck is_sound, EntityCheck is_robust);
 

@@ -7,6 +7,7 @@
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/exclusions.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -141,7 +142,9 @@ class Loader {
 }  // namespace
 
 LoadedModel Load(const Source& source, const LoadOptions& options) {
-  return Loader(source, options).Read(source, options);
+  LoadedModel loaded = Loader(source, options).Read(source, options);
+  if (loaded.model) Tables().ConvertPictures(true);
+  return loaded;
 }
 
 }  // namespace kvn::kernel

@@ -14,6 +14,7 @@
 #include <XSControl_WorkSession.hxx>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/damage.h"
 #include "kernel/formats/iges/text_check.h"
@@ -100,8 +101,11 @@ ShapeNotes ReadNotes(const IGESControl_Reader& reader) {
 void RemoveDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol) {
   const auto yes = [](const Standard_Transient&) { return true; };
   const auto no = [](const Standard_Transient&) { return false; };
-  for (Standard_Transient* entity : FindDamage(model, protocol, yes, no).broken)
+  const Damage damage = FindDamage(model, protocol, yes, no);
+  for (Standard_Transient* entity : damage.broken)
     model->ReplaceEntity(model->Number(entity), new IGESData_UndefinedEntity);
+  if (!damage.broken.empty())
+    Report(Severity::Warning, std::to_string(damage.broken.size()) + " damaged entities of the file are left out");
 }
 
 }  // namespace

@@ -161,12 +161,15 @@ class AssemblyBuilder {
   }
 
   std::string NodeName(const StepUse& use, const std::string& product_name) const {
-    using enum StepOptions::NameFrom;
-    const StepOptions::NameFrom from = options_.step.occurrence_name;
-    std::string name = from == Product ? "" : TextOf(use.entity->Name());
-    if (name.starts_with("=>[")) name.clear();  // how Open CASCADE writes a use without a name
-    if (from == Use) return name.empty() ? TextOf(use.entity->Id()) : name;
-    return name.empty() || common_names_.contains(name) ? product_name : name;
+    const auto from = options_.step.occurrence_name;
+    if (from == StepOptions::NameFrom::Product) return product_name;
+    const std::string name = TextOf(use.entity->Name());
+    const bool tells = !name.empty() && !common_names_.contains(name) &&
+                       !name.starts_with("=>[");  // how Open CASCADE writes a use without a name
+    if (tells) return name;
+    if (use.entity->HasDescription())
+      if (std::string description = TextOf(use.entity->Description()); !description.empty()) return description;
+    return from == StepOptions::NameFrom::Use ? TextOf(use.entity->Id()) : product_name;
   }
 
   // Some systems write one phrase as the name of every use; it tells less than the product's name.

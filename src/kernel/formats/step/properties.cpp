@@ -32,11 +32,18 @@ constexpr std::string_view kMaterial = "material property", kGeometricValidation
 
 bool IsValidation(std::string_view name) { return name.ends_with("validation property"); }
 
+// Some systems write the well-known names with underscores.
+std::string NameOf(const StepRepr_PropertyDefinition& property) {
+  std::string name = TextOf(property.Name());
+  if (name.ends_with("_property")) std::replace(name.begin(), name.end(), '_', ' ');
+  return name;
+}
+
 // The product, or the use of one, that a property describes; null for properties of other things.
 const Standard_Transient* SubjectOf(const StepRepr_PropertyDefinition& property) {
   StepRepr_CharacterizedDefinition subject = property.Definition();
   // The volume of a product may be told of a part of its shape, which is all of it.
-  if (const auto aspect = subject.ShapeAspect(); !aspect.IsNull() && IsValidation(TextOf(property.Name())))
+  if (const auto aspect = subject.ShapeAspect(); !aspect.IsNull() && IsValidation(NameOf(property)))
     if (const auto shape = aspect->OfShape(); !shape.IsNull()) subject = shape->Definition();
   if (const auto shape = subject.ProductDefinitionShape(); !shape.IsNull()) subject = shape->Definition();
   if (const auto product = subject.ProductDefinition(); !product.IsNull()) return product.get();
@@ -98,18 +105,19 @@ void ForItems(const Handle(StepRepr_Representation) & values, Function&& functio
   for (Standard_Integer i = 1; i <= values->NbItems(); ++i) function(values->ItemsValue(i));
 }
 
-// One stored value and the computed one, as values of an attribute.
+// Stored values and computed ones, as values of an attribute.
 struct Check {
   Attribute& attribute;
   bool passed = true;
 
-  void Add(const std::string& title, double stored, double computed, double deviation, double allowed) {
+  void AddPercent(const std::string& title, double stored, double computed, double allowed) {
     attribute.values.push_back({title + " in file", RealValue{stored}});
     attribute.values.push_back({title + " computed", RealValue{computed}});
-    passed &= deviation <= allowed;
+    passed &= (stored ? std::abs(computed / stored - 1) * 100 : std::abs(computed)) <= allowed;
   }
-  void AddPercent(const std::string& title, double stored, double computed, double allowed) {
-    Add(title, stored, computed, stored ? std::abs(computed / stored - 1) * 100 : std::abs(computed), allowed);
+  void AddDistance(const std::string& title, double distance, double allowed) {
+    attribute.values.push_back({title, RealValue{distance}});
+    passed &= distance <= allowed;
   }
 };
 
@@ -120,8 +128,7 @@ StepProperties::StepProperties(const StepFile& file, const LoadOptions& options)
     const auto property = link->Definition().PropertyDefinition();
     if (property.IsNull() || property->IsKind(STANDARD_TYPE(StepRepr_ProductDefinitionShape))) return;
     if (const Standard_Transient* subject = SubjectOf(*property))
-      properties_[subject].push_back(
-          {TextOf(property->Name()), TextOf(property->Description()), link->UsedRepresentation()});
+      properties_[subject].push_back({NameOf(*property), TextOf(property->Description()), link->UsedRepresentation()});
   });
 }
 
@@ -188,8 +195,8 @@ void StepProperties::Validate(const Standard_Transient* subject, const TopoDS_Sh
       } else if (!centroid.IsNull() && centroid->NbCoordinates() == 3) {
         const gp_Pnt stored(centroid->CoordinatesValue(1), centroid->CoordinatesValue(2),
                             centroid->CoordinatesValue(3));
-        const double distance = stored.Distance(volume.CentreOfMass());
-        check.Add("Centroid distance", 0, distance, distance, options_.step.thresholds.centroid);
+        check.AddDistance("Distance of centroids", stored.Distance(volume.CentreOfMass()),
+                          options_.step.thresholds.centroid);
       }
     });
   }
