@@ -2,9 +2,11 @@
 #include "kernel/topology/shape.h"
 
 #include <gtest/gtest.h>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepGProp.hxx>
@@ -143,6 +145,35 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                                          Sample{"HollowSphere", HollowSphere}, Sample{"OpenBox", OpenBox},
                                          Sample{"PlacedParts", PlacedParts}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// Turned, so that every peak lies somewhere inside faces and edges.
+TEST(ShapeTest, BoxesAreExact) {
+  gp_Trsf turn;
+  turn.SetRotation(gp_Ax1(gp_Pnt(0, 0, 0), gp_Dir(1, 2, 3)), 1);
+  const gp_Dir axis = gp_Dir(0, 0, 1).Transformed(turn);
+  const double across = std::sqrt(1 - axis.X() * axis.X());
+  const struct {
+    const char* name;
+    TopoDS_Shape shape;
+    double x;  // half its width
+  } cases[] = {{"sphere", BRepPrimAPI_MakeSphere(2).Shape(), 2},
+               {"torus", BRepPrimAPI_MakeTorus(5, 1).Shape(), 5 * across + 1},
+               {"cylinder", BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(0, 0, -4), gp::DZ()), 3, 8).Shape(),
+                3 * across + 4 * std::abs(axis.X())}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const TopoDS_Shape turned = test.shape.Moved(turn);
+    for (const TopoDS_Shape& shape : {turned, BRepBuilderAPI_NurbsConvert(turned, true).Shape()}) {
+      const Box box = FromShape(shape)->BoundingBox().value();
+      EXPECT_NEAR(box.max.x, test.x, 1e-7);
+      EXPECT_NEAR(box.min.x, -test.x, 1e-7);
+    }
+  }
+  // Of the sphere, only an eighth is there.
+  const TopoDS_Shape eighth =
+      BRepAlgoAPI_Common(BRepPrimAPI_MakeSphere(2).Shape(), BRepPrimAPI_MakeBox(3, 3, 3).Shape()).Shape();
+  EXPECT_NEAR(FromShape(eighth)->BoundingBox()->min.x, 0, 1e-9);
+}
 
 TEST(ShapeTest, SurfacesReachAsFarAsTheirFaces) {
   const auto body = FromShape(DrilledBox());
