@@ -158,8 +158,8 @@ KVNResultCode KVNMkpViewGetFlags(KVNEntityHandle view, KVNMkpViewFlagsData* flag
     Require(flags, KVN_INVALID_DATA_STRUCT_NULL);
     *flags = {flags->m_usDataSize, true, true, true, true, true, true};
     const View& object = Need<View>(view);
-    *flags = {flags->m_usDataSize, object.has_camera,     object.has_visibility, object.has_appearance,
-              object.has_section,  object.has_placements, object.has_annotations};
+    *flags = {flags->m_usDataSize, object.has_camera,     object.has_visibility, object.has_colors,
+              object.has_section,  object.has_placements, object.has_rest};
   });
 }
 

@@ -1,8 +1,8 @@
 // How an entity looks at its place in the model: its own graphics together with those of everything above it.
 //
 // One rule, for the walk, for drawing and for every format we write:
-// - An entity's own value holds, unless something above it imposes its own (the property's father-herit bit) and the
-//   entity does not insist (its son-herit bit). Without a value of its own an entity takes the one from above.
+// - An entity's own value holds, unless something above it imposes the value it has (the property's father-herit bit)
+//   and the entity does not insist (its son-herit bit). Without a value of its own it takes the one from above.
 // - A hidden entity hides everything below it, except what insists on being shown (the show son-herit bit).
 // - What is removed stays removed, with everything below it.
 //

@@ -24,11 +24,10 @@ class View final : public Of<GraphicEntity, Kind::View> {
 
   // Which parts of the view are to be used; a reader clears what its file left out.
   bool has_camera = true;
-  bool has_visibility = true;
-  bool has_appearance = true;
+  bool has_visibility = true, has_colors = true;  // of annotations and linked items; writers take one for both
   bool has_section = true;
-  bool has_placements = true;
-  bool has_annotations = true;
+  bool has_placements = true;  // of linked items
+  bool has_rest = true;
 };
 
 }  // namespace kvn::kernel
