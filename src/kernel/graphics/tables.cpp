@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "base/report.h"
 #include "kernel/model/units.h"
 
 namespace kvn::kernel {
@@ -102,7 +103,12 @@ const Color* GraphicsTables::ColorAt(uint32_t index) const {
   return index % 3 == 0 && index / 3 < colors_.size() ? &colors_[index / 3] : nullptr;
 }
 
-uint16_t GraphicsTables::AddStyle(const Style& style) { return AddShort(style, styles, known_styles_); }
+uint16_t GraphicsTables::AddStyle(const Style& style) {
+  const uint16_t index = AddShort(style, styles, known_styles_);
+  if (index == Graphics::kNone && !std::exchange(reported_full_, true))
+    Report(Severity::Warning, "More than 65535 different styles: further ones are left out");
+  return index;
+}
 
 uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
   return AddShort(material, physical_materials, known_physical_materials_);
@@ -168,6 +174,7 @@ size_t GraphicsTables::CountObjects() const {
 
 void GraphicsTables::Flush() {
   if (heap::LiveCount() > CountObjects()) return;
+  reported_full_ = false;
   colors_.clear();
   known_colors_.clear();
   known_styles_.clear();

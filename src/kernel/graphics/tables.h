@@ -110,6 +110,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
 
   size_t CountObjects() const;
 
+  bool reported_full_ = false;
   std::vector<Color> colors_;
   Known<Color> known_colors_;
   Known<Style> known_styles_;
