@@ -194,7 +194,7 @@ KVNResultCode KVNTopoFaceGet(KVNEntityHandle face, KVNTopoFaceData* data) {
     data.m_bHasDomain = !face.domain().IsEmpty();
     data.m_sDomain = ToHost(face.domain());
     CopyHandles(face.loops(), data.m_ppLoops, data.m_uiLoopSize);
-    data.m_uiOuterLoopIndex = face.outer_loop == Face::kNoLoop ? ~0u : face.outer_loop;
+    data.m_uiOuterLoopIndex = face.outer_loop;
     data.m_dTolerance = face.tolerance;
   });
 }
@@ -208,7 +208,7 @@ KVNResultCode KVNTopoFaceCreate(const KVNTopoFaceData* data, KVNEntityHandle* fa
     auto face = Make<Face>(&surface, data.m_bHasDomain ? FromHost(data.m_sDomain) : Domain{kUntrimmed, kUntrimmed});
     face->tolerance = data.m_dTolerance;
     for (Loop* loop : loops) face->Add(loop);
-    if (data.m_uiOuterLoopIndex < loops.size()) face->outer_loop = static_cast<uint16_t>(data.m_uiOuterLoopIndex);
+    if (data.m_uiOuterLoopIndex < loops.size()) face->outer_loop = data.m_uiOuterLoopIndex;
     if (data.m_uiOuterLoopIndex == loops.size()) face->outer_loop = face->FindOuterLoop();
     return face;
   });

@@ -255,13 +255,15 @@ bool IsUnlimited(const BrepData& body) {
 
 }  // namespace
 
-std::optional<Box> BrepData::BoundingBox() const {
+std::optional<Box> BrepData::BoundingBox() const try {
   if (given_box_) return given_box_;
   if (box_ && !BodyShape::HasChanged(*this, box_made_)) return box_;
   if (IsUnlimited(*this)) return {};
   box_ = ExactBox::Of(ShapeOf(*this));
   box_made_ = BodyShape::last_change;
   return box_;
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
 }
 
 std::optional<Box> RoughBoxOf(const BrepData& body) {

@@ -32,6 +32,14 @@ bool IsPlane(Handle(Geom_Surface) surface) {
   return surface->IsKind(STANDARD_TYPE(Geom_Plane));
 }
 
+// A circle without radius, say, is none: its edge has shrunk to a point.
+template <class GeomCurve>
+Ref<Curve> CurveOrNull(const Handle(GeomCurve) & curve, Interval range) try {
+  return curve.IsNull() ? nullptr : FromOcct(curve, range);
+} catch (const GeometryError&) {
+  return nullptr;
+}
+
 class GraphMaker {
  public:
   Ref<Shell> MakeShell(const TopoDS_Shape& shape, bool solid) {
@@ -94,7 +102,7 @@ class GraphMaker {
     if (!is_plane) {  // there, the edge's curve tells it all
       double first, last;
       const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(shape, face, first, last);
-      if (!curve.IsNull()) coedge->SetUvCurve(FromOcct(curve, {first, last}).get());
+      if (!curve.IsNull()) coedge->SetUvCurve(CurveOrNull(curve, {first, last}).get());
     }
     // Those who share an edge form a ring.
     CoEdge*& previous = last_uses_[edge_map_.FindIndex(shape) - 1];
@@ -114,8 +122,7 @@ class GraphMaker {
     TopoDS_Vertex start, end;
     TopExp::Vertices(shape, start, end);
     const Interval interval{first, last};
-    auto edge = Make<Edge>(curve.IsNull() ? nullptr : FromOcct(curve, interval).get(), interval, TheVertex(start),
-                           TheVertex(end));
+    auto edge = Make<Edge>(CurveOrNull(curve, interval).get(), interval, TheVertex(start), TheVertex(end));
     edge->tolerance = BRep_Tool::Tolerance(shape);
     return edge;
   }
@@ -157,7 +164,7 @@ class GraphMaker {
 
 }  // namespace
 
-std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape) {
+std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape) try {
   GraphMaker maker;
   std::vector<Ref<Connex>> connexes;
   for (const ConnexShape& part : ConnexesOf(shape)) {
@@ -165,6 +172,8 @@ std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape) {
     for (const TopoDS_Shape& shell : part.shells) connexes.back()->shells.push_back(maker.MakeShell(shell, part.solid));
   }
   return connexes;
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
 }
 
 }  // namespace kvn::kernel

@@ -80,7 +80,7 @@ Vec2 Outline::ToUv(Vec3 point, bool in_space) const {
       Vec2{Dot(arm, frame.placement.x) / frame.scale.x, Dot(arm, frame.placement.y) / frame.scale.y});
 }
 
-uint16_t Face::FindOuterLoop() const {
+uint32_t Face::FindOuterLoop() const {
   if (loops_.size() < 2) return loops_.empty() ? kNoLoop : 0;
   Outline outline(*this);
   std::vector<double> areas;
@@ -88,7 +88,7 @@ uint16_t Face::FindOuterLoop() const {
   // Holes run clockwise. Where nothing runs the right way round, size decides.
   auto outer = std::max_element(areas.begin(), areas.end());
   if (*outer <= 0) outer = std::min_element(areas.begin(), areas.end());
-  return static_cast<uint16_t>(outer - areas.begin());
+  return static_cast<uint32_t>(outer - areas.begin());
 }
 
 }  // namespace kvn::kernel

@@ -112,6 +112,7 @@ class ShapeMaker {
       for (const auto& coedge : loop->coedges()) {
         MadeEdge& edge = edges_[body_.PositionOf(*coedge->edge())];
         uses.push_back(Turned(edge.shape, (coedge->sense() == Sense::Reversed) != backwards));
+        if (is_sound_ && coedge->sense() == Sense::Unknown) uses.back().Orientation(TopAbs_INTERNAL);
         if (!is_plane) AddUvCurve(edge, uses.back(), *coedge, face, native, made.shape);
       }
       if (backwards) std::reverse(uses.begin(), uses.end());
@@ -220,9 +221,7 @@ class ShapeMaker {
     for (const MadeEdge& edge : edges_) add(map->edges, edge.shape);
     for (const TopoDS_Vertex& vertex : vertices_) add(map->vertices, vertex);
 
-    TopoDS_Iterator parts(all);
-    const bool is_one = body_.connexes().size() == 1 && parts.More();
-    return {is_one ? parts.Value() : all, map, BodyShape::last_change};
+    return {all.NbChildren() == 1 ? TopoDS_Iterator(all).Value() : all, map, BodyShape::last_change};
   }
 
   const BrepData& body_;
@@ -237,6 +236,10 @@ class ShapeMaker {
 
 }  // namespace
 
-BodyShape MakeShape(const BrepData& body, bool is_sound) { return ShapeMaker(body, is_sound).Make(); }
+BodyShape MakeShape(const BrepData& body, bool is_sound) try {
+  return ShapeMaker(body, is_sound).Make();
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
 
 }  // namespace kvn::kernel

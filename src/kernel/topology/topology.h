@@ -144,7 +144,7 @@ class Loop final : public Of<TopologyItem, Kind::Loop> {
 
 class Face final : public Of<TopologyItem, Kind::Face> {
  public:
-  static constexpr uint16_t kNoLoop = 0xffff;
+  static constexpr uint32_t kNoLoop = ~0u;
 
   explicit Face(Surface* surface, const Domain& domain = {kUntrimmed, kUntrimmed});
   ~Face() override;
@@ -157,8 +157,8 @@ class Face final : public Of<TopologyItem, Kind::Face> {
 
   const std::vector<Ref<Loop>>& loops() const { return loops_; }
   void Add(Loop* loop);
-  uint16_t outer_loop = kNoLoop;
-  uint16_t FindOuterLoop() const;  // kNoLoop when there are no loops
+  uint32_t outer_loop = kNoLoop;
+  uint32_t FindOuterLoop() const;  // kNoLoop when there are no loops
 
   double tolerance = 0;  // 0: the default
 

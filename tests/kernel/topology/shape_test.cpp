@@ -6,6 +6,8 @@
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
@@ -56,6 +58,18 @@ TopoDS_Shape OpenBox() {
   TopExp_Explorer face(box, TopAbs_FACE);
   for (face.Next(); face.More(); face.Next()) builder.Add(shell, face.Current());
   return shell;
+}
+
+// With a line across it that bounds nothing.
+TopoDS_Shape ScoredFace() {
+  const TopoDS_Face bottom = BRepBuilderAPI_MakeFace(gp_Pln(gp::Origin(), gp::DZ()), 0, 30, 0, 20).Face();
+  const TopoDS_Edge score = BRepBuilderAPI_MakeEdge(gp_Pnt(5, 5, 0), gp_Pnt(25, 5, 0)).Edge();
+  const TopoDS_Wire wire = BRepBuilderAPI_MakeWire(score);
+  TopoDS_Face scored = TopoDS::Face(bottom.EmptyCopied());
+  BRep_Builder builder;
+  for (TopoDS_Iterator loop(bottom); loop.More(); loop.Next()) builder.Add(scored, loop.Value());
+  builder.Add(scored, wire.Oriented(TopAbs_INTERNAL));
+  return scored;
 }
 
 // The same drilled box twice, once turned, and a single face.
@@ -142,8 +156,8 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                                          Sample{"Sphere", [] { return BRepPrimAPI_MakeSphere(2).Shape(); }},
                                          Sample{"Torus", [] { return BRepPrimAPI_MakeTorus(5, 1).Shape(); }},
                                          Sample{"FilletedBox", FilletedBox}, Sample{"DrilledBox", DrilledBox},
-                                         Sample{"HollowSphere", HollowSphere}, Sample{"OpenBox", OpenBox},
-                                         Sample{"PlacedParts", PlacedParts}),
+                                         Sample{"HollowSphere", HollowSphere}, Sample{"ScoredFace", ScoredFace},
+                                         Sample{"OpenBox", OpenBox}, Sample{"PlacedParts", PlacedParts}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 // Turned, so that every peak lies somewhere inside faces and edges.
