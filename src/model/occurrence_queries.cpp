@@ -60,7 +60,7 @@ KVNResultCode KVNAsmProductOccurrenceDeepCopy(KVNEntityHandle occurrence, KVNEnt
   return Enter([&] {
     const auto& object = Need<ProductOccurrence>(occurrence);
     Require(copy, kOutputNull);
-    *copy = HandleOf(object.DeepCopy().Release());
+    *copy = HandleOf(DeepCopy(object).Release());
   });
 }
 

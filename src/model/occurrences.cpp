@@ -19,9 +19,8 @@ using Data = KVNAsmProductOccurrenceData;
 using RecordData = KVNAsmProductOccurrenceRecordData;
 
 template <>
-inline constexpr std::tuple kvn::kAllocated<RecordData>{
-    Elements{&RecordData::m_uiNamesSize, &RecordData::m_ppcNames}, &RecordData::m_pMaterial,
-    &RecordData::m_pTransformation};
+inline constexpr std::tuple kvn::kAllocated<RecordData>{Elements{&RecordData::m_uiNamesSize, &RecordData::m_ppcNames},
+                                                        &RecordData::m_pMaterial, &RecordData::m_pTransformation};
 template <>
 inline constexpr std::tuple kvn::kAllocated<Data>{
     &Data::m_ppChildren,
@@ -86,7 +85,8 @@ std::vector<kernel::ProductRecord> RecordsFromHost(const Data& data) {
   std::vector<kernel::ProductRecord> records;
   for (const RecordData& source : ArrayOf(data.m_psRecords, data.m_uiRecordsSize)) {
     kernel::ProductRecord& record = records.emplace_back();
-    for (const char* name : ArrayOf(source.m_ppcNames, source.m_uiNamesSize)) record.names.push_back(TextFromHost(name));
+    for (const char* name : ArrayOf(source.m_ppcNames, source.m_uiNamesSize))
+      record.names.push_back(TextFromHost(name));
     if (source.m_pMaterial) record.material = FromHost(*source.m_pMaterial);
     if (source.m_pTransformation) record.transformation = TransformationFromHost(*source.m_pTransformation);
     record.flag = static_cast<int8_t>(source.m_bFlag) > 0;
@@ -172,7 +172,7 @@ KVNResultCode KVNAsmProductOccurrenceGet(KVNEntityHandle occurrence, Data* data)
     data.m_pEntityFilter = HandleOf(occurrence.entity_filter);
     kLists(occurrence, data);
     FillArray(occurrence.scene_display_parameters, data.m_psSceneDisplayParameters, data.m_uiSceneDisplayParametersSize,
-            [](const auto& parameters, auto& data) { Fill(*parameters, data); });
+              [](const auto& parameters, auto& data) { Fill(*parameters, data); });
     if (HostKnowsProductInformation()) GetInformation(occurrence, data);
     data.m_bMarked = occurrence.marked;
     if (!occurrence.information()) return;
@@ -267,14 +267,12 @@ KVNResultCode KVNAsmProductOccurrenceInsertPartDefinition(KVNEntityHandle occurr
 }
 
 KVNResultCode KVNAsmProductOccurrenceInsertDisplayFilter(KVNEntityHandle occurrence, KVNEntityHandle filter) {
-  return Insert<kernel::Filter>(occurrence, filter, [](auto& occurrence, auto& filter) {
-    occurrence.display_filters.emplace_back(&filter);
-  });
+  return Insert<kernel::Filter>(
+      occurrence, filter, [](auto& occurrence, auto& filter) { occurrence.display_filters.emplace_back(&filter); });
 }
 
 KVNResultCode KVNAsmProductOccurrenceInsertView(KVNEntityHandle occurrence, KVNEntityHandle view) {
-  return Insert<kernel::View>(occurrence, view,
-                              [](auto& occurrence, auto& view) { AddOnce(occurrence.views, view); });
+  return Insert<kernel::View>(occurrence, view, [](auto& occurrence, auto& view) { AddOnce(occurrence.views, view); });
 }
 
 KVNResultCode KVNAsmProductOccurrenceInsertLocation(KVNEntityHandle occurrence, KVNEntityHandle location) {

@@ -10,7 +10,8 @@ using namespace kvn;
 using kernel::PartDefinition;
 
 using Data = KVNAsmPartDefinitionData;
-template <> inline constexpr std::tuple kvn::kEmbedded<Data>{&Data::m_sBoundingBox};
+template <>
+inline constexpr std::tuple kvn::kEmbedded<Data>{&Data::m_sBoundingBox};
 template <>
 inline constexpr std::tuple kvn::kAllocated<Data>{&Data::m_ppRepItems, &Data::m_ppAnnotations, &Data::m_ppViews,
                                                   &Data::m_ppDrawingModels};

@@ -133,7 +133,8 @@ TEST_F(AssemblyTest, AFailedCreateTakesNothingWithIt) {
   } cases[] = {
       {KVN_INVALID_ENTITY_NULL, [](auto& d, auto* w) { d.m_uiLeadersSize = 1, d.m_ppLeaders = w; }, &null},
       {KVN_INVALID_ENTITY_TYPE, [](auto& d, auto* w) { d.m_uiViewsSize = 1, d.m_ppViews = w; }, &part},
-      {KVN_INVALID_ENTITY_TYPE, [](auto& d, auto* w) { d.m_uiDisplayFiltersSize = 1, d.m_ppDisplayFilters = w; }, &part},
+      {KVN_INVALID_ENTITY_TYPE, [](auto& d, auto* w) { d.m_uiDisplayFiltersSize = 1, d.m_ppDisplayFilters = w; },
+       &part},
       {KVN_INVALID_ENTITY_TYPE, [](auto& d, auto* w) { d.m_uiFeatureTreesSize = 1, d.m_ppFeatureTrees = w; }, &part},
       {KVN_INVALID_DATA, [](auto& d, auto*) { d.m_uiAnnotationsSize = 1; }, nullptr},
       {KVN_INVALID_ENTITY_TYPE, [](auto& d, auto* w) { d.m_pEntityFilter = *w; }, &part},

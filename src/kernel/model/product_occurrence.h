@@ -58,6 +58,7 @@ struct Layer {
 class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence> {
  public:
   ProductOccurrence();
+  ProductOccurrence(const ProductOccurrence& other);  // without its links to occurrences; see DeepCopy
   ~ProductOccurrence() override;
 
   const std::vector<Ref<ProductOccurrence>>& children() const { return children_; }
@@ -89,9 +90,6 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   // Drops the geometry and keeps the tree. False, and nothing changes, where the source can't be asked for it again.
   bool Unload();
 
-  // A copy of everything below, geometry included, that shares annotations, views, and what lies outside the tree.
-  Ref<ProductOccurrence> DeepCopy() const;
-
   Ref<PartDefinition> part;
   Owned<Transformation> location;
   Owned<Filter> entity_filter;
@@ -109,8 +107,6 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   bool marked = false;
 
  private:
-  ProductOccurrence(const ProductOccurrence&);  // without links to occurrences
-
   using Links = std::vector<Ref<ProductOccurrence>>;
   static void SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target);
   void MoveLinks(Links& target);
@@ -121,5 +117,9 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   Ref<ProductOccurrence> prototype_, external_data_;
   std::unique_ptr<ProductInformation> information_;
 };
+
+// A copy of everything below, geometry included. It shares annotations and views with the source, and refers to the
+// same prototypes and external data where these lie outside.
+Ref<ProductOccurrence> DeepCopy(const ProductOccurrence& occurrence);
 
 }  // namespace kvn::kernel

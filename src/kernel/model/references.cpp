@@ -11,6 +11,8 @@ Target::Target(Object* object) : object_(object) {
 
 EntityReference::EntityReference() = default;
 EntityReference::~EntityReference() = default;
+EntityReference* EntityReference::Clone() const { return new EntityReference(*this); }
+MarkupLinkedItem* MarkupLinkedItem::Clone() const { return new MarkupLinkedItem(*this); }
 
 bool EntityReference::SetTarget(Object* target) {
   for (const auto* next = As<EntityReference>(target); next; next = As<EntityReference>(next->target()))

@@ -45,6 +45,7 @@ class EntityReference : public Of<GraphicEntity, Kind::EntityReference> {
  public:
   EntityReference();
   ~EntityReference() override;
+  virtual EntityReference* Clone() const;
 
   Object* target() const { return target_.get(); }
   // False when the target leads back to this reference.
@@ -61,6 +62,8 @@ class EntityReference : public Of<GraphicEntity, Kind::EntityReference> {
 class MarkupLinkedItem final : public Of<EntityReference, Kind::MarkupLinkedItem> {
  public:
   enum MeshPiece { None, Face, Edge, Vertex };
+
+  MarkupLinkedItem* Clone() const override;
 
   Weak<Object> occurrence;  // in which the target stands, or null
   uint8_t flags = 0;        // four of them, bits 0 to 3

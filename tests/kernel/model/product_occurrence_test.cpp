@@ -8,7 +8,9 @@
 #include "frame/handles.h"
 #include "frame/records.h"
 #include "kernel/model/identifier.h"
+#include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/topology/topology.h"
 
 // Designated initialisers are there to leave members out.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -81,6 +83,38 @@ TEST(ProductOccurrenceTest, IdentifiersNameInstanceAndDefinition) {
     definition->EditInformation().specific = defined;
     EXPECT_EQ(IdentifierOf(*instance), identifier);
   }
+}
+
+TEST(ProductOccurrenceTest, DeepCopiesPointAtTheirOwnContent) {
+  const auto brep = Make<BrepData>();
+  const auto item = Make<BrepModel>(brep);
+  const auto source = Make<ProductOccurrence>(), below = Make<ProductOccurrence>();
+  below->part = Make<PartDefinition>();
+  below->part->items.push_back(item);
+  source->AddChild(below.get());
+  const auto face = Make<ReferenceOnTopology>();
+  face->brep = brep.get();
+  for (Object* target : std::initializer_list<Object*>{item.get(), face.get(), brep.get()}) {
+    auto reference = Make<EntityReference>();
+    ASSERT_TRUE(reference->SetTarget(target));
+    source->entity_references.push_back(reference);
+  }
+  const auto filter = Make<Filter>();
+  filter->entities = {below.get()};
+  source->display_filters.push_back(filter);
+
+  const auto copy = DeepCopy(*source);
+  ASSERT_EQ(copy->children().size(), 1u);
+  const Ref<ProductOccurrence> copy_below = copy->children()[0];
+  const auto* const copied = As<BrepModel>(copy_below->part->items[0].get());
+  ASSERT_TRUE(copied && copied != item.get() && copied->brep && copied->brep.get() != brep.get());
+  EXPECT_EQ(copy->entity_references[0]->target(), copied);
+  const auto* const copied_face = As<ReferenceOnTopology>(copy->entity_references[1]->target());
+  ASSERT_TRUE(copied_face);
+  EXPECT_EQ(copied_face->brep.get(), copied->brep.get());
+  EXPECT_EQ(copy->entity_references[2]->target(), copied->brep.get());
+  EXPECT_EQ(copy->display_filters[0]->entities[0].get(), copy_below.get());
+  EXPECT_EQ(source->entity_references[0]->target(), item.get());
 }
 
 TEST(ProductOccurrenceTest, UnloadsOnlyWhatCanBeLoadedAgain) {
