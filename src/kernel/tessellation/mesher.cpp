@@ -4,12 +4,14 @@
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Message_ProgressIndicator.hxx>
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
 #include <numbers>
 
+#include "base/progress.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/tessellation/point_merger.h"
@@ -213,6 +215,12 @@ void Collector::Finish() {
     mesh_.normals.insert(mesh_.normals.end(), {float(n.x), float(n.y), float(n.z)});
 }
 
+// Lets the host stop a long meshing between two faces.
+class BreakListener final : public Message_ProgressIndicator {
+  Standard_Boolean UserBreak() override { return IsBreakRequested(); }
+  void Show(const Message_ProgressScope&, Standard_Boolean) override {}
+};
+
 IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) {
   // Far outside of these limits a mesh would fill the memory or show nothing of the shape.
   const double finest = std::max(diagonal * 1e-6, 1e-7);
@@ -243,7 +251,9 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   const std::optional<Box> box = RoughBoxOf(body);
   if (!box) return nullptr;
   const TopoDS_Shape shape = ShapeOf(body);
-  BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()));
+  const Handle(BreakListener) listener = new BreakListener;
+  BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()), listener->Start());
+  if (IsBreakRequested()) return nullptr;
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);
   const std::vector<TopoDS_Face> faces = FacesOf(body);

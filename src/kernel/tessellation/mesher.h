@@ -24,7 +24,7 @@ struct MeshParameters {
 void SetPlainTrianglesOnly(bool only);
 
 // One record for each face, in the order of the body's topology; its wires follow the loops and co-edges. Null when no
-// face can be meshed.
+// face can be meshed, or the host asks for a break.
 Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters = {});
 
 // The stretch of the curve, or all of it when the interval is empty. Null for a curve without end.

@@ -10,6 +10,7 @@ namespace kvn::kernel {
 
 class PointMerger {
  public:
+  // A tolerance of 0 merges equal points only.
   explicit PointMerger(double tolerance, size_t expected = 0);
 
   // The number of the point: that of an earlier one within the tolerance, or a new one.
@@ -17,11 +18,13 @@ class PointMerger {
   const std::vector<Vec3>& points() const { return points_; }
 
  private:
+  Vec3 CellOf(Vec3 point) const;
+  uint32_t Find(Vec3 point, Vec3 cell) const;
   uint32_t FindIn(Vec3 cell, Vec3 point) const;
   size_t SlotOf(Vec3 cell) const;
   void Grow();
 
-  double tolerance_, cell_size_;
+  double tolerance_, cells_per_unit_;
   std::vector<Vec3> points_;
   std::vector<uint32_t> next_;   // point of the same slot
   std::vector<uint32_t> slots_;  // first point; a power of two of them

@@ -12,6 +12,7 @@
 #include <map>
 #include <numbers>
 
+#include "base/progress.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
@@ -140,6 +141,16 @@ TEST(MesherTest, NoEdgeIsLongerThanAsked) {
       for (size_t i = 1; i < edge.points.size(); ++i)
         EXPECT_LE(Distance(mesh->Point(edge.points[i - 1]), mesh->Point(edge.points[i])), 1.5);
     }));
+}
+
+TEST(MesherTest, TheHostCanBreak) {
+  int32_t flag = 1;
+  SetProgressSink({.break_flag = &flag});
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(1, 2, 3).Shape();
+  EXPECT_FALSE(Mesh(box));
+  flag = 0;
+  EXPECT_TRUE(Mesh(box));
+  SetProgressSink({});
 }
 
 TEST(MesherTest, FacesBringTheirLooks) {
