@@ -1,6 +1,7 @@
 #include "kernel/topology/shape.h"
 
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepClass3d.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -9,6 +10,8 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 
@@ -26,9 +29,14 @@ void AddConnexes(const TopoDS_Shape& shape, std::vector<ConnexShape>& connexes) 
       break;
     case TopAbs_SOLID: {
       ConnexShape connex{{}, true};
+      std::vector<TopoDS_Shape>& shells = connex.shells;
       for (TopoDS_Iterator child(shape); child.More(); child.Next())
-        if (child.Value().ShapeType() == TopAbs_SHELL) connex.shells.push_back(child.Value());
-      if (!connex.shells.empty()) connexes.push_back(std::move(connex));
+        if (child.Value().ShapeType() == TopAbs_SHELL) shells.push_back(child.Value());
+      if (shells.size() > 1) {
+        const TopoDS_Shell outer = BRepClass3d::OuterShell(TopoDS::Solid(shape));
+        std::ranges::stable_partition(shells, [&](const TopoDS_Shape& shell) { return shell.IsSame(outer); });
+      }
+      if (!shells.empty()) connexes.push_back(std::move(connex));
       break;
     }
     case TopAbs_SHELL:
@@ -170,15 +178,17 @@ std::shared_ptr<const ShapeMap> MapOf(const BrepData& body) {
 
 std::vector<TopoDS_Face> FacesOf(const BrepData& body) {
   const BodyShape& kept = BodyShape::Of(body);
-  TopTools_IndexedMapOfShape faces;
-  if (kept.map) faces = kept.map->faces;
-  else
-    for (const ConnexShape& connex : ConnexesOf(kept.shape))
-      for (const TopoDS_Shape& shell : connex.shells)
-        for (const TopoDS_Face& face : FacesOf(shell)) faces.Add(face);
-  std::vector<TopoDS_Face> list;
-  for (int i = 1; i <= faces.Extent(); ++i) list.push_back(TopoDS::Face(faces(i)));
-  return list;
+  std::vector<TopoDS_Face> faces;
+  if (kept.map) {
+    for (int i = 1; i <= kept.map->faces.Extent(); ++i) faces.push_back(TopoDS::Face(kept.map->faces(i)));
+    return faces;
+  }
+  TopTools_IndexedMapOfShape seen;
+  for (const ConnexShape& connex : ConnexesOf(kept.shape))
+    for (const TopoDS_Shape& shell : connex.shells)
+      for (const TopoDS_Face& face : FacesOf(shell))
+        if (AddNew(seen, face)) faces.push_back(face);
+  return faces;
 }
 
 uint32_t BodyShape::last_change = 0;
