@@ -463,6 +463,19 @@ TEST_F(AssemblyTest, LoadedModelsAreWalkedAsTrees) {
   ASSERT_EQ(kvn.KVNTreeGetRootNode(tree, &root), KVN_SUCCESS);
   EXPECT_NEAR(FirstPoint(tree, root, 1) - FirstPoint(tree, root, 0), 5, 1e-9) << "the first pair stands at x = 5";
   EXPECT_EQ(kvn.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
+
+  auto model = Prepared<KVNAsmModelFileData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileGet(file, &model), KVN_SUCCESS);
+  const auto children = ChildrenOf(model.m_ppProductOccurrences[0]);
+  kvn.KVNAsmModelFileGet(nullptr, &model);
+  uint32_t count = 0;
+  KVNAsmLayerData* layers = nullptr;
+  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGetLayerList(children.back(), &count, &layers), KVN_SUCCESS);
+  std::vector<std::string> names;
+  for (uint32_t i = 0; i < count; ++i) names.push_back(layers[i].m_pcLayerName);
+  EXPECT_EQ(names, (std::vector<std::string>{"17", "sheets"}));
+  kvn.KVNAsmProductOccurrenceGetLayerList(nullptr, &count, &layers);
+  EXPECT_EQ(layers, nullptr);
   EXPECT_EQ(kvn.KVNAsmModelFileDelete(file), KVN_SUCCESS);
 }
 

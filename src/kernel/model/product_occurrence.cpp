@@ -163,6 +163,14 @@ const ProductOccurrence& ProductOccurrence::Definition() const {
   return *source;
 }
 
+const std::vector<Layer>& ProductOccurrence::InheritedLayers() const {
+  for (const ProductOccurrence* source = this; source; source = source->father_) {
+    if (!source->layers.empty()) return source->layers;
+    if (const auto& defined = source->Definition().layers; !defined.empty()) return defined;
+  }
+  return layers;
+}
+
 ProductInformation& ProductOccurrence::EditInformation() {
   if (!information_) information_ = std::make_unique<ProductInformation>();
   return *information_;

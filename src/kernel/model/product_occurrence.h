@@ -80,6 +80,8 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   Transformation* InheritedLocation() const;  // own, else that of a prototype
   ProductOccurrence* InheritedExternalData() const;
   const ProductInformation* InheritedInformation() const;
+  // What the layer indexes of its content are called: names stand on the occurrence that a file begins with.
+  const std::vector<Layer>& InheritedLayers() const;
   // The end of the chain of prototypes and external data: where the content is defined. Itself without a chain.
   const ProductOccurrence& Definition() const;
 
@@ -99,7 +101,7 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   std::vector<Ref<View>> views;
   std::vector<Ref<Leader>> leaders;
   std::vector<Ref<SceneDisplayParameters>> scene_display_parameters;
-  std::vector<Layer> layers;  // what the layer indexes of its content are called
+  std::vector<Layer> layers;
   uint32_t flags = 0;         // ProductFlags
   ProductStatus load_status = ProductStatus::Loaded;
   ReadMode read_mode = ReadMode::Full;

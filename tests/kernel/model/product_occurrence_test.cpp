@@ -48,6 +48,19 @@ TEST(ProductOccurrenceTest, FindsThePartWhereItIs) {
   EXPECT_EQ(instance->InheritedPart(), nullptr);
 }
 
+TEST(ProductOccurrenceTest, LayersAreNamedWhereTheFileBegins) {
+  const auto root = Make<ProductOccurrence>(), file = Make<ProductOccurrence>(), referring = Make<ProductOccurrence>(),
+             leaf = Make<ProductOccurrence>();
+  root->layers = {{"outer", 1}};
+  file->layers = {{"inner", 1}};
+  referring->SetExternalData(file.get());
+  root->AddChild(referring.get());
+  root->AddChild(leaf.get());
+  EXPECT_EQ(leaf->InheritedLayers()[0].name, "outer");
+  EXPECT_EQ(referring->InheritedLayers()[0].name, "inner");
+  EXPECT_TRUE(Make<ProductOccurrence>()->InheritedLayers().empty());
+}
+
 TEST(ProductOccurrenceTest, DeepTreesAreDeletedWithoutADeepStack) {
   const size_t before = heap::LiveCount();
   auto top = Make<ProductOccurrence>();
