@@ -375,6 +375,9 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
 /* Releases a chain that an export to memory returned. Null is fine. */
 KVNResultCode KVNChainedBufferFree(KVNChainedBuffer* buffer);
 
+/* Always KVN_NOT_IMPLEMENTED: load the PDF file instead. */
+KVNResultCode KVNMiscExtractPrcFromPdf(const void* pdf, void* prc);
+
 /* For every later tessellation, until it is changed again. */
 KVNResultCode KVNSetOnlyFaceTriangleMode(uint8_t active);
 

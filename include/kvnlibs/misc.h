@@ -98,6 +98,20 @@ KVNResultCode KVNMiscEntityReferenceGet(KVNEntityHandle reference, KVNMiscEntity
 KVNResultCode KVNMiscEntityReferenceCreate(const KVNMiscEntityReferenceData* data, KVNEntityHandle* reference);
 KVNResultCode KVNMiscEntityReferenceSet(KVNEntityHandle reference, const KVNMiscEntityReferenceData* data);
 
+/* --- maps from one pointer of the host to another; the library never looks behind them */
+
+typedef struct KVNMiscMapPtrToPtrData {
+  uint16_t m_usDataSize;
+  void* m_pKey;
+  void* m_pValue; /* null for a key that was never set */
+} KVNMiscMapPtrToPtrData;
+KVN_ASSERT_SIZE(KVNMiscMapPtrToPtrData, 24);
+
+/* With data, which isn't read, makes a new map; without, deletes the map that the handle names. */
+KVNResultCode KVNMiscMapPtrToPtrCreate(const KVNMiscMapPtrToPtrData* data, KVNEntityHandle* map);
+KVNResultCode KVNMiscMapPtrToPtrGetValueAt(KVNEntityHandle map, KVNMiscMapPtrToPtrData* data);
+KVNResultCode KVNMiscMapPtrToPtrSetValueAt(KVNEntityHandle map, const KVNMiscMapPtrToPtrData* data);
+
 KVN_END
 
 #endif

@@ -12,4 +12,8 @@ KVNResultCode KVNCreateRiBrepModelFromSurface(KVNEntityHandle surface, const KVN
 KVNResultCode KVNCreateRiCurveFromCurve(KVNEntityHandle curve, const KVNTopoBodyData* unused, KVNEntityHandle& item);
 // One occurrence with one part that holds the item; the unit is the millimetre.
 KVNResultCode KVNCreateModelFileFromRI(KVNEntityHandle item, KVNEntityHandle& model_file);
+
+// The English name of a font family that is known under a localised one; the caller releases it. KVN_ERROR, and the name
+// stays as it was, for a font that isn't here.
+KVNResultCode KVNMiscGetEnglishFontNameFromLocalFontName(const char16_t* local_name, char*& english_name);
 }

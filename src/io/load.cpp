@@ -10,8 +10,10 @@
 #include "base/crash_guard.h"
 #include "base/text.h"
 #include "frame/codes.h"
+#include "frame/convert.h"
 #include "frame/entry.h"
 #include "io/load_options.h"
+#include "kernel/fonts/font_manager.h"
 #include "kernel/formats/load.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
@@ -58,6 +60,16 @@ void CheckIncremental(const KVNRWParamsIncrementalLoadData& request, KVNEntityHa
   }
 }
 
+void SetFonts(const KVNRWParamsPmiData& pmi) {
+  if (pmi.m_pcSubstitutionFont && *pmi.m_pcSubstitutionFont)
+    kernel::fonts::SetDefaultFontName(pmi.m_pcSubstitutionFont);
+  kernel::fonts::SetUseDefaultFontName(pmi.m_bAlwaysSubstituteFont);
+  std::vector<std::string> folders;
+  for (const char* folder : ArrayOf(pmi.m_ppcProprietaryFontDirectories, pmi.m_uiProprietaryFontDirectoriesSize))
+    folders.push_back(TextFromHost(folder));
+  kernel::fonts::SetFontDirectories(folders);
+}
+
 }  // namespace
 }  // namespace kvn
 
@@ -79,6 +91,7 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
     std::error_code ignored;
     Require(in_memory || std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
 
+    SetFonts(parameters->m_sPmi);
     kernel::LoadedModel loaded;
     const kernel::LoadOptions options = FromHost(*parameters, source.path());
     RunCrashGuarded([&] { loaded = Load(source, options); }, !IsSigsegvHandlingDisabled());
@@ -97,6 +110,8 @@ KVNResultCode KVNChainedBufferFree(KVNChainedBuffer* buffer) {
   }
   return KVN_SUCCESS;
 }
+
+KVNResultCode KVNMiscExtractPrcFromPdf(const void*, void*) { return KVN_NOT_IMPLEMENTED; }
 
 KVNResultCode KVNSetOnlyFaceTriangleMode(uint8_t active) {
   kernel::SetPlainTrianglesOnly(active);
