@@ -47,6 +47,8 @@ Interval TrimOf(uint8_t has_interval, const KVNIntervalData& data, const Curve* 
   const Interval interval = FromHost(data);
   Require(std::isfinite(interval.min) && std::isfinite(interval.max) && !interval.IsEmpty(), KVN_EDGE_BAD_INTERVAL);
   if (!curve) return interval;
+  if (const double period = curve->Period(); period > 0)
+    Require(interval.Length() <= period * (1 + 1e-9), KVN_EDGE_BAD_INTERVAL);
   const Interval range = curve->DefinedRange();
   const double slack = (std::abs(interval.min) + std::abs(interval.max) + 1) * 1e-12;
   Require(range.min <= Curve::kUnlimited.min || interval.min >= range.min - slack, KVN_EDGE_BAD_INTERVAL);

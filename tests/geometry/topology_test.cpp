@@ -286,6 +286,14 @@ TEST_F(TopologyTest, CreateRefusesWithTheCodeOfTheFirstFault) {
       refusal(kvn.KVNTopoEdgeCreate, [](auto& data) { data.m_bHasInterval = 1, data.m_sInterval = Interval(2, 1); }),
       KVN_EDGE_BAD_INTERVAL);
   EXPECT_EQ(refusal(kvn.KVNTopoWireEdgeCreate, [](auto&) {}), KVN_EDGE_INCONSISTENT_DATA);
+  const KVNEntityHandle circle = Create(kvn.KVNCrvCircleCreate, [](auto& data) {
+    data.m_dRadius = data.m_sParameterization.m_dCoeffA = data.m_sParameterization.m_sInterval.m_dMax = 1;
+  });
+  EXPECT_EQ(refusal(kvn.KVNTopoWireEdgeCreate,
+                    [&](auto& data) {
+                      data.m_pCurve = circle, data.m_bHasInterval = 1, data.m_sInterval = Interval(0, 1e12);
+                    }),
+            KVN_EDGE_BAD_INTERVAL);
   EXPECT_EQ(refusal(kvn.KVNTopoWireEdgeCreate, [&](auto& data) { data.m_pCurve = plane; }), KVN_EDGE_BAD_3DCURVE);
   EXPECT_EQ(refusal(kvn.KVNTopoMultipleVertexCreate, [](auto&) {}), KVN_TOPO_MULTIPLEVERTEX_INCONSISTENT_DATA);
   EXPECT_TRUE(IsAlive(vertex) && IsAlive(plane)) << "a refusal leaves the host what it has";

@@ -36,6 +36,12 @@ bool AreEqual(Interval a, Interval b) {
   return std::abs(a.min - b.min) < slack && std::abs(a.max - b.max) < slack;
 }
 
+// Algorithms would never come to an end of such an edge.
+void CheckRange(Interval range, const Geom_Curve& curve) {
+  const double longest = curve.IsPeriodic() ? curve.Period() * (1 + 1e-9) : 2 * Precision::Infinite();
+  if (!(range.Length() <= longest)) throw GeometryError("an edge runs round and round, or has no end");
+}
+
 class ShapeMaker {
  public:
   // A sound graph is taken as it is. What a host built or changed is looked over, and its closed shells become solids.
@@ -87,6 +93,7 @@ class ShapeMaker {
       const OcctCurve native = ToOcct(*curve);
       made.curve = native.curve;
       made.range = native.parameter(interval.IsEmpty() ? curve->interval() : interval);
+      CheckRange(made.range, *made.curve);
       builder_.MakeEdge(made.shape, made.curve, ToleranceOf(edge.tolerance));
       builder_.Range(made.shape, made.range.min, made.range.max);
     } else {
