@@ -134,6 +134,21 @@ class TopologyTest : public RoundTripTest {
                  Face(Plane(Vector(0, 0, 0), Vector(0, 1, 0), Vector(1, 0, 0)), {{bottom, kReversed}})});
   }
 
+  static KVNEntityHandle FirstBody(KVNEntityHandle model) {
+    auto file = Prepared<KVNAsmModelFileData>();
+    auto occurrence = Prepared<KVNAsmProductOccurrenceData>();
+    auto part = Prepared<KVNAsmPartDefinitionData>();
+    auto item = Prepared<KVNRiBrepModelData>();
+    EXPECT_EQ(kvn.KVNAsmModelFileGet(model, &file), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNAsmProductOccurrenceGet(file.m_ppProductOccurrences[0], &occurrence), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNAsmPartDefinitionGet(occurrence.m_pPartDefinition, &part), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNRiBrepModelGet(part.m_ppRepItems[0], &item), KVN_SUCCESS);
+    kvn.KVNAsmPartDefinitionGet(nullptr, &part);
+    kvn.KVNAsmProductOccurrenceGet(nullptr, &occurrence);
+    kvn.KVNAsmModelFileGet(nullptr, &file);
+    return item.m_pBrepData;
+  }
+
   // Of the mesh that the body gets.
   static double VolumeOf(KVNEntityHandle body) {
     const KVNEntityHandle item =
@@ -213,6 +228,51 @@ TEST_F(TopologyTest, ItemsAreFoundFromEachOther) {
   EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(shell, &count, &items), KVN_INVALID_ENTITY_TYPE);
   EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(nullptr, &face_count, &faces), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNTopoBrepDataGetEdges(nullptr, &edge_count, &edges), KVN_SUCCESS);
+}
+
+// A rod from a file: one edge of its side forgets its curve and gets it back from the parameters of the surface.
+TEST_F(TopologyTest, CurvesAreMadeFromUvCurves) {
+  const KVNRWParamsLoadData parameters = KVNReadEverything();
+  KVNEntityHandle model = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_rod.stp", &parameters, &model), KVN_SUCCESS);
+  const KVNEntityHandle body = FirstBody(model);
+  const double volume = VolumeOf(body);
+  uint32_t edge_count = 0, count = 0;
+  KVNEntityHandle *edges = nullptr, *coedges = nullptr;
+  ASSERT_EQ(kvn.KVNTopoBrepDataGetEdges(body, &edge_count, &edges), KVN_SUCCESS);
+  int made = 0;
+  for (uint32_t i = 0; i < edge_count; ++i) {
+    auto edge = Prepared<KVNTopoEdgeData>();
+    ASSERT_EQ(kvn.KVNTopoEdgeGet(edges[i], &edge), KVN_SUCCESS);
+    KVNEntityHandle curve = nullptr, loop = nullptr, face = nullptr;
+    ASSERT_EQ(kvn.KVNTopoEdgeGetOrCompute3DCurve(body, edges[i], &curve), KVN_SUCCESS);
+    EXPECT_EQ(curve, edge.m_pCurve);
+    auto before = Prepared<KVNVector3dData>(), after = before;
+    ASSERT_EQ(kvn.KVNCrvEvaluate(curve, (edge.m_sInterval.m_dMin + edge.m_sInterval.m_dMax) / 2, 0, &before),
+              KVN_SUCCESS);
+
+    ASSERT_EQ(kvn.KVNTopoEdgeSetCurve(edges[i], nullptr), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNTopoEdgeGetOrCompute3DCurve(body, edges[i], &curve), KVN_SUCCESS);
+    auto base = Prepared<KVNCrvBaseData>();
+    ASSERT_EQ(kvn.KVNCrvBaseGet(curve, &base), KVN_SUCCESS);
+    const KVNIntervalData& interval = base.m_sParameterization.m_sInterval;
+    ASSERT_EQ(kvn.KVNCrvEvaluate(curve, (interval.m_dMin + interval.m_dMax) / 2, 0, &after), KVN_SUCCESS);
+    EXPECT_NEAR(std::hypot(after.m_dX - before.m_dX, after.m_dY - before.m_dY, after.m_dZ - before.m_dZ), 0, 1e-5);
+
+    ASSERT_EQ(kvn.KVNTopoEdgeGetCoEdges(body, edges[i], &count, &coedges), KVN_SUCCESS);
+    for (uint32_t k = 0; k < count; ++k) {
+      ASSERT_EQ(kvn.KVNTopoCoedgeGetLoop(coedges[k], &loop), KVN_SUCCESS);
+      ASSERT_EQ(kvn.KVNTopoLoopGetFace(body, loop, &face), KVN_SUCCESS);
+      EXPECT_EQ(kvn.KVNTopoFaceLiftCurves(face, 1e-4), KVN_SUCCESS);
+    }
+    kvn.KVNTopoEdgeGetCoEdges(nullptr, nullptr, nullptr, &coedges);
+    ASSERT_EQ(kvn.KVNTopoEdgeGet(edges[i], &edge), KVN_SUCCESS);
+    made += edge.m_pCurve != nullptr;
+  }
+  EXPECT_EQ(made, 3) << "two circles and the seam";
+  kvn.KVNTopoBrepDataGetEdges(nullptr, nullptr, &edges);
+  EXPECT_NEAR(VolumeOf(body), volume, 1e-3 * volume);
+  EXPECT_EQ(kvn.KVNAsmModelFileDelete(model), KVN_SUCCESS);
 }
 
 TEST_F(TopologyTest, WhatIsCreatedComesBack) {
