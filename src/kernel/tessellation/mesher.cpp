@@ -265,6 +265,7 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   }
   collector.Finish();
   BRepTools::Clean(shape);  // the triangles live in the tessellation from now on
+  DropShape(body);
   if (mesh->triangulated_indexes.empty()) return nullptr;
   if (parameters.max_edge_length > 0)
     SplitLongEdges(*mesh, std::max(parameters.max_edge_length, box->Diagonal() / 1000));

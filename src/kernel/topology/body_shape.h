@@ -13,6 +13,7 @@ struct BodyShape {
   static void Keep(BrepData& body, const TopoDS_Shape& shape);
   static const BodyShape& Of(const BrepData& body);
   static void MakeGraph(const BrepData& body);
+  static void Drop(const BrepData& body);
   bool IsUpToDate(const BrepData& body);
   static bool HasChanged(const BrepData& body, uint32_t since);
 

@@ -162,6 +162,8 @@ std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape) {
 
 TopoDS_Shape ShapeOf(const BrepData& body) { return BodyShape::Of(body).shape; }
 
+void DropShape(const BrepData& body) { BodyShape::Drop(body); }
+
 TopoDS_Edge ShapeOf(const WireEdge& wire_edge) {
   const OcctCurve native = ToOcct(*wire_edge.curve());
   const Interval range =
@@ -204,6 +206,10 @@ void BodyShape::MakeGraph(const BrepData& body) {
   for (size_t i = 0; i < body.face_graphics_.size(); ++i)
     if (body.face_graphics_[i] != Graphics()) body.Faces()[i]->EditGraphics() = body.face_graphics_[i];
   body.face_graphics_ = {};
+}
+
+void BodyShape::Drop(const BrepData& body) {
+  if (body.HasGraph()) body.shape_.reset();
 }
 
 const BodyShape& BodyShape::Of(const BrepData& body) {

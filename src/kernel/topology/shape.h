@@ -27,6 +27,9 @@ std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape);
 TopoDS_Shape ShapeOf(const BrepData& body);
 TopoDS_Edge ShapeOf(const WireEdge& wire_edge);
 
+// Gives back the memory of a shape that was made from the graph and can be made again.
+void DropShape(const BrepData& body);
+
 // Had quickly, but up to a fifth too large where there are splines: for tolerances and the like.
 std::optional<Box> RoughBoxOf(const BrepData& body);
 
