@@ -1,0 +1,22 @@
+// Actions of links, fields, pages and the document.
+#pragma once
+
+#include <string_view>
+
+#include "pdflib/document.h"
+#include "pdflib/object.h"
+
+namespace kvn::pdflib {
+
+Object ScriptAction(const Document& document, std::string_view script);
+Object UriAction(std::string_view uri);
+Object GoToPageAction(const Page& page);
+
+// The script of an action, empty when it has none.
+std::string ScriptOf(const Object& action);
+
+// Scripts that run when the document is opened, in the order of their names. An empty script takes the name away.
+void SetDocumentScript(const Document& document, std::string_view name, std::string_view script);
+std::string DocumentScript(const Document& document, std::string_view name);
+
+}  // namespace kvn::pdflib

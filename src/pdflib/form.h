@@ -1,0 +1,75 @@
+// Form fields. A field and its widget are one dictionary, an annotation of its page.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pdflib/document.h"
+#include "pdflib/font.h"
+#include "pdflib/object.h"
+#include "pdflib/shapes.h"
+
+namespace kvn::pdflib {
+
+enum class FieldKind { Text, Button, DropDownList, ListBox, CheckBox, RadioButton, Signature };
+
+enum FieldFlag : uint32_t {
+  kReadOnly = 1,
+  kRequired = 2,
+  kMultiline = 0x1000,
+  kRadio = 0x8000,
+  kPushButton = 0x10000,
+  kCombo = 0x20000,
+  kEditable = 0x40000,
+  kMultiSelect = 0x200000,
+  kNoSpellCheck = 0x400000,
+  kNoScroll = 0x800000,
+  kRadiosInUnison = 0x2000000,
+  kRichText = 0x2000000,
+  kCommitAtOnce = 0x4000000
+};
+
+enum AnnotationFlag : uint32_t { kHidden = 2, kPrinted = 4, kNotViewed = 32, kLocked = 128 };
+
+struct Field {
+  FieldKind kind = FieldKind::Text;
+  std::string name, tooltip;
+  Rectangle rectangle;
+  uint32_t annotation_flags = kPrinted;
+  uint32_t flags = 0;  // those that make the kind come by themselves
+  int rotation = 0;
+  struct Border {
+    Color color;
+    int width = 1;
+    char style = 'S';  // S solid, D dashed, B beveled, I inset, U underlined
+  };
+  std::optional<Border> border;
+  std::optional<Color> fill;
+  std::string font = "Helv";  // resource name, see AddFormFont
+  int font_size = 12;
+  Color text_color;
+};
+// The entries that all kinds have; a kind's own (V, MK, Q, Opt ...) are the caller's to set.
+Object MakeField(const Document& document, const Field& field);
+
+// Puts the field on its page and into the document's form.
+void AddField(const Page& page, const Object& field);
+
+Object Form(const Document& document);  // "AcroForm", made when there is none
+// Under this name fields can use the font.
+void AddFormFont(const Document& document, std::string_view resource_name, const Font& font);
+std::string DefaultAppearance(std::string_view font, int size, const Color& color);
+
+// Of fields that may have come from any file.
+std::optional<FieldKind> KindOf(const Object& widget);
+std::string FullName(const Object& widget);                    // names of the parents and its own, joined by dots
+Object Inherited(const Object& widget, std::string_view key);  // from the widget or the fields above it
+void AppendListItem(Object widget, std::string_view shown, std::string_view exported);
+
+// Draws the widget as its entries say, for viewers that don't do it themselves.
+void DrawAppearance(const Document& document, Object widget);
+
+}  // namespace kvn::pdflib

@@ -1,0 +1,18 @@
+// Layers: named switches that show and hide content. A layer is the dictionary of its optional-content group.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "pdflib/document.h"
+#include "pdflib/object.h"
+
+namespace kvn::pdflib {
+
+Object AddLayer(const Document& document, std::string_view name, bool visible = true);
+std::vector<Object> Layers(const Document& document);           // in the order they were made; names are in "Name"
+bool IsVisible(const Document& document, const Object& layer);  // when the document is opened
+// Turning one on turns the others off.
+void AddExclusiveLayers(const Document& document, const std::vector<Object>& layers);
+
+}  // namespace kvn::pdflib

@@ -1,0 +1,44 @@
+// A page of a document. Copies mean the same page.
+#pragma once
+
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "pdflib/object.h"
+
+namespace kvn::pdflib {
+
+class Document;
+class PageContent;
+struct DocumentData;
+
+class Page {
+ public:
+  Document document() const;
+  const Object& dictionary() const { return dictionary_; }
+  bool operator==(const Page& other) const { return dictionary_ == other.dictionary_; }
+
+  Rectangle MediaBox() const;
+  void SetMediaBox(const Rectangle& box);
+  int Rotation() const;  // 0, 90, 180 or 270 degrees, clockwise
+  void SetRotation(int degrees);
+
+  // What the page shows, for drawing and taking away.
+  PageContent& content() const;
+
+  // Annotations are dictionaries, see annotation.h. Those without a subtype aren't any.
+  std::vector<Object> Annotations() const;
+  void Append(const Object& annotation) const;
+  bool Remove(const Object& annotation) const;  // false when it isn't on this page
+  bool Has(const Object& annotation) const;
+
+ private:
+  friend class Document;
+  Page(std::shared_ptr<DocumentData> document, Object dictionary)
+      : document_(std::move(document)), dictionary_(std::move(dictionary)) {}
+  std::shared_ptr<DocumentData> document_;
+  Object dictionary_;
+};
+
+}  // namespace kvn::pdflib
