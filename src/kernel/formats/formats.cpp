@@ -4,6 +4,7 @@
 #include "kernel/formats/archive.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/module.h"
+#include "kernel/formats/prc/prc.h"
 #include "kernel/formats/step/step.h"
 #include "kernel/formats/stl/stl.h"
 
@@ -30,10 +31,6 @@ std::string_view FirstLine(const Source& source) {
 // The container that many CAD systems of the nineties chose; it doesn't tell them apart.
 bool IsCompoundFile(const Source& source) { return Begins(source, "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"); }
 
-bool IsPrc(const Source& source) {  // the name, then a small version number
-  const std::string_view head = source.Head();
-  return head.starts_with("PRC") && head.size() > 11 && head[5] == 0 && head[6] == 0;
-}
 bool IsCatiaV5(const Source& source) { return Begins(source, "V5_CFV2"); }
 bool IsUnigraphics(const Source& source) {
   return Mentions(source, "SPLMSSTR", 64) || (source.extension() == ".prt" && IsCompoundFile(source));
@@ -87,7 +84,7 @@ bool IsDgn(const Source& source) {
 // public tells what such a file looks like.
 constexpr auto Extension = Format::Extension, Content = Format::Content;
 constexpr Format kFormats[] = {
-    {24, "PRC", ".prc", Content, IsPrc},
+    {24, "PRC", ".prc", Content, IsPrc, ReadPrc},
     {2, "CATIA", ".model .dlv .exp .session"},
     {3, "CATIA_V5", ".catpart .catproduct .catshape .catdrawing", Content, IsCatiaV5},
     {4, "Cv", "_pd"},

@@ -1,0 +1,365 @@
+// The file around the sections: headers, offsets, and the entity that stands for the model.
+#include <algorithm>
+#include <cstring>
+#include <ranges>
+#include <stdexcept>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/prc/deflate.h"
+#include "kernel/formats/prc/entities.h"
+#include "kernel/model/node_names.h"
+
+namespace kvn::kernel {
+
+namespace prc {
+
+namespace {
+
+constexpr uint32_t kModelCode = 301, kSectionCount = 6;
+enum Section { Header, Globals, Tree, Meshes, Bodies, FaceGraphics };
+
+// --- bytes outside the sections
+
+void Put(std::string& bytes, uint32_t value) {
+  for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<char>(value >> shift));
+}
+void Put(std::string& bytes, const FileId& id) {
+  for (const uint32_t part : id) Put(bytes, part);
+}
+
+class Bytes {
+ public:
+  Bytes(std::string_view all, size_t position) : all_(all), position_(position) {}
+
+  uint32_t Number() {
+    uint32_t value = 0;
+    for (const char byte : Take(4) | std::views::reverse) value = value << 8 | static_cast<uint8_t>(byte);
+    return value;
+  }
+  FileId Id() {
+    FileId id;
+    for (uint32_t& part : id) part = Number();
+    return id;
+  }
+  std::string_view Take(size_t size) {
+    if (position_ > all_.size() || size > all_.size() - position_) throw Damage();
+    position_ += size;
+    return all_.substr(position_ - size, size);
+  }
+
+ private:
+  std::string_view all_;
+  size_t position_;
+};
+
+// From the content, so that the same model gives the same file.
+FileId IdOf(std::string_view salt, std::span<const std::string> contents) {
+  uint64_t a = 0xcbf29ce484222325, b = 0x9E3779B97F4A7C15;
+  const auto add = [&](std::string_view text) {
+    for (size_t at = 0; at < text.size(); at += 8) {
+      uint64_t word = 0;
+      std::memcpy(&word, text.data() + at, std::min<size_t>(8, text.size() - at));
+      a = (a ^ word) * 0x100000001b3, b = (b + word) * 0xD6E8FEB86659FD93;
+      a ^= a >> 29, b ^= b >> 32;
+    }
+  };
+  add(salt);
+  for (const std::string& content : contents) add(content);
+  const auto half = [](uint64_t value) { return static_cast<uint32_t>(value) | 1; };  // never 0
+  return {half(a), half(a >> 32), half(b), half(b >> 32)};
+}
+
+// --- what nothing gives a colour to
+
+class ColorSearch {
+ public:
+  void Visit(const ProductOccurrence& occurrence, bool colored) {
+    colored |= HasStyle(occurrence);
+    if (!seen_[colored].insert(&occurrence).second) return;
+    if (const PartDefinition* part = occurrence.InheritedPart()) parts_[colored || HasStyle(*part)].insert(part);
+    for (const auto& child : occurrence.InheritedChildren()) Visit(*child, colored);
+  }
+  std::unordered_set<const PartDefinition*> Colorless() && {
+    for (const PartDefinition* part : parts_[true]) parts_[false].erase(part);
+    return std::move(parts_[false]);
+  }
+
+ private:
+  static bool HasStyle(const GraphicEntity& entity) {
+    return entity.graphics() && entity.graphics()->style != Graphics::kNone;
+  }
+
+  std::unordered_set<const ProductOccurrence*> seen_[2];
+  std::unordered_set<const PartDefinition*> parts_[2];
+};
+
+}  // namespace
+
+Saver::Saver(const ModelFile& model, const PrcWriteOptions& options) : options(options) {
+  const NodeNames names(model);
+  next_id = static_cast<uint32_t>(names.nodes().size()) + 1;
+  for (size_t i = 0; i < names.nodes().size(); ++i)
+    ids.try_emplace(names.nodes()[i].entity.get(), static_cast<uint32_t>(i) + 1);
+  ColorSearch search;
+  for (const auto& root : model.roots) search.Visit(*root, false);
+  colorless = std::move(search).Colorless();
+}
+
+uint32_t Saver::Font(const fonts::Font& font) {
+  const auto same = [&](const fonts::Font& f) {
+    return f.family == font.family && f.character_set == font.character_set && f.size == font.size &&
+           f.attributes == font.attributes;
+  };
+  const auto found = std::find_if(fonts.begin(), fonts.end(), same);
+  const auto place = static_cast<uint32_t>(found - fonts.begin()) + 1;
+  if (found == fonts.end()) fonts.push_back(font);
+  return place;
+}
+
+Saver::BodyPlace Saver::PlaceOf(Body* body) {
+  const auto [found, is_new] = body_places.try_emplace(body);
+  if (is_new) {
+    const uint32_t context = contexts.Of(body->context.get());
+    bodies.resize(contexts.order.size());
+    bodies[context - 1].push_back(body);
+    found->second = {context, static_cast<uint32_t>(bodies[context - 1].size())};
+  }
+  return found->second;
+}
+
+uint32_t Saver::IdOf(const Object& entity) {
+  const auto [found, is_new] = ids.try_emplace(&entity, next_id);
+  if (is_new) ++next_id;
+  return found->second;
+}
+
+// An entity that several hold is written for each, and what comes after refers to the last.
+uint32_t Saver::NewIdOf(const Object& entity) {
+  if (!written.insert(&entity).second) ids[&entity] = next_id++;
+  return IdOf(entity);
+}
+
+namespace {
+
+// --- the model
+
+template <class S>
+void ModelRest(S& s, ModelFile& model) {
+  More(s, model);
+  s.Uints(model.modellers);
+}
+
+void WriteModel(Out& s, ModelFile& model, const FileId& structure) {
+  s.Uint(0);  // no schema
+  s.Code(kModelCode);
+  Base(s, model);
+  s.Bit(model.unit_from_cad);
+  s.Double(model.unit);
+  s.Uint(static_cast<uint32_t>(s.file.roots.size()));
+  for (const uint32_t root : s.file.roots) {
+    for (const uint32_t part : structure) s.Uint(part);
+    s.Uint(root);
+    s.Bit(true);
+  }
+  s.Uint(0);  // the order of the one file structure
+  s.UserData(true, [&](Out& s) { ModelRest(s, model); });
+}
+
+void SkipSchemas(In& s) {
+  for (uint32_t count = s.bits.Count(2); count > 0; --count) {
+    s.Uint(0);
+    for (uint32_t tokens = s.bits.Count(1); tokens > 0; --tokens) s.Uint(0);
+  }
+}
+
+void ReadModel(In& s, ModelFile& model) {
+  SkipSchemas(s);
+  s.Code(kModelCode);
+  Base(s, model);
+  s.Bit(model.unit_from_cad);
+  s.Double(model.unit);
+  if (model.unit <= 0) model.unit = 1;
+  for (uint32_t count = s.bits.Count(6); count > 0; --count) {
+    FileId id;
+    for (uint32_t& part : id) s.Uint(part);
+    const uint32_t place = s.bits.Uint();
+    s.Bit(false);
+    const auto found = s.file.structures->find(id);
+    if (found == s.file.structures->end() || place - 1 >= found->second->products.size()) continue;
+    const Ref<ProductOccurrence>& root = found->second->products[place - 1].occurrence;
+    if (!root->father() && std::find(model.roots.begin(), model.roots.end(), root) == model.roots.end())
+      model.roots.push_back(root);
+  }
+  for (size_t i = 0; i < s.file.structures->size(); ++i) s.Uint(0);
+  s.UserData(true, [&](In& s) {
+    // The modeller of this load is the format that is being read.
+    ModelFile stored;
+    ModelRest(s, stored);
+  });
+}
+
+// --- reading
+
+class FileReader {
+ public:
+  explicit FileReader(std::string_view bytes) : bytes_(bytes) {}
+
+  void Read(const LoadOptions& options, ModelFile& model) {
+    Bytes head(bytes_, 3);
+    head.Number();
+    const uint32_t version = head.Number();
+    head.Id(), head.Id();
+    const uint32_t count = head.Number();
+    if (!count || count > bytes_.size() / 48) throw Damage();
+    ProgressScope progress("Reading PRC file", static_cast<int32_t>(count) + 1);
+    std::vector<std::array<uint32_t, kSectionCount>> offsets(count);
+    for (auto& sections : offsets) {
+      auto& file = files_.emplace_back(std::make_unique<Loader>());
+      file->id = head.Id();
+      file->structures = &structures_;
+      structures_.try_emplace(file->id, file.get());
+      head.Number();
+      if (head.Number() != kSectionCount) throw Damage();
+      for (uint32_t& offset : sections) offset = head.Number();
+    }
+    const uint32_t model_offset = head.Number();
+    for (size_t i = 0; i < count; ++i) {
+      ReadStructure(*files_[i], offsets[i], options);
+      if (progress.Step()) throw Damage();
+    }
+    for (const auto& file : files_) LinkProducts(*file);
+    for (const auto& file : files_)
+      for (const auto& act : std::exchange(file->later, {})) act();
+    Loader root;
+    root.version = version;
+    root.structures = &structures_;
+    ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
+    if (model.roots.empty()) TakeRoots(model);
+    if (model.roots.empty()) throw Damage();
+  }
+
+ private:
+  void ReadStructure(Loader& file, const std::array<uint32_t, kSectionCount>& offsets, const LoadOptions& options) {
+    Bytes header(bytes_, offsets[Header]);
+    if (header.Take(3) != "PRC") throw Damage();
+    header.Number();
+    file.version = header.Number();
+    header.Id(), header.Id();
+    for (uint32_t count = header.Number(); count > 0; --count) file.files.push_back(header.Take(header.Number()));
+
+    ReadSection(file, offsets[Globals], [](In& s) { SkipSchemas(s), ReadGlobals(s); });
+    // A mesh or body that can't be read costs what comes after it in its section, not the file.
+    const auto try_section = [&](Section section, const char* what, void (*read)(In&)) {
+      try {
+        ReadSection(file, offsets[section], read);
+      } catch (const Damage&) {
+        Report(Severity::Warning, std::string("PRC: not all ") + what + " could be read");
+      }
+    };
+    try_section(Meshes, "meshes", ReadMeshes);
+    if (options.geometry) {
+      try_section(Bodies, "exact geometry", ReadGeometry);
+      try_section(FaceGraphics, "colours of faces", ReadExtraGeometry);
+    }
+    ReadSection(file, offsets[Tree], ReadTree);
+  }
+
+  static void ReadMeshes(In& s) {
+    constexpr uint32_t kMeshesCode = 305;
+    s.Code(kMeshesCode);
+    SkipBase(s);
+    for (uint32_t count = s.bits.Count(16); count > 0; --count) s.file.meshes.push_back(ReadTessellation(s));
+  }
+
+  template <class F>
+  void ReadSection(Loader& file, uint32_t offset, F&& read) {
+    if (offset >= bytes_.size()) throw Damage();
+    // What a section may grow to: far more than any honest one, far less than a hostile one could.
+    const size_t limit = (size_t{16} << 20) + 100 * bytes_.size();
+    auto bytes = Inflated(bytes_.substr(offset), limit);
+    if (!bytes) throw Damage();
+    const size_t size = bytes->size();
+    bytes->append(BitReader::kPadding, '\0');
+    In section(file, std::string_view(*bytes).substr(0, size));
+    read(section);
+  }
+
+  // Where the model file names no root: all that stand below nothing.
+  void TakeRoots(ModelFile& model) {
+    for (const auto& file : files_) {
+      if (const auto& products = file->products; file->root - 1 < products.size())
+        model.roots.push_back(products[file->root - 1].occurrence);
+    }
+  }
+
+  std::string_view bytes_;
+  std::vector<std::unique_ptr<Loader>> files_;
+  std::map<FileId, Loader*> structures_;
+};
+
+}  // namespace
+
+}  // namespace prc
+
+std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options) {
+  using namespace prc;
+  constexpr uint32_t kVersion = 8137;
+  constexpr size_t kFirstSection = 107;
+  Saver file(model, options);
+  Out globals(file), tree(file), meshes(file), bodies(file), face_graphics(file), model_section(file);
+
+  // Whoever is written later knows what those before it have asked for.
+  WriteTree(tree, model);
+  WriteGeometry(bodies, face_graphics);
+  globals.Uint(0);  // no schema
+  meshes.Code(305);
+  meshes.Uint(0), meshes.Bit(false), meshes.Text("");
+  WriteGlobals(globals, meshes);
+  meshes.Uint(0);
+
+  std::vector<std::string> sections(1);
+  for (const Out* section : {&globals, &tree, &meshes, &bodies, &face_graphics})
+    sections.push_back(Deflated(section->bits.Bytes()));
+  const FileId structure = IdOf("structure", sections), file_id = IdOf("file", sections);
+  const FileId application{};
+  std::string& header = sections.front();
+  header = "PRC";
+  Put(header, kVersion), Put(header, kVersion);
+  Put(header, structure), Put(header, application);
+  Put(header, static_cast<uint32_t>(file.files.size()));
+  for (const std::string& content : file.files) Put(header, static_cast<uint32_t>(content.size())), header += content;
+  WriteModel(model_section, const_cast<ModelFile&>(model), structure);
+  sections.push_back(Deflated(model_section.bits.Bytes()));
+
+  std::string bytes = "PRC";
+  Put(bytes, kVersion), Put(bytes, kVersion);
+  Put(bytes, file_id), Put(bytes, application);
+  Put(bytes, 1);
+  Put(bytes, structure);
+  Put(bytes, 0), Put(bytes, kSectionCount);
+  size_t offset = kFirstSection;
+  for (const std::string& section : sections) {
+    Put(bytes, static_cast<uint32_t>(offset));
+    offset += section.size();
+  }
+  if (offset > 0xffffffff) throw std::length_error("a PRC file can't be larger than 4 GB");
+  Put(bytes, static_cast<uint32_t>(offset));
+  Put(bytes, 0);
+  bytes.reserve(offset);
+  for (const std::string& section : sections) bytes += section;
+  return bytes;
+}
+
+bool IsPrc(const Source& source) {  // the name, then a small version number
+  const std::string_view head = source.Head();
+  return head.starts_with("PRC") && head.size() > 11 && head[5] == 0 && head[6] == 0;
+}
+
+void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model) try {
+  prc::FileReader(source.Content()).Read(options, model);
+} catch (const prc::Damage&) {
+  throw ReadFailure{};
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,62 @@
+// Curves and surfaces as they stand in bodies: in place, or as the number of one that came before in the same body.
+#pragma once
+
+#include <vector>
+
+#include "kernel/formats/prc/entities.h"
+#include "kernel/geometry/surface_curve.h"
+
+namespace kvn::kernel::prc {
+
+// Pointers take part in the counting of their body; null ones too. What is shared is written again.
+template <class S>
+void CurvePointer(S& s, Ref<Curve>& curve);
+template <class S>
+void SurfacePointer(S& s, Ref<Surface>& surface);
+void EdgeCurve(Out& s, Ref<Curve>& curve);  // whole: the edge says how much of it is used
+
+template <class S>
+void FunctionFields(S& s, Ref<Function1D>& function);
+template <class S>
+void FunctionFields(S& s, Ref<Function3D>& function);
+
+// What is stored of a pointer: the object itself, or the number of an earlier one. Numbers are given before what is
+// nested inside.
+template <class T, class F>
+void ReadPointer(In& s, std::vector<Ref<T>>& numbered, Ref<T>& object, F&& read) {
+  if (s.bits.Bit()) {
+    object = Loader::At(numbered, s.bits.Uint());
+    return;
+  }
+  const size_t number = numbered.size();
+  numbered.emplace_back();
+  read(s, object);
+  numbered[number] = object;
+}
+
+// The start of curves and surfaces: a name that nobody gives them, and how they go on beyond their ends.
+template <class S>
+void GeometryBase(S& s) {
+  bool has_base = false;
+  s.Bit(has_base);
+  if constexpr (S::kReads)
+    if (has_base) {
+      SkipBase(s);
+      s.Uint(0);
+    }
+  s.Uint(0);
+}
+
+// Geometry that makes no sense is dropped: what it belongs to has to do without it.
+template <class G, class F>
+void Complete(Ref<G>& geometry, F&& finish) {
+  if (!geometry) return;
+  try {
+    if (!geometry->IsSound()) geometry = nullptr;
+    else finish();
+  } catch (const GeometryError&) {
+    geometry = nullptr;
+  }
+}
+
+}  // namespace kvn::kernel::prc

@@ -1,0 +1,28 @@
+// PRC (ISO 14739-1): what 3D PDFs carry, and this library's own lossless store.
+//
+// One file structure holds the whole model. What the format has no entity for travels in the user data of its entity,
+// where other readers pass it by.
+#pragma once
+
+#include <string>
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+class ModelFile;
+
+struct PrcWriteOptions {
+  bool geometry = true;  // exact geometry
+  bool meshes = true;    // viewers that don't mesh themselves need them; made now where they were deferred
+  bool markups = true;   // and views
+};
+
+// The bytes of a complete file. The node names of the model (kernel/model/node_names.h) end in the identifiers that the
+// file gives its nodes.
+std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options = {});
+
+bool IsPrc(const Source& source);
+void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel

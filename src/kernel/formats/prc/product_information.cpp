@@ -1,0 +1,131 @@
+#include "kernel/formats/prc/product_information.h"
+
+#include "kernel/formats/prc/entities.h"
+
+namespace kvn::kernel::prc {
+
+namespace {
+
+// Plain members of any type, one after the other.
+template <class S>
+class Members {
+ public:
+  explicit Members(S& s) : s(s) {}
+
+  template <class... Ts>
+  void operator()(Ts&... members) {
+    (Put(members), ...);
+  }
+
+ private:
+  void Put(bool& v) { s.Bit(v); }
+  void Put(uint8_t& v) { s.Byte(v); }
+  void Put(uint16_t& v) { s.Uint(v); }
+  void Put(uint32_t& v) { s.Uint(v); }
+  void Put(int32_t& v) { s.Int(v); }
+  void Put(double& v) { s.Double(v); }
+  void Put(std::string& v) { s.Text(v); }
+  void Put(Frame& v) { Placed(s, v); }
+  void Put(std::array<uint32_t, 4>& v) {
+    for (uint32_t& value : v) s.Uint(value);
+  }
+  void Put(SolidWorksInformation::Attachment& v) { (*this)(v.configuration, v.item, v.replaced_file, v.path); }
+  void Put(UnigraphicsInformation::PromotedBody& v) { (*this)(v.base_tag, v.body); }
+  void Put(MaterialValues& v) {
+    for (uint32_t* color : {&v.ambient, &v.diffuse, &v.emissive, &v.specular}) ColorIndex(s, *color);
+    for (float* f : {&v.ambient_alpha, &v.diffuse_alpha, &v.emissive_alpha, &v.specular_alpha, &v.shininess})
+      s.Double(*f);
+  }
+  void Put(ProductRecord& v) {
+    (*this)(v.names, v.material, v.transformation, v.flag, v.value_a, v.value_b, v.value_c);
+  }
+  template <class T>
+  void Put(std::optional<T>& v) {
+    s.Optional(v, [&](T& value) { Put(value); });
+  }
+  template <class T>
+  void Put(std::vector<T>& v) {
+    s.List(v, 1, [&](T& value) { Put(value); });
+  }
+  template <class K, class T>
+  void Put(std::map<K, T>& v) {
+    size_t count = s.Count(v.size(), 2);
+    if constexpr (S::kReads) {
+      for (; count > 0; --count) {
+        K key{};
+        Put(key);
+        Put(v[key]);
+      }
+    } else {
+      for (auto& [key, value] : v) {
+        K copy = key;
+        Put(copy), Put(value);
+      }
+    }
+  }
+
+  S& s;
+};
+
+template <class S, class I>
+void Specific(S& s, I& i) {
+  Members members(s);
+  if constexpr (std::is_same_v<I, SolidWorksInformation>)
+    members(i.node, i.configuration, i.configuration_name, i.value, i.attachments);
+  else if constexpr (std::is_same_v<I, Catia4Information>)
+    members(i.file_type, i.model_number, i.workspace, i.workspace_type, i.model, i.user, i.date, i.time, i.version,
+            i.release);
+  else if constexpr (std::is_same_v<I, Catia5Information>)
+    members(i.root_file, i.root_modification_time, i.root_update_index, i.product_identifier,
+            i.outdated_product_identifier, i.class_id, i.in_error, i.has_cgm, i.from_part, i.version, i.part_number);
+  else if constexpr (std::is_same_v<I, UnigraphicsInformation>)
+    members(i.name, i.file, i.instance_file, i.reference_set, i.part_uid, i.instance_tag, i.promoted_bodies, i.children,
+            i.solids);
+  else if constexpr (std::is_same_v<I, ProEInformation>)
+    members(i.accuracy, i.part, i.member_type, i.member, i.is_external, i.has_family_table, i.has_boolean_operation,
+            i.has_flexible_component, i.transformation);
+  else if constexpr (std::is_same_v<I, InventorInformation>)
+    members(i.file_type, i.class_id, i.node, i.occurrences, i.flexible_occurrences, i.is_substituted);
+  else members(i.valid_display_fields);
+}
+
+template <class F, size_t... I>
+void WithAlternative(ModellerInformation& information, size_t index, F&& f, std::index_sequence<I...>) {
+  ((index == I ? f(information.emplace<I>()) : void()), ...);
+}
+
+}  // namespace
+
+template <class S>
+void InformationFields(S& s, ProductInformation& i) {
+  Members members(s);
+  members(i.modeller, i.unit, i.unit_from_cad, i.density_volume_unit, i.density_mass_unit, i.file, i.original_file,
+          i.records);
+  uint32_t kind = i.specific ? static_cast<uint32_t>(i.specific->index()) + 1 : 0;
+  s.Uint(kind);
+  if (!kind) return;
+  if constexpr (S::kReads) {
+    if (kind > std::variant_size_v<ModellerInformation>) throw Damage();
+    auto specific = std::make_shared<ModellerInformation>();
+    WithAlternative(
+        *specific, kind - 1, [&](auto& alternative) { Specific(s, alternative); },
+        std::make_index_sequence<std::variant_size_v<ModellerInformation>>());
+    if (auto* pro_e = std::get_if<ProEInformation>(specific.get()))
+      for (uint32_t count = s.bits.Count(10); count > 0; --count)
+        Refer(s, [specific, pro_e](Object* product) {
+          if (auto* occurrence = As<ProductOccurrence>(product)) pro_e->exploded_products.emplace_back(occurrence);
+        });
+    i.specific = specific;
+  } else {
+    ModellerInformation specific = *i.specific;
+    std::visit([&](auto& alternative) { Specific(s, alternative); }, specific);
+    if (auto* pro_e = std::get_if<ProEInformation>(&specific)) {
+      s.Uint(static_cast<uint32_t>(pro_e->exploded_products.size()));
+      for (const auto& product : pro_e->exploded_products) Refer(s, product.get());
+    }
+  }
+}
+template void InformationFields(Out&, ProductInformation&);
+template void InformationFields(In&, ProductInformation&);
+
+}  // namespace kvn::kernel::prc

@@ -1,0 +1,387 @@
+// Parts with their items, and the occurrences that show them.
+#include "kernel/formats/prc/entities.h"
+#include "kernel/formats/prc/product_information.h"
+
+namespace kvn::kernel::prc {
+
+namespace {
+
+constexpr uint32_t kTreeCode = 304, kStructureCode = 302;
+
+// --- items
+
+template <class S>
+void MoreAtEnd(S& s, Entity& entity) {
+  s.UserData(!S::kReads && HasMore(entity), [&](auto& s) { More(s, entity); });
+}
+
+void ItemContent(Out& s, RepresentationItem& item) {
+  RefBase(s, item);
+  Graphics graphics;
+  if (item.graphics()) graphics = *item.graphics();
+  s.Bit(false);
+  s.Uint(static_cast<uint16_t>(graphics.layer + 1));
+  const uint32_t style = s.file.Style(graphics.style);
+  s.Uint(style ? style : s.file.item_style);
+  s.Short(graphics.behaviour);
+  s.Uint(s.file.System(item.coordinate_system()));
+  const bool has_geometry = Is<BrepModel>(&item) || Is<CurveItem>(&item);
+  const bool wanted = s.file.options.meshes || !has_geometry || !s.file.options.geometry;
+  s.Uint(wanted ? s.file.Tessellation(item.tessellation()) : 0);
+}
+
+void ItemContent(In& s, RepresentationItem& item) {
+  GraphicBase(s, item);
+  CoordinateSystem* const system = Loader::At(s.file.systems, s.bits.Uint()).get();
+  if (system && !item.SetCoordinateSystem(system)) throw Damage();
+  if (const Ref<Tessellation> mesh = Loader::At(s.file.meshes, s.bits.Uint())) item.SetTessellation(mesh.get());
+}
+
+// The exact geometry of an item. One that is lost leaves its mesh.
+template <class B>
+void Geometry(Out& s, Ref<B>& body) {
+  const bool has_geometry = body && s.file.options.geometry;
+  s.Bit(has_geometry);
+  if (!has_geometry) return;
+  const auto [context, place] = s.file.PlaceOf(body.get());
+  s.Uint(context), s.Uint(place);
+}
+template <class B>
+void Geometry(In& s, Ref<B>& body) {
+  if (!s.bits.Bit()) return;
+  const uint32_t context = s.bits.Uint(), place = s.bits.Uint();
+  body = As<B>(s.file.BodyAt(context, place));
+}
+
+void SetItems(Out& s, ItemSet& set) {
+  s.Uint(static_cast<uint32_t>(set.items().size()));
+  for (Ref<RepresentationItem> item : set.items()) Item(s, item);
+}
+void SetItems(In& s, ItemSet& set) {
+  for (uint32_t count = s.bits.Count(16); count > 0; --count) {
+    Ref<RepresentationItem> item;
+    Item(s, item);
+    if (item && !set.Add(item.get())) throw Damage();
+  }
+}
+
+}  // namespace
+
+template <class S>
+void SystemFields(S& s, CoordinateSystem& system) {
+  ItemContent(s, system);
+  if constexpr (S::kReads) Placement3d(s, system.transformation);
+  else Placement3d(s, system.transformation.get());
+  MoreAtEnd(s, system);
+}
+template void SystemFields(Out&, CoordinateSystem&);
+template void SystemFields(In&, CoordinateSystem&);
+
+template <class S>
+void Item(S& s, Ref<RepresentationItem>& item) {
+  OneOf<BrepModel, CurveItem, DirectionItem, PlaneItem, PointSet, PolyBrepModel, PolyWire, ItemSet, CoordinateSystem>(
+      s, item, [&]<class T>(T& i) {
+        if constexpr (std::is_same_v<T, CoordinateSystem>) return SystemFields(s, i);
+        ItemContent(s, i);
+        if constexpr (std::is_same_v<T, BrepModel>) Geometry(s, i.brep), s.Bit(i.solid);
+        if constexpr (std::is_same_v<T, CurveItem>) Geometry(s, i.body);
+        if constexpr (std::is_same_v<T, PlaneItem>) Geometry(s, i.brep);
+        if constexpr (std::is_same_v<T, DirectionItem>)
+          s.Optional(i.origin, [&](Vec3& origin) { s.Vector(origin); }), s.Vector(i.direction);
+        if constexpr (std::is_same_v<T, PointSet>) s.List(i.points, 6, [&](Vec3& point) { s.Vector(point); });
+        if constexpr (std::is_same_v<T, PolyBrepModel>) s.Bit(i.closed);
+        if constexpr (std::is_same_v<T, ItemSet>) SetItems(s, i);
+        if constexpr (requires { i.support; }) {
+          s.UserData(!S::kReads && (i.support.get() || HasMore(i)), [&](auto& s) {
+            if constexpr (S::kReads) Refer(s, [&i](Object* support) { i.support = As<RepresentationItem>(support); });
+            else Refer(s, i.support.get());
+            More(s, i);
+          });
+        } else {
+          MoreAtEnd(s, i);
+        }
+      });
+}
+template void Item(Out&, Ref<RepresentationItem>&);
+template void Item(In&, Ref<RepresentationItem>&);
+
+// --- filters
+
+template <class S>
+void FilterFields(S& s, Filter& filter) {
+  s.Code(CodeOf<Filter>());
+  RefBase(s, filter);
+  s.Bit(filter.active);
+  s.Bit(filter.includes_layers);
+  s.Uints(filter.layers);
+  s.Bit(filter.includes_entities);
+  // The format points through references with graphics of their own; where these say nothing, we point directly.
+  std::vector<Ref<EntityReference>> references;
+  if constexpr (!S::kReads)
+    for (const Target& target : filter.entities) {
+      auto* reference = As<EntityReference>(target.get());
+      references.push_back(reference ? Ref<EntityReference>(reference) : Make<EntityReference>());
+      if (!reference) (void)references.back()->SetTarget(target.get());
+    }
+  EntityReferences(s, references);
+  if constexpr (S::kReads)
+    s.file.later.push_back([&filter, keep = Ref<Filter>(&filter), references] {
+      for (const auto& reference : references) {
+        const bool is_plain = !reference->HasDetails() && !reference->coordinate_system;
+        filter.entities.emplace_back(is_plain ? reference->target() : reference.get());
+      }
+    });
+  MoreAtEnd(s, filter);
+}
+template void FilterFields(Out&, Filter&);
+template void FilterFields(In&, Filter&);
+
+// --- parts
+
+namespace {
+
+constexpr uint32_t kPartCode = 311, kOccurrenceCode = 310;
+
+// Viewers show nothing of a part whose box has no volume.
+Box Thickened(const Box& box) {
+  if (box.IsEmpty()) return {{-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5}};
+  const double least = std::max(box.Diagonal() * 1e-3, 1e-3);
+  Box result = box;
+  for (double Vec3::*axis : {&Vec3::x, &Vec3::y, &Vec3::z})
+    if (box.max.*axis - box.min.*axis < least) result.min.*axis -= least / 2, result.max.*axis += least / 2;
+  return result;
+}
+
+void WritePart(Out& s, PartDefinition& part) {
+  s.Code(kPartCode);
+  GraphicBase(s, part);
+  const Box exact = part.BoundingBox(), box = Thickened(exact);
+  s.Box(box);
+  s.file.item_style = s.file.colorless.contains(&part) ? s.file.DefaultStyle() : 0;
+  s.Uint(static_cast<uint32_t>(part.items.size()));
+  for (Ref<RepresentationItem>& item : part.items) Item(s, item);
+  s.file.item_style = 0;
+  Markups(s, part);
+  Views(s, part);
+  s.UserData(HasMore(part) || box != exact, [&](Out& s) {
+    More(s, part);
+    s.Bit(exact.IsEmpty());
+    if (!exact.IsEmpty()) s.Box(exact);
+  });
+}
+
+Ref<PartDefinition> ReadPart(In& s) {
+  auto part = Make<PartDefinition>();
+  s.Code(kPartCode);
+  GraphicBase(s, *part);
+  Box box;
+  s.Box(box);
+  const bool has_volume = box.min.x < box.max.x && box.min.y < box.max.y && box.min.z < box.max.z;
+  if (has_volume) part->box = box;
+  else part->needs_box = true;
+  for (uint32_t count = s.bits.Count(16); count > 0; --count) {
+    Ref<RepresentationItem> item;
+    Item(s, item);
+    if (item) part->items.push_back(std::move(item));
+  }
+  Markups(s, *part);
+  Views(s, *part);
+  s.UserData(true, [&](In& s) {
+    More(s, *part);
+    part->box = {};
+    if (!s.bits.Bit()) s.Box(part->box);
+  });
+  return part;
+}
+
+// --- occurrences
+
+constexpr uint32_t kPublicFlags = 0x1e;
+constexpr uint8_t kLoaded = 4;
+
+template <class S>
+void OccurrenceRest(S& s, ProductOccurrence& o) {
+  More(s, o);
+  s.Uint(o.flags);
+  uint32_t status = static_cast<uint32_t>(o.load_status);
+  int32_t mode = static_cast<int32_t>(o.read_mode);
+  s.Uint(status), s.Int(mode);
+  if constexpr (S::kReads) {
+    o.load_status = static_cast<ProductStatus>(status);
+    o.read_mode = static_cast<ReadMode>(mode);
+  }
+  s.Bit(o.occurrence_flag);
+  s.List(o.layers, 2, [&](Layer& layer) { s.Text(layer.name), s.Uint(layer.index); });
+  bool has_information = o.information();
+  s.Bit(has_information);
+  if (has_information) InformationFields(s, o.EditInformation());
+}
+
+bool HasRest(const ProductOccurrence& o) {
+  return HasMore(o) || o.flags || o.load_status != ProductStatus::Loaded || o.read_mode != ReadMode::Full ||
+         o.occurrence_flag || !o.layers.empty() || o.information();
+}
+
+struct PlaceMap {  // of parts and occurrences, from 1
+  std::unordered_map<const Object*, uint32_t> places;
+  uint32_t Of(const Object* object) const {
+    const auto found = places.find(object);
+    return found == places.end() ? 0 : found->second;
+  }
+};
+
+void WriteOccurrence(Out& s, ProductOccurrence& o, const ModelFile& model, const PlaceMap& places) {
+  s.Code(kOccurrenceCode);
+  GraphicBase(s, o);
+  s.Uint(places.Of(o.InheritedPart()));
+  for (const ProductOccurrence* link : {o.prototype(), o.external_data()}) {
+    s.Uint(places.Of(link));
+    if (link) s.Bit(true);  // in this file structure
+  }
+  s.Uint(static_cast<uint32_t>(o.children().size()));
+  for (const auto& child : o.children()) s.Uint(places.Of(child.get()) - 1);
+  s.Byte(0);
+  const ProductInformation* const information = o.information();
+  s.Bit(information ? information->unit_from_cad : model.unit_from_cad);
+  s.Double(model.unit);
+  s.Byte(static_cast<uint8_t>(o.flags & kPublicFlags));
+  s.Int(o.load_status == ProductStatus::Loaded ? kLoaded : 0);
+  s.Bit(bool(o.location));
+  if (o.location) Placement3d(s, o.location.get());
+  EntityReferences(s, o.entity_references);
+  Markups(s, o);
+  Views(s, o);
+  s.Bit(bool(o.entity_filter));
+  if (o.entity_filter) FilterFields(s, *o.entity_filter);
+  s.List(o.display_filters, 16, [&](auto& filter) { FilterFields(s, *filter); });
+  s.List(o.scene_display_parameters, 16, [&](auto& scene) { Scene(s, *scene); });
+  s.UserData(HasRest(o), [&](Out& s) { OccurrenceRest(s, o); });
+}
+
+void ReadOccurrence(In& s, Loader::Product& links) {
+  ProductOccurrence& o = *links.occurrence;
+  s.Code(kOccurrenceCode);
+  GraphicBase(s, o);
+  s.Uint(links.part);
+  s.Uint(links.prototype);
+  if (links.prototype) links.prototype_file = StructureOf(s);
+  s.Uint(links.external_data);
+  if (links.external_data) links.external_file = StructureOf(s);
+  s.Uints(links.children);
+  s.Byte(0);
+  ProductInformation unit;
+  s.Bit(unit.unit_from_cad), s.Double(unit.unit);
+  uint8_t flags = 0;
+  s.Byte(flags);
+  o.flags = flags & kPublicFlags;
+  s.Int(0);
+  if (s.bits.Bit()) {
+    Ref<Transformation> location;
+    Placement3d(s, location);
+    o.location.Reset(location.Release());
+  }
+  EntityReferences(s, o.entity_references);
+  Markups(s, o);
+  Views(s, o);
+  const auto read_filter = [&] {
+    auto filter = Make<Filter>();
+    FilterFields(s, *filter);
+    return filter;
+  };
+  if (s.bits.Bit()) {
+    // The filter is completed at the end of the reading, and an owner would take a copy of it now.
+    s.file.later.push_back([&o, filter = read_filter()] { o.entity_filter.Reset(filter->Clone()); });
+  }
+  s.List(o.display_filters, 16, [&](auto& filter) { filter = read_filter(); });
+  s.List(o.scene_display_parameters, 16, [&](auto& scene) {
+    scene = Make<SceneDisplayParameters>();
+    Scene(s, *scene);
+  });
+  s.UserData(true, [&](In& s) { OccurrenceRest(s, o); });
+}
+
+// Sets the links of an occurrence, once those of all that it leads to are set: then no cycle needs to be looked for.
+void SetLinks(Loader& file, Loader::Product& product, std::span<Loader::Product* const> children,
+              Loader::Product* prototype, Loader::Product* external_data) {
+  ProductOccurrence& o = *product.occurrence;
+  for (const Loader::Product* child : children) {
+    Ref<ProductOccurrence> node = child->occurrence;
+    if (node->father()) {  // each node of the scene has an occurrence of its own
+      node = Make<ProductOccurrence>();
+      node->SetPrototype(child->occurrence.get());
+      if (child->occurrence->graphics()) node->EditGraphics() = *child->occurrence->graphics();
+    }
+    o.AddChild(node.get());
+  }
+  if (prototype) o.SetPrototype(prototype->occurrence.get());
+  if (external_data) o.SetExternalData(external_data->occurrence.get());
+  const Ref<PartDefinition> part = Loader::At(file.parts, product.part);
+  if (part.get() != o.InheritedPart()) o.part = part;  // writers repeat what is borrowed
+}
+
+// Visits what an occurrence leads to before itself. A link that closes a cycle is dropped.
+void LinkProduct(Loader& file, Loader::Product& product, int depth) {
+  constexpr int kDeepest = 1000;
+  if (depth > kDeepest) throw Damage();
+  product.state = Loader::Product::Open;
+  const auto visited = [&](Loader* other, size_t place) -> Loader::Product* {
+    if (!other || place >= other->products.size()) return nullptr;
+    Loader::Product& target = other->products[place];
+    if (target.state == Loader::Product::New) LinkProduct(*other, target, depth + 1);
+    return target.state == Loader::Product::Linked ? &target : nullptr;
+  };
+  std::vector<Loader::Product*> children;
+  for (const uint32_t child : product.children)
+    if (auto* target = visited(&file, child)) children.push_back(target);
+  auto* const prototype = visited(product.prototype_file, size_t{product.prototype} - 1);
+  auto* const external_data = visited(product.external_file, size_t{product.external_data} - 1);
+  SetLinks(file, product, children, prototype, external_data);
+  product.state = Loader::Product::Linked;
+}
+
+}  // namespace
+
+void WriteTree(Out& s, const ModelFile& model) {
+  std::vector<ProductOccurrence*> occurrences = model.Occurrences();
+  std::reverse(occurrences.begin(), occurrences.end());  // children first, the root last
+  const std::vector<PartDefinition*> parts = model.Parts();
+  PlaceMap places;
+  for (const PartDefinition* part : parts) places.places.emplace(part, places.places.size() + 1);
+  for (size_t i = 0; i < occurrences.size(); ++i) places.places.emplace(occurrences[i], i + 1);
+
+  s.Code(kTreeCode);
+  s.Uint(0), s.Bit(false), s.Text("");
+  s.Uint(static_cast<uint32_t>(parts.size()));
+  for (PartDefinition* part : parts) WritePart(s, *part);
+  s.Uint(static_cast<uint32_t>(occurrences.size()));
+  for (ProductOccurrence* occurrence : occurrences) WriteOccurrence(s, *occurrence, model, places);
+
+  s.Code(kStructureCode);
+  s.Uint(0), s.Bit(false), s.Text("");
+  s.Uint(s.file.next_id + 1'000'000);  // tables are written later and take more
+  s.Uint(model.roots.empty() ? 0 : places.Of(model.roots.front().get()));
+  s.Uint(0);
+  for (const auto& root : model.roots) s.file.roots.push_back(places.Of(root.get()));
+}
+
+void ReadTree(In& s) {
+  Loader& file = s.file;
+  s.Code(kTreeCode);
+  SkipBase(s);
+  for (uint32_t count = s.bits.Count(32); count > 0; --count) file.parts.push_back(ReadPart(s));
+  for (uint32_t count = s.bits.Count(32); count > 0; --count) {
+    file.products.emplace_back().occurrence = Make<ProductOccurrence>();
+    ReadOccurrence(s, file.products.back());
+  }
+  s.Code(kStructureCode);
+  SkipBase(s);
+  s.Uint(0);
+  s.Uint(file.root);
+}
+
+void LinkProducts(Loader& file) {
+  for (Loader::Product& product : file.products)
+    if (product.state == Loader::Product::New) LinkProduct(file, product, 0);
+}
+
+}  // namespace kvn::kernel::prc

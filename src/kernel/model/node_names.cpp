@@ -1,0 +1,88 @@
+#include "kernel/model/node_names.h"
+
+#include <charconv>
+
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+
+namespace {
+
+// Lists of names are split at commas, and viewers leave what begins like this hidden.
+constexpr std::string_view kHidden = "ZB7N_";
+
+std::string TextFor(const Entity& entity) {
+  const auto* const occurrence = As<ProductOccurrence>(&entity);
+  std::string text = occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity.name();
+  if (text.empty()) text = InfoOf(entity.kind()).name;
+  for (char& c : text)
+    if (c == ',' || static_cast<unsigned char>(c) < ' ') c = '_';
+  if (text.starts_with(kHidden)) text.insert(0, 1, '_');
+  return text;
+}
+
+}  // namespace
+
+size_t NodeNames::Hash::operator()(const Key& key) const {
+  return std::hash<const void*>()(key.entity) * 31 + std::hash<const void*>()(key.father);
+}
+
+NodeNames::NodeNames(const ModelFile& model) {
+  for (const auto& root : model.roots) AddOccurrence(*root);
+}
+
+bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
+  if (!places_.try_emplace({&entity, father}, nodes_.size()).second) return false;
+  if (father) places_.try_emplace({&entity, nullptr}, nodes_.size());
+  nodes_.push_back({&entity, father, TextFor(entity) + '.' + std::to_string(nodes_.size() + 1)});
+  return true;
+}
+
+void NodeNames::AddOccurrence(ProductOccurrence& occurrence) {
+  if (!Add(occurrence, nullptr)) return;
+  if (PartDefinition* const part = occurrence.InheritedPart(); part && Add(*part, &occurrence)) {
+    for (const auto& item : part->items) AddItem(*item, occurrence);
+    AddMarkups(*part, occurrence);
+  }
+  AddMarkups(occurrence, occurrence);
+  for (const auto& child : occurrence.InheritedChildren()) AddOccurrence(*child);
+}
+
+void NodeNames::AddItem(RepresentationItem& item, ProductOccurrence& father) {
+  if (!Add(item, &father)) return;
+  if (const auto* set = As<ItemSet>(&item))
+    for (const auto& element : set->items()) AddItem(*element, father);
+}
+
+void NodeNames::AddAnnotation(AnnotationEntity& annotation, ProductOccurrence& father) {
+  if (!Add(annotation, &father)) return;
+  if (const auto* item = As<AnnotationItem>(&annotation); item && item->markup) Add(*item->markup, &father);
+  if (const auto* set = As<AnnotationSet>(&annotation))
+    for (const auto& element : set->annotations()) AddAnnotation(*element, father);
+}
+
+template <class Holder>
+void NodeNames::AddMarkups(Holder& holder, ProductOccurrence& father) {
+  for (const auto& annotation : holder.annotations) AddAnnotation(*annotation, father);
+  for (const auto& view : holder.views) Add(*view, &father);
+}
+
+const NodeNames::Node* NodeNames::Find(const Entity& entity, const ProductOccurrence* father) const {
+  const auto found = places_.find({&entity, Is<ProductOccurrence>(&entity) ? nullptr : father});
+  return found == places_.end() ? nullptr : &nodes_[found->second];
+}
+
+const NodeNames::Node* NodeNames::Find(std::string_view name) const {
+  const size_t dot = name.rfind('.');
+  if (dot == name.npos) return nullptr;
+  size_t number = 0;
+  const auto [end, error] = std::from_chars(name.data() + dot + 1, name.data() + name.size(), number);
+  const bool is_number = error == std::errc() && end == name.data() + name.size() && number - 1 < nodes_.size();
+  return is_number && nodes_[number - 1].name == name ? &nodes_[number - 1] : nullptr;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,62 @@
+// The names of scene nodes: what the 3D stream, views, bills of materials, attributes and scripts call a piece of the
+// model.
+//
+// A name is "text.number". The text comes from the entity, the number tells the node from all others of the scene; no
+// comma stands in it. Names follow from the model's content alone, so that a model has the same ones before it is
+// written and after it is read.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+class AnnotationEntity;
+class ModelFile;
+class ProductOccurrence;
+class RepresentationItem;
+
+class NodeNames {
+ public:
+  explicit NodeNames(const ModelFile& model);
+
+  struct Node {
+    Weak<Entity> entity;
+    Weak<ProductOccurrence> father;  // the occurrence that shows it; null for occurrences
+    std::string name;
+  };
+
+  // Nodes in the order of the tree; the number at the end of a node's name is its place here, plus one.
+  const std::vector<Node>& nodes() const { return nodes_; }
+
+  // Occurrences are found without father. Everything else may stand below several: without one, its first place counts.
+  // Null for an entity that doesn't stand there.
+  const Node* Find(const Entity& entity, const ProductOccurrence* father = nullptr) const;
+  const Node* Find(std::string_view name) const;
+
+ private:
+  struct Key {
+    const Entity* entity;
+    const ProductOccurrence* father;
+    bool operator==(const Key&) const = default;
+  };
+  struct Hash {
+    size_t operator()(const Key& key) const;
+  };
+
+  bool Add(Entity& entity, ProductOccurrence* father);
+  void AddOccurrence(ProductOccurrence& occurrence);
+  void AddItem(RepresentationItem& item, ProductOccurrence& father);
+  void AddAnnotation(AnnotationEntity& annotation, ProductOccurrence& father);
+  template <class Holder>
+  void AddMarkups(Holder& holder, ProductOccurrence& father);
+
+  std::vector<Node> nodes_;
+  std::unordered_map<Key, size_t, Hash> places_;
+};
+
+}  // namespace kvn::kernel
