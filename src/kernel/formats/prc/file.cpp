@@ -144,12 +144,6 @@ namespace {
 
 // --- the model
 
-template <class S>
-void ModelRest(S& s, ModelFile& model) {
-  More(s, model);
-  s.Uints(model.modellers);
-}
-
 void WriteModel(Out& s, ModelFile& model, const FileId& structure) {
   s.Uint(0);  // no schema
   s.Code(kModelCode);
@@ -163,7 +157,7 @@ void WriteModel(Out& s, ModelFile& model, const FileId& structure) {
     s.Bit(true);
   }
   s.Uint(0);  // the order of the one file structure
-  s.UserData(true, [&](Out& s) { ModelRest(s, model); });
+  s.UserData(HasMore(model), [&](Out& s) { More(s, model); });
 }
 
 void SkipSchemas(In& s) {
@@ -192,11 +186,7 @@ void ReadModel(In& s, ModelFile& model) {
       model.roots.push_back(root);
   }
   for (size_t i = 0; i < s.file.structures->size(); ++i) s.Uint(0);
-  s.UserData(true, [&](In& s) {
-    // The modeller of this load is the format that is being read.
-    ModelFile stored;
-    ModelRest(s, stored);
-  });
+  s.UserData(true, [&](In& s) { More(s, model); });
 }
 
 // --- reading
