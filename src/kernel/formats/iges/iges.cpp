@@ -7,6 +7,8 @@
 #include <IGESData_UndefinedEntity.hxx>
 #include <IGESGraph_Color.hxx>
 #include <IGESSelect_WorkLibrary.hxx>
+#include <IGESSolid_ManifoldSolid.hxx>
+#include <IGESSolid_Shell.hxx>
 #include <Quantity_Color.hxx>
 #include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
@@ -99,9 +101,12 @@ ShapeNotes ReadNotes(const IGESControl_Reader& reader) {
 }
 
 void RemoveDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol) {
-  const auto yes = [](const Standard_Transient&) { return true; };
-  const auto no = [](const Standard_Transient&) { return false; };
-  const Damage damage = FindDamage(model, protocol, yes, no);
+  const auto is_sound = [](const Standard_Transient& entity) {
+    const auto* solid = dynamic_cast<const IGESSolid_ManifoldSolid*>(&entity);
+    return !solid || !solid->Shell().IsNull();
+  };
+  const auto is_robust = [](const Standard_Transient&) { return false; };
+  const Damage damage = FindDamage(model, protocol, is_sound, is_robust);
   for (Standard_Transient* entity : damage.broken)
     model->ReplaceEntity(model->Number(entity), new IGESData_UndefinedEntity);
   if (!damage.broken.empty())

@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/occt_io.h"
+#include "kernel/formats/step/parser.h"
 #include "kernel/formats/step/repair.h"
 
 namespace kvn::kernel {
@@ -32,6 +33,17 @@ int CodePageOf(const std::string& name) {
   return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
 }
 
+Handle(StepData_StepModel)
+    Parse(std::string_view text, const Handle(StepData_Protocol) & protocol, ProgressScope& progress) {
+  constexpr int32_t kProgressUnits = 40;
+  if (const auto model = ParseStep(std::string(text), protocol, progress, kProgressUnits); !model.IsNull())
+    return model;
+  ContentStream stream(text, progress, kProgressUnits);
+  Handle(Interface_InterfaceModel) model;
+  const int result = StepSelect_WorkLibrary().ReadStream("model.stp", stream, model, protocol);
+  return result == 0 ? Handle(StepData_StepModel)::DownCast(model) : nullptr;
+}
+
 }  // namespace
 
 StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressScope& progress)
@@ -41,11 +53,8 @@ StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressSco
   if (content.starts_with("PK") || content.starts_with("\x1F\x8B")) content = own = Unpacked(content);
   if (!options.step.code_page.empty())
     if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
-  ContentStream stream(HarmlessText(content, own), progress, 40);
-  Handle(Interface_InterfaceModel) model;
-  const int result = StepSelect_WorkLibrary().ReadStream("model.stp", stream, model, session()->Protocol());
-  model_ = Handle(StepData_StepModel)::DownCast(model);
-  if (result != 0 || IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
+  model_ = Parse(HarmlessText(content, own), Handle(StepData_Protocol)::DownCast(session()->Protocol()), progress);
+  if (IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
   RemoveDamage(model_, session()->Protocol());  // before the session checks the model: that would break down over it
   session()->SetModel(model_);
   session()->InitTransferReader(4);
