@@ -20,6 +20,7 @@
 #include <STEPCAFControl_Writer.hxx>
 #include <StepData_StepModel.hxx>
 #include <TCollection_HAsciiString.hxx>
+#include <TDF_LabelSequence.hxx>
 #include <TDataStd_Name.hxx>
 #include <TDocStd_Document.hxx>
 #include <TopExp.hxx>
@@ -30,6 +31,7 @@
 #include <XCAFApp_Application.hxx>
 #include <XCAFDoc_ColorTool.hxx>
 #include <XCAFDoc_DocumentTool.hxx>
+#include <XCAFDoc_GraphNode.hxx>
 #include <XCAFDoc_LayerTool.hxx>
 #include <XCAFDoc_MaterialTool.hxx>
 #include <XCAFDoc_ShapeTool.hxx>
@@ -71,6 +73,15 @@ class Model {
     TopExp::MapShapes(shapes_->GetShape(part), TopAbs_FACE, faces);
     Paint(shapes_->AddSubShape(part, faces(number)), red, green, blue, alpha);
   }
+  // One component of a sub-assembly, in one use of that only.
+  void PaintInPlace(TDF_Label use, TDF_Label component, double red, double green, double blue) {
+    TDF_LabelSequence path;
+    path.Append(use);
+    path.Append(component);
+    Handle(XCAFDoc_GraphNode) place;
+    shapes_->SetSHUO(path, place);
+    Paint(place->Label(), red, green, blue);
+  }
   void Hide(TDF_Label label) { colors_->SetVisibility(label, false); }
   void SetLayer(TDF_Label part, const char* layer) {
     XCAFDoc_DocumentTool::LayerTool(document_->Main())->SetLayer(part, layer);
@@ -87,6 +98,7 @@ class Model {
     STEPCAFControl_Writer writer;
     writer.SetLayerMode(true);
     writer.SetMaterialMode(true);
+    writer.SetSHUOMode(true);
     writer.Transfer(document_, STEPControl_AsIs, prefix);
     APIHeaderSection_MakeHeader header(writer.ChangeWriter().Model());
     header.SetTimeStamp(new TCollection_HAsciiString("2026-01-01T00:00:00"));  // the same file every time
@@ -224,11 +236,11 @@ void WriteTestAssembly(const std::string& path) {
   const TDF_Label cup = model.Part("Gr\u00fcner Becher \u676f", Sheet());
   model.SetLayer(cup, "sheets");
   const TDF_Label pair = model.Assembly("pair");
-  model.Add(pair, box, "first", At(0, 0, 5));
+  const TDF_Label first = model.Add(pair, box, "first", At(0, 0, 5));
   model.Add(pair, cup, "second", At(0, 10, 0));
   const TDF_Label top = model.Assembly("top");
   model.Add(top, pair, "near", At(5, 0, 0));
-  model.Add(top, pair, "far", TurnedAt(90, 100, 0, 0));
+  model.PaintInPlace(model.Add(top, pair, "far", TurnedAt(90, 100, 0, 0)), first, 1, 1, 0);
   model.Paint(model.Add(top, box, "blue box", At(0, 0, 50)), 0, 0, 1);
   model.Hide(model.Add(top, box, "hidden box", At(0, 0, 60)));
   model.Write(path);

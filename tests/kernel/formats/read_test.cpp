@@ -91,6 +91,8 @@ TEST_F(ReadTest, StepLooksAndMaterials) {
   EXPECT_EQ(ColorOf(Child(top, 2)), (Color{0, 0, 1}));
   EXPECT_TRUE(Child(top, 2).graphics()->behaviour & GraphicsBehaviourColorFatherHerit);
   EXPECT_FALSE(Child(top, 3).graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_EQ(ColorOf(Child(Child(top, 1), 0)), (Color{1, 1, 0}));  // painted in this place only
+  EXPECT_EQ(ColorOf(Child(Child(top, 0), 0)), std::nullopt);
 
   size_t green_faces = 0;
   for (const Face* face : box.brep->Faces()) {
@@ -137,6 +139,15 @@ TEST_F(ReadTest, StepPropertiesBecomeAttributes) {
   EXPECT_EQ(model->roots[0]->name(), "inches (valid)");
   options.read_attributes = false;
   EXPECT_TRUE(load(options)->roots[0]->attributes().empty());
+}
+
+TEST_F(ReadTest, ShapesWithoutProductsMakeOnePart) {
+  std::string text = ReadFile(kModels + "inches.stp").value();
+  const std::string link = "= SHAPE_DEFINITION_REPRESENTATION(";
+  text.replace(text.find(link), link.size(), "= NOBODY_KNOWS_IT(");
+  const LoadedModel loaded = Load(Source::Memory("bare.stp", text), Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_TRUE(Is<BrepModel>(&FirstItem(*loaded.model->roots.at(0))));
 }
 
 TEST_F(ReadTest, CoordinatesStayInTheUnitOfTheFile) {

@@ -35,7 +35,8 @@ void AddBareShapes(StepFile& file, const Source& source, const StepOptions& opti
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
-  AddItems(file.AllShapes(), ReadLooks(file, options).shapes, *root->part);
+  const TopoDS_Shape shapes = file.BareShapes();
+  AddItems(shapes, ReadLooks(file, options).shapes, *root->part);
   if (root->part->items.empty()) throw ReadFailure{};
   model.roots.push_back(root);
 }

@@ -6,6 +6,7 @@
 #include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
 #include <StepRepr_GlobalUnitAssignedContext.hxx>
 #include <StepSelect_WorkLibrary.hxx>
+#include <StepShape_ShapeRepresentation.hxx>
 #include <TransferBRep.hxx>
 #include <XSControl_TransferReader.hxx>
 #include <unordered_map>
@@ -95,6 +96,12 @@ void StepFile::MakeShapes(ProgressScope& progress) {
   reader_.TransferRoots(indicator->Start());
   if (IsBreakRequested()) throw ReadFailure{};
   results_ = reader_.WS()->TransferReader()->TransientProcess();
+}
+
+TopoDS_Shape StepFile::BareShapes() {
+  reader_.ClearShapes();
+  ForEach<StepShape_ShapeRepresentation>([&](const auto& shape) { reader_.TransferEntity(shape); });
+  return reader_.OneShape();
 }
 
 TopoDS_Shape StepFile::ShapeOf(const Handle(Standard_Transient) & entity) const {

@@ -35,8 +35,8 @@ class StepFile {
 
   // Null when nothing was made of the entity.
   TopoDS_Shape ShapeOf(const Handle(Standard_Transient) & entity) const;
-  // Every shape of the file, for one without products.
-  TopoDS_Shape AllShapes() { return reader_.OneShape(); }
+  // Makes every shape of a file that names no products.
+  TopoDS_Shape BareShapes();
 
   const Handle(XSControl_WorkSession) session() const { return reader_.WS(); }
   double unit() const { return unit_; }  // millimetres
