@@ -1,10 +1,11 @@
 // One interface for every file format, and the table of all formats.
 //
-// A module is two functions in a folder of its own, listed in formats.cpp:
+// A module is up to three functions in a folder of its own, listed in formats.cpp:
 //
 //   // formats/stl/stl.h
 //   bool IsStl(const Source& source);
 //   void ReadStl(const Source& source, const LoadOptions& options, ModelFile& model);
+//   void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 //
 // Recognising goes by content and is strict: when the extension doesn't tell, every format is asked in turn and the
 // first to accept reads the file.
@@ -12,6 +13,8 @@
 // Reading fills the empty model. It may read more than was asked, since what the options exclude is taken out
 // afterwards. It throws ReadFailure, or anything else for a file that can't be read; nothing of the model is kept then.
 // Long readers show their progress and hear the host's wish to stop through ProgressScope (base/progress.h).
+//
+// Writing fills the output files (write.h) and throws WriteFailure, or anything else, when it can't.
 #pragma once
 
 #include <span>
@@ -23,6 +26,8 @@
 namespace kvn::kernel {
 
 class ModelFile;
+class OutputFiles;
+struct WriteOptions;
 
 // A file to read, on disk or in memory.
 class Source {
@@ -67,6 +72,8 @@ struct ReadFailure {
   ReadStatus status = ReadStatus::CannotRead;
 };
 
+struct WriteFailure {};
+
 struct Format {
   enum AskFor : uint8_t { Content, Extension };
 
@@ -77,6 +84,7 @@ struct Format {
   AskFor ask_for = Content;
   bool (*recognises)(const Source&) = nullptr;
   void (*read)(const Source&, const LoadOptions&, ModelFile&) = nullptr;  // null: recognised only
+  void (*write)(const ModelFile&, const WriteOptions&, OutputFiles&) = nullptr;
 
   bool HasExtension(std::string_view extension) const;
 };

@@ -1,0 +1,37 @@
+#include "kernel/formats/write.h"
+
+#include <algorithm>
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+OutputFile& OutputFiles::Beside(const std::string& name) {
+  return *files_.emplace_back(std::make_unique<OutputFile>(SplitPath(path_).folder + name));
+}
+
+bool OutputFiles::AreOpen() const {
+  return std::all_of(files_.begin(), files_.end(), [](const auto& file) { return file->IsOpen(); });
+}
+
+bool OutputFiles::Commit() {
+  // The main file comes last: whoever finds it finds the others too.
+  return AreOpen() && std::all_of(files_.rbegin(), files_.rend(), [](const auto& file) { return file->Commit(); });
+}
+
+WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& path, const WriteOptions& options) {
+  const std::span<const Format> formats = Formats();
+  const auto row =
+      std::find_if(formats.begin(), formats.end(), [&](const Format& row) { return row.code == format && row.write; });
+  if (row == formats.end()) return WriteStatus::NoWriter;
+  OutputFiles files(path);
+  if (!files.AreOpen()) return WriteStatus::CannotOpen;
+  try {
+    row->write(model, options, files);
+  } catch (const WriteFailure&) {
+    return WriteStatus::CannotWrite;
+  }
+  return files.Commit() ? WriteStatus::Written : WriteStatus::CannotWrite;
+}
+
+}  // namespace kvn::kernel

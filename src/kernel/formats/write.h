@@ -1,0 +1,58 @@
+// From a model to a file of any format that has a writer.
+//
+//   if (Write(model, 12, "/tmp/engine.stl", {.text = true}) != WriteStatus::Written) ...
+//
+// What isn't visible is left out of formats that hold meshes only. Nothing of an old file changes until the new one is
+// complete.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "kernel/tessellation/mesher.h"
+
+namespace kvn::kernel {
+
+class ModelFile;
+
+struct WriteOptions {
+  // How exact geometry is meshed for formats that hold meshes only; null: as each item has its mesh.
+  std::shared_ptr<const MeshParameters> mesh;
+  // Of the file in millimetres, for formats that name no unit or let one choose; without it the model's own.
+  std::optional<double> unit;
+  bool text = false;                             // where the format has a binary and a text form
+  std::string application, application_version;  // for the header of the file
+};
+
+// The file that was asked for, and those beside it that it refers to: materials, textures, buffers. They all take their
+// places together.
+class OutputFiles {
+ public:
+  explicit OutputFiles(const std::string& path) : path_(path) { files_.push_back(std::make_unique<OutputFile>(path)); }
+
+  const std::string& path() const { return path_; }
+  OutputFile& main() { return *files_.front(); }
+  // The name is one without folder.
+  OutputFile& Beside(const std::string& name);
+  bool AreOpen() const;
+  bool Commit();
+
+ private:
+  std::string path_;
+  std::vector<std::unique_ptr<OutputFile>> files_;
+};
+
+enum class WriteStatus : uint8_t {
+  Written,
+  NoWriter,
+  CannotOpen,   // the file can't be made there
+  CannotWrite,  // nor can the model be written whole; or the host asked for a break
+};
+
+// The format is its code in the table of formats (module.h). Exceptions pass through, and leave no file behind.
+WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& path, const WriteOptions& options = {});
+
+}  // namespace kvn::kernel
