@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <numbers>
 
 #include "base/files.h"
 #include "kernel/formats/load.h"
@@ -69,6 +70,62 @@ TEST(PrcTest, CadModelsComeBackWhole) {
       EXPECT_LT(Distance(box.min, new_box.min) + Distance(box.max, new_box.max), 1e-6);
     }
   }
+}
+
+// --- files of another writer (asymptote): spheres, cubes, cylinders and cones in several forms
+
+struct Measured {
+  size_t triangles = 0;
+  double area = 0;
+};
+Measured Measure(RepresentationItem& item) {
+  Measured measured;
+  const auto* const mesh = As<Tessellation3D>(item.tessellation());
+  if (!mesh) return measured;
+  for (const TessellationFace& face : mesh->faces)
+    EXPECT_TRUE(ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
+      const Vec3 a = mesh->Point(triangle.corners[0].point), b = mesh->Point(triangle.corners[1].point);
+      ++measured.triangles;
+      measured.area += Length(Cross(b - a, mesh->Point(triangle.corners[2].point) - a)) / 2;
+    }));
+  return measured;
+}
+
+std::optional<Color> ColorOf(const RepresentationItem& item) {
+  const Style* const style = item.graphics() ? Tables().StyleAt(item.graphics()->style) : nullptr;
+  return style ? ColorOf(*style) : std::nullopt;
+}
+
+TEST(PrcTest, ReadsExactAndCompressedBodiesOfOthers) {
+  for (const auto& [name, first_quarter] : {std::pair("compressed_bodies.prc", 0), {"exact_and_meshes.prc", 3}}) {
+    SCOPED_TRACE(name);
+    const LoadedModel loaded = Load(Source::File(kModels + "prc/" + name), {});
+    ASSERT_TRUE(loaded.model);
+    const ProductOccurrence& root = *loaded.model->roots.at(0);
+    EXPECT_EQ(root.name(), "root");
+    // Four quarters of a red sphere.
+    for (int i = 0; i < 4; ++i) {
+      RepresentationItem& item = *root.InheritedPart()->items.at(first_quarter + i);
+      const Box box = BoxOf(item);
+      const double radius = (box.max.z - box.min.z) / 2;
+      EXPECT_NEAR(Measure(item).area, std::numbers::pi * radius * radius, 0.01 * radius * radius);
+      EXPECT_EQ(ColorOf(item), (Color{1, 0, 0}));
+    }
+  }
+}
+
+TEST(PrcTest, ReadsMeshesWithoutNormals) {
+  const LoadedModel loaded = Load(Source::File(kModels + "prc/exact_and_meshes.prc"), {});
+  RepresentationItem& cube = *loaded.model->roots.at(0)->InheritedPart()->items.at(0);
+  EXPECT_EQ(ColorOf(cube), (Color{0, 0, 1}));
+  const auto& mesh = static_cast<const Tessellation3D&>(*cube.tessellation());
+  const double side = BoxOf(cube).max.z - BoxOf(cube).min.z;
+  EXPECT_EQ(Measure(cube).triangles, 12);
+  EXPECT_NEAR(Measure(cube).area, 6 * side * side, 1e-3 * side);
+  ForEachTriangle(mesh, mesh.faces[0], [&](const Triangle& triangle) {
+    for (const Corner& corner : triangle.corners)
+      EXPECT_GT(Dot(NormalOf(mesh, triangle, corner), FacetNormal(mesh, triangle)), 0.99);
+  });
 }
 
 }  // namespace

@@ -13,7 +13,8 @@ template <class S>
 void CurvePointer(S& s, Ref<Curve>& curve);
 template <class S>
 void SurfacePointer(S& s, Ref<Surface>& surface);
-void EdgeCurve(Out& s, Ref<Curve>& curve);  // whole: the edge says how much of it is used
+void SurfaceInPlace(In& s, Ref<Surface>& surface);  // no pointer, so without a number
+void EdgeCurve(Out& s, Ref<Curve>& curve);          // whole: the edge says how much of it is used
 
 template <class S>
 void FunctionFields(S& s, Ref<Function1D>& function);
@@ -32,6 +33,15 @@ void ReadPointer(In& s, std::vector<Ref<T>>& numbered, Ref<T>& object, F&& read)
   numbered.emplace_back();
   read(s, object);
   numbered[number] = object;
+}
+
+// Those who share an edge form a ring. The last of them is kept with the edge.
+inline void Join(CoEdge& coedge, CoEdge*& last) {
+  if (last) {
+    coedge.SetNeighbour(last->neighbour() ? last->neighbour() : last);
+    last->SetNeighbour(&coedge);
+  }
+  last = &coedge;
 }
 
 // The start of curves and surfaces: a name that nobody gives them, and how they go on beyond their ends.

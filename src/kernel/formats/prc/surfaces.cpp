@@ -192,6 +192,8 @@ void SurfacePointer(In& s, Ref<Surface>& surface) {
   ReadPointer(s, s.file.surfaces, surface, SurfaceFields<In>);
 }
 
+void SurfaceInPlace(In& s, Ref<Surface>& surface) { SurfaceFields(s, surface); }
+
 void WritePlane(Out& s, SurfacePlane* plane) {
   Ref<Surface> surface(plane);
   if (!surface) {

@@ -124,9 +124,9 @@ template <class S>
 void Mesh(S& s, Tessellation3D& mesh) {
   Coordinates(s, mesh);
   s.Bit(mesh.has_faces);
-  s.Bit(mesh.has_loops);
+  if (s.file.version >= 7039) s.Bit(mesh.has_loops);
   bool lacks_normals = false;
-  s.Bit(lacks_normals);
+  if (s.file.version >= 7047) s.Bit(lacks_normals);
   if (lacks_normals) {
     s.Byte(uint8_t{0});
     s.Double(mesh.crease_angle);

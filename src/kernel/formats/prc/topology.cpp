@@ -309,13 +309,7 @@ class BodyReader {
     if (!Is<Edge>(edge.get())) return {};
     auto coedge = Make<CoEdge>(As<Edge>(edge.get()), sense, uv_sense);
     if (uv_curve) coedge->SetUvCurve(uv_curve.get());
-    // Those who share an edge form a ring.
-    CoEdge*& previous = last_uses_[edge.get()];
-    if (previous) {
-      coedge->SetNeighbour(previous->neighbour() ? previous->neighbour() : previous);
-      previous->SetNeighbour(coedge.get());
-    }
-    previous = coedge.get();
+    Join(*coedge, last_uses_[edge.get()]);
     return coedge;
   }
 
