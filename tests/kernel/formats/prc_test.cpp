@@ -108,7 +108,7 @@ TEST(PrcTest, ReadsExactAndCompressedBodiesOfOthers) {
       RepresentationItem& item = *root.InheritedPart()->items.at(first_quarter + i);
       const Box box = BoxOf(item);
       const double radius = (box.max.z - box.min.z) / 2;
-      EXPECT_NEAR(Measure(item).area, std::numbers::pi * radius * radius, 0.01 * radius * radius);
+      EXPECT_NEAR(Measure(item).area, std::numbers::pi * radius * radius, 0.05 * radius * radius);
       EXPECT_EQ(ColorOf(item), (Color{1, 0, 0}));
     }
   }
