@@ -15,6 +15,8 @@
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRep_Builder.hxx>
 #include <IGESControl_Writer.hxx>
+#include <IGESData_GlobalSection.hxx>
+#include <IGESData_IGESModel.hxx>
 #include <Interface_Static.hxx>
 #include <Quantity_ColorRGBA.hxx>
 #include <STEPCAFControl_Writer.hxx>
@@ -268,6 +270,10 @@ void WriteInches(const std::string& folder) {
   IGESControl_Writer iges("INCH", 1);
   iges.AddShape(BRepPrimAPI_MakeBox(25.4, 50.8, 76.2).Shape());
   iges.ComputeModel();
+  IGESData_GlobalSection header = iges.Model()->GlobalSection();
+  header.SetDate(new TCollection_HAsciiString("20260101.000000"));
+  header.SetLastChangeDate(new TCollection_HAsciiString("20260101.000000"));
+  iges.Model()->SetGlobalSection(header);
   iges.Write((folder + "/inches.igs").c_str());
 }
 

@@ -44,7 +44,6 @@ kernel::StepOptions StepOptionsOf(const KVNRWParamsStepData& step) {
   options.prefer_product_name = step.m_bPreferProductName;
   options.prefer_first_color = step.m_bPreferFirstColor;
   options.split_surface_models = step.m_bSplitSHELL_BASED_SURFACE_MODEL;
-  options.heal_orientations = step.m_bHealOrientations;
   options.read_validation_properties = step.m_bReadValidationProperties;
   options.add_result_to_name = step.m_bAddResultToName;
   options.code_page = TextOf(step.m_pcCodePageName);
@@ -79,9 +78,6 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
   // Components that are loaded later are loaded whole.
   options.read_hidden = general.m_bReadHiddenObjects || parameters.m_sIncremental.m_bIncrementalOption == 1;
   options.read_construction = general.m_bReadConstructionAndReferences;
-  options.read_active_filter = general.m_bReadActiveFilter;
-  options.read_features = general.m_bReadFeature;
-  options.read_constraints = general.m_bReadConstraints;
   options.geometry = general.m_eReadGeomTessMode != kKVNReadTessellationOnly;
   options.meshes = general.m_eReadGeomTessMode != kKVNReadGeometryOnly;
   options.mesh = std::make_shared<kernel::MeshParameters>(FromHost(parameters.m_sTessellation));
@@ -89,8 +85,6 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
     options.default_unit = kernel::MillimetresPer(unit);
   options.component_folders = ComponentFolders(parameters, file);
   options.texture_folders = TextsOf(general.m_ppcSearchTextureDirectories, general.m_uiSearchTextureDirectoriesSize);
-  options.all_entries = parameters.m_sMultiEntries.m_bLoadAllEntries == 1;
-  options.entries = TextsOf(parameters.m_sMultiEntries.m_ppcEntries, parameters.m_sMultiEntries.m_uiEntriesSize);
   options.step = StepOptionsOf(parameters.m_sSpecifics.m_sStep);
   options.ifc = IfcOptionsOf(parameters.m_sSpecifics.m_sIFC);
   return options;

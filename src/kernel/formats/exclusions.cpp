@@ -26,7 +26,6 @@ class Exclusions {
         if (!IsHidden(*child)) shown.push_back(child.get());
       if (shown.size() < occurrence.children().size()) occurrence.SetChildren(shown);
     }
-    for (const auto& child : occurrence.children()) Apply(*child);
   }
 
   void Apply(PartDefinition& part) {
@@ -120,7 +119,10 @@ class Exclusions {
 
 void ApplyExclusions(const LoadOptions& options, ModelFile& model) {
   Exclusions exclusions(options);
-  for (const auto& root : model.roots) exclusions.Apply(*root);
+  const std::vector<ProductOccurrence*> occurrences = model.Occurrences();
+  // Held, since those below a hidden one go before their turn comes.
+  for (const auto& occurrence : std::vector<Ref<ProductOccurrence>>(occurrences.begin(), occurrences.end()))
+    exclusions.Apply(*occurrence);
   for (PartDefinition* part : model.Parts()) exclusions.Apply(*part);
 }
 

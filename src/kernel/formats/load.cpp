@@ -24,6 +24,7 @@ Ref<ProductOccurrence> SameTree(ProductOccurrence& original) {
   node->flags = original.flags;
   node->load_status = original.load_status;
   node->read_mode = original.read_mode;
+  if (original.information()) node->EditInformation() = *original.information();
   for (const auto& child : original.children()) node->AddChild(SameTree(*child).get());
   if (original.external_data()) node->SetExternalData(SameTree(*original.external_data()).get());
   return node;
@@ -49,13 +50,13 @@ class Loader {
     }
     ApplyExclusions(options, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
-    for (const auto& root : model->roots) {
-      ProductInformation& information = root->EditInformation();
+    for (ProductOccurrence* occurrence : model->Occurrences()) {
+      ProductInformation& information = occurrence->EditInformation();
       information.modeller = format->code;
-      information.file = source.path();
       information.unit = model->unit;
       information.unit_from_cad = model->unit_from_cad;
     }
+    for (const auto& root : model->roots) root->EditInformation().file = source.path();
     return {LoadComponents(*model) ? ReadStatus::Read : ReadStatus::MissingComponents, model};
   }
 

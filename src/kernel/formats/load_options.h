@@ -29,7 +29,6 @@ struct StepOptions {
   bool prefer_product_name = false;
   bool prefer_first_color = false;
   bool split_surface_models = false;
-  bool heal_orientations = false;
   bool read_validation_properties = false;
   bool add_result_to_name = false;
   std::string code_page;
@@ -53,9 +52,6 @@ struct LoadOptions {
   bool read_attributes = true;
   bool read_hidden = false;
   bool read_construction = false;
-  bool read_active_filter = true;
-  bool read_features = false;
-  bool read_constraints = false;
 
   bool geometry = true;  // exact geometry, where the file has it
   bool meshes = true;    // its meshes too; without geometry, nothing but meshes
@@ -66,8 +62,6 @@ struct LoadOptions {
   std::optional<double> unit;          // wanted of the model; without it the model keeps the unit of its file
   std::vector<SearchFolder> component_folders;
   std::vector<std::string> texture_folders;
-  bool all_entries = false;
-  std::vector<std::string> entries;  // of a file that holds several models
 
   StepOptions step;
   IfcOptions ifc;

@@ -276,6 +276,17 @@ TEST_F(ReadTest, HostileAssembliesEnd) {
   EXPECT_EQ(Load(Source::Memory("a.stp", WithEntities("inches.stp", levels)), Everything()).status, ReadStatus::TooBig);
 }
 
+// 100,000 nested assemblies would need a stack that nobody has.
+TEST_F(ReadTest, DeepAssembliesAreRefused) {
+  std::string levels;
+  for (int level = 0; level < 100'000; ++level) {
+    const std::string id = std::to_string(9000 + 2 * level), below = level ? std::to_string(9000 + 2 * level - 2) : "5";
+    levels += "#" + id + "=PRODUCT_DEFINITION('','',#6,#9);\n#" + std::to_string(9001 + 2 * level) +
+              "=NEXT_ASSEMBLY_USAGE_OCCURRENCE('u','','',#" + id + ",#" + below + ",$);\n";
+  }
+  EXPECT_EQ(Load(Source::Memory("a.stp", WithEntities("inches.stp", levels)), Everything()).status, ReadStatus::TooBig);
+}
+
 TEST_F(ReadTest, ProgressIsShownAndABreakIsHeard) {
   static int32_t shown, stop_at, flag;
   const auto show = [](int32_t position) {

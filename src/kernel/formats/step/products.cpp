@@ -3,8 +3,9 @@
 namespace kvn::kernel {
 namespace {
 
+// What no real assembly reaches, and a machine still holds.
 constexpr uint64_t kMostNodes = 20'000'000;
-constexpr uint64_t kBeingCounted = 0;
+constexpr int kMostLevels = 200;
 
 }  // namespace
 
@@ -17,9 +18,8 @@ StepProducts::StepProducts(const StepFile& file) {
     At(component).is_component = true;
     At(assembly).components.push_back({use, &At(component)});
   });
-  std::unordered_map<const StepProduct*, uint64_t> counts;
-  for (const auto& product : products_)
-    if (CountNodes(*product, counts) > kMostNodes) throw ReadFailure{ReadStatus::TooBig};
+  TreeSizes sizes;
+  for (const auto& product : products_) Measure(*product, 0, sizes);
 }
 
 std::vector<const StepProduct*> StepProducts::Roots() const {
@@ -38,17 +38,21 @@ StepProduct& StepProducts::At(const Handle(StepBasic_ProductDefinition) & entity
   return *product;
 }
 
-// Each product is counted once, however often it is used: sub-assemblies of sub-assemblies multiply.
-uint64_t StepProducts::CountNodes(const StepProduct& product,
-                                  std::unordered_map<const StepProduct*, uint64_t>& counts) const {
-  if (const auto [entry, is_new] = counts.try_emplace(&product, kBeingCounted); !is_new) {
-    if (entry->second == kBeingCounted) throw ReadFailure{};
+// Each product is measured once, however often it is used: sub-assemblies of sub-assemblies multiply.
+StepProducts::TreeSize StepProducts::Measure(const StepProduct& product, int level, TreeSizes& sizes) const {
+  constexpr TreeSize kBeingMeasured{0, 0};
+  if (level > kMostLevels) throw ReadFailure{ReadStatus::TooBig};
+  if (const auto [entry, is_new] = sizes.try_emplace(&product, kBeingMeasured); !is_new) {
+    if (entry->second.nodes == 0) throw ReadFailure{};
     return entry->second;
   }
-  uint64_t count = 1;
-  for (const StepUse& use : product.components)
-    count = std::min(count + CountNodes(*use.product, counts), kMostNodes + 1);
-  return counts[&product] = count;
+  TreeSize size{1, 1};
+  for (const StepUse& use : product.components) {
+    const TreeSize below = Measure(*use.product, level + 1, sizes);
+    size = {size.nodes + below.nodes, std::max(size.levels, below.levels + 1)};
+    if (size.nodes > kMostNodes || size.levels > kMostLevels) throw ReadFailure{ReadStatus::TooBig};
+  }
+  return sizes[&product] = size;
 }
 
 }  // namespace kvn::kernel

@@ -33,8 +33,14 @@ class StepProducts {
   std::vector<const StepProduct*> Roots() const;
 
  private:
+  struct TreeSize {
+    uint64_t nodes;
+    int levels;
+  };
+  using TreeSizes = std::unordered_map<const StepProduct*, TreeSize>;
+
   StepProduct& At(const Handle(StepBasic_ProductDefinition) & entity);
-  uint64_t CountNodes(const StepProduct& product, std::unordered_map<const StepProduct*, uint64_t>& counts) const;
+  TreeSize Measure(const StepProduct& product, int level, TreeSizes& sizes) const;
 
   std::vector<std::unique_ptr<StepProduct>> products_;
   std::unordered_map<const Standard_Transient*, StepProduct*> by_entity_;
