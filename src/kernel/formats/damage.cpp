@@ -6,7 +6,7 @@
 
 namespace kvn::kernel {
 
-Damage FindDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol,
+Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol,
                   EntityCheck is_sound, EntityCheck is_robust) {
   Damage damage;
   std::vector<Standard_Transient*> open;

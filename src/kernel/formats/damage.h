@@ -17,7 +17,7 @@ struct Damage {
 // it refers to.
 using EntityCheck = bool (*)(const Standard_Transient& entity);
 
-Damage FindDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol,
+Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol,
                   EntityCheck is_sound, EntityCheck is_robust);
 
 }  // namespace kvn::kernel

@@ -16,7 +16,7 @@
 namespace kvn::kernel {
 namespace {
 
-std::vector<std::string> Described(const Handle(Interface_InterfaceModel) & model) {
+std::vector<std::string> Described(const Handle(Interface_InterfaceModel)& model) {
   std::vector<std::string> entities;
   for (Standard_Integer i = 1; i <= model->NbEntities(); ++i) {
     std::string text = model->StringLabel(model->Value(i))->ToCString();

@@ -67,7 +67,7 @@ uint16_t LevelOf(const IGESData_IGESEntity& entity) {
   return level > 0 && level < Graphics::kNone ? static_cast<uint16_t>(level) : Graphics::kNone;
 }
 
-std::string TextOf(const Handle(TCollection_HAsciiString) & text) {
+std::string TextOf(const Handle(TCollection_HAsciiString)& text) {
   return text.IsNull() ? std::string() : ToUtf8(Trimmed(text->ToCString()));
 }
 
@@ -100,7 +100,7 @@ ShapeNotes ReadNotes(const IGESControl_Reader& reader) {
   return notes;
 }
 
-void RemoveDamage(const Handle(Interface_InterfaceModel) & model, const Handle(Interface_Protocol) & protocol) {
+void RemoveDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol) {
   const auto is_sound = [](const Standard_Transient& entity) {
     const auto* solid = dynamic_cast<const IGESSolid_ManifoldSolid*>(&entity);
     return !solid || !solid->Shell().IsNull();

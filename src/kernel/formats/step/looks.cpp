@@ -20,7 +20,7 @@
 namespace kvn::kernel {
 namespace {
 
-std::optional<Color> ColorOf(const Handle(StepVisual_Colour) & colour) {
+std::optional<Color> ColorOf(const Handle(StepVisual_Colour)& colour) {
   if (const auto rgb = Handle(StepVisual_ColourRgb)::DownCast(colour); !rgb.IsNull())
     return Color{static_cast<float>(rgb->Red()), static_cast<float>(rgb->Green()), static_cast<float>(rgb->Blue())};
   Quantity_Color named;
@@ -68,7 +68,7 @@ class LookReader {
  private:
   // Calls the function for the notes of every shape that a file means by an entity: itself, or what it represents.
   template <class Function>
-  void ForShapesOf(const Handle(Standard_Transient) & entity, Function&& function) {
+  void ForShapesOf(const Handle(Standard_Transient)& entity, Function&& function) {
     const TopoDS_Shape shape = file_.ShapeOf(entity);
     if (!shape.IsNull()) {
       looks_.shapes.has_face_looks |= shape.ShapeType() == TopAbs_FACE;
@@ -82,7 +82,7 @@ class LookReader {
 
   void ReadStyles() {
     const STEPConstruct_Styles styles(file_.session());
-    file_.ForEach<StepVisual_StyledItem>([&](const Handle(StepVisual_StyledItem) & item) {
+    file_.ForEach<StepVisual_StyledItem>([&](const Handle(StepVisual_StyledItem)& item) {
       Handle(StepVisual_Colour) surface, boundary, curve, rendering;
       Standard_Real transparency = 0;
       Standard_Boolean is_component = false;
@@ -106,11 +106,11 @@ class LookReader {
   // Calls the function for the look of every component that the item styles; false when it styles none.
   template <class Function>
   bool ForComponentsOf(const StepVisual_StyledItem& item, Function&& function) {
-    if (component_of_.empty()) FindComponents();
     bool found = false;
     for (Standard_Integer i = 1; !item.Styles().IsNull() && i <= item.NbStyles(); ++i) {
       const auto style = Handle(StepVisual_PresentationStyleByContext)::DownCast(item.StylesValue(i));
       if (style.IsNull()) continue;
+      if (!std::exchange(has_components_, true)) FindComponents();
       const auto component = component_of_.find(style->StyleContext().Value().get());
       if (component == component_of_.end()) continue;
       found = true;
@@ -178,7 +178,7 @@ class LookReader {
   }
 
   void ReadBodies() {
-    const auto note_name = [&](const Handle(StepRepr_RepresentationItem) & body) {
+    const auto note_name = [&](const Handle(StepRepr_RepresentationItem)& body) {
       const std::string name = TextOf(body->Name());
       const TopoDS_Shape shape = file_.ShapeOf(body);
       if (!shape.IsNull() && !name.empty() && name != "NONE") looks_.shapes.names[ShapeNotes::KeyOf(shape)] = name;
@@ -196,6 +196,7 @@ class LookReader {
   const StepOptions& options_;
   StepLooks looks_;
   std::unordered_map<StepLooks::Entity, Handle(StepRepr_AssemblyComponentUsage)> component_of_;
+  bool has_components_ = false;
 };
 
 }  // namespace

@@ -251,7 +251,7 @@ class Parser {
 
 }  // namespace
 
-Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Protocol) & protocol,
+Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Protocol)& protocol,
                                      ProgressScope& progress, int32_t progress_units) try {
   ProgressScope scope(progress, progress_units, static_cast<int32_t>(text.size() / (64 * 1024) + 1));
   Parser parser(text, scope);

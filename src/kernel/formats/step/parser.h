@@ -10,7 +10,7 @@
 namespace kvn::kernel {
 
 // Null for text beyond the common: then Open CASCADE has to see what it makes of it. The text is used up.
-Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Protocol) & protocol,
+Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Protocol)& protocol,
                                      ProgressScope& progress, int32_t progress_units);
 
 }  // namespace kvn::kernel

@@ -29,7 +29,7 @@ std::vector<const StepProduct*> StepProducts::Roots() const {
   return roots;
 }
 
-StepProduct& StepProducts::At(const Handle(StepBasic_ProductDefinition) & entity) {
+StepProduct& StepProducts::At(const Handle(StepBasic_ProductDefinition)& entity) {
   StepProduct*& product = by_entity_[entity.get()];
   if (!product) {
     product = products_.emplace_back(std::make_unique<StepProduct>()).get();

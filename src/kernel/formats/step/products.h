@@ -39,7 +39,7 @@ class StepProducts {
   };
   using TreeSizes = std::unordered_map<const StepProduct*, TreeSize>;
 
-  StepProduct& At(const Handle(StepBasic_ProductDefinition) & entity);
+  StepProduct& At(const Handle(StepBasic_ProductDefinition)& entity);
   TreeSize Measure(const StepProduct& product, int level, TreeSizes& sizes) const;
 
   std::vector<std::unique_ptr<StepProduct>> products_;

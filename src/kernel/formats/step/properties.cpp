@@ -61,7 +61,7 @@ std::string SiName(const StepBasic_SiUnit& unit) {
          (name < std::size(kNames) ? kNames[name] : "");
 }
 
-std::string UnitName(const Handle(Standard_Transient) & unit) {
+std::string UnitName(const Handle(Standard_Transient)& unit) {
   if (const auto si = Handle(StepBasic_SiUnit)::DownCast(unit); !si.IsNull()) return SiName(*si);
   if (const auto other = Handle(StepBasic_ConversionBasedUnit)::DownCast(unit); !other.IsNull())
     return TextOf(other->Name());
@@ -75,7 +75,7 @@ std::string UnitName(const Handle(Standard_Transient) & unit) {
   return name;
 }
 
-Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_RepresentationItem) & item) {
+Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_RepresentationItem)& item) {
   if (const auto measure = Handle(StepRepr_MeasureRepresentationItem)::DownCast(item); !measure.IsNull())
     return measure->Measure();
   const auto measure = Handle(StepRepr_ReprItemAndMeasureWithUnit)::DownCast(item);
@@ -88,7 +88,7 @@ RealValue ValueOf(const StepBasic_MeasureWithUnit& measure) {
 }
 
 // Values of kinds that say nothing to a host are left out.
-std::optional<AttributeValue> ValueOf(const Handle(StepRepr_RepresentationItem) & item) {
+std::optional<AttributeValue> ValueOf(const Handle(StepRepr_RepresentationItem)& item) {
   if (item.IsNull()) return {};
   const std::string title = TextOf(item->Name());
   if (const auto text = Handle(StepRepr_DescriptiveRepresentationItem)::DownCast(item); !text.IsNull())
@@ -100,7 +100,7 @@ std::optional<AttributeValue> ValueOf(const Handle(StepRepr_RepresentationItem) 
 }
 
 template <class Function>
-void ForItems(const Handle(StepRepr_Representation) & values, Function&& function) {
+void ForItems(const Handle(StepRepr_Representation)& values, Function&& function) {
   if (values.IsNull() || values->Items().IsNull()) return;
   for (Standard_Integer i = 1; i <= values->NbItems(); ++i) function(values->ItemsValue(i));
 }
@@ -163,7 +163,7 @@ void StepProperties::AddMaterial(const Standard_Transient* subject, ProductOccur
   PhysicalMaterialValues material;
   for (const Property& property : Of(subject)) {
     if (property.name != kMaterial) continue;
-    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem) & item) {
+    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem)& item) {
       const auto measure = MeasureOf(item);
       if (!measure.IsNull() && property.description == "density") material.density = measure->ValueComponent();
       else if (measure.IsNull() && property.description == "material name") material.name = TextOf(item->Name());
@@ -182,7 +182,7 @@ void StepProperties::Validate(const Standard_Transient* subject, const TopoDS_Sh
   GProp_GProps volume, area;
   for (const Property& property : Of(subject)) {
     if (property.name != kGeometricValidation) continue;
-    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem) & item) {
+    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem)& item) {
       const auto measure = MeasureOf(item);
       const auto centroid = Handle(StepGeom_CartesianPoint)::DownCast(item);
       const std::string name = TextOf(item->Name());

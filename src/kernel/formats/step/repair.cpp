@@ -122,7 +122,7 @@ std::string_view HarmlessText(std::string_view content, std::string& buffer) {
   return content;
 }
 
-void RemoveDamage(const Handle(StepData_StepModel) & model, const Handle(Interface_Protocol) & protocol) {
+void RemoveDamage(const Handle(StepData_StepModel)& model, const Handle(Interface_Protocol)& protocol) {
   const Damage damage = FindDamage(model, protocol, IsSound, IsRobust);
   int bodies = 0;
   for (Standard_Transient* user : damage.users)

@@ -13,6 +13,6 @@ namespace kvn::kernel {
 std::string_view HarmlessText(std::string_view content, std::string& buffer);
 
 // Takes out what is broken, and what can't do without it: a body goes with its broken edge, the others stay.
-void RemoveDamage(const Handle(StepData_StepModel) & model, const Handle(Interface_Protocol) & protocol);
+void RemoveDamage(const Handle(StepData_StepModel)& model, const Handle(Interface_Protocol)& protocol);
 
 }  // namespace kvn::kernel

@@ -34,8 +34,8 @@ int CodePageOf(const std::string& name) {
   return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
 }
 
-Handle(StepData_StepModel)
-    Parse(std::string_view text, const Handle(StepData_Protocol) & protocol, ProgressScope& progress) {
+Handle(StepData_StepModel) Parse(std::string_view text, const Handle(StepData_Protocol)& protocol,
+                                 ProgressScope& progress) {
   constexpr int32_t kProgressUnits = 40;
   if (const auto model = ParseStep(std::string(text), protocol, progress, kProgressUnits); !model.IsNull())
     return model;
@@ -77,7 +77,7 @@ StepFile::~StepFile() { StepData_GlobalFactors::Intance().SetCascadeUnit(unit_be
 void StepFile::FindUnit(const LoadOptions& options) {
   reader_.SetSystemLengthUnit(1);
   STEPConstruct_UnitContext units;
-  const auto look = [&](const Handle(StepRepr_GlobalUnitAssignedContext) & context) {
+  const auto look = [&](const Handle(StepRepr_GlobalUnitAssignedContext)& context) {
     if (names_unit_ || context.IsNull() || units.ComputeFactors(context) != 0 || !units.LengthDone()) return;
     unit_ = units.LengthFactor();
     names_unit_ = true;
@@ -104,13 +104,13 @@ TopoDS_Shape StepFile::BareShapes() {
   return reader_.OneShape();
 }
 
-TopoDS_Shape StepFile::ShapeOf(const Handle(Standard_Transient) & entity) const {
+TopoDS_Shape StepFile::ShapeOf(const Handle(Standard_Transient)& entity) const {
   if (entity.IsNull()) return {};
   const Handle(Transfer_Binder) result = results_->Find(entity);
   return result.IsNull() ? TopoDS_Shape() : TransferBRep::ShapeResult(result);
 }
 
-std::string TextOf(const Handle(TCollection_HAsciiString) & text) {
+std::string TextOf(const Handle(TCollection_HAsciiString)& text) {
   if (text.IsNull()) return {};
   return std::string(Trimmed(ToUtf8({text->ToCString(), static_cast<size_t>(text->Length())})));
 }

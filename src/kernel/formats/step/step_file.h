@@ -34,7 +34,7 @@ class StepFile {
   }
 
   // Null when nothing was made of the entity.
-  TopoDS_Shape ShapeOf(const Handle(Standard_Transient) & entity) const;
+  TopoDS_Shape ShapeOf(const Handle(Standard_Transient)& entity) const;
   // Makes every shape of a file that names no products.
   TopoDS_Shape BareShapes();
 
@@ -44,7 +44,7 @@ class StepFile {
 
  private:
   struct ByName {
-    bool operator()(const Handle(Standard_Type) & a, const Handle(Standard_Type) & b) const {
+    bool operator()(const Handle(Standard_Type)& a, const Handle(Standard_Type)& b) const {
       return std::strcmp(a->Name(), b->Name()) < 0;
     }
   };
@@ -61,6 +61,6 @@ class StepFile {
 };
 
 // Empty for a null text.
-std::string TextOf(const Handle(TCollection_HAsciiString) & text);
+std::string TextOf(const Handle(TCollection_HAsciiString)& text);
 
 }  // namespace kvn::kernel
