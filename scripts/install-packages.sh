@@ -8,6 +8,7 @@ packages=(
   libassimp-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libminizip-dev
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
+  poppler-utils # tests copy text out of our PDFs with it
 )
 missing=()
 for package in "${packages[@]}"; do

@@ -17,14 +17,14 @@ Object MakeAnnotation(const Document& document, std::string_view subtype, const 
 void SetBorder(const Document& document, Object annotation, int width);
 
 // Shows a form (see MakeForm) stretched over the annotation's rectangle.
-void SetAppearance(const Document& document, Object annotation, const Object& form);
+void SetAppearance(Object annotation, const Object& form);
 
 struct Link {
-  Rectangle rectangle;
+  Rectangle rectangle{};
   int border_width = 0;
-  Color color;
+  Color color{};
   char highlight = 'I';  // N none, I invert, O outline, P push
-  Object action;
+  Object action{};
 };
 Object MakeLink(const Document& document, const Link& link);
 

@@ -24,30 +24,30 @@ struct Camera3D {
 
 // What a view changes of a node of the model.
 struct NodeState3D {
-  std::string name;
+  std::string name{};
   bool visible = true;
   float opacity = 1;
-  std::optional<std::array<double, 12>> placement;
+  std::optional<std::array<double, 12>> placement{};
 };
 
 struct SectionStyle3D {
   double plane_opacity = 0.5;
-  Color plane_color, intersection_color;
+  Color plane_color{}, intersection_color{};
   bool plane_visible = true, intersection_visible = true, show_transparent = true;
 };
 
 struct Section3D {
   std::array<double, 3> origin{}, normal{0, 0, 1};
-  std::optional<SectionStyle3D> style;
+  std::optional<SectionStyle3D> style{};
 };
 
 struct View3D {
-  std::string name, internal_name;
-  std::optional<Camera3D> camera;
-  std::optional<Section3D> section;
-  std::optional<std::vector<NodeState3D>> nodes;  // other nodes are as the model has them
-  std::optional<Color> background;
-  std::string_view render_mode, lighting;  // names such as Solid and CAD; empty leaves them to the viewer
+  std::string name{}, internal_name{};
+  std::optional<Camera3D> camera{};
+  std::optional<Section3D> section{};
+  std::optional<std::vector<NodeState3D>> nodes{};  // other nodes are as the model has them
+  std::optional<Color> background{};
+  std::string_view render_mode{}, lighting{};  // names such as Solid and CAD; empty leaves them to the viewer
 };
 Object MakeView3D(const Document& document, const View3D& view);
 
@@ -60,11 +60,11 @@ enum class Activation3D { Click, PageOpen, PageVisible };
 enum class Deactivation3D { Request, PageClose, PageInvisible };
 
 struct Annotation3D {
-  std::string name;
-  Rectangle rectangle;
-  Object stream;
-  Object default_view;  // null leaves it to the viewer
-  Object poster;        // a form, shown until the annotation is active
+  std::string name{};
+  Rectangle rectangle{};
+  Object stream{};
+  Object default_view{};  // null leaves it to the viewer
+  Object poster{};        // a form, shown until the annotation is active
   Activation3D activation = Activation3D::Click;
   Deactivation3D deactivation = Deactivation3D::PageInvisible;
   bool toolbar = true, model_tree = false, transparent = false, interactive = true;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "pdflib/document.h"
@@ -32,24 +33,24 @@ class Path {
 };
 
 struct PathStyle {
-  std::optional<Color> stroke, fill;
+  std::optional<Color> stroke{}, fill{};
   double line_width = 1;  // 0 is the thinnest line a device can draw
   enum Cap { kButt, kRound, kSquare } cap = kButt;
   enum Join { kMiter, kRoundJoin, kBevel } join = kMiter;
-  std::vector<double> dashes;  // lengths of dashes and gaps in turn, none for a solid line
+  std::vector<double> dashes{};  // lengths of dashes and gaps in turn, none for a solid line
   double dash_phase = 0;
 };
 
 struct TextStyle {
-  Color color;
+  Color color{};
   double opacity = 1;
 };
 
 // Writes operators into some content. Everything drawn leaves the graphics state as it was.
 class Content {
  public:
-  Content(Document document, Object resources, std::string& operators)
-      : document_(std::move(document)), resources_(std::move(resources)), operators_(operators) {}
+  Content(DocumentData& document, Object resources, std::string& operators)
+      : document_(document), resources_(std::move(resources)), operators_(operators) {}
 
   void Draw(const Path& path, const PathStyle& style);
   // The baseline begins at x, y.
@@ -66,7 +67,7 @@ class Content {
   std::string NameOf(std::string_view category, const Object& resource);  // with its slash
 
  private:
-  Document document_;
+  DocumentData& document_;
   Object resources_;
   std::string& operators_;
 };
@@ -75,25 +76,25 @@ class Content {
 // page when the document is saved. A Content is good until the next one is asked for.
 class PageContent {
  public:
-  PageContent(Document document, Object page);
+  PageContent(DocumentData& document, const Object& page);
 
   // Behind all that is there.
   Content End();
-  // In the first container of this tag; when there is none, in a new one at the end, on the layer if one is given.
-  Content Container(std::string_view tag, const Object& layer = {});
+  // In the first container of this tag, or a new one at the end when there is none.
+  Content Container(std::string_view tag);
   void RemoveContainers(std::string_view tag);
 
   void WriteBack();
 
  private:
   struct Piece {
-    std::string tag;         // empty outside containers
-    std::string begin, end;  // the operators around
+    std::string tag, begin;  // of a container, else empty
     std::string operators;
   };
+  void Split(const std::string& operators);
   Content ContentOf(Piece& piece);
 
-  Document document_;
+  DocumentData& document_;
   Object page_, resources_;
   std::vector<Piece> pieces_;
   bool changed_ = false;

@@ -12,7 +12,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <vector>
+#include <utility>
 
 #include "pdflib/object.h"
 #include "pdflib/page.h"
@@ -36,7 +36,7 @@ enum Permission : uint32_t {
 
 // How saved files are protected. Without an owner password the user's is the owner's too.
 struct Protection {
-  std::string user_password, owner_password;  // UTF-8
+  std::string user_password{}, owner_password{};  // UTF-8
   uint32_t permissions = kEverything;
   bool encrypt_metadata = true;
 };
@@ -54,7 +54,7 @@ class Document {
  public:
   Document();  // new, without pages
   static Document Open(const std::string& path, const std::string& password = {});
-  static Document Read(std::string bytes, const std::string& password = {});
+  static Document Read(const std::string& bytes, const std::string& password = {});
 
   // Written beside the target and renamed when complete; it may be the file that the document was opened from.
   void Save(const std::string& path, const SaveOptions& options = {}) const;
@@ -73,7 +73,7 @@ class Document {
   Page AddPage(double width, double height) { return InsertPage(page_count(), width, height); }
   Page InsertPage(int index, double width, double height);
   void RemovePages(int first, int last);
-  // Adds pages of another document with their form fields and layers. A field whose name is taken gets another.
+  // Adds pages of another document with their form fields and layers. A field whose name is taken gets another one.
   void AppendPages(const Document& source, int first, int count);
 
   Object catalog() const;
@@ -81,6 +81,8 @@ class Document {
   Object Add(const Object& object) const;
   // Compressed unless told otherwise; the entries come on top of what the stream needs.
   Object AddStream(std::string_view data, Entries entries = {}, bool compress = true) const;
+  // Text as scripts and private data are stored: UTF-16 with its mark, compressed. Object::Text reads it back.
+  Object AddTextStream(std::string_view utf8) const;
   // The dictionary under a key, made as an object of its own when there is none.
   Object DictionaryIn(Object parent, std::string_view key) const;
 
@@ -91,14 +93,11 @@ class Document {
   static Id IdOf(const Object& object);
   Object ObjectOf(Id id) const;
 
-  // Texts that the document keeps for its makers, found by two keys.
-  void StorePrivateText(std::string_view dictionary, std::string_view key, std::string_view text) const;
-  Object PrivateText(std::string_view dictionary, std::string_view key) const;
-
-  DocumentData& data() const { return *data_; }  // for this layer
+  // For this layer.
+  explicit Document(std::shared_ptr<DocumentData> data) : data_(std::move(data)) {}
+  DocumentData& data() const { return *data_; }
 
  private:
-  explicit Document(std::shared_ptr<DocumentData> data) : data_(std::move(data)) {}
   std::shared_ptr<DocumentData> data_;
 };
 

@@ -11,7 +11,7 @@ enum class Failure {
   PasswordNeeded,       //
   UnsupportedSecurity,  // encrypted in a way that can't be read
   NotPermitted,         // the document's owner password would be needed
-  CannotWrite,          // the target can't be written
+  CannotAccess,         // a file can't be opened, read or written
   BadPicture,           //
   BadFont,              // no font of the kind that a PDF can hold
   BadContent,           // page content that can't be read

@@ -20,7 +20,7 @@ enum class Embedding {
   Whole    // for form fields, where others type
 };
 
-struct Typeface;
+class Typeface;
 
 class Font {
  public:

@@ -36,36 +36,40 @@ enum AnnotationFlag : uint32_t { kHidden = 2, kPrinted = 4, kNotViewed = 32, kLo
 
 struct Field {
   FieldKind kind = FieldKind::Text;
-  std::string name, tooltip;
-  Rectangle rectangle;
+  std::string name{}, tooltip{};
+  Rectangle rectangle{};
   uint32_t annotation_flags = kPrinted;
   uint32_t flags = 0;  // those that make the kind come by themselves
   int rotation = 0;
   struct Border {
-    Color color;
+    Color color{};
     int width = 1;
     char style = 'S';  // S solid, D dashed, B beveled, I inset, U underlined
   };
-  std::optional<Border> border;
-  std::optional<Color> fill;
+  std::optional<Border> border{};
+  std::optional<Color> fill{};
   std::string font = "Helv";  // resource name, see AddFormFont
   int font_size = 12;
-  Color text_color;
+  Color text_color{};
 };
 // The entries that all kinds have; a kind's own (V, MK, Q, Opt ...) are the caller's to set.
 Object MakeField(const Document& document, const Field& field);
 
-// Puts the field on its page and into the document's form.
+// Puts the field on its page and into the document's form. Viewers draw fields that have no appearance.
 void AddField(const Page& page, const Object& field);
+// Takes the field out of the form; other annotations are no fields and stay as they are. Page::Remove does it too.
+void RemoveField(const Document& document, const Object& widget);
 
 Object Form(const Document& document);  // "AcroForm", made when there is none
-// Under this name fields can use the font.
+// Makes the font known to fields under a resource name. The standard ones come by themselves: Helv, ZaDb and the
+// PostScript names.
 void AddFormFont(const Document& document, std::string_view resource_name, const Font& font);
+Font FormFont(const Document& document, std::string_view resource_name);
 std::string DefaultAppearance(std::string_view font, int size, const Color& color);
 
 // Of fields that may have come from any file.
 std::optional<FieldKind> KindOf(const Object& widget);
-std::string FullName(const Object& widget);                    // names of the parents and its own, joined by dots
+std::string FullName(const Object& widget);  // the parents' names and its own (its number when it has none), with dots
 Object Inherited(const Object& widget, std::string_view key);  // from the widget or the fields above it
 void AppendListItem(Object widget, std::string_view shown, std::string_view exported);
 

@@ -13,10 +13,10 @@
 #include "pdflib/content.h"
 #include "pdflib/document.h"
 #include "pdflib/error.h"
+#include "pdflib/glyph_font.h"
+#include "pdflib/typeface.h"
 
 namespace kvn::pdflib {
-
-struct Typeface;
 
 struct Access {
   static QPDFObjectHandle& Handle(const Object& object) {
@@ -43,17 +43,27 @@ auto Guarded(Body&& body) {
   }
 }
 
-struct DocumentData {
-  std::string file;  // the bytes, of a document read from memory
+void SetStreamData(const Object& stream, std::string_view data, bool compress = true);
+
+// For page content, which needs no more than 5 decimals.
+void AppendNumber(std::string& text, double value);
+
+struct DocumentData : std::enable_shared_from_this<DocumentData> {
   QPDF pdf;
   bool is_new = true;
   std::optional<Protection> protection;
 
   // What is gathered while the document is worked on and written into it at each save.
+  void Complete();
+  void CompleteNameTrees();
+  void CompleteFonts();
+  GlyphFont& OpenFont(const kernel::fonts::FontFile& file);
   std::map<std::string, std::map<std::string, Object>> name_trees;
   std::map<QPDFObjGen, std::unique_ptr<PageContent>> contents;
-  std::vector<std::unique_ptr<Typeface>> typefaces;
-  void Complete();
+  std::map<std::string, std::unique_ptr<GlyphFont>> glyph_fonts;  // by file
+  std::map<std::string, std::unique_ptr<Typeface>> typefaces;
+  std::map<double, Object> opacities;                   // graphics states
+  std::map<std::string, Font, std::less<>> form_fonts;  // by resource name
 };
 
 }  // namespace kvn::pdflib

@@ -15,4 +15,7 @@ bool IsVisible(const Document& document, const Object& layer);  // when the docu
 // Turning one on turns the others off.
 void AddExclusiveLayers(const Document& document, const std::vector<Object>& layers);
 
+// Takes over the layers that a page of another document uses, once the page has been copied.
+void CopyLayers(const Document& target, const Document& source, const Object& page);
+
 }  // namespace kvn::pdflib

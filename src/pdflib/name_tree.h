@@ -17,8 +17,8 @@ std::map<std::string, Object>& NameTree(const Document& document, std::string_vi
 
 // Attaches a file to the document, under its name.
 struct Attachment {
-  std::string name, description, mime_type;  // UTF-8; the last two may be empty
-  std::string created, modified;             // PDF dates, may be empty
+  std::string name{}, description{}, mime_type{};  // UTF-8; the last two may be empty
+  std::string created{}, modified{};               // PDF dates, may be empty
 };
 Object AddFileSpecification(const Document& document, const Attachment& attachment, std::string_view data);
 void Attach(const Document& document, const Attachment& attachment, std::string_view data);

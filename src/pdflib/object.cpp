@@ -32,6 +32,8 @@ void RethrowAsError() {
                 : code == qpdf_e_internal    ? Failure::Other
                                              : Failure::Damaged,
                 e.what());
+  } catch (const QPDFSystemError& e) {
+    throw Error(Failure::CannotAccess, e.what());
   } catch (const std::exception& e) {
     throw Error(Failure::Other, e.what());
   }
@@ -119,9 +121,8 @@ std::string Object::Bytes() const {
 }
 
 std::string Object::Text() const {
-  if (type() == Type::String) return Handle(*this).getUTF8Value();
-  std::string bytes = Bytes();
-  if (bytes.starts_with("\xFE\xFF")) bytes = QUtil::utf16_to_utf8(bytes);
+  std::string bytes = type() == Type::String ? Handle(*this).getUTF8Value() : Bytes();
+  if (IsStream() && bytes.starts_with("\xFE\xFF")) bytes = QUtil::utf16_to_utf8(bytes);
   while (bytes.ends_with('\0')) bytes.pop_back();
   return bytes;
 }
@@ -202,14 +203,21 @@ std::string NumberText(double value) {
   value = std::clamp(value, -1e15, 1e15);
   char text[64];
   const float single = static_cast<float>(value);
-  const auto [end, error] = single == value ? std::to_chars(text, std::end(text), single, std::chars_format::fixed)
-                                            : std::to_chars(text, std::end(text), value, std::chars_format::fixed, 9);
-  std::string number(text, end);
-  if (number.find('.') != std::string::npos) {
-    while (number.ends_with('0')) number.pop_back();
-    if (number.ends_with('.')) number.pop_back();
-  }
+  std::string number(text, single == value
+                               ? std::to_chars(text, std::end(text), single, std::chars_format::fixed).ptr
+                               : std::to_chars(text, std::end(text), value, std::chars_format::fixed, 9).ptr);
+  if (number.find('.') != std::string::npos) number.erase(number.find_last_not_of('0') + 1);
+  if (number.ends_with('.')) number.pop_back();
   return number;
+}
+
+void AppendNumber(std::string& text, double value) {
+  char number[32];
+  const double sound = std::isfinite(value) ? std::clamp(value, -1e9, 1e9) : 0;
+  const char* end = std::to_chars(number, std::end(number), sound, std::chars_format::fixed, 5).ptr;
+  while (end[-1] == '0') --end;
+  if (end[-1] == '.') --end;
+  text.append(number, static_cast<size_t>(end - number));
 }
 
 }  // namespace kvn::pdflib

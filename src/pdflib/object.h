@@ -35,8 +35,8 @@ class Object {
   Object& operator=(const Object& other);
   Object& operator=(Object&& other) noexcept;
   ~Object();
-  Object(std::same_as<bool> auto value) : Object(FromBoolean(value)) {}
-  Object(std::integral auto value) : Object(FromInteger(static_cast<int64_t>(value))) {}
+  Object(std::integral auto value)
+      : Object(std::same_as<decltype(value), bool> ? FromBoolean(value) : FromInteger(static_cast<int64_t>(value))) {}
   Object(std::floating_point auto value) : Object(FromReal(value)) {}
 
   Type type() const;

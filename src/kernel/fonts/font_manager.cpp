@@ -9,8 +9,12 @@
 namespace kvn::kernel::fonts {
 namespace {
 
-template <auto Destroy> struct Destroyer {
-  template <class T> void operator()(T* object) const { Destroy(object); }
+template <auto Destroy>
+struct Destroyer {
+  template <class T>
+  void operator()(T* object) const {
+    Destroy(object);
+  }
 };
 using Config = std::unique_ptr<FcConfig, Destroyer<&FcConfigDestroy>>;
 using Pattern = std::unique_ptr<FcPattern, Destroyer<&FcPatternDestroy>>;
@@ -61,6 +65,12 @@ bool HasFamily(const FcPattern* font, const std::string& family) {
   }
 }
 
+FontFile FileOf(const FcPattern* font) {
+  FontFile file{std::string(TextOf(font, FC_FILE, 0))};
+  FcPatternGetInteger(font, FC_INDEX, 0, &file.index);
+  return file;
+}
+
 // The nearest font the system has; exact refuses another family.
 std::optional<FontFile> Match(FcConfig* config, const std::string& family, bool bold, bool italic, bool exact) {
   const Pattern wanted = MakePattern(family, bold, italic);
@@ -69,9 +79,7 @@ std::optional<FontFile> Match(FcConfig* config, const std::string& family, bool 
   FcResult result;
   const Pattern font(FcFontMatch(config, wanted.get(), &result));
   if (!font || (exact && !HasFamily(font.get(), family))) return {};
-  FontFile file{std::string(TextOf(font.get(), FC_FILE, 0))};
-  FcPatternGetInteger(font.get(), FC_INDEX, 0, &file.index);
-  return file;
+  return FileOf(font.get());
 }
 
 }  // namespace
@@ -135,6 +143,50 @@ std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bol
     if (auto font = Match(config, family, bold, italic, true)) return font;
   if (auto font = Match(config, fonts.default_name, bold, italic, true)) return font;
   return Match(config, family, bold, italic, false);
+}
+
+std::optional<FontFile> FindFontByPlainName(const std::string& name) {
+  std::lock_guard lock(TheFonts().mutex);
+  const Pattern any(FcPatternCreate());
+  const std::unique_ptr<FcObjectSet, Destroyer<&FcObjectSetDestroy>> objects(FcObjectSetBuild(
+      FC_FILE, FC_INDEX, FC_POSTSCRIPT_NAME, FC_FULLNAME, FC_FAMILY, FC_STYLE, static_cast<char*>(nullptr)));
+  const FontSet fonts(FcFontList(TheFonts().Load(), any.get(), objects.get()));
+  std::optional<FontFile> of_family;
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    const FcPattern* const font = fonts->fonts[i];
+    const auto is_called = [&](const char* object) {
+      std::string plain(TextOf(font, object, 0));
+      std::erase(plain, ' ');
+      return plain == name;
+    };
+    if (is_called(FC_POSTSCRIPT_NAME) || is_called(FC_FULLNAME)) return FileOf(font);
+    const std::string_view style = TextOf(font, FC_STYLE, 0);
+    if ((style == "Regular" || style == "Book" || !of_family) && is_called(FC_FAMILY)) of_family = FileOf(font);
+  }
+  return of_family;
+}
+
+std::optional<FontFile> FindFontWith(char32_t character, const std::string& family, bool bold, bool italic) {
+  std::lock_guard lock(TheFonts().mutex);
+  FcConfig* const config = TheFonts().Load();
+  const Pattern wanted = MakePattern(family, bold, italic);
+  const std::unique_ptr<FcCharSet, Destroyer<&FcCharSetDestroy>> characters(FcCharSetCreate());
+  FcCharSetAddChar(characters.get(), character);
+  FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters.get());
+  FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
+  FcConfigSubstitute(config, wanted.get(), FcMatchPattern);
+  FcDefaultSubstitute(wanted.get());
+  FcResult result;
+  const FontSet fonts(FcFontSort(config, wanted.get(), FcTrue, nullptr, &result));
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    const FcPattern* const font = fonts->fonts[i];
+    const std::string_view format = TextOf(font, FC_FONTFORMAT, 0);
+    FcCharSet* covered = nullptr;
+    if ((format == "TrueType" || format == "CFF") &&
+        FcPatternGetCharSet(font, FC_CHARSET, 0, &covered) == FcResultMatch && FcCharSetHasChar(covered, character))
+      return FileOf(font);
+  }
+  return {};
 }
 
 }  // namespace kvn::kernel::fonts

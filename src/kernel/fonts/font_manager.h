@@ -30,4 +30,10 @@ std::optional<FontFile> FindFont(const std::string& family, bool bold = false, b
 // This family, else the default, else what the system thinks nearest; nothing only when there is no font at all.
 std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bold = false, bool italic = false);
 
+// By PostScript name, full name or family, all without blanks: "DejaVuSans-Bold", "DejaVuSansBold".
+std::optional<FontFile> FindFontByPlainName(const std::string& name);
+// A font with outlines that has the character, as near to the family as there is.
+std::optional<FontFile> FindFontWith(char32_t character, const std::string& family, bool bold = false,
+                                     bool italic = false);
+
 }  // namespace kvn::kernel::fonts

@@ -1,0 +1,122 @@
+#include "pdflib/annotation3d.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "pdflib/annotation.h"
+
+namespace kvn::pdflib {
+namespace {
+
+template <size_t N>
+Object ArrayOf(const std::array<double, N>& numbers) {
+  return Array({numbers.begin(), numbers.end()});
+}
+
+Object DeviceColor(const Color& color) { return Array({Name("DeviceRGB"), color.red, color.green, color.blue}); }
+
+Object MakeProjection(const Document& document, const Camera3D& camera) {
+  if (camera.orthographic)
+    return document.Add(Dictionary({{"Subtype", Name("O")}, {"OS", camera.scale}, {"OB", Name(camera.scale_to)}}));
+  return document.Add(
+      Dictionary({{"Subtype", Name("P")}, {"PS", Name("Min")}, {"FOV", camera.field_of_view}, {"CS", Name("ANF")}}));
+}
+
+// The plane's normal is z, turned about x and then about y; a PDF asks for the two angles.
+Object Orientation(std::array<double, 3> normal) {
+  const auto [x, y, z] = normal;
+  constexpr double kDegrees = 180 / std::numbers::pi;
+  return Array({std::atan2(y, std::hypot(x, z)) * kDegrees, std::atan2(x, z) * kDegrees, Object()});
+}
+
+Object MakeSection(const Document& document, const Section3D& section) {
+  Object result = Dictionary({{"C", ArrayOf(section.origin)}, {"O", Orientation(section.normal)}});
+  if (const auto& style = section.style) {
+    result.Set("PO", style->plane_opacity);
+    result.Set("PC", DeviceColor(style->plane_color));
+    result.Set("IV", style->intersection_visible);
+    result.Set("IC", DeviceColor(style->intersection_color));
+    result.Set("SC", style->show_transparent);
+    result.Set("PV", style->plane_visible);
+  } else {
+    result.Set("SC", true);
+    result.Set("PV", true);
+  }
+  return document.Add(result);
+}
+
+Object MakeNodes(const Document& document, const std::vector<NodeState3D>& nodes) {
+  std::vector<Object> result;
+  for (const NodeState3D& node : nodes) {
+    if (node.name.empty()) continue;
+    result.push_back(document.Add(Dictionary({{"Type", Name("3DNode")},
+                                              {"V", node.visible},
+                                              {"O", node.opacity},
+                                              {"N", Text(node.name)},
+                                              {"M", node.placement ? ArrayOf(*node.placement) : Object()}})));
+  }
+  return Array(std::move(result));
+}
+
+}  // namespace
+
+Object MakeView3D(const Document& document, const View3D& view) {
+  Object result = document.Add(Dictionary({{"Type", Name("3DView")}, {"XN", Text(view.name)}}));
+  if (!view.internal_name.empty()) result.Set("IN", Text(view.internal_name));
+  if (view.nodes) {
+    result.Set("NR", true);
+    result.Set("NA", MakeNodes(document, *view.nodes));
+  }
+  result.Set("SA", view.section ? Array({MakeSection(document, *view.section)}) : Array());
+  if (view.background)
+    result.Set("BG", document.Add(Dictionary({{"Subtype", Name("SC")}, {"C", pdflib::ArrayOf(*view.background)}})));
+  const auto set_subtype = [&](std::string_view key, std::string_view type, std::string_view subtype) {
+    if (!subtype.empty()) result.Set(key, document.Add(Dictionary({{"Type", Name(type)}, {"Subtype", Name(subtype)}})));
+  };
+  set_subtype("RM", "3DRenderMode", view.render_mode);
+  set_subtype("LS", "3DLightingScheme", view.lighting);
+  if (const auto& camera = view.camera) {
+    result.Set("MS", Name("M"));
+    result.Set("C2W", ArrayOf(camera->to_world));
+    result.Set("CO", camera->orbit_distance);
+    result.Set("P", MakeProjection(document, *camera));
+  }
+  return result;
+}
+
+Object AddStream3D(const Document& document, Format3D format, std::string_view file) {
+  const bool is_prc = format == Format3D::Prc;
+  return document.AddStream(file, {{"Type", Name("3D")}, {"Subtype", Name(is_prc ? "PRC" : "U3D")}}, !is_prc);
+}
+
+void SetViews3D(Object stream, const std::vector<Object>& views) {
+  stream.Set("VA", views.empty() ? Object() : Array(views));
+}
+
+Object MakeAnnotation3D(const Document& document, const Annotation3D& annotation) {
+  static constexpr const char* kActivations[] = {"XA", "PO", "PV"};
+  static constexpr const char* kDeactivations[] = {"XD", "PC", "PI"};
+  Object result = MakeAnnotation(document, "3D", annotation.rectangle);
+  result.Set("NM", Text(annotation.name));
+  result.Set("Contents", Text("3D Model"));
+  result.Set("3DD", annotation.stream);
+  result.Set("3DV", annotation.default_view);
+  result.Set("3DI", annotation.interactive);
+  result.Set("3DA", Dictionary({{"A", Name(kActivations[static_cast<int>(annotation.activation)])},
+                                {"D", Name(kDeactivations[static_cast<int>(annotation.deactivation)])},
+                                {"DIS", Name("I")},
+                                {"TB", annotation.toolbar},
+                                {"NP", annotation.model_tree},
+                                {"Transparent", annotation.transparent}}));
+  SetBorder(document, result, annotation.border_width);
+  if (annotation.poster) SetAppearance(result, annotation.poster);
+  return result;
+}
+
+Object StreamOf3D(const Object& annotation) {
+  Object stream = annotation["3DD"];
+  if (stream.IsDictionary()) stream = stream["3DD"];
+  return stream.IsStream() ? stream : Object();
+}
+
+}  // namespace kvn::pdflib

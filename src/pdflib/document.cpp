@@ -1,0 +1,235 @@
+#include "pdflib/document.h"
+
+#include <qpdf/BufferInputSource.hh>
+#include <qpdf/Pl_Flate.hh>
+#include <qpdf/Pl_String.hh>
+#include <qpdf/QPDFAcroFormDocumentHelper.hh>
+#include <qpdf/QPDFWriter.hh>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/files.h"
+#include "pdflib/form.h"
+#include "pdflib/internal.h"
+#include "pdflib/layer.h"
+
+namespace kvn::pdflib {
+namespace {
+
+std::shared_ptr<DocumentData> NewData() {
+  auto data = std::make_shared<DocumentData>();
+  data->pdf.setSuppressWarnings(true);
+  return data;
+}
+
+// Files up to PDF 1.7 know passwords in the encoding of their texts, later ones in UTF-8.
+std::string OldPassword(const std::string& utf8) {
+  const std::string bytes = TextStringBytes(utf8);
+  return bytes.starts_with("\xFE\xFF") ? utf8 : bytes;
+}
+
+void SetProtection(QPDFWriter& writer, const Protection& protection) {
+  const uint32_t allowed = protection.permissions;
+  const qpdf_r3_print_e print = !(allowed & kPrint)    ? qpdf_r3p_none
+                                : allowed & kPrintWell ? qpdf_r3p_full
+                                                       : qpdf_r3p_low;
+  const std::string user = OldPassword(protection.user_password);
+  const std::string owner = protection.owner_password.empty() ? user : OldPassword(protection.owner_password);
+  writer.setR4EncryptionParametersInsecure(user.c_str(), owner.c_str(), allowed & kAccessibility, allowed & kExtract,
+                                           allowed & kAssemble, allowed & kAnnotate, allowed & kFillForms,
+                                           allowed & kModify, print, protection.encrypt_metadata, true);
+}
+
+// Reading into a QPDF that failed before isn't foreseen, so each try gets a new one.
+template <class Read>
+std::shared_ptr<DocumentData> OpenWith(const std::string& password, const Read& read) {
+  const auto open = [&](const std::string& bytes) {
+    return Guarded([&] {
+      auto data = NewData();
+      data->is_new = false;
+      read(data->pdf, bytes.c_str());
+      return data;
+    });
+  };
+  try {
+    return open(password);
+  } catch (const Error& error) {
+    const std::string old = OldPassword(password);
+    if (error.failure() != Failure::PasswordNeeded || old == password) throw;
+    return open(old);
+  }
+}
+
+void Prepare(QPDFWriter& writer, const SaveOptions& options) {
+  // Streams are stored as they shall be; what a viewer reads as it is, like PRC, must stay so.
+  writer.setStreamDataMode(qpdf_s_preserve);
+  writer.setMinimumPDFVersion("1.7");
+  writer.setLinearization(options.linearized);
+  if (options.object_streams) writer.setObjectStreamMode(qpdf_o_generate);
+}
+
+std::string Deflated(std::string_view data) {
+  std::string result;
+  Pl_String sink("data", nullptr, result);
+  Pl_Flate deflate("data", &sink, Pl_Flate::a_deflate);
+  deflate.write(reinterpret_cast<const unsigned char*>(data.data()), data.size());
+  deflate.finish();
+  return result;
+}
+
+}  // namespace
+
+Document::Document() : data_(NewData()) { data_->pdf.emptyPDF(); }
+
+Document Document::Open(const std::string& path, const std::string& password) {
+  return Document(OpenWith(password, [&](QPDF& pdf, const char* key) { pdf.processFile(path.c_str(), key); }));
+}
+
+Document Document::Read(const std::string& bytes, const std::string& password) {
+  const auto file = std::make_shared<BufferInputSource>("PDF", bytes);
+  return Document(OpenWith(password, [&](QPDF& pdf, const char* key) { pdf.processInputSource(file, key); }));
+}
+
+void DocumentData::Complete() {
+  for (const auto& [id, content] : contents) content->WriteBack();
+  CompleteFonts();
+  CompleteNameTrees();
+}
+
+void Document::Save(const std::string& path, const SaveOptions& options) const {
+  OutputFile file(path);
+  if (!file.IsOpen()) throw Error(Failure::CannotAccess, path);
+  Guarded([&] {
+    data_->Complete();
+    // Linearizing leaves marks in a QPDF that spoil the next time, so it's done to a copy.
+    std::string plain;
+    QPDF copy;
+    if (options.linearized) {
+      Pl_String sink("copy", nullptr, plain);
+      QPDFWriter writer(data_->pdf);
+      writer.setOutputPipeline(&sink);
+      Prepare(writer, {});
+      writer.setPreserveEncryption(false);
+      writer.write();
+      copy.setSuppressWarnings(true);
+      copy.processMemoryFile("copy", plain.data(), plain.size());
+    }
+    QPDFWriter writer(options.linearized ? copy : data_->pdf, file.path().c_str());
+    Prepare(writer, options);
+    if (data_->protection) SetProtection(writer, *data_->protection);
+    else if (data_->pdf.isEncrypted()) writer.copyEncryptionParameters(data_->pdf);
+    writer.write();
+  });
+  if (!file.Commit()) throw Error(Failure::CannotAccess, path);
+}
+
+Version Document::version() const {
+  if (data_->is_new) return {};
+  Version version;
+  const std::string text = data_->pdf.getPDFVersion();
+  const char* const end = text.data() + text.size();
+  const auto dot = std::from_chars(text.data(), end, version.major).ptr;
+  if (dot != end) std::from_chars(dot + 1, end, version.minor);
+  version.extension_level = data_->pdf.getExtensionLevel();
+  return version;
+}
+
+std::string Document::Information(std::string_view key) const {
+  return Wrap(data_->pdf.getTrailer())["Info"][key].Text();
+}
+
+void Document::SetInformation(std::string_view key, std::string_view text) {
+  DictionaryIn(Wrap(data_->pdf.getTrailer()), "Info").Set(key, Text(text));
+}
+
+void Document::Protect(const Protection& protection) {
+  if (data_->pdf.isEncrypted() && !data_->pdf.ownerPasswordMatched())
+    throw Error(Failure::NotPermitted, "only the owner may change the document's protection");
+  data_->protection = protection;
+}
+
+int Document::page_count() const {
+  return Guarded([&] { return static_cast<int>(data_->pdf.getAllPages().size()); });
+}
+
+Page Document::page(int index) const {
+  return Guarded([&] { return Page(data_, Wrap(data_->pdf.getAllPages().at(static_cast<size_t>(index)))); });
+}
+
+Page Document::InsertPage(int index, double width, double height) {
+  const Object page = Add(Dictionary(
+      {{"Type", Name("Page")}, {"MediaBox", ArrayOf(Rectangle{0, 0, width, height})}, {"Resources", Dictionary()}}));
+  Guarded([&] {
+    if (index >= page_count()) data_->pdf.addPage(Handle(page), false);
+    else data_->pdf.addPageAt(Handle(page), true, Handle(this->page(index).dictionary()));
+  });
+  return Page(data_, page);
+}
+
+void Document::RemovePages(int first, int last) {
+  for (int i = last; i >= first; --i) {
+    const Page page = this->page(i);
+    for (const Object& annotation : page.Annotations()) RemoveField(*this, annotation);
+    data_->contents.erase(Handle(page.dictionary()).getObjGen());
+    Guarded([&] { data_->pdf.removePage(Handle(page.dictionary())); });
+  }
+}
+
+void Document::AppendPages(const Document& source, int first, int count) {
+  Guarded([&] {
+    source.data_->Complete();
+    std::optional<QPDFAcroFormDocumentHelper> form, source_form;
+    if (source.catalog()["AcroForm"]) {
+      form.emplace(data_->pdf);
+      source_form.emplace(source.data_->pdf);
+      if (source.catalog()["AcroForm"]["NeedAppearances"].Boolean()) Form(*this).Set("NeedAppearances", true);
+    }
+    for (int i = first; i < first + count; ++i) {
+      const Page page = source.page(i);
+      data_->pdf.addPage(Handle(page.dictionary()), false);
+      const Page copy = this->page(page_count() - 1);
+      if (form) form->fixCopiedAnnotations(Handle(copy.dictionary()), Handle(page.dictionary()), *source_form);
+      if (!(source == *this)) CopyLayers(*this, source, page.dictionary());
+    }
+  });
+}
+
+Object Document::catalog() const { return Wrap(data_->pdf.getRoot()); }
+
+Object Document::Add(const Object& object) const {
+  return Handle(object).isIndirect() ? object : Wrap(data_->pdf.makeIndirectObject(Handle(object)));
+}
+
+Object Document::AddStream(std::string_view data, Entries entries, bool compress) const {
+  Object stream = Wrap(data_->pdf.newStream());
+  SetStreamData(stream, data, compress);
+  for (const auto& [key, value] : entries) stream.Set(key, value);
+  return stream;
+}
+
+void SetStreamData(const Object& stream, std::string_view data, bool compress) {
+  if (compress) {
+    const Object filter = Array({Name("FlateDecode")});
+    Handle(stream).replaceStreamData(Deflated(data), Handle(filter), QPDFObjectHandle::newNull());
+  } else {
+    Handle(stream).replaceStreamData(std::string(data), QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
+  }
+}
+
+Object Document::AddTextStream(std::string_view utf8) const { return AddStream(MarkedUtf16(utf8)); }
+
+Object Document::DictionaryIn(Object parent, std::string_view key) const {
+  if (const Object dictionary = parent[key]; dictionary.IsDictionary()) return dictionary;
+  const Object dictionary = Add(Dictionary());
+  parent.Set(key, dictionary);
+  return dictionary;
+}
+
+Document::Id Document::IdOf(const Object& object) {
+  return {Handle(object).getObjectID(), Handle(object).getGeneration()};
+}
+
+Object Document::ObjectOf(Id id) const { return Wrap(data_->pdf.getObjectByID(id.number, id.generation)); }
+
+}  // namespace kvn::pdflib

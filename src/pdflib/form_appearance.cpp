@@ -1,0 +1,225 @@
+#include <algorithm>
+#include <charconv>
+
+#include "pdflib/annotation.h"
+#include "pdflib/content.h"
+#include "pdflib/form.h"
+
+namespace kvn::pdflib {
+namespace {
+
+struct TextLook {
+  std::string font = "Helv";
+  double size = 0;  // 0 fits the text to the field
+  Color color;
+};
+
+std::vector<std::string> WordsOf(std::string_view text) {
+  std::vector<std::string> words;
+  for (size_t at = 0; (at = text.find_first_not_of(" \r\n\t", at)) != text.npos;) {
+    const size_t end = std::min(text.find_first_of(" \r\n\t", at), text.size());
+    words.emplace_back(text.substr(at, end - at));
+    at = end;
+  }
+  return words;
+}
+
+// The operands before each operator of a default appearance.
+TextLook LookOf(const Object& widget) {
+  TextLook look;
+  std::vector<double> numbers;
+  for (const std::string& word : WordsOf(Inherited(widget, "DA").Text())) {
+    double number = 0;
+    if (word.starts_with('/')) look.font = word.substr(1);
+    else if (std::from_chars(word.data(), word.data() + word.size(), number).ec == std::errc())
+      numbers.push_back(number);
+    else {
+      if (word == "Tf" && !numbers.empty()) look.size = numbers.back();
+      if (word == "g" && !numbers.empty()) look.color = {numbers[0], numbers[0], numbers[0]};
+      if (word == "rg" && numbers.size() >= 3) look.color = {numbers[0], numbers[1], numbers[2]};
+      numbers.clear();
+    }
+  }
+  return look;
+}
+
+std::optional<Color> ColorOf(const Object& channels) {
+  if (channels.size() == 1) return Color{channels[0].Number(), channels[0].Number(), channels[0].Number()};
+  if (channels.size() != 3) return {};
+  return Color{channels[0].Number(), channels[1].Number(), channels[2].Number()};
+}
+
+// Draws one widget; its own lower left corner is 0, 0.
+class WidgetPainter {
+ public:
+  WidgetPainter(const Document& document, const Object& widget) : document_(document), widget_(widget) {
+    const Rectangle place = RectangleOf(widget["Rect"]);
+    const bool is_on_side = widget["MK"]["R"].Integer() % 180 != 0;
+    width_ = is_on_side ? place.height() : place.width();
+    height_ = is_on_side ? place.width() : place.height();
+    border_color_ = ColorOf(widget["MK"]["BC"]);
+    border_ = !border_color_ ? 0 : widget["BS"]["W"] ? widget["BS"]["W"].Number() : 1;
+    look_ = LookOf(widget);
+  }
+
+  Object Paint(const std::function<void(Content&)>& draw_value) const {
+    Object form = MakeForm(document_, {0, 0, width_, height_}, [&](Content& content) {
+      DrawFrame(content);
+      content.Write("/Tx BMC\nq\n");
+      Path inside;
+      inside.AddRectangle({border_, border_, width_ - border_, height_ - border_});
+      content.Write(inside.operators() + "W n\n");
+      draw_value(content);
+      content.Write("Q\nEMC\n");
+    });
+    switch (widget_["MK"]["R"].Integer()) {
+      case 90:
+        form.Set("Matrix", ArrayOf(Matrix{0, 1, -1, 0, height_, 0}));
+        break;
+      case 180:
+        form.Set("Matrix", ArrayOf(Matrix{-1, 0, 0, -1, width_, height_}));
+        break;
+      case 270:
+        form.Set("Matrix", ArrayOf(Matrix{0, -1, 1, 0, 0, width_}));
+        break;
+      default:
+        break;
+    }
+    return form;
+  }
+
+  void DrawLine(Content& content, const std::string& text, int alignment) const {
+    const double size = SizeFor(text);
+    DrawAligned(content, text, size, alignment, Baseline(size, height_ / 2));
+  }
+
+  void DrawParagraphs(Content& content, const std::string& text, int alignment) const {
+    const double size = look_.size > 0 ? look_.size : 12;
+    double top = height_ - 2 * Padding();
+    for (size_t at = 0; at <= text.size();) {
+      const size_t end = std::min(text.find_first_of("\r\n", at), text.size());
+      for (const std::string& line : Wrapped(text.substr(at, end - at), size)) {
+        DrawAligned(content, line, size, alignment, top - size);
+        top -= 1.15 * size;
+      }
+      at = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
+    }
+  }
+
+  void DrawItems(Content& content, const Object& items, const std::string& chosen) const {
+    const double size = look_.size > 0 ? look_.size : 12, step = 1.15 * size;
+    double top = height_ - Padding();
+    for (size_t i = 0; i < items.size() && top > 0; ++i, top -= step) {
+      const std::string shown = items[i].IsArray() ? items[i][1].Text() : items[i].Text();
+      const std::string value = items[i].IsArray() ? items[i][0].Text() : shown;
+      if (!chosen.empty() && (chosen == value || chosen == shown)) {
+        Path bar;
+        bar.AddRectangle({border_, top - step, width_ - border_, top});
+        content.Draw(bar, {.fill = Color{0.6, 0.75, 0.85}});
+      }
+      DrawAligned(content, shown, size, 0, Baseline(size, top - step / 2));
+    }
+  }
+
+  // The sign of a check box or radio button, a character of ZapfDingbats.
+  void DrawSign(Content& content, const std::string& sign) const {
+    const Font font = Font::Standard(document_, "ZapfDingbats");
+    const double size = look_.size > 0 ? look_.size : std::min(width_, height_) * 0.8;
+    const double width = font.Measure(sign, size).width;
+    content.DrawText(font, size, sign, (width_ - width) / 2, height_ / 2 - 0.35 * size, {look_.color});
+  }
+
+ private:
+  double Padding() const { return std::max(border_, 1.0) + 1; }
+
+  // Of a line whose capitals are centred at a height.
+  static double Baseline(double size, double middle) { return middle - 0.35 * size; }
+
+  double SizeFor(const std::string& text) const {
+    if (look_.size > 0) return look_.size;
+    const double width = FormFont(document_, look_.font).Measure(text, 1).width, room = width_ - 2 * Padding();
+    const double size = std::clamp((height_ - 2 * border_) * 0.7, 4.0, 12.0);
+    return width * size > room && width > 0 ? std::max(room / width, 4.0) : size;
+  }
+
+  void DrawAligned(Content& content, const std::string& text, double size, int alignment, double y) const {
+    const Font font = FormFont(document_, look_.font);
+    const double room = width_ - 2 * Padding() - font.Measure(text, size).width;
+    const double x = Padding() + (alignment == 1 ? room / 2 : alignment == 2 ? room : 0);
+    content.DrawText(font, size, text, x, y, {look_.color});
+  }
+
+  std::vector<std::string> Wrapped(const std::string& text, double size) const {
+    const Font font = FormFont(document_, look_.font);
+    std::vector<std::string> lines(1);
+    for (const std::string& word : WordsOf(text)) {
+      const std::string longer = lines.back().empty() ? word : lines.back() + " " + word;
+      if (lines.back().empty() || font.Measure(longer, size).width <= width_ - 2 * Padding()) lines.back() = longer;
+      else lines.push_back(word);
+    }
+    return lines;
+  }
+
+  void DrawFrame(Content& content) const {
+    const std::string style = widget_["BS"]["S"].Name();
+    if (const auto fill = ColorOf(widget_["MK"]["BG"])) {
+      Path area;
+      area.AddRectangle({0, 0, width_, height_});
+      content.Draw(area, {.fill = fill});
+    }
+    if (border_ <= 0) return;
+    const double half = border_ / 2;
+    Path line;
+    if (style == "U") line.MoveTo(0, half).LineTo(width_, half);
+    else line.AddRectangle({half, half, width_ - half, height_ - half});
+    PathStyle pen{.stroke = border_color_, .line_width = border_};
+    if (style == "D") pen.dashes = {3, 3};
+    content.Draw(line, pen);
+    if (style == "B") DrawBevel(content, {1, 1, 1}, {0.5, 0.5, 0.5});
+    if (style == "I") DrawBevel(content, {0.5, 0.5, 0.5}, {0.75, 0.75, 0.75});
+  }
+
+  void DrawBevel(Content& content, const Color& upper_left, const Color& lower_right) const {
+    const double a = border_, b = 2 * border_, w = width_, h = height_;
+    Path upper, lower;
+    upper.MoveTo(a, a).LineTo(a, h - a).LineTo(w - a, h - a).LineTo(w - b, h - b).LineTo(b, h - b).LineTo(b, b);
+    lower.MoveTo(w - a, h - a).LineTo(w - a, a).LineTo(a, a).LineTo(b, b).LineTo(w - b, b).LineTo(w - b, h - b);
+    content.Draw(upper, {.fill = upper_left});
+    content.Draw(lower, {.fill = lower_right});
+  }
+
+  Document document_;
+  Object widget_;
+  double width_ = 0, height_ = 0, border_ = 0;
+  std::optional<Color> border_color_;
+  TextLook look_;
+};
+
+}  // namespace
+
+void DrawAppearance(const Document& document, Object widget) {
+  const std::optional<FieldKind> kind = KindOf(widget);
+  if (!kind) return;
+  const WidgetPainter painter(document, widget);
+  const Object value = Inherited(widget, "V"), caption = widget["MK"]["CA"];
+  const int alignment = static_cast<int>(Inherited(widget, "Q").Integer());
+  const std::string text = value.Text();
+
+  if (*kind == FieldKind::CheckBox || *kind == FieldKind::RadioButton) {
+    const std::string sign = caption ? caption.Text() : *kind == FieldKind::CheckBox ? "4" : "l";
+    widget.Set("AP",
+               Dictionary({{"N", Dictionary({{"Yes", painter.Paint([&](Content& c) { painter.DrawSign(c, sign); })},
+                                             {"Off", painter.Paint([](Content&) {})}})}}));
+    widget.Set("AS", Name(value.IsName("Yes") ? "Yes" : "Off"));
+    return;
+  }
+  SetAppearance(widget, painter.Paint([&](Content& content) {
+    if (*kind == FieldKind::Button) painter.DrawLine(content, caption.Text(), 1);
+    else if (*kind == FieldKind::ListBox) painter.DrawItems(content, Inherited(widget, "Opt"), text);
+    else if (Inherited(widget, "Ff").Integer() & kMultiline && *kind == FieldKind::Text)
+      painter.DrawParagraphs(content, text, alignment);
+    else painter.DrawLine(content, text, alignment);
+  }));
+}
+
+}  // namespace kvn::pdflib

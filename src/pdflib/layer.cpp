@@ -1,0 +1,90 @@
+#include "pdflib/layer.h"
+
+#include <qpdf/QPDF.hh>
+
+#include <set>
+
+#include "pdflib/internal.h"
+
+namespace kvn::pdflib {
+namespace {
+
+Object Configuration(const Document& document) {
+  return document.DictionaryIn(document.DictionaryIn(document.catalog(), "OCProperties"), "D");
+}
+
+Object ArrayIn(Object dictionary, std::string_view key) {
+  if (!dictionary[key].IsArray()) dictionary.Set(key, Array());
+  return dictionary[key];
+}
+
+bool Holds(const Object& array, const Object& item) {
+  for (size_t i = 0; i < array.size(); ++i)
+    if (array[i] == item) return true;
+  return false;
+}
+
+bool IsShownUnlessTold(const Object& configuration) { return !configuration["BaseState"].IsName("OFF"); }
+
+void Register(const Document& document, const Object& layer, bool visible) {
+  const Object configuration = Configuration(document);
+  ArrayIn(document.catalog()["OCProperties"], "OCGs").Append(layer);
+  ArrayIn(configuration, "Order").Append(layer);
+  if (visible != IsShownUnlessTold(configuration)) ArrayIn(configuration, visible ? "ON" : "OFF").Append(layer);
+}
+
+// The layers that a page's content and annotations refer to.
+void FindLayers(const QPDFObjectHandle& object, std::set<QPDFObjGen>& seen, std::vector<Object>& layers) {
+  QPDFObjectHandle node = object;
+  if (node.isIndirect() && !seen.insert(node.getObjGen()).second) return;
+  if (node.isArray())
+    for (QPDFObjectHandle& item : node.getArrayAsVector()) FindLayers(item, seen, layers);
+  if (node.isStream()) node = node.getDict();
+  if (!node.isDictionary()) return;
+  if (node.isDictionaryOfType("/OCG")) {
+    layers.push_back(Wrap(node));
+    return;
+  }
+  // These lead away, to other pages and what they hold.
+  static const std::set<std::string> kElsewhere = {"/Parent", "/P", "/Dest", "/A", "/AA", "/B", "/StructParent"};
+  for (const auto& [key, value] : node.getDictAsMap())
+    if (!kElsewhere.contains(key)) FindLayers(value, seen, layers);
+}
+
+}  // namespace
+
+Object AddLayer(const Document& document, std::string_view name, bool visible) {
+  const Object layer =
+      document.Add(Dictionary({{"Type", Name("OCG")}, {"Name", Text(name)}, {"Intent", Array({Name("View")})}}));
+  Register(document, layer, visible);
+  return layer;
+}
+
+std::vector<Object> Layers(const Document& document) {
+  const Object all = document.catalog()["OCProperties"]["OCGs"];
+  std::vector<Object> layers;
+  for (size_t i = 0; i < all.size(); ++i) layers.push_back(all[i]);
+  return layers;
+}
+
+bool IsVisible(const Document& document, const Object& layer) {
+  const Object configuration = document.catalog()["OCProperties"]["D"];
+  return IsShownUnlessTold(configuration) ? !Holds(configuration["OFF"], layer) : Holds(configuration["ON"], layer);
+}
+
+void AddExclusiveLayers(const Document& document, const std::vector<Object>& layers) {
+  ArrayIn(Configuration(document), "RBGroups").Append(Array(layers));
+}
+
+void CopyLayers(const Document& target, const Document& source, const Object& page) {
+  std::set<QPDFObjGen> seen;
+  std::vector<Object> layers;
+  FindLayers(Handle(page), seen, layers);
+  for (const Object& layer : layers) {
+    // Copying what came with the page gives that very copy.
+    const Object copy = Wrap(target.data().pdf.copyForeignObject(Handle(layer)));
+    if (!Holds(target.catalog()["OCProperties"]["OCGs"], copy)) Register(target, copy, IsVisible(source, layer));
+  }
+}
+
+}  // namespace kvn::pdflib

@@ -1,0 +1,182 @@
+#include "pdflib/document.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "judge.h"
+#include "pdflib/action.h"
+#include "pdflib/content.h"
+#include "pdflib/error.h"
+#include "pdflib/form.h"
+#include "pdflib/layer.h"
+#include "pdflib/name_tree.h"
+
+namespace kvn::pdflib {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+
+template <class Action>
+Failure FailureOf(const Action& action) {
+  try {
+    action();
+  } catch (const Error& error) {
+    return error.failure();
+  }
+  ADD_FAILURE() << "nothing was thrown";
+  return Failure::Other;
+}
+
+TEST(DocumentTest, KeepsWhatItIsGivenHoweverItIsSaved) {
+  Document document;
+  document.AddPage(595, 842);
+  document.InsertPage(0, 100, 200);
+  document.SetInformation("Title", "Größe \u6587");
+  SetDocumentScript(document, "Start", "var name = 'é';");
+  document.DictionaryIn(document.catalog(), "Layout").Set("Xml", document.AddTextStream("<a>\u6587</a>"));
+  for (const SaveOptions& options : {SaveOptions{true, false}, SaveOptions{true, true}, SaveOptions{}}) {
+    const Document read = Document::Open(Saved(document, options));
+    ASSERT_EQ(read.page_count(), 2);
+    EXPECT_EQ(read.page(0).MediaBox(), (Rectangle{0, 0, 100, 200}));
+    EXPECT_EQ(read.Information("Title"), "Größe \u6587");
+    EXPECT_EQ(DocumentScript(read, "Start"), "var name = 'é';");
+    EXPECT_EQ(read.catalog()["Layout"]["Xml"].Text(), "<a>\u6587</a>");
+  }
+}
+
+TEST(DocumentTest, CanBeSavedOverItsOwnFile) {
+  Document document;
+  document.AddPage(595, 842).content().End().DrawText(Font::Standard(document, "Courier"), 12, "first", 50, 700);
+  const std::string path = Saved(document);
+  for (int i = 0; i < 2; ++i) {
+    Document again = Document::Open(path);
+    again.page(0).content().End().DrawText(Font::Standard(again, "Courier"), 12, "more" + std::to_string(i), 50,
+                                           600 - 50 * i);
+    again.Save(path);
+    again.AddPage(10, 10);  // and go on from there
+    again.Save(path);
+  }
+  EXPECT_EQ(FaultsOf(path), "");
+  EXPECT_EQ(Document::Open(path).page_count(), 3);
+  EXPECT_THAT(CopiedText(path),
+              testing::AllOf(testing::HasSubstr("first"), testing::HasSubstr("more0"), testing::HasSubstr("more1")));
+}
+
+TEST(DocumentTest, ProtectsItsFiles) {
+  Document document;
+  document.AddPage(595, 842);
+  const std::string path = TemporaryPath(".pdf");
+  document.Protect({.user_password = "usér", .owner_password = "owner", .permissions = kPrint | kFillForms});
+  document.Save(path);
+  EXPECT_EQ(FaultsOf(path, "owner"), "");
+  EXPECT_EQ(PermissionsOf(path, "owner") & 0xD3C, kPrint | kFillForms);
+  EXPECT_EQ(FailureOf([&] { Document::Open(path); }), Failure::PasswordNeeded);
+  EXPECT_EQ(FailureOf([&] { Document::Open(path, "wrong"); }), Failure::PasswordNeeded);
+  EXPECT_EQ(FailureOf([&] { Document::Open(path, "usér").Protect({}); }), Failure::NotPermitted);
+
+  Document opened = Document::Open(path, "owner");
+  opened.Save(path);  // stays protected
+  EXPECT_EQ(FailureOf([&] { Document::Open(path); }), Failure::PasswordNeeded);
+  opened.Protect({.permissions = kPrint});
+  opened.Save(path);  // for all to read, but not to change
+  EXPECT_EQ(Document::Open(path).page_count(), 1);
+}
+
+TEST(DocumentTest, RefusesWhatItCannotReadOrWrite) {
+  const std::string text = TemporaryPath(".pdf");
+  WriteFile(text, "no document");
+  EXPECT_EQ(FailureOf([&] { Document::Open(text); }), Failure::Damaged);
+  EXPECT_EQ(FailureOf([&] { Document::Open(text + ".missing"); }), Failure::CannotAccess);
+  EXPECT_EQ(FailureOf([&] { Document::Read(""); }), Failure::Damaged);
+  Document document;
+  document.AddPage(1, 1);
+  EXPECT_EQ(FailureOf([&] { document.Save("/no/such/folder/a.pdf"); }), Failure::CannotAccess);
+}
+
+Document WithFieldsAndLayers() {
+  Document document;
+  const Page page = document.AddPage(300, 300);
+  document.AddPage(300, 300);
+  const Object used = AddLayer(document, "hidden", false);
+  AddLayer(document, "of the other page");
+  Content content = page.content().End();
+  content.BeginLayer(used);
+  content.DrawText(Font::Standard(document, "Helvetica"), 10, "inserted", 10, 10);
+  content.EndLayer();
+  AddField(page, MakeField(document, {.name = "Name", .rectangle = {10, 50, 100, 70}}));
+  return document;
+}
+
+std::vector<std::string> FieldNames(const Document& document) {
+  std::vector<std::string> names;
+  const Object fields = document.catalog()["AcroForm"]["Fields"];
+  for (size_t i = 0; i < fields.size(); ++i) names.push_back(FullName(fields[i]));
+  return names;
+}
+
+TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
+  Document document;
+  document.AddPage(595, 842);
+  document.AppendPages(Document::Open(Saved(WithFieldsAndLayers())), 0, 1);  // whose file is gone when it's saved
+  const Document source = WithFieldsAndLayers();
+  document.AppendPages(source, 0, 1);
+  document.AppendPages(source, 0, 1);
+
+  const Document read = Reopened(document);
+  EXPECT_EQ(read.page_count(), 4);
+  const std::vector<std::string> names = FieldNames(read);
+  EXPECT_EQ(std::set<std::string>(names.begin(), names.end()).size(), 3);
+  EXPECT_THAT(names, Contains("Name"));
+  ASSERT_EQ(Layers(read).size(), 2);  // one of each source
+  for (const Object& layer : Layers(read)) {
+    EXPECT_EQ(layer["Name"].Text(), "hidden");
+    EXPECT_FALSE(IsVisible(read, layer));
+  }
+  EXPECT_EQ(read.page(3).Annotations().size(), 1);
+}
+
+TEST(DocumentTest, PagesGoWithTheirFields) {
+  Document document = WithFieldsAndLayers();
+  AddField(document.page(1), MakeField(document, {.name = "Stays", .rectangle = {10, 50, 100, 70}}));
+  document.RemovePages(0, 0);
+  EXPECT_THAT(FieldNames(Reopened(document)), ElementsAre("Stays"));
+}
+
+TEST(NameTreeTest, FindsNamesOfAnyScriptInLargeTrees) {
+  Document document;
+  document.AddPage(1, 1);
+  auto& icons = NameTree(document, "AP");
+  for (int i = 0; i < 200; ++i) icons["größe " + std::to_string(i)] = i;
+  Document read = Reopened(document);
+  EXPECT_EQ(NameTree(read, "AP").size(), 200);
+  EXPECT_EQ(NameTree(read, "AP")["größe 123"].Integer(), 123);
+  NameTree(read, "AP").erase("größe 7");
+  NameTree(read, "AP")["new"] = 1;
+  EXPECT_EQ(NameTree(Reopened(read), "AP").size(), 200);
+}
+
+TEST(NameTreeTest, EndsInCirclesOfForeignFiles) {
+  Document document;
+  document.AddPage(1, 1);
+  Object node = document.Add(Dictionary({{"Names", Array({Bytes("a"), 1})}}));
+  node.Set("Kids", Array({node}));
+  document.DictionaryIn(document.catalog(), "Names").Set("Dests", node);
+  EXPECT_EQ(NameTree(document, "Dests").size(), 1);
+}
+
+TEST(NameTreeTest, AttachesFiles) {
+  Document document;
+  document.AddPage(1, 1);
+  Attach(document, {.name = "größe.txt", .description = "A text", .mime_type = "text/plain"}, "content");
+  const Document read = Reopened(document);
+  const Object file = NameTree(read, "EmbeddedFiles")[TextStringBytes("größe.txt")];
+  EXPECT_EQ(file["UF"].Text(), "größe.txt");
+  EXPECT_EQ(file["Desc"].Text(), "A text");
+  EXPECT_EQ(file["EF"]["F"].Bytes(), "content");
+  EXPECT_EQ(file["EF"]["F"]["Subtype"].Name(), "text/plain");
+}
+
+}  // namespace
+}  // namespace kvn::pdflib
