@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <numbers>
+#include <set>
 
 #include "base/files.h"
 #include "kernel/formats/load.h"
@@ -70,6 +71,234 @@ TEST(PrcTest, CadModelsComeBackWhole) {
       EXPECT_LT(Distance(box.min, new_box.min) + Distance(box.max, new_box.max), 1e-6);
     }
   }
+}
+
+// --- a model that has one of everything
+
+Ref<Tessellation3D> Square() {
+  auto mesh = Make<Tessellation3D>();
+  mesh->coordinates = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0};
+  mesh->normals = {0, 0, 1};
+  mesh->texture_coordinates = {0, 0, 1, 0, 1, 1, 0, 1};
+  mesh->triangulated_indexes = {0, 0, 0, 2, 3, 4, 6, 0, 0, 0, 4, 6, 6, 9, 0, 0, 3, 6, 9};
+  mesh->wire_indexes = {0, 3, 6, 9, 0};
+  TessellationFace textured, fan;
+  textured.triangle_kinds = 0x2000;
+  textured.triangulated_sizes = {2};
+  textured.texture_count = 1;
+  textured.wire_sizes = {3, 3, kEndOfLoop};
+  textured.colors.bytes = {255, 0, 0, 255, 0, 0, 0, 255, 0, 0, 0, 255, 0, 0, 255, 9, 9, 9};
+  fan.triangle_kinds = 0x0040;
+  fan.triangulated_start = 14;
+  fan.triangulated_sizes = {1, 4 | kOneNormalMark};
+  fan.styles = {StyleOf({0, 1, 0}, 0.5f)};
+  fan.behaviour = 1;
+  mesh->faces = {textured, fan};
+  mesh->has_faces = true;
+  return mesh;
+}
+
+template <class T>
+Ref<T> Named(Ref<T> entity, const char* name) {
+  entity->set_name(name);
+  return entity;
+}
+
+// Parts of every kind of item, with looks of every kind.
+Ref<PartDefinition> PartOfEveryKind() {
+  auto part = Named(Make<PartDefinition>(), "part");
+  part->needs_box = true;
+  const auto add = [&](auto item, const char* name) {
+    part->items.push_back(Named(item, name));
+    return item;
+  };
+  auto system = add(Make<CoordinateSystem>(MakeTransformation(Matrix4x4({{1, 2, 3}, {0, 1, 0}, {-1, 0, 0}}))), "axes");
+  auto square = add(Make<PolyBrepModel>(), "square");
+  square->SetTessellation(Square().get());
+  EXPECT_TRUE(square->SetCoordinateSystem(system.get()));
+  const uint32_t picture = Tables().AddPicture({PictureFormat::RawRgb, {255, 0, 0, 0, 0, 255}, 2, 1});
+  TextureDefinitionValues texture;
+  texture.picture = picture;
+  texture.mapping_type = texture.mapping_attributes = texture.function = 1;
+  texture.transformation = Make<TextureTransformation>();
+  texture.transformation->matrix = Matrix4x4(Placement{{0.5, 0.25, 0}}, {2, 3, 1});
+  texture.transformation->is_2d = true;
+  const uint32_t material = Tables().AddMaterial({.diffuse = Tables().AddColor({1, 1, 0}), .shininess = 0.5f}, "brass");
+  TextureApplicationValues application;
+  application.material = material;
+  application.definition = Tables().AddTextureDefinition(texture);
+  SetMaterial(*square, Tables().AddTextureApplication(application));
+
+  auto wire = add(Make<PolyWire>(), "wire");
+  auto lines = Make<TessellationWire>();
+  lines->coordinates = {0, 0, 0, 1, 0, 0, 1, 1, 0};
+  lines->wire_indexes = {3 | kClosedPolyline, 0, 3, 6, 2, 0, 6};
+  lines->colors.bytes = {1, 2, 3, 1, 2, 3, 4, 5, 6, 7, 8, 9, 7, 8, 9};
+  wire->SetTessellation(lines.get());
+  SetLineWidth(*wire, 0.35f);
+
+  add(Make<PointSet>(), "points")->points = {{1, 2, 3}, {0.1, -1e-300, 1e300}};
+  add(Make<DirectionItem>(), "direction")->direction = {0, 0, 1};
+  auto helix = Make<CurveHelix>();
+  SteadyHelix form;
+  form.start = {1, 0, 0}, form.rise = 0.5;
+  helix->form = form;
+  helix->Trim({0, 7});
+  auto body = Make<SingleWireBody>();
+  body->wire_edge = Make<WireEdge>(helix.get());
+  auto curve = add(Make<CurveItem>(body), "helix");
+  curve->support = square.get();
+  auto set = add(Make<ItemSet>(), "set");
+  EXPECT_TRUE(set->Add(Named(Make<PointSet>(), "inner").get()));
+  SetPhysicalMaterial(*set, {.name = "steel", .density = 7850});
+  SetShow(*set, false);
+  return part;
+}
+
+void AddMarkup(ProductOccurrence& occurrence, RepresentationItem& about) {
+  auto link = Make<MarkupLinkedItem>();
+  EXPECT_TRUE(link->SetTarget(&about));
+  link->flags = 5, link->tags = LinkDatumOwner;
+  link->occurrence = &occurrence;
+  auto leader = Named(Make<Leader>(), "leader");
+  leader->linked_item = link;
+  leader->value1 = 2;
+  auto drawing = Make<TessellationMarkup>();
+  MarkupWriter writer(*drawing);
+  writer.SetColor(Tables().AddColor({0, 0, 1}));
+  writer.SetFont(fonts::KeyOf({"Sans", 0, 12, 2}));
+  writer.BeginMatrix(Matrix4x4(Placement{{1, 1, 1}}));
+  writer.AddText("10 ±0.1", 4, 2);
+  writer.EndMatrix();
+  for (const Vec3 point : {Vec3{0, 0, 0}, Vec3{1, 0, 0}}) writer.AddPoint(Drawing::Polyline, point);
+  auto markup = Named(Make<Markup>(), "dimension");
+  markup->SetType(MarkupType::Dimension, 11);
+  markup->linked_items = {link};
+  markup->leaders = {leader};
+  markup->tessellation = drawing;
+  auto position = Make<MarkupPosition3D>();
+  position->point = {1, 2, 3};
+  markup->position = position;
+  auto annotation = Named(Make<AnnotationItem>(), "annotation");
+  annotation->markup = markup;
+  auto set = Named(Make<AnnotationSet>(), "annotations");
+  set->Add(annotation.get());
+  occurrence.annotations = {set};
+
+  auto view = Named(Make<View>(), "front");
+  view->annotations = {annotation};
+  view->is_default_view = true;
+  view->has_section = false;
+  view->scene_display_parameters.Reset(new SceneDisplayParameters());
+  SceneDisplayParameters& scene = *view->scene_display_parameters;
+  scene.camera = Make<Camera>();
+  scene.camera->location = {0, -10, 0};
+  scene.lights = {Make<SpotLight>(), Make<DirectionalLight>()};
+  auto cut = Make<SurfacePlane>();
+  cut->set_frame({{{0, 0, 0.5}}, {1, 1, 1}});
+  cut->TrimToDefinition();
+  scene.clipping_planes = {cut};
+  auto filter = Make<Filter>();
+  filter->layers = {3, 5};
+  filter->entities = {Target(&about)};
+  view->display_filters = {filter};
+  occurrence.views = {view};
+}
+
+Ref<ModelFile> ModelOfEverything() {
+  auto model = Named(Make<ModelFile>(), "model");
+  model->unit = 25.4;
+  auto root = Named(Make<ProductOccurrence>(), "root, with \"signs\"");
+  model->roots = {root};
+  auto first = Named(Make<ProductOccurrence>(), "first"), second = Make<ProductOccurrence>();
+  first->part = PartOfEveryKind();
+  root->AddChild(first.get()), root->AddChild(second.get());
+  second->SetPrototype(first.get());
+  Frame mirrored{{{5, 0, 0}}, {1, 1, -1}};
+  second->location.Reset(new CartesianTransformation(mirrored));
+  SetColor(*second, {1, 0, 0});
+  auto reference = Make<EntityReference>();
+  EXPECT_TRUE(reference->SetTarget(first->part->items[1].get()));
+  SetShow(*reference, false);
+  second->entity_references = {reference};
+  root->layers = {{"dimensions", 3}};
+  ProductInformation& information = first->EditInformation();
+  information.original_file = "first.part";
+  UnigraphicsInformation specific;
+  specific.name = "first", specific.promoted_bodies[7] = {1, 2};
+  information.specific = std::make_shared<ModellerInformation>(specific);
+  first->set_ids(17, 18), first->set_persistent_id_text("id-17");
+
+  Attribute& attribute = first->AddAttribute(Title(std::string("Material")));
+  attribute.values = {{Title(4u), std::string("Ann")},
+                      {Title(std::string("mass")), RealValue{1.5, IndexOfMeasure("kilogram", {{2, 1, 1000}})}},
+                      {Title(std::string("count")), int32_t{-129}},
+                      {Title(std::string("time")), TimeValue{1'700'000'000}}};
+  AddMarkup(*first, *first->part->items[1]);
+  return model;
+}
+
+TEST(PrcTest, EverythingOfAModelComesBack) {
+  const Ref<ModelFile> model = ModelOfEverything();
+  const Ref<ModelFile> again = ExpectLossless(*model);
+  const ProductOccurrence& root = *again->roots.at(0);
+  EXPECT_EQ(root.name(), "root, with \"signs\"");
+  EXPECT_EQ(again->unit, 25.4);
+  const ProductOccurrence &first = *root.children().at(0), &second = *root.children().at(1);
+  EXPECT_EQ(second.prototype(), &first);
+  EXPECT_EQ(second.part, nullptr);
+  EXPECT_EQ(second.location->ToMatrix().TransformPoint({1, 1, 1}), (Vec3{6, 1, -1}));
+  EXPECT_EQ(second.entity_references.at(0)->target(), first.part->items.at(1).get());
+  EXPECT_EQ(first.persistent_id(), 17);
+  EXPECT_EQ(first.information()->Specific<UnigraphicsInformation>()->promoted_bodies.at(7).body, 2);
+  const auto& values = first.attributes().at(0)->values;
+  const auto mass = std::get<RealValue>(values.at(1).value);
+  EXPECT_EQ(mass.value, 1.5);
+  EXPECT_EQ(Measures().at(mass.unit)->name, "kilogram");
+  EXPECT_EQ(std::get<int32_t>(values.at(2).value), -129);
+
+  const auto* set = As<AnnotationSet>(first.annotations.at(0).get());
+  const Markup& markup = *As<AnnotationItem>(set->annotations().at(0).get())->markup;
+  EXPECT_EQ(markup.subtype(), 11);
+  EXPECT_EQ(markup.tessellation->texts.at(0), "10 ±0.1");
+  EXPECT_EQ(markup.leaders.at(0)->linked_item, markup.linked_items.at(0));
+  EXPECT_EQ(markup.linked_items.at(0)->target(), first.part->items.at(1).get());
+  EXPECT_EQ(markup.linked_items.at(0)->occurrence.get(), &first);
+  const View& view = *first.views.at(0);
+  EXPECT_EQ(view.annotations.at(0), set->annotations().at(0));
+  EXPECT_EQ(view.scene_display_parameters->camera->location, (Vec3{0, -10, 0}));
+  EXPECT_EQ(view.display_filters.at(0)->entities.at(0).get(), first.part->items.at(1).get());
+  EXPECT_FALSE(view.has_section);
+
+  const auto* curve = As<CurveItem>(first.part->items.at(5).get());
+  EXPECT_LT(Distance(curve->body->wire_edge->curve()->Point(3), {std::cos(3), std::sin(3), 1.5}), 1e-12);
+  const Style& style = *Tables().StyleAt(first.part->items.at(1)->graphics()->style);
+  const auto* application = As<TextureApplication>(Tables().materials.At(style.color));
+  const TextureDefinitionValues& texture = Tables().texture_definitions.At(application->values.definition)->values;
+  EXPECT_THAT(Tables().pictures.At(texture.picture)->values.bytes, ElementsAre(255, 0, 0, 0, 0, 255));
+  EXPECT_EQ(Tables().MaterialAt(style.color)->name(), "brass");
+}
+
+TEST(NodeNamesTest, AreUniqueAndTheSameAfterReading) {
+  const Ref<ModelFile> model = ModelOfEverything();
+  const Ref<ModelFile> again = ReadBytes(WritePrc(*model));
+  const NodeNames names(*model), new_names(*again);
+  ASSERT_EQ(names.nodes().size(), new_names.nodes().size());
+  std::set<std::string> seen;
+  for (size_t i = 0; i < names.nodes().size(); ++i) {
+    const NodeNames::Node& node = names.nodes()[i];
+    EXPECT_EQ(node.name, new_names.nodes()[i].name);
+    EXPECT_TRUE(seen.insert(node.name).second);
+    EXPECT_EQ(node.name.find(','), std::string::npos);
+    EXPECT_EQ(names.Find(node.name), &node);
+    EXPECT_EQ(names.Find(*node.entity.get(), node.father.get()), &node);
+  }
+  // An item of a shared part has a name below each occurrence.
+  const ProductOccurrence& root = *model->roots[0];
+  const RepresentationItem& item = *root.children()[0]->part->items[1];
+  EXPECT_NE(names.Find(item, root.children()[0].get()), names.Find(item, root.children()[1].get()));
+  EXPECT_EQ(names.Find(item, &root), nullptr);
+  EXPECT_EQ(names.Find("root_ with \"signs\".2"), nullptr);
 }
 
 // --- files of another writer (asymptote): spheres, cubes, cylinders and cones in several forms

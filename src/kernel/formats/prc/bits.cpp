@@ -95,6 +95,7 @@ void BitWriter::Int(int32_t value) {
 }
 
 void BitWriter::Double(double value) {
+  if (!std::isfinite(value)) value = 0;  // readers refuse the file otherwise
   const uint64_t all = std::bit_cast<uint64_t>(value), magnitude = all & ~(uint64_t{1} << 63);
   const uint64_t sign = all >> 63;
   const uint64_t exponent = magnitude >> 52, mantissa = magnitude & kMantissa;

@@ -33,7 +33,7 @@ class BitWriter {
     Bits(bits << 1, count);
   }
   void Int(int32_t value);
-  void Double(double value);  // finite
+  void Double(double value);
   void Text(std::string_view text);
   void Append(const BitWriter& other);
 

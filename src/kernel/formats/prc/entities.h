@@ -126,7 +126,7 @@ class Saver {
   // As the format stores them: from 1, 0 for none.
   uint32_t Color(uint32_t index) { return Tables().ColorAt(index) ? 3 * colors.Of(index) - 2 : 0; }
   uint32_t Style(uint32_t index) { return Tables().StyleAt(index) ? styles.Of(index) : 0; }
-  uint32_t Material(uint32_t index) { return Tables().materials.At(index) ? materials.Of(index) : 0; }
+  uint32_t Material(uint32_t index);
   uint32_t Texture(uint32_t index) { return Tables().texture_definitions.At(index) ? textures.Of(index) : 0; }
   uint32_t Picture(uint32_t index) { return Tables().pictures.At(index) ? pictures.Of(index) : 0; }
   uint32_t LinePattern(uint32_t index) { return Tables().line_patterns.At(index) ? line_patterns.Of(index) : 0; }

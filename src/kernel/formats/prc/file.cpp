@@ -106,6 +106,15 @@ Saver::Saver(const ModelFile& model, const PrcWriteOptions& options) : options(o
   colorless = std::move(search).Colorless();
 }
 
+// What a texture stands on comes before it, so that readers know it.
+uint32_t Saver::Material(uint32_t index) {
+  const Entity* const entry = Tables().materials.At(index);
+  if (const auto* texture = As<TextureApplication>(entry); texture && !materials.places.contains(index))
+    for (const uint32_t other : {texture->values.material, texture->values.next})
+      if (other < index) Material(other);
+  return entry ? materials.Of(index) : 0;
+}
+
 uint32_t Saver::Font(const fonts::Font& font) {
   const auto same = [&](const fonts::Font& f) {
     return f.family == font.family && f.character_set == font.character_set && f.size == font.size &&

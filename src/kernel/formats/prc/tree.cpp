@@ -145,7 +145,8 @@ constexpr uint32_t kPartCode = 311, kOccurrenceCode = 310;
 // Viewers show nothing of a part whose box has no volume.
 Box Thickened(const Box& box) {
   if (box.IsEmpty()) return {{-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5}};
-  const double least = std::max(box.Diagonal() * 1e-3, 1e-3);
+  const Vec3 size = box.max * 1e-3 - box.min * 1e-3;
+  const double least = std::max({size.x, size.y, size.z, 1e-3});
   Box result = box;
   for (double Vec3::*axis : {&Vec3::x, &Vec3::y, &Vec3::z})
     if (box.max.*axis - box.min.*axis < least) result.min.*axis -= least / 2, result.max.*axis += least / 2;
