@@ -14,7 +14,7 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRep_Builder.hxx>
-#include <IGESControl_Writer.hxx>
+#include <IGESCAFControl_Writer.hxx>
 #include <IGESData_GlobalSection.hxx>
 #include <IGESData_IGESModel.hxx>
 #include <Interface_Static.hxx>
@@ -105,6 +105,17 @@ class Model {
     APIHeaderSection_MakeHeader header(writer.ChangeWriter().Model());
     header.SetTimeStamp(new TCollection_HAsciiString("2026-01-01T00:00:00"));  // the same file every time
     if (writer.Write(path.c_str()) != IFSelect_RetDone) std::perror(path.c_str());
+  }
+
+  void WriteIges(const std::string& path) {
+    IGESCAFControl_Writer writer;
+    writer.Transfer(document_);
+    writer.ComputeModel();
+    IGESData_GlobalSection header = writer.Model()->GlobalSection();
+    header.SetDate(new TCollection_HAsciiString("20260101.000000"));
+    header.SetLastChangeDate(new TCollection_HAsciiString("20260101.000000"));
+    writer.Model()->SetGlobalSection(header);
+    if (!writer.Write(path.c_str())) std::perror(path.c_str());
   }
 
  private:
@@ -262,19 +273,15 @@ void WriteReferences(const std::string& folder) {
 
 void WriteInches(const std::string& folder) {
   Interface_Static::SetCVal("write.step.unit", "INCH");
+  Interface_Static::SetCVal("write.iges.unit", "INCH");
+  Interface_Static::SetIVal("write.iges.brep.mode", 1);
   Model model;
-  model.Part("inches", BRepPrimAPI_MakeBox(25.4, 50.8, 76.2).Shape());
+  const TDF_Label box = model.Part("inches", BRepPrimAPI_MakeBox(25.4, 50.8, 76.2).Shape(), 0.8, 0.2, 0.1);
+  model.SetLayer(box, "17");
   model.Write(folder + "/inches.stp");
   Interface_Static::SetCVal("write.step.unit", "MM");
 
-  IGESControl_Writer iges("INCH", 1);
-  iges.AddShape(BRepPrimAPI_MakeBox(25.4, 50.8, 76.2).Shape());
-  iges.ComputeModel();
-  IGESData_GlobalSection header = iges.Model()->GlobalSection();
-  header.SetDate(new TCollection_HAsciiString("20260101.000000"));
-  header.SetLastChangeDate(new TCollection_HAsciiString("20260101.000000"));
-  iges.Model()->SetGlobalSection(header);
-  iges.Write((folder + "/inches.igs").c_str());
+  model.WriteIges(folder + "/inches.igs");
 }
 
 }  // namespace
@@ -285,7 +292,8 @@ int main(int argc, char** argv) {
     return 1;
   }
   const std::string root = std::filesystem::absolute(argv[1]).string();
-  STEPCAFControl_Writer();                                  // its parameters exist from now on
+  STEPCAFControl_Writer();  // their parameters exist from now on
+  IGESCAFControl_Writer();
   Interface_Static::SetIVal("write.surfacecurve.mode", 0);  // half the size
   WritePulleyBlock(root + "/examples/models/pulley_block.stp");
   WriteTestAssembly(root + "/tests/models/assembly.stp");

@@ -156,7 +156,9 @@ TEST_F(ReadTest, CoordinatesStayInTheUnitOfTheFile) {
     ASSERT_EQ(loaded.status, ReadStatus::Read) << name;
     EXPECT_NEAR(loaded.model->unit, 25.4, 1e-9);
     EXPECT_TRUE(loaded.model->unit_from_cad);
-    const Box box = BoxOf(FirstItem(*loaded.model->roots[0]));
+    RepresentationItem& item = FirstItem(*loaded.model->roots[0]);
+    EXPECT_NEAR(ColorOf(item).value_or(Color{}).red, 0.8, 1e-4);
+    const Box box = BoxOf(item);
     EXPECT_NEAR(Distance(box.max - box.min, {1, 2, 3}), 0, 1e-6) << name;
   }
 }
