@@ -141,6 +141,26 @@ TEST_F(ReadTest, StepPropertiesBecomeAttributes) {
   EXPECT_TRUE(load(options)->roots[0]->attributes().empty());
 }
 
+TEST_F(ReadTest, StepTextsComeInManyEncodings) {
+  const struct {
+    std::string written, code_page, name;
+  } cases[] = {{"Gr\\X\\FCn \\X2\\9F7F8F6E\\X0\\ it''s", "", "Gr\u00fcn \u9f7f\u8f6e it's"},
+               {"Gr\u00fcn", "", "Gr\u00fcn"},
+               {"Gr\xfcn", "", "Gr\u00fcn"},
+               {"\x8e\x95\x8e\xd4", "CP932", "\u6b6f\u8eca"},
+               {"\xc3\xea\xf1", "windows-1251", "\u0413\u043a\u0441"}};
+  for (const auto& [written, code_page, name] : cases) {
+    std::string text = ReadFile(kModels + "inches.stp").value();
+    const std::string product = "PRODUCT('inches','inches'";
+    text.replace(text.find(product), product.size(), "PRODUCT('" + written + "',''");
+    LoadOptions options = Everything();
+    options.step.code_page = code_page;
+    const LoadedModel loaded = Load(Source::Memory("a.stp", text), options);
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << name;
+    EXPECT_EQ(loaded.model->roots[0]->name(), name);
+  }
+}
+
 TEST_F(ReadTest, ShapesWithoutProductsMakeOnePart) {
   std::string text = ReadFile(kModels + "inches.stp").value();
   const std::string link = "= SHAPE_DEFINITION_REPRESENTATION(";
