@@ -116,6 +116,7 @@ struct Matrix4x4 {
   Vec3 TransformNormal(Vec3 n) const;  // of a surface that is transformed; of unit length, still pointing outwards
   Box TransformBox(const Box& box) const;
   double Determinant() const;          // of the axes: negative when it mirrors
+  Matrix4x4 Inverse() const;           // the identity where there is none
 };
 // First a, then b.
 Matrix4x4 operator*(const Matrix4x4& a, const Matrix4x4& b);

@@ -5,15 +5,6 @@
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
-namespace {
-
-Transformation* TransformationOf(Entity& entity) {
-  if (const auto* occurrence = As<ProductOccurrence>(&entity)) return occurrence->InheritedLocation();
-  const auto* const item = As<RepresentationItem>(&entity);
-  return item && item->coordinate_system() ? item->coordinate_system()->transformation.get() : nullptr;
-}
-
-}  // namespace
 
 const std::string& TreeNode::name() const {
   static const std::string kNone;
@@ -24,7 +15,7 @@ const std::string& TreeNode::name() const {
 }
 
 Transformation* TreeNode::NetTransformation() {
-  if (!net_transformation_ && !placement_.IsIdentity()) net_transformation_ = MakeTransformation(placement_);
+  if (!net_transformation_ && !placement().IsIdentity()) net_transformation_ = MakeTransformation(placement());
   return net_transformation_.get();
 }
 
@@ -46,11 +37,8 @@ void ModelTree::Add(Entity& entity, TreeNode* parent) {
   if (!parent) return;
   parent->children_.push_back(&node);
   const auto* const graphic = As<GraphicEntity>(&entity);
-  node.appearance_ = graphic ? parent->appearance_.Below(*graphic) : parent->appearance_;
-  if (const auto* occurrence = As<ProductOccurrence>(&entity)) node.appearance_.Collect(occurrence->entity_references);
-  const Transformation* const transformation = TransformationOf(entity);
-  node.transformation_ = transformation;
-  node.placement_ = transformation ? transformation->ToMatrix() * parent->placement_ : parent->placement_;
+  node.place_ = graphic ? parent->place_.Below(*graphic) : parent->place_;
+  node.transformation_ = LocationOf(entity);
 }
 
 void ModelTree::AddBelow(TreeNode& node) {
@@ -59,7 +47,7 @@ void ModelTree::AddBelow(TreeNode& node) {
     for (const auto& root : file->roots) Add(*root, &node);
   } else if (const auto* occurrence = As<ProductOccurrence>(entity)) {
     if (PartDefinition* part = occurrence->InheritedPart()) Add(*part, &node);
-    for (const auto& child : occurrence->InheritedChildren()) Add(*child, &node);
+    for (ProductOccurrence* component : occurrence->Components()) Add(*component, &node);
   } else if (const auto* part = As<PartDefinition>(entity)) {
     for (const auto& item : part->items) Add(*item, &node);
   } else if (const auto* set = As<ItemSet>(entity)) {

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "kernel/graphics/cascade.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/place.h"
 #include "kernel/model/transformation.h"
 
 namespace kvn::kernel {
@@ -20,9 +20,9 @@ class TreeNode final : public Of<Object, Kind::TreeNode> {
   const std::vector<TreeNode*>& children() const { return children_; }
   const std::string& name() const;
 
-  const Appearance& appearance() const { return appearance_; }
+  const Appearance& appearance() const { return place_.appearance; }
   // From here to the coordinates of the model file.
-  const Matrix4x4& placement() const { return placement_; }
+  const Matrix4x4& placement() const { return place_.placement; }
   // The same as entities; null where nothing is transformed.
   Transformation* transformation() const { return transformation_.get(); }
   Transformation* NetTransformation();
@@ -33,8 +33,7 @@ class TreeNode final : public Of<Object, Kind::TreeNode> {
   Weak<Entity> entity_;
   TreeNode* parent_ = nullptr;
   std::vector<TreeNode*> children_;
-  Appearance appearance_;
-  Matrix4x4 placement_;
+  Place place_;
   Weak<Transformation> transformation_;
   Ref<Transformation> net_transformation_;  // made on demand
 };

@@ -49,7 +49,7 @@ void NodeNames::AddOccurrence(ProductOccurrence& occurrence) {
     AddMarkups(*part, occurrence);
   }
   AddMarkups(occurrence, occurrence);
-  for (const auto& child : occurrence.InheritedChildren()) AddOccurrence(*child);
+  for (ProductOccurrence* component : occurrence.Components()) AddOccurrence(*component);
 }
 
 void NodeNames::AddItem(RepresentationItem& item, ProductOccurrence& father) {

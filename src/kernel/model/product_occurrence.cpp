@@ -132,7 +132,19 @@ ProductOccurrence* ProductOccurrence::InheritedExternalData() const {
 Transformation* ProductOccurrence::InheritedLocation() const {
   const ProductOccurrence* source = this;
   while (!source->location && source->prototype_) source = source->prototype();
-  return source->location.get();
+  if (source->location || !InheritedChildren().empty()) return source->location.get();
+  const ProductOccurrence* const external = InheritedExternalData();
+  return external ? external->InheritedLocation() : nullptr;
+}
+
+std::vector<ProductOccurrence*> ProductOccurrence::Components() const {
+  std::vector<ProductOccurrence*> components;
+  for (const auto& child : InheritedChildren()) components.push_back(child.get());
+  if (ProductOccurrence* external = InheritedExternalData()) {
+    if (components.empty()) return external->Components();
+    components.push_back(external);
+  }
+  return components;
 }
 
 PartDefinition* ProductOccurrence::InheritedPart(const ProductOccurrence** holder) const {

@@ -77,8 +77,11 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   const std::vector<Ref<ProductOccurrence>>& InheritedChildren() const;
   // The holder, when asked for, is the occurrence that the part belongs to.
   PartDefinition* InheritedPart(const ProductOccurrence** holder = nullptr) const;
-  Transformation* InheritedLocation() const;  // own, else that of a prototype
+  Transformation* InheritedLocation() const;  // own, else that of a prototype, else that of what takes its place
   ProductOccurrence* InheritedExternalData() const;
+  // Every occurrence that stands below this one in the model: own or inherited children, and the external data after
+  // them. Without children the external data takes the place of this occurrence: what it has below itself counts.
+  std::vector<ProductOccurrence*> Components() const;
   const ProductInformation* InheritedInformation() const;
   // What the layer indexes of its content are called: names stand on the occurrence that a file begins with.
   const std::vector<Layer>& InheritedLayers() const;
@@ -102,7 +105,7 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   std::vector<Ref<Leader>> leaders;
   std::vector<Ref<SceneDisplayParameters>> scene_display_parameters;
   std::vector<Layer> layers;
-  uint32_t flags = 0;         // ProductFlags
+  uint32_t flags = 0;  // ProductFlags
   ProductStatus load_status = ProductStatus::Loaded;
   ReadMode read_mode = ReadMode::Full;
   bool occurrence_flag = false;

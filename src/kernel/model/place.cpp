@@ -1,0 +1,87 @@
+#include "kernel/model/place.h"
+
+#include <unordered_map>
+
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+
+// Where references put what they point at.
+struct Place::Moves {
+  std::shared_ptr<const Moves> outer;
+  std::unordered_map<const Object*, Matrix4x4> placements;
+};
+
+Place::Place(const View& view) : view_(&view) { CollectFromView(nullptr); }
+
+Place Place::Below(const GraphicEntity& entity) const {
+  Place below = *this;
+  below.appearance = appearance.Below(entity);
+  if (const Transformation* location = LocationOf(entity)) below.placement = location->ToMatrix() * placement;
+  // The outermost reference has the last word.
+  for (const Moves* level = moves_.get(); level; level = level->outer.get())
+    if (const auto move = level->placements.find(&entity); move != level->placements.end())
+      below.placement = move->second;
+  if (const auto* occurrence = As<ProductOccurrence>(&entity)) {
+    if (view_) below.CollectFromView(occurrence);
+    below.Collect(occurrence->entity_references);
+  }
+  return below;
+}
+
+void Place::Collect(std::span<const Ref<EntityReference>> references) {
+  appearance.Collect(references);
+  std::shared_ptr<Moves> level;
+  for (const Ref<EntityReference>& reference : references) {
+    const CoordinateSystem* const system = reference ? reference->coordinate_system.get() : nullptr;
+    if (!system || !system->transformation || !reference->target()) continue;
+    if (!level) level = std::make_shared<Moves>(Moves{moves_, {}});
+    level->placements.emplace(reference->target(), system->transformation->ToMatrix());
+  }
+  if (level) moves_ = std::move(level);
+}
+
+// Links that name an occurrence say something within that one only; the others come first of all.
+void Place::CollectFromView(const Object* occurrence) {
+  std::vector<Ref<EntityReference>> links;
+  for (const auto& link : view_->linked_items) {
+    const Object* const within = link->occurrence.get();
+    if ((within == link->target() ? nullptr : within) == occurrence) links.push_back(link);
+  }
+  const Place before = *this;
+  Collect(links);
+  if (!view_->has_visibility) appearance = before.appearance;
+  if (!view_->has_placements) moves_ = before.moves_;
+}
+
+Transformation* LocationOf(const Entity& entity) {
+  if (const auto* occurrence = As<ProductOccurrence>(&entity)) return occurrence->InheritedLocation();
+  const auto* const item = As<RepresentationItem>(&entity);
+  return item && item->coordinate_system() ? item->coordinate_system()->transformation.get() : nullptr;
+}
+
+void ForEachItem(const ModelFile& model, const PlacedItem& function, const Place& root) {
+  for (const auto& occurrence : model.roots) ForEachItem(*occurrence, root.Below(*occurrence), function);
+}
+
+void ForEachItem(const ProductOccurrence& occurrence, const Place& place, const PlacedItem& function) {
+  if (const PartDefinition* part = occurrence.InheritedPart()) ForEachItem(*part, place.Below(*part), function);
+  for (const ProductOccurrence* component : occurrence.Components())
+    ForEachItem(*component, place.Below(*component), function);
+}
+
+void ForEachItem(const PartDefinition& part, const Place& place, const PlacedItem& function) {
+  for (const auto& item : part.items) ForEachItem(*item, place.Below(*item), function);
+}
+
+void ForEachItem(RepresentationItem& item, const Place& place, const PlacedItem& function) {
+  const auto* const set = As<ItemSet>(&item);
+  if (!set) return function(item, place);
+  for (const auto& member : set->items()) ForEachItem(*member, place.Below(*member), function);
+}
+
+}  // namespace kvn::kernel

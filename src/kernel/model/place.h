@@ -1,0 +1,55 @@
+// Where an entity stands in its model and how it looks there: what holds above it together with what it says itself.
+// One rule for walking, drawing, measuring and writing:
+//
+//   Place root;  // of the model file
+//   Place place = root.Below(occurrence).Below(part).Below(item);
+//   place.placement.TransformPoint(point);
+//
+// References that an occurrence holds may move or recolour single entities within it; so may a saved view.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "kernel/geometry/vector.h"
+#include "kernel/graphics/cascade.h"
+
+namespace kvn::kernel {
+
+class ModelFile;
+class PartDefinition;
+class ProductOccurrence;
+class Transformation;
+class View;
+
+class Place {
+ public:
+  Place() = default;
+  explicit Place(const View& view);  // of the model file, seen through the view
+
+  Matrix4x4 placement;  // to the coordinates of the model
+  Appearance appearance;
+
+  Place Below(const GraphicEntity& entity) const;
+
+ private:
+  struct Moves;
+  void Collect(std::span<const Ref<EntityReference>> references);
+  void CollectFromView(const Object* occurrence);
+
+  std::shared_ptr<const Moves> moves_;
+  const View* view_ = nullptr;
+};
+
+// What places an occurrence or item within the entity above it; null for nothing.
+Transformation* LocationOf(const Entity& entity);
+
+// Calls the function for every item at each of its places, in the order of the tree. Sets are opened.
+using PlacedItem = std::function<void(RepresentationItem& item, const Place& place)>;
+void ForEachItem(const ModelFile& model, const PlacedItem& function, const Place& root = {});
+// These take the place of the entity itself.
+void ForEachItem(const ProductOccurrence& occurrence, const Place& place, const PlacedItem& function);
+void ForEachItem(const PartDefinition& part, const Place& place, const PlacedItem& function);
+void ForEachItem(RepresentationItem& item, const Place& place, const PlacedItem& function);
+
+}  // namespace kvn::kernel
