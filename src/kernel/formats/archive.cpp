@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <new>
+#include <stdexcept>
 
 namespace kvn::kernel {
 namespace {
@@ -39,6 +41,38 @@ std::optional<std::string> Inflate(std::string_view packed, int window_bits) {
   inflateEnd(&stream);
   if (status != Z_STREAM_END) return {};
   return result;
+}
+
+template <class... T>
+void AppendLittleEndian(std::string& bytes, T... values) {
+  const auto append = [&](auto value) {
+    for (size_t i = 0; i < sizeof value; ++i) bytes += static_cast<char>(value >> (8 * i));
+  };
+  (append(values), ...);
+}
+
+// Bare deflate data.
+std::string Deflate(std::string_view content) {
+  z_stream stream{};
+  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+    throw std::bad_alloc();
+  std::string packed;
+  char block[64 * 1024];
+  int status = Z_OK;
+  while (status != Z_STREAM_END) {
+    if (stream.avail_in == 0) {
+      const size_t piece = std::min<size_t>(content.size(), 1u << 30);
+      stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(content.data()));
+      stream.avail_in = static_cast<uInt>(piece);
+      content.remove_prefix(piece);
+    }
+    stream.next_out = reinterpret_cast<Bytef*>(block);
+    stream.avail_out = sizeof block;
+    status = deflate(&stream, content.empty() ? Z_FINISH : Z_NO_FLUSH);
+    packed.append(block, sizeof block - stream.avail_out);
+  }
+  deflateEnd(&stream);
+  return packed;
 }
 
 struct Entry {
@@ -79,6 +113,35 @@ std::optional<std::string> Unzip(std::string_view archive, const NameCondition& 
   const std::string_view packed = archive.substr(start, entry->packed_size);
   if (entry->method == 0) return std::string(packed);
   return entry->method == Z_DEFLATED ? Inflate(packed, -MAX_WBITS) : std::nullopt;
+}
+
+void ZipWriter::Add(std::string_view name, std::string_view content) {
+  const std::string packed = Deflate(content);
+  const size_t offset = archive_.size();
+  if (std::max({content.size(), packed.size(), offset}) > UINT32_MAX || count_ == UINT16_MAX)
+    throw std::length_error("zip archive");
+  constexpr uint16_t kVersion = 20, kUtf8Names = 0x0800;
+  constexpr uint32_t kDate = 0x00210000;  // the first that there is: equal models give equal files
+  std::string entry;
+  AppendLittleEndian(entry, kVersion, kUtf8Names, uint16_t{Z_DEFLATED}, kDate);
+  AppendLittleEndian(entry,
+                     static_cast<uint32_t>(crc32_z(0, reinterpret_cast<const Bytef*>(content.data()), content.size())),
+                     static_cast<uint32_t>(packed.size()), static_cast<uint32_t>(content.size()),
+                     static_cast<uint16_t>(name.size()), uint16_t{0});
+  archive_.append("PK\3\4").append(entry).append(name).append(packed);
+  directory_.append("PK\1\2");
+  AppendLittleEndian(directory_, kVersion);
+  directory_.append(entry);
+  AppendLittleEndian(directory_, uint16_t{0}, uint16_t{0}, uint16_t{0}, uint32_t{0}, static_cast<uint32_t>(offset));
+  directory_.append(name);
+  ++count_;
+}
+
+std::string ZipWriter::Finish() {
+  const auto offset = static_cast<uint32_t>(archive_.size()), size = static_cast<uint32_t>(directory_.size());
+  archive_.append(directory_).append("PK\5\6");
+  AppendLittleEndian(archive_, uint16_t{0}, uint16_t{0}, count_, count_, size, offset, uint16_t{0});
+  return std::move(archive_);
 }
 
 std::optional<std::string> Gunzip(std::string_view packed) { return Inflate(packed, MAX_WBITS + 16); }

@@ -15,4 +15,15 @@ std::optional<std::string> Unzip(std::string_view archive, const NameCondition& 
 
 std::optional<std::string> Gunzip(std::string_view packed);
 
+// Builds a zip archive in memory; a file may have up to 4 GB.
+class ZipWriter {
+ public:
+  void Add(std::string_view name, std::string_view content);
+  std::string Finish();  // the archive
+
+ private:
+  std::string archive_, directory_;
+  uint16_t count_ = 0;
+};
+
 }  // namespace kvn::kernel

@@ -1,12 +1,15 @@
 // The table of formats, and how those are recognised that have no module of their own.
 #include <algorithm>
 
+#include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
+#include "kernel/formats/assimp/assimp.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/module.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/step/step.h"
 #include "kernel/formats/stl/stl.h"
+#include "kernel/formats/vrml/vrml.h"
 
 using std::string_view_literals::operator""sv;
 
@@ -43,7 +46,6 @@ bool IsVda(const Source& source) {
   std::erase(line, ' ');
   return line.find("=HEADER/") != std::string::npos;
 }
-bool IsVrml(const Source& source) { return Begins(source, "#VRML V"); }
 bool IsDxf(const Source& source) {
   const std::string_view head = source.Head(), start = head.substr(std::min(head.find_first_not_of(' '), head.size()));
   return Begins(source, "AutoCAD Binary DXF") || start.starts_with("0\nSECTION") || start.starts_with("0\r\nSECTION") ||
@@ -73,7 +75,6 @@ bool IsText(const Source& source) { return source.Head().find('\0') == std::stri
 bool IsDae(const Source& source) { return Mentions(source, "<COLLADA", 4096); }
 bool Is3ds(const Source& source) { return Begins(source, "MM") || Begins(source, "\x3D\xC2"); }
 bool IsFbx(const Source& source) { return Begins(source, "Kaydara FBX Binary") || Begins(source, "; FBX"); }
-bool Is3mf(const Source& source) { return HoldsFile(source, ".model"); }
 bool IsStepXml(const Source& source) { return Mentions(source, "<?xml", 64) && Mentions(source, "Uos", 4096); }
 bool IsPlmXml(const Source& source) { return Mentions(source, "<PLMXML", 4096); }
 bool IsDgn(const Source& source) {
@@ -94,8 +95,8 @@ constexpr Format kFormats[] = {
     {9, "IGES", ".igs .iges", Content, IsIges, ReadIges},
     {10, "UNISURF", ".uni"},
     {11, "VDA", ".vda", Content, IsVda},
-    {13, "VRML", ".wrl .vrml", Content, IsVrml},
-    {35, "DXF", ".dxf", Content, IsDxf},
+    {13, "VRML", ".wrl .vrml", Content, IsVrml, ReadVrml},
+    {35, "DXF", ".dxf", Content, IsDxf, ReadDxf},
     {15, "SAT", ".sat .sab", Content, IsAcis},
     {16, "PROE", ".prt .neu .asm .xpr .xas", Content, IsProE},
     {18, "STEP", ".stp .step .stpz", Content, IsStep, ReadStep},
@@ -113,19 +114,19 @@ constexpr Format kFormats[] = {
     {33, "U3D", ".u3d", Content, IsU3d},
     {37, "SE", ".par .asm .pwd .psm", Extension, IsCompoundFile},
     {34, "IFC", ".ifc .ifczip", Content, IsIfc},
-    {39, "KMZ", ".kmz", Content, IsKmz},
+    {39, "KMZ", ".kmz", Content, IsKmz, ReadKmz},
     {32, "PDF", ".pdf", Content, IsPdf},
     {35, "DWG", ".dwg", Content, IsDwg},
     {48, "NVF", ".nvf"},
-    {49, "GL", ".gltf .glb", Content, IsGltf},
+    {49, "GL", ".gltf .glb", Content, IsGltf, ReadGltf},
     {50, "REVIT", ".rvt .rfa", Extension, IsCompoundFile},
     {12, "STL", ".stl", Content, IsStl, ReadStl},
     {36, "DWF", ".dwf .dwfx", Content, IsDwf},
-    {38, "OBJ", ".obj", Extension, IsText},
-    {40, "DAE", ".dae", Content, IsDae},
-    {41, "3DS", ".3ds .prj", Extension, Is3ds},
-    {51, "FBX", ".fbx", Content, IsFbx},
-    {45, "3MF", ".3mf", Content, Is3mf},
+    {38, "OBJ", ".obj", Extension, IsText, ReadObj},
+    {40, "DAE", ".dae", Content, IsDae, ReadDae},
+    {41, "3DS", ".3ds .prj", Extension, Is3ds, Read3ds},
+    {51, "FBX", ".fbx", Content, IsFbx, ReadFbx},
+    {45, "3MF", ".3mf", Content, Is3mf, Read3mf},
     {52, "STEPXML", ".stpx .stpxz", Content, IsStepXml},
     {53, "PLMXML", ".plmxml", Content, IsPlmXml},
     {54, "NW", ".nwd .nwf .nwc"},

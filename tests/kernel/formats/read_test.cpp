@@ -7,12 +7,7 @@
 #include "base/files.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/load.h"
-#include "kernel/graphics/tables.h"
-#include "kernel/model/items.h"
-#include "kernel/model/model_file.h"
-#include "kernel/model/part_definition.h"
-#include "kernel/model/product_occurrence.h"
+#include "kernel/formats/models.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/topology.h"
 
@@ -21,29 +16,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-const std::string kModels = KVN_TEST_MODELS "/";
-
-LoadOptions Everything() {
-  LoadOptions options;
-  options.read_hidden = options.read_construction = true;
-  return options;
-}
-
-std::vector<std::string> NamesBelow(const ProductOccurrence& occurrence, int depth = 0) {
-  std::vector<std::string> names{std::string(depth, ' ') + occurrence.name()};
-  for (const auto& child : occurrence.children())
-    for (const std::string& name : NamesBelow(*child, depth + 1)) names.push_back(name);
-  return names;
-}
-
-ProductOccurrence& Child(const ProductOccurrence& occurrence, size_t i) { return *occurrence.children().at(i); }
-RepresentationItem& FirstItem(const ProductOccurrence& occurrence) { return *occurrence.InheritedPart()->items.at(0); }
-
-std::optional<Color> ColorOf(const GraphicEntity& entity) {
-  const Style* const style = entity.graphics() ? Tables().StyleAt(entity.graphics()->style) : nullptr;
-  return style ? ColorOf(*style) : std::nullopt;
-}
 
 class ReadTest : public testing::Test {
  protected:

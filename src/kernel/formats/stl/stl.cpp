@@ -14,6 +14,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/builder.h"
+#include "kernel/tessellation/open_edges.h"
 #include "kernel/tessellation/point_merger.h"
 
 namespace kvn::kernel {
@@ -32,12 +33,6 @@ std::optional<uint32_t> BinaryFacetCount(const Source& source) {
       source.path().empty() ? source.Content().size() : std::filesystem::file_size(source.path(), ignored);
   if (size != kHeaderSize + uint64_t{count} * kFacetSize) return {};
   return count;
-}
-
-uint64_t Mixed(uint64_t a, uint64_t b) {
-  uint64_t hash = (a << 32 | b) * 0x9E3779B97F4A7C15;
-  hash = (hash ^ hash >> 32) * 0xD6E8FEB86659FD93;
-  return hash ^ hash >> 32;
 }
 
 // Collects the facets of one solid. Corners that coincide become one point, so that the mesh is connected.
@@ -60,9 +55,7 @@ class Solid {
     const auto index = static_cast<uint32_t>(mesh_->normals.size());
     for (const double value : {normal.x, normal.y, normal.z}) mesh_->normals.push_back(static_cast<float>(value));
     builder_.AddTriangle(points, {index, kNoIndex, kNoIndex}, {}, nullptr);
-    // Comes to nothing when each edge runs once in either direction.
-    for (int i = 0; i < 3; ++i)
-      open_edges_ += Mixed(points[i], points[(i + 1) % 3]) - Mixed(points[(i + 1) % 3], points[i]);
+    open_edges_.AddTriangle(points[0], points[1], points[2]);
   }
 
   // Null when there was no facet.
@@ -71,7 +64,7 @@ class Solid {
     builder_.EndFace();
     auto item = Make<PolyBrepModel>();
     if (!name.empty()) item->set_name(name);
-    item->closed = open_edges_ == 0;
+    item->closed = open_edges_.AreNone();
     item->SetTessellation(mesh_.get());
     return item;
   }
@@ -80,7 +73,7 @@ class Solid {
   Ref<Tessellation3D> mesh_ = Make<Tessellation3D>();
   PointMerger merger_;
   TessellationBuilder builder_;
-  uint64_t open_edges_ = 0;
+  OpenEdges open_edges_;
 };
 
 void ReadBinary(std::string_view content, uint32_t count, PartDefinition& part) {

@@ -1,0 +1,12 @@
+// 3MF: XML in a zip archive. Core, materials and production extensions are read; written are core and materials.
+#pragma once
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+bool Is3mf(const Source& source);
+void Read3mf(const Source& source, const LoadOptions& options, ModelFile& model);
+void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+}  // namespace kvn::kernel

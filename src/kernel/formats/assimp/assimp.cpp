@@ -1,0 +1,99 @@
+#include "kernel/formats/assimp/assimp.h"
+
+#include <assimp/config.h>
+#include <assimp/postprocess.h>
+#include <assimp/scene.h>
+#include <assimp/Importer.hpp>
+#include <assimp/ProgressHandler.hpp>
+
+#include <charconv>
+
+#include "base/progress.h"
+#include "base/text.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/assimp/convert.h"
+#include "kernel/formats/assimp/files.h"
+
+namespace kvn::kernel {
+namespace {
+
+class Progress final : public Assimp::ProgressHandler {
+ public:
+  explicit Progress(ProgressScope& scope) : scope_(scope) {}
+
+  // The answer is ignored by most importers, so stopping takes an exception.
+  bool Update(float part) override {
+    if (part > 0 ? scope_.SetPosition(static_cast<int32_t>(part * 100)) : IsBreakRequested()) throw ReadFailure{};
+    return true;
+  }
+
+ private:
+  ProgressScope& scope_;
+};
+
+void ReadFile(const Source& source, const Neighbours& neighbours, const LoadOptions& options,
+              const AssimpFormat& format, ModelFile& model) {
+  ProgressScope progress("Reading mesh file", 100);
+  Assimp::Importer importer;
+  const std::string name = source.Title() + format.extension;
+  importer.SetIOHandler(new AssimpFiles(name, source.Content(), neighbours));
+  importer.SetProgressHandler(new Progress(progress));
+  importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false);
+  importer.SetPropertyBool(AI_CONFIG_IMPORT_COLLADA_IGNORE_UP_DIRECTION, true);
+  importer.SetPropertyBool(AI_CONFIG_IMPORT_COLLADA_USE_COLLADA_NAMES, true);
+  const aiScene* const scene = importer.ReadFile(name, aiProcess_Triangulate | aiProcess_ValidateDataStructure);
+  if (!scene || !scene->mRootNode || IsBreakRequested()) throw ReadFailure{};
+  FillModel(Convert(*scene, format, source.Title(), neighbours), options, model);
+}
+
+void ReadFile(const Source& source, const LoadOptions& options, const AssimpFormat& format, ModelFile& model) {
+  ReadFile(source, NeighboursOnDisk(source, options), options, format, model);
+}
+
+// What the header of a DXF file calls $INSUNITS: its group with the number 70 follows. 0 for none.
+double UnitOfDxf(std::string_view text) {
+  static constexpr double kUnits[] = {0, 25.4, 304.8, 1609344, 1, 10, 1000, 1e6, 25.4e-6, 0.0254, 914.4};
+  size_t at = text.find("$INSUNITS");
+  at = std::min(text.find("70", at), text.size());
+  const std::string_view rest = Trimmed(text.substr(at).substr(0, 20));
+  size_t code = 0;
+  const std::string_view number = Trimmed(rest.substr(std::min<size_t>(2, rest.size())));
+  std::from_chars(number.data(), number.data() + number.size(), code);
+  return code < std::size(kUnits) ? kUnits[code] : 0;
+}
+
+}  // namespace
+
+void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model) {
+  ReadFile(source, options, {.extension = ".3ds"}, model);
+}
+
+void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model) {
+  ReadFile(source, options, {.extension = ".dae", .root_scales_to_metres = true}, model);
+}
+
+void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model) {
+  ReadFile(source, options, {.extension = ".dxf", .unit = UnitOfDxf(source.Content())}, model);
+}
+
+void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model) {
+  ReadFile(source, options, {.extension = ".fbx"}, model);
+}
+
+void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model) {
+  const char* const extension = source.Head().starts_with("glTF") ? ".glb" : ".gltf";
+  ReadFile(source, options, {.extension = extension, .is_gltf = true}, model);
+}
+
+void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model) {
+  auto scene = Unzip(source.Content(), [](std::string_view name) { return name.ends_with(".dae"); });
+  if (!scene) throw ReadFailure{};
+  ReadFile(Source::Memory(source.Title() + ".dae", std::move(*scene)), NeighboursInArchive(source.Content()), options,
+           {.extension = ".dae", .root_scales_to_metres = true}, model);
+}
+
+void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model) {
+  ReadFile(source, options, {.extension = ".obj"}, model);
+}
+
+}  // namespace kvn::kernel

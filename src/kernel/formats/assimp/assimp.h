@@ -1,0 +1,16 @@
+// The mesh formats that are read through assimp.
+#pragma once
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model);
+void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model);
+void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model);
+void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);
+void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model);
+void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model);  // a DAE file among its pictures
+void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,21 @@
+// From what assimp reads to a scene.
+#pragma once
+
+#include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/scene/scene.h"
+
+struct aiScene;
+
+namespace kvn::kernel {
+
+// What differs between the formats.
+struct AssimpFormat {
+  const char* extension;  // by which assimp chooses its importer
+  double unit = 0;        // in millimetres; 0 when assimp knows, or nobody
+  bool root_scales_to_metres = false;
+  bool is_gltf = false;  // metres, linear colours, a root of its own
+};
+
+Scene Convert(const aiScene& scene, const AssimpFormat& format, const std::string& title, const Neighbours& neighbours);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,71 @@
+#include "kernel/formats/scene/neighbours.h"
+
+#include <charconv>
+#include <filesystem>
+#include <vector>
+
+#include "base/files.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/module.h"
+
+namespace fs = std::filesystem;
+
+namespace kvn::kernel {
+namespace {
+
+// "wood%20dark.png" -> "wood dark.png"
+std::string WithoutEscapes(std::string_view text) {
+  std::string plain;
+  for (size_t i = 0; i < text.size(); ++i) {
+    uint8_t code = 0;
+    const bool is_escape =
+        text[i] == '%' && i + 2 < text.size() &&
+        std::from_chars(text.data() + i + 1, text.data() + i + 3, code, 16).ptr == text.data() + i + 3 && code;
+    plain += is_escape ? static_cast<char>(code) : text[i];
+    if (is_escape) i += 2;
+  }
+  return plain;
+}
+
+// Where a reference may lead below a folder. Absolute paths come from other machines: their last part has to do.
+std::vector<fs::path> PathsOf(std::string_view reference) {
+  std::vector<fs::path> paths;
+  if (reference.find('\0') != std::string_view::npos) return paths;
+  for (const std::string& text : {std::string(reference), WithoutEscapes(reference)}) {
+    const fs::path path = fs::path(WithSlashes(text)).lexically_normal();
+    if (!path.has_filename() || path.filename() == "..") continue;
+    if (path.is_relative() && *path.begin() != "..") paths.push_back(path);
+    paths.push_back(path.filename());
+  }
+  return paths;
+}
+
+}  // namespace
+
+Neighbours NeighboursOnDisk(const Source& source, const LoadOptions& options) {
+  std::vector<std::string> folders;
+  if (!source.path().empty()) folders.push_back(SplitPath(source.path()).folder);
+  folders.insert(folders.end(), options.texture_folders.begin(), options.texture_folders.end());
+  for (const SearchFolder& folder : options.component_folders) folders.push_back(folder.path);
+  return [folders](std::string_view reference) -> std::optional<std::string> {
+    for (const fs::path& path : PathsOf(reference))
+      for (const std::string& folder : folders)
+        if (auto content = ReadFile((fs::path(folder) / path).string())) return content;
+    return {};
+  };
+}
+
+Neighbours NeighboursInArchive(std::string_view archive) {
+  return [archive](std::string_view reference) -> std::optional<std::string> {
+    for (const fs::path& path : PathsOf(reference)) {
+      const std::string name = path.filename().string();
+      if (auto content = Unzip(archive, [&](std::string_view entry) {
+            return SplitPath(entry).name + SplitPath(entry).extension == name;
+          }))
+        return content;
+    }
+    return {};
+  };
+}
+
+}  // namespace kvn::kernel

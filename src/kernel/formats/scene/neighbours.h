@@ -1,0 +1,23 @@
+// The files that a mesh file refers to: materials, pictures, buffers.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace kvn::kernel {
+
+class Source;
+struct LoadOptions;
+
+// The content of a file by the name that the source gives it; nothing when it isn't there.
+using Neighbours = std::function<std::optional<std::string>(std::string_view reference)>;
+
+// Whatever a name says, it leads to files in the source's own folder and in the search folders of the load only.
+Neighbours NeighboursOnDisk(const Source& source, const LoadOptions& options);
+
+// Those in the same zip archive, which has to outlive the result. They are told by their name without folder.
+Neighbours NeighboursInArchive(std::string_view archive);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,15 @@
+// Cuts polygons into triangles.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel {
+
+// Appends the corners of the triangles as positions in the polygon; they turn as the polygon does.
+void Triangulate(std::span<const Vec3> polygon, std::vector<uint32_t>& corners);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,84 @@
+// What all mesh formats have in common: a tree of nodes, the bodies that they show, and materials.
+//
+// Their readers fill a scene and make the model from it; their writers get the model as a scene. So a format only knows
+// its own file, and the rules of the product model stand in one place.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "kernel/formats/module.h"
+#include "kernel/graphics/light.h"
+#include "kernel/graphics/picture.h"
+
+namespace kvn::kernel {
+
+struct SceneMaterial {
+  std::string name;
+  std::optional<Color> diffuse, ambient, specular, emissive;
+  float shininess = 0;
+  float alpha = 1;  // 1 is opaque
+  uint32_t picture = kNoIndex;
+  bool repeats_s = true, repeats_t = true;
+};
+
+struct ScenePicture {
+  std::string name;
+  PictureValues values;
+};
+// Of an encoded file, as formats carry them. The reference is what the model calls it: its last part is the name.
+ScenePicture PictureOf(std::string_view reference, std::string_view file);
+
+// Elements of one kind and one material. A vertex is a point with what belongs to it there.
+struct SceneMesh {
+  enum Kind : uint8_t { Points = 1, Lines = 2, Triangles = 3 };  // the vertices of an element
+
+  size_t VertexCount() const { return points.size() / 3; }
+  Vec3 Point(uint32_t vertex) const { return {points[3 * vertex], points[3 * vertex + 1], points[3 * vertex + 2]}; }
+
+  Kind kind = Triangles;
+  uint32_t material = kNoIndex;
+  std::vector<float> points;          // x, y, z of each vertex
+  std::vector<float> normals;         // likewise, or none
+  std::vector<float> texture_points;  // u, v of each vertex from the lower left of the picture, or none
+  std::vector<uint8_t> colors;        // red, green, blue, alpha of each vertex, or none
+  std::vector<uint32_t> indexes;      // vertices of the elements
+};
+
+// What a node shows. Nodes share bodies.
+struct SceneBody {
+  std::string name;
+  std::vector<SceneMesh> meshes;
+};
+
+struct SceneNode {
+  std::string name;
+  Matrix4x4 placement;
+  uint32_t body = kNoIndex;
+  std::vector<Ref<Attribute>> attributes;
+  std::vector<SceneNode> children;
+};
+
+struct Scene {
+  std::optional<double> unit;  // in millimetres, when the file names one
+  std::vector<SceneNode> roots;
+  std::vector<SceneBody> bodies;
+  std::vector<SceneMaterial> materials;
+  std::vector<ScenePicture> pictures;
+  std::vector<Ref<Camera>> cameras;  // they and the lights stand in the coordinates of the scene
+  std::vector<Ref<AmbientLight>> lights;
+};
+
+// The deepest and the largest tree that a reader takes. Real ones end long before, but a few lines that use each other
+// can ask for any number of nodes.
+constexpr int kMaxSceneDepth = 1000;
+constexpr size_t kMaxSceneNodes = 2'000'000;
+
+// Fills the empty model. Indexes that name nothing are passed over, so readers needn't check them.
+void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
+
+// What is visible of the model, with meshes made where they were deferred.
+Scene SceneOf(ModelFile& model, const WriteOptions& options);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,361 @@
+// From a scene to a product model.
+#include <cmath>
+
+#include "base/files.h"
+#include "base/progress.h"
+#include "base/text.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/graphics/scene.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/builder.h"
+#include "kernel/tessellation/indexing.h"
+#include "kernel/tessellation/open_edges.h"
+#include "kernel/tessellation/point_merger.h"
+
+namespace kvn::kernel {
+namespace {
+
+using Colors = std::vector<uint8_t>;
+
+// Vertices come with a point, a normal and a texture point each; a tessellation has lists of these, without copies.
+class Merged {
+ public:
+  Merged(std::vector<float>& values, uint32_t dimension, size_t expected)
+      : values_(values), dimension_(dimension), merger_(0, expected) {}
+
+  // Its index, or kNoIndex when a number is none.
+  uint32_t Add(const float* value, double factor = 1) {
+    const Vec3 point = Vec3{value[0], value[1], dimension_ == 3 ? value[2] : 0.f} * factor;
+    if (!std::isfinite(point.x + point.y + point.z)) return kNoIndex;
+    const uint32_t index = merger_.Add(point) * dimension_;
+    if (index == values_.size()) {
+      const double coordinates[] = {point.x, point.y, point.z};
+      for (uint32_t i = 0; i < dimension_; ++i) values_.push_back(static_cast<float>(coordinates[i]));
+    }
+    return index;
+  }
+
+  // Of each vertex; empty when there are fewer values than vertices.
+  std::vector<uint32_t> AddAll(const std::vector<float>& values, size_t vertices, double factor = 1) {
+    std::vector<uint32_t> indexes;
+    if (values.size() < vertices * dimension_) return indexes;
+    indexes.reserve(vertices);
+    for (size_t i = 0; i < vertices; ++i) indexes.push_back(Add(&values[i * dimension_], factor));
+    return indexes;
+  }
+
+ private:
+  std::vector<float>& values_;
+  const uint32_t dimension_;
+  PointMerger merger_;
+};
+
+bool AreOneColor(const Colors& colors) {
+  for (size_t i = 4; i < colors.size(); ++i)
+    if (colors[i] != colors[i - 4]) return false;
+  return colors.size() >= 4;
+}
+
+// The meshes of a body as items of a part: one mesh item with a face for each mesh of triangles, one for all lines, one
+// for all points.
+class ItemBuilder {
+ public:
+  ItemBuilder(const std::vector<uint16_t>& styles, double factor) : styles_(styles), factor_(factor) {}
+
+  std::vector<Ref<RepresentationItem>> Build(const SceneBody& body) {
+    std::vector<const SceneMesh*> triangles, lines, points;
+    for (const SceneMesh& mesh : body.meshes) {
+      if (mesh.indexes.size() < mesh.kind) continue;
+      (mesh.kind == SceneMesh::Triangles ? triangles : mesh.kind == SceneMesh::Lines ? lines : points).push_back(&mesh);
+    }
+    if (!triangles.empty()) Add(TrianglesItem(triangles), triangles);
+    if (!lines.empty()) Add(LinesItem(lines), lines);
+    if (!points.empty()) Add(PointsItem(points), points);
+    for (const auto& item : items_)
+      if (!body.name.empty()) item->set_name(body.name);
+    return std::move(items_);
+  }
+
+ private:
+  using Meshes = std::vector<const SceneMesh*>;
+
+  uint16_t StyleOf(const SceneMesh& mesh) const {
+    if (AreOneColor(mesh.colors)) {
+      const auto at = [&](int i) { return static_cast<float>(mesh.colors[i]) / 255; };
+      return kernel::StyleOf({at(0), at(1), at(2)}, at(3));
+    }
+    return mesh.material < styles_.size() ? styles_[mesh.material] : Graphics::kNone;
+  }
+
+  // What all meshes have in common is the look of the item.
+  std::optional<uint16_t> CommonStyle(const Meshes& meshes) const {
+    const uint16_t style = StyleOf(*meshes.front());
+    for (const SceneMesh* mesh : meshes)
+      if (StyleOf(*mesh) != style) return {};
+    return style;
+  }
+
+  void Add(Ref<RepresentationItem> item, const Meshes& meshes) {
+    if (!item) return;
+    if (const auto style = CommonStyle(meshes); style && *style != Graphics::kNone) item->EditGraphics().style = *style;
+    items_.push_back(std::move(item));
+  }
+
+  Ref<RepresentationItem> TrianglesItem(const Meshes& meshes) const {
+    auto tessellation = Make<Tessellation3D>();
+    size_t vertices = 0;
+    bool have_normals = true;
+    for (const SceneMesh* mesh : meshes) {
+      vertices += mesh->VertexCount();
+      have_normals &= mesh->normals.size() >= mesh->points.size();
+    }
+    Merged points(tessellation->coordinates, 3, vertices / 4), normals(tessellation->normals, 3, vertices / 4),
+        texture_points(tessellation->texture_coordinates, 2, vertices / 4);
+    if (!have_normals) tessellation->normals = {0, 0, 1};  // until they are computed
+    const bool one_style = CommonStyle(meshes).has_value();
+    OpenEdges open_edges;
+    for (const SceneMesh* mesh : meshes) {
+      const size_t count = mesh->VertexCount();
+      const Vertices of{points.AddAll(mesh->points, count, factor_),
+                        have_normals ? normals.AddAll(mesh->normals, count) : std::vector<uint32_t>(),
+                        texture_points.AddAll(mesh->texture_points, count)};
+      TessellationFace face = FaceOf(*mesh, of, *tessellation, open_edges);
+      if (face.triangulated_sizes[0] == 0) continue;
+      if (const uint16_t style = StyleOf(*mesh); !one_style && style != Graphics::kNone) face.styles = {style};
+      tessellation->faces.push_back(std::move(face));
+    }
+    if (tessellation->faces.empty()) return {};
+    if (!have_normals) ComputeNormals(*tessellation);
+    auto item = Make<PolyBrepModel>();
+    item->closed = open_edges.AreNone();
+    item->SetTessellation(tessellation.get());
+    return item;
+  }
+
+  struct Vertices {
+    std::vector<uint32_t> points, normals, texture_points;
+  };
+
+  static TessellationFace FaceOf(const SceneMesh& mesh, const Vertices& of, Tessellation3D& tessellation,
+                                 OpenEdges& open_edges) {
+    constexpr uint16_t kPlain = 0x0002, kTextured = 0x0200;
+    TessellationFace face;
+    face.triangle_kinds = of.texture_points.empty() ? kPlain : kTextured;
+    face.texture_count = !of.texture_points.empty();
+    face.triangulated_start = static_cast<uint32_t>(tessellation.triangulated_indexes.size());
+    const TriangleKind& kind = *FindTriangleKind(face.triangle_kinds);
+    const bool has_colors = mesh.colors.size() >= 4 * mesh.VertexCount() && !AreOneColor(mesh.colors);
+    uint32_t count = 0;
+    for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) {
+      const uint32_t* const vertices = &mesh.indexes[i];
+      Corner corners[3];
+      bool is_sound = true;
+      for (int j = 0; j < 3 && is_sound; ++j) {
+        const uint32_t vertex = vertices[j];
+        is_sound = vertex < of.points.size() && of.points[vertex] != kNoIndex;
+        if (!is_sound) break;
+        const auto at = [&](const std::vector<uint32_t>& list) {
+          return list.empty() || list[vertex] == kNoIndex ? 0 : list[vertex];
+        };
+        corners[j] = {of.points[vertex], at(of.normals), at(of.texture_points), 0};
+      }
+      if (!is_sound) continue;
+      const uint32_t a = corners[0].point, b = corners[1].point, c = corners[2].point;
+      if (a == b || b == c || c == a) continue;
+      AppendTriangle(tessellation.triangulated_indexes, kind, corners);
+      open_edges.AddTriangle(a, b, c);
+      for (int j = 0; j < 3 && has_colors; ++j) {
+        const uint8_t* const color = &mesh.colors[4 * vertices[j]];
+        face.colors.bytes.insert(face.colors.bytes.end(), color, color + 3);
+      }
+      ++count;
+    }
+    face.triangulated_sizes = {count};
+    return face;
+  }
+
+  // Segments that follow each other become one polyline.
+  Ref<RepresentationItem> LinesItem(const Meshes& meshes) const {
+    auto wire = Make<TessellationWire>();
+    Merged points(wire->coordinates, 3, 0);
+    std::vector<uint32_t> line;
+    const auto finish = [&] {
+      const bool closed = line.size() > 3 && line.front() == line.back();
+      if (closed) line.pop_back();
+      if (line.size() > 1) AddPolyline(*wire, line, closed);
+      line.clear();
+    };
+    for (const SceneMesh* mesh : meshes) {
+      const std::vector<uint32_t> vertices = points.AddAll(mesh->points, mesh->VertexCount(), factor_);
+      for (size_t i = 0; i + 2 <= mesh->indexes.size(); i += 2) {
+        const uint32_t from = mesh->indexes[i], to = mesh->indexes[i + 1];
+        if (std::max(from, to) >= vertices.size() || vertices[from] == kNoIndex || vertices[to] == kNoIndex) continue;
+        if (line.empty() || line.back() != vertices[from]) finish(), line = {vertices[from]};
+        line.push_back(vertices[to]);
+      }
+      finish();
+    }
+    if (wire->wire_indexes.empty()) return {};
+    auto item = Make<PolyWire>();
+    item->SetTessellation(wire.get());
+    return item;
+  }
+
+  Ref<RepresentationItem> PointsItem(const Meshes& meshes) const {
+    auto item = Make<PointSet>();
+    for (const SceneMesh* mesh : meshes)
+      for (const uint32_t vertex : mesh->indexes)
+        if (vertex < mesh->VertexCount()) item->points.push_back(mesh->Point(vertex) * factor_);
+    if (item->points.empty()) return {};
+    return item;
+  }
+
+  const std::vector<uint16_t>& styles_;
+  const double factor_;
+  std::vector<Ref<RepresentationItem>> items_;
+};
+
+class ModelBuilder {
+ public:
+  ModelBuilder(Scene& scene, double factor) : scene_(scene), factor_(factor), uses_(scene.bodies.size()) {
+    for (const ScenePicture& picture : scene.pictures) {
+      pictures_.push_back(Tables().AddPicture(picture.values));
+      if (!picture.name.empty()) Tables().pictures.At(pictures_.back())->set_name(picture.name);
+    }
+    for (const SceneMaterial& material : scene.materials) styles_.push_back(StyleOf(material));
+    for (const SceneNode& root : scene.roots) CountUses(root);
+    parts_.resize(scene.bodies.size());
+    prototypes_.resize(scene.bodies.size());
+  }
+
+  Ref<ProductOccurrence> Build(SceneNode& node) {
+    auto occurrence = Make<ProductOccurrence>();
+    occurrence->set_name(std::move(node.name));
+    occurrence->EditAttributes() = std::move(node.attributes);
+    for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
+    if (!node.placement.IsIdentity()) occurrence->location.Reset(MakeTransformation(node.placement).Release());
+    if (node.body < uses_.size()) Show(node.body, *occurrence);
+    for (SceneNode& child : node.children) occurrence->AddChild(Build(child).get());
+    return occurrence;
+  }
+
+ private:
+  void CountUses(const SceneNode& node) {
+    if (node.body < uses_.size()) ++uses_[node.body];
+    for (const SceneNode& child : node.children) CountUses(child);
+  }
+
+  // A body that several nodes show is a product that they use.
+  void Show(uint32_t body, ProductOccurrence& occurrence) {
+    if (!parts_[body]) {
+      if (IsBreakRequested()) throw ReadFailure{};
+      parts_[body] = Make<PartDefinition>();
+      SceneBody& source = scene_.bodies[body];
+      parts_[body]->set_name(source.name);
+      parts_[body]->items = ItemBuilder(styles_, factor_).Build(source);
+      source.meshes = {};  // large files shouldn't be kept twice
+    }
+    if (uses_[body] == 1) {
+      occurrence.part = parts_[body];
+      return;
+    }
+    if (!prototypes_[body]) {
+      prototypes_[body] = Make<ProductOccurrence>();
+      prototypes_[body]->set_name(parts_[body]->name());
+      prototypes_[body]->part = parts_[body];
+    }
+    occurrence.SetPrototype(prototypes_[body].get());
+  }
+
+  uint16_t StyleOf(const SceneMaterial& material) const {
+    const bool is_plain = material.name.empty() && !material.ambient && !material.specular && !material.emissive &&
+                          material.picture >= pictures_.size();
+    if (is_plain) return material.diffuse ? kernel::StyleOf(*material.diffuse, material.alpha) : Graphics::kNone;
+    const auto index_of = [](const std::optional<Color>& color) {
+      return color ? Tables().AddColor(*color) : kNoIndex;
+    };
+    MaterialValues values;
+    values.ambient = index_of(material.ambient), values.diffuse = index_of(material.diffuse);
+    values.emissive = index_of(material.emissive), values.specular = index_of(material.specular);
+    values.ambient_alpha = values.diffuse_alpha = values.emissive_alpha = values.specular_alpha = material.alpha;
+    values.shininess = material.shininess;
+    Style style;
+    style.has_material = true;
+    style.color = Tables().AddMaterial(values, material.name);
+    if (material.picture < pictures_.size()) style.color = Textured(style.color, material);
+    if (material.alpha < 1) {
+      style.has_transparency = true;
+      style.transparency = static_cast<uint8_t>(std::lround(std::max(material.alpha, 0.f) * 255));
+    }
+    return Tables().AddStyle(style);
+  }
+
+  uint32_t Textured(uint32_t plain, const SceneMaterial& material) const {
+    constexpr uint32_t kRepeat = 1, kClampToEdge = 4;
+    TextureDefinitionValues texture;
+    texture.picture = pictures_[material.picture];
+    texture.mapping_type = 1;        // by the texture points of the mesh
+    texture.mapping_attributes = 1;  // diffuse
+    texture.attribute_intensities = {1};
+    texture.attribute_components = {0xf};  // red, green, blue, alpha
+    texture.function = 1;                  // modulates the light
+    texture.applying_mode = 1;
+    texture.wrapping_s = material.repeats_s ? kRepeat : kClampToEdge;
+    texture.wrapping_t = material.repeats_t ? kRepeat : kClampToEdge;
+    return Tables().AddTextureApplication({plain, Tables().AddTextureDefinition(std::move(texture)), 0, {}, kNoIndex});
+  }
+
+  Scene& scene_;
+  const double factor_;
+  std::vector<uint32_t> pictures_, uses_;
+  std::vector<uint16_t> styles_;
+  std::vector<Ref<PartDefinition>> parts_;
+  std::vector<Ref<ProductOccurrence>> prototypes_;
+};
+
+// Each camera shows the scene with all its lights.
+void AddCameras(const Scene& scene, double factor, ProductOccurrence& root) {
+  for (const auto& light : scene.lights) {
+    if (auto* point = As<PointLight>(light.get())) point->location = point->location * factor;
+    if (auto* spot = As<SpotLight>(light.get())) spot->location = spot->location * factor;
+  }
+  for (size_t i = 0; i < std::max<size_t>(scene.cameras.size(), !scene.lights.empty()); ++i) {
+    auto display = Make<SceneDisplayParameters>();
+    display->is_active = i == 0;
+    display->lights = scene.lights;
+    if (i < scene.cameras.size()) {
+      Camera& camera = *scene.cameras[i];
+      camera.location = camera.location * factor, camera.look_at = camera.look_at * factor;
+      camera.z_near *= factor, camera.z_far *= factor;
+      if (camera.is_orthographic) camera.x_fov *= factor, camera.y_fov *= factor;
+      display->set_name(camera.name());
+      display->camera = scene.cameras[i];
+    }
+    root.scene_display_parameters.push_back(std::move(display));
+  }
+}
+
+}  // namespace
+
+ScenePicture PictureOf(std::string_view reference, std::string_view file) {
+  // All other formats are told by their content when the pictures of the load are converted.
+  const PictureFormat format = file.starts_with("\x89PNG")    ? PictureFormat::Png
+                               : file.starts_with("\xFF\xD8") ? PictureFormat::Jpg
+                                                              : PictureFormat::Unknown;
+  return {ToUtf8(SplitPath(reference).name), {format, {file.begin(), file.end()}, 0, 0}};
+}
+
+void FillModel(Scene scene, const LoadOptions& options, ModelFile& model) {
+  const double unit = scene.unit.value_or(options.default_unit.value_or(1));
+  model.unit = options.unit.value_or(unit);
+  model.unit_from_cad = scene.unit.has_value();
+  ModelBuilder builder(scene, unit / model.unit);
+  for (SceneNode& root : scene.roots) model.roots.push_back(builder.Build(root));
+  if (!model.roots.empty()) AddCameras(scene, unit / model.unit, *model.roots.front());
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,343 @@
+// Mesh formats as their readers deliver them, from small files like those of other programs.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+
+#include "base/files.h"
+#include "base/progress.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/models.h"
+#include "kernel/graphics/scene.h"
+#include "kernel/tessellation/triangles.h"
+#include "kernel/tessellation/wires.h"
+
+namespace kvn::kernel {
+
+void PrintTo(const Color& c, std::ostream* out) { *out << c.red << ' ' << c.green << ' ' << c.blue; }
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatNear;
+
+Ref<ModelFile> ReadModel(const std::string& name, const LoadOptions& options = Everything()) {
+  return Load(Source::File(kModels + name), options).model;
+}
+
+const Tessellation3D& MeshOf(const ProductOccurrence& occurrence) {
+  return dynamic_cast<const Tessellation3D&>(*FirstItem(occurrence).tessellation());
+}
+
+Color FaceColor(const Tessellation3D& mesh, size_t face) {
+  return *ColorOf(*Tables().StyleAt(mesh.faces.at(face).styles.at(0)));
+}
+
+const Style& StyleOf(const GraphicEntity& entity) { return *Tables().StyleAt(entity.graphics()->style); }
+
+// The picture that a style shows; null without one.
+const Picture* PictureOf(const Style& style) {
+  const auto* application = As<TextureApplication>(Tables().materials.At(style.color));
+  const auto* definition = application ? Tables().texture_definitions.At(application->values.definition) : nullptr;
+  return definition ? Tables().pictures.At(definition->values.picture) : nullptr;
+}
+
+// Six times the volume inside the triangles; positive when they are seen from outside.
+double VolumeOf(const Tessellation3D& mesh) {
+  double volume = 0;
+  for (const TessellationFace& face : mesh.faces)
+    ForEachTriangle(mesh, face, [&](const Triangle& t) {
+      const auto at = [&](int i) { return mesh.Point(t.corners[i].point); };
+      volume += Dot(at(0), Cross(at(1), at(2)));
+    });
+  return volume;
+}
+
+TEST(MeshReadTest, Obj) {
+  const Ref<ModelFile> model = ReadModel("crate.obj");
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("crate", " Crate", " Lid", " Rope"));
+  EXPECT_FALSE(model->unit_from_cad);
+
+  const Tessellation3D& crate = MeshOf(Child(root, 0));
+  EXPECT_EQ(crate.PointCount(), 8u);  // corners that coincide are one point
+  EXPECT_TRUE(static_cast<PolyBrepModel&>(FirstItem(Child(root, 0))).closed);
+  EXPECT_NEAR(VolumeOf(crate) / 6, 24, 1e-5);
+  ASSERT_EQ(crate.faces.size(), 2u);  // one for each material
+  EXPECT_EQ(FaceColor(crate, 0), (Color{0.8f, 0.6f, 0.4f}));
+  EXPECT_EQ(FaceColor(crate, 1), (Color{0.25f, 0.25f, 0.5f}));
+  const Picture* const picture = PictureOf(*Tables().StyleAt(crate.faces[0].styles[0]));
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->name(), "checker");
+  EXPECT_EQ(picture->values.bytes.size(), std::filesystem::file_size(kModels + "checker.png"));
+  EXPECT_TRUE(crate.HasTexturePoint(0));
+
+  const Style& glass = StyleOf(FirstItem(Child(root, 1)));
+  EXPECT_EQ(ColorOf(glass), (Color{0.2f, 0.4f, 1}));
+  EXPECT_EQ(glass.transparency, 128);
+  const auto& rope = dynamic_cast<const TessellationWire&>(*FirstItem(Child(root, 2)).tessellation());
+  std::vector<uint32_t> sizes;
+  ForEachPolyline(rope, [&](const Polyline& line) { sizes.push_back(line.size); });
+  EXPECT_THAT(sizes, ElementsAre(4));
+}
+
+TEST(MeshReadTest, Gltf) {
+  const Ref<ModelFile> model = ReadModel("cart.gltf");
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 1000);
+  const ProductOccurrence& cart = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(cart), ElementsAre("Cart", " Left panel", " Right panel", " Border"));
+  ASSERT_EQ(cart.attributes().size(), 2u);
+  EXPECT_EQ(TextOf(cart.attributes()[0]->title), "Article");
+  EXPECT_EQ(std::get<std::string>(cart.attributes()[0]->values[0].value), "A-17");
+  EXPECT_EQ(std::get<RealValue>(cart.attributes()[1]->values[0].value).value, 2.5);
+
+  // Both panels show one product; the right one is twice as large, and mirrored.
+  const ProductOccurrence &left = Child(cart, 0), &right = Child(cart, 1);
+  EXPECT_TRUE(left.prototype());
+  EXPECT_EQ(left.prototype(), right.prototype());
+  EXPECT_EQ(left.prototype()->name(), "Panel");
+  EXPECT_EQ(right.location->ToMatrix().TransformPoint({1, 1, 1}), (Vec3{2, 2, -4}));
+
+  const Tessellation3D& panel = MeshOf(left);
+  ASSERT_EQ(panel.faces.size(), 2u);
+  EXPECT_TRUE(PictureOf(*Tables().StyleAt(panel.faces[0].styles[0])));
+  EXPECT_THAT(panel.faces[1].colors.bytes, ElementsAre(255, 0, 0, 0, 255, 0, 0, 0, 255));
+  // The file gives amounts of light: 0.25 of it is shown as 0.537.
+  EXPECT_THAT(FaceColor(panel, 1).red, FloatNear(0.537f, 0.001f));
+  EXPECT_EQ(Child(cart, 2).part->items.size(), 2u);  // a line and points
+
+  ASSERT_EQ(cart.scene_display_parameters.size(), 1u);
+  const SceneDisplayParameters& display = *cart.scene_display_parameters[0];
+  EXPECT_EQ(display.camera->location, (Vec3{0, 0, 10}));
+  EXPECT_EQ(display.camera->look_at, (Vec3{0, 0, 9}));
+  EXPECT_NEAR(display.camera->y_fov, 0.75, 1e-6);
+  ASSERT_EQ(display.lights.size(), 1u);
+  EXPECT_EQ(dynamic_cast<const SpotLight&>(*display.lights[0]).location, (Vec3{0, 5, 0}));
+}
+
+TEST(MeshReadTest, Fbx) {
+  const Ref<ModelFile> model = ReadModel("hinge.fbx");
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 25.4);
+  const ProductOccurrence& hinge = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(hinge), ElementsAre("Hinge", " Fixed leaf", " Moving leaf"));
+  ASSERT_EQ(hinge.attributes().size(), 1u);
+  EXPECT_EQ(TextOf(hinge.attributes()[0]->title), "Article");
+  EXPECT_EQ(Child(hinge, 0).prototype(), Child(hinge, 1).prototype());
+  EXPECT_LT(Child(hinge, 1).location->ToMatrix().Determinant(), 0);
+  const Tessellation3D& leaf = MeshOf(Child(hinge, 0));
+  ASSERT_EQ(leaf.faces.size(), 2u);
+  EXPECT_EQ(FaceColor(leaf, 0), (Color{0.75f, 0.5f, 0.25f}));
+  EXPECT_TRUE(PictureOf(*Tables().StyleAt(leaf.faces[0].styles[0])));  // named by a path on another machine
+  EXPECT_EQ(Tables().StyleAt(leaf.faces[1].styles[0])->transparency, 128);
+}
+
+// Both hold the same scene; the second packs it with its pictures.
+TEST(MeshReadTest, DaeAndKmz) {
+  ZipWriter zip;
+  zip.Add("doc.kml", "<kml/>");
+  zip.Add("models/crate.dae", ReadFile(kModels + "crate.dae").value());
+  const std::string archive = zip.Finish();
+  const Ref<ModelFile> models[] = {ReadModel("crate.dae"),
+                                   Load(Source::Memory("crate.kmz", archive), Everything()).model};
+  for (const auto& model : models) {
+    ASSERT_TRUE(model);
+    EXPECT_EQ(model->unit, 10);
+    const ProductOccurrence& root = *model->roots.at(0);
+    EXPECT_THAT(NamesBelow(root), ElementsAre("crate", " Lower", " Upper"));
+    EXPECT_EQ(Child(root, 0).prototype(), Child(root, 1).prototype());
+    EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
+    EXPECT_EQ(BoxOf(FirstItem(Child(root, 0))).max, (Vec3{4, 2, 0}));
+    EXPECT_EQ(ColorOf(FirstItem(Child(root, 0))), (Color{0.5f, 0.25f, 0.75f}));
+  }
+}
+
+TEST(MeshReadTest, Dxf) {
+  const Ref<ModelFile> model = ReadModel("plan.dxf");
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 10);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("plan", " Plates", " Axes"));
+  EXPECT_EQ(BoxOf(FirstItem(Child(root, 1))).max, (Vec3{4, 0, 5}));
+  EXPECT_EQ(ColorOf(FirstItem(Child(root, 0))), (Color{1, 0, 0}));
+}
+
+std::string Archive3mf(const std::string& model) {
+  ZipWriter zip;
+  zip.Add("3D/3dmodel.model", model);
+  zip.Add("3D/Textures/checker.png", ReadFile(kModels + "checker.png").value());
+  return zip.Finish();
+}
+
+TEST(MeshReadTest, ThreeMf) {
+  const std::string archive = Archive3mf(R"(<?xml version="1.0" encoding="UTF-8"?>
+<model unit="inch" xmlns="http://schemas.microsoft.com/3dmanufacturing/core/2015/02">
+ <metadata name="Designer">A &amp; B</metadata>
+ <resources>
+  <basematerials id="1"><base name="Red" displaycolor="#FF0000"/><base name="Glass" displaycolor="#0000FF80"/></basematerials>
+  <m:texture2d id="5" path="/3D/Textures/checker.png" contenttype="image/png"/>
+  <m:texture2dgroup id="6" texid="5"><m:tex2coord u="0" v="0"/><m:tex2coord u="1" v="0"/><m:tex2coord u="0" v="1"/></m:texture2dgroup>
+  <object id="2" name="Plate" pid="1" pindex="0"><mesh>
+   <vertices><vertex x="0" y="0" z="0"/><vertex x="1" y="0" z="0"/><vertex x="0" y="1" z="0"/><vertex x="0" y="0" z="1"/></vertices>
+   <triangles>
+    <triangle v1="0" v2="2" v3="1"/><triangle v1="0" v2="1" v3="3"/>
+    <triangle v1="0" v2="3" v3="2" pid="6" p1="0" p2="1" p3="2"/><triangle v1="1" v2="2" v3="3" pid="1" p1="1"/>
+   </triangles></mesh></object>
+  <object id="3" name="Pair"><components>
+   <component objectid="2"/><component objectid="2" transform="1 0 0 0 1 0 0 0 1 5 0 0"/></components></object>
+ </resources>
+ <build><item objectid="3" transform="1 0 0 0 1 0 0 0 1 0 0 7"/><item objectid="2"/></build>
+</model>)");
+  const Ref<ModelFile> model = Load(Source::Memory("print.3mf", archive), Everything()).model;
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 25.4);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("print", " Pair", "  Plate", "  Plate", " Plate"));
+  EXPECT_EQ(std::get<std::string>(root.attributes().at(0)->values[0].value), "A & B");
+  const ProductOccurrence& pair = Child(root, 0);
+  EXPECT_EQ(pair.location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 7}));
+  EXPECT_EQ(Child(pair, 1).location->ToMatrix().TransformPoint({}), (Vec3{5, 0, 0}));
+  EXPECT_EQ(Child(pair, 0).prototype(), Child(root, 1).prototype());
+
+  const Tessellation3D& plate = MeshOf(Child(pair, 0));
+  EXPECT_NEAR(VolumeOf(plate), 1, 1e-6);
+  EXPECT_TRUE(static_cast<PolyBrepModel&>(FirstItem(Child(pair, 0))).closed);
+  ASSERT_EQ(plate.faces.size(), 3u);
+  EXPECT_EQ(FaceColor(plate, 0), (Color{1, 0, 0}));
+  EXPECT_EQ(Tables().StyleAt(plate.faces[1].styles[0])->transparency, 128);
+  EXPECT_TRUE(PictureOf(*Tables().StyleAt(plate.faces[2].styles[0])));
+}
+
+TEST(MeshReadTest, Vrml97) {
+  const Ref<ModelFile> model = ReadModel("lamp.wrl");
+  ASSERT_TRUE(model);
+  const ProductOccurrence& lamp = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(lamp), ElementsAre("Lamp", " Foot", " Shade", " Other", "  Shade"));
+  const Tessellation3D& foot = MeshOf(Child(lamp, 0));
+  EXPECT_TRUE(static_cast<PolyBrepModel&>(FirstItem(Child(lamp, 0))).closed);
+  EXPECT_NEAR(VolumeOf(foot) / 6, 18 * M_PI, 0.5);
+  EXPECT_EQ(ColorOf(FirstItem(Child(lamp, 0))), (Color{0.5f, 0.5f, 0.75f}));
+  EXPECT_EQ(StyleOf(FirstItem(Child(lamp, 0))).transparency, 191);
+
+  const Tessellation3D& shade = MeshOf(Child(lamp, 1));
+  double area = 0;  // of a polygon with a notch
+  ForEachTriangle(shade, shade.faces[0], [&](const Triangle& t) {
+    const auto at = [&](int i) { return shade.Point(t.corners[i].point); };
+    const Vec3 normal = Cross(at(1) - at(0), at(2) - at(0));
+    EXPECT_GT(normal.z, 0);
+    area += Length(normal) / 2;
+  });
+  EXPECT_NEAR(area, 10, 1e-6);
+  EXPECT_TRUE(PictureOf(StyleOf(FirstItem(Child(lamp, 1)))));
+  const ProductOccurrence& other = Child(Child(lamp, 2), 0);
+  EXPECT_EQ(other.prototype(), Child(lamp, 1).prototype());
+  EXPECT_TRUE(Is<PolyWire>(&FirstItem(lamp)));
+  EXPECT_EQ(lamp.scene_display_parameters.at(0)->camera->name(), "Front");
+}
+
+TEST(MeshReadTest, Vrml1CountsWhatStoodBefore) {
+  const Ref<ModelFile> model = Load(Source::Memory("old.wrl", R"(#VRML V1.0 ascii
+Separator {
+  ShapeHints { vertexOrdering CLOCKWISE }
+  Material { diffuseColor [ 1 0 0, 0 1 0 ] }
+  DEF Plate Separator {
+    Transform { translation 0 0 5 scaleFactor 2 2 2 }
+    Coordinate3 { point [ 0 0 0, 1 0 0, 1 1 0, 0 1 0 ] }
+    MaterialBinding { value PER_FACE }
+    IndexedFaceSet { coordIndex [ 0, 2, 1, -1, 0, 3, 2, -1 ] }
+  }
+  Separator { Material { diffuseColor 0 0 1 } DEF Box Cube { width 2 height 4 depth 6 } }
+})"),
+                                    Everything())
+                                   .model;
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("old", " Plate", " Box"));
+  EXPECT_EQ(Child(root, 0).location->ToMatrix().TransformPoint({1, 1, 1}), (Vec3{2, 2, 7}));
+  const Tessellation3D& plate = MeshOf(Child(root, 0));
+  EXPECT_THAT(plate.faces.at(0).colors.bytes,
+              ElementsAre(255, 0, 0, 255, 0, 0, 255, 0, 0, 0, 255, 0, 0, 255, 0, 0, 255, 0));
+  EXPECT_GT(plate.Normal(0).z, 0.99);
+  EXPECT_NEAR(VolumeOf(MeshOf(Child(root, 1))) / 6, 48, 1e-6);
+  EXPECT_EQ(ColorOf(FirstItem(Child(root, 1))), (Color{0, 0, 1}));
+}
+
+// --- what is asked of all
+
+TEST(MeshReadTest, ComesInTheUnitThatIsWanted) {
+  LoadOptions options = Everything();
+  options.unit = 1;
+  const Ref<ModelFile> model = ReadModel("crate.dae", options);
+  EXPECT_EQ(model->unit, 1);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_EQ(BoxOf(FirstItem(Child(root, 0))).max, (Vec3{40, 20, 0}));
+  EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 300}));
+}
+
+TEST(MeshReadTest, NamesInAFileLeadNowhereElse) {
+  const std::string folder = SplitPath(TemporaryPath("")).folder;
+  std::filesystem::create_directories(folder + "model/inner");
+  std::filesystem::create_directories(folder + "pictures");
+  for (const char* place : {"secret.png", "model/inner/near.png", "pictures/far.png"})
+    std::filesystem::copy_file(kModels + "checker.png", folder + place,
+                               std::filesystem::copy_options::overwrite_existing);
+  const auto finds = [&](const std::string& reference) {
+    WriteFile(folder + "model/a.mtl", "newmtl m\nmap_Kd " + reference + "\n");
+    WriteFile(folder + "model/a.obj", "mtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl m\nf 1 2 3\n");
+    LoadOptions options = Everything();
+    options.texture_folders = {folder + "pictures"};
+    const Ref<ModelFile> model = Load(Source::File(folder + "model/a.obj"), options).model;
+    return PictureOf(StyleOf(FirstItem(*model->roots.at(0)))) != nullptr;
+  };
+  EXPECT_TRUE(finds("inner/near.png"));
+  EXPECT_TRUE(finds("C:\\textures\\far.png"));
+  EXPECT_FALSE(finds("../secret.png"));
+  EXPECT_FALSE(finds("inner/../../secret.png"));
+  EXPECT_FALSE(finds(folder + "secret.png"));
+}
+
+// Whatever is cut off or wrong: an answer, and nothing left alive.
+TEST(MeshReadTest, DamagedFilesLeaveNothing) {
+  const std::string three_mf = Archive3mf("<model><resources><object id=\"1\"><mesh><vertices><vertex x=\"0\"");
+  for (const char* name : {"crate.obj", "cart.gltf", "hinge.fbx", "crate.dae", "plan.dxf", "lamp.wrl"}) {
+    const std::string whole = ReadFile(kModels + name).value();
+    const size_t before = heap::LiveCount();
+    for (size_t size = whole.size() / 8; size < whole.size(); size += whole.size() / 8)
+      Load(Source::Memory(name, whole.substr(0, size)), Everything());
+    Tables().Flush();
+    EXPECT_LE(heap::LiveCount(), before) << name;
+  }
+  EXPECT_EQ(Load(Source::Memory("a.3mf", three_mf), Everything()).status, ReadStatus::CannotRead);
+  EXPECT_EQ(Load(Source::Memory("a.wrl", "#VRML V2.0 utf8\nShape { geometry Box {"), Everything()).status,
+            ReadStatus::CannotRead);
+  EXPECT_EQ(Load(Source::Memory("a.glb", "glTF garbage"), Everything()).status, ReadStatus::CannotRead);
+}
+
+// A few lines that ask for 2^30 nodes.
+TEST(MeshReadTest, NestedUsesEnd) {
+  std::string vrml = "#VRML V2.0 utf8\nDEF g0 Shape { geometry Box {} }\n", objects;
+  for (int i = 1; i <= 30; ++i) {
+    const std::string number = std::to_string(i), before = std::to_string(i - 1);
+    vrml += "DEF g" + number + " Group { children [ USE g" + before + " USE g" + before + " ] }\n";
+    const std::string component = "<component objectid=\"" + before + "\"/>";
+    objects += "<object id=\"" + number + "\"><components>" + component + component + "</components></object>";
+  }
+  EXPECT_EQ(Load(Source::Memory("a.wrl", vrml), Everything()).status, ReadStatus::CannotRead);
+  const std::string model =
+      "<model><resources><object id=\"0\"/>" + objects + "</resources><build><item objectid=\"30\"/></build></model>";
+  EXPECT_EQ(Load(Source::Memory("a.3mf", Archive3mf(model)), Everything()).status, ReadStatus::CannotRead);
+}
+
+TEST(MeshReadTest, HearsTheBreak) {
+  int32_t flag = 1;
+  SetProgressSink({.break_flag = &flag});
+  for (const char* name : {"crate.obj", "cart.gltf", "hinge.fbx", "crate.dae", "lamp.wrl"})
+    EXPECT_FALSE(ReadModel(name)) << name;
+  SetProgressSink({});
+}
+
+}  // namespace
+}  // namespace kvn::kernel
