@@ -6,6 +6,8 @@
 #include <kvnlibs/base.h>
 #include <kvnlibs/curve.h>
 #include <kvnlibs/dll.h>
+#include <kvnlibs/export.h>
+#include <kvnlibs/file_queries.h>
 #include <kvnlibs/graphics.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
@@ -14,6 +16,7 @@
 #include <kvnlibs/markup.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/physical_material.h>
+#include <kvnlibs/prc.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
 #include <kvnlibs/shared.h>

@@ -42,6 +42,7 @@ enum EModellerType {
   kKVNFormatKmz = 39,
   kKVNFormatDae = 40,
   kKVNFormat3ds = 41,
+  kKVNFormatX3d = 42,
   kKVNFormatRhino = 43,
   kKVNFormat3mf = 45,
   kKVNFormatNvf = 48,

@@ -11,6 +11,7 @@ inline constexpr KVNResultCode kInvalidUnitIndex{-2109};
 inline constexpr KVNResultCode kNormalNotANumber{-7012};
 inline constexpr KVNResultCode kLoadInvalidOption{-10012};
 inline constexpr KVNResultCode kWriteCannotAccessFile{-10408};
+inline constexpr KVNResultCode kWriteDiskFull{-10409};
 inline constexpr KVNResultCode kMeshWithoutPoints{-3002001};
 inline constexpr KVNResultCode kMeshWithoutFaces{-3002002};
 

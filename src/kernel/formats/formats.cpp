@@ -6,6 +6,7 @@
 #include "kernel/formats/assimp/assimp.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/module.h"
+#include "kernel/formats/pdf/pdf.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/step/step.h"
 #include "kernel/formats/stl/stl.h"
@@ -65,7 +66,6 @@ bool Is3dxml(const Source& source) { return HoldsFile(source, ".3dxml") || Menti
 bool IsRhino(const Source& source) { return Begins(source, "3D Geometry File Format "); }
 bool IsU3d(const Source& source) { return Begins(source, "U3D\0"sv); }
 bool IsKmz(const Source& source) { return HoldsFile(source, ".kml"); }
-bool IsPdf(const Source& source) { return Begins(source, "%PDF-"); }
 bool IsDwg(const Source& source) { return Begins(source, "AC10"); }
 bool IsGltf(const Source& source) {
   return Begins(source, "glTF") || (Begins(source, "{") && source.extension() == ".gltf");
@@ -115,7 +115,7 @@ constexpr Format kFormats[] = {
     {37, "SE", ".par .asm .pwd .psm", Extension, IsCompoundFile},
     {34, "IFC", ".ifc .ifczip", Content, IsIfc},
     {39, "KMZ", ".kmz", Content, IsKmz, ReadKmz},
-    {32, "PDF", ".pdf", Content, IsPdf},
+    {32, "PDF", ".pdf", Content, IsPdf, ReadPdf},
     {35, "DWG", ".dwg", Content, IsDwg},
     {48, "NVF", ".nvf"},
     {49, "GL", ".gltf .glb", Content, IsGltf, ReadGltf},

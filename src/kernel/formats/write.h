@@ -18,12 +18,15 @@ namespace kvn::kernel {
 
 class ModelFile;
 
+enum class StepSchema : uint8_t { AP203, AP214, AP242 };
+
 struct WriteOptions {
   // How exact geometry is meshed for formats that hold meshes only; null: as each item has its mesh.
   std::shared_ptr<const MeshParameters> mesh;
   // Of the file in millimetres, for formats that name no unit or let one choose; without it the model's own.
   std::optional<double> unit;
   bool text = false;                             // where the format has a binary and a text form
+  StepSchema step_schema = StepSchema::AP214;
   std::string application, application_version;  // for the header of the file
 };
 

@@ -1,0 +1,220 @@
+// Exports through the writers in the table of formats.
+//
+// A format is its structure, how that becomes options of the writer, and one line for the function.
+#include <kvnlibs/export.h>
+
+#include "frame/convert.h"
+#include "io/export_target.h"
+#include "io/mesh_parameters.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/units.h"
+
+namespace kvn {
+namespace {
+
+using kernel::ModelFile;
+using kernel::RepresentationItem;
+using kernel::WriteOptions;
+
+// Structures that may declare a smaller size: what the members they leave out stand for.
+template <class D>
+constexpr std::nullptr_t kDefaults{};
+template <>
+constexpr KVNRWParamsExportStlData kDefaults<KVNRWParamsExportStlData>{
+    .m_eTessellationLevelOfDetail = kKVNTessellationMedium, .m_eUnit = uint32_t(kernel::LengthUnit::Millimetre)};
+template <>
+constexpr KVNRWParamsExport3mfData kDefaults<KVNRWParamsExport3mfData>{
+    .m_sTessellation = {.m_eTessellationLevelOfDetail = kKVNTessellationMedium}};
+template <>
+constexpr KVNRWParamsExportU3DData kDefaults<KVNRWParamsExportU3DData>{};
+template <>
+constexpr KVNRWParamsExportJTData kDefaults<KVNRWParamsExportJTData>{};
+template <>
+constexpr KVNRWParamsExportX3DData kDefaults<KVNRWParamsExportX3DData>{};
+template <>
+constexpr KVNRWParamsExportObjData kDefaults<KVNRWParamsExportObjData>{};
+template <>
+constexpr KVNRWParamsExportFbxData kDefaults<KVNRWParamsExportFbxData>{};
+template <>
+constexpr KVNRWParamsExportGltfData kDefaults<KVNRWParamsExportGltfData>{};
+
+template <class D>
+D Declared(const D* data) {
+  Require(data, KVN_INVALID_DATA_STRUCT_NULL);
+  if constexpr (std::is_same_v<decltype(kDefaults<D>), const D>) {
+    Require(data->m_usDataSize <= sizeof(D), KVN_INVALID_DATA_STRUCT_SIZE);
+    D declared = kDefaults<D>;
+    std::memcpy(&declared, data, data->m_usDataSize);
+    return declared;
+  } else {
+    Require(data->m_usDataSize == sizeof(D), KVN_INVALID_DATA_STRUCT_SIZE);
+    return *data;
+  }
+}
+
+template <class D>
+WriteOptions WithApplication(const D& data) {
+  WriteOptions options;
+  if (data.m_pcApplicationName) {
+    options.application = TextFromHost(data.m_pcApplicationName);
+    options.application_version = TextFromHost(data.m_pcApplicationVersion);
+  }
+  return options;
+}
+
+// Most formats have nothing to choose.
+template <class D>
+WriteOptions OptionsFrom(const D&) {
+  return {};
+}
+
+WriteOptions OptionsFrom(const KVNRWParamsExportStepData& data) {
+  Require(data.m_eStepFormat <= kKVNStepAP242, KVN_INVALID_DATA);
+  WriteOptions options = WithApplication(data);
+  options.step_schema = static_cast<kernel::StepSchema>(data.m_eStepFormat);
+  return options;
+}
+
+WriteOptions OptionsFrom(const KVNRWParamsExportIgesData& data) { return WithApplication(data); }
+
+std::shared_ptr<const kernel::MeshParameters> NewMeshes(const KVNRWParamsTessellationData& tessellation) {
+  return std::make_shared<kernel::MeshParameters>(FromHost(tessellation));
+}
+
+WriteOptions OptionsFrom(const KVNRWParamsExportStlData& data) {
+  WriteOptions options;
+  options.text = data.m_bStlSwitch != 1;
+  const kernel::LengthUnit unit = kernel::LengthUnitOf(data.m_eUnit);
+  if (unit != kernel::LengthUnit::Unknown) options.unit = MillimetresPer(unit);
+  if (data.m_bStlWriterOption != 1)
+    options.mesh = NewMeshes(
+        {.m_eTessellationLevelOfDetail = data.m_eTessellationLevelOfDetail,
+         .m_dChordHeightRatio = data.m_dChordHeightRatio,
+         .m_dAngleToleranceDeg = data.m_dAngleToleranceDeg,
+         .m_dMinimalTriangleAngleDeg = data.m_dMinimalTriangleAngleDeg,
+         .m_dMaxChordHeight = data.m_dMaxChordHeight,
+         .m_bAccurateTessellation = data.m_bAccurateTessellation,
+         .m_bAccurateTessellationWithGrid = data.m_bAccurateTessellationWithGrid,
+         .m_dAccurateTessellationWithGridMaximumStitchLength = data.m_dAccurateTessellationWithGridMaximumStitchLength,
+         .m_bAccurateSurfaceCurvatures = data.m_bAccurateSurfaceCurvatures,
+         .m_bUseHeightInsteadOfRatio = data.m_bUseHeightInsteadOfRatio,
+         .m_dMaximalTriangleEdgeLength = data.m_dMaximalTriangleEdgeLength});
+  return options;
+}
+
+WriteOptions OptionsFrom(const KVNRWParamsExport3mfData& data) {
+  WriteOptions options;
+  if (data.m_b3mfSwitch != 1) options.mesh = NewMeshes(data.m_sTessellation);
+  return options;
+}
+
+template <class D>
+KVNResultCode Export(KVNEntityHandle model_file, const D* data, const char* file, EModellerType format) {
+  return Enter([&] {
+    const auto& model = Need<ModelFile>(model_file);
+    const D declared = Declared(data);
+    CheckTarget(file);
+    return CodeOf(Write(model, format, file, OptionsFrom(declared)));
+  });
+}
+
+bool IsInMemory(const char* file) { return file && std::string_view(file).starts_with("BUFFER:"); }
+
+}  // namespace
+}  // namespace kvn
+
+using namespace kvn;
+
+KVNResultCode KVNAsmModelFileExportToStepFile(KVNEntityHandle model_file, const KVNRWParamsExportStepData* data,
+                                              const char* file) {
+  return Export(model_file, data, file, kKVNFormatStep);
+}
+
+KVNResultCode KVNAsmModelFileExportToIgesFile(KVNEntityHandle model_file, const KVNRWParamsExportIgesData* data,
+                                              const char* file) {
+  return Export(model_file, data, file, kKVNFormatIges);
+}
+
+KVNResultCode KVNAsmModelFileExportToStlFile(KVNEntityHandle model_file, const KVNRWParamsExportStlData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormatStl);
+}
+
+KVNResultCode KVNAsmModelFileExportTo3mfFile(KVNEntityHandle model_file, const KVNRWParamsExport3mfData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormat3mf);
+}
+
+KVNResultCode KVNAsmModelFileExportToObjFile(KVNEntityHandle model_file, const KVNRWParamsExportObjData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormatObj);
+}
+
+KVNResultCode KVNAsmModelFileExportToFbxFile(KVNEntityHandle model_file, const KVNRWParamsExportFbxData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormatFbx);
+}
+
+KVNResultCode KVNAsmModelFileExportToGltfFile(KVNEntityHandle model_file, const KVNRWParamsExportGltfData* data,
+                                              const char* file) {
+  return Export(model_file, data, file, kKVNFormatGltf);
+}
+
+KVNResultCode KVNAsmModelFileExportToX3dFile(KVNEntityHandle model_file, const KVNRWParamsExportX3DData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormatX3d);
+}
+
+KVNResultCode KVNAsmModelFileExportToVrmlFile(KVNEntityHandle model_file, const char* file) {
+  return Enter([&] {
+    const auto& model = Need<ModelFile>(model_file);
+    CheckTarget(file);
+    return CodeOf(Write(model, kKVNFormatVrml, file));
+  });
+}
+
+KVNResultCode KVNAsmModelFileExportToU3DFile(KVNEntityHandle model_file, const KVNRWParamsExportU3DData* data,
+                                             const char* file) {
+  return Export(model_file, data, file, kKVNFormatU3d);
+}
+
+KVNResultCode KVNAsmModelFileExportToParasolidFile(KVNEntityHandle model_file,
+                                                   const KVNRWParamsExportParasolidData* data, const char* file) {
+  return Enter([&] {
+    Need<ModelFile>(model_file);
+    Declared(data);
+    if (!IsInMemory(file)) CheckTarget(file);
+    return KVN_WRITE_CANNOT_LOAD_WRITER;
+  });
+}
+
+KVNResultCode KVNAsmModelFileExportToParasolidBuffer(KVNEntityHandle model_file,
+                                                     const KVNRWParamsExportParasolidData* data, KVNChainedBuffer**) {
+  return KVNAsmModelFileExportToParasolidFile(model_file, data, "BUFFER:");
+}
+
+KVNResultCode KVNRepresentationItemExportToParasolidFile(KVNEntityHandle item, const char* file, double) {
+  return Enter([&] {
+    Need<RepresentationItem>(item);
+    if (!IsInMemory(file)) CheckTarget(file);
+    return KVN_WRITE_CANNOT_LOAD_WRITER;
+  });
+}
+
+KVNResultCode KVNRepresentationItemExportToParasolidBuffer(KVNEntityHandle item, KVNChainedBuffer**, double scale) {
+  return KVNRepresentationItemExportToParasolidFile(item, "BUFFER:", scale);
+}
+
+KVNResultCode KVNAsmModelFileExportToJTFile(KVNEntityHandle model_file, const KVNRWParamsExportJTData* data,
+                                            const char* file) {
+  return Export(model_file, data, file, kKVNFormatJt);
+}
+
+KVNResultCode KVNAsmModelFileExportToNVFFile(KVNEntityHandle model_file, const void*, const char* file) {
+  return Enter([&] {
+    Need<ModelFile>(model_file);
+    CheckTarget(file);
+    return KVN_ERROR;
+  });
+}

@@ -1,0 +1,162 @@
+// Models to and from PRC files and bytes.
+#include <kvnlibs/prc.h>
+
+#include <cerrno>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "frame/convert.h"
+#include "io/export_target.h"
+#include "io/prc_helpers.h"
+#include "kernel/formats/load_options.h"
+#include "kernel/formats/prc/prc.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn {
+namespace {
+
+using kernel::Make;
+using kernel::ModelFile;
+using kernel::Ref;
+
+std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) {
+  if (model.name().empty()) model.set_name("unnamed");
+  return kernel::WritePrc(model, {.geometry = data.m_bPrcSwitch3 != 1});
+}
+
+void WriteTarget(const char* file, std::string_view bytes) {
+  errno = 0;
+  if (!WriteFile(file, bytes)) throw Refused{errno == ENOSPC ? kWriteDiskFull : KVN_WRITE_ERROR};
+}
+
+ModelFile& Checked(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data) {
+  auto& model = Need<ModelFile>(model_file);
+  CheckData(data);
+  return model;
+}
+
+// The item stays as free as it was: the model around it lives for the export only.
+class ModelOfItem {
+ public:
+  explicit ModelOfItem(kernel::RepresentationItem& item) : item_(&item) {
+    auto root = Make<kernel::ProductOccurrence>();
+    root->part = Make<kernel::PartDefinition>();
+    root->part->items.push_back(item_);
+    model_->roots.push_back(std::move(root));
+  }
+  ~ModelOfItem() {
+    model_ = nullptr;
+    item_.Release();
+  }
+  ModelFile& model() { return *model_; }
+
+ private:
+  Ref<kernel::RepresentationItem> item_;
+  Ref<ModelFile> model_ = Make<ModelFile>();
+};
+
+// Everything that the bytes hold; throws ReadFailure.
+Ref<ModelFile> FromPrc(std::string path, std::string bytes) {
+  const kernel::Source source = kernel::Source::Memory(".prc", std::move(bytes));
+  Require(IsPrc(source), KVN_LOADPRC_INITIALIZATION_FAILURE);
+  auto model = Make<ModelFile>();
+  ReadPrc(source, {.read_hidden = true, .read_construction = true}, *model);
+  model->file = std::move(path);
+  return model;
+}
+
+void HandOut(Ref<ModelFile> model, KVNRWParamsPrcReadHelper** helper, KVNEntityHandle* model_file) {
+  HandOutHelper(*model, helper);
+  *model_file = HandleOf(model.Release());
+}
+
+}  // namespace
+}  // namespace kvn
+
+using namespace kvn;
+
+KVNResultCode KVNAsmModelFileExportToPrcFile(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data,
+                                             const char* file, KVNRWParamsPrcWriteHelper** helper) {
+  return Enter([&] {
+    ModelFile& model = Checked(model_file, data);
+    CheckTarget(file);
+    WriteTarget(file, ToPrc(model, *data));
+    model.file = TextFromHost(file);
+    HandOutHelper(model, helper);
+  });
+}
+
+KVNResultCode KVNAsmModelFileExportToPrcStream(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data,
+                                               uint8_t** bytes, uint32_t* size, KVNRWParamsPrcWriteHelper** helper) {
+  return Enter([&] {
+    ModelFile& model = Checked(model_file, data);
+    Require(bytes && size, kOutputNull);
+    const std::string prc = ToPrc(model, *data);
+    Require(prc.size() <= UINT32_MAX, KVN_WRITE_ERROR);
+    CopyArray(prc, *bytes, *size);
+    HandOutHelper(model, helper);
+  });
+}
+
+// Names follow from the model alone.
+KVNResultCode KVNAsmModelFileExportToPrcForHelper(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data,
+                                                  KVNRWParamsPrcWriteHelper** helper) {
+  return Enter([&] {
+    ModelFile& model = Checked(model_file, data);
+    if (model.name().empty()) model.set_name("unnamed");
+    HandOutHelper(model, helper);
+  });
+}
+
+KVNResultCode KVNRiRepresentationItemExportToPrcFile(KVNEntityHandle item, const char* file) {
+  return Enter([&] {
+    ModelOfItem wrapped(Need<kernel::RepresentationItem>(item));
+    CheckTarget(file);
+    WriteTarget(file, ToPrc(wrapped.model(), {}));
+  });
+}
+
+KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcReadHelper** helper,
+                                             KVNEntityHandle* model_file) {
+  return Enter([&] {
+    Require(model_file, kOutputNull);
+    *model_file = nullptr;
+    if (helper) *helper = nullptr;
+    Report(Severity::Message, "Starting to load model\n");
+    const KVNResultCode code = RunGuarded([&] {
+      std::optional<std::string> bytes = ReadFile(TextFromHost(file));
+      Require(bytes.has_value(), KVN_LOADPRC_CANNOT_OPEN_FILE);
+      try {
+        HandOut(FromPrc(TextFromHost(file), std::move(*bytes)), helper, model_file);
+      } catch (const kernel::ReadFailure&) {
+        throw Refused{KVN_LOADPRC_BUILD_ERROR};
+      }
+    });
+    Report(Severity::Message, "Loading completed\n");
+    return code;
+  });
+}
+
+KVNResultCode KVNAsmModelFileLoadFromPrcStream(const uint8_t* bytes, uint32_t size, KVNRWParamsPrcReadHelper** helper,
+                                               KVNEntityHandle* model_file) {
+  return Enter([&] {
+    Require(model_file, kOutputNull);
+    *model_file = nullptr;
+    if (helper) *helper = nullptr;
+    Report(Severity::Message, "Starting to load PRC Stream\n");
+    const KVNResultCode code = RunGuarded([&] {
+      Require(bytes, KVN_LOADPRC_CANNOT_OPEN_FILE);
+      try {
+        HandOut(FromPrc({}, {reinterpret_cast<const char*>(bytes), size}), helper, model_file);
+      } catch (const kernel::ReadFailure&) {
+        throw Refused{KVN_LOAD_INVALID_FILE_FORMAT};
+      }
+    });
+    if (code == KVN_SUCCESS) Report(Severity::Message, "Loading completed\n");
+    else Report(Severity::Warning, "PRC reading failed. Read PRC like Acrobat.");
+    return code;
+  });
+}
