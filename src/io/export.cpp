@@ -17,40 +17,32 @@ using kernel::ModelFile;
 using kernel::RepresentationItem;
 using kernel::WriteOptions;
 
-// Structures that may declare a smaller size: what the members they leave out stand for.
+// These must have their full size; the others may declare a smaller one.
 template <class D>
-constexpr std::nullptr_t kDefaults{};
-template <>
-constexpr KVNRWParamsExportStlData kDefaults<KVNRWParamsExportStlData>{
-    .m_eTessellationLevelOfDetail = kKVNTessellationMedium, .m_eUnit = uint32_t(kernel::LengthUnit::Millimetre)};
-template <>
-constexpr KVNRWParamsExport3mfData kDefaults<KVNRWParamsExport3mfData>{
-    .m_sTessellation = {.m_eTessellationLevelOfDetail = kKVNTessellationMedium}};
-template <>
-constexpr KVNRWParamsExportU3DData kDefaults<KVNRWParamsExportU3DData>{};
-template <>
-constexpr KVNRWParamsExportJTData kDefaults<KVNRWParamsExportJTData>{};
-template <>
-constexpr KVNRWParamsExportX3DData kDefaults<KVNRWParamsExportX3DData>{};
-template <>
-constexpr KVNRWParamsExportObjData kDefaults<KVNRWParamsExportObjData>{};
-template <>
-constexpr KVNRWParamsExportFbxData kDefaults<KVNRWParamsExportFbxData>{};
-template <>
-constexpr KVNRWParamsExportGltfData kDefaults<KVNRWParamsExportGltfData>{};
+constexpr bool kIsWhole =
+    std::is_same_v<D, KVNRWParamsExportStepData> || std::is_same_v<D, KVNRWParamsExportIgesData> ||
+    std::is_same_v<D, KVNRWParamsExportParasolidData>;
+
+// What the members stand for that a smaller structure leaves out.
+template <class D>
+void SetDefaults(D&) {}
+void SetDefaults(KVNRWParamsExportStlData& data) {
+  data.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
+  data.m_eUnit = static_cast<uint32_t>(kernel::LengthUnit::Millimetre);
+}
+void SetDefaults(KVNRWParamsExport3mfData& data) {
+  data.m_sTessellation.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
+}
 
 template <class D>
 D Declared(const D* data) {
   Require(data, KVN_INVALID_DATA_STRUCT_NULL);
-  if constexpr (std::is_same_v<decltype(kDefaults<D>), const D>) {
-    Require(data->m_usDataSize <= sizeof(D), KVN_INVALID_DATA_STRUCT_SIZE);
-    D declared = kDefaults<D>;
-    std::memcpy(&declared, data, data->m_usDataSize);
-    return declared;
-  } else {
-    Require(data->m_usDataSize == sizeof(D), KVN_INVALID_DATA_STRUCT_SIZE);
-    return *data;
-  }
+  const uint16_t size = data->m_usDataSize;
+  Require(kIsWhole<D> ? size == sizeof(D) : size <= sizeof(D), KVN_INVALID_DATA_STRUCT_SIZE);
+  D declared{};
+  SetDefaults(declared);
+  std::memcpy(&declared, data, size);
+  return declared;
 }
 
 template <class D>
@@ -87,19 +79,21 @@ WriteOptions OptionsFrom(const KVNRWParamsExportStlData& data) {
   options.text = data.m_bStlSwitch != 1;
   const kernel::LengthUnit unit = kernel::LengthUnitOf(data.m_eUnit);
   if (unit != kernel::LengthUnit::Unknown) options.unit = MillimetresPer(unit);
-  if (data.m_bStlWriterOption != 1)
-    options.mesh = NewMeshes(
-        {.m_eTessellationLevelOfDetail = data.m_eTessellationLevelOfDetail,
-         .m_dChordHeightRatio = data.m_dChordHeightRatio,
-         .m_dAngleToleranceDeg = data.m_dAngleToleranceDeg,
-         .m_dMinimalTriangleAngleDeg = data.m_dMinimalTriangleAngleDeg,
-         .m_dMaxChordHeight = data.m_dMaxChordHeight,
-         .m_bAccurateTessellation = data.m_bAccurateTessellation,
-         .m_bAccurateTessellationWithGrid = data.m_bAccurateTessellationWithGrid,
-         .m_dAccurateTessellationWithGridMaximumStitchLength = data.m_dAccurateTessellationWithGridMaximumStitchLength,
-         .m_bAccurateSurfaceCurvatures = data.m_bAccurateSurfaceCurvatures,
-         .m_bUseHeightInsteadOfRatio = data.m_bUseHeightInsteadOfRatio,
-         .m_dMaximalTriangleEdgeLength = data.m_dMaximalTriangleEdgeLength});
+  if (data.m_bStlWriterOption != 1) {
+    KVNRWParamsTessellationData mesh{};
+    mesh.m_eTessellationLevelOfDetail = data.m_eTessellationLevelOfDetail;
+    mesh.m_dChordHeightRatio = data.m_dChordHeightRatio;
+    mesh.m_dAngleToleranceDeg = data.m_dAngleToleranceDeg;
+    mesh.m_dMinimalTriangleAngleDeg = data.m_dMinimalTriangleAngleDeg;
+    mesh.m_dMaxChordHeight = data.m_dMaxChordHeight;
+    mesh.m_bAccurateTessellation = data.m_bAccurateTessellation;
+    mesh.m_bAccurateTessellationWithGrid = data.m_bAccurateTessellationWithGrid;
+    mesh.m_dAccurateTessellationWithGridMaximumStitchLength = data.m_dAccurateTessellationWithGridMaximumStitchLength;
+    mesh.m_bAccurateSurfaceCurvatures = data.m_bAccurateSurfaceCurvatures;
+    mesh.m_bUseHeightInsteadOfRatio = data.m_bUseHeightInsteadOfRatio;
+    mesh.m_dMaximalTriangleEdgeLength = data.m_dMaximalTriangleEdgeLength;
+    options.mesh = NewMeshes(mesh);
+  }
   return options;
 }
 

@@ -1,10 +1,12 @@
 // What a file is and holds.
 #include <kvnlibs/file_queries.h>
+#include <kvnlibs/graphics.h>
 
 #include <filesystem>
 #include <map>
 
 #include "base/files.h"
+#include "frame/codes.h"
 #include "frame/convert.h"
 #include "io/load_options.h"
 #include "kernel/formats/file_information.h"

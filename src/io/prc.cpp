@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "frame/codes.h"
 #include "frame/convert.h"
 #include "io/export_target.h"
 #include "io/prc_helpers.h"
@@ -62,8 +63,10 @@ class ModelOfItem {
 Ref<ModelFile> FromPrc(std::string path, std::string bytes) {
   const kernel::Source source = kernel::Source::Memory(".prc", std::move(bytes));
   Require(IsPrc(source), KVN_LOADPRC_INITIALIZATION_FAILURE);
+  kernel::LoadOptions everything;
+  everything.read_hidden = everything.read_construction = true;
   auto model = Make<ModelFile>();
-  ReadPrc(source, {.read_hidden = true, .read_construction = true}, *model);
+  ReadPrc(source, everything, *model);
   model->file = std::move(path);
   return model;
 }

@@ -1,6 +1,7 @@
 // Between entities and the names of their scene nodes.
 #include "io/prc_helpers.h"
 
+#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"

@@ -1,0 +1,87 @@
+// What every export has to stand, and what hosts read back.
+#include <functional>
+#include <optional>
+
+#include "io_test.h"
+
+namespace kvn::test {
+namespace {
+
+// Without a size the export gets no structure at all.
+struct Row {
+  const char* name;
+  std::function<KVNResultCode(KVNEntityHandle model, std::optional<int> size, const char* file)> write;
+  int size = 0;          // of the structure; 0 for exports without one
+  bool is_whole = true;  // smaller sizes are refused
+  KVNResultCode code = KVN_SUCCESS;
+};
+void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
+
+template <class D, class... More>
+Row RowOf(const char* name, KVNResultCode (*write)(KVNEntityHandle, const D*, const char*, More*...), bool is_whole,
+          KVNResultCode code = KVN_SUCCESS) {
+  const auto call = [=](KVNEntityHandle model, std::optional<int> size, const char* file) {
+    D data{};
+    data.m_usDataSize = static_cast<uint16_t>(size.value_or(0));
+    return write(model, size ? &data : nullptr, file, static_cast<More*>(nullptr)...);
+  };
+  return {name, call, sizeof(D), is_whole, code};
+}
+
+const Row kRows[] = {
+    RowOf("Prc", kvn.KVNAsmModelFileExportToPrcFile, true),
+    RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
+    {"Nvf", [](auto model, auto, auto file) { return kvn.KVNAsmModelFileExportToNVFFile(model, nullptr, file); }, 0,
+     true, KVN_ERROR},
+};
+
+class EveryExport : public IoTest, public testing::WithParamInterface<Row> {};
+
+TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
+  const Row& row = GetParam();
+  const KVNEntityHandle model = Load(kModels + "inches.stp");
+  const std::string path = Write("old", "what was there");
+  const char* const file = path.c_str();
+  const auto write = [&](KVNEntityHandle entity, const char* target) { return row.write(entity, row.size, target); };
+
+  EXPECT_EQ(write(nullptr, file), KVN_INVALID_ENTITY_NULL);
+  auto filter_data = Prepared<KVNAsmFilterData>();
+  KVNEntityHandle filter;
+  ASSERT_EQ(kvn.KVNAsmFilterCreate(&filter_data, &filter), KVN_SUCCESS);
+  EXPECT_EQ(write(filter, file), KVN_INVALID_ENTITY_TYPE);
+  kvn.KVNEntityDelete(filter);
+  if (row.size) {
+    EXPECT_EQ(row.write(model, std::nullopt, file), KVN_INVALID_DATA_STRUCT_NULL);
+    EXPECT_EQ(row.write(model, row.size + 1, file), KVN_INVALID_DATA_STRUCT_SIZE);
+    const KVNResultCode shorter = row.write(model, row.size - 1, Path("shorter").c_str());
+    EXPECT_EQ(shorter, row.is_whole ? KVN_INVALID_DATA_STRUCT_SIZE : row.code);
+  }
+  EXPECT_EQ(write(model, nullptr), KVN_WRITE_INVALID_FILE_NAME);
+  EXPECT_EQ(write(model, Path("nothing/here").c_str()), KVN_WRITE_INVALID_FILE_NAME);
+  EXPECT_EQ(write(model, folder_.c_str()), -10408) << "a folder";
+  EXPECT_EQ(write(model, "/dev/null"), -10408) << "no regular file";
+  EXPECT_EQ(Content(path), "what was there");
+
+  EXPECT_EQ(write(model, file), row.code);
+  EXPECT_EQ(Content(path) == "what was there", row.code != KVN_SUCCESS);
+  kvn.KVNDllTerminate();
+  EXPECT_EQ(write(nullptr, file), KVN_INITIALIZE_NOT_CALLED);
+  kvn.KVNDllInitialize(24, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Io, EveryExport, testing::ValuesIn(kRows), [](const auto& info) { return info.param.name; });
+
+class ExportTest : public IoTest {};
+
+TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {
+  const KVNEntityHandle model = Load(kModels + "inches.stp");
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  auto* const before = reinterpret_cast<KVNChainedBuffer*>(0x10);
+  KVNChainedBuffer* buffer = before;
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidBuffer(model, &data, &buffer), KVN_WRITE_CANNOT_LOAD_WRITER);
+  EXPECT_EQ(buffer, before);
+}
+
+}  // namespace
+}  // namespace kvn::test

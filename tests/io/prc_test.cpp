@@ -1,0 +1,136 @@
+// PRC through the interface: files, bytes, and the names of scene nodes on both sides.
+#include <cstdlib>
+#include <set>
+
+#include "io_test.h"
+
+namespace kvn::test {
+namespace {
+
+class PrcTest : public IoTest {
+ protected:
+  std::string NameOf(KVNEntityHandle entity, const KVNRWParamsPrcWriteHelper* helper) {
+    char* name = nullptr;
+    EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(entity, nullptr, helper, &name), KVN_SUCCESS);
+    const std::string copy = name ? name : "";
+    kvn.KVNEntityGetPdfNameFromWrite(nullptr, nullptr, nullptr, &name);
+    EXPECT_EQ(name, nullptr);
+    return copy;
+  }
+  KVNEntityHandle FirstRoot(KVNEntityHandle model) {
+    auto data = Prepared<KVNAsmModelFileData>();
+    EXPECT_EQ(kvn.KVNAsmModelFileGet(model, &data), KVN_SUCCESS);
+    const KVNEntityHandle root = data.m_uiProductOccurrencesSize ? data.m_ppProductOccurrences[0] : nullptr;
+    kvn.KVNAsmModelFileGet(nullptr, &data);
+    return root;
+  }
+  std::vector<std::string> NodeNames(KVNEntityHandle model, const KVNRWParamsPrcReadHelper* helper) {
+    char** names = nullptr;
+    EXPECT_EQ(kvn.KVNPDFGetPartsNamesFromReader(model, helper, &names), KVN_SUCCESS);
+    std::vector<std::string> copies;
+    for (char** name = names; *name; ++name) copies.push_back(*name);
+    kvn.KVNPDFGetPartsNamesFromReader(model, helper, &names);
+    EXPECT_EQ(names, nullptr);
+    return copies;
+  }
+
+  const KVNRWParamsExportPrcData data_ = Prepared<KVNRWParamsExportPrcData>();
+};
+
+TEST_F(PrcTest, NodesHaveTheSameNamesBeforeWritingAndAfterReading) {
+  const KVNEntityHandle model = Load(kModels + "assembly.stp");
+  KVNRWParamsPrcWriteHelper* written = nullptr;
+  uint8_t* bytes = nullptr;
+  uint32_t size = 0;
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data_, &bytes, &size, &written), KVN_SUCCESS);
+  KVNRWParamsPrcReadHelper* read = nullptr;
+  KVNEntityHandle copy = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(bytes, size, &read, &copy), KVN_SUCCESS);
+  models_.push_back(copy);
+  std::free(bytes);
+
+  const std::string root = NameOf(FirstRoot(model), written);
+  const std::vector<std::string> names = NodeNames(copy, read);
+  ASSERT_GT(names.size(), 3u);
+  EXPECT_EQ(names.front(), root);
+  EXPECT_EQ(std::set<std::string>(names.begin(), names.end()).size(), names.size());
+  for (const std::string& name : names) {
+    KVNEntityHandle entity = nullptr, father = nullptr;
+    ASSERT_EQ(kvn.KVNEntityGetPdfEntity(name.c_str(), read, &entity, &father), KVN_SUCCESS);
+    char* again = nullptr;
+    ASSERT_EQ(kvn.KVNEntityGetPDFNodeIdFromRead(entity, father, read, &again), KVN_SUCCESS);
+    EXPECT_EQ(again, name);
+    kvn.KVNEntityGetPdfNameFromRead(nullptr, nullptr, nullptr, &again);
+  }
+
+  KVNEntityHandle entity = nullptr, father = nullptr;
+  EXPECT_EQ(kvn.KVNEntityGetPdfEntity("nobody.1", read, &entity, &father), KVN_ERROR);
+  char* name = nullptr;
+  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(FirstRoot(copy), nullptr, written, &name), KVN_ERROR) << "not its model";
+  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromRead(nullptr, nullptr, read, &name), KVN_INVALID_ENTITY_NULL);
+  kvn.KVNRWParamsPrcWriteHelperFree(written);
+  kvn.KVNRWParamsPrcReadHelperFree(read);
+  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(FirstRoot(model), nullptr, written, &name), KVN_ERROR) << "released";
+}
+
+TEST_F(PrcTest, FilesComeBack) {
+  const KVNEntityHandle model = Load(kModels + "assembly.stp");
+  const std::string path = Path("model.prc");
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data_, path.c_str(), nullptr), KVN_SUCCESS);
+  KVNEntityHandle direct = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &direct), KVN_SUCCESS);
+  models_.push_back(direct);
+  KVNRWParamsPrcWriteHelper *original = nullptr, *first = nullptr, *second = nullptr;
+  kvn.KVNAsmModelFileExportToPrcForHelper(model, &data_, &original);
+  kvn.KVNAsmModelFileExportToPrcForHelper(direct, &data_, &first);
+  const KVNEntityHandle loaded = Load(path);
+  kvn.KVNAsmModelFileExportToPrcForHelper(loaded, &data_, &second);
+  EXPECT_EQ(NameOf(FirstRoot(direct), first), NameOf(FirstRoot(model), original));
+  EXPECT_EQ(NameOf(FirstRoot(loaded), second), NameOf(FirstRoot(model), original));
+  for (KVNRWParamsPrcWriteHelper* helper : {original, first, second}) kvn.KVNRWParamsPrcWriteHelperFree(helper);
+}
+
+TEST_F(PrcTest, RefusesWhatIsNoPrc) {
+  static std::vector<std::string> reports;
+  reports.clear();
+  const auto keep = [](const char* text) { return reports.push_back(text), 0; };
+  const auto keep_with_source = [](const char*, const char* text) { return reports.push_back(text), 0; };
+  kvn.KVNDllSetCallbacksReport(keep, keep_with_source, keep_with_source);
+  KVNEntityHandle model = reinterpret_cast<KVNEntityHandle>(0x10);
+  const std::string path = Write("no.prc", "no PRC");
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile("/nothing", nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
+  EXPECT_EQ(model, nullptr);
+  EXPECT_EQ(reports, (std::vector<std::string>{"Starting to load model\n", "Loading completed\n"}));
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &model), KVN_LOADPRC_INITIALIZATION_FAILURE);
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(nullptr, 9, nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
+
+  KVNRWParamsPrcWriteHelper* helper = nullptr;
+  uint8_t* bytes = nullptr;
+  uint32_t size = 0;
+  kvn.KVNAsmModelFileExportToPrcStream(Load(kModels + "inches.stp"), &data_, &bytes, &size, &helper);
+  kvn.KVNRWParamsPrcWriteHelperFree(helper);
+  std::fill(bytes + size / 2, bytes + size, uint8_t{0});
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(bytes, size, nullptr, &model), KVN_LOAD_INVALID_FILE_FORMAT);
+  const std::string damaged = Write("damaged.prc", {reinterpret_cast<char*>(bytes), size});
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(damaged.c_str(), nullptr, &model), KVN_LOADPRC_BUILD_ERROR);
+  std::free(bytes);
+  kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+}
+
+TEST_F(PrcTest, AnItemAloneStaysWithItsHost) {
+  auto data = Prepared<KVNRiPointSetData>();
+  KVNVector3dData point = Prepared<KVNVector3dData>();
+  data.m_uiPointsSize = 1;
+  data.m_asPoints = &point;
+  KVNEntityHandle item = nullptr;
+  ASSERT_EQ(kvn.KVNRiPointSetCreate(&data, &item), KVN_SUCCESS);
+  const std::string path = Path("item.prc");
+  EXPECT_EQ(kvn.KVNRiRepresentationItemExportToPrcFile(item, "/nothing/item.prc"), KVN_WRITE_INVALID_FILE_NAME);
+  EXPECT_EQ(kvn.KVNRiRepresentationItemExportToPrcFile(item, path.c_str()), KVN_SUCCESS);
+  EXPECT_TRUE(IsAlive(item));
+  Load(path);
+  EXPECT_EQ(kvn.KVNEntityDelete(item), KVN_SUCCESS);
+}
+
+}  // namespace
+}  // namespace kvn::test
