@@ -28,15 +28,16 @@ KVNResultCode GetSurface(KVNEntityHandle surface, D* data, const Fill& fill) {
   });
 }
 
-void SetParameterization(Surface& surface, const KVNUVParameterizationData& data) {
+void SetParameterization(Surface& surface, const KVNUVParameterizationData& data, KVNResultCode failure) {
   const kernel::UvMap map{{data.m_dUCoeffA, data.m_dUCoeffB}, {data.m_dVCoeffA, data.m_dVCoeffB}, data.m_bSwapUV != 0};
   try {
     surface.SetParameterization(map, FromHost(data.m_sUVDomain));
   } catch (const kernel::GeometryError&) {
-    throw Refused{KVN_SRF_INVALID_PARAMETERS};
+    throw Refused{failure};
   }
 }
 
+// An offset surface has no frame of its own; the parameters of a rolling-ball blend are part of its definition.
 template <class K, class D, class Fields>
 KVNResultCode CreateSurface(const D* data, KVNEntityHandle* surface, const Fields& fields) {
   return CreateOrLeave(data, surface, [&](const D& data) {
@@ -44,7 +45,8 @@ KVNResultCode CreateSurface(const D* data, KVNEntityHandle* surface, const Field
     if constexpr (!std::is_same_v<K, kernel::SurfaceOffset>) surface->set_frame(FromHost(data.m_sTransformation));
     fields.Put(data, *surface, [&] {
       Require(surface->IsSound(), kNoSurface);
-      SetParameterization(*surface, data.m_sUVParameterization);
+      constexpr bool kIsPart = std::is_same_v<K, kernel::SurfaceBlend02>;
+      SetParameterization(*surface, data.m_sUVParameterization, kIsPart ? kNoSurface : KVN_SRF_INVALID_PARAMETERS);
     });
     return surface;
   });

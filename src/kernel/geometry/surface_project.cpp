@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "kernel/geometry/curve_query.h"
+#include "kernel/geometry/surface_grid.h"
 #include "kernel/geometry/surface_query.h"
 
 namespace kvn::kernel {
@@ -110,15 +111,12 @@ Vec2 LowestFrom(const Surface& surface, Vec3 point, Vec2 uv) {
 // The surface sampled so closely that no foot hides between the samples.
 class Samples {
  public:
-  Samples(const Surface& surface, Vec3 point) : u_(Ticks(surface, Direction::U)), v_(Ticks(surface, Direction::V)) {
+  Samples(const Surface& surface, Vec3 point)
+      : u_(TicksOf(surface, Direction::U, 24)), v_(TicksOf(surface, Direction::V, 24)) {
     values_.reserve(u_.size() * v_.size());
-    for (double u : u_) {
-      for (double v : v_) {
-        Vec3 d[4];
-        surface.Evaluate({u, v}, 1, d);
-        const Vec3 way = d[0] - point;
-        values_.push_back({Dot(way, way), Dot(way, d[2]), Dot(way, d[1])});
-      }
+    for (const SurfaceSample& sample : SampleGrid(surface, u_, v_)) {
+      const Vec3 way = sample.point - point;
+      values_.push_back({Dot(way, way), Dot(way, sample.du), Dot(way, sample.dv)});
     }
   }
 
@@ -163,17 +161,6 @@ class Samples {
     double squared, u_slope, v_slope;
   };
   const Value& At(size_t i, size_t j) const { return values_[i * v_.size() + j]; }
-
-  static std::vector<double> Ticks(const Surface& surface, Direction direction) {
-    const std::vector<double> breaks = surface.Breaks(direction);
-    const int parts = std::clamp<int>(24 / static_cast<int>(breaks.size() - 1), 3, 24);
-    std::vector<double> ticks{breaks.front()};
-    for (size_t i = 1; i < breaks.size(); ++i) {
-      for (int part = 1; part <= parts; ++part)
-        ticks.push_back(breaks[i - 1] + (breaks[i] - breaks[i - 1]) * part / parts);
-    }
-    return ticks;
-  }
 
   std::vector<double> u_, v_;
   std::vector<Value> values_;

@@ -11,6 +11,7 @@
 #include <numbers>
 #include <optional>
 
+#include "kernel/geometry/surface_grid.h"
 #include "kernel/geometry/surface_query.h"
 
 namespace kvn::kernel {
@@ -27,17 +28,16 @@ struct Sample {
 
 // Rows along v, one for each of the ticks in u.
 struct Samples {
-  Samples(const Surface& surface, const std::function<bool(Vec2)>& counts)
-      : u(Ticks(surface, Direction::U)), v(Ticks(surface, Direction::V)) {
-    for (double s : u) {
-      for (double t : v) {
-        Vec3 d[4];
-        surface.Evaluate({s, t}, 1, d);
-        const Vec3 normal = Cross(d[2], d[1]);
-        const bool is_regular = Length(normal) > 1e-9 * std::max(Dot(d[1], d[1]), Dot(d[2], d[2]));
-        all.push_back({d[0], is_regular ? Normalized(normal) : Vec3(), !counts || counts({s, t})});
-        if (all.back().counts) middle += d[0], ++count;
-      }
+  Samples(const Surface& surface, std::vector<double> u_ticks, std::vector<double> v_ticks,
+          const std::function<bool(Vec2)>& counts)
+      : u(std::move(u_ticks)), v(std::move(v_ticks)) {
+    all.reserve(u.size() * v.size());
+    for (const SurfaceSample& sample : SampleGrid(surface, u, v)) {
+      const Vec2 uv{u[all.size() / v.size()], v[all.size() % v.size()]};
+      const Vec3 normal = Cross(sample.du, sample.dv);
+      const bool is_regular = Length(normal) > 1e-9 * std::max(Dot(sample.du, sample.du), Dot(sample.dv, sample.dv));
+      all.push_back({sample.point, is_regular ? Normalized(normal) : Vec3(), !counts || counts(uv)});
+      if (all.back().counts) middle += sample.point, ++count;
     }
     middle = middle * (1.0 / std::max<size_t>(count, 1));
     for (const Sample& sample : all) {
@@ -60,18 +60,6 @@ struct Samples {
   Vec3 middle;
   double size = 0;
   size_t count = 0;
-
- private:
-  static std::vector<double> Ticks(const Surface& surface, Direction direction) {
-    const std::vector<double> breaks = surface.Breaks(direction);
-    const int spans = static_cast<int>(breaks.size()) - 1, parts = std::clamp(16 / spans, 3, 16);
-    std::vector<double> ticks{breaks.front()};
-    for (int i = 1; i <= spans; ++i) {
-      for (int part = 1; part <= parts; ++part)
-        ticks.push_back(breaks[i - 1] + (breaks[i] - breaks[i - 1]) * part / parts);
-    }
-    return ticks;
-  }
 };
 
 // --- least squares
@@ -431,12 +419,8 @@ Ref<Surface> Build(Shape shape, const Samples& samples) {
   return surface;
 }
 
-}  // namespace
-
-Ref<Surface> RecognizeAnalytic(const Surface& surface, double tolerance, AnalyticSurfaces admitted,
-                               const std::function<bool(Vec2)>& counts) {
-  const Samples samples(surface, counts);
-  if (samples.count < 4 || samples.size <= tolerance) return {};
+// The first that the samples admit.
+std::optional<Shape> Fit(const Samples& samples, double tolerance, AnalyticSurfaces admitted) {
   const std::pair<bool, Shape (*)(const Samples&)> guesses[] = {{admitted.plane, GuessPlane},
                                                                 {admitted.cylinder, GuessCylinder},
                                                                 {admitted.sphere, GuessSphere},
@@ -445,10 +429,29 @@ Ref<Surface> RecognizeAnalytic(const Surface& surface, double tolerance, Analyti
   for (const auto& [is_admitted, guess] : guesses) {
     if (!is_admitted) continue;
     const Shape shape = Refined(guess(samples), samples, tolerance);
-    if (shape.LargestDistance(samples) > tolerance || !shape.IsTrulyCurved(samples.size)) continue;
-    if (Ref<Surface> result = Build(shape, samples)) return result;
+    if (shape.LargestDistance(samples) <= tolerance && shape.IsTrulyCurved(samples.size)) return shape;
   }
   return {};
+}
+
+std::vector<double> EvenTicks(Interval interval) {
+  constexpr int kParts = 7;
+  std::vector<double> ticks;
+  for (int i = 0; i <= kParts; ++i) ticks.push_back(interval.min + interval.Length() * i / kParts);
+  return ticks;
+}
+
+}  // namespace
+
+Ref<Surface> RecognizeAnalytic(const Surface& surface, double tolerance, AnalyticSurfaces admitted,
+                               const std::function<bool(Vec2)>& counts) {
+  // Most surfaces are nothing of the kind, and few samples tell it.
+  const Samples few(surface, EvenTicks(surface.domain().u), EvenTicks(surface.domain().v), counts);
+  if (few.count >= 16 && !Fit(few, tolerance, admitted)) return {};
+  const Samples samples(surface, TicksOf(surface, Direction::U, 16), TicksOf(surface, Direction::V, 16), counts);
+  if (samples.count < 4 || samples.size <= tolerance) return {};
+  const std::optional<Shape> shape = Fit(samples, tolerance, admitted);
+  return shape ? Build(*shape, samples) : nullptr;
 }
 
 }  // namespace kvn::kernel
