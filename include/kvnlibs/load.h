@@ -373,6 +373,19 @@ KVN_BEGIN
 KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoadData* parameters,
                                           KVNEntityHandle* model_file);
 
+/*
+ * Overwrites the parameters that an XML file names and leaves the others; needs no initialised library. 0 when the file
+ * could be parsed, else -1.
+ *
+ *   <KVNRWParamsLoadData>
+ *     <KVNRWParamsGeneralData> <m_bReadPmis>true</m_bReadPmis> </KVNRWParamsGeneralData>
+ *     <KVNRWParamsSpecificLoadData> <KVNRWParamsStepData>...</KVNRWParamsStepData> </KVNRWParamsSpecificLoadData>
+ *   </KVNRWParamsLoadData>
+ *
+ * Texts and arrays come from malloc. They are the caller's, as are those that stood there before.
+ */
+int32_t KVNRWParamsLoadDataFromXML(const char* file, KVNRWParamsLoadData* parameters);
+
 /* Releases a chain that an export to memory returned. Null is fine. */
 KVNResultCode KVNChainedBufferFree(KVNChainedBuffer* buffer);
 

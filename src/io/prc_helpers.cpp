@@ -53,16 +53,6 @@ KVNResultCode KVNEntityGetPdfNameFromRead(KVNEntityHandle entity, KVNEntityHandl
   return GetName(entity, father, helper, name);
 }
 
-KVNResultCode KVNEntityGetPDFNodeIdFromWrite(KVNEntityHandle entity, KVNEntityHandle father,
-                                             const KVNRWParamsPrcWriteHelper* helper, char** name) {
-  return GetName(entity, father, helper, name);
-}
-
-KVNResultCode KVNEntityGetPDFNodeIdFromRead(KVNEntityHandle entity, KVNEntityHandle father,
-                                            const KVNRWParamsPrcReadHelper* helper, char** name) {
-  return GetName(entity, father, helper, name);
-}
-
 KVNResultCode KVNEntityGetPdfEntity(const char* name, const KVNRWParamsPrcReadHelper* helper, KVNEntityHandle* entity,
                                     KVNEntityHandle* father) {
   return RunGuarded([&] {
