@@ -4,8 +4,11 @@
 #include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/assimp/assimp.h"
+#include "kernel/formats/fbx/fbx.h"
+#include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/module.h"
+#include "kernel/formats/obj/obj.h"
 #include "kernel/formats/pdf/pdf.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/step/step.h"
@@ -95,7 +98,7 @@ constexpr Format kFormats[] = {
     {9, "IGES", ".igs .iges", Content, IsIges, ReadIges},
     {10, "UNISURF", ".uni"},
     {11, "VDA", ".vda", Content, IsVda},
-    {13, "VRML", ".wrl .vrml", Content, IsVrml, ReadVrml},
+    {13, "VRML", ".wrl .vrml", Content, IsVrml, ReadVrml, WriteVrml},
     {35, "DXF", ".dxf", Content, IsDxf, ReadDxf},
     {15, "SAT", ".sat .sab", Content, IsAcis},
     {16, "PROE", ".prt .neu .asm .xpr .xas", Content, IsProE},
@@ -118,15 +121,16 @@ constexpr Format kFormats[] = {
     {32, "PDF", ".pdf", Content, IsPdf, ReadPdf},
     {35, "DWG", ".dwg", Content, IsDwg},
     {48, "NVF", ".nvf"},
-    {49, "GL", ".gltf .glb", Content, IsGltf, ReadGltf},
+    {49, "GL", ".gltf .glb", Content, IsGltf, ReadGltf, WriteGltf},
     {50, "REVIT", ".rvt .rfa", Extension, IsCompoundFile},
-    {12, "STL", ".stl", Content, IsStl, ReadStl},
+    {12, "STL", ".stl", Content, IsStl, ReadStl, WriteStl},
     {36, "DWF", ".dwf .dwfx", Content, IsDwf},
-    {38, "OBJ", ".obj", Extension, IsText, ReadObj},
+    {38, "OBJ", ".obj", Extension, IsText, ReadObj, WriteObj},
     {40, "DAE", ".dae", Content, IsDae, ReadDae},
     {41, "3DS", ".3ds .prj", Extension, Is3ds, Read3ds},
-    {51, "FBX", ".fbx", Content, IsFbx, ReadFbx},
-    {45, "3MF", ".3mf", Content, Is3mf, Read3mf},
+    {51, "FBX", ".fbx", Content, IsFbx, ReadFbx, WriteFbx},
+    {45, "3MF", ".3mf", Content, Is3mf, Read3mf, Write3mf},
+    {42, "X3D", ".x3d", Extension, nullptr, nullptr, WriteX3d},
     {52, "STEPXML", ".stpx .stpxz", Content, IsStepXml},
     {53, "PLMXML", ".plmxml", Content, IsPlmXml},
     {54, "NW", ".nwd .nwf .nwc"},

@@ -32,6 +32,8 @@ struct Appearance {
   Style style;           // its bits are always 0
 
   bool IsVisible() const { return show && !removed; }
+  // Then everything below looks the same too.
+  bool operator==(const Appearance&) const = default;
 
   // Of something below that has these graphics, or none (null).
   Appearance Below(const Graphics* own) const;

@@ -45,6 +45,12 @@ void Place::Collect(std::span<const Ref<EntityReference>> references) {
   if (level) moves_ = std::move(level);
 }
 
+bool Place::IsLike(const Place& other) const {
+  // What references put somewhere stands there, wherever the place is.
+  return appearance == other.appearance && view_ == other.view_ && moves_ == other.moves_ &&
+         (!moves_ || placement == other.placement);
+}
+
 // Links that name an occurrence say something within that one only; the others come first of all.
 void Place::CollectFromView(const Object* occurrence) {
   std::vector<Ref<EntityReference>> links;

@@ -78,7 +78,10 @@ constexpr size_t kMaxSceneNodes = 2'000'000;
 // Fills the empty model. Indexes that name nothing are passed over, so readers needn't check them.
 void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 
-// What is visible of the model, with meshes made where they were deferred.
-Scene SceneOf(ModelFile& model, const WriteOptions& options);
+// What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
+// given in the unit of the file, in millimetres.
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit);
+// The unit of files that don't say which one they have.
+double UnitOf(const ModelFile& model, const WriteOptions& options);
 
 }  // namespace kvn::kernel

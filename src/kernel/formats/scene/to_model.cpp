@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/progress.h"
 #include "base/text.h"
+#include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/graphics/tables.h"
@@ -14,45 +15,11 @@
 #include "kernel/tessellation/builder.h"
 #include "kernel/tessellation/indexing.h"
 #include "kernel/tessellation/open_edges.h"
-#include "kernel/tessellation/point_merger.h"
 
 namespace kvn::kernel {
 namespace {
 
 using Colors = std::vector<uint8_t>;
-
-// Vertices come with a point, a normal and a texture point each; a tessellation has lists of these, without copies.
-class Merged {
- public:
-  Merged(std::vector<float>& values, uint32_t dimension, size_t expected)
-      : values_(values), dimension_(dimension), merger_(0, expected) {}
-
-  // Its index, or kNoIndex when a number is none.
-  uint32_t Add(const float* value, double factor = 1) {
-    const Vec3 point = Vec3{value[0], value[1], dimension_ == 3 ? value[2] : 0.f} * factor;
-    if (!std::isfinite(point.x + point.y + point.z)) return kNoIndex;
-    const uint32_t index = merger_.Add(point) * dimension_;
-    if (index == values_.size()) {
-      const double coordinates[] = {point.x, point.y, point.z};
-      for (uint32_t i = 0; i < dimension_; ++i) values_.push_back(static_cast<float>(coordinates[i]));
-    }
-    return index;
-  }
-
-  // Of each vertex; empty when there are fewer values than vertices.
-  std::vector<uint32_t> AddAll(const std::vector<float>& values, size_t vertices, double factor = 1) {
-    std::vector<uint32_t> indexes;
-    if (values.size() < vertices * dimension_) return indexes;
-    indexes.reserve(vertices);
-    for (size_t i = 0; i < vertices; ++i) indexes.push_back(Add(&values[i * dimension_], factor));
-    return indexes;
-  }
-
- private:
-  std::vector<float>& values_;
-  const uint32_t dimension_;
-  PointMerger merger_;
-};
 
 bool AreOneColor(const Colors& colors) {
   for (size_t i = 4; i < colors.size(); ++i)
@@ -84,11 +51,13 @@ class ItemBuilder {
   using Meshes = std::vector<const SceneMesh*>;
 
   uint16_t StyleOf(const SceneMesh& mesh) const {
-    if (AreOneColor(mesh.colors)) {
+    const bool has_material = mesh.material < styles_.size();
+    const bool is_white = mesh.colors.size() >= 4 && std::count(mesh.colors.begin(), mesh.colors.begin() + 4, 255) == 4;
+    if (AreOneColor(mesh.colors) && !(is_white && has_material)) {
       const auto at = [&](int i) { return static_cast<float>(mesh.colors[i]) / 255; };
       return kernel::StyleOf({at(0), at(1), at(2)}, at(3));
     }
-    return mesh.material < styles_.size() ? styles_[mesh.material] : Graphics::kNone;
+    return has_material ? styles_[mesh.material] : Graphics::kNone;
   }
 
   // What all meshes have in common is the look of the item.

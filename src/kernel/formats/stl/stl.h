@@ -1,4 +1,4 @@
-// Triangles and nothing else, as text or binary.
+// STL: triangles and nothing else, as text or bytes.
 #pragma once
 
 #include "kernel/formats/module.h"
@@ -7,5 +7,6 @@ namespace kvn::kernel {
 
 bool IsStl(const Source& source);
 void ReadStl(const Source& source, const LoadOptions& options, ModelFile& model);
+void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 }  // namespace kvn::kernel

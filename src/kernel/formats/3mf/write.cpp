@@ -1,0 +1,223 @@
+#include "kernel/formats/3mf/3mf.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/scene/merged.h"
+#include "kernel/formats/scene/output.h"
+#include "kernel/formats/scene/xml.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr std::pair<std::string_view, double> kUnits[] = {{"millimeter", 1}, {"micron", 0.001}, {"centimeter", 10},
+                                                          {"inch", 25.4},    {"foot", 304.8},   {"meter", 1000}};
+
+// The elements of the model file, as text.
+class Writer {
+ public:
+  explicit Writer(const Scene& scene) : scene_(scene), uses_(scene.bodies.size()), objects_(scene.bodies.size()) {
+    for (const SceneNode& root : scene.roots) CountUses(root);
+  }
+
+  std::string Model(std::string_view unit, std::string_view application) {
+    Text("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<model unit=\"", unit,
+         "\" xml:lang=\"en-US\" xmlns=\"http://schemas.microsoft.com/3dmanufacturing/core/2015/02\""
+         " xmlns:m=\"http://schemas.microsoft.com/3dmanufacturing/material/2015/02\">\n");
+    if (!application.empty()) Text("<metadata name=\"Application\">", XmlText(application), "</metadata>\n");
+    Text("<resources>\n");
+    AddMaterials();
+    std::string items;
+    for (const SceneNode& root : scene_.roots)
+      if (const uint32_t object = AddNode(root))
+        items += "<item objectid=\"" + std::to_string(object) + '"' + Placement(root.placement) + "/>\n";
+    Text("</resources>\n<build>\n", items, "</build>\n</model>\n");
+    return std::move(text_);
+  }
+
+  static std::string PicturePath(const Scene& scene, size_t picture) {
+    return "/3D/Textures/" + std::to_string(picture + 1) + '.' + std::string(ExtensionOf(scene.pictures[picture]));
+  }
+
+ private:
+  template <class... T>
+  void Text(const T&... parts) {
+    const auto append = [&](const auto& part) {
+      if constexpr (std::is_arithmetic_v<std::decay_t<decltype(part)>>) {
+        char text[32];
+        text_.append(text, std::to_chars(text, text + sizeof text, part).ptr);
+      } else {
+        text_.append(part);
+      }
+    };
+    (append(parts), ...);
+  }
+
+  static std::string Placement(const Matrix4x4& placement) {
+    if (placement.IsIdentity()) return {};
+    std::string text = " transform=\"";
+    for (int row = 0; row < 4; ++row)
+      for (int column = 0; column < 3; ++column) {
+        char number[32];
+        text.append(number, std::to_chars(number, number + sizeof number, placement.m[4 * row + column]).ptr) += ' ';
+      }
+    text.back() = '"';
+    return text;
+  }
+
+  static std::string NameOf(std::string_view name) {
+    return name.empty() ? std::string() : " name=\"" + XmlText(name) + '"';
+  }
+
+  void CountUses(const SceneNode& node) {
+    if (node.body < uses_.size()) ++uses_[node.body];
+    for (const SceneNode& child : node.children) CountUses(child);
+  }
+
+  // --- materials
+
+  void AddMaterials() {
+    if (scene_.materials.empty()) return;
+    base_materials_ = next_id_++;
+    Text("<basematerials id=\"", base_materials_, "\">\n");
+    for (const SceneMaterial& material : scene_.materials)
+      Text("<base name=\"", XmlText(material.name.empty() ? "Color" : material.name), "\" displaycolor=\"",
+           ColorText(material.diffuse.value_or(Color{0.8f, 0.8f, 0.8f}), material.alpha), "\"/>\n");
+    Text("<base name=\"Default\" displaycolor=\"#CCCCCC\"/>\n</basematerials>\n");  // for triangles without
+    for (size_t i = 0; i < scene_.pictures.size(); ++i) {
+      const std::string_view kind = ExtensionOf(scene_.pictures[i]) == "jpg" ? "image/jpeg" : "image/png";
+      textures_.push_back(next_id_++);
+      Text("<m:texture2d id=\"", textures_.back(), "\" path=\"", PicturePath(scene_, i), "\" contenttype=\"", kind,
+           "\"/>\n");
+    }
+  }
+
+  static std::string ColorText(Color color, float alpha) {
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    std::string text = "#";
+    for (const float part : {color.red, color.green, color.blue, alpha}) {
+      const auto byte = static_cast<uint8_t>(std::lround(std::clamp(part, 0.f, 1.f) * 255));
+      text += kDigits[byte >> 4], text += kDigits[byte & 15];
+    }
+    return text;
+  }
+
+  // --- objects
+
+  // The number of the object that stands for the node; 0 when there is nothing to print in it.
+  uint32_t AddNode(const SceneNode& node) {
+    std::string components;
+    const auto add = [&](uint32_t object, const Matrix4x4& placement) {
+      if (object > 0)
+        components += "<component objectid=\"" + std::to_string(object) + '"' + Placement(placement) + "/>";
+    };
+    if (node.body < scene_.bodies.size()) {
+      const uint32_t body = AddBody(node);
+      if (node.children.empty()) return body;
+      add(body, {});
+    }
+    for (const SceneNode& child : node.children) add(AddNode(child), child.placement);
+    if (components.empty()) return 0;
+    const uint32_t id = next_id_++;
+    Text("<object id=\"", id, "\" type=\"model\"", NameOf(node.name), "><components>", components,
+         "</components></object>\n");
+    return id;
+  }
+
+  // A body of several nodes keeps its own name.
+  uint32_t AddBody(const SceneNode& node) {
+    uint32_t& object = objects_[node.body];
+    if (object > 0) return object;
+    const SceneBody& body = scene_.bodies[node.body];
+    std::vector<float> points;
+    Merged merged(points, 3, 0);
+    std::string triangles;
+    for (const SceneMesh& mesh : body.meshes)
+      if (mesh.kind == SceneMesh::Triangles)
+        AddTriangles(mesh, merged.AddAll(mesh.points, mesh.VertexCount()), triangles);
+    if (triangles.empty()) return 0;
+    object = next_id_++;
+    Text("<object id=\"", object, "\" type=\"model\"", NameOf(uses_[node.body] == 1 ? node.name : body.name));
+    if (base_materials_ > 0) Text(" pid=\"", base_materials_, "\" pindex=\"", scene_.materials.size(), "\"");
+    Text("><mesh><vertices>\n");
+    for (size_t i = 0; i < points.size(); i += 3)
+      Text("<vertex x=\"", points[i], "\" y=\"", points[i + 1], "\" z=\"", points[i + 2], "\"/>\n");
+    Text("</vertices><triangles>\n", triangles, "</triangles></mesh></object>\n");
+    return object;
+  }
+
+  void AddTriangles(const SceneMesh& mesh, const std::vector<uint32_t>& points, std::string& triangles) {
+    const bool has_material = mesh.material < scene_.materials.size();
+    const uint32_t picture = has_material ? scene_.materials[mesh.material].picture : kNoIndex;
+    const bool is_textured = picture < textures_.size() && !mesh.texture_points.empty();
+    const uint32_t group = is_textured ? AddTexturePoints(mesh, textures_[picture]) : base_materials_;
+    const auto add = [&](std::string_view name, uint32_t value) {
+      triangles.append(name).append("=\"").append(std::to_string(value)) += '"';
+    };
+    for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) {
+      const uint32_t* const vertices = &mesh.indexes[i];
+      const uint32_t a = points[vertices[0]] / 3, b = points[vertices[1]] / 3, c = points[vertices[2]] / 3;
+      if (a == b || b == c || c == a) continue;
+      triangles += "<triangle";
+      add(" v1", a), add(" v2", b), add(" v3", c);
+      if (has_material) add(" pid", group), add(" p1", is_textured ? vertices[0] : mesh.material);
+      if (is_textured) add(" p2", vertices[1]), add(" p3", vertices[2]);
+      triangles += "/>\n";
+    }
+  }
+
+  // One for each vertex, in their order.
+  uint32_t AddTexturePoints(const SceneMesh& mesh, uint32_t texture) {
+    const uint32_t id = next_id_++;
+    Text("<m:texture2dgroup id=\"", id, "\" texid=\"", texture, "\">\n");
+    for (size_t i = 0; i + 2 <= mesh.texture_points.size(); i += 2)
+      Text("<m:tex2coord u=\"", mesh.texture_points[i], "\" v=\"", mesh.texture_points[i + 1], "\"/>\n");
+    Text("</m:texture2dgroup>\n");
+    return id;
+  }
+
+  const Scene& scene_;
+  std::string text_;
+  std::vector<uint32_t> uses_, objects_, textures_;
+  uint32_t next_id_ = 1, base_materials_ = 0;
+};
+
+std::string Relations(const std::vector<std::pair<std::string, std::string>>& targets_and_types) {
+  std::string text =
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+      "<Relationships xmlns=\"http://schemas.openxmlformats.org/package/2006/relationships\">\n";
+  int number = 0;
+  for (const auto& [target, type] : targets_and_types)
+    text += "<Relationship Id=\"rel" + std::to_string(++number) + "\" Target=\"" + target +
+            "\" Type=\"http://schemas.microsoft.com/3dmanufacturing/2013/01/" + type + "\"/>\n";
+  return text + "</Relationships>\n";
+}
+
+constexpr std::string_view kContentTypes =
+    "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+    "<Types xmlns=\"http://schemas.openxmlformats.org/package/2006/content-types\">\n"
+    "<Default Extension=\"rels\" ContentType=\"application/vnd.openxmlformats-package.relationships+xml\"/>\n"
+    "<Default Extension=\"model\" ContentType=\"application/vnd.ms-package.3dmanufacturing-3dmodel+xml\"/>\n"
+    "<Default Extension=\"png\" ContentType=\"image/png\"/>\n<Default Extension=\"jpg\" ContentType=\"image/jpeg\"/>\n"
+    "</Types>\n";
+
+}  // namespace
+
+void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+  const double wanted = UnitOf(model, options);
+  const auto named = std::find_if(std::begin(kUnits), std::end(kUnits),
+                                  [&](const auto& unit) { return std::abs(unit.second / wanted - 1) < 1e-9; });
+  const auto& [unit, millimetres] = named == std::end(kUnits) ? kUnits[0] : *named;
+  const Scene scene = SceneOf(model, options, millimetres);
+  ZipWriter zip;
+  zip.Add("[Content_Types].xml", kContentTypes);
+  zip.Add("_rels/.rels", Relations({{"/3D/3dmodel.model", "3dmodel"}}));
+  zip.Add("3D/3dmodel.model", Writer(scene).Model(unit, options.application));
+  std::vector<std::pair<std::string, std::string>> textures;
+  for (size_t i = 0; i < scene.pictures.size(); ++i) {
+    const auto& bytes = scene.pictures[i].values.bytes;
+    textures.emplace_back(Writer::PicturePath(scene, i), "3dtexture");
+    zip.Add(textures.back().first.substr(1), {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  }
+  if (!textures.empty()) zip.Add("3D/_rels/3dmodel.model.rels", Relations(textures));
+  if (!files.main().Write(zip.Finish())) throw WriteFailure{};
+}
+
+}  // namespace kvn::kernel

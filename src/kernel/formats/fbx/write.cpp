@@ -1,0 +1,299 @@
+#include <map>
+#include <numbers>
+
+#include "kernel/formats/fbx/fbx.h"
+#include "kernel/formats/fbx/record.h"
+#include "kernel/formats/scene/merged.h"
+#include "kernel/formats/scene/output.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr char kCreationTime[] = "1970-01-01 10:00:00:000";
+
+std::string Named(std::string_view name, std::string_view kind) {
+  return std::string(name).append("\0\1", 2).append(kind);
+}
+
+// Properties have a name, a type, and a word for how programs show them.
+void AddProperty(FbxRecord& properties, const char* name, const char* type, double value) {
+  properties.Add("P", name, type, std::string_view(type) == "double" ? "Number" : "", "A", value);
+}
+void AddProperty(FbxRecord& properties, const char* name, const char* type, Vec3 v) {
+  properties.Add("P", name, type, "", "A", v.x, v.y, v.z);
+}
+void AddProperty(FbxRecord& properties, const char* name, int32_t value) {
+  properties.Add("P", name, "int", "Integer", "", value);
+}
+
+// Degrees about X, then Y, then Z.
+Vec3 AnglesOf(const Trs& trs) {
+  constexpr double kDegree = 180 / std::numbers::pi;
+  const double sine = std::clamp(-trs.x.z, -1., 1.), y = std::asin(sine);
+  if (std::abs(sine) > 1 - 1e-12) return {std::atan2(trs.y.x * sine, trs.y.y) * kDegree, y * kDegree, 0};
+  return {std::atan2(trs.y.z, trs.z.z) * kDegree, y * kDegree, std::atan2(trs.x.y, trs.x.x) * kDegree};
+}
+
+class Writer {
+ public:
+  explicit Writer(const Scene& scene) : scene_(scene), pictures_(scene.pictures.size()) {}
+
+  std::string File(const std::string& application) {
+    for (size_t i = 0; i < scene_.pictures.size(); ++i) AddPicture(i);
+    for (const SceneMaterial& material : scene_.materials) AddMaterial(material);
+    for (const SceneBody& body : scene_.bodies) AddGeometry(body);
+    for (const SceneNode& root : scene_.roots) AddNode(root, 0);
+    FbxRecord file("");
+    file.Add(Header(application));
+    file.Add("FileId", kFileId);
+    file.Add("CreationTime", kCreationTime);
+    file.Add("Creator", application);
+    file.Add(Settings());
+    file.Add(Documents());
+    file.Add("References");
+    file.Add(Definitions());
+    file.Add(std::move(objects_));
+    file.Add(std::move(connections_));
+    return FbxFile(file);
+  }
+
+ private:
+  // --- what stands around the objects
+
+  static inline const std::vector<uint8_t> kFileId{0x28, 0xb3, 0x2a, 0xeb, 0xb6, 0x24, 0xcc, 0xc2,
+                                                   0xbf, 0xc8, 0xb0, 0x2a, 0xa9, 0x2b, 0xfc, 0xf1};
+
+  static FbxRecord Header(const std::string& application) {
+    FbxRecord header("FBXHeaderExtension");
+    header.Add("FBXHeaderVersion", 1003);
+    header.Add("FBXVersion", 7400);
+    header.Add("EncryptionType", 0);
+    header.Add("Creator", application);
+    return header;
+  }
+
+  FbxRecord Settings() const {
+    FbxRecord settings("GlobalSettings");
+    settings.Add("Version", 1000);
+    FbxRecord& properties = settings.Add("Properties70");
+    constexpr std::pair<const char*, int32_t> kAxes[] = {{"UpAxis", 1},         {"UpAxisSign", 1}, {"FrontAxis", 2},
+                                                         {"FrontAxisSign", 1},  {"CoordAxis", 0},  {"CoordAxisSign", 1},
+                                                         {"OriginalUpAxis", -1}};
+    for (const auto& [name, value] : kAxes) AddProperty(properties, name, value);
+    const double centimetres = *scene_.unit / 10;
+    for (const char* name : {"UnitScaleFactor", "OriginalUnitScaleFactor"})
+      properties.Add("P", name, "double", "Number", "", centimetres);
+    return settings;
+  }
+
+  FbxRecord Documents() {
+    FbxRecord documents("Documents");
+    documents.Add("Count", 1);
+    FbxRecord& document = documents.Add("Document", NewId(), "Scene", "Scene");
+    document.Add("Properties70");
+    document.Add("RootNode", int64_t{0});
+    return documents;
+  }
+
+  FbxRecord Definitions() const {
+    FbxRecord definitions("Definitions");
+    definitions.Add("Version", 100);
+    int32_t total = 1;
+    for (const auto& [type, count] : counts_) total += count;
+    definitions.Add("Count", total);
+    definitions.Add("ObjectType", "GlobalSettings").Add("Count", 1);
+    for (const auto& [type, count] : counts_) definitions.Add("ObjectType", type).Add("Count", count);
+    return definitions;
+  }
+
+  // --- objects and what connects them
+
+  int64_t NewId() { return ++last_id_; }
+
+  FbxRecord& AddObject(const char* type, int64_t id, std::string_view name, const char* kind) {
+    ++counts_[type];
+    return objects_.Add(type, id, Named(name, type), kind);
+  }
+  void Connect(int64_t object, int64_t to) { connections_.Add("C", "OO", object, to); }
+  void ConnectTo(int64_t object, int64_t to, const char* property) {
+    connections_.Add("C", "OP", object, to, property);
+  }
+
+  void AddPicture(size_t i) {
+    const ScenePicture& picture = scene_.pictures[i];
+    pictures_[i] = NewId();
+    const std::string file = picture.name + std::to_string(i + 1) + '.' + std::string(ExtensionOf(picture));
+    FbxRecord& video = AddObject("Video", pictures_[i], picture.name, "Clip");
+    video.Add("Type", "Clip");
+    video.Add("FileName", file);
+    video.Add("RelativeFilename", file);
+    video.Add("Content", picture.values.bytes);
+  }
+
+  void AddMaterial(const SceneMaterial& source) {
+    materials_.push_back(NewId());
+    FbxRecord& material = AddObject("Material", materials_.back(), source.name, "");
+    material.Add("Version", 102);
+    material.Add("ShadingModel", "phong");
+    FbxRecord& properties = material.Add("Properties70");
+    const auto color = [&](const char* name, const std::optional<Color>& c) {
+      if (c) AddProperty(properties, name, "Color", Vec3{c->red, c->green, c->blue});
+    };
+    color("DiffuseColor", source.diffuse.value_or(Color{0.8f, 0.8f, 0.8f}));
+    color("AmbientColor", source.ambient), color("SpecularColor", source.specular);
+    color("EmissiveColor", source.emissive);
+    AddProperty(properties, "ShininessExponent", "Number", source.shininess * 128.);
+    AddProperty(properties, "TransparencyFactor", "Number", 1. - source.alpha);
+    AddProperty(properties, "Opacity", "double", source.alpha);
+    if (source.picture < pictures_.size()) AddTexture(source);
+  }
+
+  void AddTexture(const SceneMaterial& source) {
+    const int64_t id = NewId();
+    const std::string& name = scene_.pictures[source.picture].name;
+    const std::string file =
+        name + std::to_string(source.picture + 1) + '.' + std::string(ExtensionOf(scene_.pictures[source.picture]));
+    FbxRecord& texture = AddObject("Texture", id, name, "");
+    texture.Add("Type", "TextureVideoClip");
+    texture.Add("Version", 202);
+    texture.Add("TextureName", Named(name, "Texture"));
+    FbxRecord& properties = texture.Add("Properties70");
+    AddProperty(properties, "WrapModeU", source.repeats_s ? 0 : 1);
+    AddProperty(properties, "WrapModeV", source.repeats_t ? 0 : 1);
+    texture.Add("FileName", file);
+    texture.Add("RelativeFilename", file);
+    ConnectTo(id, materials_.back(), "DiffuseColor");
+    Connect(pictures_[source.picture], id);
+  }
+
+  // --- geometry: all triangles of a body; lines and points have no place in a mesh here
+
+  void AddGeometry(const SceneBody& body) {
+    geometries_.push_back(0);
+    std::vector<float> points;
+    Merged merged(points, 3, 0);
+    std::vector<int32_t> corners, material_of;
+    std::vector<double> normals, texture_points, colors;
+    const bool has_texture = HasAny(body, &SceneMesh::texture_points), has_colors = HasAny(body, &SceneMesh::colors);
+    const std::vector<uint32_t> materials = MaterialsOf(body);
+    for (const SceneMesh& mesh : body.meshes) {
+      if (mesh.kind != SceneMesh::Triangles) continue;
+      const std::vector<uint32_t> of_vertices = merged.AddAll(mesh.points, mesh.VertexCount());
+      for (size_t i = 0; i < mesh.indexes.size(); ++i) {
+        const uint32_t vertex = mesh.indexes[i];
+        const auto point = static_cast<int32_t>(of_vertices[vertex] / 3);
+        corners.push_back(i % 3 == 2 ? ~point : point);
+        for (int j = 0; j < 3; ++j) normals.push_back(mesh.normals.empty() ? 0 : mesh.normals[3 * vertex + j]);
+        for (int j = 0; j < 2 && has_texture; ++j)
+          texture_points.push_back(mesh.texture_points.empty() ? 0 : mesh.texture_points[2 * vertex + j]);
+        for (int j = 0; j < 4 && has_colors; ++j)
+          colors.push_back(mesh.colors.empty() ? 1 : mesh.colors[4 * vertex + j] / 255.);
+      }
+      const auto material = std::find(materials.begin(), materials.end(), mesh.material) - materials.begin();
+      material_of.insert(material_of.end(), mesh.indexes.size() / 3, static_cast<int32_t>(material));
+    }
+    if (corners.empty()) return;
+    geometries_.back() = NewId();
+    FbxRecord& geometry = AddObject("Geometry", geometries_.back(), body.name, "Mesh");
+    geometry.Add("GeometryVersion", 124);
+    geometry.Add("Vertices", std::vector<double>(points.begin(), points.end()));
+    geometry.Add("PolygonVertexIndex", corners);
+    FbxRecord layer("Layer");
+    layer.With(0).Add("Version", 100);
+    AddLayer(geometry, layer, "LayerElementNormal", "ByPolygonVertex", "Direct").Add("Normals", normals);
+    if (has_colors) {
+      FbxRecord& element = AddLayer(geometry, layer, "LayerElementColor", "ByPolygonVertex", "IndexToDirect");
+      element.Add("Colors", colors);
+      element.Add("ColorIndex", Counted(colors.size() / 4));
+    }
+    if (has_texture) {
+      FbxRecord& element = AddLayer(geometry, layer, "LayerElementUV", "ByPolygonVertex", "IndexToDirect");
+      element.Add("UV", texture_points);
+      element.Add("UVIndex", Counted(texture_points.size() / 2));
+    }
+    AddLayer(geometry, layer, "LayerElementMaterial", "ByPolygon", "IndexToDirect").Add("Materials", material_of);
+    geometry.Add(std::move(layer));
+  }
+
+  // Each once. Triangles name them by their places here, and nodes with the geometry connect to them in this order.
+  static std::vector<uint32_t> MaterialsOf(const SceneBody& body) {
+    std::vector<uint32_t> materials;
+    for (const SceneMesh& mesh : body.meshes)
+      if (mesh.kind == SceneMesh::Triangles &&
+          std::find(materials.begin(), materials.end(), mesh.material) == materials.end())
+        materials.push_back(mesh.material);
+    return materials;
+  }
+
+  template <class T>
+  static bool HasAny(const SceneBody& body, std::vector<T> SceneMesh::*values) {
+    return std::any_of(body.meshes.begin(), body.meshes.end(), [&](const SceneMesh& mesh) {
+      return mesh.kind == SceneMesh::Triangles && !(mesh.*values).empty();
+    });
+  }
+
+  static std::vector<int32_t> Counted(size_t count) {
+    std::vector<int32_t> numbers(count);
+    for (size_t i = 0; i < count; ++i) numbers[i] = static_cast<int32_t>(i);
+    return numbers;
+  }
+
+  static FbxRecord& AddLayer(FbxRecord& geometry, FbxRecord& layer, const char* type, const char* mapping,
+                             const char* reference) {
+    FbxRecord& entry = layer.Add("LayerElement");
+    entry.Add("Type", type);
+    entry.Add("TypedIndex", 0);
+    FbxRecord& element = geometry.Add(type, 0);
+    element.Add("Version", 101);
+    element.Add("Name", "");
+    element.Add("MappingInformationType", mapping);
+    element.Add("ReferenceInformationType", reference);
+    return element;
+  }
+
+  // --- nodes
+
+  void AddNode(const SceneNode& node, int64_t father) {
+    const int64_t id = NewId();
+    const bool has_mesh = node.body < geometries_.size() && geometries_[node.body] != 0;
+    FbxRecord& model = AddObject("Model", id, node.name, has_mesh ? "Mesh" : "Null");
+    model.Add("Version", 232);
+    FbxRecord& properties = model.Add("Properties70");
+    AddProperty(properties, "InheritType", 1);  // scales what is below together with its turns
+    const Trs trs = Decompose(node.placement);
+    AddProperty(properties, "Lcl Translation", "Lcl Translation", trs.translation);
+    AddProperty(properties, "Lcl Rotation", "Lcl Rotation", AnglesOf(trs));
+    AddProperty(properties, "Lcl Scaling", "Lcl Scaling", trs.scale);
+    model.Add("Culling", "CullingOff");
+    Connect(id, father);
+    if (has_mesh) {
+      Connect(geometries_[node.body], id);
+      for (const uint32_t material : MaterialsOf(scene_.bodies[node.body])) Connect(MaterialAt(material), id);
+    }
+    for (const SceneNode& child : node.children) AddNode(child, id);
+  }
+
+  // What has none needs one too, to keep the places of the others.
+  int64_t MaterialAt(uint32_t material) {
+    if (material < scene_.materials.size()) return materials_[material];
+    if (materials_.size() == scene_.materials.size()) AddMaterial(DefaultMaterial());
+    return materials_.back();
+  }
+
+  const Scene& scene_;
+  int64_t last_id_ = 1'000'000;
+  std::map<std::string, int32_t> counts_;
+  std::vector<int64_t> pictures_, materials_, geometries_;  // their numbers
+  FbxRecord objects_{"Objects"}, connections_{"Connections"};
+};
+
+}  // namespace
+
+void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+  Scene scene = SceneOf(model, options, UnitOf(model, options));
+  SplitShears(scene.roots);
+  const std::string file = Writer(scene).File(options.application.empty() ? "KVNLIBS" : options.application);
+  if (file.empty() || !files.main().Write(file)) throw WriteFailure{};
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,152 @@
+#include "kernel/formats/obj/obj.h"
+#include "kernel/formats/scene/merged.h"
+#include "kernel/formats/scene/output.h"
+
+namespace kvn::kernel {
+namespace {
+
+// Points, normals and texture points are counted through the whole file.
+class Writer {
+ public:
+  Writer(std::vector<std::string> materials, Output& output) : materials_(std::move(materials)), output_(output) {}
+
+  void Write(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement) {
+    output_ << "o " << names_.Add(node.name, "object") << '\n';
+    std::vector<float> points, normals, texture_points;
+    Merged merged_points(points, 3, 0), merged_normals(normals, 3, 0), merged_texture_points(texture_points, 2, 0);
+    std::vector<Corners> corners;
+    for (const SceneMesh& mesh : body.meshes) {
+      const size_t count = mesh.VertexCount();
+      const std::vector<uint32_t> of_points = merged_points.AddAll(Placed(mesh, placement), count);
+      if (!mesh.colors.empty()) colors_.resize(points.size() / 3, kNoIndex);
+      for (size_t i = 0; i < count && !mesh.colors.empty(); ++i)
+        colors_[of_points[i] / 3] = mesh.colors[4 * i] | mesh.colors[4 * i + 1] << 8 | mesh.colors[4 * i + 2] << 16;
+      corners.push_back({of_points, merged_normals.AddAll(Turned(mesh, placement), count),
+                         merged_texture_points.AddAll(mesh.texture_points, count)});
+    }
+    WritePoints(points);
+    WriteValues("vn", normals, 3);
+    WriteValues("vt", texture_points, 2);
+    for (size_t i = 0; i < body.meshes.size(); ++i)
+      WriteElements(body.meshes[i], corners[i], placement.Determinant() < 0);
+    point_count_ += points.size() / 3, normal_count_ += normals.size() / 3;
+    texture_point_count_ += texture_points.size() / 2;
+    colors_.clear();
+  }
+
+ private:
+  struct Corners {
+    std::vector<uint32_t> points, normals, texture_points;  // of each vertex
+  };
+
+  static std::vector<float> Placed(const SceneMesh& mesh, const Matrix4x4& placement) {
+    std::vector<float> points;
+    points.reserve(mesh.points.size());
+    for (uint32_t i = 0; i < mesh.VertexCount(); ++i) Append(points, placement.TransformPoint(mesh.Point(i)));
+    return points;
+  }
+  static std::vector<float> Turned(const SceneMesh& mesh, const Matrix4x4& placement) {
+    std::vector<float> normals;
+    normals.reserve(mesh.normals.size());
+    for (size_t i = 0; i + 3 <= mesh.normals.size(); i += 3)
+      Append(normals, placement.TransformNormal({mesh.normals[i], mesh.normals[i + 1], mesh.normals[i + 2]}));
+    return normals;
+  }
+  static void Append(std::vector<float>& values, Vec3 v) {
+    for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
+  }
+
+  // Colours stand behind the coordinates, as many programs read them.
+  void WritePoints(const std::vector<float>& points) {
+    if (colors_.empty()) return WriteValues("v", points, 3);
+    colors_.resize(points.size() / 3, kNoIndex);
+    for (size_t i = 0; i < colors_.size(); ++i) {
+      output_ << 'v';
+      for (size_t j = 3 * i; j < 3 * i + 3; ++j) output_ << ' ' << points[j];
+      for (const int shift : {0, 8, 16}) output_ << ' ' << (colors_[i] >> shift & 0xff) / 255.f;
+      output_ << '\n';
+    }
+  }
+
+  void WriteValues(const char* keyword, const std::vector<float>& values, size_t dimension) {
+    for (size_t i = 0; i < values.size(); i += dimension) {
+      output_ << keyword;
+      for (size_t j = i; j < i + dimension; ++j) output_ << ' ' << values[j];
+      output_ << '\n';
+    }
+  }
+
+  void WriteElements(const SceneMesh& mesh, const Corners& corners, bool is_mirrored) {
+    if (!materials_.empty())
+      output_ << "usemtl " << materials_[std::min<size_t>(mesh.material, materials_.size() - 1)] << '\n';
+    static constexpr const char* kKeywords[] = {"", "p", "l", "f"};
+    for (size_t i = 0; i + mesh.kind <= mesh.indexes.size(); i += mesh.kind) {
+      output_ << kKeywords[mesh.kind];
+      for (size_t j = 0; j < mesh.kind; ++j)
+        WriteCorner(mesh, corners, mesh.indexes[i + (is_mirrored ? mesh.kind - 1 - j : j)]);
+      output_ << '\n';
+    }
+  }
+
+  void WriteCorner(const SceneMesh& mesh, const Corners& corners, uint32_t vertex) {
+    output_ << ' ' << point_count_ + corners.points[vertex] / 3 + 1;
+    if (mesh.kind != SceneMesh::Triangles) return;
+    const bool has_texture = !corners.texture_points.empty(), has_normals = !corners.normals.empty();
+    if (has_texture || has_normals) output_ << '/';
+    if (has_texture) output_ << texture_point_count_ + corners.texture_points[vertex] / 2 + 1;
+    if (has_normals) output_ << '/' << normal_count_ + corners.normals[vertex] / 3 + 1;
+  }
+
+  const std::vector<std::string> materials_;
+  Output& output_;
+  UniqueNames names_{" \t"};      // readers take objects of one name together
+  std::vector<uint32_t> colors_;  // of the points of the present body
+  size_t point_count_ = 0, normal_count_ = 0, texture_point_count_ = 0;
+};
+
+void WriteMaterial(const SceneMaterial& material, const std::vector<std::string>& pictures, Output& output) {
+  const auto color = [&](const char* keyword, const std::optional<Color>& color) {
+    if (color) output << keyword << ' ' << color->red << ' ' << color->green << ' ' << color->blue << '\n';
+  };
+  color("Ka", material.ambient), color("Kd", material.diffuse);
+  color("Ks", material.specular), color("Ke", material.emissive);
+  if (material.shininess > 0) output << "Ns " << material.shininess * 128 << '\n';
+  if (material.alpha < 1) output << "d " << material.alpha << '\n';
+  if (material.picture < pictures.size()) output << "map_Kd " << pictures[material.picture] << '\n';
+}
+
+// The names of the materials; the last is for what has none, since a material holds until the next is named.
+std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) {
+  std::vector<std::string> names;
+  if (scene.materials.empty()) return names;
+  const std::vector<std::string> pictures = WritePictures(scene, files);
+  OutputFile& file = files.Beside(SplitPath(files.path()).name + ".mtl");
+  if (!file.IsOpen()) throw WriteFailure{};
+  Output output(file);
+  UniqueNames unique(" \t");
+  for (const SceneMaterial& material : scene.materials) {
+    names.push_back(unique.Add(material.name, "material"));
+    output << "newmtl " << names.back() << '\n';
+    WriteMaterial(material, pictures, output);
+    output << '\n';
+  }
+  names.push_back(unique.Add(DefaultMaterial().name, {}));
+  output << "newmtl " << names.back() << '\n';
+  WriteMaterial(DefaultMaterial(), {}, output);
+  output.Flush();
+  return names;
+}
+
+}  // namespace
+
+void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+  const Scene scene = SceneOf(model, options, UnitOf(model, options));
+  const std::vector<std::string> materials = WriteMaterials(scene, files);
+  Output output(files.main());
+  if (!materials.empty()) output << "mtllib " << SplitPath(files.path()).name << ".mtl\n";
+  Writer writer(materials, output);
+  ForEachBody(scene, [&](const auto&... placed) { writer.Write(placed...); });
+  output.Flush();
+}
+
+}  // namespace kvn::kernel

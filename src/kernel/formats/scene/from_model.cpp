@@ -1,0 +1,316 @@
+// From a product model to a scene.
+#include <unordered_map>
+
+#include "base/progress.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/formats/write.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/triangles.h"
+#include "kernel/tessellation/wires.h"
+
+namespace kvn::kernel {
+namespace {
+
+// Styles as materials, each once.
+class Materials {
+ public:
+  explicit Materials(Scene& scene) : scene_(scene) {}
+
+  // kNoIndex for a style that says nothing of surfaces.
+  uint32_t Of(const Style& style) {
+    Style key;
+    key.color = style.color, key.has_material = style.has_material;
+    key.has_transparency = style.has_transparency, key.transparency = style.transparency;
+    if (key == Style()) return kNoIndex;
+    const auto [known, is_new] = known_.try_emplace(key, static_cast<uint32_t>(scene_.materials.size()));
+    if (is_new) scene_.materials.push_back(MaterialOf(key));
+    return known->second;
+  }
+
+ private:
+  SceneMaterial MaterialOf(const Style& style) {
+    SceneMaterial result;
+    result.diffuse = ColorOf(style);
+    if (const Material* material = style.has_material ? Tables().MaterialAt(style.color) : nullptr) {
+      const auto color = [](uint32_t index) {
+        const Color* const found = Tables().ColorAt(index);
+        return found ? std::optional(*found) : std::nullopt;
+      };
+      result.name = material->name();
+      result.ambient = color(material->values.ambient), result.specular = color(material->values.specular);
+      result.emissive = color(material->values.emissive);
+      result.shininess = material->values.shininess;
+      result.alpha = material->values.diffuse_alpha;
+      AddTexture(style.color, result);
+    }
+    if (style.has_transparency) result.alpha = style.transparency / 255.f;
+    return result;
+  }
+
+  void AddTexture(uint32_t index, SceneMaterial& result) {
+    constexpr uint32_t kRepeat = 1, kMirroredRepeat = 5;
+    const auto* application = As<TextureApplication>(Tables().materials.At(index));
+    const auto* texture = application ? Tables().texture_definitions.At(application->values.definition) : nullptr;
+    const Picture* const picture = texture ? Tables().pictures.At(texture->values.picture) : nullptr;
+    if (!picture) return;
+    const auto repeats = [](uint32_t mode) { return mode == kRepeat || mode == kMirroredRepeat || mode == 0; };
+    result.repeats_s = repeats(texture->values.wrapping_s), result.repeats_t = repeats(texture->values.wrapping_t);
+    const auto [known, is_new] = pictures_.try_emplace(picture, static_cast<uint32_t>(scene_.pictures.size()));
+    result.picture = known->second;
+    if (!is_new) return;
+    const PictureFormat format = picture->values.format;
+    const bool is_common = format == PictureFormat::Png || format == PictureFormat::Jpg;
+    auto values = is_common ? std::optional(picture->values) : Convert(picture->values, PictureFormat::Png);
+    if (values) scene_.pictures.push_back({picture->name(), std::move(*values)});
+    else result.picture = known->second = kNoIndex;
+  }
+
+  Scene& scene_;
+  std::unordered_map<Style, uint32_t, HashValues> known_;
+  std::unordered_map<const Picture*, uint32_t> pictures_;
+};
+
+void Append(std::vector<float>& values, Vec3 v) {
+  for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
+}
+
+// Collects the items of a part: one mesh for each material and kind of element.
+class BodyBuilder {
+ public:
+  BodyBuilder(SceneBody& body, Materials& materials) : body_(body), materials_(materials) {}
+
+  // The matrix takes the item to where the body stands.
+  void Add(RepresentationItem& item, const Appearance& appearance, const Matrix4x4& matrix,
+           const MeshParameters* mesh) {
+    if (const auto* points = As<PointSet>(&item)) {
+      if (appearance.IsVisible()) AddPoints(*points, appearance, matrix);
+      return;
+    }
+    if (Is<PlaneItem>(&item)) return;  // has no end
+    const auto* const model = mesh ? As<BrepModel>(&item) : nullptr;
+    const Ref<Tessellation> tessellation =
+        model && model->brep ? Ref<Tessellation>(MeshOf(*model->brep, *mesh)) : Ref<Tessellation>(item.tessellation());
+    if (const auto* triangles = As<Tessellation3D>(tessellation.get())) {
+      AddTriangles(item, *triangles, appearance, matrix);
+    } else if (const auto* wire = As<TessellationWire>(tessellation.get()); wire && appearance.IsVisible()) {
+      AddLines(*wire, appearance, matrix);
+    }
+  }
+
+ private:
+  // A mesh that is being filled. Corners with the same values share a vertex.
+  struct Target {
+    uint32_t mesh;
+    bool has_texture, has_colors;
+  };
+
+  Target& TargetOf(SceneMesh::Kind kind, uint32_t material, bool has_texture, bool has_colors) {
+    const uint64_t key = uint64_t{material} << 8 | kind << 2 | has_texture << 1 | has_colors;
+    const auto [known, is_new] =
+        targets_.try_emplace(key, Target{static_cast<uint32_t>(body_.meshes.size()), has_texture, has_colors});
+    if (is_new) {
+      SceneMesh& mesh = body_.meshes.emplace_back();
+      mesh.kind = kind, mesh.material = material;
+    }
+    return known->second;
+  }
+
+  struct Vertex {
+    uint32_t mesh, normal, texture, color, number, next;  // next: of the same point
+  };
+
+  void AddTriangles(const RepresentationItem& item, const Tessellation3D& source, const Appearance& appearance,
+                    const Matrix4x4& matrix) {
+    first_.assign(source.PointCount(), kNoIndex);
+    vertices_.clear();
+    const bool is_mirrored = matrix.Determinant() < 0;
+    for (uint32_t i = 0; i < source.faces.size(); ++i) {
+      const TessellationFace& face = source.faces[i];
+      uint16_t style = Graphics::kNone;
+      Target* target = nullptr;  // null for what is hidden
+      bool is_known = false;
+      ForEachTriangle(source, face, [&](const Triangle& triangle) {
+        if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
+          style = own, is_known = true;
+          const Appearance look = appearance.BelowFace(item, i, {.style = style});
+          const bool is_textured = triangle.corners[0].texture != kNoIndex;
+          target = look.IsVisible() ? &TargetOf(SceneMesh::Triangles, materials_.Of(look.style), is_textured,
+                                                !face.colors.bytes.empty())
+                                    : nullptr;
+        }
+        if (!target) return;
+        for (int j = 0; j < 3; ++j) {
+          const Corner& corner = triangle.corners[is_mirrored ? 2 - j : j];
+          const uint32_t vertex = VertexOf(source, face, triangle, corner, *target, matrix);
+          body_.meshes[target->mesh].indexes.push_back(vertex);
+        }
+      });
+    }
+  }
+
+  uint32_t VertexOf(const Tessellation3D& source, const TessellationFace& face, const Triangle& triangle,
+                    const Corner& corner, const Target& target, const Matrix4x4& matrix) {
+    const uint8_t* const color = target.has_colors ? ColorAt(face.colors, corner.number) : nullptr;
+    const uint32_t packed = color ? color[0] | color[1] << 8 | color[2] << 16 : 0;
+    const uint32_t texture = target.has_texture ? corner.texture : kNoIndex;
+    uint32_t& first = first_[corner.point / 3];
+    if (corner.normal != kNoIndex)
+      for (uint32_t i = first; i != kNoIndex; i = vertices_[i].next) {
+        const Vertex& known = vertices_[i];
+        if (known.mesh == target.mesh && known.normal == corner.normal && known.texture == texture &&
+            known.color == packed)
+          return known.number;
+      }
+    SceneMesh& mesh = body_.meshes[target.mesh];
+    const auto number = static_cast<uint32_t>(mesh.VertexCount());
+    vertices_.push_back({target.mesh, corner.normal, texture, packed, number, first});
+    first = static_cast<uint32_t>(vertices_.size() - 1);
+    Append(mesh.points, matrix.TransformPoint(source.Point(corner.point)));
+    Append(mesh.normals, matrix.TransformNormal(NormalOf(source, triangle, corner)));
+    if (target.has_texture) {
+      const Vec2 point = texture == kNoIndex ? Vec2() : source.TexturePoint(texture);
+      mesh.texture_points.insert(mesh.texture_points.end(), {static_cast<float>(point.x), static_cast<float>(point.y)});
+    }
+    if (target.has_colors) AppendColor(mesh, color);
+    return number;
+  }
+
+  static void AppendColor(SceneMesh& mesh, const uint8_t* color) {
+    for (int i = 0; i < 3; ++i) mesh.colors.push_back(color ? color[i] : 255);
+    mesh.colors.push_back(255);
+  }
+
+  void AddLines(const TessellationWire& wire, const Appearance& appearance, const Matrix4x4& matrix) {
+    const bool has_colors = !wire.colors.bytes.empty() && !wire.has_segment_colors;
+    const Target& target = TargetOf(SceneMesh::Lines, materials_.Of(appearance.style), false, has_colors);
+    SceneMesh& mesh = body_.meshes[target.mesh];
+    ForEachPolyline(wire, [&](const Polyline& line) {
+      const auto start = static_cast<uint32_t>(mesh.VertexCount());
+      for (uint32_t i = 0; i < line.size; ++i) {
+        Append(mesh.points, matrix.TransformPoint(wire.Point(line[i])));
+        if (has_colors) AppendColor(mesh, ColorAt(wire.colors, line.first_color + i));
+        if (i > 0) mesh.indexes.insert(mesh.indexes.end(), {start + i - 1, start + i});
+      }
+      if (line.closed && line.size > 2) mesh.indexes.insert(mesh.indexes.end(), {start + line.size - 1, start});
+    });
+  }
+
+  void AddPoints(const PointSet& set, const Appearance& appearance, const Matrix4x4& matrix) {
+    const Target& target = TargetOf(SceneMesh::Points, materials_.Of(appearance.style), false, false);
+    SceneMesh& mesh = body_.meshes[target.mesh];
+    for (const Vec3& point : set.points) {
+      mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
+      Append(mesh.points, matrix.TransformPoint(point));
+    }
+  }
+
+  SceneBody& body_;
+  Materials& materials_;
+  std::unordered_map<uint64_t, Target> targets_;  // references stay valid while others are added
+  std::vector<uint32_t> first_;                   // vertex of each point of the present item
+  std::vector<Vertex> vertices_;
+};
+
+class SceneBuilder {
+ public:
+  SceneBuilder(const WriteOptions& options, double factor) : options_(options), factor_(factor), materials_(scene_) {}
+
+  Scene Run(const ModelFile& model) {
+    for (const auto& root : model.roots)
+      if (auto node = NodeOf(*root, Place())) scene_.roots.push_back(std::move(*node));
+    return std::move(scene_);
+  }
+
+ private:
+  // Nothing for an occurrence that is hidden with all in it.
+  std::optional<SceneNode> NodeOf(const ProductOccurrence& occurrence, const Place& above) {
+    if (IsBreakRequested()) throw WriteFailure{};
+    const Place place = above.Below(occurrence);
+    SceneNode node;
+    node.name = occurrence.name().empty() ? occurrence.Definition().name() : occurrence.name();
+    node.placement = PlacementWithin(occurrence, place, above);
+    for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
+    AddAttributes(occurrence, node);
+    if (PartDefinition* part = occurrence.InheritedPart()) node.body = BodyOf(*part, place);
+    for (const ProductOccurrence* component : occurrence.Components())
+      if (auto child = NodeOf(*component, place)) node.children.push_back(std::move(*child));
+    const bool is_empty = node.body == kNoIndex && node.children.empty();
+    if (is_empty && !place.appearance.IsVisible()) return {};
+    return node;
+  }
+
+  static Matrix4x4 PlacementWithin(const ProductOccurrence& occurrence, const Place& place, const Place& above) {
+    const Transformation* const location = LocationOf(occurrence);
+    const Matrix4x4 own = location ? location->ToMatrix() : Matrix4x4();
+    if (own * above.placement == place.placement) return own;
+    return place.placement * above.placement.Inverse();  // a reference put it elsewhere
+  }
+
+  static void AddAttributes(const ProductOccurrence& occurrence, SceneNode& node) {
+    for (const ProductOccurrence* holder :
+         {&occurrence, static_cast<const ProductOccurrence*>(occurrence.prototype())}) {
+      if (!holder) continue;
+      for (const auto& attribute : holder->attributes())
+        if (attribute->IsListed()) node.attributes.push_back(attribute);
+    }
+  }
+
+  // --- bodies: a part makes another one wherever it looks different
+
+  struct Variant {
+    const PartDefinition* part;
+    Place place;
+    uint32_t body;
+  };
+
+  uint32_t BodyOf(const PartDefinition& part, Place place) {
+    place.appearance.layer = Graphics::kNone;  // no mesh format has layers
+    const size_t hash = std::hash<const void*>()(&part) ^ HashValues()(place.appearance.style);
+    std::vector<Variant>& variants = variants_[hash];
+    for (const Variant& variant : variants)
+      if (variant.part == &part && variant.place.IsLike(place)) return variant.body;
+    const uint32_t body = MakeBody(part, place);
+    variants.push_back({&part, std::move(place), body});
+    return body;
+  }
+
+  uint32_t MakeBody(const PartDefinition& part, const Place& place) {
+    SceneBody body;
+    body.name = part.name();
+    BodyBuilder builder(body, materials_);
+    Matrix4x4 to_body = place.placement.Inverse();
+    const Matrix4x4 scale({factor_, 0, 0, 0, 0, factor_, 0, 0, 0, 0, factor_, 0, 0, 0, 0, 1});
+    ForEachItem(part, place.Below(part), [&](RepresentationItem& item, const Place& of_item) {
+      if (IsBreakRequested()) throw WriteFailure{};
+      if (body.name.empty()) body.name = item.name();
+      builder.Add(item, of_item.appearance, of_item.placement * to_body * scale, options_.mesh.get());
+    });
+    std::erase_if(body.meshes, [](const SceneMesh& mesh) { return mesh.indexes.empty(); });
+    if (body.meshes.empty()) return kNoIndex;
+    scene_.bodies.push_back(std::move(body));
+    return static_cast<uint32_t>(scene_.bodies.size() - 1);
+  }
+
+  const WriteOptions& options_;
+  const double factor_;
+  Scene scene_;
+  Materials materials_;
+  std::unordered_map<size_t, std::vector<Variant>> variants_;
+};
+
+}  // namespace
+
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit) {
+  Scene scene = SceneBuilder(options, model.unit / unit).Run(model);
+  scene.unit = unit;
+  return scene;
+}
+
+double UnitOf(const ModelFile& model, const WriteOptions& options) { return options.unit.value_or(model.unit); }
+
+}  // namespace kvn::kernel

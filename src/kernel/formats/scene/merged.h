@@ -1,0 +1,46 @@
+// A vertex has a point, a normal and a texture point of its own; many formats, and tessellations, have lists of these
+// with each value once.
+#pragma once
+
+#include <cmath>
+#include <vector>
+
+#include "kernel/object/object.h"
+#include "kernel/tessellation/point_merger.h"
+
+namespace kvn::kernel {
+
+// Fills a list of values that have two or three numbers each. An index is the position of the first.
+class Merged {
+ public:
+  Merged(std::vector<float>& values, uint32_t dimension, size_t expected)
+      : values_(values), dimension_(dimension), merger_(0, expected) {}
+
+  // Its index, or kNoIndex when a number is none.
+  uint32_t Add(const float* value, double factor = 1) {
+    const Vec3 point = Vec3{value[0], value[1], dimension_ == 3 ? value[2] : 0.f} * factor;
+    if (!std::isfinite(point.x + point.y + point.z)) return kNoIndex;
+    const uint32_t index = merger_.Add(point) * dimension_;
+    if (index == values_.size()) {
+      const double coordinates[] = {point.x, point.y, point.z};
+      for (uint32_t i = 0; i < dimension_; ++i) values_.push_back(static_cast<float>(coordinates[i]));
+    }
+    return index;
+  }
+
+  // Of each vertex; empty when there are fewer values than vertices.
+  std::vector<uint32_t> AddAll(const std::vector<float>& values, size_t vertices, double factor = 1) {
+    std::vector<uint32_t> indexes;
+    if (values.size() < vertices * dimension_) return indexes;
+    indexes.reserve(vertices);
+    for (size_t i = 0; i < vertices; ++i) indexes.push_back(Add(&values[i * dimension_], factor));
+    return indexes;
+  }
+
+ private:
+  std::vector<float>& values_;
+  const uint32_t dimension_;
+  PointMerger merger_;
+};
+
+}  // namespace kvn::kernel

@@ -1,0 +1,114 @@
+#include "kernel/formats/scene/output.h"
+
+#include <algorithm>
+#include <math_Jacobi.hxx>
+
+#include "base/progress.h"
+
+namespace kvn::kernel {
+
+void Output::Flush() {
+  if (IsBreakRequested() || !file_.Write(buffer_)) throw WriteFailure{};
+  buffer_.clear();
+}
+
+std::string UniqueNames::Add(std::string_view wanted, std::string_view otherwise) {
+  std::string name(wanted.empty() ? otherwise : wanted);
+  for (char& c : name)
+    if (static_cast<uint8_t>(c) < 0x20 || refused_.find(c) != std::string::npos) c = '_';
+  if (taken_.insert(name).second) return name;
+  for (uint32_t& number = last_[name];;)
+    if (std::string numbered = name + '_' + std::to_string(++number); taken_.insert(numbered).second) return numbered;
+}
+
+namespace {
+
+void ForEachBody(const Scene& scene, const std::vector<SceneNode>& nodes, const Matrix4x4& above,
+                 const PlacedNode& function) {
+  for (const SceneNode& node : nodes) {
+    const Matrix4x4 placement = node.placement * above;
+    if (node.body < scene.bodies.size()) function(node, scene.bodies[node.body], placement);
+    ForEachBody(scene, node.children, placement, function);
+  }
+}
+
+Vec3 Row(const Matrix4x4& matrix, int i) { return {matrix.m[4 * i], matrix.m[4 * i + 1], matrix.m[4 * i + 2]}; }
+
+bool IsSheared(const Matrix4x4& matrix) {
+  const Vec3 x = Normalized(Row(matrix, 0)), y = Normalized(Row(matrix, 1)), z = Normalized(Row(matrix, 2));
+  return std::max({std::abs(Dot(x, y)), std::abs(Dot(y, z)), std::abs(Dot(z, x))}) > 1e-6;
+}
+
+// The rotation after which the matrix does nothing but scale and turn: the axes along which it stretches.
+Matrix4x4 StretchedAxes(const Matrix4x4& matrix) {
+  math_Matrix products(1, 3, 1, 3);
+  for (int i = 0; i < 3; ++i)
+    for (int j = 0; j < 3; ++j) products(i + 1, j + 1) = Dot(Row(matrix, i), Row(matrix, j));
+  const math_Jacobi axes(products);
+  if (!axes.IsDone()) return {};
+  const math_Matrix vectors = axes.Vectors();  // in its columns
+  Matrix4x4 rotation;
+  for (int i = 0; i < 3; ++i)
+    for (int j = 0; j < 3; ++j) rotation.m[4 * i + j] = vectors(i + 1, j + 1);
+  if (rotation.Determinant() < 0)
+    for (int i = 0; i < 3; ++i) rotation.m[4 * i] *= -1;
+  return rotation;
+}
+
+}  // namespace
+
+void ForEachBody(const Scene& scene, const PlacedNode& function) { ForEachBody(scene, scene.roots, {}, function); }
+
+Trs Decompose(const Matrix4x4& placement) {
+  Trs trs;
+  trs.translation = {placement.m[12], placement.m[13], placement.m[14]};
+  const Vec3 x = Row(placement, 0), y = Row(placement, 1), z = Row(placement, 2);
+  trs.scale = {Length(x), Length(y), Length(z)};
+  if (placement.Determinant() < 0) trs.scale.z *= -1;
+  // A flat placement leaves axes open.
+  trs.x = trs.scale.x != 0 ? x * (1 / trs.scale.x) : Vec3{1, 0, 0};
+  trs.y = trs.scale.y != 0 ? y * (1 / trs.scale.y) : Vec3{0, 1, 0};
+  trs.z = Cross(trs.x, trs.y);
+  return trs;
+}
+
+void SplitShears(std::vector<SceneNode>& nodes) {
+  for (SceneNode& node : nodes) {
+    SplitShears(node.children);
+    if (!IsSheared(node.placement)) continue;
+    SceneNode inner;
+    inner.placement = StretchedAxes(node.placement);
+    inner.body = std::exchange(node.body, kNoIndex);
+    inner.children = std::move(node.children);
+    node.placement = inner.placement.Inverse() * node.placement;
+    node.children.clear();
+    node.children.push_back(std::move(inner));
+  }
+}
+
+SceneMaterial DefaultMaterial() {
+  SceneMaterial material;
+  material.name = "Default";
+  material.diffuse = Color{0.8f, 0.8f, 0.8f};
+  return material;
+}
+
+std::string_view ExtensionOf(const ScenePicture& picture) {
+  return picture.values.format == PictureFormat::Jpg ? "jpg" : "png";
+}
+
+std::vector<std::string> WritePictures(const Scene& scene, OutputFiles& files) {
+  std::vector<std::string> names;
+  UniqueNames unique("/\\:*?\"<>| ");
+  const std::string title = SplitPath(files.path()).name;
+  for (const ScenePicture& picture : scene.pictures) {
+    names.push_back(unique.Add(title + "_" + picture.name, {}) + "." + std::string(ExtensionOf(picture)));
+    const auto& bytes = picture.values.bytes;
+    OutputFile& file = files.Beside(names.back());
+    if (!file.IsOpen() || !file.Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()}))
+      throw WriteFailure{};
+  }
+  return names;
+}
+
+}  // namespace kvn::kernel

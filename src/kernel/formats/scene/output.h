@@ -1,0 +1,77 @@
+// What the writers of mesh formats have in common.
+#pragma once
+
+#include <charconv>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kernel/formats/scene/scene.h"
+#include "kernel/formats/write.h"
+
+namespace kvn::kernel {
+
+// Text and bytes on their way to a file. A failure throws WriteFailure, and so does the host's wish to stop.
+class Output {
+ public:
+  explicit Output(OutputFile& file) : file_(file) {}
+
+  Output& operator<<(std::string_view text) {
+    buffer_.append(text);
+    if (buffer_.size() > kBlock) Flush();
+    return *this;
+  }
+  Output& operator<<(const char* text) { return *this << std::string_view(text); }
+  Output& operator<<(char c) { return *this << std::string_view(&c, 1); }
+  // Numbers as the shortest text that reads back the same.
+  template <class T>
+  requires std::is_arithmetic_v<T> Output& operator<<(T number) {
+    char text[32];
+    return *this << std::string_view(text, std::to_chars(text, text + sizeof text, number).ptr - text);
+  }
+  void Flush();
+
+ private:
+  static constexpr size_t kBlock = 1 << 20;
+  OutputFile& file_;
+  std::string buffer_;
+};
+
+// Names that no other has, without the characters that a format refuses in them.
+class UniqueNames {
+ public:
+  explicit UniqueNames(std::string_view refused = {}) : refused_(refused) {}
+  std::string Add(std::string_view wanted, std::string_view otherwise);
+
+ private:
+  const std::string refused_;
+  std::unordered_set<std::string> taken_;
+  std::unordered_map<std::string, uint32_t> last_;  // number that a name got at its end
+};
+
+// Every node with a body, and how it is placed in the scene.
+using PlacedNode = std::function<void(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement)>;
+void ForEachBody(const Scene& scene, const PlacedNode& function);
+
+// A transformation as most formats want it: scaled along the axes, then turned, then moved.
+struct Trs {
+  Vec3 translation;
+  Vec3 x, y, z;  // images of the axes by the rotation
+  Vec3 scale;
+};
+Trs Decompose(const Matrix4x4& placement);
+// Makes two nodes of each that is placed in another way, so that Decompose tells all.
+void SplitShears(std::vector<SceneNode>& nodes);
+
+// For what has no material, in formats that want one.
+SceneMaterial DefaultMaterial();
+
+// "png" or "jpg".
+std::string_view ExtensionOf(const ScenePicture& picture);
+// Writes the pictures beside the main file; their names.
+std::vector<std::string> WritePictures(const Scene& scene, OutputFiles& files);
+
+}  // namespace kvn::kernel
