@@ -15,6 +15,13 @@
 #include <kvnlibs/math.h>
 #include <kvnlibs/markup.h>
 #include <kvnlibs/misc.h>
+#include <kvnlibs/pdf_3d.h>
+#include <kvnlibs/pdf_document.h>
+#include <kvnlibs/pdf_form.h>
+#include <kvnlibs/pdf_layout.h>
+#include <kvnlibs/pdf_page.h>
+#include <kvnlibs/pdf_script.h>
+#include <kvnlibs/pdf_table.h>
 #include <kvnlibs/physical_material.h>
 #include <kvnlibs/prc.h>
 #include <kvnlibs/root_base.h>
@@ -23,5 +30,6 @@
 #include <kvnlibs/surface.h>
 #include <kvnlibs/topology.h>
 #include <kvnlibs/tessellation.h>
+#include <kvnlibs/web.h>
 
 #endif

@@ -1,0 +1,80 @@
+/* PDF files as web pages and pictures, and the 3D data in them. */
+#ifndef KVNLIBS_WEB_H
+#define KVNLIBS_WEB_H
+
+#include <kvnlibs/pdf_table.h>
+
+enum KVNWebViewerOptions {
+  kKVNWebViewerToolbar = 1,
+  kKVNWebViewerModelTree = 2,
+  kKVNWebViewerViewNavigation = 4,
+  kKVNWebViewerSingleScripts = 0x20000000, /* when the viewer's bundle is missing */
+  kKVNWebViewerDebug = 0x40000000
+};
+
+typedef struct KVNRWParamsOfflineHtmlData {
+  uint16_t m_usDataSize; /* not checked */
+  uint32_t m_uiViewerOptions;
+  const char* m_pcViewerTemplatePath; /* the viewer's page; its folder holds the viewer */
+} KVNRWParamsOfflineHtmlData;
+KVN_ASSERT_SIZE(KVNRWParamsOfflineHtmlData, 16);
+
+typedef struct KVNWebInfoData {
+  const char* m_pcKey;
+  const char* m_pcValue;
+} KVNWebInfoData;
+KVN_ASSERT_SIZE(KVNWebInfoData, 16);
+
+typedef struct KVNRWParamsExportHtmlData {
+  uint16_t m_usDataSize;
+  uint8_t m_bConverterOption;
+  const char* m_pcHtmlTemplatePath;
+  const char* m_pcFontFolder;
+  const char* m_pcDefaultFontName;
+  uint32_t m_eOfflineHtmlMode;   /* 0 web files, 1 a page beside the viewer's files, 2 one page with everything */
+  uint32_t m_eDescriptionFormat; /* 0 XML, 1 JSON */
+  uint32_t m_uiOutputKinds;      /* for each 3D stream: 1 a page, 2 the viewer's format, 4 PRC */
+  const KVNRWParamsOfflineHtmlData* m_psOfflineHtml;
+  const char* m_pcTitle;
+  uint16_t m_uiInfoCount;
+  const KVNWebInfoData* m_psInfo;
+} KVNRWParamsExportHtmlData;
+KVN_ASSERT_SIZE(KVNRWParamsExportHtmlData, 80);
+
+typedef struct KVNPDFStreamData {
+  uint16_t m_usDataSize;
+  uint32_t m_uiStreamSize;
+  char* m_pcStream; /* always PRC */
+  uint8_t m_bIsPrc; /* whether the file had it as PRC */
+  int32_t m_iStreamId;
+} KVNPDFStreamData;
+KVN_ASSERT_SIZE(KVNPDFStreamData, 24);
+
+KVN_BEGIN
+
+KVNResultCode KVNConvertPDFToWebFormat(const char* file, const KVNRWParamsExportHtmlData* data, const char* folder,
+                                       const char* name);
+KVNResultCode KVNPDFDocumentExportToWebFormat(KVNPDFDocument document, const KVNRWParamsExportHtmlData* data,
+                                              const char* folder, const char* name);
+/* The page is described in the file that a conversion to web format wrote. */
+KVNResultCode KVNExportOfflineHtml(const char* description_file, const char* folder,
+                                   const KVNRWParamsExportHtmlData* data);
+/* Called with a null file it releases the array. */
+KVNResultCode KVNPDFGetStreams(const char* file, uint32_t marking, KVNPDFStreamData** streams, uint32_t* count);
+
+/* Page -1 stands for all of them, each with its number in the name. The count of pages may be null. */
+KVNResultCode KVNConvertPDFToImage(const char* file, int32_t page, double resolution, int32_t format,
+                                   const char* image_file, int32_t* page_count);
+KVNResultCode KVNPDFDocumentExportAsImage(KVNPDFDocument document, int32_t page, double resolution, int32_t format,
+                                          const char* image_file, int32_t* page_count);
+
+/* The data tables and widgets of a document as a script. */
+KVNResultCode KVNExportModelDataJs(KVNPDFDocument document, const char* file);
+/* A page "<UID>.html" with the model of the annotation, and a table of its nodes. */
+KVNResultCode KVNExportToHTMLFrom3DAnnot(KVNPDFDocument document, KVNPDFPage page, const KVNPDFAnnotItem* annotation,
+                                         const KVNRWParamsExportHtmlData* data, const char* folder,
+                                         KVNPDFDataTable* nodes);
+
+KVN_END
+
+#endif
