@@ -32,6 +32,13 @@ const Row kRows[] = {
     RowOf("Prc", kvn.KVNAsmModelFileExportToPrcFile, true),
     RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Stl", kvn.KVNAsmModelFileExportToStlFile, false),
+    RowOf("3mf", kvn.KVNAsmModelFileExportTo3mfFile, false),
+    RowOf("X3d", kvn.KVNAsmModelFileExportToX3dFile, false),
+    RowOf("Obj", kvn.KVNAsmModelFileExportToObjFile, false),
+    RowOf("Fbx", kvn.KVNAsmModelFileExportToFbxFile, false),
+    RowOf("Gltf", kvn.KVNAsmModelFileExportToGltfFile, false),
+    {"Vrml", [](auto model, auto, auto file) { return kvn.KVNAsmModelFileExportToVrmlFile(model, file); }},
     {"Nvf", [](auto model, auto, auto file) { return kvn.KVNAsmModelFileExportToNVFFile(model, nullptr, file); }, 0,
      true, KVN_ERROR},
 };
