@@ -1,0 +1,20 @@
+// U3D (ECMA-363): the older of the two formats that 3D PDFs carry. It holds meshes, lines and points only.
+//
+// Bytes in memory are read as any file is: ReadU3d(Source::Memory(".u3d", bytes), options, model).
+#pragma once
+
+#include <string>
+
+#include "kernel/formats/module.h"
+#include "kernel/formats/write.h"
+
+namespace kvn::kernel {
+
+// The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h).
+std::string WriteU3d(const ModelFile& model, const WriteOptions& options = {});
+void WriteU3d(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+bool IsU3d(const Source& source);
+void ReadU3d(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel
