@@ -5,6 +5,7 @@
 
 std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNCreateModelFileFromRI),
       KVN_INTERFACE(KVNCreateRiBrepModelFromFace),
       KVN_INTERFACE(KVNCreateRiBrepModelFromSurface),
       KVN_INTERFACE(KVNCreateRiCurveFromCurve),
@@ -13,6 +14,7 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNAsmModelFileCollectAllParts),
       KVN_INTERFACE(KVNAsmModelFileCreate),
       KVN_INTERFACE(KVNAsmModelFileDelete),
+      KVN_INTERFACE(KVNAsmModelFileFindFreeEdgesInTessellation),
       KVN_INTERFACE(KVNAsmModelFileGet),
       KVN_INTERFACE(KVNAsmModelFileGetUnit),
       KVN_INTERFACE(KVNAsmModelFileInsertProductOccurrence),

@@ -4,6 +4,8 @@
 #include "frame/entry.h"
 #include "io/mesh_parameters.h"
 #include "kernel/model/items.h"
+#include "kernel/model/mesh_check.h"
+#include "kernel/model/model_file.h"
 
 using namespace kvn;
 using kernel::CoordinateSystem;
@@ -67,4 +69,18 @@ KVNResultCode KVNRiRepresentationItemComputeTessellation(KVNEntityHandle item,
 
 KVNResultCode KVNRiReleaseTessellation(KVNEntityHandle item) {
   return Enter([&] { NeedMeshedItem(item).SetTessellation(nullptr); });
+}
+
+KVNResultCode KVNAsmModelFileFindFreeEdgesInTessellation(KVNEntityHandle model_file, uint8_t solids_only,
+                                                         uint32_t* free_edges, uint32_t* thin_triangles) {
+  return Enter([&] {
+    const auto& model = Need<kernel::ModelFile>(model_file);
+    Require(free_edges && thin_triangles, KVN_INVALID_ENTITY_NULL);
+    const kernel::MeshFlaws flaws = FindMeshFlaws(model, solids_only);
+    *free_edges = flaws.free_edges;
+    *thin_triangles = flaws.thin_triangles;
+    if (flaws.free_edges && flaws.thin_triangles) return KVN_TESSELLATION_FILIFORM_TRIS_FREE_EDGES;
+    if (flaws.free_edges) return KVN_TESSELLATION_FREE_EDGES;
+    return flaws.thin_triangles ? KVN_TESSELLATION_FILIFORM_TRIS : KVN_SUCCESS;
+  });
 }

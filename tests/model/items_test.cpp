@@ -1,4 +1,6 @@
 // Representation items: made, read, changed; their tessellations, places and copies.
+#include <cmath>
+
 #include "host.h"
 
 namespace kvn::test {
@@ -41,6 +43,56 @@ class Items : public HostTest {
     std::vector<KVNEntityHandle> members(data.m_ppRepItems, data.m_ppRepItems + data.m_uiRepItemsSize);
     kvn.KVNRiSetGet(nullptr, &data);
     return members;
+  }
+
+  static KVNEntityHandle Plane() { return Created(kvn.KVNSurfPlaneCreate, Unlimited<KVNSurfPlaneData>()); }
+  // Half a turn, ten high.
+  static KVNEntityHandle Cylinder(double radius) {
+    auto data = Unlimited<KVNSurfCylinderData>();
+    data.m_dRadius = radius;
+    data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, 0};
+    data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), M_PI, 10};
+    return Created(kvn.KVNSurfCylinderCreate, data);
+  }
+  static KVNEntityHandle ModelOf(KVNEntityHandle surface) {
+    const auto body = Prepared<KVNTopoBodyData>();
+    KVNEntityHandle item = nullptr;
+    EXPECT_EQ(kvn.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
+    return item;
+  }
+  static KVNEntityHandle Circle(double radius) {
+    auto data = Prepared<KVNCrvCircleData>();
+    data.m_dRadius = radius;
+    data.m_sParameterization.m_sInterval.m_dMax = 2 * M_PI, data.m_sParameterization.m_dCoeffA = 1;
+    KVNEntityHandle item = nullptr;
+    EXPECT_EQ(kvn.KVNCreateRiCurveFromCurve(Created(kvn.KVNCrvCircleCreate, data), nullptr, item), KVN_SUCCESS);
+    return item;
+  }
+  static KVNEntityHandle Place(double x) {
+    auto frame = Prepared<KVNMiscCartesianTransformationData>();
+    frame.m_sOrigin.m_dX = x, frame.m_sXAxis.m_dX = 1, frame.m_sYAxis.m_dY = 1, frame.m_sScale = Vector(1, 1, 1);
+    auto data = Prepared<KVNRiCoordinateSystemData>();
+    data.m_pTransformation = Created(kvn.KVNMiscCartesianTransformationCreate, frame);
+    return Created(kvn.KVNRiCoordinateSystemCreate, data);
+  }
+  static KVNEntityHandle TessellationOf(KVNEntityHandle item) {
+    return Got(kvn.KVNRiRepresentationItemGet, item).m_pTessBase;
+  }
+  static uint32_t PointCount(KVNEntityHandle item) {
+    auto data = Got(kvn.KVNTessBaseGet, TessellationOf(item));
+    const uint32_t count = data.m_uiCoordSize / 3;
+    kvn.KVNTessBaseGet(nullptr, &data);
+    return count;
+  }
+
+ private:
+  template <class D>
+  static D Unlimited() {
+    D data = Prepared<D>();
+    data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), -12345, -12345};
+    data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 12345, 12345};
+    data.m_sUVParameterization.m_dUCoeffA = data.m_sUVParameterization.m_dVCoeffA = 1;
+    return data;
   }
 };
 
@@ -119,6 +171,134 @@ TEST_F(Items, ARefusedStructureLeavesWhatItNames) {
   EXPECT_EQ(kvn.KVNRiPlaneCreate(&plane, &item), KVN_RI_PLANE_INCONSISTENT_DATA);
   const auto system = Prepared<KVNRiCoordinateSystemData>();
   EXPECT_EQ(kvn.KVNRiCoordinateSystemCreate(&system, &item), KVN_CSYS_INCONSISTENT_EMPTY);
+}
+
+TEST_F(Items, ABodyMadeOfASurfaceIsMeshedWhenItIsFirstAskedFor) {
+  const KVNEntityHandle model = ModelOf(Cylinder(5));
+  const KVNEntityHandle tessellation = TessellationOf(model);
+  ASSERT_NE(tessellation, nullptr);
+  EXPECT_EQ(TessellationOf(model), tessellation);
+  const uint32_t coarse = PointCount(model);
+  EXPECT_GE(coarse, 6u);
+
+  auto options = Prepared<KVNRWParamsTessellationData>();
+  options.m_eTessellationLevelOfDetail = kKVNTessellationFinest;
+  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(model, &options), KVN_SUCCESS);
+  EXPECT_GT(PointCount(model), coarse);
+
+  EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
+  EXPECT_EQ(TessellationOf(model), nullptr);
+  EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
+
+  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(Wire(), &options), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_NE(TessellationOf(Circle(3)), nullptr);
+}
+
+TEST_F(Items, WhatCannotBeMeshedKeepsItsTessellation) {
+  const KVNEntityHandle plane = ModelOf(Plane());
+  EXPECT_EQ(TessellationOf(plane), nullptr);
+  auto data = Prepared<KVNRiRepresentationItemData>();
+  data.m_pTessBase = TessellationOf(ModelOf(Cylinder(5)));
+  EXPECT_EQ(kvn.KVNRiRepresentationItemSet(plane, &data), KVN_SUCCESS);
+  const auto options = Prepared<KVNRWParamsTessellationData>();
+  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(plane, &options), KVN_ERROR);
+  EXPECT_EQ(TessellationOf(plane), data.m_pTessBase);
+}
+
+TEST_F(Items, AMeshFollowsItsGeometry) {
+  const KVNEntityHandle model = ModelOf(Cylinder(5)), other = ModelOf(Cylinder(7));
+  const KVNEntityHandle before = TessellationOf(model);
+  auto data = Got(kvn.KVNRiBrepModelGet, other);
+  data.m_bSolid = 1;
+  EXPECT_EQ(kvn.KVNRiBrepModelEdit(&data, model), KVN_SUCCESS);
+  EXPECT_EQ(Got(kvn.KVNRiBrepModelGet, model).m_bSolid, 1);
+  EXPECT_EQ(Got(kvn.KVNRiBrepModelGet, model).m_pBrepData, data.m_pBrepData);
+  EXPECT_NE(TessellationOf(model), nullptr);
+  EXPECT_NE(TessellationOf(model), before);
+}
+
+TEST_F(Items, APlaneIsOneFaceWithoutLimits) {
+  auto data = Prepared<KVNRiPlaneData>();
+  data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Plane())).m_pBrepData;
+  const KVNEntityHandle plane = Created(kvn.KVNRiPlaneCreate, data);
+  EXPECT_EQ(Got(kvn.KVNRiPlaneGet, plane).m_pBrepData, data.m_pBrepData);
+  data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Cylinder(5))).m_pBrepData;
+  EXPECT_EQ(kvn.KVNRiPlaneEdit(&data, plane), KVN_RI_PLANE_INCONSISTENT_DATA);
+
+  KVNEntityHandle support = plane;  // there is none: it stays as it is
+  EXPECT_EQ(kvn.KVNRiPlaneSupportGet(plane, &support), KVN_SUCCESS);
+  EXPECT_EQ(support, plane);
+  EXPECT_EQ(kvn.KVNRiCurveSupportGet(plane, &support), KVN_INVALID_ENTITY_TYPE);
+}
+
+TEST_F(Items, ItemsLieInCoordinateSystems) {
+  const KVNEntityHandle wire = Wire(), place = Place(1), other = Place(2);
+  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(place, wire), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(nullptr, wire), KVN_SUCCESS);
+  EXPECT_EQ(Got(kvn.KVNRiRepresentationItemGet, wire).m_pCoordinateSystem, place);
+  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(other, place), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(place, other), KVN_INVALID_DATA) << "in a circle";
+}
+
+TEST_F(Items, CopiesShareNothing) {
+  const KVNEntityHandle model = ModelOf(Cylinder(5)), place = Place(1);
+  kvn.KVNMiscRootBaseSetName(model, "Rohr");
+  kvn.KVNRiRepresentationItemEditCoordinateSystem(place, model);
+  const KVNEntityHandle set = SetOf({model, model, Circle(2)});
+  KVNEntityHandle copy = nullptr;
+  ASSERT_EQ(kvn.KVNRiRepresentationItemDeepCopy(set, &copy), KVN_SUCCESS);
+
+  const auto members = MembersOf(copy);
+  ASSERT_EQ(members.size(), 3u);
+  EXPECT_EQ(members[0], members[1]);
+  EXPECT_NE(members[0], model);
+  EXPECT_NE(Got(kvn.KVNRiBrepModelGet, members[0]).m_pBrepData, Got(kvn.KVNRiBrepModelGet, model).m_pBrepData);
+  const KVNEntityHandle copied_place = Got(kvn.KVNRiRepresentationItemGet, members[0]).m_pCoordinateSystem;
+  EXPECT_NE(copied_place, place);
+  EXPECT_NE(Got(kvn.KVNRiCoordinateSystemGet, copied_place).m_pTransformation,
+            Got(kvn.KVNRiCoordinateSystemGet, place).m_pTransformation);
+  EXPECT_NE(Got(kvn.KVNRiCurveGet, members[2]).m_pBody, nullptr);
+  auto base = Got(kvn.KVNRootBaseGet, members[0]);
+  EXPECT_STREQ(base.m_pcName, "Rohr");
+  kvn.KVNRootBaseGet(nullptr, &base);
+  EXPECT_NE(TessellationOf(members[0]), nullptr);
+}
+
+TEST_F(Items, ParsedDataTravelsWithTheGeometry) {
+  const KVNEntityHandle model = ModelOf(Cylinder(5));
+  struct {
+    uint32_t code = 7, unused = 0;
+    uint64_t size = 3;
+    double value = 0.5;
+    char payload[3] = {'a', 0, 'b'};
+  } block;
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(&block);
+  EXPECT_EQ(kvn.KVNRiSetParsedData(model, 26, bytes), KVN_ERROR) << "longer than the block";
+  ASSERT_EQ(kvn.KVNRiSetParsedData(model, 27, bytes), KVN_SUCCESS);
+  uint32_t size;
+  uint8_t* got;
+  ASSERT_EQ(kvn.KVNRiGetParsedData(model, &size, &got), KVN_SUCCESS);
+  ASSERT_EQ(size, 27u);
+  EXPECT_EQ(std::memcmp(got, bytes, size), 0);
+  std::free(got);
+  EXPECT_EQ(kvn.KVNRiGetParsedData(Wire(), &size, &got), KVN_SUCCESS);
+  EXPECT_EQ(size, 0u);
+}
+
+TEST_F(Items, AModelOfOneItemFindsItsFreeEdges) {
+  KVNEntityHandle model_file = nullptr;
+  ASSERT_EQ(kvn.KVNCreateModelFileFromRI(ModelOf(Cylinder(5)), model_file), KVN_SUCCESS);
+  auto data = Got(kvn.KVNAsmModelFileGet, model_file);
+  EXPECT_EQ(data.m_uiProductOccurrencesSize, 1u);
+  EXPECT_EQ(data.m_dUnit, 1);
+  kvn.KVNAsmModelFileGet(nullptr, &data);
+
+  uint32_t free_edges = 0, thin_triangles = 0;
+  EXPECT_EQ(kvn.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 0, &free_edges, &thin_triangles),
+            KVN_TESSELLATION_FREE_EDGES);
+  EXPECT_GE(free_edges, 6u);
+  EXPECT_EQ(thin_triangles, 0u);
+  EXPECT_EQ(kvn.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 1, &free_edges, &thin_triangles), KVN_SUCCESS);
 }
 
 }  // namespace
