@@ -103,6 +103,7 @@ KVN_ASSERT_SIZE(KVNRiPointSetData, 16);
 KVNResultCode KVNRiPointSetGet(KVNEntityHandle item, KVNRiPointSetData* data);
 KVNResultCode KVNRiPointSetCreate(const KVNRiPointSetData* data, KVNEntityHandle* item);
 KVNResultCode KVNRiPointSetEdit(const KVNRiPointSetData* data, KVNEntityHandle item);
+KVNResultCode KVNRiPointSetInsertPoint(const KVNVector3dData* point, KVNEntityHandle item);
 
 typedef struct KVNRiCoordinateSystemData {
   uint16_t m_usDataSize;
@@ -146,6 +147,8 @@ KVN_ASSERT_SIZE(KVNRiSetData, 16);
 KVNResultCode KVNRiSetGet(KVNEntityHandle item, KVNRiSetData* data);
 KVNResultCode KVNRiSetCreate(const KVNRiSetData* data, KVNEntityHandle* item);
 KVNResultCode KVNRiSetEdit(const KVNRiSetData* data, KVNEntityHandle item);
+/* KVN_INVALID_DATA when the new item contains the set. */
+KVNResultCode KVNRiSetInsertRepresentationItem(KVNEntityHandle set, KVNEntityHandle item);
 
 KVN_END
 

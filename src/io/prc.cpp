@@ -42,12 +42,7 @@ ModelFile& Checked(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* d
 // The item stays as free as it was: the model around it lives for the export only.
 class ModelOfItem {
  public:
-  explicit ModelOfItem(kernel::RepresentationItem& item) : item_(&item) {
-    auto root = Make<kernel::ProductOccurrence>();
-    root->part = Make<kernel::PartDefinition>();
-    root->part->items.push_back(item_);
-    model_->roots.push_back(std::move(root));
-  }
+  explicit ModelOfItem(kernel::RepresentationItem& item) : item_(&item), model_(ModelAround(item)) {}
   ~ModelOfItem() {
     model_ = nullptr;
     item_.Release();
@@ -56,7 +51,7 @@ class ModelOfItem {
 
  private:
   Ref<kernel::RepresentationItem> item_;
-  Ref<ModelFile> model_ = Make<ModelFile>();
+  Ref<ModelFile> model_;
 };
 
 // Everything that the bytes hold; throws ReadFailure.

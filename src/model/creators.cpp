@@ -6,8 +6,6 @@
 #include "kernel/geometry/surface.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
-#include "kernel/model/part_definition.h"
-#include "kernel/model/product_occurrence.h"
 
 using namespace kvn;
 using kernel::Make;
@@ -59,15 +57,5 @@ KVNResultCode KVNCreateRiCurveFromCurve(KVNEntityHandle curve, const KVNTopoBody
 }
 
 KVNResultCode KVNCreateModelFileFromRI(KVNEntityHandle item, KVNEntityHandle& model_file) {
-  return Enter([&] {
-    auto& content = Need<kernel::RepresentationItem>(item);
-    auto part = Make<kernel::PartDefinition>();
-    part->box = BoxOf(content);
-    part->items.emplace_back(&content);
-    auto occurrence = Make<kernel::ProductOccurrence>();
-    occurrence->part = std::move(part);
-    auto model = Make<kernel::ModelFile>();
-    model->roots.push_back(std::move(occurrence));
-    model_file = HandleOf(model.Release());
-  });
+  return Enter([&] { model_file = HandleOf(ModelAround(Need<kernel::RepresentationItem>(item)).Release()); });
 }

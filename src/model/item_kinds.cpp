@@ -204,6 +204,18 @@ KVNResultCode KVNRiPointSetEdit(const KVNRiPointSetData* data, KVNEntityHandle i
   return Edit<kernel::PointSet>(data, item, kPut);
 }
 
+KVNResultCode KVNRiPointSetInsertPoint(const KVNVector3dData* point, KVNEntityHandle item) {
+  return Edit<kernel::PointSet>(
+      point, item, [](const KVNVector3dData& point, kernel::PointSet& set) { set.points.push_back(FromHost(point)); });
+}
+
+KVNResultCode KVNRiSetInsertRepresentationItem(KVNEntityHandle set, KVNEntityHandle item) {
+  return Enter([&] {
+    auto& items = Need<kernel::ItemSet>(set);
+    Require(items.Add(&Need<kernel::RepresentationItem>(item)), KVN_INVALID_DATA);
+  });
+}
+
 KVNResultCode KVNRiCurveSupportGet(KVNEntityHandle item, KVNEntityHandle* support) {
   return GetSupport<kernel::CurveItem>(item, support);
 }

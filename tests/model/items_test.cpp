@@ -124,8 +124,10 @@ TEST_F(Items, PointSetsKeepTheirPoints) {
   EXPECT_EQ(kvn.KVNRiPointSetEdit(&got, item), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNRiPointSetEdit(&got, Wire()), KVN_INVALID_ENTITY_TYPE);
   kvn.KVNRiPointSetGet(nullptr, &got);
+  EXPECT_EQ(kvn.KVNRiPointSetInsertPoint(&points[1], item), KVN_SUCCESS);
   got = Got(kvn.KVNRiPointSetGet, item);
-  EXPECT_EQ(got.m_uiPointsSize, 1u);
+  ASSERT_EQ(got.m_uiPointsSize, 2u);
+  EXPECT_TRUE(Equal(got.m_asPoints[1], points[1]));
   kvn.KVNRiPointSetGet(nullptr, &got);
 
   data.m_asPoints = nullptr;
@@ -147,9 +149,13 @@ TEST_F(Items, SetsNeverContainThemselves) {
   EXPECT_EQ(kvn.KVNRiSetEdit(&data, inner), KVN_INVALID_ENTITY_TYPE);
   EXPECT_EQ(MembersOf(inner), (std::vector{a, b}));
 
+  EXPECT_EQ(kvn.KVNRiSetInsertRepresentationItem(inner, outer), KVN_INVALID_DATA);
+
   data.m_uiRepItemsSize = 1;
   EXPECT_EQ(kvn.KVNRiSetEdit(&data, inner), KVN_SUCCESS);
   EXPECT_EQ(MembersOf(inner), (std::vector{b}));
+  EXPECT_EQ(kvn.KVNRiSetInsertRepresentationItem(inner, a), KVN_SUCCESS);
+  EXPECT_EQ(MembersOf(inner), (std::vector{b, a}));
   EXPECT_TRUE(IsAlive(a));  // the outer set has it too
 }
 
@@ -175,6 +181,8 @@ TEST_F(Items, ARefusedStructureLeavesWhatItNames) {
 
 TEST_F(Items, ABodyMadeOfASurfaceIsMeshedWhenItIsFirstAskedFor) {
   const KVNEntityHandle model = ModelOf(Cylinder(5));
+  const auto unchanged = Prepared<KVNRiRepresentationItemData>();
+  EXPECT_EQ(kvn.KVNRiRepresentationItemSet(model, &unchanged), KVN_SUCCESS);
   const KVNEntityHandle tessellation = TessellationOf(model);
   ASSERT_NE(tessellation, nullptr);
   EXPECT_EQ(TessellationOf(model), tessellation);
@@ -187,7 +195,7 @@ TEST_F(Items, ABodyMadeOfASurfaceIsMeshedWhenItIsFirstAskedFor) {
   EXPECT_GT(PointCount(model), coarse);
 
   EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
-  EXPECT_EQ(TessellationOf(model), nullptr);
+  EXPECT_EQ(TessellationOf(model), nullptr) << "given up, not left for later";
   EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
 
   EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(Wire(), &options), KVN_INVALID_ENTITY_TYPE);

@@ -89,7 +89,7 @@ class Exclusions {
     if (!options_.read_attributes && !item->attributes().empty()) item->EditAttributes().clear();
     if (!exact) return;
     if (options_.meshes) item->DeferTessellation(options_.mesh);
-    else item->SetTessellation(nullptr);
+    else item->DropTessellation();
     if (options_.geometry) return;
     if (IsBreakRequested()) throw ReadFailure{};
     if (Tessellation* const tessellation = item->tessellation()) item = WithoutGeometry(*item, tessellation);

@@ -50,12 +50,13 @@ bool RepresentationItem::Tessellate(const MeshParameters& parameters) {
   if (!made) return false;
   tessellation_ = std::move(made);
   deferred_ = nullptr;
+  follows_geometry_ = true;
   return true;
 }
 
 void RepresentationItem::GeometryChanged() {
-  if (!tessellation_ || !tessellation_->is_calculated) return;
-  tessellation_ = nullptr;
+  if (!follows_geometry_) return;
+  SetTessellation(nullptr);
   DeferTessellation();
 }
 

@@ -29,8 +29,10 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   // The tessellation. One that was deferred is made by the first call; it stays deferred when it can't be made.
   Tessellation* tessellation();
   bool HasTessellation() const { return bool(tessellation_); }  // made already
-  // With null the item has none, and none is made for it.
-  void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation, deferred_ = nullptr; }
+  // With null a deferred one, if it wasn't made yet, is what remains.
+  void SetTessellation(Tessellation* tessellation) { tessellation_ = tessellation, follows_geometry_ = false; }
+  // None is there, and none is made before somebody calls Tessellate.
+  void DropTessellation() { SetTessellation(nullptr), deferred_ = nullptr; }
   // Leaves the tessellation to the first who asks for it. The items of a load share the parameters; null: the defaults.
   void DeferTessellation(std::shared_ptr<const MeshParameters> parameters = nullptr);
   // After a change of the geometry: a tessellation that was made from it is made anew when it is asked for.
@@ -46,6 +48,7 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   Ref<CoordinateSystem> coordinate_system_;
   Ref<Tessellation> tessellation_;
   std::shared_ptr<const MeshParameters> deferred_;
+  bool follows_geometry_ = false;  // made here, not given
 };
 
 template <class T, Kind K>

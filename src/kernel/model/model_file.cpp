@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -41,6 +42,17 @@ std::optional<double> ModelFile::UnitFromCad() const {
     if (const auto* information = occurrence->information(); information && information->unit_from_cad)
       return information->unit;
   return std::nullopt;
+}
+
+Ref<ModelFile> ModelAround(RepresentationItem& item) {
+  auto part = Make<PartDefinition>();
+  part->box = BoxOf(item);
+  part->items.emplace_back(&item);
+  auto root = Make<ProductOccurrence>();
+  root->part = std::move(part);
+  auto model = Make<ModelFile>();
+  model->roots.push_back(std::move(root));
+  return model;
 }
 
 }  // namespace kvn::kernel

@@ -11,6 +11,7 @@ namespace kvn::kernel {
 
 class PartDefinition;
 class ProductOccurrence;
+class RepresentationItem;
 
 class ModelFile final : public Of<Entity, Kind::ModelFile> {
  public:
@@ -31,5 +32,8 @@ class ModelFile final : public Of<Entity, Kind::ModelFile> {
   // The model's own unit when the CAD file gave it, else the first that an occurrence got from its CAD file.
   std::optional<double> UnitFromCad() const;
 };
+
+// A model whose only part holds the item.
+Ref<ModelFile> ModelAround(RepresentationItem& item);
 
 }  // namespace kvn::kernel
