@@ -48,10 +48,8 @@ D Declared(const D* data) {
 template <class D>
 WriteOptions WithApplication(const D& data) {
   WriteOptions options;
-  if (data.m_pcApplicationName) {
-    options.application = TextFromHost(data.m_pcApplicationName);
-    options.application_version = TextFromHost(data.m_pcApplicationVersion);
-  }
+  options.application = data.m_pcApplicationName ? TextFromHost(data.m_pcApplicationName) : "Orvix Travex";
+  options.application_version = data.m_pcApplicationName ? TextFromHost(data.m_pcApplicationVersion) : "24.0.0";
   return options;
 }
 

@@ -1,4 +1,6 @@
 // What every export has to stand, and what hosts read back.
+#include <gmock/gmock.h>
+
 #include <functional>
 #include <optional>
 
@@ -6,6 +8,8 @@
 
 namespace kvn::test {
 namespace {
+
+using testing::HasSubstr;
 
 // Without a size the export gets no structure at all.
 struct Row {
@@ -30,6 +34,8 @@ Row RowOf(const char* name, KVNResultCode (*write)(KVNEntityHandle, const D*, co
 
 const Row kRows[] = {
     RowOf("Prc", kvn.KVNAsmModelFileExportToPrcFile, true),
+    RowOf("Step", kvn.KVNAsmModelFileExportToStepFile, true),
+    RowOf("Iges", kvn.KVNAsmModelFileExportToIgesFile, true),
     RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Stl", kvn.KVNAsmModelFileExportToStlFile, false),
@@ -80,6 +86,22 @@ TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
 INSTANTIATE_TEST_SUITE_P(Io, EveryExport, testing::ValuesIn(kRows), [](const auto& info) { return info.param.name; });
 
 class ExportTest : public IoTest {};
+
+TEST_F(ExportTest, StepVariantsAndApplicationTexts) {
+  const KVNEntityHandle model = Load(kModels + "inches.stp");
+  auto data = Prepared<KVNRWParamsExportStepData>();
+  const std::string path = Path("a.stp");
+  data.m_eStepFormat = 3;
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_INVALID_DATA);
+  EXPECT_TRUE(std::filesystem::is_empty(folder_));
+  data.m_eStepFormat = kKVNStepAP242;
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
+  EXPECT_THAT(Content(path), HasSubstr("'Orvix Travex 24.0.0'"));
+  data.m_pcApplicationName = "Host";
+  data.m_pcApplicationVersion = "7";
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
+  EXPECT_THAT(Content(path), AllOf(HasSubstr("'Host 7'"), HasSubstr("'AP242_MANAGED")));
+}
 
 TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");

@@ -22,7 +22,7 @@ std::vector<std::string> TextsOfStatement(std::string_view header, std::string_v
     std::string& text = texts.emplace_back();
     for (++at; at < header.size() && (header[at] != '\'' || header.substr(at + 1).starts_with('\'')); ++at) {
       at += header[at] == '\'';
-      text += header[at];
+      if (header[at] != '\r' && header[at] != '\n') text += header[at];  // long texts are wrapped
     }
     ++at;
   }

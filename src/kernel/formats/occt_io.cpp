@@ -1,10 +1,12 @@
 #include "kernel/formats/occt_io.h"
 
+#include <Interface_Static.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
 #include <Message_Printer.hxx>
 #include <TCollection_AsciiString.hxx>
 #include <algorithm>
+#include <cmath>
 
 #include "base/report.h"
 
@@ -38,6 +40,21 @@ void OcctProgress::Show(const Message_ProgressScope&, Standard_Boolean) {
   const auto position = static_cast<int32_t>(GetPosition() * kSteps);
   if (position > shown_) scope_.Step(position - shown_);
   shown_ = std::max(shown_, position);
+}
+
+OcctParameter::OcctParameter(const char* name, const char* value) : name_(name), before_(Interface_Static::CVal(name)) {
+  Interface_Static::SetCVal(name, value);
+}
+
+OcctParameter::~OcctParameter() { Interface_Static::SetCVal(name_, before_.c_str()); }
+
+const char* OcctUnitName(double millimetres) {
+  static constexpr std::pair<double, const char*> kUnits[] = {{1, "MM"},       {25.4, "INCH"},  {1000, "M"},
+                                                              {10, "CM"},      {304.8, "FT"},   {1e6, "KM"},
+                                                              {1609344, "MI"}, {0.0254, "MIL"}, {0.001, "UM"}};
+  for (const auto& [unit, name] : kUnits)
+    if (std::abs(unit - millimetres) < 1e-9 * unit) return name;
+  return "MM";
 }
 
 ContentStream::ContentStream(std::string_view content, ProgressScope& parent, int32_t parent_units)

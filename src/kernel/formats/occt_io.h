@@ -5,6 +5,7 @@
 #include <Message_SequenceOfPrinters.hxx>
 #include <istream>
 #include <streambuf>
+#include <string>
 #include <string_view>
 
 #include "base/progress.h"
@@ -36,6 +37,22 @@ class OcctProgress final : public Message_ProgressIndicator {
   ProgressScope scope_;
   int32_t shown_ = 0;
 };
+
+// A parameter of its writers, for as long as this lives: there is one set for the process.
+class OcctParameter {
+ public:
+  OcctParameter(const char* name, const char* value);
+  ~OcctParameter();
+  OcctParameter(const OcctParameter&) = delete;
+  OcctParameter& operator=(const OcctParameter&) = delete;
+
+ private:
+  const char* const name_;
+  const std::string before_;
+};
+
+// What its writers call a unit of length. Millimetres stand for all that they have no name for.
+const char* OcctUnitName(double millimetres);
 
 // The content of a file as a stream. It hands out pieces, shows the progress, and ends early when the host breaks.
 class ContentStream : private std::streambuf, public std::istream {

@@ -7,5 +7,6 @@ namespace kvn::kernel {
 
 bool IsIges(const Source& source);
 void ReadIges(const Source& source, const LoadOptions& options, ModelFile& model);
+void WriteIges(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 }  // namespace kvn::kernel

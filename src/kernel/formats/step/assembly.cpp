@@ -39,7 +39,7 @@ class AssemblyBuilder {
   AssemblyBuilder(const StepFile& file, const LoadOptions& options)
       : file_(file), options_(options), looks_(ReadLooks(file, options.step)), properties_(file, options) {
     FindReferences();
-    FindCommonNames();
+    FindCommonName();
   }
 
   Ref<ProductOccurrence> Root(const StepProduct& product) {
@@ -164,7 +164,7 @@ class AssemblyBuilder {
     const auto from = options_.step.occurrence_name;
     if (from == StepOptions::NameFrom::Product) return product_name;
     const std::string name = TextOf(use.entity->Name());
-    const bool tells = !name.empty() && !common_names_.contains(name) &&
+    const bool tells = !name.empty() && name != common_name_ &&
                        !name.starts_with("=>[");  // how Open CASCADE writes a use without a name
     if (tells) return name;
     if (use.entity->HasDescription())
@@ -172,14 +172,15 @@ class AssemblyBuilder {
     return from == StepOptions::NameFrom::Use ? TextOf(use.entity->Id()) : product_name;
   }
 
-  // Some systems write one phrase as the name of every use; it tells less than the product's name.
-  void FindCommonNames() {
-    std::unordered_map<std::string, Entity> product_of;
+  // Some systems write one phrase as the name of every use; it tells less than the products' names.
+  void FindCommonName() {
+    std::unordered_set<Entity> products;
+    std::unordered_set<std::string> names;
     file_.ForEach<StepRepr_NextAssemblyUsageOccurrence>([&](const auto& use) {
-      const std::string name = TextOf(use->Name());
-      const Entity product = use->RelatedProductDefinition().get();
-      if (product_of.try_emplace(name, product).first->second != product) common_names_.insert(name);
+      names.insert(TextOf(use->Name()));
+      products.insert(use->RelatedProductDefinition().get());
     });
+    if (names.size() == 1 && products.size() > 1) common_name_ = *names.begin();
   }
 
   const StepFile& file_;
@@ -187,7 +188,7 @@ class AssemblyBuilder {
   const StepLooks looks_;
   const StepProperties properties_;
   std::unordered_map<Entity, std::string> references_;
-  std::unordered_set<std::string> common_names_;
+  std::string common_name_;
   std::unordered_map<const StepProduct*, Definition> definitions_;
   std::vector<Entity> path_;  // the uses that lead to the present node
 };

@@ -8,5 +8,6 @@ namespace kvn::kernel {
 bool IsStep(const Source& source);  // packed ones too
 bool IsIfc(const Source& source);   // the same syntax with other contents
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model);
+void WriteStep(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 }  // namespace kvn::kernel

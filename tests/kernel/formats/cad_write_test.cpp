@@ -1,0 +1,137 @@
+// Models with exact geometry in the formats of other CAD systems: what is written reads back.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <cmath>
+#include <filesystem>
+#include <set>
+
+#include "base/files.h"
+#include "kernel/formats/models.h"
+#include "kernel/formats/write.h"
+#include "kernel/model/place.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr uint32_t kStep = 18, kIges = 9;
+
+class CadWriteTest : public testing::Test {
+ protected:
+  Ref<ModelFile> Read(const std::string& path) {
+    const LoadedModel loaded = Load(Source::File(path), Everything());
+    EXPECT_EQ(loaded.status, ReadStatus::Read);
+    return loaded.model;
+  }
+  Ref<ModelFile> WrittenAndRead(const ModelFile& model, uint32_t format, const WriteOptions& options = {}) {
+    EXPECT_EQ(Write(model, format, path_, options), WriteStatus::Written);
+    text_ = ReadFile(path_).value_or("");
+    return Read(path_);
+  }
+  void TearDown() override { std::filesystem::remove(path_); }
+
+  const std::string path_ = std::filesystem::temp_directory_path() / ("kvn_cad_write_" + std::to_string(getpid()));
+  std::string text_;
+};
+
+std::string TextOf(const std::optional<Color>& color) {
+  if (!color) return "none";
+  const auto percent = [](float part) { return std::to_string(std::lround(part * 100)) + " "; };
+  return percent(color->red) + percent(color->green) + percent(color->blue);
+}
+
+std::string TextOf(const Box& box) {
+  std::string text;
+  for (const double value : {box.min.x, box.min.y, box.min.z, box.max.x, box.max.y, box.max.z})
+    text += std::to_string(std::lround(value * 100)) + " ";
+  return text;
+}
+
+// Where every item lies, in millimetres, and how it looks with its faces.
+std::multiset<std::string> Items(const ModelFile& model, bool with_names = true) {
+  std::multiset<std::string> items;
+  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
+    std::string text = with_names ? item.name() + ": " : "";
+    const Matrix4x4 to_millimetres(Placement(), {model.unit, model.unit, model.unit});
+    text += TextOf((place.placement * to_millimetres).TransformBox(BoxOf(item)));
+    if (!place.appearance.IsVisible()) text += "hidden ";
+    std::multiset<std::string> faces;
+    if (const auto* body = As<BrepModel>(&item))
+      for (const Face* face : body->brep->Faces()) faces.insert(TextOf(ColorOf(place.appearance.Below(*face).style)));
+    else faces.insert(TextOf(ColorOf(place.appearance.style)));
+    for (const std::string& face : faces) text += "| " + face;
+    items.insert(text);
+  });
+  return items;
+}
+
+TEST_F(CadWriteTest, StepAssembliesComeBack) {
+  const Ref<ModelFile> model = Read(kModels + "assembly.stp");
+  for (const StepSchema schema : {StepSchema::AP203, StepSchema::AP214, StepSchema::AP242}) {
+    WriteOptions options;
+    options.step_schema = schema;
+    const Ref<ModelFile> copy = WrittenAndRead(*model, kStep, options);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(NamesBelow(*copy->roots.at(0)), NamesBelow(*model->roots.at(0)));
+    EXPECT_EQ(Items(*copy), Items(*model));
+    EXPECT_EQ(copy->Parts().size(), model->Parts().size());
+    const char* const schemas[] = {"CONFIG_CONTROL_DESIGN", "AUTOMOTIVE_DESIGN", "AP242_MANAGED"};
+    EXPECT_THAT(text_, HasSubstr(schemas[static_cast<int>(schema)]));
+  }
+  const Ref<ModelFile> copy = WrittenAndRead(*model, kStep);
+  const ProductOccurrence& box = Child(*copy->roots.at(0), 2);
+  EXPECT_EQ(FirstItem(box).graphics()->layer, 17);
+  const auto material = Tables().physical_materials.At(box.InheritedPart()->graphics()->physical_material);
+  ASSERT_TRUE(material);
+  EXPECT_THAT(text_, HasSubstr("'Gr\\X2\\00FC\\X0\\ner Becher \\X2\\676F\\X0\\'"));
+  EXPECT_EQ(material->values.name, "steel");
+  EXPECT_EQ(material->values.density, 7.85);
+}
+
+TEST_F(CadWriteTest, UnitsOfTheModelBecomeThoseOfTheFile) {
+  for (const uint32_t format : {kStep, kIges}) {
+    const Ref<ModelFile> model = Read(kModels + "inches.stp");
+    ASSERT_EQ(model->unit, 25.4);
+    const Ref<ModelFile> copy = WrittenAndRead(*model, format);
+    EXPECT_EQ(copy->unit, 25.4) << format;
+    EXPECT_EQ(Items(*copy, false), Items(*model, false)) << format;
+    model->unit = 7;  // nothing that a format knows
+    const Ref<ModelFile> odd = WrittenAndRead(*model, format);
+    EXPECT_EQ(odd->unit, 1) << format;
+    EXPECT_EQ(Items(*odd, false), Items(*model, false)) << format;
+  }
+}
+
+// Scales and mirrors can't be part of a place in an assembly, and colours that children don't follow not of a use.
+TEST_F(CadWriteTest, WhatTheFormatCantSayGoesIntoTheParts) {
+  const Ref<ModelFile> model = Read(kModels + "assembly.stp");
+  ProductOccurrence& top = *model->roots.at(0);
+  ProductOccurrence &near = Child(top, 0), &far = Child(top, 1);
+  near.location.Reset(MakeTransformation(Matrix4x4(Placement(), {2, 2, 2})).Release());
+  far.location.Reset(MakeTransformation(Matrix4x4(Placement(), {1, 1, -1})).Release());
+  SetColor(near, {1, 0, 1});
+  const Ref<ModelFile> copy = WrittenAndRead(*model, kStep);
+  EXPECT_EQ(NamesBelow(*copy->roots.at(0)), NamesBelow(top));
+  EXPECT_EQ(Items(*copy), Items(*model));
+}
+
+TEST_F(CadWriteTest, IgesKeepsBodiesWithTheirColors) {
+  const Ref<ModelFile> model = Read(kModels + "part_box.stp");
+  SetColor(FirstItem(*model->roots.at(0)), {1, 0, 0});
+  const Ref<ModelFile> copy = WrittenAndRead(*model, kIges);
+  EXPECT_EQ(Items(*copy, false), Items(*model, false));
+}
+
+TEST_F(CadWriteTest, ModelsWithoutExactGeometryAreRefused) {
+  auto model = Make<ModelFile>();
+  model->roots.push_back(Make<ProductOccurrence>());
+  ASSERT_TRUE(WriteFile(path_, "old"));
+  for (const uint32_t format : {kStep, kIges}) EXPECT_EQ(Write(*model, format, path_), WriteStatus::CannotWrite);
+  EXPECT_EQ(ReadFile(path_), "old");
+}
+
+}  // namespace
+}  // namespace kvn::kernel
