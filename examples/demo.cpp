@@ -1,10 +1,11 @@
-// Shows what the library does with a model, as a host sees it.
+// Shows what the library does with a model, as a host sees it, and writes it to other formats.
 //
 //   demo [model]
 #include <kvnlibs/loader.h>
 
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <string>
 
 namespace {
@@ -82,6 +83,37 @@ Counts PrintTree(KVNEntityHandle occurrence, int depth) {
   return counts;
 }
 
+template <class Data>
+Data Sized() {
+  Data data{};
+  data.m_usDataSize = sizeof data;
+  return data;
+}
+
+// Writes the model to other formats, beside the library.
+void Export(KVNEntityHandle model, const std::string& title) {
+  const std::filesystem::path folder = "build/demo";
+  std::filesystem::create_directories(folder);
+  const auto write = [&](const char* extension, auto&& export_to) {
+    const std::string path = folder / (title + extension);
+    const KVNResultCode code = export_to(path.c_str());
+    if (code != KVN_SUCCESS) std::printf("%s: %s\n", path.c_str(), kvn.KVNMiscGetErrorMsg(code));
+    else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
+  };
+  const auto prc = Sized<KVNRWParamsExportPrcData>();
+  const auto step = Sized<KVNRWParamsExportStepData>();
+  const auto gltf = Sized<KVNRWParamsExportGltfData>();
+  auto stl = Sized<KVNRWParamsExportStlData>();
+  stl.m_bStlSwitch = 1;  // binary
+  stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
+  stl.m_eUnit = 2;  // millimetres
+  std::printf("\nWritten:\n");
+  write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
+  write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
+  write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
+  write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
+}
+
 int ShowModel(const char* file) {
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNEntityHandle model = nullptr;
@@ -96,6 +128,7 @@ int ShowModel(const char* file) {
       counts += PrintTree(data->m_ppProductOccurrences[i], 0);
     std::printf("\n%-40s %6u faces %8u triangles\n", "In all", counts.faces, counts.triangles);
   }
+  Export(model, std::filesystem::path(file).stem());
   kvn.KVNAsmModelFileDelete(model);
   return 0;
 }
