@@ -8,6 +8,7 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "kernel/formats/load.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/geometry/surface_curve.h"
@@ -22,6 +23,7 @@
 #include "kernel/tessellation/builder.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/tessellation/wires.h"
+#include "tools/prc/packed_sections.h"
 
 namespace kvn::kernel {
 namespace {
@@ -355,6 +357,59 @@ TEST(PrcTest, ReadsMeshesWithoutNormals) {
     for (const Corner& corner : triangle.corners)
       EXPECT_GT(Dot(NormalOf(mesh, triangle, corner), FacetNormal(mesh, triangle)), 0.99);
   });
+}
+
+// --- hostile files
+
+// What made the reader or the writer fail once.
+TEST(PrcTest, DamagedSectionsEndInAModelOrAFailure) {
+  for (const auto& entry : std::filesystem::directory_iterator(KVN_TEST_MODELS "/../fuzz/prc")) {
+    SCOPED_TRACE(entry.path());
+    auto model = Make<ModelFile>();
+    try {
+      ReadPrc(Source::Memory("damaged.prc", PrcFromSections(ReadFile(entry.path()).value())), {}, *model);
+      WritePrc(*model);
+    } catch (const ReadFailure&) {
+    }
+  }
+}
+
+TEST(PrcTest, CutAndChangedFilesAreRefusedOrRead) {
+  const std::string bytes = WritePrc(*ModelOfEverything());
+  SetReportSink([](Severity, const char*, const char*) {});
+  for (size_t size = 0; size < bytes.size(); size += 7)
+    EXPECT_THROW(ReadBytes(bytes.substr(0, size)), ReadFailure) << size;
+  for (size_t at = 0; at < bytes.size(); ++at) {
+    std::string changed = bytes;
+    changed[at] = static_cast<char>(changed[at] ^ 0x55);
+    try {
+      ReadBytes(changed);
+    } catch (const ReadFailure&) {
+    }
+  }
+  SetReportSink(nullptr);
+}
+
+TEST(PrcTest, AFaceWithoutSurfaceCostsThatFace) {
+  auto body = Make<BrepData>();
+  auto connex = Make<Connex>();
+  auto shell = Make<Shell>();
+  auto plane = Make<SurfacePlane>();
+  plane->Trim({{0, 1}, {0, 2}});
+  shell->Add(Make<Face>(nullptr).get()), shell->Add(Make<Face>(plane.get()).get());
+  connex->shells = {shell};
+  body->Add(connex.get());
+  body->SetFaceGraphics(1, {.style = StyleOf({0, 0, 1})});
+  auto part = Make<PartDefinition>();
+  part->items = {Make<BrepModel>(body)};
+  auto model = Make<ModelFile>();
+  model->roots = {Make<ProductOccurrence>()};
+  model->roots[0]->part = part;
+  const Ref<ModelFile> again = ReadBytes(WritePrc(*model, {.meshes = false}));
+  const BrepData& read = *As<BrepModel>(again->Parts().at(0)->items.at(0).get())->brep;
+  ASSERT_EQ(read.Faces().size(), 1);
+  EXPECT_EQ(read.Faces()[0]->surface()->domain(), plane->domain());
+  EXPECT_EQ(read.FaceGraphics(0)->style, StyleOf({0, 0, 1}));
 }
 
 }  // namespace

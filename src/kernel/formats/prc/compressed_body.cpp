@@ -90,6 +90,8 @@ class BodyReader {
       Base(in_, *face);
       face->set_ids(s_.bits.Uint(), 0);
     }
+    auto& stored = in_.file.faces.back();
+    stored.insert(stored.end(), faces_.begin(), faces_.end());
     return is_complete_ && !faces_.empty() ? body : nullptr;
   }
 

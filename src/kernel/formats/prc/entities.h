@@ -172,6 +172,7 @@ class Loader {
   std::vector<Ref<CoordinateSystem>> systems;
   std::vector<Ref<Tessellation>> meshes;
   std::vector<std::vector<Ref<Body>>> bodies;  // by context; null for one that is lost
+  std::vector<std::vector<Ref<Face>>> faces;   // by context, as they are stored; null for lost ones
   std::vector<Ref<Curve>> curves;              // of the body that is being read, by number
   std::vector<Ref<Surface>> surfaces;          // likewise
   std::vector<fonts::Font> fonts;

@@ -336,6 +336,9 @@ class BodyReader {
       }
     }
     auto face = Make<Face>(surface.get(), domain);
+    auto& faces = s_.file.faces.back();
+    const size_t place = faces.size();
+    faces.emplace_back();
     ToleranceFields(s_, face->tolerance);
     const uint32_t count = s_.bits.Count(2);
     const int32_t outer = s_.bits.Int();
@@ -343,6 +346,8 @@ class BodyReader {
       if (auto* loop = As<Loop>(Get().get()); loop && !loop->face()) face->Add(loop);
     if (outer >= 0 && static_cast<size_t>(outer) < face->loops().size())
       face->outer_loop = static_cast<uint32_t>(outer);
+    if (!surface) return {};
+    s_.file.faces.back()[place] = face;
     return face;
   }
 
@@ -400,7 +405,8 @@ void WriteGeometry(Out& s, Out& extra) {
       }
       auto& brep = static_cast<BrepData&>(*body);
       // A body that is still a shape stays one: its graph is made for a moment only.
-      const Ref<BrepData> graph = brep.HasGraph() ? Ref<BrepData>(&brep) : FromShape(ShapeOf(brep));
+      Ref<BrepData> graph = brep.HasGraph() ? nullptr : FromShape(ShapeOf(brep));
+      if (!graph) graph = &brep;
       BodyWriter(s, faces).Write(*graph);
       for (const Face* face : faces) {
         const Graphics* const own = brep.FaceGraphics(graph->PositionOf(*face));
@@ -418,6 +424,7 @@ void ReadGeometry(In& s) {
   SkipBase(s);
   for (uint32_t contexts = s.bits.Count(16); contexts > 0; --contexts) {
     auto& bodies = s.file.bodies.emplace_back();
+    s.file.faces.emplace_back();
     auto context = Make<TopologyContext>();
     s.Code(CodeOf<TopologyContext>());
     ContextFields(s, *context);
@@ -439,19 +446,12 @@ void ReadExtraGeometry(In& s) {
     s.graphics = {};
     for (uint32_t types = s.bits.Count(10); types > 0; --types) {
       const bool are_faces = s.bits.Uint() == CodeOf<Face>();
-      auto body = s.file.bodies[i].begin();
-      const auto end = s.file.bodies[i].end();
-      uint32_t face = 0;
-      for (uint32_t count = s.bits.Count(1); count > 0; --count, ++face) {
-        const bool has_graphics = s.bits.Bit();
-        if (has_graphics && !s.bits.Bit()) GraphicsFields(s, s.graphics);
-        if (!are_faces) continue;
-        const auto faces_of = [](const Ref<Body>& b) {
-          const auto* brep = As<BrepData>(b.get());
-          return brep ? brep->Faces().size() : 0;
-        };
-        while (body != end && face >= faces_of(*body)) ++body, face = 0;
-        if (has_graphics && body != end) static_cast<BrepData&>(**body).SetFaceGraphics(face, s.graphics);
+      const uint32_t count = s.bits.Count(1);
+      for (uint32_t place = 0; place < count; ++place) {
+        if (!s.bits.Bit()) continue;
+        if (!s.bits.Bit()) GraphicsFields(s, s.graphics);
+        if (are_faces && place < s.file.faces[i].size())
+          if (Face* const face = s.file.faces[i][place].get()) face->EditGraphics() = s.graphics;
       }
     }
   }
