@@ -101,5 +101,6 @@ std::span<const InterfaceRow> IoFunctions();
 std::span<const InterfaceRow> ModelFunctions();
 std::span<const InterfaceRow> GeometryFunctions();
 std::span<const InterfaceRow> ToolsFunctions();
+std::span<const InterfaceRow> PdfFunctions();
 
 }  // namespace kvn

@@ -26,6 +26,7 @@ struct Fonts {
   std::string default_name = "Myriad Pro";
   bool always_default = false;
   std::vector<std::string> folders;
+  std::string resource_folder;
 
   // Called with the mutex held.
   FcConfig* Load() {
@@ -33,6 +34,8 @@ struct Fonts {
     config.reset(FcInitLoadConfigAndFonts());
     for (const std::string& folder : folders)
       FcConfigAppFontAddDir(config.get(), reinterpret_cast<const FcChar8*>(folder.c_str()));
+    if (!resource_folder.empty())
+      FcConfigAppFontAddDir(config.get(), reinterpret_cast<const FcChar8*>(resource_folder.c_str()));
     return config.get();
   }
 };
@@ -98,6 +101,13 @@ void SetFontDirectories(const std::vector<std::string>& folders) {
   std::lock_guard lock(TheFonts().mutex);
   if (folders == TheFonts().folders) return;
   TheFonts().folders = folders;
+  TheFonts().config = nullptr;
+}
+
+void SetResourceFontDirectory(const std::string& folder) {
+  std::lock_guard lock(TheFonts().mutex);
+  if (folder == TheFonts().resource_folder) return;
+  TheFonts().resource_folder = folder;
   TheFonts().config = nullptr;
 }
 

@@ -18,6 +18,7 @@ void SetUseDefaultFontName(bool always);
 
 // Folders searched besides those of the system.
 void SetFontDirectories(const std::vector<std::string>& folders);
+void SetResourceFontDirectory(const std::string& folder);  // one more, whatever the others are
 
 bool LoadFonts();  // false when there is no font at all
 void RemoveAllFonts();

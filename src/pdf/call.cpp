@@ -1,0 +1,47 @@
+#include "pdf/call.h"
+
+#include <cstdio>
+#include <random>
+
+#include "frame/codes.h"
+
+namespace kvn::pdf {
+namespace {
+
+KVNResultCode CodeOf(pdflib::Failure failure) {
+  switch (failure) {
+    case pdflib::Failure::Damaged:
+      return kPdfDamaged;
+    case pdflib::Failure::PasswordNeeded:
+      return kPdfPasswordNeeded;
+    case pdflib::Failure::UnsupportedSecurity:
+      return kPdfUnsupportedSecurity;
+    case pdflib::Failure::NotPermitted:
+      return KVNPDF_OPT_NOT_PERMITTED;
+    case pdflib::Failure::CannotAccess:
+      return KVNPDF_CANNOT_ACCESS_FILE;
+    case pdflib::Failure::BadPicture:
+      return KVNPDF_CANNOT_CONVERT_PICTURE;
+    case pdflib::Failure::BadFont:
+      return KVNPDF_CANNOT_CREATE_FONT;
+    case pdflib::Failure::BadContent:
+      return kPdfBadContent;
+    case pdflib::Failure::Other:
+      break;
+  }
+  return KVNPDF_PDFLIB_ERROR;
+}
+
+}  // namespace
+
+KVNResultCode CodeOf(const pdflib::Error& error) {
+  std::fprintf(stderr, "Error code %d, Error Message: %s\n", static_cast<int>(error.failure()), error.what());
+  return CodeOf(error.failure());
+}
+
+std::string MakeUniqueName(std::string_view prefix) {
+  static std::mt19937 generator(std::random_device{}());
+  return std::string(prefix) + std::to_string(generator() & 0x7fffffff);
+}
+
+}  // namespace kvn::pdf

@@ -1,0 +1,12 @@
+// Whether the PDF part of the library runs, and which threads may call it.
+#pragma once
+
+namespace kvn::pdf {
+
+// The thread started the PDF part, or its host handed in the tables of a PDF library.
+bool MayThisThreadCall();
+
+// Started with a resource folder, as tables need it.
+bool HasResources();
+
+}  // namespace kvn::pdf

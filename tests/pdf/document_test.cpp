@@ -1,0 +1,161 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "pdf_test.h"
+#include "pdflib/form.h"
+#include "pdflib/name_tree.h"
+
+namespace kvn::test {
+namespace {
+
+using testing::HasSubstr;
+
+TEST_F(HostTest, PdfWantsToBeStarted) {
+  KVNPDFDocument document;
+  uint8_t has_resources = 1;
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
+  EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("/no/such/folder"), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
+  EXPECT_EQ(kvn.KVNPDFInitializePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
+  EXPECT_FALSE(has_resources);
+  EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);  // the library's own folder
+  EXPECT_EQ(kvn.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
+  EXPECT_TRUE(has_resources);
+
+  std::thread([&] { EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR); }).join();
+  EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);  // one start is left
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
+}
+
+TEST_F(PdfTest, DescribesDocuments) {
+  EXPECT_EQ(kvn.KVNPDFDocumentSave(document, TemporaryPath(".pdf").c_str()), KVNPDF_EMPTY_DOCUMENT);
+  AddPage();
+  EXPECT_EQ(kvn.KVNPDFDocumentSave(document, "/no/such/folder/a.pdf"), KVNPDF_CANNOT_ACCESS_FILE);
+  auto data = Prepared<KVNPDFDocumentInformationData>();
+  data.m_pcTitle = "Getriebe – Übersicht";
+  data.m_pcAuthor = "Ada";
+  EXPECT_EQ(kvn.KVNPDFDocumentSetInformation(document, &data), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentSetCustomProperty(document, "Order", "4711"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentSetCustomProperty(document, "", "4711"), KVN_EMPTY_STRING);
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(saved.Information("Title"), "Getriebe – Übersicht");
+  EXPECT_EQ(saved.Information("Author"), "Ada");
+  EXPECT_EQ(saved.Information("Order"), "4711");
+  EXPECT_EQ(saved.Information("Producer"), "Orvix Lumel 24.0");
+
+  char* version = nullptr;
+  EXPECT_EQ(kvn.KVNPDFDocumentGetVersion(document, &version), KVN_SUCCESS);
+  EXPECT_STREQ(version, "1.7 (Acrobat 8.x)");
+  EXPECT_EQ(kvn.KVNPDFDocumentGetVersion(nullptr, &version), KVN_SUCCESS);
+  EXPECT_EQ(version, nullptr);
+}
+
+TEST_F(PdfTest, ProtectsFiles) {
+  AddPage();
+  const std::string path = TemporaryPath(".pdf");
+  EXPECT_EQ(kvn.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAttachmentsOnly),
+            KVNPDF_OPT_NOT_PERMITTED);
+  ASSERT_EQ(kvn.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAll), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentSaveEx(document, kKVNPDFSaveLinearized, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(pdflib::FaultsOf(path, "open"), "");
+  EXPECT_EQ(pdflib::PermissionsOf(path, "open") & 0x14, 0x4u);
+  KVNPDFDocument opened;
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), static_cast<KVNResultCode>(-1000059));
+  EXPECT_EQ(opened, nullptr);
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/checker.png", &opened),
+            static_cast<KVNResultCode>(-1000058));
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile("/no/file.pdf", &opened), KVNPDF_CANNOT_ACCESS_FILE);
+}
+
+TEST_F(PdfTest, MakesPagesOfAllSizes) {
+  const struct {
+    uint32_t size, orientation;
+    double width, height;
+  } cases[] = {
+      {kKVNPDFPageB4Jis, 1, 1031, 728}, {99, 0, 595, 842}, {0, 7, 792, 1124}, {kKVNPDFPageCustom, 1, 300, 200}};
+  auto data = Prepared<KVNPDFPageData2>();
+  data.m_iPageWidth = 300;
+  data.m_iPageHeight = 200;
+  KVNPDFPage pages[4];
+  for (int i = 0; i < 4; ++i) {
+    data.m_ePageSize = cases[i].size;
+    data.m_ePageOrientation = cases[i].orientation;
+    ASSERT_EQ(kvn.KVNPDFDocumentAppendNewPage2(document, &data, &pages[i]), KVN_SUCCESS);
+  }
+  const pdflib::Document saved = Saved();
+  for (int i = 0; i < 4; ++i)
+    EXPECT_EQ(saved.page(i).MediaBox(), (pdflib::Rectangle{0, 0, cases[i].width, cases[i].height}));
+
+  KVNPDFPage page;
+  EXPECT_EQ(kvn.KVNPDFDocumentCreateUniquePage2(document, &data, &page), KVNPDF_ONLY_ONE_PAGE_AUTHORIZED);
+  EXPECT_EQ(kvn.KVNPDFDocumentGetUniquePage(document, &page), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 1, 4), KVNPDF_INVALID_PAGE_INDEX);
+  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 1, 2), KVN_SUCCESS);
+  int32_t count;
+  EXPECT_EQ(kvn.KVNPDFDocumentGetNumberPages(document, &count), KVN_SUCCESS);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(kvn.KVNPDFDocumentGetPage(document, 1, &page), KVN_SUCCESS);
+  EXPECT_EQ(page, pages[3]);
+  EXPECT_FALSE(IsAlive(pages[1]));
+  EXPECT_EQ(kvn.KVNPDFDocumentGetPage(document, 2, &page), KVNPDF_INVALID_PAGE_INDEX);
+}
+
+TEST_F(PdfTest, TakesPagesOfOtherFilesWithTheirFields) {
+  const pdflib::Document form;
+  const pdflib::Page form_page = pdflib::Document(form).AddPage(200, 100);
+  pdflib::AddField(form_page, pdflib::MakeField(form, {.name = "Name", .rectangle = {10, 10, 90, 30}}));
+  const std::string path = TemporaryPath(".pdf");
+  form.Save(path);
+
+  AddPage();
+  KVNPDFPage page;
+  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &page), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFileEx(document, path.c_str(), 1, &page), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFileAndSuffixFields(document, path.c_str(), "abc", &page), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  std::vector<std::string> names;
+  for (int i = 1; i < 4; ++i) names.push_back(pdflib::FullName(saved.page(i).Annotations().at(0)));
+  EXPECT_THAT(names, testing::ElementsAre("Name", "Name_3", "Name_abc"));
+  EXPECT_EQ(saved.catalog()["AcroForm"]["Fields"].size(), 3u);
+}
+
+TEST_F(PdfTest, KeepsFilesAndPrivateTexts) {
+  AddPage();
+  ASSERT_EQ(kvn.KVNPDFDocumentAddFileAttachment(document, KVN_TEST_MODELS "/checker.png", "A picture"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentAddFileAttachment(document, "/no/file", nullptr), KVNPDF_CANNOT_ACCESS_FILE);
+  char* text;
+  int32_t size;
+  EXPECT_EQ(kvn.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size),
+            static_cast<KVNResultCode>(-1000034));
+  for (const char* note : {"old", "abc Ω"})
+    ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "Ours", "Note", note), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size), KVN_SUCCESS);
+  EXPECT_STREQ(text, "abc Ω");
+  EXPECT_EQ(size, 7);
+  EXPECT_EQ(kvn.KVNPDFFree(text), KVN_SUCCESS);
+
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(saved.catalog()["Ours"]["Note"].Text(), "abc Ω");
+  const pdflib::Object file = pdflib::NameTree(saved, "EmbeddedFiles").at("checker.png");
+  EXPECT_EQ(file["Desc"].Text(), "A picture");
+  EXPECT_EQ(file["EF"]["F"].Bytes(), ReadFile(KVN_TEST_MODELS "/checker.png"));
+}
+
+TEST_F(PdfTest, HandlesDieWithTheirDocument) {
+  KVNPDFDocument second;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDDoc(document, &second), KVN_SUCCESS);
+  KVNPDFPage page = AddPage(), same;
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPageFromPDPage(second, page, &same), KVN_SUCCESS);
+  EXPECT_NE(page, same);
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(second), KVN_SUCCESS);
+  EXPECT_FALSE(IsAlive(same));
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(second), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_TRUE(IsAlive(page));
+}
+
+}  // namespace
+}  // namespace kvn::test

@@ -1,0 +1,143 @@
+#include <gmock/gmock.h>
+
+#include "pdf_test.h"
+#include "pdflib/name_tree.h"
+
+namespace kvn::test {
+namespace {
+
+using testing::HasSubstr;
+
+class PageTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    page = AddPage();
+  }
+  std::string Content() {
+    const pdflib::Document saved = Saved();
+    const pdflib::Object contents = saved.page(0).dictionary()["Contents"];
+    if (contents.IsStream()) return contents.Bytes();
+    std::string all;
+    for (size_t i = 0; i < contents.size(); ++i) all += contents[i].Bytes();
+    return all;
+  }
+  KVNPDFPage page;
+};
+
+TEST_F(PageTest, TextsCanBeMeasuredAndCopied) {
+  auto data = Prepared<KVNPDFTextData>();
+  data.m_pcTextString = "Schraube M8 × 20 – größte";
+  data.m_eFontName = kKVNPDFHelveticaBold;
+  data.m_iFontSize = 20;
+  KVNPDFText text;
+  ASSERT_EQ(kvn.KVNPDFTextCreate(document, &data, &text), KVN_SUCCESS);
+  double width, again;
+  ASSERT_EQ(kvn.KVNPDFTextGetWidth(text, &width, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFTextGetWidth(text, &again, nullptr), KVN_SUCCESS);
+  EXPECT_GT(width, 200);
+  EXPECT_EQ(width, again);
+  EXPECT_EQ(kvn.KVNPDFPageInsertText(page, text, 50, 700), KVN_SUCCESS);
+
+  auto system = Prepared<KVNPDFTextDataEx>();
+  system.m_pcTextString = "Ωμέγα и Болт";
+  system.m_pcFontName = "DejaVu Sans";
+  system.m_iFontSize = 12;
+  system.m_bEmbedFont = 1;
+  ASSERT_EQ(kvn.KVNPDFTextCreateEx(document, &system, &text), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageInsertText(page, text, 50, 600), KVN_SUCCESS);
+  EXPECT_THAT(pdflib::CopiedText(Save()),
+              testing::AllOf(HasSubstr("Schraube M8 × 20 – größte"), HasSubstr("Ωμέγα и Болт")));
+
+  system.m_pcFontName = "No Such Font";
+  EXPECT_EQ(kvn.KVNPDFTextCreateEx(document, &system, &text), KVNPDF_CANNOT_FIND_FONT);
+  data.m_eFontName = 14;
+  EXPECT_EQ(kvn.KVNPDFTextCreate(document, &data, &text), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(text, nullptr);
+}
+
+TEST_F(PageTest, FontsAreFoundInAllTheirForms) {
+  uint8_t found;
+  char* name;
+  for (const char* family : {"DejaVu Sans", "DejaVuSans", "DejaVu Sans Bold", "DejaVuSans,Bold"}) {
+    ASSERT_EQ(kvn.KVNPDFFontCheck(family, &found, &name), KVN_SUCCESS);
+    ASSERT_TRUE(found) << family;
+    EXPECT_THAT(name, HasSubstr("DejaVuSans"));
+    kvn.KVNPDFFree(name);
+  }
+  EXPECT_EQ(kvn.KVNPDFFontCheck("No Such Font", &found, nullptr), KVN_SUCCESS);
+  EXPECT_FALSE(found);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(kvn.KVNPDFDocumentEmbedFont(document, "DejaVu Sans"), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object fonts = saved.page(0).dictionary()["Resources"]["Font"];
+  EXPECT_EQ(fonts.Keys().size(), 1u);
+}
+
+TEST_F(PageTest, DrawsPaths) {
+  auto rectangle = Prepared<KVNPDFRectangleData>();
+  rectangle.m_sRect = {0, 10, 20, 110, 70};
+  rectangle.m_sColor.m_dRed = 1.7;
+  rectangle.m_dWidth = 3;
+  rectangle.m_dDashSize = 3;
+  rectangle.m_dGapSize = 2;
+  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, &rectangle), KVN_SUCCESS);
+  KVNPDFLineData lines[2] = {Prepared<KVNPDFLineData>(), Prepared<KVNPDFLineData>()};
+  lines[0].m_dX2 = lines[1].m_dX2 = lines[1].m_dY2 = 10;
+  lines[1].m_dX1 = lines[1].m_dY1 = 99;
+  auto composite = Prepared<KVNPDFCompositePathData>();
+  const uint32_t types[] = {kKVNPDFSegmentLine, kKVNPDFSegmentLine};
+  composite.m_iNbSegments = 2;
+  composite.m_peSegmentTypes = types;
+  composite.m_psLines = lines;
+  composite.m_dWidth = 1;
+  EXPECT_EQ(kvn.KVNPDFPageDrawCompositePath(page, &composite), KVN_SUCCESS);
+  const std::string content = Content();
+  EXPECT_THAT(content, HasSubstr("1 0 0 RG\n2 w\n2 J\n[ 3 2 ] 0 d\n10 70 m\n10 20 l\n110 20 l\n110 70 l\nh\nS"));
+  EXPECT_THAT(content, HasSubstr("0 w\n2 J\n0 0 m\n10 0 l\n10 10 l\nS"));
+
+  auto curve = Prepared<KVNPDFBezierCurveData>();
+  const double points[10] = {};
+  curve.m_iNbPoints = 5;
+  curve.m_pdPoints = points;
+  EXPECT_EQ(kvn.KVNPDFPageDrawBezierCurve(page, &curve), KVN_INVALID_DATA);
+  rectangle.m_sColor.m_usDataSize = 0;
+  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, &rectangle), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, nullptr), KVN_INVALID_ENTITY_NULL);
+}
+
+TEST_F(PageTest, PicturesBecomeImagesAndIcons) {
+  KVNPDFImage image;
+  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  const KVNPDFRectData rectangle{sizeof rectangle, 100, 200, 300, 250};
+  EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  char* name = nullptr;
+  ASSERT_EQ(kvn.KVNPDFDocumentAddImageAsIcon2(document, image, nullptr, &name), KVN_SUCCESS);
+  const std::string icon = name;
+  EXPECT_EQ(icon.substr(0, 3), "ico");
+  EXPECT_EQ(kvn.KVNPDFDocumentAddImageAsIcon2(nullptr, nullptr, nullptr, &name), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentAddImageAsIcon(document, image, "Prüfung"), KVN_SUCCESS);
+  std::set<std::string> names;
+  EXPECT_EQ(kvn.KVNPDFDocumentGetEveryImageName(document, names), KVN_SUCCESS);
+  EXPECT_THAT(names, testing::ElementsAre("Prüfung", icon));
+  EXPECT_EQ(kvn.KVNPDFDocumentDeleteImageName(document, icon), KVN_SUCCESS);
+
+  KVNPDFDocument reopened;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  char* pixels;
+  int32_t width, height, space;
+  ASSERT_EQ(kvn.KVNPDFDocumentGetImageIconAsStream(reopened, "Prüfung", &pixels, width, height, space), KVN_SUCCESS);
+  EXPECT_GT(width * height, 0);
+  EXPECT_EQ(space, 2);
+  kvn.KVNPDFFree(pixels);
+  EXPECT_EQ(kvn.KVNPDFDocumentGetImageIconAsStream(reopened, icon.c_str(), &pixels, width, height, space),
+            KVN_INVALID_DATA);
+  kvn.KVNPDFDocumentClose(reopened);
+
+  EXPECT_EQ(kvn.KVNPDFImageCreateFromFile(document, "/no/picture.png", 0, &image), KVNPDF_CANNOT_ACCESS_FILE);
+  EXPECT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/inches.stp", 0, &image),
+            KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_EQ(kvn.KVNPDFImageCreateFromStream(document, "x", 1, kKVNPDFPicturePng, &image), KVNPDF_IMAGE_UNKNOWNFORMAT);
+}
+
+}  // namespace
+}  // namespace kvn::test
