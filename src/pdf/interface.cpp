@@ -5,6 +5,22 @@
 
 std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNPDF3DAnnotCreate),
+      KVN_INTERFACE(KVNPDF3DAnnotGet3DAnnotName),
+      KVN_INTERFACE(KVNPDF3DAnnotGet3DAnnotUID),
+      KVN_INTERFACE(KVNPDF3DAnnotGet3DStreamData),
+      KVN_INTERFACE(KVNPDF3DAnnotGetViewUID),
+      KVN_INTERFACE(KVNPDF3DAnnotHas3DAnnotUID),
+      KVN_INTERFACE(KVNPDF3DAnnotSet3DAnnotUID),
+      KVN_INTERFACE(KVNPDF3DArtworkAddResourceFromFile),
+      KVN_INTERFACE(KVNPDF3DArtworkAddView),
+      KVN_INTERFACE(KVNPDF3DArtworkCreate),
+      KVN_INTERFACE(KVNPDF3DArtworkCreate2),
+      KVN_INTERFACE(KVNPDF3DArtworkGetBoundingSphere),
+      KVN_INTERFACE(KVNPDF3DArtworkGetViews),
+      KVN_INTERFACE(KVNPDF3DStreamCreateFromFile),
+      KVN_INTERFACE(KVNPDF3DStreamCreateFromModelFileAsPRC),
+      KVN_INTERFACE(KVNPDF3DStreamCreateFromModelFileAsU3D),
       KVN_INTERFACE(KVNPDFCheckPDFLibInitialization),
       KVN_INTERFACE(KVNPDFDocumentAddFileAttachment),
       KVN_INTERFACE(KVNPDFDocumentAddImageAsIcon),
@@ -40,8 +56,11 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFDocumentSetPassword),
       KVN_INTERFACE(KVNPDFDocumentSetPasswordSecurity),
       KVN_INTERFACE(KVNPDFDocumentStorePrivateData),
+      KVN_INTERFACE_WITH_TEXT(KVNPDFFind3DAnnotFromUID, 0x2),
       KVN_INTERFACE(KVNPDFFontCheck),
       KVN_INTERFACE(KVNPDFFree),
+      KVN_INTERFACE(KVNPDFGetTypeOfAnnotation),
+      KVN_INTERFACE(KVNPDFGetViewNameList),
       KVN_INTERFACE(KVNPDFImageCreate),
       KVN_INTERFACE(KVNPDFImageCreateFromFile),
       KVN_INTERFACE(KVNPDFImageCreateFromStream),
@@ -53,6 +72,9 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFPageDrawCompositePath),
       KVN_INTERFACE(KVNPDFPageDrawLine),
       KVN_INTERFACE(KVNPDFPageDrawRectangle),
+      KVN_INTERFACE(KVNPDFPageGet3DStreamData),
+      KVN_INTERFACE(KVNPDFPageGetNumber3DStreams),
+      KVN_INTERFACE(KVNPDFPageInsert3DAnnot),
       KVN_INTERFACE(KVNPDFPageInsertImage),
       KVN_INTERFACE(KVNPDFPageInsertImage2),
       KVN_INTERFACE(KVNPDFPageInsertText),
@@ -61,6 +83,8 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFTextCreate),
       KVN_INTERFACE(KVNPDFTextCreateEx),
       KVN_INTERFACE(KVNPDFTextGetWidth),
+      KVN_INTERFACE(KVNPDFViewCreate),
+      KVN_INTERFACE(KVNPDFViewGetExternalName),
   };
   return rows;
 }

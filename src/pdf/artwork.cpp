@@ -1,0 +1,180 @@
+#include "pdf/artwork.h"
+
+#include "base/files.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/place.h"
+#include "pdf/call.h"
+
+template <>
+inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData>{&KVNPDF3DArtworkData::m_sPMIColor};
+template <>
+inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData2>{&KVNPDF3DArtworkData2::m_sPMIColor};
+
+namespace kvn::pdf {
+namespace {
+
+std::optional<Sphere> SphereAround(const kernel::ModelFile& model) {
+  kernel::Box box;
+  kernel::ForEachItem(model, [&](kernel::RepresentationItem& item, const kernel::Place& place) {
+    if (!place.appearance.IsVisible()) return;
+    const kernel::Box own = BoxOf(item);
+    if (own.IsEmpty()) return;
+    const kernel::Box placed = place.placement.TransformBox(own);
+    box.Extend(placed.min);
+    box.Extend(placed.max);
+  });
+  if (box.IsEmpty()) return {};
+  return Sphere{(box.min + box.max) * 0.5, Distance(box.min, box.max) / 2};
+}
+
+}  // namespace
+
+Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
+  if (const kernel::ModelFile* const model = stream.model.get()) sphere_ = SphereAround(*model);
+}
+
+void Artwork::Add(View& view) { views_.push_back(&view); }
+
+pdflib::View3D Artwork::Completed(const View& view) const {
+  pdflib::View3D record = view.record;
+  if (record.section) record.section->style = options_.section_style;
+  return record;
+}
+
+void Artwork::Write(const Display& display) {
+  for (const Ref<View>& view : views_)
+    if (view->is_default || !options_.use_default_view_only) view->Complete(display);
+  if (std::exchange(is_written_, true)) return;
+
+  std::vector<pdflib::Object> views;
+  for (const Ref<View>& view : views_) {
+    pdflib::View3D record = Completed(*view);
+    if (options_.use_default_view_only) {
+      record.background.reset();
+      record.render_mode = record.lighting = {};
+    }
+    // A view's own annotations stand below a node that has its name.
+    for (const Ref<View>& other : views_)
+      if (other != view && record.nodes)
+        record.nodes->push_back({.name = other->record.internal_name, .visible = false});
+    views.push_back(view->Write(record));
+  }
+  pdflib::Object stream = stream_->stream;
+  pdflib::SetViews3D(stream, views);
+
+  static constexpr std::string_view kStyles[] = {"", "Linear", "Oscillating"};
+  const uint32_t style = options_.animation_style;
+  if (style > 0 && style < std::size(kStyles))
+    stream.Set("AN", document->file.Add(pdflib::Dictionary({{"Type", pdflib::Name("3DAnimationStyle")},
+                                                            {"Subtype", pdflib::Name(kStyles[style])},
+                                                            {"PC", -1},
+                                                            {"TM", 1.0}})));
+  if (options_.script_file.empty()) return;
+  if (const std::optional<std::string> script = ReadFile(options_.script_file); script && !script->empty())
+    stream.Set("OnInstantiate", document->file.AddTextStream(*script));
+}
+
+pdflib::Object Artwork::WriteDefaultView(const Display& display) {
+  constexpr const char* kAutomatic = "_LM_AutomaticView_";
+  for (const Ref<View>& view : views_) {
+    if (!view->is_default) continue;
+    if (!options_.use_default_view_only) return view->written;
+    pdflib::View3D record = Completed(*view);
+    record.name = record.internal_name = kAutomatic;
+    return view->Write(record);
+  }
+  if (!sphere_) return {};
+  View& view = document->Add<View>();
+  view.is_default = view.is_automatic = true;
+  view.record.name = view.record.internal_name = kAutomatic;
+  view.record.camera = LookAtAll(*sphere_);
+  view.Complete(display);
+  Add(view);
+  return view.Write();
+}
+
+void Artwork::AddOwner(const std::string& name, const std::string& uid) {
+  pdflib::Object stream = stream_->stream, owners = stream["3DOwners"];
+  const pdflib::Object owner =
+      document->file.Add(pdflib::Dictionary({{"Name", pdflib::Text(name)}, {"UID", pdflib::Text(uid)}}));
+  if (owners.IsArray()) owners.Append(owner);
+  else stream.Set("3DOwners", pdflib::Array({owner}));
+}
+
+void Artwork::AddResource(const std::string& name, std::string_view file, bool is_prc) {
+  Require(is_written_, KVNPDF_PDFLIB_ERROR);
+  pdflib::Object stream = stream_->stream;
+  const pdflib::Object resource =
+      document->file.AddStream(file, {{"Type", pdflib::Name("3D")}, {"Subtype", pdflib::Name(is_prc ? "PRC" : "U3D")}});
+  pdflib::Object names = stream["Resources"]["Names"];
+  if (!names.IsArray()) {
+    names = pdflib::Array();
+    stream.Set("Resources", pdflib::Dictionary({{"Names", names}}));
+  }
+  names.Insert(0, pdflib::Text(name));
+  names.Insert(1, resource);
+}
+
+namespace {
+
+// Artworks with options that aren't there yet are refused: a host must not think that it got them.
+template <class D>
+Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options) {
+  Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
+  Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
+  Require(data.m_iNbAnimations <= 0, KVN_NOT_IMPLEMENTED);
+  Require(!stream.is_prc ||
+              (!data.m_bActivatePMICrossHighlight && !data.m_bAddPMISemanticInformation && !data.m_bChangePMIColor),
+          KVN_NOT_IMPLEMENTED);
+  options.animation_style = data.m_eAnimationStyle;
+  options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
+  options.use_model_default_view = data.m_bUseModelDefaultView;
+  options.use_default_view_only = data.m_bUseDefaultViewOnly;
+  return document.Add<Artwork>(stream, std::move(options));
+}
+
+}  // namespace
+}  // namespace kvn::pdf
+
+using namespace kvn;
+using namespace kvn::pdf;
+
+KVNResultCode KVNPDF3DArtworkCreate(KVNPDFDocument document, const KVNPDF3DArtworkData* data,
+                                    KVNPDF3DArtwork* artwork) {
+  return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData& data) -> Part& {
+    return AddArtwork(document, data, {});
+  });
+}
+
+KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtworkData2* data,
+                                     KVNPDF3DArtwork* artwork) {
+  return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData2& data) -> Part& {
+    const KVNPDF3DCrossSectionStyleData& style = data.m_sCrossSection;
+    Artwork::Options options;
+    options.section_style = {.plane_opacity = style.m_dPlaneOpacity,
+                             .plane_color = FromHost(style.m_sPlaneColor),
+                             .intersection_color = FromHost(style.m_sIntersectionColor),
+                             .plane_visible = style.m_bPlaneVisible == 1,
+                             .intersection_visible = style.m_bIntersectionVisible == 1,
+                             .show_transparent = style.m_bShowTransparent == 1};
+    return AddArtwork(document, data, std::move(options));
+  });
+}
+
+KVNResultCode KVNPDF3DArtworkAddResourceFromFile(KVNPDF3DArtwork artwork, const char* file, const char* name) {
+  return Call([&] {
+    Artwork& object = Need<Artwork>(artwork);
+    Require(file, KVN_INVALID_ENTITY_NULL);
+    const std::string path = WithSlashes(TextFromHost(file));
+    const PathParts parts = SplitPath(path);
+    const auto has_extension = [&](std::string_view extension) {
+      return std::ranges::equal(parts.extension, extension, {}, [](unsigned char c) { return std::tolower(c); });
+    };
+    const bool is_prc = has_extension(".prc");
+    Require(is_prc || has_extension(".u3d"), KVNPDF_PDFLIB_ERROR);
+    const std::optional<std::string> bytes = ReadFile(path);
+    Require(bytes.has_value(), KVNPDF_CANNOT_READSTREAM);
+    object.AddResource(name ? TextFromHost(name) : parts.name, *bytes, is_prc);
+  });
+}

@@ -1,0 +1,48 @@
+// What a 3D annotation shows apart from itself: the 3D stream with its views, and the script that runs with it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "pdf/stream3d.h"
+#include "pdf/view.h"
+
+namespace kvn::pdf {
+
+class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
+ public:
+  struct Options {
+    uint32_t animation_style = 0;  // 0 none, 1 linear, 2 oscillating
+    std::string script_file{};
+    bool use_model_default_view = false;
+    bool use_default_view_only = false;  // for the annotation's display settings
+    std::optional<pdflib::SectionStyle3D> section_style{};
+  };
+  Artwork(Stream3D& stream, Options options);
+
+  const std::vector<Ref<View>>& views() const { return views_; }
+  void Add(View& view);
+  // Around what the model shows; nothing without a model.
+  const std::optional<Sphere>& sphere() const { return sphere_; }
+  Stream3D& stream() const { return *stream_; }
+
+  // Completes the 3D stream for an annotation that is going to show it.
+  void Write(const Display& display);
+  // The first thing to see, as an entry of the document; null leaves it to the viewer.
+  pdflib::Object WriteDefaultView(const Display& display);
+  // The 3D stream knows its annotations, by whose names its script finds their UIDs.
+  void AddOwner(const std::string& name, const std::string& uid);
+  void AddResource(const std::string& name, std::string_view file, bool is_prc);
+
+ private:
+  pdflib::View3D Completed(const View& view) const;
+
+  Ref<Stream3D> stream_;
+  Options options_;
+  std::vector<Ref<View>> views_;
+  std::optional<Sphere> sphere_;
+  bool is_written_ = false;
+};
+
+}  // namespace kvn::pdf

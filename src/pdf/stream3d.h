@@ -1,0 +1,19 @@
+// The 3D data of an artwork: a PRC or U3D file as a stream of the document.
+#pragma once
+
+#include "kernel/model/model_file.h"
+#include "pdf/document.h"
+
+namespace kvn::pdf {
+
+class Stream3D final : public Of<Part, Kind::PdfStream3D> {
+ public:
+  Stream3D(pdflib::Object stream, const kernel::ModelFile* model, bool is_prc)
+      : stream(std::move(stream)), model(model), is_prc(is_prc) {}
+
+  const pdflib::Object stream;
+  const kernel::Weak<const kernel::ModelFile> model;  // that it was written from; null for a file
+  const bool is_prc;
+};
+
+}  // namespace kvn::pdf

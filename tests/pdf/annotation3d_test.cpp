@@ -1,0 +1,188 @@
+#include <gmock/gmock.h>
+
+#include "pdf_test.h"
+#include "pdflib/annotation3d.h"
+
+namespace kvn::test {
+namespace {
+
+class Annotation3DTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    const KVNRWParamsLoadData everything = KVNReadEverything();
+    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    page = AddPage();
+  }
+  void TearDown() override {
+    kvn.KVNEntityDelete(model);
+    PdfTest::TearDown();
+  }
+
+  KVNPDF3DArtwork Artwork(bool default_view_only = false) {
+    auto data = Prepared<KVNPDF3DArtworkData>();
+    data.m_pStream = stream;
+    data.m_bUseDefaultViewOnly = default_view_only;
+    KVNPDF3DArtwork artwork = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    return artwork;
+  }
+  KVNPDFView AddView(KVNPDF3DArtwork artwork, const char* name, bool is_default) {
+    auto data = Prepared<KVNPDFViewData>();
+    data.m_pcExternalName = data.m_pcInternalName = name;
+    data.m_sPosition.m_dZ = 10;
+    data.m_sUpVector.m_dY = 1;
+    data.m_eProjection = 1;
+    data.m_dFieldOfView = 45;
+    data.m_eRenderingMode = kKVNPDFRenderSolidOutline;
+    data.m_eLighting = kKVNPDFLightCad;
+    data.m_bIsDefault = is_default;
+    KVNPDFView view = nullptr;
+    EXPECT_EQ(kvn.KVNPDFViewCreate(document, &data, &view), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DArtworkAddView(artwork, view), KVN_SUCCESS);
+    return view;
+  }
+  KVNPDF3DAnnot Insert(KVNPDF3DArtwork artwork, const char* name) {
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_p3DArtwork = artwork;
+    data.m_pcName = name;
+    data.m_eActivateWhen = 7;
+    data.m_eDesactivateWhen = 1;
+    data.m_sBackgroundColor = Rgb(1, 1, 1);
+    data.m_eRenderingStyle = kKVNPDFRenderSolid;
+    data.m_eLighting = kKVNPDFLightWhite;
+    KVNPDF3DAnnot annotation = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    return annotation;
+  }
+
+  KVNEntityHandle model = nullptr;
+  KVNPDF3DStream stream = nullptr;
+  KVNPDFPage page = nullptr;
+};
+
+TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
+  const KVNPDF3DArtwork artwork = Artwork();
+  Insert(artwork, "Gearbox");
+  const pdflib::Document saved = Saved();
+  const pdflib::Object annotation = saved.page(0).Annotations().at(0), view = annotation["3DV"];
+  EXPECT_EQ(annotation["NM"].Text(), "Gearbox");
+  EXPECT_TRUE(annotation["3DA"]["A"].IsName("XA"));
+  EXPECT_TRUE(annotation["3DA"]["D"].IsName("PC"));
+  EXPECT_TRUE(annotation["3DD"]["Subtype"].IsName("PRC"));
+  EXPECT_EQ(annotation["3DD"].Bytes().substr(0, 3), "PRC");
+  EXPECT_EQ(annotation["3DD"]["3DOwners"][0]["UID"].Text(), annotation["UID"].Text());
+
+  double radius, center[3];
+  EXPECT_EQ(kvn.KVNPDF3DArtworkGetBoundingSphere(artwork, &radius, center), KVN_SUCCESS);
+  EXPECT_GT(radius, 1);
+  EXPECT_TRUE(view["RM"]["Subtype"].IsName("Solid"));
+  EXPECT_TRUE(view["LS"]["Subtype"].IsName("White"));
+  EXPECT_EQ(view["BG"]["C"][0].Number(), 1);
+  // The camera looks at the middle of the model from twice its radius.
+  EXPECT_NEAR(view["CO"].Number(), 2 * radius, 1e-6);
+  for (int i = 0; i < 3; ++i)
+    EXPECT_NEAR(view["C2W"][9 + i].Number() + view["C2W"][6 + i].Number() * view["CO"].Number(), center[i], 1e-5);
+}
+
+TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
+  const KVNPDF3DArtwork artwork = Artwork();
+  AddView(artwork, "Front", false);
+  KVNPDFView top = AddView(artwork, "Oben", true);
+  const KVNPDF3DAnnot annotation = Insert(artwork, "A");
+  KVNPDFView* views;
+  uint32_t count;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkGetViews(artwork, &count, &views), KVN_SUCCESS);
+  EXPECT_EQ(count, 2u);
+  EXPECT_EQ(views[1], top);
+  EXPECT_EQ(kvn.KVNPDF3DArtworkGetViews(nullptr, &count, &views), KVN_SUCCESS);
+  char** names;
+  ASSERT_EQ(kvn.KVNPDFGetViewNameList(annotation, &count, &names), KVN_SUCCESS);
+  EXPECT_STREQ(names[1], "Oben");
+  for (uint32_t i = 0; i < count; ++i) kvn.KVNPDFFree(names[i]);
+  kvn.KVNPDFFree(names);
+
+  const pdflib::Document saved = Saved();
+  const pdflib::Object shown = saved.page(0).Annotations().at(0), all = shown["3DD"]["VA"];
+  ASSERT_EQ(all.size(), 2u);
+  EXPECT_TRUE(shown["3DV"] == all[1]);
+  const pdflib::Object front = all[0];
+  EXPECT_EQ(front["XN"].Text(), "Front");
+  EXPECT_EQ(front["NA"].size(), 1u);
+  EXPECT_EQ(front["NA"][0]["N"].Text(), "Oben");
+  EXPECT_FALSE(front["NA"][0]["V"].Boolean());
+  EXPECT_EQ(front["P"]["FOV"].Number(), 45);
+  EXPECT_TRUE(front["RM"]["Subtype"].IsName("SolidOutline"));
+  const double expected[12] = {-1, 0, 0, 0, 1, 0, 0, 0, -1, 0, 0, 10};
+  for (int i = 0; i < 12; ++i) EXPECT_EQ(front["C2W"][i].Number(), expected[i]) << i;
+}
+
+TEST_F(Annotation3DTest, IsFoundAndReadAgain) {
+  const KVNPDF3DArtwork artwork = Artwork();
+  Insert(artwork, "First");
+  Insert(artwork, "Second");
+  KVNPDFDocument reopened;
+  KVNPDFPage reopened_page;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(reopened, 0, &reopened_page), KVN_SUCCESS);
+  uint32_t count;
+  EXPECT_EQ(kvn.KVNPDFPageGetNumber3DStreams(reopened_page, &count), KVN_SUCCESS);
+  EXPECT_EQ(count, 2u);
+  auto data = Prepared<KVNPDF3DStreamData>();
+  char* text;
+  ASSERT_EQ(kvn.KVNPDFPageGet3DStreamData(reopened_page, 1, &data, &text), KVN_SUCCESS);
+  EXPECT_STREQ(text, "Second");
+  kvn.KVNPDFFree(text);
+  KVNEntityHandle read = nullptr;
+  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(reinterpret_cast<uint8_t*>(data.m_pcStream), data.m_uiStreamSize,
+                                                 nullptr, &read),
+            KVN_SUCCESS);
+  kvn.KVNEntityDelete(read);
+  kvn.KVNPDFFree(data.m_pcStream);
+  EXPECT_EQ(kvn.KVNPDFPageGet3DStreamData(reopened_page, 2, &data, &text), KVNPDF_3D_NOTFOUND_ON_PAGE);
+
+  KVNPDFAnnotItem first, found;
+  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, nullptr, &first), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotSet3DAnnotUID(&first, "Ω1"), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "Ω1", &found), KVN_SUCCESS);
+  EXPECT_EQ(found.m_iNumber, first.m_iNumber);
+  EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "none", &found), KVNPDF_3D_ANNOT_REQUIRED);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotName(&first, &text), KVN_SUCCESS);
+  EXPECT_STREQ(text, "First");
+  kvn.KVNPDFFree(text);
+  int32_t type;
+  EXPECT_EQ(kvn.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_SUCCESS);
+  EXPECT_EQ(type, -1);
+  kvn.KVNPDFDocumentClose(reopened);
+  EXPECT_EQ(kvn.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_INVALID_ENTITY_TYPE);
+}
+
+TEST_F(Annotation3DTest, TakesFilesAsStreamsAndResources) {
+  const std::string path = TemporaryPath(".u3d");
+  ASSERT_TRUE(WriteFile(path, "U3D data"));
+  KVNPDF3DStream file_stream;
+  EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, "/no/file.prc", 1, &file_stream), KVN_ERROR);
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 0, &file_stream), KVN_SUCCESS);
+  stream = file_stream;
+  const KVNPDF3DArtwork artwork = Artwork();
+  EXPECT_EQ(kvn.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), "early"), KVNPDF_PDFLIB_ERROR);
+  Insert(artwork, "A");
+  for (const char* name : {"one", "two"})
+    EXPECT_EQ(kvn.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), name), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object shown = saved.page(0).Annotations().at(0), data = shown["3DD"];
+  EXPECT_TRUE(data["Subtype"].IsName("U3D"));
+  EXPECT_EQ(data.Bytes(), "U3D data");
+  EXPECT_FALSE(shown["3DV"]);  // nobody knows where the model is
+  const pdflib::Object names = data["Resources"]["Names"];
+  ASSERT_EQ(names.size(), 4u);
+  EXPECT_EQ(names[0].Text(), "two");
+  EXPECT_EQ(names[3].Bytes(), "U3D data");
+}
+
+}  // namespace
+}  // namespace kvn::test
