@@ -7,6 +7,9 @@
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <vector>
+
+#include "demo_pdf.h"
 
 namespace {
 
@@ -72,14 +75,21 @@ Counts CountPart(KVNEntityHandle occurrence) {
   return counts;
 }
 
-Counts PrintTree(KVNEntityHandle occurrence, int depth) {
+void AddTo(std::vector<PartRow>& parts, const std::string& name, Counts counts) {
+  for (PartRow& part : parts)
+    if (part.name == name && part.triangles == counts.triangles) return void(++part.count);
+  parts.push_back({name, 1, counts.faces, counts.triangles});
+}
+
+Counts PrintTree(KVNEntityHandle occurrence, int depth, std::vector<PartRow>& parts) {
   const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
   Counts counts = CountPart(occurrence);
   const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
+  if (counts.faces) AddTo(parts, NameOf(occurrence), counts);
   if (counts.faces) std::printf("%-40s %6u faces %8u triangles\n", line.c_str(), counts.faces, counts.triangles);
   else std::printf("%s%s\n", line.c_str(), data->m_eProductLoadStatus == 5 ? "  (file not found)" : "");
-  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) counts += PrintTree(data->m_ppChildren[i], depth + 1);
-  if (data->m_pExternalData) counts += PrintTree(data->m_pExternalData, depth + 1);
+  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) counts += PrintTree(data->m_ppChildren[i], depth + 1, parts);
+  if (data->m_pExternalData) counts += PrintTree(data->m_pExternalData, depth + 1, parts);
   return counts;
 }
 
@@ -91,7 +101,7 @@ Data Sized() {
 }
 
 // Writes the model to other formats, beside the library.
-void Export(KVNEntityHandle model, const std::string& title) {
+void Export(KVNEntityHandle model, const std::string& title, const std::vector<PartRow>& parts) {
   const std::filesystem::path folder = "build/demo";
   std::filesystem::create_directories(folder);
   const auto write = [&](const char* extension, auto&& export_to) {
@@ -111,6 +121,7 @@ void Export(KVNEntityHandle model, const std::string& title) {
   write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
   write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
   write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
+  write(".pdf", [&](auto path) { return WritePdf(kvn, model, title, parts, path); });
   write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
 
@@ -120,15 +131,16 @@ int ShowModel(const char* file) {
   const KVNResultCode code = kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model);
   if (code != KVN_SUCCESS) std::fprintf(stderr, "%s: %s\n", file, kvn.KVNMiscGetErrorMsg(code));
   if (!model) return 1;
+  std::vector<PartRow> parts;
   {
     const Got<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     Counts counts;
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
-      counts += PrintTree(data->m_ppProductOccurrences[i], 0);
+      counts += PrintTree(data->m_ppProductOccurrences[i], 0, parts);
     std::printf("\n%-40s %6u faces %8u triangles\n", "In all", counts.faces, counts.triangles);
   }
-  Export(model, std::filesystem::path(file).stem());
+  Export(model, std::filesystem::path(file).stem(), parts);
   kvn.KVNAsmModelFileDelete(model);
   return 0;
 }
