@@ -6,6 +6,7 @@
 #include "frame/convert.h"
 #include "io/export_target.h"
 #include "io/mesh_parameters.h"
+#include "kernel/formats/sat/sat.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/units.h"
@@ -21,7 +22,7 @@ using kernel::WriteOptions;
 template <class D>
 constexpr bool kIsWhole =
     std::is_same_v<D, KVNRWParamsExportStepData> || std::is_same_v<D, KVNRWParamsExportIgesData> ||
-    std::is_same_v<D, KVNRWParamsExportParasolidData>;
+    std::is_same_v<D, KVNRWParamsExportParasolidData> || std::is_same_v<D, KVNRWParamsExportAcisData>;
 
 // What the members stand for that a smaller structure leaves out.
 template <class D>
@@ -169,6 +170,31 @@ KVNResultCode KVNAsmModelFileExportToVrmlFile(KVNEntityHandle model_file, const 
 KVNResultCode KVNAsmModelFileExportToU3DFile(KVNEntityHandle model_file, const KVNRWParamsExportU3DData* data,
                                              const char* file) {
   return Export(model_file, data, file, kKVNFormatU3d);
+}
+
+KVNResultCode KVNAsmModelFileExportToAcisFile(KVNEntityHandle model_file, const KVNRWParamsExportAcisData* data,
+                                              const char* file) {
+  return Enter([&] {
+    CheckTarget(file);  // before everything else
+    return Export(model_file, data, file, kKVNFormatAcis);
+  });
+}
+
+KVNResultCode KVNAsmModelFileExportToAcisBuffer(KVNEntityHandle model_file, const KVNRWParamsExportAcisData* data,
+                                                KVNChainedBuffer** buffer) {
+  return Enter([&] {
+    Require(buffer, KVN_WRITE_ERROR);
+    const auto& model = Need<ModelFile>(model_file);
+    Declared(data);
+    *buffer = ToChainedBuffer(kernel::ToSat(model, WriteOptions()));
+  });
+}
+
+KVNResultCode KVNRepresentationItemExportToAcisBuffer(KVNEntityHandle item, KVNChainedBuffer** buffer, double scale) {
+  return Enter([&] {
+    Require(buffer, KVN_WRITE_ERROR);
+    *buffer = ToChainedBuffer(kernel::ToSat(Need<RepresentationItem>(item), scale == 0 ? 1 : scale));
+  });
 }
 
 KVNResultCode KVNAsmModelFileExportToParasolidFile(KVNEntityHandle model_file,

@@ -7,6 +7,8 @@ std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
   static const InterfaceRow rows[] = {
       KVN_INTERFACE(KVNAsmGetFilesContextsFromModelFile),
       KVN_INTERFACE(KVNAsmModelFileExportTo3mfFile),
+      KVN_INTERFACE(KVNAsmModelFileExportToAcisBuffer),
+      KVN_INTERFACE(KVNAsmModelFileExportToAcisFile),
       KVN_INTERFACE(KVNAsmModelFileExportToFbxFile),
       KVN_INTERFACE(KVNAsmModelFileExportToGltfFile),
       KVN_INTERFACE(KVNAsmModelFileExportToIgesFile),
@@ -46,6 +48,7 @@ std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
       KVN_INTERFACE_PLAIN(KVNRWParamsLoadDataFromXML),
       KVN_INTERFACE(KVNRWParamsPrcReadHelperFree),
       KVN_INTERFACE(KVNRWParamsPrcWriteHelperFree),
+      KVN_INTERFACE(KVNRepresentationItemExportToAcisBuffer),
       KVN_INTERFACE(KVNRepresentationItemExportToParasolidBuffer),
       KVN_INTERFACE(KVNRepresentationItemExportToParasolidFile),
       KVN_INTERFACE(KVNRiRepresentationItemExportToPrcFile),

@@ -36,6 +36,7 @@ const Row kRows[] = {
     RowOf("Prc", kvn.KVNAsmModelFileExportToPrcFile, true),
     RowOf("Step", kvn.KVNAsmModelFileExportToStepFile, true),
     RowOf("Iges", kvn.KVNAsmModelFileExportToIgesFile, true),
+    RowOf("Acis", kvn.KVNAsmModelFileExportToAcisFile, true),
     RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Stl", kvn.KVNAsmModelFileExportToStlFile, false),
@@ -101,6 +102,21 @@ TEST_F(ExportTest, StepVariantsAndApplicationTexts) {
   data.m_pcApplicationVersion = "7";
   EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
   EXPECT_THAT(Content(path), AllOf(HasSubstr("'Host 7'"), HasSubstr("'AP242_MANAGED")));
+}
+
+TEST_F(ExportTest, AcisTextInMemory) {
+  const KVNEntityHandle model = Load(kModels + "inches.stp");
+  const auto data = Prepared<KVNRWParamsExportAcisData>();
+  KVNChainedBuffer* buffer = nullptr;
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(nullptr, &data, &buffer), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(model, &data, nullptr), KVN_WRITE_ERROR);
+  EXPECT_EQ(buffer, nullptr);
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(model, &data, &buffer), KVN_SUCCESS);
+  const std::string text(reinterpret_cast<char*>(buffer->pData), buffer->uiSize);
+  EXPECT_TRUE(text.starts_with("400 0 1 0\n"));
+  EXPECT_TRUE(text.ends_with("End-of-ACIS-data\n"));
+  kvn.KVNChainedBufferFree(buffer);
+  EXPECT_EQ(kvn.KVNRepresentationItemExportToAcisBuffer(model, &buffer, 0), KVN_INVALID_ENTITY_TYPE);
 }
 
 TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {

@@ -11,6 +11,7 @@
 #include "kernel/formats/obj/obj.h"
 #include "kernel/formats/pdf/pdf.h"
 #include "kernel/formats/prc/prc.h"
+#include "kernel/formats/sat/sat.h"
 #include "kernel/formats/step/step.h"
 #include "kernel/formats/stl/stl.h"
 #include "kernel/formats/vrml/vrml.h"
@@ -100,7 +101,7 @@ constexpr Format kFormats[] = {
     {11, "VDA", ".vda", Content, IsVda},
     {13, "VRML", ".wrl .vrml", Content, IsVrml, ReadVrml, WriteVrml},
     {35, "DXF", ".dxf", Content, IsDxf, ReadDxf},
-    {15, "SAT", ".sat .sab", Content, IsAcis},
+    {15, "SAT", ".sat .sab", Content, IsAcis, nullptr, WriteSat},
     {16, "PROE", ".prt .neu .asm .xpr .xas", Content, IsProE},
     {18, "STEP", ".stp .step .stpz", Content, IsStep, ReadStep, WriteStep},
     {19, "IDEAS", ".arc .unv .mf1 .prt .pkg", Content, IsIdeas},

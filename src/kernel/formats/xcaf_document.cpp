@@ -1,8 +1,6 @@
 #include "kernel/formats/xcaf_document.h"
 
-#include <BRepBuilderAPI_GTransform.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
-#include <BRepBuilderAPI_Transform.hxx>
 #include <BRep_Builder.hxx>
 #include <Quantity_ColorRGBA.hxx>
 #include <TCollection_HAsciiString.hxx>
@@ -17,11 +15,11 @@
 #include <XCAFDoc_MaterialTool.hxx>
 #include <XCAFDoc_ShapeTool.hxx>
 #include <algorithm>
-#include <cmath>
 #include <functional>
 #include <unordered_map>
 
 #include "base/report.h"
+#include "kernel/formats/placed_shape.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
@@ -33,35 +31,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-// Keeps angles; it may scale and mirror.
-bool IsSimilarity(const Matrix4x4& matrix) {
-  const Vec3 x = matrix.TransformVector({1, 0, 0}), y = matrix.TransformVector({0, 1, 0});
-  const Vec3 z = matrix.TransformVector({0, 0, 1});
-  const double square = Dot(x, x), tolerance = 1e-9 * square;
-  const auto is_zero = [&](double value) { return std::abs(value) <= tolerance; };
-  return square > 0 && is_zero(Dot(y, y) - square) && is_zero(Dot(z, z) - square) && is_zero(Dot(x, y)) &&
-         is_zero(Dot(y, z)) && is_zero(Dot(z, x));
-}
-
-bool IsRigid(const Matrix4x4& matrix) { return IsSimilarity(matrix) && std::abs(matrix.Determinant() - 1) < 1e-9; }
-
-gp_Trsf TrsfOf(const Matrix4x4& m) {
-  gp_Trsf trsf;
-  trsf.SetValues(m.m[0], m.m[4], m.m[8], m.m[12], m.m[1], m.m[5], m.m[9], m.m[13], m.m[2], m.m[6], m.m[10], m.m[14]);
-  return trsf;
-}
-
-// Scales and mirrors go into the geometry: a location can't have them.
-TopoDS_Shape Transformed(const TopoDS_Shape& shape, const Matrix4x4& matrix) {
-  if (matrix.IsIdentity()) return shape;
-  if (IsRigid(matrix)) return shape.Moved(TopLoc_Location(TrsfOf(matrix)));
-  if (IsSimilarity(matrix)) return BRepBuilderAPI_Transform(shape, TrsfOf(matrix), true).Shape();
-  gp_GTrsf general;
-  for (int row = 0; row < 3; ++row)
-    for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, matrix.m[4 * column + row]);
-  return BRepBuilderAPI_GTransform(shape, general, true).Shape();
-}
 
 TopoDS_Shape ShapeOfItem(const RepresentationItem& item) {
   if (const auto* brep = As<BrepModel>(&item)) return brep->brep ? ShapeOf(*brep->brep) : TopoDS_Shape();
@@ -206,7 +175,7 @@ class DocumentBuilder {
     }
     try {
       const TopoDS_Shape shape = ShapeOfItem(item);
-      if (!shape.IsNull()) pieces.push_back({&item, Transformed(shape, placement), look});
+      if (!shape.IsNull()) pieces.push_back({&item, Placed(shape, placement), look});
       else if (!Is<CoordinateSystem>(&item)) ++without_geometry_;
     } catch (const GeometryError&) {
       ++without_geometry_;

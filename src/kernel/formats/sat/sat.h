@@ -1,0 +1,20 @@
+// ACIS text files, of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
+#pragma once
+
+#include <string>
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+class RepresentationItem;
+
+// One body for each place of an item; throws WriteFailure when there is none with exact geometry.
+std::string ToSat(const ModelFile& model, const WriteOptions& options);
+
+// The item alone, as it lies in its part. Lengths are multiplied by the scale.
+std::string ToSat(const RepresentationItem& item, double scale);
+
+void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,178 @@
+// What other programs count on in ACIS text: records that refer to the right kinds, loops that close, edges that lie on
+// their surfaces.
+#include "kernel/formats/sat/sat.h"
+
+#include <gmock/gmock.h>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+
+#include <cmath>
+#include <map>
+#include <sstream>
+
+#include "kernel/formats/models.h"
+#include "kernel/formats/write.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+using Tokens = std::vector<std::string>;
+
+class Sat {
+ public:
+  explicit Sat(const std::string& text) {
+    std::istringstream lines(text);
+    std::string line;
+    for (int i = 0; std::getline(lines, line) && line != "End-of-ACIS-data"; ++i) {
+      std::istringstream words(line);
+      if (i >= 3)
+        records_.emplace_back(std::istream_iterator<std::string>(words), std::istream_iterator<std::string>());
+    }
+    EXPECT_EQ(line, "End-of-ACIS-data");
+  }
+
+  const Tokens& At(const std::string& pointer) const { return records_.at(std::stoi(pointer.substr(1))); }
+  const std::vector<Tokens>& records() const { return records_; }
+  size_t Count(const std::string& type) const {
+    return std::count_if(records_.begin(), records_.end(), [&](const Tokens& record) { return record[0] == type; });
+  }
+
+  void Check() const {
+    const std::map<std::string, Tokens> kinds = {{"body", {"attrib", "lump", "", ""}},
+                                                 {"lump", {"attrib", "lump", "shell", "body"}},
+                                                 {"shell", {"attrib", "shell", "", "face", "", "lump"}},
+                                                 {"face", {"attrib", "face", "loop", "shell", "", "surface"}},
+                                                 {"loop", {"attrib", "loop", "coedge", "face"}},
+                                                 {"coedge", {"attrib", "coedge", "coedge", "coedge", "edge"}},
+                                                 {"edge", {"attrib", "vertex", "vertex", "coedge", "curve"}},
+                                                 {"vertex", {"attrib", "edge", "point"}}};
+    for (const Tokens& record : records_) {
+      EXPECT_EQ(record.back(), "#");
+      const auto expected = kinds.find(record[0]);
+      for (size_t i = 0; expected != kinds.end() && i < expected->second.size(); ++i) {
+        const std::string &pointer = record[i + 1], &kind = expected->second[i];
+        if (pointer == "$-1") continue;
+        EXPECT_TRUE(!kind.empty() && At(pointer)[0].ends_with(kind)) << record[0] << " " << i << ": " << At(pointer)[0];
+      }
+      if (record[0] == "coedge") CheckCoEdge(record);
+    }
+  }
+
+ private:
+  std::pair<std::string, std::string> Ends(const Tokens& coedge) const {
+    const Tokens& edge = At(coedge[5]);
+    return coedge[6] == "forward" ? std::pair(edge[2], edge[3]) : std::pair(edge[3], edge[2]);
+  }
+
+  void CheckCoEdge(const Tokens& coedge) const {
+    EXPECT_EQ(Ends(coedge).second, Ends(At(coedge[2])).first) << "the loop is broken";
+    EXPECT_EQ(At(At(coedge[2])[3]), coedge);
+    if (coedge[4] != "$-1") {
+      const Tokens& partner = At(coedge[4]);
+      EXPECT_EQ(partner[5], coedge[5]);
+      EXPECT_NE(partner[6], coedge[6]) << "neighbours in a solid run against each other";
+    }
+    const Tokens& point = At(At(Ends(coedge).first)[3]);
+    const Tokens& surface = At(At(At(coedge[7])[4])[6]);
+    EXPECT_NEAR(DistanceFrom(surface, VectorAt(point, 2)), 0, 1e-9) << surface[0];
+  }
+
+  static Vec3 VectorAt(const Tokens& record, size_t i) {
+    return {std::stod(record[i]), std::stod(record[i + 1]), std::stod(record[i + 2])};
+  }
+  static double DistanceFrom(const Tokens& surface, Vec3 point) {
+    if (surface[0] == "spline-surface") return 0;
+    const Vec3 from = point - VectorAt(surface, 2);
+    if (surface[0] == "sphere-surface") return Length(from) - std::stod(surface[5]);
+    const Vec3 axis = VectorAt(surface, 5);
+    const double height = Dot(from, axis), radius = Length(from - axis * height);
+    if (surface[0] == "plane-surface") return height;
+    if (surface[0] == "torus-surface")
+      return std::hypot(radius - std::stod(surface[8]), height) - std::stod(surface[9]);
+    const double sine = std::stod(surface[14]), cosine = std::stod(surface[15]);
+    return (radius - Length(VectorAt(surface, 8))) * cosine - height * sine;
+  }
+
+  std::vector<Tokens> records_;
+};
+
+Sat Written(const TopoDS_Shape& shape, double scale = 1) {
+  return Sat(ToSat(*Make<BrepModel>(FromShape(shape), true), scale));
+}
+
+TEST(SatTest, Solids) {
+  const struct {
+    const char* what;
+    TopoDS_Shape shape;
+    size_t faces, loops, edges;
+  } cases[] = {{"box", BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 6, 6, 12},
+               {"cylinder", BRepPrimAPI_MakeCylinder(1, 2).Shape(), 3, 4, 2},
+               {"half a cylinder", BRepPrimAPI_MakeCylinder(1, 2, M_PI).Shape(), 5, 5, 9},
+               {"truncated cone", BRepPrimAPI_MakeCone(1, 2, 2).Shape(), 3, 4, 2},
+               {"cone", BRepPrimAPI_MakeCone(0, 2, 2).Shape(), 2, 3, 2},
+               {"sphere", BRepPrimAPI_MakeSphere(1).Shape(), 1, 0, 0},
+               {"half a sphere", BRepPrimAPI_MakeSphere(1, 0, M_PI / 2).Shape(), 2, 2, 1},
+               {"a slice of a cone", BRepPrimAPI_MakeCone(0, 2, 2, 1).Shape(), 4, 4, 6},
+               {"a slice of a sphere", BRepPrimAPI_MakeSphere(1, 1).Shape(), 3, 3, 3},
+               {"torus", BRepPrimAPI_MakeTorus(3, 1).Shape(), 1, 0, 0}};
+  for (const auto& [what, shape, faces, loops, edges] : cases) {
+    SCOPED_TRACE(what);
+    const Sat sat = Written(shape);
+    sat.Check();
+    EXPECT_EQ(sat.Count("face"), faces);
+    EXPECT_EQ(sat.Count("loop"), loops);
+    EXPECT_EQ(sat.Count("edge"), edges);
+    const Sat splines = Written(BRepBuilderAPI_NurbsConvert(shape).Shape());
+    splines.Check();
+    EXPECT_EQ(splines.Count("spline-surface"), faces);
+  }
+}
+
+TEST(SatTest, SplinesHaveTheirKnotsAndPoles) {
+  const Sat sat = Written(BRepBuilderAPI_NurbsConvert(BRepPrimAPI_MakeCylinder(1, 2, M_PI / 2).Shape()).Shape());
+  for (const Tokens& record : sat.records()) {
+    if (record[0] != "spline-surface") continue;
+    ASSERT_EQ(record[4], "exactsur");
+    const bool rational = record[5] == "nurbs";
+    size_t at = rational ? 13 : 12;  // behind degrees, closures and singularities
+    const int degrees[] = {std::stoi(record[6]), std::stoi(record[7])};
+    const int counts[] = {std::stoi(record[at]), std::stoi(record[at + 1])};
+    at += 2;
+    size_t poles = 1;
+    for (int direction = 0; direction < 2; ++direction) {
+      int multiplicities = 0;
+      for (int i = 0; i < counts[direction]; ++i, at += 2) multiplicities += std::stoi(record[at + 1]);
+      poles *= multiplicities - degrees[direction] + 1;
+    }
+    EXPECT_EQ(record.size(), at + poles * (rational ? 4 : 3) + 7 + 1 + 4 + 1);
+  }
+}
+
+TEST(SatTest, ModelsBecomeBodiesAtTheirPlaces) {
+  const auto model = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
+  ASSERT_TRUE(model);
+  const std::string text = ToSat(*model, {});
+  const Sat sat(text);
+  EXPECT_TRUE(text.starts_with("400 0 5 0\n"));
+  EXPECT_EQ(sat.Count("body"), 5u);  // the hidden one stays away
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(sat.records()[i][0], "body");
+  EXPECT_THAT(text, testing::HasSubstr("rgb_color-st-attrib $-1 $-1 $-1 $"));
+  EXPECT_THROW(ToSat(*Make<ModelFile>(), {}), WriteFailure);
+}
+
+TEST(SatTest, ItemsAreScaled) {
+  const Sat sat = Written(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 10);
+  sat.Check();
+  double farthest = 0;
+  for (const Tokens& record : sat.records())
+    if (record[0] == "point") farthest = std::max(farthest, std::stod(record[4]));
+  EXPECT_NEAR(farthest, 30, 1e-9);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
