@@ -40,6 +40,7 @@ const Row kRows[] = {
     RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Stl", kvn.KVNAsmModelFileExportToStlFile, false),
+    RowOf("U3d", kvn.KVNAsmModelFileExportToU3DFile, false),
     RowOf("3mf", kvn.KVNAsmModelFileExportTo3mfFile, false),
     RowOf("X3d", kvn.KVNAsmModelFileExportToX3dFile, false),
     RowOf("Obj", kvn.KVNAsmModelFileExportToObjFile, false),

@@ -14,9 +14,8 @@
 #include "kernel/formats/sat/sat.h"
 #include "kernel/formats/step/step.h"
 #include "kernel/formats/stl/stl.h"
+#include "kernel/formats/u3d/u3d.h"
 #include "kernel/formats/vrml/vrml.h"
-
-using std::string_view_literals::operator""sv;
 
 namespace kvn::kernel {
 namespace {
@@ -68,7 +67,6 @@ bool IsJt(const Source& source) { return Begins(source, "Version ") && Mentions(
 bool IsHpgl(const Source& source) { return Begins(source, "IN") || Begins(source, "\33"); }
 bool Is3dxml(const Source& source) { return HoldsFile(source, ".3dxml") || Mentions(source, "<Model_3dxml", 4096); }
 bool IsRhino(const Source& source) { return Begins(source, "3D Geometry File Format "); }
-bool IsU3d(const Source& source) { return Begins(source, "U3D\0"sv); }
 bool IsKmz(const Source& source) { return HoldsFile(source, ".kml"); }
 bool IsDwg(const Source& source) { return Begins(source, "AC10"); }
 bool IsGltf(const Source& source) {
@@ -115,7 +113,7 @@ constexpr Format kFormats[] = {
     {29, "3DXML", ".3dxml", Content, Is3dxml},
     {30, "INV", ".ipt .iam", Extension, IsCompoundFile},
     {43, "RDM", ".3dm", Content, IsRhino},
-    {33, "U3D", ".u3d", Content, IsU3d},
+    {33, "U3D", ".u3d", Content, IsU3d, ReadU3d, WriteU3d},
     {37, "SE", ".par .asm .pwd .psm", Extension, IsCompoundFile},
     {34, "IFC", ".ifc .ifczip", Content, IsIfc},
     {39, "KMZ", ".kmz", Content, IsKmz, ReadKmz},

@@ -33,6 +33,13 @@ Place Place::Below(const GraphicEntity& entity) const {
   return below;
 }
 
+Matrix4x4 Place::Within(const Place& above, const GraphicEntity& entity) const {
+  const Transformation* const location = LocationOf(entity);
+  const Matrix4x4 own = location ? location->ToMatrix() : Matrix4x4();
+  if (own * above.placement == placement) return own;
+  return placement * above.placement.Inverse();  // a reference put it elsewhere
+}
+
 void Place::Collect(std::span<const Ref<EntityReference>> references) {
   appearance.Collect(references);
   std::shared_ptr<Moves> level;

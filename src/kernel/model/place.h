@@ -31,6 +31,8 @@ class Place {
   Appearance appearance;
 
   Place Below(const GraphicEntity& entity) const;
+  // The placement of the entity of this place within what stands above it.
+  Matrix4x4 Within(const Place& above, const GraphicEntity& entity) const;
   // Whether everything below looks the same in both, and stands the same way within.
   bool IsLike(const Place& other) const;
 

@@ -2,6 +2,7 @@
 #include <unordered_map>
 
 #include "base/progress.h"
+#include "kernel/formats/scene/materials.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/write.h"
 #include "kernel/graphics/tables.h"
@@ -16,65 +17,6 @@
 namespace kvn::kernel {
 namespace {
 
-// Styles as materials, each once.
-class Materials {
- public:
-  explicit Materials(Scene& scene) : scene_(scene) {}
-
-  // kNoIndex for a style that says nothing of surfaces.
-  uint32_t Of(const Style& style) {
-    Style key;
-    key.color = style.color, key.has_material = style.has_material;
-    key.has_transparency = style.has_transparency, key.transparency = style.transparency;
-    if (key == Style()) return kNoIndex;
-    const auto [known, is_new] = known_.try_emplace(key, static_cast<uint32_t>(scene_.materials.size()));
-    if (is_new) scene_.materials.push_back(MaterialOf(key));
-    return known->second;
-  }
-
- private:
-  SceneMaterial MaterialOf(const Style& style) {
-    SceneMaterial result;
-    result.diffuse = ColorOf(style);
-    if (const Material* material = style.has_material ? Tables().MaterialAt(style.color) : nullptr) {
-      const auto color = [](uint32_t index) {
-        const Color* const found = Tables().ColorAt(index);
-        return found ? std::optional(*found) : std::nullopt;
-      };
-      result.name = material->name();
-      result.ambient = color(material->values.ambient), result.specular = color(material->values.specular);
-      result.emissive = color(material->values.emissive);
-      result.shininess = material->values.shininess;
-      result.alpha = material->values.diffuse_alpha;
-      AddTexture(style.color, result);
-    }
-    if (style.has_transparency) result.alpha = style.transparency / 255.f;
-    return result;
-  }
-
-  void AddTexture(uint32_t index, SceneMaterial& result) {
-    constexpr uint32_t kRepeat = 1, kMirroredRepeat = 5;
-    const auto* application = As<TextureApplication>(Tables().materials.At(index));
-    const auto* texture = application ? Tables().texture_definitions.At(application->values.definition) : nullptr;
-    const Picture* const picture = texture ? Tables().pictures.At(texture->values.picture) : nullptr;
-    if (!picture) return;
-    const auto repeats = [](uint32_t mode) { return mode == kRepeat || mode == kMirroredRepeat || mode == 0; };
-    result.repeats_s = repeats(texture->values.wrapping_s), result.repeats_t = repeats(texture->values.wrapping_t);
-    const auto [known, is_new] = pictures_.try_emplace(picture, static_cast<uint32_t>(scene_.pictures.size()));
-    result.picture = known->second;
-    if (!is_new) return;
-    const PictureFormat format = picture->values.format;
-    const bool is_common = format == PictureFormat::Png || format == PictureFormat::Jpg;
-    auto values = is_common ? std::optional(picture->values) : Convert(picture->values, PictureFormat::Png);
-    if (values) scene_.pictures.push_back({picture->name(), std::move(*values)});
-    else result.picture = known->second = kNoIndex;
-  }
-
-  Scene& scene_;
-  std::unordered_map<Style, uint32_t, HashValues> known_;
-  std::unordered_map<const Picture*, uint32_t> pictures_;
-};
-
 void Append(std::vector<float>& values, Vec3 v) {
   for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
 }
@@ -82,7 +24,7 @@ void Append(std::vector<float>& values, Vec3 v) {
 // Collects the items of a part: one mesh for each material and kind of element.
 class BodyBuilder {
  public:
-  BodyBuilder(SceneBody& body, Materials& materials) : body_(body), materials_(materials) {}
+  BodyBuilder(SceneBody& body, SceneMaterials& materials) : body_(body), materials_(materials) {}
 
   // The matrix takes the item to where the body stands.
   void Add(RepresentationItem& item, const Appearance& appearance, const Matrix4x4& matrix,
@@ -210,7 +152,7 @@ class BodyBuilder {
   }
 
   SceneBody& body_;
-  Materials& materials_;
+  SceneMaterials& materials_;
   std::unordered_map<uint64_t, Target> targets_;  // references stay valid while others are added
   std::vector<uint32_t> first_;                   // vertex of each point of the present item
   std::vector<Vertex> vertices_;
@@ -233,7 +175,7 @@ class SceneBuilder {
     const Place place = above.Below(occurrence);
     SceneNode node;
     node.name = occurrence.name().empty() ? occurrence.Definition().name() : occurrence.name();
-    node.placement = PlacementWithin(occurrence, place, above);
+    node.placement = place.Within(above, occurrence);
     for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
     AddAttributes(occurrence, node);
     if (PartDefinition* part = occurrence.InheritedPart()) node.body = BodyOf(*part, place);
@@ -242,13 +184,6 @@ class SceneBuilder {
     const bool is_empty = node.body == kNoIndex && node.children.empty();
     if (is_empty && !place.appearance.IsVisible()) return {};
     return node;
-  }
-
-  static Matrix4x4 PlacementWithin(const ProductOccurrence& occurrence, const Place& place, const Place& above) {
-    const Transformation* const location = LocationOf(occurrence);
-    const Matrix4x4 own = location ? location->ToMatrix() : Matrix4x4();
-    if (own * above.placement == place.placement) return own;
-    return place.placement * above.placement.Inverse();  // a reference put it elsewhere
   }
 
   static void AddAttributes(const ProductOccurrence& occurrence, SceneNode& node) {
@@ -299,7 +234,7 @@ class SceneBuilder {
   const WriteOptions& options_;
   const double factor_;
   Scene scene_;
-  Materials materials_;
+  SceneMaterials materials_;
   std::unordered_map<size_t, std::vector<Variant>> variants_;
 };
 

@@ -46,15 +46,28 @@ struct SceneMesh {
   std::vector<uint32_t> indexes;      // vertices of the elements
 };
 
+// A piece of a body that stays an item of its own, or a set of such.
+struct SceneItem {
+  std::string name;
+  Matrix4x4 placement;
+  bool is_hidden = false;
+  std::vector<Ref<Attribute>> attributes;
+  std::vector<SceneMesh> meshes;
+  std::vector<SceneItem> items;
+};
+
 // What a node shows. Nodes share bodies.
 struct SceneBody {
   std::string name;
   std::vector<SceneMesh> meshes;
+  std::vector<SceneItem> items = {};
+  std::vector<Ref<Attribute>> attributes = {};
 };
 
 struct SceneNode {
   std::string name;
   Matrix4x4 placement;
+  bool is_hidden = false;
   uint32_t body = kNoIndex;
   std::vector<Ref<Attribute>> attributes;
   std::vector<SceneNode> children;

@@ -34,8 +34,38 @@ class ItemBuilder {
   ItemBuilder(const std::vector<uint16_t>& styles, double factor) : styles_(styles), factor_(factor) {}
 
   std::vector<Ref<RepresentationItem>> Build(const SceneBody& body) {
-    std::vector<const SceneMesh*> triangles, lines, points;
-    for (const SceneMesh& mesh : body.meshes) {
+    std::vector<Ref<RepresentationItem>> items = Build(body.name, body.meshes);
+    for (const SceneItem& item : body.items) Add(item, items);
+    return items;
+  }
+
+ private:
+  using Meshes = std::vector<const SceneMesh*>;
+
+  void Add(const SceneItem& source, std::vector<Ref<RepresentationItem>>& items) {
+    std::vector<Ref<RepresentationItem>> built = Build(source.name, source.meshes);
+    if (!source.items.empty()) {
+      auto set = Make<ItemSet>();
+      set->set_name(source.name);
+      std::vector<Ref<RepresentationItem>> members;
+      for (const SceneItem& item : source.items) Add(item, members);
+      for (const auto& member : members) static_cast<void>(set->Add(member.get()));
+      built.push_back(set);
+    }
+    Matrix4x4 placement = source.placement;
+    for (int i = 12; i < 15; ++i) placement.m[i] *= factor_;
+    for (auto& item : built) {
+      if (!placement.IsIdentity())
+        static_cast<void>(item->SetCoordinateSystem(Make<CoordinateSystem>(MakeTransformation(placement)).get()));
+      if (source.is_hidden) SetShow(*item, false);
+      if (!source.attributes.empty()) item->EditAttributes() = source.attributes;
+      items.push_back(std::move(item));
+    }
+  }
+
+  std::vector<Ref<RepresentationItem>> Build(const std::string& name, const std::vector<SceneMesh>& meshes) {
+    Meshes triangles, lines, points;
+    for (const SceneMesh& mesh : meshes) {
       if (mesh.indexes.size() < mesh.kind) continue;
       (mesh.kind == SceneMesh::Triangles ? triangles : mesh.kind == SceneMesh::Lines ? lines : points).push_back(&mesh);
     }
@@ -43,12 +73,9 @@ class ItemBuilder {
     if (!lines.empty()) Add(LinesItem(lines), lines);
     if (!points.empty()) Add(PointsItem(points), points);
     for (const auto& item : items_)
-      if (!body.name.empty()) item->set_name(body.name);
-    return std::move(items_);
+      if (!name.empty()) item->set_name(name);
+    return std::exchange(items_, {});
   }
-
- private:
-  using Meshes = std::vector<const SceneMesh*>;
 
   uint16_t StyleOf(const SceneMesh& mesh) const {
     const bool has_material = mesh.material < styles_.size();
@@ -206,6 +233,7 @@ class ModelBuilder {
     occurrence->set_name(std::move(node.name));
     occurrence->EditAttributes() = std::move(node.attributes);
     for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
+    if (node.is_hidden) SetShow(*occurrence, false);
     if (!node.placement.IsIdentity()) occurrence->location.Reset(MakeTransformation(node.placement).Release());
     if (node.body < uses_.size()) Show(node.body, *occurrence);
     for (SceneNode& child : node.children) occurrence->AddChild(Build(child).get());
@@ -226,7 +254,8 @@ class ModelBuilder {
       SceneBody& source = scene_.bodies[body];
       parts_[body]->set_name(source.name);
       parts_[body]->items = ItemBuilder(styles_, factor_).Build(source);
-      source.meshes = {};  // large files shouldn't be kept twice
+      if (!source.attributes.empty()) parts_[body]->EditAttributes() = std::move(source.attributes);
+      source.meshes = {}, source.items = {};  // large files shouldn't be kept twice
     }
     if (uses_[body] == 1) {
       occurrence.part = parts_[body];

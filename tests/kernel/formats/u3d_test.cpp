@@ -1,0 +1,137 @@
+// U3D files, written and read back; the coder by vectors that other programs agree on.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+#include <set>
+
+#include "kernel/formats/models.h"
+#include "kernel/formats/u3d/coder.h"
+#include "kernel/formats/u3d/u3d.h"
+#include "kernel/model/node_names.h"
+#include "kernel/model/place.h"
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+namespace {
+
+using u3d::BlockReader;
+using u3d::BlockWriter;
+
+std::string Hex(std::string_view bytes) {
+  std::string text;
+  for (const unsigned char byte : bytes) {
+    char digits[4];
+    std::snprintf(digits, sizeof digits, "%02X ", byte);
+    text += digits;
+  }
+  return text;
+}
+
+TEST(U3dCoderTest, PacksValuesAsTheFormatWantsThem) {
+  BlockWriter out;
+  out.U16(0x1234);
+  out.Range(8, 5), out.Range(3, 2), out.Range(1000, 999);
+  EXPECT_EQ(Hex(out.Finish()), "34 12 FD BF 02 00 00 00 ");
+
+  for (const uint32_t value : {0, 0, 300, 0}) out.Adaptive(1, value);
+  for (int i = 0; i < 2; ++i) out.Adaptive(20, uint8_t{7});
+  out.U8(0xA5);
+  EXPECT_EQ(Hex(out.Finish()), "00 00 00 00 CD 96 07 00 84 27 F1 03 00 00 00 ");
+
+  for (uint32_t i = 0; i < 20'000; ++i) out.Adaptive(5, i * i % 97);
+  out.Put(1.5f);
+  const std::string bytes = out.Finish();
+  uint32_t hash = 2166136261;
+  for (const unsigned char byte : bytes) hash = (hash ^ byte) * 16777619;
+  EXPECT_EQ(bytes.size(), 14'281u);
+  EXPECT_EQ(hash, 0x063F9287u);
+}
+
+TEST(U3dCoderTest, GivesBackWhatItPacked) {
+  struct Step {
+    uint32_t kind, context, value;
+  };
+  std::mt19937 random(1);
+  std::vector<Step> steps;
+  BlockWriter out;
+  for (int i = 0; i < 100'000; ++i) {
+    const uint32_t spread = 1u << random() % 20;
+    const Step step{static_cast<uint32_t>(random() % 4), static_cast<uint32_t>(random() % 5),
+                    static_cast<uint32_t>(random() % spread)};
+    steps.push_back(step);
+    if (step.kind == 0) out.Range(spread, step.value), steps.back().context = spread;
+    if (step.kind == 1) out.Adaptive(step.context, step.value);
+    if (step.kind == 2) out.Adaptive(step.context + 10, static_cast<uint8_t>(step.value));
+    if (step.kind == 3) out.U32(step.value);
+  }
+  const std::string bytes = out.Finish();
+  BlockReader in(bytes, false);
+  in.Range(1);  // coding starts with the first coded value; here that comes at once
+  for (const Step& step : steps) {
+    const uint32_t value = step.kind == 0   ? in.Range(step.context)
+                           : step.kind == 1 ? in.Adaptive(step.context)
+                           : step.kind == 2 ? in.Adaptive<uint8_t>(step.context + 10)
+                                            : in.U32();
+    ASSERT_EQ(value, step.kind == 2 ? step.value & 0xff : step.value);
+  }
+}
+
+std::vector<std::string> NodeNamesOf(const ModelFile& model) {
+  const NodeNames nodes(model);
+  std::vector<std::string> names;
+  for (const NodeNames::Node& node : nodes.nodes()) names.push_back(node.name);
+  return names;
+}
+
+// Each item at each place: where it is, how it looks, and how much there is of it.
+std::vector<std::string> ItemsOf(const ModelFile& model) {
+  std::vector<std::string> items;
+  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
+    std::string text(place.appearance.IsVisible() ? "shown" : "hidden");
+    const auto add = [&](double value) { text += ' ' + std::to_string(std::lround(value * 100)); };
+    const auto add_box = [&](const Box& box) {
+      for (const Vec3& corner : {box.min, box.max})
+        for (const double value : {corner.x, corner.y, corner.z}) add(value * model.unit);
+    };
+    add_box(place.placement.TransformBox(BoxOf(item)));
+    const auto add_look = [&](const Style& style) {
+      const Color color = ColorOf(style).value_or(Color{-1, -1, -1});
+      for (const float part : {color.red, color.green, color.blue, style.transparency / 255.f}) add(part);
+    };
+    if (const auto* mesh = As<Tessellation3D>(item.tessellation())) {
+      std::set<uint16_t> styles;
+      size_t triangles = 0;
+      for (const TessellationFace& face : mesh->faces)
+        ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
+          ++triangles;
+          if (styles.insert(StyleOf(face, triangle)).second)
+            add_look(place.appearance.BelowFace(item, 0, {.style = StyleOf(face, triangle)}).style);
+        });
+      text += " triangles " + std::to_string(triangles);
+    } else {
+      add_look(place.appearance.style);
+    }
+    items.push_back(text);
+  });
+  return items;
+}
+
+Ref<ModelFile> ReadBack(const ModelFile& model, const WriteOptions& options = {}) {
+  const LoadedModel loaded = Load(Source::Memory("copy.u3d", WriteU3d(model, options)), Everything());
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  return loaded.model;
+}
+
+TEST(U3dTest, ModelsComeBackWithNodesPlacesAndLooks) {
+  for (const char* name : {"assembly.stp", "cart.gltf", "inches.stp"}) {
+    const Ref<ModelFile> original = Load(Source::File(kModels + name), Everything()).model;
+    const Ref<ModelFile> model = ReadBack(*original);
+    EXPECT_EQ(NodeNamesOf(*model), NodeNamesOf(*original)) << name;
+    EXPECT_EQ(ItemsOf(*model), ItemsOf(*original)) << name;
+    EXPECT_EQ(model->unit, original->unit) << name;
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
