@@ -5,10 +5,8 @@
 namespace kvn::pdflib {
 
 Object MakeAnnotation(const Document& document, std::string_view subtype, const Rectangle& rectangle) {
-  return document.Add(Dictionary({{"Type", Name("Annot")},
-                                  {"Subtype", Name(subtype)},
-                                  {"Rect", ArrayOf(rectangle)},
-                                  {"F", static_cast<uint32_t>(kPrinted)}}));
+  return document.Add(
+      Dictionary({{"Type", Name("Annot")}, {"Subtype", Name(subtype)}, {"Rect", ArrayOf(rectangle)}, {"F", kPrinted}}));
 }
 
 void SetBorder(const Document& document, Object annotation, int width) {

@@ -25,7 +25,7 @@ void WriteTo(std::string& operators, std::initializer_list<double> operands, std
 }
 
 // A name as it stands in page content.
-std::string NameText(std::string_view name) { return Handle(Name(name)).unparse(); }
+std::string NameText(std::string_view name) { return Qpdf(Name(name)).unparse(); }
 
 // How page content treats the graphics state. What is drawn behind it must begin with the state that the page had, so
 // content that leaves another one is put between these operators.
@@ -171,7 +171,7 @@ std::string Content::NameOf(std::string_view category, const Object& resource) {
 
 PageContent::PageContent(DocumentData& document, const Object& page) : document_(document), page_(page) {
   Guarded([&] {
-    resources_ = Wrap(QPDFPageObjectHelper(Handle(page)).getAttribute("/Resources", true));
+    resources_ = Wrap(QPDFPageObjectHelper(Qpdf(page)).getAttribute("/Resources", true));
     if (!resources_.IsDictionary()) {
       resources_ = Dictionary();
       page_.Set("Resources", resources_);
@@ -220,6 +220,7 @@ void PageContent::Split(const std::string& operators) {
 
 Content PageContent::ContentOf(Piece& piece) {
   changed_ = true;
+  if (!piece.operators.empty() && piece.operators.back() != '\n') piece.operators += '\n';
   return {document_, resources_, piece.operators};
 }
 

@@ -161,8 +161,8 @@ Page Document::InsertPage(int index, double width, double height) {
   const Object page = Add(Dictionary(
       {{"Type", Name("Page")}, {"MediaBox", ArrayOf(Rectangle{0, 0, width, height})}, {"Resources", Dictionary()}}));
   Guarded([&] {
-    if (index >= page_count()) data_->pdf.addPage(Handle(page), false);
-    else data_->pdf.addPageAt(Handle(page), true, Handle(this->page(index).dictionary()));
+    if (index >= page_count()) data_->pdf.addPage(Qpdf(page), false);
+    else data_->pdf.addPageAt(Qpdf(page), true, Qpdf(this->page(index).dictionary()));
   });
   return Page(data_, page);
 }
@@ -171,8 +171,8 @@ void Document::RemovePages(int first, int last) {
   for (int i = last; i >= first; --i) {
     const Page page = this->page(i);
     for (const Object& annotation : page.Annotations()) RemoveField(*this, annotation);
-    data_->contents.erase(Handle(page.dictionary()).getObjGen());
-    Guarded([&] { data_->pdf.removePage(Handle(page.dictionary())); });
+    data_->contents.erase(Qpdf(page.dictionary()).getObjGen());
+    Guarded([&] { data_->pdf.removePage(Qpdf(page.dictionary())); });
   }
 }
 
@@ -187,9 +187,9 @@ void Document::AppendPages(const Document& source, int first, int count) {
     }
     for (int i = first; i < first + count; ++i) {
       const Page page = source.page(i);
-      data_->pdf.addPage(Handle(page.dictionary()), false);
+      data_->pdf.addPage(Qpdf(page.dictionary()), false);
       const Page copy = this->page(page_count() - 1);
-      if (form) form->fixCopiedAnnotations(Handle(copy.dictionary()), Handle(page.dictionary()), *source_form);
+      if (form) form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
       if (!(source == *this)) CopyLayers(*this, source, page.dictionary());
     }
   });
@@ -198,7 +198,7 @@ void Document::AppendPages(const Document& source, int first, int count) {
 Object Document::catalog() const { return Wrap(data_->pdf.getRoot()); }
 
 Object Document::Add(const Object& object) const {
-  return Handle(object).isIndirect() ? object : Wrap(data_->pdf.makeIndirectObject(Handle(object)));
+  return Qpdf(object).isIndirect() ? object : Wrap(data_->pdf.makeIndirectObject(Qpdf(object)));
 }
 
 Object Document::AddStream(std::string_view data, Entries entries, bool compress) const {
@@ -211,9 +211,9 @@ Object Document::AddStream(std::string_view data, Entries entries, bool compress
 void SetStreamData(const Object& stream, std::string_view data, bool compress) {
   if (compress) {
     const Object filter = Array({Name("FlateDecode")});
-    Handle(stream).replaceStreamData(Deflated(data), Handle(filter), QPDFObjectHandle::newNull());
+    Qpdf(stream).replaceStreamData(Deflated(data), Qpdf(filter), QPDFObjectHandle::newNull());
   } else {
-    Handle(stream).replaceStreamData(std::string(data), QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
+    Qpdf(stream).replaceStreamData(std::string(data), QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
   }
 }
 
@@ -226,9 +226,7 @@ Object Document::DictionaryIn(Object parent, std::string_view key) const {
   return dictionary;
 }
 
-Document::Id Document::IdOf(const Object& object) {
-  return {Handle(object).getObjectID(), Handle(object).getGeneration()};
-}
+Document::Id Document::IdOf(const Object& object) { return {Qpdf(object).getObjectID(), Qpdf(object).getGeneration()}; }
 
 Object Document::ObjectOf(Id id) const { return Wrap(data_->pdf.getObjectByID(id.number, id.generation)); }
 

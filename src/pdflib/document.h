@@ -21,18 +21,9 @@ namespace kvn::pdflib {
 
 struct DocumentData;
 
-// Bits of the standard security handler.
-enum Permission : uint32_t {
-  kPrint = 0x4,
-  kModify = 0x8,
-  kExtract = 0x10,
-  kAnnotate = 0x20,
-  kFillForms = 0x100,
-  kAccessibility = 0x200,
-  kAssemble = 0x400,
-  kPrintWell = 0x800,
-  kEverything = 0xffffffff
-};
+// What those without the owner's password may do: the bits that files hold.
+inline constexpr uint32_t kPrint = 0x4, kModify = 0x8, kExtract = 0x10, kAnnotate = 0x20, kFillForms = 0x100,
+                          kAccessibility = 0x200, kAssemble = 0x400, kPrintWell = 0x800, kEverything = 0xffffffff;
 
 // How saved files are protected. Without an owner password the user's is the owner's too.
 struct Protection {

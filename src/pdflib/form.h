@@ -16,23 +16,13 @@ namespace kvn::pdflib {
 
 enum class FieldKind { Text, Button, DropDownList, ListBox, CheckBox, RadioButton, Signature };
 
-enum FieldFlag : uint32_t {
-  kReadOnly = 1,
-  kRequired = 2,
-  kMultiline = 0x1000,
-  kRadio = 0x8000,
-  kPushButton = 0x10000,
-  kCombo = 0x20000,
-  kEditable = 0x40000,
-  kMultiSelect = 0x200000,
-  kNoSpellCheck = 0x400000,
-  kNoScroll = 0x800000,
-  kRadiosInUnison = 0x2000000,
-  kRichText = 0x2000000,
-  kCommitAtOnce = 0x4000000
-};
-
-enum AnnotationFlag : uint32_t { kHidden = 2, kPrinted = 4, kNotViewed = 32, kLocked = 128 };
+// Flags of fields.
+inline constexpr uint32_t kReadOnly = 1, kRequired = 2, kMultiline = 0x1000, kRadio = 0x8000, kPushButton = 0x10000,
+                          kCombo = 0x20000, kEditable = 0x40000, kMultiSelect = 0x200000, kNoSpellCheck = 0x400000,
+                          kNoScroll = 0x800000, kRadiosInUnison = 0x2000000, kRichText = 0x2000000,
+                          kCommitAtOnce = 0x4000000;
+// Flags of all annotations.
+inline constexpr uint32_t kHidden = 2, kPrinted = 4, kNotViewed = 32, kLocked = 128;
 
 struct Field {
   FieldKind kind = FieldKind::Text;

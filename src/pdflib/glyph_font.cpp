@@ -143,7 +143,7 @@ std::vector<PlacedGlyph> GlyphFont::Shape(std::u32string_view text, bool right_t
   const std::unique_ptr<hb_buffer_t, Destroyer<&hb_buffer_destroy>> buffer(hb_buffer_create());
   const auto size = static_cast<int>(text.size());
   hb_buffer_add_utf32(buffer.get(), reinterpret_cast<const uint32_t*>(text.data()), size, 0, size);
-  hb_buffer_set_cluster_level(buffer.get(), HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
+  hb_buffer_set_cluster_level(buffer.get(), HB_BUFFER_CLUSTER_LEVEL_MONOTONE_GRAPHEMES);
   hb_buffer_set_direction(buffer.get(), right_to_left ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
   hb_buffer_guess_segment_properties(buffer.get());
   // Plain text as viewers set it themselves; what a script needs isn't touched by these.
@@ -157,24 +157,30 @@ std::vector<PlacedGlyph> GlyphFont::Shape(std::u32string_view text, bool right_t
   std::vector<bool> begins(text.size() + 1);
   for (unsigned i = 0; i < count; ++i) begins[infos[i].cluster] = true;
   std::vector<PlacedGlyph> glyphs(count);
-  for (unsigned i = 0; i < count; ++i) {
-    const hb_glyph_position_t& position = positions[i];
-    glyphs[i] = {infos[i].codepoint, position.x_advance, position.x_offset, position.y_offset, {}};
-    const size_t begin = infos[i].cluster;
-    if (i > 0 && infos[i - 1].cluster == begin) continue;
-    size_t end = begin + 1;
-    while (end < text.size() && !begins[end]) ++end;
-    glyphs[i].text = text.substr(begin, end - begin);
+  for (unsigned first = 0, end = 0; first < count; first = end) {
+    const size_t begin = infos[first].cluster;
+    while (end < count && infos[end].cluster == begin) ++end;
+    size_t text_end = begin + 1;
+    while (text_end < text.size() && !begins[text_end]) ++text_end;
+    const std::u32string_view letter = text.substr(begin, text_end - begin);
+    for (unsigned i = first; i < end; ++i) {
+      const hb_glyph_position_t& position = positions[i];
+      glyphs[i] = {infos[i].codepoint, position.x_advance,     position.x_offset,
+                   position.y_offset,  std::u32string(letter), {},
+                   i + 1 < end};
+      if (end - first == 1) continue;
+      const auto own =
+          std::find_if(letter.begin(), letter.end(), [&](char32_t c) { return GlyphOf(c) == infos[i].codepoint; });
+      glyphs[i].text = own == letter.end() ? letter[0] : *own;
+    }
+    if (end - first > 1) glyphs[first].together = letter;
   }
   return glyphs;
 }
 
 bool GlyphFont::Use(uint32_t glyph, const std::u32string& text) {
-  const auto [entry, is_new] = used_.try_emplace(glyph);
-  if (is_new || (entry->second.empty() && !text.empty())) {
-    entry->second = text;
-    is_complete_ = false;
-  }
+  const auto [entry, is_new] = used_.try_emplace(glyph, text);
+  if (is_new) is_complete_ = false;
   return entry->second == text;
 }
 
@@ -236,7 +242,6 @@ std::string GlyphFont::MakeToUnicode() const {
       "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n";
   std::vector<std::string> lines;
   for (const auto& [glyph, text] : used_) {
-    if (text.empty()) continue;
     std::string& line = lines.emplace_back("<");
     AppendHex(line, CodeOf(glyph), 4);
     line += "> <";

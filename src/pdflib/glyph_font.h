@@ -34,7 +34,9 @@ using HbFont = std::unique_ptr<hb_font_t, Destroyer<&hb_font_destroy>>;
 struct PlacedGlyph {
   uint32_t glyph = 0;
   int advance = 0, x_offset = 0, y_offset = 0;
-  std::u32string text;  // the characters it stands for; empty for all but the first glyph of several
+  std::u32string text;      // the characters it stands for
+  std::u32string together;  // on the first glyph of a letter with its marks: the text of them all
+  bool goes_on = false;     // the next glyph belongs to the same letter
 };
 
 class GlyphFont {

@@ -19,16 +19,16 @@
 namespace kvn::pdflib {
 
 struct Access {
-  static QPDFObjectHandle& Handle(const Object& object) {
+  static QPDFObjectHandle& Qpdf(const Object& object) {
     return *reinterpret_cast<QPDFObjectHandle*>(const_cast<std::byte*>(object.handle_));
   }
   static Object Wrap(const QPDFObjectHandle& handle) {
     Object object;
-    Handle(object) = handle;
+    Qpdf(object) = handle;
     return object;
   }
 };
-inline QPDFObjectHandle& Handle(const Object& object) { return Access::Handle(object); }
+inline QPDFObjectHandle& Qpdf(const Object& object) { return Access::Qpdf(object); }
 inline Object Wrap(const QPDFObjectHandle& handle) { return Access::Wrap(handle); }
 
 // Failures of qpdf become those of this layer; call it within a catch block.

@@ -79,10 +79,10 @@ void AddExclusiveLayers(const Document& document, const std::vector<Object>& lay
 void CopyLayers(const Document& target, const Document& source, const Object& page) {
   std::set<QPDFObjGen> seen;
   std::vector<Object> layers;
-  FindLayers(Handle(page), seen, layers);
+  FindLayers(Qpdf(page), seen, layers);
   for (const Object& layer : layers) {
     // Copying what came with the page gives that very copy.
-    const Object copy = Wrap(target.data().pdf.copyForeignObject(Handle(layer)));
+    const Object copy = Wrap(target.data().pdf.copyForeignObject(Qpdf(layer)));
     if (!Holds(target.catalog()["OCProperties"]["OCGs"], copy)) Register(target, copy, IsVisible(source, layer));
   }
 }

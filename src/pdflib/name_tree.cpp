@@ -11,7 +11,7 @@ namespace {
 constexpr size_t kNamesInLeaf = 64;
 
 void ReadNode(const Object& node, std::map<std::string, Object>& names, std::set<QPDFObjGen>& seen) {
-  const QPDFObjGen id = Handle(node).getObjGen();
+  const QPDFObjGen id = Qpdf(node).getObjGen();
   if (id.isIndirect() && !seen.insert(id).second) return;  // foreign files may hold circles
   const Object pairs = node["Names"], kids = node["Kids"];
   for (size_t i = 0; i + 1 < pairs.size(); i += 2) names.emplace(pairs[i].Bytes(), pairs[i + 1]);

@@ -45,14 +45,14 @@ Object::Object() {
   static const QPDFObjectHandle null = QPDFObjectHandle::newNull();
   new (handle_) QPDFObjectHandle(null);
 }
-Object::Object(const Object& other) { new (handle_) QPDFObjectHandle(Handle(other)); }
+Object::Object(const Object& other) { new (handle_) QPDFObjectHandle(Qpdf(other)); }
 Object::Object(Object&& other) noexcept : Object(std::as_const(other)) {}
 Object& Object::operator=(const Object& other) {
-  Handle(*this) = Handle(other);
+  Qpdf(*this) = Qpdf(other);
   return *this;
 }
 Object& Object::operator=(Object&& other) noexcept { return *this = std::as_const(other); }
-Object::~Object() { Handle(*this).~QPDFObjectHandle(); }
+Object::~Object() { Qpdf(*this).~QPDFObjectHandle(); }
 
 Object Object::FromBoolean(bool value) { return Wrap(QPDFObjectHandle::newBool(value)); }
 Object Object::FromInteger(int64_t value) { return Wrap(QPDFObjectHandle::newInteger(value)); }
@@ -60,7 +60,7 @@ Object Object::FromInteger(int64_t value) { return Wrap(QPDFObjectHandle::newInt
 Object Object::FromReal(double value) { return Wrap(QPDFObjectHandle::newReal(NumberText(value))); }
 
 Object::Type Object::type() const {
-  switch (Handle(*this).getTypeCode()) {
+  switch (Qpdf(*this).getTypeCode()) {
     case ot_boolean:
       return Type::Boolean;
     case ot_integer:
@@ -83,37 +83,37 @@ Object::Type Object::type() const {
 }
 
 bool Object::operator==(const Object& other) const {
-  return *this && (Handle(*this).isSameObjectAs(Handle(other)) ||
-                   (Handle(*this).isIndirect() && Handle(*this).getOwningQPDF() == Handle(other).getOwningQPDF() &&
-                    Handle(*this).getObjGen() == Handle(other).getObjGen()));
+  return *this && (Qpdf(*this).isSameObjectAs(Qpdf(other)) ||
+                   (Qpdf(*this).isIndirect() && Qpdf(*this).getOwningQPDF() == Qpdf(other).getOwningQPDF() &&
+                    Qpdf(*this).getObjGen() == Qpdf(other).getObjGen()));
 }
 
-bool Object::Boolean() const { return type() == Type::Boolean && Handle(*this).getBoolValue(); }
+bool Object::Boolean() const { return type() == Type::Boolean && Qpdf(*this).getBoolValue(); }
 
 int64_t Object::Integer() const {
-  return type() == Type::Integer ? Handle(*this).getIntValue() : static_cast<int64_t>(Number());
+  return type() == Type::Integer ? Qpdf(*this).getIntValue() : static_cast<int64_t>(Number());
 }
 
 double Object::Number() const {
-  if (type() == Type::Integer) return static_cast<double>(Handle(*this).getIntValue());
+  if (type() == Type::Integer) return static_cast<double>(Qpdf(*this).getIntValue());
   if (type() != Type::Real) return 0;
-  std::string text = Handle(*this).getRealValue();
+  std::string text = Qpdf(*this).getRealValue();
   if (text.starts_with('+')) text.erase(0, 1);
   double value = 0;
   std::from_chars(text.data(), text.data() + text.size(), value);
   return value;
 }
 
-std::string Object::Name() const { return type() == Type::Name ? Handle(*this).getName().substr(1) : std::string(); }
+std::string Object::Name() const { return type() == Type::Name ? Qpdf(*this).getName().substr(1) : std::string(); }
 
 std::string Object::Bytes() const {
-  if (type() == Type::String) return Handle(*this).getStringValue();
+  if (type() == Type::String) return Qpdf(*this).getStringValue();
   std::string bytes;
   if (!IsStream()) return bytes;
   return Guarded([&] {
     Pl_String sink("stream", nullptr, bytes);
     bool decoded = false;
-    if (!Handle(*this).pipeStreamData(&sink, &decoded, 0, qpdf_dl_all, true)) {
+    if (!Qpdf(*this).pipeStreamData(&sink, &decoded, 0, qpdf_dl_all, true)) {
       throw Error(Failure::Damaged, "a stream can't be decoded");
     }
     return bytes;
@@ -121,46 +121,46 @@ std::string Object::Bytes() const {
 }
 
 std::string Object::Text() const {
-  std::string bytes = type() == Type::String ? Handle(*this).getUTF8Value() : Bytes();
+  std::string bytes = type() == Type::String ? Qpdf(*this).getUTF8Value() : Bytes();
   if (IsStream() && bytes.starts_with("\xFE\xFF")) bytes = QUtil::utf16_to_utf8(bytes);
   while (bytes.ends_with('\0')) bytes.pop_back();
   return bytes;
 }
 
 Object Object::operator[](std::string_view key) const {
-  if (IsStream()) return Wrap(Handle(*this).getDict().getKey(Slashed(key)));
-  return IsDictionary() ? Wrap(Handle(*this).getKey(Slashed(key))) : Object();
+  if (IsStream()) return Wrap(Qpdf(*this).getDict().getKey(Slashed(key)));
+  return IsDictionary() ? Wrap(Qpdf(*this).getKey(Slashed(key))) : Object();
 }
 
 void Object::Set(std::string_view key, const Object& value) {
   if (!IsStream() && !IsDictionary()) return;
-  QPDFObjectHandle dictionary = IsStream() ? Handle(*this).getDict() : Handle(*this);
-  if (value) dictionary.replaceKey(Slashed(key), Handle(value));
+  QPDFObjectHandle dictionary = IsStream() ? Qpdf(*this).getDict() : Qpdf(*this);
+  if (value) dictionary.replaceKey(Slashed(key), Qpdf(value));
   else dictionary.removeKey(Slashed(key));
 }
 
 std::vector<std::string> Object::Keys() const {
   if (!IsStream() && !IsDictionary()) return {};
   std::vector<std::string> keys;
-  for (const std::string& key : (IsStream() ? Handle(*this).getDict() : Handle(*this)).getKeys())
+  for (const std::string& key : (IsStream() ? Qpdf(*this).getDict() : Qpdf(*this)).getKeys())
     keys.push_back(key.substr(1));
   return keys;
 }
 
-size_t Object::size() const { return IsArray() ? static_cast<size_t>(Handle(*this).getArrayNItems()) : 0; }
+size_t Object::size() const { return IsArray() ? static_cast<size_t>(Qpdf(*this).getArrayNItems()) : 0; }
 
 Object Object::operator[](size_t index) const {
-  return index < size() ? Wrap(Handle(*this).getArrayItem(static_cast<int>(index))) : Object();
+  return index < size() ? Wrap(Qpdf(*this).getArrayItem(static_cast<int>(index))) : Object();
 }
 
 void Object::Insert(size_t index, const Object& item) {
   if (!IsArray()) return;
-  if (index >= size()) Handle(*this).appendItem(Handle(item));
-  else Handle(*this).insertItem(static_cast<int>(index), Handle(item));
+  if (index >= size()) Qpdf(*this).appendItem(Qpdf(item));
+  else Qpdf(*this).insertItem(static_cast<int>(index), Qpdf(item));
 }
 
 void Object::RemoveAt(size_t index) {
-  if (index < size()) Handle(*this).eraseItem(static_cast<int>(index));
+  if (index < size()) Qpdf(*this).eraseItem(static_cast<int>(index));
 }
 
 Object Dictionary(Entries entries) {
@@ -172,7 +172,7 @@ Object Dictionary(Entries entries) {
 Object Array(std::vector<Object> items) {
   std::vector<QPDFObjectHandle> handles;
   handles.reserve(items.size());
-  for (const Object& item : items) handles.push_back(Handle(item));
+  for (const Object& item : items) handles.push_back(Qpdf(item));
   return Wrap(QPDFObjectHandle::newArray(handles));
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 // Pages inherit some entries from the nodes above them.
 Object Attribute(const Object& page, const char* key) {
-  return Guarded([&] { return Wrap(QPDFPageObjectHelper(Handle(page)).getAttribute(key, false)); });
+  return Guarded([&] { return Wrap(QPDFPageObjectHelper(Qpdf(page)).getAttribute(key, false)); });
 }
 
 }  // namespace
@@ -27,7 +27,7 @@ int Page::Rotation() const {
 void Page::SetRotation(int degrees) { dictionary_.Set("Rotate", degrees); }
 
 PageContent& Page::content() const {
-  std::unique_ptr<PageContent>& content = document_->contents[Handle(dictionary_).getObjGen()];
+  std::unique_ptr<PageContent>& content = document_->contents[Qpdf(dictionary_).getObjGen()];
   if (!content) content = std::make_unique<PageContent>(*document_, dictionary_);
   return *content;
 }
@@ -38,9 +38,9 @@ std::vector<Object> Page::Annotations() const {
   for (size_t i = 0; i < all.size(); ++i) {
     Object annotation = all[i];
     if (!annotation["Subtype"]) continue;
-    if (!Handle(annotation).isIndirect()) {  // must be told from others like it
+    if (!Qpdf(annotation).isIndirect()) {  // must be told from others like it
       annotation = document().Add(annotation);
-      Handle(all).setArrayItem(static_cast<int>(i), Handle(annotation));
+      Qpdf(all).setArrayItem(static_cast<int>(i), Qpdf(annotation));
     }
     annotations.push_back(std::move(annotation));
   }

@@ -203,7 +203,7 @@ int TextRun::Width() const {
 
 void TextRun::Write(std::string& operators, double size) const {
   if (simple) {
-    operators += Handle(Bytes(bytes)).unparse() + " Tj\n";
+    operators += Qpdf(Bytes(bytes)).unparse() + " Tj\n";
     return;
   }
   int shift = 0, rise = 0;  // of the next glyph, against where the font's widths put it
@@ -211,14 +211,12 @@ void TextRun::Write(std::string& operators, double size) const {
   const auto close = [&] {
     if (std::exchange(is_open, false)) operators += ">] TJ\n";
   };
-  for (size_t i = 0; i < glyphs.size(); ++i) {
-    const PlacedGlyph& glyph = glyphs[i];
-    const bool is_last = i + 1 == glyphs.size() || !glyphs[i + 1].text.empty();  // of those for its characters
-    const bool tells_itself = glyph_font->Use(glyph.glyph, glyph.text) && is_last;
-    if (!tells_itself && !glyph.text.empty()) {
+  for (const PlacedGlyph& glyph : glyphs) {
+    const bool tells_itself = glyph_font->Use(glyph.glyph, glyph.text) && glyph.together.empty();
+    if (!tells_itself && !is_told) {
       close();
       operators += "/Span << /ActualText <FEFF";
-      AppendUtf16Hex(operators, glyph.text);
+      AppendUtf16Hex(operators, glyph.together.empty() ? glyph.text : glyph.together);
       operators += "> >> BDC\n";
       is_told = true;
     }
@@ -234,7 +232,8 @@ void TextRun::Write(std::string& operators, double size) const {
     is_open = true;
     AppendHex(operators, glyph_font->CodeOf(glyph.glyph), 4);
     shift = glyph.advance - glyph_font->WidthOfGlyph(glyph.glyph) - glyph.x_offset;
-    if (is_told && is_last) {
+    if (is_told && !glyph.goes_on) {
+      if (shift != 0) operators += ">" + std::to_string(-std::exchange(shift, 0)) + "<";
       close();
       operators += "EMC\n";
       is_told = false;

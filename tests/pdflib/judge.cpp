@@ -38,11 +38,12 @@ uint32_t PermissionsOf(const std::string& path, const std::string& password) {
 }
 
 std::string CopiedText(const std::string& path, bool with_boxes) {
-  const std::string command = std::string("pdftotext -layout ") + (with_boxes ? "-bbox " : "") + path + " -";
+  const std::string command = std::string("pdftotext -layout ") + (with_boxes ? "-bbox " : "") + path + " - 2>&1";
   FILE* const pipe = popen(command.c_str(), "r");
   std::string text;
   for (int c; (c = getc(pipe)) != EOF;) text += static_cast<char>(c);
   EXPECT_EQ(pclose(pipe), 0) << "pdftotext, of poppler-utils";
+  EXPECT_EQ(text.find("Syntax Error"), std::string::npos) << text;
   return text;
 }
 

@@ -1,0 +1,91 @@
+#include "pdflib/form.h"
+
+#include <gmock/gmock.h>
+
+#include "judge.h"
+
+namespace kvn::pdflib {
+namespace {
+
+TEST(FormTest, WritesTheEntriesThatViewersGoBy) {
+  Document document;
+  const Page page = document.AddPage(595, 842);
+  const Object field = MakeField(document, {.kind = FieldKind::DropDownList,
+                                            .name = "Größe",
+                                            .tooltip = "tip",
+                                            .rectangle = {10, 20, 110, 40},
+                                            .flags = kReadOnly | kEditable,
+                                            .rotation = 90,
+                                            .border = Field::Border{{1, 0, 0}, 2, 'U'},
+                                            .font = "Times New Roman",
+                                            .font_size = 9,
+                                            .text_color = {0, 0.25, 1}});
+  AppendListItem(field, "first", "");
+  AppendListItem(field, "second", "2");
+  AddField(page, field);
+
+  const Document read = Reopened(document);
+  const Object widget = read.page(0).Annotations().at(0);
+  EXPECT_EQ(widget, read.catalog()["AcroForm"]["Fields"][0]);
+  EXPECT_TRUE(read.catalog()["AcroForm"]["NeedAppearances"].Boolean());
+  EXPECT_EQ(KindOf(widget), FieldKind::DropDownList);
+  EXPECT_EQ(FullName(widget), "Größe");
+  EXPECT_EQ(widget["Ff"].Integer(), 0x60001);
+  EXPECT_EQ(widget["DA"].Text(), "/TimesNewRoman  9 Tf 0.000 0.250 1.000 rg");
+  EXPECT_EQ(widget["MK"]["R"].Integer(), 90);
+  EXPECT_TRUE(widget["BS"]["S"].IsName("U"));
+  EXPECT_EQ(widget["V"].Text(), "first");
+  EXPECT_EQ(widget["Opt"][1][0].Text(), "2");
+}
+
+TEST(FormTest, KnowsFieldsWithinFields) {
+  Document document;
+  const Page page = document.AddPage(595, 842);
+  Object group = document.Add(Dictionary({{"T", Text("a")}, {"FT", Name("Btn")}, {"Ff", kRadio}, {"Kids", Array()}}));
+  Object outer = document.Add(Dictionary({{"T", Text("form")}, {"Kids", Array({group})}}));
+  group.Set("Parent", outer);
+  Form(document)["Fields"].Append(outer);
+  for (int i = 0; i < 2; ++i) {
+    const Object widget = document.Add(Dictionary({{"Subtype", Name("Widget")}, {"Parent", group}}));
+    group["Kids"].Append(widget);
+    page.Append(widget);
+  }
+  const std::vector<Object> widgets = page.Annotations();
+  EXPECT_EQ(FullName(widgets[1]), "form.a.1");
+  EXPECT_EQ(KindOf(widgets[1]), FieldKind::RadioButton);
+  EXPECT_TRUE(page.Remove(widgets[0]));
+  EXPECT_FALSE(page.Remove(widgets[0]));
+  EXPECT_EQ(group["Kids"].size(), 1);
+  EXPECT_TRUE(page.Remove(widgets[1]));
+  EXPECT_EQ(Form(document)["Fields"].size(), 0) << "empty groups stay behind";
+
+  outer.Set("Parent", group);  // a circle
+  EXPECT_NE(FullName(widgets[1]), "");
+}
+
+TEST(FormTest, DrawsWhatFieldsHold) {
+  Document document;
+  const Page page = document.AddPage(595, 842);
+  double y = 800;
+  const auto add = [&](FieldKind kind, uint32_t flags, std::string_view key, const Object& value) {
+    Object widget = MakeField(document, {.kind = kind, .name = "n", .rectangle = {50, y - 50, 150, y}, .flags = flags});
+    y -= 60;
+    (kind == FieldKind::Button ? widget["MK"] : widget).Set(key, value);
+    DrawAppearance(document, widget);
+    AddField(page, widget);
+    return widget;
+  };
+  add(FieldKind::Text, 0, "V", Text("single \u0436"));
+  add(FieldKind::Text, kMultiline, "V", Text("these words are wrapped into lines\nlast"));
+  add(FieldKind::Button, 0, "CA", Text("caption"));
+  add(FieldKind::ListBox, 0, "Opt", Array({Text("item"), Array({Text("x"), Text("shown")})}));
+  const Object box = add(FieldKind::CheckBox, 0, "V", Name("Yes"));
+  EXPECT_TRUE(box["AS"].IsName("Yes"));
+  EXPECT_FALSE(Form(document)["NeedAppearances"]);
+  const std::string text = CopiedText(Saved(document));
+  for (const char* const part : {"single \u0436", "these words are\n", "last", "caption", "item", "shown", "\u2714"})
+    EXPECT_THAT(text, testing::HasSubstr(part));
+}
+
+}  // namespace
+}  // namespace kvn::pdflib
