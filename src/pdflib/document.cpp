@@ -1,9 +1,9 @@
 #include "pdflib/document.h"
 
 #include <qpdf/BufferInputSource.hh>
+#include <qpdf/Pl_Buffer.hh>
 #include <qpdf/Pl_Flate.hh>
 #include <qpdf/Pl_String.hh>
-#include <qpdf/QPDFAcroFormDocumentHelper.hh>
 #include <qpdf/QPDFWriter.hh>
 
 #include <algorithm>
@@ -49,6 +49,7 @@ std::shared_ptr<DocumentData> OpenWith(const std::string& password, const Read& 
       auto data = NewData();
       data->is_new = false;
       read(data->pdf, bytes.c_str());
+      data->pdf.getAllPages();  // what has none is no document
       return data;
     });
   };
@@ -69,13 +70,28 @@ void Prepare(QPDFWriter& writer, const SaveOptions& options) {
   if (options.object_streams) writer.setObjectStreamMode(qpdf_o_generate);
 }
 
-std::string Deflated(std::string_view data) {
-  std::string result;
-  Pl_String sink("data", nullptr, result);
+// In a damaged file a field may hang on a node of the page tree, which qpdf can't copy without ruining the target.
+void CutFromPageTree(Object field) {
+  constexpr int kMaxDepth = 100;
+  for (int depth = 0; depth < kMaxDepth && field["Parent"]; ++depth) {
+    const Object parent = field["Parent"];
+    if (parent["Type"].IsName("Pages") || parent["Type"].IsName("Page")) field.Remove("Parent");
+    field = parent;
+  }
+}
+
+std::shared_ptr<Buffer> Deflated(std::string_view data) {
+  Pl_Buffer sink("data");
   Pl_Flate deflate("data", &sink, Pl_Flate::a_deflate);
   deflate.write(reinterpret_cast<const unsigned char*>(data.data()), data.size());
   deflate.finish();
-  return result;
+  return sink.getBufferSharedPointer();
+}
+
+std::shared_ptr<Buffer> Copied(std::string_view data) {
+  auto copy = std::make_shared<Buffer>(data.size());
+  std::copy(data.begin(), data.end(), copy->getBuffer());
+  return copy;
 }
 
 }  // namespace
@@ -154,7 +170,11 @@ int Document::page_count() const {
 }
 
 Page Document::page(int index) const {
-  return Guarded([&] { return Page(data_, Wrap(data_->pdf.getAllPages().at(static_cast<size_t>(index)))); });
+  return Guarded([&] {
+    const Object page = Wrap(data_->pdf.getAllPages().at(static_cast<size_t>(index)));
+    if (!page.IsDictionary()) throw Error(Failure::Damaged, "a page is missing");
+    return Page(data_, page);
+  });
 }
 
 Page Document::InsertPage(int index, double width, double height) {
@@ -179,42 +199,43 @@ void Document::RemovePages(int first, int last) {
 void Document::AppendPages(const Document& source, int first, int count) {
   Guarded([&] {
     source.data_->Complete();
-    std::optional<QPDFAcroFormDocumentHelper> form, source_form;
+    std::optional<QPDFAcroFormDocumentHelper> source_form;
+    std::unique_ptr<QPDFAcroFormDocumentHelper>& form = data_->form;
     if (source.catalog()["AcroForm"]) {
-      form.emplace(data_->pdf);
+      if (!form) form = std::make_unique<QPDFAcroFormDocumentHelper>(data_->pdf);
       source_form.emplace(source.data_->pdf);
       if (source.catalog()["AcroForm"]["NeedAppearances"].Boolean()) Form(*this).Set("NeedAppearances", true);
     }
     for (int i = first; i < first + count; ++i) {
       const Page page = source.page(i);
+      for (const Object& annotation : page.Annotations()) CutFromPageTree(annotation);
       data_->pdf.addPage(Qpdf(page.dictionary()), false);
       const Page copy = this->page(page_count() - 1);
-      if (form) form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
+      if (source_form) form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
       if (!(source == *this)) CopyLayers(*this, source, page.dictionary());
     }
   });
 }
 
-Object Document::catalog() const { return Wrap(data_->pdf.getRoot()); }
+Object Document::catalog() const {
+  return Guarded([&] { return Wrap(data_->pdf.getRoot()); });
+}
 
 Object Document::Add(const Object& object) const {
-  return Qpdf(object).isIndirect() ? object : Wrap(data_->pdf.makeIndirectObject(Qpdf(object)));
+  if (Qpdf(object).isIndirect()) return object;
+  return Guarded([&] { return Wrap(data_->pdf.makeIndirectObject(Qpdf(object))); });
 }
 
 Object Document::AddStream(std::string_view data, Entries entries, bool compress) const {
-  Object stream = Wrap(data_->pdf.newStream());
+  Object stream = Guarded([&] { return Wrap(data_->pdf.newStream()); });
   SetStreamData(stream, data, compress);
   for (const auto& [key, value] : entries) stream.Set(key, value);
   return stream;
 }
 
 void SetStreamData(const Object& stream, std::string_view data, bool compress) {
-  if (compress) {
-    const Object filter = Array({Name("FlateDecode")});
-    Qpdf(stream).replaceStreamData(Deflated(data), Qpdf(filter), QPDFObjectHandle::newNull());
-  } else {
-    Qpdf(stream).replaceStreamData(std::string(data), QPDFObjectHandle::newNull(), QPDFObjectHandle::newNull());
-  }
+  const Object filter = compress ? Array({Name("FlateDecode")}) : Object();
+  Qpdf(stream).replaceStreamData(compress ? Deflated(data) : Copied(data), Qpdf(filter), QPDFObjectHandle::newNull());
 }
 
 Object Document::AddTextStream(std::string_view utf8) const { return AddStream(MarkedUtf16(utf8)); }

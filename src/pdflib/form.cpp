@@ -64,13 +64,16 @@ Object Form(const Document& document) {
 
 void AddField(const Page& page, const Object& field) {
   page.Append(field);
-  Object form = Form(page.document());
-  form["Fields"].Append(field);
+  const Document document = page.document();
+  Object form = Form(document);
+  if (const auto& known = document.data().form) known->addFormField(Qpdf(field));
+  else form["Fields"].Append(field);
   if (!field["AP"]) form.Set("NeedAppearances", true);
 }
 
 void RemoveField(const Document& document, const Object& widget) {
   if (!widget["Subtype"].IsName("Widget")) return;
+  document.data().form = nullptr;
   Object node = widget;
   for (int depth = 0; depth < kMaxDepth; ++depth) {
     const Object parent = node["Parent"];

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <qpdf/QPDF.hh>
+#include <qpdf/QPDFAcroFormDocumentHelper.hh>
 #include <qpdf/QPDFObjectHandle.hh>
 
 #include <map>
@@ -64,6 +65,8 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   std::map<std::string, std::unique_ptr<Typeface>> typefaces;
   std::map<double, Object> opacities;                   // graphics states
   std::map<std::string, Font, std::less<>> form_fonts;  // by resource name
+  // Knows all fields by name, which takes a look at all of them; null until it's needed.
+  std::unique_ptr<QPDFAcroFormDocumentHelper> form;
 };
 
 }  // namespace kvn::pdflib

@@ -2,7 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
+#include <random>
+#include <set>
 
 #include "judge.h"
 #include "pdflib/action.h"
@@ -135,6 +136,31 @@ TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
     EXPECT_FALSE(IsVisible(read, layer));
   }
   EXPECT_EQ(read.page(3).Annotations().size(), 1);
+}
+
+// Damaged files may be refused at any step, but never do harm.
+TEST(DocumentTest, SurvivesDamagedFiles) {
+  const std::string sound = *ReadFile(Saved(WithFieldsAndLayers())), path = TemporaryPath(".pdf");
+  int saved = 0;
+  for (uint32_t seed = 0; seed < 300; ++seed) {
+    std::mt19937 random(seed);
+    std::string file = sound;
+    for (int i = 0; i < 4; ++i) file[random() % file.size()] = static_cast<char>('0' + random() % 10);
+    file.erase(random() % file.size(), random() % 10);
+    try {
+      const Document damaged = Document::Read(file);
+      Document target;
+      target.AppendPages(damaged, 0, damaged.page_count());
+      for (int page = 0; page < target.page_count(); ++page) {
+        for (const Object& annotation : target.page(page).Annotations()) DrawAppearance(target, annotation);
+        target.page(page).content().Container("T").DrawText(Font::Standard(target, "Courier"), 9, "text", 9, 9);
+      }
+      target.Save(path);
+      ++saved;
+    } catch (const Error&) {
+    }
+  }
+  EXPECT_GT(saved, 100);
 }
 
 TEST(DocumentTest, PagesGoWithTheirFields) {
