@@ -28,6 +28,7 @@ std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
       KVN_INTERFACE(KVNAsmModelFileLoadFromFile),
       KVN_INTERFACE(KVNAsmModelFileLoadFromPrcFile),
       KVN_INTERFACE(KVNAsmModelFileLoadFromPrcStream),
+      KVN_INTERFACE(KVNAsmModelFileLoadFromU3dStream),
       KVN_INTERFACE(KVNChainedBufferFree),
       KVN_INTERFACE(KVNCheckFileFormat),
       KVN_INTERFACE_ALIAS(KVNEntityGetPDFNodeIdFromRead, KVNEntityGetPdfNameFromRead),

@@ -1,5 +1,6 @@
 // Loading a model file.
 #include <kvnlibs/load.h>
+#include <kvnlibs/pdf_3d.h>
 
 #include <algorithm>
 #include <charconv>
@@ -8,6 +9,7 @@
 #include <optional>
 
 #include "base/crash_guard.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
@@ -70,6 +72,13 @@ void SetFonts(const KVNRWParamsPmiData& pmi) {
   kernel::fonts::SetFontDirectories(folders);
 }
 
+KVNResultCode LoadInto(KVNEntityHandle* model_file, const kernel::Source& source, const kernel::LoadOptions& options) {
+  kernel::LoadedModel loaded;
+  RunCrashGuarded([&] { loaded = Load(source, options); }, !IsSigsegvHandlingDisabled());
+  if (loaded.model) *model_file = HandleOf(loaded.model.Release());
+  return CodeOf(loaded.status);
+}
+
 }  // namespace
 }  // namespace kvn
 
@@ -92,11 +101,20 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
     Require(in_memory || std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
 
     SetFonts(parameters->m_sPmi);
-    kernel::LoadedModel loaded;
-    const kernel::LoadOptions options = FromHost(*parameters, source.path());
-    RunCrashGuarded([&] { loaded = Load(source, options); }, !IsSigsegvHandlingDisabled());
-    if (loaded.model) *model_file = HandleOf(loaded.model.Release());
-    return CodeOf(loaded.status);
+    return LoadInto(model_file, source, FromHost(*parameters, source.path()));
+  });
+}
+
+KVNResultCode KVNAsmModelFileLoadFromU3dStream(const char* bytes, uint32_t size, KVNEntityHandle* model_file) {
+  return Enter([&] {
+    Report(Severity::Message, "Starting to load U3D Stream\n");
+    const KVNResultCode code = RunGuarded([&] {
+      Require(model_file, kOutputNull);
+      *model_file = nullptr;
+      return LoadInto(model_file, kernel::Source::Memory(".u3d", bytes ? std::string(bytes, size) : ""), {});
+    });
+    Report(Severity::Message, "Loading completed\n");
+    return code;
   });
 }
 

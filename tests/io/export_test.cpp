@@ -120,6 +120,23 @@ TEST_F(ExportTest, AcisTextInMemory) {
   EXPECT_EQ(kvn.KVNRepresentationItemExportToAcisBuffer(model, &buffer, 0), KVN_INVALID_ENTITY_TYPE);
 }
 
+TEST_F(ExportTest, U3dFilesComeBackFromMemory) {
+  const auto data = Prepared<KVNRWParamsExportU3DData>();
+  const std::string path = Path("inches.u3d");
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToU3DFile(Load(kModels + "inches.stp"), &data, path.c_str()), KVN_SUCCESS);
+  const std::string bytes = Content(path);
+  const auto load = [](const char* bytes, size_t size, KVNEntityHandle* model) {
+    return kvn.KVNAsmModelFileLoadFromU3dStream(bytes, static_cast<uint32_t>(size), model);
+  };
+  KVNEntityHandle model = nullptr;
+  EXPECT_EQ(load(bytes.data(), bytes.size(), &model), KVN_SUCCESS);
+  ASSERT_TRUE(IsAlive(model));
+  models_.push_back(model);
+  EXPECT_EQ(load(bytes.data(), bytes.size() / 2, &model), KVN_LOAD_CANNOT_LOAD_MODEL);
+  EXPECT_EQ(model, nullptr);
+  EXPECT_EQ(load(nullptr, 0, &model), KVN_LOAD_INVALID_FILE_FORMAT);
+}
+
 TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");
   const auto data = Prepared<KVNRWParamsExportParasolidData>();

@@ -133,5 +133,34 @@ TEST(U3dTest, ModelsComeBackWithNodesPlacesAndLooks) {
   }
 }
 
+// Points, normals, texture points and colours of all corners.
+std::vector<double> ValuesOf(const Tessellation3D& mesh) {
+  std::vector<double> values;
+  for (const TessellationFace& face : mesh.faces)
+    ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+      for (const Corner& corner : triangle.corners) {
+        for (const Vec3& v : {mesh.Point(corner.point), NormalOf(mesh, triangle, corner)})
+          values.insert(values.end(), {v.x, v.y, v.z});
+        const Vec2 texture = corner.texture == kNoIndex ? Vec2() : mesh.TexturePoint(corner.texture);
+        values.insert(values.end(), {texture.x, texture.y});
+        const uint8_t* const color = ColorAt(face.colors, corner.number);
+        for (int i = 0; i < 3; ++i) values.push_back(color ? color[i] : 0);
+      }
+    });
+  return values;
+}
+
+// The file is made by tests/tools/u3d/progressive.py.
+TEST(U3dTest, ProgressiveMeshesAreTheWholeMeshInTheEnd) {
+  const Ref<ModelFile> model = Load(Source::File(kModels + "progressive.u3d"), Everything()).model;
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), testing::ElementsAre("progressive", " refined", " whole"));
+  std::vector<double> refined, whole;
+  for (const auto& [child, values] : {std::pair(0, &refined), std::pair(1, &whole)})
+    *values = ValuesOf(*As<Tessellation3D>(FirstItem(Child(root, child)).tessellation()));
+  ASSERT_GT(whole.size(), 80u * 3 * 11);
+  EXPECT_THAT(refined, testing::Pointwise(testing::DoubleNear(1e-4), whole));
+}
+
 }  // namespace
 }  // namespace kvn::kernel
