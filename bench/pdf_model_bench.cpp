@@ -1,0 +1,99 @@
+// What a PDF costs: around a model, beside writing the model's PRC ("ratio" is the PDF's share by the PRC's), and with
+// many pages, where the time for a page must not grow with their number.
+#include <benchmark/benchmark.h>
+#include <kvnlibs/loader.h>
+
+#include <ctime>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+
+namespace {
+
+template <class Data>
+Data Sized() {
+  Data data{};
+  data.m_usDataSize = sizeof data;
+  return data;
+}
+
+const KVNInterface kvn = [] {
+  KVNInterface functions;
+  KVNLoadInterface(&functions, KVNGetProcAddress, KVN_PLAIN);
+  functions.KVNDllInitialize(24, 0);
+  functions.KVNPDFInitializePDFLib();
+  return functions;
+}();
+
+// Of the processor, so that other programs don't count.
+double Seconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
+
+KVNPDFPage AddPage(KVNPDFDocument document) {
+  auto data = Sized<KVNPDFPageData>();
+  data.m_ePageSize = kKVNPDFPageA4;
+  KVNPDFPage page = nullptr;
+  kvn.KVNPDFDocumentAppendNewPage(document, &data, &page);
+  return page;
+}
+
+void BM_PdfAroundModel(benchmark::State& state) {
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle model = nullptr;
+  kvn.KVNAsmModelFileLoadFromFile(KVN_SOURCE "/examples/models/pulley_block.stp", &everything, &model);
+  const auto prc = Sized<KVNRWParamsExportPrcData>();
+  const std::string path = kvn::TemporaryPath(".pdf");
+  double prc_time = 0, pdf_time = 0;
+  for (auto _ : state) {
+    const double start = Seconds();
+    KVNPDFDocument document = nullptr;
+    kvn.KVNPDFDocumentCreateEmpty(&document);
+    const double before = Seconds();
+    auto artwork = Sized<KVNPDF3DArtworkData>();
+    artwork.m_sPMIColor.m_usDataSize = sizeof(KVNPDFRgbColorData);
+    kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &artwork.m_pStream, nullptr);
+    const double after = Seconds();
+    auto data = Sized<KVNPDF3DAnnotData>();
+    kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork);
+    KVNPDF3DAnnot annotation = nullptr;
+    kvn.KVNPDF3DAnnotCreate(document, &data, &annotation);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
+    kvn.KVNPDFPageInsert3DAnnot(AddPage(document), annotation, &rectangle);
+    if (kvn.KVNPDFDocumentSave(document, path.c_str()) != KVN_SUCCESS) state.SkipWithError("not saved");
+    kvn.KVNPDFDocumentClose(document);
+    prc_time += after - before;
+    pdf_time += Seconds() - after + before - start;
+  }
+  state.counters["ratio"] = pdf_time / prc_time;
+  kvn.KVNEntityDelete(model);
+}
+BENCHMARK(BM_PdfAroundModel)->Unit(benchmark::kMillisecond);
+
+void BM_PagesWithPictures(benchmark::State& state) {
+  const std::string path = kvn::TemporaryPath(".pdf");
+  const std::string picture = *kvn::ReadFile(KVN_SOURCE "/tests/models/checker.png");
+  auto text = Sized<KVNPDFTextData>();
+  text.m_pcTextString = "One of many pages";
+  text.m_iFontSize = 12;
+  for (auto _ : state) {
+    KVNPDFDocument document = nullptr;
+    kvn.KVNPDFDocumentCreateEmpty(&document);
+    for (int64_t i = 0; i < state.range(0); ++i) {
+      const KVNPDFPage page = AddPage(document);
+      KVNPDFImage image = nullptr;
+      kvn.KVNPDFImageCreateFromStream(document, picture.data(), static_cast<int32_t>(picture.size()), kKVNPDFPicturePng,
+                                      &image);
+      const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
+      kvn.KVNPDFPageInsertImage2(page, image, &rectangle);
+      KVNPDFText handle = nullptr;
+      kvn.KVNPDFTextCreate(document, &text, &handle);
+      kvn.KVNPDFPageInsertText(page, handle, 50, 750);
+    }
+    if (kvn.KVNPDFDocumentSave(document, path.c_str()) != KVN_SUCCESS) state.SkipWithError("not saved");
+    kvn.KVNPDFDocumentClose(document);
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(BM_PagesWithPictures)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
