@@ -1,11 +1,10 @@
-// What a PDF costs: around a model, beside writing the model's PRC ("ratio" is the PDF's share by the PRC's), and with
-// many pages, where the time for a page must not grow with their number.
+// What a PDF around a model costs beside writing the model's PRC: "ratio" is the time for the first by that for the
+// second.
 #include <benchmark/benchmark.h>
 #include <kvnlibs/loader.h>
 
 #include <ctime>
 #include <string>
-#include <vector>
 
 #include "base/files.h"
 
@@ -68,32 +67,5 @@ void BM_PdfAroundModel(benchmark::State& state) {
   kvn.KVNEntityDelete(model);
 }
 BENCHMARK(BM_PdfAroundModel)->Unit(benchmark::kMillisecond);
-
-void BM_PagesWithPictures(benchmark::State& state) {
-  const std::string path = kvn::TemporaryPath(".pdf");
-  const std::string picture = *kvn::ReadFile(KVN_SOURCE "/tests/models/checker.png");
-  auto text = Sized<KVNPDFTextData>();
-  text.m_pcTextString = "One of many pages";
-  text.m_iFontSize = 12;
-  for (auto _ : state) {
-    KVNPDFDocument document = nullptr;
-    kvn.KVNPDFDocumentCreateEmpty(&document);
-    for (int64_t i = 0; i < state.range(0); ++i) {
-      const KVNPDFPage page = AddPage(document);
-      KVNPDFImage image = nullptr;
-      kvn.KVNPDFImageCreateFromStream(document, picture.data(), static_cast<int32_t>(picture.size()), kKVNPDFPicturePng,
-                                      &image);
-      const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
-      kvn.KVNPDFPageInsertImage2(page, image, &rectangle);
-      KVNPDFText handle = nullptr;
-      kvn.KVNPDFTextCreate(document, &text, &handle);
-      kvn.KVNPDFPageInsertText(page, handle, 50, 750);
-    }
-    if (kvn.KVNPDFDocumentSave(document, path.c_str()) != KVN_SUCCESS) state.SkipWithError("not saved");
-    kvn.KVNPDFDocumentClose(document);
-  }
-  state.SetItemsProcessed(state.iterations() * state.range(0));
-}
-BENCHMARK(BM_PagesWithPictures)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
