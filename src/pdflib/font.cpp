@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "pdflib/internal.h"
 #include "pdflib/typeface.h"
 
@@ -43,11 +42,10 @@ SimpleFont MakeStandard(const Document& document, std::string_view name, const S
 SimpleFont MakeSimple(const Document& document, const GlyphFont& font, bool embedded) {
   SimpleFont simple;
   std::vector<Object> widths;
-  for (int code = 32; code < 256; ++code) {
-    const std::u32string character = CharactersOf(*FromCodePage(std::string(1, static_cast<char>(code)), 1252));
-    if (!character.empty() && font.Has(character[0]))
-      simple.widths[static_cast<size_t>(code)] = static_cast<uint16_t>(font.WidthOf(character[0]));
-    widths.push_back(simple.widths[static_cast<size_t>(code)]);
+  for (size_t code = 32; code < 256; ++code) {
+    const char32_t character = CharacterOf(static_cast<uint8_t>(code));
+    if (character && font.Has(character)) simple.widths[code] = static_cast<uint16_t>(font.WidthOf(character));
+    widths.push_back(simple.widths[code]);
   }
   Object descriptor = document.Add(font.MakeDescriptor(font.name(), false));
   if (embedded) font.EmbedWhole(descriptor);

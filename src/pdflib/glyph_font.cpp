@@ -278,6 +278,7 @@ Object GlyphFont::MakeDescriptor(std::string_view name, bool symbolic) const {
 }
 
 void GlyphFont::EmbedWhole(Object descriptor) const {
+  if (!codes_.empty()) return;  // made for large character sets: can't be used a byte a character
   const Document document(document_.shared_from_this());
   if (has_cubic_outlines_) {
     descriptor.Set("FontFile3", document.AddStream(BytesOf(Table(face_.get(), "CFF ")), {{"Subtype", Name("Type1C")}}));

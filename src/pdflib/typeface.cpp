@@ -109,19 +109,24 @@ uint8_t CodeIn(const SimpleFont& font, char32_t character) {
 
 }  // namespace
 
-uint8_t WindowsCodeOf(char32_t character) {
-  if (character < 0x80 || (character >= 0xA0 && character < 0x100)) return static_cast<uint8_t>(character);
-  static const auto kUpperControls = [] {
-    std::array<char32_t, 32> characters{};
-    for (int i = 0; i < 32; ++i)
-      if (const auto text = FromCodePage(std::string(1, static_cast<char>(0x80 + i)), 1252); text && !text->empty())
-        characters[static_cast<size_t>(i)] = CharactersOf(*text)[0];
+char32_t CharacterOf(uint8_t windows_code) {
+  static const auto kCharacters = [] {
+    std::array<char32_t, 256> characters{};
+    for (size_t code = 32; code < 256; ++code) {
+      const auto text = FromCodePage(std::string(1, static_cast<char>(code)), 1252);  // nothing for unused codes
+      if (text && !text->empty()) characters[code] = CharactersOf(*text)[0];
+    }
     return characters;
   }();
-  const auto found = std::find(kUpperControls.begin(), kUpperControls.end(), character);
-  return found == kUpperControls.end() || character < 0x100
-             ? 0
-             : static_cast<uint8_t>(0x80 + (found - kUpperControls.begin()));
+  return kCharacters[windows_code];
+}
+
+uint8_t WindowsCodeOf(char32_t character) {
+  if (character < 0x100)
+    return CharacterOf(static_cast<uint8_t>(character)) == character ? static_cast<uint8_t>(character) : 0;
+  for (uint8_t code = 0x80; code < 0xA0; ++code)  // the only ones beyond Latin-1
+    if (CharacterOf(code) == character) return code;
+  return 0;
 }
 
 std::u32string CharactersOf(std::string_view utf8) {

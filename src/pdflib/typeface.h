@@ -57,7 +57,8 @@ class Typeface {
   mutable std::set<char32_t> lacking_;           // what none has
 };
 
-// Code of a character in Windows code page 1252, or 0.
+// Characters and codes of Windows code page 1252; 0 for none.
+char32_t CharacterOf(uint8_t windows_code);
 uint8_t WindowsCodeOf(char32_t character);
 std::u32string CharactersOf(std::string_view utf8);
 
