@@ -8,9 +8,11 @@
 #include "kernel/formats/models.h"
 #include "kernel/formats/u3d/coder.h"
 #include "kernel/formats/u3d/u3d.h"
+#include "kernel/markup/view.h"
 #include "kernel/model/node_names.h"
 #include "kernel/model/place.h"
-#include "kernel/tessellation/triangles.h"
+#include "kernel/tessellation/builder.h"
+#include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel {
 namespace {
@@ -131,6 +133,85 @@ TEST(U3dTest, ModelsComeBackWithNodesPlacesAndLooks) {
     EXPECT_EQ(ItemsOf(*model), ItemsOf(*original)) << name;
     EXPECT_EQ(model->unit, original->unit) << name;
   }
+}
+
+// Whatever no other fixture has.
+Ref<ModelFile> MixedModel() {
+  auto wire = Make<TessellationWire>();
+  std::vector<uint32_t> points;
+  for (const Vec3& point : {Vec3{0, 0, 0}, Vec3{100, 0, 0.3}, Vec3{100, 50.125, 0}})
+    points.push_back(wire->AddPoint(point));
+  const uint8_t green[] = {0, 255, 0};
+  AddPolyline(*wire, points, true, green);
+  auto lines = Make<PolyWire>();
+  lines->set_name("Outline");
+  lines->SetTessellation(wire.get());
+  SetColor(*lines, {0, 1, 0});  // as its points
+
+  auto cloud = Make<PointSet>();
+  cloud->set_name("Cloud");
+  cloud->points = {{1, 2, 3}, {-4000, 5, 6}, {7, 8, 9000.5}};
+  SetColor(*cloud, {0.25f, 0.5f, 0.75f});
+  Matrix4x4 moved;
+  moved.m[13] = 11;
+  EXPECT_TRUE(cloud->SetCoordinateSystem(Make<CoordinateSystem>(MakeTransformation(moved)).get()));
+
+  auto set = Make<ItemSet>();
+  set->set_name("Sketch, first");
+  EXPECT_TRUE(set->Add(cloud.get()));
+  SetShow(*lines, false);
+
+  auto part = Make<PartDefinition>();
+  part->set_name("Part");
+  part->items = {lines, set};
+  part->AddAttribute("Mass", "2 kg");
+
+  auto root = Make<ProductOccurrence>();
+  root->set_name("Root");
+  root->part = part;
+  Attribute& attribute = root->AddAttribute("Order");
+  attribute.values = {{"Number", 17}, {"By", "\"A & B\""}};
+  auto view = Make<View>();
+  view->set_name("Front");
+  auto display = Make<SceneDisplayParameters>();
+  display->camera = Make<Camera>();
+  display->camera->location = {0, -500, 0}, display->camera->look_at = {0, 0, 0};
+  display->camera->up = {0, 0, 1}, display->camera->y_fov = 0.5;
+  view->scene_display_parameters.Reset(display->Clone());
+  root->views = {view};
+
+  auto model = Make<ModelFile>();
+  model->unit = 25.4;
+  model->roots = {root};
+  return model;
+}
+
+TEST(U3dTest, LinesPointsSetsViewsAndAttributesComeBack) {
+  const Ref<ModelFile> original = MixedModel(), model = ReadBack(*original);
+  EXPECT_EQ(NodeNamesOf(*model), NodeNamesOf(*original));
+  EXPECT_EQ(ItemsOf(*model), ItemsOf(*original));
+
+  const ProductOccurrence& root = *model->roots.at(0);
+  const auto& items = root.part->items;
+  const auto* const wire = As<TessellationWire>(items.at(0)->tessellation());
+  ASSERT_TRUE(wire);
+  ForEachPolyline(*wire, [](const Polyline& line) { EXPECT_TRUE(line.closed && line.size == 3); });
+  EXPECT_THAT(ColorOf(*items.at(0)), testing::Optional(Color{0, 1, 0}));
+  EXPECT_EQ(items.at(1)->name(), "Sketch, first");
+
+  EXPECT_EQ(root.part->attributes().at(0)->values.at(0).value, AttributeValue({{}, "2 kg"}).value);
+  const Attribute& order = *root.attributes().at(0);
+  EXPECT_EQ(TextOf(order.title), "Order");
+  EXPECT_EQ(std::get<std::string>(order.values.at(0).value), "17");
+  EXPECT_EQ(std::get<std::string>(order.values.at(1).value), "\"A & B\"");
+
+  ASSERT_EQ(root.views.size(), 1u);
+  EXPECT_EQ(root.views[0]->name(), "Front");
+  const Camera& camera = *root.views[0]->scene_display_parameters->camera;
+  EXPECT_LT(Distance(camera.location, {0, -500, 0}), 1e-3);
+  EXPECT_LT(Distance(Normalized(camera.look_at - camera.location), {0, 1, 0}), 1e-6);
+  EXPECT_LT(Distance(camera.up, {0, 0, 1}), 1e-6);
+  EXPECT_NEAR(camera.y_fov, 0.5, 1e-6);
 }
 
 // Points, normals, texture points and colours of all corners.

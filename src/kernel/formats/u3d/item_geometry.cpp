@@ -10,9 +10,6 @@
 namespace kvn::kernel::u3d {
 namespace {
 
-// Differences are stored in steps of this part of the extent.
-constexpr float kStepsOfExtent = 1 << 20, kStepsOfColor = 1 << 14;
-
 class GeometryBuilder {
  public:
   GeometryBuilder(double factor, SceneMaterials& materials, const Scene& scene)
@@ -158,12 +155,13 @@ class GeometryBuilder {
     return result;
   }
 
+  // Differences are stored in steps. These are as fine as floats at the largest coordinate.
   void ChooseSteps() {
     float extent = 0;
     for (const Float3& position : resource_.positions)
       for (const float part : position) extent = std::max(extent, std::abs(part));
-    resource_.position_quant = extent > 0 ? extent / kStepsOfExtent : 1;
-    resource_.diffuse_quant = 1 / kStepsOfColor;
+    if (extent > 0) resource_.position_quant = std::ldexp(1.f, std::max(std::ilogb(extent) - 23, -120));
+    resource_.diffuse_quant = 1.f / (1 << 14);
   }
 
   const double factor_;
