@@ -5,8 +5,10 @@
 #include <random>
 #include <set>
 
+#include "base/files.h"
 #include "kernel/formats/models.h"
-#include "kernel/formats/u3d/coder.h"
+#include "kernel/formats/u3d/blocks.h"
+#include "kernel/formats/u3d/plain_mesh.h"
 #include "kernel/formats/u3d/u3d.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/node_names.h"
@@ -241,6 +243,90 @@ TEST(U3dTest, ProgressiveMeshesAreTheWholeMeshInTheEnd) {
     *values = ValuesOf(*As<Tessellation3D>(FirstItem(Child(root, child)).tessellation()));
   ASSERT_GT(whole.size(), 80u * 3 * 11);
   EXPECT_THAT(refined, testing::Pointwise(testing::DoubleNear(1e-4), whole));
+}
+
+// --- the extension of widespread tools
+
+std::string Bytes(std::initializer_list<int> values) { return {values.begin(), values.end()}; }
+
+TEST(U3dPlainMeshTest, IntegersComePackedInManyWays) {
+  struct Case {
+    std::string bytes;
+    std::vector<uint32_t> values;
+  };
+  const Case cases[] = {
+      {Bytes({0}), {0, 0}},
+      {Bytes({1, 7, 1, 0, 0}), {263, 263}},
+      {Bytes({2, 2, 0x21, 0x03}), {1, 2, 3}},
+      {Bytes({3, 2, 200, 1}), {200, 1}},
+      {Bytes({0x45, 6, 0, 1, 0, 0, 2, 0, 1}), {1, 0x10002}},
+      // Offset 300; two bytes, three times itself, three half bytes above it; one value of its own.
+      {Bytes({7, 13, 0x71, 44, 1, 0x21, 5, 6, 0x52, 0x12, 0x21, 0x03, 0x40, 9, 0}),
+       {305, 306, 300, 300, 300, 301, 302, 303, 9}},
+      {Bytes({10, 15, 0x5B, 2, 0x00, 0x13, 0x04, 0x31, 0x21, 0x06, 0x4D, 0x0E, 0x5F, 0xBF, 1, 0, 1}),
+       {37, 37, 2, 36, 38, 36, 34, 36, 36, 36, 36, 36, 255, 0x10001}},
+  };
+  for (const Case& test : cases) {
+    BlockReader in(test.bytes, false);
+    EXPECT_EQ(u3d::ReadPackedIntegers(in, test.values.size()), test.values) << Hex(test.bytes);
+    EXPECT_EQ(in.position(), test.bytes.size()) << Hex(test.bytes);
+  }
+}
+
+TEST(U3dPlainMeshTest, IsReadAsAnyOther) {
+  std::string file;
+  const auto add = [&](uint32_t type, BlockWriter& data) {
+    std::string bytes = data.Finish();
+    BlockWriter head;
+    head.U32(type), head.U32(static_cast<uint32_t>(bytes.size())), head.U32(0);
+    bytes.resize((bytes.size() + 3) / 4 * 4);
+    file += head.Finish() + bytes;
+  };
+  BlockWriter out;
+  for (const uint32_t value : {0, 4, 36, 0, 0, 106}) out.U32(value);  // with new types
+  add(u3d::kHeader, out);
+  out.Text("RHAdobeMeshResource");
+  out.U32(1), out.Bytes(std::string(16, 'x')), out.U32(0x100);
+  add(u3d::kNewObjectType, out);
+  out.Text("Node"), out.U32(0), out.Text("Plate"), out.U32(3);
+  add(u3d::kModelNode, out);
+  out.Text("Plate");
+  out.Bytes(Bytes({0, 0, 0, 0}));  // one material: no texture, first shader
+  out.Bytes(Bytes({3, 2, 4, 0}));  // two faces, four positions, floats as they are
+  for (const float part : {0, 1, 1, 0, 0, 0, 2, 2, 5, 5, 5, 5}) out.Put(part);
+  out.Bytes(Bytes({2, 3, 0x10, 0x02, 0x32}));
+  add(0x100, out);
+
+  const LoadedModel loaded = Load(Source::Memory("plate.u3d", file), Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_THAT(ItemsOf(*loaded.model), testing::ElementsAre(testing::StartsWith("shown 0 0 500 100 200 500")));
+  EXPECT_THAT(ItemsOf(*loaded.model), testing::ElementsAre(testing::EndsWith("triangles 2")));
+}
+
+// --- damage
+
+// Half-read models leave nothing behind, and whatever is read can be used.
+void ReadDamaged(std::string file) {
+  LoadedModel loaded = Load(Source::Memory("damaged.u3d", std::move(file)), Everything());
+  if (loaded.model) WriteU3d(*loaded.model);
+}
+
+TEST(U3dTest, DamagedFilesEndInTheirCode) {
+  const std::string files[] = {*ReadFile(kModels + "progressive.u3d"), WriteU3d(*MixedModel())};
+  Tables().Flush();
+  const size_t live = heap::LiveCount();
+  std::mt19937 random(3);
+  for (const std::string& file : files) {
+    for (int i = 0; i < 20; ++i) ReadDamaged(file.substr(0, random() % file.size()));
+    for (int i = 0; i < 200; ++i) {
+      std::string damaged = file;
+      for (int flips = 1 + random() % 4; flips > 0; --flips)
+        damaged[random() % file.size()] = static_cast<char>(random() % 3 ? random() : -1);
+      ReadDamaged(std::move(damaged));
+    }
+  }
+  Tables().Flush();
+  EXPECT_EQ(heap::LiveCount(), live);
 }
 
 }  // namespace
