@@ -72,8 +72,8 @@ class PdfWriter {
     Check(kvn_.KVNPDFPageInsert3DAnnot(page_, handle, &rectangle));
 
     auto frame = Sized<KVNPDFRectangleData>();
-    frame.m_sRect = {sizeof frame.m_sRect, double(rectangle.m_iLeft), double(rectangle.m_iBottom),
-                     double(rectangle.m_iRight), double(rectangle.m_iTop)};
+    frame.m_sRect = {sizeof frame.m_sRect, rectangle.m_iLeft - 1.0, rectangle.m_iBottom - 1.0, rectangle.m_iRight + 1.0,
+                     rectangle.m_iTop + 1.0};
     frame.m_sColor = kLine;
     frame.m_dWidth = 1.5;
     Check(kvn_.KVNPDFPageDrawRectangle(page_, &frame));
@@ -94,7 +94,7 @@ class PdfWriter {
     data.m_bIsDefault = is_first_view_;
     data.m_sBackgroundColor = {sizeof(KVNGraphRgbColorData), 1, 1, 1};
     data.m_eLighting = kKVNPDFLightCad;
-    data.m_eRenderingMode = kKVNPDFRenderSolid;
+    data.m_eRenderingMode = kKVNPDFRenderSolidOutline;
     KVNPDFView view = nullptr;
     Check(kvn_.KVNPDFViewCreate(document_, &data, &view));
     Check(kvn_.KVNPDF3DArtworkAddView(artwork, view));

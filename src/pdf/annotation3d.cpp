@@ -2,7 +2,9 @@
 
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
+#include "pdf/poster.h"
 #include "pdflib/form.h"
+#include "pdflib/image.h"
 
 namespace kvn::pdf {
 
@@ -15,10 +17,19 @@ void Annotation3D::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle)
   settings_.rectangle = rectangle;
   settings_.stream = artwork_->stream().stream;
   settings_.default_view = artwork_->WriteDefaultView(display_);
-  if (poster_) settings_.poster = poster_->Form();
+  settings_.poster = poster_ ? poster_->Form() : MakePoster(rectangle);
   annotation_ = MakeAnnotation3D(document->file, settings_);
   artwork_->AddOwner(settings_.name, UidOf(annotation_));
   page.page.Append(annotation_);
+}
+
+pdflib::Object Annotation3D::MakePoster(const pdflib::Rectangle& rectangle) const {
+  const kernel::ModelFile* const model = artwork_->stream().model.get();
+  const View* const view = artwork_->DefaultView();
+  if (!model || !view || !view->record.camera) return {};
+  const PosterSize size = PosterSizeOf(rectangle);
+  const std::string picture = MakeSnapshot(*model, *view, size.width, size.height);
+  return pdflib::MakePictureForm(document->file, pdflib::AddJpeg(document->file, picture));
 }
 
 AnnotationItem NeedAnnotation(const KVNPDFAnnotItem* item) {

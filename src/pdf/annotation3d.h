@@ -20,6 +20,9 @@ class Annotation3D final : public Of<Part, Kind::PdfAnnotation3D> {
   const pdflib::Object& annotation() const { return annotation_; }
 
  private:
+  // The default view of the model; null without a model.
+  pdflib::Object MakePoster(const pdflib::Rectangle& rectangle) const;
+
   Ref<Artwork> artwork_;
   Ref<Image> poster_;
   Display display_;

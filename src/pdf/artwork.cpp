@@ -36,6 +36,11 @@ Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_
 
 void Artwork::Add(View& view) { views_.push_back(&view); }
 
+View* Artwork::DefaultView() const {
+  const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
+  return view == views_.end() ? nullptr : view->get();
+}
+
 pdflib::View3D Artwork::Completed(const View& view) const {
   pdflib::View3D record = view.record;
   if (record.section) record.section->style = options_.section_style;
@@ -77,8 +82,7 @@ void Artwork::Write(const Display& display) {
 
 pdflib::Object Artwork::WriteDefaultView(const Display& display) {
   constexpr const char* kAutomatic = "_LM_AutomaticView_";
-  for (const Ref<View>& view : views_) {
-    if (!view->is_default) continue;
+  if (View* const view = DefaultView()) {
     if (!options_.use_default_view_only) return view->written;
     pdflib::View3D record = Completed(*view);
     record.name = record.internal_name = kAutomatic;

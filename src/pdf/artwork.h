@@ -23,6 +23,7 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
 
   const std::vector<Ref<View>>& views() const { return views_; }
   void Add(View& view);
+  View* DefaultView() const;  // null when no view is one
   // Around what the model shows; nothing without a model.
   const std::optional<Sphere>& sphere() const { return sphere_; }
   Stream3D& stream() const { return *stream_; }

@@ -67,6 +67,7 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFInitPlugIn),
       KVN_INTERFACE(KVNPDFInitializePDFLib),
       KVN_INTERFACE(KVNPDFInitializePDFLibAndResourceDirectory),
+      KVN_INTERFACE(KVNPDFMakeSnapshotFromModelFile),
       KVN_INTERFACE(KVNPDFPageDrawArc),
       KVN_INTERFACE(KVNPDFPageDrawBezierCurve),
       KVN_INTERFACE(KVNPDFPageDrawCompositePath),

@@ -55,7 +55,7 @@ class Annotation3DTest : public PdfTest {
     data.m_eLighting = kKVNPDFLightWhite;
     KVNPDF3DAnnot annotation = nullptr;
     EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
     EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
     return annotation;
   }
@@ -76,6 +76,11 @@ TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
   EXPECT_TRUE(annotation["3DD"]["Subtype"].IsName("PRC"));
   EXPECT_EQ(annotation["3DD"].Bytes().substr(0, 3), "PRC");
   EXPECT_EQ(annotation["3DD"]["3DOwners"][0]["UID"].Text(), annotation["UID"].Text());
+
+  // Its poster has three pixels a point.
+  const pdflib::Object poster = annotation["AP"]["N"]["Resources"]["XObject"]["Im0"];
+  EXPECT_EQ(poster["Width"].Integer(), 300);
+  EXPECT_EQ(poster["Height"].Integer(), 240);
 
   double radius, center[3];
   EXPECT_EQ(kvn.KVNPDF3DArtworkGetBoundingSphere(artwork, &radius, center), KVN_SUCCESS);
@@ -119,6 +124,19 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
   EXPECT_TRUE(front["RM"]["Subtype"].IsName("SolidOutline"));
   const double expected[12] = {-1, 0, 0, 0, 1, 0, 0, 0, -1, 0, 0, 10};
   for (int i = 0; i < 12; ++i) EXPECT_EQ(front["C2W"][i].Number(), expected[i]) << i;
+}
+
+TEST_F(Annotation3DTest, TakesSnapshotsOfViews) {
+  auto data = Prepared<KVNPDFSnapshotData>();
+  data.m_iWidth = 64;
+  data.m_iHeight = 48;
+  const std::string path = TemporaryPath(".png");
+  EXPECT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_INVALID_DATA);
+  data.m_pView = AddView(Artwork(), "Front", true);
+  ASSERT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(ReadFile(path)->substr(0, 2), "\xFF\xD8");  // a JPEG, whatever its name
+  data.m_iWidth = 0;
+  EXPECT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVNPDF_INVALID_DIMENSIONS);
 }
 
 TEST_F(Annotation3DTest, IsFoundAndReadAgain) {

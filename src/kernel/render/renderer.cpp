@@ -1,0 +1,195 @@
+#include "kernel/render/renderer.h"
+
+#include <numbers>
+#include <optional>
+
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/render/canvas.h"
+#include "kernel/tessellation/wires.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr int kOversampling = 2;  // in both directions, for smooth edges
+
+// From the model to the canvas.
+class Projection {
+ public:
+  Projection(const RenderCamera& camera, int width, int height)
+      : origin_(camera.position),
+        forward_(Normalized(camera.target - camera.position)),
+        right_(Normalized(Cross(forward_, camera.up))),
+        up_(Cross(right_, forward_)),
+        is_parallel_(camera.orthographic),
+        center_x_(width / 2.0),
+        center_y_(height / 2.0) {
+    const double half = is_parallel_ ? camera.extent / 2 : std::tan(camera.extent * std::numbers::pi / 360);
+    scale_ = std::min(width, height) / 2.0 / half;
+  }
+
+  // Nothing for what lies behind the eye.
+  std::optional<Canvas::Point> ToCanvas(Vec3 point) const {
+    const Vec3 seen = point - origin_;
+    const double distance = Dot(seen, forward_);
+    if (!is_parallel_ && distance <= 1e-9) return {};
+    const double scale = is_parallel_ ? scale_ : scale_ / distance;
+    return Canvas::Point{static_cast<float>(center_x_ + scale * Dot(seen, right_)),
+                         static_cast<float>(center_y_ - scale * Dot(seen, up_)),
+                         static_cast<float>(is_parallel_ ? -distance : 1 / distance), 1};
+  }
+
+  // A lamp at the upper left of the eye; surfaces are lit on both sides.
+  float LightOn(Vec3 normal) const {
+    static constexpr double kAmbient = 0.4, kGloss = 0.25;
+    const Vec3 lamp = Normalized(up_ * 0.5 - right_ * 0.35 - forward_);
+    const double cosine = std::abs(Dot(normal, lamp));
+    return static_cast<float>(kAmbient + (1 - kAmbient) * cosine + kGloss * std::pow(cosine, 24));
+  }
+
+  // Brings lines in front of the faces that they bound.
+  void Raise(Canvas::Point& point) const {
+    if (is_parallel_) point.depth += static_cast<float>(3 * kOversampling / scale_);
+    else point.depth *= 1.002f;
+  }
+
+ private:
+  const Vec3 origin_, forward_, right_, up_;
+  const bool is_parallel_;
+  const double center_x_, center_y_;
+  double scale_;
+};
+
+struct Paint {
+  Color color;
+  float alpha;
+};
+
+class Renderer {
+ public:
+  Renderer(const RenderCamera& camera, const RenderOptions& options)
+      : options_(options),
+        canvas_(static_cast<int>(options.width) * kOversampling, static_cast<int>(options.height) * kOversampling,
+                options.background),
+        projection_(camera, canvas_.width(), canvas_.height()) {}
+
+  void Draw(RepresentationItem& item, const Place& place) {
+    if (!place.appearance.IsVisible()) return;
+    const Tessellation* const tessellation = item.tessellation();
+    if (const auto* mesh = As<Tessellation3D>(tessellation)) DrawMesh(*mesh, item, place);
+    else if (const auto* wire = As<TessellationWire>(tessellation)) DrawWire(*wire, place);
+  }
+
+  Pixels Finish() {
+    std::ranges::stable_sort(transparent_, {}, &TransparentTriangle::depth);
+    for (const TransparentTriangle& triangle : transparent_)
+      canvas_.Draw(triangle.corners, triangle.paint.color, triangle.paint.alpha);
+    Pixels pixels{options_.width, options_.height, {}};
+    pixels.rgba.reserve(size_t{4} * pixels.width * pixels.height);
+    for (int y = 0; y < canvas_.height(); y += kOversampling)
+      for (int x = 0; x < canvas_.width(); x += kOversampling) {
+        Color sum;
+        for (int i = 0; i < kOversampling * kOversampling; ++i) {
+          const Color& color = canvas_.ColorAt(x + i % kOversampling, y + i / kOversampling);
+          sum = {sum.red + color.red, sum.green + color.green, sum.blue + color.blue};
+        }
+        for (const float channel : {sum.red, sum.green, sum.blue})
+          pixels.rgba.push_back(
+              static_cast<uint8_t>(std::clamp(channel / (kOversampling * kOversampling), 0.0f, 1.0f) * 255 + 0.5f));
+        pixels.rgba.push_back(255);
+      }
+    return pixels;
+  }
+
+ private:
+  struct TransparentTriangle {
+    std::array<Canvas::Point, 3> corners;
+    Paint paint;
+    float depth;
+  };
+
+  static constexpr Color kLine{0.1f, 0.1f, 0.12f};
+
+  Paint PaintOf(const Appearance& appearance) const {
+    if (options_.faces == RenderOptions::Plain) return {options_.background, 1};
+    const Style& style = appearance.style;
+    const float alpha = style.has_transparency ? style.transparency / 255.0f : 1.0f;
+    return {ColorOf(style).value_or(Color{0.72f, 0.74f, 0.78f}),
+            options_.faces == RenderOptions::Transparent ? std::min(alpha, 0.4f) : alpha};
+  }
+
+  void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
+    const Paint item_paint = PaintOf(place.appearance);
+    for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
+      const TessellationFace& face = mesh.faces[i];
+      if (options_.faces != RenderOptions::None) {
+        uint16_t style = Graphics::kNone;
+        Paint paint = item_paint;
+        ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+          if (const uint16_t own = StyleOf(face, triangle); own != style) {
+            Graphics graphics;
+            graphics.style = style = own;
+            paint = own == Graphics::kNone ? item_paint : PaintOf(place.appearance.BelowFace(item, i, graphics));
+          }
+          DrawTriangle(mesh, triangle, place.placement, paint);
+        });
+      }
+      if (options_.edges)
+        ForEachEdge(mesh, face, [&](const EdgeWire& edge) {
+          DrawLine(
+              edge.points.size(), kLine, [&](size_t n) { return mesh.Point(edge.points[n]); }, place.placement);
+        });
+    }
+  }
+
+  void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Matrix4x4& placement, Paint paint) {
+    std::array<Canvas::Point, 3> corners;
+    for (int i = 0; i < 3; ++i) {
+      const Corner& corner = triangle.corners[i];
+      const auto point = projection_.ToCanvas(placement.TransformPoint(mesh.Point(corner.point)));
+      if (!point) return;
+      corners[i] = *point;
+      if (options_.faces != RenderOptions::Plain)
+        corners[i].light = projection_.LightOn(placement.TransformNormal(NormalOf(mesh, triangle, corner)));
+    }
+    if (paint.alpha >= 1) canvas_.Draw(corners, paint.color);
+    else transparent_.push_back({corners, paint, corners[0].depth + corners[1].depth + corners[2].depth});
+  }
+
+  void DrawWire(const TessellationWire& wire, const Place& place) {
+    const Color color = ColorOf(place.appearance.style).value_or(kLine);
+    ForEachPolyline(wire, [&](const Polyline& line) {
+      const size_t size = line.size + (line.closed && line.size > 0 ? 1 : 0);
+      const auto point = [&](size_t n) { return wire.Point(line[static_cast<uint32_t>(n % line.size)]); };
+      DrawLine(size, color, point, place.placement);
+    });
+  }
+
+  template <class PointAt>
+  void DrawLine(size_t size, Color color, const PointAt& point_at, const Matrix4x4& placement) {
+    std::optional<Canvas::Point> last;
+    for (size_t i = 0; i < size; ++i) {
+      auto point = projection_.ToCanvas(placement.TransformPoint(point_at(i)));
+      if (point) projection_.Raise(*point);
+      if (last && point) canvas_.Draw(*last, *point, color, kOversampling);
+      last = point;
+    }
+  }
+
+  const RenderOptions options_;
+  Canvas canvas_;
+  const Projection projection_;
+  std::vector<TransparentTriangle> transparent_;
+};
+
+}  // namespace
+
+Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const Place& root) {
+  Renderer renderer(camera, options);
+  ForEachItem(
+      model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); }, root);
+  return renderer.Finish();
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,27 @@
+// Pictures of models, drawn without any display: the same on every machine.
+#pragma once
+
+#include "kernel/geometry/vector.h"
+#include "kernel/graphics/picture.h"
+#include "kernel/model/place.h"
+
+namespace kvn::kernel {
+
+struct RenderCamera {
+  Vec3 position, target, up{0, 0, 1};
+  bool orthographic = true;
+  // What the smaller side of the picture shows: units of the model, or degrees for perspective.
+  double extent = 1;
+};
+
+struct RenderOptions {
+  uint32_t width = 0, height = 0;
+  Color background{1, 1, 1};
+  enum Faces { Shaded, Transparent, Plain, None } faces = Shaded;  // plain ones only hide what is behind them
+  bool edges = false;
+};
+
+// The root may be a view of the model, to show what the view shows.
+Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const Place& root = {});
+
+}  // namespace kvn::kernel
