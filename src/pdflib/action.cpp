@@ -11,10 +11,6 @@ Object ScriptAction(const Document& document, std::string_view script) {
 
 Object UriAction(std::string_view uri) { return Dictionary({{"S", Name("URI")}, {"URI", Text(uri)}}); }
 
-Object GoToPageAction(const Page& page) {
-  return Dictionary({{"S", Name("GoTo")}, {"D", Array({page.dictionary(), Name("Fit")})}});
-}
-
 std::string ScriptOf(const Object& action) {
   return action["S"].IsName("JavaScript") ? action["JS"].Text() : std::string();
 }

@@ -11,7 +11,6 @@ namespace kvn::pdflib {
 
 Object ScriptAction(const Document& document, std::string_view script);
 Object UriAction(std::string_view uri);
-Object GoToPageAction(const Page& page);
 
 // The script of an action, empty when it has none.
 std::string ScriptOf(const Object& action);

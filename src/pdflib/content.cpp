@@ -27,6 +27,18 @@ void WriteTo(std::string& operators, std::initializer_list<double> operands, std
 // A name as it stands in page content.
 std::string NameText(std::string_view name) { return Qpdf(Name(name)).unparse(); }
 
+// The content of a page may stand in one stream or several.
+std::string OperatorsOf(const Object& page) {
+  const Object contents = page["Contents"];
+  try {
+    std::string operators = contents.Bytes();
+    for (size_t i = 0; i < contents.size(); ++i) operators += contents[i].Bytes() + "\n";
+    return operators;
+  } catch (const Error& error) {
+    throw Error(Failure::BadContent, error.what());
+  }
+}
+
 // How page content treats the graphics state. What is drawn behind it must begin with the state that the page had, so
 // content that leaves another one is put between these operators.
 class SavedStates {
@@ -176,9 +188,7 @@ PageContent::PageContent(DocumentData& document, const Object& page) : document_
       resources_ = Dictionary();
       page_.Set("Resources", resources_);
     }
-    std::string operators = page["Contents"].Bytes();
-    for (size_t i = 0; i < page["Contents"].size(); ++i) operators += page["Contents"][i].Bytes() + "\n";
-    if (!operators.empty()) Split(operators);
+    if (const std::string operators = OperatorsOf(page); !operators.empty()) Split(operators);
   });
 }
 

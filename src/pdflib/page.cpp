@@ -6,25 +6,14 @@
 #include "pdflib/internal.h"
 
 namespace kvn::pdflib {
-namespace {
-
-// Pages inherit some entries from the nodes above them.
-Object Attribute(const Object& page, const char* key) {
-  return Guarded([&] { return Wrap(QPDFPageObjectHelper(Qpdf(page)).getAttribute(key, false)); });
-}
-
-}  // namespace
-
 Document Page::document() const { return Document(document_); }
 
-Rectangle Page::MediaBox() const { return RectangleOf(Attribute(dictionary_, "/MediaBox")); }
-void Page::SetMediaBox(const Rectangle& box) { dictionary_.Set("MediaBox", ArrayOf(box)); }
-
-int Page::Rotation() const {
-  const auto degrees = Attribute(dictionary_, "/Rotate").Integer() % 360;
-  return static_cast<int>(degrees < 0 ? degrees + 360 : degrees);
+Rectangle Page::MediaBox() const {
+  return Guarded([&] {
+    return RectangleOf(
+        Wrap(QPDFPageObjectHelper(Qpdf(dictionary_)).getAttribute("/MediaBox", false)));  // maybe inherited
+  });
 }
-void Page::SetRotation(int degrees) { dictionary_.Set("Rotate", degrees); }
 
 PageContent& Page::content() const {
   std::unique_ptr<PageContent>& content = document_->contents[Qpdf(dictionary_).getObjGen()];

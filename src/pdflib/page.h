@@ -20,9 +20,6 @@ class Page {
   bool operator==(const Page& other) const { return dictionary_ == other.dictionary_; }
 
   Rectangle MediaBox() const;
-  void SetMediaBox(const Rectangle& box);
-  int Rotation() const;  // 0, 90, 180 or 270 degrees, clockwise
-  void SetRotation(int degrees);
 
   // What the page shows, for drawing and taking away.
   PageContent& content() const;

@@ -4,107 +4,39 @@
 
 #include "base/text.h"
 #include "pdflib/internal.h"
+#include "pdflib/reading_order.h"
 
 namespace kvn::pdflib {
 namespace {
 
-// A character as laying out sees it: the font that shows it, and how it takes part in the order of reading.
-struct Letter {
-  GlyphFont* font = nullptr;  // null for the simple font
-  hb_script_t script = HB_SCRIPT_COMMON;
-  int level = 0;  // even from left to right, odd from right to left
-};
-
-bool IsMark(char32_t character) {
-  const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), character);
-  return category == HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK ||
-         category == HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK || category == HB_UNICODE_GENERAL_CATEGORY_FORMAT;
-}
-
-bool IsDigit(char32_t character) {
-  return hb_unicode_general_category(hb_unicode_funcs_get_default(), character) ==
-         HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER;
-}
-
 // Common characters belong to the script before them.
-void SetScripts(std::u32string_view text, std::vector<Letter>& letters) {
+std::vector<hb_script_t> ScriptsOf(std::u32string_view text) {
+  std::vector<hb_script_t> scripts;
   hb_script_t last = HB_SCRIPT_COMMON;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), text[i]);
+  for (const char32_t character : text) {
+    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), character);
     if (script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED && script != HB_SCRIPT_UNKNOWN) last = script;
-    letters[i].script = last;
+    scripts.push_back(last);
   }
-}
-
-// Orders texts that mix directions by the rules of Unicode, without their marks for explicit embedding: the first
-// letter gives the direction of the line, numbers run from left to right everywhere, and what stands between two
-// letters of one direction goes with them.
-void SetLevels(std::u32string_view text, std::vector<Letter>& letters) {
-  enum Direction : char { kNone, kLeft, kRight, kNumber };
-  std::vector<Direction> directions(text.size(), kNone);
-  bool has_right = false;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), text[i]);
-    if (IsDigit(text[i])) directions[i] = kNumber;
-    else if (IsMark(text[i]) && i > 0) directions[i] = directions[i - 1];
-    else if (script == HB_SCRIPT_COMMON || script == HB_SCRIPT_INHERITED) continue;
-    else directions[i] = hb_script_get_horizontal_direction(script) == HB_DIRECTION_RTL ? kRight : kLeft;
-    has_right |= directions[i] == kRight;
-  }
-  if (!has_right) return;
-
-  const auto first =
-      std::find_if(directions.begin(), directions.end(), [](Direction d) { return d == kLeft || d == kRight; });
-  const Direction line = *first;
-  constexpr std::u32string_view kWithinNumbers = U".,:/", kBesideNumbers = U"%#$+-\u00B0\u20AC\u00A3\u00A5";
-  for (size_t i = 0; i < text.size(); ++i) {
-    const bool after = i > 0 && directions[i - 1] == kNumber, before = i + 1 < text.size() && IsDigit(text[i + 1]);
-    if ((after && before && kWithinNumbers.find(text[i]) != text.npos) ||
-        ((after || before) && kBesideNumbers.find(text[i]) != text.npos))
-      directions[i] = kNumber;
-  }
-  Direction last = line;
-  for (Direction& direction : directions) {
-    if (direction == kNumber && last == kLeft) direction = kLeft;
-    if (direction == kLeft || direction == kRight) last = direction;
-  }
-  const auto side = [&](size_t i) { return directions[i] == kNumber ? kRight : directions[i]; };
-  for (size_t i = 0; i < text.size();) {
-    size_t end = i;
-    while (end < text.size() && directions[end] == kNone) ++end;
-    const Direction before = i > 0 ? side(i - 1) : line, after = end < text.size() ? side(end) : line;
-    std::fill(directions.begin() + static_cast<long>(i), directions.begin() + static_cast<long>(end),
-              before == after ? before : line);
-    i = std::max(end, i + 1);
-  }
-  for (size_t i = 0; i < text.size(); ++i)
-    letters[i].level = line == kLeft ? (directions[i] == kLeft    ? 0
-                                        : directions[i] == kRight ? 1
-                                                                  : 2)
-                                     : (directions[i] == kRight ? 1 : 2);
-}
-
-struct Item {
-  size_t begin, end;
-  int level;
-};
-
-// From the order of reading to that from left to right.
-void PutInVisualOrder(std::vector<Item>& items) {
-  for (int level = 2; level > 0; --level) {
-    for (size_t i = 0; i < items.size(); ++i) {
-      size_t end = i;
-      while (end < items.size() && items[end].level >= level) ++end;
-      std::reverse(items.begin() + static_cast<long>(i), items.begin() + static_cast<long>(std::max(i, end)));
-      i = std::max(i, end);
-    }
-  }
+  return scripts;
 }
 
 uint8_t CodeIn(const SimpleFont& font, char32_t character) {
   const uint8_t code =
       font.has_own_characters ? (character < 256 ? static_cast<uint8_t>(character) : 0) : WindowsCodeOf(character);
   return font.widths[code] > 0 ? code : 0;
+}
+
+std::string BytesIn(const SimpleFont& font, std::u32string_view text, bool right_to_left) {
+  std::string bytes;
+  for (const char32_t character : text) {
+    // Brackets open to the side that the text runs to.
+    const uint8_t code =
+        CodeIn(font, right_to_left ? hb_unicode_mirroring(hb_unicode_funcs_get_default(), character) : character);
+    if (code != 0) bytes += static_cast<char>(code);
+  }
+  if (right_to_left) std::ranges::reverse(bytes);
+  return bytes;
 }
 
 }  // namespace
@@ -144,41 +76,32 @@ std::u32string CharactersOf(std::string_view utf8) {
 
 std::vector<TextRun> Typeface::LayOut(std::string_view utf8) const {
   const std::u32string text = CharactersOf(utf8);
-  std::vector<TextRun> runs;
-  if (text.empty()) return runs;
-  std::vector<Letter> letters(text.size());
-  SetScripts(text, letters);
-  SetLevels(text, letters);
+  const std::vector<uint8_t> levels = LevelsOf(text);
+  const std::vector<hb_script_t> scripts = ScriptsOf(text);
+  std::vector<GlyphFont*> fonts(text.size());  // null for the simple font
   for (size_t i = 0; i < text.size(); ++i) {
     if (simple && CodeIn(*simple, text[i]) != 0) continue;
-    // Marks stay with what they are put on.
-    GlyphFont* const before = i > 0 ? letters[i - 1].font : nullptr;
-    letters[i].font = before && IsMark(text[i]) && before->Has(text[i]) ? before : FontFor(text[i]);
+    GlyphFont* const before = i > 0 && IsMark(text[i]) ? fonts[i - 1] : nullptr;
+    fonts[i] = before && before->Has(text[i]) ? before : FontFor(text[i]);
   }
 
-  std::vector<Item> items;
+  std::vector<TextPiece> pieces;
   for (size_t i = 0; i < text.size(); ++i) {
-    const Letter& letter = letters[i];
-    const bool goes_on = i > 0 && letter.font == letters[i - 1].font && letter.level == letters[i - 1].level &&
-                         (!letter.font || letter.script == letters[i - 1].script);
-    if (goes_on) items.back().end = i + 1;
-    else items.push_back({i, i + 1, letter.level});
+    const bool goes_on =
+        i > 0 && fonts[i] == fonts[i - 1] && levels[i] == levels[i - 1] && (!fonts[i] || scripts[i] == scripts[i - 1]);
+    if (goes_on) pieces.back().end = i + 1;
+    else pieces.push_back({i, i + 1, levels[i]});
   }
-  PutInVisualOrder(items);
+  PutInVisualOrder(pieces);
 
-  for (const Item& item : items) {
-    TextRun& run = runs.emplace_back();
-    const std::u32string_view piece = std::u32string_view(text).substr(item.begin, item.end - item.begin);
-    run.glyph_font = letters[item.begin].font;
-    if (run.glyph_font) {
-      run.glyphs = run.glyph_font->Shape(piece, item.level % 2 != 0);
-    } else if (simple) {
-      run.simple = &*simple;
-      for (const char32_t character : piece)
-        if (const uint8_t code = CodeIn(*simple, character)) run.bytes += static_cast<char>(code);
-      if (item.level % 2 != 0) std::reverse(run.bytes.begin(), run.bytes.end());
-    } else {
-      runs.pop_back();  // no font at all has these
+  std::vector<TextRun> runs;
+  for (const TextPiece& piece : pieces) {
+    const std::u32string_view characters = std::u32string_view(text).substr(piece.begin, piece.end - piece.begin);
+    const bool right_to_left = piece.level % 2 != 0;
+    if (GlyphFont* const font = fonts[piece.begin]) {
+      runs.push_back({nullptr, {}, font, font->Shape(characters, right_to_left)});
+    } else if (simple) {  // else no font at all has these
+      runs.push_back({&*simple, BytesIn(*simple, characters, right_to_left), nullptr, {}});
     }
   }
   return runs;
