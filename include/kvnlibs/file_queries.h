@@ -49,6 +49,12 @@ KVNResultCode KVNGet3DPDFStreams(const char* file, KVN3DPDFStreamData** streams,
 KVNResultCode KVNAsmGetFilesContextsFromModelFile(KVNEntityHandle model_file, uint32_t* count,
                                                   KVNFileContextData*** contexts);
 
+/* The files that an assembly consists of. Only the first list is required. Without a model file the lists are released.
+ */
+KVNResultCode KVNAsmGetFilesPathFromModelFile(KVNEntityHandle model_file, uint32_t* part_count, char*** part_files,
+                                              uint32_t* assembly_count, char*** assembly_files, uint32_t* missing_count,
+                                              char*** missing_files);
+
 /* Accepted for hosts that call it; nothing here depends on it. */
 KVNResultCode KVNSettingsForPressivo(uint8_t active);
 

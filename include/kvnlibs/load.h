@@ -124,7 +124,7 @@ typedef struct KVNRWParamsTessellationData {
   uint8_t m_bAccurateSurfaceCurvatures;
   uint8_t m_bDoNotComputeNormalsInAccurateTessellation;
   uint8_t m_bKeepUVPoints;
-  uint8_t m_bUseHeightInsteadOfRatio; /* for kKVNTessellationByRatioAndAngle */
+  uint8_t m_bUseHeightInsteadOfRatio;  /* for kKVNTessellationByRatioAndAngle */
   double m_dMaximalTriangleEdgeLength; /* 0 for any */
 } KVNRWParamsTessellationData;
 KVN_ASSERT_SIZE(KVNRWParamsTessellationData, 72);
@@ -233,10 +233,10 @@ enum KVNStepNameFromNAUO {
 
 typedef struct KVNRWParamsStepData {
   uint16_t m_usDataSize;
-  uint8_t m_bPreferProductName; /* the name of the product rather than its identifier */
-  uint8_t m_bPreferFirstColor;  /* of several colours of one item */
-  uint32_t m_eNameFromNAUO;     /* KVNStepNameFromNAUO */
-  const char* m_pcCodePageName; /* of texts that are not in the encoding of the format */
+  uint8_t m_bPreferProductName;              /* the name of the product rather than its identifier */
+  uint8_t m_bPreferFirstColor;               /* of several colours of one item */
+  uint32_t m_eNameFromNAUO;                  /* KVNStepNameFromNAUO */
+  const char* m_pcCodePageName;              /* of texts that are not in the encoding of the format */
   uint8_t m_bSplitSHELL_BASED_SURFACE_MODEL; /* one body for each of its shells */
   uint8_t m_bHealOrientations;
   uint8_t m_bReadValidationProperties;
@@ -372,6 +372,23 @@ KVN_BEGIN
  */
 KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoadData* parameters,
                                           KVNEntityHandle* model_file);
+
+/*
+ * Loads an assembly that was converted file by file: PRC file i holds what the others refer to as CAD file i, written
+ * exactly like that. References without an entry stay open, with a warning.
+ */
+KVNResultCode KVNAsmModelFileLoadFromPRCFiles(const char* file, uint32_t count, const char* const* prc_files,
+                                              const char* const* cad_files, const KVNRWParamsLoadData* parameters,
+                                              KVNEntityHandle* model_file);
+
+/*
+ * Loads a CAD file and shows the contents of PRC files in place of some of its parts. Each name is the path of a part
+ * file or a piece of it; without names, the parts are exchanged in their order.
+ */
+KVNResultCode KVNAsmModelFileLoadFromMultiplePrcFile(const char* file, uint32_t count, const char* const* names,
+                                                     const char* const* prc_files,
+                                                     const KVNRWParamsLoadData* parameters,
+                                                     KVNEntityHandle* model_file);
 
 /*
  * Overwrites the parameters that an XML file names and leaves the others; needs no initialised library. 0 when the file

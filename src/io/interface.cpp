@@ -6,6 +6,9 @@
 std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
   static const InterfaceRow rows[] = {
       KVN_INTERFACE(KVNAsmGetFilesContextsFromModelFile),
+      KVN_INTERFACE(KVNAsmGetFilesPathFromModelFile),
+      KVN_INTERFACE(KVNAsmModelFileLoadFromMultiplePrcFile),
+      KVN_INTERFACE(KVNAsmModelFileLoadFromPRCFiles),
       KVN_INTERFACE(KVNAsmModelFileExportTo3mfFile),
       KVN_INTERFACE(KVNAsmModelFileExportToAcisBuffer),
       KVN_INTERFACE(KVNAsmModelFileExportToAcisFile),

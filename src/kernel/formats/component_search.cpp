@@ -40,6 +40,10 @@ std::vector<fs::path> FilesOf(const std::string& folder) {
 }  // namespace
 
 std::optional<std::string> ComponentSearch::Find(const std::string& reference, const std::string& referring_file) {
+  if (known_files_) {
+    const auto known = known_files_->find(reference);
+    return known == known_files_->end() ? std::nullopt : std::optional(known->second);
+  }
   const fs::path path = WithSlashes(reference);
   if (path.filename().empty()) return {};
   const fs::path beside = fs::path(referring_file).parent_path() / path;

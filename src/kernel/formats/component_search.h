@@ -12,17 +12,19 @@ namespace kvn::kernel {
 
 class ComponentSearch {
  public:
-  explicit ComponentSearch(const std::vector<SearchFolder>& folders) : folders_(folders) {}
+  explicit ComponentSearch(const LoadOptions& options)
+      : folders_(options.component_folders), known_files_(options.component_files) {}
 
-  // The reference is a path as the source system wrote it, often on another machine. It is tried as it stands, from the
-  // folder of the file that refers, then in the folder whose logical name it begins with; last, the file's name alone
-  // is looked for in all folders, and the first match wins.
+  // The reference is a path as the source system wrote it, often on another machine. Where the options don't list the
+  // components, it is tried as it stands, from the folder of the file that refers, then in the folder whose logical
+  // name it begins with; last, the file's name alone is looked for in all folders, and the first match wins.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file);
 
  private:
   void ListFolders();
 
   const std::vector<SearchFolder>& folders_;
+  const std::optional<std::map<std::string, std::string>>& known_files_;
   bool is_listed_ = false;
   std::unordered_map<std::string, std::string> files_;  // name in lower case -> path
 };

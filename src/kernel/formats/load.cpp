@@ -32,7 +32,7 @@ Ref<ProductOccurrence> SameTree(ProductOccurrence& original) {
 
 class Loader {
  public:
-  Loader(const Source& source, const LoadOptions& options) : options_(options), search_(options.component_folders) {
+  Loader(const Source& source, const LoadOptions& options) : options_(options), search_(options) {
     if (!source.path().empty()) components_.try_emplace(Canonical(source.path()));
   }
 
@@ -75,7 +75,9 @@ class Loader {
 
   bool LoadComponents(ProductOccurrence& occurrence, const ModelFile& model) {
     bool complete = true;
-    if (occurrence.flags & ProductExternalReference) complete = LoadComponent(occurrence, model);
+    // Files of our own may bring the components along.
+    if (occurrence.flags & ProductExternalReference && !occurrence.external_data())
+      complete = LoadComponent(occurrence, model);
     for (const auto& child : occurrence.children()) complete &= LoadComponents(*child, model);
     return complete;
   }
@@ -92,6 +94,8 @@ class Loader {
       return false;
     }
     information.file = *path;
+    occurrence.read_mode = ReadMode::Full;  // it may have been missing when the assembly was written
+    occurrence.load_status = ProductStatus::Loaded;
     // Each node of the scene has its own occurrences below; the parts are shared.
     const bool needs_copy = std::exchange(component->is_used, true);
     const Ref<ProductOccurrence> root = needs_copy ? SameTree(*component->root) : component->root;

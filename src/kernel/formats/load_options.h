@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -61,6 +62,8 @@ struct LoadOptions {
   std::optional<double> default_unit;  // of files that name none
   std::optional<double> unit;          // wanted of the model; without it the model keeps the unit of its file
   std::vector<SearchFolder> component_folders;
+  // Where the components are known: by reference, exactly as it is written. Nothing is looked for then.
+  std::optional<std::map<std::string, std::string>> component_files;
   std::vector<std::string> texture_folders;
 
   StepOptions step;

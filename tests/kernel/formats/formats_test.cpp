@@ -94,7 +94,9 @@ class SearchTest : public testing::Test {
 TEST_F(SearchTest, FindsComponentsWhereTheyAreNow) {
   const std::string assembly = Add("top.stp"), beside = Add("beside.stp"), bolt = Add("lib/Bolt.STP"),
                     nut = Add("lib/deep/nut.stp");
-  const std::vector<SearchFolder> flat = {{root_ + "/lib", "LIB1", false}}, deep = {{root_ + "/lib", "", true}};
+  LoadOptions flat, deep;
+  flat.component_folders = {{root_ + "/lib", "LIB1", false}};
+  deep.component_folders = {{root_ + "/lib", "", true}};
   ComponentSearch in_flat(flat), in_deep(deep);
   EXPECT_EQ(in_flat.Find("beside.stp", assembly), beside);
   EXPECT_EQ(in_flat.Find("lib/deep/../Bolt.STP", assembly), bolt);

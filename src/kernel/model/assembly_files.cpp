@@ -1,0 +1,132 @@
+#include "kernel/model/assembly_files.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/files.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+enum Modeller : uint32_t { Catia4 = 2, Catia5 = 3, ProE = 16, Jt = 20, SolidWorks = 22, Inventor = 30, SolidEdge = 37 };
+
+const std::string& FileOf(const ProductOccurrence& occurrence) {
+  static const std::string kNone;
+  const ProductInformation* const information = occurrence.information();
+  return information ? information->file : kNone;
+}
+
+bool Exists(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::exists(WithSlashes(path), ignored);
+}
+
+class FileSorter {
+ public:
+  explicit FileSorter(std::string root) : root_(std::move(root)) {}
+
+  void Add(const ProductOccurrence& occurrence) {
+    const ProductInformation* const information = occurrence.information();
+    if (!information) return;
+    const std::string& file = information->file;
+    if (file.empty()) {
+      if (occurrence.load_status == ProductStatus::MissingComponents && !information->original_file.empty())
+        files_.missing.insert(information->original_file);
+    } else if (information->modeller == Jt) {
+      AddJt(occurrence, file);
+    } else if (!Exists(file)) {
+      files_.missing.insert(file);
+    } else if (std::set<std::string>* const list = ListByExtension(information->modeller, file)) {
+      list->insert(file);
+    } else if (occurrence.InheritedPart() && occurrence.Components().empty()) {
+      files_.parts.insert(file);
+    } else if (!files_.parts.contains(file)) {
+      files_.assemblies.insert(file);
+    }
+  }
+
+  // Who is an assembly in one place is one in all, and what was found somewhere isn't missing.
+  AssemblyFiles Result() {
+    for (const std::string& file : files_.assemblies) files_.parts.erase(file);
+    std::erase_if(files_.missing,
+                  [&](const auto& file) { return files_.assemblies.contains(file) || files_.parts.contains(file); });
+    return std::move(files_);
+  }
+
+ private:
+  // Its assemblies name their parts, and the parts may be assemblies again.
+  void AddJt(const ProductOccurrence& occurrence, const std::string& file) {
+    if (file != root_) {
+      files_.assemblies.insert(root_);
+      (Exists(file) ? files_.assemblies : files_.missing).insert(file);
+    } else if (occurrence.part && !files_.assemblies.contains(root_)) {
+      files_.parts.insert(root_);
+    }
+  }
+
+  // Null where the extension doesn't tell.
+  std::set<std::string>* ListByExtension(uint32_t modeller, const std::string& file) {
+    static constexpr struct {
+      uint32_t modeller;
+      std::string_view assembly, part;
+    } kExtensions[] = {{Catia4, "session", "model"},     {Catia5, "catproduct", "catpart"}, {ProE, "asm", "prt"},
+                       {SolidWorks, "sldasm", "sldprt"}, {Inventor, "iam", "ipt"},          {SolidEdge, "asm", "par"}};
+    const auto row = std::find_if(std::begin(kExtensions), std::end(kExtensions),
+                                  [&](const auto& row) { return row.modeller == modeller; });
+    if (row == std::end(kExtensions)) return nullptr;
+    std::string extension = SplitPath(file).extension;
+    for (char& c : extension) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
+    if (extension.find(row->assembly) != std::string::npos) return &files_.assemblies;
+    return extension.find(row->part) != std::string::npos ? &files_.parts : nullptr;
+  }
+
+  const std::string root_;
+  AssemblyFiles files_;
+};
+
+// Where the content is defined, else where it is used.
+const std::string& FileBehind(const ProductOccurrence& occurrence) {
+  const std::string& defined = FileOf(occurrence.Definition());
+  for (const ProductOccurrence* source = &occurrence; defined.empty() && source; source = source->prototype())
+    if (!FileOf(*source).empty()) return FileOf(*source);
+  return defined;
+}
+
+void AddPartPlaces(ProductOccurrence& occurrence, std::vector<PartPlace>& places) {
+  const std::vector<ProductOccurrence*> components = occurrence.Components();
+  const std::string& file = FileBehind(occurrence);
+  if (components.empty() && !file.empty() && occurrence.InheritedPart()) places.push_back({&occurrence, file});
+  for (ProductOccurrence* component : components) AddPartPlaces(*component, places);
+}
+
+}  // namespace
+
+AssemblyFiles FilesOf(const ModelFile& model) {
+  const std::string root = model.roots.empty() ? "" : FileOf(model.roots.front()->Definition());
+  if (root.empty()) return {};
+  FileSorter sorter(root);
+  // What is inside comes first, so that parts are known when their assemblies come.
+  const std::vector<ProductOccurrence*> occurrences = model.Occurrences();
+  std::for_each(occurrences.rbegin(), occurrences.rend(), [&](const auto* occurrence) { sorter.Add(*occurrence); });
+  return sorter.Result();
+}
+
+std::vector<PartPlace> PartPlacesOf(const ModelFile& model) {
+  std::vector<PartPlace> places;
+  if (!model.roots.empty()) AddPartPlaces(*model.roots.front(), places);
+  return places;
+}
+
+bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other) {
+  if (other.roots.empty()) return false;
+  const ProductOccurrence* content = other.roots.front().get();
+  if (content->Components().size() == 1) content = content->Components().front();
+  const std::vector<ProductOccurrence*> components = content->Components();
+  if (!occurrence.SetChildren(components)) return false;
+  occurrence.part = content->InheritedPart();
+  return true;
+}
+
+}  // namespace kvn::kernel

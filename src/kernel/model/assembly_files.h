@@ -1,0 +1,28 @@
+// The files that an assembly consists of: listed, and exchanged for others.
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "kernel/model/model_file.h"
+
+namespace kvn::kernel {
+
+struct AssemblyFiles {
+  std::set<std::string> parts, assemblies, missing;  // none stands in two of them
+};
+// Empty for a model that was read from no file.
+AssemblyFiles FilesOf(const ModelFile& model);
+
+// The occurrences that stand for a part file of its own, in the order of the tree.
+struct PartPlace {
+  ProductOccurrence* occurrence;
+  std::string file;
+};
+std::vector<PartPlace> PartPlacesOf(const ModelFile& model);
+
+// The occurrence shows the content of the other model from now on. False when that is empty.
+bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other);
+
+}  // namespace kvn::kernel
