@@ -1,10 +1,9 @@
 #include "pdf/artwork.h"
 
 #include "base/files.h"
-#include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
-#include "kernel/model/place.h"
 #include "pdf/call.h"
+#include "pdf/model_views.h"
 
 template <>
 inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData>{&KVNPDF3DArtworkData::m_sPMIColor};
@@ -12,29 +11,22 @@ template <>
 inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData2>{&KVNPDF3DArtworkData2::m_sPMIColor};
 
 namespace kvn::pdf {
-namespace {
-
-std::optional<Sphere> SphereAround(const kernel::ModelFile& model) {
-  kernel::Box box;
-  kernel::ForEachItem(model, [&](kernel::RepresentationItem& item, const kernel::Place& place) {
-    if (!place.appearance.IsVisible()) return;
-    const kernel::Box own = BoxOf(item);
-    if (own.IsEmpty()) return;
-    const kernel::Box placed = place.placement.TransformBox(own);
-    box.Extend(placed.min);
-    box.Extend(placed.max);
-  });
-  if (box.IsEmpty()) return {};
-  return Sphere{(box.min + box.max) * 0.5, Distance(box.min, box.max) / 2};
-}
-
-}  // namespace
 
 Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
   if (const kernel::ModelFile* const model = stream.model.get()) sphere_ = SphereAround(*model);
 }
 
-void Artwork::Add(View& view) { views_.push_back(&view); }
+void Artwork::Add(View& view) {
+  if (options_.use_model_default_view && !view.source.get() && DefaultView()) view.is_default = false;
+  views_.push_back(&view);
+}
+
+void Artwork::AddViewsOfModel() {
+  const kernel::ModelFile* const model = stream_->model.get();
+  if (!model || !stream_->is_prc) return;
+  AddModelViews(*document, *model, sphere_.value_or(Sphere{{}, 1}), options_.use_model_default_view,
+                [&](View& view) { views_.push_back(&view); });
+}
 
 View* Artwork::DefaultView() const {
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
@@ -135,7 +127,9 @@ Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options)
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
   options.use_model_default_view = data.m_bUseModelDefaultView;
   options.use_default_view_only = data.m_bUseDefaultViewOnly;
-  return document.Add<Artwork>(stream, std::move(options));
+  Artwork& artwork = document.Add<Artwork>(stream, std::move(options));
+  artwork.AddViewsOfModel();
+  return artwork;
 }
 
 }  // namespace

@@ -22,7 +22,9 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   Artwork(Stream3D& stream, Options options);
 
   const std::vector<Ref<View>>& views() const { return views_; }
+  // The host's view is the default one only when the model hasn't got one that was to be used.
   void Add(View& view);
+  void AddViewsOfModel();
   View* DefaultView() const;  // null when no view is one
   // Around what the model shows; nothing without a model.
   const std::optional<Sphere>& sphere() const { return sphere_; }

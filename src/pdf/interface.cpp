@@ -84,6 +84,7 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFTextCreate),
       KVN_INTERFACE(KVNPDFTextCreateEx),
       KVN_INTERFACE(KVNPDFTextGetWidth),
+      KVN_INTERFACE(KVNPDFUpdateViewsFromModelFile),
       KVN_INTERFACE(KVNPDFViewCreate),
       KVN_INTERFACE(KVNPDFViewGetExternalName),
   };

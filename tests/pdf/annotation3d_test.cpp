@@ -1,5 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "frame/handles.h"
+#include "kernel/geometry/surface.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/node_names.h"
+#include "kernel/model/product_occurrence.h"
 #include "pdf_test.h"
 #include "pdflib/annotation3d.h"
 
@@ -124,6 +130,74 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
   EXPECT_TRUE(front["RM"]["Subtype"].IsName("SolidOutline"));
   const double expected[12] = {-1, 0, 0, 0, 1, 0, 0, 0, -1, 0, 0, 10};
   for (int i = 0; i < 12; ++i) EXPECT_EQ(front["C2W"][i].Number(), expected[i]) << i;
+}
+
+TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
+  auto& file = *Find<kernel::ModelFile>(model);
+  kernel::ProductOccurrence& root = *file.roots.at(0);
+  kernel::ProductOccurrence& hidden = *root.Components().at(0);
+  const auto add_markup = [&](const char* name) {
+    auto item = kernel::Make<kernel::AnnotationItem>();
+    item->markup = kernel::Make<kernel::Markup>();
+    item->markup->set_name(name);
+    root.annotations.push_back(item);
+    return item;
+  };
+  const auto shown = add_markup("Size");
+  add_markup("Note");
+  auto view = kernel::Make<kernel::View>();
+  view->set_name("Schnitt A");
+  view->is_default_view = true;
+  view->annotations.push_back(shown);
+  auto link = kernel::Make<kernel::MarkupLinkedItem>();
+  ASSERT_TRUE(link->SetTarget(&hidden));
+  link->EditGraphics().behaviour = 0;
+  view->linked_items.push_back(link);
+  auto scene = kernel::Make<kernel::SceneDisplayParameters>();
+  scene->camera = kernel::Make<kernel::Camera>();
+  scene->camera->location = {0, -100, 0};
+  scene->camera->up = {0, 0, 1};
+  scene->camera->is_orthographic = true;
+  scene->camera->x_fov = scene->camera->y_fov = 25;
+  auto plane = kernel::Make<kernel::SurfacePlane>();
+  plane->set_frame({{{1, 2, 3}, {0, 1, 0}, {0, 0, 1}}, {1, 1, 1}});
+  scene->clipping_planes.push_back(plane);
+  view->scene_display_parameters.Reset(scene.Release());
+  root.views.push_back(view);
+
+  auto data = Prepared<KVNPDF3DArtworkData>();
+  data.m_pStream = stream;
+  data.m_bUseModelDefaultView = 1;
+  KVNPDF3DArtwork artwork;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+  AddView(artwork, "Host", true);  // the model has a default view already
+  Insert(artwork, "A");
+
+  const kernel::NodeNames names(file);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object annotation = saved.page(0).Annotations().at(0), written = annotation["3DV"];
+  EXPECT_TRUE(written == annotation["3DD"]["VA"][0]);
+  EXPECT_EQ(written["XN"].Text(), "Schnitt A");
+  EXPECT_EQ(written["IN"].Text(), names.Find(*view, &root)->name);
+  EXPECT_NEAR(written["P"]["OS"].Number(), 1 / 50., 1e-9);
+  EXPECT_EQ(written["C2W"][10].Number(), -100);
+  EXPECT_EQ(written["SA"][0]["C"][2].Number(), 3);
+  EXPECT_NEAR(written["SA"][0]["O"][1].Number(), 90, 1e-9);  // the plane looks along x
+  std::map<std::string, bool> nodes;
+  for (size_t i = 0; i < written["NA"].size(); ++i)
+    nodes[written["NA"][i]["N"].Text()] = written["NA"][i]["V"].Boolean();
+  const auto name_of = [&](const kernel::Entity& entity) { return names.Find(entity)->name; };
+  EXPECT_THAT(nodes,
+              testing::UnorderedElementsAre(testing::Pair(name_of(*shown->markup), true),
+                                            testing::Pair(testing::StartsWith("Note."), false),
+                                            testing::Pair(name_of(hidden), false), testing::Pair("Host", false)));
+
+  int32_t filter = 2;
+  EXPECT_EQ(kvn.KVNPDFUpdateViewsFromModelFile(model, nullptr, false, filter, "Schnitt"), KVN_SUCCESS);
+  uint32_t count;
+  KVNPDFView* views;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkGetViews(Artwork(), &count, &views), KVN_SUCCESS);
+  EXPECT_EQ(count, 0u);
 }
 
 TEST_F(Annotation3DTest, TakesSnapshotsOfViews) {
