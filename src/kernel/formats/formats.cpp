@@ -87,7 +87,7 @@ bool IsDgn(const Source& source) {
 // public tells what such a file looks like.
 constexpr auto Extension = Format::Extension, Content = Format::Content;
 constexpr Format kFormats[] = {
-    {24, "PRC", ".prc", Content, IsPrc, ReadPrc},
+    {24, "PRC", ".prc", Content, IsPrc, ReadPrc, WritePrc},
     {2, "CATIA", ".model .dlv .exp .session"},
     {3, "CATIA_V5", ".catpart .catproduct .catshape .catdrawing", Content, IsCatiaV5},
     {4, "Cv", "_pd"},

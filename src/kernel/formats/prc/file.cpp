@@ -350,6 +350,10 @@ std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options) {
   return bytes;
 }
 
+void WritePrc(const ModelFile& model, const WriteOptions&, OutputFiles& files) {
+  if (!files.main().Write(WritePrc(model))) throw WriteFailure{};
+}
+
 bool IsPrc(const Source& source) {  // the name, then a small version number
   const std::string_view head = source.Head();
   return head.starts_with("PRC") && head.size() > 11 && head[5] == 0 && head[6] == 0;

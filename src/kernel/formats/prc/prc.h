@@ -7,6 +7,7 @@
 #include <string>
 
 #include "kernel/formats/module.h"
+#include "kernel/formats/write.h"
 
 namespace kvn::kernel {
 
@@ -21,6 +22,7 @@ struct PrcWriteOptions {
 // The bytes of a complete file. The node names of the model (kernel/model/node_names.h) end in the identifiers that the
 // file gives its nodes.
 std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options = {});
+void WritePrc(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 bool IsPrc(const Source& source);
 void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model);
