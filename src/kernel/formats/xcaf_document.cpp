@@ -82,35 +82,38 @@ class DocumentBuilder {
     ProductOf(root, location ? location->ToMatrix() : Matrix4x4(), Appearance().Below(root));
   }
 
-  void Finish() {
+  std::vector<XcafDocument::Product> Finish() {
     shapes_->UpdateAssemblies();
     if (without_geometry_ > 0)
       Report(Severity::Warning, std::to_string(without_geometry_) + " items without exact geometry are left out");
+    return std::move(with_attributes_);
   }
 
  private:
   // The product that an occurrence shows, moved by the placement. The look holds for all of it.
   TDF_Label ProductOf(const ProductOccurrence& occurrence, const Matrix4x4& placement, const Appearance& look) {
-    const std::string& defined = occurrence.Definition().name();
-    const std::string& name = defined.empty() ? occurrence.name() : defined;
+    const ProductOccurrence& definition = occurrence.Definition();
+    const std::string& name = definition.name().empty() ? occurrence.name() : definition.name();
+    const Entity* const described = definition.attributes().empty() ? nullptr : &definition;
     const PartDefinition* const part = occurrence.InheritedPart();
     const std::vector<ProductOccurrence*> components = occurrence.Components();
-    if (components.empty()) return part ? PartOf(*part, name, placement, look) : TDF_Label();
+    if (components.empty()) return part ? PartOf(*part, name, described, placement, look) : TDF_Label();
 
     // The components come first: their labels tell whether the assembly is known.
     std::vector<Use> uses;
     if (part)
-      if (const TDF_Label label = PartOf(*part, name, placement, look); !label.IsNull())
+      if (const TDF_Label label = PartOf(*part, name, nullptr, placement, look); !label.IsNull())
         uses.push_back({label, {}, name, {}});
     for (const ProductOccurrence* component : components)
       if (Use use = UseOf(*component, placement, look); !use.product.IsNull()) uses.push_back(std::move(use));
     if (uses.empty()) return {};
     Key key;
-    key << name;
+    key << name << described;
     for (const Use& use : uses) key << use.product.Tag() << use.placement << use.name << use.look;
     TDF_Label& assembly = products_[key.bytes()];
     if (!assembly.IsNull()) return assembly;
     assembly = Named(shapes_->NewShape(), name);
+    if (described) with_attributes_.push_back({assembly, described});
     for (const Use& use : uses) {
       const TDF_Label label = shapes_->AddComponent(assembly, use.product, TopLoc_Location(TrsfOf(use.placement)));
       Apply(use.look, Named(label, use.name), XCAFDoc_ColorSurf);
@@ -139,10 +142,10 @@ class DocumentBuilder {
     return use;
   }
 
-  TDF_Label PartOf(const PartDefinition& part, const std::string& name, const Matrix4x4& placement,
-                   const Appearance& above) {
+  TDF_Label PartOf(const PartDefinition& part, const std::string& name, const Entity* described,
+                   const Matrix4x4& placement, const Appearance& above) {
     Key key;
-    key << &part << name << placement << above;
+    key << &part << name << described << placement << above;
     const auto [known, is_new] = products_.try_emplace(key.bytes());
     if (!is_new) return known->second;
     std::vector<Piece> pieces;
@@ -155,6 +158,7 @@ class DocumentBuilder {
     const TDF_Label label = known->second = Named(shapes_->AddShape(all, false), name);
     for (const Piece& piece : pieces) Describe(label, piece);
     AddMaterial(label, part);
+    if (described) with_attributes_.push_back({label, described});
     return label;
   }
 
@@ -203,8 +207,9 @@ class DocumentBuilder {
         TopExp::MapShapes(ShapeOf(*model->brep), TopAbs_FACE, originals);
         TopExp::MapShapes(piece.shape, TopAbs_FACE, faces);
       }
-      const Appearance look = piece.look.BelowFace(*model, i, *graphics);
+      Appearance look = piece.look.BelowFace(*model, i, *graphics);
       if (look.style == piece.look.style && look.show == piece.look.show && look.layer == piece.look.layer) continue;
+      if (look.layer == piece.look.layer) look.layer = Graphics::kNone;  // said already
       const int place = originals.FindIndex(in_body[i]);
       if (place > 0) Apply(look, shapes_->AddSubShape(part, faces(place)), XCAFDoc_ColorSurf);
     }
@@ -279,6 +284,7 @@ class DocumentBuilder {
   const std::vector<Layer>* layer_names_ = nullptr;
   std::unordered_map<std::string, TDF_Label> products_;
   std::unordered_map<const ProductOccurrence*, bool> has_colors_;
+  std::vector<XcafDocument::Product> with_attributes_;
   size_t without_geometry_ = 0;
 };
 
@@ -289,7 +295,7 @@ XcafDocument::XcafDocument(const ModelFile& model) {
   XCAFDoc_DocumentTool::SetLengthUnit(document_, model.unit, UnitsMethods_LengthUnit_Millimeter);
   DocumentBuilder builder(document_);
   for (const auto& root : model.roots) builder.Add(*root);
-  builder.Finish();
+  products_with_attributes_ = builder.Finish();
 }
 
 XcafDocument::~XcafDocument() { XCAFApp_Application::GetApplication()->Close(document_); }

@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "kernel/formats/occt_io.h"
 #include "kernel/formats/step/step.h"
+#include "kernel/formats/step/write_attributes.h"
 #include "kernel/formats/write.h"
 #include "kernel/formats/xcaf_document.h"
 #include "kernel/model/model_file.h"
@@ -72,6 +73,7 @@ void WriteStep(const ModelFile& model, const WriteOptions& options, OutputFiles&
   const Handle(OcctProgress) indicator = new OcctProgress(progress, 80);
   if (!writer.Transfer(document.get(), STEPControl_AsIs, nullptr, indicator->Start()) || IsBreakRequested())
     throw WriteFailure{};
+  AddAttributes(document.products_with_attributes(), writer.ChangeWriter());
 
   APIHeaderSection_MakeHeader header(writer.ChangeWriter().Model());
   header.SetName(Text(SplitPath(files.path()).name + SplitPath(files.path()).extension));
