@@ -359,6 +359,27 @@ TEST(PrcTest, ReadsMeshesWithoutNormals) {
   });
 }
 
+// Made by tests/tools/prc/make_compressed_meshes.py.
+TEST(PrcTest, ReadsHighlyCompressedMeshes) {
+  for (const auto& [name, triangles, area] : {std::tuple("cube", 12, 24.0), {"ball", 264, 12.18}}) {
+    SCOPED_TRACE(name);
+    const LoadedModel loaded = Load(Source::File(kModels + "prc/compressed_" + name + ".prc"), {});
+    ASSERT_TRUE(loaded.model);
+    RepresentationItem& item = *loaded.model->Parts().at(0)->items.at(0);
+    const Measured measured = Measure(item);
+    EXPECT_EQ(measured.triangles, triangles);
+    EXPECT_NEAR(measured.area, area, 0.01);
+    const auto& mesh = static_cast<const Tessellation3D&>(*item.tessellation());
+    for (const TessellationFace& face : mesh.faces)
+      ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+        const Vec3 outward = mesh.Point(triangle.corners[0].point) - Vec3{1, 1, 1};
+        EXPECT_GT(Dot(FacetNormal(mesh, triangle), outward), 0);
+        for (const Corner& corner : triangle.corners)
+          EXPECT_GT(Dot(NormalOf(mesh, triangle, corner), FacetNormal(mesh, triangle)), 0.95);
+      });
+  }
+}
+
 // --- hostile files
 
 // What made the reader or the writer fail once.

@@ -1,5 +1,7 @@
 #include "kernel/formats/prc/huffman.h"
 
+#include <algorithm>
+
 namespace kvn::kernel::prc {
 
 namespace {
@@ -69,7 +71,7 @@ std::vector<uint16_t> ReadPacked(BitReader& bits, int width) {
   Words words(bits);
   const uint32_t leaves = words.Bits(width + 1);
   const int length_width = static_cast<int>(words.Bits(8));
-  if (length_width > 6) throw Damage();
+  if (length_width > 32) throw Damage();
   Tree tree;
   for (uint32_t i = 0; i < leaves; ++i) {
     const auto value = static_cast<uint16_t>(words.Bits(width));
@@ -86,9 +88,8 @@ std::vector<uint16_t> ReadPacked(BitReader& bits, int width) {
 
 int32_t Signed(BitReader& bits, int width) {
   if (width < 0 || width > 32) throw Damage();
-  if (width == 0) return 0;
   const bool negative = bits.Bit();
-  const auto value = static_cast<int32_t>(bits.Bits(width - 1));
+  const auto value = static_cast<int32_t>(bits.Bits(std::max(width - 1, 0)));
   return negative ? -value : value;
 }
 
@@ -107,7 +108,7 @@ std::vector<uint16_t> ReadArray(BitReader& bits, int width, bool is_short, Packi
 
 std::vector<int32_t> ReadIntegers(BitReader& bits) {
   std::vector<int32_t> values;
-  for (const uint16_t width : ReadArray(bits, 6)) values.push_back(Signed(bits, width));
+  for (const uint16_t width : ReadArray(bits, 6)) values.push_back(width ? Signed(bits, width) : 0);
   return values;
 }
 
