@@ -36,13 +36,7 @@ TopoDS_Shape ShapeOfItem(const RepresentationItem& item) {
   if (const auto* brep = As<BrepModel>(&item)) return brep->brep ? ShapeOf(*brep->brep) : TopoDS_Shape();
   if (const auto* curve = As<CurveItem>(&item))
     return curve->body && curve->body->wire_edge ? TopoDS_Shape(ShapeOf(*curve->body->wire_edge)) : TopoDS_Shape();
-  const auto* points = As<PointSet>(&item);
-  if (!points || points->points.empty()) return {};
-  TopoDS_Compound vertices;
-  BRep_Builder().MakeCompound(vertices);
-  for (const Vec3& point : points->points)
-    BRep_Builder().Add(vertices, BRepBuilderAPI_MakeVertex(gp_Pnt(point.x, point.y, point.z)).Vertex());
-  return vertices;
+  return {};
 }
 
 // Tells products apart: two are one when the bytes are the same.
@@ -135,6 +129,7 @@ class DocumentBuilder {
     const Matrix4x4 placement = (location ? location->ToMatrix() : Matrix4x4()) * outer;
     const bool is_rigid = IsRigid(placement);
     const Appearance look = above.Below(component);
+    if (look.removed) return {};
     const bool is_inner =
         look.style.color != kNoIndex && !(look.imposed & GraphicsBehaviourColorFatherHerit) && HasColors(component);
     Use use{{}, is_rigid ? placement : Matrix4x4(), component.name(), is_inner ? Appearance() : look};
@@ -173,8 +168,17 @@ class DocumentBuilder {
     const Transformation* const location = LocationOf(item);
     const Matrix4x4 placement = location ? location->ToMatrix() * outer : outer;
     const Appearance look = above.Below(item);
+    if (look.removed) return;
     if (const auto* set = As<ItemSet>(&item)) {
       for (const auto& element : set->items()) Collect(*element, placement, look, pieces);
+      return;
+    }
+    if (const auto* points = As<PointSet>(&item)) {
+      // A group of points gets lost beside other shapes; single ones don't.
+      for (const Vec3& point : points->points) {
+        const Vec3 placed = placement.TransformPoint(point);
+        pieces.push_back({&item, BRepBuilderAPI_MakeVertex({placed.x, placed.y, placed.z}).Shape(), look});
+      }
       return;
     }
     try {
@@ -187,13 +191,13 @@ class DocumentBuilder {
   }
 
   void Describe(TDF_Label part, const Piece& piece) {
-    const bool is_curve = Is<CurveItem>(piece.item) || Is<PointSet>(piece.item);
+    if (Is<PointSet>(piece.item)) return;
     const std::string& name = piece.item->name();
     const bool is_plain = piece.look.style.color == kNoIndex && piece.look.show && piece.look.layer == Graphics::kNone;
     if (!is_plain || !name.empty()) {
       const TDF_Label label = shapes_->AddSubShape(part, piece.shape);
       if (!name.empty()) Named(label, name);
-      Apply(piece.look, label, is_curve ? XCAFDoc_ColorCurv : XCAFDoc_ColorSurf);
+      Apply(piece.look, label, Is<CurveItem>(piece.item) ? XCAFDoc_ColorCurv : XCAFDoc_ColorSurf);
     }
     const auto* const model = As<BrepModel>(piece.item);
     if (!model) return;

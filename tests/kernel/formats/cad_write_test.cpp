@@ -18,6 +18,7 @@
 #include "base/text.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
+#include "kernel/geometry/curve.h"
 #include "kernel/model/place.h"
 #include "kernel/model/units.h"
 
@@ -181,6 +182,27 @@ TEST_F(CadWriteTest, IgesKeepsBodiesWithTheirColors) {
   SetColor(FirstItem(*model->roots.at(0)), {1, 0, 0});
   const Ref<ModelFile> copy = WrittenAndRead(*model, kIges);
   EXPECT_EQ(Items(*copy, false), Items(*model, false));
+}
+
+TEST_F(CadWriteTest, CurvesAndPointsComeBackAndMeshesStayAway) {
+  const Ref<ModelFile> model = Read(kModels + "part_box.stp");
+  std::vector<Ref<RepresentationItem>>& items = model->roots.at(0)->InheritedPart()->items;
+  auto line = Make<CurveLine>();
+  line->Trim({0, 5});
+  auto body = Make<SingleWireBody>();
+  body->wire_edge = Make<WireEdge>(line.get());
+  const auto curve = Make<CurveItem>(body);
+  const auto points = Make<PointSet>();
+  points->points = {{1, 2, 3}, {4, 5, 6}};
+  SetColor(*curve, {0, 1, 0});
+  items.push_back(curve);
+  items.push_back(points);
+  const auto expected = Items(*model, false);
+  items.push_back(Make<PolyBrepModel>());
+  for (const uint32_t format : {kIges, kStep}) {
+    const Ref<ModelFile> copy = WrittenAndRead(*model, format);
+    EXPECT_EQ(Items(*copy, false), expected) << format;
+  }
 }
 
 TEST_F(CadWriteTest, ModelsWithoutExactGeometryAreRefused) {
