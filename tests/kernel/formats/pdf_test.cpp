@@ -40,7 +40,8 @@ TEST(Pdf, FindsStreamsByTheirDictionaries) {
     for (const Pdf3DStream& stream : *found) data.push_back(stream.data);
     EXPECT_EQ(data, expected) << what;
   }
-  for (const char* damaged : {"stream\nabc\nendstream\n", "/Subtype/PRC>>\nstream\nabc\nendstream\n"})
+  for (const char* damaged : {"stream\nabc\nendstream\n", "<</Subtype/PRC\nstream\nabc\nendstream\n",
+                              "/Subtype/PRC>>\nstream\nabc\nendstream\n"})
     EXPECT_FALSE(Find3DStreams(damaged)) << damaged;
 }
 

@@ -14,17 +14,20 @@ constexpr std::string_view kWhiteSpace = " \t\n\r\f\v", kDelimiters = " \t\n\r\f
 
 // The last dictionary of the text without those inside it. Nothing when there is none, or it has no beginning.
 std::optional<std::string> LastDictionary(std::string_view text) {
-  size_t at = text.rfind(">>");
-  std::string entries;
-  for (int depth = 1; at != npos && at >= 2;) {
-    const size_t opening = text.rfind("<<", at - 2), closing = text.rfind(">>", at - 2);
-    const bool opens = opening != npos && (closing == npos || opening > closing);
-    if (!opens && closing == npos) return {};
-    const size_t marker = opens ? opening : closing;
-    if (depth == 1) entries.insert(0, text.substr(marker + 2, at - marker - 2));
-    depth += opens ? -1 : 1;
-    if (depth == 0) return entries;
-    at = marker;
+  const size_t end = text.rfind(">>");
+  std::string entries;  // from the last character to the first
+  int depth = 1;
+  for (size_t at = end == npos ? 0 : end; at >= 2;) {
+    const std::string_view marker = text.substr(at - 2, 2);
+    const bool opens = marker == "<<", closes = marker == ">>";
+    if (opens || closes) {
+      depth += closes ? 1 : -1;
+      if (depth == 0) return std::string(entries.rbegin(), entries.rend());
+      at -= 2;
+    } else {
+      if (depth == 1) entries += text[at - 1];
+      --at;
+    }
   }
   return {};
 }
