@@ -360,7 +360,10 @@ TEST(PrcTest, ReadsMeshesWithoutNormals) {
 }
 
 // Made by tests/tools/prc/make_compressed_meshes.py.
-TEST(PrcTest, ReadsHighlyCompressedMeshes) {
+TEST(PrcTest, ReadsHighlyCompressedMeshesAndPassesLaterFieldsBy) {
+  static int reports;
+  reports = 0;
+  SetReportSink([](Severity, const char*, const char*) { ++reports; });
   for (const auto& [name, triangles, area] : {std::tuple("cube", 12, 24.0), {"ball", 264, 12.18}}) {
     SCOPED_TRACE(name);
     const LoadedModel loaded = Load(Source::File(kModels + "prc/compressed_" + name + ".prc"), {});
@@ -378,6 +381,8 @@ TEST(PrcTest, ReadsHighlyCompressedMeshes) {
           EXPECT_GT(Dot(NormalOf(mesh, triangle, corner), FacetNormal(mesh, triangle)), 0.95);
       });
   }
+  SetReportSink(nullptr);
+  EXPECT_EQ(reports, 0);
 }
 
 // --- hostile files

@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Makes tests/models/prc/compressed_*.prc: highly compressed meshes, which the library reads and never writes.
 
-cube: flat normals, so several for each vertex. ball: its normals are left to the reader.
+cube: flat normals, so several for each vertex. ball: its normals are left to the reader; the mesh is there twice, and
+has fields of a later version that the file describes.
 usage: make_compressed_meshes.py FOLDER
 """
 import math, struct, sys, zlib
@@ -141,9 +142,17 @@ def indexes(w, values, mode):
         for v in changes: w.bits(v, 8)
     for v, n in zip(steps, lengths): signed(w, v, n)
 
-def mesh_section(e):
+def mesh_section(e, copies=1, added=()):
     w = W()
-    w.uint(305); w.uint(0); w.bit(0); w.string(''); w.uint(1)
+    w.uint(305); w.uint(0); w.bit(0); w.string(''); w.uint(copies)
+    for _ in range(copies):
+        mesh(w, e)
+        if added:
+            w.uint(len(added))
+            for v in added: w.double(v)
+    w.uint(0)
+    return w.bytes()
+def mesh(w, e):
     w.uint(173); w.bit(0); w.bit(0); w.double(TOLERANCE)
     for _ in range(3): w.bits(0, 32)
     lengths = [signed_bits(v) for v in e.offsets]
@@ -165,19 +174,28 @@ def mesh_section(e):
         for _ in range(max(e.order) + 1): w.bit(0)
     w.bit(0); w.bit(0)
     plain(w, [1], 16)                      # one style for all
-    w.bit(1); w.bit(0); w.uint(0)
-    return w.bytes()
+    w.bit(1); w.bit(0)
 
 # The rest of the smallest document with one mesh.
 GLOBALS = '4be020167e81000d2900020202880ba3020202280b7b0202040202404000'
 TREE = ('984042029bc046087061727420600200aecd9b202f68c10d2e8cada410404020080a02049b4046086e6f646520c0020101000000'
         '00026d011821c9bdbdd083800800808000000004ba02108408')
 MODEL = '4b6023033237b181014d22482a0c842048'
-def document(meshes):
+# The globals with a description of what version 9000 has added to such meshes: a counted list of doubles.
+def described():
+    w = W()
+    program = [20, 9000, 16, 1, 21]
+    w.uint(1); w.uint(173); w.uint(len(program))
+    for token in program: w.uint(token)
+    bits = bin(int('1' + GLOBALS, 16))[3:]
+    for b in bits[1:]: w.bit(b == '1')
+    return w.bytes()
+def document(meshes, version=8137):
     u = lambda *v: struct.pack('<%dI' % len(v), *v)
-    sections = [b'PRC' + u(8137, 8137, 0x1234, 5, 6, 8, 0, 0, 0, 0, 0)]
-    sections += [zlib.compress(s) for s in (bytes.fromhex(GLOBALS), bytes.fromhex(TREE), meshes, bytes.fromhex('994040'),
-                                            bytes.fromhex('99c040'), bytes.fromhex(MODEL))]
+    sections = [b'PRC' + u(8137, version, 0x1234, 5, 6, 8, 0, 0, 0, 0, 0)]
+    contents = (described() if version > 8137 else bytes.fromhex(GLOBALS), bytes.fromhex(TREE), meshes,
+                bytes.fromhex('994040'), bytes.fromhex('99c040'), bytes.fromhex(MODEL))
+    sections += [zlib.compress(s) for s in contents]
     offsets = [107 + sum(map(len, sections[:i])) for i in range(8)]
     return (b'PRC' + u(8137, 8137, 1, 2, 3, 4, 0, 0, 0, 0, 1, 0x1234, 5, 6, 8, 0, 6) + u(*offsets) + u(0) + b''.join(sections))
 
@@ -194,6 +212,7 @@ skin = [(0, at(0, j + 1), at(0, j)) for j in range(N)] + [(len(ball) - 1, at(N -
 skin += [t for i in range(N - 2) for j in range(N)
          for t in ((at(i, j), at(i, j + 1), at(i + 1, j)), (at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)))]
 
-for name, mesh in (('cube', Encoder(corners, cube, [k // 2 for k in range(12)], outward)),
-                   ('ball', Encoder(ball, skin, [0] * len(skin), None))):
-    open('%s/compressed_%s.prc' % (sys.argv[1], name), 'wb').write(document(mesh_section(mesh)))
+cube = document(mesh_section(Encoder(corners, cube, [k // 2 for k in range(12)], outward)))
+ball = document(mesh_section(Encoder(ball, skin, [0] * len(skin), None), 2, (0.1, 7.)), 9000)
+for name, content in (('cube', cube), ('ball', ball)):
+    open('%s/compressed_%s.prc' % (sys.argv[1], name), 'wb').write(content)

@@ -69,6 +69,7 @@ void Attributes(S& s, std::vector<Ref<Attribute>>& attributes) {
     s.Code(CodeOf<Attribute>());
     TitleFields(s, attribute->title);
     s.List(attribute->values, 4, [&](AttributeValue& value) { ValueFields(s, value); });
+    s.End(CodeOf<Attribute>());
   });
 }
 template void Attributes(Out&, std::vector<Ref<Attribute>>&);
@@ -272,6 +273,7 @@ void Placement3d(In& s, Ref<Transformation>& transformation) {
   } else {
     throw Damage();
   }
+  s.End(code);
 }
 
 // --- references
@@ -302,6 +304,7 @@ void Refer(In& s, std::function<void(Object*)> set) {
   s.Uint(0);
   Loader* const structure = StructureOf(s);
   const uint32_t id = s.bits.Uint();
+  s.End(kReferenceOnEntity);
   if (!structure || !id) return;
   s.file.later.push_back([structure, id, set = std::move(set)] {
     const auto found = structure->entities.find(id);

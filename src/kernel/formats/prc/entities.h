@@ -182,6 +182,7 @@ class Loader {
   std::vector<Ref<Object>> alive;            // until then
   std::vector<std::function<void()>> later;  // when everything is there
 
+  std::unordered_map<uint32_t, std::vector<uint32_t>> schemas;  // by type, see schema.h
   FileId id{};
   std::map<FileId, Loader*>* structures = nullptr;
   uint32_t version = 8137;

@@ -96,9 +96,11 @@ class Out : public Fields<Out> {
   void Code(uint32_t code) { Uint(code); }
   size_t Count(size_t count, size_t) { return Uint(static_cast<uint32_t>(count)), count; }
 
-  // User data: what the format has no field for. It is left out where there is nothing to say.
+  void End(uint32_t) {}  // of an entity that has no user data
+
+  // User data, at the end of an entity: what the format has no field for. It is left out where there is nothing to say.
   template <class F>
-  void UserData(bool needed, F&& f) {
+  void UserData(uint32_t, bool needed, F&& f) {
     if (!needed) return Uint(0);
     Out nested(file);
     nested.bits.Bits(kSignature, 32);
@@ -150,12 +152,19 @@ class In : public Fields<In> {
   }
   size_t Count(size_t, size_t least_bits) { return bits.Count(least_bits); }
 
+  // What newer writers have added to the entity of this type is passed by.
+  void End(uint32_t type) {
+    if (has_schemas && bits.position() != end_of_user_data_) ReadAdded(type);
+  }
+
   template <class F>
-  void UserData(bool, F&& f) {
+  void UserData(uint32_t type, bool, F&& f) {
+    if (has_schemas) ReadAdded(type);
     const size_t size = bits.Count(1), end = bits.position() + size;
     if (size >= 32 && bits.Bits(32) == Out::kSignature) f(*this);
     if (bits.position() > end) throw Damage();
     bits.MoveTo(end);
+    end_of_user_data_ = end;
   }
 
   Loader& file;
@@ -170,11 +179,15 @@ class In : public Fields<In> {
     In& in;
   };
 
+  bool has_schemas = false;
   std::string name;  // the current one of the section
   Graphics graphics;
 
  private:
+  void ReadAdded(uint32_t type);  // schema.cpp
+
   int depth_ = 0;
+  size_t end_of_user_data_ = 0;  // where the last entity ended that has some
 };
 
 template <class T>
@@ -199,6 +212,7 @@ void OneOf(S& s, R& object, F&& f) {
     } else {
       f(static_cast<T&>(*object));
     }
+    s.End(code);
     return true;
   };
   if (code && !(try_kind(std::type_identity<Ts>()) || ...)) throw Damage();

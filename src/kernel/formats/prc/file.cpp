@@ -8,6 +8,7 @@
 #include "base/report.h"
 #include "kernel/formats/prc/deflate.h"
 #include "kernel/formats/prc/entities.h"
+#include "kernel/formats/prc/schema.h"
 #include "kernel/model/node_names.h"
 
 namespace kvn::kernel {
@@ -166,18 +167,11 @@ void WriteModel(Out& s, ModelFile& model, const FileId& structure) {
     s.Bit(true);
   }
   s.Uint(0);  // the order of the one file structure
-  s.UserData(HasMore(model), [&](Out& s) { More(s, model); });
-}
-
-void SkipSchemas(In& s) {
-  for (uint32_t count = s.bits.Count(2); count > 0; --count) {
-    s.Uint(0);
-    for (uint32_t tokens = s.bits.Count(1); tokens > 0; --tokens) s.Uint(0);
-  }
+  s.UserData(kModelCode, HasMore(model), [&](Out& s) { More(s, model); });
 }
 
 void ReadModel(In& s, ModelFile& model) {
-  SkipSchemas(s);
+  ReadSchemas(s);
   s.Code(kModelCode);
   Base(s, model);
   s.Bit(model.unit_from_cad);
@@ -195,7 +189,7 @@ void ReadModel(In& s, ModelFile& model) {
       model.roots.push_back(root);
   }
   for (size_t i = 0; i < s.file.structures->size(); ++i) s.Uint(0);
-  s.UserData(true, [&](In& s) { More(s, model); });
+  s.UserData(kModelCode, true, [&](In& s) { More(s, model); });
 }
 
 // --- reading
@@ -247,7 +241,7 @@ class FileReader {
     header.Id(), header.Id();
     for (uint32_t count = header.Number(); count > 0; --count) file.files.push_back(header.Take(header.Number()));
 
-    ReadSection(file, offsets[Globals], [](In& s) { SkipSchemas(s), ReadGlobals(s); });
+    ReadSection(file, offsets[Globals], [](In& s) { ReadSchemas(s), ReadGlobals(s); });
     // A mesh or body that can't be read costs what comes after it in its section, not the file.
     const auto try_section = [&](Section section, const char* what, void (*read)(In&)) {
       try {
@@ -281,6 +275,7 @@ class FileReader {
     const size_t size = bytes->size();
     bytes->append(BitReader::kPadding, '\0');
     In section(file, std::string_view(*bytes).substr(0, size));
+    section.has_schemas = !file.schemas.empty();
     read(section);
   }
 

@@ -47,6 +47,7 @@ uint32_t ReadPicture(In& s) {
   const int32_t format = s.bits.Int();
   const std::string_view bytes = Loader::At(s.file.files, s.bits.Uint());
   s.Uint(values.width), s.Uint(values.height);
+  s.End(CodeOf<Picture>());
   if (format >= 0 && format < int32_t{std::size(kPictureFormats)}) {
     values.format = kPictureFormats[format];
     if (IsRaw(values.format)) {
@@ -70,14 +71,14 @@ void Mapping(S& s, TextureTransformation& t) {
   s.Bit(t.flip_s), s.Bit(t.flip_t);
   bool is_2d = true;
   s.Bit(is_2d);
-  if (!is_2d) return;
   Frame frame;
   const Vec3 x = t.matrix.TransformVector({1, 0, 0}), y = t.matrix.TransformVector({0, 1, 0});
   if constexpr (!S::kReads) {
     const Vec3 origin = t.matrix.TransformPoint({});
     frame = {{{origin.x, origin.y}, Normalized(x), Normalized(y)}, {Length(x), Length(y), 1}};
   }
-  Placed2d(s, frame);
+  if (is_2d) Placed2d(s, frame);
+  s.End(CodeOf<TextureTransformation>());
   if constexpr (S::kReads) {
     t.matrix = Matrix4x4(frame);
     t.is_2d = true;
@@ -149,6 +150,7 @@ uint32_t ReadTexture(In& s) {
   RefBase(s, head);
   TextureDefinitionValues values;
   TextureFields(s, values);
+  s.End(CodeOf<TextureDefinition>());
   auto texture = Make<TextureDefinition>(std::move(values));
   texture->CopyDetails(head);
   return Tables().texture_definitions.Add(std::move(texture));
@@ -192,6 +194,7 @@ uint32_t ReadMaterial(In& s) {
   if (code == CodeOf<Material>()) {
     MaterialValues values;
     MaterialFields(s, values);
+    s.End(code);
     const uint32_t index = Tables().AddMaterial(values, head.name());
     if (!head.attributes().empty()) Tables().materials.At(index)->CopyDetails(head);
     return index;
@@ -199,6 +202,7 @@ uint32_t ReadMaterial(In& s) {
   if (code != CodeOf<TextureApplication>()) throw Damage();
   TextureApplicationValues values;
   ApplicationFields(s, values);
+  s.End(code);
   auto application = Make<TextureApplication>(values);
   application->CopyDetails(head);
   return Tables().materials.Add(std::move(application));
@@ -222,6 +226,7 @@ uint32_t ReadLinePattern(In& s) {
   s.Doubles(values.lengths);
   s.Double(values.phase);
   s.Bit(values.real_length);
+  s.End(CodeOf<LinePattern>());
   const uint32_t index = Tables().AddLinePattern(values);
   if (LinePattern& entry = *Tables().line_patterns.At(index); !entry.HasDetails()) entry.CopyDetails(head);
   return index;
@@ -268,6 +273,7 @@ void ReadStyle(In& s, ReadStyles& styles) {
   RefBase(s, *head);
   styles.heads.push_back(head);
   StyleFields(s, styles.values.emplace_back());
+  s.End(CodeOf<LineStyle>());
 }
 
 template <class S>
@@ -334,7 +340,7 @@ void StyleRest(S& s, Style& style) {
 }
 
 void WriteRest(Out& s, std::span<const uint32_t> styles) {
-  s.UserData(true, [&](Out& s) {
+  s.UserData(kGlobalsCode, true, [&](Out& s) {
     s.Uint(s.file.default_style);
     for (const uint32_t index : styles) {
       Style style = index == kNoIndex ? Style() : *Tables().StyleAt(index);
@@ -352,7 +358,7 @@ void WriteRest(Out& s, std::span<const uint32_t> styles) {
 }
 
 void ReadRest(In& s, std::vector<Style>& styles) {
-  s.UserData(true, [&](In& s) {
+  s.UserData(kGlobalsCode, true, [&](In& s) {
     s.Uint(s.file.default_style);
     for (Style& style : styles) StyleRest(s, style);
     for (uint32_t count = s.bits.Count(40); count > 0; --count) {
@@ -545,6 +551,7 @@ void CameraFields(S& s, Camera& c) {
   s.Bit(c.is_orthographic);
   s.Vector(c.location), s.Vector(c.look_at), s.Vector(c.up);
   for (double* value : {&c.x_fov, &c.y_fov, &c.aspect_ratio, &c.z_near, &c.z_far, &c.zoom_factor}) s.Double(*value);
+  s.End(CodeOf<Camera>());
 }
 
 }  // namespace
@@ -570,6 +577,7 @@ void Scene(S& s, SceneDisplayParameters& scene) {
   StyleIndex(s, scene.default_style);
   s.List(scene.styles_per_type, 2, [&](StylePerType& style) { StyleIndex(s, style.style), s.Uint(style.type); });
   if (s.file.version >= 8137) s.Bit(scene.is_absolute);
+  s.End(CodeOf<SceneDisplayParameters>());
 }
 template void Scene(Out&, SceneDisplayParameters&);
 template void Scene(In&, SceneDisplayParameters&);

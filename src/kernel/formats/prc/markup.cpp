@@ -40,6 +40,7 @@ Ref<ReferenceOnTopology> ReadTopologyReference(In& s) {
   const Loader* const structure = StructureOf(s);
   const uint32_t context = s.bits.Uint(), body = s.bits.Uint();
   s.Uints(reference->indices);
+  s.End(CodeOf<ReferenceOnTopology>());
   if (structure) reference->brep = As<BrepData>(structure->BodyAt(context, body));
   return reference;
 }
@@ -99,7 +100,7 @@ void EntityReferences(S& s, std::vector<Ref<EntityReference>>& references) {
     if constexpr (S::kReads) reference = Make<EntityReference>();
     s.Code(CodeOf<EntityReference>());
     Content(s, *reference);
-    s.UserData(!S::kReads && (AxisOf(*reference) || HasMore(*reference)),
+    s.UserData(CodeOf<EntityReference>(), !S::kReads && (AxisOf(*reference) || HasMore(*reference)),
                [&](auto& s) { Axis(s, *reference), More(s, *reference); });
   });
 }
@@ -125,7 +126,7 @@ void LinkedItemFields(S& s, MarkupLinkedItem& item) {
     if (is_set) item.flags |= bit;
   }
   const bool has_more = item.tags || item.mesh_piece || !item.indices.empty() || AxisOf(item) || HasMore(item);
-  s.UserData(has_more, [&](auto& s) {
+  s.UserData(CodeOf<MarkupLinkedItem>(), has_more, [&](auto& s) {
     Axis(s, item), More(s, item);
     s.Uint(item.tags);
     uint32_t piece = item.mesh_piece;
@@ -179,7 +180,7 @@ void LeaderFields(S& s, Leader& leader) {
     s.Bit(false);
   }
   MeshIndex(s, leader.tessellation);
-  s.UserData(true, [&](auto& s) {
+  s.UserData(CodeOf<Leader>(), true, [&](auto& s) {
     More(s, leader);
     s.List(leader.values, 4, [&](auto& pair) { s.Double(pair.first), s.Double(pair.second); });
     s.Uint(leader.code), s.Double(leader.value1), s.Double(leader.value2);
@@ -224,7 +225,7 @@ void MarkupFields(S& s, Markup& markup) {
   const bool has_more = HasMore(markup) || markup.position || has_definition || markup.is_on_screen ||
                         markup.screen_offset || markup.definition_flag1 || markup.definition_flag2 ||
                         markup.definition_flag3;
-  s.UserData(has_more, [&](auto& s) {
+  s.UserData(CodeOf<Markup>(), has_more, [&](auto& s) {
     More(s, markup);
     PositionFields(s, markup.position);
     s.Uint(markup.definition_code), s.Double(markup.definition_value);
@@ -255,7 +256,7 @@ void AnnotationFields(S& s, Ref<AnnotationEntity>& annotation) {
       s.Uint(static_cast<uint32_t>(a.annotations().size()));
       for (Ref<AnnotationEntity> element : a.annotations()) AnnotationFields(s, element);
     }
-    s.UserData(!S::kReads && HasMore(a), [&](auto& s) { More(s, a); });
+    s.UserData(CodeOf<A>(), !S::kReads && HasMore(a), [&](auto& s) { More(s, a); });
   });
 }
 
@@ -379,7 +380,7 @@ void ViewFields(S& s, View& view) {
                          &view.has_section, &view.has_placements, &view.has_rest};
   const bool has_more =
       HasMore(view) || !has_plane || !std::all_of(std::begin(parts), std::end(parts), [](bool* has) { return *has; });
-  s.UserData(has_more, [&](auto& s) {
+  s.UserData(CodeOf<View>(), has_more, [&](auto& s) {
     More(s, view);
     s.Bit(has_plane);
     if (!has_plane) view.plane = nullptr;

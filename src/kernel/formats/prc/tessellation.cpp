@@ -84,6 +84,7 @@ void FaceFields(S& s, TessellationFace& face) {
   s.Bit(has_colors);
   if (has_colors) Colors(s, face.colors, nullptr, [&] { return corners; });
   if (!face.styles.empty()) s.Uint(face.behaviour);
+  s.End(kFaceCode);
 }
 
 // Puts the normals where the format has none and the kernel wants them, and computes them.
@@ -195,15 +196,18 @@ void WriteTessellation(Out& s, Tessellation& tessellation) {
 
 Ref<Tessellation> ReadTessellation(In& s) {
   const uint32_t code = s.bits.Uint();
-  const auto read = [&](auto tessellation, auto fields) -> Ref<Tessellation> {
+  Ref<Tessellation> result;
+  const auto read = [&](auto tessellation, auto fields) {
     fields(s, *tessellation);
-    return tessellation;
+    result = tessellation;
   };
-  if (code == CodeOf<Tessellation3D>()) return read(Make<Tessellation3D>(), Mesh<In>);
-  if (code == CodeOf<TessellationWire>()) return read(Make<TessellationWire>(), Wire<In>);
-  if (code == CodeOf<TessellationMarkup>()) return read(Make<TessellationMarkup>(), DrawingFields<In>);
-  if (code == kCompressedCode) return ReadCompressedMesh(s);
-  throw Damage();
+  if (code == CodeOf<Tessellation3D>()) read(Make<Tessellation3D>(), Mesh<In>);
+  else if (code == CodeOf<TessellationWire>()) read(Make<TessellationWire>(), Wire<In>);
+  else if (code == CodeOf<TessellationMarkup>()) read(Make<TessellationMarkup>(), DrawingFields<In>);
+  else if (code == kCompressedCode) result = ReadCompressedMesh(s);
+  else throw Damage();
+  s.End(code);
+  return result;
 }
 
 }  // namespace kvn::kernel::prc

@@ -188,7 +188,13 @@ class BodyReader {
 
   Ref<Body> Read() {
     const uint32_t code = s_.bits.Uint();
-    if (IsCompressedBody(code)) return ReadCompressedBody(s_, code);
+    Ref<Body> body = IsCompressedBody(code) ? ReadCompressedBody(s_, code) : ReadBody(code);
+    s_.End(code);
+    return body;
+  }
+
+ private:
+  Ref<Body> ReadBody(uint32_t code) {
     if (code == CodeOf<SingleWireBody>()) {
       auto body = Make<SingleWireBody>();
       Head(*body);
@@ -208,7 +214,6 @@ class BodyReader {
     return body;
   }
 
- private:
   uint8_t Head(Body& body) {
     TopologyBase(s_, body);
     uint8_t box = 0;
@@ -232,6 +237,7 @@ class BodyReader {
     Connex head;
     TopologyBase(s_, head);
     const Ref<TopologyItem> item = ReadFields(code);
+    s_.End(code);
     if (item && head.HasDetails()) item->CopyDetails(head);
     return item;
   }
@@ -433,6 +439,7 @@ void ReadGeometry(In& s) {
       if (body) body->context = context;
       bodies.push_back(std::move(body));
     }
+    s.End(CodeOf<TopologyContext>());
   }
 }
 

@@ -12,7 +12,7 @@ constexpr uint32_t kTreeCode = 304, kStructureCode = 302;
 
 template <class S>
 void MoreAtEnd(S& s, Entity& entity) {
-  s.UserData(!S::kReads && HasMore(entity), [&](auto& s) { More(s, entity); });
+  s.UserData(CodeOf(entity), !S::kReads && HasMore(entity), [&](auto& s) { More(s, entity); });
 }
 
 void ItemContent(Out& s, RepresentationItem& item) {
@@ -92,7 +92,7 @@ void Item(S& s, Ref<RepresentationItem>& item) {
         if constexpr (std::is_same_v<T, PolyBrepModel>) s.Bit(i.closed);
         if constexpr (std::is_same_v<T, ItemSet>) SetItems(s, i);
         if constexpr (requires { i.support; }) {
-          s.UserData(!S::kReads && (i.support.get() || HasMore(i)), [&](auto& s) {
+          s.UserData(CodeOf<T>(), !S::kReads && (i.support.get() || HasMore(i)), [&](auto& s) {
             if constexpr (S::kReads) Refer(s, [&i](Object* support) { i.support = As<RepresentationItem>(support); });
             else Refer(s, i.support.get());
             More(s, i);
@@ -164,7 +164,7 @@ void WritePart(Out& s, PartDefinition& part) {
   s.file.item_style = 0;
   Markups(s, part);
   Views(s, part);
-  s.UserData(HasMore(part) || box != exact, [&](Out& s) {
+  s.UserData(kPartCode, HasMore(part) || box != exact, [&](Out& s) {
     More(s, part);
     s.Bit(exact.IsEmpty());
     if (!exact.IsEmpty()) s.Box(exact);
@@ -187,7 +187,7 @@ Ref<PartDefinition> ReadPart(In& s) {
   }
   Markups(s, *part);
   Views(s, *part);
-  s.UserData(true, [&](In& s) {
+  s.UserData(kPartCode, true, [&](In& s) {
     More(s, *part);
     part->box = {};
     if (!s.bits.Bit()) s.Box(part->box);
@@ -256,7 +256,7 @@ void WriteOccurrence(Out& s, ProductOccurrence& o, const ModelFile& model, const
   if (o.entity_filter) FilterFields(s, *o.entity_filter);
   s.List(o.display_filters, 16, [&](auto& filter) { FilterFields(s, *filter); });
   s.List(o.scene_display_parameters, 16, [&](auto& scene) { Scene(s, *scene); });
-  s.UserData(HasRest(o), [&](Out& s) { OccurrenceRest(s, o); });
+  s.UserData(kOccurrenceCode, HasRest(o), [&](Out& s) { OccurrenceRest(s, o); });
 }
 
 void ReadOccurrence(In& s, Loader::Product& links) {
@@ -298,7 +298,7 @@ void ReadOccurrence(In& s, Loader::Product& links) {
     scene = Make<SceneDisplayParameters>();
     Scene(s, *scene);
   });
-  s.UserData(true, [&](In& s) { OccurrenceRest(s, o); });
+  s.UserData(kOccurrenceCode, true, [&](In& s) { OccurrenceRest(s, o); });
 }
 
 // Sets the links of an occurrence, once those of all that it leads to are set: then no cycle needs to be looked for.
@@ -377,7 +377,7 @@ void ReadTree(In& s) {
   s.Code(kStructureCode);
   SkipBase(s);
   s.Uint(0);
-  s.Uint(file.root);
+  s.Uint(file.root);  // what follows holds nothing that we need
 }
 
 void LinkProducts(Loader& file) {
