@@ -6,6 +6,7 @@
 #include "kernel/formats/assimp/assimp.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/gltf/gltf.h"
+#include "kernel/formats/ifc/ifc.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/module.h"
 #include "kernel/formats/obj/obj.h"
@@ -115,7 +116,7 @@ constexpr Format kFormats[] = {
     {43, "RDM", ".3dm", Content, IsRhino},
     {33, "U3D", ".u3d", Content, IsU3d, ReadU3d, WriteU3d},
     {37, "SE", ".par .asm .pwd .psm", Extension, IsCompoundFile},
-    {34, "IFC", ".ifc .ifczip", Content, IsIfc},
+    {34, "IFC", ".ifc .ifczip", Content, IsIfc, ReadIfc},
     {39, "KMZ", ".kmz", Content, IsKmz, ReadKmz},
     {32, "PDF", ".pdf", Content, IsPdf, ReadPdf},
     {35, "DWG", ".dwg", Content, IsDwg},

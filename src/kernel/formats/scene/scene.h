@@ -14,6 +14,8 @@
 
 namespace kvn::kernel {
 
+class RepresentationItem;
+
 struct SceneMaterial {
   std::string name;
   std::optional<Color> diffuse, ambient, specular, emissive;
@@ -87,6 +89,10 @@ struct Scene {
 // can ask for any number of nodes.
 constexpr int kMaxSceneDepth = 1000;
 constexpr size_t kMaxSceneNodes = 2'000'000;
+
+// One item for the triangles of a body, with a face for each of its meshes; one for its lines, one for its points. The
+// styles are those of the materials; the factor takes lengths to the unit of the model.
+std::vector<Ref<RepresentationItem>> ItemsOf(const SceneBody& body, const std::vector<uint16_t>& styles, double factor);
 
 // Fills the empty model. Indexes that name nothing are passed over, so readers needn't check them.
 void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);

@@ -253,7 +253,7 @@ class ModelBuilder {
       parts_[body] = Make<PartDefinition>();
       SceneBody& source = scene_.bodies[body];
       parts_[body]->set_name(source.name);
-      parts_[body]->items = ItemBuilder(styles_, factor_).Build(source);
+      parts_[body]->items = ItemsOf(source, styles_, factor_);
       if (!source.attributes.empty()) parts_[body]->EditAttributes() = std::move(source.attributes);
       source.meshes = {}, source.items = {};  // large files shouldn't be kept twice
     }
@@ -338,6 +338,11 @@ void AddCameras(const Scene& scene, double factor, ProductOccurrence& root) {
 }
 
 }  // namespace
+
+std::vector<Ref<RepresentationItem>> ItemsOf(const SceneBody& body, const std::vector<uint16_t>& styles,
+                                             double factor) {
+  return ItemBuilder(styles, factor).Build(body);
+}
 
 ScenePicture PictureOf(std::string_view reference, std::string_view file) {
   // All other formats are told by their content when the pictures of the load are converted.

@@ -1,0 +1,79 @@
+#include "kernel/formats/ifc/placement.h"
+
+#include <BRepBuilderAPI_GTransform.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <gp_GTrsf.hxx>
+
+namespace kvn::kernel {
+namespace {
+
+Vec3 VectorIn(const IfcValue& numbers) {
+  const std::vector<double> values = numbers.Numbers();
+  const auto at = [&](size_t i) { return i < values.size() ? values[i] : 0; };
+  return {at(0), at(1), at(2)};
+}
+
+Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
+  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+}
+
+// The part of a vector that stands on a unit vector; some vector that does when there is none.
+Vec3 Across(Vec3 v, Vec3 unit) {
+  const Vec3 across = v - unit * Dot(v, unit);
+  if (Length(across) > 1e-9) return Normalized(across);
+  return Normalized(Cross(unit, std::abs(unit.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}));
+}
+
+}  // namespace
+
+gp_Pnt ToPoint(Vec3 v) { return {v.x, v.y, v.z}; }
+
+Vec3 PointOf(const IfcEntity& point) { return VectorIn(point[0]); }
+
+Vec3 DirectionOf(const IfcFile& file, const IfcValue& direction, Vec3 otherwise) {
+  const Vec3 v = direction.IsNull() ? Vec3() : Normalized(VectorIn(file.At(direction)[0]));
+  return v == Vec3() ? otherwise : v;
+}
+
+Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement) {
+  const IfcEntity axes = file.At(placement);
+  if (!axes) return {};
+  const bool is_2d = axes.type == "IFCAXIS2PLACEMENT2D";
+  const Vec3 z = is_2d ? Vec3{0, 0, 1} : DirectionOf(file, axes[1], {0, 0, 1});
+  const Vec3 x = Across(DirectionOf(file, axes[is_2d ? 1 : 2], {1, 0, 0}), z);
+  return MatrixOf(x, Cross(z, x), z, PointOf(file.At(axes[0])));
+}
+
+Matrix4x4 OperatorOf(const IfcFile& file, const IfcValue& transformation) {
+  const IfcEntity operation = file.At(transformation);
+  if (!operation) return {};
+  const bool is_2d = operation.type.starts_with("IFCCARTESIANTRANSFORMATIONOPERATOR2D");
+  const Vec3 z = is_2d ? Vec3{0, 0, 1} : DirectionOf(file, operation[4], {0, 0, 1});
+  const Vec3 x = Across(DirectionOf(file, operation[0], {1, 0, 0}), z), across = Cross(z, x);
+  // The second axis may point the other way: that mirrors.
+  const Vec3 y = Dot(DirectionOf(file, operation[1], across), across) < 0 ? -across : across;
+  const double scale = operation[3].Number(1);
+  const size_t others = is_2d ? 4 : 5;
+  const double scale_y = operation[others].Number(scale), scale_z = is_2d ? 1 : operation[others + 1].Number(scale);
+  return MatrixOf(x * scale, y * scale_y, z * scale_z, PointOf(file.At(operation[2])));
+}
+
+TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& placement) {
+  if (shape.IsNull() || placement.IsIdentity()) return shape;
+  const auto& m = placement.m;
+  gp_GTrsf general;
+  for (int row = 0; row < 3; ++row)
+    for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, m[4 * column + row]);
+  general.SetForm();
+  const Vec3 scales = placement.AxisScales();
+  const bool is_uniform = general.Form() != gp_Other && std::abs(scales.x - scales.y) < 1e-9 * scales.x &&
+                          std::abs(scales.x - scales.z) < 1e-9 * scales.x;
+  if (!is_uniform) return BRepBuilderAPI_GTransform(shape, general, true).Shape();
+  gp_Trsf transformation = general.Trsf();
+  if (std::abs(scales.x - 1) > 1e-9 || transformation.IsNegative())
+    return BRepBuilderAPI_Transform(shape, transformation, true).Shape();
+  transformation.SetScaleFactor(1);
+  return shape.Moved(transformation);
+}
+
+}  // namespace kvn::kernel

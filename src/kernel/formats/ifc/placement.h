@@ -1,0 +1,22 @@
+// Points, directions and placements of an IFC file.
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+#include <gp_Ax2.hxx>
+
+#include "kernel/formats/ifc/file.h"
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel {
+
+gp_Pnt ToPoint(Vec3 v);
+Vec3 PointOf(const IfcEntity& point);  // Z is 0 for points of a plane
+// The axes of an axis placement, in a plane or in space; the origin where there is none.
+Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement);
+// IfcCartesianTransformationOperator of any kind.
+Matrix4x4 OperatorOf(const IfcFile& file, const IfcValue& transformation);
+Vec3 DirectionOf(const IfcFile& file, const IfcValue& direction, Vec3 otherwise);
+
+TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& placement);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,53 @@
+#include "kernel/formats/ifc/properties.h"
+
+#include "kernel/formats/ifc/types.h"
+#include "kernel/formats/load_options.h"
+
+namespace kvn::kernel {
+namespace {
+
+void AddValue(const std::string& title, const IfcValue& value, Attribute& attribute) {
+  const std::string_view type = value.Type();
+  const IfcValue inner = type.empty() ? value : value.Inner();
+  const bool is_integer = type == "IFCINTEGER" || type == "IFCCOUNTMEASURE";
+  const bool is_text = inner.IsNull() || type == "IFCBOOLEAN" || type == "IFCLOGICAL" || type == "IFCLABEL" ||
+                       type == "IFCTEXT" || type == "IFCIDENTIFIER";
+  if (is_text) attribute.values.push_back({title, inner.Text()});
+  else if (is_integer) attribute.values.push_back({title, static_cast<int32_t>(inner.Number())});
+  else attribute.values.push_back({title, RealValue{inner.Number()}});
+}
+
+void AddProperty(const IfcFile& file, const IfcValue& reference, Attribute& set) {
+  const IfcEntity property = file.At(reference);
+  const std::string name = property[0].Text();
+  if (property.type == "IFCPROPERTYSINGLEVALUE") {
+    AddValue(name, property[2], set);
+  } else if (property.type == "IFCPROPERTYENUMERATEDVALUE" || property.type == "IFCPROPERTYLISTVALUE") {
+    for (const IfcValue& value : property[2].List()) AddValue(name, value, set);
+  } else if (property.type.starts_with("IFCQUANTITY")) {
+    set.values.push_back({name, RealValue{property[3].Number()}});
+  }
+}
+
+}  // namespace
+
+void AddProperties(const IfcFile& file, const IfcRelations& relations, const IfcEntity& object,
+                   const IfcOptions& options, Entity& entity) {
+  const auto add = [&](const char* title, const IfcValue& value) {
+    if (std::string text = value.Text(); !text.empty()) entity.AddAttribute(title, std::move(text));
+  };
+  add("GlobalId", object[0]);
+  if (options.attributes_only_global_id) return;
+  entity.AddAttribute("Type", IfcTypeOf(object.type).name);
+  add("Description", object[3]);
+  add("ObjectType", object[4]);
+  for (const uint32_t id : IfcRelations::In(relations.properties, object.id)) {
+    const IfcEntity set = file.At(id);
+    Attribute& attribute = entity.AddAttribute(set[2].Text());
+    for (const IfcValue& property : set[set.type == "IFCELEMENTQUANTITY" ? 5 : 4].List())
+      AddProperty(file, property, attribute);
+    if (attribute.values.empty()) entity.EditAttributes().pop_back();
+  }
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,14 @@
+// The properties of an IFC object as attributes.
+#pragma once
+
+#include "kernel/formats/ifc/relations.h"
+#include "kernel/object/entity.h"
+
+namespace kvn::kernel {
+
+struct IfcOptions;
+
+void AddProperties(const IfcFile& file, const IfcRelations& relations, const IfcEntity& object,
+                   const IfcOptions& options, Entity& entity);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,289 @@
+#include <BRepAlgoAPI_Cut.hxx>
+#include <Standard_Failure.hxx>
+#include <unordered_set>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/ifc/ifc.h"
+#include "kernel/formats/ifc/looks.h"
+#include "kernel/formats/ifc/placement.h"
+#include "kernel/formats/ifc/properties.h"
+#include "kernel/formats/ifc/shapes.h"
+#include "kernel/formats/ifc/types.h"
+#include "kernel/formats/occt_io.h"
+#include "kernel/model/bim.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+// --- units
+
+double PrefixOf(const IfcValue& prefix) {
+  static constexpr std::pair<std::string_view, double> kPrefixes[] = {
+      {"KILO", 1e3}, {"HECTO", 100}, {"DECA", 10}, {"DECI", 0.1}, {"CENTI", 0.01}, {"MILLI", 0.001}, {"MICRO", 1e-6}};
+  for (const auto& [name, factor] : kPrefixes)
+    if (prefix.Is(name)) return factor;
+  return 1;
+}
+
+// In metres or radians. Nothing when the file doesn't say.
+std::optional<double> UnitOf(const IfcFile& file, const IfcEntity& project, std::string_view kind) {
+  for (const IfcValue& reference : file.At(project[8])[0].List()) {
+    const IfcEntity unit = file.At(reference);
+    if (!unit[1].Is(kind)) continue;
+    if (unit.type == "IFCSIUNIT") return PrefixOf(unit[2]);
+    const IfcEntity measure = file.At(unit[3]);
+    const double value = measure[0].Number() * PrefixOf(file.At(measure[1])[2]);
+    if (value > 0) return value;
+  }
+  return {};
+}
+
+// --- the tree
+
+class Reader {
+ public:
+  Reader(const IfcFile& file, const LoadOptions& options)
+      : file_(file),
+        options_(options),
+        relations_(file),
+        project_(file.At(relations_.project)),
+        looks_(file, relations_),
+        shapes_(file, UnitOf(file, project_, "PLANEANGLEUNIT").value_or(1)),
+        progress_("Reading IFC file", 100) {}
+
+  void Read(const std::string& title, ModelFile& model) {
+    if (!project_) throw ReadFailure{};
+    const std::optional<double> metres = UnitOf(file_, project_, "LENGTHUNIT");
+    const double unit = metres ? *metres * 1000 : options_.default_unit.value_or(1000);
+    model.unit = options_.unit.value_or(unit);
+    model.unit_from_cad = metres.has_value();
+    const Ref<ProductOccurrence> root = NodeOf(project_, 0, 0);
+    if (const double factor = unit / model.unit; std::abs(factor - 1) > 1e-9) {
+      Frame frame;
+      frame.scale = {factor, factor, factor};
+      root->location.Reset(new CartesianTransformation(frame));
+    }
+    if (root->name().empty()) root->set_name(title);
+    model.roots.push_back(root);
+    if (options_.ifc.read_relationships) model.bim_data = BuildingInformation();
+  }
+
+ private:
+  Ref<ProductOccurrence> NodeOf(const IfcEntity& object, uint32_t father_placement, int depth) {
+    if (depth > kMaxSceneDepth || progress_.SetPosition(static_cast<int32_t>(occurrences_.size() / 100)))
+      throw ReadFailure{};
+    auto node = Make<ProductOccurrence>();
+    occurrences_.emplace(object.id, node);
+    node->set_name(object[2].Text());
+    AddProperties(file_, relations_, object, options_.ifc, *node);
+    const bool is_project = object.type == "IFCPROJECT";
+    const uint32_t placement = is_project ? 0 : object[5].Reference();
+    Matrix4x4 place = Within(placement, father_placement);
+    if (!is_project) Show(object, *node, place);
+    if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
+    if (object.type == "IFCSPACE") SetShow(*node, false);  // the air in the rooms
+
+    std::vector<uint32_t> parts = IfcRelations::In(relations_.parts, object.id);
+    if (options_.ifc.read_opening_elements) {
+      const auto& openings = IfcRelations::In(relations_.openings, object.id);
+      parts.insert(parts.end(), openings.begin(), openings.end());
+    }
+    for (const uint32_t part : parts) {
+      const IfcEntity entity = file_.At(part);
+      // An object stands at one place, whatever the file says.
+      if (entity && !occurrences_.contains(part)) node->AddChild(NodeOf(entity, placement, depth + 1).get());
+    }
+    return node;
+  }
+
+  // --- placements
+
+  Matrix4x4 Within(uint32_t placement, uint32_t father) const {
+    Matrix4x4 place;
+    for (uint32_t id = placement, steps = 0; id != father; ++steps) {
+      const IfcEntity local = file_.At(id);
+      if (!local || steps > kMaxSceneDepth) return Absolute(placement) * Absolute(father).Inverse();
+      place = place * AxesOf(file_, local[1]);
+      id = local[0].Reference();
+    }
+    return place;
+  }
+
+  Matrix4x4 Absolute(uint32_t placement) const {
+    Matrix4x4 place;
+    for (int steps = 0; placement != 0 && steps < kMaxSceneDepth; ++steps) {
+      const IfcEntity local = file_.At(placement);
+      place = place * AxesOf(file_, local[1]);
+      placement = local[0].Reference();
+    }
+    return place;
+  }
+
+  // --- shapes
+
+  // The items of the representation that shows the body of an object, not its axis or outline on a plan.
+  std::vector<uint32_t> ItemsOf(const IfcEntity& object) const {
+    std::vector<uint32_t> items;
+    for (const IfcValue& reference : file_.At(object[6])[2].List()) {
+      const IfcEntity representation = file_.At(reference);
+      const std::string name = representation[1].Text();
+      if (name != "Body" && name != "Facetation" && name != "Surface" && name != "Tessellation" && !name.empty())
+        continue;
+      for (const IfcValue& item : representation[3].List()) items.push_back(item.Reference());
+    }
+    return items;
+  }
+
+  void Show(const IfcEntity& object, ProductOccurrence& node, Matrix4x4& place) {
+    const std::vector<uint32_t> items = ItemsOf(object);
+    if (items.empty()) return;
+    if (const Look look = looks_.OfMaterial(object.id); look.color) ApplyLook(node, look);
+    const std::vector<uint32_t>& openings = IfcRelations::In(relations_.openings, object.id);
+    const bool is_one = items.size() == 1 && file_.TypeOf(items[0]) == "IFCMAPPEDITEM" && openings.empty() &&
+                        IfcRelations::In(relations_.parts, object.id).empty();
+    if (is_one) {
+      ShowMapped(file_.At(items[0]), node, place);
+      return;
+    }
+    std::vector<IfcPiece> pieces;
+    for (const uint32_t item : items)
+      for (IfcPiece& piece : shapes_.PiecesOf(item)) pieces.push_back(std::move(piece));
+    for (const uint32_t opening : openings) Cut(file_.At(opening), object[5].Reference(), pieces);
+    node.part = PartOf(pieces, node.name());
+  }
+
+  // Doors, windows and chairs come by the dozen: all that show the same map share one product.
+  void ShowMapped(const IfcEntity& item, ProductOccurrence& node, Matrix4x4& place) {
+    const uint32_t map_id = item[0].Reference();
+    const IfcEntity map = file_.At(map_id);
+    place = AxesOf(file_, map[0]).Inverse() * OperatorOf(file_, item[1]) * place;
+    const auto [known, is_new] = products_.try_emplace(map_id);
+    if (is_new) {
+      std::vector<IfcPiece> pieces;
+      for (const IfcValue& member : file_.At(map[1])[3].List())
+        for (IfcPiece& piece : shapes_.PiecesOf(member.Reference())) pieces.push_back(std::move(piece));
+      known->second = Make<ProductOccurrence>();
+      known->second->set_name(node.name());
+      known->second->part = PartOf(pieces, node.name());
+    }
+    node.SetPrototype(known->second.get());
+  }
+
+  // Takes an opening out of what it goes through. Meshes come with their openings.
+  void Cut(const IfcEntity& opening, uint32_t placement, std::vector<IfcPiece>& pieces) const {
+    const Matrix4x4 place = Within(opening[5].Reference(), placement);
+    for (const uint32_t item : ItemsOf(opening))
+      for (const IfcPiece& hole : shapes_.PiecesOf(item, place)) {
+        if (hole.exact.IsNull()) continue;
+        for (IfcPiece& piece : pieces) {
+          if (piece.exact.IsNull()) continue;
+          try {
+            BRepAlgoAPI_Cut cut(piece.exact, hole.exact);
+            if (cut.IsDone() && !cut.HasErrors()) piece.exact = cut.Shape();
+          } catch (const Standard_Failure&) {
+            Report(Severity::Warning, "IFC opening can't be cut: #" + std::to_string(opening.id));
+          }
+        }
+      }
+  }
+
+  Ref<PartDefinition> PartOf(std::vector<IfcPiece>& pieces, const std::string& name) const {
+    auto part = Make<PartDefinition>();
+    part->set_name(name);
+    SceneBody meshes;
+    std::vector<uint16_t> styles;
+    for (IfcPiece& piece : pieces) {
+      const Look look = looks_.OfItem(piece.item);
+      if (piece.exact.IsNull()) {
+        piece.mesh.material = static_cast<uint32_t>(styles.size());
+        styles.push_back(look.color ? StyleOf(*look.color, look.alpha) : Graphics::kNone);
+        meshes.meshes.push_back(std::move(piece.mesh));
+        continue;
+      }
+      ShapeNotes notes;
+      notes.looks[ShapeNotes::KeyOf(piece.exact)] = look;
+      AddItems(piece.exact, notes, *part);
+    }
+    for (auto& item : kernel::ItemsOf(meshes, styles, 1)) part->items.push_back(std::move(item));
+    for (const auto& item : part->items)
+      if (item->name().empty()) item->set_name(name);
+    return part->items.empty() ? nullptr : part;
+  }
+
+  // --- relationships
+
+  Ref<BimData> BuildingInformation() {
+    auto data = Make<BimData>();
+    std::unordered_map<uint32_t, Ref<BimRoot>> objects;
+    const auto object_of = [&](uint32_t id) -> Ref<BimRoot> {
+      const IfcEntity entity = file_.At(id);
+      if (!entity) return {};
+      Ref<BimRoot>& object = objects[id];
+      if (!object) {
+        object = Make<BimRoot>(IfcTypeOf(entity.type).kind);
+        Describe(entity, *object);
+        data->objects.push_back(object);
+      }
+      return object;
+    };
+    const Ref<BimRoot> project = object_of(project_.id);
+    project->long_name = project_[5].Text(), project->phase = project_[6].Text();
+    for (const uint32_t id : relations_.relationships) {
+      const IfcEntity entity = file_.At(id);
+      auto relationship = Make<BimRelationship>(IfcTypeOf(entity.type).kind);
+      Describe(entity, *relationship);
+      // Containment names the contained objects first, path connections their geometry.
+      const bool is_containment = relationship->kind() == Kind::BimRelContainedInSpatialStructure;
+      const size_t first = relationship->kind() == Kind::BimRelConnectsPathElements ? 5 : 4;
+      relationship->relating = object_of(entity[is_containment ? 5 : first].Reference());
+      const IfcValue& related = entity[is_containment ? 4 : first + 1];
+      std::vector<IfcValue> references = related.List();
+      if (references.empty()) references.push_back(related);
+      for (const IfcValue& reference : references)
+        if (Ref<BimRoot> object = object_of(reference.Reference())) relationship->related.push_back(std::move(object));
+      data->relationships.push_back(std::move(relationship));
+    }
+    return data;
+  }
+
+  void Describe(const IfcEntity& entity, BimRoot& object) const {
+    object.global_id = entity[0].Text();
+    object.set_name(entity[2].Text());
+    object.description = entity[3].Text();
+    object.type_name = IfcTypeOf(entity.type).name;
+    if (const auto occurrence = occurrences_.find(entity.id); occurrence != occurrences_.end())
+      object.occurrence = occurrence->second.get();
+  }
+
+  const IfcFile& file_;
+  const LoadOptions& options_;
+  const IfcRelations relations_;
+  const IfcEntity project_;
+  const IfcLooks looks_;
+  const IfcShapes shapes_;
+  ProgressScope progress_;
+  std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by the object that they stand for
+  std::unordered_map<uint32_t, Ref<ProductOccurrence>> products_;     // by the map that they show
+};
+
+}  // namespace
+
+void ReadIfc(const Source& source, const LoadOptions& options, ModelFile& model) {
+  const OcctMessages messages;
+  const bool is_packed = source.Head().starts_with("PK\3\4");
+  auto unpacked = is_packed
+                      ? Unzip(source.Content(),
+                              [](std::string_view name) { return name.ends_with(".ifc") || name.ends_with(".IFC"); })
+                      : std::optional(std::string(source.Content()));
+  if (!unpacked) throw ReadFailure{};
+  const IfcFile file(std::move(*unpacked));
+  Reader(file, options).Read(source.Title(), model);
+}
+
+}  // namespace kvn::kernel

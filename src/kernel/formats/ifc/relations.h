@@ -1,0 +1,32 @@
+// Who belongs to whom in an IFC file. Objects don't say it themselves: relationships do.
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/ifc/file.h"
+
+namespace kvn::kernel {
+
+class IfcRelations {
+ public:
+  explicit IfcRelations(const IfcFile& file);
+
+  using Ids = std::vector<uint32_t>;
+  using Lists = std::unordered_map<uint32_t, Ids>;
+  static const Ids& In(const Lists& lists, uint32_t id);
+
+  uint32_t project = 0;
+  Lists parts;            // of what it is made of, or contains
+  Lists openings;         // of an element
+  Lists properties;       // sets of properties of an object, those of its type among them
+  Lists materials;        // that an object is associated with
+  Lists styles;           // styled items of a representation item
+  Lists material_styles;  // representations of a material
+  Ids relationships;      // of the kinds that building information tells
+
+ private:
+  void Add(const IfcFile& file, std::string_view type, uint32_t id);
+};
+
+}  // namespace kvn::kernel

@@ -1,0 +1,121 @@
+// IFC files as they are read.
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "base/files.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/models.h"
+#include "kernel/model/bim.h"
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+
+LoadOptions WithRelationships() {
+  LoadOptions options = Everything();
+  options.ifc.read_relationships = true;
+  return options;
+}
+
+class IfcTest : public testing::Test {
+ protected:
+  const Ref<ModelFile> model_ = Load(Source::File(kModels + "house.ifc"), WithRelationships()).model;
+  const ProductOccurrence& storey_ = Child(Child(*model_->roots.at(0), 0), 0);
+};
+
+double VolumeOf(RepresentationItem& item) {
+  const auto& mesh = dynamic_cast<const Tessellation3D&>(*item.tessellation());
+  double volume = 0;
+  for (const TessellationFace& face : mesh.faces)
+    ForEachTriangle(mesh, face, [&](const Triangle& t) {
+      const auto at = [&](int i) { return mesh.Point(t.corners[i].point); };
+      volume += Dot(at(0), Cross(at(1), at(2))) / 6;
+    });
+  return volume;
+}
+
+TEST_F(IfcTest, TreeIsThatOfTheBuilding) {
+  EXPECT_EQ(model_->unit, 10);
+  EXPECT_THAT(NamesBelow(*model_->roots[0]),
+              ElementsAre("House", " Geb\u00e4ude", "  First floor", "   North 'wall'", "   Door 1", "   Door 2",
+                          "   Beam", "   Roof", "   Rail", "   Thing"));
+  EXPECT_EQ(storey_.location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 300}));
+  const ProductOccurrence& wall = Child(storey_, 0);
+  EXPECT_EQ(wall.location->ToMatrix().TransformPoint({}), (Vec3{100, 0, 0}));
+  ASSERT_EQ(wall.attributes().size(), 5u);
+  const Attribute& set = *wall.attributes()[4];
+  EXPECT_EQ(TextOf(set.title), "Pset_WallCommon");
+  EXPECT_EQ(std::get<std::string>(set.values.at(0).value), "F90");
+  EXPECT_EQ(std::get<RealValue>(set.values.at(1).value).value, 0.25);
+}
+
+TEST_F(IfcTest, SweptSolidsAreExact) {
+  RepresentationItem& wall = FirstItem(Child(storey_, 0));
+  ASSERT_TRUE(Is<BrepModel>(&wall));
+  EXPECT_NEAR(VolumeOf(wall), 400 * 20 * 250 - 100 * 20 * 200, 1);
+  EXPECT_EQ(ColorOf(wall), (Color{0.75f, 0.5f, 0.25f}));
+  EXPECT_EQ(Tables().StyleAt(wall.graphics()->style)->transparency, 128);
+
+  const double corners = (4 - M_PI) * 1.8 * 1.8;
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey_, 3))), 100 * (2 * 20 * 1.5 + 17 + corners), 20);
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey_, 4))), 100 * 10 * 50, 1);
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey_, 5))), M_PI * (4 - 1) * M_PI / 2 * 50, 20);
+}
+
+TEST_F(IfcTest, FacetsAreMeshes) {
+  const ProductOccurrence &first = Child(storey_, 1), &second = Child(storey_, 2);
+  EXPECT_EQ(first.prototype(), second.prototype());
+  EXPECT_EQ(second.location->ToMatrix().TransformPoint({100, 0, 0}), (Vec3{300, 0, 0}));
+  const auto& door = dynamic_cast<const Tessellation3D&>(*FirstItem(first).tessellation());
+  double area = 0;
+  ForEachTriangle(door, door.faces[0], [&](const Triangle& t) {
+    const auto at = [&](int i) { return door.Point(t.corners[i].point); };
+    area += Length(Cross(at(1) - at(0), at(2) - at(0))) / 2;
+  });
+  EXPECT_NEAR(area, 100 * 200 - 60 * 80, 0.01);
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey_, 6))), 1000 / 6., 0.01);
+}
+
+TEST_F(IfcTest, RelationshipsAreBuildingInformation) {
+  const auto& data = dynamic_cast<const BimData&>(*model_->bim_data);
+  EXPECT_EQ(data.objects.at(0)->long_name, "A small house");
+  ASSERT_EQ(data.relationships.size(), 5u);
+  const BimRelationship& contains = *data.relationships[2];
+  EXPECT_EQ(contains.kind(), Kind::BimRelContainedInSpatialStructure);
+  EXPECT_EQ(contains.relating->name(), "First floor");
+  EXPECT_EQ(contains.related.size(), 7u);
+  EXPECT_EQ(contains.related[0]->type_name, "IfcWall");
+  EXPECT_EQ(contains.related[0]->kind(), Kind::BimWall);
+  EXPECT_EQ(contains.related[0]->occurrence.get(), &Child(storey_, 0));
+  const BimRelationship& fills = *data.relationships[4];
+  EXPECT_EQ(fills.relating->global_id, "opening0000000000000001");
+  EXPECT_EQ(fills.related.at(0), contains.related[1]);
+}
+
+TEST_F(IfcTest, ComesPackedAndInAnotherUnit) {
+  ZipWriter zip;
+  zip.Add("house.ifc", ReadFile(kModels + "house.ifc").value());
+  LoadOptions options = Everything();
+  options.unit = 1;
+  const Ref<ModelFile> model = Load(Source::Memory("house.ifczip", zip.Finish()), options).model;
+  ASSERT_TRUE(model);
+  EXPECT_FALSE(model->bim_data);
+  EXPECT_EQ(model->unit, 1);
+  EXPECT_EQ(model->roots.at(0)->location->ToMatrix().TransformPoint({1, 2, 3}), (Vec3{10, 20, 30}));
+}
+
+// Any text cut out of the file: an answer, and no crash.
+TEST_F(IfcTest, DamageCostsWhatItHits) {
+  const std::string whole = ReadFile(kModels + "house.ifc").value();
+  for (size_t start = 400; start < whole.size(); start += 97) {
+    std::string damaged = whole;
+    damaged.erase(start, 11);
+    Load(Source::Memory("house.ifc", damaged), WithRelationships());
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
