@@ -27,8 +27,12 @@ gp_Trsf TrsfOf(const Matrix4x4& m) {
 }
 
 TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& matrix) {
-  if (matrix.IsIdentity()) return shape;
-  if (IsRigid(matrix)) return shape.Moved(TopLoc_Location(TrsfOf(matrix)));
+  if (shape.IsNull() || matrix.IsIdentity()) return shape;
+  if (IsRigid(matrix)) {
+    gp_Trsf rigid = TrsfOf(matrix);
+    rigid.SetScaleFactor(1);  // locations refuse the slightest other scale
+    return shape.Moved(rigid);
+  }
   if (IsSimilarity(matrix)) return BRepBuilderAPI_Transform(shape, TrsfOf(matrix), true).Shape();
   gp_GTrsf general;
   for (int row = 0; row < 3; ++row)

@@ -1,9 +1,5 @@
 #include "kernel/formats/ifc/placement.h"
 
-#include <BRepBuilderAPI_GTransform.hxx>
-#include <BRepBuilderAPI_Transform.hxx>
-#include <gp_GTrsf.hxx>
-
 namespace kvn::kernel {
 namespace {
 
@@ -56,24 +52,6 @@ Matrix4x4 OperatorOf(const IfcFile& file, const IfcValue& transformation) {
   const size_t others = is_2d ? 4 : 5;
   const double scale_y = operation[others].Number(scale), scale_z = is_2d ? 1 : operation[others + 1].Number(scale);
   return MatrixOf(x * scale, y * scale_y, z * scale_z, PointOf(file.At(operation[2])));
-}
-
-TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& placement) {
-  if (shape.IsNull() || placement.IsIdentity()) return shape;
-  const auto& m = placement.m;
-  gp_GTrsf general;
-  for (int row = 0; row < 3; ++row)
-    for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, m[4 * column + row]);
-  general.SetForm();
-  const Vec3 scales = placement.AxisScales();
-  const bool is_uniform = general.Form() != gp_Other && std::abs(scales.x - scales.y) < 1e-9 * scales.x &&
-                          std::abs(scales.x - scales.z) < 1e-9 * scales.x;
-  if (!is_uniform) return BRepBuilderAPI_GTransform(shape, general, true).Shape();
-  gp_Trsf transformation = general.Trsf();
-  if (std::abs(scales.x - 1) > 1e-9 || transformation.IsNegative())
-    return BRepBuilderAPI_Transform(shape, transformation, true).Shape();
-  transformation.SetScaleFactor(1);
-  return shape.Moved(transformation);
 }
 
 }  // namespace kvn::kernel

@@ -1,8 +1,7 @@
 // Points, directions and placements of an IFC file.
 #pragma once
 
-#include <TopoDS_Shape.hxx>
-#include <gp_Ax2.hxx>
+#include <gp_Pnt.hxx>
 
 #include "kernel/formats/ifc/file.h"
 #include "kernel/geometry/vector.h"
@@ -16,7 +15,5 @@ Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement);
 // IfcCartesianTransformationOperator of any kind.
 Matrix4x4 OperatorOf(const IfcFile& file, const IfcValue& transformation);
 Vec3 DirectionOf(const IfcFile& file, const IfcValue& direction, Vec3 otherwise);
-
-TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& placement);
 
 }  // namespace kvn::kernel
