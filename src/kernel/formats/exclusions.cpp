@@ -88,8 +88,8 @@ class Exclusions {
     const bool exact = Is<BrepModel>(item.get()) || Is<CurveItem>(item.get());
     if (!options_.read_attributes && !item->attributes().empty()) item->EditAttributes().clear();
     if (!exact) return;
-    if (options_.meshes) item->DeferTessellation(options_.mesh);
-    else item->DropTessellation();
+    if (!options_.meshes) item->DropTessellation();
+    else if (!item->HasTessellation()) item->DeferTessellation(options_.mesh);  // some files bring it
     if (options_.geometry) return;
     if (IsBreakRequested()) throw ReadFailure{};
     if (Tessellation* const tessellation = item->tessellation()) item = WithoutGeometry(*item, tessellation);

@@ -303,6 +303,20 @@ TEST(NodeNamesTest, AreUniqueAndTheSameAfterReading) {
   EXPECT_EQ(names.Find("root_ with \"signs\".2"), nullptr);
 }
 
+TEST(PrcTest, LoadingKeepsStoredMeshesAndConvertsUnits) {
+  const Ref<ModelFile> model = ModelOfEverything();
+  auto body = Make<BrepModel>();  // its geometry is lost, say
+  body->SetTessellation(Square().get());
+  model->Parts().at(0)->items = {body};
+  LoadOptions options;
+  options.unit = 1;
+  const LoadedModel loaded = Load(Source::Memory("model.prc", WritePrc(*model)), options);
+  ASSERT_TRUE(loaded.model);
+  EXPECT_EQ(loaded.model->unit, 1);
+  EXPECT_EQ(loaded.model->roots[0]->location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{25.4, 0, 0}));
+  EXPECT_EQ(loaded.model->Parts().at(0)->items.at(0)->tessellation()->PointCount(), 4);
+}
+
 // --- files of another writer (asymptote): spheres, cubes, cylinders and cones in several forms
 
 struct Measured {

@@ -230,9 +230,20 @@ class FileReader {
     ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
     if (model.roots.empty()) TakeRoots(model);
     if (model.roots.empty()) throw Damage();
+    if (options.unit && *options.unit != model.unit) ChangeUnit(model, *options.unit);
   }
 
  private:
+  static void ChangeUnit(ModelFile& model, double unit) {
+    const double factor = model.unit / unit;
+    const Matrix4x4 scale({}, {factor, factor, factor});
+    for (const auto& root : model.roots) {
+      const Matrix4x4 location = root->location ? root->location->ToMatrix() : Matrix4x4();
+      root->location.Reset(MakeTransformation(location * scale).Release());
+    }
+    model.unit = unit;
+  }
+
   void ReadStructure(Loader& file, const std::array<uint32_t, kSectionCount>& offsets, const LoadOptions& options) {
     Bytes header(bytes_, offsets[Header]);
     if (header.Take(3) != "PRC") throw Damage();
@@ -250,8 +261,8 @@ class FileReader {
         Report(Severity::Warning, std::string("PRC: not all ") + what + " could be read");
       }
     };
-    try_section(Meshes, "meshes", ReadMeshes);
-    if (options.geometry) {
+    if (options.geometry || options.meshes) {  // what has no mesh gets it from its geometry
+      try_section(Meshes, "meshes", ReadMeshes);
       try_section(Bodies, "exact geometry", ReadGeometry);
       try_section(FaceGraphics, "colours of faces", ReadExtraGeometry);
     }
