@@ -313,7 +313,7 @@ TEST(PrcTest, LoadingKeepsStoredMeshesAndConvertsUnits) {
   const LoadedModel loaded = Load(Source::Memory("model.prc", WritePrc(*model)), options);
   ASSERT_TRUE(loaded.model);
   EXPECT_EQ(loaded.model->unit, 1);
-  EXPECT_EQ(loaded.model->roots[0]->location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{25.4, 0, 0}));
+  EXPECT_LT(Distance(loaded.model->roots[0]->location->ToMatrix().TransformPoint({1, 0, 0}), {25.4, 0, 0}), 1e-12);
   EXPECT_EQ(loaded.model->Parts().at(0)->items.at(0)->tessellation()->PointCount(), 4);
 }
 
