@@ -47,50 +47,142 @@ std::string NameOf(KVNEntityHandle entity) {
   return base && base->m_pcName ? base->m_pcName : "(no name)";
 }
 
-struct Counts {
-  uint32_t faces = 0, triangles = 0;
-  Counts& operator+=(Counts other) { return faces += other.faces, triangles += other.triangles, *this; }
+// How an entity looks, with everything above it.
+class Look {
+ public:
+  Look(KVNEntityHandle entity, KVNEntityHandle above) : attributes_(nullptr) {
+    kvn.KVNMiscCascadedAttributesCreate(&attributes_);
+    kvn.KVNMiscCascadedAttributesPush(attributes_, entity, above);
+  }
+  ~Look() { kvn.KVNMiscCascadedAttributesDelete(attributes_); }
+  Look(const Look&) = delete;
+  Look& operator=(const Look&) = delete;
+
+  operator KVNEntityHandle() const { return attributes_; }
+
+  std::string Color() const {
+    KVNMiscCascadedAttributesData data{};
+    data.m_usDataSize = sizeof data;
+    data.m_sStyle.m_usDataSize = sizeof data.m_sStyle;
+    kvn.KVNMiscCascadedAttributesGet(attributes_, &data);
+    KVNGraphRgbColorData rgb{};
+    rgb.m_usDataSize = sizeof rgb;
+    if (data.m_sStyle.m_bMaterial ||
+        kvn.KVNGlobalGetGraphRgbColorData(data.m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
+      return "-";
+    char text[8];
+    std::snprintf(text, sizeof text, "#%02x%02x%02x", Byte(rgb.m_dRed), Byte(rgb.m_dGreen), Byte(rgb.m_dBlue));
+    return text;
+  }
+
+ private:
+  static unsigned Byte(double component) { return static_cast<unsigned>(component * 255 + 0.5) & 255; }
+
+  KVNEntityHandle attributes_;
 };
 
-Counts CountItem(KVNEntityHandle item) {
+std::string SizeOf(KVNEntityHandle entity) {
+  KVNBoundingBoxData box{sizeof box, {sizeof box.m_sMin, 0, 0, 0}, {sizeof box.m_sMax, 0, 0, 0}};
+  kvn.KVNMiscComputeBoundingBox(entity, nullptr, &box);
+  if (box.m_sMin.m_dX > box.m_sMax.m_dX) return "-";
+  char text[64];
+  std::snprintf(text, sizeof text, "%.5g x %.5g x %.5g", box.m_sMax.m_dX - box.m_sMin.m_dX,
+                box.m_sMax.m_dY - box.m_sMin.m_dY, box.m_sMax.m_dZ - box.m_sMin.m_dZ);
+  return text;
+}
+
+KVNPhysicalPropertiesData NoProperties() {
+  KVNPhysicalPropertiesData properties{};
+  properties.m_usDataSize = sizeof properties;
+  properties.m_sCenterOfVolume.m_usDataSize = properties.m_sCenterOfArea.m_usDataSize = sizeof(KVNVector3dData);
+  return properties;
+}
+
+struct Contents {
+  uint32_t faces = 0, triangles = 0;
+  double volume = 0;
+  std::string color;  // of the first item
+};
+
+void AddItem(KVNEntityHandle item, Contents& contents) {
   KVNMeshData mesh{};
   mesh.m_usDataSize = sizeof mesh;
-  Counts counts;
   if (kvn.KVNRiComputeMesh(item, nullptr, &mesh, nullptr) == KVN_SUCCESS) {
-    counts.faces = mesh.m_uiFacesSize;
-    for (uint32_t i = 0; i < mesh.m_uiFacesSize; ++i) counts.triangles += mesh.m_puiFaceCounts[i] / 3;
+    contents.faces += mesh.m_uiFacesSize;
+    for (uint32_t i = 0; i < mesh.m_uiFacesSize; ++i) contents.triangles += mesh.m_puiFaceCounts[i] / 3;
   }
   kvn.KVNRiComputeMesh(nullptr, nullptr, &mesh, nullptr);
-  return counts;
+
+  KVNPhysicalPropertiesData properties = NoProperties();
+  if (kvn.KVNComputePhysicalProperties(item, nullptr, &properties) == KVN_INVALID_ENTITY_TYPE)
+    kvn.KVNComputePolyBrepPhysicalProperties(item, nullptr, &properties);
+  contents.volume += properties.m_dVolume;
 }
 
 // The part of an occurrence is its own or that of its prototype.
-Counts CountPart(KVNEntityHandle occurrence) {
+Contents ContentsOf(KVNEntityHandle occurrence, const Look& look) {
   const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
-  Counts counts;
-  if (!data) return counts;
-  if (!data->m_pPartDefinition) return CountPart(data->m_pPrototype);
+  Contents contents;
+  if (!data) return contents;
+  if (!data->m_pPartDefinition) return ContentsOf(data->m_pPrototype, look);
   const Got<KVNAsmPartDefinitionData> part(kvn.KVNAsmPartDefinitionGet, data->m_pPartDefinition);
-  for (uint32_t i = 0; i < part->m_uiRepItemsSize; ++i) counts += CountItem(part->m_ppRepItems[i]);
-  return counts;
+  const Look part_look(data->m_pPartDefinition, look);
+  for (uint32_t i = 0; i < part->m_uiRepItemsSize; ++i) {
+    if (i == 0) contents.color = Look(part->m_ppRepItems[i], part_look).Color();
+    AddItem(part->m_ppRepItems[i], contents);
+  }
+  return contents;
 }
 
-void AddTo(std::vector<PartRow>& parts, const std::string& name, Counts counts) {
+void AddTo(std::vector<PartRow>& parts, const std::string& name, const Contents& contents) {
   for (PartRow& part : parts)
-    if (part.name == name && part.triangles == counts.triangles) return void(++part.count);
-  parts.push_back({name, 1, counts.faces, counts.triangles});
+    if (part.name == name && part.triangles == contents.triangles) return void(++part.count);
+  parts.push_back({name, 1, contents.faces, contents.triangles});
 }
 
-Counts PrintTree(KVNEntityHandle occurrence, int depth, std::vector<PartRow>& parts) {
+void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above, std::vector<PartRow>& parts) {
   const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
-  Counts counts = CountPart(occurrence);
+  const Look look(occurrence, above);
+  const Contents contents = ContentsOf(occurrence, look);
   const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
-  if (counts.faces) AddTo(parts, NameOf(occurrence), counts);
-  if (counts.faces) std::printf("%-40s %6u faces %8u triangles\n", line.c_str(), counts.faces, counts.triangles);
+  if (contents.faces) AddTo(parts, NameOf(occurrence), contents);
+  if (contents.faces)
+    std::printf("%-36s %5u faces %7u triangles  %-7s  %-28s volume %.6g\n", line.c_str(), contents.faces,
+                contents.triangles, contents.color.c_str(), SizeOf(occurrence).c_str(), contents.volume);
   else std::printf("%s%s\n", line.c_str(), data->m_eProductLoadStatus == 5 ? "  (file not found)" : "");
-  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) counts += PrintTree(data->m_ppChildren[i], depth + 1, parts);
-  if (data->m_pExternalData) counts += PrintTree(data->m_pExternalData, depth + 1, parts);
-  return counts;
+  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) PrintTree(data->m_ppChildren[i], depth + 1, look, parts);
+  if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look, parts);
+}
+
+template <class Data>
+Data Sized() {
+  Data data{};
+  data.m_usDataSize = sizeof data;
+  return data;
+}
+
+// Writes the model to other formats, beside the library.
+void Export(KVNEntityHandle model, const std::string& title) {
+  const std::filesystem::path folder = "build/demo";
+  std::filesystem::create_directories(folder);
+  const auto write = [&](const char* extension, auto&& export_to) {
+    const std::string path = folder / (title + extension);
+    const KVNResultCode code = export_to(path.c_str());
+    if (code != KVN_SUCCESS) std::printf("%s: %s\n", path.c_str(), kvn.KVNMiscGetErrorMsg(code));
+    else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
+  };
+  const auto prc = Sized<KVNRWParamsExportPrcData>();
+  const auto step = Sized<KVNRWParamsExportStepData>();
+  const auto gltf = Sized<KVNRWParamsExportGltfData>();
+  auto stl = Sized<KVNRWParamsExportStlData>();
+  stl.m_bStlSwitch = 1;  // binary
+  stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
+  stl.m_eUnit = 2;  // millimetres
+  std::printf("\nWritten:\n");
+  write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
+  write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
+  write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
+  write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
 
 template <class Data>
@@ -135,11 +227,15 @@ int ShowModel(const char* file) {
   {
     const Got<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
-    Counts counts;
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
-      counts += PrintTree(data->m_ppProductOccurrences[i], 0, parts);
-    std::printf("\n%-40s %6u faces %8u triangles\n", "In all", counts.faces, counts.triangles);
+      PrintTree(data->m_ppProductOccurrences[i], 0, nullptr, parts);
+    KVNPhysicalPropertiesData all = NoProperties();
+    kvn.KVNComputeModelFilePhysicalProperties(model, &all);
+    const KVNVector3dData& center = all.m_sCenterOfVolume;
+    std::printf("\nIn all: %s, area %.6g, volume %.6g, centre %.5g, %.5g, %.5g\n", SizeOf(model).c_str(), all.m_dArea,
+                all.m_dVolume, center.m_dX, center.m_dY, center.m_dZ);
   }
+  Export(model, std::filesystem::path(file).stem());
   Export(model, std::filesystem::path(file).stem(), parts);
   kvn.KVNAsmModelFileDelete(model);
   return 0;

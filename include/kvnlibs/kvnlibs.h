@@ -9,6 +9,8 @@
 #include <kvnlibs/dll.h>
 #include <kvnlibs/export.h>
 #include <kvnlibs/file_queries.h>
+#include <kvnlibs/draw.h>
+#include <kvnlibs/fonts.h>
 #include <kvnlibs/graphics.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
@@ -25,6 +27,7 @@
 #include <kvnlibs/pdf_table.h>
 #include <kvnlibs/physical_material.h>
 #include <kvnlibs/prc.h>
+#include <kvnlibs/physical_properties.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
 #include <kvnlibs/shared.h>

@@ -98,6 +98,14 @@ KVNResultCode KVNMiscEntityReferenceGet(KVNEntityHandle reference, KVNMiscEntity
 KVNResultCode KVNMiscEntityReferenceCreate(const KVNMiscEntityReferenceData* data, KVNEntityHandle* reference);
 KVNResultCode KVNMiscEntityReferenceSet(KVNEntityHandle reference, const KVNMiscEntityReferenceData* data);
 
+/* --- boxes */
+
+/* As the source file gave it; zeros when it gave none. */
+KVNResultCode KVNMiscGetBoundingBox(KVNEntityHandle entity, KVNBoundingBoxData* box);
+/* Around what is shown of a model file, occurrence, part or representation item, without the occurrence's own location.
+   Where there is nothing, the minimum is 1 and the maximum -1. The second argument isn't read. */
+KVNResultCode KVNMiscComputeBoundingBox(KVNEntityHandle entity, void* reserved, KVNBoundingBoxData* box);
+
 /* --- maps from one pointer of the host to another; the library never looks behind them */
 
 typedef struct KVNMiscMapPtrToPtrData {

@@ -19,7 +19,7 @@
 #include <unordered_map>
 
 #include "base/report.h"
-#include "kernel/formats/placed_shape.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"

@@ -43,6 +43,17 @@ double Matrix4x4::Determinant() const {
   return Dot(Cross({m[0], m[1], m[2]}, {m[4], m[5], m[6]}), {m[8], m[9], m[10]});
 }
 
+std::optional<double> Matrix4x4::UniformScale() const {
+  constexpr double kTolerance = 1e-9;
+  const Vec3 axes[] = {{m[0], m[1], m[2]}, {m[4], m[5], m[6]}, {m[8], m[9], m[10]}};
+  const double square = Dot(axes[0], axes[0]);
+  for (int i = 0; i < 3; ++i) {
+    const bool is_as_long = std::abs(Dot(axes[i], axes[i]) - square) <= kTolerance * square;
+    if (!is_as_long || std::abs(Dot(axes[i], axes[(i + 1) % 3])) > kTolerance * square) return {};
+  }
+  return square > 0 ? std::optional(std::sqrt(square)) : std::nullopt;
+}
+
 Matrix4x4 Matrix4x4::Inverse() const {
   const double determinant = Determinant();
   if (determinant == 0) return {};

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 namespace kvn::kernel {
 
@@ -64,6 +65,10 @@ struct Box {
   void Extend(const Box& box) {
     if (!box.IsEmpty()) Extend(box.min), Extend(box.max);
   }
+  bool Contains(const Box& box) const {
+    return box.IsEmpty() || (min.x <= box.min.x && min.y <= box.min.y && min.z <= box.min.z && max.x >= box.max.x &&
+                             max.y >= box.max.y && max.z >= box.max.z);
+  }
   double Diagonal() const { return IsEmpty() ? 0 : Distance(min, max); }
 };
 
@@ -117,6 +122,8 @@ struct Matrix4x4 {
   Box TransformBox(const Box& box) const;
   double Determinant() const;          // of the axes: negative when it mirrors
   Matrix4x4 Inverse() const;           // the identity where there is none
+  // The factor by which it scales everything; nothing when it stretches or shears.
+  std::optional<double> UniformScale() const;
 };
 // First a, then b.
 Matrix4x4 operator*(const Matrix4x4& a, const Matrix4x4& b);

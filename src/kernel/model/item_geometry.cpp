@@ -1,8 +1,10 @@
 // What follows from the geometry of items: their meshes, boxes and copies.
 #include <unordered_map>
 
+#include "kernel/engines/bounding_box.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/model/items.h"
+#include "kernel/model/place.h"
 
 namespace kvn::kernel {
 namespace {
@@ -70,17 +72,9 @@ bool IsUnboundedPlane(const BrepData& brep) {
 
 Box BoxOf(RepresentationItem& item) {
   Box box;
-  if (auto* set = As<ItemSet>(&item)) {
-    for (const auto& member : set->items()) box.Extend(BoxOf(*member));
-  } else if (auto* points = As<PointSet>(&item)) {
-    for (Vec3 point : points->points) box.Extend(point);
-  } else if (auto* model = As<BrepModel>(&item); model && model->brep) {
-    box = model->brep->BoundingBox().value_or(Box());
-  } else if (const Tessellation* tessellation = item.tessellation()) {
-    box = tessellation->BoundingBox();
-  }
-  const CoordinateSystem* const system = item.coordinate_system();
-  return system && system->transformation ? system->transformation->ToMatrix().TransformBox(box) : box;
+  ForEachItem(item, Place().Below(item),
+              [&](RepresentationItem& single, const Place& place) { Extend(box, single, place.placement); });
+  return box;
 }
 
 Ref<RepresentationItem> DeepCopy(const RepresentationItem& item) { return Copier().Copy(item); }

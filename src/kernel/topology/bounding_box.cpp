@@ -19,6 +19,7 @@
 #include "kernel/geometry/curve.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/topology/body_shape.h"
+#include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -253,6 +254,15 @@ bool IsUnlimited(const BrepData& body) {
   return body.HasGraph() && std::ranges::any_of(body.Faces(), [](const Face* face) { return IsUnlimited(*face); });
 }
 
+// Whether every axis stays parallel to one.
+bool KeepsAxes(const Matrix4x4& placement) {
+  for (int row = 0; row < 3; ++row) {
+    const double* const axis = &placement.m[4 * row];
+    if (std::count(axis, axis + 3, 0.) < 2) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 std::optional<Box> BrepData::BoundingBox() const try {
@@ -262,6 +272,14 @@ std::optional<Box> BrepData::BoundingBox() const try {
   box_ = ExactBox::Of(ShapeOf(*this));
   box_made_ = BodyShape::last_change;
   return box_;
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
+
+std::optional<Box> BrepData::BoundingBox(const Matrix4x4& placement) const try {
+  const std::optional<Box> own = BoundingBox();
+  if (!own || KeepsAxes(placement)) return own ? placement.TransformBox(*own) : own;
+  return ExactBox::Of(Placed(ShapeOf(*this), placement));
 } catch (const Standard_Failure& failure) {
   throw GeometryError(failure.GetMessageString());
 }

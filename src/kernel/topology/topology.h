@@ -237,7 +237,9 @@ class BrepData final : public Of<Body, Kind::BrepData> {
 
   // Computed unless somebody knew it. Nothing for a body without limits, like the whole of a plane.
   std::optional<Box> BoundingBox() const;
+  std::optional<Box> BoundingBox(const Matrix4x4& placement) const;  // of the body that stands there, as exactly
   void SetBoundingBox(const Box& box) { given_box_ = box; }
+  const std::optional<Box>& given_bounding_box() const { return given_box_; }
 
   std::optional<ParsedData> parsed_data;
 

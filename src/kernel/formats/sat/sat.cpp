@@ -13,7 +13,7 @@
 
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/placed_shape.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/sat/geometry.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"

@@ -1,0 +1,178 @@
+#include "kernel/engines/mass_properties.h"
+
+#include <BRepGProp.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <Standard_Failure.hxx>
+#include <TopExp_Explorer.hxx>
+
+#include "kernel/geometry/error.h"
+#include "kernel/tessellation/triangles.h"
+#include "kernel/topology/placed_shape.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+using SecondMoments = std::array<double, 6>;
+
+void AddSquare(SecondMoments& moments, Vec3 p, double mass) {
+  const double squares[] = {p.x * p.x, p.y * p.y, p.z * p.z, p.x * p.y, p.x * p.z, p.y * p.z};
+  for (int i = 0; i < 6; ++i) moments[i] += mass * squares[i];
+}
+
+// --- bodies
+
+Moments FromOcct(const GProp_GProps& properties) {
+  Moments moments;
+  moments.mass = properties.Mass();
+  const gp_Pnt center = properties.CentreOfMass();
+  moments.center = {center.X(), center.Y(), center.Z()};
+  const gp_Mat i = properties.MatrixOfInertia();
+  const double half_trace = (i(1, 1) + i(2, 2) + i(3, 3)) / 2;
+  moments.second = {half_trace - i(1, 1), half_trace - i(2, 2), half_trace - i(3, 3), -i(1, 2), -i(1, 3), -i(2, 3)};
+  return moments;
+}
+
+// A body that is inside out has the same volume.
+void MakePositive(Moments& volume) {
+  if (volume.mass >= 0) return;
+  volume.mass = -volume.mass;
+  for (double& moment : volume.second) moment = -moment;
+}
+
+// The plain functions of Open CASCADE are hardly faster than those that adapt to the geometry, and miss the area of
+// splines by 1e-3.
+MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
+  const double error = std::pow(10, -2 - 4 * accuracy);
+  GProp_GProps surface, volume;
+  BRepGProp::SurfaceProperties(shape, surface, error);
+  MassProperties properties;
+  for (TopExp_Explorer shells(shape, TopAbs_SHELL); shells.More(); shells.Next()) {
+    if (!BRep_Tool::IsClosed(shells.Current())) continue;
+    properties.closed = true;
+    GProp_GProps inside;
+    BRepGProp::VolumeProperties(shells.Current(), inside, error);
+    volume.Add(inside);
+  }
+  properties.surface = FromOcct(surface);
+  if (properties.closed) properties.volume = FromOcct(volume);
+  MakePositive(properties.volume);
+  if (!std::isfinite(properties.surface.mass) || !std::isfinite(properties.volume.mass))
+    throw GeometryError("A body without end can't be measured");
+  return properties;
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
+
+// --- meshes
+
+// Sums up triangles, or tetrahedra between them and one point.
+class MeshSum {
+ public:
+  explicit MeshSum(double second_divisor) : second_divisor_(second_divisor) {}
+
+  // The corners as seen from the reference point; a tetrahedron has its fourth corner there.
+  void Add(double mass, Vec3 a, Vec3 b, Vec3 c, double corners) {
+    const Vec3 sum = a + b + c;
+    mass_ += mass;
+    first_ += sum * (mass / corners);
+    for (Vec3 p : {sum, a, b, c}) AddSquare(second_, p, mass / second_divisor_);
+  }
+
+  Moments Finish(Vec3 reference) const {
+    if (mass_ == 0) return {};
+    Moments moments{mass_, first_ * (1 / mass_), second_};
+    AddSquare(moments.second, moments.center, -mass_);
+    moments.center += reference;
+    return moments;
+  }
+
+ private:
+  double second_divisor_;
+  double mass_ = 0;
+  Vec3 first_;
+  SecondMoments second_{};
+};
+
+}  // namespace
+
+Moments& Moments::operator+=(const Moments& other) {
+  const double total = mass + other.mass;
+  if (total == 0) return *this;
+  const Vec3 common = center * (mass / total) + other.center * (other.mass / total);
+  for (int i = 0; i < 6; ++i) second[i] += other.second[i];
+  AddSquare(second, center - common, mass);
+  AddSquare(second, other.center - common, other.mass);
+  mass = total, center = common;
+  return *this;
+}
+
+Moments Moments::Transformed(const Matrix4x4& placement, double mass_factor) const {
+  Moments placed{mass * mass_factor, placement.TransformPoint(center), {}};
+  // The moments are a sum of squares; each of the three columns is transformed, then each of the three rows.
+  const Vec3 columns[] = {
+      {second[0], second[3], second[4]}, {second[3], second[1], second[5]}, {second[4], second[5], second[2]}};
+  Vec3 rows[3];
+  for (int i = 0; i < 3; ++i) rows[i] = placement.TransformVector(columns[i]) * mass_factor;
+  const Vec3 x = placement.TransformVector({rows[0].x, rows[1].x, rows[2].x});
+  const Vec3 y = placement.TransformVector({rows[0].y, rows[1].y, rows[2].y});
+  const Vec3 z = placement.TransformVector({rows[0].z, rows[1].z, rows[2].z});
+  placed.second = {x.x, y.y, z.z, x.y, x.z, y.z};
+  return placed;
+}
+
+std::array<double, 9> Moments::Inertia() const {
+  const auto& [xx, yy, zz, xy, xz, yz] = second;
+  return {yy + zz, -xy, -xz, -xy, xx + zz, -yz, -xz, -yz, xx + yy};
+}
+
+MassProperties& MassProperties::operator+=(const MassProperties& other) {
+  surface += other.surface;
+  volume += other.volume;
+  closed = closed || other.closed;
+  return *this;
+}
+
+std::optional<MassProperties> Transformed(const MassProperties& properties, const Matrix4x4& placement) {
+  const std::optional<double> scale = placement.UniformScale();
+  if (!scale) return {};
+  return MassProperties{properties.surface.Transformed(placement, *scale * *scale),
+                        properties.volume.Transformed(placement, *scale * *scale * *scale), properties.closed};
+}
+
+MassProperties PropertiesOf(const BrepData& body, const Matrix4x4& placement, double accuracy) {
+  const TopoDS_Shape shape = ShapeOf(body);
+  const MassProperties properties = placement.UniformScale() ? *Transformed(PropertiesOf(shape, accuracy), placement)
+                                                             : PropertiesOf(Placed(shape, placement), accuracy);
+  DropShape(body);
+  return properties;
+}
+
+double AreaOf(const Face& face, const BrepData& body) {
+  const uint32_t position = body.PositionOf(face);
+  if (position == BrepData::kNowhere) throw GeometryError("The face belongs to another body");
+  return PropertiesOf(MapOf(body)->faces(static_cast<int>(position) + 1), 1).surface.mass;
+}
+
+MassProperties PropertiesOf(const Tessellation3D& mesh, const Matrix4x4& placement) {
+  const Box box = mesh.BoundingBox();
+  if (box.IsEmpty()) return {};
+  const Vec3 reference = placement.TransformPoint((box.min + box.max) * 0.5);
+  MeshSum surface(12), volume(20);
+  const auto corner = [&](const Triangle& triangle, int i) {
+    return placement.TransformPoint(mesh.Point(triangle.corners[i].point)) - reference;
+  };
+  for (const TessellationFace& face : mesh.faces) {
+    ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+      const Vec3 a = corner(triangle, 0), b = corner(triangle, 1), c = corner(triangle, 2);
+      surface.Add(Length(Cross(b - a, c - a)) / 2, a, b, c, 3);
+      volume.Add(Dot(a, Cross(b, c)) / 6, a, b, c, 4);
+    });
+  }
+  MassProperties properties{surface.Finish(reference), volume.Finish(reference), true};
+  MakePositive(properties.volume);
+  return properties;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,33 @@
+#include "kernel/topology/placed_shape.h"
+
+#include <BRepBuilderAPI_GTransform.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <Standard_Failure.hxx>
+#include <cmath>
+
+#include "kernel/geometry/error.h"
+
+namespace kvn::kernel {
+
+bool IsRigid(const Matrix4x4& matrix) { return matrix.UniformScale() && std::abs(matrix.Determinant() - 1) < 1e-9; }
+
+gp_Trsf TrsfOf(const Matrix4x4& m) {
+  gp_Trsf trsf;
+  trsf.SetValues(m.m[0], m.m[4], m.m[8], m.m[12], m.m[1], m.m[5], m.m[9], m.m[13], m.m[2], m.m[6], m.m[10], m.m[14]);
+  if (IsRigid(m)) trsf.SetScaleFactor(1);  // locations take no rounding errors
+  return trsf;
+}
+
+TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& matrix) try {
+  if (shape.IsNull() || matrix.IsIdentity()) return shape;
+  if (IsRigid(matrix)) return shape.Moved(TopLoc_Location(TrsfOf(matrix)));
+  if (matrix.UniformScale()) return BRepBuilderAPI_Transform(shape, TrsfOf(matrix), true).Shape();
+  gp_GTrsf general;
+  for (int row = 0; row < 3; ++row)
+    for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, matrix.m[4 * column + row]);
+  return BRepBuilderAPI_GTransform(shape, general, true).Shape();
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
+
+}  // namespace kvn::kernel

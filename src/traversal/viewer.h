@@ -1,0 +1,49 @@
+// A visitor that sees what a drawing of the model shows: nothing hidden or removed, and each markup of a part or
+// occurrence once. To be led by a walk for drawing.
+#pragma once
+
+#include <unordered_set>
+
+#include "traversal/model_walk.h"
+
+namespace kvn {
+
+class Viewer : public Visitor {
+ public:
+  struct Options {
+    bool items = false, markups = false;
+  };
+
+  explicit Viewer(Options options) : options_(options) {}
+
+  // Instances of a part are drawn each for itself.
+  WalkOptions Walk() const {
+    WalkOptions walk;
+    walk.annotations = options_.markups;
+    walk.every_instance = walk.for_drawing = true;
+    return walk;
+  }
+
+  using Visitor::Enter;
+  using Visitor::Leave;
+
+  bool Enter(kernel::ProductOccurrence& occurrence, const Where& where) override {
+    seen_markups_.clear();
+    return !occurrence.occurrence_flag && where.place.appearance.IsVisible();
+  }
+  void Leave(kernel::PartDefinition&, const Where&) override { seen_markups_.clear(); }
+  void Leave(kernel::ProductOccurrence&, const Where&) override { seen_markups_.clear(); }
+  bool Enter(kernel::PartDefinition&, const Where& where) override { return where.place.appearance.IsVisible(); }
+  bool Enter(kernel::RepresentationItem&, const Where& where) override {
+    return options_.items && where.place.appearance.IsVisible();
+  }
+  bool Enter(kernel::Markup& markup, const Where& where) override {
+    return where.place.appearance.IsVisible() && seen_markups_.insert(&markup).second;
+  }
+
+ private:
+  Options options_;
+  std::unordered_set<const kernel::Markup*> seen_markups_;
+};
+
+}  // namespace kvn
