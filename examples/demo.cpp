@@ -15,18 +15,26 @@ namespace {
 
 KVNInterface kvn;
 
+// A structure ready for the library: it and those within it know their sizes.
+template <class Data>
+Data Sized() {
+  Data data{};
+  data.m_usDataSize = sizeof data;
+  const auto set = [](auto&... vectors) { ((vectors.m_usDataSize = sizeof vectors), ...); };
+  if constexpr (requires { data.m_sMin; }) set(data.m_sMin, data.m_sMax);
+  if constexpr (requires { data.m_sStyle; }) set(data.m_sStyle);
+  if constexpr (requires { data.m_sCenterOfVolume; }) set(data.m_sCenterOfVolume, data.m_sCenterOfArea);
+  if constexpr (requires { data.m_sBoundingBox; }) data.m_sBoundingBox = Sized<KVNBoundingBoxData>();
+  return data;
+}
+
 // What a Get function tells of an entity. The library's memory in it goes back at the end.
 template <class Data>
 class Got {
  public:
   using Get = KVNResultCode (*)(KVNEntityHandle, Data*);
 
-  Got(Get get, KVNEntityHandle entity) : get_(get), data_() {
-    data_.m_usDataSize = sizeof data_;
-    if constexpr (requires { data_.m_sBoundingBox; }) {
-      data_.m_sBoundingBox.m_usDataSize = sizeof(KVNBoundingBoxData);
-      data_.m_sBoundingBox.m_sMin.m_usDataSize = data_.m_sBoundingBox.m_sMax.m_usDataSize = sizeof(KVNVector3dData);
-    }
+  Got(Get get, KVNEntityHandle entity) : get_(get), data_(Sized<Data>()) {
     code_ = entity ? get(entity, &data_) : KVN_INVALID_ENTITY_NULL;
   }
   ~Got() { get_(nullptr, &data_); }
@@ -61,14 +69,10 @@ class Look {
   operator KVNEntityHandle() const { return attributes_; }
 
   std::string Color() const {
-    KVNMiscCascadedAttributesData data{};
-    data.m_usDataSize = sizeof data;
-    data.m_sStyle.m_usDataSize = sizeof data.m_sStyle;
-    kvn.KVNMiscCascadedAttributesGet(attributes_, &data);
-    KVNGraphRgbColorData rgb{};
-    rgb.m_usDataSize = sizeof rgb;
-    if (data.m_sStyle.m_bMaterial ||
-        kvn.KVNGlobalGetGraphRgbColorData(data.m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
+    const Got<KVNMiscCascadedAttributesData> data(kvn.KVNMiscCascadedAttributesGet, attributes_);
+    auto rgb = Sized<KVNGraphRgbColorData>();
+    if (data->m_sStyle.m_bMaterial ||
+        kvn.KVNGlobalGetGraphRgbColorData(data->m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
       return "-";
     char text[8];
     std::snprintf(text, sizeof text, "#%02x%02x%02x", Byte(rgb.m_dRed), Byte(rgb.m_dGreen), Byte(rgb.m_dBlue));
@@ -82,20 +86,13 @@ class Look {
 };
 
 std::string SizeOf(KVNEntityHandle entity) {
-  KVNBoundingBoxData box{sizeof box, {sizeof box.m_sMin, 0, 0, 0}, {sizeof box.m_sMax, 0, 0, 0}};
+  auto box = Sized<KVNBoundingBoxData>();
   kvn.KVNMiscComputeBoundingBox(entity, nullptr, &box);
   if (box.m_sMin.m_dX > box.m_sMax.m_dX) return "-";
   char text[64];
   std::snprintf(text, sizeof text, "%.5g x %.5g x %.5g", box.m_sMax.m_dX - box.m_sMin.m_dX,
                 box.m_sMax.m_dY - box.m_sMin.m_dY, box.m_sMax.m_dZ - box.m_sMin.m_dZ);
   return text;
-}
-
-KVNPhysicalPropertiesData NoProperties() {
-  KVNPhysicalPropertiesData properties{};
-  properties.m_usDataSize = sizeof properties;
-  properties.m_sCenterOfVolume.m_usDataSize = properties.m_sCenterOfArea.m_usDataSize = sizeof(KVNVector3dData);
-  return properties;
 }
 
 struct Contents {
@@ -105,15 +102,14 @@ struct Contents {
 };
 
 void AddItem(KVNEntityHandle item, Contents& contents) {
-  KVNMeshData mesh{};
-  mesh.m_usDataSize = sizeof mesh;
+  auto mesh = Sized<KVNMeshData>();
   if (kvn.KVNRiComputeMesh(item, nullptr, &mesh, nullptr) == KVN_SUCCESS) {
     contents.faces += mesh.m_uiFacesSize;
     for (uint32_t i = 0; i < mesh.m_uiFacesSize; ++i) contents.triangles += mesh.m_puiFaceCounts[i] / 3;
   }
   kvn.KVNRiComputeMesh(nullptr, nullptr, &mesh, nullptr);
 
-  KVNPhysicalPropertiesData properties = NoProperties();
+  auto properties = Sized<KVNPhysicalPropertiesData>();
   if (kvn.KVNComputePhysicalProperties(item, nullptr, &properties) == KVN_INVALID_ENTITY_TYPE)
     kvn.KVNComputePolyBrepPhysicalProperties(item, nullptr, &properties);
   contents.volume += properties.m_dVolume;
@@ -154,44 +150,6 @@ void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above, std
   if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look, parts);
 }
 
-template <class Data>
-Data Sized() {
-  Data data{};
-  data.m_usDataSize = sizeof data;
-  return data;
-}
-
-// Writes the model to other formats, beside the library.
-void Export(KVNEntityHandle model, const std::string& title) {
-  const std::filesystem::path folder = "build/demo";
-  std::filesystem::create_directories(folder);
-  const auto write = [&](const char* extension, auto&& export_to) {
-    const std::string path = folder / (title + extension);
-    const KVNResultCode code = export_to(path.c_str());
-    if (code != KVN_SUCCESS) std::printf("%s: %s\n", path.c_str(), kvn.KVNMiscGetErrorMsg(code));
-    else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
-  };
-  const auto prc = Sized<KVNRWParamsExportPrcData>();
-  const auto step = Sized<KVNRWParamsExportStepData>();
-  const auto gltf = Sized<KVNRWParamsExportGltfData>();
-  auto stl = Sized<KVNRWParamsExportStlData>();
-  stl.m_bStlSwitch = 1;  // binary
-  stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
-  stl.m_eUnit = 2;  // millimetres
-  std::printf("\nWritten:\n");
-  write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
-  write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
-  write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
-  write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
-}
-
-template <class Data>
-Data Sized() {
-  Data data{};
-  data.m_usDataSize = sizeof data;
-  return data;
-}
-
 // Writes the model to other formats, beside the library.
 void Export(KVNEntityHandle model, const std::string& title, const std::vector<PartRow>& parts) {
   const std::filesystem::path folder = "build/demo";
@@ -229,13 +187,12 @@ int ShowModel(const char* file) {
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
       PrintTree(data->m_ppProductOccurrences[i], 0, nullptr, parts);
-    KVNPhysicalPropertiesData all = NoProperties();
+    auto all = Sized<KVNPhysicalPropertiesData>();
     kvn.KVNComputeModelFilePhysicalProperties(model, &all);
     const KVNVector3dData& center = all.m_sCenterOfVolume;
     std::printf("\nIn all: %s, area %.6g, volume %.6g, centre %.5g, %.5g, %.5g\n", SizeOf(model).c_str(), all.m_dArea,
                 all.m_dVolume, center.m_dX, center.m_dY, center.m_dZ);
   }
-  Export(model, std::filesystem::path(file).stem());
   Export(model, std::filesystem::path(file).stem(), parts);
   kvn.KVNAsmModelFileDelete(model);
   return 0;
