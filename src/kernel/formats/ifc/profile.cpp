@@ -17,7 +17,7 @@
 #include <gp_Elips.hxx>
 
 #include "kernel/formats/ifc/placement.h"
-#include "kernel/formats/placed_shape.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/scene/scene.h"
 
 namespace kvn::kernel {

@@ -27,7 +27,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/ifc/placement.h"
-#include "kernel/formats/placed_shape.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/scene/polygon.h"
 
 namespace kvn::kernel {
