@@ -17,8 +17,8 @@
 #include <gp_Elips.hxx>
 
 #include "kernel/formats/ifc/placement.h"
-#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
 namespace {

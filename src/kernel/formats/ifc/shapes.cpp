@@ -27,8 +27,8 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/ifc/placement.h"
-#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/scene/polygon.h"
+#include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
 namespace {

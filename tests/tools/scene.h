@@ -1,0 +1,133 @@
+// Small models built by a host, for tests of tools that look at whole models. The solid is a brick of 1 x 2 x 3 with a
+// corner in the origin.
+#pragma once
+
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "host.h"
+
+namespace kvn::test {
+
+class SceneTest : public HostTest {
+ protected:
+  using Handles = std::vector<KVNEntityHandle>;
+
+  void SetUp() override {
+    HostTest::SetUp();
+    const KVNRWParamsLoadData parameters = KVNReadEverything();
+    KVNEntityHandle model = nullptr;
+    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &parameters, &model), KVN_SUCCESS);
+    auto file = Prepared<KVNAsmModelFileData>();
+    kvn.KVNAsmModelFileGet(model, &file);
+    KVNEntityHandle holder = file.m_ppProductOccurrences[0];
+    auto occurrence = Prepared<KVNAsmProductOccurrenceData>();
+    kvn.KVNAsmProductOccurrenceGet(holder, &occurrence);
+    auto part = Prepared<KVNAsmPartDefinitionData>();
+    kvn.KVNAsmPartDefinitionGet(occurrence.m_pPartDefinition, &part);
+    ASSERT_EQ(kvn.KVNRiRepresentationItemDeepCopy(part.m_ppRepItems[0], &brick_), KVN_SUCCESS);
+    kvn.KVNAsmPartDefinitionGet(nullptr, &part);
+    kvn.KVNAsmProductOccurrenceGet(nullptr, &occurrence);
+    kvn.KVNAsmModelFileGet(nullptr, &file);
+    kvn.KVNAsmModelFileDelete(model);
+  }
+  void TearDown() override {
+    kvn.KVNEntityDelete(brick_);
+    HostTest::TearDown();
+  }
+
+  KVNEntityHandle Brick() const {
+    KVNEntityHandle copy = nullptr;
+    kvn.KVNRiRepresentationItemDeepCopy(brick_, &copy);
+    return copy;
+  }
+  // The same without exact geometry.
+  KVNEntityHandle MeshedBrick() const {
+    const auto data = Prepared<KVNRiPolyBrepModelData>();
+    KVNEntityHandle item = nullptr;
+    EXPECT_EQ(kvn.KVNRiPolyBrepModelCreate(&data, &item), KVN_SUCCESS);
+    auto base = Prepared<KVNRiRepresentationItemData>();
+    kvn.KVNRiRepresentationItemGet(brick_, &base);
+    EXPECT_EQ(kvn.KVNRiRepresentationItemSet(item, &base), KVN_SUCCESS);
+    return item;
+  }
+
+  static KVNEntityHandle Part(Handles items, Handles annotations = {}) {
+    auto data = Prepared<KVNAsmPartDefinitionData>();
+    data.m_uiRepItemsSize = items.size(), data.m_ppRepItems = items.data();
+    data.m_uiAnnotationsSize = annotations.size(), data.m_ppAnnotations = annotations.data();
+    KVNEntityHandle part = nullptr;
+    EXPECT_EQ(kvn.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
+    return part;
+  }
+
+  struct Location {
+    double x = 0;
+    bool mirrors = false;  // z
+    double scale = 1;
+    double degrees = 0;  // about z
+  };
+  static KVNEntityHandle Occurrence(const char* name, const Location& at, KVNEntityHandle part, Handles children = {},
+                                    uint32_t flags = 0) {
+    auto placement = Prepared<KVNMiscCartesianTransformationData>();
+    const double angle = at.degrees * M_PI / 180;
+    placement.m_sOrigin.m_dX = at.x;
+    placement.m_sXAxis.m_dX = placement.m_sYAxis.m_dY = std::cos(angle);
+    placement.m_sXAxis.m_dY = std::sin(angle), placement.m_sYAxis.m_dX = -std::sin(angle);
+    placement.m_sScale.m_dX = placement.m_sScale.m_dY = placement.m_sScale.m_dZ = at.scale;
+    if (at.mirrors) placement.m_ucBehaviour = kKVNTransformationMirror;
+    auto data = Prepared<KVNAsmProductOccurrenceData>();
+    EXPECT_EQ(kvn.KVNMiscCartesianTransformationCreate(&placement, &data.m_pLocation), KVN_SUCCESS);
+    data.m_pPartDefinition = part;
+    data.m_uiChildrenSize = children.size(), data.m_ppChildren = children.data();
+    data.m_uiProductFlags = flags;
+    data.m_eProductLoadStatus = 4;
+    KVNEntityHandle occurrence = nullptr;
+    EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_SUCCESS);
+    SetName(occurrence, name);
+    return occurrence;
+  }
+
+  static KVNEntityHandle Model(Handles roots) {
+    auto data = Prepared<KVNAsmModelFileData>();
+    data.m_dUnit = 1;
+    data.m_uiProductOccurrencesSize = roots.size(), data.m_ppProductOccurrences = roots.data();
+    KVNEntityHandle model = nullptr;
+    EXPECT_EQ(kvn.KVNAsmModelFileCreate(&data, &model), KVN_SUCCESS);
+    return model;
+  }
+
+  static void SetName(KVNEntityHandle entity, const char* name) {
+    auto base = Prepared<KVNRootBaseData>();
+    base.m_pcName = const_cast<char*>(name);
+    EXPECT_EQ(kvn.KVNRootBaseSet(entity, &base), KVN_SUCCESS);
+  }
+
+  // Red from 0 to 1, or negative for none.
+  static void SetLook(KVNEntityHandle entity, double red, uint16_t behaviour = 1) {
+    auto graphics = Prepared<KVNGraphicsData>();
+    graphics.m_uiLayerIndex = graphics.m_uiStyleIndex = 65535;
+    graphics.m_usBehaviour = behaviour;
+    if (red >= 0) {
+      auto color = Prepared<KVNGraphRgbColorData>();
+      color.m_dRed = red;
+      auto style = Prepared<KVNGraphStyleData>();
+      style.m_uiLinePatternIndex = ~0u;
+      kvn.KVNGlobalInsertGraphRgbColor(&color, &style.m_uiRgbColorIndex);
+      uint32_t index = 0;
+      EXPECT_EQ(kvn.KVNGlobalInsertGraphStyle(&style, &index), KVN_SUCCESS);
+      graphics.m_uiStyleIndex = index;
+    }
+    auto data = Prepared<KVNRootBaseWithGraphicsData>();
+    EXPECT_EQ(kvn.KVNGraphicsCreate(&graphics, &data.m_pGraphics), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNRootBaseWithGraphicsSet(entity, &data), KVN_SUCCESS);
+    kvn.KVNGraphicsDelete(data.m_pGraphics);
+  }
+  static constexpr uint16_t kHidden = 0, kRemoved = 0x2001;
+
+ private:
+  KVNEntityHandle brick_ = nullptr;
+};
+
+}  // namespace kvn::test
