@@ -87,7 +87,8 @@ Ref<SurfaceNurbs> ReadCompressedNurbs(In& in, double tolerance) {
   const int64_t u_count = int64_t{KnotCount(u_multiplicities)} - surface->u_degree - 1;
   const int64_t v_count = int64_t{KnotCount(v_multiplicities)} - surface->v_degree - 1;
   if (u_stored < 2 || v_stored < 2 || u_count < 2 || v_count < 2) throw Damage();
-  if (static_cast<uint64_t>(u_count) * static_cast<uint64_t>(v_count) > s.bits.BitsLeft()) throw Damage();
+  constexpr int64_t kMostPoints = 1'000'000;
+  if (u_count > kMostPoints / v_count || static_cast<size_t>(u_count * v_count) > s.bits.BitsLeft()) throw Damage();
 
   const double unit = tolerance / 5;
   const uint64_t border_width = s.bits.Bits(20) + 1, width = s.bits.Bits(20) + 1;

@@ -280,7 +280,7 @@ class FileReader {
   void ReadSection(Loader& file, uint32_t offset, F&& read) {
     if (offset >= bytes_.size()) throw Damage();
     // What a section may grow to: far more than any honest one, far less than a hostile one could.
-    const size_t limit = (size_t{16} << 20) + 100 * bytes_.size();
+    const size_t limit = (size_t{4} << 20) + 100 * bytes_.size();
     auto bytes = Inflated(bytes_.substr(offset), limit);
     if (!bytes) throw Damage();
     const size_t size = bytes->size();

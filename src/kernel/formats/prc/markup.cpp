@@ -180,7 +180,10 @@ void LeaderFields(S& s, Leader& leader) {
     s.Bit(false);
   }
   MeshIndex(s, leader.tessellation);
-  s.UserData(CodeOf<Leader>(), true, [&](auto& s) {
+  const Leader usual;
+  const bool has_more = HasMore(leader) || !leader.values.empty() || leader.code || leader.value1 || leader.value2 ||
+                        leader.lower_code() != usual.lower_code() || leader.upper_code() != usual.upper_code();
+  s.UserData(CodeOf<Leader>(), has_more, [&](auto& s) {
     More(s, leader);
     s.List(leader.values, 4, [&](auto& pair) { s.Double(pair.first), s.Double(pair.second); });
     s.Uint(leader.code), s.Double(leader.value1), s.Double(leader.value2);

@@ -68,6 +68,7 @@ class Program {
 
   // A statement that isn't run is passed by in the same way, without touching the data.
   void Statement(bool run) {
+    if (!steps_left_--) throw Damage();
     const In::Level level(s_);
     switch (Take()) {
       case For:

@@ -1,4 +1,5 @@
 // Parts with their items, and the occurrences that show them.
+#include "base/progress.h"
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/product_information.h"
 
@@ -223,24 +224,23 @@ bool HasRest(const ProductOccurrence& o) {
          o.occurrence_flag || !o.layers.empty() || o.information();
 }
 
-struct PlaceMap {  // of parts and occurrences, from 1
-  std::unordered_map<const Object*, uint32_t> places;
-  uint32_t Of(const Object* object) const {
-    const auto found = places.find(object);
-    return found == places.end() ? 0 : found->second;
-  }
-};
+// Of parts and occurrences, from 1.
+using PlaceOf = std::unordered_map<const Object*, uint32_t>;
+uint32_t Place(const PlaceOf& places, const Object* object) {
+  const auto found = places.find(object);
+  return found == places.end() ? 0 : found->second;
+}
 
-void WriteOccurrence(Out& s, ProductOccurrence& o, const ModelFile& model, const PlaceMap& places) {
+void WriteOccurrence(Out& s, ProductOccurrence& o, const ModelFile& model, const PlaceOf& places) {
   s.Code(kOccurrenceCode);
   GraphicBase(s, o);
-  s.Uint(places.Of(o.InheritedPart()));
+  s.Uint(Place(places, o.InheritedPart()));
   for (const ProductOccurrence* link : {o.prototype(), o.external_data()}) {
-    s.Uint(places.Of(link));
+    s.Uint(Place(places, link));
     if (link) s.Bit(true);  // in this file structure
   }
   s.Uint(static_cast<uint32_t>(o.children().size()));
-  for (const auto& child : o.children()) s.Uint(places.Of(child.get()) - 1);
+  for (const auto& child : o.children()) s.Uint(Place(places, child.get()) - 1);
   s.Byte(0);
   const ProductInformation* const information = o.information();
   s.Bit(information ? information->unit_from_cad : model.unit_from_cad);
@@ -346,23 +346,27 @@ void WriteTree(Out& s, const ModelFile& model) {
   std::vector<ProductOccurrence*> occurrences = model.Occurrences();
   std::reverse(occurrences.begin(), occurrences.end());  // children first, the root last
   const std::vector<PartDefinition*> parts = model.Parts();
-  PlaceMap places;
-  for (const PartDefinition* part : parts) places.places.emplace(part, places.places.size() + 1);
-  for (size_t i = 0; i < occurrences.size(); ++i) places.places.emplace(occurrences[i], i + 1);
+  PlaceOf places;
+  for (const PartDefinition* part : parts) places.emplace(part, places.size() + 1);
+  for (size_t i = 0; i < occurrences.size(); ++i) places.emplace(occurrences[i], i + 1);
 
   s.Code(kTreeCode);
   s.Uint(0), s.Bit(false), s.Text("");
   s.Uint(static_cast<uint32_t>(parts.size()));
-  for (PartDefinition* part : parts) WritePart(s, *part);
+  ProgressScope progress("Writing PRC file", static_cast<int32_t>(parts.size()));
+  for (PartDefinition* part : parts) {
+    WritePart(s, *part);  // with its meshes, which may have to be made
+    if (progress.Step()) throw WriteFailure{};
+  }
   s.Uint(static_cast<uint32_t>(occurrences.size()));
   for (ProductOccurrence* occurrence : occurrences) WriteOccurrence(s, *occurrence, model, places);
 
   s.Code(kStructureCode);
   s.Uint(0), s.Bit(false), s.Text("");
   s.Uint(s.file.next_id + 1'000'000);  // tables are written later and take more
-  s.Uint(model.roots.empty() ? 0 : places.Of(model.roots.front().get()));
+  s.Uint(model.roots.empty() ? 0 : Place(places, model.roots.front().get()));
   s.Uint(0);
-  for (const auto& root : model.roots) s.file.roots.push_back(places.Of(root.get()));
+  for (const auto& root : model.roots) s.file.roots.push_back(Place(places, root.get()));
 }
 
 void ReadTree(In& s) {
