@@ -303,6 +303,22 @@ TEST(NodeNamesTest, AreUniqueAndTheSameAfterReading) {
   EXPECT_EQ(names.Find("root_ with \"signs\".2"), nullptr);
 }
 
+TEST(PrcTest, NoIndexLeadsNowhere) {
+  const Ref<ModelFile> model = ModelOfEverything();
+  auto& mesh = static_cast<Tessellation3D&>(*model->Parts().at(0)->items.at(1)->tessellation());
+  mesh.triangulated_indexes[2] = 12;  // there are four points
+  mesh.triangulated_indexes[14] = 3;  // and one normal
+  const Ref<ModelFile> again = ReadBytes(WritePrc(*model));
+  const auto& read = static_cast<const Tessellation3D&>(*again->Parts().at(0)->items.at(1)->tessellation());
+  EXPECT_TRUE(read.faces.at(0).triangulated_sizes.empty());
+  int triangles = 0;
+  EXPECT_TRUE(ForEachTriangle(read, read.faces.at(1), [&](const Triangle& triangle) {
+    ++triangles;
+    for (const Corner& corner : triangle.corners) EXPECT_EQ(read.Normal(corner.normal), (Vec3{0, 0, 1}));
+  }));
+  EXPECT_EQ(triangles, 2);
+}
+
 TEST(PrcTest, LoadingKeepsStoredMeshesAndConvertsUnits) {
   const Ref<ModelFile> model = ModelOfEverything();
   auto body = Make<BrepModel>();  // its geometry is lost, say

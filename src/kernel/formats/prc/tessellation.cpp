@@ -185,11 +185,36 @@ void Wire(S& s, TessellationWire& wire) {
   if constexpr (S::kReads) wire.colors.has_alpha = colors.has_alpha, TakeStoredColors(wire, colors.bytes);
 }
 
+// Viewers show nothing of a file with one index that leads nowhere. So what a host has built is looked through, and
+// faces and edges that aren't sound are left out of a copy.
+Ref<Tessellation3D> Sound(Tessellation3D& mesh) {
+  Ref<Tessellation3D> copy;
+  const auto mended = [&]() -> Tessellation3D& {
+    if (!copy) copy = mesh.Clone();
+    return *copy;
+  };
+  bool lacks_normals = false;
+  for (size_t i = 0; i < mesh.faces.size(); ++i) {
+    const TessellationFace& face = mesh.faces[i];
+    const bool has_triangles = ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+      for (const Corner& corner : triangle.corners) lacks_normals |= corner.normal == kNoIndex;
+    });
+    if (!has_triangles) {
+      TessellationFace& empty = mended().faces[i];
+      empty.triangle_kinds = 0;
+      empty.triangulated_sizes.clear(), empty.styles.clear(), empty.colors.bytes.clear();
+    }
+    if (!ForEachEdge(mesh, face, [](const EdgeWire&) {})) mended().faces[i].wire_sizes.clear();
+  }
+  if (lacks_normals) ComputeNormals(mended());
+  return copy ? copy : Ref<Tessellation3D>(&mesh);
+}
+
 }  // namespace
 
 void WriteTessellation(Out& s, Tessellation& tessellation) {
   s.Code(CodeOf(tessellation));
-  if (auto* mesh = As<Tessellation3D>(&tessellation)) Mesh(s, *mesh);
+  if (auto* mesh = As<Tessellation3D>(&tessellation)) Mesh(s, *Sound(*mesh));
   else if (auto* wire = As<TessellationWire>(&tessellation)) Wire(s, *wire);
   else if (auto* drawing = As<TessellationMarkup>(&tessellation)) DrawingFields(s, *drawing);
 }

@@ -243,8 +243,9 @@ void WriteOccurrence(Out& s, ProductOccurrence& o, const ModelFile& model, const
   for (const auto& child : o.children()) s.Uint(Place(places, child.get()) - 1);
   s.Byte(0);
   const ProductInformation* const information = o.information();
-  s.Bit(information ? information->unit_from_cad : model.unit_from_cad);
-  s.Double(model.unit);
+  const bool has_unit = information && information->unit_from_cad;
+  s.Bit(has_unit);
+  s.Double(has_unit ? information->unit : model.unit);
   s.Byte(static_cast<uint8_t>(o.flags & kPublicFlags));
   s.Int(o.load_status == ProductStatus::Loaded ? kLoaded : 0);
   s.Bit(bool(o.location));
@@ -270,8 +271,9 @@ void ReadOccurrence(In& s, Loader::Product& links) {
   if (links.external_data) links.external_file = StructureOf(s);
   s.Uints(links.children);
   s.Byte(0);
-  ProductInformation unit;
-  s.Bit(unit.unit_from_cad), s.Double(unit.unit);
+  const bool has_unit = s.bits.Bit();
+  const double unit = s.bits.Double();
+  if (has_unit) o.EditInformation().unit = unit, o.EditInformation().unit_from_cad = true;
   uint8_t flags = 0;
   s.Byte(flags);
   o.flags = flags & kPublicFlags;
