@@ -1,9 +1,13 @@
 // What a U3D file is made of, as its reader and its writer name it.
 #pragma once
 
-#include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
+
+#include "kernel/formats/u3d/coder.h"
+#include "kernel/geometry/vector.h"
+#include "kernel/graphics/style.h"
 
 namespace kvn::kernel::u3d {
 
@@ -72,5 +76,22 @@ enum class Stands : char {
 };
 // Of the file, in millimetres, on its first node: viewers don't agree on the unit that the header may have.
 inline constexpr std::string_view kUnitKey = "KVNUnit";
+
+// --- writing
+
+std::string Block(BlockType type, std::string_view data, std::string_view metadata = {});
+// Viewers look for most objects in chains only, even where nothing modifies them.
+std::string Chain(ChainType type, std::string_view name, std::initializer_list<std::string_view> blocks);
+
+// Every block about an object begins with its name.
+BlockWriter Named(std::string_view name);
+void Put(BlockWriter& out, const Color& color);
+void Put(BlockWriter& out, const Matrix4x4& matrix);
+
+// The blocks of a file between its header and its end, in their order.
+struct Sections {
+  std::string nodes, resources, textures, looks;  // declarations
+  std::string continuations;
+};
 
 }  // namespace kvn::kernel::u3d

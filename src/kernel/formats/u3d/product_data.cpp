@@ -37,17 +37,18 @@ std::string Space(std::string_view name, const std::string& items) {
 }  // namespace
 
 std::string ProductDataOf(const std::vector<Ref<Attribute>>& attributes) {
+  constexpr size_t kLongestText = 0xffff, kSpaceAround = 100;
   std::string plain, spaces;
   for (const auto& attribute : attributes) {
     if (!attribute->IsListed()) continue;
     const std::string title = kernel::TextOf(attribute->title);
-    if (attribute->values.size() == 1) {
-      plain += Item(title, attribute->values[0]);
-      continue;
-    }
-    std::string items;
-    for (const AttributeValue& value : attribute->values) items += Item(kernel::TextOf(value.title), value);
-    spaces += Space(title, items);
+    const bool is_plain = attribute->values.size() == 1;
+    std::string text;
+    for (const AttributeValue& value : attribute->values)
+      text += Item(is_plain ? title : kernel::TextOf(value.title), value);
+    if (!is_plain) text = Space(title, text);
+    // The format has no place for more.
+    if (plain.size() + spaces.size() + text.size() + kSpaceAround <= kLongestText) (is_plain ? plain : spaces) += text;
   }
   return (plain.empty() ? "" : Space(kPlainSpace, plain)) + spaces;
 }

@@ -330,6 +330,7 @@ void MakeViews(ProductOccurrence& root, const ModelFile& model) {
     const Vec3 direction = camera->look_at - camera->location;
     const double distance = box.IsEmpty() ? 0 : Dot((box.min + box.max) * 0.5 - camera->location, direction);
     if (distance > 0) camera->look_at = camera->location + direction * distance;
+    display->is_absolute = true;
     auto view = Make<View>();
     view->set_name(display->name());
     view->scene_display_parameters.Reset(display->Clone());

@@ -6,8 +6,7 @@
 #include "base/progress.h"
 #include "base/text.h"
 #include "kernel/formats/scene/output.h"
-#include "kernel/formats/u3d/blocks.h"
-#include "kernel/formats/u3d/item_geometry.h"
+#include "kernel/formats/u3d/look_writer.h"
 #include "kernel/formats/u3d/product_data.h"
 #include "kernel/formats/u3d/u3d.h"
 #include "kernel/graphics/tables.h"
@@ -22,45 +21,6 @@
 namespace kvn::kernel {
 namespace u3d {
 namespace {
-
-void FillUp(std::string& bytes) { bytes.resize((bytes.size() + 3) / 4 * 4); }
-
-std::string Block(BlockType type, std::string_view data, std::string_view metadata = {}) {
-  BlockWriter out;
-  for (const size_t value : {size_t{type}, data.size(), metadata.size()}) out.U32(static_cast<uint32_t>(value));
-  std::string block = out.Finish();
-  block += data;
-  FillUp(block);
-  block += metadata;
-  FillUp(block);
-  return block;
-}
-
-// Viewers look for most objects in chains only, even where nothing modifies them.
-std::string Chain(ChainType type, std::string_view name, std::initializer_list<std::string_view> blocks) {
-  BlockWriter out;
-  out.Text(name);
-  out.U32(type);
-  out.U32(0);  // no box
-  std::string data = out.Finish();
-  FillUp(data);
-  out.U32(static_cast<uint32_t>(blocks.size()));
-  data += out.Finish();
-  for (const std::string_view block : blocks) data += block;
-  return Block(kModifierChain, data);
-}
-
-// Every block about an object begins with its name.
-BlockWriter Named(std::string_view name) {
-  BlockWriter out;
-  out.Text(name);
-  return out;
-}
-
-void Put(BlockWriter& out, const Color& color) { out.Floats(color.red, color.green, color.blue); }
-void Put(BlockWriter& out, const Matrix4x4& matrix) {
-  for (const double value : matrix.m) out.Floats(value);
-}
 
 // Of something that looks along its negative z.
 Matrix4x4 LookingAlong(Vec3 direction, Vec3 up, Vec3 location) {
@@ -80,20 +40,19 @@ class FileWriter {
         factor_(model.unit / unit_),
         names_(model),
         next_number_(names_.nodes().size()),
-        materials_(scene_) {}
+        materials_(scene_),
+        looks_(scene_) {}
 
   std::string Write() {
     for (const auto& root : model_.roots) AddOccurrence(*root, Place(), {});
     AddLights();
-    // Their materials are known now.
-    for (size_t i = 0; i < shaders_.size(); ++i) AddShader(i);
-    for (uint32_t i = 0; i < scene_.pictures.size(); ++i) AddPicture(i);
+    looks_.Write(file_);
 
     std::string file = Block(kPriority, std::string(4, '\0'));
-    for (const std::string* section : {&nodes_, &resources_, &textures_, &looks_}) file += *section;
+    for (const std::string* section : {&file_.nodes, &file_.resources, &file_.textures, &file_.looks}) file += *section;
     const size_t declaration_size = kHeaderSize + file.size();
     file += Block(kPriority, std::string{1, 0, 0, 0});
-    file += continuations_;
+    file += file_.continuations;
     return Header(declaration_size, kHeaderSize + file.size()) + file;
   }
 
@@ -136,10 +95,10 @@ class FileWriter {
     return out;
   }
 
-  std::string MetadataOf(Stands kind, const Entity& entity, const std::vector<Ref<Attribute>>& attributes) {
+  std::string MetadataOf(Stands kind, const std::string& name, const std::vector<Ref<Attribute>>& attributes = {}) {
     std::vector<std::pair<std::string_view, std::string>> entries;
-    entries.emplace_back(kEntityKey, std::string{static_cast<char>(kind), ' '} + entity.name());
-    if (nodes_.empty()) entries.emplace_back(kUnitKey, NumberText(unit_));
+    entries.emplace_back(kEntityKey, std::string{static_cast<char>(kind), ' '} + name);
+    if (file_.nodes.empty()) entries.emplace_back(kUnitKey, NumberText(unit_));
     BlockWriter out;
     std::string data = ProductDataOf(attributes);
     out.U32(static_cast<uint32_t>(entries.size() + !data.empty()));
@@ -149,7 +108,7 @@ class FileWriter {
   }
 
   void AddGroup(std::string_view name, const NodePlace& place, const std::string& metadata) {
-    nodes_ += Chain(kNodeChain, name, {Block(kGroupNode, NodeHead(name, place).Finish(), metadata)});
+    file_.nodes += Chain(kNodeChain, name, {Block(kGroupNode, NodeHead(name, place).Finish(), metadata)});
   }
 
   void AddOccurrence(const ProductOccurrence& occurrence, const Place& above, std::string_view parent) {
@@ -160,10 +119,11 @@ class FileWriter {
     std::vector<Ref<Attribute>> attributes = occurrence.attributes();
     if (const ProductOccurrence* prototype = occurrence.prototype())
       attributes.insert(attributes.end(), prototype->attributes().begin(), prototype->attributes().end());
-    AddGroup(name, {parent, place.Within(above, occurrence)}, MetadataOf(Stands::Occurrence, occurrence, attributes));
+    AddGroup(name, {parent, place.Within(above, occurrence)},
+             MetadataOf(Stands::Occurrence, occurrence.name(), attributes));
     if (const PartDefinition* part = occurrence.InheritedPart()) {
       const std::string part_name = NameOf(*part, &occurrence);
-      AddGroup(part_name, {name, {}}, MetadataOf(Stands::Part, *part, part->attributes()));
+      AddGroup(part_name, {name, {}}, MetadataOf(Stands::Part, part->name(), part->attributes()));
       const Place of_part = place.Below(*part);
       for (const auto& item : part->items) AddItem(*item, of_part, occurrence, part_name);
       for (const auto& view : part->views) AddView(*view, occurrence, name);
@@ -179,27 +139,27 @@ class FileWriter {
     const std::string name = NameOf(item, &father);
     const NodePlace at{parent, place.Within(above, item)};
     if (const auto* set = As<ItemSet>(&item)) {
-      AddGroup(name, at, MetadataOf(Stands::Set, item, item.attributes()));
+      AddGroup(name, at, MetadataOf(Stands::Set, item.name(), item.attributes()));
       for (const auto& member : set->items()) AddItem(*member, place, father, name);
       return;
     }
-    const std::string metadata = MetadataOf(Stands::Item, item, item.attributes());
+    const std::string metadata = MetadataOf(Stands::Item, item.name(), item.attributes());
     const Shape& shape = ShapeOf(item, place.appearance, name);
     if (shape.resource.empty()) return AddGroup(name, at, metadata);
     BlockWriter node = NodeHead(name, at);
     constexpr uint32_t kHiddenModel = 0, kBothSides = 3;
     node.Text(shape.resource);
     node.U32(place.appearance.IsVisible() ? kBothSides : kHiddenModel);
-    nodes_ += Chain(kNodeChain, name,
-                    {Block(kModelNode, node.Finish(), metadata), Block(kShadingModifier, ShadingOf(name, shape))});
+    file_.nodes += Chain(kNodeChain, name,
+                         {Block(kModelNode, node.Finish(), metadata), Block(kShadingModifier, ShadingOf(name, shape))});
   }
 
   // --- geometry: items that look alike share theirs
 
   struct Shape {
     Appearance appearance;
-    std::string resource;           // empty for nothing to show
-    std::vector<uint32_t> shaders;  // of each shading
+    std::string resource;              // empty for nothing to show
+    std::vector<std::string> shaders;  // of each shading
   };
 
   const Shape& ShapeOf(RepresentationItem& item, Appearance appearance, const std::string& name) {
@@ -212,7 +172,8 @@ class FileWriter {
     Shape& shape = shapes.emplace_back();
     shape.appearance = appearance;
     if (geometry.resource.shading_of.empty()) return shape;
-    for (const Look& look : geometry.looks) shape.shaders.push_back(ShaderOf(look, geometry.resource.kind));
+    for (const Look& look : geometry.looks)
+      shape.shaders.push_back(looks_.ShaderOf(look, geometry.resource.kind == Resource::Mesh));
     shape.resource = AddResource(geometry.resource, name);
     return shape;
   }
@@ -224,13 +185,13 @@ class FileWriter {
     if (!is_new) return known->second;
     const std::string head = Named(name).Finish();
     if (resource.kind == Resource::Mesh) {
-      resources_ += Chain(kResourceChain, name, {Block(kMeshDeclaration, head + declaration)});
-      continuations_ += Block(kBaseMesh, head + continuation);
+      file_.resources += Chain(kResourceChain, name, {Block(kMeshDeclaration, head + declaration)});
+      file_.continuations += Block(kBaseMesh, head + continuation);
     } else {
       const bool is_lines = resource.kind == Resource::Lines;
-      resources_ += Chain(kResourceChain, name,
-                          {Block(is_lines ? kLineSetDeclaration : kPointSetDeclaration, head + declaration),
-                           Block(is_lines ? kLineSet : kPointSet, head + continuation)});
+      file_.resources += Chain(kResourceChain, name,
+                               {Block(is_lines ? kLineSetDeclaration : kPointSetDeclaration, head + declaration),
+                                Block(is_lines ? kLineSet : kPointSet, head + continuation)});
     }
     return name;
   }
@@ -241,101 +202,8 @@ class FileWriter {
     out.U32(1);  // place in the chain
     out.U32(kAllKinds);
     out.U32(static_cast<uint32_t>(shape.shaders.size()));
-    for (const uint32_t shader : shape.shaders) out.U32(1), out.Text(ShaderName(shader));
+    for (const std::string& shader : shape.shaders) out.U32(1), out.Text(shader);
     return out.Finish();
-  }
-
-  // --- looks
-
-  struct Shader {
-    Look look;
-    bool is_lit;
-    bool operator==(const Shader&) const = default;
-  };
-  static std::string ShaderName(size_t shader) { return "Shader " + std::to_string(shader + 1); }
-  static std::string TextureName(uint32_t picture) { return "Texture " + std::to_string(picture + 1); }
-
-  uint32_t ShaderOf(const Look& look, Resource::Kind kind) {
-    const Shader shader{look, kind == Resource::Mesh};
-    const uint64_t key = uint64_t{look.material} << 3 | look.has_texture << 2 | look.has_colors << 1 | shader.is_lit;
-    const auto [known, is_new] = known_shaders_.try_emplace(key, static_cast<uint32_t>(shaders_.size()));
-    if (is_new) shaders_.push_back(shader);
-    return known->second;
-  }
-
-  void AddShader(size_t number) {
-    constexpr float kNoAlphaTest = 0;
-    constexpr uint32_t kAlways = 0x617, kAlphaBlend = 0x606, kFirstPass = 1;
-    const Shader& shader = shaders_[number];
-    const SceneMaterial* const material =
-        shader.look.material == kNoIndex ? nullptr : &scene_.materials[shader.look.material];
-    const std::string material_name =
-        material_names_.Add(material ? material->name : "", "Material " + std::to_string(number + 1));
-    BlockWriter out = Named(ShaderName(number));
-    out.U32(shader.is_lit * kLighting | shader.look.has_colors * kVertexColors);
-    out.Floats(kNoAlphaTest);
-    for (const uint32_t value : {kAlways, kAlphaBlend, kFirstPass, uint32_t{shader.look.has_texture}, 0u})
-      out.U32(value);
-    out.Text(material_name);
-    if (shader.look.has_texture) AddTextureLayer(*material, out);
-    looks_ += Block(kShader, out.Finish());
-    AddMaterial(material, shader.is_lit, material_name);
-  }
-
-  static void AddTextureLayer(const SceneMaterial& material, BlockWriter& out) {
-    constexpr uint8_t kMultiply = 0, kConstantSource = 1, kByTexturePoints = 0;
-    out.Text(TextureName(material.picture));
-    out.Floats(1);  // intensity
-    out.U8(kMultiply), out.U8(kConstantSource), out.Floats(1);
-    out.U8(kByTexturePoints);
-    Put(out, Matrix4x4()), Put(out, Matrix4x4());
-    out.U8(material.repeats_s | material.repeats_t << 1);
-  }
-
-  // The attributes tell what the model says; but viewers take all parts, so all get a value.
-  void AddMaterial(const SceneMaterial* material, bool is_lit, const std::string& name) {
-    const SceneMaterial values = material ? *material : DefaultMaterial();
-    const Color diffuse = values.diffuse.value_or(*DefaultMaterial().diffuse), black;
-    uint32_t attributes = 0;
-    if (material) {
-      if (values.diffuse) attributes |= kDiffuse;
-      if (values.ambient) attributes |= kAmbient;
-      if (values.specular) attributes |= kSpecular;
-      if (values.emissive) attributes |= kEmissive;
-      if (values.alpha < 1) attributes |= kOpacity;
-      if (!values.name.empty() || values.shininess > 0) attributes |= kReflectivity;
-    }
-    BlockWriter out = Named(name);
-    out.U32(attributes);
-    Put(out, values.ambient.value_or(diffuse));
-    Put(out, diffuse);
-    Put(out, values.specular.value_or(black));
-    Put(out, values.emissive.value_or(is_lit ? black : diffuse));
-    out.Floats(values.shininess, values.alpha);
-    looks_ += Block(kMaterial, out.Finish());
-  }
-
-  void AddPicture(uint32_t number) {
-    constexpr uint8_t kRgb = 0x0E, kRgba = 0x0F, kJpeg = 1, kPng = 2;
-    const PictureValues& picture = scene_.pictures[number].values;
-    const std::optional<Pixels> pixels = Decode(picture);
-    bool has_alpha = false;
-    for (size_t i = 3; pixels && !has_alpha && i < pixels->rgba.size(); i += 4) has_alpha = pixels->rgba[i] < 255;
-    const std::string name = TextureName(number);
-    BlockWriter declaration = Named(name);
-    declaration.U32(pixels ? pixels->height : 0);
-    declaration.U32(pixels ? pixels->width : 0);
-    declaration.U8(has_alpha ? kRgba : kRgb);
-    declaration.U32(1);  // image, which brings all channels
-    declaration.U8(picture.format == PictureFormat::Jpg ? kJpeg : kPng);
-    declaration.U8(has_alpha ? kRgba : kRgb);
-    declaration.U16(0);
-    declaration.U32(static_cast<uint32_t>(picture.bytes.size()));
-    textures_ += Chain(kTextureChain, name, {Block(kTextureDeclaration, declaration.Finish())});
-    BlockWriter continuation = Named(name);
-    continuation.U32(0);
-    continuation.Bytes({reinterpret_cast<const char*>(picture.bytes.data()), picture.bytes.size()});
-    continuations_ += Block(kTexture, continuation.Finish());
   }
 
   // --- views and lights
@@ -357,14 +225,14 @@ class FileWriter {
     node.Floats(camera->is_orthographic ? 2 * camera->y_fov * factor_ : camera->y_fov * 180 / std::numbers::pi);
     node.Floats(1, 1, 0, 0);   // the whole window
     node.U32(0), node.U32(0);  // backdrops, overlays
-    nodes_ += Chain(kNodeChain, name, {Block(kViewNode, node.Finish(), MetadataOf(Stands::View, view, {}))});
+    file_.nodes += Chain(kNodeChain, name, {Block(kViewNode, node.Finish(), MetadataOf(Stands::View, view.name()))});
     if (std::exchange(has_view_, true)) return;
     BlockWriter resource = Named(kViewName);
     resource.U32(1);  // pass
     resource.Text({});
     for (int i = 0; i < 2; ++i) resource.U32(0);  // no fog
     resource.Floats(0, 0, 0, 0, 0, 0);
-    looks_ += Block(kView, resource.Finish());
+    file_.looks += Block(kView, resource.Finish());
   }
 
   struct Light {
@@ -378,19 +246,13 @@ class FileWriter {
 
   // Those of the model; else some that show it, since viewers have none of their own.
   void AddLights() {
-    bool has_lights = false;
     for (const auto& root : model_.roots)
       for (const auto& display : root->scene_display_parameters)
-        for (const auto& light : display->lights) {
-          if (!lights_.insert(light.get()).second) continue;
-          AddLight(LightOf(*light), Stands::Light, *light);
-          has_lights = true;
-        }
-    if (has_lights) return;
-    const Entity* const root = model_.roots.empty() ? nullptr : model_.roots.front().get();
-    if (!root) return;
-    AddLight({.name = "Key Light", .color = {0.8f, 0.8f, 0.8f}, .direction = {-1, 1, -1}}, Stands::Nothing, *root);
-    AddLight({.name = "Fill Light", .color = {0.5f, 0.5f, 0.5f}, .direction = {1, -1, 1}}, Stands::Nothing, *root);
+        for (const auto& light : display->lights)
+          if (lights_.insert(light.get()).second) AddLight(LightOf(*light), Stands::Light);
+    if (!lights_.empty()) return;
+    AddLight({.name = "Key Light", .color = {0.8f, 0.8f, 0.8f}, .direction = {-1, 1, -1}}, Stands::Nothing);
+    AddLight({.name = "Fill Light", .color = {0.5f, 0.5f, 0.5f}, .direction = {1, -1, 1}}, Stands::Nothing);
   }
 
   static Light LightOf(const AmbientLight& source) {
@@ -418,18 +280,18 @@ class FileWriter {
     return light;
   }
 
-  void AddLight(const Light& light, Stands kind, const Entity& entity) {
+  void AddLight(const Light& light, Stands kind) {
     const std::string name = light_names_.Add(light.name, "Light");
     BlockWriter node = NodeHead(name, {"", LookingAlong(light.direction, {0, 1, 0}, light.location)});
     node.Text(name);
-    nodes_ += Chain(kNodeChain, name, {Block(kLightNode, node.Finish(), MetadataOf(kind, entity, {}))});
+    file_.nodes += Chain(kNodeChain, name, {Block(kLightNode, node.Finish(), MetadataOf(kind, light.name))});
     constexpr uint32_t kEnabled = 1, kSpecularToo = 2;
     BlockWriter out = Named(name);
     out.U32(kEnabled | kSpecularToo);
     out.U8(light.type);
     Put(out, light.color), out.Floats(1);
     out.Floats(light.attenuation[0], light.attenuation[1], light.attenuation[2], light.angle, light.intensity);
-    looks_ += Block(u3d::kLight, out.Finish());
+    file_.looks += Block(u3d::kLight, out.Finish());
   }
 
   static constexpr std::string_view kViewName = "View";
@@ -445,14 +307,12 @@ class FileWriter {
   SceneMaterials materials_;
   std::unordered_map<const RepresentationItem*, std::deque<Shape>> shapes_;
   std::unordered_map<std::string, std::string> resource_names_;
-  std::vector<Shader> shaders_;
-  std::unordered_map<uint64_t, uint32_t> known_shaders_;
-  UniqueNames material_names_, light_names_;
+  LookWriter looks_;
+  UniqueNames light_names_;
   std::unordered_set<const AmbientLight*> lights_;
   bool has_view_ = false;
 
-  // Parts of the file.
-  std::string nodes_, resources_, textures_, looks_, continuations_;
+  Sections file_;
 };
 
 }  // namespace
