@@ -145,7 +145,7 @@ class BlockReader : private CoderState {
 
  private:
   // Values that are always the same take nearly no room, but never all of them do.
-  static constexpr uint64_t kWorkPerByte = 512, kFreeWork = 4096;
+  static constexpr uint64_t kWorkPerByte = 256, kFreeWork = 4096;
 
   void GetBytes(char* bytes, size_t size);
   void StartCoding();

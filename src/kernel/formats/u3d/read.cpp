@@ -99,7 +99,9 @@ class Materials {
 class SceneBuilder {
  public:
   SceneBuilder(Document& document, size_t file_size)
-      : document_(document), materials_(document, scene_), elements_left_(kElementsPerByte * file_size) {}
+      : document_(document),
+        materials_(document, scene_),
+        elements_left_(kElementsPerByte * file_size + kFreeElements) {}
 
   Scene Build(const std::string& title) {
     scene_.unit = document_.unit;
@@ -132,7 +134,7 @@ class SceneBuilder {
   };
 
   // Nodes with different looks make a geometry again. No sound file asks for more than this.
-  static constexpr uint64_t kElementsPerByte = 256;
+  static constexpr uint64_t kElementsPerByte = 8, kFreeElements = 1'000'000;
 
   // Calls the function for each node below, unless the node is above itself.
   template <class F>
@@ -241,8 +243,7 @@ class SceneBuilder {
     if (IsBreakRequested()) throw ReadFailure{};
     std::vector<SceneMesh> meshes;
     const Resource* const resource = document_.FindResource(node.resource);
-    if (!resource) return meshes;
-    if (resource->shading_of.size() > elements_left_) throw ReadFailure{};
+    if (!resource || resource->shading_of.size() > elements_left_) return meshes;
     elements_left_ -= resource->shading_of.size();
     const auto shaders = document_.shaders_of.find(node.name);
     MeshBuilder builder(*resource);

@@ -78,6 +78,6 @@ Float4 ReadColor(BlockReader& in, uint32_t sign_context, float quant, const Floa
 Float3 ReadPosition(BlockReader& in, float quant, const Float3& prediction);
 
 // Elements take memory: no real file has them for less than this.
-constexpr uint32_t kWorkPerElement = 128;
+constexpr uint32_t kWorkPerElement = 64;
 
 }  // namespace kvn::kernel::u3d
