@@ -315,21 +315,27 @@ class SceneBuilder {
   uint64_t elements_left_;
 };
 
+Box BoxOf(const ModelFile& model) {
+  Box box;
+  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
+    box.Extend(place.placement.TransformBox(kernel::BoxOf(item)));
+  });
+  return box;
+}
+
 // Cameras become saved views. The file doesn't say how far away the thing is that they look at: the middle of the
 // model.
 void MakeViews(ProductOccurrence& root, const ModelFile& model) {
-  Box box;
-  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
-    box.Extend(place.placement.TransformBox(BoxOf(item)));
-  });
+  std::optional<Box> box;
   for (const auto& display : std::exchange(root.scene_display_parameters, {})) {
     Camera* const camera = display->camera.get();
     if (!camera) {
       root.scene_display_parameters.push_back(display);
       continue;
     }
+    if (!box) box = BoxOf(model);
     const Vec3 direction = camera->look_at - camera->location;
-    const double distance = box.IsEmpty() ? 0 : Dot((box.min + box.max) * 0.5 - camera->location, direction);
+    const double distance = box->IsEmpty() ? 0 : Dot((box->min + box->max) * 0.5 - camera->location, direction);
     if (distance > 0) camera->look_at = camera->location + direction * distance;
     display->is_absolute = true;
     auto view = Make<View>();
