@@ -6,7 +6,10 @@
 #include <map>
 
 #include "kernel/geometry/error.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/shape.h"
+#include "traversal/markup_colors.h"
 
 namespace kvn {
 namespace {
@@ -152,6 +155,24 @@ TEST_F(ModelWalkTest, VisitorsInAContainerGoTheirOwnWays) {
   EXPECT_EQ(all.text, "root( first( part( box( ) wire( ) ) ) second( part( box( ) wire( ) ) ) ) ");
   EXPECT_EQ(outside.text, "root( first( part ) second( part ) ) ");
   EXPECT_EQ(nowhere.text, "root ");
+}
+
+TEST_F(ModelWalkTest, MarkupsGetOneColour) {
+  const auto markup = As<AnnotationItem>(part->annotations[0].get())->markup;
+  markup->leaders = {Make<Leader>()};
+  const auto drawing = Make<TessellationMarkup>(), line = Make<TessellationMarkup>();
+  for (const auto& tessellation : {drawing, line}) {
+    MarkupWriter writer(*tessellation);
+    writer.SetColor(Tables().AddColor({0, 1, 0}));
+    writer.AddPoint(Drawing::Polyline, {});
+  }
+  const std::vector<uint32_t> before = drawing->codes;
+  markup->tessellation = drawing, markup->leaders[0]->tessellation = line;
+  SetMarkupColor(*model, {1, 0.5, 0});
+  for (const auto& tessellation : {drawing, line}) {
+    EXPECT_EQ(*Tables().ColorAt(tessellation->codes[2]), (Color{1, 0.5, 0}));
+    EXPECT_TRUE(std::equal(before.begin() + 3, before.end(), tessellation->codes.begin() + 3)) << "all else stays";
+  }
 }
 
 }  // namespace

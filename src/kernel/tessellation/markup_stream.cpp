@@ -29,6 +29,13 @@ size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes,
   return at;
 }
 
+void SetColors(TessellationMarkup& markup, uint32_t color_index) {
+  ForEachDrawing(markup.codes, [&](const DrawingEntry& entry) {
+    if (entry.kind == Drawing::Color && !entry.codes.empty())
+      markup.codes[entry.codes.data() - markup.codes.data()] = color_index;
+  });
+}
+
 void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, {color_index}, {}); }
 
 void MarkupWriter::SetFont(const fonts::FontKey& font) {

@@ -71,6 +71,9 @@ inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, co
 // Of a font entry; nothing when it is too short.
 std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry);
 
+// Makes every colour of the drawing the one that the table has there.
+void SetColors(TessellationMarkup& markup, uint32_t color_index);
+
 // Appends to a drawing.
 class MarkupWriter {
  public:

@@ -1,0 +1,37 @@
+#include "traversal/markup_colors.h"
+
+#include "kernel/graphics/tables.h"
+#include "kernel/tessellation/markup_stream.h"
+#include "traversal/model_walk.h"
+
+namespace kvn {
+namespace {
+
+class MarkupPainter final : public Visitor {
+ public:
+  explicit MarkupPainter(uint32_t color) : color_(color) {}
+
+  using Visitor::Enter;
+  bool Enter(kernel::Markup& markup, const Where&) override {
+    Paint(markup.tessellation.get());
+    for (const auto& leader : markup.leaders) Paint(leader->tessellation.get());
+    return false;
+  }
+  bool Enter(kernel::RepresentationItem&, const Where&) override { return false; }
+
+ private:
+  void Paint(kernel::TessellationMarkup* drawing) const {
+    if (drawing) SetColors(*drawing, color_);
+  }
+
+  uint32_t color_;
+};
+
+}  // namespace
+
+void SetMarkupColor(kernel::ModelFile& model, kernel::Color color) {
+  MarkupPainter painter(kernel::Tables().AddColor(color));
+  ModelWalk(painter, {.annotations = true, .views = true}).Visit(model);
+}
+
+}  // namespace kvn
