@@ -389,7 +389,7 @@ TEST(PrcTest, ReadsMeshesWithoutNormals) {
   });
 }
 
-// Made by tests/tools/prc/make_compressed_meshes.py.
+// Made by tests/tools/prc/make_compressed.py.
 TEST(PrcTest, ReadsHighlyCompressedMeshesAndPassesLaterFieldsBy) {
   static int reports;
   reports = 0;
@@ -413,6 +413,25 @@ TEST(PrcTest, ReadsHighlyCompressedMeshesAndPassesLaterFieldsBy) {
   }
   SetReportSink(nullptr);
   EXPECT_EQ(reports, 0);
+}
+
+TEST(PrcTest, DeducesTheSurfacesOfCompressedFaces) {
+  const LoadedModel loaded = Load(Source::File(kModels + "prc/compressed_turned.prc"), {});
+  ASSERT_TRUE(loaded.model);
+  const auto& items = loaded.model->Parts().at(0)->items;
+  const std::pair<Kind, double> expected[] = {{Kind::SurfaceCylinder, 18.85},
+                                              {Kind::SurfaceCone, 8.73},
+                                              {Kind::SurfaceSphere, 8.92},
+                                              {Kind::SurfaceTorus, 29.16}};
+  ASSERT_EQ(items.size(), 4);
+  for (size_t i = 0; i < 4; ++i) {
+    SCOPED_TRACE(items[i]->name());
+    const BrepData& body = *As<BrepModel>(items[i].get())->brep;
+    ASSERT_EQ(body.Faces().size(), 4);
+    EXPECT_EQ(body.Edges().size(), 6);
+    EXPECT_EQ(body.Faces()[0]->surface()->kind(), expected[i].first);
+    EXPECT_NEAR(Measure(*items[i]).area, expected[i].second, 0.1);
+  }
 }
 
 // --- hostile files

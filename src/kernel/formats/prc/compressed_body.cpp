@@ -255,6 +255,12 @@ class BodyReader {
   struct StoredLoop {
     Sense sense = Sense::Same;
     std::vector<Use> uses;
+
+    // A damaged file can name a curve that isn't complete yet.
+    void Check() const {
+      for (const Use& use : uses)
+        if (!use.wire->start || !use.wire->end) throw Damage();
+    }
   };
 
   std::vector<StoredLoop> ReadLoops() {
@@ -271,6 +277,7 @@ class BodyReader {
           const uint64_t end = s_.bits.Bits(4);
           if (end > 1) throw Damage();
           more = end == 0;
+          loop.Check();
           break;
         }
       }
@@ -299,6 +306,7 @@ class BodyReader {
     if (!corner) corner = is_new[0] ? fourth.Start() : third.End();
     if (is_new[0]) third.wire->start = loop.uses[1].End(), third.wire->end = corner;
     if (is_new[1]) fourth.wire->start = corner, fourth.wire->end = loop.uses[0].Start();
+    loop.Check();
     return loop;
   }
 
@@ -316,7 +324,7 @@ class BodyReader {
     const auto* const torus = As<SurfaceTorus>(&surface);
     const bool around = std::abs(Dot(model.normal, axis)) > 0.5;
     if (around) {
-      wire.centre = axes.origin + axis * Dot(from, axis), wire.normal = model.normal;
+      wire.centre = axes.origin + axis * Dot(from, axis), wire.normal = -model.normal;  // it runs back
     } else {
       const Vec3 out = Normalized(from - axis * Dot(from, axis));
       wire.centre = torus ? axes.origin + out * torus->major_radius : axes.origin;
@@ -506,10 +514,16 @@ class BodyReader {
       if (size < 1e-12) return nullptr;
       const double along = Dot(Cross(between, second.normal), across) / size;
       const Vec3 centre = first.centre + first.normal * along;
-      const bool is_second_great = Distance(second.centre, centre) < Distance(first.centre, centre);
+      // The poles lie on the axis of the sides that are parallels: the fourth side is no meridian about the other one.
+      const auto out = [&](Vec3 point) {
+        const Vec3 from = point - centre;
+        return Normalized(from - first.normal * Dot(from, first.normal));
+      };
+      const bool is_first_parallel =
+          Distance(out(loop.uses[3].Start()->Point()), out(loop.uses[3].End()->Point())) < 1e-3;
       auto sphere = Make<SurfaceSphere>();
       sphere->radius = Distance(centre, corner);
-      return Placed(sphere, centre, is_second_great ? first.normal : second.normal);
+      return Placed(sphere, centre, is_first_parallel ? first.normal : second.normal);
     }
     const Wire &major = first_is_major ? first : second, &minor = first_is_major ? second : first;
     auto torus = Make<SurfaceTorus>();

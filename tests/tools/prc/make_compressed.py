@@ -1,9 +1,10 @@
 #!/usr/bin/env python3
-"""Makes tests/models/prc/compressed_*.prc: highly compressed meshes, which the library reads and never writes.
+"""Makes tests/models/prc/compressed_*.prc: highly compressed meshes and bodies, which the library reads and never writes.
 
 cube: flat normals, so several for each vertex. ball: its normals are left to the reader; the mesh is there twice, and
-has fields of a later version that the file describes.
-usage: make_compressed_meshes.py FOLDER
+has fields of a later version that the file describes. turned: bodies of two faces between parameter lines and
+two caps.
+usage: make_compressed.py FOLDER
 """
 import math, struct, sys, zlib
 from prc_dump import W
@@ -190,11 +191,12 @@ def described():
     bits = bin(int('1' + GLOBALS, 16))[3:]
     for b in bits[1:]: w.bit(b == '1')
     return w.bytes()
-def document(meshes, version=8137):
+def document(meshes, version=8137, tree=bytes.fromhex(TREE), bodies=bytes.fromhex('994040'),
+             extra=bytes.fromhex('99c040')):
     u = lambda *v: struct.pack('<%dI' % len(v), *v)
     sections = [b'PRC' + u(8137, version, 0x1234, 5, 6, 8, 0, 0, 0, 0, 0)]
-    contents = (described() if version > 8137 else bytes.fromhex(GLOBALS), bytes.fromhex(TREE), meshes,
-                bytes.fromhex('994040'), bytes.fromhex('99c040'), bytes.fromhex(MODEL))
+    contents = (described() if version > 8137 else bytes.fromhex(GLOBALS), tree, meshes, bodies, extra,
+                bytes.fromhex(MODEL))
     sections += [zlib.compress(s) for s in contents]
     offsets = [107 + sum(map(len, sections[:i])) for i in range(8)]
     return (b'PRC' + u(8137, 8137, 1, 2, 3, 4, 0, 0, 0, 0, 1, 0x1234, 5, 6, 8, 0, 6) + u(*offsets) + u(0) + b''.join(sections))
@@ -212,7 +214,93 @@ skin = [(0, at(0, j + 1), at(0, j)) for j in range(N)] + [(len(ball) - 1, at(N -
 skin += [t for i in range(N - 2) for j in range(N)
          for t in ((at(i, j), at(i, j + 1), at(i + 1, j)), (at(i, j + 1), at(i + 1, j + 1), at(i + 1, j)))]
 
+# --- turned bodies
+
+def entity(w, code, name, uid):
+    w.uint(code); w.uint(0); w.bit(0); w.string(name); w.uint(0); w.uint(0); w.uint(uid)
+    w.bit(0); w.uint(0); w.uint(0); w.bits(1, 8); w.bits(0, 8)      # no layer, no style, shown
+def tree_with_bodies():
+    w = W()
+    w.uint(304); w.uint(0); w.bit(0); w.string(''); w.uint(1)
+    entity(w, 311, 'part', 3)
+    for v in (-2., -2., 0., 2., 2., 2.): w.double(v)
+    w.uint(4)
+    for i, name in enumerate(('cylinder', 'cone', 'sphere', 'torus')):
+        entity(w, 232, name, 8 + i); w.uint(0); w.uint(0); w.bit(1); w.uint(1); w.uint(i + 1); w.bit(1); w.uint(0)
+    for _ in range(6): w.uint(0)                                    # markups, views, user data
+    w.uint(2)
+    for name, uid, part, children in (('node', 6, 1, []), ('root', 7, 0, [0])):
+        entity(w, 310, name, uid); w.uint(part); w.uint(0); w.uint(0); w.uint(len(children))
+        for c in children: w.uint(c)
+        w.bits(0, 8); w.bit(0); w.double(1.); w.bits(0, 8); w.int(0); w.bit(0)
+        for _ in range(6): w.uint(0)                                # references, markups, views
+        w.bit(0); w.uint(0); w.uint(0); w.uint(0)
+    w.uint(302); w.uint(0); w.bit(0); w.string(''); w.uint(12); w.uint(2); w.uint(0)
+    return w.bytes()
+
+BODY_TOLERANCE, WIDTH = 1e-3, 4
+def point(w, p):
+    d = [round(c / (BODY_TOLERANCE / 100)) for c in p]
+    n = max(signed_bits(v) for v in d); w.bits(n, 6)
+    if n:
+        for v in d: signed(w, v, n)
+def vertex(w, v):                          # a number, or a new point
+    w.bit(type(v) is tuple)
+    if type(v) is tuple: point(w, v)
+    else: w.bits(v, WIDTH)
+def half_circle(w, start, end, middle):
+    w.bit(1); w.bit(1); w.bits(1, 2); w.bit(1); w.bit(0); vertex(w, start); vertex(w, end); point(w, middle)
+def line(w, start, end): w.bit(1); w.bit(1); w.bits(0, 2); vertex(w, start); vertex(w, end)
+def known(w, number): w.bit(0); w.bits(number, WIDTH)
+
+def arc(w, start, end, center):            # less than half a circle
+    w.bit(1); w.bit(1); w.bits(1, 2); w.bit(0); vertex(w, start); vertex(w, end); point(w, center); w.bit(0)
+
+def turned(w, code, r, R, h, center=None, same=1):
+    """Between two circles of radius r and R about the z axis: two faces, whose sides are a line or an arc, and two caps."""
+    w.uint(156); w.bit(0); w.bits(0, 8); w.double(BODY_TOLERANCE); w.bits(3, 5); w.bits(WIDTH, 3)
+    w.bits(4, WIDTH); w.bits(6, WIDTH)     # vertices and edges of the first two faces
+    w.bit(1); w.bit(0); w.bits(3, 5); w.bits(4, 3)
+    def begin():
+        w.bit(0); w.bits(code, 4)
+        if code == 4: w.bit(1)             # the first side runs around the axis
+        w.bit(same); w.bit(same)
+    begin()                                # curves 0 to 3
+    half_circle(w, (r, 0., 0.), (-r, 0., 0.), (0., r, 0.))
+    if center: arc(w, 1, (-R, 0., h), (-center[0], 0., center[1]))
+    else: line(w, 1, (-R, 0., h))
+    w.bit(1); w.bit(1); vertex(w, (R, 0., h))
+    begin()                                # curves 4 and 5
+    half_circle(w, 1, 0, (0., -r, 0.)); known(w, 3); w.bit(1); known(w, 1)
+    for up, curves in ((0, (0, 4)), (1, (2, 5))):       # the caps
+        w.bit(0); w.bits(8, 4); w.double(0.); w.double(0.); w.bit(up); w.bit(1); w.bit(1); w.bit(1)
+        for c in curves: known(w, c)
+        w.bit(1); w.bit(0); w.bits(1, 4)                # no more loops
+    for iso in (1, 1, 0, 0): w.bit(iso)
+    w.bits(0, 4)
+
+def turned_bodies():
+    w = W()
+    w.uint(306); w.uint(0); w.bit(0); w.string(''); w.uint(1)
+    w.uint(141); w.uint(0); w.bit(0); w.string(''); w.bits(0, 8); w.double(1.); w.double(0.); w.bit(0); w.bit(0); w.uint(4)
+    turned(w, 3, 1., 1., 2.)               # cylinder
+    turned(w, 6, 1., .8, .6)               # cone
+    turned(w, 5, 1., .8, .6, (0., 0.))     # sphere
+    turned(w, 4, 1., 2., 1., (2., 0.), 0)  # torus, the inner side
+    w.uint(0)
+    return w.bytes()
+def extra_of_bodies():
+    w = W()
+    w.uint(307); w.uint(0); w.bit(0); w.string(''); w.uint(1); w.uint(4)
+    for _ in range(4): w.uint(156); w.double(BODY_TOLERANCE)
+    w.uint(0); w.uint(0)
+    return w.bytes()
+def no_meshes():
+    w = W(); w.uint(305); w.uint(0); w.bit(0); w.string(''); w.uint(0); w.uint(0)
+    return w.bytes()
+
 cube = document(mesh_section(Encoder(corners, cube, [k // 2 for k in range(12)], outward)))
 ball = document(mesh_section(Encoder(ball, skin, [0] * len(skin), None), 2, (0.1, 7.)), 9000)
-for name, content in (('cube', cube), ('ball', ball)):
+turned_bodies = document(no_meshes(), tree=tree_with_bodies(), bodies=turned_bodies(), extra=extra_of_bodies())
+for name, content in (('cube', cube), ('ball', ball), ('turned', turned_bodies)):
     open('%s/compressed_%s.prc' % (sys.argv[1], name), 'wb').write(content)
