@@ -80,11 +80,6 @@ void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model)
   ReadFile(source, options, {.extension = ".fbx"}, model);
 }
 
-void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model) {
-  const char* const extension = source.Head().starts_with("glTF") ? ".glb" : ".gltf";
-  ReadFile(source, options, {.extension = extension, .is_gltf = true}, model);
-}
-
 void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model) {
   auto scene = Unzip(source.Content(), [](std::string_view name) { return name.ends_with(".dae"); });
   if (!scene) throw ReadFailure{};

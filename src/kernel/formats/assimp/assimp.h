@@ -9,7 +9,6 @@ void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model)
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);
-void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model);  // a DAE file among its pictures
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);
 

@@ -8,7 +8,6 @@
 #include <set>
 
 #include "base/text.h"
-#include "kernel/formats/scene/linear_color.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
@@ -76,7 +75,7 @@ std::vector<Ref<Attribute>> AttributesOf(const aiMetadata* metadata) {
 
 // --- meshes
 
-void AddVertices(const aiMesh& mesh, const AssimpFormat& format, SceneMesh& result) {
+void AddVertices(const aiMesh& mesh, SceneMesh& result) {
   static_assert(sizeof(aiVector3D) == 3 * sizeof(float));
   const size_t count = mesh.mNumVertices;
   const auto flat = [&](const aiVector3D* vectors) {
@@ -88,15 +87,13 @@ void AddVertices(const aiMesh& mesh, const AssimpFormat& format, SceneMesh& resu
     for (size_t i = 0; i < count; ++i)
       result.texture_points.insert(result.texture_points.end(), {points[i].x, points[i].y});
   if (const aiColor4D* const colors = mesh.mColors[0])
-    for (size_t i = 0; i < count; ++i) {
-      for (const float part : {colors[i].r, colors[i].g, colors[i].b})
-        result.colors.push_back(ByteOf(format.is_gltf ? FromLinear(part) : part));
-      result.colors.push_back(ByteOf(colors[i].a));
-    }
+    for (size_t i = 0; i < count; ++i)
+      for (const float part : {colors[i].r, colors[i].g, colors[i].b, colors[i].a})
+        result.colors.push_back(ByteOf(part));
 }
 
 // One mesh for each kind of element that there is.
-void AddMeshes(const aiMesh& mesh, const AssimpFormat& format, SceneBody& body) {
+void AddMeshes(const aiMesh& mesh, SceneBody& body) {
   for (const auto kind : {SceneMesh::Triangles, SceneMesh::Lines, SceneMesh::Points}) {
     SceneMesh result;
     for (unsigned i = 0; i < mesh.mNumFaces; ++i) {
@@ -107,7 +104,7 @@ void AddMeshes(const aiMesh& mesh, const AssimpFormat& format, SceneBody& body) 
     if (result.indexes.empty()) continue;
     result.kind = kind;
     result.material = mesh.mMaterialIndex;
-    AddVertices(mesh, format, result);
+    AddVertices(mesh, result);
     body.meshes.push_back(std::move(result));
   }
 }
@@ -139,13 +136,11 @@ class Converter {
     AddCameras();
     AddLights();
     SetUnit(root);
-    const bool is_made_up = !format_.is_gltf || root.name == "ROOT";
-    if (is_made_up) {
-      root.placement = {};  // what turns the file's axes to those of assimp
-      root.name = title;
-      root.attributes.clear();
-    }
-    if (is_made_up && root.children.size() == 1 && root.body == kNoIndex) {
+    // Assimp made the root itself; it is placed to turn the file's axes to those of assimp.
+    root.placement = {};
+    root.name = title;
+    root.attributes.clear();
+    if (root.children.size() == 1 && root.body == kNoIndex) {
       SceneNode only = std::move(root.children.front());
       root = std::move(only);
     }
@@ -157,8 +152,7 @@ class Converter {
  private:
   void SetUnit(const SceneNode& root) {
     float centimetres = 0;
-    if (format_.is_gltf) scene_.unit = 1000;
-    else if (format_.unit > 0) scene_.unit = format_.unit;
+    if (format_.unit > 0) scene_.unit = format_.unit;
     else if (format_.root_scales_to_metres) scene_.unit = 1000 * Exact(static_cast<float>(root.placement.m[0]));
     else if (source_.mMetaData && source_.mMetaData->Get("UnitScaleFactor", centimetres) && centimetres > 0)
       scene_.unit = 10 * Exact(centimetres);
@@ -172,7 +166,7 @@ class Converter {
     result.name = TextOf(node.mName);
     result.placement = MatrixOf(node.mTransformation);
     result.attributes = AttributesOf(node.mMetaData);
-    const Matrix4x4 placement = depth == 0 && !format_.is_gltf ? Matrix4x4() : result.placement * above;
+    const Matrix4x4 placement = depth == 0 ? Matrix4x4() : result.placement * above;
     places_.emplace(result.name, placement);
     if (node.mNumMeshes > 0) result.body = BodyOf(node);
     for (unsigned i = 0; i < node.mNumChildren; ++i) {
@@ -189,15 +183,13 @@ class Converter {
     if (is_new) {
       SceneBody& body = scene_.bodies.emplace_back();
       body.name = BodyName(*source_.mMeshes[meshes[0]], node);
-      for (const unsigned mesh : meshes) AddMeshes(*source_.mMeshes[mesh], format_, body);
+      for (const unsigned mesh : meshes) AddMeshes(*source_.mMeshes[mesh], body);
     }
     return known->second;
   }
 
   std::string BodyName(const aiMesh& mesh, const aiNode& node) const {
     std::string name = TextOf(mesh.mName);
-    // Assimp numbers the pieces of a mesh.
-    if (format_.is_gltf && node.mNumMeshes > 1 && name.ends_with("-0")) name.resize(name.size() - 2);
     const bool is_number = name.find_first_not_of("0123456789") == std::string::npos;
     return is_number ? TextOf(node.mName) : name;
   }
@@ -212,8 +204,7 @@ class Converter {
     const auto color = [&](const char* key, unsigned type, unsigned index) -> std::optional<Color> {
       aiColor4D c;
       if (material.Get(key, type, index, c) != AI_SUCCESS) return {};
-      const Color value{c.r, c.g, c.b};
-      return format_.is_gltf ? FromLinear(value) : value;
+      return Color{c.r, c.g, c.b};
     };
     result.diffuse = color(AI_MATKEY_COLOR_DIFFUSE);
     result.ambient = color(AI_MATKEY_COLOR_AMBIENT);
@@ -268,8 +259,7 @@ class Converter {
       const Matrix4x4 place = PlaceOf(from.mName);
       auto camera = Make<Camera>();
       camera->set_name(TextOf(from.mName));
-      // The glTF importer repeats the place of the node here.
-      camera->location = place.TransformPoint(format_.is_gltf ? Vec3() : VectorOf(from.mPosition));
+      camera->location = place.TransformPoint(VectorOf(from.mPosition));
       camera->look_at = camera->location + Normalized(place.TransformVector(VectorOf(from.mLookAt)));
       camera->up = Normalized(place.TransformVector(VectorOf(from.mUp)));
       camera->aspect_ratio = from.mAspect > 0 ? from.mAspect : 1;
@@ -277,9 +267,6 @@ class Converter {
       if (camera->is_orthographic) {
         camera->x_fov = from.mOrthographicWidth;
         camera->y_fov = camera->x_fov / camera->aspect_ratio;
-      } else if (format_.is_gltf) {  // its importer stretches the vertical angle, which is what the file gives
-        camera->y_fov = from.mHorizontalFOV / camera->aspect_ratio;
-        camera->x_fov = 2 * std::atan(std::tan(camera->y_fov / 2) * camera->aspect_ratio);
       } else {
         camera->x_fov = from.mHorizontalFOV;
         camera->y_fov = 2 * std::atan(std::tan(camera->x_fov / 2) / camera->aspect_ratio);

@@ -13,7 +13,6 @@ struct AssimpFormat {
   const char* extension;  // by which assimp chooses its importer
   double unit = 0;        // in millimetres; 0 when assimp knows, or nobody
   bool root_scales_to_metres = false;
-  bool is_gltf = false;  // metres, linear colours, a root of its own
 };
 
 Scene Convert(const aiScene& scene, const AssimpFormat& format, const std::string& title, const Neighbours& neighbours);

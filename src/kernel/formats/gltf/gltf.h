@@ -5,6 +5,7 @@
 
 namespace kvn::kernel {
 
+void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,316 @@
+#include <cstring>
+#include <numbers>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "base/text.h"
+#include "kernel/formats/gltf/buffers.h"
+#include "kernel/formats/gltf/gltf.h"
+#include "kernel/formats/scene/linear_color.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/graphics/tables.h"
+
+namespace kvn::kernel {
+namespace {
+
+Vec3 VectorOf(const JsonValue& value, Vec3 otherwise = {}) {
+  if (value.items().size() < 3) return otherwise;
+  return {value[0].NumberOr(otherwise.x), value[1].NumberOr(otherwise.y), value[2].NumberOr(otherwise.z)};
+}
+
+std::optional<Color> ColorOf(const JsonValue& value) {
+  if (value.items().size() < 3) return {};
+  const auto part = [&](size_t i) { return static_cast<float>(value[i].NumberOr(0)); };
+  return FromLinear(Color{part(0), part(1), part(2)});
+}
+
+Matrix4x4 PlacementOf(const JsonValue& node) {
+  Matrix4x4 placement;
+  if (const auto& matrix = node["matrix"].items(); matrix.size() == 16) {
+    for (size_t i = 0; i < 16; ++i) placement.m[i] = matrix[i].NumberOr(0);
+    return placement;
+  }
+  const JsonValue& rotation = node["rotation"];
+  const double x = rotation[0].NumberOr(0), y = rotation[1].NumberOr(0), z = rotation[2].NumberOr(0);
+  const double w = rotation[3].NumberOr(1);
+  const Vec3 rows[] = {{1 - 2 * (y * y + z * z), 2 * (x * y + z * w), 2 * (x * z - y * w)},
+                       {2 * (x * y - z * w), 1 - 2 * (x * x + z * z), 2 * (y * z + x * w)},
+                       {2 * (x * z + y * w), 2 * (y * z - x * w), 1 - 2 * (x * x + y * y)}};
+  const Vec3 scale = VectorOf(node["scale"], {1, 1, 1}), origin = VectorOf(node["translation"]);
+  const double scales[] = {scale.x, scale.y, scale.z};
+  for (int i = 0; i < 3; ++i) {
+    const Vec3 row = rows[i] * scales[i];
+    placement.m[4 * i] = row.x, placement.m[4 * i + 1] = row.y, placement.m[4 * i + 2] = row.z;
+  }
+  placement.m[12] = origin.x, placement.m[13] = origin.y, placement.m[14] = origin.z;
+  return placement;
+}
+
+class Reader {
+ public:
+  Reader(const JsonValue& document, std::string_view binary, const Neighbours& neighbours)
+      : document_(document),
+        neighbours_(neighbours),
+        buffers_(document, binary, neighbours),
+        used_(document["nodes"].items().size()) {}
+
+  Scene Read(const std::string& title) {
+    scene_.unit = 1000;
+    for (const JsonValue& image : document_["images"].items()) AddPicture(image);
+    for (const JsonValue& material : document_["materials"].items()) AddMaterial(material);
+    ProgressScope progress("Reading glTF file", static_cast<int32_t>(document_["meshes"].items().size()) + 1);
+    for (const JsonValue& mesh : document_["meshes"].items()) {
+      AddBody(mesh);
+      if (progress.Step()) throw ReadFailure{};
+    }
+    const uint32_t shown = document_["scene"].Index();
+    SceneNode root;
+    for (const JsonValue& node : document_["scenes"][shown == kNoIndex ? 0 : shown]["nodes"].items())
+      AddNode(node.Index(), Matrix4x4(), 0, root);
+    if (root.children.size() == 1) {
+      SceneNode only = std::move(root.children.front());
+      root = std::move(only);
+    }
+    if (root.name.empty()) root.name = title;
+    scene_.roots.push_back(std::move(root));
+    return std::move(scene_);
+  }
+
+ private:
+  // --- materials
+
+  void AddPicture(const JsonValue& image) {
+    const std::string& uri = image["uri"].Text();
+    const auto file = uri.empty() ? std::optional(std::string(buffers_.View(image["bufferView"])))
+                                  : GltfBuffers::ContentOf(uri, neighbours_);
+    const std::string& name = image["name"].Text();
+    scene_.pictures.push_back(PictureOf(name.empty() && !uri.starts_with("data:") ? uri : name, file.value_or("")));
+  }
+
+  void AddMaterial(const JsonValue& source) {
+    SceneMaterial material;
+    material.name = source["name"].Text();
+    const JsonValue& old = source["extensions"]["KHR_materials_pbrSpecularGlossiness"];
+    const JsonValue& surface = old ? old : source["pbrMetallicRoughness"];
+    const JsonValue& color = surface[old ? "diffuseFactor" : "baseColorFactor"];
+    material.diffuse = ColorOf(color).value_or(Color{1, 1, 1});
+    if (source["alphaMode"].Text() == "BLEND") material.alpha = static_cast<float>(color[3].NumberOr(1));
+    material.emissive = ColorOf(source["emissiveFactor"]);
+    // Smooth surfaces have small highlights.
+    const double roughness = surface["roughnessFactor"].NumberOr(1);
+    material.shininess = static_cast<float>(std::clamp((2 / std::max(roughness * roughness, 0.01) - 2) / 128, 0., 1.));
+    const JsonValue& texture = surface[old ? "diffuseTexture" : "baseColorTexture"];
+    if (texture) SetTexture(document_["textures"][texture["index"].Index()], material);
+    scene_.materials.push_back(std::move(material));
+  }
+
+  void SetTexture(const JsonValue& texture, SceneMaterial& material) const {
+    constexpr uint32_t kClampToEdge = 33071;
+    const uint32_t picture = texture["source"].Index();
+    if (picture < scene_.pictures.size() && !scene_.pictures[picture].values.bytes.empty()) material.picture = picture;
+    const JsonValue& sampler = document_["samplers"][texture["sampler"].Index()];
+    material.repeats_s = sampler["wrapS"].Index() != kClampToEdge;
+    material.repeats_t = sampler["wrapT"].Index() != kClampToEdge;
+  }
+
+  // --- meshes
+
+  void AddBody(const JsonValue& source) {
+    SceneBody& body = scene_.bodies.emplace_back();
+    body.name = source["name"].Text();
+    for (const JsonValue& piece : source["primitives"].items()) {
+      const JsonValue& attributes = piece["attributes"];
+      SceneMesh mesh;
+      mesh.points = buffers_.Floats(attributes["POSITION"], 3);
+      if (mesh.points.empty()) continue;
+      mesh.material = piece["material"].Index();
+      mesh.normals = buffers_.Floats(attributes["NORMAL"], 3);
+      SetElements(piece, mesh);
+      SetTexturePoints(piece, mesh);
+      SetColors(attributes["COLOR_0"], mesh);
+      body.meshes.push_back(std::move(mesh));
+    }
+  }
+
+  // Strips, fans and loops become single elements.
+  void SetElements(const JsonValue& piece, SceneMesh& mesh) const {
+    enum Mode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
+    std::vector<uint32_t> corners;
+    if (piece["indices"]) corners = buffers_.Indexes(piece["indices"]);
+    else
+      for (uint32_t i = 0; i < mesh.VertexCount(); ++i) corners.push_back(i);
+    const auto mode = static_cast<Mode>(piece["mode"].NumberOr(Triangles));
+    mesh.kind = mode == Points ? SceneMesh::Points : mode < Triangles ? SceneMesh::Lines : SceneMesh::Triangles;
+    if (mode == Points || mode == Lines || mode == Triangles) {
+      mesh.indexes = std::move(corners);
+      return;
+    }
+    const size_t step = mesh.kind - 1;
+    for (size_t i = 0; i + step < corners.size(); ++i) {
+      const uint32_t a = corners[mode == TriangleFan ? 0 : i], b = corners[i + 1];
+      if (step == 1) mesh.indexes.insert(mesh.indexes.end(), {a, b});
+      else if (mode == TriangleStrip && i % 2) mesh.indexes.insert(mesh.indexes.end(), {b, a, corners[i + 2]});
+      else mesh.indexes.insert(mesh.indexes.end(), {a, b, corners[i + 2]});
+    }
+    if (mode == LineLoop && corners.size() > 2) mesh.indexes.insert(mesh.indexes.end(), {corners.back(), corners[0]});
+  }
+
+  // They count from the top of the picture, and a texture may move them.
+  void SetTexturePoints(const JsonValue& piece, SceneMesh& mesh) const {
+    const JsonValue& material = document_["materials"][piece["material"].Index()];
+    const JsonValue& texture = material["pbrMetallicRoughness"]["baseColorTexture"];
+    const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
+    const double set = move["texCoord"].NumberOr(texture["texCoord"].NumberOr(0));
+    const std::string name = "TEXCOORD_" + std::to_string(static_cast<int>(std::clamp(set, 0., 9.)));
+    mesh.texture_points = buffers_.Floats(piece["attributes"][name], 2);
+    const double cosine = std::cos(move["rotation"].NumberOr(0)), sine = std::sin(move["rotation"].NumberOr(0));
+    for (size_t i = 0; i + 1 < mesh.texture_points.size(); i += 2) {
+      const double u = mesh.texture_points[i] * move["scale"][0].NumberOr(1);
+      const double v = mesh.texture_points[i + 1] * move["scale"][1].NumberOr(1);
+      mesh.texture_points[i] = static_cast<float>(cosine * u + sine * v + move["offset"][0].NumberOr(0));
+      mesh.texture_points[i + 1] = static_cast<float>(1 - (cosine * v - sine * u + move["offset"][1].NumberOr(0)));
+    }
+  }
+
+  void SetColors(const JsonValue& accessor, SceneMesh& mesh) const {
+    if (!accessor) return;
+    const bool has_alpha = document_["accessors"][accessor.Index()]["type"].Text() == "VEC4";
+    const uint32_t dimension = has_alpha ? 4 : 3;
+    const std::vector<float> colors = buffers_.Floats(accessor, dimension);
+    const auto byte = [](float part) { return static_cast<uint8_t>(std::lround(std::clamp(part, 0.f, 1.f) * 255)); };
+    for (size_t i = 0; i + dimension <= colors.size(); i += dimension) {
+      for (size_t j = i; j < i + 3; ++j) mesh.colors.push_back(byte(FromLinear(colors[j])));
+      mesh.colors.push_back(has_alpha ? byte(colors[i + 3]) : 255);
+    }
+  }
+
+  // --- nodes
+
+  void AddNode(uint32_t index, const Matrix4x4& above, int depth, SceneNode& father) {
+    const JsonValue& source = document_["nodes"][index];
+    // A node stands at one place.
+    if (!source || depth > kMaxSceneDepth || std::exchange(used_[index], 1)) throw ReadFailure{};
+    SceneNode node;
+    node.name = source["name"].Text();
+    node.placement = PlacementOf(source);
+    node.body = source["mesh"].Index();
+    if (node.body >= scene_.bodies.size()) node.body = kNoIndex;
+    for (const auto& [title, value] : source["extras"].members()) AddExtra(title, value, node);
+    const Matrix4x4 place = node.placement * above;
+    const JsonValue& camera = document_["cameras"][source["camera"].Index()];
+    if (camera) AddCamera(camera, node.name, place);
+    const JsonValue& lights = document_["extensions"]["KHR_lights_punctual"]["lights"];
+    const JsonValue& light = lights[source["extensions"]["KHR_lights_punctual"]["light"].Index()];
+    if (light) AddLight(light, node.name, place);
+    for (const JsonValue& child : source["children"].items()) AddNode(child.Index(), place, depth + 1, node);
+    // One that only places a camera or a light is no product.
+    if ((camera || light) && node.body == kNoIndex && node.children.empty()) return;
+    father.children.push_back(std::move(node));
+  }
+
+  static void AddExtra(const std::string& title, const JsonValue& value, SceneNode& node) {
+    const auto add = [&](auto content) {
+      node.attributes.push_back(Make<Attribute>(title));
+      node.attributes.back()->values.push_back({{}, std::move(content)});
+    };
+    if (const auto* text = std::get_if<std::string>(&value.value)) add(*text);
+    if (const auto* flag = std::get_if<bool>(&value.value)) add(int32_t{*flag});
+    if (const auto* number = std::get_if<double>(&value.value)) {
+      const bool is_whole = std::abs(*number) < INT32_MAX && *number == std::floor(*number);
+      if (is_whole) add(static_cast<int32_t>(*number));
+      else add(RealValue{*number});
+    }
+  }
+
+  // --- cameras and lights look along -Z
+
+  void AddCamera(const JsonValue& source, const std::string& name, const Matrix4x4& place) {
+    auto camera = Make<Camera>();
+    camera->set_name(name.empty() ? source["name"].Text() : name);
+    camera->location = place.TransformPoint({});
+    camera->look_at = camera->location + Normalized(place.TransformVector({0, 0, -1}));
+    camera->up = Normalized(place.TransformVector({0, 1, 0}));
+    camera->is_orthographic = source["type"].Text() == "orthographic";
+    const JsonValue& view = source[camera->is_orthographic ? "orthographic" : "perspective"];
+    if (camera->is_orthographic) {
+      camera->x_fov = view["xmag"].NumberOr(1), camera->y_fov = view["ymag"].NumberOr(1);
+      if (camera->y_fov > 0) camera->aspect_ratio = camera->x_fov / camera->y_fov;
+    } else {
+      camera->aspect_ratio = view["aspectRatio"].NumberOr(1);
+      camera->y_fov = view["yfov"].NumberOr(std::numbers::pi / 4);
+      camera->x_fov = 2 * std::atan(std::tan(camera->y_fov / 2) * camera->aspect_ratio);
+    }
+    camera->z_near = view["znear"].NumberOr(0), camera->z_far = view["zfar"].NumberOr(0);
+    scene_.cameras.push_back(std::move(camera));
+  }
+
+  void AddLight(const JsonValue& source, const std::string& name, const Matrix4x4& place) {
+    const std::string& type = source["type"].Text();
+    const Vec3 direction = Normalized(place.TransformVector({0, 0, -1}));
+    Ref<AmbientLight> light;
+    if (type == "directional") {
+      auto directional = Make<DirectionalLight>();
+      directional->direction = direction;
+      directional->intensity = source["intensity"].NumberOr(1);
+      light = directional;
+    } else if (type == "spot") {
+      auto spot = Make<SpotLight>();
+      spot->location = place.TransformPoint({}), spot->direction = direction;
+      spot->fall_off_angle = source["spot"]["outerConeAngle"].NumberOr(std::numbers::pi / 4);
+      spot->constant_attenuation = 0, spot->quadratic_attenuation = 1;
+      light = spot;
+    } else {
+      auto point = Make<PointLight>();
+      point->location = place.TransformPoint({});
+      point->constant_attenuation = 0, point->quadratic_attenuation = 1;
+      light = point;
+    }
+    light->set_name(name.empty() ? source["name"].Text() : name);
+    light->diffuse = Tables().AddColor(ColorOf(source["color"]).value_or(Color{1, 1, 1}));
+    scene_.lights.push_back(std::move(light));
+  }
+
+  const JsonValue& document_;
+  const Neighbours& neighbours_;
+  const GltfBuffers buffers_;
+  Scene scene_;
+  std::vector<uint8_t> used_;
+};
+
+struct Parts {
+  std::string_view text, binary;
+};
+
+// A binary file has the text and the first buffer one after the other, each behind its size and kind.
+Parts PartsOf(std::string_view file) {
+  if (!file.starts_with("glTF")) return {file, {}};
+  Parts parts;
+  for (size_t at = 12; at + 8 <= file.size();) {
+    uint32_t size;
+    std::memcpy(&size, &file[at], sizeof size);
+    const std::string_view kind = file.substr(at + 4, 4);
+    if (size > file.size() - at - 8) throw ReadFailure{};
+    std::string_view& part = kind == "JSON" ? parts.text : parts.binary;
+    if (part.empty()) part = file.substr(at + 8, size);
+    at += 8 + size_t{size};
+  }
+  return parts;
+}
+
+}  // namespace
+
+void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model) {
+  const Parts parts = PartsOf(source.Content());
+  const std::string_view text = parts.text.substr(parts.text.starts_with("\xEF\xBB\xBF") ? 3 : 0);
+  const JsonValue document = ParseJson(text.substr(0, text.find_last_of('}') + 1));
+  if (document["asset"]["version"].Text().starts_with("1")) throw ReadFailure{ReadStatus::TooOld};
+  for (const JsonValue& extension : document["extensionsRequired"].items())
+    if (extension.Text().find("compression") != std::string::npos) {
+      Report(Severity::Warning, "glTF extension isn't known: " + extension.Text());
+      throw ReadFailure{};
+    }
+  const Neighbours neighbours = NeighboursOnDisk(source, options);
+  FillModel(Reader(document, parts.binary, neighbours).Read(source.Title()), options, model);
+}
+
+}  // namespace kvn::kernel
