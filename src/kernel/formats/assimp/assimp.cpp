@@ -11,6 +11,7 @@
 #include "base/progress.h"
 #include "base/text.h"
 #include "kernel/formats/archive.h"
+#include "kernel/formats/assimp/checks.h"
 #include "kernel/formats/assimp/convert.h"
 #include "kernel/formats/assimp/files.h"
 
@@ -69,6 +70,7 @@ void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model)
 }
 
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model) {
+  CheckDae(source.Content());
   ReadFile(source, options, {.extension = ".dae", .root_scales_to_metres = true}, model);
 }
 
@@ -77,12 +79,14 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
 }
 
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model) {
+  CheckFbx(source.Content());
   ReadFile(source, options, {.extension = ".fbx"}, model);
 }
 
 void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model) {
   auto scene = Unzip(source.Content(), [](std::string_view name) { return name.ends_with(".dae"); });
   if (!scene) throw ReadFailure{};
+  CheckDae(*scene);
   ReadFile(Source::Memory(source.Title() + ".dae", std::move(*scene)), NeighboursInArchive(source.Content()), options,
            {.extension = ".dae", .root_scales_to_metres = true}, model);
 }
