@@ -3,6 +3,7 @@
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
 #include "pdf/poster.h"
+#include "pdf/script_store.h"
 #include "pdflib/form.h"
 #include "pdflib/image.h"
 
@@ -20,6 +21,7 @@ void Annotation3D::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle)
   settings_.poster = poster_ ? poster_->Form() : MakePoster(rectangle);
   annotation_ = MakeAnnotation3D(document->file, settings_);
   artwork_->AddOwner(settings_.name, UidOf(annotation_));
+  UpdateUidScript(*document, annotation_);
   page.page.Append(annotation_);
 }
 
@@ -124,7 +126,9 @@ KVNResultCode KVNPDF3DAnnotGet3DAnnotName(const KVNPDFAnnotItem* annotation, cha
 KVNResultCode KVNPDF3DAnnotGet3DAnnotUID(const KVNPDFAnnotItem* annotation, char** uid) {
   return Call([&] {
     Require(uid, KVN_INVALID_ENTITY_NULL);
-    *uid = CopyText(UidOf(Need3DAnnotation(annotation).annotation));
+    const auto& [document, object] = Need3DAnnotation(annotation);
+    *uid = CopyText(UidOf(object));
+    UpdateUidScript(document, object);
   });
 }
 

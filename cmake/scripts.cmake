@@ -1,0 +1,12 @@
+# The scripts that go into documents, as texts: resources/js/scene_lookup.js becomes kScript_scene_lookup.
+function(kvn_embed_scripts header)
+  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/js/*.js)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${files})
+  set(texts "#pragma once\n\n#include <string_view>\n\n")
+  foreach(file IN LISTS files)
+    get_filename_component(name ${file} NAME_WE)
+    file(READ ${file} text)
+    string(APPEND texts "inline constexpr std::string_view kScript_${name} = R\"js(${text})js\";\n\n")
+  endforeach()
+  file(CONFIGURE OUTPUT ${header} CONTENT "${texts}" @ONLY)
+endfunction()

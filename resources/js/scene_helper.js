@@ -1,0 +1,119 @@
+// For scripts that look for parts, colour them and read their attributes.
+function isInArray(tab, value) {
+  for (var i = 0; i < tab.length; i++) if (tab[i] == value) return true;
+  return false;
+}
+function strEndsWith(str, suffix) {
+  return str.length >= suffix.length && str.substr(str.length - suffix.length) == suffix;
+}
+
+// Attributes that came with the document, by node name, and their translations by language.
+if (typeof ZB7NAttrMap == "undefined") var ZB7NAttrMap = {};
+if (typeof ZB7NTransMap == "undefined") var ZB7NTransMap = {};
+function ZB7N_getCompleteMetadataString(node) {
+  var text = "";
+  if (node.metadataString) text += node.metadataString;
+  if (ZB7NAttrMap[node.name]) text += ZB7NAttrMap[node.name];
+  return text;
+}
+function ZB7N_getTranslatedMetadataString(node, language) {
+  var texts = ZB7NTransMap[language];
+  return texts && texts[node.name] ? texts[node.name] : ZB7N_getCompleteMetadataString(node);
+}
+
+// How a node looked before it was highlighted.
+function NodeParam(node) {
+  this.node = node;
+  this.visible = node.visible;
+  this.opacity = node.opacity;
+}
+function zb7nNodeAndFaces(node) {
+  this.node = node;
+  this.faces = [];
+}
+
+function zb7nSceneMultiSelectionMgr(context, color, hostDoc) {
+  this.context = context;
+  this.oHighlightNodeColor = color;
+  this.docObject = hostDoc || host;
+  this.dLevelOpacity = 0.2;
+  this.bIsBlinking = false;
+  this.iBlinkNumber = 2;
+  this.iBlinkPeriod = 200;
+  this.bEnableAutoFit = false;
+  this.bIgnorePmi = false;
+  this.sHighlightMode = "part-and-transparency";
+  this.aSelected = [];
+  this.aSaved = [];
+  this.timer = null;
+}
+// The flag says whether the node is added or taken away.
+zb7nSceneMultiSelectionMgr.prototype.addNodeToSelection = function (name, flag) {
+  var node = this.context.scene.nodes.getByName(name);
+  if (!node) return;
+  var kept = [];
+  for (var i = 0; i < this.aSelected.length; i++) if (this.aSelected[i] != node) kept.push(this.aSelected[i]);
+  if (flag !== false) kept.push(node);
+  this.aSelected = kept;
+};
+zb7nSceneMultiSelectionMgr.prototype.getSelectedNodes = function () {
+  return this.aSelected;
+};
+zb7nSceneMultiSelectionMgr.prototype.resetSelection = function () {
+  if (this.timer) host.app.clearInterval(this.timer);
+  this.timer = null;
+  this.colorizeNodes(false);
+  for (var i = 0; i < this.aSaved.length; i++) {
+    this.aSaved[i].node.visible = this.aSaved[i].visible;
+    this.aSaved[i].node.opacity = this.aSaved[i].opacity;
+  }
+  this.aSaved = [];
+  this.aSelected = [];
+};
+zb7nSceneMultiSelectionMgr.prototype.forEachNode = function (node, f) {
+  f(node);
+  for (var child = node.firstChild; child; child = child.nextSibling) this.forEachNode(child, f);
+};
+zb7nSceneMultiSelectionMgr.prototype.colorizeNodes = function (on) {
+  var color = on ? this.oHighlightNodeColor : undefined;
+  for (var i = 0; i < this.aSelected.length; i++)
+    this.forEachNode(this.aSelected[i], function (node) {
+      if (node.setColor) node.setColor(color);
+    });
+};
+// Colours the selected nodes; all others become transparent or disappear, as the mode says.
+zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
+  if (this.aSelected.length == 0) return;
+  var shown = [], self = this;
+  for (var i = 0; i < this.aSelected.length; i++) {
+    this.forEachNode(this.aSelected[i], function (node) {
+      shown.push(node);
+    });
+    for (var above = this.aSelected[i].parent; above; above = above.parent) shown.push(above);
+  }
+  var nodes = this.context.scene.nodes;
+  for (var n = 0; n < nodes.count; n++) {
+    var node = nodes.getByIndex(n);
+    if (isInArray(shown, node) || (this.bIgnorePmi && !node.numFaces)) continue;
+    self.aSaved.push(new NodeParam(node));
+    if (this.sHighlightMode == "part-and-transparency") node.opacity = this.dLevelOpacity;
+    else node.visible = false;
+  }
+  this.colorizeNodes(true);
+  if (this.bIsBlinking) this.blink();
+  if (this.bEnableAutoFit) host.ZB7N_fitSelected(_zb7n_getAnnot3DUUID(thisannotname), this.bIgnorePmi);
+};
+zb7nSceneMultiSelectionMgr.prototype.blink = function () {
+  var steps = 2 * this.iBlinkNumber, self = this, on = true;
+  this.docObject.zb7nBlink = function () {
+    on = !on;
+    self.colorizeNodes(on);
+    if (--steps > 0 || !self.timer) return;
+    host.app.clearInterval(self.timer);
+    self.timer = null;
+  };
+  this.timer = host.app.setInterval("zb7nBlink()", this.iBlinkPeriod);
+};
+zb7nSceneMultiSelectionMgr.prototype.emitNodesHighlightedCallback = function () {
+  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODES_HIGHLIGHTED", this.aSelected);
+};

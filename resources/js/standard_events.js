@@ -1,0 +1,45 @@
+// Tells the document of double clicks into the void, changes of the view, and selections.
+function zb7nSceneDoubleClickOn3dHandler(c3d) {
+  this.context = c3d;
+  this.handler = new MouseEventHandler();
+  this.handler.onMouseDown = true;
+  this.handler.onMouseUp = false;
+  this.handler.onMouseMove = false;
+  this.handler.onMouseDoubleClick = false;
+  var x = -100, y = -100, time = 0;
+  this.handler.onEvent = function (event) {
+    var now = new Date().getTime();
+    var isdouble = now - time < 500 && Math.abs(event.mouseX - x) <= 5 && Math.abs(event.mouseY - y) <= 5;
+    x = event.mouseX;
+    y = event.mouseY;
+    time = isdouble ? 0 : now;
+    if (isdouble && (!event.hits || event.hits.length == 0))
+      host.zb7nEmitDocumentCallback(c3d, "3D_DOUBLE_CLICK");
+  };
+  runtime.addEventHandler(this.handler);
+}
+var oDoubleClickOn3dHandler = new zb7nSceneDoubleClickOn3dHandler(this);
+
+var zb7ncurrentViewIndex = -1;
+function ZB7N_getViewIndexFromName(viewName) {
+  for (var i = 0; i < runtime.viewCount; i++) if (runtime.getView(i).name == viewName) return i;
+  return -1;
+}
+function ZB7N_getCurrentViewIndex() {
+  return zb7ncurrentViewIndex;
+}
+function ZB7N_updateCurrentViewIndex(index) {
+  zb7ncurrentViewIndex = index;
+  host.zb7nEmitDocumentCallback(this, "VIEW_CHANGE", index);
+}
+var zb7nViewChangeHandler = new CameraEventHandler();
+zb7nViewChangeHandler.onEvent = function (event) {
+  if (event.view && event.view.name != undefined) ZB7N_updateCurrentViewIndex(ZB7N_getViewIndexFromName(event.view.name));
+};
+runtime.addEventHandler(zb7nViewChangeHandler);
+
+var zb7nNodeSelectionHandler = new SelectionEventHandler();
+zb7nNodeSelectionHandler.onEvent = function (event) {
+  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODE_SELECTED", { node: event.node, selected: event.selected });
+};
+runtime.addEventHandler(zb7nNodeSelectionHandler);

@@ -1,0 +1,29 @@
+// Scripts as texts: what C++ puts into them, and their named sections.
+//
+// Many writers share one script. Each owns a section, which it can replace or take away:
+//
+//   //<Name>
+//   content
+//   //</Name>
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace kvn::pdf {
+
+// A string literal with its quotes. Names from models and documents reach a script in no other way.
+std::string Quoted(std::string_view utf8);
+
+// A section by itself; without a name just the content.
+std::string MakeSection(std::string_view name, std::string_view content);
+// The content of the first section of this name; empty when there is none.
+std::string SectionOf(std::string_view script, std::string_view name);
+// In the place of the section, else at the end. Empty content takes the section away.
+void SetSection(std::string& script, std::string_view name, std::string_view content);
+// Behind what the section has.
+void AppendToSection(std::string& script, std::string_view name, std::string_view content);
+std::vector<std::string> SectionNames(std::string_view script);
+
+}  // namespace kvn::pdf

@@ -1,0 +1,29 @@
+// Where a document keeps its scripts, and what of them this library writes.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "pdf/document.h"
+
+namespace kvn::pdf {
+
+// --- the script that runs with a 3D scene, kept in its stream
+
+std::string SceneScriptOf(const pdflib::Object& annotation);
+void SetSceneScript(const Document& document, const pdflib::Object& annotation, const std::string& script);
+void SetSceneSection(const Document& document, const pdflib::Object& annotation, std::string_view name,
+                     std::string_view content);
+// By which the scene knows its annotation, and the document the scene.
+void UpdateUidScript(const Document& document, const pdflib::Object& annotation);
+
+// --- the script "InitDoc" that runs when the document is opened
+
+void SetInitSection(const Document& document, std::string_view name, std::string_view content);
+void AppendInitSection(const Document& document, std::string_view name, std::string_view content);
+// The function by which actions find the scene of a 3D annotation.
+void AddSceneLookup(const Document& document);
+// Functions that tables, lists and scenes share.
+void AddDocumentHelper(const Document& document);
+
+}  // namespace kvn::pdf

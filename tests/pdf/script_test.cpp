@@ -1,0 +1,193 @@
+#include <gmock/gmock.h>
+
+#include "pdf/script.h"
+#include "pdf_test.h"
+#include "pdflib/action.h"
+#include "pdflib/form.h"
+#include "pdflib/layer.h"
+
+namespace kvn::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(ScriptTest, SectionsBelongToTheirWriters) {
+  using namespace pdf;
+  std::string script = "a\n//<X>\nold\n//</X>\nb\n//<X>\nsecond\n//</X>\nc";
+  EXPECT_EQ(SectionOf(script, "X"), "old");
+  SetSection(script, "X", "new");
+  EXPECT_EQ(script, "a\n//<X>\nnew\n//</X>\nbc");
+  AppendToSection(script, "B c", "1;");
+  AppendToSection(script, "B c", "2;");
+  EXPECT_EQ(SectionOf(script, "B c"), "1;2;");
+  EXPECT_THAT(SectionNames(script), ElementsAre("X", "B c"));
+  SetSection(script, "X", "");
+  SetSection(script, "B c", "");
+  EXPECT_EQ(script, "abc");
+  // A closing marker without its opening one ends nothing.
+  script = "\n//</X>\n\n//<X>\nin\n//</X>\n";
+  EXPECT_EQ(SectionOf(script, "X"), "in");
+}
+
+TEST(ScriptTest, TextsComeThroughWhole) {
+  EXPECT_EQ(pdf::Quoted("Welle 7"), "\"Welle 7\"");
+  EXPECT_EQ(pdf::Quoted("\"); evil(\"\\\n\t\u2028é"), "\"\\\"); evil(\\\"\\\\\\n\\u0009\\u2028é\"");
+}
+
+class DocumentScriptTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    page = AddPage();
+  }
+  KVNPDFAnnotItem AddScene(const char* name) {
+    const std::string path = TemporaryPath(".prc");
+    EXPECT_TRUE(WriteFile(path, "PRC"));
+    auto artwork = Prepared<KVNPDF3DArtworkData>();
+    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_pcName = name;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &scene), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, scene, &rectangle), KVN_SUCCESS);
+    KVNPDFAnnotItem item;
+    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    return item;
+  }
+
+  const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
+  KVNPDFPage page = nullptr;
+  KVNPDF3DAnnot scene = nullptr;
+};
+
+TEST_F(DocumentScriptTest, LinksRunActions) {
+  const KVNPDFAnnotItem item = AddScene("Say \"A\"");
+  char* uid;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
+
+  auto link_data = Prepared<KVNPDFLinkData>();
+  link_data.m_eHighlightMode = 2;
+  KVNPDFLink link;
+  ASSERT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+  auto view = Prepared<KVNPDFActionSetViewData>();
+  KVNPDFAction action;
+  EXPECT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_BAD_PARAMETERS);
+  view.m_p3DAnnot = scene;
+  view.m_iViewIndex = -1;
+  EXPECT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_INVALID_VIEW_INDEX);
+  view.m_iViewIndex = 3;
+  view.m_bAnimate = 1;
+  ASSERT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVNPDF_ANNOT_NOT_INSERTED);
+  ASSERT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  {
+    const pdflib::Document saved = Saved();
+    const pdflib::Object written = saved.page(0).Annotations().at(1);
+    EXPECT_TRUE(written["H"].IsName("O"));
+    EXPECT_EQ(pdflib::ScriptOf(written["A"]),
+              "var c3d = _zb7nSTD_getAnnot3DContext(this, \"Say \\\"A\\\"\", \"" + std::string(uid) +
+                  "\");\nif (c3d != undefined)\n{\n  c3d.runtime.setView(3, true);\n}\n");
+    EXPECT_THAT(pdflib::DocumentScript(saved, "InitDoc"), HasSubstr("function _zb7nSTD_getAnnot3DContext"));
+  }
+  kvn.KVNPDFFree(uid);
+
+  auto url = Prepared<KVNPDFActionLaunchURLData>();
+  EXPECT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVNPDF_BAD_PARAMETERS);
+  url.m_pcURL = "https://example.org/a";
+  ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(saved.page(0).Annotations().at(1)["A"]["URI"].Bytes(), "https://example.org/a");
+}
+
+TEST_F(DocumentScriptTest, ScenesHaveSections) {
+  const KVNPDFAnnotItem item = AddScene("A");
+  char* script;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "Mine", "var a = 1;"), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, "Mine", &script), KVN_SUCCESS);
+  EXPECT_STREQ(script, "var a = 1;");
+  kvn.KVNPDFFree(script);
+  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, nullptr, &script), KVN_SUCCESS);
+  EXPECT_THAT(pdf::SectionNames(script), ElementsAre("Zb7n_UID", "Mine", "ZB7N_Helper section",
+                                                     "ZB7N_Std_Event section", "ZB7N_Std_ClippingPlane section"));
+  kvn.KVNPDFFree(script);
+  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "none"), KVN_SUCCESS);  // takes it away
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, "ZB7N_Helper section", &script), KVN_SUCCESS);
+  EXPECT_EQ(script, nullptr);
+}
+
+TEST_F(DocumentScriptTest, FieldsRunSequences) {
+  const std::string path = TemporaryPath(".pdf");
+  {
+    pdflib::Document form;
+    const pdflib::Page form_page = form.AddPage(200, 100);
+    pdflib::AddField(form_page, pdflib::MakeField(form, {.kind = pdflib::FieldKind::Button, .name = "Go"}));
+    form.Save(path);
+  }
+  KVNPDFPage form_page;
+  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &form_page), KVN_SUCCESS);
+  const auto modify = [&](bool remove, const char* script, const char* name) {
+    EXPECT_EQ(kvn.KVNPDFPageFieldModifyActionSequence(form_page, "Go", remove, script, name), KVN_SUCCESS);
+  };
+  const auto sequence = [&] {
+    std::vector<std::string> scripts;
+    const pdflib::Document saved = Saved();
+    for (pdflib::Object action = saved.page(1).Annotations().at(0)["A"]; action; action = action["Next"])
+      scripts.push_back(pdf::SectionOf(pdflib::ScriptOf(action), pdf::SectionNames(pdflib::ScriptOf(action)).at(0)));
+    return scripts;
+  };
+  EXPECT_EQ(kvn.KVNPDFPageFieldModifyActionSequence(form_page, "Stop", false, "", ""), KVNPDF_UNKNOWN_FIELD);
+  modify(false, "one", "Seq1");
+  modify(false, "ten", "Seq10");
+  modify(false, "two", "Seq2");
+  EXPECT_THAT(sequence(), ElementsAre("one", "ten", "two"));
+  modify(false, "ONE", "Seq1");
+  EXPECT_THAT(sequence(), ElementsAre("ONE", "ten", "two"));
+  modify(true, "", "Seq1");
+  EXPECT_THAT(sequence(), ElementsAre("ten", "two"));
+}
+
+TEST_F(DocumentScriptTest, LayersSwitchWhatIsOnThem) {
+  auto data = Prepared<KVNPDFLayerData>();
+  data.m_pcName = "Maße";
+  data.m_bInitiallyVisible = 1;
+  KVNPDFLayer layers[2], found;
+  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[0]), KVN_SUCCESS);
+  data.m_pcName = "Notes";
+  data.m_bInitiallyVisible = 2;
+  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[1]), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentGetLayerByName(document, "Maße", &found), KVN_SUCCESS);
+  EXPECT_EQ(found, layers[0]);
+  EXPECT_EQ(kvn.KVNPDFDocumentGetLayer(document, 2, &found), KVNPDF_INVALID_LAYER_INDEX);
+  ASSERT_EQ(kvn.KVNPDFLayerGet(layers[1], &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_pcName, "Notes");
+  EXPECT_FALSE(data.m_bInitiallyVisible);
+  EXPECT_EQ(kvn.KVNPDFLayerGet(nullptr, &data), KVN_SUCCESS);
+
+  KVNPDFImage image;
+  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFImageSetLayer(image, layers[0]), KVNPDF_IMAGE_NOT_INSERTED);
+  ASSERT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFImageSetLayer(image, layers[0]), KVN_SUCCESS);
+  auto text_data = Prepared<KVNPDFTextData>();
+  text_data.m_pcTextString = "Hidden";
+  text_data.m_iFontSize = 12;
+  KVNPDFText text;
+  ASSERT_EQ(kvn.KVNPDFTextCreate(document, &text_data, &text), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsertTextAndSetLayer(page, text, 10, 500, layers[1]), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const std::vector<pdflib::Object> groups = pdflib::Layers(saved);
+  ASSERT_EQ(groups.size(), 2u);
+  const pdflib::Object resources = saved.page(0).dictionary()["Resources"];
+  EXPECT_TRUE(resources["XObject"][resources["XObject"].Keys().at(0)]["OC"] == groups[0]);
+  EXPECT_TRUE(resources["Properties"][resources["Properties"].Keys().at(0)] == groups[1]);
+}
+
+}  // namespace
+}  // namespace kvn::test
