@@ -9,6 +9,7 @@ packages=(
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
   poppler-utils # tests copy text out of our PDFs with it
+  nodejs # runs the scripts of our PDFs in a stand-in of a viewer
 )
 missing=()
 for package in "${packages[@]}"; do

@@ -4,6 +4,7 @@
 #include "kernel/model/model_file.h"
 #include "pdf/call.h"
 #include "pdf/model_views.h"
+#include "pdf/script.h"
 
 template <>
 inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData>{&KVNPDF3DArtworkData::m_sPMIColor};
@@ -13,7 +14,9 @@ inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData2>{&KVNPDF3DArtwor
 namespace kvn::pdf {
 
 Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
-  if (const kernel::ModelFile* const model = stream.model.get()) sphere_ = SphereAround(*model);
+  const kernel::ModelFile* const model = stream.model.get();
+  if (model) sphere_ = SphereAround(*model);
+  if (!options_.animations.empty()) animation_script_ = AnimationScript(options_.animations, model);
 }
 
 void Artwork::Add(View& view) {
@@ -67,9 +70,19 @@ void Artwork::Write(const Display& display) {
                                                             {"Subtype", pdflib::Name(kStyles[style])},
                                                             {"PC", -1},
                                                             {"TM", 1.0}})));
-  if (options_.script_file.empty()) return;
-  if (const std::optional<std::string> script = ReadFile(options_.script_file); script && !script->empty())
-    stream.Set("OnInstantiate", document->file.AddTextStream(*script));
+  if (const std::string script = SceneScript(); !script.empty())
+    stream.Set("OnInstantiate", document->file.AddTextStream(script));
+}
+
+std::string Artwork::SceneScript() const {
+  std::string script;
+  if (!animation_file_.empty()) script = ReadFile(animation_file_).value_or("");
+  else SetSection(script, "Zb7n_Animation", animation_script_);
+  // What waits for cameras begins with the default view.
+  const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
+  if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)
+    SetSection(script, "Zb7n_DefaultView", "runtime.setView(" + std::to_string(view - views_.begin()) + ", false);");
+  return script + ReadFile(options_.script_file).value_or("");
 }
 
 pdflib::Object Artwork::WriteDefaultView(const Display& display) {
@@ -119,10 +132,10 @@ template <class D>
 Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options) {
   Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
   Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
-  Require(data.m_iNbAnimations <= 0, KVN_NOT_IMPLEMENTED);
   Require(!stream.is_prc ||
               (!data.m_bActivatePMICrossHighlight && !data.m_bAddPMISemanticInformation && !data.m_bChangePMIColor),
           KVN_NOT_IMPLEMENTED);
+  options.animations = RefsTo(ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0)));
   options.animation_style = data.m_eAnimationStyle;
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
   options.use_model_default_view = data.m_bUseModelDefaultView;
@@ -156,6 +169,7 @@ KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtw
                              .plane_visible = style.m_bPlaneVisible == 1,
                              .intersection_visible = style.m_bIntersectionVisible == 1,
                              .show_transparent = style.m_bShowTransparent == 1};
+    options.no_default_view_script = data.m_bNoDefaultViewScript;
     return AddArtwork(document, data, std::move(options));
   });
 }
@@ -174,5 +188,15 @@ KVNResultCode KVNPDF3DArtworkAddResourceFromFile(KVNPDF3DArtwork artwork, const 
     const std::optional<std::string> bytes = ReadFile(path);
     Require(bytes.has_value(), KVNPDF_CANNOT_READSTREAM);
     object.AddResource(name ? TextFromHost(name) : parts.name, *bytes, is_prc);
+  });
+}
+
+KVNResultCode KVNPDF3DArtworkEditAnimationJavascript(KVNPDF3DArtwork artwork, const char* file, uint8_t use_file) {
+  return Call([&] {
+    Artwork& object = Need<Artwork>(artwork);
+    Require(file, KVN_INVALID_ENTITY_NULL);
+    const std::string path = WithSlashes(TextFromHost(file));
+    Require(WriteFile(path, object.animation_script()), KVN_ERROR);
+    object.SetAnimationFile(use_file == 1 ? path : std::string());
   });
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "pdf/animation.h"
 #include "pdf/stream3d.h"
 #include "pdf/view.h"
 
@@ -15,9 +16,11 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   struct Options {
     uint32_t animation_style = 0;  // 0 none, 1 linear, 2 oscillating
     std::string script_file{};
+    std::vector<Ref<Animation>> animations{};
     bool use_model_default_view = false;
     bool use_default_view_only = false;  // for the annotation's display settings
     std::optional<pdflib::SectionStyle3D> section_style{};
+    bool no_default_view_script = false;
   };
   Artwork(Stream3D& stream, Options options);
 
@@ -30,6 +33,11 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   const std::optional<Sphere>& sphere() const { return sphere_; }
   Stream3D& stream() const { return *stream_; }
 
+  // The data of the animations and their player; empty without any.
+  const std::string& animation_script() const { return animation_script_; }
+  // A script that stands in for that one, read when the 3D stream is completed. Empty for none.
+  void SetAnimationFile(std::string path) { animation_file_ = std::move(path); }
+
   // Completes the 3D stream for an annotation that is going to show it.
   void Write(const Display& display);
   // The first thing to see, as an entry of the document; null leaves it to the viewer.
@@ -40,9 +48,11 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
 
  private:
   pdflib::View3D Completed(const View& view) const;
+  std::string SceneScript() const;
 
   Ref<Stream3D> stream_;
   Options options_;
+  std::string animation_script_, animation_file_;
   std::vector<Ref<View>> views_;
   std::optional<Sphere> sphere_;
   bool is_written_ = false;

@@ -1,0 +1,205 @@
+#include "pdf/animation.h"
+
+#include <gmock/gmock.h>
+#include <kvnlibs/pdf_3d.h>
+
+#include "frame/handles.h"
+#include "kernel/model/node_names.h"
+#include "pdf_test.h"
+#include "pdflib/annotation3d.h"
+
+namespace kvn::test {
+namespace {
+
+using kernel::Make;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// What the steps print after the script ran in a viewer's scene with these nodes.
+std::string RunInScene(const std::string& script, const std::string& nodes, const std::string& steps) {
+  const std::string path = TemporaryPath(".js"), output = TemporaryPath(".txt");
+  EXPECT_TRUE(WriteFile(path, script));
+  const std::string command =
+      "node '" KVN_TEST_MODELS "/../pdf/scene.js' '" + path + "' '" + nodes + "' '" + steps + "' > " + output + " 2>&1";
+  EXPECT_EQ(std::system(command.c_str()), 0) << command;
+  return ReadFile(output).value_or("");
+}
+
+class AnimationTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    const KVNRWParamsLoadData everything = KVNReadEverything();
+    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
+  }
+  void TearDown() override {
+    kvn.KVNEntityDelete(model);
+    PdfTest::TearDown();
+  }
+
+  KVNPDFAnimKeyFrame KeyFrameAt(double time, double x, uint32_t interpolation, double red = -1) {
+    KVNMiscGeneralTransformationData place{sizeof place, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, 0, 0, 1}};
+    KVNPDFAnimAppearanceData look{sizeof look, Rgb(red, 0, 0), 0.5, kKVNPDFRenderSolid, 0};
+    auto data = Prepared<KVNPDFAnimKeyFrameData>();
+    data.m_dTime = time;
+    data.m_psTransformation = &place;
+    if (red >= 0) data.m_psAppearance = &look;
+    data.m_uiInterpolationFlags = interpolation;
+    KVNPDFAnimKeyFrame frame = nullptr;
+    EXPECT_EQ(kvn.KVNPDFAnimKeyFrameCreate(&data, &frame), KVN_SUCCESS);
+    return frame;
+  }
+  KVNPDFAnimation AnimationOf(KVNPDFTargetEntity target, std::vector<KVNPDFAnimKeyFrame> frames) {
+    auto motion_data = Prepared<KVNPDFAnimMotionData>();
+    const KVNEntityHandle targets[] = {nullptr, target};
+    motion_data.m_iNbTargets = 2;
+    motion_data.m_ppTargets = targets;
+    motion_data.m_iNbKeyFrames = static_cast<int32_t>(frames.size());
+    motion_data.m_ppKeyFrames = frames.data();
+    KVNPDFAnimMotion motion = nullptr;
+    EXPECT_EQ(kvn.KVNPDFAnimMotionCreate2(&motion_data, &motion), KVN_SUCCESS);
+    auto data = Prepared<KVNPDFAnimationData>();
+    data.m_pcName = "Take \"apart\"";
+    data.m_iNbMotions = 1;
+    data.m_ppMotions = &motion;
+    KVNPDFAnimation animation = nullptr;
+    EXPECT_EQ(kvn.KVNPDFAnimationCreate(&data, &animation), KVN_SUCCESS);
+    return animation;
+  }
+  KVNPDF3DArtwork ArtworkWith(KVNPDFAnimation animation) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    KVNPDF3DStream stream = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DArtworkData>();
+    data.m_pStream = stream;
+    data.m_iNbAnimations = 1;
+    data.m_ppAnimations = &animation;
+    KVNPDF3DArtwork artwork = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    return artwork;
+  }
+  // The script that runs with the scene when the document is read.
+  std::string SavedScript(KVNPDF3DArtwork artwork) {
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_p3DArtwork = artwork;
+    KVNPDF3DAnnot annotation = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+    return pdflib::StreamOf3D(Saved().page(0).Annotations().at(0))["OnInstantiate"].Text();
+  }
+
+  KVNEntityHandle model = nullptr;
+};
+
+TEST_F(AnimationTest, PlaysInTheScene) {
+  const kernel::NodeNames names(*Find<kernel::ModelFile>(model));
+  const auto& nodes = names.nodes();
+  const auto& box = *std::ranges::find_if(nodes, [](const auto& node) { return node.name.starts_with("blue box."); });
+
+  const char* const wanted[] = {"blue box", "no such part"};
+  KVNPDFTargetEntity** targets = nullptr;
+  uint32_t* counts = nullptr;
+  ASSERT_EQ(kvn.KVNPDFGetEntitiesFromName(model, 2, wanted, nullptr, &targets, &counts), KVN_SUCCESS);
+  ASSERT_GT(counts[0], 0u);
+  EXPECT_EQ(counts[1], 0u);
+  EXPECT_EQ(targets[1], nullptr);
+
+  const KVNPDF3DArtwork artwork =
+      ArtworkWith(AnimationOf(targets[0][0], {KeyFrameAt(1, 0, 3, 0), KeyFrameAt(3, 10, 0, 1), KeyFrameAt(4, 20, 0)}));
+  EXPECT_EQ(kvn.KVNPDFGetEntitiesFromName(nullptr, 2, nullptr, nullptr, &targets, &counts), KVN_SUCCESS);
+  EXPECT_EQ(targets, nullptr);
+
+  const std::string script = SavedScript(artwork);
+  const std::string scene = "[\"other.999\",\"" + box.name + "\"]", name = "\"" + box.name + "\"";
+  const std::string look = "print(at(" + name + "), node(" + name + ").color);";
+  EXPECT_EQ(RunInScene(script, scene,
+                       "tick(0.5);" + look + "tick(1.5);" + look + "tick(1.9);" + look + "tick(5);" + look +
+                           "print(stbIsPlaying, aAnimName, at(\"other.999\")); playSequence(2, 2.5); tick(9);" + look),
+            "[0,0,0] null\n"       // not yet
+            "[5,0,0] [0.5,0,0]\n"  // on its way
+            "[10,0,0] [1,0,0]\n"   // waits for the next key frame
+            "[20,0,0] [1,0,0]\n"   // the end, where the colour stays as it was
+            "false [\"Take \\\"apart\\\"\"] [0,0,0]\n"
+            "[7.5,0,0] [0.75,0,0]\n");
+}
+
+TEST_F(AnimationTest, HostsEditTheScript) {
+  const KVNPDF3DArtwork artwork = ArtworkWith(AnimationOf(nullptr, {KeyFrameAt(0, 0, 0)}));
+  const std::string path = TemporaryPath(".js");
+  ASSERT_EQ(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, path.c_str(), 1), KVN_SUCCESS);
+  const std::string script = ReadFile(path).value_or("");
+  EXPECT_THAT(script, HasSubstr("var aKeyFrames=new Array();\naKeyFrames[0]=[0,1,0,0,0,0,0,0,0,];\n"));
+  ASSERT_TRUE(WriteFile(path, script + "// edited"));
+  EXPECT_THAT(SavedScript(artwork), HasSubstr("// edited"));
+  EXPECT_NE(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, "/no/such/folder/a.js", 1), KVN_SUCCESS);
+}
+
+TEST_F(AnimationTest, RefusesWhatItCantMove) {
+  const kernel::NodeNames names(*Find<kernel::ModelFile>(model));
+  const auto& shown = *std::ranges::find_if(names.nodes(), [](const auto& node) { return node.father.get(); });
+  auto target = Prepared<KVNPDFTargetEntityData>();
+  KVNPDFTargetEntity made = nullptr;
+  EXPECT_EQ(kvn.KVNPDFTargetEntityCreate(&target, &made), KVN_INVALID_ENTITY_NULL);
+  target.m_pEntity = HandleOf(shown.entity);
+  EXPECT_EQ(kvn.KVNPDFTargetEntityCreate(&target, &made), KVNPDF_BAD_PARAMETERS);
+
+  auto motion = Prepared<KVNPDFAnimMotionData>();
+  const KVNEntityHandle targets[] = {model};
+  motion.m_iNbTargets = 1;
+  motion.m_ppTargets = targets;
+  EXPECT_EQ(kvn.KVNPDFAnimMotionCreate(&motion, &made), KVN_ERROR);
+
+  auto animation = Prepared<KVNPDFAnimationData>();
+  const KVNPDFAnimMotion motions[] = {nullptr};
+  animation.m_iNbMotions = 1;
+  animation.m_ppMotions = motions;
+  EXPECT_EQ(kvn.KVNPDFAnimationCreate(&animation, &made), KVNPDF_ANIMATION_NULL_MOTION);
+}
+
+struct Sample {
+  double time, x;
+  double camera = 0;
+  double red = 0;
+  double turn = 1;
+  uint32_t interpolation = kKVNPDFInterpolateTransformation | kKVNPDFInterpolateCamera;
+};
+
+std::vector<double> TimesKept(const std::vector<Sample>& samples) {
+  std::vector<kernel::Ref<pdf::KeyFrame>> frames;
+  for (const Sample& sample : samples) {
+    auto frame = Make<pdf::KeyFrame>();
+    frame->time = sample.time;
+    frame->interpolation = sample.interpolation;
+    frame->transformation.emplace();
+    frame->transformation->m[12] = sample.x;
+    frame->transformation->m[0] = sample.turn;
+    frame->appearance = {{sample.red, 0, 0}, 1, 1, false};
+    frame->camera.emplace();
+    frame->camera->to_world[9] = sample.camera;
+    frames.push_back(frame);
+  }
+  Reduce(frames);
+  std::vector<double> times;
+  for (const auto& frame : frames) times.push_back(frame->time);
+  return times;
+}
+
+TEST(KeyFramesTest, OnlyThoseOnTheWayAreLeftOut) {
+  EXPECT_THAT(TimesKept({{0, 0}, {1, 2}}), ElementsAre(0, 1));
+  EXPECT_THAT(TimesKept({{0, 0}, {1, 2}, {2, 4}, {3, 6}}), ElementsAre(0, 3));
+  EXPECT_THAT(TimesKept({{0, 5}, {1, 5}, {2, 5}}), ElementsAre(0, 2));
+  EXPECT_THAT(TimesKept({{0, 0}, {1, 2}, {2.5, 4}, {3, 6}}), ElementsAre(0, 1, 2.5, 3));
+  EXPECT_THAT(TimesKept({{0, 0}, {0.333, 1}, {0.664, 2}}), ElementsAre(0, 0.664));    // equal steps, rounded
+  EXPECT_THAT(TimesKept({{0, 0}, {1, 1}, {2, 3}, {3, 6}}), ElementsAre(0, 1, 2, 3));  // it accelerates
+  EXPECT_THAT(TimesKept({{0, 0}, {1, 1}, {2, 2}, {3, 1}, {4, 0}}), ElementsAre(0, 2, 4));
+  // What else happens on the way isn't lost.
+  EXPECT_THAT(TimesKept({{0, 0, 0}, {1, 1, 7}, {2, 2, 0}}), ElementsAre(0, 1, 2));
+  EXPECT_THAT(TimesKept({{0, 0, 0, 0}, {1, 1, 0, 1}, {2, 2, 0, 0}}), ElementsAre(0, 1, 2));
+  EXPECT_THAT(TimesKept({{0, 0, 0, 0, 1}, {1, 1, 0, 0, 2}, {2, 2, 0, 0, 3}}), ElementsAre(0, 1, 2));
+  // Without interpolation the part jumps at each key frame.
+  EXPECT_THAT(TimesKept({{0, 0, 0, 0, 1, 0}, {1, 1, 0, 0, 1, 0}, {2, 2, 0, 0, 1, 0}}), ElementsAre(0, 1, 2));
+}
+
+}  // namespace
+}  // namespace kvn::test
