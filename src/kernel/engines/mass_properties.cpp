@@ -1,10 +1,19 @@
 #include "kernel/engines/mass_properties.h"
 
-#include <BRepGProp.hxx>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepGProp_Domain.hxx>
+#include <BRepGProp_Face.hxx>
+#include <BRepGProp_Sinert.hxx>
+#include <BRepGProp_Vinert.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
 
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/triangles.h"
@@ -41,20 +50,59 @@ void MakePositive(Moments& volume) {
   for (double& moment : volume.second) moment = -moment;
 }
 
-// The plain functions of Open CASCADE are hardly faster than those that adapt to the geometry, and miss the area of
-// splines by 1e-3.
+// Whether integration with a fixed number of points is exact: it takes a tenth of the time.
+bool IsSimple(const TopoDS_Face& face) {
+  const GeomAbs_SurfaceType surface = BRepAdaptor_Surface(face, false).GetType();
+  if (surface != GeomAbs_Plane && surface != GeomAbs_Cylinder && surface != GeomAbs_Cone) return false;
+  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+    if (BRep_Tool::Degenerated(edge)) continue;
+    const GeomAbs_CurveType curve = BRepAdaptor_Curve(edge).GetType();
+    if (curve != GeomAbs_Line && curve != GeomAbs_Circle) return false;
+  }
+  return true;
+}
+
+// The integrator is one for areas or one for the volume between the face and the location of the sum.
+template <class Integrator>
+void AddFace(const TopoDS_Face& face, bool is_simple, double error, const gp_Pnt& location, GProp_GProps& sum) {
+  BRepGProp_Face surface(face);
+  BRepGProp_Domain borders(face);
+  const bool has_borders = !BRep_Tool::NaturalRestriction(face);
+  Integrator integral;
+  integral.SetLocation(location);
+  if (is_simple) has_borders ? integral.Perform(surface, borders) : integral.Perform(surface);
+  else has_borders ? integral.Perform(surface, borders, error) : integral.Perform(surface, error);
+  sum.Add(integral);
+}
+
+// A point near the middle keeps the sums exact for bodies that are far from the origin.
+gp_Pnt MiddleOf(const TopoDS_Shape& shape) {
+  gp_XYZ sum;
+  int count = 0;
+  for (TopExp_Explorer vertices(shape, TopAbs_VERTEX); vertices.More(); vertices.Next(), ++count)
+    sum += BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current())).XYZ();
+  return count > 0 ? sum / count : sum;
+}
+
 MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
   const double error = std::pow(10, -2 - 4 * accuracy);
-  GProp_GProps surface, volume;
-  BRepGProp::SurfaceProperties(shape, surface, error);
+  const gp_Pnt middle = MiddleOf(shape);
+  GProp_GProps surface(middle), volume(middle);
   MassProperties properties;
+  const auto add = [&](const TopoDS_Shape& shape, bool encloses_volume) {
+    const TopoDS_Face& face = TopoDS::Face(shape);
+    const bool is_simple = IsSimple(face);
+    AddFace<BRepGProp_Sinert>(face, is_simple, error, middle, surface);
+    if (encloses_volume) AddFace<BRepGProp_Vinert>(face, is_simple, error, middle, volume);
+  };
   for (TopExp_Explorer shells(shape, TopAbs_SHELL); shells.More(); shells.Next()) {
-    if (!BRep_Tool::IsClosed(shells.Current())) continue;
-    properties.closed = true;
-    GProp_GProps inside;
-    BRepGProp::VolumeProperties(shells.Current(), inside, error);
-    volume.Add(inside);
+    const bool is_closed = BRep_Tool::IsClosed(shells.Current());
+    properties.closed |= is_closed;
+    for (TopExp_Explorer faces(shells.Current(), TopAbs_FACE); faces.More(); faces.Next())
+      add(faces.Current(), is_closed);
   }
+  for (TopExp_Explorer faces(shape, TopAbs_FACE, TopAbs_SHELL); faces.More(); faces.Next()) add(faces.Current(), false);
   properties.surface = FromOcct(surface);
   if (properties.closed) properties.volume = FromOcct(volume);
   MakePositive(properties.volume);
