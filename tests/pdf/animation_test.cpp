@@ -6,7 +6,7 @@
 #include "frame/handles.h"
 #include "kernel/model/node_names.h"
 #include "pdf_test.h"
-#include "pdflib/annotation3d.h"
+#include "viewer.h"
 
 namespace kvn::test {
 namespace {
@@ -14,16 +14,6 @@ namespace {
 using kernel::Make;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-// What the steps print after the script ran in a viewer's scene with these nodes.
-std::string RunInScene(const std::string& script, const std::string& nodes, const std::string& steps) {
-  const std::string path = TemporaryPath(".js"), output = TemporaryPath(".txt");
-  EXPECT_TRUE(WriteFile(path, script));
-  const std::string command =
-      "node '" KVN_TEST_MODELS "/../pdf/scene.js' '" + path + "' '" + nodes + "' '" + steps + "' > " + output + " 2>&1";
-  EXPECT_EQ(std::system(command.c_str()), 0) << command;
-  return ReadFile(output).value_or("");
-}
 
 class AnimationTest : public PdfTest {
  protected:
@@ -78,15 +68,14 @@ class AnimationTest : public PdfTest {
     EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
     return artwork;
   }
-  // The script that runs with the scene when the document is read.
-  std::string SavedScript(KVNPDF3DArtwork artwork) {
+  pdflib::Document SavedWith(KVNPDF3DArtwork artwork) {
     auto data = Prepared<KVNPDF3DAnnotData>();
     data.m_p3DArtwork = artwork;
     KVNPDF3DAnnot annotation = nullptr;
     EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
     EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
-    return pdflib::StreamOf3D(Saved().page(0).Annotations().at(0))["OnInstantiate"].Text();
+    return Saved();
   }
 
   KVNEntityHandle model = nullptr;
@@ -110,12 +99,15 @@ TEST_F(AnimationTest, PlaysInTheScene) {
   EXPECT_EQ(kvn.KVNPDFGetEntitiesFromName(nullptr, 2, nullptr, nullptr, &targets, &counts), KVN_SUCCESS);
   EXPECT_EQ(targets, nullptr);
 
-  const std::string script = SavedScript(artwork);
-  const std::string scene = "[\"other.999\",\"" + box.name + "\"]", name = "\"" + box.name + "\"";
-  const std::string look = "print(at(" + name + "), node(" + name + ").color);";
-  EXPECT_EQ(RunInScene(script, scene,
-                       "tick(0.5);" + look + "tick(1.5);" + look + "tick(1.9);" + look + "tick(5);" + look +
-                           "print(stbIsPlaying, aAnimName, at(\"other.999\")); playSequence(2, 2.5); tick(9);" + look),
+  const std::string name = "\"" + box.name + "\"";
+  const std::string look = "print(scene.at(" + name + "), scene.scene.nodes.getByName(" + name + ").color);";
+  EXPECT_EQ(RunInViewer(SavedWith(artwork),
+                        "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
+                        "scene.tick(0.5);" +
+                            look + "scene.tick(1.5);" + look + "scene.tick(1.9);" + look + "scene.tick(5);" + look +
+                            "print(scene.stbIsPlaying, scene.aAnimName, scene.at(\"x.999\"));" +
+                            "scene.playSequence(2, 2.5); scene.tick(9);" + look,
+                        {"x.999", box.name}),
             "[0,0,0] null\n"       // not yet
             "[5,0,0] [0.5,0,0]\n"  // on its way
             "[10,0,0] [1,0,0]\n"   // waits for the next key frame
@@ -131,7 +123,8 @@ TEST_F(AnimationTest, HostsEditTheScript) {
   const std::string script = ReadFile(path).value_or("");
   EXPECT_THAT(script, HasSubstr("var aKeyFrames=new Array();\naKeyFrames[0]=[0,1,0,0,0,0,0,0,0,];\n"));
   ASSERT_TRUE(WriteFile(path, script + "// edited"));
-  EXPECT_THAT(SavedScript(artwork), HasSubstr("// edited"));
+  const pdflib::Document saved = SavedWith(artwork);
+  EXPECT_THAT(pdflib::StreamOf3D(saved.page(0).Annotations().at(0))["OnInstantiate"].Text(), HasSubstr("// edited"));
   EXPECT_NE(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, "/no/such/folder/a.js", 1), KVN_SUCCESS);
 }
 

@@ -1,25 +1,43 @@
-// Stand-in for the 3D scene of a PDF viewer: runs a scene's script, then steps of a test that look at what it did.
-//
-//   node scene.js script.js '["Bolt.3","Nut.4"]' 'tick(0.5); print(at("Bolt.3"))'
+// Stand-in for the 3D scene of a PDF viewer.
 "use strict";
-const fs = require("fs");
 const vm = require("vm");
 
 class Vector3 {
   constructor(x, y, z) {
+    this.set3(x, y, z);
+  }
+  set3(x, y, z) {
     Object.assign(this, { x, y, z });
   }
   set(v) {
-    Object.assign(this, { x: v.x, y: v.y, z: v.z });
+    this.set3(v.x, v.y, v.z);
   }
   get list() {
     return [this.x, this.y, this.z];
   }
+  get length() {
+    return Math.hypot(...this.list);
+  }
+  add(v) {
+    return new Vector3(this.x + v.x, this.y + v.y, this.z + v.z);
+  }
+  subtract(v) {
+    return new Vector3(this.x - v.x, this.y - v.y, this.z - v.z);
+  }
+  scaleInPlace(factor) {
+    this.set3(this.x * factor, this.y * factor, this.z * factor);
+  }
+  normalize() {
+    this.scaleInPlace(1 / this.length);
+  }
 }
 
-const minus = (a, b) => a.map((x, i) => x - b[i]);
-const cross = (a, b) => [0, 1, 2].map((i) => a[(i + 1) % 3] * b[(i + 2) % 3] - a[(i + 2) % 3] * b[(i + 1) % 3]);
-const unit = (a) => a.map((x) => x / Math.hypot(...a));
+const cross = (a, b) => new Vector3(a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x);
+const unit = (v) => {
+  const copy = new Vector3(...v.list);
+  copy.normalize();
+  return copy;
+};
 
 // Points are rows: a transformation in place comes after what is there.
 class Matrix4x4 {
@@ -29,8 +47,13 @@ class Matrix4x4 {
   set(other) {
     this.m = new Matrix4x4(other).m;
   }
+  multiply(other) {
+    const product = new Matrix4x4();
+    product.m = this.m.map((row) => [0, 1, 2, 3].map((j) => row.reduce((sum, x, k) => sum + x * other.m[k][j], 0)));
+    return product;
+  }
   multiplyInPlace(other) {
-    this.m = this.m.map((row) => [0, 1, 2, 3].map((j) => row.reduce((sum, x, k) => sum + x * other.m[k][j], 0)));
+    this.set(this.multiply(other));
   }
   translateInPlace(v) {
     const move = new Matrix4x4();
@@ -44,48 +67,78 @@ class Matrix4x4 {
   }
   // Turns z to the target and y up.
   setView(position, target, up) {
-    const z = unit(minus(target.list, position.list));
-    const x = unit(cross(up.list, z));
-    this.m = [[...x, 0], [...cross(z, x), 0], [...z, 0], [...position.list, 1]];
+    const z = unit(target.subtract(position));
+    const x = unit(cross(up, z));
+    this.m = [[...x.list, 0], [...cross(z, x).list, 0], [...z.list, 0], [...position.list, 1]];
   }
   transformPosition(p) {
-    return [0, 1, 2].map((j) => [...p, 1].reduce((sum, x, k) => sum + x * this.m[k][j], 0));
+    return new Vector3(...[0, 1, 2].map((j) => [...p.list, 1].reduce((sum, x, k) => sum + x * this.m[k][j], 0)));
   }
 }
 
+// A cube of size 2 around its origin.
 class Mesh {
   constructor(name) {
-    Object.assign(this, { name, transform: new Matrix4x4(), opacity: 1, renderMode: "default", color: null });
+    Object.assign(this, { name, transform: new Matrix4x4(), visible: true, opacity: 1, renderMode: "default",
+                          color: null, numFaces: 6, metadataString: "" });
   }
   setColor(color) {
     this.color = color ? [color.r, color.g, color.b] : null;
   }
+  computeBoundingBox() {
+    return { min: new Vector3(-1, -1, -1), max: new Vector3(1, 1, 1) };
+  }
 }
 
-const [script, names, steps] = process.argv.slice(2);
-const nodes = JSON.parse(names).map((name) => new Mesh(name));
-const camera = { position: new Vector3(0, 0, 0), targetPosition: new Vector3(0, 0, 0), up: new Vector3(0, 0, 0),
-                 TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic" };
-const handlers = [];
-const rounded = (value) => JSON.stringify(value, (_, x) => (typeof x == "number" ? Math.round(x * 1e4) / 1e4 + 0 : x));
+const kinds = ["Camera", "Key", "Menu", "Mouse", "Render", "ScrollWheel", "Selection", "Time", "Tool"];
 
-const context = vm.createContext({
-  Vector3,
-  Matrix4x4,
-  Color: function (r, g, b) {
-    Object.assign(this, { r, g, b });
-  },
-  TimeEventHandler: function () {},
-  runtime: { addEventHandler: (handler) => handlers.push(handler), setView() {} },
-  scene: { nodes: { count: nodes.length, getByIndex: (i) => nodes[i] }, cameras: { getByIndex: () => camera } },
-  host: { numPages: 1, getAnnots3D: () => [] },
-  // For the steps:
-  camera,
-  tick: (seconds) => handlers.forEach((handler) => handler.onEvent({ deltaTime: seconds })),
-  node: (name) => nodes.find((node) => node.name == name),
-  // Where a point of the node is now.
-  at: (name, p = [0, 0, 0]) => nodes.find((node) => node.name == name).transform.transformPosition(p),
-  print: (...values) => console.log(values.map(rounded).join(" ")),
-});
-vm.runInContext(fs.readFileSync(script, "utf8"), context, { filename: script });
-vm.runInContext(steps, context, { filename: "steps" });
+// The global object of the scene once its script has run. The host is the document. Beside what a viewer has, it has
+// what a test needs: tick, select, at.
+exports.open = (script, names, host) => {
+  const nodes = names.map((name) => new Mesh(name));
+  const camera = { position: new Vector3(0, 0, 10), targetPosition: new Vector3(0, 0, 0), up: new Vector3(0, 1, 10),
+                   roll: 0, viewPlaneSize: 1, TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic",
+                   projectionType: "perspective" };
+  const handlers = [];
+  const fire = (kind, event) =>
+    handlers.filter((handler) => handler.kind == kind).forEach((handler) => handler.onEvent(event));
+  const list = {
+    get count() {
+      return nodes.length;
+    },
+    getByIndex: (i) => nodes[i],
+    getByName: (name) => nodes.find((node) => node.name == name),
+  };
+  const views = ["First", "Second", "Third", "Fourth"].map((name) => ({ name }));
+  const globals = {
+    host, Vector3, Matrix4x4,
+    Color: function (r, g, b) {
+      Object.assign(this, { r, g, b });
+    },
+    scene: { nodes: list, meshes: list, cameras: { getByIndex: () => camera }, selectedNode: null, renderMode: "solid" },
+    runtime: {
+      viewCount: views.length,
+      getView: (i) => views[i],
+      setView: (view) => fire("Camera", { view: typeof view == "number" ? views[view] : views.find((v) => v.name == view) }),
+      isPlaying: true,
+      play: () => (globals.runtime.isPlaying = true),
+      pause: () => (globals.runtime.isPlaying = false),
+      addEventHandler: (handler) => handlers.push(handler),
+      removeEventHandler: (handler) => handlers.splice(handlers.indexOf(handler), 1),
+    },
+    tick: (seconds) => {
+      if (globals.runtime.isPlaying) fire("Time", { deltaTime: seconds });
+      fire("Render", {});
+    },
+    select: (name) => fire("Selection", { node: list.getByName(name), selected: true }),
+    // Where a point of the node is now.
+    at: (name, x = 0, y = 0, z = 0) => list.getByName(name).transform.transformPosition(new Vector3(x, y, z)).list,
+  };
+  for (const kind of kinds)
+    globals[kind + "EventHandler"] = function () {
+      this.kind = kind;
+    };
+  vm.createContext(globals);
+  vm.runInContext(script, globals, { filename: "scene.js" });
+  return vm.runInContext("this", globals);
+};

@@ -1,0 +1,108 @@
+// The scripts of the library work together in a viewer.
+#include "viewer.h"
+
+#include "pdf_test.h"
+
+namespace kvn::test {
+namespace {
+
+class ViewerTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    page = AddPage();
+    scene = AddScene("Say \"B\"");
+    KVNPDFAnnotItem item;
+    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
+    AddScene("Gear");
+  }
+
+  KVNPDF3DAnnot AddScene(const char* name) {
+    const std::string path = TemporaryPath(".prc");
+    EXPECT_TRUE(WriteFile(path, "PRC"));
+    auto artwork = Prepared<KVNPDF3DArtworkData>();
+    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_pcName = name;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+    KVNPDF3DAnnot annotation = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    return annotation;
+  }
+  template <class Data, class Create>
+  void AddLink(Data data, Create create) {
+    data.m_p3DAnnot = scene;
+    KVNPDFAction action = nullptr;
+    EXPECT_EQ(create(&data, &action), KVN_SUCCESS);
+    const auto link_data = Prepared<KVNPDFLinkData>();
+    KVNPDFLink link = nullptr;
+    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  }
+
+  const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
+  KVNPDFPage page = nullptr;
+  KVNPDF3DAnnot scene = nullptr;
+};
+
+TEST_F(ViewerTest, LinksAndScenesTalkToEachOther) {
+  auto view = Prepared<KVNPDFActionSetViewData>();
+  view.m_iViewIndex = 2;
+  AddLink(view, kvn.KVNPDFActionSetViewCreate);
+  auto style = Prepared<KVNPDFActionSetRenderingStyleData>();
+  style.m_eRenderingStyle = kKVNPDFRenderTransparent;
+  AddLink(style, kvn.KVNPDFActionSetRenderingStyleCreate);
+  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), kvn.KVNPDFActionPauseAnimationCreate);
+
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+var heard = [];
+function listen(type, value) {
+  zb7nRegisterDocumentCallback(type, 0, null, type, function (sender, object, args) { heard.push(value(args)); });
+}
+click(0, 2); // opens the scene, which brings the functions of the document along
+listen("VIEW_CHANGE", function (index) { return index; });
+listen("3DNODE_SELECTED", function (args) { return args.node.name; });
+click(0, 2);
+click(0, 3);
+click(0, 4);
+var scene = getAnnots3D(0)[0].context3D;
+scene.select("Bolt.1");
+print(heard, scene.scene.renderMode, scene.runtime.isPlaying, getAnnots3D(0)[1].activated);
+print(ZB7N_getAnnot3DFromUUID(ZB7N_findAnnot3DUUID(0, 0)).name, dirty);
+)js",
+                        {"Bolt.1"}),
+            "[2,\"Bolt.1\"] \"transparent\" false false\n"
+            "\"Say \\\"B\\\"\" false\n");
+}
+
+TEST_F(ViewerTest, ScenesShowWhatIsSelected) {
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+var annot = getAnnots3D(0)[0];
+annot.activated = true;
+var scene = annot.context3D, nodes = scene.scene.nodes, camera = scene.scene.cameras.getByIndex(0);
+nodes.getByIndex(1).transform.translateInPlace(new scene.Vector3(5, 0, 0));
+scene.tick(0);
+print(camera.near, camera.far > 100);
+var selection = new scene.zb7nSceneMultiSelectionMgr(scene, new scene.Color(1, 0, 0), this);
+selection.addNodeToSelection("Nut.2");
+selection.colorizeSelectedNodes();
+print(nodes.getByIndex(0).opacity, nodes.getByIndex(0).color, nodes.getByIndex(1).opacity, nodes.getByIndex(1).color);
+ZB7N_fitSelectedNodes(scene, selection.getSelectedNodes());
+print(camera.targetPosition.list);
+selection.resetSelection();
+print(nodes.getByIndex(0).opacity, nodes.getByIndex(1).color);
+)js",
+                        {"Bolt.1", "Nut.2"}),
+            "0.1 true\n"
+            "0.2 null 1 [1,0,0]\n"
+            "[5,0,0]\n"
+            "1 null\n");
+}
+
+}  // namespace
+}  // namespace kvn::test
