@@ -1,6 +1,7 @@
 // The table of formats, and how those are recognised that have no module of their own.
 #include <algorithm>
 
+#include "kernel/formats/3ds/3ds.h"
 #include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/assimp/assimp.h"
@@ -76,7 +77,6 @@ bool IsGltf(const Source& source) {
 bool IsDwf(const Source& source) { return Begins(source, "(DWF V") || HoldsFile(source, ".fdseq"); }
 bool IsText(const Source& source) { return source.Head().find('\0') == std::string_view::npos; }
 bool IsDae(const Source& source) { return Mentions(source, "<COLLADA", 4096); }
-bool Is3ds(const Source& source) { return Begins(source, "MM") || Begins(source, "\x3D\xC2"); }
 bool IsFbx(const Source& source) { return Begins(source, "Kaydara FBX Binary") || Begins(source, "; FBX"); }
 bool IsStepXml(const Source& source) { return Mentions(source, "<?xml", 64) && Mentions(source, "Uos", 4096); }
 bool IsPlmXml(const Source& source) { return Mentions(source, "<PLMXML", 4096); }

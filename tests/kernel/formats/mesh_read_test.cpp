@@ -165,6 +165,36 @@ TEST(MeshReadTest, Dxf) {
   EXPECT_EQ(ColorOf(FirstItem(Child(root, 0))), (Color{1, 0, 0}));
 }
 
+// A chunk of a 3DS file: its kind, its size, and what is in it.
+std::string Chunk(uint16_t kind, const std::string& content) {
+  const auto size = static_cast<uint32_t>(content.size() + 6);
+  std::string chunk(reinterpret_cast<const char*>(&kind), 2);
+  return chunk.append(reinterpret_cast<const char*>(&size), 4) + content;
+}
+template <class T>
+std::string Counted(const std::vector<T>& values, size_t count) {
+  const auto number = static_cast<uint16_t>(count);
+  return std::string(reinterpret_cast<const char*>(&number), 2)
+      .append(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(T));
+}
+
+TEST(MeshReadTest, ThreeDs) {
+  const std::string name("Plate\0", 6), material("Paint\0", 6);
+  const std::string color = Chunk(0xA020, Chunk(0x0011, "\xFF\x80\x01"));
+  const std::string faces =
+      Counted<uint16_t>({0, 1, 2, 0, 0, 2, 3, 0}, 2) + Chunk(0x4130, material + Counted<uint16_t>({0, 1}, 2));
+  const std::string mesh =
+      Chunk(0x4110, Counted<float>({0, 0, 0, 4, 0, 0, 4, 2, 0, 0, 2, 0}, 4)) + Chunk(0x4120, faces);
+  const std::string file = Chunk(0x4D4D, Chunk(0x3D3D, Chunk(0xAFFF, Chunk(0xA000, material) + color) +
+                                                           Chunk(0x4000, name + Chunk(0x4100, mesh))));
+  const Ref<ModelFile> model = Load(Source::Memory("plate.3ds", file), Everything()).model;
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("Plate"));
+  EXPECT_EQ(BoxOf(FirstItem(root)).max, (Vec3{4, 2, 0}));
+  EXPECT_THAT(ColorOf(FirstItem(root))->green, FloatNear(0.5f, 0.01f));
+}
+
 std::string Archive3mf(const std::string& model) {
   ZipWriter zip;
   zip.Add("3D/3dmodel.model", model);

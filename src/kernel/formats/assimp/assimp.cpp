@@ -65,10 +65,6 @@ double UnitOfDxf(std::string_view text) {
 
 }  // namespace
 
-void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model) {
-  ReadFile(source, options, {.extension = ".3ds"}, model);
-}
-
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model) {
   CheckDae(source.Content());
   ReadFile(source, options, {.extension = ".dae", .root_scales_to_metres = true}, model);

@@ -5,7 +5,6 @@
 
 namespace kvn::kernel {
 
-void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);

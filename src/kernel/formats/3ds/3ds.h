@@ -1,0 +1,11 @@
+// 3DS: chunks within chunks. Meshes stand where they belong in the scene, so a node needs no placement.
+#pragma once
+
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel {
+
+bool Is3ds(const Source& source);
+void Read3ds(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel
