@@ -1,15 +1,8 @@
+// What is no UTF-8 stays as it is.
 function utf8to16(str) {
-  var out = "";
-  for (var i = 0; i < str.length; i++) {
-    var c = str.charCodeAt(i);
-    if (c >= 0xc0 && c < 0xe0) {
-      out += String.fromCharCode(((c & 0x1f) << 6) | (str.charCodeAt(++i) & 0x3f));
-    } else if (c >= 0xe0 && c < 0xf0) {
-      var second = str.charCodeAt(++i), third = str.charCodeAt(++i);
-      out += String.fromCharCode(((c & 0x0f) << 12) | ((second & 0x3f) << 6) | (third & 0x3f));
-    } else {
-      out += str.charAt(i);
-    }
-  }
-  return out;
+  return str.replace(/[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}/g, function (bytes) {
+    var code = bytes.charCodeAt(0) & (bytes.length == 2 ? 0x1f : 0x0f);
+    for (var i = 1; i < bytes.length; i++) code = (code << 6) | (bytes.charCodeAt(i) & 0x3f);
+    return String.fromCharCode(code);
+  });
 }

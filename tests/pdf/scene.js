@@ -82,8 +82,9 @@ class Mesh {
     Object.assign(this, { name, transform: new Matrix4x4(), visible: true, opacity: 1, renderMode: "default",
                           color: null, numFaces: 6, metadataString: "" });
   }
-  setColor(color) {
-    this.color = color ? [color.r, color.g, color.b] : null;
+  // Of the whole body, or of one face: then its number stands behind it.
+  setColor(color, ...face) {
+    this.color = color ? [color.r, color.g, color.b, ...face] : null;
   }
   computeBoundingBox() {
     return { min: new Vector3(-1, -1, -1), max: new Vector3(1, 1, 1) };
@@ -100,6 +101,7 @@ exports.open = (script, names, host) => {
                    roll: 0, viewPlaneSize: 1, TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic",
                    projectionType: "perspective" };
   const handlers = [];
+  const menu = new Map();
   const fire = (kind, event) =>
     handlers.filter((handler) => handler.kind == kind).forEach((handler) => handler.onEvent(event));
   const list = {
@@ -123,8 +125,16 @@ exports.open = (script, names, host) => {
       isPlaying: true,
       play: () => (globals.runtime.isPlaying = true),
       pause: () => (globals.runtime.isPlaying = false),
+      addCustomMenuItem: (name, label, type, state) => menu.set(name, state == 1),
+      removeCustomMenuItem: (name) => menu.delete(name),
       addEventHandler: (handler) => handlers.push(handler),
       removeEventHandler: (handler) => handlers.splice(handlers.indexOf(handler), 1),
+    },
+    // The custom items of the context menu; checked ones change their state.
+    menu,
+    choose: (name) => {
+      menu.set(name, !menu.get(name));
+      fire("Menu", { menuItemName: name, menuItemChecked: menu.get(name) });
     },
     tick: (seconds) => {
       if (globals.runtime.isPlaying) fire("Time", { deltaTime: seconds });
