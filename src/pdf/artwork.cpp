@@ -5,6 +5,9 @@
 #include "pdf/call.h"
 #include "pdf/model_views.h"
 #include "pdf/script.h"
+#include "script_texts.h"
+#include "traversal/markup_colors.h"
+#include "traversal/markup_map.h"
 
 template <>
 inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData>{&KVNPDF3DArtworkData::m_sPMIColor};
@@ -78,6 +81,11 @@ std::string Artwork::SceneScript() const {
   std::string script;
   if (!animation_file_.empty()) script = ReadFile(animation_file_).value_or("");
   else SetSection(script, "Zb7n_Animation", animation_script_);
+  if (options_.cross_highlights) {
+    script += kScript_utf8to16;
+    SetSection(script, "Zb7n_PMICROSSHIGHLIGHT", kScript_pmi_cross_highlight);
+    if (options_.has_view_colors) SetSection(script, "Zb7n_ColorsPerView", kScript_pmi_colors_per_view);
+  }
   // What waits for cameras begins with the default view.
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
   if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)
@@ -127,20 +135,33 @@ void Artwork::AddResource(const std::string& name, std::string_view file, bool i
 
 namespace {
 
+// Writes into the model what the scene's scripts and markups need of it. The stream for the artwork has it too.
+template <class D>
+Stream3D& Prepare(Document& document, Stream3D& stream, const D& data, Artwork::Options& options) {
+  options.cross_highlights = stream.is_prc && data.m_bActivatePMICrossHighlight;
+  kernel::ModelFile* const model = stream.model.get();
+  if (!stream.is_prc || !model || (!options.cross_highlights && !data.m_bChangePMIColor)) return stream;
+  if (data.m_bChangePMIColor) {
+    const pdflib::Color color = FromHost(data.m_sPMIColor);
+    SetMarkupColor(*model, {float(color.red), float(color.green), float(color.blue)});
+  }
+  if (options.cross_highlights) options.has_view_colors = NoteReferences(kernel::NodeNames(*model)).have_colors;
+  return AddPrcStream(document, *model, stream.has_geometry);
+}
+
 // Artworks with options that aren't there yet are refused: a host must not think that it got them.
 template <class D>
 Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options) {
   Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
   Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
-  Require(!stream.is_prc ||
-              (!data.m_bActivatePMICrossHighlight && !data.m_bAddPMISemanticInformation && !data.m_bChangePMIColor),
-          KVN_NOT_IMPLEMENTED);
+  Require(!stream.is_prc || !data.m_bAddPMISemanticInformation, KVN_NOT_IMPLEMENTED);
   options.animations = RefsTo(ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0)));
   options.animation_style = data.m_eAnimationStyle;
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
   options.use_model_default_view = data.m_bUseModelDefaultView;
   options.use_default_view_only = data.m_bUseDefaultViewOnly;
-  Artwork& artwork = document.Add<Artwork>(stream, std::move(options));
+  Stream3D& prepared = Prepare(document, stream, data, options);
+  Artwork& artwork = document.Add<Artwork>(prepared, std::move(options));
   artwork.AddViewsOfModel();
   return artwork;
 }
@@ -161,6 +182,7 @@ KVNResultCode KVNPDF3DArtworkCreate(KVNPDFDocument document, const KVNPDF3DArtwo
 KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtworkData2* data,
                                      KVNPDF3DArtwork* artwork) {
   return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData2& data) -> Part& {
+    Require(!data.m_bAddAdditionalGeometry || !data.m_bActivatePMICrossHighlight, KVN_NOT_IMPLEMENTED);
     const KVNPDF3DCrossSectionStyleData& style = data.m_sCrossSection;
     Artwork::Options options;
     options.section_style = {.plane_opacity = style.m_dPlaneOpacity,

@@ -21,6 +21,8 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
     bool use_default_view_only = false;  // for the annotation's display settings
     std::optional<pdflib::SectionStyle3D> section_style{};
     bool no_default_view_script = false;
+    bool cross_highlights = false;  // selecting a markup shows what it is about
+    bool has_view_colors = false;
   };
   Artwork(Stream3D& stream, Options options);
 

@@ -8,12 +8,15 @@ namespace kvn::pdf {
 
 class Stream3D final : public Of<Part, Kind::PdfStream3D> {
  public:
-  Stream3D(pdflib::Object stream, const kernel::ModelFile* model, bool is_prc)
+  Stream3D(pdflib::Object stream, kernel::ModelFile* model, bool is_prc)
       : stream(std::move(stream)), model(model), is_prc(is_prc) {}
 
   const pdflib::Object stream;
-  const kernel::Weak<const kernel::ModelFile> model;  // that it was written from; null for a file
+  const kernel::Weak<kernel::ModelFile> model;  // that it was written from; null for a file
   const bool is_prc;
+  bool has_geometry = true;  // exact, beside the meshes
 };
+
+Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry);
 
 }  // namespace kvn::pdf

@@ -18,7 +18,7 @@ inline constexpr std::tuple kvn::kAllocated<KVNPDF3DStreamData>{&KVNPDF3DStreamD
 
 namespace {
 
-Stream3D& AddStream(Document& document, std::string_view bytes, const kernel::ModelFile* model, bool is_prc) {
+Stream3D& AddStream(Document& document, std::string_view bytes, kernel::ModelFile* model, bool is_prc) {
   const auto format = is_prc ? pdflib::Format3D::Prc : pdflib::Format3D::U3d;
   return document.Add<Stream3D>(pdflib::AddStream3D(document.file, format, bytes), model, is_prc);
 }
@@ -36,14 +36,19 @@ void Read(const pdflib::Object& annotation, KVNPDF3DStreamData& data, char*& nam
 
 }  // namespace
 
+Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry) {
+  Stream3D& stream = AddStream(document, kernel::WritePrc(model, {.geometry = with_geometry}), &model, true);
+  stream.has_geometry = with_geometry;
+  return stream;
+}
+
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportPrcData* data, KVNPDF3DStream* stream,
                                                      KVNRWParamsPrcWriteHelper** helper) {
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportPrcData& data) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
     if (model.name().empty()) model.set_name("unnamed");
-    Stream3D& stream =
-        AddStream(document, kernel::WritePrc(model, {.geometry = data.m_bPrcSwitch3 != 1}), &model, true);
+    Stream3D& stream = AddPrcStream(document, model, data.m_bPrcSwitch3 != 1);
     HandOutHelper(model, helper);
     return stream;
   });
@@ -52,7 +57,7 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KV
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportU3DData* data, KVNPDF3DStream* stream) {
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData& data) -> Part& {
-    const auto& model = Need<kernel::ModelFile>(model_file);
+    auto& model = Need<kernel::ModelFile>(model_file);
     const std::string path = TemporaryPath(".u3d");
     Require(KVNAsmModelFileExportToU3DFile(model_file, &data, path.c_str()) == KVN_SUCCESS, KVN_ERROR);
     const std::optional<std::string> bytes = ReadFile(path);

@@ -1,0 +1,147 @@
+// Markups and what they are about, from the model to the scene of a PDF.
+#include <gmock/gmock.h>
+
+#include "frame/handles.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "pdf_test.h"
+#include "traversal/markup_map.h"
+#include "viewer.h"
+
+namespace kvn::test {
+namespace {
+
+using kernel::Make;
+using kernel::TextOf;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// What an entity has got, as "title = value".
+std::vector<std::string> AttributesOf(const kernel::Entity& entity) {
+  std::vector<std::string> texts;
+  for (const auto& attribute : entity.attributes())
+    texts.push_back(TextOf(attribute->title) + " = " + std::get<std::string>(attribute->values.at(0).value));
+  return texts;
+}
+
+class HighlightTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    const KVNRWParamsLoadData everything = KVNReadEverything();
+    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &handle), KVN_SUCCESS);
+    model = Find<kernel::ModelFile>(handle);
+    const kernel::NodeNames names(*model);
+    for (const auto& node : names.nodes())
+      if (node.name.starts_with("blue box.")) box = kernel::As<kernel::ProductOccurrence>(node.entity.get());
+    body = kernel::As<kernel::BrepModel>(box->InheritedPart()->items.at(0).get());
+  }
+  void TearDown() override {
+    kvn.KVNEntityDelete(handle);
+    PdfTest::TearDown();
+  }
+
+  kernel::Ref<kernel::MarkupLinkedItem> LinkTo(kernel::Kind kind, std::vector<uint32_t> indices) {
+    auto reference = Make<kernel::ReferenceOnTopology>();
+    reference->brep = body->brep.get();
+    reference->item_kind = kind;
+    reference->indices = std::move(indices);
+    auto link = Make<kernel::MarkupLinkedItem>();
+    EXPECT_TRUE(link->SetTarget(reference.get()));
+    link->occurrence = box;
+    return link;
+  }
+  kernel::Markup& AddMarkup(std::vector<kernel::Ref<kernel::MarkupLinkedItem>> links) {
+    auto item = Make<kernel::AnnotationItem>();
+    item->markup = Make<kernel::Markup>();
+    item->markup->linked_items = std::move(links);
+    model->roots.at(0)->annotations.push_back(item);
+    return *item->markup;
+  }
+
+  KVNEntityHandle handle = nullptr;
+  kernel::ModelFile* model = nullptr;
+  kernel::ProductOccurrence* box = nullptr;
+  kernel::BrepModel* body = nullptr;
+};
+
+TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
+  using kernel::Kind;
+  const kernel::Markup& faces = AddMarkup({LinkTo(Kind::Face, {3}), LinkTo(Kind::Face, {5})});
+  const kernel::Markup& edge = AddMarkup({LinkTo(Kind::Edge, {3, 0, 1})});
+  auto view = Make<kernel::View>();
+  for (int i = 0; i < 2; ++i) {  // the second says nothing new
+    auto link = Make<kernel::MarkupLinkedItem>();
+    ASSERT_TRUE(link->SetTarget(box));
+    kernel::SetColor(*link, {1, 0, 0});
+    view->linked_items.push_back(link);
+  }
+  model->roots.at(0)->views.push_back(view);
+
+  const kernel::NodeNames names(*model);
+  const NotedReferences noted = NoteReferences(names);
+  EXPECT_EQ(noted.count, 3u);
+  EXPECT_TRUE(noted.have_colors);
+  const std::string solid = names.Find(*body, box)->name;
+  EXPECT_THAT(AttributesOf(faces),
+              ElementsAre("PDF Referenced Item ID 0 = " + solid + ",3", "PDF Referenced Item ID 1 = " + solid + ",5"));
+  EXPECT_THAT(AttributesOf(edge), IsEmpty());
+  EXPECT_THAT(AttributesOf(*view),
+              ElementsAre("PDF Referenced Item ID 2 = " + names.Find(*box)->name + ",-1,1.000000,0.000000,0.000000"));
+}
+
+TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
+  AddMarkup({LinkTo(kernel::Kind::Face, {3})});
+  const auto prc = Prepared<KVNRWParamsExportPrcData>();
+  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
+            KVN_SUCCESS);
+  artwork.m_bActivatePMICrossHighlight = 1;
+  auto data = Prepared<KVNPDF3DAnnotData>();
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+  KVNPDF3DAnnot annotation = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+
+  // What a viewer finds in the 3D stream.
+  const pdflib::Document saved = Saved();
+  const std::string path = TemporaryPath(".prc");
+  ASSERT_TRUE(WriteFile(path, pdflib::StreamOf3D(saved.page(0).Annotations().at(0)).Bytes()));
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle shown = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
+  std::string markup, metadata;
+  std::vector<std::string> nodes;
+  const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
+  for (const auto& node : names.nodes()) {
+    nodes.push_back(node.name);
+    if (!kernel::Is<kernel::Markup>(node.entity.get())) continue;
+    markup = node.name;
+    for (const auto& attribute : node.entity.get()->attributes())
+      metadata += "<item name=\"" + TextOf(attribute->title) + "\" value=\"" +
+                  std::get<std::string>(attribute->values.at(0).value) + "\"/>";
+  }
+  kvn.KVNEntityDelete(shown);
+
+  const std::string solid = kernel::NodeNames(*model).Find(*body, box)->name;
+  EXPECT_EQ(RunInViewer(saved,
+                        "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
+                        "scene.scene.nodes.getByName('" +
+                            markup + "').metadataString = '" + metadata +
+                            "';"
+                            "scene.select('" +
+                            markup +
+                            "');"
+                            "print(scene.scene.nodes.getByName('" +
+                            solid + "').color);",
+                        nodes),
+            "[1,0,0,3]\n");
+}
+
+}  // namespace
+}  // namespace kvn::test
