@@ -2,7 +2,7 @@
 //
 //   if (Write(model, 12, "/tmp/engine.stl", {.text = true}) != WriteStatus::Written) ...
 //
-// What isn't visible is left out of formats that hold meshes only. Nothing of an old file changes until the new one is
+// What isn't visible is left out of formats that can't hide it. Nothing of an old file changes until the new one is
 // complete.
 #pragma once
 

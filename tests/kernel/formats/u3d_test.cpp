@@ -216,6 +216,15 @@ TEST(U3dTest, LinesPointsSetsViewsAndAttributesComeBack) {
   EXPECT_NEAR(camera.y_fov, 0.5, 1e-6);
 }
 
+TEST(U3dTest, PdfsThatCarryAFileLoad) {
+  const std::string file = WriteU3d(*MixedModel());
+  const std::string pdf = "%PDF-1.7\n1 0 obj\n<< /Type /3D /Subtype /U3D /Length " + std::to_string(file.size()) +
+                          " >>\nstream\n" + file + "\nendstream\nendobj\n";
+  const LoadedModel loaded = Load(Source::Memory("sheet.pdf", pdf), Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_EQ(ItemsOf(*loaded.model), ItemsOf(*MixedModel()));
+}
+
 // Points, normals, texture points and colours of all corners.
 std::vector<double> ValuesOf(const Tessellation3D& mesh) {
   std::vector<double> values;
