@@ -30,6 +30,10 @@ function _zb7nlm_readReferences(node, kind) {
   return found;
 }
 
+// Edges and vertices that PMI are about have hidden nodes.
+function _zb7nlm_showAdditionalGeometry(node, isshown) {
+  if (/^Additional(Curve|Point)_/.test(node.name)) node.visible = isshown;
+}
 function SaveNodeToReset(node) {
   _zb7nlm_nodeSolidToReset.push(node);
 }
@@ -37,6 +41,7 @@ function SaveNodeToReset(node) {
 function setNodeColorFromPMI(node, color, face) {
   if (node.setColor) {
     SaveNodeToReset(node);
+    _zb7nlm_showAdditionalGeometry(node, true);
     try {
       if (face >= 0) node.setColor(color, face);
       else node.setColor(color);
@@ -54,7 +59,10 @@ function _zb7nlm_highlightReferences(node, kind, color) {
 function _zb7nlm_ResetCrossHighlight() {
   var nodes = _zb7nlm_nodeSolidToReset;
   _zb7nlm_nodeSolidToReset = [];
-  for (var i = 0; i < nodes.length; i++) nodes[i].setColor();
+  for (var i = 0; i < nodes.length; i++) {
+    nodes[i].setColor();
+    _zb7nlm_showAdditionalGeometry(nodes[i], false);
+  }
   for (var j = 0; j < _zb7nlm_colorsOfView.length; j++) setNodeColorFromView(_zb7nlm_colorsOfView[j]);
 }
 // The second colour is for datums.

@@ -145,7 +145,7 @@ Stream3D& Prepare(Document& document, Stream3D& stream, const D& data, Artwork::
     const pdflib::Color color = FromHost(data.m_sPMIColor);
     SetMarkupColor(*model, {float(color.red), float(color.green), float(color.blue)});
   }
-  if (options.cross_highlights) options.has_view_colors = NoteReferences(kernel::NodeNames(*model)).have_colors;
+  if (options.cross_highlights) options.has_view_colors = NoteReferences(*model, options.shows_edges).have_colors;
   return AddPrcStream(document, *model, stream.has_geometry);
 }
 
@@ -182,7 +182,6 @@ KVNResultCode KVNPDF3DArtworkCreate(KVNPDFDocument document, const KVNPDF3DArtwo
 KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtworkData2* data,
                                      KVNPDF3DArtwork* artwork) {
   return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData2& data) -> Part& {
-    Require(!data.m_bAddAdditionalGeometry || !data.m_bActivatePMICrossHighlight, KVN_NOT_IMPLEMENTED);
     const KVNPDF3DCrossSectionStyleData& style = data.m_sCrossSection;
     Artwork::Options options;
     options.section_style = {.plane_opacity = style.m_dPlaneOpacity,
@@ -192,6 +191,7 @@ KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtw
                              .intersection_visible = style.m_bIntersectionVisible == 1,
                              .show_transparent = style.m_bShowTransparent == 1};
     options.no_default_view_script = data.m_bNoDefaultViewScript;
+    options.shows_edges = data.m_bAddAdditionalGeometry == 1;
     return AddArtwork(document, data, std::move(options));
   });
 }

@@ -23,6 +23,7 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
     bool no_default_view_script = false;
     bool cross_highlights = false;  // selecting a markup shows what it is about
     bool has_view_colors = false;
+    bool shows_edges = false;  // also edges and vertices
   };
   Artwork(Stream3D& stream, Options options);
 

@@ -3,95 +3,55 @@
 #include <charconv>
 #include <optional>
 #include <set>
-#include <unordered_map>
 
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
-#include "kernel/model/items.h"
-#include "kernel/model/product_occurrence.h"
+#include "traversal/edge_items.h"
+#include "traversal/references.h"
 
 namespace kvn {
 namespace {
 
 using kernel::As;
 using kernel::Entity;
-using kernel::Is;
-using kernel::MarkupLinkedItem;
 using kernel::ProductOccurrence;
-
-// A node of the scene, or one of its faces.
-struct Referenced {
-  const Entity* entity = nullptr;
-  int face = -1;
-};
 
 class Mapper {
  public:
-  explicit Mapper(const kernel::NodeNames& names) : names_(names) {
-    for (const auto& node : names.nodes()) {
-      const Entity* const entity = node.entity.get();
-      if (const auto* brep = As<kernel::BrepModel>(entity)) bodies_.try_emplace(brep->brep.get(), brep);
-      for (const auto* used = As<ProductOccurrence>(entity); used; used = used->prototype())
-        if (!users_.try_emplace(used, As<ProductOccurrence>(entity)).second) break;
-    }
-  }
+  Mapper(const kernel::ModelFile& model, const EdgeItems& edge_items)
+      : names_(model), finder_(names_), edge_items_(edge_items) {}
 
+  // Markups and views are shared by the places of their part, so they tell of the first.
   NotedReferences Note() {
+    std::set<const Entity*> seen;
     for (const auto& node : names_.nodes()) {
-      if (auto* markup = As<kernel::Markup>(node.entity.get())) NoteMarkup(*markup, node.father.get());
-      else if (auto* view = As<kernel::View>(node.entity.get())) NoteView(*view, node.father.get());
+      Entity* const entity = node.entity.get();
+      if (!kernel::Is<kernel::Markup>(entity) && !kernel::Is<kernel::View>(entity)) continue;
+      if (!seen.insert(entity).second) continue;
+      if (auto* markup = As<kernel::Markup>(entity)) NoteMarkup(*markup, node.father.get());
+      else NoteView(*As<kernel::View>(entity), node.father.get());
     }
     return noted_;
   }
 
  private:
-  // A markup is shared by the places of its part, so it tells of the first.
   void NoteMarkup(kernel::Markup& markup, const ProductOccurrence* father) {
-    if (!seen_.insert(&markup).second) return;
-    for (const auto& link : markup.linked_items)
-      if (const auto item = ItemOf(*link)) Note(markup, NameOf(*item, *link, father), item->face, "");
+    for (const auto& link : markup.linked_items) {
+      const Reference reference = finder_.Find(*link, father);
+      if (reference.edge.empty()) Note(markup, reference, "");
+      else if (const auto item = edge_items_.find(link.get()); item != edge_items_.end())
+        Note(markup, {.entity = item->second}, "");
+    }
   }
 
   void NoteView(kernel::View& view, const ProductOccurrence* father) {
-    if (!seen_.insert(&view).second) return;
     std::set<std::tuple<const Entity*, int, uint16_t>> known;
     for (const auto& link : view.linked_items) {
       const uint16_t style = link->graphics() ? link->graphics()->style : kernel::Graphics::kNone;
-      const auto item = ItemOf(*link);
-      if (item && known.emplace(item->entity, item->face, style).second)
-        Note(view, NameOf(*item, *link, father), item->face, ColorText(style));
+      const Reference reference = finder_.Find(*link, father);
+      if (reference.edge.empty() && known.emplace(reference.entity, reference.face, style).second)
+        Note(view, reference, ColorText(style));
     }
-  }
-
-  // Nothing for edges and vertices.
-  std::optional<Referenced> ItemOf(const MarkupLinkedItem& link) const {
-    const kernel::Object* const target = link.target();
-    if (const auto* topology = As<kernel::ReferenceOnTopology>(target)) {
-      const auto body = bodies_.find(topology->brep.get());
-      const bool is_face = topology->item_kind == kernel::Kind::Face;
-      if (body == bodies_.end() || (!is_face && !topology->indices.empty())) return {};
-      return Referenced{body->second, is_face && !topology->indices.empty() ? int(topology->indices[0]) : -1};
-    }
-    if (const auto* axis = As<kernel::ReferenceOnCsysItem>(target)) return Referenced{axis->coordinate_system.get()};
-    if (link.mesh_piece != MarkupLinkedItem::None) {
-      if (link.mesh_piece != MarkupLinkedItem::Face || link.indices.empty()) return {};
-      return Referenced{As<Entity>(target), static_cast<int>(link.indices[0])};
-    }
-    return Referenced{As<Entity>(target)};
-  }
-
-  // Null when no node of the scene shows it.
-  const std::string* NameOf(const Referenced& item, const MarkupLinkedItem& link,
-                            const ProductOccurrence* father) const {
-    if (!item.entity) return nullptr;
-    // Links may name the prototype of the occurrence that is meant.
-    if (const auto* stated = As<ProductOccurrence>(link.occurrence.get())) {
-      const auto user = users_.find(stated);
-      father = user == users_.end() ? stated : user->second;
-    }
-    const kernel::NodeNames::Node* node = names_.Find(*item.entity, father);
-    if (!node) node = names_.Find(*item.entity);
-    return node ? &node->name : nullptr;
   }
 
   std::string ColorText(uint16_t style) {
@@ -109,23 +69,28 @@ class Mapper {
   }
 
   // Things are counted through the whole model, whether they have a name or not.
-  void Note(Entity& owner, const std::string* name, int face, const std::string& color) {
+  void Note(Entity& owner, const Reference& reference, const std::string& color) {
     const size_t number = noted_.count++;
-    if (!name) return;
-    std::string value = *name;
-    if (face != -1 || !color.empty()) value += ',' + std::to_string(face) + color;
+    if (!reference.entity) return;
+    const kernel::NodeNames::Node* node = names_.Find(*reference.entity, reference.occurrence);
+    if (!node) node = names_.Find(*reference.entity);
+    if (!node) return;
+    std::string value = node->name;
+    if (reference.face != -1 || !color.empty()) value += ',' + std::to_string(reference.face) + color;
     owner.AddAttribute("PDF Referenced Item ID " + std::to_string(number), value);
   }
 
-  const kernel::NodeNames& names_;
-  std::unordered_map<const kernel::BrepData*, const Entity*> bodies_;
-  std::unordered_map<const ProductOccurrence*, const ProductOccurrence*> users_;  // the first of each prototype
-  std::set<const Entity*> seen_;
+  const kernel::NodeNames names_;
+  const ReferenceFinder finder_;
+  const EdgeItems& edge_items_;
   NotedReferences noted_;
 };
 
 }  // namespace
 
-NotedReferences NoteReferences(const kernel::NodeNames& names) { return Mapper(names).Note(); }
+NotedReferences NoteReferences(kernel::ModelFile& model, bool with_edge_items) {
+  const EdgeItems edge_items = with_edge_items ? AddEdgeItems(model) : EdgeItems();
+  return Mapper(model, edge_items).Note();
+}
 
 }  // namespace kvn

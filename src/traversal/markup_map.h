@@ -1,7 +1,7 @@
 // What markups and saved views are about, noted where the scripts of 3D PDFs find it.
 #pragma once
 
-#include "kernel/model/node_names.h"
+#include "kernel/model/model_file.h"
 
 namespace kvn {
 
@@ -15,7 +15,7 @@ struct NotedReferences {
 //   PDF Referenced Item ID 7 = Housing.3,12                              a node of the scene, and its face
 //   PDF Referenced Item ID 8 = Housing.3,-1,1.000000,0.000000,0.000000   of a view, with a colour; -1 for none
 //
-// Edges and vertices are no nodes of the scene; markups about them alone get nothing.
-NotedReferences NoteReferences(const kernel::NodeNames& names);
+// Edges and vertices are no nodes of the scene: they are left out, or get items of their own.
+NotedReferences NoteReferences(kernel::ModelFile& model, bool with_edge_items);
 
 }  // namespace kvn

@@ -6,9 +6,12 @@
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/node_names.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "pdf_test.h"
+#include "traversal/edge_items.h"
 #include "traversal/markup_map.h"
 #include "viewer.h"
 
@@ -83,7 +86,7 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
   model->roots.at(0)->views.push_back(view);
 
   const kernel::NodeNames names(*model);
-  const NotedReferences noted = NoteReferences(names);
+  const NotedReferences noted = NoteReferences(*model, false);
   EXPECT_EQ(noted.count, 3u);
   EXPECT_TRUE(noted.have_colors);
   const std::string solid = names.Find(*body, box)->name;
@@ -95,14 +98,14 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
 }
 
 TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
-  AddMarkup({LinkTo(kernel::Kind::Face, {3})});
+  AddMarkup({LinkTo(kernel::Kind::Face, {3}), LinkTo(kernel::Kind::Edge, {3, 0, 1})});
   const auto prc = Prepared<KVNRWParamsExportPrcData>();
-  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  auto artwork = Prepared<KVNPDF3DArtworkData2>();
   ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
             KVN_SUCCESS);
-  artwork.m_bActivatePMICrossHighlight = 1;
+  artwork.m_bActivatePMICrossHighlight = artwork.m_bAddAdditionalGeometry = 1;
   auto data = Prepared<KVNPDF3DAnnotData>();
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
   KVNPDF3DAnnot annotation = nullptr;
   ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
   const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
@@ -115,11 +118,12 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle shown = nullptr;
   ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
-  std::string markup, metadata;
+  std::string markup, metadata, edge;
   std::vector<std::string> nodes;
   const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
   for (const auto& node : names.nodes()) {
     nodes.push_back(node.name);
+    if (node.name.starts_with("AdditionalCurve_0.")) edge = node.name;
     if (!kernel::Is<kernel::Markup>(node.entity.get())) continue;
     markup = node.name;
     for (const auto& attribute : node.entity.get()->attributes())
@@ -129,18 +133,53 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   kvn.KVNEntityDelete(shown);
 
   const std::string solid = kernel::NodeNames(*model).Find(*body, box)->name;
-  EXPECT_EQ(RunInViewer(saved,
-                        "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
-                        "scene.scene.nodes.getByName('" +
-                            markup + "').metadataString = '" + metadata +
-                            "';"
-                            "scene.select('" +
-                            markup +
-                            "');"
-                            "print(scene.scene.nodes.getByName('" +
-                            solid + "').color);",
-                        nodes),
-            "[1,0,0,3]\n");
+  const std::string steps =
+      "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
+      "var nodes = scene.scene.nodes, edge = nodes.getByName('" +
+      edge +
+      "');"
+      "edge.visible = false;"
+      "nodes.getByName('" +
+      markup + "').metadataString = '" + metadata +
+      "';"
+      "scene.select('" +
+      markup +
+      "');"
+      "print(nodes.getByName('" +
+      solid +
+      "').color, edge.color, edge.visible);"
+      "scene.select('" +
+      solid +
+      "');"
+      "print(nodes.getByName('" +
+      solid + "').color, edge.color, edge.visible);";
+  EXPECT_EQ(RunInViewer(saved, steps, nodes), "[1,0,0,3] [1,0,0] true\nnull null false\n");
+}
+
+TEST_F(HighlightTest, EdgesAndVerticesGetItemsWhereTheyAre) {
+  using kernel::Kind;
+  const kernel::Markup& markup = AddMarkup({LinkTo(Kind::Edge, {3, 0, 1}), LinkTo(Kind::UniqueVertex, {3, 0, 1, 0}),
+                                            LinkTo(Kind::UniqueVertex, {3, 0, 1, 1}), LinkTo(Kind::Edge, {3, 0, 1}),
+                                            LinkTo(Kind::Edge, {99, 0, 1})});
+  const kernel::NodeNames before(*model);
+  EdgeItems items = AddEdgeItems(*model);
+  const kernel::NodeNames after(*model);
+  for (const auto& node : before.nodes()) EXPECT_EQ(after.Find(node.name) ? node.name : "", node.name);
+
+  const auto item = [&](size_t link) { return items[markup.linked_items[link].get()]; };
+  EXPECT_EQ(item(0)->name(), "AdditionalCurve_0");
+  EXPECT_EQ(item(3), item(0));
+  EXPECT_EQ(item(4), nullptr);
+  const auto& edge = *body->brep->Faces()[3]->loops()[0]->coedges()[1]->edge();
+  const kernel::Place place =
+      kernel::Place().Below(*model->roots[0]).Below(*box).Below(*box->InheritedPart()).Below(*body);
+  const kernel::Vertex* const ends[] = {edge.start(), edge.end()};
+  for (int end = 0; end < 2; ++end) {
+    const auto* const set = kernel::As<kernel::PointSet>(item(1 + end));
+    ASSERT_NE(set, nullptr);
+    const kernel::Vec3 expected = place.placement.TransformPoint(ends[end]->Point());
+    EXPECT_LT(Length(set->points.at(0) - expected), 1e-4);
+  }
 }
 
 }  // namespace

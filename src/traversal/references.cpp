@@ -1,0 +1,42 @@
+#include "traversal/references.h"
+
+namespace kvn {
+
+using kernel::As;
+using kernel::Entity;
+using kernel::MarkupLinkedItem;
+using kernel::ProductOccurrence;
+
+ReferenceFinder::ReferenceFinder(const kernel::NodeNames& names) {
+  for (const auto& node : names.nodes()) {
+    const Entity* const entity = node.entity.get();
+    if (const auto* brep = As<kernel::BrepModel>(entity)) bodies_.try_emplace(brep->brep.get(), brep);
+    const auto* const occurrence = As<ProductOccurrence>(entity);
+    for (const auto* used = occurrence; used && users_.try_emplace(used, occurrence).second;) used = used->prototype();
+  }
+}
+
+Reference ReferenceFinder::Find(const MarkupLinkedItem& link, const ProductOccurrence* father) const {
+  const kernel::Object* const target = link.target();
+  Reference found{As<Entity>(target), father};
+  if (const auto* stated = As<ProductOccurrence>(link.occurrence.get())) {
+    const auto user = users_.find(stated);
+    found.occurrence = user == users_.end() ? stated : user->second;
+  }
+  if (const auto* piece = As<kernel::ReferenceOnTopology>(target)) {
+    const auto body = bodies_.find(piece->brep.get());
+    found.entity = body == bodies_.end() ? nullptr : body->second;
+    if (piece->indices.empty()) return found;
+    if (piece->item_kind == kernel::Kind::Face) found.face = static_cast<int>(piece->indices[0]);
+    if (piece->item_kind == kernel::Kind::Edge || piece->item_kind == kernel::Kind::UniqueVertex)
+      found.edge = piece->indices, found.counts_ends = true;
+  } else if (const auto* axis = As<kernel::ReferenceOnCsysItem>(target)) {
+    found.entity = axis->coordinate_system.get();
+  } else if (link.mesh_piece != MarkupLinkedItem::None && !link.indices.empty()) {
+    if (link.mesh_piece == MarkupLinkedItem::Face) found.face = static_cast<int>(link.indices[0]);
+    else found.edge = link.indices;
+  }
+  return found;
+}
+
+}  // namespace kvn
