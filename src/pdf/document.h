@@ -59,6 +59,18 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
     return *part;
   }
 
+  // What stands for an object of the file, made on first need.
+  template <class T, class Value>
+  T& PartOf(const Value& value, const pdflib::Object& object) {
+    Ref<Part>& part = known_[pdflib::Document::IdOf(object).number];
+    if (!part) {
+      part = kernel::Make<T>(value);
+      part->document = this;
+    }
+    return static_cast<T&>(*part);
+  }
+  // From now on this part does.
+  void SetPartOf(const pdflib::Object& object, Part& part) { known_[pdflib::Document::IdOf(object).number] = &part; }
   Page& PageOf(const pdflib::Page& page) { return PartOf<Page>(page, page.dictionary()); }
   Layer& LayerOf(const pdflib::Object& group) { return PartOf<Layer>(group, group); }
   // The handles of removed pages name nothing any more.
@@ -71,16 +83,6 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
   std::set<std::string> embedded_fonts;        // whole, by PostScript name
 
  private:
-  template <class T, class Value>
-  T& PartOf(const Value& value, const pdflib::Object& object) {
-    Ref<Part>& part = known_[pdflib::Document::IdOf(object).number];
-    if (!part) {
-      part = kernel::Make<T>(value);
-      part->document = this;
-    }
-    return static_cast<T&>(*part);
-  }
-
   std::vector<Ref<Part>> parts_;
   std::unordered_map<int, Ref<Part>> known_;  // by object number
 };

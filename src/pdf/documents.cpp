@@ -4,6 +4,9 @@
 
 #include <sys/stat.h>
 
+#include <pugixml.hpp>
+#include <sstream>
+
 #include "base/files.h"
 #include "frame/codes.h"
 #include "pdf/call.h"
@@ -177,6 +180,25 @@ KVNResultCode KVNPDFDocumentAddFileAttachment(KVNPDFDocument document, const cha
     std::error_code error;
     Require(std::filesystem::exists(path, error), KVNPDF_CANNOT_ACCESS_FILE);
     object.attachments.push_back({path, TextFromHost(description)});
+  });
+}
+
+KVNResultCode KVNPDFDocumentReadXml(KVNPDFDocument document, char** xml, int32_t* size) {
+  if (xml) *xml = nullptr;
+  if (size) *size = 0;
+  return Call([&] {
+    const pdflib::Document& file = Need<Document>(document).file;
+    Require(xml && size, KVN_INVALID_ENTITY_NULL);
+    const pdflib::Object stored = file.catalog()["PDFLayout"]["ZB7NFullXml"];
+    Require(static_cast<bool>(stored), kPdfNoPrivateData);
+    pugi::xml_document layout;
+    layout.load_string(stored.Text().c_str());
+    const pugi::xml_node root = layout.child("ZB7NFullXml");
+    Require(root, KVN_ERROR);
+    std::ostringstream text;
+    root.print(text, "\t");
+    *xml = CopyText(text.str());
+    *size = static_cast<int32_t>(text.str().size() + 1);
   });
 }
 

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "io/prc_helpers.h"
 #include "kernel/formats/prc/prc.h"
+#include "kernel/formats/u3d/u3d.h"
 #include "kernel/model/model_file.h"
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
@@ -56,14 +57,9 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KV
 
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportU3DData* data, KVNPDF3DStream* stream) {
-  return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData& data) -> Part& {
+  return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
-    const std::string path = TemporaryPath(".u3d");
-    Require(KVNAsmModelFileExportToU3DFile(model_file, &data, path.c_str()) == KVN_SUCCESS, KVN_ERROR);
-    const std::optional<std::string> bytes = ReadFile(path);
-    std::filesystem::remove(path);
-    Require(bytes.has_value(), KVN_ERROR);
-    return AddStream(document, *bytes, &model, false);
+    return AddStream(document, kernel::WriteU3d(model), &model, false);
   });
 }
 

@@ -253,6 +253,17 @@ TEST_F(Annotation3DTest, IsFoundAndReadAgain) {
   EXPECT_EQ(kvn.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_INVALID_ENTITY_TYPE);
 }
 
+TEST_F(Annotation3DTest, WritesU3dToo) {
+  const auto data = Prepared<KVNRWParamsExportU3DData>();
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsU3D(document, model, &data, &stream), KVN_SUCCESS);
+  Insert(Artwork(), "A");
+  const pdflib::Document saved = Saved();
+  const pdflib::Object shown = saved.page(0).Annotations().at(0);
+  EXPECT_TRUE(shown["3DD"]["Subtype"].IsName("U3D"));
+  EXPECT_EQ(shown["3DD"].Bytes().substr(0, 3), "U3D");
+  EXPECT_TRUE(shown["3DV"].IsDictionary());
+}
+
 TEST_F(Annotation3DTest, TakesFilesAsStreamsAndResources) {
   const std::string path = TemporaryPath(".u3d");
   ASSERT_TRUE(WriteFile(path, "U3D data"));

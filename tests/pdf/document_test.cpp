@@ -145,6 +145,20 @@ TEST_F(PdfTest, KeepsFilesAndPrivateTexts) {
   EXPECT_EQ(file["EF"]["F"].Bytes(), ReadFile(KVN_TEST_MODELS "/checker.png"));
 }
 
+TEST_F(PdfTest, ReadsItsLayout) {
+  char* xml;
+  int32_t size;
+  EXPECT_EQ(kvn.KVNPDFDocumentReadXml(document, &xml, &size), static_cast<KVNResultCode>(-1000034));
+  EXPECT_EQ(xml, nullptr);
+  ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml",
+                                               "<?xml version=\"1.0\"?><ZB7NFullXml a='ö'><b/></ZB7NFullXml>"),
+            KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentReadXml(document, &xml, &size), KVN_SUCCESS);
+  EXPECT_STREQ(xml, "<ZB7NFullXml a=\"ö\">\n\t<b />\n</ZB7NFullXml>\n");
+  EXPECT_EQ(size, static_cast<int32_t>(strlen(xml) + 1));
+  kvn.KVNPDFFree(xml);
+}
+
 TEST_F(PdfTest, HandlesDieWithTheirDocument) {
   KVNPDFDocument second;
   ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDDoc(document, &second), KVN_SUCCESS);

@@ -1,0 +1,134 @@
+#include <gmock/gmock.h>
+
+#include "pdf_test.h"
+#include "pdflib/action.h"
+#include "pdflib/form.h"
+#include "pdflib/name_tree.h"
+
+namespace kvn::test {
+namespace {
+
+class FormTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    page = AddPage();
+  }
+  template <class D>
+  D Named(const char* name) {
+    D data = Prepared<D>();
+    data.m_pcName = name;
+    data.m_iFontSize = 12;
+    return data;
+  }
+  template <class D>
+  KVNPDFField Insert(const D& data, KVNResultCode (*create)(KVNPDFDocument, const D*, KVNPDFField*)) {
+    KVNPDFField field = nullptr;
+    EXPECT_EQ(create(document, &data, &field), KVN_SUCCESS);
+    next_ -= 40;
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, next_, 250, next_ + 25};
+    EXPECT_EQ(kvn.KVNPDFPageInsertButton(page, field, &rectangle), KVN_SUCCESS);
+    return field;
+  }
+
+  KVNPDFPage page = nullptr;
+  int32_t next_ = 800;
+};
+
+TEST_F(FormTest, FieldsAreAsTheHostSays) {
+  auto button = Named<KVNPDFButtonData>("Go");
+  button.m_pcLabel = "Los";
+  button.m_eHighlightMode = 3;
+  button.m_eVisibility = 3;
+  button.m_bLocked = 1;
+  button.m_bHasBorder = 1;
+  button.m_eBorderThickness = 2;
+  button.m_eBorderStyle = 4;
+  Insert(button, kvn.KVNPDFButtonCreate);
+  auto text = Named<KVNPDFTextFieldData>("Text");
+  text.m_pcDefaultValue = "Größe";
+  text.m_bMultiLine = text.m_bDoNotScroll = text.m_bReadOnly = 1;
+  text.m_pcFontName = "Times New Roman";
+  Insert(text, kvn.KVNPDFTextFieldCreate);
+  auto check = Named<KVNPDFCheckBoxData>("Check");
+  check.m_bDefaultState = 1;
+  Insert(check, kvn.KVNPDFCheckBoxCreate);
+  Insert(Named<KVNPDFDropDownListData>("List"), kvn.KVNPDFDropDownListCreate);
+  for (const char* item : {"one", "two"})
+    EXPECT_EQ(kvn.KVNPDFPageFieldListAddItem(page, "List", item, nullptr), KVN_SUCCESS);
+
+  const pdflib::Document saved = Saved();
+  const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
+  ASSERT_EQ(fields.size(), 4u);
+  EXPECT_EQ(saved.catalog()["AcroForm"]["Fields"].size(), 4u);
+  EXPECT_EQ(fields[0]["MK"]["CA"].Text(), "Los");
+  EXPECT_TRUE(fields[0]["H"].IsName("P"));
+  EXPECT_EQ(fields[0]["F"].Integer(), 36 + 128);
+  EXPECT_EQ(fields[0]["BS"]["W"].Integer(), 3);
+  EXPECT_TRUE(fields[0]["BS"]["S"].IsName("U"));
+  EXPECT_EQ(fields[1]["Ff"].Integer(), 0x400000 + 0x1000 + 0x800000 + 1);
+  EXPECT_EQ(fields[1]["V"].Text(), "Größe");
+  EXPECT_THAT(fields[1]["DA"].Text(), testing::StartsWith("/Times-Roman 12 Tf"));
+  EXPECT_TRUE(fields[2]["V"].IsName("Yes"));
+  EXPECT_EQ(fields[3]["Ff"].Integer(), 0x20000 + 0x400000);
+  EXPECT_EQ(fields[3]["V"].Text(), "one");
+  EXPECT_EQ(fields[3]["Opt"].size(), 2u);
+}
+
+TEST_F(FormTest, FieldsOnPagesCanBeChanged) {
+  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), kvn.KVNPDFButtonCreate);
+  const KVNPDFField text = Insert(Named<KVNPDFTextFieldData>("Text"), kvn.KVNPDFTextFieldCreate);
+  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(text, "new"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldButtonSetLabel(page, "Go", "Now"), KVN_SUCCESS);
+  KVNPDFImage image;
+  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFButtonSetIcon(button, image), KVN_SUCCESS);
+  auto url = Prepared<KVNPDFActionLaunchURLData>();
+  url.m_pcURL = "https://example.org";
+  KVNPDFAction action;
+  ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldSetVisibility(page, "Text", 0), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "None", "x"), KVNPDF_UNKNOWN_FIELD);
+
+  const pdflib::Document saved = Saved();
+  const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
+  EXPECT_EQ(fields[0]["MK"]["CA"].Text(), "Now");
+  EXPECT_TRUE(fields[0]["AP"]["N"]["Resources"]["XObject"]["Im0"].IsStream());
+  EXPECT_EQ(fields[0]["A"]["URI"].Bytes(), "https://example.org");
+  EXPECT_TRUE(pdflib::NameTree(saved, "AP").contains("zb7n_iconbut_Go"));
+  EXPECT_EQ(fields[1]["V"].Text(), "new");
+  EXPECT_EQ(fields[1]["F"].Integer() & 2, 2);
+}
+
+TEST_F(FormTest, FieldsAreFound) {
+  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), kvn.KVNPDFButtonCreate);
+  KVNPDFField* fields;
+  uint32_t count;
+  ASSERT_EQ(kvn.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
+  ASSERT_EQ(count, 1u);
+  EXPECT_EQ(fields[0], button);
+  EXPECT_EQ(kvn.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_INVALID_ENTITY_NULL);
+
+  KVNPDFDocument reopened;
+  KVNPDFField field, same;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(reopened, 0, &page), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageGetField(page, "Go", &field), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageGetField(page, "Go", &same), KVN_SUCCESS);
+  EXPECT_EQ(field, same);
+  auto data = Prepared<KVNPDFFieldData>();
+  ASSERT_EQ(kvn.KVNPDFFieldGetInformation(field, &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_acName, "Go");
+  EXPECT_EQ(data.m_eFieldType, 1u);
+  EXPECT_EQ(data.m_sRect.m_iRight, 250);
+  int32_t type;
+  EXPECT_EQ(kvn.KVNPDFWidgetGetType(field, &type), KVN_SUCCESS);
+  EXPECT_EQ(type, kKVNPDFWidgetButton);
+  EXPECT_EQ(kvn.KVNPDFPageGetField(page, "None", &field), KVNPDF_UNKNOWN_FIELD);
+  kvn.KVNPDFDocumentClose(reopened);
+}
+
+}  // namespace
+}  // namespace kvn::test
