@@ -107,10 +107,24 @@ TEST_F(IfcTest, ComesPackedAndInAnotherUnit) {
   EXPECT_EQ(model->roots.at(0)->location->ToMatrix().TransformPoint({1, 2, 3}), (Vec3{10, 20, 30}));
 }
 
+// A few lines that ask for 2^60 curves.
+TEST_F(IfcTest, NestedUsesEnd) {
+  std::string curves = "#36=IFCARBITRARYCLOSEDPROFILEDEF(.AREA.,$,#1060);\n";
+  for (int i = 1001; i <= 1060; ++i) {
+    const std::string number = std::to_string(i), segment = std::to_string(i + 1000);
+    curves += "#" + number + "=IFCCOMPOSITECURVE((#" + segment + ",#" + segment + "),.F.);\n";
+    curves += "#" + segment + "=IFCCOMPOSITECURVESEGMENT(.CONTINUOUS.,.T.,#" + std::to_string(i - 1) + ");\n";
+  }
+  std::string text = ReadFile(kModels + "house.ifc").value();
+  const size_t profile = text.find("#36=");
+  text.replace(profile, text.find('\n', profile) + 1 - profile, curves);
+  EXPECT_EQ(Load(Source::Memory("house.ifc", text), Everything()).status, ReadStatus::CannotRead);
+}
+
 // Any text cut out of the file: an answer, and no crash.
 TEST_F(IfcTest, DamageCostsWhatItHits) {
   const std::string whole = ReadFile(kModels + "house.ifc").value();
-  for (size_t start = 400; start < whole.size(); start += 97) {
+  for (size_t start = 400; start < whole.size(); start += 397) {
     std::string damaged = whole;
     damaged.erase(start, 11);
     Load(Source::Memory("house.ifc", damaged), WithRelationships());

@@ -190,6 +190,8 @@ const IfcFile::Record* IfcFile::Find(uint32_t id) const {
 }
 
 IfcEntity IfcFile::At(uint32_t id) const {
+  // Entities that use each other twice, again and again, would keep a reader busy for ever.
+  if (++reads_ > 200'000 + 200 * records_.size()) throw ReadFailure{};
   const Record* const record = Find(id);
   if (!record) return {};
   return {id, record->type, Split(record->arguments)};

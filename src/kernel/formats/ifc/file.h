@@ -68,7 +68,8 @@ class IfcFile {
   const Record* Find(uint32_t id) const;
 
   const std::string text_;
-  std::vector<Record> records_;      // by id
+  std::vector<Record> records_;  // by id
+  mutable size_t reads_ = 0;
   std::vector<uint32_t> positions_;  // of each id among them; empty when ids lie too far apart
 };
 
