@@ -47,9 +47,11 @@ typedef struct KVNInterface {
 /* Fills every pointer; returns how many functions the library doesn't know. */
 static inline int KVNLoadInterface(KVNInterface* kvn, KVNGetProcAddressFunction get, uint32_t mode) {
   int missing = 0;
-#define KVN_RESOLVE(name) \
-  *(void**)&kvn->name = get(#name, mode); \
-  missing += !kvn->name;
+  void* function;
+#define KVN_RESOLVE(name)                          \
+  function = get(#name, mode);                     \
+  memcpy(&kvn->name, &function, sizeof(function)); \
+  missing += !function;
   KVN_FUNCTIONS(KVN_RESOLVE)
   KVN_REFERENCE_FUNCTIONS(KVN_RESOLVE)
 #undef KVN_RESOLVE

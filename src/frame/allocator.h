@@ -7,6 +7,5 @@ namespace kvn {
 
 void* AllocateZeroed(size_t bytes);  // null for 0 bytes and when memory is short
 void FreeAllocated(void* block);
-void* Reallocate(void* block, size_t old_bytes, size_t new_bytes);
 
 }  // namespace kvn

@@ -59,14 +59,6 @@ void FreeAllocated(void* block) {
   else std::free(block);
 }
 
-void* Reallocate(void* block, size_t old_bytes, size_t new_bytes) {
-  if (block && old_bytes == new_bytes && new_bytes) return block;
-  void* larger = AllocateZeroed(new_bytes);
-  if (block && larger) std::memcpy(larger, block, std::min(old_bytes, new_bytes));
-  FreeAllocated(block);
-  return larger;
-}
-
 void InstallCallbacks() {
   SetReportSink(&ReportToHost);
   SetProgressSink({host.start, host.size, host.increment, host.end, host.title, break_flag});

@@ -13,7 +13,10 @@ class InterfaceLock {
   enum Busy { GiveUp, Wait };
 
   explicit InterfaceLock(Busy busy) {
-    if (busy == Wait && owner_.load(std::memory_order_relaxed) == std::this_thread::get_id()) return;
+    if (owner_.load(std::memory_order_relaxed) == std::this_thread::get_id()) {
+      entered_ = busy == Wait;
+      return;
+    }
     if (busy == Wait) {
       mutex_.lock();
     } else if (!mutex_.try_lock()) {

@@ -44,8 +44,6 @@ int OpenFileLimit(const char* setting) {
 
 bool IsLibraryInitialized() { return initialization_count != 0; }
 int32_t GetCallerInterfaceVersion() { return caller_major * 10000 + caller_minor; }
-int32_t GetCallerMajorVersion() { return caller_major; }
-int32_t GetCallerMinorVersion() { return caller_minor; }
 bool IsXmlTraceActive() { return xml_trace_active; }
 bool IsSigsegvHandlingDisabled() { return sigsegv_handling_disabled; }
 

@@ -9,8 +9,6 @@ bool IsLibraryInitialized();
 
 // Version of the interface the host was written for: major * 10000 + minor.
 int32_t GetCallerInterfaceVersion();
-int32_t GetCallerMajorVersion();
-int32_t GetCallerMinorVersion();
 
 // The number of files the library wants to keep open, by the setting of the environment or its default.
 int OpenFileLimit(const char* setting);

@@ -46,12 +46,9 @@ TEST_F(CallbacksTest, MemoryComesFromTheHostAndIsZeroed) {
   EXPECT_EQ(KVNDllSetCallbacksMemory(allocate, nullptr), KVN_INVALID_DATA);
   ASSERT_EQ(KVNDllSetCallbacksMemory(allocate, release), KVN_SUCCESS);
   EXPECT_EQ(KVNDllSetCallbacksMemory(allocate, release), KVN_CALLBACK_MEMORY_FUNCTIONS_ALREADY_SET);
-  auto* block = static_cast<char*>(AllocateZeroed(4));
+  auto* const block = static_cast<char*>(AllocateZeroed(4));
   EXPECT_EQ(blocks, 1);
   EXPECT_EQ(std::string(block, 4), std::string(4, '\0'));
-  block[0] = 'x';
-  block = static_cast<char*>(Reallocate(block, 4, 9));
-  EXPECT_EQ(block[0], 'x');
   FreeAllocated(block);
   EXPECT_EQ(blocks, 0);
   EXPECT_EQ(KVNDllSetCallbacksMemory(own_allocate, own_release), KVN_SUCCESS);

@@ -26,7 +26,6 @@ OcctCurve ToOcct(const Curve& curve, double tolerance = 1e-6);
 OcctCurve2d ToOcct2d(const Curve& curve, double tolerance = 1e-6);
 
 // The curve shows the parameter of Open CASCADE. Without a range it keeps the one of the curve. Throws GeometryError.
-Ref<Curve> FromOcct(const opencascade::handle<Geom_Curve>& curve);
 Ref<Curve> FromOcct(const opencascade::handle<Geom_Curve>& curve, Interval range);
 Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve);
 Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve, Interval range);

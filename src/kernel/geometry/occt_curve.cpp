@@ -233,10 +233,6 @@ Handle(Geom2d_Curve) Flat(const Handle(Geom_Curve) & source) {
 
 }  // namespace
 
-Ref<Curve> FromOcct(const Handle(Geom_Curve) & source) {
-  return FromOcct(source, {source->FirstParameter(), source->LastParameter()});
-}
-
 Ref<Curve> FromOcct(const Handle(Geom_Curve) & source, Interval range) {
   if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(source)) return FromOcct(trimmed->BasisCurve(), range);
   return Guarded([&] {

@@ -41,17 +41,6 @@ Taylor Taylor::Constant(double value, int order) { return {order, {value}}; }
 
 Taylor Taylor::Variable(double value, int order) { return {order, {value, order > 0 ? 1.0 : 0.0}}; }
 
-Taylor Taylor::FromDerivatives(const double* derivatives, int order) {
-  double factorial = 1;
-  return Series(order, derivatives[0], [&](const double*, int k) { return derivatives[k] / (factorial *= k); });
-}
-
-double Taylor::Derivative(int i) const {
-  double result = c[i];
-  for (int k = 2; k <= i; ++k) result *= k;
-  return result;
-}
-
 Taylor Taylor::Derived() const {
   return Series(order - 1, c[1], [this](const double*, int k) { return (k + 1) * c[k + 1]; });
 }

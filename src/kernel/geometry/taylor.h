@@ -14,9 +14,7 @@ struct Taylor {
 
   static Taylor Constant(double value, int order);
   static Taylor Variable(double value, int order);  // the parameter itself
-  static Taylor FromDerivatives(const double* derivatives, int order);
 
-  double Derivative(int i) const;
   Taylor Derived() const;  // one order less
 };
 

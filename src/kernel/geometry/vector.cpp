@@ -77,16 +77,4 @@ Matrix4x4 operator*(const Matrix4x4& a, const Matrix4x4& b) {
   return product;
 }
 
-Matrix4x4 operator*(const Matrix4x4& a, double s) {
-  Matrix4x4 scaled = a;
-  for (double& value : scaled.m) value *= s;
-  return scaled;
-}
-
-Matrix4x4 operator+(const Matrix4x4& a, const Matrix4x4& b) {
-  Matrix4x4 sum = a;
-  for (int i = 0; i < 16; ++i) sum.m[i] += b.m[i];
-  return sum;
-}
-
 }  // namespace kvn::kernel

@@ -127,7 +127,5 @@ struct Matrix4x4 {
 };
 // First a, then b.
 Matrix4x4 operator*(const Matrix4x4& a, const Matrix4x4& b);
-Matrix4x4 operator*(const Matrix4x4& a, double s);
-Matrix4x4 operator+(const Matrix4x4& a, const Matrix4x4& b);
 
 }  // namespace kvn::kernel

@@ -38,8 +38,4 @@ Graphics& GraphicEntity::EditGraphics() {
   return *graphics;
 }
 
-void GraphicEntity::DropGraphics() {
-  if (details_) details_->graphics.Reset();
-}
-
 }  // namespace kvn::kernel

@@ -91,7 +91,6 @@ class GraphicEntity : public Of<Entity, Kind::GraphicEntity> {
   // Null while the entity has no graphics of its own.
   const GraphicsRecord* graphics() const { return details_ ? details_->graphics.get() : nullptr; }
   Graphics& EditGraphics();  // makes them on first need
-  void DropGraphics();
 };
 
 }  // namespace kvn::kernel
