@@ -7,7 +7,7 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr size_t kMostCorners = 10'000;  // cutting takes the square of their number
+constexpr size_t kMostCorners = 5000;  // cutting takes the square of their number
 
 // Twice the area as a vector that stands on the polygon.
 Vec3 AreaOf(std::span<const Vec3> polygon) {
@@ -24,12 +24,12 @@ class EarCutter {
   }
 
   void Cut(std::vector<uint32_t>& corners) {
-    size_t at = 0, tried = 0;
+    size_t at = 0, tried = 0, tries = 50 * rest_.size();
     while (rest_.size() > 3) {
       const size_t count = rest_.size();
       const uint32_t before = rest_[(at + count - 1) % count], ear = rest_[at % count], after = rest_[(at + 1) % count];
-      // A polygon that crosses itself may run out of ears: then any corner has to do.
-      if (!IsEar(before, ear, after) && ++tried <= count) {
+      // A polygon that crosses itself may run out of ears, or hide them: then any corner has to do.
+      if (tries > 0 && --tries > 0 && !IsEar(before, ear, after) && ++tried <= count) {
         at = (at + 1) % count;
         continue;
       }
