@@ -2,7 +2,12 @@
 
 #include <algorithm>
 #include <climits>
+#include <csetjmp>
+#include <cstdio>  // jpeglib.h needs it
+#include <cstdlib>
 #include <memory>
+
+#include <jpeglib.h>
 
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
@@ -52,10 +57,62 @@ std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
                 {rgba.get(), rgba.get() + size_t{4} * width * height}};
 }
 
+uint8_t OnWhite(uint8_t channel, uint8_t alpha) {
+  return static_cast<uint8_t>(std::min(255, channel + 255 - alpha));
+}
 std::vector<uint8_t> OnWhite(std::vector<uint8_t> rgba) {
   for (auto pixel = rgba.begin(); pixel != rgba.end(); pixel += 4)
-    for (int i = 0; i < 3; ++i) pixel[i] = static_cast<uint8_t>(std::min(255, pixel[i] + 255 - pixel[3]));
+    for (int i = 0; i < 3; ++i) pixel[i] = OnWhite(pixel[i], pixel[3]);
   return rgba;
+}
+
+struct JpegFailure {
+  jpeg_error_mgr manager;  // first: the library knows only this
+  std::jmp_buf back;
+};
+
+// The library jumps back here when it fails, so nothing in here may need a destructor. The row has room for three bytes
+// a pixel; the file is to be freed.
+bool WriteJpeg(const Pixels& pixels, uint8_t* row, unsigned char** file, unsigned long* size) {
+  JpegFailure failure;
+  jpeg_compress_struct jpeg;
+  jpeg.err = jpeg_std_error(&failure.manager);
+  failure.manager.error_exit = [](j_common_ptr jpeg) {
+    std::longjmp(reinterpret_cast<JpegFailure*>(jpeg->err)->back, 1);
+  };
+  jpeg_create_compress(&jpeg);
+  if (setjmp(failure.back) != 0) {
+    jpeg_destroy_compress(&jpeg);
+    return false;
+  }
+  jpeg_mem_dest(&jpeg, file, size);
+  jpeg.image_width = pixels.width;
+  jpeg.image_height = pixels.height;
+  jpeg.input_components = 3;
+  jpeg.in_color_space = JCS_RGB;
+  jpeg_set_defaults(&jpeg);
+  jpeg_set_quality(&jpeg, kJpegQuality, TRUE);
+  jpeg_start_compress(&jpeg, TRUE);
+  while (jpeg.next_scanline < jpeg.image_height) {
+    const uint8_t* const from = &pixels.rgba[size_t{4} * pixels.width * jpeg.next_scanline];
+    for (size_t i = 0; i < pixels.width; ++i)
+      for (int channel = 0; channel < 3; ++channel)
+        row[3 * i + channel] = OnWhite(from[4 * i + channel], from[4 * i + 3]);
+    jpeg_write_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
+  return true;
+}
+
+// Empty when it can't be done.
+std::vector<uint8_t> EncodeJpeg(const Pixels& pixels) {
+  std::vector<uint8_t> row(size_t{3} * pixels.width), bytes;
+  unsigned char* file = nullptr;
+  unsigned long size = 0;
+  if (WriteJpeg(pixels, row.data(), &file, &size)) bytes.assign(file, file + size);
+  std::free(file);
+  return bytes;
 }
 
 void Append(void* bytes, void* data, int size) {
@@ -103,8 +160,8 @@ std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) 
       done = stbi_write_png_to_func(&Append, &picture.bytes, width, height, 4, pixels.rgba.data(), 4 * width);
       break;
     case PictureFormat::Jpg:
-      done =
-          stbi_write_jpg_to_func(&Append, &picture.bytes, width, height, 4, OnWhite(pixels.rgba).data(), kJpegQuality);
+      picture.bytes = EncodeJpeg(pixels);
+      done = !picture.bytes.empty();
       break;
     case PictureFormat::Bmp:
       done = stbi_write_bmp_to_func(&Append, &picture.bytes, width, height, 4, OnWhite(pixels.rgba).data());

@@ -85,21 +85,7 @@ class Renderer {
     std::ranges::stable_sort(transparent_, {}, &TransparentTriangle::depth);
     for (const TransparentTriangle& triangle : transparent_)
       canvas_.Draw(triangle.corners, triangle.paint.color, triangle.paint.alpha);
-    Pixels pixels{options_.width, options_.height, {}};
-    pixels.rgba.reserve(size_t{4} * pixels.width * pixels.height);
-    for (int y = 0; y < canvas_.height(); y += kOversampling)
-      for (int x = 0; x < canvas_.width(); x += kOversampling) {
-        Color sum;
-        for (int i = 0; i < kOversampling * kOversampling; ++i) {
-          const Color& color = canvas_.ColorAt(x + i % kOversampling, y + i / kOversampling);
-          sum = {sum.red + color.red, sum.green + color.green, sum.blue + color.blue};
-        }
-        for (const float channel : {sum.red, sum.green, sum.blue})
-          pixels.rgba.push_back(
-              static_cast<uint8_t>(std::clamp(channel / (kOversampling * kOversampling), 0.0f, 1.0f) * 255 + 0.5f));
-        pixels.rgba.push_back(255);
-      }
-    return pixels;
+    return canvas_.ToPixels<kOversampling>();
   }
 
  private:
