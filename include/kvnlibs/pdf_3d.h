@@ -213,7 +213,11 @@ KVNResultCode KVNPDF3DAnnotGet3DAnnotName(const KVNPDFAnnotItem* annotation, cha
    -1 for what is no field. */
 KVNResultCode KVNPDFGetTypeOfAnnotation(const KVNPDFAnnotItem* annotation, int32_t* type);
 
-/* --- animations: key frames make a motion of some parts, motions an animation */
+/* --- animations: key frames make a motion of some parts, motions an animation
+
+   A transformation moves a part from where it stands in the model, in the coordinates of its assembly: the identity
+   leaves it there. A part that a key frame doesn't speak of goes on as the key frames around it say. The animations of
+   an artwork start when the reader opens the 3D view; actions start them again, see pdf_script.h. */
 
 typedef struct KVNPDFAnimAppearanceData {
   uint16_t m_usDataSize;

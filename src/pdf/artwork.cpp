@@ -155,12 +155,13 @@ Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options)
   Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
   Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
   Require(!stream.is_prc || !data.m_bAddPMISemanticInformation, KVN_NOT_IMPLEMENTED);
-  options.animations = RefsTo(ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0)));
+  const auto animations = ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0));
   options.animation_style = data.m_eAnimationStyle;
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
   options.use_model_default_view = data.m_bUseModelDefaultView;
   options.use_default_view_only = data.m_bUseDefaultViewOnly;
   Stream3D& prepared = Prepare(document, stream, data, options);
+  options.animations = RefsTo(animations);  // nothing is refused any more
   Artwork& artwork = document.Add<Artwork>(prepared, std::move(options));
   artwork.AddViewsOfModel();
   return artwork;
