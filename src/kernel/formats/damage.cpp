@@ -7,7 +7,7 @@
 namespace kvn::kernel {
 
 Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol,
-                  EntityCheck is_sound, EntityCheck is_robust) {
+                  SoundnessCheck is_sound, IndependenceCheck can_do_without) {
   Damage damage;
   std::vector<Standard_Transient*> open;
   const auto add = [&](Standard_Transient* entity) {
@@ -24,7 +24,7 @@ Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(In
     Standard_Transient* const entity = open.back();
     open.pop_back();
     for (Interface_EntityIterator user = graph.Sharings(entity); user.More(); user.Next()) {
-      if (is_robust(*user.Value())) damage.users.insert(user.Value().get());
+      if (can_do_without(*user.Value(), *entity)) damage.users.insert(user.Value().get());
       else add(user.Value().get());
     }
   }

@@ -13,11 +13,12 @@ struct Damage {
   std::unordered_set<Standard_Transient*> users;   // what refers to those and can do without them
 };
 
-// Answers for entities that were read without an error: whether one is sound, and whether it can do without things that
-// it refers to.
-using EntityCheck = bool (*)(const Standard_Transient& entity);
+// Whether an entity is sound that was read without an error.
+using SoundnessCheck = bool (*)(const Standard_Transient& entity);
+// Whether an entity can do without a broken one that it refers to.
+using IndependenceCheck = bool (*)(const Standard_Transient& user, const Standard_Transient& broken);
 
 Damage FindDamage(const Handle(Interface_InterfaceModel)& model, const Handle(Interface_Protocol)& protocol,
-                  EntityCheck is_sound, EntityCheck is_robust);
+                  SoundnessCheck is_sound, IndependenceCheck can_do_without);
 
 }  // namespace kvn::kernel

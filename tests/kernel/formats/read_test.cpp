@@ -253,6 +253,36 @@ TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
   EXPECT_EQ(count_objects(), before);
 }
 
+// Open CASCADE would follow what these refer to into nothing.
+TEST_F(ReadTest, WhatProductsAndSplinesNeedMayBeDamaged) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  const auto with = [](std::string text, std::string_view old_text, std::string_view new_text) {
+    const size_t at = text.find(old_text);
+    EXPECT_NE(at, std::string::npos) << old_text;
+    return text.replace(at, old_text.size(), new_text);
+  };
+  const std::string assembly = ReadFile(kModels + "references.stp").value();
+  TryLoad("references.stp", with(assembly, "PRODUCT_CONTEXT('',#2", "PRODUCT_CONTEXT('',#0"));
+  TryLoad("references.stp",
+          with(assembly, "DOCUMENT_FILE('part_box.stp','',$,#86", "DOCUMENT_FILE('part_box.stp','',$,#82"));
+  const auto line = [](std::string text, std::string_view section) {
+    text.resize(80 - section.size(), ' ');
+    return (text += section) + "\n";
+  };
+  const std::string curve =
+      line("", "S      1") + line("1H,,1H;,,,,,32,38,6,308,15,,1.,2,2HMM,1,.01,,1.E-6,1.;", "G      1") +
+      line("     126       1       0       0       0       0       0       000000000", "D      1") +
+      line("     126       0       0       2       0", "D      2") +
+      line("126,1,1,0,0,1,0,0.,0.,1.,1.D0,                                         1", "P      1") +
+      line("1.,1.,0.,0.,0.,+5.,,0.,0.,1.;                                          1", "P      2") +
+      line("S      1G      1D      2P      2", "T      1");
+  EXPECT_EQ(TryLoad("curve.igs", curve).status, ReadStatus::Read);
+  for (const char* number : {"1.x0", "1..0", "1.;0"})
+    EXPECT_NE(TryLoad("curve.igs", with(curve, "1.D0", number)).status, ReadStatus::Read) << number;
+  EXPECT_NE(TryLoad("curve.igs", with(curve, "1P      2", "3P      2")).status, ReadStatus::Read);
+  SetReportSink(nullptr);
+}
+
 TEST_F(ReadTest, HostileAssembliesEnd) {
   const auto use = [](int id, int assembly, int component) {
     return "#" + std::to_string(id) + "=NEXT_ASSEMBLY_USAGE_OCCURRENCE('u','','',#" + std::to_string(assembly) + ",#" +

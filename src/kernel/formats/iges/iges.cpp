@@ -105,8 +105,8 @@ void RemoveDamage(const Handle(Interface_InterfaceModel)& model, const Handle(In
     const auto* solid = dynamic_cast<const IGESSolid_ManifoldSolid*>(&entity);
     return !solid || !solid->Shell().IsNull();
   };
-  const auto is_robust = [](const Standard_Transient&) { return false; };
-  const Damage damage = FindDamage(model, protocol, is_sound, is_robust);
+  const auto can_do_without = [](const Standard_Transient&, const Standard_Transient&) { return false; };
+  const Damage damage = FindDamage(model, protocol, is_sound, can_do_without);
   for (Standard_Transient* entity : damage.broken)
     model->ReplaceEntity(model->Number(entity), new IGESData_UndefinedEntity);
   if (!damage.broken.empty())

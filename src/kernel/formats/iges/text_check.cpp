@@ -1,13 +1,17 @@
 #include "kernel/formats/iges/text_check.h"
 
+#include <algorithm>
 #include <charconv>
+#include <optional>
 #include <string>
 #include <vector>
+
+#include "base/text.h"
 
 namespace kvn::kernel {
 namespace {
 
-constexpr int kVertexList = 502, kEdgeList = 504, kLoop = 508;
+constexpr int kSplineCurve = 126, kSplineSurface = 128, kVertexList = 502, kEdgeList = 504, kLoop = 508;
 
 // A blank field is 0, and so is one that holds no number.
 int NumberIn(std::string_view field) {
@@ -15,6 +19,17 @@ int NumberIn(std::string_view field) {
   int number = 0;
   std::from_chars(field.data(), field.data() + field.size(), number);
   return number;
+}
+
+// Blank fields are numbers too; the exponent of one may begin with a D.
+bool IsNumber(std::string_view field) {
+  field = Trimmed(field);
+  if (field.starts_with('+')) field.remove_prefix(1);
+  std::string text(field);
+  if (const size_t exponent = text.find_first_of("Dd"); exponent != std::string::npos) text[exponent] = 'E';
+  double value;
+  return text.empty() ||
+         std::from_chars(text.data(), text.data() + text.size(), value).ptr == text.data() + text.size();
 }
 
 struct Sections {
@@ -36,37 +51,71 @@ Sections SectionsOf(std::string_view content) {
   return sections;
 }
 
-class LoopCheck {
+class EntityCheck {
  public:
-  explicit LoopCheck(const Sections& sections) : sections_(sections) {}
+  explicit EntityCheck(const Sections& sections) : sections_(sections) {}
 
   bool AreAllSound() const {
-    for (size_t i = 0; i + 1 < sections_.directory.size(); i += 2)
-      if (TypeAt(i) == kLoop && !IsSound(ParametersOf(i))) return false;
+    for (size_t i = 0; i + 1 < sections_.directory.size(); i += 2) {
+      const int type = TypeAt(i);
+      if (type != kLoop && type != kSplineCurve && type != kSplineSurface) continue;
+      const std::optional<std::string> text = ParametersOf(i);
+      if (!text) return false;
+      const std::vector<std::string_view> fields = FieldsOf(*text);
+      if (type == kLoop ? !IsSoundLoop(fields) : !IsSoundSpline(fields, type == kSplineCurve ? 1 : 2)) return false;
+    }
     return true;
   }
 
  private:
   int TypeAt(size_t line) const { return NumberIn(sections_.directory[line].substr(0, 8)); }
 
-  // Two lines describe an entity: where its parameters begin, and how many lines they take.
-  std::vector<int> ParametersOf(size_t line) const {
+  // Two lines describe an entity: where its parameters begin, and how many lines they take. Each of these names the
+  // entity again; where they disagree there is nothing.
+  std::optional<std::string> ParametersOf(size_t line) const {
     const int first = NumberIn(sections_.directory[line].substr(8, 8)) - 1;
     const int count = NumberIn(sections_.directory[line + 1].substr(24, 8));
     std::string text;
-    for (int i = 0; i < count && first >= 0 && size_t(first) + i < sections_.parameters.size(); ++i)
-      text += sections_.parameters[first + i].substr(0, 64);
-    std::vector<int> numbers;
-    for (size_t start = 0, end; start < text.size(); start = end + 1) {
-      end = std::min(text.find_first_of(",;", start), text.size());
-      numbers.push_back(NumberIn(std::string_view(text).substr(start, end - start)));
+    for (int i = 0; i < count && first >= 0 && size_t(first) + i < sections_.parameters.size(); ++i) {
+      const std::string_view parameters = sections_.parameters[first + i];
+      if (OwnerOf(parameters) != OwnerOf(sections_.parameters[first])) return {};
+      text += parameters.substr(0, 64);
     }
-    return numbers;
+    return text;
+  }
+
+  static int OwnerOf(std::string_view parameters) { return NumberIn(parameters.substr(64, 8)); }
+
+  static std::vector<std::string_view> FieldsOf(std::string_view text) {
+    std::vector<std::string_view> fields;
+    text = text.substr(0, text.find(';'));
+    for (size_t start = 0, end; start <= text.size(); start = end + 1) {
+      end = std::min(text.find(',', start), text.size());
+      fields.push_back(text.substr(start, end - start));
+    }
+    return fields;
+  }
+
+  // Type; last index of the poles, then degree, in each direction; flags; then knots, weights and poles, all numbers.
+  static bool IsSoundSpline(const std::vector<std::string_view>& fields, size_t directions) {
+    if (fields.size() == 1 && !IsNumber(fields[0])) return true;  // the file separates its fields otherwise
+    size_t end = directions == 1 ? 7 : 10, poles = 1;
+    if (fields.size() < end) return false;
+    for (size_t i = 1; i <= directions; ++i) {
+      const int last = NumberIn(fields[i]), degree = NumberIn(fields[i + directions]);
+      if (degree < 1 || last < degree || static_cast<size_t>(last) > fields.size()) return false;
+      end += size_t(last) + degree + 2;
+      poles *= size_t(last) + 1;
+    }
+    end += 4 * poles;
+    return fields.size() >= end && std::all_of(fields.begin(), fields.begin() + end, IsNumber);
   }
 
   // Type, number of edges; for each: kind, list of edges or vertices, place in it, orientation, number of curves, and
   // two numbers for each of these.
-  bool IsSound(const std::vector<int>& loop) const {
+  bool IsSoundLoop(const std::vector<std::string_view>& fields) const {
+    std::vector<int> loop(fields.size());
+    std::transform(fields.begin(), fields.end(), loop.begin(), NumberIn);
     size_t at = 2;
     for (int i = 0; loop.size() > 1 && i < loop[1]; ++i) {
       if (at + 5 > loop.size()) return false;
@@ -85,7 +134,7 @@ class LoopCheck {
 
 bool IsSoundIges(std::string_view content) {
   const Sections sections = SectionsOf(content);
-  return sections.is_complete && LoopCheck(sections).AreAllSound();
+  return sections.is_complete && EntityCheck(sections).AreAllSound();
 }
 
 }  // namespace kvn::kernel

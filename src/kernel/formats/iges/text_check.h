@@ -5,7 +5,7 @@
 
 namespace kvn::kernel {
 
-// Whether the file is complete, and the loops of its faces refer to edges and vertices.
+// Whether the file is complete, the loops of its faces refer to edges and vertices, and its splines have their numbers.
 bool IsSoundIges(std::string_view content);
 
 }  // namespace kvn::kernel

@@ -1,6 +1,10 @@
 #include "kernel/formats/step/repair.h"
 
-#include <StepBasic_ProductDefinition.hxx>
+#include <StepBasic_Document.hxx>
+#include <StepBasic_DocumentType.hxx>
+#include <StepBasic_HArray1OfDocument.hxx>
+#include <StepBasic_ProductDefinitionFormation.hxx>
+#include <StepBasic_ProductDefinitionWithAssociatedDocuments.hxx>
 #include <StepData_UndefinedEntity.hxx>
 #include <StepGeom_CartesianPoint.hxx>
 #include <StepGeom_CurveReplica.hxx>
@@ -56,10 +60,23 @@ bool IsSound(const Standard_Transient& entity) {
   return true;
 }
 
-// A set of items loses the broken ones, and a product has other things beside its shape.
-bool IsRobust(const Standard_Transient& entity) {
-  return entity.IsKind(STANDARD_TYPE(StepRepr_Representation)) ||
-         entity.IsKind(STANDARD_TYPE(StepBasic_ProductDefinition));
+// A set of items loses the broken ones, and a product definition its documents; what it defines it needs.
+bool CanDoWithout(const Standard_Transient& user, const Standard_Transient& broken) {
+  if (const auto* definition = dynamic_cast<const StepBasic_ProductDefinition*>(&user))
+    return definition->Formation().get() != &broken;
+  return user.IsKind(STANDARD_TYPE(StepRepr_Representation));
+}
+
+void ReplaceDocuments(const StepBasic_ProductDefinitionWithAssociatedDocuments& definition, const Damage& damage) {
+  const Handle(StepBasic_HArray1OfDocument) documents = definition.DocIds();
+  if (documents.IsNull()) return;
+  const Handle(TCollection_HAsciiString) nothing = new TCollection_HAsciiString;
+  const Handle(StepBasic_DocumentType) no_type = new StepBasic_DocumentType;
+  no_type->Init(nothing);
+  const Handle(StepBasic_Document) no_document = new StepBasic_Document;
+  no_document->Init(nothing, nothing, false, nothing, no_type);
+  for (Standard_Integer i = documents->Lower(); i <= documents->Upper(); ++i)
+    if (damage.broken.contains(documents->Value(i).get())) documents->SetValue(i, no_document);
 }
 
 // Answers how many bodies the set loses.
@@ -123,11 +140,13 @@ std::string_view HarmlessText(std::string_view content, std::string& buffer) {
 }
 
 void RemoveDamage(const Handle(StepData_StepModel)& model, const Handle(Interface_Protocol)& protocol) {
-  const Damage damage = FindDamage(model, protocol, IsSound, IsRobust);
+  const Damage damage = FindDamage(model, protocol, IsSound, CanDoWithout);
   int bodies = 0;
-  for (Standard_Transient* user : damage.users)
-    if (user->IsKind(STANDARD_TYPE(StepRepr_Representation)))
-      bodies += RemoveFrom(static_cast<StepRepr_Representation&>(*user), damage);
+  for (Standard_Transient* user : damage.users) {
+    if (auto* const set = dynamic_cast<StepRepr_Representation*>(user)) bodies += RemoveFrom(*set, damage);
+    else if (const auto* definition = dynamic_cast<StepBasic_ProductDefinitionWithAssociatedDocuments*>(user))
+      ReplaceDocuments(*definition, damage);
+  }
   if (bodies) Report(Severity::Warning, std::to_string(bodies) + " damaged bodies of the file are left out");
   for (Standard_Transient* entity : damage.broken)
     model->ReplaceEntity(model->Number(entity), new StepData_UndefinedEntity);
