@@ -1,8 +1,10 @@
 // Links: places on a page to click at.
 #include <kvnlibs/pdf_script.h>
+#include <kvnlibs/pdf_table.h>
 
 #include "pdf/action.h"
 #include "pdf/call.h"
+#include "pdf/table.h"
 #include "pdflib/action.h"
 #include "pdflib/annotation.h"
 
@@ -49,6 +51,15 @@ KVNResultCode KVNPDFPageInsertLink(KVNPDFPage page, KVNPDFLink link, const KVNPD
     Link& placed = NeedFor<Link>(*object.document, link);
     CheckData(rectangle);
     placed.PlaceOn(object, FromHost(*rectangle));
+  });
+}
+
+KVNResultCode KVNPDFPageInsertLinkInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFLink link, int32_t row,
+                                          int32_t column) {
+  return Call([&] {
+    const Page& object = Need<Page>(page);
+    const pdflib::Rectangle cell = NeedFor<Table>(*object.document, table).RectangleOf(row, column);
+    NeedFor<Link>(*object.document, link).PlaceOn(object, cell);
   });
 }
 

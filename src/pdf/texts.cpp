@@ -1,8 +1,9 @@
 // Texts that hosts measure and place on pages.
-#include <kvnlibs/pdf_page.h>
+#include <kvnlibs/pdf_table.h>
 
 #include "pdf/call.h"
 #include "pdf/fonts.h"
+#include "pdf/table.h"
 #include "pdflib/content.h"
 
 namespace kvn::pdf {
@@ -13,7 +14,7 @@ class Text final : public Of<Part, Kind::PdfText> {
   Text(std::string text, pdflib::Font font, int size, pdflib::Color color)
       : text(std::move(text)), font(std::move(font)), size(size), color(color) {}
 
-  void DrawOn(const Page& page, int x, int y, const Layer* layer) const {
+  void DrawOn(const Page& page, double x, double y, const Layer* layer) const {
     pdflib::Content content = page.page.content().End();
     if (layer) content.BeginLayer(layer->group);
     content.DrawText(font, size, text, x, y, {color});
@@ -88,4 +89,13 @@ KVNResultCode KVNPDFPageInsertText(KVNPDFPage page, KVNPDFText text, int32_t x, 
 KVNResultCode KVNPDFPageInsertTextAndSetLayer(KVNPDFPage page, KVNPDFText text, int32_t x, int32_t y,
                                               KVNPDFLayer layer) {
   return Insert(page, text, x, y, layer, true);
+}
+
+KVNResultCode KVNPDFPageInsertTextInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFText text, int32_t row,
+                                          int32_t column) {
+  return Call([&] {
+    const Page& object = Need<Page>(page);
+    const pdflib::Rectangle cell = NeedFor<Table>(*object.document, table).RectangleOf(row, column);
+    NeedFor<Text>(*object.document, text).DrawOn(object, cell.left, cell.bottom + cell.height() / 1.7, nullptr);
+  });
 }
