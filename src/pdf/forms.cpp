@@ -1,5 +1,5 @@
 // Form fields through the interface: made, placed, found and filled in.
-#include <kvnlibs/pdf_form.h>
+#include <kvnlibs/pdf_table.h>
 
 #include "pdf/action.h"
 #include "pdf/annotation3d.h"
@@ -7,6 +7,7 @@
 #include "pdf/fields.h"
 #include "pdf/form_field.h"
 #include "pdf/script_store.h"
+#include "pdf/table.h"
 #include "pdflib/action.h"
 #include "pdflib/image.h"
 
@@ -87,6 +88,16 @@ KVNResultCode InsertField(KVNPDFPage page, KVNPDFField field, const KVNPDFRectDa
   });
 }
 
+KVNResultCode InsertFieldInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFField field, int32_t row, int32_t column) {
+  return Call([&] {
+    const Page& object = Need<Page>(page);
+    auto& placed = NeedFor<FormField>(*object.document, field);
+    const pdflib::Rectangle cell = NeedFor<Table>(*object.document, table).RectangleOf(row, column);
+    Require(!placed.settings.name.empty(), KVN_INVALID_DATA);
+    placed.PlaceOn(object, cell);
+  });
+}
+
 FormField& NeedPlaced(KVNPDFField field) {
   auto& object = Need<FormField>(field);
   Require(static_cast<bool>(object.placed), KVNPDF_ANNOT_NOT_INSERTED);
@@ -164,6 +175,14 @@ KVNResultCode KVNPDFPageInsertButton(KVNPDFPage page, KVNPDFField field, const K
 }
 KVNResultCode KVNPDFPageInsertTextField(KVNPDFPage page, KVNPDFField field, const KVNPDFRectData* rectangle) {
   return InsertField(page, field, rectangle);
+}
+KVNResultCode KVNPDFPageInsertButtonInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFField field, int32_t row,
+                                            int32_t column) {
+  return InsertFieldInTable(page, table, field, row, column);
+}
+KVNResultCode KVNPDFPageInsertTextFieldInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFField field, int32_t row,
+                                               int32_t column) {
+  return InsertFieldInTable(page, table, field, row, column);
 }
 KVNResultCode KVNPDFPageInsertCheckBox(KVNPDFPage page, KVNPDFField field, const KVNPDFRectData* rectangle) {
   return InsertField(page, field, rectangle);

@@ -81,6 +81,18 @@ TEST_F(TableTest, CellsCoverRowsAndColumns) {
                                       "100 630 280 680", "-1 -1 -1 -1"}));
 }
 
+TEST_F(TableTest, CellsHoldFields) {
+  const auto style = Style(60, 20);
+  ASSERT_EQ(Create({Row({Cell("Name"), Cell(nullptr)})}, &style), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsertTable(page, table, 100, 700), KVN_SUCCESS);
+  auto data = Prepared<KVNPDFTextFieldData>();
+  data.m_pcName = "Name";
+  KVNPDFField field;
+  ASSERT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsertTextFieldInTable(page, table, field, 1, 2), KVN_SUCCESS);
+  EXPECT_EQ(PlacesOf({}), (std::vector<std::string>{"160 680 220 700"}));
+}
+
 TEST_F(TableTest, RowsOfCellsFromAboveKeepTheirHeight) {
   const auto style = Style(60, 20), high = Style(0, 50);
   ASSERT_EQ(Create({Row({Cell("A", 2, 1, &high)}), Row({}), Row({Cell("B")})}, &style), KVN_SUCCESS);
