@@ -156,6 +156,7 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFPageSetActionJavascript),
       KVN_INTERFACE(KVNPDFRadioButtonCreate),
       KVN_INTERFACE(KVNPDFTableCellDescCreate),
+      KVN_INTERFACE(KVNPDFTableCreate),
       KVN_INTERFACE(KVNPDFTableCreateFromDesc),
       KVN_INTERFACE(KVNPDFTableRowDescCreate),
       KVN_INTERFACE(KVNPDFTargetEntityCreate),

@@ -38,20 +38,61 @@ class Fonts {
   pdflib::Font Load(const std::optional<std::string>& name) const {
     const auto font = FindSystemFont(name.value_or("MyriadPro"));
     if (font) return pdflib::Font::System(document_.file, font->file, pdflib::Embedding::Subset);
-    Require(!name, KVNPDF_CANNOT_FIND_FONT);
-    return pdflib::Font::Standard(document_.file, "Helvetica");
+    Require(!name || pdflib::Font::IsStandard(*name), KVNPDF_CANNOT_FIND_FONT);
+    return pdflib::Font::Standard(document_.file, name.value_or("Helvetica"));
   }
 
   const Document& document_;
   std::map<std::optional<std::string>, pdflib::Font> fonts_;
 };
 
-std::vector<std::string_view> LinesOf(std::string_view text) {
-  std::vector<std::string_view> lines;
+std::vector<std::string> LinesOf(std::string_view text) {
+  std::vector<std::string> lines;
   for (size_t end; (end = text.find('\n')) != text.npos; text.remove_prefix(end + 1))
-    lines.push_back(text.substr(0, end));
-  lines.push_back(text);
+    lines.emplace_back(text.substr(0, end));
+  lines.emplace_back(text);
   return lines;
+}
+
+// The same lines, broken at blanks where they are too wide.
+std::vector<std::string> Wrapped(const std::vector<std::string>& lines, double width, const pdflib::Font& font,
+                                 double size) {
+  std::vector<std::string> wrapped;
+  const double blank = font.Measure(" ", size).width;
+  for (std::string_view line : lines) {
+    std::string& first = wrapped.emplace_back();
+    double used = font.Measure(line, size).width;
+    if (used <= width) {
+      first = line;
+      continue;
+    }
+    for (used = 0; !line.empty();) {
+      const size_t end = std::min(line.find(' '), line.size());
+      const std::string_view word = line.substr(0, end);
+      const double length = font.Measure(word, size).width;
+      if (used > 0 && used + blank + length > width) {
+        wrapped.emplace_back(word);
+        used = length;
+      } else {
+        wrapped.back().append(used > 0 ? " " : "").append(word);
+        used += (used > 0 ? blank : 0) + length;
+      }
+      line.remove_prefix(std::min(end + 1, line.size()));
+    }
+  }
+  return wrapped;
+}
+
+std::vector<double> EdgesOf(const std::vector<double>& sizes) {
+  std::vector<double> edges(sizes.size() + 1);
+  std::partial_sum(sizes.begin(), sizes.end(), edges.begin() + 1);
+  return edges;
+}
+
+// Makes the last of some columns or rows larger when they are too small together.
+void Enlarge(std::vector<double>& sizes, size_t begin, size_t count, double wanted) {
+  const auto first = sizes.begin() + static_cast<ptrdiff_t>(begin), last = first + static_cast<ptrdiff_t>(count) - 1;
+  *last = std::max(*last, wanted - std::accumulate(first, last, 0.0));
 }
 
 // Where something of this length begins between two paddings. What stands in the middle minds no padding.
@@ -79,8 +120,8 @@ void CellStyle::Complete(const CellStyle& other) {
            &CellStyle::vertical);
 }
 
-Table::Table(const Document& document, const std::vector<TableRow*>& rows, const CellStyle& style)
-    : grid_(rows.size()) {
+Table::Table(const Document& document, const std::vector<TableRow*>& rows, const CellStyle& style, Sizes sizes)
+    : grid_(rows.size()), sizes_(sizes) {
   Fonts fonts(document);
   for (size_t row = 0; row < rows.size(); ++row) {
     size_t column = 0;
@@ -89,13 +130,14 @@ Table::Table(const Document& document, const std::vector<TableRow*>& rows, const
       complete.Complete(rows[row]->style);
       complete.Complete(style);
       complete.Complete(kDefaults);
-      Require(complete.width && complete.height, static_cast<KVNResultCode>(kCellWithoutSize));
+      Require(sizes == Sizes::FromContent || (complete.width && complete.height),
+              static_cast<KVNResultCode>(kCellWithoutSize));
       while (column < grid_[row].size() && grid_[row][column] != kNoCell) ++column;
       Place({source.get(), complete, fonts.Find(complete.font), row, column,
-             std::min(source->row_span, rows.size() - row)});
+             std::min(source->row_span, rows.size() - row), LinesOf(source->text)});
     }
   }
-  Arrange();
+  sizes == Sizes::Given ? Arrange() : ArrangeByContent();
   rows_.assign(rows.begin(), rows.end());
 }
 
@@ -148,34 +190,75 @@ void Table::Arrange() {
   }
 }
 
+void Table::ArrangeByContent() {
+  size_t column_count = 0;
+  for (const auto& row : grid_) column_count = std::max(column_count, row.size());
+  std::vector<double> widths(column_count), heights(grid_.size());
+  // Cells of one column or row come first: those over several only add what is missing.
+  for (const bool over_several : {false, true})
+    for (const Cell& cell : cells_) {
+      if ((cell.source->column_span > 1) != over_several) continue;
+      double text = cell.style.width.value_or(0);
+      if (!cell.style.width)
+        for (const std::string& line : cell.lines)
+          text = std::max(text, cell.font.Measure(line, *cell.style.font_size).width);
+      Enlarge(widths, cell.column, cell.source->column_span, text + cell.left() + cell.right());
+    }
+  const std::vector<double> x = EdgesOf(widths);
+  for (const bool over_several : {false, true})
+    for (Cell& cell : cells_) {
+      if ((cell.row_span > 1) != over_several) continue;
+      const double width = x[cell.column + cell.source->column_span] - x[cell.column] - cell.left() - cell.right();
+      constexpr double kRounding = 1e-6;
+      cell.lines = Wrapped(cell.lines, width + kRounding, cell.font, *cell.style.font_size);
+      const double text = std::max<double>(cell.style.height.value_or(0), cell.text_height());
+      Enlarge(heights, cell.row, cell.row_span, text + cell.top() + cell.bottom());
+    }
+  const std::vector<double> y = EdgesOf(heights);
+  for (Cell& cell : cells_)
+    cell.rectangle = {x[cell.column], -y[cell.row + cell.row_span], x[cell.column + cell.source->column_span],
+                      -y[cell.row]};
+}
+
 void Table::DrawOn(const Page& page, double x, double y, const Layer* layer) {
-  if (std::exchange(is_placed_, true)) return;
+  if (std::exchange(is_placed_, true) && sizes_ == Sizes::Given) return;
+  x_ = x;
+  y_ = y;
   pdflib::Content content = page.page.content().End();
   if (layer) content.BeginLayer(layer->group);
-  for (Cell& cell : cells_) {
-    pdflib::Rectangle& r = cell.rectangle;
-    r = {r.left + x, r.bottom + y, r.right + x, r.top + y};
-    const int border = std::max(*cell.style.border_width, 0), inset = cell.source->style.border_width ? border / 2 : 0;
-    content.Draw(
-        pdflib::Path().AddRectangle({r.left + inset, r.bottom + inset, r.right - inset, r.top - inset}),
-        {.stroke = cell.style.border_color, .fill = cell.style.background, .line_width = static_cast<double>(border)});
-    DrawText(content, cell);
+  const auto place_of = [&](const Cell& cell) {
+    const pdflib::Rectangle& r = cell.rectangle;
+    return pdflib::Rectangle{r.left + x, r.bottom + y, r.right + x, r.top + y};
+  };
+  const auto outline_of = [&](const Cell& cell) {
+    const pdflib::Rectangle r = place_of(cell);
+    const int inset = cell.source->style.border_width ? std::max(*cell.style.border_width, 0) / 2 : 0;
+    return pdflib::Path().AddRectangle({r.left + inset, r.bottom + inset, r.right - inset, r.top - inset});
+  };
+  // Backgrounds first: they would cover half of the next cell's border.
+  for (const Cell& cell : cells_)
+    if (cell.style.background) content.Draw(outline_of(cell), {.fill = cell.style.background});
+  for (const Cell& cell : cells_) {
+    if (const int border = *cell.style.border_width; border >= 0)
+      content.Draw(outline_of(cell), {.stroke = cell.style.border_color, .line_width = static_cast<double>(border)});
+    DrawText(content, cell, place_of(cell));
   }
   if (layer) content.EndLayer();
 }
 
-void Table::DrawText(pdflib::Content& content, const Cell& cell) {
+// A border of the cell's own lies within it, another one on its edges.
+int Table::Cell::border() const {
+  const int width = std::max(*style.border_width, 0);
+  return source->style.border_width ? width : width / 2;
+}
+
+void Table::DrawText(pdflib::Content& content, const Cell& cell, const pdflib::Rectangle& place) {
   const CellStyle& style = cell.style;
-  const pdflib::Rectangle& r = cell.rectangle;
-  const int border = std::max(*style.border_width, 0), inset = cell.source->style.border_width ? border : border / 2;
-  const std::vector<std::string_view> lines = LinesOf(cell.source->text);
-  const double line_height = cell.font.Measure(" ", *style.font_size).box.height();
-  double top = r.top - BeginOf(*style.vertical, r.height(), line_height * static_cast<double>(lines.size()),
-                               *style.top_padding + inset, *style.bottom_padding + inset);
-  for (const std::string_view line : lines) {
+  const double line_height = cell.line_height();
+  double top = place.top - BeginOf(*style.vertical, place.height(), cell.text_height(), cell.top(), cell.bottom());
+  for (const std::string& line : cell.lines) {
     const pdflib::Font::Extent extent = cell.font.Measure(line, *style.font_size);
-    const double left = r.left + BeginOf(*style.horizontal, r.width(), extent.width, *style.left_padding + inset,
-                                         *style.right_padding + inset);
+    const double left = place.left + BeginOf(*style.horizontal, place.width(), extent.width, cell.left(), cell.right());
     if (!line.empty())
       content.DrawText(cell.font, *style.font_size, line, left, top - extent.box.top, {*style.text_color});
     top -= line_height;
@@ -199,7 +282,8 @@ pdflib::Rectangle Table::RectangleOf(int row, int column) const {
     else
       for (size_t i = 1; i <= cells.size(); ++i) add(cells, static_cast<int>(i));
   }
-  return all.value_or(pdflib::Rectangle{-1, -1, -1, -1});
+  if (!all) return {-1, -1, -1, -1};
+  return {all->left + x_, all->bottom + y_, all->right + x_, all->top + y_};
 }
 
 }  // namespace kvn::pdf

@@ -1,7 +1,8 @@
-// Tables that hosts describe cell by cell.
+// Tables that hosts describe in HTML or cell by cell.
 #include <kvnlibs/pdf_table.h>
 
 #include "pdf/call.h"
+#include "pdf/html_table.h"
 #include "pdf/library.h"
 #include "pdf/table.h"
 
@@ -47,6 +48,24 @@ KVNResultCode Insert(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y, K
 }
 
 }  // namespace
+
+KVNResultCode KVNPDFTableCreate(KVNPDFDocument document, const KVNPDFTableData* data, KVNPDFTable* table) {
+  return Call([&] {
+    Require(HasResources(), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
+    Require(table, KVN_INVALID_ENTITY_NULL);
+    *table = nullptr;
+    Document& owner = Need<Document>(document);
+    Require(data, KVN_INVALID_ENTITY_NULL);
+    Require(data->m_pcHtmlTable, KVN_INVALID_DATA);
+    Require(data->m_pcHtmlStyle, KVNPDF_BAD_PARAMETERS);
+    const std::vector<Ref<TableRow>> rows =
+        ReadHtmlTable(TextFromHost(data->m_pcHtmlTable), TextFromHost(data->m_pcHtmlStyle));
+    Require(!rows.empty(), KVNPDF_HTML_TABLE_ERROR);
+    std::vector<TableRow*> pointers;
+    for (const Ref<TableRow>& row : rows) pointers.push_back(row.get());
+    *table = HandleOf(&owner.Add<Table>(owner, pointers, CellStyle(), Table::Sizes::FromContent));
+  });
+}
 
 KVNResultCode KVNPDFTableCellDescCreate(const KVNPDFTableCellDescData* data, KVNPDFTableCell* cell) {
   return Call([&] {

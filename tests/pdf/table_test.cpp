@@ -1,4 +1,4 @@
-// Tables made cell by cell. Links over cells tell where they are.
+// Tables made cell by cell or in HTML. Links over cells tell where they are.
 #include "pdf_test.h"
 
 namespace kvn::test {
@@ -129,6 +129,47 @@ TEST_F(TableTest, TextsStandWhereTheStyleSays) {
   EXPECT_NEAR(box("third")[2], 248, 0.5);
   EXPECT_NEAR(box("third")[3], kPageHeight - 460 - 2, 2.5);
   EXPECT_EQ(words.find("first", words.find("first") + 1), words.npos);
+}
+
+TEST_F(TableTest, HtmlTablesFitTheirContent) {
+  const auto create = [&](const char* html, const char* css) {
+    const KVNPDFTableData data{0, html, css};
+    return kvn.KVNPDFTableCreate(document, &data, &table);
+  };
+  constexpr const char* kCss = R"(<style type="text/css">
+    /* table.parts td { width: 500pt } */
+    table.parts td, table.parts th { width: 60pt; padding: 0 5pt; height: 20pt; vertical-align: top }
+    .parts td.wide { width: 100pt; }
+    table.other td { width: 300pt; }
+    @media print { }
+  </style>;)";
+  ASSERT_EQ(create(R"(<table class="parts">
+    <tr><th rowspan=2>Part<th colspan="2">Size &amp; &#x57;eight</tr>
+    <tr><td>10<td class='wide big' style="color:#f00">one two three four five six seven eight</td></tr>
+    <!-- <tr><td>no</td></tr> -->
+    <TR><TD>Nut<TD>5<TD>x</TABLE>)",
+                   kCss),
+            KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsertTable(page, table, 100, 700), KVN_SUCCESS);
+  const auto places = PlacesOf({{1, 1}, {1, 2}, {2, 2}, {3, 3}});
+  EXPECT_EQ(places[1], "170 680 350 700");
+  EXPECT_EQ(places[0].substr(0, 8), "100 " + places[2].substr(4, 4));
+  EXPECT_EQ(places[2].substr(0, 4) + places[2].substr(8), "170 240 680");
+  const double second_row = 680 - std::stod(places[2].substr(4, 3));
+  EXPECT_GT(second_row, 25);  // two lines or more
+  EXPECT_LT(second_row, 60);
+  EXPECT_EQ(places[3].substr(0, 4) + places[3].substr(8, 3), "240 350");
+  const std::string text = pdflib::CopiedText(Save());
+  EXPECT_NE(text.find("Size & Weight"), text.npos) << text;
+  EXPECT_EQ(text.find("seven eight\nno"), text.npos) << text;
+
+  EXPECT_EQ(create("<p>no table</p>", ""), KVNPDF_HTML_TABLE_ERROR);
+  EXPECT_EQ(create("<table><tr><td>A</table>", nullptr), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(create(nullptr, ""), KVN_INVALID_DATA);
+  for (const char* odd :
+       {"<td", "<td colspan=-5 rowspan=99999999999>a<td>b", "<tr><td>&#xffffffff;&;&#55555;</tr></td>",
+        "<table><td><table><td>in</table>out</table>", "<td style='width:1e999pt;border:'>x<!--"})
+    EXPECT_EQ(create(odd, "td { color: #12; { } } td{"), KVN_SUCCESS) << odd;
 }
 
 TEST_F(TableTest, WhatCannotBeDrawnIsRefused) {
