@@ -1,5 +1,8 @@
 #include <kvnlibs/pdf_script.h>
 
+#include <charconv>
+#include <cmath>
+
 #include "pdf/action.h"
 #include "pdf/annotation3d.h"
 #include "pdf/annotation_item.h"
@@ -65,10 +68,11 @@ var restart = function (start) {
 };
 )js";
 
+// With a point whatever the host's language is.
 std::string SecondsText(double value) {
+  Require(std::isfinite(value), KVNPDF_BAD_PARAMETERS);
   char text[32];
-  std::snprintf(text, sizeof text, "%g", value);
-  return text;
+  return {text, std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr};
 }
 
 // A script that finds the scene of the annotation, and does something with it.

@@ -71,14 +71,16 @@ class AnimationTest : public PdfTest {
   pdflib::Document SavedWith(KVNPDF3DArtwork artwork) {
     auto data = Prepared<KVNPDF3DAnnotData>();
     data.m_p3DArtwork = artwork;
-    KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &shown), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+    page = AddPage();
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, shown, &rectangle), KVN_SUCCESS);
     return Saved();
   }
 
   KVNEntityHandle model = nullptr;
+  KVNPDFPage page = nullptr;
+  KVNPDF3DAnnot shown = nullptr;  // what was saved last
 };
 
 TEST_F(AnimationTest, PlaysInTheScene) {
@@ -114,6 +116,38 @@ TEST_F(AnimationTest, PlaysInTheScene) {
             "[20,0,0] [1,0,0]\n"   // the end, where the colour stays as it was
             "false [\"Take \\\"apart\\\"\"] [0,0,0]\n"
             "[7.5,0,0] [0.75,0,0]\n");
+}
+
+TEST_F(AnimationTest, LinksStartItByName) {
+  const KVNPDF3DArtwork artwork = ArtworkWith(AnimationOf(nullptr, {KeyFrameAt(0, 0, 0), KeyFrameAt(2, 0, 0)}));
+  SavedWith(artwork);
+  auto start = Prepared<KVNPDFActionStartAnimationData>();
+  ASSERT_EQ(start.m_bNativeAnimation, 0);
+  start.m_pcAnimationName = "Take \"apart\"";
+  start.m_p3DAnnot = shown;
+  const KVNPDFRectData rectangle{sizeof rectangle, 50, 100, 150, 120};
+  const auto add_link = [&] {
+    KVNPDFAction action = nullptr;
+    EXPECT_EQ(kvn.KVNPDFActionStartAnimationCreate(&start, &action), KVN_SUCCESS);
+    const auto link_data = Prepared<KVNPDFLinkData>();
+    KVNPDFLink link = nullptr;
+    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  };
+  add_link();
+  start.m_pcAnimationName = nullptr;
+  start.m_uiAnimationIndex = 0xffffffff;
+  start.m_dStartTime = 1;
+  start.m_dEndTime = -1;
+  add_link();
+  EXPECT_EQ(RunInViewer(
+                Saved(),
+                "click(0, 1); var scene = getAnnots3D(0)[0].context3D; print(scene.stbIsPlaying);"
+                "scene.tick(9); print(scene.stbIsPlaying);"
+                "click(0, 2); scene.tick(0.5); print(scene.stbIsPlaying); scene.tick(0.6); print(scene.stbIsPlaying);",
+                {"x.1"}),
+            "true\nfalse\ntrue\nfalse\n");
 }
 
 TEST_F(AnimationTest, HostsEditTheScript) {

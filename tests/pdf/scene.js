@@ -111,13 +111,16 @@ exports.open = (script, names, host) => {
     getByIndex: (i) => nodes[i],
     getByName: (name) => nodes.find((node) => node.name == name),
   };
+  const animations = [3, 5].map((length) => ({ length, currentTime: 0 }));
   const views = ["First", "Second", "Third", "Fourth"].map((name) => ({ name }));
   const globals = {
     host, Vector3, Matrix4x4,
     Color: function (r, g, b) {
       Object.assign(this, { r, g, b });
     },
-    scene: { nodes: list, meshes: list, cameras: { getByIndex: () => camera }, selectedNode: null, renderMode: "solid" },
+    scene: { nodes: list, meshes: list, cameras: { getByIndex: () => camera }, selectedNode: null, renderMode: "solid",
+             animations: { getByIndex: (i) => animations[i] },
+             activateAnimation: (animation) => (globals.scene.active = animation) },
     runtime: {
       viewCount: views.length,
       getView: (i) => views[i],

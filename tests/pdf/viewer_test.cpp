@@ -80,6 +80,29 @@ print(ZB7N_getAnnot3DFromUUID(ZB7N_findAnnot3DUUID(0, 0)).name, dirty);
             "\"Say \\\"B\\\"\" false\n");
 }
 
+TEST_F(ViewerTest, LinksPlayAnimationsOfTheStream) {
+  auto start = Prepared<KVNPDFActionStartAnimationData>();
+  start.m_uiAnimationIndex = 1;
+  start.m_bNativeAnimation = 1;
+  start.m_dStartTime = 0.5;
+  start.m_dEndTime = 2.25;
+  AddLink(start, kvn.KVNPDFActionStartAnimationCreate);
+  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), kvn.KVNPDFActionPauseAnimationCreate);
+  AddLink(Prepared<KVNPDFActionResumeAnimationData>(), kvn.KVNPDFActionResumeAnimationCreate);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+click(0, 2);
+var scene = getAnnots3D(0)[0].context3D;
+function tick(seconds) { scene.tick(seconds); print(scene.scene.active.length, scene.scene.active.currentTime); }
+tick(1);
+click(0, 3);
+tick(1);
+click(0, 4);
+tick(1);
+)js",
+                        {"Bolt.1"}),
+            "5 1.5\n5 1.5\n5 2.25\n");
+}
+
 TEST_F(ViewerTest, ScenesShowWhatIsSelected) {
   EXPECT_EQ(RunInViewer(Saved(), R"js(
 var annot = getAnnots3D(0)[0];
