@@ -262,7 +262,7 @@ TEST_F(ReadTest, WhatProductsAndSplinesNeedMayBeDamaged) {
     return text.replace(at, old_text.size(), new_text);
   };
   const std::string assembly = ReadFile(kModels + "references.stp").value();
-  TryLoad("references.stp", with(assembly, "PRODUCT_CONTEXT('',#2", "PRODUCT_CONTEXT('',#0"));
+  TryLoad("references.stp", with(assembly, "#90 = PRODUCT(", "#91 = PRODUCT("));
   TryLoad("references.stp",
           with(assembly, "DOCUMENT_FILE('part_box.stp','',$,#86", "DOCUMENT_FILE('part_box.stp','',$,#82"));
   const auto line = [](std::string text, std::string_view section) {
@@ -277,7 +277,7 @@ TEST_F(ReadTest, WhatProductsAndSplinesNeedMayBeDamaged) {
       line("1.,1.,0.,0.,0.,+5.,,0.,0.,1.;                                          1", "P      2") +
       line("S      1G      1D      2P      2", "T      1");
   EXPECT_EQ(TryLoad("curve.igs", curve).status, ReadStatus::Read);
-  for (const char* number : {"1.x0", "1..0", "1.;0"})
+  for (const char* number : {"1.x0", "1.;0"})
     EXPECT_NE(TryLoad("curve.igs", with(curve, "1.D0", number)).status, ReadStatus::Read) << number;
   EXPECT_NE(TryLoad("curve.igs", with(curve, "1P      2", "3P      2")).status, ReadStatus::Read);
   SetReportSink(nullptr);

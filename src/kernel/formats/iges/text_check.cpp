@@ -6,8 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "base/text.h"
-
 namespace kvn::kernel {
 namespace {
 
@@ -21,15 +19,9 @@ int NumberIn(std::string_view field) {
   return number;
 }
 
-// Blank fields are numbers too; the exponent of one may begin with a D.
+// What Open CASCADE takes for a number, blank fields included.
 bool IsNumber(std::string_view field) {
-  field = Trimmed(field);
-  if (field.starts_with('+')) field.remove_prefix(1);
-  std::string text(field);
-  if (const size_t exponent = text.find_first_of("Dd"); exponent != std::string::npos) text[exponent] = 'E';
-  double value;
-  return text.empty() ||
-         std::from_chars(text.data(), text.data() + text.size(), value).ptr == text.data() + text.size();
+  return field.find_first_not_of("0123456789+-.EeDd ") == std::string_view::npos;
 }
 
 struct Sections {
