@@ -2,14 +2,16 @@
 
 #include <algorithm>
 #include <charconv>
-#include <optional>
 #include <string>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace kvn::kernel {
 namespace {
 
 constexpr int kSplineCurve = 126, kSplineSurface = 128, kVertexList = 502, kEdgeList = 504, kLoop = 508;
+constexpr size_t kLongestLine = 98;
 
 // A blank field is 0, and so is one that holds no number.
 int NumberIn(std::string_view field) {
@@ -25,20 +27,26 @@ bool IsNumber(std::string_view field) {
 }
 
 struct Sections {
-  std::vector<std::string_view> directory, parameters;
-  bool is_complete = false;
+  std::vector<std::string_view> directory;
+  std::unordered_map<int, std::string> parameters;  // by the directory line that each of their lines names
+  bool is_complete = false, is_mixed_up = false;    // mixed up: the parameters of an entity stand in several places
 };
 
-// A line has 80 columns; column 73 names its section.
+// A line has 80 columns; column 73 names its section. Open CASCADE takes what is behind column 98 for another line.
 Sections SectionsOf(std::string_view content) {
   Sections sections;
+  int owner = -1;
   while (!content.empty()) {
-    const std::string_view line = content.substr(0, content.find_first_of("\r\n"));
+    const std::string_view line = content.substr(0, std::min(content.find_first_of("\r\n"), kLongestLine));
     content.remove_prefix(std::min(content.find_first_not_of("\r\n", line.size()), content.size()));
     if (line.size() < 73) continue;
     if (line[72] == 'D') sections.directory.push_back(line);
-    else if (line[72] == 'P') sections.parameters.push_back(line);
     else if (line[72] == 'T') sections.is_complete = true;
+    if (line[72] != 'P') continue;
+    const int last_owner = std::exchange(owner, NumberIn(line.substr(64, 8)));
+    const auto [parameters, is_new] = sections.parameters.try_emplace(owner);
+    parameters->second += line.substr(0, 64);
+    sections.is_mixed_up |= !is_new && owner != last_owner;
   }
   return sections;
 }
@@ -51,9 +59,9 @@ class EntityCheck {
     for (size_t i = 0; i + 1 < sections_.directory.size(); i += 2) {
       const int type = TypeAt(i);
       if (type != kLoop && type != kSplineCurve && type != kSplineSurface) continue;
-      const std::optional<std::string> text = ParametersOf(i);
-      if (!text) return false;
-      const std::vector<std::string_view> fields = FieldsOf(*text);
+      const auto parameters = sections_.parameters.find(static_cast<int>(i) + 1);
+      if (parameters == sections_.parameters.end()) continue;
+      const std::vector<std::string_view> fields = FieldsOf(parameters->second);
       if (type == kLoop ? !IsSoundLoop(fields) : !IsSoundSpline(fields, type == kSplineCurve ? 1 : 2)) return false;
     }
     return true;
@@ -61,22 +69,6 @@ class EntityCheck {
 
  private:
   int TypeAt(size_t line) const { return NumberIn(sections_.directory[line].substr(0, 8)); }
-
-  // Two lines describe an entity: where its parameters begin, and how many lines they take. Each of these names the
-  // entity again; where they disagree there is nothing.
-  std::optional<std::string> ParametersOf(size_t line) const {
-    const int first = NumberIn(sections_.directory[line].substr(8, 8)) - 1;
-    const int count = NumberIn(sections_.directory[line + 1].substr(24, 8));
-    std::string text;
-    for (int i = 0; i < count && first >= 0 && size_t(first) + i < sections_.parameters.size(); ++i) {
-      const std::string_view parameters = sections_.parameters[first + i];
-      if (OwnerOf(parameters) != OwnerOf(sections_.parameters[first])) return {};
-      text += parameters.substr(0, 64);
-    }
-    return text;
-  }
-
-  static int OwnerOf(std::string_view parameters) { return NumberIn(parameters.substr(64, 8)); }
 
   static std::vector<std::string_view> FieldsOf(std::string_view text) {
     std::vector<std::string_view> fields;
@@ -126,7 +118,7 @@ class EntityCheck {
 
 bool IsSoundIges(std::string_view content) {
   const Sections sections = SectionsOf(content);
-  return sections.is_complete && EntityCheck(sections).AreAllSound();
+  return sections.is_complete && !sections.is_mixed_up && EntityCheck(sections).AreAllSound();
 }
 
 }  // namespace kvn::kernel
