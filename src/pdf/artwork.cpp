@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "kernel/model/model_file.h"
 #include "pdf/call.h"
+#include "pdf/flat_to_screen.h"
 #include "pdf/model_views.h"
 #include "pdf/script.h"
 #include "script_texts.h"
@@ -86,6 +87,8 @@ std::string Artwork::SceneScript() const {
     SetSection(script, "Zb7n_PMICROSSHIGHLIGHT", kScript_pmi_cross_highlight);
     if (options_.has_view_colors) SetSection(script, "Zb7n_ColorsPerView", kScript_pmi_colors_per_view);
   }
+  if (const kernel::ModelFile* const model = stream_->model.get(); model && stream_->is_prc)
+    SetSection(script, "Zb7n_FLATTOSCREEN", FlatToScreenScript(*model));
   // What waits for cameras begins with the default view.
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
   if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)

@@ -156,6 +156,43 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   EXPECT_EQ(RunInViewer(saved, steps, nodes), "[1,0,0,3] [1,0,0] true\nnull null false\n");
 }
 
+TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
+  kernel::Markup& markup = AddMarkup({});
+  markup.SetType(kernel::MarkupType::Text);
+  markup.tessellation = Make<kernel::TessellationMarkup>();
+  markup.tessellation->behaviour = 0x28;
+  auto position = Make<kernel::MarkupPosition2D>();
+  position->point = {150, 20.25};
+  markup.position = position;
+  kernel::Markup& lower = AddMarkup({});
+  lower.tessellation = markup.tessellation;
+  lower.position = position;
+  lower.screen_offset = {{-100, 0}};
+  const kernel::NodeNames names(*model);
+  const std::string name = names.Find(markup)->name, lower_name = names.Find(lower)->name;
+
+  const auto prc = Prepared<KVNRWParamsExportPrcData>();
+  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
+            KVN_SUCCESS);
+  auto data = Prepared<KVNPDF3DAnnotData>();
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+  KVNPDF3DAnnot annotation = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+
+  // A picture of 200 x 100 pixels shows a height of 20 around the origin, from the front and then from the right.
+  const std::string show = "scene.tick(0); print(scene.at('" + name + "'), scene.at('" + lower_name + "'));";
+  EXPECT_EQ(RunInViewer(Saved(),
+                        "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;" + show +
+                            "var camera = scene.scene.cameras.getByIndex(0);"
+                            "camera.position.set3(10, 0, 0); camera.up.set3(10, 1, 0);" +
+                            show,
+                        {name, lower_name}),
+            "[10,5.95,0] [-10,-5.95,0]\n[0,5.95,-10] [0,-5.95,10]\n");
+}
+
 TEST_F(HighlightTest, EdgesAndVerticesGetItemsWhereTheyAre) {
   using kernel::Kind;
   const kernel::Markup& markup = AddMarkup({LinkTo(Kind::Edge, {3, 0, 1}), LinkTo(Kind::UniqueVertex, {3, 0, 1, 0}),

@@ -98,7 +98,7 @@ const kinds = ["Camera", "Key", "Menu", "Mouse", "Render", "ScrollWheel", "Selec
 exports.open = (script, names, host) => {
   const nodes = names.map((name) => new Mesh(name));
   const camera = { position: new Vector3(0, 0, 10), targetPosition: new Vector3(0, 0, 0), up: new Vector3(0, 1, 10),
-                   roll: 0, viewPlaneSize: 1, TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic",
+                   roll: 0, viewPlaneSize: 1, fov: Math.PI / 2, TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic",
                    projectionType: "perspective" };
   const handlers = [];
   const menu = new Map();
@@ -141,7 +141,7 @@ exports.open = (script, names, host) => {
     },
     tick: (seconds) => {
       if (globals.runtime.isPlaying) fire("Time", { deltaTime: seconds });
-      fire("Render", {});
+      fire("Render", { canvasPixelWidth: 200, canvasPixelHeight: 100 });
     },
     select: (name) => fire("Selection", { node: list.getByName(name), selected: true }),
     // Where a point of the node is now.

@@ -1,0 +1,48 @@
+#include "pdf/flat_to_screen.h"
+
+#include <charconv>
+
+#include "kernel/markup/markup.h"
+#include "kernel/model/node_names.h"
+#include "kernel/tessellation/tessellation.h"
+#include "pdf/script.h"
+#include "script_texts.h"
+
+namespace kvn::pdf {
+namespace {
+
+std::string PlaceText(const kernel::Vec2& place) {
+  const auto text = [](double value) {
+    char digits[400];
+    return std::string(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 2).ptr);
+  };
+  return "<" + text(place.x) + ":" + text(place.y) + ">::";
+}
+
+// "Note.12 <10.50:20.25>::AnchorTopLeft::", as the script reads it.
+std::string NameWithPlace(const std::string& node, const kernel::Markup& markup, const kernel::Vec2& place) {
+  const std::string name = node + " " + PlaceText(place);
+  if (markup.type() == kernel::MarkupType::Text) return name + "AnchorTopLeft::";
+  return name + "AnchorBottomLeft::" + (markup.screen_offset ? "AnchorOffset" + PlaceText(*markup.screen_offset) : "");
+}
+
+}  // namespace
+
+std::string FlatToScreenScript(const kernel::ModelFile& model) {
+  constexpr int kFlat = 0x20 | 0x08;  // of a drawing's behaviour
+  std::string list;
+  size_t count = 0;
+  const kernel::NodeNames names(model);
+  for (const kernel::NodeNames::Node& node : names.nodes()) {
+    const auto* const markup = kernel::As<kernel::Markup>(node.entity.get());
+    if (!markup || !markup->tessellation || (markup->tessellation->behaviour & kFlat) != kFlat) continue;
+    const auto* const position = kernel::As<kernel::MarkupPosition2D>(markup->position.get());
+    if (!position) continue;
+    list += (count++ ? "," : "") + Quoted(NameWithPlace(node.name, *markup, position->point));
+  }
+  if (count == 0) return {};
+  return "var iNbMarkups=" + std::to_string(count) + ";\nvar sArrayOfMarkups=[" + list + "];\n" +
+         std::string(kScript_pmi_flat_to_screen);
+}
+
+}  // namespace kvn::pdf
