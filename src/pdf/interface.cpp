@@ -172,6 +172,7 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFWidgetGetName),
       KVN_INTERFACE(KVNPDFWidgetGetPosition),
       KVN_INTERFACE(KVNPDFWidgetGetType),
+      KVN_INTERFACE(KVNPMIHighlight),
   };
   return rows;
 }

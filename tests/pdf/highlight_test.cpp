@@ -156,6 +156,31 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   EXPECT_EQ(RunInViewer(saved, steps, nodes), "[1,0,0,3] [1,0,0] true\nnull null false\n");
 }
 
+TEST_F(HighlightTest, HostsGetTheScripts) {
+  const std::string path = TemporaryPath(".js");
+  EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_ERROR);
+  AddMarkup({LinkTo(kernel::Kind::Face, {3})});
+  EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
+
+  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  artwork.m_pcJavaScriptFileName = path.c_str();
+  const auto prc = Prepared<KVNRWParamsExportPrcData>();
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
+            KVN_SUCCESS);
+  auto data = Prepared<KVNPDF3DAnnotData>();
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+  KVNPDF3DAnnot annotation = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(),
+                        "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;"
+                        "print(scene.menu.get('PMISHOW'), scene.menu.get('CROSSHIGHLIGHT'));"
+                        "scene.choose('PMISHOW'); print(scene._zb7nlm_showPMI, scene.enableTransparentNode);",
+                        {"a.1"}),
+            "true true\nfalse true\n");
+}
+
 TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
   kernel::Markup& markup = AddMarkup({});
   markup.SetType(kernel::MarkupType::Text);

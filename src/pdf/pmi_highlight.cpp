@@ -1,0 +1,33 @@
+// The scripts of markups as a file, for scenes that hosts put together themselves.
+#include <kvnlibs/pdf_script.h>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "frame/codes.h"
+#include "frame/convert.h"
+#include "kernel/model/model_file.h"
+#include "pdf/flat_to_screen.h"
+#include "script_texts.h"
+#include "traversal/markup_map.h"
+
+using namespace kvn;
+
+KVNResultCode KVNPMIHighlight(const KVNRWParamsPrcWriteHelper*, KVNEntityHandle model_file, bool with_menu,
+                              bool with_transparency, bool cross_highlights, bool with_semantics, bool with_edges,
+                              const char* file) {
+  return Enter([&] {
+    auto& model = Need<kernel::ModelFile>(model_file);
+    Require(!with_semantics, KVN_NOT_IMPLEMENTED);
+    const NotedReferences noted = NoteReferences(model, cross_highlights && with_edges);
+    if (file) {
+      std::string script;
+      if (with_transparency) script += "var enableTransparentNode = true;\nvar _zb7nlm_CROSS_isDisplayed=false;\n";
+      if (cross_highlights) script.append(kScript_utf8to16).append(kScript_pmi_cross_highlight);
+      if (with_menu) script.append(kScript_pmi_status).append(kScript_pmi_menu);
+      script += pdf::FlatToScreenScript(model);
+      const std::string path = WithSlashes(TextFromHost(file));
+      if (!WriteFile(path, script)) Report(Severity::Warning, "Cannot write " + path);
+    }
+    Require(noted.count > 0, KVN_ERROR);
+  });
+}
