@@ -296,12 +296,11 @@ Shape GuessTorus(const Samples& samples) {
 
 // --- from shapes to surfaces
 
-// The range of a value over the samples that count.
+// The range of a value. Here all samples count: those inside a face end short of its borders.
 template <class Value>
 Interval RangeOf(const Samples& samples, Value&& value) {
   Interval range{INFINITY, -INFINITY};
   for (const Sample& sample : samples.all) {
-    if (!sample.counts) continue;
     const double t = value(sample.point);
     range = {std::min(range.min, t), std::max(range.max, t)};
   }
@@ -322,7 +321,7 @@ Interval AnglesOf(const Samples& samples, Angle&& angle) {
       const double near = j > 0 && !std::isnan(row[j - 1]) ? row[j - 1] : !std::isnan(row[j]) ? row[j] : last;
       if (!std::isnan(near)) t += kTurn * std::round((near - t) / kTurn);
       last = row[j] = t;
-      if (samples.At(i, j).counts) range = {std::min(range.min, t), std::max(range.max, t)};
+      range = {std::min(range.min, t), std::max(range.max, t)};
     }
   }
   if (range.Length() > kTurn - 1e-7) range.max = range.min + kTurn;
@@ -395,6 +394,7 @@ Ref<Surface> Build(Shape shape, const Samples& samples) {
     case Kind::SurfaceCone:
       surface = WithRadii(Make<SurfaceCone>(), &SurfaceCone::radius, shape.a, &SurfaceCone::semi_angle, shape.b);
       domain = {TurnToStart(shape, samples), RangeOf(samples, height)};
+      domain.v.min = std::max(domain.v.min, -shape.a / std::tan(shape.b));  // not beyond the apex
       break;
     default:
       surface =

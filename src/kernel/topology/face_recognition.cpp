@@ -24,6 +24,12 @@ class Outline {
     return inside;
   }
 
+  bool LiesOn(const Surface& other, double tolerance) const {
+    return std::all_of(sides_.begin(), sides_.end(), [&](const auto& side) {
+      return Project(other, surface_.Point(side.first))[0].distance <= tolerance;
+    });
+  }
+
   Domain Bounds() const {
     Domain bounds{{INFINITY, -INFINITY}, {INFINITY, -INFINITY}};
     for (const auto& [a, b] : sides_) {
@@ -80,7 +86,9 @@ Ref<Surface> RecognizeAnalytic(const Face& face, double tolerance, AnalyticSurfa
   if (!outline.IsClosed()) return RecognizeAnalytic(*part, tolerance, admitted);
   const Domain bounds = outline.Bounds();
   part->Trim({Common(part->domain().u, bounds.u), Common(part->domain().v, bounds.v)});
-  return RecognizeAnalytic(*part, tolerance, admitted, [&](Vec2 uv) { return outline.Contains(uv); });
+  const Ref<Surface> found =
+      RecognizeAnalytic(*part, tolerance, admitted, [&](Vec2 uv) { return outline.Contains(uv); });
+  return found && outline.LiesOn(*found, tolerance) ? found : nullptr;
 }
 
 }  // namespace kvn::kernel

@@ -46,5 +46,12 @@ TEST(FaceRecognition, HeedsTheFaceOnly) {
   EXPECT_TRUE(RecognizeAnalytic(*Make<Face>(Bent().get(), Domain{{0, 5}, {0, 10}}), 1e-3));
 }
 
+TEST(FaceRecognition, ReachesTheBorders) {
+  const std::vector<Vec3> corners = {{1, 1, 0}, {4, 1, 0}, {4, 9, 0}, {1, 9, 0}};
+  const Ref<Surface> found = RecognizeAnalytic(*FaceIn(Bent(), corners, false), 1e-3);
+  ASSERT_TRUE(found);
+  for (const Vec3& corner : corners) EXPECT_LT(Project(*found, corner)[0].distance, 1e-9);
+}
+
 }  // namespace
 }  // namespace kvn::kernel
