@@ -48,16 +48,27 @@ struct SizeClass {
 
 struct Range {
   char* base;
+  size_t size = kRange;
   std::atomic<size_t> used{0};
   std::atomic<size_t> live{0};
   std::mutex mutex;
   SizeClass classes[kLargest / kStep + 1];
 
   Range() {
-    void* memory = mmap(nullptr, kRange + kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE,
-                        -1, 0);
-    if (memory == MAP_FAILED) throw std::bad_alloc();
+    void* memory = Reserve(size);
+    if (memory == MAP_FAILED) {
+      // Addresses are limited, as by ulimit -v: take half of what can be had, and leave the rest to everything else.
+      do size /= 2;
+      while (size > kChunk && (memory = Reserve(size)) == MAP_FAILED);
+      if (memory == MAP_FAILED) throw std::bad_alloc();
+      size /= 2;
+      munmap(static_cast<char*>(memory) + size + kChunk, size);
+    }
     base = reinterpret_cast<char*>((reinterpret_cast<uintptr_t>(memory) + kChunk - 1) & ~(kChunk - 1));
+  }
+
+  static void* Reserve(size_t bytes) {
+    return mmap(nullptr, bytes + kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   }
 };
 
@@ -86,7 +97,7 @@ bool Locate(const Range& range, uintptr_t address, Place& place) {
 
 Chunk* NewChunk(Range& range, size_t slot_size) {
   const size_t used = range.used.load(std::memory_order_relaxed);
-  if (used + kChunk > kRange) throw std::bad_alloc();
+  if (used + kChunk > range.size) throw std::bad_alloc();
   auto* chunk = reinterpret_cast<Chunk*>(range.base + used);
   const size_t header = offsetof(Chunk, generations);
   const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(uint16_t));

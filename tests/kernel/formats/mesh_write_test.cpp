@@ -144,7 +144,7 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
   const Ref<ModelFile> original = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
   const Box extents = ExtentsOf(*original);
   for (const Case& format : kAll) {
-    if (format.code == Vrml || format.code == ThreeMf) continue;  // assimp reads no VRML, and of 3MF little
+    if (format.code == Vrml) continue;  // assimp reads none
     const std::string path = Written("assembly.stp", format);
     Assimp::Importer importer;
     const aiScene* const scene = importer.ReadFile(path, aiProcess_Triangulate | aiProcess_SortByPType);
@@ -155,7 +155,9 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
     ExpectNear({seen.box.min * unit, seen.box.max * unit}, extents, 1e-2, path);
     if (format.code == Stl) continue;
     for (std::string& name : seen.names) std::replace(name.begin(), name.end(), ' ', '_');  // as some formats want it
-    EXPECT_THAT(seen.names, IsSupersetOf({"first", "second", "blue_box"})) << path;
+    if (format.code != ThreeMf) {  // whose names assimp leaves out
+      EXPECT_THAT(seen.names, IsSupersetOf({"first", "second", "blue_box"})) << path;
+    }
     EXPECT_THAT(seen.names, testing::Not(Contains("hidden_box"))) << path;
     EXPECT_THAT(seen.colors, Contains("0 0 10 ")) << path;
   }

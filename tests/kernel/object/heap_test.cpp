@@ -1,6 +1,8 @@
 #include "kernel/object/heap.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <array>
 #include <vector>
@@ -82,6 +84,20 @@ TEST(ObjectTest, KindsDescendFromEachOther) {
   EXPECT_EQ(As<Entity>(static_cast<Object*>(part.get())), part.get());
   EXPECT_EQ(InfoOf(Kind::Vertex).last, Kind::UniqueVertex);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need all addresses themselves
+TEST(HeapDeathTest, WorksWhereAddressesAreLimited) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, whose heap is still to come
+  const auto run = [] {
+    const rlimit limit{size_t{1} << 30, size_t{1} << 30};
+    setrlimit(RLIMIT_AS, &limit);
+    const std::vector<char> others(size_t{1} << 28);
+    for (int i = 0; i < 10'000; ++i) new Part;
+    _exit(others[0]);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+#endif
 
 }  // namespace
 }  // namespace kvn::kernel

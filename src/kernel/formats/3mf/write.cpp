@@ -129,13 +129,17 @@ class Writer {
     std::vector<float> points;
     Merged merged(points, 3, 0);
     std::string triangles;
-    for (const SceneMesh& mesh : body.meshes)
-      if (mesh.kind == SceneMesh::Triangles)
-        AddTriangles(mesh, merged.AddAll(mesh.points, mesh.VertexCount()), triangles);
+    // Many readers know only the material of an object, so it gets that of its first triangles.
+    std::optional<uint32_t> material;
+    for (const SceneMesh& mesh : body.meshes) {
+      if (mesh.kind != SceneMesh::Triangles) continue;
+      if (!material) material = MaterialOf(mesh);
+      AddTriangles(mesh, merged.AddAll(mesh.points, mesh.VertexCount()), *material, triangles);
+    }
     if (triangles.empty()) return 0;
     object = next_id_++;
     Text("<object id=\"", object, "\" type=\"model\"", NameOf(uses_[node.body] == 1 ? node.name : body.name));
-    if (base_materials_ > 0) Text(" pid=\"", base_materials_, "\" pindex=\"", scene_.materials.size(), "\"");
+    if (base_materials_ > 0) Text(" pid=\"", base_materials_, "\" pindex=\"", *material, "\"");
     Text("><mesh><vertices>\n");
     for (size_t i = 0; i < points.size(); i += 3)
       Text("<vertex x=\"", points[i], "\" y=\"", points[i + 1], "\" z=\"", points[i + 2], "\"/>\n");
@@ -143,9 +147,16 @@ class Writer {
     return object;
   }
 
-  void AddTriangles(const SceneMesh& mesh, const std::vector<uint32_t>& points, std::string& triangles) {
-    const bool has_material = mesh.material < scene_.materials.size();
-    const uint32_t picture = has_material ? scene_.materials[mesh.material].picture : kNoIndex;
+  // The one behind the last stands for none.
+  uint32_t MaterialOf(const SceneMesh& mesh) const {
+    return static_cast<uint32_t>(std::min<size_t>(mesh.material, scene_.materials.size()));
+  }
+
+  // Triangles name their material unless it is that of their object.
+  void AddTriangles(const SceneMesh& mesh, const std::vector<uint32_t>& points, uint32_t object_material,
+                    std::string& triangles) {
+    const uint32_t material = MaterialOf(mesh);
+    const uint32_t picture = material < scene_.materials.size() ? scene_.materials[material].picture : kNoIndex;
     const bool is_textured = picture < textures_.size() && !mesh.texture_points.empty();
     const uint32_t group = is_textured ? AddTexturePoints(mesh, textures_[picture]) : base_materials_;
     const auto add = [&](std::string_view name, uint32_t value) {
@@ -157,7 +168,8 @@ class Writer {
       if (a == b || b == c || c == a) continue;
       triangles += "<triangle";
       add(" v1", a), add(" v2", b), add(" v3", c);
-      if (has_material) add(" pid", group), add(" p1", is_textured ? vertices[0] : mesh.material);
+      if (is_textured || material != object_material)
+        add(" pid", group), add(" p1", is_textured ? vertices[0] : material);
       if (is_textured) add(" p2", vertices[1]), add(" p3", vertices[2]);
       triangles += "/>\n";
     }
