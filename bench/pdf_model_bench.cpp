@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/files.h"
+#include "large_assembly.h"
 
 namespace {
 
@@ -36,10 +37,12 @@ KVNPDFPage AddPage(KVNPDFDocument document) {
   return page;
 }
 
-void BM_PdfAroundModel(benchmark::State& state) {
+// What the page shows before a viewer turns the model: a picture of the host, or one that the library draws.
+void PdfAroundModel(benchmark::State& state, const std::string& source, bool draws_poster) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle model = nullptr;
-  kvn.KVNAsmModelFileLoadFromFile(KVN_SOURCE "/examples/models/pulley_block.stp", &everything, &model);
+  if (kvn.KVNAsmModelFileLoadFromFile(source.c_str(), &everything, &model) != KVN_SUCCESS)
+    return state.SkipWithError("not loaded");
   const auto prc = Sized<KVNRWParamsExportPrcData>();
   const std::string path = kvn::TemporaryPath(".pdf");
   double prc_time = 0, pdf_time = 0;
@@ -54,6 +57,8 @@ void BM_PdfAroundModel(benchmark::State& state) {
     const double after = Seconds();
     auto data = Sized<KVNPDF3DAnnotData>();
     kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork);
+    if (!draws_poster)
+      kvn.KVNPDFImageCreateFromFile(document, KVN_SOURCE "/tests/models/checker.png", 0, &data.m_pPosterImage);
     KVNPDF3DAnnot annotation = nullptr;
     kvn.KVNPDF3DAnnotCreate(document, &data, &annotation);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 550, 700};
@@ -63,9 +68,16 @@ void BM_PdfAroundModel(benchmark::State& state) {
     prc_time += after - before;
     pdf_time += Seconds() - after + before - start;
   }
+  state.counters["prc_ms"] = 1000 * prc_time / state.iterations();
+  state.counters["pdf_ms"] = 1000 * pdf_time / state.iterations();
   state.counters["ratio"] = pdf_time / prc_time;
   kvn.KVNEntityDelete(model);
 }
-BENCHMARK(BM_PdfAroundModel)->Unit(benchmark::kMillisecond);
+
+const std::string kSmall = KVN_SOURCE "/examples/models/pulley_block.stp", kLarge = kvn::kernel::LargeAssembly();
+BENCHMARK_CAPTURE(PdfAroundModel, small, kSmall, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, small_with_poster, kSmall, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, large, kLarge, false)->Unit(benchmark::kMillisecond)->Iterations(3);
+BENCHMARK_CAPTURE(PdfAroundModel, large_with_poster, kLarge, true)->Unit(benchmark::kMillisecond)->Iterations(3);
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
 
 #include "base/files.h"
 #include "pdflib/form.h"
@@ -94,6 +95,65 @@ std::shared_ptr<Buffer> Copied(std::string_view data) {
   return copy;
 }
 
+// qpdf writes the # of a name as it stands, where readers take it for the start of a code. While this lives, names hold
+// the code of # instead.
+class EscapedNames {
+ public:
+  explicit EscapedNames(QPDF& pdf) {
+    Visit(pdf.getTrailer());
+    for (const QPDFObjectHandle& object : pdf.getAllObjects()) Visit(object);
+  }
+  EscapedNames(const EscapedNames&) = delete;
+  EscapedNames& operator=(const EscapedNames&) = delete;
+  ~EscapedNames() {
+    for (auto undo = undo_.rbegin(); undo != undo_.rend(); ++undo) (*undo)();
+  }
+
+ private:
+  static std::string Escaped(std::string name) {
+    for (size_t at = name.find('#'); at != std::string::npos; at = name.find('#', at + 3)) name.replace(at, 1, "#23");
+    return name;
+  }
+
+  static bool HasSign(const std::string& name) { return name.find('#') != std::string::npos; }
+
+  void Visit(QPDFObjectHandle object) {
+    if (object.isStream()) object = object.getDict();
+    if (object.isArray()) {
+      for (int i = 0; i < object.getArrayNItems(); ++i) {
+        const QPDFObjectHandle item = object.getArrayItem(i);
+        VisitItem(item, [=](const QPDFObjectHandle& changed) mutable { object.setArrayItem(i, changed); });
+      }
+    } else if (object.isDictionary()) {
+      for (const auto& [key, value] : object.getDictAsMap()) {
+        VisitItem(value, [=, key = key](const QPDFObjectHandle& changed) mutable { object.replaceKey(key, changed); });
+        if (HasSign(key)) Rename(object, key, Escaped(key));
+      }
+    }
+  }
+
+  template <class Replace>
+  void VisitItem(QPDFObjectHandle item, Replace replace) {
+    if (item.isIndirect()) return;
+    if (!item.isName()) return Visit(item);
+    if (!HasSign(item.getName())) return;
+    replace(QPDFObjectHandle::newName(Escaped(item.getName())));
+    undo_.push_back([=]() mutable { replace(item); });
+  }
+
+  void Rename(QPDFObjectHandle dictionary, const std::string& from, const std::string& to) {
+    const QPDFObjectHandle value = dictionary.getKey(from);
+    dictionary.removeKey(from);
+    dictionary.replaceKey(to, value);
+    undo_.push_back([=]() mutable {
+      dictionary.replaceKey(from, dictionary.getKey(to));
+      dictionary.removeKey(to);
+    });
+  }
+
+  std::vector<std::function<void()>> undo_;
+};
+
 }  // namespace
 
 Document::Document() : data_(NewData()) { data_->pdf.emptyPDF(); }
@@ -118,9 +178,11 @@ void Document::Save(const std::string& path, const SaveOptions& options) const {
   if (!file.IsOpen()) throw Error(Failure::CannotAccess, path);
   Guarded([&] {
     data_->Complete();
+    const EscapedNames escaped(data_->pdf);
     // Linearizing leaves marks in a QPDF that spoil the next time, so it's done to a copy.
     std::string plain;
     QPDF copy;
+    std::optional<EscapedNames> escaped_copy;
     if (options.linearized) {
       Pl_String sink("copy", nullptr, plain);
       QPDFWriter writer(data_->pdf);
@@ -130,6 +192,7 @@ void Document::Save(const std::string& path, const SaveOptions& options) const {
       writer.write();
       copy.setSuppressWarnings(true);
       copy.processMemoryFile("copy", plain.data(), plain.size());
+      escaped_copy.emplace(copy);
     }
     QPDFWriter writer(options.linearized ? copy : data_->pdf, file.path().c_str());
     Prepare(writer, options);

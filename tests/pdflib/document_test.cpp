@@ -35,6 +35,8 @@ TEST(DocumentTest, KeepsWhatItIsGivenHoweverItIsSaved) {
   document.AddPage(595, 842);
   document.InsertPage(0, 100, 200);
   document.SetInformation("Title", "Größe \u6587");
+  document.SetInformation("Part #41", "7");
+  document.catalog().Set("Kind", Array({Name("C#41")}));
   SetDocumentScript(document, "Start", "var name = 'é';");
   document.DictionaryIn(document.catalog(), "Layout").Set("Xml", document.AddTextStream("<a>\u6587</a>"));
   for (const SaveOptions& options : {SaveOptions{true, false}, SaveOptions{true, true}, SaveOptions{}}) {
@@ -42,6 +44,8 @@ TEST(DocumentTest, KeepsWhatItIsGivenHoweverItIsSaved) {
     ASSERT_EQ(read.page_count(), 2);
     EXPECT_EQ(read.page(0).MediaBox(), (Rectangle{0, 0, 100, 200}));
     EXPECT_EQ(read.Information("Title"), "Größe \u6587");
+    EXPECT_EQ(read.Information("Part #41"), "7");
+    EXPECT_TRUE(read.catalog()["Kind"][0].IsName("C#41"));
     EXPECT_EQ(DocumentScript(read, "Start"), "var name = 'é';");
     EXPECT_EQ(read.catalog()["Layout"]["Xml"].Text(), "<a>\u6587</a>");
   }

@@ -22,6 +22,7 @@ class Projection {
         forward_(Normalized(camera.target - camera.position)),
         right_(Normalized(Cross(forward_, camera.up))),
         up_(Cross(right_, forward_)),
+        lamp_(Normalized(up_ * 0.5 - right_ * 0.35 - forward_)),
         is_parallel_(camera.orthographic),
         center_x_(width / 2.0),
         center_y_(height / 2.0) {
@@ -43,9 +44,9 @@ class Projection {
   // A lamp at the upper left of the eye; surfaces are lit on both sides.
   float LightOn(Vec3 normal) const {
     static constexpr double kAmbient = 0.4, kGloss = 0.25;
-    const Vec3 lamp = Normalized(up_ * 0.5 - right_ * 0.35 - forward_);
-    const double cosine = std::abs(Dot(normal, lamp));
-    return static_cast<float>(kAmbient + (1 - kAmbient) * cosine + kGloss * std::pow(cosine, 24));
+    const double cosine = std::abs(Dot(normal, lamp_));
+    const double power2 = cosine * cosine, power4 = power2 * power2, power8 = power4 * power4;
+    return static_cast<float>(kAmbient + (1 - kAmbient) * cosine + kGloss * power8 * power8 * power8);
   }
 
   // Brings lines in front of the faces that they bound.
@@ -55,7 +56,7 @@ class Projection {
   }
 
  private:
-  const Vec3 origin_, forward_, right_, up_;
+  const Vec3 origin_, forward_, right_, up_, lamp_;
   const bool is_parallel_;
   const double center_x_, center_y_;
   double scale_;
