@@ -37,6 +37,14 @@ class Canvas {
   int width() const { return width_; }
   int height() const { return height_; }
 
+  // False for triangles that lie between the centres of samples, as most of a large model do.
+  static bool CanCover(const std::array<Point, 3>& corners) {
+    const auto [a, b, c] = corners;
+    const auto reaches_centre = [](float from, float to) { return std::floor(to + 0.5f) != std::floor(from + 0.5f); };
+    return reaches_centre(std::min({a.x, b.x, c.x}) - 1e-3f, std::max({a.x, b.x, c.x}) + 1e-3f) &&
+           reaches_centre(std::min({a.y, b.y, c.y}) - 1e-3f, std::max({a.y, b.y, c.y}) + 1e-3f);
+  }
+
   // With an alpha below 1 what is behind shows through, and the triangle hides nothing that is drawn later.
   void Draw(const std::array<Point, 3>& corners, Color color, float alpha = 1) {
     for (float* channel : {&color.red, &color.green, &color.blue}) *channel = std::clamp(*channel, 0.0f, 1.0f);

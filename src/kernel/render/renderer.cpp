@@ -133,12 +133,16 @@ class Renderer {
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Matrix4x4& placement, Paint paint) {
     std::array<Canvas::Point, 3> corners;
     for (int i = 0; i < 3; ++i) {
-      const Corner& corner = triangle.corners[i];
-      const auto point = projection_.ToCanvas(placement.TransformPoint(mesh.Point(corner.point)));
+      const auto point = projection_.ToCanvas(placement.TransformPoint(mesh.Point(triangle.corners[i].point)));
       if (!point) return;
       corners[i] = *point;
-      if (options_.faces != RenderOptions::Plain)
-        corners[i].light = projection_.LightOn(placement.TransformNormal(NormalOf(mesh, triangle, corner)));
+    }
+    if (!Canvas::CanCover(corners)) return;
+    for (int i = 0; i < 3 && options_.faces != RenderOptions::Plain; ++i) {
+      const Corner& corner = triangle.corners[i];
+      corners[i].light = i > 0 && corner.normal == triangle.corners[i - 1].normal
+                             ? corners[i - 1].light
+                             : projection_.LightOn(placement.TransformNormal(NormalOf(mesh, triangle, corner)));
     }
     if (paint.alpha >= 1) canvas_.Draw(corners, paint.color);
     else transparent_.push_back({corners, paint, corners[0].depth + corners[1].depth + corners[2].depth});
