@@ -38,10 +38,10 @@ KVNPDFPage AddPage(KVNPDFDocument document) {
 }
 
 // What the page shows before a viewer turns the model: a picture of the host, or one that the library draws.
-void PdfAroundModel(benchmark::State& state, const std::string& source, bool draws_poster) {
+void PdfAroundModel(benchmark::State& state, std::string (*source)(), bool draws_poster) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle model = nullptr;
-  if (kvn.KVNAsmModelFileLoadFromFile(source.c_str(), &everything, &model) != KVN_SUCCESS)
+  if (kvn.KVNAsmModelFileLoadFromFile(source().c_str(), &everything, &model) != KVN_SUCCESS)
     return state.SkipWithError("not loaded");
   const auto prc = Sized<KVNRWParamsExportPrcData>();
   const std::string path = kvn::TemporaryPath(".pdf");
@@ -74,10 +74,14 @@ void PdfAroundModel(benchmark::State& state, const std::string& source, bool dra
   kvn.KVNEntityDelete(model);
 }
 
-const std::string kSmall = KVN_SOURCE "/examples/models/pulley_block.stp", kLarge = kvn::kernel::LargeAssembly();
-BENCHMARK_CAPTURE(PdfAroundModel, small, kSmall, false)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(PdfAroundModel, small_with_poster, kSmall, true)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(PdfAroundModel, large, kLarge, false)->Unit(benchmark::kMillisecond)->Iterations(3);
-BENCHMARK_CAPTURE(PdfAroundModel, large_with_poster, kLarge, true)->Unit(benchmark::kMillisecond)->Iterations(3);
+std::string Small() { return KVN_SOURCE "/examples/models/pulley_block.stp"; }
+std::string Large() {
+  static const std::string path = kvn::kernel::LargeAssembly();
+  return path;
+}
+BENCHMARK_CAPTURE(PdfAroundModel, small, Small, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, small_with_poster, Small, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, large, Large, false)->Unit(benchmark::kMillisecond)->Iterations(3);
+BENCHMARK_CAPTURE(PdfAroundModel, large_with_poster, Large, true)->Unit(benchmark::kMillisecond)->Iterations(3);
 
 }  // namespace
