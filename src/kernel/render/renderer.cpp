@@ -108,6 +108,7 @@ class Renderer {
 
   void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
     const Paint item_paint = PaintOf(place.appearance);
+    if (options_.faces != RenderOptions::None) Project(mesh, place.placement);
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
       const TessellationFace& face = mesh.faces[i];
       if (options_.faces != RenderOptions::None) {
@@ -130,10 +131,17 @@ class Renderer {
     }
   }
 
+  // Triangles share points, so each is projected once.
+  void Project(const Tessellation3D& mesh, const Matrix4x4& placement) {
+    points_.resize(mesh.PointCount());
+    for (uint32_t i = 0; i < points_.size(); ++i)
+      points_[i] = projection_.ToCanvas(placement.TransformPoint(mesh.Point(3 * i)));
+  }
+
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Matrix4x4& placement, Paint paint) {
     std::array<Canvas::Point, 3> corners;
     for (int i = 0; i < 3; ++i) {
-      const auto point = projection_.ToCanvas(placement.TransformPoint(mesh.Point(triangle.corners[i].point)));
+      const auto& point = points_[triangle.corners[i].point / 3];
       if (!point) return;
       corners[i] = *point;
     }
@@ -171,6 +179,7 @@ class Renderer {
   const RenderOptions options_;
   Canvas canvas_;
   const Projection projection_;
+  std::vector<std::optional<Canvas::Point>> points_;  // of the mesh that is drawn
   std::vector<TransparentTriangle> transparent_;
 };
 
