@@ -144,7 +144,15 @@ KVNResultCode KVNPDF3DAnnotHas3DAnnotUID(const KVNPDFAnnotItem* annotation, char
 KVNResultCode KVNPDF3DAnnotSet3DAnnotUID(const KVNPDFAnnotItem* annotation, const char* uid) {
   return Call([&] {
     Require(uid, KVN_INVALID_ENTITY_NULL);
-    NeedAnnotation(annotation).annotation.Set("UID", pdflib::Text(TextFromHost(uid)));
+    auto [document, object] = NeedAnnotation(annotation);
+    const std::string old = object["UID"].Text();
+    const pdflib::Object text = pdflib::Text(TextFromHost(uid));
+    object.Set("UID", text);
+    // Scripts find the scene by what it answers.
+    const pdflib::Object owners = pdflib::StreamOf3D(object)["3DOwners"];
+    for (size_t i = 0; i < owners.size(); ++i)
+      if (pdflib::Object owner = owners[i]; owner["UID"].Text() == old) owner.Set("UID", text);
+    UpdateUidScript(document, object);
   });
 }
 

@@ -239,7 +239,13 @@ TEST_F(Annotation3DTest, IsFoundAndReadAgain) {
 
   KVNPDFAnnotItem first, found;
   ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, nullptr, &first), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&first, &text), KVN_SUCCESS);
+  const std::string old_uid = text;
+  kvn.KVNPDFFree(text);
   ASSERT_EQ(kvn.KVNPDF3DAnnotSet3DAnnotUID(&first, "Ω1"), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&first, "Zb7n_UID", &text), KVN_SUCCESS);
+  EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("\"First\") return"), testing::Not(testing::HasSubstr(old_uid))));
+  kvn.KVNPDFFree(text);
   ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "Ω1", &found), KVN_SUCCESS);
   EXPECT_EQ(found.m_iNumber, first.m_iNumber);
   EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "none", &found), KVNPDF_3D_ANNOT_REQUIRED);
