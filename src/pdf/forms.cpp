@@ -109,6 +109,12 @@ FormField& FieldOf(const Page& page, const pdflib::Object& widget) {
   return page.document->PartOf<FormField>(widget, widget);
 }
 
+// Check boxes and radio buttons; what is sent for them while they are on is a text of its own.
+void SetSwitch(FormField& field, uint8_t is_on, const char* exported) {
+  if (is_on == 1) field.entries.push_back({"V", pdflib::Name("Yes")});
+  if (exported && *exported) field.entries.push_back({"Opt", pdflib::Array({pdflib::Text(TextFromHost(exported))})});
+}
+
 }  // namespace
 
 // --- made
@@ -135,14 +141,14 @@ KVNResultCode KVNPDFTextFieldCreate(KVNPDFDocument document, const KVNPDFTextFie
 
 KVNResultCode KVNPDFCheckBoxCreate(KVNPDFDocument document, const KVNPDFCheckBoxData* data, KVNPDFField* field) {
   return CreateField(document, data, field, FieldKind::CheckBox, [](FormField& field, const KVNPDFCheckBoxData& data) {
-    if (data.m_bDefaultState == 1) field.entries = {{"V", pdflib::Name("Yes")}};
+    SetSwitch(field, data.m_bDefaultState, data.m_pcExportValue);
   });
 }
 
 KVNResultCode KVNPDFRadioButtonCreate(KVNPDFDocument document, const KVNPDFRadioButtonData* data, KVNPDFField* field) {
   return CreateField(document, data, field, FieldKind::RadioButton,
                      [](FormField& field, const KVNPDFRadioButtonData& data) {
-                       if (data.m_bDefaultState == 1) field.entries = {{"V", pdflib::Name("Yes")}};
+                       SetSwitch(field, data.m_bDefaultState, data.m_pcExportValue);
                        field.settings.flags |= Flag(data.m_bRadiosInUnison, pdflib::kRadiosInUnison);
                      });
 }

@@ -52,6 +52,7 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   Insert(text, kvn.KVNPDFTextFieldCreate);
   auto check = Named<KVNPDFCheckBoxData>("Check");
   check.m_bDefaultState = 1;
+  check.m_pcExportValue = "M8 #2";
   Insert(check, kvn.KVNPDFCheckBoxCreate);
   Insert(Named<KVNPDFDropDownListData>("List"), kvn.KVNPDFDropDownListCreate);
   for (const char* item : {"one", "two"})
@@ -70,6 +71,7 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   EXPECT_EQ(fields[1]["V"].Text(), "Größe");
   EXPECT_THAT(fields[1]["DA"].Text(), testing::StartsWith("/Times-Roman 12 Tf"));
   EXPECT_TRUE(fields[2]["V"].IsName("Yes"));
+  EXPECT_EQ(fields[2]["Opt"][0].Text(), "M8 #2");
   EXPECT_EQ(fields[3]["Ff"].Integer(), 0x20000 + 0x400000);
   EXPECT_EQ(fields[3]["V"].Text(), "one");
   EXPECT_EQ(fields[3]["Opt"].size(), 2u);
