@@ -37,6 +37,7 @@ TEST_F(BimTest, RelationshipsNameTheirObjects) {
   EXPECT_TRUE(IsAlive(wall.m_pEntity));
   auto other = GetFrom(kvn.KVNBIMRelAggregatesGet, voids);
   EXPECT_EQ(other.m_pRelatingObject, nullptr) << "of another kind";
+  kvn.KVNBIMRootGet(nullptr, &wall);
   EXPECT_EQ(kvn.KVNBIMRootGet(file, &wall), KVN_INVALID_ENTITY_TYPE);
 
   const std::string xml = Path("house.xml");
