@@ -21,7 +21,7 @@ KVNResultCode KVNDllGetBuildInformation(const char** text); /* static text, not 
 KVNResultCode KVNEnableHandleSIGSEGV(void);
 KVNResultCode KVNDisableHandleSIGSEGV(void);
 
-/* Writes "<file>.trace.xml" beside every model file that is loaded from now on. */
+/* Asks for an XML trace of every model that is loaded from now on. No trace is written yet. */
 void KVNDllActivateXMLTrace(uint8_t active);
 
 /* --- memory: every array that the library hands out comes from here */

@@ -6,7 +6,6 @@
 namespace kvn {
 
 inline constexpr KVNResultCode kOutputNull{-105};
-inline constexpr KVNResultCode kInvalidTextureIndex{-2109};
 inline constexpr KVNResultCode kInvalidUnitIndex{-2109};
 inline constexpr KVNResultCode kNormalNotANumber{-7012};
 inline constexpr KVNResultCode kLoadInvalidOption{-10012};

@@ -20,8 +20,7 @@ using Table = std::unordered_map<std::string_view, InterfaceRow>;
 
 Table MakeTable() {
   Table table;
-  for (const auto rows : {FrameFunctions(), IoFunctions(), ModelFunctions(), GeometryFunctions(), ToolsFunctions(),
-                          PdfFunctions()})
+  for (const auto rows : AllFunctions())
     for (const InterfaceRow& row : rows) table.emplace(row.name, row);
   for (const char* const* name = kUnbuilt; *name; ++name) table.emplace(*name, MakePlainRow<&NotBuilt>(*name));
   return table;

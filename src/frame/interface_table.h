@@ -8,6 +8,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -102,5 +103,11 @@ std::span<const InterfaceRow> ModelFunctions();
 std::span<const InterfaceRow> GeometryFunctions();
 std::span<const InterfaceRow> ToolsFunctions();
 std::span<const InterfaceRow> PdfFunctions();
+
+// The tables of all folders.
+inline auto AllFunctions() {
+  return std::array{FrameFunctions(), IoFunctions(), ModelFunctions(), GeometryFunctions(), ToolsFunctions(),
+                    PdfFunctions()};
+}
 
 }  // namespace kvn

@@ -146,8 +146,6 @@ std::span<const kvn::InterfaceRow> kvn::PdfFunctions() {
       KVN_INTERFACE(KVNPDFPageInsertTable),
       KVN_INTERFACE(KVNPDFPageInsertTableAndSetLayer),
       KVN_INTERFACE(KVNPDFPageInsertText),
-      KVN_INTERFACE(KVNPDFPageInsertText),
-      KVN_INTERFACE(KVNPDFPageInsertTextAndSetLayer),
       KVN_INTERFACE(KVNPDFPageInsertTextAndSetLayer),
       KVN_INTERFACE(KVNPDFPageInsertTextField),
       KVN_INTERFACE(KVNPDFPageInsertTextFieldInTable),

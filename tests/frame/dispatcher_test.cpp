@@ -3,9 +3,11 @@
 #include <kvnlibs/loader.h>
 
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "frame/interface_lock.h"
+#include "frame/interface_table.h"
 
 namespace {
 
@@ -50,6 +52,13 @@ TEST_F(DispatcherTest, ResolvesEveryNameOnce) {
   std::printf("%d of %d interface functions are not built yet\n", unbuilt, count);
   for (const char* unknown : {"", "KVNDra", "kvndraw", "KVNDraw "}) EXPECT_FALSE(KVNGetProcAddress(unknown, 0));
   EXPECT_FALSE(KVNGetProcAddress(nullptr, 0));
+}
+
+// The lists merge by union, which can leave a line twice.
+TEST_F(DispatcherTest, NoFolderListsAFunctionTwice) {
+  std::set<std::string_view> names;
+  for (const auto rows : kvn::AllFunctions())
+    for (const kvn::InterfaceRow& row : rows) EXPECT_TRUE(names.insert(row.name).second) << row.name;
 }
 
 TEST_F(DispatcherTest, ModesBeyondTheFourArePlain) {

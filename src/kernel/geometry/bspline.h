@@ -35,4 +35,14 @@ class Basis {
   std::array<double, (kMaxOrder + 1) * (kMaxDegree + 1)> values_;
 };
 
+// A point times its weight, and the weight: what rational splines add up.
+struct Weighted {
+  Vec3 point;
+  double weight = 0;
+  void Add(const Weighted& other, double factor) {
+    point += other.point * factor;
+    weight += other.weight * factor;
+  }
+};
+
 }  // namespace kvn::kernel

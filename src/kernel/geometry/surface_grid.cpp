@@ -7,16 +7,6 @@
 namespace kvn::kernel {
 namespace {
 
-// A point times its weight, and the weight.
-struct Weighted {
-  Vec3 point;
-  double weight = 0;
-  void Add(const Weighted& other, double factor) {
-    point += other.point * factor;
-    weight += other.weight * factor;
-  }
-};
-
 // A line of constant u is a spline over v, whose control points are worked out once.
 class SplineRow {
  public:

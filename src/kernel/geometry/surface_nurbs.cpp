@@ -7,15 +7,6 @@
 namespace kvn::kernel {
 namespace {
 
-struct Weighted {
-  Vec3 point;
-  double weight = 0;
-  void Add(const Weighted& other, double factor) {
-    point += other.point * factor;
-    weight += other.weight * factor;
-  }
-};
-
 // Derivatives of point / weight from those of both.
 void Divide(const Weighted* sums, int order, Vec3* results) {
   const int n = order + 1;

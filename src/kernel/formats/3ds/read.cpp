@@ -131,12 +131,7 @@ class Reader {
     SceneNode root;
     for (uint32_t i = 0; i < objects_.size(); ++i)
       if (objects_[i].father == kNoIndex) root.children.push_back(NodeOf(i, 0));
-    if (root.children.size() == 1) {
-      SceneNode only = std::move(root.children.front());
-      root = std::move(only);
-    }
-    if (root.name.empty()) root.name = title;
-    scene_.roots.push_back(std::move(root));
+    scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }
 

@@ -140,12 +140,7 @@ class Converter {
     root.placement = {};
     root.name = title;
     root.attributes.clear();
-    if (root.children.size() == 1 && root.body == kNoIndex) {
-      SceneNode only = std::move(root.children.front());
-      root = std::move(only);
-    }
-    if (root.name.empty()) root.name = title;
-    scene_.roots.push_back(std::move(root));
+    scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }
 

@@ -67,12 +67,7 @@ class Reader {
     SceneNode root;
     for (const JsonValue& node : document_["scenes"][shown == kNoIndex ? 0 : shown]["nodes"].items())
       AddNode(node.Index(), Matrix4x4(), 0, root);
-    if (root.children.size() == 1) {
-      SceneNode only = std::move(root.children.front());
-      root = std::move(only);
-    }
-    if (root.name.empty()) root.name = title;
-    scene_.roots.push_back(std::move(root));
+    scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }
 

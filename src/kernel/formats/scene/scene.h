@@ -83,6 +83,10 @@ struct Scene {
   std::vector<ScenePicture> pictures;
   std::vector<Ref<Camera>> cameras;  // they and the lights stand in the coordinates of the scene
   std::vector<Ref<AmbientLight>> lights;
+
+  // For files that have no node of their own for the whole: a single top node stands for it, and the title names it
+  // when nothing else does.
+  void AddRoot(SceneNode root, const std::string& title);
 };
 
 // The deepest and the largest tree that a reader takes. Real ones end long before, but a few lines that use each other

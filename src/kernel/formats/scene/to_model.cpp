@@ -352,6 +352,15 @@ ScenePicture PictureOf(std::string_view reference, std::string_view file) {
   return {ToUtf8(SplitPath(reference).name), {format, {file.begin(), file.end()}, 0, 0}};
 }
 
+void Scene::AddRoot(SceneNode root, const std::string& title) {
+  if (root.children.size() == 1 && root.body == kNoIndex) {
+    SceneNode only = std::move(root.children.front());
+    root = std::move(only);
+  }
+  if (root.name.empty()) root.name = title;
+  roots.push_back(std::move(root));
+}
+
 void FillModel(Scene scene, const LoadOptions& options, ModelFile& model) {
   const double unit = scene.unit.value_or(options.default_unit.value_or(1));
   model.unit = options.unit.value_or(unit);
