@@ -132,6 +132,12 @@ class Markup : public Of<GraphicEntity, Kind::Markup> {
   uint32_t subtype_ = 0;
 };
 
+// The base of a kind of markup with a meaning of its own; it begins with the type that goes with it.
+template <Kind K, MarkupType Type, uint32_t Subtype = 0> class MarkupOf : public Of<Markup, K> {
+ protected:
+  MarkupOf() { this->SetType(Type, Subtype); }
+};
+
 // --- the annotation tree
 
 class AnnotationEntity : public Of<GraphicEntity, Kind::AnnotationEntity> {};
