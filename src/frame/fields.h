@@ -3,12 +3,16 @@
 //   constexpr Record kLight{Value{&KVNLightData::m_dIntensity, &Light::intensity},
 //                           Geometry{&KVNLightData::m_sLocation, &Light::location}};
 //
+//   template <> inline constexpr std::tuple kEmbedded<KVNLightData> = kLight.Embedded();    // where it embeds any
+//   template <> inline constexpr std::tuple kAllocated<KVNLightData> = kLight.Allocated();  // where it allocates any
+//
 //   KVNResultCode KVNLightGet(KVNEntityHandle light, KVNLightData* data) { return Get<Light>(light, data, kLight); }
 //   KVNResultCode KVNLightCreate(const KVNLightData* data, KVNEntityHandle* light) {
 //     return Create(data, light, kLight.Builds<Light>());
 //   }
 #pragma once
 
+#include <array>
 #include <string>
 #include <tuple>
 
@@ -17,9 +21,23 @@
 namespace kvn {
 
 // A field copies out in Get. In Create all fields Check first and Put afterwards, when nothing can be refused any more.
+// Fields that allocate memory for the host, or whose members are structures with a size of their own, name these members.
 struct Unchecked {
   template <class D> void Check(const D&) const {}
 };
+
+namespace detail {
+
+template <class Field> constexpr auto AllocatedBy(const Field& field) {
+  if constexpr (requires { field.Allocated(); }) return field.Allocated();
+  else return std::tuple{};
+}
+template <class Field> constexpr auto EmbeddedBy(const Field& field) {
+  if constexpr (requires { field.Embedded(); }) return field.Embedded();
+  else return std::tuple{};
+}
+
+}  // namespace detail
 
 template <class D, class K, class A, class B> struct Value : Unchecked {
   constexpr Value(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
@@ -43,6 +61,7 @@ template <class D, class K> struct Text : Unchecked {
   constexpr Text(char* D::*data, std::string K::*kernel) : data(data), kernel(kernel) {}
   char* D::*data;
   std::string K::*kernel;
+  constexpr auto Allocated() const { return std::tuple{data}; }
   void Get(const K& k, D& d) const { d.*data = CopyNonEmptyText(k.*kernel); }
   void Put(const D& d, K& k) const { k.*kernel = TextFromHost(d.*data); }
 };
@@ -52,9 +71,49 @@ template <class D, class K, class A, class B> struct Geometry : Unchecked {
   constexpr Geometry(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
   A D::*data;
   B K::*kernel;
+  constexpr auto Embedded() const { return std::tuple{data}; }
   void Get(const K& k, D& d) const { d.*data = ToHost(k.*kernel); }
   void Put(const D& d, K& k) const { k.*kernel = FromHost(d.*data); }
 };
+
+// Members that a structure numbers and the kernel keeps as one array: codes, values, texts or vectors.
+//
+//   Numbered{&Balloon::texts, &KVNMarkupBalloonData::m_pcText1, &KVNMarkupBalloonData::m_pcText2}
+template <class D, class K, class A, class B, size_t N> struct Numbered : Unchecked {
+  template <class... Members>
+  constexpr Numbered(std::array<B, N> K::*kernel, A D::*first, Members... others)
+      : kernel(kernel), members{first, others...} {
+    static_assert(1 + sizeof...(others) == N);
+  }
+  std::array<B, N> K::*kernel;
+  std::array<A D::*, N> members;
+  constexpr auto Allocated() const {
+    if constexpr (std::is_pointer_v<A>) return members;
+    else return std::tuple{};
+  }
+  constexpr auto Embedded() const {
+    if constexpr (std::is_class_v<A>) return members;
+    else return std::tuple{};
+  }
+  void Get(const K& k, D& d) const {
+    for (size_t i = 0; i < N; ++i) {
+      const B& value = (k.*kernel)[i];
+      if constexpr (std::is_same_v<B, std::string>) d.*members[i] = CopyNonEmptyText(value);
+      else if constexpr (requires { ToHost(value); }) d.*members[i] = ToHost(value);
+      else d.*members[i] = static_cast<A>(value);
+    }
+  }
+  void Put(const D& d, K& k) const {
+    for (size_t i = 0; i < N; ++i) {
+      B& value = (k.*kernel)[i];
+      if constexpr (std::is_same_v<B, std::string>) value = TextFromHost(d.*members[i]);
+      else if constexpr (requires { FromHost(d.*members[i]); }) value = FromHost(d.*members[i]);
+      else value = static_cast<B>(d.*members[i]);
+    }
+  }
+};
+template <class D, class K, class A, class B, size_t N, class... Members>
+Numbered(std::array<B, N> K::*, A D::*, Members...) -> Numbered<D, K, A, B, N>;
 
 // An array of plain values.
 template <class D, class K, class Count, class A, class B> struct Values {
@@ -63,6 +122,7 @@ template <class D, class K, class Count, class A, class B> struct Values {
   Count D::*count;
   A* D::*array;
   std::vector<B> K::*kernel;
+  constexpr auto Allocated() const { return std::tuple{array}; }
   void Get(const K& k, D& d) const { CopyArray(k.*kernel, d.*array, d.*count); }
   void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
   void Put(const D& d, K& k) const { (k.*kernel).assign(d.*array, d.*array + d.*count); }
@@ -75,6 +135,7 @@ template <class D, class K, class Count, class A, class B> struct Geometries {
   Count D::*count;
   A* D::*array;
   std::vector<B> K::*kernel;
+  constexpr auto Allocated() const { return std::tuple{array}; }
   void Get(const K& k, D& d) const {
     CopyArray(k.*kernel, d.*array, d.*count, [](const B& value) { return ToHost(value); });
   }
@@ -90,6 +151,7 @@ template <class D, class K, class Count> struct Texts {
   Count D::*count;
   char** D::*array;
   std::vector<std::string> K::*kernel;
+  constexpr auto Allocated() const { return std::tuple{Elements{count, array}}; }
   void Get(const K& k, D& d) const { CopyTexts(k.*kernel, d.*array, d.*count); }
   void Check(const D& d) const { ArrayOf(d.*array, d.*count); }
   void Put(const D& d, K& k) const {
@@ -120,6 +182,7 @@ template <class D, class K, class Count, class T> struct Links {
   Count D::*count;
   KVNEntityHandle* D::*array;
   std::vector<kernel::Ref<T>> K::*kernel;
+  constexpr auto Allocated() const { return std::tuple{array}; }
   void Get(const K& k, D& d) const { CopyHandles(k.*kernel, d.*array, d.*count); }
   void Check(const D& d) const { ObjectsOf<T>(d.*array, d.*count); }
   // Replaces the list. An entity in both lists survives.
@@ -132,11 +195,22 @@ template <class D, class K, class Count, class T> struct Links {
   }
 };
 
+// A field that hosts read, but don't set.
+template <class Field> struct GetOnly : Unchecked {
+  constexpr GetOnly(Field field) : field(field) {}
+  Field field;
+  constexpr auto Allocated() const { return detail::AllocatedBy(field); }
+  template <class K, class D> void Get(const K& k, D& d) const { field.Get(k, d); }
+  template <class D, class K> void Put(const D&, K&) const {}
+};
+
 // A field that only hosts written for a newer version of the interface than this know.
 template <class Field> struct Since {
   constexpr Since(int32_t version, Field field) : version(version), field(field) {}
   int32_t version;
   Field field;
+  constexpr auto Allocated() const { return detail::AllocatedBy(field); }
+  constexpr auto Embedded() const { return detail::EmbeddedBy(field); }
   bool Applies() const { return GetCallerInterfaceVersion() > version; }
   template <class K, class D> void Get(const K& k, D& d) const {
     if (Applies()) field.Get(k, d);
@@ -152,6 +226,13 @@ template <class Field> struct Since {
 template <class... Fields> class Record {
  public:
   constexpr Record(Fields... fields) : fields_(fields...) {}
+
+  constexpr auto Allocated() const {
+    return std::apply([](const auto&... field) { return std::tuple_cat(detail::AllocatedBy(field)...); }, fields_);
+  }
+  constexpr auto Embedded() const {
+    return std::apply([](const auto&... field) { return std::tuple_cat(detail::EmbeddedBy(field)...); }, fields_);
+  }
 
   template <class K, class D> void operator()(const K& kernel, D& data) const {
     std::apply([&](const auto&... field) { (field.Get(kernel, data), ...); }, fields_);
