@@ -40,6 +40,15 @@ bool IsNumber(std::string_view text) {
   return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c >= '0' && c <= '9'; });
 }
 
+// The file that a path names, which needn't exist yet.
+fs::path FollowLinks(fs::path path) {
+  std::error_code error;
+  constexpr int kMostLinks = 40;  // as many as the system follows
+  for (int i = 0; i < kMostLinks && fs::is_symlink(path, error); ++i)
+    path = path.parent_path() / fs::read_symlink(path, error);
+  return path;
+}
+
 }  // namespace
 
 std::string WithSlashes(std::string path) {
@@ -91,8 +100,7 @@ OutputFile::OutputFile(std::string target) : target_(WithSlashes(std::move(targe
   const bool exists = stat(target_.c_str(), &info) == 0;
   if (exists && (!S_ISREG(info.st_mode) || access(target_.c_str(), W_OK) != 0)) return;
   // A link keeps pointing at its file: that is what gets replaced.
-  std::error_code error;
-  if (const auto real = fs::canonical(target_, error); !error) target_ = real.string();
+  target_ = FollowLinks(target_).string();
   const PathParts parts = SplitPath(target_);
   static std::atomic<uint32_t> number{0};
   while (descriptor_ < 0) {

@@ -38,6 +38,16 @@ TEST(OutputFileTest, ReplacesTheTargetOnlyWhenComplete) {
     EXPECT_FALSE(entry.path().filename().string().starts_with(".")) << entry.path();
 }
 
+TEST(OutputFileTest, WritesTheFileThatALinkNames) {
+  const std::string target = TemporaryPath(".txt"), link = TemporaryPath(".txt");
+  std::filesystem::create_symlink(std::filesystem::path(target).filename(), link);
+  for (const char* text : {"made", "replaced"}) {
+    ASSERT_TRUE(WriteFile(link, text));
+    EXPECT_EQ(ReadFile(target), text);
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+  }
+}
+
 TEST(OutputFileTest, RefusesWhatIsNoRegularFile) {
   EXPECT_FALSE(OutputFile("/dev/null").IsOpen());
   EXPECT_FALSE(OutputFile("/no such folder/file").IsOpen());
