@@ -94,8 +94,8 @@ class Mesh {
 const kinds = ["Camera", "Key", "Menu", "Mouse", "Render", "ScrollWheel", "Selection", "Time", "Tool"];
 
 // The global object of the scene once its script has run. The host is the document. Beside what a viewer has, it has
-// what a test needs: tick, select, at.
-exports.open = (script, names, host) => {
+// what a test needs: tick, select, doubleClick, at.
+exports.open = (script, names, host, more) => {
   const nodes = names.map((name) => new Mesh(name));
   const camera = { position: new Vector3(0, 0, 10), targetPosition: new Vector3(0, 0, 0), up: new Vector3(0, 1, 10),
                    roll: 0, viewPlaneSize: 1, fov: Math.PI / 2, TYPE_PERSPECTIVE: "perspective", TYPE_ORTHOGRAPHIC: "orthographic",
@@ -113,12 +113,25 @@ exports.open = (script, names, host) => {
   };
   const animations = [3, 5].map((length) => ({ length, currentTime: 0 }));
   const views = ["First", "Second", "Third", "Fourth"].map((name) => ({ name }));
+  let selected = null;
+  const select = (node) => {
+    const event = { node: node || selected, selected: node != null };
+    selected = node;
+    if (event.node) fire("Selection", event);
+  };
   const globals = {
+    ...more,
     host, Vector3, Matrix4x4,
     Color: function (r, g, b) {
       Object.assign(this, { r, g, b });
     },
-    scene: { nodes: list, meshes: list, cameras: { getByIndex: () => camera }, selectedNode: null, renderMode: "solid",
+    scene: { nodes: list, meshes: list, cameras: { getByIndex: () => camera }, renderMode: "solid",
+             get selectedNode() {
+               return selected;
+             },
+             set selectedNode(node) {
+               select(node);
+             },
              animations: { getByIndex: (i) => animations[i] },
              activateAnimation: (animation) => (globals.scene.active = animation) },
     runtime: {
@@ -143,7 +156,8 @@ exports.open = (script, names, host) => {
       if (globals.runtime.isPlaying) fire("Time", { deltaTime: seconds });
       fire("Render", { canvasPixelWidth: 200, canvasPixelHeight: 100 });
     },
-    select: (name) => fire("Selection", { node: list.getByName(name), selected: true }),
+    select: (name) => select(list.getByName(name)),
+    doubleClick: () => [1, 2].forEach(() => fire("Mouse", { mouseX: 5, mouseY: 5, hits: [] })),
     // Where a point of the node is now.
     at: (name, x = 0, y = 0, z = 0) => list.getByName(name).transform.transformPosition(new Vector3(x, y, z)).list,
   };

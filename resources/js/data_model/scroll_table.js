@@ -107,7 +107,7 @@ zb7nControlScrollTable.prototype.ShowRowsFrom = function (first) {
   this.updateRowHighlight(oldFirst, false);
 };
 zb7nControlScrollTable.prototype.ScrollToPageOf = function (first) {
-  if (this.bHasSlider) this.PlaceScroller(this.GetScrollerTop(first));
+  if (this.bHasSlider) this.PlaceScroller(this.KeepInBar(this.GetScrollerTop(first)));
   this.ShowRowsFrom(first);
 };
 zb7nControlScrollTable.prototype.scrollToNextPage = function () {

@@ -22,6 +22,10 @@ zb7nControlScrollTable.prototype.FitScroller = function () {
   this.scrollermoveSizeOneLine = this.scrollerHeight / this.ScrollableNbRows;
   this.PlaceScroller(this.scrollBarPosYTop);
 };
+zb7nControlScrollTable.prototype.KeepInBar = function (top) {
+  var lowest = this.scrollBarPosYBottom + this.scrollbarborderSize + this.scrollerHeight;
+  return Math.min(this.scrollBarPosYTop, Math.max(lowest, top));
+};
 // The fields of some viewers stand at whole points only, so the exact place is kept here.
 zb7nControlScrollTable.prototype.PlaceScroller = function (top) {
   this.scrollerTop = top;
@@ -39,8 +43,7 @@ zb7nControlScrollTable.prototype.scrollToSliderPos = function (direction, moveSi
   var top = newPos ? newPos[1] : this.scrollerTop;
   if (direction == eScrollType.goup) top = this.scrollerTop + moveSize;
   if (direction == eScrollType.godown) top = this.scrollerTop - moveSize;
-  var lowest = this.scrollBarPosYBottom + this.scrollbarborderSize + this.scrollerHeight;
-  top = Math.min(this.scrollBarPosYTop, Math.max(lowest, top));
+  top = this.KeepInBar(top);
   if (Math.abs(top - this.scrollerTop) <= this.scrollermoveSizeOneLine / 10) return;
   this.PlaceScroller(top);
   this.ShowRowsFrom(Math.round((this.scrollBarPosYTop - top) / this.scrollermoveSizeOneLine));
