@@ -81,7 +81,7 @@ zb7nSceneMultiSelectionMgr.prototype.colorizeNodes = function (on) {
       if (node.setColor) node.setColor(color);
     });
 };
-// Colours the selected nodes; all others become transparent or disappear, as the mode says.
+// Colours the selected nodes; all others stay, become transparent or disappear, as the mode says.
 zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
   if (this.aSelected.length == 0) return;
   var shown = [], self = this;
@@ -92,7 +92,7 @@ zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
     for (var above = this.aSelected[i].parent; above; above = above.parent) shown.push(above);
   }
   var nodes = this.context.scene.nodes;
-  for (var n = 0; n < nodes.count; n++) {
+  for (var n = 0; n < nodes.count && this.sHighlightMode != "part-color"; n++) {
     var node = nodes.getByIndex(n);
     if (isInArray(shown, node) || (this.bIgnorePmi && !node.numFaces)) continue;
     self.aSaved.push(new NodeParam(node));

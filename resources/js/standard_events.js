@@ -1,5 +1,6 @@
-// Tells the document of double clicks into the void, changes of the view, and selections.
-function zb7nSceneDoubleClickOn3dHandler(c3d) {
+// Tells the document of double clicks into the void, changes of the view, and selections. Others may have an action of
+// their own for the double click.
+function zb7nSceneDoubleClickOn3dHandler(c3d, action) {
   this.context = c3d;
   this.handler = new MouseEventHandler();
   this.handler.onMouseDown = true;
@@ -13,8 +14,9 @@ function zb7nSceneDoubleClickOn3dHandler(c3d) {
     x = event.mouseX;
     y = event.mouseY;
     time = isdouble ? 0 : now;
-    if (isdouble && (!event.hits || event.hits.length == 0))
-      host.zb7nEmitDocumentCallback(c3d, "3D_DOUBLE_CLICK");
+    if (!isdouble || (event.hits && event.hits.length > 0)) return;
+    if (action) action();
+    else host.zb7nEmitDocumentCallback(c3d, "3D_DOUBLE_CLICK");
   };
   runtime.addEventHandler(this.handler);
 }

@@ -34,6 +34,16 @@ pdflib::Object Annotation3D::MakePoster(const pdflib::Rectangle& rectangle) cons
   return pdflib::MakePictureForm(document->file, pdflib::AddJpeg(document->file, picture));
 }
 
+SceneNodes& Annotation3D::nodes() {
+  if (!nodes_) nodes_ = &document->Add<SceneNodes>(*this);
+  return *nodes_;
+}
+
+SceneViews& Annotation3D::views() {
+  if (!views_) views_ = &document->Add<SceneViews>(*this);
+  return *views_;
+}
+
 AnnotationItem NeedAnnotation(const KVNPDFAnnotItem* item) {
   Require(item, KVN_INVALID_ENTITY_NULL);
   Document& document = Need<Document>(item->m_pDocument);

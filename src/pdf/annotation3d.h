@@ -5,6 +5,7 @@
 
 #include "pdf/artwork.h"
 #include "pdf/images.h"
+#include "pdf/scene_widgets.h"
 
 namespace kvn::pdf {
 
@@ -18,6 +19,9 @@ class Annotation3D final : public Of<Part, Kind::PdfAnnotation3D> {
   Artwork& artwork() const { return *artwork_; }
   // Null until it is on a page. Placed twice, it stands for the newer one.
   const pdflib::Object& annotation() const { return annotation_; }
+  // For data tables; made when first asked for.
+  SceneNodes& nodes();
+  SceneViews& views();
 
  private:
   // The default view of the model; null without a model.
@@ -28,6 +32,8 @@ class Annotation3D final : public Of<Part, Kind::PdfAnnotation3D> {
   Display display_;
   pdflib::Annotation3D settings_;
   pdflib::Object annotation_;
+  SceneNodes* nodes_ = nullptr;  // the document's, as the next one
+  SceneViews* views_ = nullptr;
 };
 
 }  // namespace kvn::pdf

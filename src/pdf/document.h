@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "kernel/object/object.h"
+#include "pdf/data_model.h"
 #include "pdflib/document.h"
 #include "pdflib/page.h"
 
@@ -81,6 +82,7 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
   bool changes_itself = false;
   std::vector<PendingAttachment> attachments;  // read when the document is saved
   std::set<std::string> embedded_fonts;        // whole, by PostScript name
+  DataModel data_model;
 
  private:
   std::vector<Ref<Part>> parts_;

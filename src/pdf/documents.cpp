@@ -54,6 +54,7 @@ void Save(Document& document, uint32_t options, const std::string& path) {
   Require(document.file.page_count() > 0, KVNPDF_EMPTY_DOCUMENT);
   Require(!path.empty(), KVNPDF_CANNOT_ACCESS_FILE);
   for (const PendingAttachment& attachment : std::exchange(document.attachments, {})) Attach(document, attachment);
+  WriteDataModel(document);
   if (document.changes_itself) pdflib::SetDocumentScript(document.file, "zzzNotDirty", "this.dirty = false;\n");
   document.file.Save(path, {.linearized = (options & kKVNPDFSaveLinearized) != 0,
                             .object_streams = (options & kKVNPDFSaveObjectStreams) != 0});

@@ -2,19 +2,27 @@
 
 #include <kvnlibs/pdf_form.h>
 
+#include "pdf/data_table.h"
 #include "pdf/fonts.h"
 #include "pdf/images.h"
+#include "pdf/script.h"
+#include "pdf/script_store.h"
 #include "pdflib/annotation.h"
 
 namespace kvn::pdf {
+
+using pdflib::FieldKind;
+
+std::optional<pdflib::FieldKind> FormField::field_kind() const {
+  return placed ? pdflib::KindOf(placed) : settings.kind;
+}
 
 int32_t FormField::type() const {
   // In the order of pdflib::FieldKind.
   constexpr int32_t kTypes[] = {kKVNPDFWidgetText,     kKVNPDFWidgetButton,   kKVNPDFWidgetDropDownList,
                                 kKVNPDFWidgetListBox,  kKVNPDFWidgetCheckBox, kKVNPDFWidgetRadioButton,
                                 kKVNPDFWidgetSignature};
-  if (!placed) return kTypes[static_cast<int>(settings.kind)];
-  const std::optional<pdflib::FieldKind> kind = pdflib::KindOf(placed);
+  const std::optional<FieldKind> kind = field_kind();
   return kind ? kTypes[static_cast<int>(*kind)] : -1;
 }
 
@@ -33,6 +41,53 @@ void FormField::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) {
   else pdflib::DrawAppearance(document->file, placed);
   pdflib::AddField(page.page, placed);
   document->SetPartOf(placed, *this);
+}
+
+Widget::ScriptClass FormField::script_class() const {
+  const std::optional<FieldKind> kind = field_kind();
+  if (kind == FieldKind::Text) return {"zb7nControlTextField"};
+  if (kind == FieldKind::Button) return {"zb7nControlButton"};
+  if (kind == FieldKind::DropDownList) return {"zb7nControlDropDownList"};
+  if (kind == FieldKind::ListBox) return {"zb7nControlListBox"};
+  return {};
+}
+
+std::string FormField::InstanceScript() const {
+  const std::string script = Widget::InstanceScript(), field = "docObject.getField(" + Quoted(name()) + ")";
+  return script.empty() ? script
+                        : "  if (" + field + ") {\n" + script + "  " + field + ".ozb7nControl = control;\n  }\n";
+}
+
+// Choosing in a list is no change of the document: it keeps its mark.
+void FormField::WriteEventScripts() const {
+  if (!placed) return;
+  const auto set = [&](std::string_view key, const std::string& script) {
+    SetFieldSection(*document, placed, key, "zb7nDataModel", script);
+  };
+  const auto set_clean = [&](std::string_view key, const std::string& script) {
+    set(key, "var wasdirty = this.dirty;\n" + script + "this.dirty = wasdirty;\n");
+  };
+  if (click_script) return set_clean("U", click_script());
+  const std::optional<FieldKind> kind = field_kind();
+  const bool is_drop_down = kind == FieldKind::DropDownList;
+  if (!is_drop_down && kind != FieldKind::ListBox) return;
+  const int64_t flags = pdflib::Inherited(placed, "Ff").Integer();
+  pdflib::Object(placed).Set("Ff", is_drop_down ? flags | pdflib::kCommitAtOnce
+                                                : flags & ~int64_t{pdflib::kCommitAtOnce | pdflib::kMultiSelect});
+  // What an item sends is its place in the list. Typed texts send nothing.
+  set_clean("K", "if (!event.willCommit && event.changeEx != \"\")\n  " + ControlInScript() +
+                     ".actionSelectRow(true, Number(event.changeEx));\n");
+  set("D", "event.target.mseevent_isdirty = this.dirty;\n");
+  set("U", "this.dirty = event.target.mseevent_isdirty;\n");
+  set("Fo", "event.target.focusevent_isdirty = this.dirty;\n");
+  set("Bl", "this.dirty = event.target.focusevent_isdirty;\n");
+}
+
+int32_t DataFilter::type() const { return kKVNPDFWidgetDataFilter; }
+
+// The first choice of the document is not for the filter to make.
+std::string DataFilter::FillScript() const {
+  return table_->initial_row == -1 ? "  control.FillFromTable(null, \"\", true);\n" : "";
 }
 
 void SetFieldValue(const Document& document, pdflib::Object widget, const std::string& text) {

@@ -1,29 +1,22 @@
-// Widgets: what shows data on a page and lets users choose. The plain ones are form fields.
+// Form fields: the plain widgets.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "pdf/document.h"
+#include "pdf/widget.h"
 #include "pdflib/form.h"
 
 namespace kvn::pdf {
 
 class Image;
 
-class Widget : public Part {
- public:
-  static constexpr Kind kKind = Kind::PdfWidget;
-
-  virtual int32_t type() const = 0;  // KVNPDFWidgetType
-  virtual std::string name() const = 0;
-  virtual pdflib::Rectangle rectangle() const = 0;
-};
-
 // A form field, made by the host or found on a page. It says how it is to be until it is placed; from then on its
 // dictionary does.
-class FormField final : public Of<Widget, Kind::PdfField> {
+class FormField : public Of<Widget, Kind::PdfField> {
  public:
   explicit FormField(pdflib::Field settings) : settings(std::move(settings)) {}
   explicit FormField(pdflib::Object placed) : placed(std::move(placed)) {}
@@ -31,6 +24,9 @@ class FormField final : public Of<Widget, Kind::PdfField> {
   int32_t type() const override;
   std::string name() const override;
   pdflib::Rectangle rectangle() const override;
+  std::string layer() const override { return placed["OC"]["Name"].Text(); }
+  std::string InstanceScript() const override;
+  void WriteEventScripts() const override;
 
   void PlaceOn(const Page& page, const pdflib::Rectangle& rectangle);
 
@@ -39,6 +35,23 @@ class FormField final : public Of<Widget, Kind::PdfField> {
   std::vector<std::pair<std::string, pdflib::Object>> entries, looks;
   Image* icon = nullptr;  // the document's
   pdflib::Object placed;  // null until then
+  // What a check box does besides keeping its value.
+  std::function<std::string()> click_script;
+
+  std::optional<pdflib::FieldKind> field_kind() const;  // none for what only looks like a field
+
+ protected:
+  ScriptClass script_class() const override;
+};
+
+// A drop-down list that lets users choose what others show.
+class DataFilter final : public Of<FormField, Kind::PdfDataFilter> {
+ public:
+  using Of::Of;
+  int32_t type() const override;
+
+ protected:
+  std::string FillScript() const override;
 };
 
 // On the page already, by whomever. Their looks follow.

@@ -337,7 +337,7 @@ KVNResultCode KVNPDFFieldGetInformation(KVNPDFField field, KVNPDFFieldData* data
   return Call([&] {
     const auto& object = Need<FormField>(field);
     CheckData(data);
-    const std::optional<FieldKind> kind = object.placed ? pdflib::KindOf(object.placed) : object.settings.kind;
+    const std::optional<FieldKind> kind = object.field_kind();
     data->m_eFieldType = kind ? static_cast<uint32_t>(*kind) : ~0u;
     const std::string name = object.name();
     size_t size = std::min(name.size(), sizeof data->m_acName - 1);
@@ -347,31 +347,5 @@ KVNResultCode KVNPDFFieldGetInformation(KVNPDFField field, KVNPDFFieldData* data
     const pdflib::Rectangle r = object.rectangle();
     data->m_sRect = {sizeof data->m_sRect, static_cast<int32_t>(r.left), static_cast<int32_t>(r.bottom),
                      static_cast<int32_t>(r.right), static_cast<int32_t>(r.top)};
-  });
-}
-
-KVNResultCode KVNPDFWidgetGetType(KVNPDFWidget widget, int32_t* type) {
-  return Call([&] {
-    const auto& object = Need<Widget>(widget);
-    Require(type, KVN_INVALID_ENTITY_NULL);
-    *type = object.type();
-  });
-}
-
-KVNResultCode KVNPDFWidgetGetName(KVNPDFWidget widget, char** name) {
-  return Call([&] {
-    Require(name, KVN_INVALID_ENTITY_NULL);
-    if (!widget) return FreeAllocated(std::exchange(*name, nullptr));
-    const std::string text = Need<Widget>(widget).name();
-    Require(!text.empty(), KVN_ERROR);
-    *name = CopyText(text);
-  });
-}
-
-KVNResultCode KVNPDFWidgetGetPosition(KVNPDFWidget widget, KVNPDFRectDoubleData* position) {
-  return Call([&] {
-    CheckData(position);
-    const pdflib::Rectangle r = Need<Widget>(widget).rectangle();
-    *position = {sizeof *position, r.left, r.bottom, r.right, r.top};
   });
 }

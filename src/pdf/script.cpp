@@ -34,6 +34,8 @@ std::string Quoted(std::string_view utf8) {
       literal += c;
     } else if (c == '\n') {
       literal += "\\n";
+    } else if (c == '\r') {
+      literal += "\\r";
     } else if (static_cast<unsigned char>(c) < ' ') {
       char escape[8];
       std::snprintf(escape, sizeof escape, "\\u%04x", c);

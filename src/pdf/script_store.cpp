@@ -51,6 +51,24 @@ void UpdateUidScript(const Document& document, const pdflib::Object& annotation)
   if (pdflib::StreamOf3D(annotation)) SetSceneSection(document, annotation, "Zb7n_UID", UidScript(annotation));
 }
 
+// The document's part of it may be missing in documents of others: the scene brings it along.
+std::string StandardEventsScript() {
+  const std::string helper = std::string(kScript_document_handler).append(kScript_document_scene);
+  return std::string(kScript_utf8to16) +
+         "if (host.app.viewerType != \"Reader\" && typeof host.zb7nEmitDocumentCallback == \"undefined\") {\n"
+         "  var wasdirty = host.dirty;\n  host.addScript(\"ZB7N_DocHelper\", " +
+         Quoted(helper) + ");\n  host.dirty = wasdirty;\n}\n" + std::string(kScript_standard_events);
+}
+
+void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
+                     std::string_view content) {
+  pdflib::Object actions = widget["AA"];
+  if (!actions.IsDictionary()) widget.Set("AA", actions = pdflib::Dictionary());
+  std::string script = pdflib::ScriptOf(actions[key]);
+  SetSection(script, name, content);
+  actions.Set(key, pdflib::ScriptAction(document.file, script));
+}
+
 void SetInitSection(const Document& document, std::string_view name, std::string_view content) {
   std::string script = pdflib::DocumentScript(document.file, kInitScript);
   SetSection(script, name, content);

@@ -17,6 +17,14 @@ void SetSceneSection(const Document& document, const pdflib::Object& annotation,
 // By which the scene knows its annotation, and the document the scene.
 void UpdateUidScript(const Document& document, const pdflib::Object& annotation);
 
+// What a scene needs to tell the document of selections and changes of the view.
+std::string StandardEventsScript();
+
+// --- the scripts of a field, by the key of their event: "K", "U" ...
+
+void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
+                     std::string_view content);
+
 // --- the script "InitDoc" that runs when the document is opened
 
 void SetInitSection(const Document& document, std::string_view name, std::string_view content);

@@ -210,15 +210,8 @@ KVNResultCode KVNPDF3DAnnotGenerateJavascriptHelper(KVNPDF3DAnnot annotation, co
   });
 }
 
-// The document's part of it may be missing in documents of others: the scene brings it along.
 KVNResultCode KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(const KVNPDFAnnotItem* annotation) {
-  return AddToScene(annotation, "ZB7N_Std_Event section", [] {
-    const std::string helper = std::string(kScript_document_handler).append(kScript_document_scene);
-    return std::string(kScript_utf8to16) +
-           "if (host.app.viewerType != \"Reader\" && typeof host.zb7nEmitDocumentCallback == \"undefined\") {\n"
-           "  var wasdirty = host.dirty;\n  host.addScript(\"ZB7N_DocHelper\", " +
-           Quoted(helper) + ");\n  host.dirty = wasdirty;\n}\n" + std::string(kScript_standard_events);
-  });
+  return AddToScene(annotation, "ZB7N_Std_Event section", StandardEventsScript);
 }
 
 KVNResultCode KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(const KVNPDFAnnotItem* annotation) {

@@ -24,6 +24,12 @@ bool Holds(const Object& array, const Object& item) {
   return false;
 }
 
+std::vector<Object> ItemsOf(const Object& array) {
+  std::vector<Object> items;
+  for (size_t i = 0; i < array.size(); ++i) items.push_back(array[i]);
+  return items;
+}
+
 bool IsShownUnlessTold(const Object& configuration) { return !configuration["BaseState"].IsName("OFF"); }
 
 void Register(const Document& document, const Object& layer, bool visible) {
@@ -60,12 +66,7 @@ Object AddLayer(const Document& document, std::string_view name, bool visible) {
   return layer;
 }
 
-std::vector<Object> Layers(const Document& document) {
-  const Object all = document.catalog()["OCProperties"]["OCGs"];
-  std::vector<Object> layers;
-  for (size_t i = 0; i < all.size(); ++i) layers.push_back(all[i]);
-  return layers;
-}
+std::vector<Object> Layers(const Document& document) { return ItemsOf(document.catalog()["OCProperties"]["OCGs"]); }
 
 bool IsVisible(const Document& document, const Object& layer) {
   const Object configuration = document.catalog()["OCProperties"]["D"];
@@ -74,6 +75,13 @@ bool IsVisible(const Document& document, const Object& layer) {
 
 void AddExclusiveLayers(const Document& document, const std::vector<Object>& layers) {
   ArrayIn(Configuration(document), "RBGroups").Append(Array(layers));
+}
+
+std::vector<std::vector<Object>> ExclusiveLayers(const Document& document) {
+  std::vector<std::vector<Object>> groups;
+  for (const Object& group : ItemsOf(document.catalog()["OCProperties"]["D"]["RBGroups"]))
+    groups.push_back(ItemsOf(group));
+  return groups;
 }
 
 void CopyLayers(const Document& target, const Document& source, const Object& page) {

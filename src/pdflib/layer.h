@@ -14,6 +14,7 @@ std::vector<Object> Layers(const Document& document);           // in the order 
 bool IsVisible(const Document& document, const Object& layer);  // when the document is opened
 // Turning one on turns the others off.
 void AddExclusiveLayers(const Document& document, const std::vector<Object>& layers);
+std::vector<std::vector<Object>> ExclusiveLayers(const Document& document);
 
 // Takes over the layers that a page of another document uses, once the page has been copied.
 void CopyLayers(const Document& target, const Document& source, const Object& page);

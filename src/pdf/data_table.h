@@ -1,0 +1,40 @@
+// Data tables: the rows that widgets show.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pdf/document.h"
+
+namespace kvn::pdf {
+
+class DataTable : public Of<Part, Kind::PdfDataTable> {
+ public:
+  enum class Cells {
+    Texts,
+    Objects  // literals of the script: { caption: 'M8', icon: 'bolt' }
+  };
+  // The cells come row after row.
+  DataTable(int32_t row_count, int32_t column_count, const std::vector<std::string>& cells, Cells kind = Cells::Texts);
+
+  void SetText(int32_t row, int32_t column, std::string_view text);
+  // As scripts have it between the quotes.
+  std::string_view ScriptOf(size_t cell) const;
+  size_t cell_count() const { return cells_.size(); }
+
+  // The property of the document that has the table's object, and the statements that make it.
+  std::string variable() const { return "v" + name_; }
+  std::string Script() const;
+
+  const int32_t row_count, column_count;
+  int32_t initial_row = -1;  // the one that is chosen when the document opens
+
+ private:
+  const std::string name_;
+  const Cells kind_;
+  std::vector<std::string> cells_;  // as literals of the script
+};
+
+}  // namespace kvn::pdf

@@ -1,0 +1,52 @@
+#include "pdf/widget.h"
+
+#include <kvnlibs/pdf_form.h>
+
+#include <utility>
+
+#include "pdf/data_table.h"
+#include "pdf/script.h"
+
+namespace kvn::pdf {
+
+void Widget::BindTo(DataTable& table, std::vector<uint32_t> columns, std::string default_text) {
+  table_ = &table;
+  columns_ = std::move(columns);
+  default_text_ = std::move(default_text);
+  Register();
+}
+
+void Widget::Register() {
+  if (!std::exchange(is_registered_, true)) document->data_model.widgets.push_back(this);
+}
+
+bool Widget::StartsEmpty() const {
+  for (const auto& [source, behaviour] : reactions_) {
+    if (source && source->type() == kKVNPDFWidgetDataFilter) return false;
+    if (behaviour == kKVNPDFBehaviourFilter) return true;
+  }
+  return false;
+}
+
+std::string Widget::ControlInScript() const { return "_zb7n_controls[" + Quoted(name()) + "]"; }
+
+std::string Widget::InstanceScript() const {
+  constexpr std::string_view kBehaviours[] = {"Filter", "Highlight", "Select", "FilterAndSelect"};
+  const ScriptClass made = script_class();
+  if (made.name.empty() || !table_) return {};
+  std::string columns, reactions;
+  for (const uint32_t column : columns_) columns += (columns.empty() ? "" : ", ") + std::to_string(column);
+  for (const auto& [source, behaviour] : reactions_)
+    reactions.append(reactions.empty() ? "" : ", ")
+        .append("{ sControlSourceUid: " + Quoted(source ? source->name() : "") + ", OptionShowData: \"")
+        .append(behaviour < std::size(kBehaviours) ? kBehaviours[behaviour] : "")
+        .append("\" }");
+  return "  control = new " + std::string(made.name) + "(docObject, " + Quoted(name()) + ", " + Quoted(layer()) +
+         made.arguments + ");\n  control.BindToTable(docObject." + table_->variable() + ", [" + columns + "]" +
+         made.binding_arguments + ", [" + reactions + "], " + (StartsEmpty() ? "\"EMPTY\"" : "\"ALL\"") + ", " +
+         (default_text_.empty() ? "undefined" : Quoted(default_text_)) + ");\n" + FillScript();
+}
+
+std::string Widget::FillScript() const { return StartsEmpty() ? "" : "  control.InitDisplay();\n"; }
+
+}  // namespace kvn::pdf

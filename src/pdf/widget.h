@@ -1,0 +1,65 @@
+// Widgets: what shows data on a page and lets users choose. Bound to columns of a data table, they show its rows and
+// react to what is chosen in each other. Scripts in the document do that; resources/js/data_model/ has their classes.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pdf/document.h"
+#include "pdflib/shapes.h"
+
+namespace kvn::pdf {
+
+class DataTable;
+
+class Widget : public Part {
+ public:
+  static constexpr Kind kKind = Kind::PdfWidget;
+
+  virtual int32_t type() const = 0;  // KVNPDFWidgetType
+  virtual std::string name() const = 0;
+  virtual pdflib::Rectangle rectangle() const = 0;
+  virtual std::string layer() const { return {}; }  // its name
+
+  // Shows these columns from now on. A list starts with the default text when it has one.
+  virtual void BindTo(DataTable& table, std::vector<uint32_t> columns, std::string default_text = {});
+  // What happens here when something is chosen in the source; null stands for any. A KVNPDFBehaviour.
+  void ReactTo(const Widget* source, uint32_t behaviour) { reactions_.push_back({source, behaviour}); }
+  // Has a part in the data model, also when it isn't bound.
+  void Register();
+
+  // --- the scripts that a document gets when it is saved; they are written anew each time
+
+  // The statements that make the object that acts for the widget, in the variable "control".
+  virtual std::string InstanceScript() const;
+  std::string ControlInScript() const;  // where others find it
+  // Tells the fields or scenes what to do when users choose something.
+  virtual void WriteEventScripts() const {}
+
+ protected:
+  struct ScriptClass {
+    std::string_view name{};          // none: the widget has no object
+    std::string arguments{};          // of the constructor behind document, name and layer: ", 1, 2"
+    std::string binding_arguments{};  // behind the columns: ", []"
+  };
+  virtual ScriptClass script_class() const { return {}; }
+  virtual std::string FillScript() const;
+
+  const DataTable* table_ = nullptr;
+
+ private:
+  struct Reaction {
+    const Widget* source;
+    uint32_t behaviour;
+  };
+  // A choice that empties the widget comes before any that fills it: it begins empty. A data filter fills it at once.
+  bool StartsEmpty() const;
+
+  std::vector<uint32_t> columns_;
+  std::string default_text_;
+  std::vector<Reaction> reactions_;
+  bool is_registered_ = false;
+};
+
+}  // namespace kvn::pdf
