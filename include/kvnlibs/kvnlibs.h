@@ -6,6 +6,7 @@
 #include <kvnlibs/base.h>
 #include <kvnlibs/bim.h>
 #include <kvnlibs/curve.h>
+#include <kvnlibs/dimension.h>
 #include <kvnlibs/dll.h>
 #include <kvnlibs/export.h>
 #include <kvnlibs/file_queries.h>
@@ -17,6 +18,7 @@
 #include <kvnlibs/mesh.h>
 #include <kvnlibs/math.h>
 #include <kvnlibs/markup.h>
+#include <kvnlibs/markup_symbols.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/pdf_3d.h>
 #include <kvnlibs/pdf_document.h>

@@ -68,8 +68,8 @@ inline char* CopyNonEmptyText(std::string_view text) { return text.empty() ? nul
 template <class Range, class T, class Count, class Convert>
 void CopyArray(const Range& range, T*& array, Count& count, Convert&& convert) {
   array = AllocateArray<T>(std::size(range));
-  count = 0;
-  for (const auto& element : range) array[count++] = convert(element);
+  count = static_cast<Count>(std::size(range));  // first, so that a failure on the way releases all
+  std::transform(std::begin(range), std::end(range), array, convert);
 }
 // Plain values; nothing can fail on the way, so that the compiler may copy many at once.
 template <class Range, class T, class Count> void CopyArray(const Range& range, T*& array, Count& count) {

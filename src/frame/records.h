@@ -6,7 +6,7 @@
 //   template <> inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sSurfaceDomain};
 //   template <> inline constexpr std::tuple kAllocated<KVNTopoFaceData>{&KVNTopoFaceData::m_ppLoops};
 //
-// An array whose elements own memory too (texts, structures) is named with its count:
+// An array whose elements own memory too (texts, structures) is named with its count, which several arrays may share:
 //
 //   template <> inline constexpr std::tuple kAllocated<KVNAttributeData>{
 //       &KVNAttributeData::m_pcTitle, Elements{&KVNAttributeData::m_uiSize, &KVNAttributeData::m_asAttributes}};
@@ -66,8 +66,7 @@ template <class D, class T> void ReleaseMember(D& data, T* D::*member) {
 
 template <class D, class Count, class T> void ReleaseMember(D& data, Elements<D, Count, T> elements) {
   T* const array = std::exchange(data.*elements.array, nullptr);
-  const Count count = std::exchange(data.*elements.count, Count{0});
-  for (Count i = 0; array && i < count; ++i) {
+  for (Count i = 0; array && i < data.*elements.count; ++i) {
     if constexpr (std::is_pointer_v<T>) FreeAllocated(array[i]);
     else Release(array[i]);
   }

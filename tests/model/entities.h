@@ -55,6 +55,7 @@ class Entities {
 
   // What the lines of the list may use.
   char text[5] = "text";
+  char* texts[2] = {text, text};
   double numbers[8] = {0, 0, 1, 1, 2, 2, 3, 3};
   KVNVector3dData points[4] = {{sizeof(KVNVector3dData), 0, 0, 0},
                                {sizeof(KVNVector3dData), 1, 0, 0},

@@ -19,6 +19,12 @@ std::function<bool(KVNEntityHandle)> OfType(int32_t first, int32_t last = 0) {
   };
 }
 
+// Of any kind, with a meaning of its own or not.
+bool IsMarkup(KVNEntityHandle entity) {
+  const int32_t type = Entities::TypeOf(entity);
+  return type == kKVNTypeMkpMarkup || (type >= kKVNTypeMarkupText && type <= kKVNTypeMarkupLineWelding);
+}
+
 template <class D>
 void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
   sizes.push_back(&data.m_usDataSize);

@@ -4,6 +4,9 @@
 #include <kvnlibs/markup.h>
 
 #include "frame/handles.h"
+#include "host.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/symbols.h"
 #include "kernel/markup/view.h"
 
 namespace kvn::kernel {
@@ -80,6 +83,76 @@ TEST_F(MarkupTest, AStubHasACodeForEachValue) {
   EXPECT_EQ(data.m_puiCodes, nullptr);
   stub->codes.pop_back();
   EXPECT_EQ(KVNMDMarkupLeaderStubGet(HandleOf(stub), &data), KVN_ERROR);
+}
+
+template <class D>
+D Read(KVNResultCode (*get)(KVNEntityHandle, D*), const auto& object) {
+  D data = test::Prepared<D>();
+  EXPECT_EQ(get(HandleOf(object), &data), KVN_SUCCESS);
+  return data;
+}
+
+TEST_F(MarkupTest, PartsOfDimensionsReachTheHost) {
+  auto line = Make<DimensionLine>();
+  line->second_symbol = Make<DimensionLineSymbol>();
+  line->second_symbol->codes = {1, 2, 3, 4, 5};
+  line->foreshortened = Make<DimensionForeshortened>();
+  line->foreshortened->short_code = 6;
+  line->codes = {7, 8, 9, 10};
+  const auto line_data = Read(KVNMDDimensionLineGet, line);
+  EXPECT_EQ(line_data.m_pLinePart1, nullptr);
+  EXPECT_EQ(line_data.m_uiLineCode5, 10u);
+  EXPECT_EQ(Read(KVNMDDimensionLineSymbolGet, line->second_symbol).m_uiSymbolCode5, 5u);
+  EXPECT_EQ(Read(KVNMDDimensionForeshortenedGet, line->foreshortened).m_usForeshortenedCode, 6);
+
+  auto extension = Make<DimensionExtensionLine>();
+  extension->funnel = Make<DimensionFunnel>();
+  extension->funnel->values = {1, 2, 3};
+  extension->second_extremity = Make<DimensionExtremity>();
+  extension->second_extremity->values = {1, 2.5};
+  const auto extension_data = Read(KVNMDDimensionExtentionLineGet, extension);
+  EXPECT_EQ(extension_data.m_sExtremity2.m_dExtremityValue2, 2.5);
+  EXPECT_EQ(Read(KVNMDDimensionFunnelGet, extension->funnel).m_dFunnelValue3, 3);
+  const auto extremity = Read(KVNMDDimensionExtremityGet, extension->second_extremity);
+  EXPECT_EQ(extremity.m_dExtremityValue1, 1);
+  EXPECT_EQ(extremity.m_dExtremityValue2, 0);
+}
+
+TEST_F(MarkupTest, SizesOfTolerancesAreDimensionValues) {
+  auto size = Make<ToleranceSize>();
+  auto& value = *size->values.emplace_back(Make<ToleranceSizeValue>());
+  value.value = 3;
+  value.flags = 0xff;
+  value.texts[6] = "H7";
+  value.size_text = "size";
+  auto sizes = Read(KVNMDToleranceSizeGet, size);
+  ASSERT_EQ(sizes.m_uiValuesSize, 1u);
+  auto data = test::Prepared<KVNMDToleranceSizeValueData>();
+  ASSERT_EQ(KVNMDToleranceSizeValueGet(sizes.m_ppValues[0], &data), KVN_SUCCESS);
+  EXPECT_EQ(data.m_sDimensionValue.m_dSecondValue, 3) << "there is no other";
+  EXPECT_EQ(data.m_sDimensionValue.m_uiValueFlags, 0x3fu);
+  EXPECT_STREQ(data.m_sDimensionValue.m_pcText7, "H7");
+  EXPECT_STREQ(data.m_pcSizeValueText, "size");
+  KVNMDToleranceSizeValueGet(nullptr, &data);
+  EXPECT_EQ(data.m_sDimensionValue.m_pcText7, nullptr);
+  KVNMDToleranceSizeGet(nullptr, &sizes);
+}
+
+TEST_F(MarkupTest, WeldingsReachTheHost) {
+  auto spot = Make<SpotWeldingMarkup>();
+  spot->vectors[2] = {1, 2, 3};
+  EXPECT_EQ(Read(KVNMarkupSpotWeldingGet, spot).m_sVector3.m_dZ, 3);
+  auto line = Make<LineWeldingMarkup>();
+  line->codes1 = {4, 5};
+  line->texts2[6] = "a5";
+  line->text_list2 = {"one", "two"};
+  auto data = Read(KVNMarkupLineWeldingGet, line);
+  EXPECT_EQ(data.m_uiGroup2Code0, 4u);
+  EXPECT_STREQ(data.m_pcGroup2Text7, "a5");
+  ASSERT_EQ(data.m_uiTextList2Size, 2u);
+  EXPECT_STREQ(data.m_ppcTextList2[1], "two");
+  KVNMarkupLineWeldingGet(nullptr, &data);
+  EXPECT_EQ(data.m_ppcTextList2, nullptr);
 }
 
 TEST_F(MarkupTest, ASetNeverHoldsItself) {
