@@ -18,6 +18,8 @@
 #define STBI_WRITE_NO_STDIO
 #include <stb/stb_image_write.h>
 
+#include "kernel/graphics/emf.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -148,6 +150,7 @@ bool IsSound(const PictureValues& picture) {
 
 std::optional<Pixels> Decode(const PictureValues& picture) {
   if (!IsSound(picture)) return std::nullopt;
+  if (picture.format == PictureFormat::Emf) return PlayEmf(picture.bytes);
   return IsRaw(picture.format) ? DecodeRaw(picture) : DecodeFile(picture.bytes);
 }
 

@@ -1,0 +1,43 @@
+// For the player of drawing commands only: pens, brushes and the pictures within records.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "kernel/graphics/emf_record.h"
+#include "kernel/graphics/painter.h"
+
+namespace kvn::kernel::emf {
+
+struct Pen {
+  bool is_visible = true;
+  Rgb color{};
+  double width = 0;  // in logical units; 0 is one pixel of the device that the file was made for
+  Stroke::Cap cap = Stroke::kRound;
+  Stroke::Join join = Stroke::kRoundJoin;
+  std::vector<double> dashes{};  // in widths
+};
+
+struct Brush {
+  bool is_visible = true;
+  Ink ink{{255, 255, 255}};
+};
+
+using Tool = std::variant<Pen, Brush>;
+
+constexpr uint32_t kStockTools = 0x80000000;  // numbers from here on name tools that nobody makes
+Tool StockTool(uint32_t number);
+
+Pen ReadPen(const Record& record);
+Pen ReadExtendedPen(const Record& record);
+Brush ReadBrush(const Record& record);
+Brush ReadPatternBrush(const Record& record);
+
+Rgb ColorOf(uint32_t value);
+
+// A header with its colours and the rows of pixels. Null when they are no picture.
+std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span<const uint8_t> rows, bool has_alpha);
+
+}  // namespace kvn::kernel::emf

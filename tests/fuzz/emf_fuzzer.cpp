@@ -1,0 +1,7 @@
+// Feeds the player of drawing commands.
+#include "kernel/graphics/emf.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  kvn::kernel::PlayEmf({data, size});
+  return 0;
+}
