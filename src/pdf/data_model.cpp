@@ -85,7 +85,10 @@ void WriteDataModel(Document& document) {
                  "\n  docObject.bInitDataModelInstancesDone = true;\n};\n"
                  "if (this.bInitDataModelInstancesDone == false) this.InitDataModelInstances(this);\n");
   pdflib::SetDocumentScript(document.file, kInstances, script);
-  for (const Widget* widget : model.widgets) widget->WriteEventScripts();
+  for (const Widget* widget : model.widgets) {
+    widget->WriteEventScripts();
+    widget->ShowFirstRows();
+  }
 }
 
 std::string DataModelScript(const Document& document) {

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <nlohmann/json.hpp>
 
 #include "frame/codes.h"
 #include "pdf/call.h"
@@ -35,6 +36,11 @@ DataTable::DataTable(int32_t row_count, int32_t column_count, const std::vector<
     : row_count(row_count), column_count(column_count), name_(MakeUniqueName("zb7nTAB")), kind_(kind) {
   cells_.reserve(cells.size());
   for (const std::string& cell : cells) cells_.push_back(kind == Cells::Texts ? Quoted(cell) : ObjectLiteral(cell));
+}
+
+std::string DataTable::TextAt(size_t row, size_t column) const {
+  if (kind_ == Cells::Objects || row >= size_t(row_count) || column >= size_t(column_count)) return {};
+  return nlohmann::json::parse(cells_[row * size_t(column_count) + column]).get<std::string>();
 }
 
 void DataTable::SetText(int32_t row, int32_t column, std::string_view text) {

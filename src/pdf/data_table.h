@@ -19,6 +19,8 @@ class DataTable : public Of<Part, Kind::PdfDataTable> {
   // The cells come row after row.
   DataTable(int32_t row_count, int32_t column_count, const std::vector<std::string>& cells, Cells kind = Cells::Texts);
 
+  // Empty beyond the table, and for objects.
+  std::string TextAt(size_t row, size_t column) const;
   void SetText(int32_t row, int32_t column, std::string_view text);
   // As scripts have it between the quotes.
   std::string_view ScriptOf(size_t cell) const;

@@ -4,12 +4,36 @@
 
 namespace kvn::pdf {
 
+pdflib::Object FindField(const Page& page, std::string_view name) {
+  for (const pdflib::Object& annotation : page.page.Annotations())
+    if (annotation["Subtype"].IsName("Widget") && pdflib::FullName(annotation) == name) return annotation;
+  return {};
+}
+
 pdflib::Object NeedField(const Page& page, const char* name) {
   Require(name, KVN_INVALID_ENTITY_NULL);
-  const std::string text = TextFromHost(name);
-  for (const pdflib::Object& annotation : page.page.Annotations())
-    if (annotation["Subtype"].IsName("Widget") && pdflib::FullName(annotation) == text) return annotation;
-  throw Refused{KVNPDF_UNKNOWN_FIELD};
+  const pdflib::Object field = FindField(page, TextFromHost(name));
+  Require(static_cast<bool>(field), KVNPDF_UNKNOWN_FIELD);
+  return field;
+}
+
+pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Field& field) {
+  const pdflib::Document& file = page.document->file;
+  pdflib::Object widget = pdflib::MakeField(file, field);
+  if (layer) widget.Set("OC", layer->group);
+  pdflib::DrawAppearance(file, widget);
+  pdflib::AddField(page.page, widget);
+  return widget;
+}
+
+pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string& name,
+                         const pdflib::Rectangle& rectangle) {
+  return AddField(page, layer,
+                  {.kind = pdflib::FieldKind::Button,
+                   .name = name,
+                   .rectangle = rectangle,
+                   .annotation_flags = pdflib::kHidden | pdflib::kPrinted | pdflib::kLocked,
+                   .flags = pdflib::kReadOnly});
 }
 
 }  // namespace kvn::pdf

@@ -1,4 +1,4 @@
-// Form fields of a page by their names.
+// Form fields of a page by their names, and fields that are just a part of something.
 #pragma once
 
 #include "pdf/document.h"
@@ -6,7 +6,14 @@
 
 namespace kvn::pdf {
 
+// By the full name; null when the page hasn't got it.
+pdflib::Object FindField(const Page& page, std::string_view name);
 // By the full name; refused when the page hasn't got it.
 pdflib::Object NeedField(const Page& page, const char* name);
+
+pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Field& field);
+// Unseen, but scripts can tell by it that a widget of this name is there.
+pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string& name,
+                         const pdflib::Rectangle& rectangle);
 
 }  // namespace kvn::pdf

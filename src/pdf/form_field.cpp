@@ -52,12 +52,6 @@ Widget::ScriptClass FormField::script_class() const {
   return {};
 }
 
-std::string FormField::InstanceScript() const {
-  const std::string script = Widget::InstanceScript(), field = "docObject.getField(" + Quoted(name()) + ")";
-  return script.empty() ? script
-                        : "  if (" + field + ") {\n" + script + "  " + field + ".ozb7nControl = control;\n  }\n";
-}
-
 // Choosing in a list is no change of the document: it keeps its mark.
 void FormField::WriteEventScripts() const {
   if (!placed) return;
@@ -81,6 +75,10 @@ void FormField::WriteEventScripts() const {
   set("U", "this.dirty = event.target.mseevent_isdirty;\n");
   set("Fo", "event.target.focusevent_isdirty = this.dirty;\n");
   set("Bl", "this.dirty = event.target.focusevent_isdirty;\n");
+}
+
+void FormField::ShowFirstRows() const {
+  if (table_ && placed && field_kind() == FieldKind::Text) SetFieldValue(*document, placed, FirstText(0, 0));
 }
 
 int32_t DataFilter::type() const { return kKVNPDFWidgetDataFilter; }

@@ -10,6 +10,8 @@
 #include "pdf/widget.h"
 #include "pdflib/form.h"
 
+struct KVNPDFTextFieldData;
+
 namespace kvn::pdf {
 
 class Image;
@@ -25,8 +27,8 @@ class FormField : public Of<Widget, Kind::PdfField> {
   std::string name() const override;
   pdflib::Rectangle rectangle() const override;
   std::string layer() const override { return placed["OC"]["Name"].Text(); }
-  std::string InstanceScript() const override;
   void WriteEventScripts() const override;
+  void ShowFirstRows() const override;
 
   void PlaceOn(const Page& page, const pdflib::Rectangle& rectangle);
 
@@ -53,6 +55,9 @@ class DataFilter final : public Of<FormField, Kind::PdfDataFilter> {
  protected:
   std::string FillScript() const override;
 };
+
+// A text field as a host wants it.
+pdflib::Field TextSettingsOf(const Document& document, const KVNPDFTextFieldData& data);
 
 // On the page already, by whomever. Their looks follow.
 void SetFieldValue(const Document& document, pdflib::Object widget, const std::string& text);

@@ -117,6 +117,10 @@ void SetSwitch(FormField& field, uint8_t is_on, const char* exported) {
 
 }  // namespace
 
+pdflib::Field kvn::pdf::TextSettingsOf(const Document& document, const KVNPDFTextFieldData& data) {
+  return SettingsOf(document, FieldKind::Text, data);
+}
+
 // --- made
 
 KVNResultCode KVNPDFButtonCreate(KVNPDFDocument document, const KVNPDFButtonData* data, KVNPDFField* field) {

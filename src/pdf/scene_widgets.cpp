@@ -14,7 +14,7 @@ namespace kvn::pdf {
 std::string SceneWidget::uid() const { return annotation_.annotation() ? UidOf(annotation_.annotation()) : ""; }
 
 std::string SceneWidget::InstanceScriptIn(std::string_view map) const {
-  const std::string script = annotation_.annotation() ? Widget::InstanceScript() : "";
+  const std::string script = annotation_.annotation() ? ControlScript() : "";
   return script.empty() ? script : script + "  docObject." + std::string(map) + "[" + Quoted(uid()) + "] = control;\n";
 }
 

@@ -69,6 +69,19 @@ void SetFieldSection(const Document& document, pdflib::Object widget, std::strin
   actions.Set(key, pdflib::ScriptAction(document.file, script));
 }
 
+void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content) {
+  pdflib::Object action = widget["A"];
+  if (!action["S"].IsName("JavaScript")) {
+    const pdflib::Object other = action;
+    action = pdflib::ScriptAction(document.file, "");
+    action.Set("Next", other);
+    widget.Set("A", action);
+  }
+  std::string script = pdflib::ScriptOf(action);
+  SetSection(script, name, content);
+  action.Set("JS", document.file.AddTextStream(script));
+}
+
 void SetInitSection(const Document& document, std::string_view name, std::string_view content) {
   std::string script = pdflib::DocumentScript(document.file, kInitScript);
   SetSection(script, name, content);

@@ -24,6 +24,8 @@ std::string StandardEventsScript();
 
 void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
                      std::string_view content);
+// Runs at a click, besides what the field does then already.
+void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content);
 
 // --- the script "InitDoc" that runs when the document is opened
 

@@ -2,6 +2,7 @@
 
 #include <kvnlibs/pdf_form.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "pdf/data_table.h"
@@ -20,6 +21,12 @@ void Widget::Register() {
   if (!std::exchange(is_registered_, true)) document->data_model.widgets.push_back(this);
 }
 
+bool Widget::ReactsTo(const Widget& source, uint32_t behaviour) const {
+  return std::ranges::any_of(reactions_, [&](const Reaction& reaction) {
+    return reaction.source == &source && reaction.behaviour == behaviour;
+  });
+}
+
 bool Widget::StartsEmpty() const {
   for (const auto& [source, behaviour] : reactions_) {
     if (source && source->type() == kKVNPDFWidgetDataFilter) return false;
@@ -28,9 +35,21 @@ bool Widget::StartsEmpty() const {
   return false;
 }
 
+std::string Widget::FirstText(size_t row, size_t bound_column) const {
+  if (!table_ || StartsEmpty() || bound_column >= columns_.size()) return {};
+  return table_->TextAt(row, columns_[bound_column]);
+}
+
 std::string Widget::ControlInScript() const { return "_zb7n_controls[" + Quoted(name()) + "]"; }
 
+// The page may have been removed, and the field of this name with it.
 std::string Widget::InstanceScript() const {
+  const std::string script = ControlScript(), field = "docObject.getField(" + Quoted(name()) + ")";
+  return script.empty() ? script
+                        : "  if (" + field + ") {\n" + script + "  " + field + ".ozb7nControl = control;\n  }\n";
+}
+
+std::string Widget::ControlScript() const {
   constexpr std::string_view kBehaviours[] = {"Filter", "Highlight", "Select", "FilterAndSelect"};
   const ScriptClass made = script_class();
   if (made.name.empty() || !table_) return {};
@@ -45,6 +64,12 @@ std::string Widget::InstanceScript() const {
          made.arguments + ");\n  control.BindToTable(docObject." + table_->variable() + ", [" + columns + "]" +
          made.binding_arguments + ", [" + reactions + "], " + (StartsEmpty() ? "\"EMPTY\"" : "\"ALL\"") + ", " +
          (default_text_.empty() ? "undefined" : Quoted(default_text_)) + ");\n" + FillScript();
+}
+
+// While users edit what clicks do, these do nothing else.
+std::string Widget::ClickScript(std::string_view call) const {
+  return "if (typeof zb7nActionEditingMode == \"undefined\" || !zb7nActionEditingMode)\n  " + ControlInScript() + "." +
+         std::string(call) + ";\n";
 }
 
 std::string Widget::FillScript() const { return StartsEmpty() ? "" : "  control.InitDisplay();\n"; }

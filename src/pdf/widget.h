@@ -26,16 +26,19 @@ class Widget : public Part {
   virtual void BindTo(DataTable& table, std::vector<uint32_t> columns, std::string default_text = {});
   // What happens here when something is chosen in the source; null stands for any. A KVNPDFBehaviour.
   void ReactTo(const Widget* source, uint32_t behaviour) { reactions_.push_back({source, behaviour}); }
+  bool ReactsTo(const Widget& source, uint32_t behaviour) const;
   // Has a part in the data model, also when it isn't bound.
   void Register();
 
   // --- the scripts that a document gets when it is saved; they are written anew each time
 
-  // The statements that make the object that acts for the widget, in the variable "control".
+  // The statements that make the object that acts for the widget.
   virtual std::string InstanceScript() const;
   std::string ControlInScript() const;  // where others find it
   // Tells the fields or scenes what to do when users choose something.
   virtual void WriteEventScripts() const {}
+  // What paper and viewers without scripts show: what the scripts begin with.
+  virtual void ShowFirstRows() const {}
 
  protected:
   struct ScriptClass {
@@ -44,7 +47,14 @@ class Widget : public Part {
     std::string binding_arguments{};  // behind the columns: ", []"
   };
   virtual ScriptClass script_class() const { return {}; }
+  // Makes the object in the variable "control"; empty for widgets without one.
+  std::string ControlScript() const;
   virtual std::string FillScript() const;
+  // Has the object do something at a click: "select(event.targetName)".
+  std::string ClickScript(std::string_view call) const;
+
+  // What stands there at the beginning.
+  std::string FirstText(size_t row, size_t bound_column) const;
 
   const DataTable* table_ = nullptr;
 

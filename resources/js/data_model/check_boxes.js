@@ -19,9 +19,7 @@ function getScrollTableDataForCheckedRows(name, column) {
 function uncheckAllScrollTableData(name, column) {
   var table = _zb7n_findCheckBoxes(name, column);
   if (!table) return;
-  for (var row = 0; row < table.aTableData.nbrows; row++)
-    table.aTableData.setCaption(row, table.aTableDataMapCols[column], "0");
-  table.populateFields();
+  table.CheckAllRows(column, false);
   table.UncheckCheckAllBox(column);
 }
 function enableScrollTableCheckBoxes(name, column, enable) {

@@ -112,6 +112,12 @@ zb7nControlScrollTable.prototype.KeepCheckBox = function (field, rowInMap, colum
   this.aTableData.setCaption(this.aTableDataMapRows[rowInMap], this.aTableDataMapCols[column], ischecked ? "1" : "0");
   this.UncheckCheckAllBox(column);
 };
+// Also those that aren't on the page.
+zb7nControlScrollTable.prototype.CheckAllRows = function (column, ischecked) {
+  for (var row = 0; row < this.aTableData.nbrows; row++)
+    this.aTableData.setCaption(row, this.aTableDataMapCols[column], ischecked ? "1" : "0");
+  this.populateFields();
+};
 zb7nControlScrollTable.prototype.UncheckCheckAllBox = function (column) {
   var box = this.mapCheckAllBoxes[column];
   if (!box) return;

@@ -1,0 +1,361 @@
+// Scroll tables and carousels of views: how they stand on a page, and what users do with them in a viewer.
+#include <gmock/gmock.h>
+
+#include "pdf_test.h"
+#include "pdflib/form.h"
+#include "viewer.h"
+
+namespace kvn::test {
+namespace {
+
+using pdflib::FieldKind;
+using testing::ElementsAre;
+
+class DataWidgetTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    page = AddPage();
+  }
+
+  // Row after row.
+  KVNPDFDataTable AddTable(int32_t columns, std::vector<const char*> texts) {
+    auto data = Prepared<KVNPDFDataTableData>();
+    data.m_iNbColumns = columns;
+    data.m_iNbRows = static_cast<int32_t>(texts.size()) / columns;
+    data.m_ppcTexts = const_cast<char**>(texts.data());
+    KVNPDFDataTable table = nullptr;
+    EXPECT_EQ(kvn.KVNPDFDataTableCreate(document, &data, &table), KVN_SUCCESS);
+    return table;
+  }
+
+  // Three rows of 20 points.
+  KVNPDFScrollTableData ScrollTableData(std::vector<int32_t> widths, const int32_t* types = nullptr) {
+    widths_ = std::move(widths);
+    auto data = Prepared<KVNPDFScrollTableData>();
+    data.m_iNbRows = 3;
+    data.m_iRowHeight = 20;
+    data.m_iScrollBarWidth = 12;
+    data.m_iNbColumns = static_cast<int32_t>(widths_.size());
+    data.m_piColumnWidths = widths_.data();
+    data.m_piColumnTypes = types;
+    return data;
+  }
+  KVNPDFWidget InsertScrollTable(const KVNPDFScrollTableData& data) {
+    KVNPDFWidget table = nullptr;
+    EXPECT_EQ(kvn.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsertScrollTable(page, table, 50, 700), KVN_SUCCESS);
+    return table;
+  }
+  std::string NameOf(KVNPDFWidget widget) {
+    char* name = nullptr;
+    EXPECT_EQ(kvn.KVNPDFWidgetGetName(widget, &name), KVN_SUCCESS);
+    const std::string text = name;
+    kvn.KVNPDFWidgetGetName(nullptr, &name);
+    return text;
+  }
+
+  KVNPDF3DArtwork AddArtwork(KVNPDF3DStream stream) {
+    auto data = Prepared<KVNPDF3DArtworkData>();
+    data.m_pStream = stream;
+    KVNPDF3DArtwork artwork = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    // The stand-in of the viewer has views of these names.
+    for (const char* name : {"First", "Second", "Third"}) {
+      auto view = Prepared<KVNPDFViewData>();
+      view.m_pcExternalName = view.m_pcInternalName = name;
+      view.m_sPosition.m_dZ = 10;
+      view.m_sUpVector.m_dY = 1;
+      view.m_dZoomFactor = 1;
+      KVNPDFView handle = nullptr;
+      EXPECT_EQ(kvn.KVNPDFViewCreate(document, &view, &handle), KVN_SUCCESS);
+      EXPECT_EQ(kvn.KVNPDF3DArtworkAddView(artwork, handle), KVN_SUCCESS);
+    }
+    return artwork;
+  }
+  KVNPDF3DAnnot InsertScene(KVNPDF3DStream stream) {
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_p3DArtwork = AddArtwork(stream);
+    data.m_pcName = "Scene";
+    KVNPDF3DAnnot annotation = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    return annotation;
+  }
+  KVNPDF3DStream StreamWithoutModel() {
+    const std::string path = TemporaryPath(".prc");
+    EXPECT_TRUE(WriteFile(path, "PRC"));
+    KVNPDF3DStream stream = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &stream), KVN_SUCCESS);
+    return stream;
+  }
+
+  KVNPDFPage page = nullptr;
+
+ private:
+  std::vector<int32_t> widths_;
+};
+
+std::vector<double> RectOf(const pdflib::Object& widget) {
+  const pdflib::Rectangle r = pdflib::RectangleOf(widget["Rect"]);
+  return {r.left, r.bottom, r.right, r.top};
+}
+
+TEST_F(DataWidgetTest, ScrollTablesAreGridsOfFields) {
+  const int32_t types[] = {0, 1, 2};
+  auto data = ScrollTableData({100, 40, 30}, types);
+  auto style = Prepared<KVNPDFTextFieldData>();
+  style.m_bHasFillColor = 1;
+  style.m_sFillColor = Rgb(0.9, 0.9, 1);
+  style.m_iFontSize = 9;
+  style.m_eVisibility = 1;  // counts for single fields only
+  data.m_pCellStyle = &style;
+  KVNPDFWidget table = nullptr;
+  ASSERT_EQ(kvn.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
+  auto layer_data = Prepared<KVNPDFLayerData>();
+  layer_data.m_pcName = const_cast<char*>("Lists");
+  KVNPDFLayer layer;
+  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &layer_data, &layer), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, nullptr), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(kvn.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, layer), KVN_SUCCESS);
+  auto position = Prepared<KVNPDFRectDoubleData>();
+  ASSERT_EQ(kvn.KVNPDFWidgetGetPosition(table, &position), KVN_SUCCESS);
+  EXPECT_EQ(position.m_dX1, 50);
+  EXPECT_EQ(position.m_dY1, 640);
+  EXPECT_EQ(position.m_dX2, 220);
+  EXPECT_EQ(position.m_dY2, 700);
+
+  const std::string name = NameOf(table);
+  const pdflib::Document saved = Saved();
+  std::map<std::string, pdflib::Object> fields;
+  for (const pdflib::Object& widget : saved.page(0).Annotations()) {
+    EXPECT_EQ(widget["OC"]["Name"].Text(), "Lists");
+    fields[pdflib::FullName(widget).substr(name.size())] = widget;
+  }
+  EXPECT_EQ(fields.size(), 1u + 3 + 9 + 4);
+  EXPECT_EQ(fields[""]["ZB7N"]["FrmNbC"].Integer(), 3);
+  EXPECT_EQ(pdflib::KindOf(fields["Cell-1-0"]), FieldKind::Text);
+  EXPECT_EQ(pdflib::KindOf(fields["Cell-1-1"]), FieldKind::Button);
+  EXPECT_EQ(pdflib::KindOf(fields["Cell-1-2"]), FieldKind::CheckBox);
+  EXPECT_THAT(RectOf(fields["Cell-1-0"]), ElementsAre(50, 660, 150, 680));
+  EXPECT_THAT(RectOf(fields["Cell-2-1"]), ElementsAre(150, 640, 190, 660));
+  EXPECT_THAT(RectOf(fields["Cell-0-2"]), ElementsAre(197.5, 682.5, 212.5, 697.5));
+  EXPECT_EQ(fields["Cell-1-0"]["F"].Integer(), 4);
+  EXPECT_THAT(fields["Cell-1-0"]["DA"].Text(), testing::StartsWith("/Helv  9 Tf"));
+  EXPECT_EQ(fields["Row-2"]["F"].Integer() & 2, 2);
+  EXPECT_THAT(RectOf(fields["ButScrollBarArrowUp"]), ElementsAre(221, 685, 232, 700));
+}
+
+TEST_F(DataWidgetTest, ScrollTablesWithoutSizeAreRefused) {
+  KVNPDFWidget table = nullptr;
+  const auto create = [&](auto change) {
+    auto data = ScrollTableData({100, 0});
+    data.m_iNbColumns = 1;
+    change(data);
+    return kvn.KVNPDFScrollTableCreate(document, &data, &table);
+  };
+  EXPECT_EQ(create([](auto&) {}), KVN_SUCCESS);
+  EXPECT_EQ(create([](auto& data) { data.m_iNbRows = 0; }), KVN_INVALID_DATA);
+  EXPECT_EQ(create([](auto& data) { data.m_iNbColumns = -1; }), KVN_INVALID_DATA);
+  EXPECT_EQ(create([](auto& data) { data.m_iNbColumns = 2; }), KVN_INVALID_DATA);
+  EXPECT_EQ(create([](auto& data) { data.m_iRowHeight = -20; }), KVN_INVALID_DATA);
+  EXPECT_EQ(create([](auto& data) { data.m_piColumnWidths = nullptr; }), KVN_INVALID_DATA);
+  EXPECT_EQ(table, nullptr);
+}
+
+TEST_F(DataWidgetTest, ScrollTablesAndScenesChooseForEachOther) {
+  const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 60}));
+  KVNPDFWidget nodes = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(InsertScene(StreamWithoutModel()), &nodes), KVN_SUCCESS);
+  const KVNPDFDataTable parts = AddTable(3, {"Bolt \"M8\"", "1", "Bolt.1", "Nut", "2", "Nut.2", "Pin", "3", "Pin.3",
+                                             "Ring", "4", "Ring.4", "Gear", "5", "Gear.5"});
+  const uint32_t columns[] = {0, 1};
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, parts, 2), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(table, nodes, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(nodes, table, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+
+  const pdflib::Document saved = Saved();
+  // Paper shows the first rows.
+  for (const pdflib::Object& widget : saved.page(0).Annotations())
+    if (pdflib::FullName(widget) == NameOf(table) + "Cell-0-0") {
+      EXPECT_EQ(widget["V"].Text(), "Bolt \"M8\"");
+    }
+  EXPECT_EQ(RunInViewer(saved, "var name = \"" + NameOf(table) + R"js(";
+function show() {
+  var texts = [], lit = [];
+  for (var i = 0; i < 3; i++) {
+    texts.push(getField(name + "Cell-" + i + "-0").value + getField(name + "Cell-" + i + "-1").value);
+    if (getField(name + "Row-" + i).display == display.visible) lit.push(i);
+  }
+  print(texts, lit);
+}
+getAnnots3D(0)[0].activated = true;
+var scene = getAnnots3D(0)[0].context3D;
+show();
+press(name + "ButScrollBarArrowDown");
+show();
+press(name + "Cell-1-0");
+show();
+print(scene.scene.selectedNode.name);
+scene.select("Gear.5");
+show();
+scene.select("Bolt.1");
+show();
+print(dirty);
+)js",
+                        {"Bolt.1", "Nut.2", "Pin.3", "Ring.4", "Gear.5"}),
+            "[\"Bolt \\\"M8\\\"1\",\"Nut2\",\"Pin3\"] []\n"
+            "[\"Nut2\",\"Pin3\",\"Ring4\"] []\n"
+            "[\"Nut2\",\"Pin3\",\"Ring4\"] [1]\n"
+            "\"Pin.3\"\n"
+            "[\"Pin3\",\"Ring4\",\"Gear5\"] [2]\n"
+            "[\"Bolt \\\"M8\\\"1\",\"Nut2\",\"Pin3\"] [0]\n"
+            "false\n");
+}
+
+TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
+  const int32_t types[] = {0, 2};
+  const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 30}, types));
+  const uint32_t columns[] = {0, 1};
+  const KVNPDFDataTable parts = AddTable(2, {"A", "1", "B", "0", "C", "", "D", "0"});
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
+  auto data = Prepared<KVNPDFCheckBoxData>();
+  data.m_pcName = "All";
+  KVNPDFField box = nullptr;
+  ASSERT_EQ(kvn.KVNPDFCheckBoxCreate(document, &data, &box), KVN_SUCCESS);
+  const KVNPDFRectData rectangle{sizeof rectangle, 150, 705, 165, 720};
+  ASSERT_EQ(kvn.KVNPDFPageInsertCheckBox(page, box, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 2), KVNPDF_INVALID_INDEX);
+  EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 1), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
+function show() {
+  print(getScrollTableDataForCheckedRows(name, 1).nbrows, getField(name + "Cell-0-1").value, getField("All").value);
+}
+show();
+press("All");
+show();
+press(name + "Cell-0-1");
+show();
+)js",
+                        {}),
+            "1 \"Yes\" \"Off\"\n4 \"Yes\" \"Yes\"\n3 \"Off\" \"Off\"\n");
+}
+
+TEST_F(DataWidgetTest, CarouselsShowAndChooseViews) {
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle model = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &everything, &model), KVN_SUCCESS);
+  const auto prc = Prepared<KVNRWParamsExportPrcData>();
+  KVNPDF3DStream stream = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+  const KVNPDF3DAnnot scene = InsertScene(stream);
+
+  const char* const names[] = {"V0", "V1", "Back", "On"};
+  int32_t left = 50;
+  for (const char* name : names) {
+    auto data = Prepared<KVNPDFButtonData>();
+    data.m_pcName = name;
+    KVNPDFField button = nullptr;
+    ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, left, 200, left + 50, 240};
+    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
+    left += 60;
+  }
+  auto data = Prepared<KVNPDF3DViewCarouselData>();
+  data.m_uiNbButtons = 2;
+  data.m_ppcButtonNames = names;
+  data.m_pcPreviousButtonName = "Back";
+  KVNPDFWidget carousel = nullptr;
+  EXPECT_EQ(kvn.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_INVALID_DATA);
+  data.m_pcNextButtonName = "On";
+  data.m_iIncrement = 1;
+  ASSERT_EQ(kvn.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsert3DViewCarousel(page, carousel), KVN_SUCCESS);
+  auto position = Prepared<KVNPDFRectDoubleData>();
+  EXPECT_EQ(kvn.KVNPDFWidgetGetPosition(carousel, &position), KVN_SUCCESS);
+  EXPECT_EQ(position.m_dX1, 50);
+  EXPECT_EQ(position.m_dX2, 280);
+
+  KVNPDFDataTable views = nullptr;
+  KVNPDFWidget list = nullptr;
+  ASSERT_EQ(kvn.KVNPDFDataTable3DViewsCreate(document, scene, model, kKVNPDFViewTableAll | kKVNPDFViewTablePosters,
+                                             nullptr, &views),
+            KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDF3DViewCarouselBindToTable(carousel, views), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(carousel, list, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(list, carousel, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  kvn.KVNEntityDelete(model);
+
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(
+      pdflib::NameTree(saved, "AP").at(NameOf(carousel) + "_v2")["Resources"]["XObject"]["Im0"]["Width"].Integer(),
+      484);
+  EXPECT_EQ(RunInViewer(saved, R"js(
+function show() {
+  print(getField("V0").caption, getField("V0").strokeColor, getField("V1").caption, getField("V1").strokeColor);
+}
+getAnnots3D(0)[0].activated = true;
+var scene = getAnnots3D(0)[0].context3D, handler = new scene.CameraEventHandler();
+handler.onEvent = function (event) { print(event.view.name); };
+scene.runtime.addEventHandler(handler);
+show();
+press("On");
+press("On");
+show();
+press("V1");
+show();
+scene.runtime.setView("First");
+show();
+)js",
+                        {}),
+            "\"First\" [\"T\"] \"Second\" [\"T\"]\n"
+            "\"Second\" [\"T\"] \"Third\" [\"T\"]\n"
+            "\"Third\"\n"
+            "\"Second\" [\"T\"] \"Third\" [\"G\",0]\n"
+            "\"First\"\n"
+            "\"First\" [\"G\",0] \"Second\" [\"T\"]\n");
+}
+
+TEST_F(DataWidgetTest, TablesOfViewsAreAsTheHostSays) {
+  const KVNPDF3DAnnot scene = InsertScene(StreamWithoutModel());
+  int32_t views[] = {2, 0};
+  const char* const texts[] = {"From \"above\"", nullptr};
+  char* more[] = {const_cast<char*>("x"), nullptr};
+  auto extra = Prepared<KVNPDFDataTableData>();
+  extra.m_iNbRows = 2;
+  extra.m_iNbColumns = 1;
+  extra.m_ppcTexts = more;
+  auto data = Prepared<KVNPDFDataTable3DViewsData>();
+  data.m_iNbViews = 2;
+  data.m_piViewIndices = views;
+  data.m_ppcViewTexts = texts;
+  data.m_pExtraColumns = &extra;
+  KVNPDFDataTable table = nullptr;
+  const auto create = [&](uint32_t options) {
+    return kvn.KVNPDFDataTable3DViewsCreate(document, scene, nullptr, options, &data, &table);
+  };
+  ASSERT_EQ(create(kKVNPDFViewTableGiven), KVN_SUCCESS);
+  auto cells = Prepared<KVNPDFDataTableData>();
+  ASSERT_EQ(kvn.KVNPDFDataTableGetData(table, &cells), KVN_SUCCESS);
+  ASSERT_EQ(cells.m_iNbRows * cells.m_iNbColumns, 10);
+  std::vector<std::string> found(cells.m_ppcTexts, cells.m_ppcTexts + 10);
+  EXPECT_THAT(found, ElementsAre("2", "Third", "From \\\"above\\\"", "", "x", "0", "First", "First", "", ""));
+  for (int i = 0; i < 10; ++i) std::free(cells.m_ppcTexts[i]);
+  std::free(cells.m_ppcTexts);
+
+  EXPECT_EQ(create(0), KVN_SUCCESS);
+  EXPECT_EQ(table, nullptr);
+  EXPECT_EQ(create(kKVNPDFViewTableAll | kKVNPDFViewTablePosters), KVN_INVALID_ENTITY_NULL);
+  extra.m_iNbRows = 1;
+  EXPECT_EQ(create(kKVNPDFViewTableGiven), KVN_INVALID_DATA);
+  data.m_pExtraColumns = nullptr;
+  views[1] = 3;
+  EXPECT_EQ(create(kKVNPDFViewTableGiven), KVNPDF_INVALID_VIEW_INDEX);
+}
+
+}  // namespace
+}  // namespace kvn::test
