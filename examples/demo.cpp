@@ -130,24 +130,26 @@ Contents ContentsOf(KVNEntityHandle occurrence, const Look& look) {
   return contents;
 }
 
-void AddTo(std::vector<PartRow>& parts, const std::string& name, const Contents& contents) {
+void AddTo(std::vector<PartRow>& parts, const std::string& name, const Contents& contents, KVNEntityHandle piece) {
   for (PartRow& part : parts)
-    if (part.name == name && part.triangles == contents.triangles) return void(++part.count);
-  parts.push_back({name, 1, contents.faces, contents.triangles});
+    if (part.name == name && part.triangles == contents.triangles) return part.pieces.push_back(piece);
+  parts.push_back({name, contents.faces, contents.triangles, {piece}});
 }
 
-void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above, std::vector<PartRow>& parts) {
+// What comes from another file stands in the scene as the occurrence that refers to it.
+void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above, std::vector<PartRow>& parts,
+               KVNEntityHandle referrer = nullptr) {
   const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
   const Look look(occurrence, above);
   const Contents contents = ContentsOf(occurrence, look);
   const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
-  if (contents.faces) AddTo(parts, NameOf(occurrence), contents);
+  if (contents.faces) AddTo(parts, NameOf(occurrence), contents, referrer ? referrer : occurrence);
   if (contents.faces)
     std::printf("%-36s %5u faces %7u triangles  %-7s  %-28s volume %.6g\n", line.c_str(), contents.faces,
                 contents.triangles, contents.color.c_str(), SizeOf(occurrence).c_str(), contents.volume);
   else std::printf("%s%s\n", line.c_str(), data->m_eProductLoadStatus == 5 ? "  (file not found)" : "");
   for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) PrintTree(data->m_ppChildren[i], depth + 1, look, parts);
-  if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look, parts);
+  if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look, parts, occurrence);
 }
 
 // Writes the model to other formats, beside the library.

@@ -35,9 +35,11 @@ class PdfWriter {
     Check(kvn_.KVNPDFDocumentCreateUniquePage(document_, &size, &page_));
 
     Text(title, kLeft, kTop - 10, 24, kInk, kKVNPDFHelveticaBold);
-    Text("Click the model to turn it. Its views stand in the toolbar.", kLeft, kTop - 30, 10, kPale);
+    Text("Turn the model, pick a view in its toolbar, and click parts in the list or in the model.", kLeft, kTop - 30,
+         10, kPale);
     Model(model, {sizeof(KVNPDFRectData), kLeft, 380, kRight, kTop - 45});
-    Table(parts, 345);
+    if (!parts.empty()) PartsList(parts, 345);
+    kvn_.KVNRWParamsPrcWriteHelperFree(node_names_);
     Check(kvn_.KVNPDFDocumentSave(document_, path));
     kvn_.KVNPDFDocumentClose(document_);
     return code_;
@@ -53,7 +55,7 @@ class PdfWriter {
     const auto prc = Sized<KVNRWParamsExportPrcData>();
     auto artwork = Sized<KVNPDF3DArtworkData>();
     artwork.m_sPMIColor.m_usDataSize = sizeof(KVNPDFRgbColorData);
-    Check(kvn_.KVNPDF3DStreamCreateFromModelFileAsPRC(document_, model, &prc, &artwork.m_pStream, nullptr));
+    Check(kvn_.KVNPDF3DStreamCreateFromModelFileAsPRC(document_, model, &prc, &artwork.m_pStream, &node_names_));
     auto annotation = Sized<KVNPDF3DAnnotData>();
     Check(kvn_.KVNPDF3DArtworkCreate(document_, &artwork, &annotation.m_p3DArtwork));
     View(annotation.m_p3DArtwork, "Isometric", {-1, -1, 0.8}, {0, 0, 1});
@@ -67,9 +69,8 @@ class PdfWriter {
     annotation.m_eLighting = kKVNPDFLightCad;
     annotation.m_eRenderingStyle = kKVNPDFRenderSolid;
     annotation.m_pcName = "Model";
-    KVNPDF3DAnnot handle = nullptr;
-    Check(kvn_.KVNPDF3DAnnotCreate(document_, &annotation, &handle));
-    Check(kvn_.KVNPDFPageInsert3DAnnot(page_, handle, &rectangle));
+    Check(kvn_.KVNPDF3DAnnotCreate(document_, &annotation, &scene_));
+    Check(kvn_.KVNPDFPageInsert3DAnnot(page_, scene_, &rectangle));
 
     auto frame = Sized<KVNPDFRectangleData>();
     frame.m_sRect = {sizeof frame.m_sRect, rectangle.m_iLeft - 1.0, rectangle.m_iBottom - 1.0, rectangle.m_iRight + 1.0,
@@ -101,36 +102,89 @@ class PdfWriter {
     is_first_view_ = false;
   }
 
-  void Table(const std::vector<PartRow>& parts, int y) {
-    constexpr int kColumns[] = {390, 460, kRight}, kRowHeight = 18;
-    const size_t room = static_cast<size_t>(y - 70) / kRowHeight, shown = std::min(parts.size(), room);
-    Text("Part", kLeft, y, 10, kPale, kKVNPDFHelveticaBold);
-    const char* const titles[] = {"Pieces", "Faces", "Triangles"};
-    for (int i = 0; i < 3; ++i) TextBefore(titles[i], kColumns[i], y, 10, kPale, kKVNPDFHelveticaBold);
-    Line(y - 6);
-    for (size_t row = 0; row < shown; ++row) {
-      y -= kRowHeight;
-      const PartRow& part = parts[row];
-      Text(part.name, kLeft, y, 10, kInk);
-      const uint32_t numbers[] = {part.count, part.faces, part.triangles};
-      for (int i = 0; i < 3; ++i) TextBefore(std::to_string(numbers[i]), kColumns[i], y, 10, kInk);
-      Line(y - 6);
+  // The rows stand in one data table, the pieces in the model in another; who stands for whom is their relationship.
+  void PartsList(const std::vector<PartRow>& parts, int top) {
+    std::vector<std::string> texts, nodes;
+    std::vector<KVNPDFMapIndexData> pieces, rows;
+    for (const PartRow& part : parts) {
+      const auto row = static_cast<int32_t>(texts.size()) / 4;
+      for (const KVNEntityHandle piece : part.pieces) {
+        const auto node = static_cast<int32_t>(nodes.size());
+        pieces.push_back({sizeof(KVNPDFMapIndexData), row, node});
+        rows.push_back({sizeof(KVNPDFMapIndexData), node, row});
+        nodes.push_back(NodeName(piece));
+      }
+      texts.insert(texts.end(), {part.name, std::to_string(part.pieces.size()), std::to_string(part.faces),
+                                 std::to_string(part.triangles)});
     }
-    if (shown < parts.size())
-      Text("and " + std::to_string(parts.size() - shown) + " more", kLeft, y - kRowHeight, 10, kPale);
+    const KVNPDFDataTable part_table = DataTable(texts, 4), node_table = DataTable(nodes, 1);
+    Relate(part_table, node_table, pieces);
+    Relate(node_table, part_table, rows);
+
+    const KVNPDFWidget list = ScrollTable(static_cast<int>(parts.size()), top);
+    KVNPDFWidget model = nullptr;
+    Check(kvn_.KVNPDF3DAnnotGet3DNodeScene(scene_, &model));
+    const uint32_t columns[] = {0, 1, 2, 3};
+    Check(kvn_.KVNPDFScrollTableBindToTable(list, part_table, 4, columns));
+    Check(kvn_.KVNPDF3DNodeSceneBindToTable(model, node_table, 0));
+    Check(kvn_.KVNPDFWidgetSetTargetBehaviour(list, model, kKVNPDFBehaviourHighlight));
+    Check(kvn_.KVNPDFWidgetSetTargetBehaviour(model, list, kKVNPDFBehaviourSelect));
   }
 
-  void Line(double y) {
-    auto line = Sized<KVNPDFLineData>();
-    line.m_dX1 = kLeft;
-    line.m_dX2 = kRight;
-    line.m_dY1 = line.m_dY2 = y;
-    line.m_sColor = kLine;
-    line.m_dWidth = 1.5;
-    Check(kvn_.KVNPDFPageDrawLine(page_, &line));
+  std::string NodeName(KVNEntityHandle piece) {
+    char* name = nullptr;
+    Check(kvn_.KVNEntityGetPdfNameFromWrite(piece, nullptr, node_names_, &name));
+    const std::string text = name ? name : "";
+    kvn_.KVNEntityGetPdfNameFromWrite(nullptr, nullptr, nullptr, &name);
+    return text;
   }
 
-  KVNPDFText Make(const std::string& text, int size, const KVNPDFRgbColorData& color, int32_t font) {
+  KVNPDFDataTable DataTable(const std::vector<std::string>& texts, int columns) {
+    std::vector<char*> cells;
+    for (const std::string& text : texts) cells.push_back(const_cast<char*>(text.c_str()));
+    auto data = Sized<KVNPDFDataTableData>();
+    data.m_iNbRows = static_cast<int32_t>(cells.size()) / columns;
+    data.m_iNbColumns = columns;
+    data.m_ppcTexts = cells.data();
+    KVNPDFDataTable table = nullptr;
+    Check(kvn_.KVNPDFDataTableCreate(document_, &data, &table));
+    return table;
+  }
+
+  void Relate(KVNPDFDataTable source, KVNPDFDataTable target, const std::vector<KVNPDFMapIndexData>& rows) {
+    auto data = Sized<KVNPDFDataRelationshipData>();
+    data.m_pSourceTable = source;
+    data.m_pTargetTable = target;
+    data.m_iNbEntries = static_cast<int32_t>(rows.size());
+    data.m_pEntries = rows.data();
+    Check(kvn_.KVNPDFDataRelationshipCreate(document_, &data));
+  }
+
+  KVNPDFWidget ScrollTable(int rows, int top) {
+    constexpr int kMostRows = 14, kScrollBar = 12;
+    const bool scrolls = rows > kMostRows;
+    const int widths[] = {scrolls ? 285 - kScrollBar : 285, 70, 70, 70};
+    const char* const titles[] = {"Part", "Pieces", "Faces", "Triangles"};
+    int x = kLeft;
+    for (int i = 0; i < 4; x += widths[i++]) Text(titles[i], x + 2, top, 10, kPale, kKVNPDFHelveticaBold);
+    auto style = Sized<KVNPDFTextFieldData>();
+    style.m_sTextColor = kInk;
+    style.m_iFontSize = 10;
+    auto data = Sized<KVNPDFScrollTableData>();
+    data.m_iNbRows = std::min(rows, kMostRows);
+    data.m_iNbColumns = 4;
+    data.m_iRowHeight = 18;
+    data.m_piColumnWidths = widths;
+    data.m_iScrollBarWidth = scrolls ? kScrollBar : 0;
+    data.m_pCellStyle = &style;
+    KVNPDFWidget table = nullptr;
+    Check(kvn_.KVNPDFScrollTableCreate(document_, &data, &table));
+    Check(kvn_.KVNPDFPageInsertScrollTable(page_, table, kLeft, top - 6));
+    return table;
+  }
+
+  void Text(const std::string& text, int x, int y, int size, const KVNPDFRgbColorData& color,
+            int32_t font = kKVNPDFHelvetica) {
     auto data = Sized<KVNPDFTextData>();
     data.m_pcTextString = text.c_str();
     data.m_eFontName = font;
@@ -138,23 +192,14 @@ class PdfWriter {
     data.m_sColor = color;
     KVNPDFText handle = nullptr;
     Check(kvn_.KVNPDFTextCreate(document_, &data, &handle));
-    return handle;
-  }
-  void Text(const std::string& text, int x, int y, int size, const KVNPDFRgbColorData& color,
-            int32_t font = kKVNPDFHelvetica) {
-    Check(kvn_.KVNPDFPageInsertText(page_, Make(text, size, color, font), x, y));
-  }
-  void TextBefore(const std::string& text, int x, int y, int size, const KVNPDFRgbColorData& color,
-                  int32_t font = kKVNPDFHelvetica) {
-    const KVNPDFText handle = Make(text, size, color, font);
-    double width = 0;
-    Check(kvn_.KVNPDFTextGetWidth(handle, &width, nullptr));
-    Check(kvn_.KVNPDFPageInsertText(page_, handle, x - static_cast<int>(width + 0.5), y));
+    Check(kvn_.KVNPDFPageInsertText(page_, handle, x, y));
   }
 
   const KVNInterface& kvn_;
   KVNPDFDocument document_ = nullptr;
   KVNPDFPage page_ = nullptr;
+  KVNPDF3DAnnot scene_ = nullptr;
+  KVNRWParamsPrcWriteHelper* node_names_ = nullptr;
   bool is_first_view_ = true;
   KVNResultCode code_ = KVN_SUCCESS;
 };

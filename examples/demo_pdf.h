@@ -1,4 +1,5 @@
-// A 3D PDF of a model: one page with the model to turn, and its parts.
+// A 3D PDF of a model: one page with the model to turn, and a list of its parts. Each shows what is chosen in the
+// other.
 #pragma once
 
 #include <kvnlibs/loader.h>
@@ -8,7 +9,8 @@
 
 struct PartRow {
   std::string name;
-  uint32_t count, faces, triangles;  // the last two of one piece
+  uint32_t faces, triangles;            // of one piece
+  std::vector<KVNEntityHandle> pieces;  // product occurrences
 };
 
 KVNResultCode WritePdf(const KVNInterface& kvn, KVNEntityHandle model, const std::string& title,
