@@ -145,19 +145,19 @@ namespace {
 
 constexpr uint8_t kLocatorFlags = 0x1f;
 
-// What a locator keeps as its second code: it tells to which group the pair belongs, 0 for none.
+// What a locator keeps as its second code: it follows from both, and is 0 for codes that don't go together.
 uint32_t SecondLocatorCode(uint32_t first, uint32_t second) {
-  struct Group {
+  struct Row {
     uint32_t code;
     std::initializer_list<uint32_t> seconds;
   };
-  static const Group groups[] = {{3, {0, 1, 2, 10}},
-                                 {8, {0, 1, 2, 3, 4, 5, 6, 7, 8}},
-                                 {8, {0, 1, 2, 3, 7, 8, 9, 10, 11}},
-                                 {7, {0, 1, 2, 3, 5, 6, 7, 8}}};
+  static const Row rows[] = {{3, {0, 1, 2, 10}},
+                             {8, {0, 1, 2, 3, 4, 5, 6, 7, 8}},
+                             {8, {0, 1, 2, 3, 7, 8, 9, 10, 11}},
+                             {7, {0, 1, 2, 3, 5, 6, 7, 8}}};  // for 3, 4 and 5
   if (first > 5) return 0;
-  const Group& group = groups[std::min(first, 3u)];
-  return std::count(group.seconds.begin(), group.seconds.end(), second) ? group.code : 0;
+  const Row& row = rows[std::min(first, 3u)];
+  return std::count(row.seconds.begin(), row.seconds.end(), second) ? row.code : 0;
 }
 
 }  // namespace
