@@ -215,6 +215,19 @@ print(dirty);
             "false\n");
 }
 
+TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
+  const uint32_t column = 0;
+  const KVNPDFDataTable parts = AddTable(1, {"Bolt", "Nut"});
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(InsertScrollTable(ScrollTableData({100})), parts, 1, &column),
+            KVN_SUCCESS);
+  page = AddPage();
+  const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}));
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 1, &column), KVN_SUCCESS);
+  Save();
+  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
+}
+
 TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
   const int32_t types[] = {0, 2};
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 30}, types));

@@ -56,6 +56,8 @@ TEST_F(RefusalTest, OfEveryCreateFunction) {
   KVN_CHECK(KVNPDFListBoxCreate);
   KVN_CHECK(KVNPDFDropDownListCreate);
   KVN_CHECK(KVNPDFDigitalSignatureCreate);
+  KVN_CHECK(KVNPDFScrollTableCreate);
+  KVN_CHECK(KVNPDF3DViewCarouselCreate);
   KVN_CHECK(KVNPDFDataTableCreate);
   KVN_CHECK(KVNPDFObjectDataTableCreate);
 #undef KVN_CHECK
