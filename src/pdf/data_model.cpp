@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "pdf/call.h"
 #include "pdf/data_table.h"
+#include "pdf/images.h"
 #include "pdf/script.h"
 #include "pdf/script_store.h"
 #include "pdf/widget.h"
@@ -74,6 +75,7 @@ void WriteDataModel(Document& document) {
   if (model.widgets.empty()) return;
   document.changes_itself = true;
   AddDocumentHelper(document);
+  AddBlankIcon(document);
   pdflib::SetDocumentScript(document.file, "_zb7nDataModel classes", kScript_data_model);
   // The function belongs to this part of the script only: an opened document may have a data model of its own. Scenes
   // call it too when they start first.

@@ -76,6 +76,12 @@ void AddIcon(const Document& document, const std::string& name, const pdflib::Ob
   Icons(document)[name] = form;
 }
 
+void AddBlankIcon(const Document& document) {
+  constexpr uint8_t kTransparent[4] = {};
+  const pdflib::Object picture = pdflib::AddPicture(document.file, 1, 1, 4, kTransparent);
+  AddIcon(document, "_zb7nicoblank", pdflib::MakePictureForm(document.file, picture));
+}
+
 }  // namespace kvn::pdf
 
 using namespace kvn;

@@ -28,5 +28,7 @@ Image& AddImage(Document& document, std::string_view bytes, uint32_t format, int
 
 // Makes a picture known to the document's scripts.
 void AddIcon(const Document& document, const std::string& name, const pdflib::Object& form);
+// What scripts put on buttons that have nothing to show.
+void AddBlankIcon(const Document& document);
 
 }  // namespace kvn::pdf

@@ -228,6 +228,23 @@ TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
   EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
 }
 
+TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
+  const int32_t types[] = {1};
+  const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}, types));
+  KVNPDFImage image = nullptr;
+  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentAddImageAsIcon(document, image, "bolt"), KVN_SUCCESS);
+  const uint32_t column = 0;
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"bolt", "", "", ""}), 1, &column), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
+print(getField(name + "Cell-0-0").icon);
+press(name + "ButScrollBarArrowDown");
+print(getField(name + "Cell-0-0").icon);
+)js",
+                        {}),
+            "\"bolt\"\n\"_zb7nicoblank\"\n");
+}
+
 TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
   const int32_t types[] = {0, 2};
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 30}, types));
