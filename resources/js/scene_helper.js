@@ -32,6 +32,28 @@ function zb7nNodeAndFaces(node) {
   this.faces = [];
 }
 
+// Scenes may have thousands of nodes, and several of one name.
+function zb7nNodeSet() {
+  this.nodes = [];
+  this.byName = {};
+}
+zb7nNodeSet.prototype.has = function (node) {
+  var named = this.byName["n" + node.name];
+  return named != undefined && isInArray(named, node);
+};
+zb7nNodeSet.prototype.add = function (node) {
+  if (this.has(node)) return;
+  var key = "n" + node.name;
+  if (!this.byName[key]) this.byName[key] = [];
+  this.byName[key].push(node);
+  this.nodes.push(node);
+};
+zb7nNodeSet.prototype.without = function (node) {
+  var others = new zb7nNodeSet();
+  for (var i = 0; i < this.nodes.length; i++) if (this.nodes[i] != node) others.add(this.nodes[i]);
+  return others;
+};
+
 function zb7nSceneMultiSelectionMgr(context, color, hostDoc) {
   this.context = context;
   this.oHighlightNodeColor = color;
@@ -43,21 +65,18 @@ function zb7nSceneMultiSelectionMgr(context, color, hostDoc) {
   this.bEnableAutoFit = false;
   this.bIgnorePmi = false;
   this.sHighlightMode = "part-and-transparency";
-  this.aSelected = [];
+  this.oSelected = new zb7nNodeSet();
   this.aSaved = [];
   this.timer = null;
 }
 // The flag says whether the node is added or taken away.
 zb7nSceneMultiSelectionMgr.prototype.addNodeToSelection = function (name, flag) {
   var node = this.context.scene.nodes.getByName(name);
-  if (!node) return;
-  var kept = [];
-  for (var i = 0; i < this.aSelected.length; i++) if (this.aSelected[i] != node) kept.push(this.aSelected[i]);
-  if (flag !== false) kept.push(node);
-  this.aSelected = kept;
+  if (node && flag === false) this.oSelected = this.oSelected.without(node);
+  else if (node) this.oSelected.add(node);
 };
 zb7nSceneMultiSelectionMgr.prototype.getSelectedNodes = function () {
-  return this.aSelected;
+  return this.oSelected.nodes;
 };
 zb7nSceneMultiSelectionMgr.prototype.resetSelection = function () {
   if (this.timer) host.app.clearInterval(this.timer);
@@ -68,34 +87,34 @@ zb7nSceneMultiSelectionMgr.prototype.resetSelection = function () {
     this.aSaved[i].node.opacity = this.aSaved[i].opacity;
   }
   this.aSaved = [];
-  this.aSelected = [];
+  this.oSelected = new zb7nNodeSet();
 };
 zb7nSceneMultiSelectionMgr.prototype.forEachNode = function (node, f) {
   f(node);
   for (var child = node.firstChild; child; child = child.nextSibling) this.forEachNode(child, f);
 };
 zb7nSceneMultiSelectionMgr.prototype.colorizeNodes = function (on) {
-  var color = on ? this.oHighlightNodeColor : undefined;
-  for (var i = 0; i < this.aSelected.length; i++)
-    this.forEachNode(this.aSelected[i], function (node) {
+  var color = on ? this.oHighlightNodeColor : undefined, selected = this.getSelectedNodes();
+  for (var i = 0; i < selected.length; i++)
+    this.forEachNode(selected[i], function (node) {
       if (node.setColor) node.setColor(color);
     });
 };
 // Colours the selected nodes; all others stay, become transparent or disappear, as the mode says.
 zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
-  if (this.aSelected.length == 0) return;
-  var shown = [], self = this;
-  for (var i = 0; i < this.aSelected.length; i++) {
-    this.forEachNode(this.aSelected[i], function (node) {
-      shown.push(node);
+  var selected = this.getSelectedNodes(), shown = new zb7nNodeSet();
+  if (selected.length == 0) return;
+  for (var i = 0; i < selected.length; i++) {
+    this.forEachNode(selected[i], function (node) {
+      shown.add(node);
     });
-    for (var above = this.aSelected[i].parent; above; above = above.parent) shown.push(above);
+    for (var above = selected[i].parent; above; above = above.parent) shown.add(above);
   }
   var nodes = this.context.scene.nodes;
   for (var n = 0; n < nodes.count && this.sHighlightMode != "part-color"; n++) {
     var node = nodes.getByIndex(n);
-    if (isInArray(shown, node) || (this.bIgnorePmi && !node.numFaces)) continue;
-    self.aSaved.push(new NodeParam(node));
+    if (shown.has(node) || (this.bIgnorePmi && !node.numFaces)) continue;
+    this.aSaved.push(new NodeParam(node));
     if (this.sHighlightMode == "part-and-transparency") node.opacity = this.dLevelOpacity;
     else node.visible = false;
   }
@@ -115,5 +134,5 @@ zb7nSceneMultiSelectionMgr.prototype.blink = function () {
   this.timer = host.app.setInterval("zb7nBlink()", this.iBlinkPeriod);
 };
 zb7nSceneMultiSelectionMgr.prototype.emitNodesHighlightedCallback = function () {
-  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODES_HIGHLIGHTED", this.aSelected);
+  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODES_HIGHLIGHTED", this.getSelectedNodes());
 };

@@ -153,8 +153,8 @@ function show() {
 TEST(DataModelScriptTest, ScrollTablesShowPages) {
   EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
 var t = table(0);
-function note(sender, object, row) { print(sender, row); }
-zb7nRegisterDocumentCallback("test", 0, null, "BOM_ROW_SELECTED", note);
+function hear(sender, object, row) { print(sender, row); }
+zb7nRegisterDocumentCallback("test", 0, null, "BOM_ROW_SELECTED", hear);
 show();
 t.scrollToNextPage();
 t.scrollToNextPage();

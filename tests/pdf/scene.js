@@ -104,12 +104,13 @@ exports.open = (script, names, host, more) => {
   const menu = new Map();
   const fire = (kind, event) =>
     handlers.filter((handler) => handler.kind == kind).forEach((handler) => handler.onEvent(event));
+  const byName = new Map(nodes.map((node) => [node.name, node]).reverse());
   const list = {
     get count() {
       return nodes.length;
     },
     getByIndex: (i) => nodes[i],
-    getByName: (name) => nodes.find((node) => node.name == name),
+    getByName: (name) => byName.get(name),
   };
   const animations = [3, 5].map((length) => ({ length, currentTime: 0 }));
   const views = ["First", "Second", "Third", "Fourth"].map((name) => ({ name }));

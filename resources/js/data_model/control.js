@@ -38,6 +38,7 @@ function zb7nControl(thedoc, ctrluuid, layername) {
   this.idxrowdatainmapcurrent = -1;
   this.ControlSourceDirectClick = "";
   this.aTableDataMapRows = [];
+  this.oPositionsInMap = {};
   _zb7n_controls[ctrluuid] = this;
 }
 zb7nControl.prototype.BindToTable = function (aTable, aTableMapCol, aControlsSrc, sDefaultFilter, sDefaultValue) {
@@ -57,8 +58,8 @@ zb7nControl.prototype.GetCell = function (rowInMap, boundColumn, property) {
   return this.aTableData.getData(this.aTableDataMapRows[rowInMap], column, property || "caption");
 };
 zb7nControl.prototype.GetIndexInMap = function (rowInTable) {
-  for (var i = 0; i < this.aTableDataMapRows.length; i++) if (this.aTableDataMapRows[i] == rowInTable) return i;
-  return -1;
+  var position = this.oPositionsInMap[rowInTable];
+  return position == undefined ? -1 : position;
 };
 
 // --- choosing a row
@@ -117,6 +118,8 @@ zb7nControl.prototype.DataJointResultOnTableHandler = function (sender, object, 
 };
 zb7nControl.prototype.ShowRows = function (rows) {
   this.aTableDataMapRows = rows;
+  this.oPositionsInMap = {};
+  for (var i = rows.length - 1; i >= 0; i--) this.oPositionsInMap[rows[i]] = i;
   this.FilterFromTable();
 };
 zb7nControl.prototype.FillFromTable = function (rows, sCtrolSrcUid, bResetControl) {
