@@ -3,23 +3,18 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "kernel/fonts/reading_order.h"
 #include "pdflib/internal.h"
-#include "pdflib/reading_order.h"
 
 namespace kvn::pdflib {
-namespace {
 
-// Common characters belong to the script before them.
-std::vector<hb_script_t> ScriptsOf(std::u32string_view text) {
-  std::vector<hb_script_t> scripts;
-  hb_script_t last = HB_SCRIPT_COMMON;
-  for (const char32_t character : text) {
-    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), character);
-    if (script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED && script != HB_SCRIPT_UNKNOWN) last = script;
-    scripts.push_back(last);
-  }
-  return scripts;
-}
+using kernel::fonts::CharactersOf;
+using kernel::fonts::IsMark;
+using kernel::fonts::PiecesOf;
+using kernel::fonts::ScriptsOf;
+using kernel::fonts::TextPiece;
+
+namespace {
 
 uint8_t CodeIn(const SimpleFont& font, char32_t character) {
   const uint8_t code =
@@ -61,41 +56,21 @@ uint8_t WindowsCodeOf(char32_t character) {
   return 0;
 }
 
-std::u32string CharactersOf(std::string_view utf8) {
-  const auto units = Utf8ToUtf16(utf8);
-  const std::u16string text = units ? *units : Utf8ToUtf16(ToUtf8(utf8)).value_or(u"");
-  std::u32string characters;
-  for (size_t i = 0; i < text.size(); ++i) {
-    char32_t character = text[i];
-    if (character >= 0xD800 && character < 0xDC00 && i + 1 < text.size())
-      character = 0x10000 + ((character - 0xD800) << 10) + (text[++i] - 0xDC00u);
-    characters += character < 0x20 ? U' ' : character;  // a line has no breaks and tabs
-  }
-  return characters;
-}
-
 std::vector<TextRun> Typeface::LayOut(std::string_view utf8) const {
   const std::u32string text = CharactersOf(utf8);
-  const std::vector<uint8_t> levels = LevelsOf(text);
-  const std::vector<hb_script_t> scripts = ScriptsOf(text);
+  const std::vector<uint32_t> scripts = ScriptsOf(text);
   std::vector<GlyphFont*> fonts(text.size());  // null for the simple font
   for (size_t i = 0; i < text.size(); ++i) {
     if (simple && CodeIn(*simple, text[i]) != 0) continue;
     GlyphFont* const before = i > 0 && IsMark(text[i]) ? fonts[i - 1] : nullptr;
     fonts[i] = before && before->Has(text[i]) ? before : FontFor(text[i]);
   }
-
-  std::vector<TextPiece> pieces;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const bool goes_on =
-        i > 0 && fonts[i] == fonts[i - 1] && levels[i] == levels[i - 1] && (!fonts[i] || scripts[i] == scripts[i - 1]);
-    if (goes_on) pieces.back().end = i + 1;
-    else pieces.push_back({i, i + 1, levels[i]});
-  }
-  PutInVisualOrder(pieces);
+  const auto goes_on = [&](size_t i) {
+    return fonts[i] == fonts[i - 1] && (!fonts[i] || scripts[i] == scripts[i - 1]);
+  };
 
   std::vector<TextRun> runs;
-  for (const TextPiece& piece : pieces) {
+  for (const TextPiece& piece : PiecesOf(text, goes_on)) {
     const std::u32string_view characters = std::u32string_view(text).substr(piece.begin, piece.end - piece.begin);
     const bool right_to_left = piece.level % 2 != 0;
     if (GlyphFont* const font = fonts[piece.begin]) {

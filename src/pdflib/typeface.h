@@ -60,6 +60,5 @@ class Typeface {
 // Characters and codes of Windows code page 1252; 0 for none.
 char32_t CharacterOf(uint8_t windows_code);
 uint8_t WindowsCodeOf(char32_t character);
-std::u32string CharactersOf(std::string_view utf8);
 
 }  // namespace kvn::pdflib

@@ -7,9 +7,11 @@
 
 namespace kvn::kernel::fonts {
 
+enum FontAttribute : uint8_t { Bold = 2, Italic = 4, Underlined = 8, StruckOut = 16, Overlined = 32 };
+
 struct FontKey {
   uint32_t family = 0, style = 0, size = 0;  // indexes
-  uint8_t attributes = 0;                    // bold 2, italic 4, underlined 8, struck out 16, overlined 32
+  uint8_t attributes = 0;                    // bits of FontAttribute
 };
 
 struct Font {
@@ -17,6 +19,8 @@ struct Font {
   uint32_t character_set = 0;
   uint16_t size = 0;
   uint8_t attributes = 0;
+
+  bool Has(FontAttribute attribute) const { return attributes & attribute; }
 };
 
 // For fonts of files, whether or not this machine has them. The same font gets the same key.

@@ -2,9 +2,11 @@
 
 #include <fontconfig/fontconfig.h>
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string_view>
+#include <tuple>
 
 namespace kvn::kernel::fonts {
 namespace {
@@ -27,6 +29,14 @@ struct Fonts {
   bool always_default = false;
   std::vector<std::string> folders;
   std::string resource_folder;
+  std::map<std::tuple<std::string, bool, bool>, std::optional<FontFile>> substitutes;  // that were asked for
+  std::map<std::tuple<char32_t, std::string, bool, bool>, std::optional<FontFile>> with_character;  // the same
+
+  void Unload() {
+    config = nullptr;
+    substitutes.clear();
+    with_character.clear();
+  }
 
   // Called with the mutex held.
   FcConfig* Load() {
@@ -85,30 +95,55 @@ std::optional<FontFile> Match(FcConfig* config, const std::string& family, bool 
   return FileOf(font.get());
 }
 
+// Looks at all fonts.
+std::optional<FontFile> MatchCharacter(FcConfig* config, char32_t character, const std::string& family, bool bold,
+                                       bool italic) {
+  const Pattern wanted = MakePattern(family, bold, italic);
+  const std::unique_ptr<FcCharSet, Destroyer<&FcCharSetDestroy>> characters(FcCharSetCreate());
+  FcCharSetAddChar(characters.get(), character);
+  FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters.get());
+  FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
+  FcConfigSubstitute(config, wanted.get(), FcMatchPattern);
+  FcDefaultSubstitute(wanted.get());
+  FcResult result;
+  const FontSet fonts(FcFontSort(config, wanted.get(), FcTrue, nullptr, &result));
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    const FcPattern* const font = fonts->fonts[i];
+    const std::string_view format = TextOf(font, FC_FONTFORMAT, 0);
+    FcCharSet* covered = nullptr;
+    if ((format == "TrueType" || format == "CFF") &&
+        FcPatternGetCharSet(font, FC_CHARSET, 0, &covered) == FcResultMatch && FcCharSetHasChar(covered, character))
+      return FileOf(font);
+  }
+  return {};
+}
+
 }  // namespace
 
 void SetDefaultFontName(const std::string& family) {
   std::lock_guard lock(TheFonts().mutex);
   TheFonts().default_name = family;
+  TheFonts().substitutes.clear();
 }
 
 void SetUseDefaultFontName(bool always) {
   std::lock_guard lock(TheFonts().mutex);
   TheFonts().always_default = always;
+  TheFonts().substitutes.clear();
 }
 
 void SetFontDirectories(const std::vector<std::string>& folders) {
   std::lock_guard lock(TheFonts().mutex);
   if (folders == TheFonts().folders) return;
   TheFonts().folders = folders;
-  TheFonts().config = nullptr;
+  TheFonts().Unload();
 }
 
 void SetResourceFontDirectory(const std::string& folder) {
   std::lock_guard lock(TheFonts().mutex);
   if (folder == TheFonts().resource_folder) return;
   TheFonts().resource_folder = folder;
-  TheFonts().config = nullptr;
+  TheFonts().Unload();
 }
 
 bool LoadFonts() {
@@ -121,7 +156,7 @@ bool LoadFonts() {
 
 void RemoveAllFonts() {
   std::lock_guard lock(TheFonts().mutex);
-  TheFonts().config = nullptr;
+  TheFonts().Unload();
 }
 
 std::optional<std::string> FindEnglishFontName(const std::string& local_name) {
@@ -148,11 +183,14 @@ std::optional<FontFile> FindFont(const std::string& family, bool bold, bool ital
 std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bold, bool italic) {
   Fonts& fonts = TheFonts();
   std::lock_guard lock(fonts.mutex);
+  const auto [known, is_new] = fonts.substitutes.try_emplace({family, bold, italic});
+  std::optional<FontFile>& font = known->second;
+  if (!is_new) return font;
   FcConfig* const config = fonts.Load();
-  if (!fonts.always_default)
-    if (auto font = Match(config, family, bold, italic, true)) return font;
-  if (auto font = Match(config, fonts.default_name, bold, italic, true)) return font;
-  return Match(config, family, bold, italic, false);
+  if (!fonts.always_default) font = Match(config, family, bold, italic, true);
+  if (!font) font = Match(config, fonts.default_name, bold, italic, true);
+  if (!font) font = Match(config, family, bold, italic, false);
+  return font;
 }
 
 std::optional<FontFile> FindFontByPlainName(const std::string& name) {
@@ -178,25 +216,9 @@ std::optional<FontFile> FindFontByPlainName(const std::string& name) {
 
 std::optional<FontFile> FindFontWith(char32_t character, const std::string& family, bool bold, bool italic) {
   std::lock_guard lock(TheFonts().mutex);
-  FcConfig* const config = TheFonts().Load();
-  const Pattern wanted = MakePattern(family, bold, italic);
-  const std::unique_ptr<FcCharSet, Destroyer<&FcCharSetDestroy>> characters(FcCharSetCreate());
-  FcCharSetAddChar(characters.get(), character);
-  FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters.get());
-  FcPatternAddBool(wanted.get(), FC_SCALABLE, FcTrue);
-  FcConfigSubstitute(config, wanted.get(), FcMatchPattern);
-  FcDefaultSubstitute(wanted.get());
-  FcResult result;
-  const FontSet fonts(FcFontSort(config, wanted.get(), FcTrue, nullptr, &result));
-  for (int i = 0; fonts && i < fonts->nfont; ++i) {
-    const FcPattern* const font = fonts->fonts[i];
-    const std::string_view format = TextOf(font, FC_FONTFORMAT, 0);
-    FcCharSet* covered = nullptr;
-    if ((format == "TrueType" || format == "CFF") &&
-        FcPatternGetCharSet(font, FC_CHARSET, 0, &covered) == FcResultMatch && FcCharSetHasChar(covered, character))
-      return FileOf(font);
-  }
-  return {};
+  const auto [known, is_new] = TheFonts().with_character.try_emplace({character, family, bold, italic});
+  if (is_new) known->second = MatchCharacter(TheFonts().Load(), character, family, bold, italic);
+  return known->second;
 }
 
 }  // namespace kvn::kernel::fonts

@@ -1,10 +1,12 @@
-#include "pdflib/reading_order.h"
+#include "kernel/fonts/reading_order.h"
 
-#include <hb.h>
+#include <harfbuzz/hb.h>
 
 #include <algorithm>
 
-namespace kvn::pdflib {
+#include "base/text.h"
+
+namespace kvn::kernel::fonts {
 namespace {
 
 enum class Direction : uint8_t { None, Left, Right, Number };
@@ -69,6 +71,30 @@ void JoinNeighbors(std::vector<Direction>& directions, Direction line) {
 
 }  // namespace
 
+std::u32string CharactersOf(std::string_view text) {
+  const auto as_utf16 = Utf8ToUtf16(text);
+  const std::u16string units = as_utf16 ? *as_utf16 : Utf8ToUtf16(ToUtf8(text)).value_or(u"");
+  std::u32string characters;
+  for (size_t i = 0; i < units.size(); ++i) {
+    char32_t character = units[i];
+    if (character >= 0xD800 && character < 0xDC00 && i + 1 < units.size())
+      character = 0x10000 + ((character - 0xD800) << 10) + (units[++i] - 0xDC00u);
+    characters += character < 0x20 ? U' ' : character;
+  }
+  return characters;
+}
+
+std::vector<uint32_t> ScriptsOf(std::u32string_view text) {
+  std::vector<uint32_t> scripts;
+  hb_script_t last = HB_SCRIPT_COMMON;
+  for (const char32_t character : text) {
+    const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), character);
+    if (script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED && script != HB_SCRIPT_UNKNOWN) last = script;
+    scripts.push_back(last);
+  }
+  return scripts;
+}
+
 bool IsMark(char32_t character) {
   const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), character);
   return category == HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK ||
@@ -111,4 +137,4 @@ void PutInVisualOrder(std::vector<TextPiece>& pieces) {
   }
 }
 
-}  // namespace kvn::pdflib
+}  // namespace kvn::kernel::fonts

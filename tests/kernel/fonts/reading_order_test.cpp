@@ -1,10 +1,10 @@
-#include "pdflib/reading_order.h"
+#include "kernel/fonts/reading_order.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
-namespace kvn::pdflib {
+namespace kvn::kernel::fonts {
 namespace {
 
 // The characters as they stand from left to right.
@@ -33,4 +33,4 @@ TEST(ReadingOrderTest, MixesDirections) {
 }
 
 }  // namespace
-}  // namespace kvn::pdflib
+}  // namespace kvn::kernel::fonts
