@@ -19,6 +19,7 @@
 #include <kvnlibs/math.h>
 #include <kvnlibs/markup.h>
 #include <kvnlibs/markup_symbols.h>
+#include <kvnlibs/markup_text.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/pdf_3d.h>
 #include <kvnlibs/pdf_document.h>

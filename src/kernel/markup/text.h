@@ -3,7 +3,6 @@
 
 #include <array>
 #include <string>
-#include <variant>
 
 #include "kernel/markup/markup.h"
 
@@ -49,7 +48,8 @@ class RichTextMarkup final : public MarkupOf<Kind::RichTextMarkup, MarkupType::T
 
 class CoordinateMarkup final : public MarkupOf<Kind::CoordinateMarkup, MarkupType::Coordinate> {
  public:
-  std::variant<Vec2, Vec3> coordinate;
+  Vec3 coordinate;
+  bool is_3d = false;  // else z is 0
   Owned<TextPosition> text_position;
 };
 
