@@ -127,6 +127,9 @@ class Markup : public Of<GraphicEntity, Kind::Markup> {
 
   static constexpr uint32_t kNoDefinition = 0xffffffff;
 
+  // Where it stays on the screen while the model turns; null for all that moves with the model.
+  const MarkupPosition2D* ScreenPosition() const;
+
  private:
   MarkupType type_ = MarkupType::Unknown;
   uint32_t subtype_ = 0;
@@ -137,6 +140,11 @@ template <Kind K, MarkupType Type, uint32_t Subtype = 0> class MarkupOf : public
  protected:
   MarkupOf() { this->SetType(Type, Subtype); }
 };
+
+// What files and scenes call an object: they know markups, but not those with a meaning of their own.
+inline const KindInfo& StoredInfoOf(const Object& object) {
+  return InfoOf(Is<Markup>(&object) ? Kind::Markup : object.kind());
+}
 
 // --- the annotation tree
 
@@ -156,6 +164,9 @@ class AnnotationSet final : public Of<AnnotationEntity, Kind::AnnotationSet> {
  private:
   std::vector<Ref<AnnotationEntity>> annotations_;
 };
+
+// Those of the items, also within sets.
+std::vector<const Markup*> MarkupsOf(const std::vector<Ref<AnnotationEntity>>& annotations);
 
 class AnnotationReference final : public Of<AnnotationEntity, Kind::AnnotationReference> {
  public:

@@ -18,7 +18,7 @@ constexpr std::string_view kHidden = "ZB7N_";
 std::string TextFor(const Entity& entity) {
   const auto* const occurrence = As<ProductOccurrence>(&entity);
   std::string text = occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity.name();
-  if (text.empty()) text = InfoOf(entity.kind()).name;
+  if (text.empty()) text = StoredInfoOf(entity).name;
   for (char& c : text)
     if (c == ',' || static_cast<unsigned char>(c) < ' ') c = '_';
   if (text.starts_with(kHidden)) text.insert(0, 1, '_');

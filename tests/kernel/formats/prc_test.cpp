@@ -13,6 +13,7 @@
 #include "kernel/formats/prc/prc.h"
 #include "kernel/geometry/surface_curve.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -173,7 +174,7 @@ void AddMarkup(ProductOccurrence& occurrence, RepresentationItem& about) {
   writer.AddText("10 ±0.1", 4, 2);
   writer.EndMatrix();
   for (const Vec3 point : {Vec3{0, 0, 0}, Vec3{1, 0, 0}}) writer.AddPoint(Drawing::Polyline, point);
-  auto markup = Named(Make<Markup>(), "dimension");
+  auto markup = Make<DimensionMarkup>();  // what it means isn't stored, but the markup is
   markup->SetType(MarkupType::Dimension, 11);
   markup->linked_items = {link};
   markup->leaders = {leader};

@@ -14,6 +14,7 @@
 
 #include "kernel/formats/prc/bits.h"
 #include "kernel/geometry/vector.h"
+#include "kernel/markup/markup.h"
 #include "kernel/object/entity.h"
 
 namespace kvn::kernel::prc {
@@ -194,7 +195,7 @@ template <class T>
 uint32_t CodeOf() {
   return InfoOf(T::kKind).public_type;
 }
-inline uint32_t CodeOf(const Object& object) { return InfoOf(object.kind()).public_type; }
+inline uint32_t CodeOf(const Object& object) { return StoredInfoOf(object).public_type; }
 
 // An object of one of several kinds: its type code, then what f says of it. Null is the code 0.
 template <class... Ts, class S, class R, class F>
