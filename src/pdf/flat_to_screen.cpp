@@ -29,14 +29,12 @@ std::string NameWithPlace(const std::string& node, const kernel::Markup& markup,
 }  // namespace
 
 std::string FlatToScreenScript(const kernel::ModelFile& model) {
-  constexpr int kFlat = 0x20 | 0x08;  // of a drawing's behaviour
   std::string list;
   size_t count = 0;
   const kernel::NodeNames names(model);
   for (const kernel::NodeNames::Node& node : names.nodes()) {
     const auto* const markup = kernel::As<kernel::Markup>(node.entity.get());
-    if (!markup || !markup->tessellation || (markup->tessellation->behaviour & kFlat) != kFlat) continue;
-    const auto* const position = kernel::As<kernel::MarkupPosition2D>(markup->position.get());
+    const auto* const position = markup ? markup->ScreenPosition() : nullptr;
     if (!position) continue;
     list += (count++ ? "," : "") + Quoted(NameWithPlace(node.name, *markup, position->point));
   }

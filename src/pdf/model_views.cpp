@@ -45,13 +45,6 @@ bool IsHidden(const kernel::Filter* filter, uint16_t layer) {
   return (std::ranges::find(filter->layers, layer) != filter->layers.end()) != filter->includes_layers;
 }
 
-void CollectMarkups(const kernel::AnnotationEntity& annotation, std::vector<const kernel::Entity*>& markups) {
-  if (const auto* item = As<kernel::AnnotationItem>(&annotation); item && item->markup)
-    markups.push_back(item->markup.get());
-  if (const auto* set = As<kernel::AnnotationSet>(&annotation))
-    for (const auto& element : set->annotations()) CollectMarkups(*element, markups);
-}
-
 std::array<double, 12> RowsOf(const Matrix4x4& matrix) {
   const auto& m = matrix.m;
   return {m[0], m[1], m[2], m[4], m[5], m[6], m[8], m[9], m[10], m[12], m[13], m[14]};
@@ -123,12 +116,10 @@ class NodeStates {
 };
 
 // Around the markups that the view shows, in its own coordinates.
-kernel::Box BoxOf(const std::vector<const kernel::Entity*>& markups) {
+kernel::Box BoxOf(const std::vector<const kernel::Markup*>& markups) {
   kernel::Box box;
-  for (const kernel::Entity* entity : markups) {
-    const auto& markup = static_cast<const kernel::Markup&>(*entity);
-    if (markup.tessellation && !markup.is_on_screen) box.Extend(markup.tessellation->BoundingBox());
-  }
+  for (const kernel::Markup* markup : markups)
+    if (markup->tessellation && !markup->is_on_screen) box.Extend(markup->tessellation->BoundingBox());
   return box;
 }
 
@@ -216,8 +207,7 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
     record.name = source.name();
     record.internal_name = node->name;
 
-    std::vector<const kernel::Entity*> markups;
-    for (const auto& annotation : source.annotations) CollectMarkups(*annotation, markups);
+    std::vector<const kernel::Markup*> markups = MarkupsOf(source.annotations);
     const kernel::SceneDisplayParameters* const scene = source.scene_display_parameters.get();
     if (scene) SetStyle(record, scene->default_style);
     if (source.is_annotation_view) {
@@ -232,13 +222,11 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
       }
     }
 
-    if (source.is_annotation_view || source.has_visibility) {
+    if (source.HidesOtherMarkups()) {
       std::ranges::sort(markups);
       for (const NodeNames::Node& other : names.nodes())
         if (const auto* markup = As<kernel::Markup>(other.entity.get()))
-          record.nodes->push_back(
-              {.name = other.name,
-               .visible = std::ranges::binary_search(markups, static_cast<const kernel::Entity*>(markup))});
+          record.nodes->push_back({.name = other.name, .visible = std::ranges::binary_search(markups, markup)});
     }
     if (!source.linked_items.empty() || !source.display_filters.empty()) {
       const Place plain, seen(source);

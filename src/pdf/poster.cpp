@@ -17,7 +17,7 @@ kernel::RenderCamera CameraOf(const pdflib::Camera3D& camera) {
   const auto& m = camera.to_world;
   const kernel::Vec3 position{m[9], m[10], m[11]}, forward{m[6], m[7], m[8]};
   return {.position = position,
-          .target = position + forward,
+          .target = position + forward * (camera.orbit_distance > 0 ? camera.orbit_distance : 1),
           .up = {m[3], m[4], m[5]},
           .orthographic = camera.orthographic,
           .extent = camera.orthographic ? 1 / camera.scale : camera.field_of_view};
@@ -50,9 +50,7 @@ std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint3
                           static_cast<float>(color->blue)};
   for (const Look& look : kLooks)
     if (RenderingModeName(look.mode) == record.render_mode) options.faces = look.faces, options.edges = look.edges;
-  const auto* const source = view.source.get();
-  const kernel::Pixels pixels =
-      Render(model, CameraOf(*record.camera), options, source ? kernel::Place(*source) : kernel::Place());
+  const kernel::Pixels pixels = Render(model, CameraOf(*record.camera), options, view.source.get());
   const auto picture = Encode(pixels, kernel::PictureFormat::Jpg);
   Require(picture.has_value(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
   return {picture->bytes.begin(), picture->bytes.end()};

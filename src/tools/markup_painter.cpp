@@ -1,5 +1,6 @@
-// The drawings of markups, entry by entry. Texts aren't drawn: that needs the outlines of fonts.
+// The drawings of markups, entry by entry.
 #include "frame/convert.h"
+#include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "model/graphics_data.h"
@@ -66,12 +67,14 @@ class Player {
   }
 
   void DrawBlock(const DrawingEntry& entry);
+  void DrawText(const DrawingEntry& entry) const;
   bool DrawShape(const DrawingEntry& entry);
   void SetMode(const DrawingEntry& entry);
 
   const Painter& painter_;
   const kernel::TessellationMarkup& markup_;
   std::vector<double> coordinates_;
+  kernel::fonts::Font font_;
 };
 
 // An entry with numbers begins a block, one without ends it.
@@ -99,6 +102,18 @@ void Player::DrawBlock(const DrawingEntry& entry) {
   }
 }
 
+// As triangles that fill its letters.
+void Player::DrawText(const DrawingEntry& entry) const {
+  const auto* const text =
+      entry.codes.empty() || entry.codes[0] >= markup_.texts.size() ? nullptr : &markup_.texts[entry.codes[0]];
+  if (!text || !*text || coordinates_.size() < 2) return;
+  std::vector<double> corners;
+  for (const auto& triangle : kernel::fonts::ShapeWithin(coordinates_[0], coordinates_[1], **text, font_).triangles)
+    for (const kernel::Vec2& corner : triangle) corners.insert(corners.end(), {corner.x, corner.y, 0});
+  if (corners.empty()) return;
+  painter_.Call(&Host::m_pfnMarkupTriangles, std::as_const(corners).data(), static_cast<uint32_t>(corners.size() / 3));
+}
+
 // False when the entry isn't something to be seen.
 bool Player::DrawShape(const DrawingEntry& entry) {
   const double* const coordinates = coordinates_.data();
@@ -112,6 +127,8 @@ bool Player::DrawShape(const DrawingEntry& entry) {
       return painter_.Call(&Host::m_pfnMarkupPolygon, coordinates, PointCount()), true;
     case Drawing::Points:
       return painter_.Call(&Host::m_pfnMarkupPoints, coordinates, PointCount()), true;
+    case Drawing::Text:
+      return DrawText(entry), true;
     case Drawing::Cylinder:
       if (const auto values = Point()) painter_.Call(&Host::m_pfnMarkupCylinder, values->x, values->y, values->z);
       return true;
@@ -158,6 +175,7 @@ void Player::SetMode(const DrawingEntry& entry) {
                                   : painter_.Call(&Host::m_pfnBeginLineWidth, coordinates_[0]);
     case Drawing::Font:
       if (const auto font = FontOf(entry)) {
+        font_ = kernel::fonts::FontOf(*font).value_or(kernel::fonts::Font());
         const KVNFontKeyData data{sizeof data, static_cast<int32_t>(font->family), static_cast<int32_t>(font->style),
                                   static_cast<int32_t>(font->size), font->attributes};
         painter_.Call(&Host::m_pfnSetFont, &data);

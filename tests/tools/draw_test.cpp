@@ -236,6 +236,23 @@ TEST_F(DrawTest, MarkupsLookAsTheirAttributesSay) {
   kvn.KVNEntityDelete(markup);
 }
 
+TEST_F(DrawTest, LettersAreTriangles) {
+  for (const char* text : {"l", " "}) {
+    kvn.KVNTessMkpInitialize();
+    EXPECT_EQ(kvn.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 0), KVN_SUCCESS);
+    kvn.KVNTessMkpSetText(text, 1, 4);
+    auto data = Prepared<KVNMkpMarkupData>();
+    kvn.KVNTessMkpTerminate(&data.m_pTessellation);
+    KVNEntityHandle markup = nullptr;
+    EXPECT_EQ(kvn.KVNMkpMarkupCreate(&data, &markup), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
+    kvn.KVNEntityDelete(markup);
+  }
+  // Two for the stroke of the first, none for the other.
+  EXPECT_THAT(screen.text.str(), testing::MatchesRegex("begin 2  0\ntriangles( [-0-9.e]+,[-0-9.e]+,0){6}\nend 2\n"
+                                                       "begin 2  0\nend 2\n"));
+}
+
 // --- boxes
 
 class BoundingBoxTest : public DrawTest {

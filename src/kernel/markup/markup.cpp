@@ -36,6 +36,14 @@ bool Holds(const AnnotationEntity& annotation, const AnnotationSet& set) {
                                [&](const auto& element) { return Holds(*element, set); });
 }
 
+void Collect(const std::vector<Ref<AnnotationEntity>>& annotations, std::vector<const Markup*>& markups) {
+  for (const auto& annotation : annotations) {
+    if (const auto* item = As<AnnotationItem>(annotation.get()); item && item->markup)
+      markups.push_back(item->markup.get());
+    if (const auto* set = As<AnnotationSet>(annotation.get())) Collect(set->annotations(), markups);
+  }
+}
+
 }  // namespace
 
 Leader::Leader() = default;
@@ -49,6 +57,17 @@ void Markup::SetType(MarkupType type, uint32_t subtype) {
   const auto [first, last, otherwise] = SubtypesOf(type);
   type_ = type;
   subtype_ = subtype >= first && subtype <= last ? subtype : otherwise;
+}
+
+const MarkupPosition2D* Markup::ScreenPosition() const {
+  constexpr uint8_t kFlat = 0x20 | 0x08;  // of a drawing's behaviour
+  return tessellation && (tessellation->behaviour & kFlat) == kFlat ? As<MarkupPosition2D>(position.get()) : nullptr;
+}
+
+std::vector<const Markup*> MarkupsOf(const std::vector<Ref<AnnotationEntity>>& annotations) {
+  std::vector<const Markup*> markups;
+  Collect(annotations, markups);
+  return markups;
 }
 
 bool AnnotationSet::Add(AnnotationEntity* annotation) {

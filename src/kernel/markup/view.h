@@ -22,6 +22,9 @@ class View final : public Of<GraphicEntity, Kind::View> {
   bool is_annotation_view = false;
   bool is_default_view = false;
 
+  // Of all markups of the model, only those of its annotations are seen.
+  bool HidesOtherMarkups() const { return is_annotation_view || has_visibility; }
+
   // Which parts of the view are to be used; a reader clears what its file left out.
   bool has_camera = true;
   bool has_visibility = true, has_colors = true;  // of annotations and linked items; writers take one for both

@@ -6,7 +6,9 @@
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/place.h"
 #include "kernel/render/canvas.h"
+#include "kernel/render/markup_shapes.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel {
@@ -67,7 +69,7 @@ struct Paint {
   float alpha;
 };
 
-class Renderer {
+class Renderer final : public MarkupCanvas {
  public:
   Renderer(const RenderCamera& camera, const RenderOptions& options)
       : options_(options),
@@ -80,6 +82,19 @@ class Renderer {
     const Tessellation* const tessellation = item.tessellation();
     if (const auto* mesh = As<Tessellation3D>(tessellation)) DrawMesh(*mesh, item, place);
     else if (const auto* wire = As<TessellationWire>(tessellation)) DrawWire(*wire, place);
+  }
+
+  void DrawLine(std::span<const Vec3> points, Color color) override {
+    DrawLine(points.size(), color, [&](size_t n) { return points[n]; }, {});
+  }
+  void DrawTriangle(const std::array<Vec3, 3>& points, Color color) override {
+    std::array<Canvas::Point, 3> corners;
+    for (int i = 0; i < 3; ++i) {
+      const auto point = projection_.ToCanvas(points[i]);
+      if (!point) return;
+      projection_.Raise(corners[i] = *point);
+    }
+    if (Canvas::CanCover(corners)) canvas_.Draw(corners, color);
   }
 
   Pixels Finish() {
@@ -185,10 +200,12 @@ class Renderer {
 
 }  // namespace
 
-Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const Place& root) {
+Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const View* view) {
   Renderer renderer(camera, options);
   ForEachItem(
-      model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); }, root);
+      model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
+      view ? Place(*view) : Place());
+  DrawMarkups(model, view, camera, options, renderer);
   return renderer.Finish();
 }
 

@@ -3,9 +3,11 @@
 
 #include "kernel/geometry/vector.h"
 #include "kernel/graphics/picture.h"
-#include "kernel/model/place.h"
 
 namespace kvn::kernel {
+
+class ModelFile;
+class View;
 
 struct RenderCamera {
   Vec3 position, target, up{0, 0, 1};
@@ -21,7 +23,8 @@ struct RenderOptions {
   bool edges = false;
 };
 
-// The root may be a view of the model, to show what the view shows.
-Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const Place& root = {});
+// With a view of the model, only what the view shows.
+Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options,
+              const View* view = nullptr);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,25 @@
+// What a picture shows of markups: their drawings and those of their leaders, as lines and triangles in the coordinates
+// of the model.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "kernel/render/renderer.h"
+
+namespace kvn::kernel {
+
+class MarkupCanvas {
+ public:
+  virtual void DrawLine(std::span<const Vec3> points, Color color) = 0;
+  virtual void DrawTriangle(const std::array<Vec3, 3>& corners, Color color) = 0;
+
+ protected:
+  ~MarkupCanvas() = default;
+};
+
+// The markups that the view shows; all of them without a view.
+void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& camera, const RenderOptions& options,
+                 MarkupCanvas& canvas);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,98 @@
+#include "kernel/render/markup_shapes.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/markup_stream.h"
+
+namespace kvn::kernel {
+namespace {
+
+// A red text that fills all of its room, 4 wide and 2 high, to the upper right of the origin.
+class MarkupShapesTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    drawing = Make<TessellationMarkup>();
+    markup = Make<Markup>();
+    markup->tessellation = drawing;
+    item = Make<AnnotationItem>();
+    item->markup = markup;
+    auto part = Make<PartDefinition>();
+    part->annotations = {item};
+    auto occurrence = Make<ProductOccurrence>();
+    occurrence->part = part;
+    model = Make<ModelFile>();
+    model->roots.push_back(occurrence);
+  }
+  void AddText() {
+    MarkupWriter writer(*drawing);
+    writer.SetColor(Tables().AddColor({1, 0, 0}));
+    writer.SetFont(fonts::KeyOf({"DejaVu Sans", 0, 12, 0}));
+    writer.AddText("\u2588\u2588", 4, 2);
+  }
+  void BeginBlock(Drawing kind, Vec3 anchor) {
+    drawing->codes.insert(drawing->codes.end(), {0x04000000 | static_cast<uint32_t>(kind) << 21, 3});
+    drawing->AddPoint(anchor);
+  }
+  // Whether the text is at a place of a picture that shows ten units, counted from its middle.
+  bool IsSeen(const RenderCamera& camera, double x, double y, const View* view = nullptr) {
+    const Pixels pixels = Render(*model, camera, {.width = 100, .height = 100}, view);
+    const auto column = static_cast<uint32_t>(50 + 10 * x), row = static_cast<uint32_t>(50 - 10 * y);
+    const uint8_t* const pixel = &pixels.rgba[4 * (row * pixels.width + column)];
+    return pixel[0] > 200 && pixel[1] < 50;
+  }
+
+  const RenderCamera from_front{.position = {0, 0, 20}, .target = {}, .up = {0, 1, 0}, .extent = 10};
+  const RenderCamera from_side{.position = {20, 0, 0}, .target = {}, .up = {0, 1, 0}, .extent = 10};
+  Ref<TessellationMarkup> drawing;
+  Ref<Markup> markup;
+  Ref<AnnotationItem> item;
+  Ref<ModelFile> model;
+};
+
+TEST_F(MarkupShapesTest, TextsFillTheirRoom) {
+  MarkupWriter(*drawing).BeginMatrix(Matrix4x4(Placement{{-4, 0, 0}}));
+  AddText();
+  EXPECT_TRUE(IsSeen(from_front, -3.8, 0.2));
+  EXPECT_TRUE(IsSeen(from_front, -0.2, 1.8));
+  EXPECT_FALSE(IsSeen(from_front, 0.2, 1));
+  EXPECT_FALSE(IsSeen(from_front, -4.2, 1));
+  EXPECT_FALSE(IsSeen(from_side, 0, 1)) << "it is flat";
+}
+
+TEST_F(MarkupShapesTest, BlocksTurnToTheViewer) {
+  BeginBlock(Drawing::FaceView, {1, 2, 0});
+  AddText();
+  EXPECT_TRUE(IsSeen(from_front, 1.2, 2.2));
+  EXPECT_FALSE(IsSeen(from_front, 0.8, 2.2));
+  EXPECT_TRUE(IsSeen(from_side, 0.2, 2.2));
+  EXPECT_TRUE(IsSeen(from_side, 3.8, 3.8));
+}
+
+TEST_F(MarkupShapesTest, SomeMarkupsStayOnTheScreen) {
+  AddText();
+  drawing->behaviour = 0x28;
+  auto position = Make<MarkupPosition2D>();
+  position->point = {400, 80};  // in the middle, a tenth of the picture from its lower edge
+  markup->position = position;
+  for (const RenderCamera& camera : {from_front, from_side}) {
+    EXPECT_TRUE(IsSeen(camera, 1.8, -4));
+    EXPECT_TRUE(IsSeen(camera, -1.8, -4));
+    EXPECT_FALSE(IsSeen(camera, 0, 0));
+  }
+}
+
+TEST_F(MarkupShapesTest, ViewsShowTheirMarkups) {
+  AddText();
+  const auto view = Make<View>();
+  EXPECT_FALSE(IsSeen(from_front, 1, 1, view.get()));
+  view->annotations = {item};
+  EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
