@@ -184,6 +184,17 @@ show();
             "\"part 0\" \"part 9\" \"1 / 3\" \"\"\n");
 }
 
+TEST(DataModelScriptTest, LongTextsOfCellsCanBeScrolled) {
+  EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
+format.formatcell.multiln = 1;
+var t = table(0);
+getField("TRow-1").scripts.Fo = ["t.SelectRow_MseFocusInRow(event.targetName)"];
+t.SelectCell_MseUp("TCell-1-0");
+print(focused(), getField("TRow-1").readonly);
+)js"),
+            "\"TCell-1-0\" false\n");
+}
+
 TEST(DataModelScriptTest, ScrollBarsScroll) {
   EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
 var t = table(10);

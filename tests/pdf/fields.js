@@ -65,9 +65,9 @@ class Field {
 }
 
 // Whoever changes a field changes the document. Scripts may hang properties of their own on it.
-exports.make = (data, document, focus) => {
+exports.make = (data, document, setFocus) => {
   const field = new Field(data);
-  field.setFocus = () => focus(data.name);
+  field.setFocus = setFocus;
   return new Proxy(field, {
     set(target, key, value, proxy) {
       if (key in target) document().dirty = true;

@@ -27,6 +27,7 @@ inline nlohmann::json FieldForViewer(const pdflib::Object& widget, pdflib::Field
   }
   if (actions.IsDictionary())
     for (const std::string& key : actions.Keys()) scripts[key].push_back(pdflib::ScriptOf(actions[key]));
+  if (widget["A"]) scripts["U"].clear();  // viewers do the one or the other
   for (pdflib::Object action = widget["A"]; action; action = action["Next"])
     scripts["U"].push_back(pdflib::ScriptOf(action));
   const int64_t flags = pdflib::Inherited(widget, "Ff").Integer();

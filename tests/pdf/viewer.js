@@ -57,7 +57,11 @@ let focus = "";
 
 const form = new Map();
 function addField(name, type, page, rect, more) {
-  const field = fields.make({ name, type, page, rect, ...more }, () => document, (focused) => (focus = focused));
+  const setFocus = () => {
+    focus = name;
+    fire(name, "Fo");
+  };
+  const field = fields.make({ name, type, page, rect, ...more }, () => document, setFocus);
   form.set(name, field);
   return field;
 }
