@@ -19,7 +19,8 @@ function getrowidx_forselectednode(dataTable, idxcol, node) {
 }
 // A PMI without a row stands for what it is about, if the host wants it.
 function zb7nRowOfReferences(control, node) {
-  if (!control.bPMICrossSelect || typeof _zb7nlm_readReferences == "undefined") return -1;
+  if (typeof _zb7nlm_readReferences == "undefined") return -1;
+  if (!control.bPMICrossSelect && !_zb7nlm_PMIDataModelCrossSelect) return -1;
   var references = _zb7nlm_readReferences(node, "Referenced Item"), row = -1;
   for (var i = 0; i < references.length && row == -1; i++)
     row = getrowidx_forselectednode(control.aTableData, control.aTableDataMapCols[0], references[i].node);

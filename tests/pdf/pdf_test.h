@@ -31,6 +31,22 @@ class PdfTest : public HostTest {
     return page;
   }
 
+  // A 3D annotation whose stream is never looked into.
+  KVNPDF3DAnnot AddScene(KVNPDFPage page, const char* name) {
+    const std::string path = TemporaryPath(".prc");
+    EXPECT_TRUE(WriteFile(path, "PRC"));
+    auto artwork = Prepared<KVNPDF3DArtworkData>();
+    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_pcName = name;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+    KVNPDF3DAnnot annotation = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
+    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    return annotation;
+  }
+
   // The path of the saved file, which is sound.
   std::string Save() {
     const std::string path = TemporaryPath(".pdf");

@@ -12,16 +12,7 @@ class PmiScriptTest : public PdfTest {
     std::string script;
     for (const std::string& file : files)
       script += ReadFile(KVN_TEST_MODELS "/../../resources/js/" + file + ".js").value_or("throw 'missing';");
-    const std::string path = TemporaryPath(".prc");
-    EXPECT_TRUE(WriteFile(path, "PRC"));
-    auto artwork = Prepared<KVNPDF3DArtworkData>();
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
-    auto data = Prepared<KVNPDF3DAnnotData>();
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-    KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-    const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+    AddScene(AddPage(), nullptr);
     KVNPDFAnnotItem item;
     EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
     EXPECT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", script.c_str()), KVN_SUCCESS);

@@ -42,15 +42,7 @@ class DocumentScriptTest : public PdfTest {
     page = AddPage();
   }
   KVNPDFAnnotItem AddScene(const char* name) {
-    const std::string path = TemporaryPath(".prc");
-    EXPECT_TRUE(WriteFile(path, "PRC"));
-    auto artwork = Prepared<KVNPDF3DArtworkData>();
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
-    auto data = Prepared<KVNPDF3DAnnotData>();
-    data.m_pcName = name;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &scene), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, scene, &rectangle), KVN_SUCCESS);
+    scene = PdfTest::AddScene(page, name);
     KVNPDFAnnotItem item;
     EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
     return item;

@@ -97,8 +97,10 @@ const globals = {
   },
   choose(name, position) {
     const field = form.get(name), [change, changeEx] = field.items[position];
+    fire(name, "D");
     if (fire(name, "K", { change, changeEx })) field.currentValueIndices = position;
     fire(name, "K", { willCommit: true, value: field.value, change: "", changeEx: "" });
+    fire(name, "U");
   },
   focused: () => focus,
   print,

@@ -11,28 +11,15 @@ class ViewerTest : public PdfTest {
   void SetUp() override {
     PdfTest::SetUp();
     page = AddPage();
-    scene = AddScene("Say \"B\"");
+    scene = AddScene(page, "Say \"B\"");
     KVNPDFAnnotItem item;
     EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
     EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
     EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
     EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
-    AddScene("Gear");
+    AddScene(page, "Gear");
   }
 
-  KVNPDF3DAnnot AddScene(const char* name) {
-    const std::string path = TemporaryPath(".prc");
-    EXPECT_TRUE(WriteFile(path, "PRC"));
-    auto artwork = Prepared<KVNPDF3DArtworkData>();
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
-    auto data = Prepared<KVNPDF3DAnnotData>();
-    data.m_pcName = name;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-    KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
-    return annotation;
-  }
   template <class Data, class Create>
   void AddLink(Data data, Create create) {
     data.m_p3DAnnot = scene;
