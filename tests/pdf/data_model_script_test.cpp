@@ -303,15 +303,17 @@ group.push("Bolts");
 group.push("Nuts");
 oLayerHandler.aLayerRBGroups.push(group);
 var source = list("List", parts, []);
+drop("Makers", makers, [on("", "Filter")]);
 text("Part", parts, [on("", "Filter")]).sLayerName = "Nuts";
-text("Other", parts, [on("", "Filter")]).sLayerName = "Gone";
 source.actionSelectRow(true, 1);
 print(getOCGs());
+oLayerHandler.showLayer("Gone");
+oLayerHandler.ActivateLayers();
 )js",
                     {}, {"Bolts", "Nuts", "Notes"}),
-            "\"console\" \" ERROR - couldn't find index layer for layer Gone\"\n"
             "[{\"name\":\"Bolts\",\"state\":false},{\"name\":\"Nuts\",\"state\":true},"
-            "{\"name\":\"Notes\",\"state\":false}]\n");
+            "{\"name\":\"Notes\",\"state\":false}]\n"
+            "\"console\" \" ERROR - couldn't find index layer for layer Gone\"\n");
 }
 
 }  // namespace

@@ -74,9 +74,12 @@ zb7nControl.prototype.SetDataRowSelected = function (rowInMap, bdirectclick) {
   if (!bdirectclick && (current == rowInMap || current == -2)) return;
   this.idxrowdatainmapcurrent = -2;
   var rowInTable = this.aTableDataMapRows[rowInMap], isrow = rowInTable != undefined;
-  var layers = this.docObject.oLayerHandler;
-  if (isrow && bdirectclick) layers.resetListLayersToBeActivated();
+  // Lists that are filled choose a row in turn: that belongs to the same choice.
+  var layers = this.docObject.oLayerHandler, ispart = layers.bIsCollecting;
+  if (isrow && bdirectclick && !ispart) layers.resetListLayersToBeActivated();
+  layers.bIsCollecting = true;
   this.aTableData.SetTblDataRowSelected(isrow ? rowInTable : -1, this.sUuid);
+  layers.bIsCollecting = ispart;
   if (isrow) layers.ActivateLayers();
   this.idxrowdatainmapcurrent = isrow ? rowInMap : -1;
 };

@@ -2,6 +2,7 @@
 function zb7nLayerHandler(thedoc) {
   this.docObject = thedoc;
   this.aListLayersToBeActivated = new zb7nArray();
+  this.bIsCollecting = false;
   this.aLayerRBGroups = [];
   this.aMapLayerNames = {};
   var layers = thedoc.getOCGs();
