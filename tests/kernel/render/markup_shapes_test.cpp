@@ -79,7 +79,10 @@ TEST_F(MarkupShapesTest, SomeMarkupsStayOnTheScreen) {
   auto position = Make<MarkupPosition2D>();
   position->point = {400, 80};  // in the middle, a tenth of the picture from its lower edge
   markup->position = position;
-  for (const RenderCamera& camera : {from_front, from_side}) {
+  RenderCamera perspective = from_side;
+  perspective.orthographic = false;
+  perspective.extent = 28.0725;  // degrees: ten units at the target
+  for (const RenderCamera& camera : {from_front, from_side, perspective}) {
     EXPECT_TRUE(IsSeen(camera, 1.8, -4));
     EXPECT_TRUE(IsSeen(camera, -1.8, -4));
     EXPECT_FALSE(IsSeen(camera, 0, 0));
