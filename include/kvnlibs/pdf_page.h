@@ -191,7 +191,8 @@ typedef enum KVNPDFSegmentType {
   kKVNPDFSegmentBezier = 2
 } KVNPDFSegmentType;
 
-/* One path of several pieces. Each goes on where the last one ended; its own start and looks are not read. */
+/* One path of several pieces. Each goes on where the last one ended; its own start and looks are not read. A number of
+   records that is 0 means as many as the segments ask for. */
 typedef struct KVNPDFCompositePathData {
   uint16_t m_usDataSize;
   int32_t m_iNbSegments;

@@ -63,20 +63,32 @@ void Add(const KVNPDFBezierCurveData& curve, bool first, pdflib::Path& path) {
   for (int32_t i = 1; i < curve.m_iNbPoints; i += 3, p += 6) path.CurveTo(p[2], p[3], p[4], p[5], p[6], p[7]);
 }
 
+// The records of one kind in a composite path, used in their order. A host that gives no count has as many as its
+// segments ask for.
+template <class D>
+class Pieces {
+ public:
+  Pieces(const D* records, uint32_t count) : next_(records), left_(count ? count : ~0u) {}
+  const D& Next() {
+    Require(next_ && left_-- > 0, KVN_INVALID_DATA);
+    return *next_++;
+  }
+
+ private:
+  const D* next_;
+  uint32_t left_;
+};
+
 void Add(const KVNPDFCompositePathData& composite, bool, pdflib::Path& path) {
-  const KVNPDFLineData* line = composite.m_psLines;
-  const KVNPDFArcData* arc = composite.m_psArcs;
-  const KVNPDFBezierCurveData* curve = composite.m_psBezierCurves;
-  const auto add_next = [&](auto*& piece, bool first) {
-    Require(piece, KVN_INVALID_DATA);
-    Add(*piece++, first, path);
-  };
+  Pieces lines(composite.m_psLines, composite.m_uiNbLines);
+  Pieces arcs(composite.m_psArcs, composite.m_uiNbArcs);
+  Pieces curves(composite.m_psBezierCurves, composite.m_uiNbBezierCurves);
   Require(composite.m_iNbSegments >= 0, KVN_INVALID_DATA);
   bool first = true;
   for (const uint32_t type : ArrayOf(composite.m_peSegmentTypes, composite.m_iNbSegments)) {
-    if (type == kKVNPDFSegmentLine) add_next(line, first);
-    else if (type == kKVNPDFSegmentArc) add_next(arc, first);
-    else if (type == kKVNPDFSegmentBezier) add_next(curve, first);
+    if (type == kKVNPDFSegmentLine) Add(lines.Next(), first, path);
+    else if (type == kKVNPDFSegmentArc) Add(arcs.Next(), first, path);
+    else if (type == kKVNPDFSegmentBezier) Add(curves.Next(), first, path);
     first = false;
   }
 }

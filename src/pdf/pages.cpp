@@ -34,7 +34,9 @@ KVNResultCode AppendNewPage(KVNPDFDocument document, const Data* data, KVNPDFPag
   return CreatePart(document, data, page, [&](Document& document, const Data& data) -> Page& {
     Require(!only_one || document.file.page_count() == 0, KVNPDF_ONLY_ONE_PAGE_AUTHORIZED);
     const PageSize size = SizeOf(data);
-    return document.PageOf(document.file.AddPage(size.width, size.height));
+    // Hosts measure pages in numbers with 16 bits before the point and 16 behind it.
+    const auto length = [](int points) { return std::clamp<double>(points, -32768, 32768 - 1 / 65536.0); };
+    return document.PageOf(document.file.AddPage(length(size.width), length(size.height)));
   });
 }
 

@@ -92,6 +92,7 @@ Path& Path::AddRectangle(const Rectangle& box) {
 
 Path& Path::ArcTo(double start_x, double start_y, double end_x, double end_y, double center_x, double center_y) {
   constexpr double kTolerance = 1e-5;
+  constexpr int kMostCurves = 1000;  // enough for any arc that fits a page
   const double radius = std::hypot(start_x - center_x, start_y - center_y);
   const double start = std::atan2(start_y - center_y, start_x - center_x);
   double end = std::atan2(end_y - center_y, end_x - center_x);
@@ -102,7 +103,7 @@ Path& Path::ArcTo(double start_x, double start_y, double end_x, double end_y, do
     return radius * 2 / 27 * std::pow(std::sin(angle / 4), 6) / std::pow(std::cos(angle / 4), 2);
   };
   int count = static_cast<int>(std::ceil((end - start) / (std::numbers::pi / 2)));
-  while (error((end - start) / count) > kTolerance) ++count;
+  while (count < kMostCurves && error((end - start) / count) > kTolerance) ++count;
 
   const double step = (end - start) / count, reach = radius * 4 / 3 * std::tan(step / 4);
   for (int i = 0; i < count; ++i) {

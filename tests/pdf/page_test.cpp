@@ -91,6 +91,8 @@ TEST_F(PageTest, DrawsPaths) {
   composite.m_psLines = lines;
   composite.m_dWidth = 1;
   EXPECT_EQ(kvn.KVNPDFPageDrawCompositePath(page, &composite), KVN_SUCCESS);
+  composite.m_uiNbLines = 1;
+  EXPECT_EQ(kvn.KVNPDFPageDrawCompositePath(page, &composite), KVN_INVALID_DATA) << "two segments, one line";
   const std::string content = Content();
   EXPECT_THAT(content, HasSubstr("1 0 0 RG\n2 w\n2 J\n[ 3 2 ] 0 d\n10 70 m\n10 20 l\n110 20 l\n110 70 l\nh\nS"));
   EXPECT_THAT(content, HasSubstr("0 w\n2 J\n0 0 m\n10 0 l\n10 10 l\nS"));
