@@ -7,6 +7,7 @@
 #include <numbers>
 #include <utility>
 
+#include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/emf_tools.h"
 
 namespace kvn::kernel {
@@ -24,6 +25,9 @@ struct State {
 
   Pen pen;
   Brush brush;
+  TextFont font;
+  Rgb text_color{};
+  uint32_t text_align = 0;
   FillRule fill_rule = FillRule::EvenOdd;
   double miter_limit = 10;
   bool is_clockwise = false;
@@ -94,6 +98,8 @@ class Player {
   void PlayMixedLines(const Record& record, bool is_small);
   void PlayShape(uint32_t kind, const Record& record);
   void PlayPath(uint32_t kind);
+
+  void PlayText(uint32_t kind, const Record& record);
 
   // --- regions and pictures
   Outline Region(const Record& record, size_t offset) const;
@@ -432,6 +438,35 @@ void Player::PlayPath(uint32_t kind) {
   path_.clear();
 }
 
+void Player::PlayText(uint32_t kind, const Record& record) {
+  enum { kAtPosition = 1, kRight = 2, kMiddle = 6, kBottom = 8, kBaseline = 24 };
+  constexpr double kAscent = 0.9, kDescent = 0.2;  // of most fonts
+  const Text text = ReadText(kind, record);
+  const fonts::TextShape shape = fonts::ShapeOf(text.utf8, state_.font.font);
+  if (!(shape.width > 0)) return;
+  // Another font may have to stand in: its texts get as wide as those of the file.
+  const double size = state_.font.size, natural = shape.width * size, width = text.width > 0 ? text.width : natural;
+  const double angle = state_.font.angle, up = ToPixels().Area() > 0 ? -1 : 1;
+  const Vec2 along{std::cos(angle), up * std::sin(angle)}, upwards{-std::sin(angle), up * std::cos(angle)};
+
+  const uint32_t align = state_.text_align;
+  Vec2 origin = align & kAtPosition ? state_.position : text.place;
+  if (align & kAtPosition) state_.position = origin + along * width;
+  if ((align & kMiddle) == kMiddle) origin = origin - along * (width / 2);
+  else if (align & kRight) origin = origin - along * width;
+  if ((align & kBaseline) == kBottom) origin = origin + upwards * (kDescent * size);
+  else if ((align & kBaseline) != kBaseline) origin = origin - upwards * (kAscent * size);
+
+  Outline letters;
+  for (const auto& triangle : shape.triangles) {
+    Points corners;
+    for (const Vec2 corner : triangle)
+      corners.push_back(origin + along * (corner.x * size * width / natural) + upwards * (corner.y * size));
+    AddPiece(letters, Pixel(corners));
+  }
+  painter_.Fill(letters, FillRule::NonZero, {state_.text_color}, state_.clip);
+}
+
 // --- regions and pictures
 
 // A list of boxes on the device.
@@ -589,6 +624,8 @@ void Player::PlayTools(uint32_t kind, const Record& record) {
     tools_[handle] = ReadBrush(record);
   } else if (kind == kCreateMonoBrush || kind == kCreateDibBrush) {
     tools_[handle] = ReadPatternBrush(record);
+  } else if (kind == kCreateFont) {
+    tools_[handle] = ReadFont(record);
   } else if (kind == kDeleteObject) {
     tools_.erase(handle);
   } else {
@@ -601,7 +638,8 @@ void Player::Select(uint32_t handle) {
   if (made == tools_.end() && handle < kStockTools) return;
   const Tool tool = made == tools_.end() ? StockTool(handle - kStockTools) : made->second;
   if (const Pen* const pen = std::get_if<Pen>(&tool)) state_.pen = *pen;
-  else state_.brush = std::get<Brush>(tool);
+  else if (const Brush* const brush = std::get_if<Brush>(&tool)) state_.brush = *brush;
+  else state_.font = std::get<TextFont>(tool);
 }
 
 void Player::PlayStates(uint32_t kind, const Record& record) {
@@ -691,7 +729,18 @@ void Player::Play(uint32_t kind, const Record& record) {
     case kCreateMonoBrush:
     case kCreateDibBrush:
     case kCreateExtendedPen:
+    case kCreateFont:
       return PlayTools(kind, record);
+    case kTextA:
+    case kTextW:
+    case kSmallText:
+      return PlayText(kind, record);
+    case kSetTextAlign:
+      state_.text_align = record.U32(8);
+      return;
+    case kSetTextColor:
+      state_.text_color = ColorOf(record.U32(8));
+      return;
     case kSave:
     case kRestore:
       return PlayStates(kind, record);
@@ -720,7 +769,7 @@ std::optional<Pixels> PlayEmf(std::span<const uint8_t> file) {
   const double limit = kMostPixelsAside / std::max({frame.size.x, frame.size.y, 1.0});
   const Vec2 scale{std::min(kDotsPerMillimetre / frame.dots_per_millimetre.x, limit),
                    std::min(kDotsPerMillimetre / frame.dots_per_millimetre.y, limit)};
-  const auto pixels = [](double length) { return std::max(1, static_cast<int>(std::lround(length))); };
+  const auto pixels = [](double length) { return static_cast<int>(std::clamp(length + 0.5, 1.0, kMostPixelsAside)); };
   Player player(frame, scale, pixels(frame.size.x * scale.x), pixels(frame.size.y * scale.y));
 
   for (size_t at = 0; at + 8 <= file.size() && !player.IsTired();) {

@@ -2,6 +2,9 @@
 
 #include <cmath>
 #include <iterator>
+#include <numbers>
+
+#include "base/text.h"
 
 namespace kvn::kernel::emf {
 
@@ -44,6 +47,19 @@ std::vector<double> DashesOf(uint32_t style) {
   }
 }
 
+std::u16string ReadUnits(const Record& record, size_t offset, size_t count) {
+  std::u16string units(record.Count(static_cast<uint32_t>(count), offset, 2), 0);
+  for (size_t i = 0; i < units.size(); ++i) units[i] = static_cast<char16_t>(record.At<uint16_t>(offset + 2 * i));
+  return units;
+}
+
+std::string ReadCharacters(const Record& record, size_t offset, uint32_t count, bool is_wide) {
+  if (is_wide) return Utf16ToUtf8(ReadUnits(record, offset, count)).value_or("");
+  std::string bytes(record.Count(count, offset, 1), 0);
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = record.At<char>(offset + i);
+  return FromCodePage(bytes, 1252).value_or("");
+}
+
 }  // namespace
 
 Rgb ColorOf(uint32_t value) {
@@ -80,9 +96,10 @@ std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span
 
 Tool StockTool(uint32_t number) {
   constexpr uint8_t kGreys[] = {255, 192, 128, 64, 0};
-  constexpr uint32_t kNoBrush = 5, kWhitePen = 6, kNoPen = 8, kPen = 19;
+  constexpr uint32_t kNoBrush = 5, kWhitePen = 6, kNoPen = 8, kFirstFont = 10, kLastFont = 17, kPen = 19;
   if (number < std::size(kGreys)) return Brush{true, {{kGreys[number], kGreys[number], kGreys[number]}, nullptr}};
   if (number == kNoBrush) return Brush{false, {}};
+  if (number >= kFirstFont && number <= kLastFont) return TextFont();
   if (number > kNoPen && number != kPen) return Brush();
   Pen pen;
   pen.is_visible = number != kNoPen;
@@ -126,6 +143,39 @@ Brush ReadPatternBrush(const Record& record) {
   const auto tile =
       ReadDib(record.Part(record.U32(16), record.U32(20)), record.Part(record.U32(24), record.U32(28)), false);
   return {tile != nullptr, {{}, tile}};
+}
+
+TextFont ReadFont(const Record& record) {
+  constexpr double kLineHeight = 1.15;  // of most fonts
+  constexpr int32_t kBold = 600;
+  const std::u16string family = ReadUnits(record, 40, 32);
+  const int32_t height = record.I32(12);
+  TextFont font;
+  font.font.family = Utf16ToUtf8(family.substr(0, family.find(u'\0'))).value_or("");
+  if (record.I32(28) >= kBold) font.font.attributes |= fonts::Bold;
+  if (record.At<uint8_t>(32)) font.font.attributes |= fonts::Italic;
+  if (record.At<uint8_t>(33)) font.font.attributes |= fonts::Underlined;
+  if (record.At<uint8_t>(34)) font.font.attributes |= fonts::StruckOut;
+  if (height != 0) font.size = height < 0 ? -double(height) : height / kLineHeight;
+  font.angle = record.I32(20) * std::numbers::pi / 1800;
+  return font;
+}
+
+Text ReadText(uint32_t kind, const Record& record) {
+  constexpr uint32_t kGlyphNumbers = 0x10, kNoBox = 0x100, kBytes = 0x200, kPairs = 0x2000;
+  if (kind == kSmallText) {
+    const uint32_t options = record.U32(20);
+    if (options & kGlyphNumbers) return {};
+    const size_t offset = options & kNoBox ? 36 : 52;
+    return {record.Point(8), ReadCharacters(record, offset, record.U32(16), !(options & kBytes))};
+  }
+  const uint32_t count = record.U32(44), options = record.U32(52);
+  if (options & kGlyphNumbers) return {};  // they mean something in that one font only
+  Text text{record.Point(36), ReadCharacters(record, record.U32(48), count, kind == kTextW)};
+  const size_t widths = record.U32(72), step = options & kPairs ? 8 : 4;
+  if (widths)
+    for (size_t i = 0; i < record.Count(count, widths, step); ++i) text.width += record.I32(widths + i * step);
+  return text;
 }
 
 }  // namespace kvn::kernel::emf

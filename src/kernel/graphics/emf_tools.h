@@ -1,11 +1,13 @@
-// For the player of drawing commands only: pens, brushes and the pictures within records.
+// For the player of drawing commands only: pens, brushes, fonts, and the texts and pictures within records.
 #pragma once
 
 #include <memory>
 #include <span>
+#include <string>
 #include <variant>
 #include <vector>
 
+#include "kernel/fonts/font_key.h"
 #include "kernel/graphics/emf_record.h"
 #include "kernel/graphics/painter.h"
 
@@ -25,7 +27,13 @@ struct Brush {
   Ink ink{{255, 255, 255}};
 };
 
-using Tool = std::variant<Pen, Brush>;
+struct TextFont {
+  fonts::Font font{"Arial", 0, 1, 0};
+  double size = 16;  // in logical units
+  double angle = 0;  // upwards, as it is seen
+};
+
+using Tool = std::variant<Pen, Brush, TextFont>;
 
 constexpr uint32_t kStockTools = 0x80000000;  // numbers from here on name tools that nobody makes
 Tool StockTool(uint32_t number);
@@ -34,6 +42,14 @@ Pen ReadPen(const Record& record);
 Pen ReadExtendedPen(const Record& record);
 Brush ReadBrush(const Record& record);
 Brush ReadPatternBrush(const Record& record);
+TextFont ReadFont(const Record& record);
+
+struct Text {
+  Vec2 place;
+  std::string utf8;
+  double width = 0;  // where the file says
+};
+Text ReadText(uint32_t kind, const Record& record);
 
 Rgb ColorOf(uint32_t value);
 

@@ -79,12 +79,12 @@ class Coverage {
     for (int row = first; row < last; ++row) {
       const double top = std::max<double>(row, from.y), bottom = std::min<double>(row + 1, to.y);
       const auto x_at = [&](double y) { return std::clamp(from.x + (y - from.y) * slope, 0.0, width); };
-      AddPiece(&changes_[row * stride_], x_at(top), x_at(bottom), direction * static_cast<float>(bottom - top));
+      AddPart(&changes_[row * stride_], x_at(top), x_at(bottom), direction * static_cast<float>(bottom - top));
     }
   }
 
   // Of an edge within one row.
-  static void AddPiece(float* changes, double from, double to, float height) {
+  static void AddPart(float* changes, double from, double to, float height) {
     if (from > to) std::swap(from, to);
     const int first = static_cast<int>(from), last = static_cast<int>(to);
     if (first == last) {
@@ -133,14 +133,6 @@ void Combine(uint8_t* pixel, const uint8_t* color, Mix mix) {
 }
 
 // --- strokes
-
-// All pieces of a stroke wind the same way, so that they add up where they meet.
-void AddPiece(Outline& outline, std::vector<Vec2> corners) {
-  double area = 0;
-  for (size_t i = 0; i < corners.size(); ++i) area += Cross(corners[i], corners[(i + 1) % corners.size()]);
-  if (area < 0) std::reverse(corners.begin(), corners.end());
-  outline.push_back({std::move(corners), true});
-}
 
 // From one arm to the other around the centre, the shorter way.
 void AddArc(std::vector<Vec2>& points, Vec2 center, Vec2 from, Vec2 to) {
@@ -250,6 +242,13 @@ Outline Dashed(const Line& line, const std::vector<double>& dashes) {
 }
 
 }  // namespace
+
+void AddPiece(Outline& outline, std::vector<Vec2> corners) {
+  double area = 0;
+  for (size_t i = 0; i < corners.size(); ++i) area += Cross(corners[i], corners[(i + 1) % corners.size()]);
+  if (area < 0) std::reverse(corners.begin(), corners.end());
+  outline.push_back({std::move(corners), true});
+}
 
 Outline OutlineOf(const Outline& lines, const Stroke& stroke) {
   Outline outline;

@@ -41,6 +41,9 @@ struct Stroke {
   std::vector<double> dashes{};  // lengths of lines and gaps in turn
 };
 
+// Adds a part of an area that is made of several. They wind the same way, so that they add up where they meet.
+void AddPiece(Outline& outline, std::vector<Vec2> corners);
+
 // The outline of the lines as drawn, to be filled by the rule of non-zero windings.
 Outline OutlineOf(const Outline& lines, const Stroke& stroke);
 
