@@ -81,6 +81,20 @@ void CutFromPageTree(Object field) {
   }
 }
 
+// Copied fields may find the names of their fonts taken. qpdf gives them others, but changes the appearances that use
+// them only as it compresses them anew, which ours needn't be. Here it's done at once.
+void WriteOutAppearances(const Document& document, Object looks, int depth = 2) {
+  for (const std::string& key : looks.Keys()) {
+    const Object look = looks[key];
+    if (look.IsDictionary() && depth > 1) WriteOutAppearances(document, look, depth - 1);
+    if (!look.IsStream() || !Qpdf(look).isDataModified()) continue;
+    Object written = document.AddStream(look.Bytes());
+    for (const std::string& entry : look.Keys())
+      if (entry != "Length" && entry != "Filter" && entry != "DecodeParms") written.Set(entry, look[entry]);
+    looks.Set(key, written);
+  }
+}
+
 std::shared_ptr<Buffer> Deflated(std::string_view data) {
   Pl_Buffer sink("data");
   Pl_Flate deflate("data", &sink, Pl_Flate::a_deflate);
@@ -274,7 +288,10 @@ void Document::AppendPages(const Document& source, int first, int count) {
       for (const Object& annotation : page.Annotations()) CutFromPageTree(annotation);
       data_->pdf.addPage(Qpdf(page.dictionary()), false);
       const Page copy = this->page(page_count() - 1);
-      if (source_form) form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
+      if (source_form) {
+        form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
+        for (const Object& annotation : copy.Annotations()) WriteOutAppearances(*this, annotation["AP"]);
+      }
       if (!(source == *this)) CopyLayers(*this, source, page.dictionary());
     }
   });

@@ -110,7 +110,15 @@ Document WithFieldsAndLayers() {
   content.BeginLayer(used);
   content.DrawText(Font::Standard(document, "Helvetica"), 10, "inserted", 10, 10);
   content.EndLayer();
-  AddField(page, MakeField(document, {.name = "Name", .rectangle = {10, 50, 100, 70}}));
+  Object field = MakeField(document, {.name = "Name", .rectangle = {10, 50, 100, 70}});
+  const Object font = document.catalog()["AcroForm"]["DR"]["Font"]["Helv"];
+  const Object look = document.AddStream("BT /Helv 10 Tf (value) Tj ET",
+                                         {{"Type", Name("XObject")},
+                                          {"Subtype", Name("Form")},
+                                          {"BBox", ArrayOf(Rectangle{0, 0, 90, 20})},
+                                          {"Resources", Dictionary({{"Font", Dictionary({{"Helv", font}})}})}});
+  field.Set("AP", Dictionary({{"N", look}}));
+  AddField(page, field);
   return document;
 }
 
@@ -139,7 +147,11 @@ TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
     EXPECT_EQ(layer["Name"].Text(), "hidden");
     EXPECT_FALSE(IsVisible(read, layer));
   }
-  EXPECT_EQ(read.page(3).Annotations().size(), 1);
+  for (int i = 1; i < 4; ++i) {
+    ASSERT_EQ(read.page(i).Annotations().size(), 1);
+    const Object look = read.page(i).Annotations()[0]["AP"]["N"];
+    EXPECT_THAT(look.Bytes(), testing::HasSubstr("/" + look["Resources"]["Font"].Keys().at(0) + " ")) << "its font";
+  }
 }
 
 // Damaged files may be refused at any step, but never do harm.
