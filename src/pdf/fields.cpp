@@ -5,8 +5,13 @@
 namespace kvn::pdf {
 
 pdflib::Object FindField(const Page& page, std::string_view name) {
-  for (const pdflib::Object& annotation : page.page.Annotations())
-    if (annotation["Subtype"].IsName("Widget") && pdflib::FullName(annotation) == name) return annotation;
+  // Forms with an XFA part number all names: "Total" is the first of its sort, "Total[0]", wherever it stands.
+  const bool is_numbered = static_cast<bool>(page.document->file.catalog()["AcroForm"]["XFA"]);
+  for (const pdflib::Object& annotation : page.page.Annotations()) {
+    if (!annotation["Subtype"].IsName("Widget")) continue;
+    if (pdflib::FullName(annotation) == name) return annotation;
+    if (is_numbered && annotation["T"].Text() == std::string(name) + "[0]") return annotation;
+  }
   return {};
 }
 

@@ -5,6 +5,7 @@
 #include "pdf/data_table.h"
 #include "pdf/fonts.h"
 #include "pdf/images.h"
+#include "pdf/rich_text.h"
 #include "pdf/script.h"
 #include "pdf/script_store.h"
 #include "pdflib/annotation.h"
@@ -38,8 +39,9 @@ void FormField::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) {
   for (const auto& [key, value] : entries) placed.Set(key, value);
   for (const auto& [key, value] : looks) placed["MK"].Set(key, value);
   if (icon) SetButtonIcon(*document, placed, icon->Form());
-  else pdflib::DrawAppearance(document->file, placed);
+  else DrawFieldText(*document, placed);
   pdflib::AddField(page.page, placed);
+  document->changes_itself = true;  // some viewers draw fields anew
   document->SetPartOf(placed, *this);
 }
 
@@ -92,11 +94,15 @@ void SetFieldValue(const Document& document, pdflib::Object widget, const std::s
   if (pdflib::KindOf(widget) == pdflib::FieldKind::Button) {
     if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
     widget["MK"].Set("CA", pdflib::Text(text));
+  } else if (IsRichText(widget)) {
+    const RichText rich = ReadRichText(text);
+    widget.Set("V", pdflib::Text(rich.plain));
+    widget.Set("RV", pdflib::Text(rich.xhtml));
   } else {
     widget.Set("V", pdflib::Text(text));
     widget.Set("DV", pdflib::Text(text));
   }
-  pdflib::DrawAppearance(document.file, widget);
+  DrawFieldText(document, widget);
 }
 
 // Scripts know the icon by the name of its button.

@@ -6,6 +6,7 @@
 #include "pdf/call.h"
 #include "pdf/fields.h"
 #include "pdf/form_field.h"
+#include "pdf/rich_text.h"
 #include "pdf/script_store.h"
 #include "pdf/table.h"
 #include "pdflib/action.h"
@@ -115,6 +116,15 @@ void SetSwitch(FormField& field, uint8_t is_on, const char* exported) {
   if (exported && *exported) field.entries.push_back({"Opt", pdflib::Array({pdflib::Text(TextFromHost(exported))})});
 }
 
+void SetRichText(FormField& field, const KVNPDFTextFieldData& data, const std::string& value) {
+  const std::string rich = TextFromHost(data.m_pcRichTextValue);
+  const TextLook look{data.m_pcFontName ? TextFromHost(data.m_pcFontName) : field.settings.font, data.m_iFontSize,
+                      field.settings.text_color, data.m_eTextAlignment};
+  const RichText text = ReadRichText(rich.empty() ? value : rich, &look);
+  field.entries.push_back({"V", pdflib::Text(text.plain)});
+  field.entries.push_back({"RV", pdflib::Text(text.xhtml)});
+}
+
 }  // namespace
 
 pdflib::Field kvn::pdf::TextSettingsOf(const Document& document, const KVNPDFTextFieldData& data) {
@@ -134,12 +144,12 @@ KVNResultCode KVNPDFButtonCreate(KVNPDFDocument document, const KVNPDFButtonData
 
 KVNResultCode KVNPDFTextFieldCreate(KVNPDFDocument document, const KVNPDFTextFieldData* data, KVNPDFField* field) {
   return CreateField(document, data, field, FieldKind::Text, [](FormField& field, const KVNPDFTextFieldData& data) {
-    // A rich text is kept as the plain one until it can be written.
     const std::string value = TextFromHost(data.m_pcDefaultValue);
     field.entries = {{"Q", data.m_eTextAlignment < 3 ? data.m_eTextAlignment : 0}, {"V", pdflib::Text(value)}};
     if (!value.empty()) field.entries.push_back({"DV", pdflib::Text(value)});
     field.settings.flags |= pdflib::kNoSpellCheck | Flag(data.m_bMultiLine, pdflib::kMultiline) |
-                            Flag(data.m_bDoNotScroll, pdflib::kNoScroll);
+                            Flag(data.m_bDoNotScroll, pdflib::kNoScroll) | Flag(data.m_bRichText, pdflib::kRichText);
+    if (data.m_bRichText == 1) SetRichText(field, data, value);
   });
 }
 

@@ -12,9 +12,13 @@ template <>
 inline constexpr std::tuple kvn::kAllocated<KVNPDFLayerData>{&KVNPDFLayerData::m_pcName};
 
 KVNResultCode KVNPDFLayerCreate(KVNPDFDocument document, const KVNPDFLayerData* data, KVNPDFLayer* layer) {
-  return CreatePart(document, data, layer, [](Document& document, const KVNPDFLayerData& data) -> Part& {
-    const std::string name = TextFromHost(data.m_pcName);
-    return document.LayerOf(pdflib::AddLayer(document.file, name, data.m_bInitiallyVisible == 1));
+  if (layer) *layer = nullptr;
+  return Call([&] {
+    CheckData(data);
+    Document& owner = Need<Document>(document);
+    Require(layer, KVN_INVALID_ENTITY_NULL);
+    const std::string name = TextFromHost(data->m_pcName);
+    *layer = HandleOf(&owner.LayerOf(pdflib::AddLayer(owner.file, name, data->m_bInitiallyVisible == 1)));
   });
 }
 

@@ -1,9 +1,20 @@
 #include "pdf/style_sheet.h"
 
 #include <algorithm>
-#include <optional>
+#include <charconv>
+#include <cmath>
+
+#include "pdf/fonts.h"
 
 namespace kvn::pdf {
+
+std::string Lower(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  return lower;
+}
+
 namespace {
 
 constexpr std::string_view kBlanks = " \t\r\n\f";
@@ -11,13 +22,6 @@ constexpr std::string_view kBlanks = " \t\r\n\f";
 std::string_view Trimmed(std::string_view text) {
   const size_t begin = text.find_first_not_of(kBlanks);
   return begin == text.npos ? std::string_view() : text.substr(begin, text.find_last_not_of(kBlanks) - begin + 1);
-}
-
-std::string Lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return lower;
 }
 
 // Pieces between the separators; blanks within brackets separate nothing.
@@ -141,5 +145,81 @@ void StyleSheet::Apply(const std::vector<Element>& path, Properties& properties)
     if (Selects(rule.selector, path))
       for (const auto& [name, value] : rule.properties) properties[name] = value;
 }
+
+namespace css {
+
+std::optional<double> NumberOf(std::string_view text) {
+  double number;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() ? std::optional(number) : std::nullopt;
+}
+
+std::optional<int> LengthOf(std::string_view text) {
+  constexpr std::pair<std::string_view, double> kUnits[] = {{"pt", 1},  {"mm", 72 / 25.4}, {"cm", 72 / 2.54},
+                                                            {"in", 72}, {"em", 12},        {"%", -1}};
+  const std::optional<double> number = NumberOf(text);
+  double unit = 0.75;  // a pixel
+  for (const auto& [name, factor] : kUnits)
+    if (text.ends_with(name)) unit = factor;
+  constexpr double kMost = 14400;  // no page is longer
+  if (!number || unit < 0 || *number < 0) return {};
+  return static_cast<int>(std::lround(std::min(*number * unit, kMost)));
+}
+
+std::optional<pdflib::Color> ColorOf(std::string_view text) {
+  constexpr std::pair<std::string_view, uint32_t> kNames[] = {
+      {"black", 0x000000},   {"silver", 0xc0c0c0}, {"gray", 0x808080},      {"grey", 0x808080},
+      {"white", 0xffffff},   {"maroon", 0x800000}, {"red", 0xff0000},       {"purple", 0x800080},
+      {"fuchsia", 0xff00ff}, {"green", 0x008000},  {"lime", 0x00ff00},      {"olive", 0x808000},
+      {"yellow", 0xffff00},  {"navy", 0x000080},   {"blue", 0x0000ff},      {"teal", 0x008080},
+      {"aqua", 0x00ffff},    {"orange", 0xffa500}, {"lightgray", 0xd3d3d3}, {"lightgrey", 0xd3d3d3}};
+  const auto color = [](uint32_t rgb) {
+    return pdflib::Color{(rgb >> 16 & 255) / 255.0, (rgb >> 8 & 255) / 255.0, (rgb & 255) / 255.0};
+  };
+  for (const auto& [name, rgb] : kNames)
+    if (text == name) return color(rgb);
+  if (text.starts_with("#")) {
+    uint32_t rgb = 0;
+    const auto [end, error] = std::from_chars(text.data() + 1, text.data() + text.size(), rgb, 16);
+    if (error != std::errc() || end != text.data() + text.size()) return {};
+    if (text.size() == 4) return color((rgb >> 8 & 15) * 0x110000 + (rgb >> 4 & 15) * 0x1100 + (rgb & 15) * 0x11);
+    if (text.size() == 7) return color(rgb);
+  }
+  if (text.starts_with("rgb(")) {
+    double channels[3];
+    text.remove_prefix(4);
+    for (double& channel : channels) {
+      text.remove_prefix(std::min(text.find_first_not_of(" ,"), text.size()));
+      const std::optional<double> number = NumberOf(text);
+      if (!number) return {};
+      channel = std::clamp(*number / 255, 0.0, 1.0);
+      text.remove_prefix(std::min(text.find_first_of(" ,)"), text.size()));
+    }
+    return pdflib::Color{channels[0], channels[1], channels[2]};
+  }
+  return {};
+}
+
+std::string FontOf(std::string_view families, bool is_bold, bool is_italic) {
+  constexpr std::string_view kStyles[] = {"", "-Bold", "-Oblique", "-BoldOblique"};
+  constexpr std::string_view kTimes[] = {"Times-Roman", "Times-Bold", "Times-Italic", "Times-BoldItalic"};
+  const size_t style = (is_bold ? 1u : 0u) + (is_italic ? 2u : 0u);
+  while (!families.empty()) {
+    const size_t comma = std::min(families.find(','), families.size());
+    std::string family(families.substr(0, comma));
+    std::erase_if(family, [](char c) { return c == '"' || c == '\''; });
+    family.erase(0, std::min(family.find_first_not_of(' '), family.size()));
+    families.remove_prefix(std::min(comma + 1, families.size()));
+    if (family == "serif" || family.starts_with("times")) return std::string(kTimes[style]);
+    if (family == "monospace" || family.starts_with("courier")) return std::string("Courier").append(kStyles[style]);
+    if (family == "sans-serif" || family == "helvetica" || family == "arial") break;
+    family += is_bold ? " Bold" : "";
+    family += is_italic ? " Italic" : "";
+    if (FindSystemFont(family)) return family;
+  }
+  return std::string("Helvetica").append(kStyles[style]);
+}
+
+}  // namespace css
 
 }  // namespace kvn::pdf

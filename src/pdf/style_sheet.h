@@ -2,9 +2,12 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "pdflib/shapes.h"
 
 namespace kvn::pdf {
 
@@ -34,5 +37,20 @@ class StyleSheet {
   };
   std::vector<Rule> rules_;  // the weightiest last
 };
+
+// Letters that names are compared in.
+std::string Lower(std::string_view text);
+
+// Values of properties.
+namespace css {
+
+std::optional<double> NumberOf(std::string_view text);
+// In whole points; nothing for parts of something else.
+std::optional<int> LengthOf(std::string_view text);
+std::optional<pdflib::Color> ColorOf(std::string_view text);
+// The first family of the list that is here, else a plain one that every viewer has.
+std::string FontOf(std::string_view families, bool is_bold, bool is_italic);
+
+}  // namespace css
 
 }  // namespace kvn::pdf

@@ -53,6 +53,7 @@ Object MakeField(const Document& document, const Field& field) {
   widget.Set("MK", look);
   widget.Set("DA", Text(DefaultAppearance(field.font, field.font_size, field.text_color)));
   FormFont(document, field.font);
+  if (field.kind == FieldKind::CheckBox || field.kind == FieldKind::RadioButton) FormFont(document, "ZaDb");  // signs
   return widget;
 }
 

@@ -66,4 +66,17 @@ void AppendListItem(Object widget, std::string_view shown, std::string_view expo
 // Draws the widget as its entries say, for viewers that don't do it themselves.
 void DrawAppearance(const Document& document, Object widget);
 
+// A text whose parts look different; what they leave open is as the field's own.
+struct Paragraph {
+  struct Part {
+    std::string text;
+    std::optional<Font> font{};
+    double size = 0;
+    std::optional<Color> color{};
+  };
+  std::vector<Part> parts;
+  int alignment = 0;  // left, centred, right
+};
+void DrawAppearance(const Document& document, Object widget, const std::vector<Paragraph>& text);
+
 }  // namespace kvn::pdflib

@@ -106,6 +106,24 @@ class WidgetPainter {
     }
   }
 
+  void DrawStyled(Content& content, const std::vector<Paragraph>& paragraphs, bool is_multiline) const {
+    const double room = is_multiline ? width_ - 2 * Padding() : 1e9;
+    double top = height_ - 2 * Padding();
+    for (const Paragraph& paragraph : paragraphs)
+      for (const StyledLine& line : LinesOf(paragraph, room)) {
+        const double y = is_multiline ? top - line.size : Baseline(line.size, height_ / 2);
+        const double spare = width_ - 2 * Padding() - line.width;
+        double x = Padding() + (paragraph.alignment == 1 ? spare / 2 : paragraph.alignment == 2 ? spare : 0);
+        for (const Fragment& fragment : line.fragments) {
+          const Paragraph::Part& part = *fragment.part;
+          content.DrawText(FontOf(part), SizeOf(part), fragment.text, x, y, {part.color.value_or(look_.color)});
+          x += fragment.width;
+        }
+        if (!is_multiline) return;
+        top -= 1.15 * line.size;
+      }
+  }
+
   void DrawItems(Content& content, const Object& items, const std::string& chosen) const {
     const double size = look_.size > 0 ? look_.size : 12, step = 1.15 * size;
     double top = height_ - Padding();
@@ -130,6 +148,56 @@ class WidgetPainter {
   }
 
  private:
+  // Of one look and without a place to break, or just blanks.
+  struct Fragment {
+    const Paragraph::Part* part;
+    std::string text;
+    double width;
+  };
+  struct StyledLine {
+    std::vector<Fragment> fragments;
+    double width = 0, size = 0;
+
+    void Add(const StyledLine& more) {
+      fragments.insert(fragments.end(), more.fragments.begin(), more.fragments.end());
+      width += more.width;
+      size = std::max(size, more.size);
+    }
+  };
+
+  Font FontOf(const Paragraph::Part& part) const { return part.font ? *part.font : FormFont(document_, look_.font); }
+  double SizeOf(const Paragraph::Part& part) const {
+    return part.size > 0 ? part.size : look_.size > 0 ? look_.size : 12;
+  }
+
+  std::vector<StyledLine> LinesOf(const Paragraph& paragraph, double room) const {
+    constexpr std::string_view kBlanks = " \t\r\n";
+    std::vector<StyledLine> lines(1);
+    StyledLine word;  // may go on in the next part
+    const auto place = [&] {
+      if (lines.back().width + word.width > room && !lines.back().fragments.empty()) lines.emplace_back();
+      lines.back().Add(std::exchange(word, {}));
+    };
+    for (const Paragraph::Part& part : paragraph.parts)
+      for (size_t at = 0; at < part.text.size();) {
+        const bool is_blank = kBlanks.find(part.text[at]) != kBlanks.npos;
+        const size_t end =
+            std::min(is_blank ? part.text.find_first_not_of(kBlanks, at) : part.text.find_first_of(kBlanks, at),
+                     part.text.size());
+        const std::string text = is_blank ? " " : part.text.substr(at, end - at);
+        const double size = SizeOf(part), width = FontOf(part).Measure(text, size).width;
+        if (is_blank) place();
+        if (!is_blank || !lines.back().fragments.empty()) {
+          StyledLine& to = is_blank ? lines.back() : word;
+          to.Add({{{&part, text, width}}, width, size});
+        }
+        at = end;
+      }
+    place();
+    if (lines.back().size == 0) lines.back().size = look_.size > 0 ? look_.size : 12;
+    return lines;
+  }
+
   double Padding() const { return std::max(border_, 1.0) + 1; }
 
   // Of a line whose capitals are centred at a height.
@@ -220,6 +288,12 @@ void DrawAppearance(const Document& document, Object widget) {
       painter.DrawParagraphs(content, text, alignment);
     else painter.DrawLine(content, text, alignment);
   }));
+}
+
+void DrawAppearance(const Document& document, Object widget, const std::vector<Paragraph>& text) {
+  const bool is_multiline = (Inherited(widget, "Ff").Integer() & kMultiline) != 0;
+  const WidgetPainter painter(document, widget);
+  SetAppearance(widget, painter.Paint([&](Content& content) { painter.DrawStyled(content, text, is_multiline); }));
 }
 
 }  // namespace kvn::pdflib

@@ -77,6 +77,47 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   EXPECT_EQ(fields[3]["Opt"].size(), 2u);
 }
 
+TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
+  const auto rich_text = [&](const char* font, const char* plain, const char* rich, uint8_t is_multiline = 0) {
+    auto data = Named<KVNPDFTextFieldData>(font);
+    data.m_pcFontName = font;
+    data.m_sTextColor = Rgb(1, 0, 0);
+    data.m_pcDefaultValue = plain;
+    data.m_pcRichTextValue = rich;
+    data.m_bRichText = 1;
+    data.m_bMultiLine = is_multiline;
+    return Insert(data, kvn.KVNPDFTextFieldCreate);
+  };
+  const KVNPDFField changed = rich_text("Helv", "Nuts & bolts", nullptr);
+  rich_text("He", "",
+            "<?xml version='1.0'?>\n<body>\n  <p style=\"font-family:'Arial,Bold';  color:#0000ff\">A  <i>B</i> "
+            "<b>C</b></p>\n"
+            "</body>  ");
+  rich_text("Cour", "first\nsecond", "", 1);
+  {
+    const pdflib::Document saved = Saved();
+    const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
+    EXPECT_EQ(fields[0]["Ff"].Integer() & pdflib::kRichText, pdflib::kRichText);
+    EXPECT_EQ(fields[0]["V"].Text(), "Nuts & bolts");
+    EXPECT_THAT(fields[0]["RV"].Text(),
+                testing::AllOf(testing::HasSubstr("<p>Nuts &amp; bolts</p></body>"),
+                               testing::HasSubstr("font-size:12.0pt;text-align:left;color:#ff0000;font-weight:normal;"
+                                                  "font-style:normal;font-family:'Helv'")));
+    EXPECT_EQ(fields[1]["V"].Text(), "A  B C");
+    EXPECT_EQ(fields[1]["RV"].Text(),
+              "<body><p style=\"font-family:'Arial,Bold';  color:#0000ff\">A<span style=\"xfa-spacerun:yes\">&#160; "
+              "</span><i>B</i> <b>C</b></p></body>");
+    EXPECT_GE(fields[1]["DRRich"]["Font"].Keys().size(), 1u);
+    EXPECT_THAT(fields[1]["AP"]["N"].Bytes(), testing::HasSubstr("0 0 1 rg")) << "drawn as it says";
+    EXPECT_THAT(fields[2]["RV"].Text(), testing::HasSubstr("<p>first</p><p>second</p>"));
+  }
+  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(changed, "<body><p>new <b>one</b></p></body>"), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object field = saved.page(0).Annotations()[0];
+  EXPECT_EQ(field["V"].Text(), "new one");
+  EXPECT_EQ(field["RV"].Text(), "<body><p>new <b>one</b></p></body>");
+}
+
 TEST_F(FormTest, FieldsOnPagesCanBeChanged) {
   const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), kvn.KVNPDFButtonCreate);
   const KVNPDFField text = Insert(Named<KVNPDFTextFieldData>("Text"), kvn.KVNPDFTextFieldCreate);
