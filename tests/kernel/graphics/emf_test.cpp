@@ -149,6 +149,35 @@ TEST(Emf, PicturesAreStretchedAndCut) {
   EXPECT_EQ(ColorsAt(stretched(0, 0, 2, 2, 0x008800C6), quarters), "rgb.") << "as a mask, white changes nothing";
 }
 
+TEST(Emf, TextsStandWhereTheyAreAligned) {
+  // The box around what is drawn, in hundredths of the picture's size.
+  const auto box_of = [](int32_t align, int32_t tenths_of_degrees) {
+    std::vector<int32_t> font{1, -40, 0, tenths_of_degrees, 0, 400, 0, 0}, text(23);
+    font.resize(font.size() + 16);
+    text[7] = text[8] = 50;      // the place
+    text[9] = 2, text[10] = 76;  // two characters behind the record's fixed part
+    text[17] = 'H' | 'H' << 16;
+    const auto pixels =
+        PlayEmf(Emf().Add(82, font).Add(37, std::vector{1}).Add(22, std::vector{align}).Add(84, text).bytes());
+    int box[4] = {100, 100, 0, 0};
+    for (int i = 0; i < static_cast<int>(pixels->width * pixels->height); ++i) {
+      if (pixels->rgba[4 * static_cast<size_t>(i) + 3] < 128) continue;
+      const int at[] = {i % static_cast<int>(pixels->width) * 100 / static_cast<int>(pixels->width),
+                        i / static_cast<int>(pixels->width) * 100 / static_cast<int>(pixels->height)};
+      for (int axis = 0; axis < 2; ++axis)
+        box[axis] = std::min(box[axis], at[axis]), box[axis + 2] = std::max(box[axis + 2], at[axis]);
+    }
+    return std::to_string(box[0] >= 50) + std::to_string(box[1] >= 50) + std::to_string(box[2] >= 50) +
+           std::to_string(box[3] >= 50);
+  };
+  constexpr int32_t kTop = 0, kRight = 2, kCenter = 6, kBaseline = 24;
+  EXPECT_EQ(box_of(kTop, 0), "1111") << "right of the place and below it";
+  EXPECT_EQ(box_of(kBaseline, 0), "1010") << "above it";
+  EXPECT_EQ(box_of(kBaseline | kRight, 0), "0000");
+  EXPECT_EQ(box_of(kBaseline | kCenter, 0), "0010");
+  EXPECT_EQ(box_of(kBaseline, 900), "0000") << "upwards, so that the letters lie left of the place";
+}
+
 TEST(Emf, DamageIsBorne) {
   EXPECT_FALSE(PlayEmf({}));
   EXPECT_FALSE(PlayEmf(Bytes(200)));
