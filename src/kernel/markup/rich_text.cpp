@@ -238,7 +238,7 @@ uint32_t SymbolAt(std::u16string_view text, size_t place) {
 
 RichText::RichText(std::string_view rtf) {
   if (rtf.starts_with("{\\rtf")) fields_ = Reader(rtf).Run();
-  else if (!rtf.empty()) fields_.push_back({{}, ToUtf8(rtf)});
+  else if (!rtf.empty()) fields_.emplace_back().text = ToUtf8(rtf);
 }
 
 std::optional<RichText::Piece> RichText::Read(Position& position) const {
