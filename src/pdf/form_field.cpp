@@ -6,7 +6,6 @@
 #include "pdf/fonts.h"
 #include "pdf/images.h"
 #include "pdf/rich_text.h"
-#include "pdf/script.h"
 #include "pdf/script_store.h"
 #include "pdflib/annotation.h"
 
@@ -80,15 +79,22 @@ void FormField::WriteEventScripts() const {
 }
 
 void FormField::ShowFirstRows() const {
-  if (table_ && placed && field_kind() == FieldKind::Text) SetFieldValue(*document, placed, FirstText(0, 0));
+  if (!table_ || !placed) return;
+  const std::optional<FieldKind> kind = field_kind();
+  if (kind == FieldKind::Text) return SetFieldValue(*document, placed, FirstText(0, 0));
+  if (kind != FieldKind::ListBox && kind != FieldKind::DropDownList) return;
+  pdflib::Object(placed).Remove("Opt");
+  if (!default_text_.empty()) pdflib::AppendListItem(placed, default_text_, "-1");
+  for (int row = 0; row < table_->row_count; ++row)
+    if (const std::string text = FirstText(row, 0); !text.empty())
+      pdflib::AppendListItem(placed, text, std::to_string(row));
+  pdflib::DrawAppearance(document->file, placed);
 }
 
 int32_t DataFilter::type() const { return kKVNPDFWidgetDataFilter; }
 
-// The first choice of the document is not for the filter to make.
-std::string DataFilter::FillScript() const {
-  return table_->initial_row == -1 ? "  control.FillFromTable(null, \"\", true);\n" : "";
-}
+// Also when nothing is chosen yet that it could follow: there must be something to choose from.
+std::string DataFilter::FillScript() const { return "  control.FillFromTable(null, \"\", true);\n"; }
 
 void SetFieldValue(const Document& document, pdflib::Object widget, const std::string& text) {
   if (pdflib::KindOf(widget) == pdflib::FieldKind::Button) {

@@ -57,6 +57,7 @@ class Widget : public Part {
   std::string FirstText(size_t row, size_t bound_column) const;
 
   const DataTable* table_ = nullptr;
+  std::string default_text_;
 
  private:
   struct Reaction {
@@ -67,7 +68,6 @@ class Widget : public Part {
   bool StartsEmpty() const;
 
   std::vector<uint32_t> columns_;
-  std::string default_text_;
   std::vector<Reaction> reactions_;
   bool is_registered_ = false;
 };

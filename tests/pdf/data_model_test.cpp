@@ -1,15 +1,11 @@
 // Widgets of a document work together in a viewer.
-#include <gmock/gmock.h>
+#include <cstdlib>
 
 #include "pdf_test.h"
-#include "pdflib/action.h"
 #include "viewer.h"
 
 namespace kvn::test {
 namespace {
-
-using testing::HasSubstr;
-using testing::Not;
 
 class DataModelTest : public PdfTest {
  protected:
@@ -100,6 +96,210 @@ print(dirty);
             "0 \"steel\" \"bolt.1\"\n"
             "-1 \"\" \"bolt.1\"\n"
             "false\n");
+}
+
+TEST_F(DataModelTest, ScenesHighlightRowsAndFitThem) {
+  const KVNPDF3DAnnot scene = AddScene(page, "A");
+  KVNPDFWidget nodes;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, parts, 1), KVN_SUCCESS);
+  const KVNPDFField list = AddList("List", parts), other = AddList("Other", parts);
+  React(list, nodes, kKVNPDFBehaviourHighlight);
+  React(other, nodes, kKVNPDFBehaviourSelect);
+  const KVNPDFField fit = Add("Fit", kvn.KVNPDFCheckBoxCreate);
+  ASSERT_EQ(kvn.KVNPDFCheckBoxSetForFitSelectedMode(fit, scene), KVN_SUCCESS);
+
+  EXPECT_EQ(Run(R"js(
+getAnnots3D(0)[0].activated = true;
+var scene = getAnnots3D(0)[0].context3D, nodes = scene.scene.nodes, camera = scene.scene.cameras.getByIndex(0);
+nodes.getByName("nut.2").transform.translateInPlace(new scene.Vector3(5, 0, 0));
+function show() {
+  print(nodes.getByName("bolt.1").color, nodes.getByName("nut.2").color, nodes.getByName("nut.2").opacity,
+        camera.targetPosition.x);
+}
+choose("List", 0);
+show();
+getHighlightManagerFor3DAnnot(0, 0).setHighlightColor(0, 0, 1);
+getHighlightManagerFor3DAnnot(0, 0).setHighlightMode(_ZB7N_HIGHLIGHTMODE.COLORNODES);
+choose("List", 1);
+show();
+choose("Other", 0);
+choose("Other", 1);
+show();
+press("Fit");
+choose("Other", 0);
+choose("Other", 1);
+show();
+)js"),
+            "[1,0,0] null 0.2 0\n"
+            "null [0,0,1] 1 0\n"
+            "null [0,0,1] 1 0\n"
+            "null [0,0,1] 1 5\n");
+}
+
+TEST_F(DataModelTest, ViewsAreChosenFromListsAndInTheScene) {
+  const KVNPDFDataTable views = Table(2, {"2", "Third", "1", "Second"});
+  const KVNPDF3DAnnot scene = AddScene(page, "A");
+  KVNPDFWidget list;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DViewListEnableViewTransitions(list, 0), KVN_SUCCESS);
+  const KVNPDFField names = AddList("Views", views, 1);
+  React(names, list, kKVNPDFBehaviourSelect);
+  React(list, names, kKVNPDFBehaviourSelect);
+  EXPECT_EQ(kvn.KVNPDFDataTableSetInitIndex(views, 1), KVN_SUCCESS);
+  React(nullptr, list, kKVNPDFBehaviourSelect);
+
+  EXPECT_EQ(Run(R"js(
+getAnnots3D(0)[0].activated = true;
+var scene = getAnnots3D(0)[0].context3D;
+function show() { print(scene.ZB7N_getCurrentViewIndex(), getField("Views").currentValueIndices); }
+show();
+choose("Views", 0);
+show();
+scene.runtime.setView(1);
+show();
+)js"),
+            "1 1\n"
+            "2 0\n"
+            "1 1\n");
+}
+
+TEST_F(DataModelTest, FiltersChooseWhatOthersShow) {
+  const KVNPDFDataTable materials = Table(1, {"steel", "brass"});
+  const KVNPDFMapIndexData rows[] = {{sizeof rows[0], 0, 0}, {sizeof rows[0], 0, 2}, {sizeof rows[0], 1, 1}};
+  auto relationship = Prepared<KVNPDFDataRelationshipData>();
+  relationship.m_iNbEntries = 3;
+  relationship.m_pEntries = rows;
+  relationship.m_pSourceTable = materials;
+  relationship.m_pTargetTable = parts;
+  ASSERT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
+  Add("Filter", kvn.KVNPDFDropDownListCreate);
+  KVNPDFWidget filter;
+  EXPECT_EQ(kvn.KVNPDFPageGetDataFilterFromDropDownListField(page, "None", &filter), KVNPDF_UNKNOWN_FIELD);
+  ASSERT_EQ(kvn.KVNPDFPageGetDataFilterFromDropDownListField(page, "Filter", &filter), KVN_SUCCESS);
+  const uint32_t column = 0;
+  ASSERT_EQ(kvn.KVNPDFDataFilterWidgetBindToTable(filter, materials, 1, &column, "all \"parts\""), KVN_SUCCESS);
+  const KVNPDFField list = AddList("List", parts);
+  React(filter, list, kKVNPDFBehaviourFilter);
+  React(nullptr, filter, kKVNPDFBehaviourSelect);
+  EXPECT_EQ(kvn.KVNPDFDataTableSetInitIndex(materials, 1), KVN_SUCCESS);
+
+  EXPECT_EQ(Run(R"js(
+function show() { print(getField("Filter").items.length, getField("Filter").value, getField("List").items); }
+show();
+choose("Filter", 1);
+show();
+choose("Filter", 2);
+show();
+choose("Filter", 0);
+show();
+)js"),
+            "3 \"1\" [[\"Nut\",\"0\"]]\n"
+            "3 \"0\" [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Washer\\\\\",\"1\"]]\n"
+            "3 \"1\" [[\"Nut\",\"0\"]]\n"
+            "3 \"-1\" [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Nut\",\"1\"],[\"Washer\\\\\",\"2\"]]\n");
+}
+
+// The file has what the host made by then, each time, and what it brought along.
+TEST_F(DataModelTest, EverySaveHasAllWidgets) {
+  AddList("First", parts);
+  AddText("Material", parts, 2);
+  ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "First", 15, "print(\"host\");"), KVN_SUCCESS);
+  const std::string steps = R"js(
+function show(list) { choose(list, 1); print(getField("Material").value); }
+show("First");
+)js";
+  EXPECT_EQ(Run(steps), "\"host\"\n\"host\"\n\"brass\"\n");
+  AddList("Second", parts);
+  EXPECT_EQ(Run(steps + "show(\"Second\");"), "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n");
+
+  const std::string path = Save();
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
+  AddList("Third", Table(1, {"x", "y"}));
+  EXPECT_EQ(Run(steps + "show(\"Second\"); print(getField(\"Third\").items.length);"),
+            "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n2\n");
+}
+
+TEST_F(DataModelTest, PaperShowsTheFirstRows) {
+  AddList("List", parts);
+  AddText("Later", parts, 2);
+  ASSERT_EQ(kvn.KVNPDFTextFieldBindToTable(Add("Text", kvn.KVNPDFTextFieldCreate), parts, 2), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
+  ASSERT_EQ(fields[0]["Opt"].size(), 3u);
+  EXPECT_EQ(fields[0]["Opt"][2][1].Text(), "Washer\\");
+  EXPECT_EQ(fields[1]["V"].Text(), "");
+  EXPECT_EQ(fields[2]["V"].Text(), "steel");
+}
+
+TEST_F(DataModelTest, LayersOfChosenRowsAreShown) {
+  KVNPDFLayer layers[2];
+  for (int i = 0; i < 2; ++i) {
+    auto data = Prepared<KVNPDFLayerData>();
+    data.m_pcName = i == 0 ? "Say \"A\"" : "B";
+    data.m_bInitiallyVisible = i == 0;
+    ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[i]), KVN_SUCCESS);
+  }
+  ASSERT_EQ(kvn.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
+  AddList("List", parts);
+  ASSERT_EQ(kvn.KVNPDFFieldSetLayer(AddText("Material", parts, 2), layers[1]), KVN_SUCCESS);
+  EXPECT_EQ(Run(R"js(
+function show() { print(getOCGs()[0].state, getOCGs()[1].state); }
+show();
+choose("List", 0);
+show();
+)js"),
+            "true false\nfalse true\n");
+}
+
+TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
+  // A line may end between the parts of an object, but not in a text.
+  const KVNPDFDataTable objects = Table(2, {"{ caption: 'a\nb',\n  icon: \"c\" }", nullptr}, true);
+  for (const auto& [table, cell, text] : {std::tuple{parts, 0, "Bolt \\\"M8\\\""},
+                                          {parts, 8, "two\\nlines"},
+                                          {objects, 0, "{ caption: 'a\\nb',\n  icon: \"c\" }"}}) {
+    auto data = Prepared<KVNPDFDataTableData>();
+    ASSERT_EQ(kvn.KVNPDFDataTableGetData(table, &data), KVN_SUCCESS);
+    EXPECT_STREQ(data.m_ppcTexts[cell], text);
+    for (int i = 0; i < data.m_iNbRows * data.m_iNbColumns; ++i) std::free(data.m_ppcTexts[i]);
+    std::free(data.m_ppcTexts);
+  }
+  AddList("List", objects);
+  AddText("Text", objects, 0);
+  AddText("Empty", objects, 1);
+  EXPECT_EQ(Run("choose(\"List\", 0); print(getField(\"Text\").value, getField(\"Empty\").value);"),
+            "\"a\\nb\" \"\"\n");
+}
+
+TEST_F(DataModelTest, ScriptsForOtherViewers) {
+  const std::string path = TemporaryPath(".js");
+  EXPECT_EQ(kvn.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
+  EXPECT_FALSE(ReadFile(path)) << "no widgets, no script";
+  AddList("List", parts);
+  EXPECT_EQ(kvn.KVNExportModelDataJs(document, "/no/such/folder/a.js"), KVNPDF_CANNOT_ACCESS_FILE);
+  ASSERT_EQ(kvn.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
+  // Here they find the classes of the document.
+  EXPECT_EQ(Run("getField(\"List\").setItems([]);\n" + ReadFile(path).value() +
+                "print(getField(\"List\").items.length);\nInitDataModelInstances(this);\n"
+                "print(getField(\"List\").items.length);"),
+            "0\n3\n");
+}
+
+TEST_F(DataModelTest, WrongBindingsAreRefused) {
+  const KVNPDFField list = AddList("List", parts), button = Add("Button", kvn.KVNPDFButtonCreate);
+  const uint32_t columns[] = {0, 1, 2};
+  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(nullptr, parts, 0), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(list, list, 0), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNPDFButtonBindToTable(button, parts, 3, columns), KVN_INVALID_DATA);
+  EXPECT_EQ(kvn.KVNPDFButtonBindToTable(button, parts, 1, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
+  auto relationship = Prepared<KVNPDFDataRelationshipData>();
+  relationship.m_pSourceTable = relationship.m_pTargetTable = parts;
+  EXPECT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_INVALID_DATA);
 }
 
 }  // namespace
