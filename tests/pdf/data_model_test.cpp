@@ -137,6 +137,32 @@ show();
             "null [0,0,1] 1 5\n");
 }
 
+// A PMI has no row: it chooses that of what it is about.
+TEST_F(DataModelTest, PmiChooseWhatTheyAreAbout) {
+  const KVNPDF3DAnnot scene = AddScene(page, "A");
+  const std::string scripts = KVN_TEST_MODELS "/../../resources/js/";
+  const std::string highlight =
+      ReadFile(scripts + "utf8to16.js").value() + ReadFile(scripts + "pmi_cross_highlight.js").value();
+  KVNPDFAnnotItem item;
+  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", highlight.c_str()), KVN_SUCCESS);
+  KVNPDFWidget nodes;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, Table(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
+  const auto run = [&] {
+    return Run(R"js(
+getAnnots3D(0)[0].activated = true;
+var scene = getAnnots3D(0)[0].context3D;
+scene.scene.nodes.getByName("washer.3").metadataString = '<item name="PDF Referenced Item ID" value="nut.2"/>';
+scene.select("washer.3");
+print(mapAnnot3DControls[scene.thisannotuid].idxrowdatainmapcurrent);
+)js");
+  };
+  EXPECT_EQ(run(), "-1\n");
+  ASSERT_EQ(kvn.KVNPDF3DAnnotActivatePMICrossHighlightAndSelect(scene, 1), KVN_SUCCESS);
+  EXPECT_EQ(run(), "1\n");
+}
+
 TEST_F(DataModelTest, ViewsAreChosenFromListsAndInTheScene) {
   const KVNPDFDataTable views = Table(2, {"2", "Third", "1", "Second"});
   const KVNPDF3DAnnot scene = AddScene(page, "A");
