@@ -1,7 +1,8 @@
 // Ties the nodes of the scene to a data table: what is picked here chooses its row, and the other way round. Document and
-// scene may start in any order: each asks for the other when it needs it.
+// scene may start in any order: each asks for the other when it needs it. While users edit what clicks do, these do
+// nothing else.
 function zb7nNodesControl() {
-  return host.mapAnnot3DControls ? host.mapAnnot3DControls[thisannotuid] : undefined;
+  return host.mapAnnot3DControls && !host.zb7nActionEditingMode ? host.mapAnnot3DControls[thisannotuid] : undefined;
 }
 
 function findtablerowfromnode(dataTable, idxcol, nodename) {

@@ -1,6 +1,6 @@
 // Ties the views of the scene to a data table: changing to one chooses its row, and the other way round.
 function zb7nViewsControl() {
-  return host.mapAnnot3DViewControls ? host.mapAnnot3DViewControls[thisannotuid] : undefined;
+  return host.mapAnnot3DViewControls && !host.zb7nActionEditingMode ? host.mapAnnot3DViewControls[thisannotuid] : undefined;
 }
 
 // By the index of the view, by its name when that is -1.

@@ -77,19 +77,17 @@ void WriteDataModel(Document& document) {
   AddDocumentHelper(document);
   AddBlankIcon(document);
   pdflib::SetDocumentScript(document.file, "_zb7nDataModel classes", kScript_data_model);
-  // The function belongs to this part of the script only: an opened document may have a data model of its own. Scenes
-  // call it too when they start first.
+  // An opened document may have a data model of its own, with a function of the same name: each runs where it stands.
   if (model.section.empty()) model.section = MakeUniqueName("zb7nDataModel");
   std::string script = pdflib::DocumentScript(document.file, kInstances);
   SetSection(script, model.section,
              "this.bInitDataModelInstancesDone = false;\nthis.InitDataModelInstances = function (docObject) {\n" +
                  LayerScript(document) + ObjectsScript(model) +
-                 "\n  docObject.bInitDataModelInstancesDone = true;\n};\n"
-                 "if (this.bInitDataModelInstancesDone == false) this.InitDataModelInstances(this);\n");
+                 "\n  docObject.bInitDataModelInstancesDone = true;\n};\nthis.InitDataModelInstances(this);\n");
   pdflib::SetDocumentScript(document.file, kInstances, script);
   for (const Widget* widget : model.widgets) {
     widget->WriteEventScripts();
-    widget->ShowFirstRows();
+    if (!widget->StartsEmpty()) widget->ShowFirstRows();
   }
 }
 

@@ -70,8 +70,8 @@ void FormField::WriteEventScripts() const {
   pdflib::Object(placed).Set("Ff", is_drop_down ? flags | pdflib::kCommitAtOnce
                                                 : flags & ~int64_t{pdflib::kCommitAtOnce | pdflib::kMultiSelect});
   // What an item sends is its place in the list. Typed texts send nothing.
-  set_clean("K", "if (!event.willCommit && event.changeEx != \"\")\n  " + ControlInScript() +
-                     ".actionSelectRow(true, Number(event.changeEx));\n");
+  set_clean("K", "if (!event.willCommit && event.changeEx != \"\")\n  " +
+                     ClickScript("actionSelectRow(true, Number(event.changeEx))"));
   set("D", "event.target.mseevent_isdirty = this.dirty;\n");
   set("U", "this.dirty = event.target.mseevent_isdirty;\n");
   set("Fo", "event.target.focusevent_isdirty = this.dirty;\n");

@@ -36,7 +36,7 @@ bool Widget::StartsEmpty() const {
 }
 
 std::string Widget::FirstText(size_t row, size_t bound_column) const {
-  if (!table_ || StartsEmpty() || bound_column >= columns_.size()) return {};
+  if (!table_ || bound_column >= columns_.size()) return {};
   return table_->TextAt(row, columns_[bound_column]);
 }
 

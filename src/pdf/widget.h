@@ -37,8 +37,10 @@ class Widget : public Part {
   std::string ControlInScript() const;  // where others find it
   // Tells the fields or scenes what to do when users choose something.
   virtual void WriteEventScripts() const {}
-  // What paper and viewers without scripts show: what the scripts begin with.
+  // Shows what the scripts begin with, for paper and viewers without scripts.
   virtual void ShowFirstRows() const {}
+  // Keeps what it has until something is chosen elsewhere that it follows. A data filter is there at once.
+  bool StartsEmpty() const;
 
  protected:
   struct ScriptClass {
@@ -64,9 +66,6 @@ class Widget : public Part {
     const Widget* source;
     uint32_t behaviour;
   };
-  // A choice that empties the widget comes before any that fills it: it begins empty. A data filter fills it at once.
-  bool StartsEmpty() const;
-
   std::vector<uint32_t> columns_;
   std::vector<Reaction> reactions_;
   bool is_registered_ = false;

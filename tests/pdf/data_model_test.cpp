@@ -251,13 +251,14 @@ show("First");
 
 TEST_F(DataModelTest, PaperShowsTheFirstRows) {
   AddList("List", parts);
-  AddText("Later", parts, 2);
+  const KVNPDFField later = AddText("Later", parts, 2);
+  ASSERT_EQ(kvn.KVNPDFTextFieldSetValue(later, "Choose a part"), KVN_SUCCESS);
   ASSERT_EQ(kvn.KVNPDFTextFieldBindToTable(Add("Text", kvn.KVNPDFTextFieldCreate), parts, 2), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
   ASSERT_EQ(fields[0]["Opt"].size(), 3u);
   EXPECT_EQ(fields[0]["Opt"][2][1].Text(), "Washer\\");
-  EXPECT_EQ(fields[1]["V"].Text(), "");
+  EXPECT_EQ(fields[1]["V"].Text(), "Choose a part");
   EXPECT_EQ(fields[2]["V"].Text(), "steel");
 }
 
