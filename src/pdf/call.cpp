@@ -21,7 +21,7 @@ KVNResultCode CodeOf(pdflib::Failure failure) {
     case pdflib::Failure::CannotAccess:
       return KVNPDF_CANNOT_ACCESS_FILE;
     case pdflib::Failure::BadPicture:
-      return KVNPDF_CANNOT_CONVERT_PICTURE;
+      return KVNPDF_IMAGE_UNKNOWNFORMAT;
     case pdflib::Failure::BadFont:
       return KVNPDF_CANNOT_CREATE_FONT;
     case pdflib::Failure::BadContent:

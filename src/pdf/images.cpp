@@ -41,10 +41,17 @@ uint32_t FormatByExtension(std::string extension) {
   return kKVNPDFPictureByExtension;
 }
 
+// A file that was cut off shows what it has, but not every reader bears it.
+bool IsWholeJpeg(std::string_view file) {
+  constexpr size_t kMostBehind = 64;  // what some programs leave behind the end mark
+  return file.starts_with("\xFF\xD8") &&
+         file.find("\xFF\xD9", std::max(file.size(), kMostBehind) - kMostBehind) != file.npos;
+}
+
 // JPEG files go in as they are, all others without loss.
 pdflib::Object AddPicture(const Document& document, std::string_view bytes, uint32_t format) {
   Require(IsKnown(format), KVNPDF_IMAGE_UNKNOWNFORMAT);
-  if (bytes.starts_with("\xFF\xD8")) return pdflib::AddJpeg(document.file, bytes);
+  if (IsWholeJpeg(bytes)) return pdflib::AddJpeg(document.file, bytes);
   const auto pixels = kernel::Decode({static_cast<kernel::PictureFormat>(format), {bytes.begin(), bytes.end()}});
   Require(pixels.has_value(), KVNPDF_IMAGE_UNKNOWNFORMAT);
   return pdflib::AddPicture(document.file, pixels->width, pixels->height, 4, pixels->rgba.data());

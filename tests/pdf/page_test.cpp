@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "kernel/graphics/picture.h"
 #include "pdf_test.h"
 #include "pdflib/name_tree.h"
 
@@ -105,6 +106,29 @@ TEST_F(PageTest, DrawsPaths) {
   rectangle.m_sColor.m_usDataSize = 0;
   EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, &rectangle), KVN_INVALID_DATA_STRUCT_SIZE);
   EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, nullptr), KVN_INVALID_ENTITY_NULL);
+}
+
+TEST_F(PageTest, JpegFilesGoInAsTheyAreWhenTheyAreWhole) {
+  std::vector<uint8_t> pixels(4 * 64 * 64, 255);
+  for (size_t i = 0; i < pixels.size(); i += 4) pixels[i] = static_cast<uint8_t>(i * i);
+  const std::vector<uint8_t> file = kernel::Encode({64, 64, pixels}, kernel::PictureFormat::Jpg)->bytes;
+  const KVNPDFRectData rectangle{sizeof rectangle, 0, 0, 64, 64};
+  KVNPDFImage image;
+  const auto create = [&](size_t size) {
+    return kvn.KVNPDFImageCreateFromStream(document, reinterpret_cast<const char*>(file.data()),
+                                           static_cast<int32_t>(size), kKVNPDFPictureJpeg, &image);
+  };
+  EXPECT_EQ(create(20), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  for (const size_t size : {file.size(), file.size() / 2}) {
+    ASSERT_EQ(create(size), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  }
+  const pdflib::Document saved = Saved();  // and sound
+  const pdflib::Object pictures = saved.page(0).dictionary()["Resources"]["XObject"];
+  int as_they_are = 0;
+  for (const std::string& name : pictures.Keys())
+    as_they_are += pictures[name]["Resources"]["XObject"]["Im0"]["Filter"][0].IsName("DCTDecode");
+  EXPECT_EQ(as_they_are, 1);
 }
 
 TEST_F(PageTest, PicturesBecomeImagesAndIcons) {
