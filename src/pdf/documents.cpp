@@ -11,6 +11,7 @@
 #include "frame/codes.h"
 #include "pdf/call.h"
 #include "pdf/library.h"
+#include "pdf/metadata.h"
 #include "pdflib/action.h"
 #include "pdflib/name_tree.h"
 
@@ -108,8 +109,11 @@ KVNResultCode KVNPDFDocumentSetInformation(KVNPDFDocument document, const KVNPDF
                                                          {"Creator", data->m_pcCreator},
                                                          {"Subject", data->m_pcSubject},
                                                          {"Author", data->m_pcAuthor}};
-    for (const auto& [key, text] : texts)
-      if (text) object.file.SetInformation(key, TextFromHost(text));
+    for (const auto& [key, text] : texts) {
+      if (!text) continue;
+      object.file.SetInformation(key, TextFromHost(text));
+      SetMetadata(object.file, key, TextFromHost(text));
+    }
   });
 }
 

@@ -54,6 +54,34 @@ TEST_F(PdfTest, DescribesDocuments) {
   EXPECT_EQ(version, nullptr);
 }
 
+// Files of other programs describe themselves twice, and viewers believe the second description.
+TEST_F(PdfTest, DescribesFilesOfOthers) {
+  pdflib::Document foreign;
+  foreign.AddPage(100, 100);
+  foreign.catalog().Set(
+      "Metadata",
+      foreign.AddStream("<?xpacket begin='' id='W5M0'?><x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF><rdf:Description "
+                        "xmp:CreatorTool='Editor'><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Template</rdf:li>"
+                        "<rdf:li xml:lang='de'>Vorlage</rdf:li></rdf:Alt></dc:title><dc:format>application/pdf"
+                        "</dc:format></rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end='w'?>"));
+  const std::string path = TemporaryPath(".pdf");
+  foreign.Save(path);
+  KVNPDFDocument opened;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
+  auto data = Prepared<KVNPDFDocumentInformationData>();
+  data.m_pcTitle = "Bolts & nuts";
+  data.m_pcCreator = "Host";
+  EXPECT_EQ(kvn.KVNPDFDocumentSetInformation(opened, &data), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentSave(opened, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(opened), KVN_SUCCESS);
+  const pdflib::Document saved = pdflib::Document::Open(path);
+  const std::string metadata = saved.catalog()["Metadata"].Bytes();
+  EXPECT_THAT(metadata, testing::HasSubstr("<rdf:li xml:lang=\"x-default\">Bolts &amp; nuts</rdf:li></rdf:Alt>"));
+  EXPECT_THAT(metadata,
+              testing::AllOf(testing::HasSubstr("xmp:CreatorTool=\"Host\""),
+                             testing::HasSubstr("<dc:format>application/pdf"), testing::HasSubstr("<?xpacket end")));
+}
+
 TEST_F(PdfTest, ProtectsFiles) {
   AddPage();
   const std::string path = TemporaryPath(".pdf");

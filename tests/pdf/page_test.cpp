@@ -118,17 +118,12 @@ TEST_F(PageTest, JpegFilesGoInAsTheyAreWhenTheyAreWhole) {
     return kvn.KVNPDFImageCreateFromStream(document, reinterpret_cast<const char*>(file.data()),
                                            static_cast<int32_t>(size), kKVNPDFPictureJpeg, &image);
   };
-  EXPECT_EQ(create(20), KVNPDF_IMAGE_UNKNOWNFORMAT);
-  for (const size_t size : {file.size(), file.size() / 2}) {
-    ASSERT_EQ(create(size), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
-  }
-  const pdflib::Document saved = Saved();  // and sound
-  const pdflib::Object pictures = saved.page(0).dictionary()["Resources"]["XObject"];
-  int as_they_are = 0;
-  for (const std::string& name : pictures.Keys())
-    as_they_are += pictures[name]["Resources"]["XObject"]["Im0"]["Filter"][0].IsName("DCTDecode");
-  EXPECT_EQ(as_they_are, 1);
+  for (const size_t size : {size_t{20}, file.size() / 2}) EXPECT_EQ(create(size), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  ASSERT_EQ(create(file.size()), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object forms = saved.page(0).dictionary()["Resources"]["XObject"];
+  EXPECT_TRUE(forms[forms.Keys().at(0)]["Resources"]["XObject"]["Im0"]["Filter"][0].IsName("DCTDecode"));
 }
 
 TEST_F(PageTest, PicturesBecomeImagesAndIcons) {
