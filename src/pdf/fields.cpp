@@ -5,13 +5,12 @@
 namespace kvn::pdf {
 
 pdflib::Object FindField(const Page& page, std::string_view name) {
+  if (const pdflib::Object field = pdflib::FindWidget(page.page, name)) return field;
   // Forms with an XFA part number all names: "Total" is the first of its sort, "Total[0]", wherever it stands.
-  const bool is_numbered = static_cast<bool>(page.document->file.catalog()["AcroForm"]["XFA"]);
-  for (const pdflib::Object& annotation : page.page.Annotations()) {
-    if (!annotation["Subtype"].IsName("Widget")) continue;
-    if (pdflib::FullName(annotation) == name) return annotation;
-    if (is_numbered && annotation["T"].Text() == std::string(name) + "[0]") return annotation;
-  }
+  if (page.document->file.catalog()["AcroForm"]["XFA"])
+    for (const pdflib::Object& annotation : page.page.Annotations())
+      if (annotation["Subtype"].IsName("Widget") && annotation["T"].Text() == std::string(name) + "[0]")
+        return annotation;
   return {};
 }
 

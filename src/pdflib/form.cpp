@@ -138,6 +138,25 @@ std::string FullName(const Object& widget) {
   return name;
 }
 
+Object FindWidget(const Page& page, std::string_view full_name) {
+  const auto is_meant = [&](const Object& widget) {
+    return widget["Subtype"].IsName("Widget") && FullName(widget) == full_name;
+  };
+  // qpdf keeps a table of names, but not of widgets without one, nor of names that changed since.
+  std::unique_ptr<QPDFAcroFormDocumentHelper>& form = page.document().data().form;
+  const Object known = Guarded([&] {
+    if (!form) form = std::make_unique<QPDFAcroFormDocumentHelper>(page.document().data().pdf);
+    for (const QPDFObjGen& field : form->getFieldsWithQualifiedName(std::string(full_name)))
+      if (const Object widget = Wrap(page.document().data().pdf.getObject(field)); is_meant(widget) && page.Has(widget))
+        return widget;
+    return Object();
+  });
+  if (known) return known;
+  const std::vector<Object> all = page.Annotations();
+  const auto found = std::ranges::find_if(all, is_meant);
+  return found == all.end() ? Object() : *found;
+}
+
 Object Inherited(const Object& widget, std::string_view key) {
   Object node = widget;
   for (int depth = 0; node && depth < kMaxDepth; ++depth, node = node["Parent"])
