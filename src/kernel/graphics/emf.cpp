@@ -19,6 +19,8 @@ constexpr double kMostPixelsAside = 4096;
 constexpr uint64_t kMostWork = uint64_t{1} << 32;  // pixels; some seconds
 constexpr size_t kMostSavedStates = 256;
 
+using Points = std::vector<Vec2>;
+
 // What is saved and restored together.
 struct State {
   explicit State(const PixelBox& canvas) : clip(canvas) {}
@@ -73,8 +75,6 @@ class Player {
   Pixels Take() { return painter_.Take(); }
 
  private:
-  using Points = std::vector<Vec2>;
-
   // --- from logical places to pixels
   Affine Page() const;
   Affine ToPixels() const { return state_.world.Then(Page()); }
@@ -105,6 +105,7 @@ class Player {
   Outline Region(const Record& record, size_t offset) const;
   void SetClip(uint32_t mode, const Outline& outline, FillRule rule);
   void PlayClip(uint32_t kind, const Record& record);
+  Affine PlacementOf(Vec2 corner, Vec2 size) const;  // of a picture
   void PlayPicture(uint32_t kind, const Record& record);
   void PlayGradient(const Record& record);
   void PlayRegion(uint32_t kind, const Record& record);
@@ -151,7 +152,7 @@ Affine Player::Page() const {
   return Affine{{scale.x, 0}, {0, scale.y}, origin}.Then(device_);
 }
 
-Player::Points Player::Pixel(const Points& points) const {
+Points Player::Pixel(const Points& points) const {
   constexpr double kFar = 1e6;
   const auto near = [=](double value) { return std::isfinite(value) ? std::clamp(value, -kFar, kFar) : 0.0; };
   const Affine to_pixels = ToPixels();
@@ -214,7 +215,7 @@ void Player::PlayMapping(uint32_t kind, const Record& record) {
 
 // --- lines and areas
 
-Player::Points Player::ReadPoints(const Record& record, size_t offset, size_t count, bool is_small) const {
+Points Player::ReadPoints(const Record& record, size_t offset, size_t count, bool is_small) const {
   const size_t size = is_small ? 4 : 8;
   Points points(record.Count(count, offset, size));
   for (size_t i = 0; i < points.size(); ++i)
@@ -223,7 +224,7 @@ Player::Points Player::ReadPoints(const Record& record, size_t offset, size_t co
 }
 
 // The first point, then three for each piece.
-Player::Points Player::Curve(const Points& points) const {
+Points Player::Curve(const Points& points) const {
   if (points.empty()) return {};
   Points line{points[0]};
   const double scale = Scale();
@@ -242,7 +243,7 @@ Player::Points Player::Curve(const Points& points) const {
   return line;
 }
 
-Player::Points Player::Around(Vec2 center, Vec2 radii, double from, double sweep) const {
+Points Player::Around(Vec2 center, Vec2 radii, double from, double sweep) const {
   const double pixels = std::max(std::abs(radii.x), std::abs(radii.y)) * Scale();
   const int steps = static_cast<int>(std::clamp(std::abs(sweep) * std::sqrt(pixels), 8.0, 1000.0));
   Points points;
@@ -254,7 +255,7 @@ Player::Points Player::Around(Vec2 center, Vec2 radii, double from, double sweep
 }
 
 // The corners of a box, whose lower right border lies inside it.
-Player::Points Player::Box(const Record& record) const {
+Points Player::Box(const Record& record) const {
   const Affine to_pixels = ToPixels();
   const auto inside = [&](double from, double to, Vec2 axis) {
     const double scale = std::hypot(axis.x, axis.y);
@@ -266,7 +267,7 @@ Player::Points Player::Box(const Record& record) const {
   return {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
 }
 
-Player::Points Player::Arc(const Record& record) const {
+Points Player::Arc(const Record& record) const {
   const Points box = Box(record);
   const Vec2 center = (box[0] + box[2]) * 0.5, radii = (box[2] - box[0]) * 0.5;
   const auto angle_at = [&](size_t offset) {
@@ -299,6 +300,21 @@ void Player::Continue(const Points& points) {
   is_figure_open_ = true;
 }
 
+Vec2 Rounded(Vec2 p) { return {std::round(p.x), std::round(p.y)}; }
+
+// Boxes begin and end with whole pixels, so that no gap shows between those that touch.
+void SnapBoxes(Outline& outline) {
+  for (Line& line : outline) {
+    Points& points = line.points;
+    bool is_upright = true;
+    for (size_t i = 0; i < points.size() && is_upright; ++i) {
+      const Vec2 next = points[(i + 1) % points.size()];
+      is_upright = points[i].x == next.x || points[i].y == next.y;
+    }
+    if (is_upright) std::ranges::transform(points, points.begin(), Rounded);
+  }
+}
+
 void Player::Paint(const Outline& outline, bool fill, bool stroke) {
   const Pen& pen = state_.pen;
   stroke = stroke && pen.is_visible;
@@ -310,6 +326,7 @@ void Player::Paint(const Outline& outline, bool fill, bool stroke) {
   if (fill && state_.brush.is_visible) {
     Ink ink = state_.brush.ink;
     ink.tile_scale = DevicePixel();
+    if (!stroke) SnapBoxes(moved);
     painter_.Fill(moved, state_.fill_rule, ink, state_.clip);
   }
   if (!stroke) return;
@@ -536,6 +553,13 @@ std::shared_ptr<const Pixels> Cut(const std::shared_ptr<const Pixels>& picture, 
   return part;
 }
 
+Affine Player::PlacementOf(Vec2 corner, Vec2 size) const {
+  const Affine to_pixels = ToPixels(), placement{to_pixels.x * size.x, to_pixels.y * size.y, to_pixels(corner)};
+  if (placement.x.y != 0 || placement.y.x != 0) return placement;
+  const Vec2 begin = Rounded(placement.origin), end = Rounded(placement({1, 1}));  // as boxes
+  return {{end.x - begin.x, 0}, {0, end.y - begin.y}, begin};
+}
+
 void Player::PlayPicture(uint32_t kind, const Record& record) {
   constexpr uint32_t kCopyBrush = 0x00F00021, kBlack = 0x00000042, kWhite = 0x00FF0062, kAnd = 0x008800C6,
                      kOr = 0x00EE0086;
@@ -571,8 +595,7 @@ void Player::PlayPicture(uint32_t kind, const Record& record) {
   if (from_size.x < 0) size.x = -size.x;
   if (from_size.y < 0) size.y = -size.y;
 
-  const Affine to_pixels = ToPixels();
-  const Affine placement{to_pixels.x * size.x, to_pixels.y * size.y, to_pixels(to)};
+  const Affine placement = PlacementOf(to, size);
   if (kind == kAlphaBlend) {
     painter_.Draw(*picture, placement, state_.clip, static_cast<float>(record.At<uint8_t>(42)) / 255);
   } else if (kind == kTransparentBlt) {
@@ -606,9 +629,8 @@ void Player::PlayGradient(const Record& record) {
       }
       ramp.rgba.push_back(255);
     }
-    const Affine to_pixels = ToPixels();
-    const Vec2 from = record.Point(begin), size = record.Point(end) - from;
-    painter_.Draw(ramp, {to_pixels.x * size.x, to_pixels.y * size.y, to_pixels(from)}, state_.clip);
+    const Vec2 from = record.Point(begin);
+    painter_.Draw(ramp, PlacementOf(from, record.Point(end) - from), state_.clip);
   }
 }
 

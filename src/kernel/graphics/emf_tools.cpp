@@ -90,7 +90,13 @@ std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span
   file.insert(file.end(), rows.begin(), rows.end());
   auto pixels = Decode({format, std::move(file), 0, 0});
   if (!pixels) return nullptr;
-  for (size_t i = 3; !has_alpha && i < pixels->rgba.size(); i += 4) pixels->rgba[i] = 255;
+  for (size_t i = 0; i < pixels->rgba.size(); i += 4) {
+    uint8_t* const pixel = &pixels->rgba[i];
+    if (!has_alpha) pixel[3] = 255;
+    // Colours of transparent pictures come multiplied by their alpha.
+    for (int channel = 0; channel < 3 && pixel[3] > 0 && pixel[3] < 255; ++channel)
+      pixel[channel] = static_cast<uint8_t>(std::min(pixel[channel] * 255 / pixel[3], 255));
+  }
   return std::make_shared<const Pixels>(std::move(*pixels));
 }
 
