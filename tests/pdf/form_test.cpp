@@ -77,6 +77,23 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   EXPECT_EQ(fields[3]["Opt"].size(), 2u);
 }
 
+TEST_F(FormTest, NamesOfFormsWithXfaAreNumbered) {
+  pdflib::Document foreign;
+  const pdflib::Page form = foreign.AddPage(100, 100);
+  pdflib::AddField(form, pdflib::MakeField(foreign, {.name = "Total[0]", .rectangle = {10, 10, 90, 30}}));
+  const std::string path = TemporaryPath(".pdf");
+  for (const KVNResultCode expected : {KVNPDF_UNKNOWN_FIELD, KVN_SUCCESS}) {
+    foreign.Save(path);
+    KVNPDFDocument opened;
+    KVNPDFPage first;
+    ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNPDFDocumentGetPage(opened, 0, &first), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, "Total", "5"), expected);
+    EXPECT_EQ(kvn.KVNPDFDocumentClose(opened), KVN_SUCCESS);
+    pdflib::Form(foreign).Set("XFA", foreign.AddStream("<xdp/>"));
+  }
+}
+
 TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
   const auto rich_text = [&](const char* font, const char* plain, const char* rich, uint8_t is_multiline = 0) {
     auto data = Named<KVNPDFTextFieldData>(font);
