@@ -79,12 +79,15 @@ KVNResultCode CreateField(KVNPDFDocument document, const D* data, KVNPDFField* f
   });
 }
 
+// Only text fields can be made without a name.
+bool HasName(const FormField& field) { return field.settings.kind != FieldKind::Text || !field.settings.name.empty(); }
+
 KVNResultCode InsertField(KVNPDFPage page, KVNPDFField field, const KVNPDFRectData* rectangle) {
   return Call([&] {
     const Page& object = Need<Page>(page);
     auto& placed = NeedFor<FormField>(*object.document, field);
     CheckData(rectangle);
-    Require(!placed.settings.name.empty(), KVN_INVALID_DATA);
+    Require(HasName(placed), KVN_INVALID_DATA);
     placed.PlaceOn(object, FromHost(*rectangle));
   });
 }
@@ -94,7 +97,7 @@ KVNResultCode InsertFieldInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFField
     const Page& object = Need<Page>(page);
     auto& placed = NeedFor<FormField>(*object.document, field);
     const pdflib::Rectangle cell = NeedFor<Table>(*object.document, table).RectangleOf(row, column);
-    Require(!placed.settings.name.empty(), KVN_INVALID_DATA);
+    Require(HasName(placed), KVN_INVALID_DATA);
     placed.PlaceOn(object, cell);
   });
 }
