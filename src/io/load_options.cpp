@@ -36,6 +36,12 @@ std::vector<kernel::SearchFolder> ComponentFolders(const KVNRWParamsLoadData& pa
   return folders;
 }
 
+kernel::PmiOptions PmiOptionsOf(const KVNRWParamsPmiData& pmi) {
+  const auto channel = [](double value) { return static_cast<float>(std::clamp(value, 0.0, 1.0)); };
+  const KVNGraphRgbColorData& color = pmi.m_sDefaultColor;
+  return {{channel(color.m_dRed), channel(color.m_dGreen), channel(color.m_dBlue)}, pmi.m_bAlwaysUseDefaultColor != 0};
+}
+
 kernel::StepOptions StepOptionsOf(const KVNRWParamsStepData& step) {
   using NameFrom = kernel::StepOptions::NameFrom;
   kernel::StepOptions options;
@@ -74,6 +80,7 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
   options.read_surfaces = general.m_bReadSurfaces;
   options.read_wireframes = general.m_bReadWireframes;
   options.read_pmi = general.m_bReadPmis;
+  options.pmi = PmiOptionsOf(parameters.m_sPmi);
   options.read_attributes = general.m_bReadAttributes;
   // Components that are loaded later are loaded whole.
   options.read_hidden = general.m_bReadHiddenObjects || parameters.m_sIncremental.m_bIncrementalOption == 1;

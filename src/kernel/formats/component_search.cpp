@@ -114,7 +114,7 @@ SearchFolder ParseFolder(std::string_view line) {
   return folder;
 }
 
-std::string TextOf(std::string_view bytes) {
+std::string DecodedText(std::string_view bytes) {
   if (!bytes.starts_with("\xFF\xFE")) return ToUtf8(bytes.starts_with("\xEF\xBB\xBF") ? bytes.substr(3) : bytes);
   std::u16string units((bytes.size() - 2) / 2, u'\0');
   std::memcpy(units.data(), bytes.data() + 2, units.size() * 2);
@@ -125,7 +125,7 @@ std::string TextOf(std::string_view bytes) {
 
 std::vector<SearchFolder> ReadSearchFolders(const std::string& path) {
   std::vector<SearchFolder> folders;
-  const std::string text = TextOf(ReadFile(path).value_or(""));
+  const std::string text = DecodedText(ReadFile(path).value_or(""));
   for (size_t start = 0, end; start < text.size(); start = end + 1) {
     end = std::min(text.find_first_of("\r\n", start), text.size());
     const std::string_view line = std::string_view(text).substr(start, end - start);

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "kernel/graphics/style.h"
 #include "kernel/tessellation/mesher.h"
 
 namespace kvn::kernel {
@@ -34,6 +35,12 @@ struct StepOptions {
   bool add_result_to_name = false;
   std::string code_page;
   ValidationThresholds thresholds;
+};
+
+// How markups look that are drawn.
+struct PmiOptions {
+  Color color;  // where the file gives none
+  bool always_use_color = false;
 };
 
 struct IfcOptions {
@@ -66,6 +73,7 @@ struct LoadOptions {
   std::optional<std::map<std::string, std::string>> component_files;
   std::vector<std::string> texture_folders;
 
+  PmiOptions pmi;
   StepOptions step;
   IfcOptions ifc;
 };

@@ -10,6 +10,7 @@
 
 #include "base/text.h"
 #include "kernel/formats/step/looks.h"
+#include "kernel/formats/step/pmi.h"
 #include "kernel/formats/step/properties.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -37,7 +38,11 @@ std::string ProductName(const StepProduct& product, const StepOptions& options) 
 class AssemblyBuilder {
  public:
   AssemblyBuilder(const StepFile& file, const LoadOptions& options)
-      : file_(file), options_(options), looks_(ReadLooks(file, options.step)), properties_(file, options) {
+      : file_(file),
+        options_(options),
+        looks_(ReadLooks(file, options.step)),
+        properties_(file, options),
+        pmi_(file, options) {
     FindReferences();
     FindCommonName();
   }
@@ -47,6 +52,11 @@ class AssemblyBuilder {
     for (const auto& [name, index] : looks_.layers) definition.occurrence->layers.push_back({name, index});
     AddComponents(product, definition, *definition.occurrence);
     return definition.occurrence;
+  }
+
+  void Finish(const ModelFile& model) const {
+    if (!model.roots.empty()) pmi_.AddTo(nullptr, *model.roots[0]);
+    pmi_.SetLinks(model);
   }
 
  private:
@@ -73,6 +83,7 @@ class AssemblyBuilder {
     properties_.AddAttributes(entity, occurrence);
     properties_.AddMaterial(entity, occurrence);
     properties_.Validate(entity, shape, occurrence);
+    pmi_.AddTo(entity, occurrence);
     return definition;
   }
 
@@ -110,6 +121,8 @@ class AssemblyBuilder {
       Place(use, definition, component, *node);
       Refer(*use.product, component, *node);
       properties_.AddAttributes(use.entity.get(), *node);
+      node->annotations = component.occurrence->annotations;
+      pmi_.AddTo(use.entity.get(), *node);
       path_.push_back(use.entity.get());
       ApplyLooks(*node);
       AddComponents(*use.product, component, *node);
@@ -187,6 +200,7 @@ class AssemblyBuilder {
   const LoadOptions& options_;
   const StepLooks looks_;
   const StepProperties properties_;
+  const StepPmi pmi_;
   std::unordered_map<Entity, std::string> references_;
   std::string common_name_;
   std::unordered_map<const StepProduct*, Definition> definitions_;
@@ -202,6 +216,7 @@ void BuildAssembly(const StepFile& file, const StepProducts& products, const Loa
     if (product->components.empty() && file.ShapeOf(product->entity).IsNull()) continue;
     model.roots.push_back(builder.Root(*product));
   }
+  builder.Finish(model);
 }
 
 }  // namespace kvn::kernel

@@ -1,7 +1,6 @@
 #include "kernel/formats/step/looks.h"
 
 #include <Quantity_Color.hxx>
-#include <STEPConstruct_Styles.hxx>
 #include <StepRepr_NextAssemblyUsageOccurrence.hxx>
 #include <StepRepr_ProductDefinitionShape.hxx>
 #include <StepRepr_SpecifiedHigherUsageOccurrence.hxx>
@@ -13,7 +12,6 @@
 #include <StepVisual_PresentationLayerAssignment.hxx>
 #include <StepVisual_PresentationRepresentation.hxx>
 #include <StepVisual_PresentationStyleByContext.hxx>
-#include <StepVisual_StyledItem.hxx>
 #include <charconv>
 #include <set>
 
@@ -83,17 +81,10 @@ class LookReader {
   void ReadStyles() {
     const STEPConstruct_Styles styles(file_.session());
     file_.ForEach<StepVisual_StyledItem>([&](const Handle(StepVisual_StyledItem)& item) {
-      Handle(StepVisual_Colour) surface, boundary, curve, rendering;
-      Standard_Real transparency = 0;
-      Standard_Boolean is_component = false;
-      if (item->Styles().IsNull() ||
-          !styles.GetColors(item, surface, boundary, curve, rendering, transparency, is_component))
-        return;
-      Look look;
-      look.color = ColorOf(surface.IsNull() ? rendering : surface);
-      look.curve_color = ColorOf(curve);
-      look.alpha = static_cast<float>(1 - transparency);
-      const auto note = [&](Look& noted) { Note(look, noted); };
+      bool is_component = false;
+      const std::optional<Look> look = LookOf(styles, item, &is_component);
+      if (!look) return;
+      const auto note = [&](Look& noted) { Note(*look, noted); };
       if (!is_component || !ForComponentsOf(*item, note)) ForShapesOf(item->ItemAP242().Value(), note);
     });
   }
@@ -200,6 +191,22 @@ class LookReader {
 };
 
 }  // namespace
+
+std::optional<Look> LookOf(const STEPConstruct_Styles& styles, const Handle(StepVisual_StyledItem)& item,
+                           bool* is_component) {
+  Handle(StepVisual_Colour) surface, boundary, curve, rendering;
+  Standard_Real transparency = 0;
+  Standard_Boolean styles_component = false;
+  if (item->Styles().IsNull() ||
+      !styles.GetColors(item, surface, boundary, curve, rendering, transparency, styles_component))
+    return {};
+  if (is_component) *is_component = styles_component;
+  Look look;
+  look.color = ColorOf(surface.IsNull() ? rendering : surface);
+  look.curve_color = ColorOf(curve);
+  look.alpha = static_cast<float>(1 - transparency);
+  return look;
+}
 
 StepLooks ReadLooks(const StepFile& file, const StepOptions& options) { return LookReader(file, options).Read(); }
 

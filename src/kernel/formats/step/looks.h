@@ -1,6 +1,8 @@
 // Colours, transparency, layers and visibility as a STEP file gives them, and the names of its bodies.
 #pragma once
 
+#include <STEPConstruct_Styles.hxx>
+#include <StepVisual_StyledItem.hxx>
 #include <map>
 #include <unordered_map>
 #include <vector>
@@ -25,5 +27,9 @@ struct StepLooks {
 };
 
 StepLooks ReadLooks(const StepFile& file, const StepOptions& options);
+
+// What a styled item says itself. Nothing when it has no colours; the flag tells whether it styles a component.
+std::optional<Look> LookOf(const STEPConstruct_Styles& styles, const Handle(StepVisual_StyledItem)& item,
+                           bool* is_component = nullptr);
 
 }  // namespace kvn::kernel

@@ -4,7 +4,6 @@
 #include <StepData_GlobalFactors.hxx>
 #include <StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx.hxx>
 #include <StepGeom_GeometricRepresentationContextAndGlobalUnitAssignedContext.hxx>
-#include <StepRepr_GlobalUnitAssignedContext.hxx>
 #include <StepSelect_WorkLibrary.hxx>
 #include <StepShape_ShapeRepresentation.hxx>
 #include <TransferBRep.hxx>
@@ -81,6 +80,7 @@ void StepFile::FindUnit(const LoadOptions& options) {
     if (names_unit_ || context.IsNull() || units.ComputeFactors(context) != 0 || !units.LengthDone()) return;
     unit_ = units.LengthFactor();
     names_unit_ = true;
+    units_ = context;
   };
   ForEach<StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx>(
       [&](const auto& context) { look(context->GlobalUnitAssignedContext()); });
@@ -96,6 +96,13 @@ void StepFile::MakeShapes(ProgressScope& progress) {
   reader_.TransferRoots(indicator->Start());
   if (IsBreakRequested()) throw ReadFailure{};
   results_ = reader_.WS()->TransferReader()->TransientProcess();
+}
+
+void StepFile::UseUnits() const {
+  STEPConstruct_UnitContext units;
+  if (units_.IsNull() || units.ComputeFactors(units_) != 0) return;
+  StepData_GlobalFactors::Intance().InitializeFactors(units.LengthFactor(), units.PlaneAngleFactor(),
+                                                      units.SolidAngleFactor());
 }
 
 TopoDS_Shape StepFile::BareShapes() {

@@ -1,0 +1,145 @@
+// Dimensions, tolerances and drawings of a STEP file as markups.
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "kernel/formats/models.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/tessellation/markup_stream.h"
+#include "kernel/topology/topology.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+const Markup* FindMarkup(const PartDefinition& part, std::string_view name) {
+  for (const Markup* markup : MarkupsOf(part.annotations))
+    if (markup->name() == name) return markup;
+  return nullptr;
+}
+
+// The positions of the faces that a markup is about.
+std::vector<uint32_t> FacesOf(const Markup& markup) {
+  std::vector<uint32_t> faces;
+  for (const auto& link : markup.linked_items)
+    if (const auto* piece = As<ReferenceOnTopology>(link->target()); piece && piece->item_kind == Kind::Face)
+      faces.push_back(piece->indices.at(0));
+  return faces;
+}
+
+class StepPmiTest : public testing::Test {
+ protected:
+  static LoadedModel LoadText(const std::string& text, const LoadOptions& options = {}) {
+    return Load(Source::Memory("pmi.stp", text), options);
+  }
+  const std::string text_ = ReadFile(kModels + "pmi.stp").value();
+};
+
+TEST_F(StepPmiTest, DimensionsHaveValuesTolerancesAndFaces) {
+  const LoadedModel loaded = LoadText(text_);
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  struct Case {
+    std::string_view name;
+    DimensionType type;
+    double value, upper, lower;
+    std::vector<uint32_t> faces;
+    std::string suffix = "";
+  };
+  // Faces of the plate: x = 0, y = 0, top, y = 60, bottom, x = 100, hole.
+  const Case cases[] = {
+      {"D16", DimensionType::Diameter, 16, 0.1, -0.05, {6}},
+      {"W100", DimensionType::Distance, 100, 0.254, -0.254, {0, 5}},  // in inches
+      {"corner", DimensionType::Angle, 90, 0.5, -0.5, {0, 1}},
+      {"thickness", DimensionType::Length, 20, 0.1, -0.1, {2}},  // as limits
+      {"bore", DimensionType::Length, 16, 0, 0, {6}, "H7"},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    const auto* dimension = As<DimensionMarkup>(FindMarkup(part, expected.name));
+    ASSERT_TRUE(dimension);
+    EXPECT_EQ(dimension->dimension_type, expected.type);
+    EXPECT_NEAR(dimension->value, expected.value, 1e-3);
+    EXPECT_NEAR(dimension->first_value->upper_tolerance, expected.upper, 1e-9);
+    EXPECT_NEAR(dimension->first_value->lower_tolerance, expected.lower, 1e-9);
+    EXPECT_EQ(dimension->suffix, expected.suffix);
+    EXPECT_EQ(FacesOf(*dimension), expected.faces);
+  }
+}
+
+// The colour of a drawing's first line, and the box around all of them.
+struct Drawn {
+  Color color;
+  Box box;
+};
+Drawn DrawnBy(const Markup& markup) {
+  std::optional<Color> color;
+  ForEachDrawing(markup.tessellation->codes, [&](const DrawingEntry& entry) {
+    if (entry.kind == Drawing::Color && !color) color = *Tables().ColorAt(entry.codes[0]);
+  });
+  return {color.value(), markup.tessellation->BoundingBox()};
+}
+
+TEST_F(StepPmiTest, DrawingsBelongToWhatTheyAreAbout) {
+  LoadOptions options;
+  options.unit = 10;  // centimetres
+  const LoadedModel loaded = LoadText(text_, options);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+
+  const auto* diameter = As<DimensionMarkup>(FindMarkup(part, "D16"));  // polylines and a circle
+  ASSERT_TRUE(diameter && diameter->tessellation);
+  EXPECT_NEAR(diameter->value, 1.6, 1e-9);
+  const Drawn red = DrawnBy(*diameter);
+  EXPECT_NEAR(red.color.red, 0.8, 1e-6);
+  EXPECT_NEAR(red.box.min.x, 4.1, 1e-6);  // of the ring around the hole
+  EXPECT_NEAR(red.box.max.y, 3.9, 0.01);
+  EXPECT_NEAR(red.box.max.z, 5.3, 1e-6);
+
+  const Markup* const note = FindMarkup(part, "deburr");  // a tessellation, about a face
+  ASSERT_TRUE(note && note->tessellation);
+  EXPECT_EQ(note->type(), MarkupType::Text);
+  EXPECT_THAT(FacesOf(*note), ElementsAre(5));
+  EXPECT_NEAR(DrawnBy(*note).box.max.x, 12.3, 1e-6);
+
+  options.pmi = {{0, 1, 0}, true};
+  const LoadedModel green = LoadText(text_, options);
+  EXPECT_EQ(DrawnBy(*FindMarkup(*green.model->roots.at(0)->part, "deburr")).color, (Color{0, 1, 0}));
+  options.read_pmi = false;
+  EXPECT_THAT(LoadText(text_, options).model->roots.at(0)->part->annotations, IsEmpty());
+}
+
+TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  struct Case {
+    std::string_view sound, damaged;
+    std::string_view name;  // of what is left of the markup
+    bool has_meaning, has_drawing;
+  };
+  const Case cases[] = {
+      {"(#216,'diameter')", "(#9999,'diameter')", "D16", false, true},
+      {"POLYLINE('',(#297", "POLYLINE('',(#9999", "diameter", true, false},
+      {"CIRCLE('',#295,9.)", "CIRCLE('',#295,0.)", "D16", true, true},
+      {"CURVE_SET('',#361,((1,2)", "CURVE_SET('',#361,((0,2222)", "W100", true, true},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.damaged);
+    std::string text = text_;
+    const size_t at = text.find(expected.sound);
+    ASSERT_NE(at, std::string::npos);
+    const LoadedModel loaded = LoadText(text.replace(at, expected.sound.size(), expected.damaged));
+    ASSERT_EQ(loaded.status, ReadStatus::Read);
+    const PartDefinition& part = *loaded.model->roots.at(0)->part;
+    EXPECT_EQ(part.items.size(), 1u);
+    EXPECT_TRUE(FindMarkup(part, "thickness"));
+    const Markup* const markup = FindMarkup(part, expected.name);
+    ASSERT_TRUE(markup);
+    EXPECT_EQ(Is<DimensionMarkup>(markup), expected.has_meaning);
+    EXPECT_EQ(bool(markup->tessellation), expected.has_drawing);
+  }
+  SetReportSink(nullptr);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
