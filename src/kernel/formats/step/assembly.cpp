@@ -121,7 +121,7 @@ class AssemblyBuilder {
       Place(use, definition, component, *node);
       Refer(*use.product, component, *node);
       properties_.AddAttributes(use.entity.get(), *node);
-      node->annotations = component.occurrence->annotations;
+      node->annotations = component.occurrence->annotations;  // of an assembly: it has no part that brings them
       pmi_.AddTo(use.entity.get(), *node);
       path_.push_back(use.entity.get());
       ApplyLooks(*node);
