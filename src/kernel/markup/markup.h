@@ -100,6 +100,7 @@ enum class MarkupType : uint32_t {
 // Bits of a linked item's tags.
 enum LinkTag : uint32_t {
   LinkMarkupReference = 0x01,
+  LinkDatumReference = 0x04,  // from a tolerance to the datum that it refers to
   LinkDatumOwner = 0x10,  // from a datum target to its datum
   LinkAdditionalMarkupReference = 0x20
 };

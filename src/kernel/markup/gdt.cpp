@@ -1,0 +1,24 @@
+#include "kernel/markup/gdt.h"
+
+namespace kvn::kernel {
+
+void DatumMarkup::MakeTarget(bool with_diameter) {
+  SetType(MarkupType::Datum, kTarget);
+  has_diameter_ = with_diameter;
+}
+
+std::vector<MarkupLinkedItem*> GdtMarkup::DatumLinks() const {
+  std::vector<MarkupLinkedItem*> links;
+  for (const auto& tolerance : tolerances) {
+    const auto* const frame = As<FeatureControlFrame>(tolerance.get());
+    if (!frame) continue;
+    for (const auto& row : frame->rows)
+      if (const auto* drawn = As<DrawingRow>(row.get()))
+        for (const auto& reference : {drawn->primary, drawn->secondary, drawn->tertiary})
+          for (const RowDatum* datum = reference.get(); datum; datum = datum->next.get())
+            if (datum->linked_item) links.push_back(datum->linked_item.get());
+  }
+  return links;
+}
+
+}  // namespace kvn::kernel
