@@ -458,7 +458,7 @@ void Player::PlayPath(uint32_t kind) {
 void Player::PlayText(uint32_t kind, const Record& record) {
   enum { kAtPosition = 1, kRight = 2, kMiddle = 6, kBottom = 8, kBaseline = 24 };
   constexpr double kAscent = 0.9, kDescent = 0.2;  // of most fonts
-  const Text text = ReadText(kind, record);
+  const Text text = ReadText(kind, record, state_.font.font);
   const fonts::TextShape shape = fonts::ShapeOf(text.utf8, state_.font.font);
   if (!(shape.width > 0)) return;
   // Another font may have to stand in: its texts get as wide as those of the file.
@@ -645,7 +645,7 @@ void Player::PlayTools(uint32_t kind, const Record& record) {
   } else if (kind == kCreateBrush) {
     tools_[handle] = ReadBrush(record);
   } else if (kind == kCreateMonoBrush || kind == kCreateDibBrush) {
-    tools_[handle] = ReadPatternBrush(record);
+    tools_[handle] = ReadPatternBrush(record, kind == kCreateMonoBrush ? &state_.text_color : nullptr);
   } else if (kind == kCreateFont) {
     tools_[handle] = ReadFont(record);
   } else if (kind == kDeleteObject) {

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "base/text.h"
+#include "kernel/fonts/reading_order.h"
 
 namespace kvn::kernel::emf {
 
@@ -60,6 +61,27 @@ std::string ReadCharacters(const Record& record, size_t offset, uint32_t count, 
   return FromCodePage(bytes, 1252).value_or("");
 }
 
+// The font of Greek letters and signs has them in the places of others.
+std::string FromSymbolFont(std::string_view text) {
+  constexpr std::string_view kLetters[] = {"Α", "Β", "Χ", "Δ", "Ε", "Φ", "Γ", "Η", "Ι", "ϑ", "Κ", "Λ", "Μ", "Ν", "Ο",
+                                           "Π", "Θ", "Ρ", "Σ", "Τ", "Υ", "ς", "Ω", "Ξ", "Ψ", "Ζ", "[", "∴", "]", "⊥",
+                                           "_", "‾", "α", "β", "χ", "δ", "ε", "φ", "γ", "η", "ι", "ϕ", "κ", "λ", "μ",
+                                           "ν", "ο", "π", "θ", "ρ", "σ", "τ", "υ", "ϖ", "ω", "ξ", "ψ", "ζ"};
+  constexpr std::pair<char32_t, std::string_view> kSigns[] = {
+      {0xA3, "≤"}, {0xA5, "∞"}, {0xB0, "°"}, {0xB1, "±"}, {0xB3, "≥"}, {0xB4, "×"},
+      {0xB5, "∝"}, {0xB6, "∂"}, {0xB7, "•"}, {0xB8, "÷"}, {0xB9, "≠"}, {0xBA, "≡"},
+      {0xBB, "≈"}, {0xC6, "∅"}, {0xD0, "∠"}, {0xD6, "√"}, {0xE5, "∑"}, {0xF2, "∫"}};
+  std::string result;
+  for (char32_t character : fonts::CharactersOf(text)) {
+    if (character >= 0xF020 && character <= 0xF0FF) character -= 0xF000;  // where such fonts keep their own signs
+    const auto* const sign = std::ranges::find(kSigns, character, &std::pair<char32_t, std::string_view>::first);
+    if (character >= 'A' && character < 'A' + std::size(kLetters)) result += kLetters[character - 'A'];
+    else if (sign != std::end(kSigns)) result += sign->second;
+    else if (character < 128) result += static_cast<char>(character);
+  }
+  return result;
+}
+
 }  // namespace
 
 Rgb ColorOf(uint32_t value) {
@@ -79,13 +101,15 @@ std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span
                             : std::abs(double(record.I32(4)) * record.I32(8) * record.At<uint16_t>(14));
     if (header.size() < 12 || bits > 8.0 * rows.size()) return nullptr;
     format = PictureFormat::Bmp;
-    const auto offset = static_cast<uint32_t>(kFileHeader + header.size()),
+    const bool has_no_colors = header.size() == kLongHeader && record.At<uint16_t>(14) == 1;  // black and white
+    const auto offset = static_cast<uint32_t>(kFileHeader + header.size() + (has_no_colors ? 8 : 0)),
                size = static_cast<uint32_t>(offset + rows.size());
     file.resize(kFileHeader);
     file[0] = 'B', file[1] = 'M';
     std::memcpy(&file[2], &size, 4);
     std::memcpy(&file[10], &offset, 4);
     file.insert(file.end(), header.begin(), header.end());
+    if (has_no_colors) file.insert(file.end(), {0, 0, 0, 0, 255, 255, 255, 0});
   }
   file.insert(file.end(), rows.begin(), rows.end());
   auto pixels = Decode({format, std::move(file), 0, 0});
@@ -145,9 +169,14 @@ Brush ReadBrush(const Record& record) {
   return {style != kNone, {color, style == kHatched ? Hatch(record.U32(20), color) : nullptr}};
 }
 
-Brush ReadPatternBrush(const Record& record) {
-  const auto tile =
-      ReadDib(record.Part(record.U32(16), record.U32(20)), record.Part(record.U32(24), record.U32(28)), false);
+Brush ReadPatternBrush(const Record& record, const Rgb* dark) {
+  auto tile = ReadDib(record.Part(record.U32(16), record.U32(20)), record.Part(record.U32(24), record.U32(28)), false);
+  if (tile && dark) {
+    auto colored = std::make_shared<Pixels>(*tile);
+    for (auto pixel = colored->rgba.begin(); pixel != colored->rgba.end(); pixel += 4)
+      if (pixel[1] < 128) std::ranges::copy(*dark, pixel);
+    tile = colored;
+  }
   return {tile != nullptr, {{}, tile}};
 }
 
@@ -167,17 +196,21 @@ TextFont ReadFont(const Record& record) {
   return font;
 }
 
-Text ReadText(uint32_t kind, const Record& record) {
+Text ReadText(uint32_t kind, const Record& record, const fonts::Font& font) {
   constexpr uint32_t kGlyphNumbers = 0x10, kNoBox = 0x100, kBytes = 0x200, kPairs = 0x2000;
+  const auto characters = [&](size_t offset, uint32_t count, bool is_wide) {
+    const std::string text = ReadCharacters(record, offset, count, is_wide);
+    return font.family == "Symbol" ? FromSymbolFont(text) : text;
+  };
   if (kind == kSmallText) {
     const uint32_t options = record.U32(20);
     if (options & kGlyphNumbers) return {};
     const size_t offset = options & kNoBox ? 36 : 52;
-    return {record.Point(8), ReadCharacters(record, offset, record.U32(16), !(options & kBytes))};
+    return {record.Point(8), characters(offset, record.U32(16), !(options & kBytes))};
   }
   const uint32_t count = record.U32(44), options = record.U32(52);
   if (options & kGlyphNumbers) return {};  // they mean something in that one font only
-  Text text{record.Point(36), ReadCharacters(record, record.U32(48), count, kind == kTextW)};
+  Text text{record.Point(36), characters(record.U32(48), count, kind == kTextW)};
   const size_t widths = record.U32(72), step = options & kPairs ? 8 : 4;
   if (widths)
     for (size_t i = 0; i < record.Count(count, widths, step); ++i) text.width += record.I32(widths + i * step);

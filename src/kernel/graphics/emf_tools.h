@@ -41,7 +41,8 @@ Tool StockTool(uint32_t number);
 Pen ReadPen(const Record& record);
 Pen ReadExtendedPen(const Record& record);
 Brush ReadBrush(const Record& record);
-Brush ReadPatternBrush(const Record& record);
+// Of two colours when one is given: the darker one is drawn in it.
+Brush ReadPatternBrush(const Record& record, const Rgb* dark);
 TextFont ReadFont(const Record& record);
 
 struct Text {
@@ -49,7 +50,7 @@ struct Text {
   std::string utf8;
   double width = 0;  // where the file says
 };
-Text ReadText(uint32_t kind, const Record& record);
+Text ReadText(uint32_t kind, const Record& record, const fonts::Font& font);
 
 Rgb ColorOf(uint32_t value);
 

@@ -149,6 +149,14 @@ TEST(Emf, PicturesAreStretchedAndCut) {
   EXPECT_EQ(ColorsAt(stretched(0, 0, 2, 2, 0x008800C6), quarters), "rgb.") << "as a mask, white changes nothing";
 }
 
+TEST(Emf, PatternsOfTwoColoursAreDrawnInThatOfTexts) {
+  std::vector<int32_t> brush{1, 0, 32, 40, 72, 32, 40, 8, 8, 1 | 1 << 16, 0, 0, 0, 0, 0, 0};  // without colours
+  for (int row = 0; row < 8; ++row) brush.push_back(0xF);                                     // dark on the left
+  const Emf emf =
+      Emf().Use(kGreen).Add(24, std::vector{kRed}).Add(93, brush).Add(37, std::vector{1}).Box(0, 0, 100, 100);
+  EXPECT_EQ(ColorsAt(emf, {{2, 50}, {6, 50}, {10, 50}}), "rwr");
+}
+
 TEST(Emf, TextsStandWhereTheyAreAligned) {
   // The box around what is drawn, in hundredths of the picture's size.
   const auto box_of = [](int32_t align, int32_t tenths_of_degrees) {
