@@ -79,7 +79,10 @@ class Player {
   Affine Page() const;
   Affine ToPixels() const { return state_.world.Then(Page()); }
   Points Pixel(const Points& points) const;
-  double Scale() const { return std::sqrt(std::abs(ToPixels().Area())); }
+  double Scale() const {
+    const double scale = std::sqrt(std::abs(ToPixels().Area()));
+    return scale < 1e6 ? scale : 0;  // a damaged file may say anything, also what is no number
+  }
   double DevicePixel() const { return std::sqrt(device_.Area()); }
   void PlayMapping(uint32_t kind, const Record& record);
 
