@@ -5,6 +5,8 @@
 #include "base/report.h"
 #include "kernel/formats/models.h"
 #include "kernel/markup/dimension.h"
+#include "kernel/markup/gdt.h"
+#include "kernel/markup/view.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/topology.h"
 
@@ -69,6 +71,49 @@ TEST_F(StepPmiTest, DimensionsHaveValuesTolerancesAndFaces) {
   }
 }
 
+std::vector<std::string> LabelsOf(const RowDatum* datum) {
+  std::vector<std::string> labels;
+  for (; datum; datum = datum->next.get()) labels.push_back(datum->label);
+  return labels;
+}
+
+TEST_F(StepPmiTest, TolerancesReferToDatums) {
+  const LoadedModel loaded = LoadText(text_);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  const auto* datum = As<DatumMarkup>(FindMarkup(part, "A"));
+  ASSERT_TRUE(datum);
+  EXPECT_EQ(datum->upper_text, "A");
+  EXPECT_FALSE(datum->is_target());
+  EXPECT_THAT(FacesOf(*datum), ElementsAre(4));
+
+  const auto row_of = [&](std::string_view name) {
+    const auto* markup = As<GdtMarkup>(FindMarkup(part, name));
+    const auto* frame = markup ? As<FeatureControlFrame>(markup->tolerances.at(0).get()) : nullptr;
+    return frame ? As<DrawingRow>(frame->rows.at(0).get()) : nullptr;
+  };
+  const DrawingRow* const position = row_of("position of the hole");
+  ASSERT_TRUE(position);
+  EXPECT_EQ(position->characteristic, GeometricCharacteristic::Position);
+  EXPECT_EQ(position->value->value, NumberOrText(0.05));
+  EXPECT_EQ(position->value->zone_shape, ZoneShape::Diameter);
+  EXPECT_EQ(position->value->modifier, ToleranceModifier::MaximumMaterial);
+  ASSERT_TRUE(position->value->projected_zone);
+  EXPECT_EQ(position->value->projected_zone->length, NumberOrText(30.0));
+  EXPECT_THAT(LabelsOf(position->primary.get()), ElementsAre("A"));
+  EXPECT_EQ(position->primary->linked_item->target(), datum);
+  EXPECT_THAT(LabelsOf(position->secondary.get()), ElementsAre("B", "C"));
+  EXPECT_EQ(position->secondary->modifier, ToleranceModifier::None);
+  EXPECT_EQ(position->secondary->next->modifier, ToleranceModifier::MaximumMaterial);
+  EXPECT_FALSE(position->tertiary);
+  EXPECT_THAT(FacesOf(*FindMarkup(part, "position of the hole")), ElementsAre(6));
+  EXPECT_TRUE(FindMarkup(part, "position of the hole")->tessellation);
+
+  const DrawingRow* const flat = row_of("flat");
+  ASSERT_TRUE(flat);
+  EXPECT_EQ(flat->characteristic, GeometricCharacteristic::Flatness);
+  EXPECT_EQ(flat->value->value, NumberOrText(0.02));
+}
+
 // The colour of a drawing's first line, and the box around all of them.
 struct Drawn {
   Color color;
@@ -108,6 +153,22 @@ TEST_F(StepPmiTest, DrawingsBelongToWhatTheyAreAbout) {
   EXPECT_EQ(DrawnBy(*FindMarkup(*green.model->roots.at(0)->part, "deburr")).color, (Color{0, 1, 0}));
   options.read_pmi = false;
   EXPECT_THAT(LoadText(text_, options).model->roots.at(0)->part->annotations, IsEmpty());
+}
+
+TEST_F(StepPmiTest, SavedViewsHaveACameraAndShowSomeMarkups) {
+  const LoadedModel loaded = LoadText(text_);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  ASSERT_EQ(part.views.size(), 1u);
+  const View& view = *part.views[0];
+  EXPECT_EQ(view.name(), "Front");
+  EXPECT_THAT(MarkupsOf(view.annotations), ElementsAre(FindMarkup(part, "W100"), FindMarkup(part, "deburr")));
+  const Camera& camera = *view.scene_display_parameters->camera;
+  EXPECT_TRUE(camera.is_orthographic);
+  EXPECT_NEAR(Distance(camera.location, {50, -270, 20}), 0, 1e-9);
+  EXPECT_NEAR(Distance(camera.look_at, {50, 30, 20}), 0, 1e-9);
+  EXPECT_NEAR(Distance(camera.up, {0, 0, 1}), 0, 1e-9);
+  EXPECT_EQ(camera.x_fov, 80);
+  EXPECT_EQ(camera.y_fov, 60);
 }
 
 TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {

@@ -121,7 +121,9 @@ class AssemblyBuilder {
       Place(use, definition, component, *node);
       Refer(*use.product, component, *node);
       properties_.AddAttributes(use.entity.get(), *node);
-      node->annotations = component.occurrence->annotations;  // of an assembly: it has no part that brings them
+      // An assembly has no part that brings these along.
+      node->annotations = component.occurrence->annotations;
+      node->views = component.occurrence->views;
       pmi_.AddTo(use.entity.get(), *node);
       path_.push_back(use.entity.get());
       ApplyLooks(*node);

@@ -1,5 +1,3 @@
-#include "kernel/formats/step/dimensions.h"
-
 #include <StepShape_AngularLocation.hxx>
 #include <StepShape_AngularSize.hxx>
 #include <StepShape_DimensionalCharacteristicRepresentation.hxx>
@@ -12,6 +10,9 @@
 #include <StepShape_ToleranceValue.hxx>
 
 #include "kernel/formats/step/measures.h"
+#include "kernel/formats/step/shape_aspects.h"
+#include "kernel/formats/step/stated_markups.h"
+#include "kernel/markup/dimension.h"
 
 namespace kvn::kernel {
 namespace {
@@ -42,17 +43,22 @@ class DimensionReader {
     });
   }
 
-  void Read(const StepDimension& function) const {
+  void Read(const StatedMarkupSink& sink) const {
     file_.ForEach<StepShape_DimensionalSize>([&](const Handle(StepShape_DimensionalSize)& size) {
       const bool is_angle = size->IsKind(STANDARD_TYPE(StepShape_AngularSize));
       const auto otherwise = is_angle ? DimensionType::Angle : DimensionType::Length;
-      function(size.get(), DimensionOf(size.get(), size->Name(), otherwise), {size->AppliesTo()});
+      sink({{size.get()},
+            DimensionOf(size.get(), size->Name(), otherwise),
+            {size->AppliesTo()},
+            StepShapeAspects::SubjectOf(size->AppliesTo())});
     });
     file_.ForEach<StepShape_DimensionalLocation>([&](const Handle(StepShape_DimensionalLocation)& location) {
       const bool is_angle = location->IsKind(STANDARD_TYPE(StepShape_AngularLocation));
       const auto otherwise = is_angle ? DimensionType::Angle : DimensionType::Distance;
-      function(location.get(), DimensionOf(location.get(), location->Name(), otherwise),
-               {location->RelatingShapeAspect(), location->RelatedShapeAspect()});
+      sink({{location.get()},
+            DimensionOf(location.get(), location->Name(), otherwise),
+            {location->RelatingShapeAspect(), location->RelatedShapeAspect()},
+            StepShapeAspects::SubjectOf(location->RelatingShapeAspect())});
     });
   }
 
@@ -138,6 +144,6 @@ class DimensionReader {
 
 }  // namespace
 
-void ForEachDimension(const StepFile& file, const StepDimension& function) { DimensionReader(file).Read(function); }
+void ReadDimensions(const StepFile& file, const StatedMarkupSink& sink) { DimensionReader(file).Read(sink); }
 
 }  // namespace kvn::kernel

@@ -133,9 +133,7 @@ void Fill(const std::vector<Line>& lines, MarkupWriter& writer) {
 }  // namespace
 
 StepDrawings::StepDrawings(const StepFile& file, const PmiOptions& options)
-    : options_(options), styles_(file.session()) {
-  file.UseUnits();
-}
+    : options_(options), styles_(file.session()) {}
 
 Ref<TessellationMarkup> StepDrawings::DrawingOf(const Handle(StepRepr_RepresentationItem)& annotation) const {
   auto drawing = Make<TessellationMarkup>();

@@ -2,14 +2,18 @@
 
 #include <StepAP242_DraughtingModelItemAssociation.hxx>
 #include <StepAP242_ItemIdentifiedRepresentationUsageDefinition.hxx>
+#include <StepBasic_ProductDefinition.hxx>
+#include <StepRepr_PropertyDefinitionRepresentation.hxx>
+#include <StepRepr_RepresentationRelationship.hxx>
 #include <StepVisual_AnnotationOccurrence.hxx>
 #include <StepVisual_TessellatedAnnotationOccurrence.hxx>
 #include <unordered_set>
 
 #include "base/report.h"
-#include "kernel/formats/step/dimensions.h"
 #include "kernel/formats/step/drawings.h"
+#include "kernel/formats/step/saved_views.h"
 #include "kernel/formats/step/shape_aspects.h"
+#include "kernel/formats/step/stated_markups.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -71,26 +75,53 @@ class StepPmi::Reader {
       : file_(file), options_(options), pmi_(pmi), aspects_(file) {}
 
   void Read() {
-    ForEachDimension(file_, [&](Transient entity, const auto& dimension, const auto& measured) {
-      Add(entity, dimension, measured);
-    });
+    const auto add = [&](const StatedMarkup& stated) { Add(stated); };
+    ReadDimensions(file_, add);
+    ReadTolerances(file_, add);
+    file_.UseUnits();
+    FindSubjects();
     ReadDrawings();
+    for (const auto& [markup, item] : items_) item->set_name(markup->name());
+    ReadViews();
   }
 
  private:
   using Transient = const Standard_Transient*;
-  using Aspects = std::vector<Handle(StepRepr_ShapeAspect)>;
   using Annotation = Handle(StepRepr_RepresentationItem);
 
-  void Add(Transient entity, const Ref<Markup>& markup, const Aspects& about) {
-    markups_.emplace(entity, markup);
-    for (const auto& aspect : about)
+  void Add(const StatedMarkup& stated) {
+    for (const Transient entity : stated.entities) markups_.emplace(entity, stated.markup);
+    for (const auto& aspect : stated.about)
       for (const TopoDS_Shape& shape : aspects_.ShapesOf(aspect))
-        pmi_.links_.push_back({markup, ShapeNotes::KeyOf(shape)});
+        pmi_.links_.push_back({stated.markup, ShapeNotes::KeyOf(shape)});
     auto item = Make<AnnotationItem>();
-    item->set_name(markup->name());
-    item->markup = markup;
-    pmi_.annotations_[about.empty() ? nullptr : StepShapeAspects::SubjectOf(about[0])].push_back(item);
+    item->markup = stated.markup;
+    pmi_.contents_[stated.subject].annotations.push_back(item);
+    items_.emplace(stated.markup.get(), item);
+  }
+
+  // Draughting models are about products, or go with the shapes of products.
+  void FindSubjects() {
+    file_.ForEach<StepRepr_PropertyDefinitionRepresentation>([&](const auto& link) {
+      const auto property = link->Definition().PropertyDefinition();
+      if (property.IsNull()) return;
+      auto shape = Handle(StepRepr_ProductDefinitionShape)::DownCast(property);
+      if (shape.IsNull()) shape = property->Definition().ProductDefinitionShape();
+      const Handle(Standard_Transient) product = property->Definition().ProductDefinition();
+      const Transient subject = shape.IsNull() ? product.get() : StepShapeAspects::SubjectOf(shape);
+      if (subject) subjects_.emplace(link->UsedRepresentation().get(), subject);
+    });
+    file_.ForEach<StepRepr_RepresentationRelationship>([&](const auto& relation) {
+      for (const auto& [one, other] :
+           {std::pair(relation->Rep1(), relation->Rep2()), {relation->Rep2(), relation->Rep1()}})
+        if (const auto known = subjects_.find(other.get());
+            known != subjects_.end() && !one.IsNull() && one->IsKind(STANDARD_TYPE(StepVisual_DraughtingModel)))
+          subjects_.emplace(one.get(), Transient(known->second));
+    });
+    file_.ForEach<StepVisual_DraughtingModel>([&](const auto& model) {
+      if (const Transient subject = SubjectOf(model.get()))
+        for (const Transient annotation : AnnotationsOf(*model)) subjects_.emplace(annotation, subject);
+    });
   }
 
   // What the drawings are about, and those that say nothing but what they show.
@@ -101,9 +132,8 @@ class StepPmi::Reader {
         meanings[link->IdentifiedItemValue(i).get()].push_back(link->Definition().Value());
     });
     const StepDrawings drawings(file_, options_.pmi);
-    std::unordered_set<Transient> drawn;  // within callouts
     const auto read = [&](const Annotation& annotation) {
-      if (drawn.contains(annotation.get())) return;
+      if (markups_.contains(annotation.get())) return;  // within a callout
       try {
         if (const auto drawing = drawings.DrawingOf(annotation)) Add(annotation, drawing, meanings[annotation.get()]);
       } catch (const Standard_Failure&) {
@@ -112,7 +142,8 @@ class StepPmi::Reader {
     };
     file_.ForEach<StepVisual_DraughtingCallout>([&](const auto& callout) {
       read(callout);
-      for (const auto& part : StepDrawings::AnnotationsOf(callout)) drawn.insert(part.get());
+      const Ref<Markup> markup = markups_[callout.get()];
+      for (const auto& part : StepDrawings::AnnotationsOf(callout)) markups_.emplace(part.get(), markup);
     });
     file_.ForEach<StepVisual_AnnotationOccurrence>(read);
     file_.ForEach<StepVisual_TessellatedAnnotationOccurrence>(read);
@@ -121,11 +152,12 @@ class StepPmi::Reader {
   void Add(const Annotation& annotation, const Ref<TessellationMarkup>& drawing,
            const std::vector<Handle(Standard_Transient)>& meanings) {
     const std::string name = TextOf(annotation->Name());
-    Aspects about;
+    std::vector<Handle(StepRepr_ShapeAspect)> about;
     for (const auto& meaning : meanings) {
       if (const auto known = markups_.find(meaning.get()); known != markups_.end() && !known->second->tessellation) {
         known->second->tessellation = drawing;
         if (!name.empty()) known->second->set_name(name);
+        markups_.emplace(annotation.get(), Ref<Markup>(known->second));
         return;
       }
       if (const auto aspect = Handle(StepRepr_ShapeAspect)::DownCast(meaning); !aspect.IsNull())
@@ -135,7 +167,29 @@ class StepPmi::Reader {
     markup->SetType(StepDrawings::TypeOf(annotation));
     markup->set_name(name);
     markup->tessellation = drawing;
-    Add(annotation.get(), markup, about);
+    Add({{annotation.get()},
+         markup,
+         about,
+         about.empty() ? SubjectOf(annotation.get()) : StepShapeAspects::SubjectOf(about[0])});
+  }
+
+  Transient SubjectOf(Transient drawn) const {
+    const auto subject = subjects_.find(drawn);
+    return subject == subjects_.end() ? nullptr : subject->second;
+  }
+
+  void ReadViews() {
+    file_.ForEach<StepVisual_DraughtingModel>([&](const Handle(StepVisual_DraughtingModel)& model) {
+      const Ref<View> view = SavedViewOf(*model);
+      if (!view) return;
+      std::unordered_set<const Markup*> shown;
+      for (const Transient annotation : AnnotationsOf(*model)) {
+        const auto markup = markups_.find(annotation);
+        if (markup == markups_.end() || !markup->second || !shown.insert(markup->second.get()).second) continue;
+        view->annotations.push_back(items_.at(markup->second.get()));
+      }
+      pmi_.contents_[SubjectOf(model.get())].views.push_back(view);
+    });
   }
 
   const StepFile& file_;
@@ -143,6 +197,8 @@ class StepPmi::Reader {
   StepPmi& pmi_;
   const StepShapeAspects aspects_;
   std::unordered_map<Transient, Ref<Markup>> markups_;  // by what states their meaning, or draws them
+  std::unordered_map<const Markup*, Ref<AnnotationItem>> items_;
+  std::unordered_map<Transient, Transient> subjects_;  // of draughting models and what they show
 };
 
 StepPmi::StepPmi(const StepFile& file, const LoadOptions& options) {
@@ -150,10 +206,15 @@ StepPmi::StepPmi(const StepFile& file, const LoadOptions& options) {
 }
 
 void StepPmi::AddTo(const Standard_Transient* subject, ProductOccurrence& occurrence) const {
-  const auto found = annotations_.find(subject);
-  if (found == annotations_.end()) return;
-  auto& annotations = occurrence.part ? occurrence.part->annotations : occurrence.annotations;
-  annotations.insert(annotations.end(), found->second.begin(), found->second.end());
+  const auto found = contents_.find(subject);
+  if (found == contents_.end()) return;
+  const auto add = [&](auto& holder) {
+    const auto& [annotations, views] = found->second;
+    holder.annotations.insert(holder.annotations.end(), annotations.begin(), annotations.end());
+    holder.views.insert(holder.views.end(), views.begin(), views.end());
+  };
+  if (occurrence.part) add(*occurrence.part);
+  else add(occurrence);
 }
 
 void StepPmi::SetLinks(const ModelFile& model) const {

@@ -1,4 +1,4 @@
-// Dimensions, tolerances, datums and notes of a STEP file, as markups of its products.
+// Dimensions, tolerances, datums and notes of a STEP file, as markups of its products, and the views that show them.
 #pragma once
 
 #include <unordered_map>
@@ -6,7 +6,7 @@
 
 #include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/step_file.h"
-#include "kernel/markup/markup.h"
+#include "kernel/markup/view.h"
 
 namespace kvn::kernel {
 
@@ -29,7 +29,11 @@ class StepPmi {
  private:
   class Reader;
 
-  std::unordered_map<const Standard_Transient*, std::vector<Ref<AnnotationEntity>>> annotations_;
+  struct Content {
+    std::vector<Ref<AnnotationEntity>> annotations;
+    std::vector<Ref<View>> views;
+  };
+  std::unordered_map<const Standard_Transient*, Content> contents_;  // by subject
   std::vector<Link> links_;
 };
 
