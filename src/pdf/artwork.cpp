@@ -25,7 +25,13 @@ Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_
 
 void Artwork::Add(View& view) {
   if (options_.use_model_default_view && !view.source.get() && DefaultView()) view.is_default = false;
-  views_.push_back(&view);
+  // An automatic view isn't in the list of the PDF: it stays behind those that are.
+  const bool has_automatic = !views_.empty() && views_.back()->is_automatic;
+  views_.insert(views_.end() - has_automatic, &view);
+  if (!is_written_ || view.is_automatic) return;
+  pdflib::Object list = stream_->stream["VA"];
+  if (list.IsArray()) list.Append(WriteInList(view));
+  else pdflib::SetViews3D(stream_->stream, {WriteInList(view)});
 }
 
 void Artwork::AddViewsOfModel() {
@@ -46,24 +52,26 @@ pdflib::View3D Artwork::Completed(const View& view) const {
   return record;
 }
 
+const pdflib::Object& Artwork::WriteInList(View& view) const {
+  pdflib::View3D record = Completed(view);
+  if (options_.use_default_view_only) {
+    record.background.reset();
+    record.render_mode = record.lighting = {};
+  }
+  // A view's own annotations stand below a node that has its name.
+  for (const Ref<View>& other : views_)
+    if (other != &view && record.nodes)
+      record.nodes->push_back({.name = other->record.internal_name, .visible = false});
+  return view.Write(record);
+}
+
 void Artwork::Write(const Display& display) {
   for (const Ref<View>& view : views_)
     if (view->is_default || !options_.use_default_view_only) view->Complete(display);
   if (std::exchange(is_written_, true)) return;
 
   std::vector<pdflib::Object> views;
-  for (const Ref<View>& view : views_) {
-    pdflib::View3D record = Completed(*view);
-    if (options_.use_default_view_only) {
-      record.background.reset();
-      record.render_mode = record.lighting = {};
-    }
-    // A view's own annotations stand below a node that has its name.
-    for (const Ref<View>& other : views_)
-      if (other != view && record.nodes)
-        record.nodes->push_back({.name = other->record.internal_name, .visible = false});
-    views.push_back(view->Write(record));
-  }
+  for (const Ref<View>& view : views_) views.push_back(WriteInList(*view));
   pdflib::Object stream = stream_->stream;
   pdflib::SetViews3D(stream, views);
 
@@ -165,7 +173,7 @@ Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options)
   options.use_default_view_only = data.m_bUseDefaultViewOnly;
   Stream3D& prepared = Prepare(document, stream, data, options);
   options.animations = RefsTo(animations);  // nothing is refused any more
-  Artwork& artwork = document.Add<Artwork>(prepared, std::move(options));
+  Artwork& artwork = document.Add<Artwork>(TakeStream(document, prepared), std::move(options));
   artwork.AddViewsOfModel();
   return artwork;
 }

@@ -51,6 +51,8 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
 
  private:
   pdflib::View3D Completed(const View& view) const;
+  // As viewers list it.
+  const pdflib::Object& WriteInList(View& view) const;
   std::string SceneScript() const;
 
   Ref<Stream3D> stream_;

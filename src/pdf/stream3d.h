@@ -15,8 +15,11 @@ class Stream3D final : public Of<Part, Kind::PdfStream3D> {
   const kernel::Weak<kernel::ModelFile> model;  // that it was written from; null for a file
   const bool is_prc;
   bool has_geometry = true;  // exact, beside the meshes
+  bool has_artwork = false;
 };
 
 Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry);
+// For one artwork: it completes the stream with its own views and scripts, so the next one gets a copy.
+Stream3D& TakeStream(Document& document, Stream3D& stream);
 
 }  // namespace kvn::pdf

@@ -43,6 +43,14 @@ Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, b
   return stream;
 }
 
+Stream3D& kvn::pdf::TakeStream(Document& document, Stream3D& stream) {
+  if (!std::exchange(stream.has_artwork, true)) return stream;
+  Stream3D& copy = AddStream(document, stream.stream.Bytes(), stream.model.get(), stream.is_prc);
+  copy.has_geometry = stream.has_geometry;
+  copy.has_artwork = true;
+  return copy;
+}
+
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportPrcData* data, KVNPDF3DStream* stream,
                                                      KVNRWParamsPrcWriteHelper** helper) {

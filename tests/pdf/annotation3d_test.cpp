@@ -132,6 +132,24 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
   for (int i = 0; i < 12; ++i) EXPECT_EQ(front["C2W"][i].Number(), expected[i]) << i;
 }
 
+TEST_F(Annotation3DTest, ArtworksKeepTheirViews) {
+  const KVNPDF3DArtwork first = Artwork(), second = Artwork();
+  AddView(first, "Front", true);
+  Insert(first, "A");
+  Insert(second, "B");
+  AddView(first, "Late", false);
+  AddView(second, "Late too", false);
+  const pdflib::Document saved = Saved();
+  const auto names = [&](size_t annotation) {
+    const pdflib::Object views = saved.page(0).Annotations().at(annotation)["3DD"]["VA"];
+    std::vector<std::string> texts;
+    for (size_t i = 0; i < views.size(); ++i) texts.push_back(views[i]["XN"].Text());
+    return texts;
+  };
+  EXPECT_THAT(names(0), testing::ElementsAre("Front", "Late"));
+  EXPECT_THAT(names(1), testing::ElementsAre("Late too"));
+}
+
 TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
   auto& file = *Find<kernel::ModelFile>(model);
   kernel::ProductOccurrence& root = *file.roots.at(0);
