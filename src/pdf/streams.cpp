@@ -25,7 +25,6 @@ Stream3D& AddStream(Document& document, std::string_view bytes, kernel::ModelFil
 }
 
 void Read(const pdflib::Object& annotation, KVNPDF3DStreamData& data, char*& name) {
-  data.m_bIsPrc = 1;
   name = CopyText(annotation["NM"].Text());
   const pdflib::Object stream = pdflib::StreamOf3D(annotation);
   if (!stream) return;
@@ -54,6 +53,8 @@ Stream3D& kvn::pdf::TakeStream(Document& document, Stream3D& stream) {
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportPrcData* data, KVNPDF3DStream* stream,
                                                      KVNRWParamsPrcWriteHelper** helper) {
+  // A missing model is told before missing data.
+  if (!model_file) document = nullptr;
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportPrcData& data) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
     if (model.name().empty()) model.set_name("unnamed");
@@ -65,6 +66,7 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KV
 
 KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KVNEntityHandle model_file,
                                                      const KVNRWParamsExportU3DData* data, KVNPDF3DStream* stream) {
+  if (!model_file) document = nullptr;
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
     return AddStream(document, kernel::WriteU3d(model), &model, false);
@@ -97,6 +99,7 @@ KVNResultCode KVNPDFPageGet3DStreamData(KVNPDFPage page, uint32_t index, KVNPDF3
     Require(name, KVN_INVALID_ENTITY_NULL);
     CheckData(data);
     Reset(*data);
+    data->m_bIsPrc = 1;
     const std::vector<pdflib::Object> annotations = object.page.Annotations();
     Require(!annotations.empty(), KVNPDF_NO_3D_ON_PAGE);
     for (const pdflib::Object& annotation : annotations)
@@ -110,6 +113,7 @@ KVNResultCode KVNPDF3DAnnotGet3DStreamData(const KVNPDFAnnotItem* annotation, KV
     Require(annotation && name, KVN_INVALID_ENTITY_NULL);
     CheckData(data);
     Reset(*data);
+    data->m_bIsPrc = 1;
     Read(Need3DAnnotation(annotation).annotation, *data, *name);
   });
 }
