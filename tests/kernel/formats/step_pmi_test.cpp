@@ -148,6 +148,15 @@ TEST_F(StepPmiTest, DrawingsBelongToWhatTheyAreAbout) {
   EXPECT_THAT(FacesOf(*note), ElementsAre(5));
   EXPECT_NEAR(DrawnBy(*note).box.max.x, 12.3, 1e-6);
 
+  const Markup* const frame = FindMarkup(part, "position of the hole");  // several things at once, partly filled
+  ASSERT_TRUE(frame && frame->tessellation);
+  uint32_t filled = 0;
+  ForEachDrawing(frame->tessellation->codes, [&](const DrawingEntry& entry) {
+    if (entry.kind == Drawing::Triangles) filled += entry.coordinate_count / 9;
+  });
+  EXPECT_EQ(filled, 2u);
+  EXPECT_NEAR(DrawnBy(*frame).box.min.x, 5, 1e-6);
+
   options.pmi = {{0, 1, 0}, true};
   const LoadedModel green = LoadText(text_, options);
   EXPECT_EQ(DrawnBy(*FindMarkup(*green.model->roots.at(0)->part, "deburr")).color, (Color{0, 1, 0}));
@@ -187,12 +196,15 @@ TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
   for (const Case& expected : cases) {
     SCOPED_TRACE(expected.damaged);
     std::string text = text_;
+    text.insert(text.rfind("ENDSEC;"),
+                "#9000=PRESENTATION_LAYER_ASSIGNMENT('7','',(#15,#360));\n");  // body and callout
     const size_t at = text.find(expected.sound);
     ASSERT_NE(at, std::string::npos);
     const LoadedModel loaded = LoadText(text.replace(at, expected.sound.size(), expected.damaged));
     ASSERT_EQ(loaded.status, ReadStatus::Read);
     const PartDefinition& part = *loaded.model->roots.at(0)->part;
-    EXPECT_EQ(part.items.size(), 1u);
+    ASSERT_EQ(part.items.size(), 1u);
+    EXPECT_EQ(part.items[0]->graphics() ? part.items[0]->graphics()->layer : Graphics::kNone, 7);
     EXPECT_TRUE(FindMarkup(part, "thickness"));
     const Markup* const markup = FindMarkup(part, expected.name);
     ASSERT_TRUE(markup);

@@ -14,6 +14,7 @@
 #include <StepVisual_TessellatedGeometricSet.hxx>
 
 #include "kernel/formats/step/looks.h"
+#include "kernel/formats/step/restate.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/tessellation/markup_stream.h"
 
@@ -59,6 +60,7 @@ Vec3 PointOf(const gp_XYZ& point) { return {point.X(), point.Y(), point.Z()}; }
 class LineReader {
  public:
   std::vector<Line> lines;
+  std::vector<Line> triangles;
 
   void Read(const Handle(Standard_Transient)& item) {
     constexpr int kDeepest = 16;  // a damaged file may refer in a circle
@@ -93,7 +95,8 @@ class LineReader {
       for (const Standard_Integer number : *curve)
         if (number >= points.Lower() && number <= points.Upper())
           line.push_back(PointOf(points.Value(number)) * factor);
-      lines.push_back(std::move(line));
+      if (TextOf(set.Name()) != kTriangleSet) lines.push_back(std::move(line));
+      else if (line.size() == 3) triangles.push_back(std::move(line));
     }
   }
 
@@ -143,7 +146,7 @@ Ref<TessellationMarkup> StepDrawings::DrawingOf(const Handle(StepRepr_Representa
     LineReader reader;
     reader.Read(item);
     std::erase_if(reader.lines, [](const Line& line) { return line.size() < 2; });
-    if (reader.lines.empty()) continue;
+    if (reader.lines.empty() && reader.triangles.empty()) continue;
     writer.SetColor(Tables().AddColor(ColorOf(occurrence)));
     if (item->IsKind(STANDARD_TYPE(StepVisual_AnnotationFillArea))) {
       Fill(reader.lines, writer);
@@ -153,6 +156,9 @@ Ref<TessellationMarkup> StepDrawings::DrawingOf(const Handle(StepRepr_Representa
       for (const Vec3& point : line) writer.AddPoint(Drawing::Polyline, point);
       writer.EndShape();
     }
+    for (const Line& triangle : reader.triangles)
+      for (const Vec3& corner : triangle) writer.AddPoint(Drawing::Triangles, corner);
+    writer.EndShape();
   }
   return drawing->coordinates.empty() ? nullptr : drawing;
 }

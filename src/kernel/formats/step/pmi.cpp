@@ -79,7 +79,7 @@ class StepPmi::Reader {
     ReadDimensions(file_, add);
     ReadTolerances(file_, add);
     file_.UseUnits();
-    FindSubjects();
+    if (file_.Has<StepVisual_DraughtingModel>()) FindSubjects();
     ReadDrawings();
     for (const auto& [markup, item] : items_) item->set_name(markup->name());
     ReadViews();

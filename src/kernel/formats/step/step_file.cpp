@@ -15,6 +15,7 @@
 #include "kernel/formats/occt_io.h"
 #include "kernel/formats/step/parser.h"
 #include "kernel/formats/step/repair.h"
+#include "kernel/formats/step/restate.h"
 
 namespace kvn::kernel {
 namespace {
@@ -53,6 +54,7 @@ StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressSco
   if (content.starts_with("PK") || content.starts_with("\x1F\x8B")) content = own = Unpacked(content);
   if (!options.step.code_page.empty())
     if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
+  if (options.read_pmi) content = WithKnownAnnotations(content, own);
   model_ = Parse(HarmlessText(content, own), Handle(StepData_Protocol)::DownCast(session()->Protocol()), progress);
   if (IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
   RemoveDamage(model_, session()->Protocol());  // before the session checks the model: that would break down over it

@@ -8,6 +8,7 @@
 #include <TopoDS_Shape.hxx>
 #include <Transfer_TransientProcess.hxx>
 #include <XSControl_WorkSession.hxx>
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <string>
@@ -32,6 +33,11 @@ class StepFile {
     for (const auto& [type, entities] : entities_)
       if (type->SubType(STANDARD_TYPE(T)))
         for (const auto& entity : entities) function(opencascade::handle<T>(static_cast<T*>(entity)));
+  }
+
+  template <class T>
+  bool Has() const {
+    return std::ranges::any_of(entities_, [](const auto& entry) { return entry.first->SubType(STANDARD_TYPE(T)); });
   }
 
   // Null when nothing was made of the entity.
