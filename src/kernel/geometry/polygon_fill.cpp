@@ -58,8 +58,10 @@ class Filler {
   }
 
  private:
+  static constexpr double kMost = 1e100;  // products of larger numbers may overflow
+
   void AddEdge(const Vec2& from, const Vec2& to) {
-    if (!std::isfinite(from.x + from.y + to.x + to.y)) return;
+    if (!(std::abs(from.x) + std::abs(from.y) + std::abs(to.x) + std::abs(to.y) < kMost)) return;
     if (from.y < to.y) edges_.push_back({from, to, 1});
     else if (to.y < from.y) edges_.push_back({to, from, -1});
     size_ = std::max({size_, std::abs(from.x), std::abs(from.y)});

@@ -95,7 +95,7 @@ class Player {
   void Draw(Outline outline, bool is_area);
   void Draw(const Points& points, bool is_area) { Draw(Outline{{Pixel(points), is_area}}, is_area); }
   void Continue(const Points& points);
-  void Paint(const Outline& outline, bool fill, bool stroke);
+  void Paint(Outline outline, bool fill, bool stroke);
   void PlayLines(uint32_t kind, const Record& record, bool is_small);
   void PlayManyLines(const Record& record, bool is_small, bool is_area);
   void PlayMixedLines(const Record& record, bool is_small);
@@ -287,7 +287,7 @@ Points Player::Arc(const Record& record) const {
 }
 
 void Player::Draw(Outline outline, bool is_area) {
-  if (!is_path_open_) return Paint(outline, is_area, true);
+  if (!is_path_open_) return Paint(std::move(outline), is_area, true);
   std::ranges::move(outline, std::back_inserter(path_));
   is_figure_open_ = false;
 }
@@ -318,19 +318,18 @@ void SnapBoxes(Outline& outline) {
   }
 }
 
-void Player::Paint(const Outline& outline, bool fill, bool stroke) {
+void Player::Paint(Outline outline, bool fill, bool stroke) {
   const Pen& pen = state_.pen;
   stroke = stroke && pen.is_visible;
   // A line runs through the middle of the device's pixels.
   const double half = stroke ? DevicePixel() / 2 : 0;
-  Outline moved = outline;
-  for (Line& line : moved)
+  for (Line& line : outline)
     for (Vec2& point : line.points) point = point + Vec2{half, half};
   if (fill && state_.brush.is_visible) {
     Ink ink = state_.brush.ink;
     ink.tile_scale = DevicePixel();
-    if (!stroke) SnapBoxes(moved);
-    painter_.Fill(moved, state_.fill_rule, ink, state_.clip);
+    if (!stroke) SnapBoxes(outline);
+    painter_.Fill(outline, state_.fill_rule, ink, state_.clip);
   }
   if (!stroke) return;
   Stroke line{.width = std::max({pen.width * Scale(), DevicePixel(), 1.0}),
@@ -339,7 +338,7 @@ void Player::Paint(const Outline& outline, bool fill, bool stroke) {
               .miter_limit = state_.miter_limit,
               .dashes = pen.dashes};
   for (double& dash : line.dashes) dash *= std::max(line.width, 3 * DevicePixel());
-  painter_.Fill(OutlineOf(moved, line), FillRule::NonZero, {pen.color}, state_.clip);
+  painter_.Fill(OutlineOf(outline, line), FillRule::NonZero, {pen.color}, state_.clip);
 }
 
 void Player::PlayLines(uint32_t kind, const Record& record, bool is_small) {
@@ -386,8 +385,7 @@ void Player::PlayMixedLines(const Record& record, bool is_small) {
   }
   if (was_open) return;
   is_path_open_ = is_figure_open_ = false;
-  std::swap(before, path_);
-  Paint(before, false, true);
+  Paint(std::exchange(path_, std::move(before)), false, true);
 }
 
 void Player::PlayShape(uint32_t kind, const Record& record) {
@@ -453,7 +451,7 @@ void Player::PlayPath(uint32_t kind) {
       break;
     default:
       is_path_open_ = false;
-      Paint(path_, kind != kStrokePath, kind != kFillPath);
+      Paint(std::move(path_), kind != kStrokePath, kind != kFillPath);
   }
   path_.clear();
 }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <utility>
 
 namespace kvn::kernel {
@@ -241,6 +242,17 @@ Outline Dashed(const Line& line, const std::vector<double>& dashes) {
   return parts;
 }
 
+// Dashes that are too short to be seen, or more than fit a picture, aren't drawn one by one.
+bool ShowsDashes(const Outline& lines, const std::vector<double>& dashes) {
+  constexpr double kMost = 3e5;
+  if (dashes.empty() || std::ranges::min(dashes) < 0) return false;
+  const double period = std::accumulate(dashes.begin(), dashes.end(), 0.0);
+  double length = 0;
+  for (const Line& line : lines)
+    for (size_t i = 1; i < line.points.size(); ++i) length += Length(line.points[i] - line.points[i - 1]);
+  return period > 1 && length < kMost * period;
+}
+
 }  // namespace
 
 void AddPiece(Outline& outline, std::vector<Vec2> corners) {
@@ -253,10 +265,7 @@ void AddPiece(Outline& outline, std::vector<Vec2> corners) {
 Outline OutlineOf(const Outline& lines, const Stroke& stroke) {
   Outline outline;
   Stroker stroker(stroke, outline);
-  // Dashes too short to be seen aren't drawn one by one.
-  double length = 0;
-  for (const double dash : stroke.dashes) length += dash;
-  const bool is_dashed = !stroke.dashes.empty() && std::ranges::min(stroke.dashes) >= 0 && length > 1;
+  const bool is_dashed = ShowsDashes(lines, stroke.dashes);
   for (const Line& line : lines) {
     if (!is_dashed || line.points.empty()) stroker.Add(line);
     else

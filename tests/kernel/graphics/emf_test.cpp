@@ -132,6 +132,10 @@ TEST(Emf, LinesHaveWidthAndDashes) {
   EXPECT_EQ(ColorsAt(with_pen(0, 10), {{50, 44}, {50, 47}, {50, 53}, {50, 57}}), ".kk.");
   EXPECT_EQ(ColorsAt(with_pen(1, 10), {{10, 50}, {35, 50}, {50, 50}}), "k.k") << "three widths long, one apart";
   EXPECT_EQ(ColorsAt(with_pen(5, 10), {{50, 50}}), ".");
+
+  std::vector<int32_t> far{0, 0, 0, 0, 2000};
+  for (int i = 0; i < 2000; ++i) far.insert(far.end(), {i % 2 ? 100'000'000 : -100'000'000, 50});
+  EXPECT_EQ(ColorsAt(with_pen(2, 0).Add(4, far), {{50, 50}}), "k") << "billions of dashes would take all memory";
 }
 
 // 2 x 2 pixels, red and green above blue and white; stored from the last row.
