@@ -38,12 +38,12 @@ std::string LayerScript(const Document& document) {
 }
 
 std::string RelationshipScript(const Relationship& relationship) {
-  std::string rows;
-  for (const auto& [source, target] : relationship.rows)
-    rows += (rows.empty() ? "  [" : ",\n  [") + std::to_string(source) + ", " + std::to_string(target) + "]";
+  const auto write_pair = [](const std::pair<int32_t, int32_t>& rows) {
+    return "  [" + std::to_string(rows.first) + ", " + std::to_string(rows.second) + "]";
+  };
   return "\ndocObject." + MakeUniqueName("vzb7nRS") + " = new zb7nDataRelationShip(\n  docObject." +
-         relationship.source->variable() + ",\n  docObject." + relationship.target->variable() + ", [\n" + rows +
-         "\n], " + std::to_string(relationship.rows.size()) + ");\n";
+         relationship.source->variable() + ",\n  docObject." + relationship.target->variable() + ", [\n" +
+         Joined(relationship.rows, write_pair, ",\n") + "\n], " + std::to_string(relationship.rows.size()) + ");\n";
 }
 
 // Lists choose something as soon as they are made. A scene is as its author left it until a data filter says otherwise.

@@ -2,9 +2,11 @@
 
 #include <kvnlibs/pdf_table.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <nlohmann/json.hpp>
+#include <ranges>
+#include <span>
 
 #include "frame/codes.h"
 #include "pdf/call.h"
@@ -32,36 +34,40 @@ std::string ObjectLiteral(std::string_view script) {
 
 }  // namespace
 
-DataTable::DataTable(int32_t row_count, int32_t column_count, const std::vector<std::string>& cells, Cells kind)
-    : row_count(row_count), column_count(column_count), name_(MakeUniqueName("zb7nTAB")), kind_(kind) {
-  cells_.reserve(cells.size());
-  for (const std::string& cell : cells) cells_.push_back(kind == Cells::Texts ? Quoted(cell) : ObjectLiteral(cell));
+DataTable::DataTable(int32_t row_count, int32_t column_count, std::vector<std::string> cells, Cells kind)
+    : row_count(row_count),
+      column_count(column_count),
+      name_(MakeUniqueName("zb7nTAB")),
+      kind_(kind),
+      cells_(std::move(cells)) {
+  if (kind == Cells::Objects) std::ranges::transform(cells_, cells_.begin(), ObjectLiteral);
 }
 
 std::string DataTable::TextAt(size_t row, size_t column) const {
   if (kind_ == Cells::Objects || row >= size_t(row_count) || column >= size_t(column_count)) return {};
-  return nlohmann::json::parse(cells_[row * size_t(column_count) + column]).get<std::string>();
+  return cells_[row * size_t(column_count) + column];
 }
 
-void DataTable::SetText(int32_t row, int32_t column, std::string_view text) {
-  cells_[size_t(row) * size_t(column_count) + size_t(column)] = Quoted(text);
+void DataTable::SetText(int32_t row, int32_t column, std::string text) {
+  cells_[size_t(row) * size_t(column_count) + size_t(column)] = std::move(text);
 }
 
-std::string_view DataTable::ScriptOf(size_t cell) const {
-  const std::string_view literal = cells_[cell];
+std::string DataTable::LiteralOf(const std::string& cell) const { return kind_ == Cells::Texts ? Quoted(cell) : cell; }
+
+std::string DataTable::ScriptOf(size_t cell) const {
+  const std::string literal = LiteralOf(cells_[cell]);
   return kind_ == Cells::Texts ? literal.substr(1, literal.size() - 2) : literal;
 }
 
 std::string DataTable::Script() const {
-  std::string script = "\ndocObject." + variable() + " = new zb7nDataTable(" + Quoted(name_) +
-                       (kind_ == Cells::Objects ? ", true, [\n" : ", false, [\n");
-  auto cell = cells_.begin();
-  for (int32_t row = 0; row < row_count; ++row) {
-    script += row == 0 ? "  [" : ",\n  [";
-    for (int32_t column = 0; column < column_count; ++column) script.append(column == 0 ? "" : ", ").append(*cell++);
-    script += "]";
-  }
-  return script + "\n], " + std::to_string(row_count) + ", " + std::to_string(column_count) + ");\n";
+  const auto write_row = [&](int32_t row) {
+    const auto cells = std::span(cells_).subspan(size_t(row) * size_t(column_count), size_t(column_count));
+    return "  [" + Joined(cells, [&](const std::string& cell) { return LiteralOf(cell); }) + "]";
+  };
+  return "\ndocObject." + variable() + " = new zb7nDataTable(" + Quoted(name_) +
+         (kind_ == Cells::Objects ? ", true, [\n" : ", false, [\n") +
+         Joined(std::views::iota(0, row_count), write_row, ",\n") + "\n], " + std::to_string(row_count) + ", " +
+         std::to_string(column_count) + ");\n";
 }
 
 }  // namespace kvn::pdf
@@ -77,7 +83,7 @@ KVNResultCode CreateTable(KVNPDFDocument document, const KVNPDFDataTableData* da
     const int32_t rows = std::max(data.m_iNbRows, 0), columns = std::max(data.m_iNbColumns, 0);
     std::vector<std::string> cells;
     for (const char* text : ArrayOf(data.m_ppcTexts, int64_t{rows} * columns)) cells.push_back(TextFromHost(text));
-    auto& made = document.Add<DataTable>(rows, columns, cells, kind);
+    auto& made = document.Add<DataTable>(rows, columns, std::move(cells), kind);
     document.data_model.tables.push_back(&made);
     return made;
   });
@@ -88,10 +94,7 @@ char** CopyForC(const DataTable& table) {
   const auto allocated = [](void* block) { return block ? block : throw std::bad_alloc(); };
   auto** const texts = static_cast<char**>(allocated(std::malloc((table.cell_count() + 1) * sizeof(char*))));
   for (size_t i = 0; i < table.cell_count(); ++i) {
-    const std::string_view text = table.ScriptOf(i);
-    texts[i] = static_cast<char*>(allocated(std::malloc(text.size() + 1)));
-    std::memcpy(texts[i], text.data(), text.size());
-    texts[i][text.size()] = 0;
+    texts[i] = static_cast<char*>(allocated(strdup(table.ScriptOf(i).c_str())));
   }
   return texts;
 }

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "pdf/document.h"
@@ -17,13 +16,13 @@ class DataTable : public Of<Part, Kind::PdfDataTable> {
     Objects  // literals of the script: { caption: 'M8', icon: 'bolt' }
   };
   // The cells come row after row.
-  DataTable(int32_t row_count, int32_t column_count, const std::vector<std::string>& cells, Cells kind = Cells::Texts);
+  DataTable(int32_t row_count, int32_t column_count, std::vector<std::string> cells, Cells kind = Cells::Texts);
 
   // Empty beyond the table, and for objects.
   std::string TextAt(size_t row, size_t column) const;
-  void SetText(int32_t row, int32_t column, std::string_view text);
+  void SetText(int32_t row, int32_t column, std::string text);
   // As scripts have it between the quotes.
-  std::string_view ScriptOf(size_t cell) const;
+  std::string ScriptOf(size_t cell) const;
   size_t cell_count() const { return cells_.size(); }
 
   // The property of the document that has the table's object, and the statements that make it.
@@ -34,9 +33,11 @@ class DataTable : public Of<Part, Kind::PdfDataTable> {
   int32_t initial_row = -1;  // the one that is chosen when the document opens
 
  private:
+  std::string LiteralOf(const std::string& cell) const;
+
   const std::string name_;
   const Cells kind_;
-  std::vector<std::string> cells_;  // as literals of the script
+  std::vector<std::string> cells_;
 };
 
 }  // namespace kvn::pdf

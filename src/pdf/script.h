@@ -16,6 +16,14 @@ namespace kvn::pdf {
 // A string literal with its quotes. Names from models and documents reach a script in no other way.
 std::string Quoted(std::string_view utf8);
 
+// "1, 2, 3": the elements of an array as write(element) has them.
+template <class Range, class F>
+std::string Joined(const Range& range, F&& write, std::string_view separator = ", ") {
+  std::string list;
+  for (const auto& element : range) list.append(list.empty() ? "" : separator).append(write(element));
+  return list;
+}
+
 // A section by itself; without a name just the content.
 std::string MakeSection(std::string_view name, std::string_view content);
 // The content of the first section of this name; empty when there is none.

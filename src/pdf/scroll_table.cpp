@@ -176,11 +176,10 @@ Widget::ScriptClass ScrollTable::script_class() const {
   const Field& cell = layout.cell;
   std::vector<Color> colors{cell.text_color};
   if (cell.fill && *cell.fill != cell.text_color) colors.push_back(*cell.fill);
-  std::string color_list, check_all;
-  for (const Color& color : colors) color_list += (color_list.empty() ? "[" : ", [") + ChannelsOf(color) + "]";
-  for (const Column& column : layout.columns)
-    check_all += (check_all.empty() ? "" : ", ") +
-                 (column.check_all ? "docObject.getField(" + Quoted(column.check_all->name()) + ")" : "undefined");
+  const std::string color_list = Joined(colors, [](const Color& color) { return "[" + ChannelsOf(color) + "]"; });
+  const std::string check_all = Joined(layout.columns, [](const Column& column) {
+    return column.check_all ? "docObject.getField(" + Quoted(column.check_all->name()) + ")" : "undefined";
+  });
   const auto number = [](auto value) { return std::to_string(value); };
   return {"zb7nControlScrollTable",
           ", " + number(layout.scroll_bar_width) + ", " + number(layout.row_count) + ", " +

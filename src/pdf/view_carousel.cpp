@@ -71,9 +71,8 @@ void ViewCarousel::ForEachButton(const std::function<void(const pdflib::Object&,
 }
 
 Widget::ScriptClass ViewCarousel::script_class() const {
-  std::string buttons;
-  for (const std::string& name : layout_.buttons) buttons += (buttons.empty() ? "" : ", ") + Quoted(name);
-  return {"zb7nControl3DViewCarousel", ", [" + buttons + "], " + std::to_string(layout_.increment) +
+  return {"zb7nControl3DViewCarousel", ", [" + Joined(layout_.buttons, Quoted) + "], " +
+                                           std::to_string(layout_.increment) +
                                            (layout_.has_transitions ? ", true" : ", false")};
 }
 

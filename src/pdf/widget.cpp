@@ -53,13 +53,13 @@ std::string Widget::ControlScript() const {
   constexpr std::string_view kBehaviours[] = {"Filter", "Highlight", "Select", "FilterAndSelect"};
   const ScriptClass made = script_class();
   if (made.name.empty() || !table_) return {};
-  std::string columns, reactions;
-  for (const uint32_t column : columns_) columns += (columns.empty() ? "" : ", ") + std::to_string(column);
-  for (const auto& [source, behaviour] : reactions_)
-    reactions.append(reactions.empty() ? "" : ", ")
-        .append("{ sControlSourceUid: " + Quoted(source ? source->name() : "") + ", OptionShowData: \"")
-        .append(behaviour < std::size(kBehaviours) ? kBehaviours[behaviour] : "")
-        .append("\" }");
+  const std::string columns = Joined(columns_, [](uint32_t column) { return std::to_string(column); });
+  const std::string reactions = Joined(reactions_, [&](const Reaction& reaction) {
+    const std::string_view behaviour =
+        reaction.behaviour < std::size(kBehaviours) ? kBehaviours[reaction.behaviour] : "";
+    return "{ sControlSourceUid: " + Quoted(reaction.source ? reaction.source->name() : "") +
+           ", OptionShowData: " + Quoted(behaviour) + " }";
+  });
   return "  control = new " + std::string(made.name) + "(docObject, " + Quoted(name()) + ", " + Quoted(layer()) +
          made.arguments + ");\n  control.BindToTable(docObject." + table_->variable() + ", [" + columns + "]" +
          made.binding_arguments + ", [" + reactions + "], " + (StartsEmpty() ? "\"EMPTY\"" : "\"ALL\"") + ", " +
