@@ -6,6 +6,8 @@
 
 #include <pugixml.hpp>
 
+#include "base/lower_case.h"
+#include "base/text.h"
 #include "pdf/form_field.h"
 #include "pdf/style_sheet.h"
 #include "pdflib/form.h"
@@ -15,13 +17,11 @@ namespace {
 
 using pdflib::Paragraph;
 
-bool IsBlank(std::string_view text) { return text.find_first_not_of(" \t\r\n") == text.npos; }
-
 // Blanks between paragraphs are layout of the source, those within them are text.
 void DropLayout(pugi::xml_node body) {
   for (pugi::xml_node node = body.first_child(); node;) {
     const pugi::xml_node next = node.next_sibling();
-    if (node.type() == pugi::node_pcdata && IsBlank(node.value())) body.remove_child(node);
+    if (node.type() == pugi::node_pcdata && Trimmed(node.value()).empty()) body.remove_child(node);
     node = next;
   }
 }
@@ -41,11 +41,14 @@ std::string Printed(const pugi::xml_node& node) {
   return text.str();
 }
 
-std::string PlainText(const pugi::xml_node& node) {
-  std::string text;
-  for (const pugi::xml_node child : node.children())
-    text += child.type() == pugi::node_pcdata ? child.value() : PlainText(child);
-  return text;
+std::string PlainText(pugi::xml_node body) {
+  struct Reader : pugi::xml_tree_walker {
+    std::string text;
+    bool for_each(pugi::xml_node& node) override { return text += node.value(), true; }
+  };
+  Reader reader;
+  body.traverse(reader);
+  return std::move(reader.text);
 }
 
 // Viewers show several blanks as one unless they are marked. What stands between < and > stays as it is.
@@ -113,14 +116,11 @@ std::string MakeXhtml(std::string_view text, const TextLook& look) {
 // --- looks
 
 // What a style attribute says of fonts, in the letters it has there.
-std::string PropertyOf(std::string_view style, std::string_view name) {
+std::string_view PropertyOf(std::string_view style, std::string_view name) {
   size_t begin = style.find(name);
   if (begin == style.npos || (begin = style.find(':', begin)) == style.npos) return {};
-  std::string_view value = style.substr(begin + 1);
-  value = value.substr(0, value.find(';'));
-  const size_t first = value.find_first_not_of(" \t\r\n");
-  if (first == value.npos) return {};
-  return std::string(value.substr(first, value.find_last_not_of(" \t\r\n") - first + 1));
+  const std::string_view value = style.substr(begin + 1);
+  return Trimmed(value.substr(0, value.find(';')));
 }
 
 struct Style {
@@ -142,7 +142,7 @@ struct Style {
     };
     if (const auto weight = value("font-weight"); !weight.empty()) is_bold = weight == "bold";
     if (const auto slope = value("font-style"); !slope.empty()) is_italic = slope == "italic";
-    if (const std::string families = PropertyOf(text, "font-family"); !families.empty()) {
+    if (const std::string_view families = PropertyOf(text, "font-family"); !families.empty()) {
       const FontName font(families);
       family = font.family;
       is_bold |= font.is_bold;
@@ -155,29 +155,28 @@ struct Style {
   }
 };
 
-class Reader {
+class Reader : private pugi::xml_tree_walker {
  public:
   explicit Reader(const Document& document) : document_(document) {}
 
-  std::vector<Paragraph> Read(const pugi::xml_node& body) {
-    Style style;
-    style.Read(body);
-    AddChildren(body, style);
+  std::vector<Paragraph> Read(pugi::xml_node body) {
+    styles_.emplace_back().Read(body);
+    body.traverse(*this);
     return std::move(paragraphs_);
   }
 
   pdflib::Object fonts = pdflib::Dictionary();  // used, by resource name
 
  private:
-  void AddChildren(const pugi::xml_node& node, const Style& style) {
-    for (const pugi::xml_node child : node.children()) {
-      const std::string_view name = child.name();
-      Style own = style;
-      own.Read(child);
-      if (name == "p" || name == "br" || paragraphs_.empty()) paragraphs_.push_back({{}, own.alignment});
-      if (child.type() == pugi::node_pcdata) AddText(child.value(), own);
-      else AddChildren(child, own);
-    }
+  bool for_each(pugi::xml_node& node) override {
+    const std::string_view name = node.name();
+    styles_.resize(static_cast<size_t>(depth()) + 1);
+    Style style = styles_.back();
+    style.Read(node);
+    if (name == "p" || name == "br" || paragraphs_.empty()) paragraphs_.push_back({{}, style.alignment});
+    if (*node.value()) AddText(node.value(), style);
+    styles_.push_back(std::move(style));
+    return true;
   }
 
   void AddText(const char* text, const Style& style) {
@@ -192,6 +191,7 @@ class Reader {
   }
 
   const Document& document_;
+  std::vector<Style> styles_;  // of the body and of what is open within it
   std::vector<Paragraph> paragraphs_;
 };
 

@@ -4,25 +4,14 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/lower_case.h"
+#include "base/text.h"
 #include "pdf/fonts.h"
 
 namespace kvn::pdf {
-
-std::string Lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return lower;
-}
-
 namespace {
 
 constexpr std::string_view kBlanks = " \t\r\n\f";
-
-std::string_view Trimmed(std::string_view text) {
-  const size_t begin = text.find_first_not_of(kBlanks);
-  return begin == text.npos ? std::string_view() : text.substr(begin, text.find_last_not_of(kBlanks) - begin + 1);
-}
 
 // Pieces between the separators; blanks within brackets separate nothing.
 std::vector<std::string_view> Split(std::string_view text, std::string_view separators) {

@@ -38,9 +38,6 @@ class StyleSheet {
   std::vector<Rule> rules_;  // the weightiest last
 };
 
-// Letters that names are compared in.
-std::string Lower(std::string_view text);
-
 // Values of properties.
 namespace css {
 

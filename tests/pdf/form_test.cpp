@@ -128,6 +128,11 @@ TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
     EXPECT_THAT(fields[1]["AP"]["N"].Bytes(), testing::HasSubstr("0 0 1 rg")) << "drawn as it says";
     EXPECT_THAT(fields[2]["RV"].Text(), testing::HasSubstr("<p>first</p><p>second</p>"));
   }
+  std::string nested = "<body>";
+  for (int i = 0; i < 100000; ++i) nested += "<b>";
+  nested += "deep";
+  for (int i = 0; i < 100000; ++i) nested += "</b>";
+  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(changed, (nested + "</body>").c_str()), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(changed, "<body><p>new <b>one</b></p></body>"), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object field = saved.page(0).Annotations()[0];
