@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/destroyer.h"
 #include "kernel/fonts/font_manager.h"
 #include "pdflib/object.h"
 
@@ -19,13 +20,6 @@ struct DocumentData;
 void AppendHex(std::string& text, uint32_t value, int digits);
 void AppendUtf16Hex(std::string& text, std::u32string_view characters);
 
-template <auto Destroy>
-struct Destroyer {
-  template <class T>
-  void operator()(T* object) const {
-    Destroy(object);
-  }
-};
 using HbBlob = std::unique_ptr<hb_blob_t, Destroyer<&hb_blob_destroy>>;
 using HbFace = std::unique_ptr<hb_face_t, Destroyer<&hb_face_destroy>>;
 using HbFont = std::unique_ptr<hb_font_t, Destroyer<&hb_font_destroy>>;

@@ -8,16 +8,11 @@
 #include <string_view>
 #include <tuple>
 
+#include "base/destroyer.h"
+
 namespace kvn::kernel::fonts {
 namespace {
 
-template <auto Destroy>
-struct Destroyer {
-  template <class T>
-  void operator()(T* object) const {
-    Destroy(object);
-  }
-};
 using Config = std::unique_ptr<FcConfig, Destroyer<&FcConfigDestroy>>;
 using Pattern = std::unique_ptr<FcPattern, Destroyer<&FcPatternDestroy>>;
 using FontSet = std::unique_ptr<FcFontSet, Destroyer<&FcFontSetDestroy>>;

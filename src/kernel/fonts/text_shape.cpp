@@ -13,19 +13,12 @@
 #include <memory>
 #include <mutex>
 
+#include "base/destroyer.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/fonts/reading_order.h"
 
 namespace kvn::kernel::fonts {
 namespace {
-
-template <auto Destroy>
-struct Destroyer {
-  template <class T>
-  void operator()(T* object) const {
-    Destroy(object);
-  }
-};
 
 // Takes the curves of a letter as lines.
 class Flattener {
