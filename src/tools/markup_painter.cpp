@@ -52,9 +52,7 @@ class Player {
     const auto numbers = CoordinatesOf(markup_, entry);
     if (numbers.size() < entry.coordinate_count) return;  // the drawing is cut off
     coordinates_.assign(numbers.begin(), numbers.end());
-    if (entry.kind == Drawing::Matrix || entry.kind == Drawing::FaceView || entry.kind == Drawing::Frame ||
-        entry.kind == Drawing::FixedSize)
-      return DrawBlock(entry);
+    if (IsBlock(entry.kind)) return DrawBlock(entry);
     if (!DrawShape(entry)) SetMode(entry);
   }
 
@@ -104,11 +102,10 @@ void Player::DrawBlock(const DrawingEntry& entry) {
 
 // As triangles that fill its letters.
 void Player::DrawText(const DrawingEntry& entry) const {
-  const auto* const text =
-      entry.codes.empty() || entry.codes[0] >= markup_.texts.size() ? nullptr : &markup_.texts[entry.codes[0]];
-  if (!text || !*text || coordinates_.size() < 2) return;
+  const std::string* const text = TextOf(markup_, entry);
+  if (!text || coordinates_.size() < 2) return;
   std::vector<double> corners;
-  for (const auto& triangle : kernel::fonts::ShapeWithin(coordinates_[0], coordinates_[1], **text, font_).triangles)
+  for (const auto& triangle : kernel::fonts::ShapeWithin(coordinates_[0], coordinates_[1], *text, font_).triangles)
     for (const kernel::Vec2& corner : triangle) corners.insert(corners.end(), {corner.x, corner.y, 0});
   if (corners.empty()) return;
   painter_.Call(&Host::m_pfnMarkupTriangles, std::as_const(corners).data(), static_cast<uint32_t>(corners.size() / 3));

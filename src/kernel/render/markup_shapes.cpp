@@ -112,7 +112,9 @@ class Player {
       case Drawing::Symbol:
         return DrawSymbol(codes, PointsOf(numbers));
       case Drawing::Text:
-        return DrawText(drawing, codes, numbers);
+        if (const std::string* text = TextOf(drawing, entry); text && numbers.size() >= 2)
+          DrawFlat(fonts::ShapeWithin(numbers[0], numbers[1], *text, font_).triangles, placements_.back());
+        return;
       case Drawing::Color:
         if (const Color* color = codes.empty() ? nullptr : Tables().ColorAt(codes[0])) color_ = *color;
         return;
@@ -201,11 +203,6 @@ class Player {
     placement.m[12] = points[0].x, placement.m[13] = points[0].y, placement.m[14] = points[0].z;
     PlayWithin(*pattern->tessellation, placement);
     --depth_;
-  }
-
-  void DrawText(const TessellationMarkup& drawing, std::span<const uint32_t> codes, std::span<const float> numbers) {
-    if (codes.empty() || codes[0] >= drawing.texts.size() || !drawing.texts[codes[0]] || numbers.size() < 2) return;
-    DrawFlat(fonts::ShapeWithin(numbers[0], numbers[1], *drawing.texts[codes[0]], font_).triangles, placements_.back());
   }
 
   void DrawFlat(const std::vector<Triangle2>& triangles, const Matrix4x4& placement) {

@@ -19,6 +19,12 @@ std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry) {
   return fonts::FontKey{entry.codes[0], packed >> 24, packed >> 12 & 0xfff, static_cast<uint8_t>(packed)};
 }
 
+const std::string* TextOf(const TessellationMarkup& markup, const DrawingEntry& entry) {
+  if (entry.codes.empty() || entry.codes[0] >= markup.texts.size()) return nullptr;
+  const std::optional<std::string>& text = markup.texts[entry.codes[0]];
+  return text ? &*text : nullptr;
+}
+
 size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates) {
   EndShape();
   const size_t at = markup_.codes.size();

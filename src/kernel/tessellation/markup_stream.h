@@ -31,6 +31,10 @@ enum class Drawing : uint8_t {
   Matrix = 33     // a block with sixteen coordinates where it begins and none where it ends
 };
 
+constexpr bool IsBlock(Drawing kind) {
+  return kind == Drawing::Matrix || kind == Drawing::FaceView || kind == Drawing::Frame || kind == Drawing::FixedSize;
+}
+
 struct DrawingEntry {
   Drawing kind;
   std::span<const uint32_t> codes;
@@ -49,9 +53,7 @@ bool ForEachDrawing(std::span<const uint32_t> codes, F&& f) {
     if (header & kHasKind) entry.kind = static_cast<Drawing>(header >> 21 & 0x1f);
     else if (header & kIsMatrix) entry.kind = Drawing::Matrix;
     // A block counts the codes of what lies within it.
-    const bool is_block = entry.kind == Drawing::Matrix || entry.kind == Drawing::FaceView ||
-                          entry.kind == Drawing::Frame || entry.kind == Drawing::FixedSize;
-    const size_t own = is_block ? 0 : header & kCodeCount;
+    const size_t own = IsBlock(entry.kind) ? 0 : header & kCodeCount;
     if (own > codes.size() - 2) return false;
     entry.codes = codes.subspan(2, own);
     if (!detail::GoesOn(f, entry)) return false;
@@ -70,6 +72,8 @@ inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, co
 
 // Of a font entry; nothing when it is too short.
 std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry);
+// Of a text entry; null when the drawing hasn't got it.
+const std::string* TextOf(const TessellationMarkup& markup, const DrawingEntry& entry);
 
 // Makes every colour of the drawing the one that the table has there.
 void SetColors(TessellationMarkup& markup, uint32_t color_index);
