@@ -35,6 +35,14 @@ inline void ExpectSame(const KVNVector3dData& a, const KVNVector3dData& b) {
   EXPECT_EQ(a.m_dZ, b.m_dZ);
 }
 
+// An entity as the structure says.
+template <class D>
+KVNEntityHandle Make(KVNResultCode (*create)(const D*, KVNEntityHandle*), const D& data) {
+  KVNEntityHandle entity = nullptr;
+  EXPECT_EQ(create(&data, &entity), KVN_SUCCESS);
+  return entity;
+}
+
 // What the library returns names the record: an entity, or the index of a table.
 template <class D, class Name, class... Members>
 void RoundTrip(KVNResultCode (*put)(const D*, Name*), KVNResultCode (*get)(Name, D*), Members... members) {

@@ -5,12 +5,6 @@ namespace {
 
 class Annotations : public HostTest {
  protected:
-  template <class D>
-  static KVNEntityHandle Make(KVNResultCode (*create)(const D*, KVNEntityHandle*), const D& data) {
-    KVNEntityHandle entity = nullptr;
-    EXPECT_EQ(create(&data, &entity), KVN_SUCCESS);
-    return entity;
-  }
   static KVNEntityHandle Markup() { return Make(kvn.KVNMkpMarkupCreate, Prepared<KVNMkpMarkupData>()); }
   static KVNEntityHandle Item(KVNEntityHandle markup) {
     auto data = Prepared<KVNMkpAnnotationItemData>();

@@ -5,12 +5,6 @@ namespace {
 
 class Dimensions : public HostTest {
  protected:
-  template <class D>
-  static KVNEntityHandle Make(KVNResultCode (*create)(const D*, KVNEntityHandle*), const D& data) {
-    KVNEntityHandle entity = nullptr;
-    EXPECT_EQ(create(&data, &entity), KVN_SUCCESS);
-    return entity;
-  }
   static KVNEntityHandle ValueWith(double value, const char* text = nullptr, KVNEntityHandle second = nullptr) {
     auto data = Prepared<KVNMDDimensionValueData>();
     data.m_dValue = data.m_dSecondValue = value;
@@ -68,8 +62,8 @@ TEST_F(Dimensions, CombinedFormatsKeepTheirOrder) {
   auto data = Prepared<KVNMDDimensionCombinedToleranceFormatData>();
   data.m_pFirstFormat = Make(kvn.KVNMDDimensionSimpleToleranceFormatCreate, simple);
   data.m_pSecondFormat = Make(kvn.KVNMDDimensionSimpleToleranceFormatCreate, simple);
-  const auto received = Read(kvn.KVNMDDimensionCombinedToleranceFormatGet,
-                             Make(kvn.KVNMDDimensionCombinedToleranceFormatCreate, data));
+  const auto received =
+      Read(kvn.KVNMDDimensionCombinedToleranceFormatGet, Make(kvn.KVNMDDimensionCombinedToleranceFormatCreate, data));
   EXPECT_EQ(received.m_pFirstFormat, data.m_pFirstFormat);
   EXPECT_EQ(received.m_pSecondFormat, data.m_pSecondFormat);
 

@@ -5,15 +5,7 @@
 namespace kvn::test {
 namespace {
 
-class MarkupTexts : public HostTest {
- protected:
-  template <class D>
-  static KVNEntityHandle Make(KVNResultCode (*create)(const D*, KVNEntityHandle*), const D& data) {
-    KVNEntityHandle entity = nullptr;
-    EXPECT_EQ(create(&data, &entity), KVN_SUCCESS);
-    return entity;
-  }
-};
+class MarkupTexts : public HostTest {};
 
 TEST_F(MarkupTexts, PropertiesKeepTheLowBytesOfTheirCodes) {
   auto data = Prepared<KVNMDTextPropertiesData>();
