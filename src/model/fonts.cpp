@@ -26,10 +26,6 @@ fonts::Font NeedFont(const KVNFontKeyData& key) {
   return *font;
 }
 
-fonts::TextShape ShapeOf(const KVNFontKeyData& key, const char* text) {
-  return fonts::ShapeOf(TextFromHost(text), NeedFont(key));
-}
-
 }  // namespace
 }  // namespace kvn
 
@@ -68,7 +64,7 @@ KVNResultCode KVNGlobalFontTextBoxGet(const KVNFontKeyData* key, const char* tex
   return Enter([&] {
     Require(width && height, KVN_ERROR);
     Require(key && text, KVN_INVALID_ENTITY_NULL);
-    const fonts::TextShape shape = ShapeOf(*key, text);
+    const fonts::TextShape shape = fonts::ShapeOf(TextFromHost(text), NeedFont(*key));
     *width = shape.width;
     *height = shape.height;
   });
@@ -78,8 +74,9 @@ KVNResultCode KVNGlobalFontTextBoxAndScaleGet(const KVNFontKeyData* key, const c
                                               double* inverse_scale, double* scale) {
   return Enter([&] {
     Require(key && text && width && inverse_scale && scale, KVN_INVALID_ENTITY_NULL);
-    *width = ShapeOf(*key, text).width;
-    *scale = fonts::ScaleOf(NeedFont(*key));
+    const fonts::Font font = NeedFont(*key);
+    *width = fonts::ShapeOf(TextFromHost(text), font).width;
+    *scale = fonts::ScaleOf(font);
     *inverse_scale = 1 / *scale;
   });
 }
