@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "base/report.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
@@ -69,14 +70,9 @@ bool ReportOpenReferences(const ModelFile& model, const std::map<std::string, st
   return all_loaded;
 }
 
-std::string InLowerCaseWithSlashes(std::string path) {
-  for (char& c : path) c = c == '\\' ? '/' : c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
-  return path;
-}
-
 // One path is a piece of the other, whatever the case and the separators.
 bool IsSameFile(const std::string& a, const std::string& b) {
-  const std::string one = InLowerCaseWithSlashes(a), other = InLowerCaseWithSlashes(b);
+  const std::string one = Lower(WithSlashes(a)), other = Lower(WithSlashes(b));
   return !a.empty() && !b.empty() && (one.find(other) != one.npos || other.find(one) != other.npos);
 }
 

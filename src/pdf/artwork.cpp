@@ -1,6 +1,7 @@
 #include "pdf/artwork.h"
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "kernel/model/model_file.h"
 #include "pdf/call.h"
 #include "pdf/flat_to_screen.h"
@@ -214,11 +215,9 @@ KVNResultCode KVNPDF3DArtworkAddResourceFromFile(KVNPDF3DArtwork artwork, const 
     Require(file, KVN_INVALID_ENTITY_NULL);
     const std::string path = WithSlashes(TextFromHost(file));
     const PathParts parts = SplitPath(path);
-    const auto has_extension = [&](std::string_view extension) {
-      return std::ranges::equal(parts.extension, extension, {}, [](unsigned char c) { return std::tolower(c); });
-    };
-    const bool is_prc = has_extension(".prc");
-    Require(is_prc || has_extension(".u3d"), KVNPDF_PDFLIB_ERROR);
+    const std::string extension = Lower(parts.extension);
+    const bool is_prc = extension == ".prc";
+    Require(is_prc || extension == ".u3d", KVNPDF_PDFLIB_ERROR);
     const std::optional<std::string> bytes = ReadFile(path);
     Require(bytes.has_value(), KVNPDF_CANNOT_READSTREAM);
     object.AddResource(name ? TextFromHost(name) : parts.name, *bytes, is_prc);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/lower_case.h"
 #include "base/text.h"
 #include "pdf/style_sheet.h"
 
@@ -53,20 +54,15 @@ std::string Decoded(std::string_view text) {
 
 Tag ParseTag(std::string_view text) {
   constexpr std::string_view kBlanks = " \t\r\n";
-  const auto lower = [](std::string_view part) {
-    std::string result(part);
-    std::ranges::transform(result, result.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-    return result;
-  };
   const auto skip = [&](size_t count) { text.remove_prefix(std::min(count, text.size())); };
   Tag tag;
   const size_t name_end = std::min(text.find_first_of(" \t\r\n", 1), text.size());
-  tag.name = lower(text.substr(0, name_end));
+  tag.name = Lower(text.substr(0, name_end));
   if (tag.name.size() > 1 && tag.name.ends_with('/')) tag.name.pop_back();
   for (skip(name_end); !text.empty();) {
     skip(text.find_first_not_of(" \t\r\n/"));
     const size_t end = std::min(text.find_first_of(" \t\r\n="), text.size());
-    std::string& value = tag.attributes[lower(text.substr(0, end))];
+    std::string& value = tag.attributes[Lower(text.substr(0, end))];
     skip(end);
     skip(text.find_first_not_of(kBlanks));
     if (!text.starts_with('=')) continue;

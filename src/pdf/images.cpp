@@ -3,6 +3,7 @@
 #include <kvnlibs/references.hpp>
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "kernel/graphics/picture.h"
 #include "pdf/call.h"
 #include "pdflib/content.h"
@@ -29,8 +30,7 @@ bool IsKnown(uint32_t format) {
   return std::ranges::find(kFormats, format) != std::end(kFormats);
 }
 
-uint32_t FormatByExtension(std::string extension) {
-  std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return c < 128 ? std::tolower(c) : c; });
+uint32_t FormatByExtension(std::string_view extension) {
   constexpr std::pair<std::string_view, uint32_t> kExtensions[] = {{".bmp", kKVNPDFPictureBmp},
                                                                    {".png", kKVNPDFPicturePng},
                                                                    {".jpg", kKVNPDFPictureJpeg},
@@ -63,7 +63,7 @@ Image& AddImageOfFile(Document& document, const char* file, uint32_t format, int
   const std::optional<std::string> bytes = ReadFile(path);
   Require(bytes.has_value(), KVNPDF_CANNOT_ACCESS_FILE);
   Require(!bytes->empty(), KVNPDF_EMPTY_DOCUMENT);
-  if (format == kKVNPDFPictureByExtension) format = FormatByExtension(SplitPath(path).extension);
+  if (format == kKVNPDFPictureByExtension) format = FormatByExtension(Lower(SplitPath(path).extension));
   return AddImage(document, *bytes, format, width, height);
 }
 

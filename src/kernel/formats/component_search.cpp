@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "base/report.h"
 #include "base/text.h"
 
@@ -15,11 +16,7 @@ namespace kvn::kernel {
 namespace {
 
 // Names come from systems that don't tell upper case from lower.
-std::string Key(std::string name) {
-  std::transform(name.begin(), name.end(), name.begin(),
-                 [](char c) { return c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c; });
-  return name;
-}
+std::string Key(const fs::path& path) { return Lower(path.filename().string()); }
 
 bool IsFile(const fs::path& path) {
   std::error_code ignored;
@@ -54,7 +51,7 @@ std::optional<std::string> ComponentSearch::Find(const std::string& reference, c
     if (IsFile(named)) return named.lexically_normal().string();
   }
   ListFolders();
-  const auto found = files_.find(Key(path.filename().string()));
+  const auto found = files_.find(Key(path));
   return found == files_.end() ? std::nullopt : std::optional(found->second);
 }
 
@@ -63,7 +60,7 @@ void ComponentSearch::ListFolders() {
   for (const SearchFolder& folder : folders_) {
     const auto files = folder.recursive ? FilesOf<fs::recursive_directory_iterator>(folder.path)
                                         : FilesOf<fs::directory_iterator>(folder.path);
-    for (const fs::path& file : files) files_.emplace(Key(file.filename().string()), file.string());
+    for (const fs::path& file : files) files_.emplace(Key(file), file.string());
   }
 }
 

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <vector>
 
+#include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/iges/iges.h"
@@ -96,9 +97,7 @@ FileInformation InformationOf(const Source& source) {
 std::optional<std::string> ThumbnailOf(const Source& source) {
   if (!source.Head().starts_with("PK\3\4")) return {};
   return Unzip(source.Content(), [](std::string_view name) {
-    std::string lower(name);
-    std::transform(lower.begin(), lower.end(), lower.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; });
+    const std::string lower = Lower(name);
     const bool is_picture =
         lower.ends_with(".png") || lower.ends_with(".jpg") || lower.ends_with(".jpeg") || lower.ends_with(".bmp");
     return is_picture && lower.find("thumbnail") != npos;

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "kernel/formats/module.h"
 
 namespace kvn::kernel {
@@ -12,10 +13,7 @@ constexpr size_t kHeadSize = 4096;
 std::string ExtensionOf(std::string_view path) {
   const size_t dot = path.find_last_of("./\\");
   if (dot == std::string_view::npos || path[dot] != '.') return {};
-  std::string extension(path.substr(dot));
-  std::transform(extension.begin(), extension.end(), extension.begin(),
-                 [](char c) { return c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c; });
-  return extension;
+  return Lower(path.substr(dot));
 }
 
 }  // namespace

@@ -5,7 +5,9 @@
 #include <map>
 #include <optional>
 
+#include "base/lower_case.h"
 #include "base/text.h"
+#include "kernel/fonts/font_key.h"
 
 namespace kvn::kernel {
 namespace {
@@ -108,11 +110,11 @@ class Reader {
     if (std::ranges::find(kNoText, word) != std::end(kNoText)) group().place = Place::Ignored;
     else if (word == "fonttbl") group().place = Place::Fonts;
     else if (word == "colortbl") group().place = Place::Colors;
-    else if (word == "b") set(2);
-    else if (word == "i") set(4);
-    else if (word == "ul") set(8);
-    else if (word == "ulnone") format.attributes &= ~8;
-    else if (word == "strike") set(16);
+    else if (word == "b") set(fonts::Bold);
+    else if (word == "i") set(fonts::Italic);
+    else if (word == "ul") set(fonts::Underlined);
+    else if (word == "ulnone") format.attributes &= ~fonts::Underlined;
+    else if (word == "strike") set(fonts::StruckOut);
     else if (word == "super") format.shift = 1;
     else if (word == "sub") format.shift = 2;
     else if (word == "nosupersub") format.shift = -1;
@@ -216,9 +218,7 @@ class Reader {
 
 // Whether a font shows signs in place of letters.
 bool IsSymbolFont(std::string_view name) {
-  std::string lower(name);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  const std::string lower = Lower(name);
   return lower.find("symbol") != lower.npos || lower.find("gdt") != lower.npos || lower.find("dings") != lower.npos;
 }
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/files.h"
+#include "base/lower_case.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -76,8 +77,7 @@ class FileSorter {
     const auto row = std::find_if(std::begin(kExtensions), std::end(kExtensions),
                                   [&](const auto& row) { return row.modeller == modeller; });
     if (row == std::end(kExtensions)) return nullptr;
-    std::string extension = SplitPath(file).extension;
-    for (char& c : extension) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c;
+    const std::string extension = Lower(SplitPath(file).extension);
     if (extension.find(row->assembly) != std::string::npos) return &files_.assemblies;
     return extension.find(row->part) != std::string::npos ? &files_.parts : nullptr;
   }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/lower_case.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -70,8 +72,6 @@ constexpr Row kRows[] = {
     {"RelConnectsPathElements", Kind::BimRelConnectsPathElements},
 };
 
-char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
-
 }  // namespace
 
 IfcType IfcTypeOf(std::string_view type) {
@@ -80,10 +80,7 @@ IfcType IfcTypeOf(std::string_view type) {
     if (std::equal(row.name.begin(), row.name.end(), name.begin(), name.end(),
                    [](char a, char b) { return Lower(a) == Lower(b); }))
       return {"Ifc" + std::string(row.name), row.kind};
-  std::string plain = "Ifc" + std::string(name);
-  std::transform(plain.begin() + std::min<size_t>(4, plain.size()), plain.end(),
-                 plain.begin() + std::min<size_t>(4, plain.size()), Lower);
-  return {plain, Kind::BimProduct};
+  return {"Ifc" + std::string(name.substr(0, 1)) + (name.empty() ? "" : Lower(name.substr(1))), Kind::BimProduct};
 }
 
 }  // namespace kvn::kernel
