@@ -165,9 +165,11 @@ void ScrollTable::WriteEventScripts() const {
 
 void ScrollTable::ShowFirstRows() const {
   const size_t columns = layout.columns.size();
-  for (size_t i = 0; i < cells_.size(); ++i)
+  for (size_t i = 0; i < cells_.size(); ++i) {
+    const size_t row = i / columns % size_t(layout.row_count);  // it may stand on several pages
     if (layout.columns[i % columns].kind == FieldKind::Text)
-      SetFieldValue(*document, cells_[i], FirstText(i / columns, i % columns));
+      SetFieldValue(*document, cells_[i], FirstText(row, i % columns));
+  }
 }
 
 // Scripts fill the cells, and so need to know how these look.

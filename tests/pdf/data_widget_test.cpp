@@ -215,6 +215,22 @@ print(dirty);
             "false\n");
 }
 
+TEST_F(DataWidgetTest, ATableMayStandOnSeveralPages) {
+  const uint32_t column = 0;
+  const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}));
+  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"Bolt", "Nut", "Pin", "Ring"}), 1, &column),
+            KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageInsertScrollTable(AddPage(), table, 50, 700), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  for (int i = 0; i < 2; ++i) {
+    std::map<std::string, std::string> values;
+    for (const pdflib::Object& widget : saved.page(i).Annotations())
+      values[pdflib::FullName(widget).substr(NameOf(table).size())] = widget["V"].Text();
+    EXPECT_EQ(values["Cell-0-0"], "Bolt");
+    EXPECT_EQ(values["Cell-2-0"], "Pin");
+  }
+}
+
 TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
   const uint32_t column = 0;
   const KVNPDFDataTable parts = AddTable(1, {"Bolt", "Nut"});

@@ -107,57 +107,55 @@ class Filler {
     return spans;
   }
 
-  // Lets regions that end at this height end, and others grow or begin.
+  // Lets regions that end at this height end, and others grow or begin. Regions and spans both come from left to right.
   void Advance(double y, const std::vector<Span>& spans) {
-    xs_.clear();
-    for (const Region& region : regions_) Meet(region.top, y);
-    for (const Span& span : spans) Meet(span, y);
-
+    NoteCorners(y, spans);
     std::vector<Region> regions;
+    regions.reserve(spans.size());
+    auto below = regions_.begin();
     for (const Span& span : spans) {
-      const double left = Snapped(span.left->At(y)), right = Snapped(span.right->At(y));
-      const auto below = std::ranges::find_if(regions_, [&](const Region& region) {
-        return left < right && Snapped(region.top.left->At(y)) == left && Snapped(region.top.right->At(y)) == right;
-      });
-      Region region;
-      if (below != regions_.end()) {
-        region = std::move(*below);
-        regions_.erase(below);
-        if (region.top.left != span.left) region.left.push_back({left, y});
-        if (region.top.right != span.right) region.right.push_back({right, y});
+      const auto sides = SidesOf(span, y);
+      for (; below != regions_.end() && SidesOf(below->top, y) < sides; ++below) End(*below, y);
+      const auto [left, right] = sides;
+      if (below != regions_.end() && left < right && SidesOf(below->top, y) == sides) {
+        if (below->top.left != span.left) below->left.push_back({left, y});
+        if (below->top.right != span.right) below->right.push_back({right, y});
+        regions.push_back(std::move(*below++));
       } else {
+        Region& region = regions.emplace_back();
         region.left = {{left, y}};
-        ForEachBetween(left, right, [&](double x) { region.right.push_back({x, y}); });
+        AddCornersBetween(left, right, y, region.right);
         if (left < right) region.right.push_back({right, y});
       }
-      region.top = span;
-      regions.push_back(std::move(region));
+      regions.back().top = span;
     }
-    for (Region& region : regions_) {
-      const double left = Snapped(region.top.left->At(y)), right = Snapped(region.top.right->At(y));
-      if (left < right) region.left.push_back({left, y});
-      ForEachBetween(left, right, [&](double x) { region.left.push_back({x, y}); });
-      region.left.push_back({right, y});
-      Triangulate(region);
-    }
+    for (; below != regions_.end(); ++below) End(*below, y);
     regions_ = std::move(regions);
   }
 
+  void End(Region& region, double y) {
+    const auto [left, right] = SidesOf(region.top, y);
+    if (left < right) region.left.push_back({left, y});
+    AddCornersBetween(left, right, y, region.left);
+    region.left.push_back({right, y});
+    Triangulate(region);
+  }
+
   // Corners that are one point are given the same numbers.
-  void Meet(const Span& span, double y) {
-    for (const Edge* edge : {span.left, span.right}) {
-      const double x = edge->At(y);
-      if (std::ranges::none_of(xs_, [&](double other) { return std::abs(other - x) <= Hair(); })) xs_.push_back(x);
-    }
-  }
-  double Snapped(double x) const {
-    return *std::ranges::find_if(xs_, [&](double other) { return std::abs(other - x) <= Hair(); });
-  }
-  template <class F>
-  void ForEachBetween(double left, double right, F&& f) {
+  void NoteCorners(double y, const std::vector<Span>& spans) {
+    xs_.clear();
+    for (const Region& region : regions_) xs_.insert(xs_.end(), {region.top.left->At(y), region.top.right->At(y)});
+    for (const Span& span : spans) xs_.insert(xs_.end(), {span.left->At(y), span.right->At(y)});
     std::ranges::sort(xs_);
-    for (const double x : xs_)
-      if (x > left && x < right) f(x);
+    const auto same = std::ranges::unique(xs_, [&](double a, double b) { return b - a <= Hair(); });
+    xs_.erase(same.begin(), same.end());
+  }
+  double Snapped(double x) const { return std::ranges::upper_bound(xs_, x)[-1]; }
+  std::pair<double, double> SidesOf(const Span& span, double y) const {
+    return {Snapped(span.left->At(y)), Snapped(span.right->At(y))};
+  }
+  void AddCornersBetween(double left, double right, double y, std::vector<Vec2>& line) const {
+    for (auto x = std::ranges::upper_bound(xs_, left); x != xs_.end() && *x < right; ++x) line.push_back({*x, y});
   }
 
   // From its lowest point to its highest, keeping those behind that can't be cut off yet.
@@ -198,12 +196,33 @@ class Filler {
   std::vector<double> heights_;
   double size_ = 0;
   std::vector<Region> regions_;
-  std::vector<double> xs_;  // of the corners at the height where the regions are
+  std::vector<double> xs_;  // of the corners at the height where the regions are, from left to right
   std::vector<Triangle2> triangles_;
 };
 
 }  // namespace
 
 std::vector<Triangle2> FillPolygons(std::span<const std::vector<Vec2>> lines) { return Filler(lines).Run(); }
+
+std::vector<std::array<Vec3, 3>> FillPolygons(std::span<const std::vector<Vec3>> lines) {
+  Vec3 normal;
+  for (const std::vector<Vec3>& line : lines)
+    for (size_t i = 1; i < line.size(); ++i) normal += Cross(line[i - 1] - line[0], line[i] - line[0]);
+  if (!(Length(normal) > 0)) return {};
+  const Vec3 z = Normalized(normal), x = Normalized(Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z)),
+             y = Cross(z, x), origin = lines[0].empty() ? Vec3() : lines[0][0];
+  std::vector<std::vector<Vec2>> flat;
+  for (const std::vector<Vec3>& line : lines) {
+    std::vector<Vec2>& points = flat.emplace_back();
+    for (const Vec3& point : line) points.push_back({Dot(point - origin, x), Dot(point - origin, y)});
+  }
+  std::vector<std::array<Vec3, 3>> triangles;
+  for (const Triangle2& triangle : FillPolygons(flat)) {
+    std::array<Vec3, 3>& corners = triangles.emplace_back();
+    std::ranges::transform(triangle, corners.begin(),
+                           [&](const Vec2& corner) { return origin + x * corner.x + y * corner.y; });
+  }
+  return triangles;
+}
 
 }  // namespace kvn::kernel

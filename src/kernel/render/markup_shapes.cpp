@@ -155,15 +155,7 @@ class Player {
 
   // Points of a plane.
   void Fill(const std::vector<Vec3>& points) {
-    Vec3 normal;
-    for (size_t i = 0; i < points.size(); ++i)
-      normal += Cross(points[i] - points[0], points[(i + 1) % points.size()] - points[0]);
-    if (!(Length(normal) > 0)) return;
-    const Vec3 z = Normalized(normal), x = Normalized(Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z)),
-               y = Cross(z, x);
-    std::vector<Vec2> line;
-    for (const Vec3& point : points) line.push_back({Dot(point - points[0], x), Dot(point - points[0], y)});
-    DrawFlat(FillPolygons({&line, 1}), Matrix4x4(Placement{points[0], x, y}));
+    for (const std::array<Vec3, 3>& corners : FillPolygons({&points, 1})) canvas_.DrawTriangle(corners, color_);
   }
 
   void FillWithPattern(std::span<const uint32_t> codes, const std::vector<Vec3>& points) {

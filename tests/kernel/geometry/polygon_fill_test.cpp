@@ -74,6 +74,19 @@ TEST(PolygonFillTest, FillsWhatLinesEnclose) {
   }
 }
 
+TEST(PolygonFillTest, FillsPlanesInSpace) {
+  // A frame on x + z = 1.
+  const std::vector<std::vector<Vec3>> lines{{{0, 0, 1}, {4, 0, -3}, {4, 3, -3}, {0, 3, 1}},
+                                             {{1, 1, 0}, {1, 2, 0}, {2, 2, -1}, {2, 1, -1}}};
+  double area = 0;
+  for (const auto& [a, b, c] : FillPolygons(lines)) {
+    EXPECT_NEAR(a.x + a.z, 1, 1e-9);
+    area += Length(Cross(b - a, c - a)) / 2;
+  }
+  EXPECT_NEAR(area, (12 - 1) * std::sqrt(2), 1e-9);
+  EXPECT_TRUE(FillPolygons(std::vector<std::vector<Vec3>>{{}, {{1, 1, 1}}, {{0, 0, 0}, {1, 1, 1}}}).empty());
+}
+
 TEST(PolygonFillTest, FillsTangles) {
   std::mt19937 random(7);
   const auto number = [&] { return static_cast<double>(random() % 1000) / 50; };

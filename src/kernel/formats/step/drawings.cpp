@@ -12,6 +12,7 @@
 #include <StepVisual_AnnotationFillArea.hxx>
 #include <StepVisual_TessellatedCurveSet.hxx>
 #include <StepVisual_TessellatedGeometricSet.hxx>
+#include <unordered_set>
 
 #include "kernel/formats/step/looks.h"
 #include "kernel/formats/step/restate.h"
@@ -63,8 +64,9 @@ class LineReader {
   std::vector<Line> triangles;
 
   void Read(const Handle(Standard_Transient)& item) {
-    constexpr int kDeepest = 16;  // a damaged file may refer in a circle
-    if (depth_ == kDeepest) return;
+    constexpr int kDeepest = 16;
+    // A damaged file may refer in a circle.
+    if (depth_ == kDeepest || !known_.insert(item.get()).second) return;
     ++depth_;
     if (const auto set = Handle(StepShape_GeometricSet)::DownCast(item); !set.IsNull()) {
       for (Standard_Integer i = 1; i <= set->NbElements(); ++i) Read(set->ElementsValue(i).Value());
@@ -113,25 +115,8 @@ class LineReader {
   }
 
   int depth_ = 0;
+  std::unordered_set<const Standard_Transient*> known_;
 };
-
-// What closed lines of one plane enclose.
-void Fill(const std::vector<Line>& lines, MarkupWriter& writer) {
-  Vec3 normal;
-  for (const Line& line : lines)
-    for (size_t i = 1; i < line.size(); ++i) normal += Cross(line[i - 1] - line[0], line[i] - line[0]);
-  if (!(Length(normal) > 0)) return;
-  const Vec3 z = Normalized(normal), x = Normalized(Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z)),
-             y = Cross(z, x), origin = lines[0][0];
-  std::vector<std::vector<Vec2>> flat;
-  for (const Line& line : lines) {
-    auto& points = flat.emplace_back();
-    for (const Vec3& point : line) points.push_back({Dot(point - origin, x), Dot(point - origin, y)});
-  }
-  for (const Triangle2& triangle : FillPolygons(flat))
-    for (const Vec2& corner : triangle) writer.AddPoint(Drawing::Triangles, origin + x * corner.x + y * corner.y);
-  writer.EndShape();
-}
 
 }  // namespace
 
@@ -149,7 +134,9 @@ Ref<TessellationMarkup> StepDrawings::DrawingOf(const Handle(StepRepr_Representa
     if (reader.lines.empty() && reader.triangles.empty()) continue;
     writer.SetColor(Tables().AddColor(ColorOf(occurrence)));
     if (item->IsKind(STANDARD_TYPE(StepVisual_AnnotationFillArea))) {
-      Fill(reader.lines, writer);
+      for (const std::array<Vec3, 3>& triangle : FillPolygons(reader.lines))
+        for (const Vec3& corner : triangle) writer.AddPoint(Drawing::Triangles, corner);
+      writer.EndShape();
       continue;
     }
     for (const Line& line : reader.lines) {
