@@ -72,7 +72,7 @@ std::string ObjectsScript(const DataModel& model) {
 
 void WriteDataModel(Document& document) {
   DataModel& model = document.data_model;
-  if (model.widgets.empty()) return;
+  if (model.widgets.empty() && model.section.empty()) return;
   document.changes_itself = true;
   AddDocumentHelper(document);
   AddBlankIcon(document);

@@ -27,6 +27,7 @@ class FormField : public Of<Widget, Kind::PdfField> {
   std::string name() const override;
   pdflib::Rectangle rectangle() const override;
   std::string layer() const override { return placed["OC"]["Name"].Text(); }
+  pdflib::Object field() const override { return placed; }
   void WriteEventScripts() const override;
   void ShowFirstRows() const override;
 

@@ -18,7 +18,8 @@ void Widget::BindTo(DataTable& table, std::vector<uint32_t> columns, std::string
 }
 
 void Widget::Register() {
-  if (!std::exchange(is_registered_, true)) document->data_model.widgets.push_back(this);
+  std::vector<const Widget*>& widgets = document->data_model.widgets;
+  if (std::ranges::find(widgets, this) == widgets.end()) widgets.push_back(this);
 }
 
 bool Widget::ReactsTo(const Widget& source, uint32_t behaviour) const {

@@ -21,6 +21,8 @@ class Widget : public Part {
   virtual std::string name() const = 0;
   virtual pdflib::Rectangle rectangle() const = 0;
   virtual std::string layer() const { return {}; }  // its name
+  // By which it goes with its page; null for widgets whose names no other will ever bear.
+  virtual pdflib::Object field() const { return {}; }
 
   // Shows these columns from now on. A list starts with the default text when it has one.
   virtual void BindTo(DataTable& table, std::vector<uint32_t> columns, std::string default_text = {});
@@ -68,7 +70,6 @@ class Widget : public Part {
   };
   std::vector<uint32_t> columns_;
   std::vector<Reaction> reactions_;
-  bool is_registered_ = false;
 };
 
 }  // namespace kvn::pdf

@@ -244,6 +244,25 @@ TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
   EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
 }
 
+TEST_F(DataWidgetTest, NewFieldsMayBearTheNamesOfRemovedOnes) {
+  const auto insert = [&] {
+    auto data = Prepared<KVNPDFTextFieldData>();
+    data.m_pcName = "part";
+    data.m_pcDefaultValue = "Gear";
+    KVNPDFField field = nullptr;
+    EXPECT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 40};
+    EXPECT_EQ(kvn.KVNPDFPageInsertTextField(page, field, &rectangle), KVN_SUCCESS);
+    return field;
+  };
+  EXPECT_EQ(kvn.KVNPDFTextFieldBindToTable(insert(), AddTable(1, {"Bolt"}), 0), KVN_SUCCESS);
+  Save();
+  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
+  page = AddPage();
+  insert();
+  EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"part\").value);", {}), "\"Gear\"\n");
+}
+
 TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
   const int32_t types[] = {1};
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}, types));
