@@ -37,7 +37,7 @@ void Artwork::Add(View& view) {
 
 void Artwork::AddViewsOfModel() {
   const kernel::ModelFile* const model = stream_->model.get();
-  if (!model || !stream_->is_prc) return;
+  if (!model || !stream_->is_prc) return;  // U3D has no markups that they could show
   AddModelViews(*document, *model, sphere_.value_or(Sphere{{}, 1}), options_.use_model_default_view,
                 [&](View& view) { views_.push_back(&view); });
 }
