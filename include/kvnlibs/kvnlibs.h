@@ -12,6 +12,7 @@
 #include <kvnlibs/file_queries.h>
 #include <kvnlibs/draw.h>
 #include <kvnlibs/fonts.h>
+#include <kvnlibs/gdt.h>
 #include <kvnlibs/graphics.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>

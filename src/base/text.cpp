@@ -177,4 +177,9 @@ std::string NumberText(double value) {
   return {text, std::to_chars(text, text + sizeof text, value).ptr};
 }
 
+std::string NumberText(double value, int decimals) {
+  char text[400];
+  return {text, std::to_chars(text, text + sizeof text, value, std::chars_format::fixed, decimals).ptr};
+}
+
 }  // namespace kvn

@@ -25,5 +25,6 @@ std::string_view Trimmed(std::string_view text);
 
 // A number as the shortest text that reads back the same, always with a decimal point where one is needed.
 std::string NumberText(double value);
+std::string NumberText(double value, int decimals);
 
 }  // namespace kvn

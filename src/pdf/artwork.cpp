@@ -152,21 +152,23 @@ template <class D>
 Stream3D& Prepare(Document& document, Stream3D& stream, const D& data, Artwork::Options& options) {
   options.cross_highlights = stream.is_prc && data.m_bActivatePMICrossHighlight;
   kernel::ModelFile* const model = stream.model.get();
-  if (!stream.is_prc || !model || (!options.cross_highlights && !data.m_bChangePMIColor)) return stream;
+  const bool notes_references = options.cross_highlights || data.m_bAddPMISemanticInformation;
+  if (!stream.is_prc || !model || (!notes_references && !data.m_bChangePMIColor)) return stream;
   if (data.m_bChangePMIColor) {
     const pdflib::Color color = FromHost(data.m_sPMIColor);
     SetMarkupColor(*model, {float(color.red), float(color.green), float(color.blue)});
   }
-  if (options.cross_highlights) options.has_view_colors = NoteReferences(*model, options.shows_edges).have_colors;
+  if (notes_references)
+    options.has_view_colors = NoteReferences(*model, {.edge_items = options.cross_highlights && options.shows_edges,
+                                                      .meaning = data.m_bAddPMISemanticInformation != 0})
+                                  .have_colors;
   return AddPrcStream(document, *model, stream.has_geometry);
 }
 
-// Artworks with options that aren't there yet are refused: a host must not think that it got them.
 template <class D>
 Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options) {
   Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
   Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
-  Require(!stream.is_prc || !data.m_bAddPMISemanticInformation, KVN_NOT_IMPLEMENTED);
   const auto animations = ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0));
   options.animation_style = data.m_eAnimationStyle;
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));

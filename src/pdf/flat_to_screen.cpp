@@ -1,7 +1,6 @@
 #include "pdf/flat_to_screen.h"
 
-#include <charconv>
-
+#include "base/text.h"
 #include "kernel/markup/markup.h"
 #include "kernel/model/node_names.h"
 #include "kernel/tessellation/tessellation.h"
@@ -12,11 +11,7 @@ namespace kvn::pdf {
 namespace {
 
 std::string PlaceText(const kernel::Vec2& place) {
-  const auto text = [](double value) {
-    char digits[400];
-    return std::string(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 2).ptr);
-  };
-  return "<" + text(place.x) + ":" + text(place.y) + ">::";
+  return "<" + NumberText(place.x, 2) + ":" + NumberText(place.y, 2) + ">::";
 }
 
 // "Note.12 <10.50:20.25>::AnchorTopLeft::", as the script reads it.

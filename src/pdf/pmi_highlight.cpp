@@ -17,8 +17,8 @@ KVNResultCode KVNPMIHighlight(const KVNRWParamsPrcWriteHelper*, KVNEntityHandle 
                               const char* file) {
   return Enter([&] {
     auto& model = Need<kernel::ModelFile>(model_file);
-    Require(!with_semantics, KVN_NOT_IMPLEMENTED);
-    const NotedReferences noted = NoteReferences(model, cross_highlights && with_edges);
+    const NotedReferences noted =
+        NoteReferences(model, {.edge_items = cross_highlights && with_edges, .meaning = with_semantics});
     if (file) {
       std::string script;
       if (with_transparency) script += "var enableTransparentNode = true;\nvar _zb7nlm_CROSS_isDisplayed=false;\n";

@@ -1,12 +1,17 @@
 #include "traversal/markup_map.h"
 
-#include <charconv>
+#include <deque>
+#include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 
+#include "base/text.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/view.h"
 #include "traversal/edge_items.h"
+#include "traversal/markup_meaning.h"
 #include "traversal/references.h"
 
 namespace kvn {
@@ -18,8 +23,8 @@ using kernel::ProductOccurrence;
 
 class Mapper {
  public:
-  Mapper(const kernel::ModelFile& model, const EdgeItems& edge_items)
-      : names_(model), finder_(names_), edge_items_(edge_items) {}
+  Mapper(const kernel::ModelFile& model, const EdgeItems& edge_items, bool with_meaning)
+      : model_(model), names_(model), finder_(names_), edge_items_(edge_items), with_meaning_(with_meaning) {}
 
   // Markups and views are shared by the places of their part, so they tell of the first.
   NotedReferences Note() {
@@ -28,29 +33,57 @@ class Mapper {
       Entity* const entity = node.entity.get();
       if (!kernel::Is<kernel::Markup>(entity) && !kernel::Is<kernel::View>(entity)) continue;
       if (!seen.insert(entity).second) continue;
-      if (auto* markup = As<kernel::Markup>(entity)) NoteMarkup(*markup, node.father.get());
-      else NoteView(*As<kernel::View>(entity), node.father.get());
+      Owner& owner = owners_.emplace_back(Owner{*entity, node});
+      if (auto* markup = As<kernel::Markup>(entity)) {
+        if (with_meaning_) NoteMeaning(*markup, owner);
+        NoteMarkup(*markup, owner);
+      } else {
+        NoteView(*As<kernel::View>(entity), owner);
+      }
     }
+    if (with_meaning_)
+      for (const Owner& owner : owners_) {
+        NoteAssociated(owner);
+        NoteDatums(owner);
+      }
     return noted_;
   }
 
  private:
-  void NoteMarkup(kernel::Markup& markup, const ProductOccurrence* father) {
+  using Node = kernel::NodeNames::Node;
+  using Place = std::pair<const Node*, int>;  // a node, null when the scene doesn't show the thing, and its face or -1
+
+  struct Owner {
+    Entity& entity;
+    const Node& node;
+    std::vector<Place> references{};
+    std::vector<std::string> datums{};  // labels of those that it names
+  };
+
+  void NoteMeaning(kernel::Markup& markup, Owner& owner) {
+    MarkupMeaning meaning(markup, model_);
+    meaning.AddTo(markup);
+    owner.datums = std::move(meaning.datums);
+    if (const auto* datum = As<kernel::DatumMarkup>(&markup); datum && !datum->upper_text.empty())
+      datums_[datum->upper_text].push_back(&owner);
+  }
+
+  void NoteMarkup(kernel::Markup& markup, Owner& owner) {
     for (const auto& link : markup.linked_items) {
-      const Reference reference = finder_.Find(*link, father);
-      if (reference.edge.empty()) Note(markup, reference, "");
+      const Reference reference = finder_.Find(*link, owner.node.father.get());
+      if (reference.edge.empty()) Note(owner, reference, "");
       else if (const auto item = edge_items_.find(link.get()); item != edge_items_.end())
-        Note(markup, {.entity = item->second}, "");
+        Note(owner, {.entity = item->second}, "");
     }
   }
 
-  void NoteView(kernel::View& view, const ProductOccurrence* father) {
+  void NoteView(kernel::View& view, Owner& owner) {
     std::set<std::tuple<const Entity*, int, uint16_t>> known;
     for (const auto& link : view.linked_items) {
       const uint16_t style = link->graphics() ? link->graphics()->style : kernel::Graphics::kNone;
-      const Reference reference = finder_.Find(*link, father);
+      const Reference reference = finder_.Find(*link, owner.node.father.get());
       if (reference.edge.empty() && known.emplace(reference.entity, reference.face, style).second)
-        Note(view, reference, ColorText(style));
+        Note(owner, reference, ColorText(style));
     }
   }
 
@@ -60,37 +93,73 @@ class Mapper {
     if (color) noted_.have_colors = true;
     const kernel::Color shown = color.value_or(kernel::Color{-1, -1, -1});
     std::string text;
-    for (const float channel : {shown.red, shown.green, shown.blue}) {
-      char number[64];
-      const auto end = std::to_chars(number, std::end(number), channel, std::chars_format::fixed, 6);
-      text.append(",").append(number, end.ptr);
-    }
+    for (const float channel : {shown.red, shown.green, shown.blue}) text += ',' + NumberText(channel, 6);
     return text;
   }
 
   // Things are counted through the whole model, whether they have a name or not.
-  void Note(Entity& owner, const Reference& reference, const std::string& color) {
+  void Note(Owner& owner, const Reference& reference, const std::string& color) {
     const size_t number = noted_.count++;
-    if (!reference.entity) return;
-    const kernel::NodeNames::Node* node = names_.Find(*reference.entity, reference.occurrence);
-    if (!node) node = names_.Find(*reference.entity);
+    const Node* node = nullptr;
+    if (reference.entity) node = names_.Find(*reference.entity, reference.occurrence);
+    if (reference.entity && !node) node = names_.Find(*reference.entity);
+    const Place place{node, reference.face};
+    owner.references.push_back(place);
     if (!node) return;
-    std::string value = node->name;
-    if (reference.face != -1 || !color.empty()) value += ',' + std::to_string(reference.face) + color;
-    owner.AddAttribute("PDF Referenced Item ID " + std::to_string(number), value);
+    users_[place].push_back(&owner);
+    owner.entity.AddAttribute("PDF Referenced Item ID " + std::to_string(number), TextOf(place, color));
   }
 
+  static std::string TextOf(const Place& place, const std::string& color = "") {
+    const bool has_face = place.second != -1 || !color.empty();
+    return place.first->name + (has_face ? ',' + std::to_string(place.second) + color : "");
+  }
+
+  // The other markups about the same things, each once.
+  void NoteAssociated(const Owner& owner) {
+    std::set<const Owner*> known{&owner};
+    for (const Place& place : owner.references) {
+      if (!place.first) continue;
+      for (const Owner* other : users_.at(place))
+        if (kernel::Is<kernel::Markup>(&other->entity) && known.insert(other).second)
+          owner.entity.AddAttribute("PDF Associated Item ID " + std::to_string(known.size() - 2), other->node.name);
+    }
+  }
+
+  // For each thing that a datum stands on: the datum and the thing.
+  void NoteDatums(const Owner& owner) {
+    if (owner.references.empty()) return;
+    std::set<const Owner*> known;
+    size_t number = 0;
+    const auto note = [&](const std::string& text) {
+      owner.entity.AddAttribute("PDF Referenced Datum ID " + std::to_string(number++), text);
+    };
+    for (const std::string& label : owner.datums | std::views::reverse)
+      for (const Owner* datum : datums_[label]) {
+        if (!known.insert(datum).second) continue;
+        for (const Place& place : datum->references) {
+          note(datum->node.name);
+          if (place.first) note(TextOf(place));
+        }
+      }
+  }
+
+  const kernel::ModelFile& model_;
   const kernel::NodeNames names_;
   const ReferenceFinder finder_;
   const EdgeItems& edge_items_;
+  const bool with_meaning_;
+  std::deque<Owner> owners_;
+  std::map<Place, std::vector<const Owner*>> users_;         // of the things that are referred to
+  std::map<std::string, std::vector<const Owner*>> datums_;  // by their labels
   NotedReferences noted_;
 };
 
 }  // namespace
 
-NotedReferences NoteReferences(kernel::ModelFile& model, bool with_edge_items) {
-  const EdgeItems edge_items = with_edge_items ? AddEdgeItems(model) : EdgeItems();
-  return Mapper(model, edge_items).Note();
+NotedReferences NoteReferences(kernel::ModelFile& model, const NoteOptions& options) {
+  const EdgeItems edge_items = options.edge_items ? AddEdgeItems(model) : EdgeItems();
+  return Mapper(model, edge_items, options.meaning).Note();
 }
 
 }  // namespace kvn

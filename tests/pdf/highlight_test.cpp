@@ -3,6 +3,8 @@
 
 #include "frame/handles.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -58,12 +60,36 @@ class HighlightTest : public PdfTest {
     link->occurrence = box;
     return link;
   }
-  kernel::Markup& AddMarkup(std::vector<kernel::Ref<kernel::MarkupLinkedItem>> links) {
+  template <class T = kernel::Markup>
+  T& AddMarkup(std::vector<kernel::Ref<kernel::MarkupLinkedItem>> links) {
     auto item = Make<kernel::AnnotationItem>();
-    item->markup = Make<kernel::Markup>();
-    item->markup->linked_items = std::move(links);
+    auto markup = Make<T>();
+    markup->linked_items = std::move(links);
+    item->markup = markup;
     model->roots.at(0)->annotations.push_back(item);
-    return *item->markup;
+    return *markup;
+  }
+
+  // Puts the model on a page.
+  void AddScene(KVNPDF3DArtworkData2 artwork) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
+              KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
+    KVNPDF3DAnnot annotation = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
+    ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+  }
+  // What a viewer finds in the 3D stream.
+  KVNEntityHandle ModelIn(const pdflib::Document& saved) {
+    const std::string path = TemporaryPath(".prc");
+    EXPECT_TRUE(WriteFile(path, pdflib::StreamOf3D(saved.page(0).Annotations().at(0)).Bytes()));
+    const KVNRWParamsLoadData everything = KVNReadEverything();
+    KVNEntityHandle shown = nullptr;
+    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
+    return shown;
   }
 
   KVNEntityHandle handle = nullptr;
@@ -86,7 +112,7 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
   model->roots.at(0)->views.push_back(view);
 
   const kernel::NodeNames names(*model);
-  const NotedReferences noted = NoteReferences(*model, false);
+  const NotedReferences noted = NoteReferences(*model, {});
   EXPECT_EQ(noted.count, 3u);
   EXPECT_TRUE(noted.have_colors);
   const std::string solid = names.Find(*body, box)->name;
@@ -99,25 +125,12 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
 
 TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   AddMarkup({LinkTo(kernel::Kind::Face, {3}), LinkTo(kernel::Kind::Edge, {3, 0, 1})});
-  const auto prc = Prepared<KVNRWParamsExportPrcData>();
   auto artwork = Prepared<KVNPDF3DArtworkData2>();
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
-            KVN_SUCCESS);
   artwork.m_bActivatePMICrossHighlight = artwork.m_bAddAdditionalGeometry = 1;
-  auto data = Prepared<KVNPDF3DAnnotData>();
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-  KVNPDF3DAnnot annotation = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+  AddScene(artwork);
 
-  // What a viewer finds in the 3D stream.
   const pdflib::Document saved = Saved();
-  const std::string path = TemporaryPath(".prc");
-  ASSERT_TRUE(WriteFile(path, pdflib::StreamOf3D(saved.page(0).Annotations().at(0)).Bytes()));
-  const KVNRWParamsLoadData everything = KVNReadEverything();
-  KVNEntityHandle shown = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
+  const KVNEntityHandle shown = ModelIn(saved);
   std::string markup, metadata, edge;
   std::vector<std::string> nodes;
   const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
@@ -154,6 +167,49 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
       "print(nodes.getByName('" +
       solid + "').color, edge.color, edge.visible);";
   EXPECT_EQ(RunInViewer(saved, steps, nodes), "[1,0,0,3] [1,0,0] true\nnull null false\n");
+}
+
+TEST_F(HighlightTest, MarkupsTellWhatTheyMean) {
+  using kernel::Kind;
+  auto& datum = AddMarkup<kernel::DatumMarkup>({LinkTo(Kind::Face, {3})});
+  datum.upper_text = "A";
+  auto& gdt = AddMarkup<kernel::GdtMarkup>({LinkTo(Kind::Face, {5})});
+  auto row = Make<kernel::DrawingRow>();
+  row->characteristic = kernel::GeometricCharacteristic::Position;
+  row->value = Make<kernel::ToleranceValue>();
+  row->value->value = 0.1;
+  row->primary = Make<kernel::RowDatum>();
+  row->primary->label = "A";
+  auto frame = Make<kernel::FeatureControlFrame>();
+  frame->rows = {row};
+  gdt.tolerances = {frame};
+  auto& dimension = AddMarkup<kernel::DimensionMarkup>({LinkTo(Kind::Face, {5})});
+  dimension.value = 12.5;
+  dimension.first_value = Make<kernel::DimensionValue>();
+
+  auto artwork = Prepared<KVNPDF3DArtworkData2>();
+  artwork.m_bAddPMISemanticInformation = 1;
+  AddScene(artwork);
+
+  const KVNEntityHandle shown = ModelIn(Saved());
+  const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
+  const auto attributes = [&](const kernel::Markup& markup) {
+    return AttributesOf(*names.Find(kernel::NodeNames(*model).Find(markup)->name)->entity.get());
+  };
+  const auto name = [&](const kernel::Entity& entity) { return kernel::NodeNames(*model).Find(entity)->name; };
+  const std::string solid = kernel::NodeNames(*model).Find(*body, box)->name;
+  EXPECT_THAT(attributes(datum),
+              ElementsAre(" Text = A", "\tMarkup Type = DATUM FEATURE", "PDF Referenced Item ID 0 = " + solid + ",3"));
+  EXPECT_THAT(attributes(gdt),
+              ElementsAre(" Primary Datum Ref. = A", "\t Tolerance Value = 0.100000", "\t\t Tolerance Unit = mm",
+                          "\t\t\t Geometric characteristic = Position", "\t\t\t\tMarkup Type = GD&T",
+                          "PDF Referenced Item ID 1 = " + solid + ",5", "PDF Associated Item ID 0 = " + name(dimension),
+                          "PDF Referenced Datum ID 0 = " + name(datum), "PDF Referenced Datum ID 1 = " + solid + ",3"));
+  EXPECT_THAT(attributes(dimension),
+              ElementsAre(" Unit = mm", "\t Tol inf = 0.000000", "\t\t Tol sup = 0.000000", "\t\t\t Value = 12.500000",
+                          "\t\t\t\t Dimension type = Distance", "\t\t\t\t\tMarkup Type = DIMENSION",
+                          "PDF Referenced Item ID 2 = " + solid + ",5", "PDF Associated Item ID 0 = " + name(gdt)));
+  kvn.KVNEntityDelete(shown);
 }
 
 TEST_F(HighlightTest, HostsGetTheScripts) {
