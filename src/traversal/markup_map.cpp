@@ -23,8 +23,8 @@ using kernel::ProductOccurrence;
 
 class Mapper {
  public:
-  Mapper(const kernel::ModelFile& model, const EdgeItems& edge_items, bool with_meaning)
-      : model_(model), names_(model), finder_(names_), edge_items_(edge_items), with_meaning_(with_meaning) {}
+  Mapper(const kernel::ModelFile& model, const EdgeItems& edge_items, const NoteOptions& options)
+      : model_(model), names_(model), finder_(names_), edge_items_(edge_items), options_(options) {}
 
   // Markups and views are shared by the places of their part, so they tell of the first.
   NotedReferences Note() {
@@ -35,13 +35,13 @@ class Mapper {
       if (!seen.insert(entity).second) continue;
       Owner& owner = owners_.emplace_back(Owner{*entity, node});
       if (auto* markup = As<kernel::Markup>(entity)) {
-        if (with_meaning_) NoteMeaning(*markup, owner);
+        if (options_.meaning) NoteMeaning(*markup, owner);
         NoteMarkup(*markup, owner);
       } else {
         NoteView(*As<kernel::View>(entity), owner);
       }
     }
-    if (with_meaning_)
+    if (options_.meaning)
       for (const Owner& owner : owners_) {
         NoteAssociated(owner);
         NoteDatums(owner);
@@ -71,9 +71,9 @@ class Mapper {
   void NoteMarkup(kernel::Markup& markup, Owner& owner) {
     for (const auto& link : markup.linked_items) {
       const Reference reference = finder_.Find(*link, owner.node.father.get());
-      if (reference.edge.empty()) Note(owner, reference, "");
-      else if (const auto item = edge_items_.find(link.get()); item != edge_items_.end())
-        Note(owner, {.entity = item->second}, "");
+      if (!reference.edge.empty() && !options_.edge_items) continue;
+      const auto item = edge_items_.find(link.get());
+      Note(owner, item == edge_items_.end() ? reference : Reference{.entity = item->second}, "");
     }
   }
 
@@ -148,7 +148,7 @@ class Mapper {
   const kernel::NodeNames names_;
   const ReferenceFinder finder_;
   const EdgeItems& edge_items_;
-  const bool with_meaning_;
+  const NoteOptions& options_;
   std::deque<Owner> owners_;
   std::map<Place, std::vector<const Owner*>> users_;         // of the things that are referred to
   std::map<std::string, std::vector<const Owner*>> datums_;  // by their labels
@@ -159,7 +159,7 @@ class Mapper {
 
 NotedReferences NoteReferences(kernel::ModelFile& model, const NoteOptions& options) {
   const EdgeItems edge_items = options.edge_items ? AddEdgeItems(model) : EdgeItems();
-  return Mapper(model, edge_items, options.meaning).Note();
+  return Mapper(model, edge_items, options).Note();
 }
 
 }  // namespace kvn

@@ -20,8 +20,9 @@ struct NoteOptions {
 //   PDF Referenced Item ID 7 = Housing.3,12                              a node of the scene, and its face
 //   PDF Referenced Item ID 8 = Housing.3,-1,1.000000,0.000000,0.000000   of a view, with a colour; -1 for none
 //
-// Edges and vertices are no nodes of the scene: they are left out, or get items of their own. With their meaning
-// markups tell in words what they say, which others refer to the same things, and which datums they name:
+// Edges and vertices are no nodes of the scene: they are left out, or get items of their own; where none can be made,
+// the whole body stands for them. With their meaning markups tell in words what they say, which others refer to the
+// same things, and which datums they name:
 //
 //   PDF Associated Item ID 0 = Markup.9
 //   PDF Referenced Datum ID 0 = Datum A.10

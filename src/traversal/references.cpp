@@ -11,9 +11,12 @@ ReferenceFinder::ReferenceFinder(const kernel::NodeNames& names) {
   for (const auto& node : names.nodes()) {
     const Entity* const entity = node.entity.get();
     if (const auto* brep = As<kernel::BrepModel>(entity)) bodies_.try_emplace(brep->brep.get(), brep);
-    const auto* const occurrence = As<ProductOccurrence>(entity);
-    for (const auto* used = occurrence; used && users_.try_emplace(used, occurrence).second;) used = used->prototype();
+    if (const auto* occurrence = As<ProductOccurrence>(entity)) users_.emplace(occurrence, occurrence);
   }
+  for (const auto& node : names.nodes())
+    if (const auto* const occurrence = As<ProductOccurrence>(node.entity.get()))
+      for (const auto* used = occurrence->prototype(); used && users_.try_emplace(used, occurrence).second;)
+        used = used->prototype();
 }
 
 Reference ReferenceFinder::Find(const MarkupLinkedItem& link, const ProductOccurrence* father) const {

@@ -123,6 +123,23 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
               ElementsAre("PDF Referenced Item ID 2 = " + names.Find(*box)->name + ",-1,1.000000,0.000000,0.000000"));
 }
 
+TEST_F(HighlightTest, WholeBodiesStandForEdgesThatAreGone) {
+  const kernel::Markup& markup = AddMarkup({LinkTo(kernel::Kind::Edge, {999, 0, 0})});
+  NoteReferences(*model, {.edge_items = true});
+  EXPECT_THAT(AttributesOf(markup),
+              ElementsAre("PDF Referenced Item ID 0 = " + kernel::NodeNames(*model).Find(*body, box)->name));
+}
+
+TEST_F(HighlightTest, LinksLeadToTheOccurrenceThatTheyState) {
+  const kernel::Markup& markup = AddMarkup({LinkTo(kernel::Kind::Face, {3})});
+  auto copy = Make<kernel::ProductOccurrence>();
+  ASSERT_TRUE(copy->SetPrototype(box));
+  model->roots.insert(model->roots.begin(), copy);
+  NoteReferences(*model, {});
+  EXPECT_THAT(AttributesOf(markup),
+              ElementsAre("PDF Referenced Item ID 0 = " + kernel::NodeNames(*model).Find(*body, box)->name + ",3"));
+}
+
 TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   AddMarkup({LinkTo(kernel::Kind::Face, {3}), LinkTo(kernel::Kind::Edge, {3, 0, 1})});
   auto artwork = Prepared<KVNPDF3DArtworkData2>();
