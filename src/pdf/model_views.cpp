@@ -40,6 +40,10 @@ void Collect(ProductOccurrence& occurrence, const Place& place, std::vector<Plac
     Collect(*component, place.Below(*component), views);
 }
 
+const kernel::Filter* FilterOf(const kernel::View& view) {
+  return view.display_filters.empty() ? nullptr : view.display_filters.front().get();
+}
+
 bool IsHidden(const kernel::Filter* filter, uint16_t layer) {
   if (!filter || !filter->active) return false;
   return (std::ranges::find(filter->layers, layer) != filter->layers.end()) != filter->includes_layers;
@@ -54,9 +58,7 @@ std::array<double, 12> RowsOf(const Matrix4x4& matrix) {
 class NodeStates {
  public:
   NodeStates(const NodeNames& names, const kernel::View& view, std::vector<pdflib::NodeState3D>& states)
-      : names_(names),
-        filter_(view.display_filters.empty() ? nullptr : view.display_filters.front().get()),
-        states_(states) {}
+      : names_(names), filter_(FilterOf(view)), states_(states) {}
 
   void Compare(const ProductOccurrence& occurrence, const Place& plain, const Place& seen) {
     if (!Compare(occurrence, nullptr, plain, seen)) return;
@@ -225,8 +227,14 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
     if (source.HidesOtherMarkups()) {
       std::ranges::sort(markups);
       for (const NodeNames::Node& other : names.nodes())
-        if (const auto* markup = As<kernel::Markup>(other.entity.get()))
-          record.nodes->push_back({.name = other.name, .visible = std::ranges::binary_search(markups, markup)});
+        if (const auto* markup = As<kernel::Markup>(other.entity.get())) {
+          const uint16_t layer = markup->graphics() ? markup->graphics()->layer : kernel::Graphics::kNone;
+          // A view of a part shows the markups of its own place only.
+          const bool is_elsewhere = other.father.get() != &occurrence && names.Find(*markup, &occurrence);
+          const bool visible =
+              std::ranges::binary_search(markups, markup) && !is_elsewhere && !IsHidden(FilterOf(source), layer);
+          record.nodes->push_back({.name = other.name, .visible = visible});
+        }
     }
     if (!source.linked_items.empty() || !source.display_filters.empty()) {
       const Place plain, seen(source);

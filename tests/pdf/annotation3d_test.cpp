@@ -5,6 +5,7 @@
 #include "kernel/markup/view.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/node_names.h"
+#include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "pdf_test.h"
 #include "pdflib/annotation3d.h"
@@ -162,11 +163,17 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
     return item;
   };
   const auto shown = add_markup("Size");
+  const auto filtered = add_markup("Draft");
+  filtered->markup->EditGraphics().layer = 7;
   add_markup("Note");
   auto view = kernel::Make<kernel::View>();
   view->set_name("Schnitt A");
   view->is_default_view = true;
-  view->annotations.push_back(shown);
+  view->annotations = {shown, filtered};
+  auto layers = kernel::Make<kernel::Filter>();
+  layers->active = true;
+  layers->layers = {7};  // hidden
+  view->display_filters = {layers};
   auto link = kernel::Make<kernel::MarkupLinkedItem>();
   ASSERT_TRUE(link->SetTarget(&hidden));
   link->EditGraphics().behaviour = 0;
@@ -207,6 +214,7 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
   const auto name_of = [&](const kernel::Entity& entity) { return names.Find(entity)->name; };
   EXPECT_THAT(nodes,
               testing::UnorderedElementsAre(testing::Pair(name_of(*shown->markup), true),
+                                            testing::Pair(testing::StartsWith("Draft."), false),
                                             testing::Pair(testing::StartsWith("Note."), false),
                                             testing::Pair(name_of(hidden), false), testing::Pair("Host", false)));
 
@@ -216,6 +224,34 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
   KVNPDFView* views;
   ASSERT_EQ(kvn.KVNPDF3DArtworkGetViews(Artwork(), &count, &views), KVN_SUCCESS);
   EXPECT_EQ(count, 0u);
+}
+
+TEST_F(Annotation3DTest, ViewsOfPartsShowTheMarkupsOfTheirPlace) {
+  auto& file = *Find<kernel::ModelFile>(model);
+  const auto places = file.roots.at(0)->Components();
+  auto part = kernel::Make<kernel::PartDefinition>();
+  auto item = kernel::Make<kernel::AnnotationItem>();
+  item->markup = kernel::Make<kernel::Markup>();
+  auto view = kernel::Make<kernel::View>();
+  view->annotations = {item};
+  part->annotations = {item};
+  part->views = {view};
+  for (int i : {0, 1}) places.at(i)->part = part;
+
+  auto data = Prepared<KVNPDF3DArtworkData>();
+  data.m_pStream = stream;
+  KVNPDF3DArtwork artwork;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+  Insert(artwork, "A");
+  const kernel::NodeNames names(file);
+  const pdflib::Document saved = Saved();
+  for (int i : {0, 1}) {
+    const pdflib::Object nodes = saved.page(0).Annotations().at(0)["3DD"]["VA"][i]["NA"];
+    for (int place : {0, 1}) {
+      EXPECT_EQ(nodes[place]["N"].Text(), names.Find(*item->markup, places[place])->name);
+      EXPECT_EQ(nodes[place]["V"].Boolean(), place == i);
+    }
+  }
 }
 
 TEST_F(Annotation3DTest, TakesSnapshotsOfViews) {
