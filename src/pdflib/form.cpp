@@ -142,12 +142,13 @@ Object FindWidget(const Page& page, std::string_view full_name) {
   const auto is_meant = [&](const Object& widget) {
     return widget["Subtype"].IsName("Widget") && FullName(widget) == full_name;
   };
+  const auto is_here = [&](const Object& widget) { return widget["P"] == page.dictionary() || page.Has(widget); };
   // qpdf keeps a table of names, but not of widgets without one, nor of names that changed since.
   std::unique_ptr<QPDFAcroFormDocumentHelper>& form = page.document().data().form;
   const Object known = Guarded([&] {
     if (!form) form = std::make_unique<QPDFAcroFormDocumentHelper>(page.document().data().pdf);
     for (const QPDFObjGen& field : form->getFieldsWithQualifiedName(std::string(full_name)))
-      if (const Object widget = Wrap(page.document().data().pdf.getObject(field)); is_meant(widget) && page.Has(widget))
+      if (const Object widget = Wrap(page.document().data().pdf.getObject(field)); is_meant(widget) && is_here(widget))
         return widget;
     return Object();
   });
