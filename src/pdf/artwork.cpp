@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/lower_case.h"
+#include "base/text.h"
 #include "kernel/model/model_file.h"
 #include "pdf/call.h"
 #include "pdf/flat_to_screen.h"
@@ -17,6 +18,13 @@ template <>
 inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData2>{&KVNPDF3DArtworkData2::m_sPMIColor};
 
 namespace kvn::pdf {
+
+namespace {
+
+// Empty when there is no such file. Editors of hosts write in all kinds of encodings.
+std::string ScriptIn(const std::string& file) { return ToUtf8(ReadFile(file).value_or("")); }
+
+}  // namespace
 
 Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
   const kernel::ModelFile* const model = stream.model.get();
@@ -89,7 +97,7 @@ void Artwork::Write(const Display& display) {
 
 std::string Artwork::SceneScript() const {
   std::string script;
-  if (!animation_file_.empty()) script = ReadFile(animation_file_).value_or("");
+  if (!animation_file_.empty()) script = ScriptIn(animation_file_);
   else SetSection(script, "Zb7n_Animation", animation_script_);
   if (options_.cross_highlights) {
     script += kScript_utf8to16;
@@ -102,7 +110,7 @@ std::string Artwork::SceneScript() const {
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
   if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)
     SetSection(script, "Zb7n_DefaultView", "runtime.setView(" + std::to_string(view - views_.begin()) + ", false);");
-  return script + ReadFile(options_.script_file).value_or("");
+  return script + ScriptIn(options_.script_file);
 }
 
 pdflib::Object Artwork::WriteDefaultView(const Display& display) {

@@ -156,9 +156,9 @@ TEST_F(AnimationTest, HostsEditTheScript) {
   ASSERT_EQ(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, path.c_str(), 1), KVN_SUCCESS);
   const std::string script = ReadFile(path).value_or("");
   EXPECT_THAT(script, HasSubstr("var aKeyFrames=new Array();\naKeyFrames[0]=[0,1,0,0,0,0,0,0,0,];\n"));
-  ASSERT_TRUE(WriteFile(path, script + "// edited"));
+  ASSERT_TRUE(WriteFile(path, script + "// cam\xE9ra"));
   const pdflib::Document saved = SavedWith(artwork);
-  EXPECT_THAT(pdflib::StreamOf3D(saved.page(0).Annotations().at(0))["OnInstantiate"].Text(), HasSubstr("// edited"));
+  EXPECT_THAT(pdflib::StreamOf3D(saved.page(0).Annotations().at(0))["OnInstantiate"].Text(), HasSubstr("// caméra"));
   EXPECT_NE(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, "/no/such/folder/a.js", 1), KVN_SUCCESS);
 }
 
