@@ -27,7 +27,7 @@ std::string ScriptIn(const std::string& file) { return ToUtf8(ReadFile(file).val
 }  // namespace
 
 Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
-  const kernel::ModelFile* const model = stream.model.get();
+  kernel::ModelFile* const model = stream.model.get();
   if (model) sphere_ = SphereAround(*model);
   if (!options_.animations.empty()) animation_script_ = AnimationScript(options_.animations, model);
 }

@@ -17,6 +17,7 @@
 #include "kernel/model/transformation.h"
 #include "kernel/tessellation/tessellation.h"
 #include "pdf/call.h"
+#include "tools/bounding_boxes.h"
 
 namespace kvn::pdf {
 namespace {
@@ -174,8 +175,8 @@ void AimAt(Vec3 point, kernel::Camera& camera) {
 
 }  // namespace
 
-std::optional<Sphere> SphereAround(const kernel::ModelFile& model) {
-  kernel::Box box;
+std::optional<Sphere> SphereAround(kernel::ModelFile& model) {
+  kernel::Box box = *VisibleBoxOf(model, {.markups = true, .on_screen = false});
   kernel::ForEachItem(model, [&](kernel::RepresentationItem& item, const kernel::Place& place) {
     if (!place.appearance.IsVisible()) return;
     const kernel::Box own = BoxOf(item);
@@ -253,7 +254,7 @@ using namespace kvn::pdf;
 KVNResultCode KVNPDFUpdateViewsFromModelFile(KVNEntityHandle model_file, const KVNRWParamsPrcWriteHelper*,
                                              bool exclude_inherited, int32_t& filter, const char* text) {
   return Call([&] {
-    const auto& model = Need<kernel::ModelFile>(model_file);
+    auto& model = Need<kernel::ModelFile>(model_file);
     const std::optional<Sphere> sphere = SphereAround(model);
     std::unordered_set<const kernel::View*> met;
     for (const auto& [view, occurrence, placement] : ViewsOf(model)) {

@@ -10,7 +10,7 @@
 namespace kvn::pdf {
 
 // Around all that is visible; nothing for an empty model.
-std::optional<Sphere> SphereAround(const kernel::ModelFile& model);
+std::optional<Sphere> SphereAround(kernel::ModelFile& model);
 
 // Each view that the model shows, at each of its places: the occurrence that has it or its part, and what its
 // coordinates are in. Views of an occurrence itself are in those of the model.

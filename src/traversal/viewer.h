@@ -12,6 +12,7 @@ class Viewer : public Visitor {
  public:
   struct Options {
     bool items = false, markups = false;
+    bool on_screen = true;  // also markups that stand on the screen, not in the model
   };
 
   explicit Viewer(Options options) : options_(options) {}
@@ -38,7 +39,8 @@ class Viewer : public Visitor {
     return options_.items && where.place.appearance.IsVisible();
   }
   bool Enter(kernel::Markup& markup, const Where& where) override {
-    return where.place.appearance.IsVisible() && seen_markups_.insert(&markup).second;
+    return where.place.appearance.IsVisible() && (options_.on_screen || !markup.ScreenPosition()) &&
+           seen_markups_.insert(&markup).second;
   }
 
  private:

@@ -101,6 +101,18 @@ TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
     EXPECT_NEAR(view["C2W"][9 + i].Number() + view["C2W"][6 + i].Number() * view["CO"].Number(), center[i], 1e-5);
 }
 
+TEST_F(Annotation3DTest, HasRoomForMarkupsBesideTheBodies) {
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  kvn.KVNEntityDelete(model);
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &model), KVN_SUCCESS);
+  const auto prc = Prepared<KVNRWParamsExportPrcData>();
+  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+  double radius, center[3];
+  EXPECT_EQ(kvn.KVNPDF3DArtworkGetBoundingSphere(Artwork(), &radius, center), KVN_SUCCESS);
+  constexpr double kOfThePlate = 59.2;
+  EXPECT_GT(radius, kOfThePlate + 10);
+}
+
 TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
   const KVNPDF3DArtwork artwork = Artwork();
   AddView(artwork, "Front", false);
