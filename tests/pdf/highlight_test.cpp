@@ -229,6 +229,28 @@ TEST_F(HighlightTest, MarkupsTellWhatTheyMean) {
   kvn.KVNEntityDelete(shown);
 }
 
+TEST_F(HighlightTest, MarkupsOfCadFilesComeAlong) {
+  kvn.KVNEntityDelete(handle);
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &handle), KVN_SUCCESS);
+  auto artwork = Prepared<KVNPDF3DArtworkData2>();
+  artwork.m_bAddPMISemanticInformation = 1;
+  AddScene(artwork);
+
+  const KVNEntityHandle shown = ModelIn(Saved());
+  const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
+  const auto frame = std::ranges::find_if(names.nodes(), [](const auto& node) {
+    return kernel::Is<kernel::Markup>(node.entity.get()) && node.name.starts_with("position of the hole.");
+  });
+  ASSERT_NE(frame, names.nodes().end());
+  const auto& markup = static_cast<const kernel::Markup&>(*frame->entity.get());
+  EXPECT_TRUE(markup.tessellation);
+  EXPECT_THAT(AttributesOf(markup), testing::IsSupersetOf({testing::EndsWith(" Primary Datum Ref. = A"),
+                                                           testing::EndsWith(" Tolerance Value = 0.050000"),
+                                                           testing::EndsWith(" Tolerance as diameter = true")}));
+  kvn.KVNEntityDelete(shown);
+}
+
 TEST_F(HighlightTest, HostsGetTheScripts) {
   const std::string path = TemporaryPath(".js");
   EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_ERROR);

@@ -237,7 +237,7 @@ TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
   const auto count_objects = [] { return Tables().Flush(), heap::LiveCount(); };
   LoadModel("assembly.stp");
   const size_t before = count_objects();
-  for (const char* name : {"assembly.stp", "inches.igs"}) {
+  for (const char* name : {"assembly.stp", "pmi.stp", "inches.igs"}) {
     const std::string text = ReadFile(kModels + name).value();
     for (size_t size = 0; size < text.size(); size += text.size() / 20) {
       const LoadedModel loaded = TryLoad(name, text.substr(0, size));

@@ -78,7 +78,8 @@ class LineReader {
     } else if (const auto polyline = Handle(StepGeom_Polyline)::DownCast(item); !polyline.IsNull()) {
       Line& line = lines.emplace_back();
       for (Standard_Integer i = 1; i <= polyline->NbPoints(); ++i)
-        line.push_back(PointOf(StepToGeom::MakeCartesianPoint(polyline->PointsValue(i))->Pnt().XYZ()));
+        if (const auto point = StepToGeom::MakeCartesianPoint(polyline->PointsValue(i)); !point.IsNull())
+          line.push_back(PointOf(point->Pnt().XYZ()));
     } else if (const auto composite = Handle(StepGeom_CompositeCurve)::DownCast(item); !composite.IsNull()) {
       for (Standard_Integer i = 1; i <= composite->NbSegments(); ++i) Read(composite->SegmentsValue(i)->ParentCurve());
     } else if (const auto curve = Handle(StepGeom_Curve)::DownCast(item); !curve.IsNull()) {
