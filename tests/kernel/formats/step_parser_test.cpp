@@ -71,6 +71,13 @@ text'));
   }
 }
 
+TEST_F(StepParserTest, EachEntityHasANumberOfItsOwn) {
+  const auto model = Ours(File("#3=VERTEX_POINT('',#1);#1=CARTESIAN_POINT('',(0.,0.,0.));#01=SHELL();#1=(A()B());"));
+  ASSERT_FALSE(model.IsNull());
+  EXPECT_THAT(Described(model), testing::ElementsAre(testing::StartsWith("#3 "), testing::StartsWith("#1 StepGeom"),
+                                                     testing::StartsWith("#2 "), testing::StartsWith("#4 ")));
+}
+
 TEST_F(StepParserTest, LeavesTheUnusualToOpenCascade) {
   for (const char* data : {"#1=A('',1 2);\n", "#1=A(,);\n", "#1=A('open);\n", "#1=&SCOPE #2=B(); ENDSCOPE A();\n",
                            "#1 A();\n", "#1=A((1);\n", "#=A();\n", "/* open"})
