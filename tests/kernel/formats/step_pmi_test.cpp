@@ -189,15 +189,15 @@ TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
   };
   const Case cases[] = {
       {"(#216,'diameter')", "(#9999,'diameter')", "D16", false, true},
-      {"POLYLINE('',(#297", "POLYLINE('',(#9999", "diameter", true, false},
+      {"POLYLINE('',(#299", "POLYLINE('',(#9999", "diameter", true, false},
       {"CIRCLE('',#295,9.)", "CIRCLE('',#295,0.)", "D16", true, true},
-      {"CURVE_SET('',#361,((1,2)", "CURVE_SET('',#361,((0,2222)", "W100", true, true},
+      {"CURVE_SET('',#363,((1,2)", "CURVE_SET('',#363,((0,2222)", "W100", true, true},
   };
   for (const Case& expected : cases) {
     SCOPED_TRACE(expected.damaged);
     std::string text = text_;
     text.insert(text.rfind("ENDSEC;"),
-                "#9000=PRESENTATION_LAYER_ASSIGNMENT('7','',(#15,#360));\n");  // body and callout
+                "#9000=PRESENTATION_LAYER_ASSIGNMENT('7','',(#15,#362));\n");  // body and callout
     const size_t at = text.find(expected.sound);
     ASSERT_NE(at, std::string::npos);
     const LoadedModel loaded = LoadText(text.replace(at, expected.sound.size(), expected.damaged));

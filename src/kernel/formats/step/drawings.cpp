@@ -81,7 +81,7 @@ class LineReader {
         if (const auto point = StepToGeom::MakeCartesianPoint(polyline->PointsValue(i)); !point.IsNull())
           line.push_back(PointOf(point->Pnt().XYZ()));
     } else if (const auto composite = Handle(StepGeom_CompositeCurve)::DownCast(item); !composite.IsNull()) {
-      for (Standard_Integer i = 1; i <= composite->NbSegments(); ++i) Read(composite->SegmentsValue(i)->ParentCurve());
+      ReadComposite(*composite);
     } else if (const auto curve = Handle(StepGeom_Curve)::DownCast(item); !curve.IsNull()) {
       ReadCurve(curve);
     }
@@ -89,6 +89,20 @@ class LineReader {
   }
 
  private:
+  // The segments go on from each other.
+  void ReadComposite(const StepGeom_CompositeCurve& composite) {
+    const size_t first = lines.size();
+    Line whole;
+    for (Standard_Integer i = 1; i <= composite.NbSegments(); ++i) {
+      const Handle(StepGeom_CompositeCurveSegment) segment = composite.SegmentsValue(i);
+      Read(segment->ParentCurve());
+      if (!segment->SameSense() && lines.size() > first) std::ranges::reverse(lines.back());
+      for (; lines.size() > first; lines.pop_back())
+        whole.insert(whole.end(), lines.back().begin(), lines.back().end());
+    }
+    lines.push_back(std::move(whole));
+  }
+
   void ReadTessellated(const StepVisual_TessellatedCurveSet& set) {
     if (set.CoordList().IsNull() || set.CoordList()->Points().IsNull() || set.Curves().IsNull()) return;
     const TColgp_HArray1OfXYZ& points = *set.CoordList()->Points();

@@ -154,10 +154,12 @@ class StepPmi::Reader {
     const std::string name = TextOf(annotation->Name());
     std::vector<Handle(StepRepr_ShapeAspect)> about;
     for (const auto& meaning : meanings) {
-      if (const auto known = markups_.find(meaning.get()); known != markups_.end() && !known->second->tessellation) {
-        known->second->tessellation = drawing;
-        if (!name.empty()) known->second->set_name(name);
-        markups_.emplace(annotation.get(), Ref<Markup>(known->second));
+      const auto known = markups_.find(meaning.get());
+      if (const Ref<Markup> stated = known == markups_.end() ? nullptr : known->second;
+          stated && !stated->tessellation) {
+        stated->tessellation = drawing;
+        if (!name.empty()) stated->set_name(name);
+        markups_.emplace(annotation.get(), stated);
         return;
       }
       if (const auto aspect = Handle(StepRepr_ShapeAspect)::DownCast(meaning); !aspect.IsNull())
