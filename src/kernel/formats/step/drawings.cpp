@@ -5,6 +5,7 @@
 #include <Geom_CartesianPoint.hxx>
 #include <Precision.hxx>
 #include <StepData_GlobalFactors.hxx>
+#include <StepGeom_Axis2Placement3d.hxx>
 #include <StepGeom_CompositeCurve.hxx>
 #include <StepGeom_Polyline.hxx>
 #include <StepShape_GeometricSet.hxx>
@@ -15,6 +16,7 @@
 #include <unordered_set>
 
 #include "kernel/formats/step/looks.h"
+#include "kernel/formats/step/measures.h"
 #include "kernel/formats/step/restate.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -57,9 +59,18 @@ constexpr NamedType kNamedTypes[] = {
 
 Vec3 PointOf(const gp_XYZ& point) { return {point.X(), point.Y(), point.Z()}; }
 
+// The number of the placement that moves a set; 0 for none.
+int PlacementNumberOf(const StepVisual_TessellatedGeometricSet& set) {
+  const std::string name = TextOf(set.Name());
+  const size_t at = name.rfind(kPlacedBy);
+  return at == name.npos ? 0 : std::atoi(name.c_str() + at + kPlacedBy.size());
+}
+
 // The items that an annotation may consist of, as lines.
 class LineReader {
  public:
+  explicit LineReader(const std::unordered_map<int, Matrix4x4>& placements) : placements_(placements) {}
+
   std::vector<Line> lines;
   std::vector<Line> triangles;
 
@@ -72,7 +83,7 @@ class LineReader {
       for (Standard_Integer i = 1; i <= set->NbElements(); ++i) Read(set->ElementsValue(i).Value());
     } else if (const auto tessellated = Handle(StepVisual_TessellatedGeometricSet)::DownCast(item);
                !tessellated.IsNull()) {
-      for (const auto& element : *tessellated->Items()) Read(element);
+      ReadSet(*tessellated);
     } else if (const auto curves = Handle(StepVisual_TessellatedCurveSet)::DownCast(item); !curves.IsNull()) {
       ReadTessellated(*curves);
     } else if (const auto polyline = Handle(StepGeom_Polyline)::DownCast(item); !polyline.IsNull()) {
@@ -89,6 +100,18 @@ class LineReader {
   }
 
  private:
+  void ReadSet(const StepVisual_TessellatedGeometricSet& set) {
+    const size_t first_line = lines.size(), first_triangle = triangles.size();
+    for (const auto& element : *set.Items()) Read(element);
+    const auto placement = placements_.find(PlacementNumberOf(set));
+    if (placement == placements_.end()) return;
+    const auto move = [&](Line& line) {
+      for (Vec3& point : line) point = placement->second.TransformPoint(point);
+    };
+    std::for_each(lines.begin() + first_line, lines.end(), move);
+    std::for_each(triangles.begin() + first_triangle, triangles.end(), move);
+  }
+
   // The segments go on from each other.
   void ReadComposite(const StepGeom_CompositeCurve& composite) {
     const size_t first = lines.size();
@@ -129,6 +152,7 @@ class LineReader {
     lines.push_back(std::move(line));
   }
 
+  const std::unordered_map<int, Matrix4x4>& placements_;
   int depth_ = 0;
   std::unordered_set<const Standard_Transient*> known_;
 };
@@ -136,14 +160,23 @@ class LineReader {
 }  // namespace
 
 StepDrawings::StepDrawings(const StepFile& file, const PmiOptions& options)
-    : options_(options), styles_(file.session()) {}
+    : options_(options), styles_(file.session()) {
+  file.ForEach<StepVisual_TessellatedGeometricSet>([&](const auto& set) {
+    if (const int number = PlacementNumberOf(*set)) placements_[number];
+  });
+  if (placements_.empty()) return;
+  file.ForEach<StepGeom_Axis2Placement3d>([&](const auto& axes) {
+    const auto placement = placements_.find(file.NumberOf(axes.get()));
+    if (placement != placements_.end()) placement->second = Matrix4x4(PlacementOf(axes).value_or(Placement()));
+  });
+}
 
 Ref<TessellationMarkup> StepDrawings::DrawingOf(const Handle(StepRepr_RepresentationItem)& annotation) const {
   auto drawing = Make<TessellationMarkup>();
   MarkupWriter writer(*drawing);
   for (const auto& occurrence : AnnotationsOf(annotation)) {
     const Handle(Standard_Transient) item = occurrence->ItemAP242().Value();
-    LineReader reader;
+    LineReader reader(placements_);
     reader.Read(item);
     std::erase_if(reader.lines, [](const Line& line) { return line.size() < 2; });
     if (reader.lines.empty() && reader.triangles.empty()) continue;

@@ -4,6 +4,7 @@
 #include <STEPConstruct_Styles.hxx>
 #include <StepVisual_DraughtingCallout.hxx>
 #include <StepVisual_StyledItem.hxx>
+#include <unordered_map>
 
 #include "kernel/formats/step/step_file.h"
 #include "kernel/markup/markup.h"
@@ -29,6 +30,7 @@ class StepDrawings {
   Color ColorOf(const Handle(StepVisual_StyledItem)& annotation) const;
 
   const PmiOptions& options_;
+  std::unordered_map<int, Matrix4x4> placements_;  // of sets that are moved, by number
   const STEPConstruct_Styles styles_;
 };
 

@@ -1,9 +1,12 @@
 #include "kernel/formats/step/measures.h"
 
+#include <Geom_Axis2Placement.hxx>
 #include <STEPConstruct_UnitContext.hxx>
 #include <StepBasic_NamedUnit.hxx>
 #include <StepRepr_MeasureRepresentationItem.hxx>
 #include <StepRepr_ReprItemAndMeasureWithUnit.hxx>
+#include <StepToGeom.hxx>
+#include <gp_Ax2.hxx>
 #include <numbers>
 
 namespace kvn::kernel {
@@ -23,6 +26,14 @@ double ModelValueOf(const Handle(StepBasic_MeasureWithUnit)& measure) {
   if (units.LengthDone()) return measure->ValueComponent() * units.LengthFactor();
   if (units.PlaneAngleDone()) return measure->ValueComponent() * units.PlaneAngleFactor() * 180 / std::numbers::pi;
   return measure->ValueComponent();
+}
+
+std::optional<Placement> PlacementOf(const Handle(StepGeom_Axis2Placement3d)& axes) {
+  const Handle(Geom_Axis2Placement) placement = StepToGeom::MakeAxis2Placement(axes);
+  if (placement.IsNull()) return {};
+  const auto vector = [](const gp_XYZ& v) { return Vec3{v.X(), v.Y(), v.Z()}; };
+  const gp_Ax2 frame = placement->Ax2();
+  return Placement{vector(frame.Location().XYZ()), vector(frame.XDirection().XYZ()), vector(frame.YDirection().XYZ())};
 }
 
 }  // namespace kvn::kernel

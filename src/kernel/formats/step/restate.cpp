@@ -80,6 +80,19 @@ constexpr Simple kSimple[] = {
     {"DRAUGHTING_MODEL", {"REPRESENTATION"}},
 };
 
+// A set that may be moved: "(... REPOSITIONED_TESSELLATED_ITEM(#5) REPRESENTATION_ITEM('name') ...)".
+std::optional<std::string> SetOf(const std::vector<Part>& parts) {
+  const Part *const set = Find(parts, "TESSELLATED_GEOMETRIC_SET"), *const item = Find(parts, "REPRESENTATION_ITEM"),
+                    *const place = Find(parts, "REPOSITIONED_TESSELLATED_ITEM");
+  std::string name(item ? Trimmed(item->parameters) : "");
+  if (!set || !name.ends_with('\'')) return {};
+  if (place) {
+    name.pop_back();
+    name.append(kPlacedBy).append(Trimmed(place->parameters).substr(1)) += '\'';
+  }
+  return "TESSELLATED_GEOMETRIC_SET(" + name + ',' + std::string(set->parameters) + ')';
+}
+
 std::optional<std::string> Simplified(const std::vector<Part>& parts) {
   for (const Simple& simple : kSimple) {
     if (!Find(parts, simple.name)) continue;
@@ -93,7 +106,7 @@ std::optional<std::string> Simplified(const std::vector<Part>& parts) {
     }
     return text + ')';
   }
-  return {};
+  return SetOf(parts);
 }
 
 // --- triangles
@@ -146,7 +159,8 @@ std::optional<std::string> Restated(std::string_view entity) {
 // Spares the others a closer look.
 bool MayBeUnknown(std::string_view entity) {
   if (entity.starts_with('('))
-    return entity.find("ANNOTATION_") != entity.npos || entity.find("DRAUGHTING_") != entity.npos;
+    return std::ranges::any_of(std::array{"ANNOTATION_", "DRAUGHTING_", "TESSELLATED_GEOMETRIC_SET"},
+                               [&](const char* word) { return entity.find(word) != entity.npos; });
   const std::string_view name = Trimmed(entity.substr(0, entity.find('(')));
   return name == "TRIANGULATED_SURFACE_SET" || name == "COMPLEX_TRIANGULATED_SURFACE_SET" ||
          name == "LEADER_DIRECTED_CALLOUT" || name == "PROJECTION_DIRECTED_CALLOUT" ||

@@ -1,18 +1,17 @@
 #include "kernel/formats/step/saved_views.h"
 
-#include <Geom_Axis2Placement.hxx>
 #include <StepData_GlobalFactors.hxx>
 #include <StepGeom_Axis2Placement.hxx>
 #include <StepGeom_Axis2Placement2d.hxx>
 #include <StepGeom_Axis2Placement3d.hxx>
 #include <StepGeom_CartesianPoint.hxx>
-#include <StepToGeom.hxx>
 #include <StepVisual_AnnotationPlane.hxx>
 #include <StepVisual_CameraModelD3.hxx>
 #include <StepVisual_PlanarBox.hxx>
 #include <StepVisual_ViewVolume.hxx>
 #include <cmath>
-#include <gp_Ax2.hxx>
+
+#include "kernel/formats/step/measures.h"
 
 namespace kvn::kernel {
 namespace {
@@ -34,13 +33,10 @@ Vec3 OriginOf(const StepGeom_Axis2Placement& placement) {
 
 // The file has a frame whose z axis points to the eye, and in it the eye and a window that it looks at.
 Ref<Camera> CameraOf(const StepVisual_CameraModelD3& model) {
-  const Handle(Geom_Axis2Placement) axes = StepToGeom::MakeAxis2Placement(model.ViewReferenceSystem());
+  const std::optional<Placement> frame = PlacementOf(model.ViewReferenceSystem());
   const Handle(StepVisual_ViewVolume) volume = model.PerspectiveOfVolume();
-  if (axes.IsNull() || volume.IsNull() || volume->ViewWindow().IsNull()) return nullptr;
-  const auto vector = [](const gp_XYZ& v) { return Vec3{v.X(), v.Y(), v.Z()}; };
-  const gp_Ax2 frame = axes->Ax2();
-  const Matrix4x4 placement(
-      Placement{vector(frame.Location().XYZ()), vector(frame.XDirection().XYZ()), vector(frame.YDirection().XYZ())});
+  if (!frame || volume.IsNull() || volume->ViewWindow().IsNull()) return nullptr;
+  const Matrix4x4 placement(*frame);
   const double factor = StepData_GlobalFactors::Intance().LengthFactor();
   const double width = volume->ViewWindow()->SizeInX() * factor, height = volume->ViewWindow()->SizeInY() * factor;
   const Vec3 eye = PointOf(volume->ProjectionPoint());

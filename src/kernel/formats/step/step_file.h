@@ -40,6 +40,9 @@ class StepFile {
     return std::ranges::any_of(entities_, [](const auto& entry) { return entry.first->SubType(STANDARD_TYPE(T)); });
   }
 
+  // The one that the file names "#12".
+  int NumberOf(const Standard_Transient* entity) const { return model_->IdentLabel(entity); }
+
   // Null when nothing was made of the entity.
   TopoDS_Shape ShapeOf(const Handle(Standard_Transient)& entity) const;
   // Lets Open CASCADE convert single curves as it does whole shapes.
