@@ -1,5 +1,7 @@
 #include "kernel/formats/exclusions.h"
 
+#include <unordered_map>
+
 #include "base/progress.h"
 #include "kernel/formats/module.h"
 #include "kernel/markup/markup.h"
@@ -17,6 +19,15 @@ namespace {
 class Exclusions {
  public:
   explicit Exclusions(const LoadOptions& options) : options_(options) {}
+
+  // Where meshes take the place of bodies, the markups are about them.
+  void NoteLinks(const std::vector<Ref<AnnotationEntity>>& annotations) {
+    if (options_.geometry) return;
+    for (const Markup* markup : MarkupsOf(annotations))
+      for (const auto& link : markup->linked_items)
+        if (const auto* piece = As<ReferenceOnTopology>(link->target()))
+          links_[piece->brep.get()].push_back(link.get());
+  }
 
   void Apply(ProductOccurrence& occurrence) {
     ApplyToContent(occurrence);
@@ -92,7 +103,23 @@ class Exclusions {
     else if (!item->HasTessellation()) item->DeferTessellation(options_.mesh);  // some files bring it
     if (options_.geometry) return;
     if (IsBreakRequested()) throw ReadFailure{};
-    if (Tessellation* const tessellation = item->tessellation()) item = WithoutGeometry(*item, tessellation);
+    Tessellation* const tessellation = item->tessellation();
+    if (!tessellation) return;
+    const Ref<RepresentationItem> mesh = WithoutGeometry(*item, tessellation);
+    if (const auto* body = As<BrepModel>(item.get())) MoveLinks(body->brep.get(), *mesh);
+    item = mesh;
+  }
+
+  // The faces of a mesh have the positions of those that they were made from.
+  void MoveLinks(const BrepData* body, RepresentationItem& mesh) const {
+    const auto links = links_.find(body);
+    if (links == links_.end()) return;
+    for (MarkupLinkedItem* link : links->second) {
+      const Ref<ReferenceOnTopology> piece = As<ReferenceOnTopology>(link->target());
+      if (!piece || !link->SetTarget(&mesh) || piece->item_kind != Kind::Face) continue;
+      link->mesh_piece = MarkupLinkedItem::Face;
+      link->indices = piece->indices;
+    }
   }
 
   static Ref<RepresentationItem> WithoutGeometry(const RepresentationItem& item, Tessellation* tessellation) {
@@ -113,6 +140,7 @@ class Exclusions {
   }
 
   const LoadOptions& options_;
+  std::unordered_map<const BrepData*, std::vector<MarkupLinkedItem*>> links_;
 };
 
 }  // namespace
@@ -120,6 +148,8 @@ class Exclusions {
 void ApplyExclusions(const LoadOptions& options, ModelFile& model) {
   Exclusions exclusions(options);
   const std::vector<ProductOccurrence*> occurrences = model.Occurrences();
+  for (const ProductOccurrence* occurrence : occurrences) exclusions.NoteLinks(occurrence->annotations);
+  for (const PartDefinition* part : model.Parts()) exclusions.NoteLinks(part->annotations);
   // Held, since those below a hidden one go before their turn comes.
   for (const auto& occurrence : std::vector<Ref<ProductOccurrence>>(occurrences.begin(), occurrences.end()))
     exclusions.Apply(*occurrence);

@@ -71,6 +71,18 @@ TEST_F(StepPmiTest, DimensionsHaveValuesTolerancesAndFaces) {
   }
 }
 
+TEST_F(StepPmiTest, MeshesStandForBodiesThatAreLeftOut) {
+  LoadOptions options;
+  options.geometry = false;
+  const LoadedModel loaded = LoadText(text_, options);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  const MarkupLinkedItem& link = *FindMarkup(part, "D16")->linked_items.at(0);
+  ASSERT_TRUE(Is<PolyBrepModel>(link.target()));
+  EXPECT_EQ(link.target(), part.items.at(0).get());
+  EXPECT_EQ(link.mesh_piece, MarkupLinkedItem::Face);
+  EXPECT_THAT(link.indices, ElementsAre(6));
+}
+
 std::vector<std::string> LabelsOf(const RowDatum* datum) {
   std::vector<std::string> labels;
   for (; datum; datum = datum->next.get()) labels.push_back(datum->label);
