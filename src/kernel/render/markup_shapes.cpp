@@ -186,11 +186,11 @@ class Player {
   }
 
   void DrawSymbol(std::span<const uint32_t> codes, const std::vector<Vec3>& points) {
-    constexpr int kDeepest = 8;  // a symbol may show others, or itself
-    if (codes.empty() || points.empty() || depth_ == kDeepest) return;
+    constexpr int kDeepest = 8, kMostSymbols = 100'000;  // a symbol may show others, or itself again and again
+    if (codes.empty() || points.empty() || depth_ == kDeepest || symbol_count_ == kMostSymbols) return;
     const auto* const pattern = As<VPicturePattern>(Tables().fill_patterns.At(codes[0]));
     if (!pattern || !pattern->tessellation) return;
-    ++depth_;
+    ++depth_, ++symbol_count_;
     Matrix4x4 placement = placements_.back();
     placement.m[12] = points[0].x, placement.m[13] = points[0].y, placement.m[14] = points[0].z;
     PlayWithin(*pattern->tessellation, placement);
@@ -210,7 +210,7 @@ class Player {
   const Screen& screen_;
   MarkupCanvas& canvas_;
   std::vector<Matrix4x4> placements_;  // of the blocks that are open
-  int depth_ = 0;
+  int depth_ = 0, symbol_count_ = 0;
   Color color_;
   fonts::Font font_;
 };

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/graphics/pattern.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/model_file.h"
@@ -38,6 +39,10 @@ class MarkupShapesTest : public testing::Test {
     drawing->codes.insert(drawing->codes.end(), {0x04000000 | static_cast<uint32_t>(kind) << 21, 3});
     drawing->AddPoint(anchor);
   }
+  static void AddSymbol(TessellationMarkup& to, uint32_t pattern, Vec3 place) {
+    to.codes.insert(to.codes.end(), {0x04000001 | static_cast<uint32_t>(Drawing::Symbol) << 21, 3, pattern});
+    to.AddPoint(place);
+  }
   // Whether the text is at a place of a picture that shows ten units, counted from its middle.
   bool IsSeen(const RenderCamera& camera, double x, double y, const View* view = nullptr) {
     const Pixels pixels = Render(*model, camera, {.width = 100, .height = 100}, view);
@@ -71,6 +76,19 @@ TEST_F(MarkupShapesTest, BlocksTurnToTheViewer) {
   EXPECT_FALSE(IsSeen(from_front, 0.8, 2.2));
   EXPECT_TRUE(IsSeen(from_side, 0.2, 2.2));
   EXPECT_TRUE(IsSeen(from_side, 3.8, 3.8));
+}
+
+TEST_F(MarkupShapesTest, SymbolsStandAtTheirPlaces) {
+  AddText();
+  auto symbol = Make<VPicturePattern>();
+  symbol->tessellation = drawing;
+  const uint32_t pattern = Tables().fill_patterns.Add(symbol);
+  for (int i = 0; i < 50; ++i) AddSymbol(*drawing, pattern, {-4, -4, 0});  // damaged: it shows itself
+  markup->tessellation = Make<TessellationMarkup>();
+  AddSymbol(*markup->tessellation, pattern, {0, 2, 0});
+  EXPECT_TRUE(IsSeen(from_front, 0.2, 2.2));
+  EXPECT_FALSE(IsSeen(from_front, 0.2, 1.8));
+  symbol->tessellation = nullptr;
 }
 
 TEST_F(MarkupShapesTest, SomeMarkupsStayOnTheScreen) {

@@ -130,12 +130,13 @@ class LineReader {
     if (set.CoordList().IsNull() || set.CoordList()->Points().IsNull() || set.Curves().IsNull()) return;
     const TColgp_HArray1OfXYZ& points = *set.CoordList()->Points();
     const double factor = StepData_GlobalFactors::Intance().LengthFactor();
+    const bool has_triangles = TextOf(set.Name()) == kTriangleSet;
     for (const auto& curve : *set.Curves()) {
       Line line;
       for (const Standard_Integer number : *curve)
         if (number >= points.Lower() && number <= points.Upper())
           line.push_back(PointOf(points.Value(number)) * factor);
-      if (TextOf(set.Name()) != kTriangleSet) lines.push_back(std::move(line));
+      if (!has_triangles) lines.push_back(std::move(line));
       else if (line.size() == 3) triangles.push_back(std::move(line));
     }
   }

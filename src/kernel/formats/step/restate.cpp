@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include "base/text.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -14,11 +16,6 @@ namespace {
 struct Part {
   std::string_view name, parameters;
 };
-
-std::string_view Trimmed(std::string_view text) {
-  const size_t start = text.find_first_not_of(" \t\r\n");
-  return start == text.npos ? "" : text.substr(start, text.find_last_not_of(" \t\r\n") + 1 - start);
-}
 
 // Where a list that is open at the position ends, or the statement; texts may hold any character.
 size_t EndOf(std::string_view text, size_t at, char end) {
