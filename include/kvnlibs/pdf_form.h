@@ -178,30 +178,39 @@ KVNResultCode KVNPDF3DAnnotGet3DViewList(KVNPDF3DAnnot annotation, KVNPDFWidget*
 KVNResultCode KVNPDF3DAnnotActivatePMICrossHighlightAndSelect(KVNPDF3DAnnot annotation, uint8_t active);
 KVNResultCode KVNPDF3DViewListEnableViewTransitions(KVNPDFWidget view_list, uint8_t enabled);
 
-/* --- what widgets show of data tables (pdf_table.h), and what they do to each other */
+/* --- what widgets show of data tables (pdf_table.h), and what they do to each other
 
+   Scripts that the document gets when it is saved do it. Columns count from 0. */
+
+/* The first row that there is to show; lists have an item for each row. */
 KVNResultCode KVNPDFTextFieldBindToTable(KVNPDFWidget field, KVNPDFDataTable table, uint32_t column);
 KVNResultCode KVNPDFListBoxBindToTable(KVNPDFWidget field, KVNPDFDataTable table, uint32_t column);
 KVNResultCode KVNPDFDropDownListBindToTable(KVNPDFWidget field, KVNPDFDataTable table, uint32_t column);
+/* The column has the names that nodes have in the document: see KVNEntityGetPdfNameFromWrite. */
 KVNResultCode KVNPDF3DNodeSceneBindToTable(KVNPDFWidget node_scene, KVNPDFDataTable table, uint32_t column);
+/* One column has names of icons (KVNPDFDocumentAddImageAsIcon), a second one labels. */
 KVNResultCode KVNPDFButtonBindToTable(KVNPDFWidget button, KVNPDFDataTable table, uint32_t count,
                                       const uint32_t* columns);
 KVNResultCode KVNPDFScrollTableBindToTable(KVNPDFWidget scroll_table, KVNPDFDataTable table, uint32_t count,
                                            const uint32_t* columns);
+/* The default text, if any, is a first item that chooses nothing. */
 KVNResultCode KVNPDFDataFilterWidgetBindToTable(KVNPDFWidget filter, KVNPDFDataTable table, uint32_t count,
                                                 const uint32_t* columns, const char* default_text);
+/* These two take tables from KVNPDFDataTable3DViewsCreate. */
 KVNResultCode KVNPDF3DViewListBindToTable(KVNPDFWidget view_list, KVNPDFDataTable table);
 KVNResultCode KVNPDF3DViewCarouselBindToTable(KVNPDFWidget carousel, KVNPDFDataTable table);
 
 enum KVNPDFBehaviour {
-  kKVNPDFBehaviourFilter = 0,
-  kKVNPDFBehaviourHighlight = 1,
-  kKVNPDFBehaviourSelect = 2,
+  kKVNPDFBehaviourFilter = 0,         /* shows only the rows that the choice is about */
+  kKVNPDFBehaviourHighlight = 1,      /* marks them */
+  kKVNPDFBehaviourSelect = 2,         /* chooses the first of them, to which others react in turn */
   kKVNPDFBehaviourFilterAndSelect = 3
 };
 /* What a choice in the source does to the target; a null source is any. */
 KVNResultCode KVNPDFWidgetSetTargetBehaviour(KVNPDFWidget source, KVNPDFWidget target, uint32_t behaviour);
+/* While the box is checked, the scene moves to what is chosen. */
 KVNResultCode KVNPDFCheckBoxSetForFitSelectedMode(KVNPDFField check_box, KVNPDF3DAnnot annotation);
+/* The box checks all boxes of the column, or none. */
 KVNResultCode KVNPDFCheckBoxSetForCheckAllColumn(KVNPDFField check_box, KVNPDFWidget scroll_table, int32_t column);
 
 KVN_END

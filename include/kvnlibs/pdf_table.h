@@ -88,9 +88,12 @@ typedef struct KVNPDFDataTableData {
 KVN_ASSERT_SIZE(KVNPDFDataTableData, 24);
 
 KVNResultCode KVNPDFDataTableCreate(KVNPDFDocument document, const KVNPDFDataTableData* data, KVNPDFDataTable* table);
+/* Cells are JavaScript objects: "{ caption: 'M8', icon: 'bolt' }". In scroll tables "actionurl" and "actionjs" say what
+   a click does in place of choosing the row. */
 KVNResultCode KVNPDFObjectDataTableCreate(KVNPDFDocument document, const KVNPDFDataTableData* data,
                                           KVNPDFDataTable* table);
-/* Texts and array come from malloc: release them with free. */
+/* The cells as scripts write them, with a backslash before quotes. Texts and array come from malloc: release them with
+   free. */
 KVNResultCode KVNPDFDataTableGetData(KVNPDFDataTable table, KVNPDFDataTableData* data);
 /* The row that is chosen when the document opens. */
 KVNResultCode KVNPDFDataTableSetInitIndex(KVNPDFDataTable table, uint32_t row);
@@ -128,7 +131,9 @@ typedef struct KVNPDFDataRelationshipData {
 } KVNPDFDataRelationshipData;
 KVN_ASSERT_SIZE(KVNPDFDataRelationshipData, 32);
 
+/* A choice in the source table counts for these rows of the target too. */
 KVNResultCode KVNPDFDataRelationshipCreate(KVNPDFDocument document, const KVNPDFDataRelationshipData* data);
+/* A drop-down list that a page has, as a widget that lets users choose what others show. */
 KVNResultCode KVNPDFPageGetDataFilterFromDropDownListField(KVNPDFPage page, const char* field, KVNPDFWidget* filter);
 
 /* --- scroll tables: a grid of fields that shows a data table */
@@ -147,6 +152,7 @@ typedef struct KVNPDFScrollTableData {
 KVN_ASSERT_SIZE(KVNPDFScrollTableData, 56);
 
 KVNResultCode KVNPDFScrollTableCreate(KVNPDFDocument document, const KVNPDFScrollTableData* data, KVNPDFWidget* table);
+/* x, y is the upper left corner. */
 KVNResultCode KVNPDFPageInsertScrollTable(KVNPDFPage page, KVNPDFWidget table, int32_t x, int32_t y);
 KVNResultCode KVNPDFPageInsertScrollTableAndSetLayer(KVNPDFPage page, KVNPDFWidget table, int32_t x, int32_t y,
                                                      KVNPDFLayer layer);
