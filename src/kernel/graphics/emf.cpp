@@ -101,6 +101,7 @@ class Player {
   void PlayMixedLines(const Record& record, bool is_small);
   void PlayShape(uint32_t kind, const Record& record);
   void PlayPath(uint32_t kind);
+  void DropPath() { path_.clear(), is_figure_open_ = false; }
 
   void PlayText(uint32_t kind, const Record& record);
 
@@ -435,9 +436,8 @@ void Player::PlayShape(uint32_t kind, const Record& record) {
 void Player::PlayPath(uint32_t kind) {
   switch (kind) {
     case kBeginPath:
-      path_.clear();
+      DropPath();
       is_path_open_ = true;
-      is_figure_open_ = false;
       return;
     case kEndPath:
       is_path_open_ = false;
@@ -453,7 +453,7 @@ void Player::PlayPath(uint32_t kind) {
       is_path_open_ = false;
       Paint(std::move(path_), kind != kStrokePath, kind != kFillPath);
   }
-  path_.clear();
+  DropPath();
 }
 
 void Player::PlayText(uint32_t kind, const Record& record) {
@@ -513,7 +513,7 @@ void Player::SetClip(uint32_t mode, const Outline& outline, FillRule rule) {
 void Player::PlayClip(uint32_t kind, const Record& record) {
   if (kind == kSelectClipPath) {
     SetClip(record.U32(8), path_, state_.fill_rule);
-    path_.clear();
+    DropPath();
   } else if (kind == kSelectClipRegion) {
     if (record.U32(8) == 0) state_.clip = Clip(canvas_);
     else SetClip(record.U32(12), Region(record, 16), FillRule::NonZero);

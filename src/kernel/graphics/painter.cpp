@@ -29,12 +29,15 @@ PixelBox BoxAround(const Outline& outline, const PixelBox& limits) {
 // from the left is the signed area.
 class Coverage {
  public:
-  Coverage(const Outline& outline, FillRule rule, const PixelBox& limits)
+  // The buffer is lent: large outlines need much memory, which takes longer to get than to use. It has only zeros, and
+  // has them again after ForEach.
+  Coverage(const Outline& outline, FillRule rule, const PixelBox& limits, std::vector<float>& buffer)
       : box_(BoxAround(outline, limits)),
         rule_(rule),
         stride_(static_cast<size_t>(box_.Width()) + 2),
-        changes_(stride_ * static_cast<size_t>(box_.Height())) {
-    if (changes_.empty()) return;
+        changes_(buffer) {
+    if (box_.Area() == 0) return;
+    changes_.resize(std::max(changes_.size(), stride_ * static_cast<size_t>(box_.Height())));
     const Vec2 corner{double(box_.left), double(box_.top)};
     for (const Line& line : outline)
       for (size_t i = 0; i < line.points.size(); ++i)
@@ -43,15 +46,20 @@ class Coverage {
 
   const PixelBox& box() const { return box_; }
 
-  // Calls use(x, y, share) for every pixel of the box that is covered at all.
+  // Calls use(x, y, share) for every pixel of the box that is covered at all. Once.
   template <class F>
-  void ForEach(F&& use) const {
+  void ForEach(F&& use) {
+    constexpr float kLeast = 1e-3f;
+    if (box_.Area() == 0) return;
     for (int row = 0; row < box_.Height(); ++row) {
+      float* const changes = &changes_[row * stride_];
       float sum = 0;
       for (int column = 0; column < box_.Width(); ++column) {
-        sum += changes_[row * stride_ + column];
-        if (const float share = Share(std::abs(sum)); share > 1e-3f) use(box_.left + column, box_.top + row, share);
+        sum += changes[column];
+        if (std::abs(sum) <= kLeast) continue;
+        if (const float share = Share(std::abs(sum)); share > kLeast) use(box_.left + column, box_.top + row, share);
       }
+      std::fill_n(changes, stride_, 0.0f);
     }
   }
 
@@ -110,7 +118,7 @@ class Coverage {
   PixelBox box_;
   FillRule rule_;
   size_t stride_;
-  std::vector<float> changes_;
+  std::vector<float>& changes_;
 };
 
 void Blend(uint8_t* pixel, const uint8_t* color, float alpha) {
@@ -290,7 +298,8 @@ void Clip::Intersect(const Outline& outline, FillRule rule) { Multiply(outline, 
 void Clip::Exclude(const Outline& outline, FillRule rule) { Multiply(outline, rule, true); }
 
 void Clip::Multiply(const Outline& outline, FillRule rule, bool outside) {
-  const Coverage coverage(outline, rule, box_);
+  std::vector<float> buffer;
+  Coverage coverage(outline, rule, box_, buffer);
   auto mask = std::make_shared<Mask>(Mask{outside ? box_ : coverage.box(), {}});
   const PixelBox& box = mask->box;
   const auto width = static_cast<size_t>(box.Width());
@@ -311,7 +320,7 @@ Painter::Painter(int width, int height)
               std::vector<uint8_t>(size_t{4} * static_cast<size_t>(width) * static_cast<size_t>(height))} {}
 
 void Painter::Fill(const Outline& outline, FillRule rule, const Ink& ink, const Clip& clip) {
-  const Coverage coverage(outline, rule, clip.box());
+  Coverage coverage(outline, rule, clip.box(), buffer_);
   work_ += 100 * outline.size() + coverage.box().Area();
   coverage.ForEach([&](int x, int y, float share) {
     uint8_t* const pixel = &pixels_.rgba[4 * (static_cast<size_t>(y) * pixels_.width + static_cast<size_t>(x))];

@@ -104,6 +104,7 @@ class Painter {
 
  private:
   Pixels pixels_;
+  std::vector<float> buffer_;  // for the outlines that are filled
   uint64_t work_ = 0;
 };
 

@@ -193,6 +193,9 @@ TEST(Emf, TextsStandWhereTheyAreAligned) {
 TEST(Emf, DamageIsBorne) {
   EXPECT_FALSE(PlayEmf({}));
   EXPECT_FALSE(PlayEmf(Bytes(200)));
+  const std::vector none{0, 0, 0, 0};
+  EXPECT_TRUE(PlayEmf(Emf().Add(59).Add(54, std::vector{9, 9}).Add(62, none).Add(61).bytes()))
+      << "a figure is closed after its path was used";
   std::vector<int32_t> picture{0, 0, 0, 0, 0, 0, 0, 0, 2, 2, 80, 40, 120, 16, 0, 0x00CC0020, 100, 100};
   picture.insert(picture.end(), kDib.begin(), kDib.end());
   const Bytes whole = Emf()
