@@ -12,21 +12,11 @@ class DataModelTest : public PdfTest {
   void SetUp() override {
     PdfTest::SetUp();
     page = AddPage();
-    parts = Table(3, {"Bolt \"M8\"", "bolt.1", "steel",  //
-                      "Nut", "nut.2", "brass",           //
-                      "Washer\\", "washer.3", "two\nlines"});
+    parts = AddTable(3, {"Bolt \"M8\"", "bolt.1", "steel",  //
+                         "Nut", "nut.2", "brass",           //
+                         "Washer\\", "washer.3", "two\nlines"});
   }
 
-  KVNPDFDataTable Table(int columns, std::vector<const char*> texts, bool has_objects = false) {
-    auto data = Prepared<KVNPDFDataTableData>();
-    data.m_iNbColumns = columns;
-    data.m_iNbRows = static_cast<int>(texts.size()) / columns;
-    data.m_ppcTexts = const_cast<char**>(texts.data());
-    KVNPDFDataTable table = nullptr;
-    const auto create = has_objects ? kvn.KVNPDFObjectDataTableCreate : kvn.KVNPDFDataTableCreate;
-    EXPECT_EQ(create(document, &data, &table), KVN_SUCCESS);
-    return table;
-  }
   template <class D>
   KVNPDFField Add(const char* name, KVNResultCode (*create)(KVNPDFDocument, const D*, KVNPDFField*)) {
     D data = Prepared<D>();
@@ -148,7 +138,7 @@ TEST_F(DataModelTest, PmiChooseWhatTheyAreAbout) {
   ASSERT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", highlight.c_str()), KVN_SUCCESS);
   KVNPDFWidget nodes;
   ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, Table(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, AddTable(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
   const auto run = [&] {
     return Run(R"js(
 getAnnots3D(0)[0].activated = true;
@@ -164,7 +154,7 @@ print(mapAnnot3DControls[scene.thisannotuid].idxrowdatainmapcurrent);
 }
 
 TEST_F(DataModelTest, ViewsAreChosenFromListsAndInTheScene) {
-  const KVNPDFDataTable views = Table(2, {"2", "Third", "1", "Second"});
+  const KVNPDFDataTable views = AddTable(2, {"2", "Third", "1", "Second"});
   const KVNPDF3DAnnot scene = AddScene(page, "A");
   KVNPDFWidget list;
   ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
@@ -192,7 +182,7 @@ show();
 }
 
 TEST_F(DataModelTest, FiltersChooseWhatOthersShow) {
-  const KVNPDFDataTable materials = Table(1, {"steel", "brass"});
+  const KVNPDFDataTable materials = AddTable(1, {"steel", "brass"});
   const KVNPDFMapIndexData rows[] = {{sizeof rows[0], 0, 0}, {sizeof rows[0], 0, 2}, {sizeof rows[0], 1, 1}};
   auto relationship = Prepared<KVNPDFDataRelationshipData>();
   relationship.m_iNbEntries = 3;
@@ -244,7 +234,7 @@ show("First");
   EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
   ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
   ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
-  AddList("Third", Table(1, {"x", "y"}));
+  AddList("Third", AddTable(1, {"x", "y"}));
   EXPECT_EQ(Run(steps + "show(\"Second\"); print(getField(\"Third\").items.length);"),
             "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n2\n");
 }
@@ -284,7 +274,7 @@ show();
 
 TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
   // A line may end between the parts of an object, but not in a text.
-  const KVNPDFDataTable objects = Table(2, {"{ caption: 'a\nb',\n  icon: \"c\" }", nullptr}, true);
+  const KVNPDFDataTable objects = AddTable(2, {"{ caption: 'a\nb',\n  icon: \"c\" }", nullptr}, true);
   for (const auto& [table, cell, text] : {std::tuple{parts, 0, "Bolt \\\"M8\\\""},
                                           {parts, 8, "two\\nlines"},
                                           {objects, 0, "{ caption: 'a\\nb',\n  icon: \"c\" }"}}) {

@@ -18,17 +18,6 @@ class DataWidgetTest : public PdfTest {
     page = AddPage();
   }
 
-  // Row after row.
-  KVNPDFDataTable AddTable(int32_t columns, std::vector<const char*> texts) {
-    auto data = Prepared<KVNPDFDataTableData>();
-    data.m_iNbColumns = columns;
-    data.m_iNbRows = static_cast<int32_t>(texts.size()) / columns;
-    data.m_ppcTexts = const_cast<char**>(texts.data());
-    KVNPDFDataTable table = nullptr;
-    EXPECT_EQ(kvn.KVNPDFDataTableCreate(document, &data, &table), KVN_SUCCESS);
-    return table;
-  }
-
   // Three rows of 20 points.
   KVNPDFScrollTableData ScrollTableData(std::vector<int32_t> widths, const int32_t* types = nullptr) {
     widths_ = std::move(widths);

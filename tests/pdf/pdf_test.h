@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/files.h"
 #include "host.h"
@@ -29,6 +30,18 @@ class PdfTest : public HostTest {
     KVNPDFPage page = nullptr;
     EXPECT_EQ(kvn.KVNPDFDocumentAppendNewPage(document, &data, &page), KVN_SUCCESS);
     return page;
+  }
+
+  // Row after row.
+  KVNPDFDataTable AddTable(int32_t columns, const std::vector<const char*>& texts, bool has_objects = false) {
+    auto data = Prepared<KVNPDFDataTableData>();
+    data.m_iNbColumns = columns;
+    data.m_iNbRows = static_cast<int32_t>(texts.size()) / columns;
+    data.m_ppcTexts = const_cast<char**>(texts.data());
+    KVNPDFDataTable table = nullptr;
+    const auto create = has_objects ? kvn.KVNPDFObjectDataTableCreate : kvn.KVNPDFDataTableCreate;
+    EXPECT_EQ(create(document, &data, &table), KVN_SUCCESS);
+    return table;
   }
 
   // A 3D annotation whose stream is never looked into.
