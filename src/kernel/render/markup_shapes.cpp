@@ -186,7 +186,7 @@ class Player {
   }
 
   void DrawSymbol(std::span<const uint32_t> codes, const std::vector<Vec3>& points) {
-    constexpr int kDeepest = 8, kMostSymbols = 100'000;  // a symbol may show others, or itself again and again
+    constexpr int kDeepest = 8, kMostSymbols = 10'000;  // a symbol may show others, or itself again and again
     if (codes.empty() || points.empty() || depth_ == kDeepest || symbol_count_ == kMostSymbols) return;
     const auto* const pattern = As<VPicturePattern>(Tables().fill_patterns.At(codes[0]));
     if (!pattern || !pattern->tessellation) return;

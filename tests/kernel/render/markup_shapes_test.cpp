@@ -87,7 +87,7 @@ TEST_F(MarkupShapesTest, SymbolsStandAtTheirPlaces) {
   markup->tessellation = Make<TessellationMarkup>();
   AddSymbol(*markup->tessellation, pattern, {0, 2, 0});
   EXPECT_TRUE(IsSeen(from_front, 0.2, 2.2));
-  EXPECT_FALSE(IsSeen(from_front, 0.2, 1.8));
+  EXPECT_FALSE(IsSeen(from_front, -0.2, 2.2));
   symbol->tessellation = nullptr;
 }
 
