@@ -13,7 +13,6 @@
 #include <StepVisual_AnnotationFillArea.hxx>
 #include <StepVisual_TessellatedCurveSet.hxx>
 #include <StepVisual_TessellatedGeometricSet.hxx>
-#include <unordered_set>
 
 #include "kernel/formats/step/looks.h"
 #include "kernel/formats/step/measures.h"
@@ -75,10 +74,9 @@ class LineReader {
   std::vector<Line> triangles;
 
   void Read(const Handle(Standard_Transient)& item) {
-    constexpr int kDeepest = 16;
-    // A damaged file may refer in a circle.
-    if (depth_ == kDeepest || !known_.insert(item.get()).second) return;
-    ++depth_;
+    constexpr int kDeepest = 16, kMost = 100'000;  // a damaged file may refer in a circle, again and again
+    if (depth_ == kDeepest || count_ == kMost) return;
+    ++depth_, ++count_;
     if (const auto set = Handle(StepShape_GeometricSet)::DownCast(item); !set.IsNull()) {
       for (Standard_Integer i = 1; i <= set->NbElements(); ++i) Read(set->ElementsValue(i).Value());
     } else if (const auto tessellated = Handle(StepVisual_TessellatedGeometricSet)::DownCast(item);
@@ -154,8 +152,7 @@ class LineReader {
   }
 
   const std::unordered_map<int, Matrix4x4>& placements_;
-  int depth_ = 0;
-  std::unordered_set<const Standard_Transient*> known_;
+  int depth_ = 0, count_ = 0;
 };
 
 }  // namespace
