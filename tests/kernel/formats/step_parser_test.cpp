@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "kernel/formats/occt_io.h"
 #include "kernel/formats/step/parser.h"
+#include "kernel/formats/step/repair.h"
 
 namespace kvn::kernel {
 namespace {
@@ -71,11 +72,10 @@ text'));
   }
 }
 
-TEST_F(StepParserTest, EachEntityHasANumberOfItsOwn) {
-  const auto model = Ours(File("#3=VERTEX_POINT('',#1);#1=CARTESIAN_POINT('',(0.,0.,0.));#01=SHELL();#1=(A()B());"));
-  ASSERT_FALSE(model.IsNull());
-  EXPECT_THAT(Described(model), testing::ElementsAre(testing::StartsWith("#3 "), testing::StartsWith("#1 StepGeom"),
-                                                     testing::StartsWith("#2 "), testing::StartsWith("#4 ")));
+TEST_F(StepParserTest, EachEntityGetsANumberOfItsOwn) {
+  const std::string repeated = "#3=A(#1,#9);#1=B('');\n#01 =C();#1=(D()E());";
+  EXPECT_TRUE(Ours(File(repeated)).IsNull());
+  EXPECT_EQ(WithOwnNumbers(repeated), "#3=A(#1,#9);#1=B('');\n#10 =C();#11=(D()E());");
 }
 
 TEST_F(StepParserTest, LeavesTheUnusualToOpenCascade) {

@@ -192,6 +192,17 @@ TEST_F(StepPmiTest, SavedViewsHaveACameraAndShowSomeMarkups) {
   EXPECT_EQ(camera.y_fov, 60);
 }
 
+// Open CASCADE would break down over these.
+TEST_F(StepPmiTest, DatumsMayHaveNoModifiersOrStrangeOnes) {
+  const std::string_view sound = "(.MAXIMUM_MATERIAL_REQUIREMENT.));\n";
+  for (const char* modifiers : {"());\n", "( ));\n", "('x'));\n", "(*));\n", "(.BASIC#9));\n"}) {
+    std::string text = text_;
+    const LoadedModel loaded = LoadText(text.replace(text.find(sound), sound.size(), modifiers));
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << modifiers;
+    EXPECT_TRUE(FindMarkup(*loaded.model->roots.at(0)->part, "position of the hole")) << modifiers;
+  }
+}
+
 TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
   SetReportSink([](Severity, const char*, const char*) {});
   struct Case {

@@ -9,7 +9,6 @@
 #include <cstring>
 #include <deque>
 #include <functional>
-#include <unordered_set>
 #include <vector>
 
 #include "kernel/formats/module.h"
@@ -59,7 +58,7 @@ class Parser {
     }
     ExpectStatement("ENDSEC");
     ExpectStatement("END-ISO-10303-21");
-    RenumberRepeated();
+    if (HasRepeatedNumbers()) throw Unusual();
   }
 
   Handle(StepData_StepReaderData) Result() const {
@@ -235,27 +234,14 @@ class Parser {
     return {WordTo(end), is_real ? Interface_ParamReal : Interface_ParamInteger};
   }
 
-  // Open CASCADE may never come to an end over two entities with one number. References lead to the first; the others
-  // get free numbers.
-  void RenumberRepeated() {
-    const auto number_of = [](const Record& record) {
-      return record.ident[0] == '#' ? std::strtoull(record.ident + 1, nullptr, 10) : 0;
-    };
+  bool HasRepeatedNumbers() const {
     std::vector<unsigned long long> numbers;
     for (const Record& record : records_)
-      if (const auto number = number_of(record)) numbers.push_back(number);
-    if (std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end()) return;
+      if (record.ident[0] == '#' && std::strcmp(record.ident, "#0") != 0)
+        numbers.push_back(std::strtoull(record.ident + 1, nullptr, 10));
+    if (std::ranges::adjacent_find(numbers, std::greater_equal()) == numbers.end()) return false;
     std::ranges::sort(numbers);
-    if (std::ranges::adjacent_find(numbers) == numbers.end()) return;
-    unsigned long long free = 0;
-    std::unordered_set<unsigned long long> known;
-    for (Record& record : records_) {
-      const auto number = number_of(record);
-      if (!number || known.insert(number).second) continue;
-      do ++free;
-      while (std::ranges::binary_search(numbers, free));
-      record.ident = list_names_.emplace_back("#" + std::to_string(free)).c_str();
-    }
+    return std::ranges::adjacent_find(numbers) != numbers.end();
   }
 
   void ShowProgress() {

@@ -39,7 +39,8 @@ Handle(StepData_StepModel) Parse(std::string_view text, const Handle(StepData_Pr
   constexpr int32_t kProgressUnits = 40;
   if (const auto model = ParseStep(std::string(text), protocol, progress, kProgressUnits); !model.IsNull())
     return model;
-  ContentStream stream(text, progress, kProgressUnits);
+  const std::string sound = WithOwnNumbers(text);
+  ContentStream stream(sound, progress, kProgressUnits);
   Handle(Interface_InterfaceModel) model;
   const int result = StepSelect_WorkLibrary().ReadStream("model.stp", stream, model, protocol);
   return result == 0 ? Handle(StepData_StepModel)::DownCast(model) : nullptr;
