@@ -62,16 +62,7 @@ class DataWidgetTest : public PdfTest {
     }
     return artwork;
   }
-  KVNPDF3DAnnot InsertScene(KVNPDF3DStream stream) {
-    auto data = Prepared<KVNPDF3DAnnotData>();
-    data.m_p3DArtwork = AddArtwork(stream);
-    data.m_pcName = "Scene";
-    KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
-    return annotation;
-  }
+  KVNPDF3DAnnot InsertScene(KVNPDF3DStream stream) { return AddScene(page, "Scene", AddArtwork(stream)); }
   KVNPDF3DStream StreamWithoutModel() {
     const std::string path = TemporaryPath(".prc");
     EXPECT_TRUE(WriteFile(path, "PRC"));

@@ -75,12 +75,9 @@ class HighlightTest : public PdfTest {
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
     ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
               KVN_SUCCESS);
-    auto data = Prepared<KVNPDF3DAnnotData>();
-    ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-    KVNPDF3DAnnot annotation = nullptr;
-    ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-    const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-    ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+    KVNPDF3DArtwork made = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &made), KVN_SUCCESS);
+    PdfTest::AddScene(AddPage(), nullptr, made);
   }
   // What a viewer finds in the 3D stream.
   KVNEntityHandle ModelIn(const pdflib::Document& saved) {
@@ -262,12 +259,9 @@ TEST_F(HighlightTest, HostsGetTheScripts) {
   const auto prc = Prepared<KVNRWParamsExportPrcData>();
   ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
             KVN_SUCCESS);
-  auto data = Prepared<KVNPDF3DAnnotData>();
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-  KVNPDF3DAnnot annotation = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+  KVNPDF3DArtwork made = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
+  PdfTest::AddScene(AddPage(), nullptr, made);
   EXPECT_EQ(RunInViewer(Saved(),
                         "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;"
                         "print(scene.menu.get('PMISHOW'), scene.menu.get('CROSSHIGHLIGHT'));"
@@ -295,12 +289,9 @@ TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
   auto artwork = Prepared<KVNPDF3DArtworkData>();
   ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
             KVN_SUCCESS);
-  auto data = Prepared<KVNPDF3DAnnotData>();
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
-  KVNPDF3DAnnot annotation = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
-  const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-  ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(AddPage(), annotation, &rectangle), KVN_SUCCESS);
+  KVNPDF3DArtwork made = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
+  PdfTest::AddScene(AddPage(), nullptr, made);
 
   // A picture of 200 x 100 pixels shows a height of 20 around the origin, from the front and then from the right.
   const std::string show = "scene.tick(0); print(scene.at('" + name + "'), scene.at('" + lower_name + "'));";

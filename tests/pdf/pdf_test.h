@@ -50,9 +50,14 @@ class PdfTest : public HostTest {
     EXPECT_TRUE(WriteFile(path, "PRC"));
     auto artwork = Prepared<KVNPDF3DArtworkData>();
     EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+    KVNPDF3DArtwork made = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
+    return AddScene(page, name, made);
+  }
+  KVNPDF3DAnnot AddScene(KVNPDFPage page, const char* name, KVNPDF3DArtwork artwork) {
     auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_p3DArtwork = artwork;
     data.m_pcName = name;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &data.m_p3DArtwork), KVN_SUCCESS);
     KVNPDF3DAnnot annotation = nullptr;
     EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
