@@ -50,10 +50,9 @@ std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint3
                           static_cast<float>(color->blue)};
   for (const Look& look : kLooks)
     if (RenderingModeName(look.mode) == record.render_mode) options.faces = look.faces, options.edges = look.edges;
-  const kernel::Pixels pixels = Render(model, CameraOf(*record.camera), options, view.source.get());
-  const auto picture = Encode(pixels, kernel::PictureFormat::Jpg);
-  Require(picture.has_value(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
-  return {picture->bytes.begin(), picture->bytes.end()};
+  const std::vector<uint8_t> picture = EncodeJpeg(Render(model, CameraOf(*record.camera), options, view.source.get()));
+  Require(!picture.empty(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
+  return {picture.begin(), picture.end()};
 }
 
 PosterSize PosterSizeOf(const pdflib::Rectangle& rectangle) {

@@ -6,6 +6,7 @@
 #include <cstdio>  // jpeglib.h needs it
 #include <cstdlib>
 #include <memory>
+#include <utility>
 
 #include <jpeglib.h>
 
@@ -59,9 +60,7 @@ std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
                 {rgba.get(), rgba.get() + size_t{4} * width * height}};
 }
 
-uint8_t OnWhite(uint8_t channel, uint8_t alpha) {
-  return static_cast<uint8_t>(std::min(255, channel + 255 - alpha));
-}
+uint8_t OnWhite(uint8_t channel, uint8_t alpha) { return static_cast<uint8_t>(std::min(255, channel + 255 - alpha)); }
 std::vector<uint8_t> OnWhite(std::vector<uint8_t> rgba) {
   for (auto pixel = rgba.begin(); pixel != rgba.end(); pixel += 4)
     for (int i = 0; i < 3; ++i) pixel[i] = OnWhite(pixel[i], pixel[3]);
@@ -73,9 +72,8 @@ struct JpegFailure {
   std::jmp_buf back;
 };
 
-// The library jumps back here when it fails, so nothing in here may need a destructor. The row has room for three bytes
-// a pixel; the file is to be freed.
-bool WriteJpeg(const Pixels& pixels, uint8_t* row, unsigned char** file, unsigned long* size) {
+// The library jumps back here when it fails, so nothing in here may need a destructor. The file is to be freed.
+bool WriteJpeg(const PixelRows& rows, unsigned char** file, unsigned long* size) {
   JpegFailure failure;
   jpeg_compress_struct jpeg;
   jpeg.err = jpeg_std_error(&failure.manager);
@@ -88,18 +86,15 @@ bool WriteJpeg(const Pixels& pixels, uint8_t* row, unsigned char** file, unsigne
     return false;
   }
   jpeg_mem_dest(&jpeg, file, size);
-  jpeg.image_width = pixels.width;
-  jpeg.image_height = pixels.height;
-  jpeg.input_components = 3;
-  jpeg.in_color_space = JCS_RGB;
+  jpeg.image_width = rows.width;
+  jpeg.image_height = rows.height;
+  jpeg.input_components = 4;
+  jpeg.in_color_space = JCS_EXT_RGBX;
   jpeg_set_defaults(&jpeg);
   jpeg_set_quality(&jpeg, kJpegQuality, TRUE);
   jpeg_start_compress(&jpeg, TRUE);
   while (jpeg.next_scanline < jpeg.image_height) {
-    const uint8_t* const from = &pixels.rgba[size_t{4} * pixels.width * jpeg.next_scanline];
-    for (size_t i = 0; i < pixels.width; ++i)
-      for (int channel = 0; channel < 3; ++channel)
-        row[3 * i + channel] = OnWhite(from[4 * i + channel], from[4 * i + 3]);
+    auto* row = const_cast<uint8_t*>(rows.next());  // the library only reads it
     jpeg_write_scanlines(&jpeg, &row, 1);
   }
   jpeg_finish_compress(&jpeg);
@@ -107,14 +102,11 @@ bool WriteJpeg(const Pixels& pixels, uint8_t* row, unsigned char** file, unsigne
   return true;
 }
 
-// Empty when it can't be done.
-std::vector<uint8_t> EncodeJpeg(const Pixels& pixels) {
-  std::vector<uint8_t> row(size_t{3} * pixels.width), bytes;
-  unsigned char* file = nullptr;
-  unsigned long size = 0;
-  if (WriteJpeg(pixels, row.data(), &file, &size)) bytes.assign(file, file + size);
-  std::free(file);
-  return bytes;
+std::vector<uint8_t> EncodeJpegOf(const Pixels& pixels) {
+  const std::vector<uint8_t> rgba = OnWhite(pixels.rgba);
+  const uint8_t* row = rgba.data();
+  const auto next = [&] { return std::exchange(row, row + size_t{4} * pixels.width); };
+  return EncodeJpeg(PixelRows{pixels.width, pixels.height, next});
 }
 
 void Append(void* bytes, void* data, int size) {
@@ -154,6 +146,26 @@ std::optional<Pixels> Decode(const PictureValues& picture) {
   return IsRaw(picture.format) ? DecodeRaw(picture) : DecodeFile(picture.bytes);
 }
 
+std::vector<uint8_t> EncodeJpeg(const PixelRows& rows) {
+  std::vector<uint8_t> bytes;
+  unsigned char* file = nullptr;
+  unsigned long size = 0;
+  if (WriteJpeg(rows, &file, &size)) bytes.assign(file, file + size);
+  std::free(file);
+  return bytes;
+}
+
+Pixels Collect(const PixelRows& rows) {
+  Pixels pixels{rows.width, rows.height, {}};
+  const size_t size = size_t{4} * rows.width;
+  pixels.rgba.reserve(size * rows.height);
+  for (uint32_t i = 0; i < rows.height; ++i) {
+    const uint8_t* const row = rows.next();
+    pixels.rgba.insert(pixels.rgba.end(), row, row + size);
+  }
+  return pixels;
+}
+
 std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) {
   const int width = static_cast<int>(pixels.width), height = static_cast<int>(pixels.height);
   PictureValues picture{format, {}, pixels.width, pixels.height};
@@ -163,7 +175,7 @@ std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) 
       done = stbi_write_png_to_func(&Append, &picture.bytes, width, height, 4, pixels.rgba.data(), 4 * width);
       break;
     case PictureFormat::Jpg:
-      picture.bytes = EncodeJpeg(pixels);
+      picture.bytes = EncodeJpegOf(pixels);
       done = !picture.bytes.empty();
       break;
     case PictureFormat::Bmp:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -49,8 +50,17 @@ struct Pixels {
   std::vector<uint8_t> rgba;  // rows from the top
 };
 
+// A picture that is made row by row while it is used, since a large one takes longer to store than to draw.
+struct PixelRows {
+  uint32_t width = 0, height = 0;
+  std::function<const uint8_t*()> next;  // from the top; red, green, blue, alpha; good until the next call
+};
+Pixels Collect(const PixelRows& rows);
+
 // Null when the picture is damaged, too large, or of a format that can't be read.
 std::optional<Pixels> Decode(const PictureValues& picture);
+// A JPEG file; alpha isn't looked at. Empty when it can't be made.
+std::vector<uint8_t> EncodeJpeg(const PixelRows& rows);
 // To PNG, JPEG or BMP. The last two have no transparency: the picture is laid on white.
 std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format);
 std::optional<PictureValues> Convert(const PictureValues& picture, PictureFormat format);

@@ -1,7 +1,7 @@
 #include "kernel/render/renderer.h"
 
+#include <memory>
 #include <numbers>
-#include <optional>
 
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
@@ -14,67 +14,107 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr int kOversampling = 2;  // in both directions, for smooth edges
+// A coordinate of the camera, as a function of points.
+struct Axis {
+  Vec3 direction;
+  double offset;
 
-// From the model to the canvas.
+  double operator()(Vec3 point) const { return Dot(point, direction) + offset; }
+  // The same for points of what stands there.
+  Axis At(const Matrix4x4& placement) const {
+    const auto& m = placement.m;
+    return {
+        {Dot({m[0], m[1], m[2]}, direction), Dot({m[4], m[5], m[6]}, direction), Dot({m[8], m[9], m[10]}, direction)},
+        (*this)({m[12], m[13], m[14]})};
+  }
+};
+
+// From the model, or from what stands somewhere in it, to the canvas.
 class Projection {
  public:
   Projection(const RenderCamera& camera, int width, int height)
-      : origin_(camera.position),
-        forward_(Normalized(camera.target - camera.position)),
-        right_(Normalized(Cross(forward_, camera.up))),
-        up_(Cross(right_, forward_)),
-        lamp_(Normalized(up_ * 0.5 - right_ * 0.35 - forward_)),
-        is_parallel_(camera.orthographic),
-        center_x_(width / 2.0),
-        center_y_(height / 2.0) {
+      : is_parallel_(camera.orthographic), center_x_(width / 2.0), center_y_(height / 2.0) {
     const double half = is_parallel_ ? camera.extent / 2 : std::tan(camera.extent * std::numbers::pi / 360);
-    scale_ = std::min(width, height) / 2.0 / half;
+    const double scale = std::min(width, height) / 2.0 / half;
+    const Vec3 forward = Normalized(camera.target - camera.position), right = Normalized(Cross(forward, camera.up)),
+               down = Cross(forward, right);
+    const auto axis = [&](Vec3 direction) { return Axis{direction, -Dot(direction, camera.position)}; };
+    right_ = axis(right * scale), down_ = axis(down * scale), forward_ = axis(forward);
+    lamp_ = Normalized(down * -0.5 - right * 0.35 - forward);
+    pixel_ = static_cast<float>(Samples::kSide / scale);
   }
 
-  // Nothing for what lies behind the eye.
-  std::optional<Canvas::Point> ToCanvas(Vec3 point) const {
-    const Vec3 seen = point - origin_;
-    const double distance = Dot(seen, forward_);
-    if (!is_parallel_ && distance <= 1e-9) return {};
-    const double scale = is_parallel_ ? scale_ : scale_ / distance;
-    return Canvas::Point{static_cast<float>(center_x_ + scale * Dot(seen, right_)),
-                         static_cast<float>(center_y_ - scale * Dot(seen, up_)),
-                         static_cast<float>(is_parallel_ ? -distance : 1 / distance), 1};
+  Projection At(const Matrix4x4& placement) const {
+    Projection at = *this;
+    for (Axis* axis : {&at.right_, &at.down_, &at.forward_}) *axis = axis->At(placement);
+    const auto& m = placement.m;
+    const Vec3 x{m[0], m[1], m[2]}, y{m[4], m[5], m[6]}, z{m[8], m[9], m[10]};
+    at.normals_ = {Cross(y, z), Cross(z, x), Cross(x, y)};
+    return at;
   }
 
-  // A lamp at the upper left of the eye; surfaces are lit on both sides.
+  // Not numbers for what lies behind the eye.
+  ScreenPoint ToCanvas(Vec3 point) const {
+    const double distance = forward_(point);
+    if (!is_parallel_ && distance <= 1e-9) return {NAN, NAN, NAN};
+    const double size = is_parallel_ ? 1 : 1 / distance;
+    return {static_cast<float>(center_x_ + right_(point) * size), static_cast<float>(center_y_ + down_(point) * size),
+            static_cast<float>(is_parallel_ ? -distance : size)};
+  }
+  // For lines, which belong in front of the faces that they bound.
+  ScreenPoint ToCanvasInFront(Vec3 point) const {
+    ScreenPoint raised = ToCanvas(point);
+    if (is_parallel_) raised.depth += 3 * pixel_;
+    else raised.depth *= 1.002f;
+    return raised;
+  }
+
+  // From a lamp at the upper left of the eye; surfaces are lit on both sides. 0 to 1 darkens a colour, up to 2 turns it
+  // to white.
   float LightOn(Vec3 normal) const {
     static constexpr double kAmbient = 0.4, kGloss = 0.25;
-    const double cosine = std::abs(Dot(normal, lamp_));
+    const Vec3 placed = normals_[0] * normal.x + normals_[1] * normal.y + normals_[2] * normal.z;
+    const double cosine = std::abs(Dot(placed, lamp_)) / std::max(Length(placed), 1e-30);
     const double power2 = cosine * cosine, power4 = power2 * power2, power8 = power4 * power4;
     return static_cast<float>(kAmbient + (1 - kAmbient) * cosine + kGloss * power8 * power8 * power8);
   }
 
-  // Brings lines in front of the faces that they bound.
-  void Raise(Canvas::Point& point) const {
-    if (is_parallel_) point.depth += static_cast<float>(3 * kOversampling / scale_);
-    else point.depth *= 1.002f;
-  }
-
  private:
-  const Vec3 origin_, forward_, right_, up_, lamp_;
-  const bool is_parallel_;
-  const double center_x_, center_y_;
-  double scale_;
+  bool is_parallel_;
+  double center_x_, center_y_;
+  Axis right_, down_, forward_;
+  std::array<Vec3, 3> normals_{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};  // where the axes of normals point
+  Vec3 lamp_;
+  float pixel_;
 };
+
+Rgba ToRgba(Color color, float alpha = 1) {
+  const auto byte = [](float value) { return static_cast<Rgba>(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+  return byte(color.red) | byte(color.green) << 8 | byte(color.blue) << 16 | byte(alpha) << 24;
+}
+
+// Positive when the corners follow each other clockwise.
+float DoubleArea(const std::array<ScreenPoint, 3>& corners) {
+  const auto& [a, b, c] = corners;
+  return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+}
 
 struct Paint {
   Color color;
   float alpha;
+
+  Rgba Lit(float light) const {
+    const float dark = std::min(light, 1.0f), white = std::max(light - 1, 0.0f);
+    const auto channel = [=](float value) { return value * dark + (1 - value) * white; };
+    return ToRgba({channel(color.red), channel(color.green), channel(color.blue)}, alpha);
+  }
 };
 
 class Renderer final : public MarkupCanvas {
  public:
   Renderer(const RenderCamera& camera, const RenderOptions& options)
       : options_(options),
-        canvas_(static_cast<int>(options.width) * kOversampling, static_cast<int>(options.height) * kOversampling,
-                options.background),
+        canvas_(options.width, options.height, ToRgba(options.background)),
         projection_(camera, canvas_.width(), canvas_.height()) {}
 
   void Draw(RepresentationItem& item, const Place& place) {
@@ -85,32 +125,18 @@ class Renderer final : public MarkupCanvas {
   }
 
   void DrawLine(std::span<const Vec3> points, Color color) override {
-    DrawLine(points.size(), color, [&](size_t n) { return points[n]; }, {});
+    DrawLine(points.size(), color, projection_, [&](size_t n) { return points[n]; });
   }
   void DrawTriangle(const std::array<Vec3, 3>& points, Color color) override {
-    std::array<Canvas::Point, 3> corners;
-    for (int i = 0; i < 3; ++i) {
-      const auto point = projection_.ToCanvas(points[i]);
-      if (!point) return;
-      projection_.Raise(corners[i] = *point);
-    }
-    if (Canvas::CanCover(corners)) canvas_.Draw(corners, color);
+    const Rgba rgba = ToRgba(color);
+    canvas_.Draw({{projection_.ToCanvasInFront(points[0]), projection_.ToCanvasInFront(points[1]),
+                   projection_.ToCanvasInFront(points[2])},
+                  {rgba, rgba, rgba}});
   }
 
-  Pixels Finish() {
-    std::ranges::stable_sort(transparent_, {}, &TransparentTriangle::depth);
-    for (const TransparentTriangle& triangle : transparent_)
-      canvas_.Draw(triangle.corners, triangle.paint.color, triangle.paint.alpha);
-    return canvas_.ToPixels<kOversampling>();
-  }
+  Canvas Take() { return std::move(canvas_); }
 
  private:
-  struct TransparentTriangle {
-    std::array<Canvas::Point, 3> corners;
-    Paint paint;
-    float depth;
-  };
-
   static constexpr Color kLine{0.1f, 0.1f, 0.12f};
 
   Paint PaintOf(const Appearance& appearance) const {
@@ -122,91 +148,86 @@ class Renderer final : public MarkupCanvas {
   }
 
   void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
-    const Paint item_paint = PaintOf(place.appearance);
-    if (options_.faces != RenderOptions::None) Project(mesh, place.placement);
-    for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
-      const TessellationFace& face = mesh.faces[i];
-      if (options_.faces != RenderOptions::None) {
+    const Projection projection = projection_.At(place.placement);
+    if (options_.faces != RenderOptions::None) {
+      // Triangles share points, so each is projected once.
+      points_.resize(mesh.PointCount());
+      for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
+      const Paint item_paint = PaintOf(place.appearance);
+      // Nobody sees the inside of a solid.
+      const auto* const body = As<BrepModel>(&item);
+      const float front = !body || !body->solid ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
+      for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
         uint16_t style = Graphics::kNone;
         Paint paint = item_paint;
-        ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
-          if (const uint16_t own = StyleOf(face, triangle); own != style) {
+        ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
+          if (const uint16_t own = StyleOf(mesh.faces[i], triangle); own != style) {
             Graphics graphics;
             graphics.style = style = own;
             paint = own == Graphics::kNone ? item_paint : PaintOf(place.appearance.BelowFace(item, i, graphics));
           }
-          DrawTriangle(mesh, triangle, place.placement, paint);
+          DrawTriangle(mesh, triangle, projection, paint, front);
         });
       }
-      if (options_.edges)
+    }
+    if (options_.edges)
+      for (const TessellationFace& face : mesh.faces)
         ForEachEdge(mesh, face, [&](const EdgeWire& edge) {
-          DrawLine(
-              edge.points.size(), kLine, [&](size_t n) { return mesh.Point(edge.points[n]); }, place.placement);
+          DrawLine(edge.points.size(), kLine, projection, [&](size_t n) { return mesh.Point(edge.points[n]); });
         });
-    }
   }
 
-  // Triangles share points, so each is projected once.
-  void Project(const Tessellation3D& mesh, const Matrix4x4& placement) {
-    points_.resize(mesh.PointCount());
-    for (uint32_t i = 0; i < points_.size(); ++i)
-      points_[i] = projection_.ToCanvas(placement.TransformPoint(mesh.Point(3 * i)));
-  }
-
-  void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Matrix4x4& placement, Paint paint) {
-    std::array<Canvas::Point, 3> corners;
+  void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Projection& projection,
+                    const Paint& paint, float front) {
+    const auto& corners = triangle.corners;
+    ScreenTriangle drawn;
+    for (int i = 0; i < 3; ++i) drawn.corners[i] = points_[corners[i].point / 3];
+    if (paint.alpha == 1 && DoubleArea(drawn.corners) * front > 0) return;
+    const int samples = canvas_.SamplesAround(drawn.corners);
+    if (samples == 0) return;
     for (int i = 0; i < 3; ++i) {
-      const auto& point = points_[triangle.corners[i].point / 3];
-      if (!point) return;
-      corners[i] = *point;
+      if (i > 0 && (samples <= 4 || corners[i].normal == corners[i - 1].normal)) drawn.colors[i] = drawn.colors[i - 1];
+      else if (options_.faces == RenderOptions::Plain) drawn.colors[i] = paint.Lit(1);
+      else drawn.colors[i] = paint.Lit(projection.LightOn(NormalOf(mesh, triangle, corners[i])));
     }
-    if (!Canvas::CanCover(corners)) return;
-    for (int i = 0; i < 3 && options_.faces != RenderOptions::Plain; ++i) {
-      const Corner& corner = triangle.corners[i];
-      corners[i].light = i > 0 && corner.normal == triangle.corners[i - 1].normal
-                             ? corners[i - 1].light
-                             : projection_.LightOn(placement.TransformNormal(NormalOf(mesh, triangle, corner)));
-    }
-    if (paint.alpha >= 1) canvas_.Draw(corners, paint.color);
-    else transparent_.push_back({corners, paint, corners[0].depth + corners[1].depth + corners[2].depth});
+    canvas_.Draw(drawn);
   }
 
   void DrawWire(const TessellationWire& wire, const Place& place) {
+    const Projection projection = projection_.At(place.placement);
     const Color color = ColorOf(place.appearance.style).value_or(kLine);
     ForEachPolyline(wire, [&](const Polyline& line) {
       const size_t size = line.size + (line.closed && line.size > 0 ? 1 : 0);
-      const auto point = [&](size_t n) { return wire.Point(line[static_cast<uint32_t>(n % line.size)]); };
-      DrawLine(size, color, point, place.placement);
+      DrawLine(size, color, projection,
+               [&](size_t n) { return wire.Point(line[static_cast<uint32_t>(n % line.size)]); });
     });
   }
 
   template <class PointAt>
-  void DrawLine(size_t size, Color color, const PointAt& point_at, const Matrix4x4& placement) {
-    std::optional<Canvas::Point> last;
+  void DrawLine(size_t size, Color color, const Projection& projection, const PointAt& point_at) {
+    ScreenLine line{{}, {}, ToRgba(color)};
     for (size_t i = 0; i < size; ++i) {
-      auto point = projection_.ToCanvas(placement.TransformPoint(point_at(i)));
-      if (point) projection_.Raise(*point);
-      if (last && point) canvas_.Draw(*last, *point, color, kOversampling);
-      last = point;
+      line.from = std::exchange(line.to, projection.ToCanvasInFront(point_at(i)));
+      if (i > 0) canvas_.Draw(line);
     }
   }
 
   const RenderOptions options_;
   Canvas canvas_;
   const Projection projection_;
-  std::vector<std::optional<Canvas::Point>> points_;  // of the mesh that is drawn
-  std::vector<TransparentTriangle> transparent_;
+  std::vector<ScreenPoint> points_;  // of the mesh that is drawn
 };
 
 }  // namespace
 
-Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const View* view) {
+PixelRows Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const View* view) {
   Renderer renderer(camera, options);
   ForEachItem(
       model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
       view ? Place(*view) : Place());
   DrawMarkups(model, view, camera, options, renderer);
-  return renderer.Finish();
+  const auto canvas = std::make_shared<Canvas>(renderer.Take());
+  return {options.width, options.height, [canvas] { return reinterpret_cast<const uint8_t*>(canvas->NextRow()); }};
 }
 
 }  // namespace kvn::kernel

@@ -24,7 +24,7 @@ struct RenderOptions {
 };
 
 // With a view of the model, only what the view shows.
-Pixels Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options,
-              const View* view = nullptr);
+PixelRows Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options,
+                 const View* view = nullptr);
 
 }  // namespace kvn::kernel

@@ -45,7 +45,7 @@ class MarkupShapesTest : public testing::Test {
   }
   // Whether the text is at a place of a picture that shows ten units, counted from its middle.
   bool IsSeen(const RenderCamera& camera, double x, double y, const View* view = nullptr) {
-    const Pixels pixels = Render(*model, camera, {.width = 100, .height = 100}, view);
+    const Pixels pixels = Collect(Render(*model, camera, {.width = 100, .height = 100}, view));
     const auto column = static_cast<uint32_t>(50 + 10 * x), row = static_cast<uint32_t>(50 - 10 * y);
     const uint8_t* const pixel = &pixels.rgba[4 * (row * pixels.width + column)];
     return pixel[0] > 200 && pixel[1] < 50;

@@ -48,7 +48,7 @@ TEST_F(RendererTest, NearSurfacesHideFarOnes) {
   AddSquare(2, 0, {1, 0, 0});
   AddSquare(1, 5, {0, 0, 1});
   const RenderCamera camera{.position = {0, 0, 20}, .target = {}, .up = {0, 1, 0}, .extent = 8};
-  const Pixels pixels = Render(*model, camera, {.width = 160, .height = 80, .background = {0, 1, 0}});
+  const Pixels pixels = Collect(Render(*model, camera, {.width = 160, .height = 80, .background = {0, 1, 0}}));
   ASSERT_EQ(pixels.rgba.size(), 160u * 80 * 4);
   EXPECT_EQ(PixelAt(pixels, 5, 5), (std::array{0, 255, 0}));
   // Ten pixels for each unit of the model, from the middle.
@@ -65,7 +65,7 @@ TEST_F(RendererTest, GlassLetsLightThroughInAnyOrder) {
   AddSquare(1, 0, {1, 0, 0});
   // From near by, so that both squares fill the picture.
   const RenderCamera camera{.position = {0, 0, 6}, .target = {}, .up = {0, 1, 0}, .orthographic = false, .extent = 5};
-  const auto mixed = PixelAt(Render(*model, camera, {.width = 20, .height = 20}), 10, 10);
+  const auto mixed = PixelAt(Collect(Render(*model, camera, {.width = 20, .height = 20})), 10, 10);
   EXPECT_NEAR(mixed[0], mixed[2], 12);
   EXPECT_GT(mixed[0], 100);
 }

@@ -1,0 +1,67 @@
+// The samples of some rows of a picture, and how triangles and lines colour them: those with their centre inside.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <vector>
+
+namespace kvn::kernel {
+
+// Red, green, blue and alpha, from the lowest byte on.
+using Rgba = uint32_t;
+
+// In samples from the upper left corner of the picture. Depth grows towards the eye and is linear on the screen.
+struct ScreenPoint {
+  float x, y, depth;
+};
+
+struct ScreenTriangle {
+  std::array<ScreenPoint, 3> corners;
+  std::array<Rgba, 3> colors;  // which have the same alpha
+  bool IsGlass() const { return colors[0] >> 24 < 255; }
+};
+
+struct ScreenLine {
+  ScreenPoint from, to;
+  Rgba color;
+};
+
+// How many samples have their centre up to here. A shape has those from the count at its one end to that at its other,
+// so neighbours neither overlap nor leave a gap.
+inline int CentresTo(float position, int size) {
+  return static_cast<int>(std::min(std::max(0.0f, position), static_cast<float>(size)) + 0.5f);
+}
+
+class Samples {
+ public:
+  static constexpr int kSide = 2;  // samples along a side of a pixel
+
+  Samples(int width, int height, Rgba background);
+
+  // What is drawn from now on belongs to the rows from here on.
+  void MoveTo(int top) { top_ = top; }
+
+  // Each draws where nothing nearer was drawn. Glass is mixed with what is behind, and hides nothing.
+  void Draw(const ScreenTriangle& triangle);
+  void Draw(const ScreenLine& line);  // a pixel wide
+
+  // Mixes the samples of a row of pixels, and clears them.
+  void Take(int row, Rgba* pixels);
+
+ private:
+  struct Span {
+    int begin, end;
+  };
+  template <class Shade>
+  void Fill(const ScreenTriangle& triangle, const Shade& shade);
+
+  const int width_, height_;
+  const Rgba background_;
+  int top_ = 0;
+  std::vector<float> depths_;
+  std::vector<Rgba> colors_;
+  std::vector<Span> drawn_;  // of each row of pixels
+};
+
+}  // namespace kvn::kernel
