@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <numbers>
+#include <unordered_map>
 
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
@@ -9,6 +10,7 @@
 #include "kernel/model/place.h"
 #include "kernel/render/canvas.h"
 #include "kernel/render/markup_shapes.h"
+#include "kernel/render/reduced_mesh.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel {
@@ -52,6 +54,9 @@ class Projection {
     at.normals_ = {Cross(y, z), Cross(z, x), Cross(x, y)};
     return at;
   }
+
+  // How large it is there; 0 when that depends on the distance.
+  double SampleSize() const { return is_parallel_ ? 1 / Length(right_.direction) : 0; }
 
   // Not numbers for what lies behind the eye.
   ScreenPoint ToCanvas(Vec3 point) const {
@@ -149,32 +154,45 @@ class Renderer final : public MarkupCanvas {
 
   void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
     const Projection projection = projection_.At(place.placement);
-    if (options_.faces != RenderOptions::None) {
-      // Triangles share points, so each is projected once.
-      points_.resize(mesh.PointCount());
-      for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
-      const Paint item_paint = PaintOf(place.appearance);
-      // Nobody sees the inside of a solid.
-      const auto* const body = As<BrepModel>(&item);
-      const float front = !body || !body->solid ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
-      for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
-        uint16_t style = Graphics::kNone;
-        Paint paint = item_paint;
-        ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
-          if (const uint16_t own = StyleOf(mesh.faces[i], triangle); own != style) {
-            Graphics graphics;
-            graphics.style = style = own;
-            paint = own == Graphics::kNone ? item_paint : PaintOf(place.appearance.BelowFace(item, i, graphics));
-          }
-          DrawTriangle(mesh, triangle, projection, paint, front);
-        });
-      }
-    }
+    if (options_.faces != RenderOptions::None)
+      DrawFaces(MeshToDraw(mesh, projection.SampleSize()), item, place, projection);
     if (options_.edges)
       for (const TessellationFace& face : mesh.faces)
         ForEachEdge(mesh, face, [&](const EdgeWire& edge) {
           DrawLine(edge.points.size(), kLine, projection, [&](size_t n) { return mesh.Point(edge.points[n]); });
         });
+  }
+
+  // What is used again and again, such as screws, is worth being reduced to what can be seen of it.
+  const Tessellation3D& MeshToDraw(const Tessellation3D& mesh, double sample_size) {
+    const auto [use, is_first] = uses_.try_emplace(&mesh);
+    auto& [reduced, size] = use->second;
+    if (is_first || sample_size == 0) return mesh;
+    if (!reduced) reduced = Reduced(mesh, size = sample_size);
+    return size <= 1.01 * sample_size ? *reduced : mesh;
+  }
+
+  void DrawFaces(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place,
+                 const Projection& projection) {
+    // Triangles share points, so each is projected once.
+    points_.resize(mesh.PointCount());
+    for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
+    const Paint item_paint = PaintOf(place.appearance);
+    // Nobody sees the inside of a solid.
+    const auto* const body = As<BrepModel>(&item);
+    const float front = !body || !body->solid ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
+    for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
+      uint16_t style = Graphics::kNone;
+      Paint paint = item_paint;
+      ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
+        if (const uint16_t own = StyleOf(mesh.faces[i], triangle); own != style) {
+          Graphics graphics;
+          graphics.style = style = own;
+          paint = own == Graphics::kNone ? item_paint : PaintOf(place.appearance.BelowFace(item, i, graphics));
+        }
+        DrawTriangle(mesh, triangle, projection, paint, front);
+      });
+    }
   }
 
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Projection& projection,
@@ -216,6 +234,11 @@ class Renderer final : public MarkupCanvas {
   Canvas canvas_;
   const Projection projection_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
+  struct Use {
+    Ref<Tessellation3D> reduced;
+    double size = 0;  // of the details that it hasn't any more
+  };
+  std::unordered_map<const Tessellation3D*, Use> uses_;
 };
 
 }  // namespace

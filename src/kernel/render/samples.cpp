@@ -100,8 +100,9 @@ Samples::Samples(int width, int height, Rgba background)
     : width_(width),
       height_(height),
       background_(background),
-      depths_(size_t(width) * height + kLanes, kFarthest),
-      colors_(size_t(width) * height + kLanes, background),
+      stride_((width + kLanes - 1) / kLanes * kLanes),
+      depths_(size_t(stride_) * height, kFarthest),
+      colors_(size_t(stride_) * height, background),
       drawn_(height / kSide, Span{width, 0}) {}
 
 void Samples::Draw(const ScreenTriangle& triangle) {
@@ -134,12 +135,12 @@ void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
     if (begin >= end) continue;
     Span& drawn = drawn_[y / kSide];
     drawn = {std::min(drawn.begin, begin), std::max(drawn.end, end)};
-    for (int x = begin; x < end; x += kLanes) {
+    for (int x = begin / kLanes * kLanes; x < end; x += kLanes) {  // in step, as what was just written is read fast
       const Floats column = static_cast<float>(x) + Floats{0.5f, 1.5f, 2.5f, 3.5f};
-      Floats& depths = reinterpret_cast<Floats&>(depths_[size_t(y) * width_ + x]);
-      Colors& colors = reinterpret_cast<Colors&>(colors_[size_t(y) * width_ + x]);
+      Floats& depths = reinterpret_cast<Floats&>(depths_[size_t(y) * stride_ + x]);
+      Colors& colors = reinterpret_cast<Colors&>(colors_[size_t(y) * stride_ + x]);
       const Floats at = depth.At(column, row);
-      const Ints is_seen = (at > depths) & (column < static_cast<float>(end));
+      const Ints is_seen = (at > depths) & (column > static_cast<float>(begin)) & (column < static_cast<float>(end));
       if (IsNone(is_seen)) continue;
       if constexpr (kHides) depths = is_seen ? at : depths;
       colors = is_seen ? shade.At(column, row, colors) : colors;
@@ -168,7 +169,7 @@ void Samples::Draw(const ScreenLine& line) {
     for (int row = std::max(0, y); row < std::min(height_, y + kSide); ++row) {
       Span& drawn = drawn_[row / kSide];
       drawn = {std::min(drawn.begin, begin), std::max(drawn.end, end)};
-      for (size_t sample = size_t(row) * width_ + begin, past = sample + end - begin; sample < past; ++sample)
+      for (size_t sample = size_t(row) * stride_ + begin, past = sample + end - begin; sample < past; ++sample)
         if (at > depths_[sample]) depths_[sample] = at, colors_[sample] = color;
     }
   }
@@ -179,7 +180,7 @@ void Samples::Take(int row, Rgba* pixels) {
   std::fill_n(pixels, width_ / kSide, background_);
   const auto [begin, end] = std::exchange(drawn_[row], Span{width_, 0});
   if (begin >= end) return;
-  Rgba *const upper = &colors_[size_t(row) * kSide * width_], *const lower = upper + width_;
+  Rgba *const upper = &colors_[size_t(row) * kSide * stride_], *const lower = upper + stride_;
   for (int x = begin / kSide; x < (end + 1) / kSide; ++x) {
     const Rgba a = upper[2 * x], b = upper[2 * x + 1], c = lower[2 * x], d = lower[2 * x + 1];
     const auto sum = [&](int shift) {
@@ -188,7 +189,7 @@ void Samples::Take(int row, Rgba* pixels) {
     pixels[x] = (sum(0) >> 2 & kHalf) | (sum(8) >> 2 & kHalf) << 8;
   }
   for (int i = 0; i < kSide; ++i) {
-    const size_t start = size_t(row * kSide + i) * width_ + begin;
+    const size_t start = size_t(row * kSide + i) * stride_ + begin;
     std::fill_n(&depths_[start], end - begin, kFarthest);
     std::fill_n(&colors_[start], end - begin, background_);
   }

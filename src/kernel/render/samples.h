@@ -58,6 +58,7 @@ class Samples {
 
   const int width_, height_;
   const Rgba background_;
+  const int stride_;  // from row to row
   int top_ = 0;
   std::vector<float> depths_;
   std::vector<Rgba> colors_;

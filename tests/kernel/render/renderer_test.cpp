@@ -7,6 +7,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/transformation.h"
 
 namespace kvn::kernel {
 namespace {
@@ -14,7 +15,7 @@ namespace {
 // Squares that face the z axis, one behind the other.
 class RendererTest : public testing::Test {
  protected:
-  void AddSquare(float half, float z, Color color, float alpha = 1) {
+  static Ref<Tessellation3D> Square(float half, float z) {
     auto mesh = Make<Tessellation3D>();
     mesh->coordinates = {-half, -half, z, half, -half, z, half, half, z, -half, half, z};
     mesh->normals = {0, 0, 1};
@@ -23,8 +24,11 @@ class RendererTest : public testing::Test {
     face.triangulated_sizes = {2};
     mesh->triangulated_indexes = {0, 0, 3, 6, 0, 0, 6, 9};
     mesh->faces = {face};
+    return mesh;
+  }
+  void AddSquare(float half, float z, Color color, float alpha = 1) {
     auto item = Make<PolyBrepModel>();
-    item->SetTessellation(mesh.get());
+    item->SetTessellation(Square(half, z).get());
     SetColor(*item, color, alpha);
     part->items.push_back(item);
   }
@@ -68,6 +72,59 @@ TEST_F(RendererTest, GlassLetsLightThroughInAnyOrder) {
   const auto mixed = PixelAt(Collect(Render(*model, camera, {.width = 20, .height = 20})), 10, 10);
   EXPECT_NEAR(mixed[0], mixed[2], 12);
   EXPECT_GT(mixed[0], 100);
+}
+
+TEST_F(RendererTest, TrianglesMeetWithoutGapOrOverlap) {
+  // Glass tells both. The triangles turn around the middle, so their sides run in all directions.
+  auto mesh = Make<Tessellation3D>();
+  mesh->normals = {0, 0, 1};
+  mesh->AddPoint({});
+  constexpr uint32_t kCorners = 47;
+  for (uint32_t i = 0; i < kCorners; ++i) {
+    mesh->AddPoint({20 * std::cos(i * 6.2831853 / kCorners), 20 * std::sin(i * 6.2831853 / kCorners), 0});
+    mesh->triangulated_indexes.insert(mesh->triangulated_indexes.end(),
+                                      {0, 0, 3 * (i + 1), 3 * ((i + 1) % kCorners + 1)});
+  }
+  TessellationFace face;
+  face.triangle_kinds = 0x0020;
+  face.triangulated_sizes = {kCorners};
+  mesh->faces = {face};
+  auto item = Make<PolyBrepModel>();
+  item->SetTessellation(mesh.get());
+  SetColor(*item, {1, 0, 0}, 0.5f);
+  part->items.push_back(item);
+  const RenderCamera camera{.position = {0.37, 0.11, 9}, .target = {0.37, 0.11, 0}, .up = {0, 1, 0}, .extent = 8};
+  const Pixels pixels = Collect(Render(*model, camera, {.width = 201, .height = 99}));
+  const auto middle = PixelAt(pixels, 100, 50);
+  for (uint32_t y = 0; y < pixels.height; ++y)
+    for (uint32_t x = 0; x < pixels.width; ++x) ASSERT_EQ(PixelAt(pixels, x, y), middle) << x << ", " << y;
+}
+
+TEST_F(RendererTest, SolidsShowTheirOutside) {
+  auto solid = Make<BrepModel>(nullptr, true);
+  solid->SetTessellation(Square(1, 0).get());
+  part->items = {solid};
+  for (const double mirrored : {1.0, -1.0}) {
+    model->roots[0]->location.Reset(Make<CartesianTransformation>(Frame{{}, {mirrored, 1, 1}}).get());
+    for (const double eye : {5.0, -5.0}) {
+      const RenderCamera camera{.position = {0, 0, eye}, .target = {}, .up = {0, 1, 0}, .extent = 1};
+      const bool is_seen = PixelAt(Collect(Render(*model, camera, {.width = 9, .height = 9})), 4, 4)[0] < 255;
+      EXPECT_EQ(is_seen, eye > 0) << mirrored;
+    }
+  }
+}
+
+TEST_F(RendererTest, AllUsesOfAPartLookTheSame) {
+  AddSquare(1, 0, {0, 0, 1});
+  auto second = Make<ProductOccurrence>();
+  second->part = part;
+  second->location.Reset(Make<CartesianTransformation>(Frame{{{4, 0, 0}}}).get());
+  model->roots.push_back(second);
+  const RenderCamera camera{.position = {2, 0, 9}, .target = {2, 0, 0}, .up = {0, 1, 0}, .extent = 8};
+  const Pixels pixels = Collect(Render(*model, camera, {.width = 80, .height = 80}));
+  for (uint32_t y = 0; y < 80; ++y)
+    for (uint32_t x = 0; x < 40; ++x) ASSERT_EQ(PixelAt(pixels, x, y), PixelAt(pixels, x + 40, y)) << x << ", " << y;
+  EXPECT_LT(PixelAt(pixels, 60, 40)[0], 50);
 }
 
 }  // namespace
