@@ -50,6 +50,11 @@ std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint3
                           static_cast<float>(color->blue)};
   for (const Look& look : kLooks)
     if (RenderingModeName(look.mode) == record.render_mode) options.faces = look.faces, options.edges = look.edges;
+  if (const auto& section = record.section) {
+    const auto& origin = section->origin;
+    const auto& normal = section->normal;
+    options.section = {{origin[0], origin[1], origin[2]}, {normal[0], normal[1], normal[2]}};
+  }
   const std::vector<uint8_t> picture = EncodeJpeg(Render(model, CameraOf(*record.camera), options, view.source.get()));
   Require(!picture.empty(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
   return {picture.begin(), picture.end()};

@@ -19,8 +19,7 @@ class Canvas {
   int width() const { return width_; }
   int height() const { return height_; }
 
-  // At most so many are inside a triangle: none for most triangles of a large model, and for corners that are not
-  // numbers.
+  // At most so many are inside a triangle: none for most triangles of a large model.
   int SamplesAround(const std::array<ScreenPoint, 3>& corners) const;
 
   // In any order.

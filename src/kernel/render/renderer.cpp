@@ -10,7 +10,7 @@
 #include "kernel/model/place.h"
 #include "kernel/render/canvas.h"
 #include "kernel/render/markup_shapes.h"
-#include "kernel/render/reduced_mesh.h"
+#include "kernel/render/mesh_changes.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel {
@@ -34,7 +34,7 @@ struct Axis {
 // From the model, or from what stands somewhere in it, to the canvas.
 class Projection {
  public:
-  Projection(const RenderCamera& camera, int width, int height)
+  Projection(const RenderCamera& camera, int width, int height, const std::optional<RenderOptions::Section>& section)
       : is_parallel_(camera.orthographic), center_x_(width / 2.0), center_y_(height / 2.0) {
     const double half = is_parallel_ ? camera.extent / 2 : std::tan(camera.extent * std::numbers::pi / 360);
     const double scale = std::min(width, height) / 2.0 / half;
@@ -44,11 +44,20 @@ class Projection {
     right_ = axis(right * scale), down_ = axis(down * scale), forward_ = axis(forward);
     lamp_ = Normalized(down * -0.5 - right * 0.35 - forward);
     pixel_ = static_cast<float>(Samples::kSide / scale);
+    if (!is_parallel_) {
+      constexpr double kNear = 1e-3;
+      borders_.push_back({forward, forward_.offset - kNear * forward_(camera.target)});
+    }
+    if (section) {
+      const Vec3 away = Dot(section->normal, forward) > 1e-9 ? section->normal : -section->normal;
+      borders_.push_back({away, -Dot(away, section->origin)});
+    }
   }
 
   Projection At(const Matrix4x4& placement) const {
     Projection at = *this;
     for (Axis* axis : {&at.right_, &at.down_, &at.forward_}) *axis = axis->At(placement);
+    for (Axis& border : at.borders_) border = border.At(placement);
     const auto& m = placement.m;
     const Vec3 x{m[0], m[1], m[2]}, y{m[4], m[5], m[6]}, z{m[8], m[9], m[10]};
     at.normals_ = {Cross(y, z), Cross(z, x), Cross(x, y)};
@@ -58,10 +67,11 @@ class Projection {
   // How large it is there; 0 when that depends on the distance.
   double SampleSize() const { return is_parallel_ ? 1 / Length(right_.direction) : 0; }
 
-  // Not numbers for what lies behind the eye.
+  // Only what is above all of these can be seen, and has a place on the canvas.
+  const std::vector<Axis>& borders() const { return borders_; }
+
   ScreenPoint ToCanvas(Vec3 point) const {
     const double distance = forward_(point);
-    if (!is_parallel_ && distance <= 1e-9) return {NAN, NAN, NAN};
     const double size = is_parallel_ ? 1 : 1 / distance;
     return {static_cast<float>(center_x_ + right_(point) * size), static_cast<float>(center_y_ + down_(point) * size),
             static_cast<float>(is_parallel_ ? -distance : size)};
@@ -88,6 +98,7 @@ class Projection {
   bool is_parallel_;
   double center_x_, center_y_;
   Axis right_, down_, forward_;
+  std::vector<Axis> borders_;
   std::array<Vec3, 3> normals_{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};  // where the axes of normals point
   Vec3 lamp_;
   float pixel_;
@@ -120,7 +131,8 @@ class Renderer final : public MarkupCanvas {
   Renderer(const RenderCamera& camera, const RenderOptions& options)
       : options_(options),
         canvas_(options.width, options.height, ToRgba(options.background)),
-        projection_(camera, canvas_.width(), canvas_.height()) {}
+        projection_(camera, canvas_.width(), canvas_.height(), options.section),
+        markup_projection_(camera, canvas_.width(), canvas_.height(), {}) {}
 
   void Draw(RepresentationItem& item, const Place& place) {
     if (!place.appearance.IsVisible()) return;
@@ -129,14 +141,19 @@ class Renderer final : public MarkupCanvas {
     else if (const auto* wire = As<TessellationWire>(tessellation)) DrawWire(*wire, place);
   }
 
+  // Sections don't cut markups.
   void DrawLine(std::span<const Vec3> points, Color color) override {
-    DrawLine(points.size(), color, projection_, [&](size_t n) { return points[n]; });
+    DrawLine(points.size(), color, markup_projection_, [&](size_t n) { return points[n]; });
   }
   void DrawTriangle(const std::array<Vec3, 3>& points, Color color) override {
-    const Rgba rgba = ToRgba(color);
-    canvas_.Draw({{projection_.ToCanvasInFront(points[0]), projection_.ToCanvasInFront(points[1]),
-                   projection_.ToCanvasInFront(points[2])},
-                  {rgba, rgba, rgba}});
+    ScreenTriangle drawn;
+    for (int i = 0; i < 3; ++i) {
+      for (const Axis& border : markup_projection_.borders())
+        if (border(points[i]) < 0) return;
+      drawn.corners[i] = markup_projection_.ToCanvasInFront(points[i]);
+      drawn.colors[i] = ToRgba(color);
+    }
+    canvas_.Draw(drawn);
   }
 
   Canvas Take() { return std::move(canvas_); }
@@ -155,7 +172,7 @@ class Renderer final : public MarkupCanvas {
   void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
     const Projection projection = projection_.At(place.placement);
     if (options_.faces != RenderOptions::None)
-      DrawFaces(MeshToDraw(mesh, projection.SampleSize()), item, place, projection);
+      DrawVisible(MeshToDraw(mesh, projection.SampleSize()), item, place, projection);
     if (options_.edges)
       for (const TessellationFace& face : mesh.faces)
         ForEachEdge(mesh, face, [&](const EdgeWire& edge) {
@@ -172,15 +189,32 @@ class Renderer final : public MarkupCanvas {
     return size <= 1.01 * sample_size ? *reduced : mesh;
   }
 
+  void DrawVisible(const Tessellation3D& whole, const RepresentationItem& item, const Place& place,
+                   const Projection& projection) {
+    Ref<Tessellation3D> rest;
+    for (const Axis& border : projection.borders()) {
+      const Tessellation3D& mesh = rest ? *rest : whole;
+      if (!IsAbove(border, mesh)) rest = Above(border, mesh);
+    }
+    // Nobody sees the inside of a solid.
+    const auto* const body = As<BrepModel>(&item);
+    const bool is_closed = body && body->solid && !rest;
+    DrawFaces(rest ? *rest : whole, item, place, projection, is_closed);
+  }
+
+  static bool IsAbove(const Axis& border, const Tessellation3D& mesh) {
+    for (uint32_t i = 0; i < mesh.PointCount(); ++i)
+      if (border(mesh.Point(3 * i)) < 0) return false;
+    return true;
+  }
+
   void DrawFaces(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place,
-                 const Projection& projection) {
+                 const Projection& projection, bool is_closed) {
     // Triangles share points, so each is projected once.
     points_.resize(mesh.PointCount());
     for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
     const Paint item_paint = PaintOf(place.appearance);
-    // Nobody sees the inside of a solid.
-    const auto* const body = As<BrepModel>(&item);
-    const float front = !body || !body->solid ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
+    const float front = !is_closed ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
       uint16_t style = Graphics::kNone;
       Paint paint = item_paint;
@@ -223,16 +257,28 @@ class Renderer final : public MarkupCanvas {
 
   template <class PointAt>
   void DrawLine(size_t size, Color color, const Projection& projection, const PointAt& point_at) {
-    ScreenLine line{{}, {}, ToRgba(color)};
-    for (size_t i = 0; i < size; ++i) {
-      line.from = std::exchange(line.to, projection.ToCanvasInFront(point_at(i)));
-      if (i > 0) canvas_.Draw(line);
+    const Rgba rgba = ToRgba(color);
+    for (size_t i = 1; i < size; ++i) {
+      Vec3 from = point_at(i - 1), to = point_at(i);
+      if (Clip(from, to, projection.borders()))
+        canvas_.Draw(ScreenLine{projection.ToCanvasInFront(from), projection.ToCanvasInFront(to), rgba});
     }
+  }
+
+  // False when nothing is left.
+  static bool Clip(Vec3& from, Vec3& to, const std::vector<Axis>& borders) {
+    for (const Axis& border : borders) {
+      const double from_height = border(from), to_height = border(to);
+      if (from_height < 0 && to_height < 0) return false;
+      if (from_height >= 0 && to_height >= 0) continue;
+      (from_height < 0 ? from : to) = from + (to - from) * (from_height / (from_height - to_height));
+    }
+    return true;
   }
 
   const RenderOptions options_;
   Canvas canvas_;
-  const Projection projection_;
+  const Projection projection_, markup_projection_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   struct Use {
     Ref<Tessellation3D> reduced;

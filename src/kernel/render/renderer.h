@@ -1,6 +1,8 @@
 // Pictures of models, drawn without any display: the same on every machine.
 #pragma once
 
+#include <optional>
+
 #include "kernel/geometry/vector.h"
 #include "kernel/graphics/picture.h"
 
@@ -21,6 +23,11 @@ struct RenderOptions {
   Color background{1, 1, 1};
   enum Faces { Shaded, Transparent, Plain, None } faces = Shaded;  // plain ones only hide what is behind them
   bool edges = false;
+  // The half on the eye's side of the plane is away.
+  struct Section {
+    Vec3 origin, normal;
+  };
+  std::optional<Section> section{};
 };
 
 // With a view of the model, only what the view shows.

@@ -114,6 +114,29 @@ TEST_F(RendererTest, SolidsShowTheirOutside) {
   }
 }
 
+TEST_F(RendererTest, SectionsAndTheEyeCutFacesAndEdges) {
+  auto mesh = Square(100, 0);
+  mesh->faces[0].wire_sizes = {2};
+  mesh->wire_indexes = {0, 6};  // from the lower left corner to the upper right one
+  auto item = Make<PolyBrepModel>();
+  item->SetTessellation(mesh.get());
+  SetColor(*item, {1, 0, 0});
+  part->items = {item};
+  RenderOptions options{.width = 99, .height = 99, .background = {0, 1, 0}, .edges = true};
+  options.section = {{}, {1, 0, 0}};
+  // Looks down to the right, from above the square, which goes on behind the eye.
+  const RenderCamera camera{
+      .position = {-10, 0, 10}, .target = {0, 0, 0}, .up = {0, 0, 1}, .orthographic = false, .extent = 60};
+  const Pixels pixels = Collect(Render(*model, camera, options));
+  const auto near = PixelAt(pixels, 49, 80), far = PixelAt(pixels, 20, 40), edge = PixelAt(pixels, 35, 39);
+  EXPECT_EQ(near, (std::array{0, 255, 0}));  // away
+  EXPECT_GT(far[0], 100);
+  EXPECT_LT(far[1], 100);
+  EXPECT_LT(edge[0] + edge[1], 150);
+  options.section.reset();
+  EXPECT_GT(PixelAt(Collect(Render(*model, camera, options)), 49, 80)[0], 100);
+}
+
 TEST_F(RendererTest, AllUsesOfAPartLookTheSame) {
   AddSquare(1, 0, {0, 0, 1});
   auto second = Make<ProductOccurrence>();
