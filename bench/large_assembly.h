@@ -34,15 +34,15 @@ inline TopoDS_Shape Plate(int number) {
   return TopExp_Explorer(rounding.IsDone() ? rounding.Shape() : plate, TopAbs_SOLID).Current();
 }
 
-// 300 parts, used 2400 times in 60 sub-assemblies: 19 MB.
-inline std::string LargeAssembly() {
+// Five parts for each sub-assembly, which uses 40: by default 300 parts, used 2400 times, 19 MB.
+inline std::string LargeAssembly(int assemblies = 60) {
   const OcctMessages messages;
   Handle(TDocStd_Document) document;
   XCAFApp_Application::GetApplication()->NewDocument("MDTV-XCAF", document);
   const Handle(XCAFDoc_ShapeTool) shapes = XCAFDoc_DocumentTool::ShapeTool(document->Main());
   const Handle(XCAFDoc_ColorTool) colors = XCAFDoc_DocumentTool::ColorTool(document->Main());
   std::vector<TDF_Label> parts;
-  for (int i = 0; i < 300; ++i) {
+  for (int i = 0; i < 5 * assemblies; ++i) {
     parts.push_back(shapes->AddShape(Plate(i), false));
     TDataStd_Name::Set(parts.back(), ("part " + std::to_string(i)).c_str());
     colors->SetColor(parts.back(), Quantity_Color(i % 10 / 10., 0.5, 0.5, Quantity_TOC_RGB), XCAFDoc_ColorSurf);
@@ -53,7 +53,7 @@ inline std::string LargeAssembly() {
     TDataStd_Name::Set(shapes->AddComponent(assembly, part, TopLoc_Location(place)), "use");
   };
   const TDF_Label root = shapes->NewShape();
-  for (int i = 0; i < 60; ++i) {
+  for (int i = 0; i < assemblies; ++i) {
     const TDF_Label assembly = shapes->NewShape();
     for (int j = 0; j < 40; ++j) add(assembly, parts[(i * 7 + j) % parts.size()], j * 70, 0);
     add(root, assembly, 0, i * 60);

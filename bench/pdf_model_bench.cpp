@@ -75,12 +75,18 @@ void PdfAroundModel(benchmark::State& state, std::string (*source)(), bool draws
 }
 
 std::string Small() { return KVN_SOURCE "/examples/models/pulley_block.stp"; }
+std::string Medium() {
+  static const std::string path = kvn::kernel::LargeAssembly(10);
+  return path;
+}
 std::string Large() {
   static const std::string path = kvn::kernel::LargeAssembly();
   return path;
 }
 BENCHMARK_CAPTURE(PdfAroundModel, small, Small, false)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(PdfAroundModel, small_with_poster, Small, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, medium, Medium, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(PdfAroundModel, medium_with_poster, Medium, true)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(PdfAroundModel, large, Large, false)->Unit(benchmark::kMillisecond)->Iterations(3);
 BENCHMARK_CAPTURE(PdfAroundModel, large_with_poster, Large, true)->Unit(benchmark::kMillisecond)->Iterations(3);
 

@@ -159,6 +159,10 @@ class Renderer final : public MarkupCanvas {
   Canvas Take() { return std::move(canvas_); }
 
  private:
+  struct Use {
+    Ref<Tessellation3D> reduced;
+    double size = 0;  // of the details that it hasn't any more
+  };
   static constexpr Color kLine{0.1f, 0.1f, 0.12f};
 
   Paint PaintOf(const Appearance& appearance) const {
@@ -280,10 +284,6 @@ class Renderer final : public MarkupCanvas {
   Canvas canvas_;
   const Projection projection_, markup_projection_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
-  struct Use {
-    Ref<Tessellation3D> reduced;
-    double size = 0;  // of the details that it hasn't any more
-  };
   std::unordered_map<const Tessellation3D*, Use> uses_;
 };
 
