@@ -1,4 +1,8 @@
 // Dimensions and tolerances of a CAD file, as a host reads them.
+#include <functional>
+#include <memory>
+#include <vector>
+
 #include "io_test.h"
 
 namespace kvn::test {
@@ -6,48 +10,58 @@ namespace {
 
 class Pmi : public IoTest {
  protected:
-  template <class D>
-  static D Read(KVNResultCode (*get)(KVNEntityHandle, D*), KVNEntityHandle entity) {
-    D data = Prepared<D>();
-    EXPECT_EQ(get(entity, &data), KVN_SUCCESS);
-    return data;
+  void TearDown() override {
+    for (const auto& release : releases_) release();
+    IoTest::TearDown();
   }
-  static KVNEntityHandle PartOf(KVNEntityHandle model) {
-    const auto file = Read(kvn.KVNAsmModelFileGet, model);
+
+  // Stays until the end of the test.
+  template <class D>
+  const D& Read(KVNResultCode (*get)(KVNEntityHandle, D*), KVNEntityHandle entity) {
+    const auto data = std::make_shared<D>(Prepared<D>());
+    EXPECT_EQ(get(entity, data.get()), KVN_SUCCESS);
+    releases_.push_back([=] { get(nullptr, data.get()); });
+    return *data;
+  }
+  KVNEntityHandle PartOf(KVNEntityHandle model) {
+    const auto& file = Read(kvn.KVNAsmModelFileGet, model);
     return Read(kvn.KVNAsmProductOccurrenceGet, file.m_ppProductOccurrences[0]).m_pPartDefinition;
   }
-  static KVNEntityHandle MarkupNamed(KVNEntityHandle part, const std::string& name) {
-    const auto data = Read(kvn.KVNAsmPartDefinitionGet, part);
+  KVNEntityHandle MarkupNamed(KVNEntityHandle part, const std::string& name) {
+    const auto& data = Read(kvn.KVNAsmPartDefinitionGet, part);
     for (uint32_t i = 0; i < data.m_uiAnnotationsSize; ++i) {
       const KVNEntityHandle markup = Read(kvn.KVNMkpAnnotationItemGet, data.m_ppAnnotations[i]).m_pMarkup;
       if (Read(kvn.KVNRootBaseGet, markup).m_pcName == name) return markup;
     }
     return nullptr;
   }
+
+ private:
+  std::vector<std::function<void()>> releases_;
 };
 
 TEST_F(Pmi, HostsReadDimensionsAndTolerances) {
   const KVNEntityHandle part = PartOf(Load(kModels + "pmi.stp"));
 
   const KVNEntityHandle diameter = MarkupNamed(part, "D16");
-  const auto dimension = Read(kvn.KVNMarkupDimensionGet, diameter);
+  const auto& dimension = Read(kvn.KVNMarkupDimensionGet, diameter);
   EXPECT_EQ(dimension.m_dValue, 16);
-  const auto value = Read(kvn.KVNMDDimensionValueGet, dimension.m_pDimensionValue);
+  const auto& value = Read(kvn.KVNMDDimensionValueGet, dimension.m_pDimensionValue);
   EXPECT_NEAR(value.m_dUpperTolerance, 0.1, 1e-12);
   EXPECT_NEAR(value.m_dLowerTolerance, -0.05, 1e-12);
 
-  const auto markup = Read(kvn.KVNMkpMarkupGet, diameter);
+  const auto& markup = Read(kvn.KVNMkpMarkupGet, diameter);
   EXPECT_TRUE(markup.m_pTessellation);
   ASSERT_EQ(markup.m_uiLinkedItemsSize, 1u);
-  const auto link = Read(kvn.KVNMiscMarkupLinkedItemGet, markup.m_ppLinkedItems[0]);
-  const auto face = Read(kvn.KVNMiscReferenceOnTopologyGet, link.m_pReference);
+  const auto& link = Read(kvn.KVNMiscMarkupLinkedItemGet, markup.m_ppLinkedItems[0]);
+  const auto& face = Read(kvn.KVNMiscReferenceOnTopologyGet, link.m_pReference);
   ASSERT_EQ(face.m_uiIndexCount, 1u);
   EXPECT_EQ(face.m_puiIndices[0], 6u);
 
-  const auto gdt = Read(kvn.KVNMarkupGDTGet, MarkupNamed(part, "position of the hole"));
+  const auto& gdt = Read(kvn.KVNMarkupGDTGet, MarkupNamed(part, "position of the hole"));
   ASSERT_EQ(gdt.m_uiToleranceSize, 1u);
-  const auto frame = Read(kvn.KVNMDSemanticFeatureControlFrameGet, gdt.m_ppTolerances[0]);
-  const auto row = Read(kvn.KVNMDFCFSemanticRowGet, frame.m_ppRows[0]);
+  const auto& frame = Read(kvn.KVNMDSemanticFeatureControlFrameGet, gdt.m_ppTolerances[0]);
+  const auto& row = Read(kvn.KVNMDFCFSemanticRowGet, frame.m_ppRows[0]);
   EXPECT_EQ(Read(kvn.KVNMDFCFToleranceValueGet, row.m_pToleranceValue).m_sValue.m_dValue, 0.05);
   EXPECT_STREQ(Read(kvn.KVNMDFCFRowDatumGet, row.m_pPrimaryRef).m_pcDatum, "A");
 }
@@ -58,7 +72,7 @@ TEST_F(Pmi, HostsLeaveItOut) {
   KVNEntityHandle model = nullptr;
   ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile((kModels + "pmi.stp").c_str(), &parameters, &model), KVN_SUCCESS);
   models_.push_back(model);
-  const auto part = Read(kvn.KVNAsmPartDefinitionGet, PartOf(model));
+  const auto& part = Read(kvn.KVNAsmPartDefinitionGet, PartOf(model));
   EXPECT_EQ(part.m_uiAnnotationsSize, 0u);
   EXPECT_EQ(part.m_uiViewsSize, 0u);
 }
