@@ -254,14 +254,9 @@ TEST_F(HighlightTest, HostsGetTheScripts) {
   AddMarkup({LinkTo(kernel::Kind::Face, {3})});
   EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
 
-  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  auto artwork = Prepared<KVNPDF3DArtworkData2>();
   artwork.m_pcJavaScriptFileName = path.c_str();
-  const auto prc = Prepared<KVNRWParamsExportPrcData>();
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
-            KVN_SUCCESS);
-  KVNPDF3DArtwork made = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
-  PdfTest::AddScene(AddPage(), nullptr, made);
+  AddScene(artwork);
   EXPECT_EQ(RunInViewer(Saved(),
                         "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;"
                         "print(scene.menu.get('PMISHOW'), scene.menu.get('CROSSHIGHLIGHT'));"
@@ -285,13 +280,7 @@ TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
   const kernel::NodeNames names(*model);
   const std::string name = names.Find(markup)->name, lower_name = names.Find(lower)->name;
 
-  const auto prc = Prepared<KVNRWParamsExportPrcData>();
-  auto artwork = Prepared<KVNPDF3DArtworkData>();
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
-            KVN_SUCCESS);
-  KVNPDF3DArtwork made = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
-  PdfTest::AddScene(AddPage(), nullptr, made);
+  AddScene(Prepared<KVNPDF3DArtworkData2>());
 
   // A picture of 200 x 100 pixels shows a height of 20 around the origin, from the front and then from the right.
   const std::string show = "scene.tick(0); print(scene.at('" + name + "'), scene.at('" + lower_name + "'));";
