@@ -1,0 +1,54 @@
+// A model as CAD formats have it: products, their uses in assemblies, and the looks and names of all of them.
+//
+// Occurrences with the same content share a product. What has no exact geometry is left out, and the host is told.
+#pragma once
+
+#include <TopoDS_Shape.hxx>
+#include <string>
+#include <vector>
+
+#include "kernel/graphics/cascade.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+
+class ModelFile;
+
+struct ProductTree {
+  explicit ProductTree(const ModelFile& model);
+
+  struct Face {
+    uint32_t index;  // in the body
+    TopoDS_Shape shape;
+    Appearance look;
+  };
+  // A body, curve or point at its place in the product.
+  struct Piece {
+    const RepresentationItem* item;
+    TopoDS_Shape shape;
+    Appearance look;
+    std::vector<Face> faces;  // those that look different
+  };
+
+  struct Use {
+    size_t product;
+    const ProductOccurrence* occurrence;
+    Matrix4x4 placement;  // rigid
+    Appearance look;      // holds for all of the product
+  };
+
+  struct Product {
+    std::string name;
+    const ProductOccurrence* definition = nullptr;
+    const PartDefinition* part = nullptr;
+    Matrix4x4 placement;  // what the pieces went through, where a use can't have it
+    std::vector<Piece> pieces;
+    std::vector<Use> uses;
+  };
+
+  std::vector<Product> products;  // each behind those that it uses
+  std::vector<size_t> roots;
+  std::vector<Layer> layers;
+};
+
+}  // namespace kvn::kernel

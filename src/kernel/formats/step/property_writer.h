@@ -1,0 +1,27 @@
+// Attributes and materials of products in STEP files, as properties.
+#pragma once
+
+#include "kernel/formats/step/step_records.h"
+
+namespace kvn::kernel {
+
+class Entity;
+struct PhysicalMaterialValues;
+
+class StepPropertyWriter {
+ public:
+  StepPropertyWriter(StepRecords& out, StepRecord context) : out_(out), context_(context) {}
+
+  // The subject is a product definition, or the use of one in an assembly.
+  void AddAttributes(StepRecord subject, const Entity& entity);
+  void AddMaterial(StepRecord subject, const PhysicalMaterialValues& material);
+
+ private:
+  void Add(StepRecord subject, const std::string& name, const std::string& description,
+           const std::vector<StepRecord>& items);
+
+  StepRecords& out_;
+  const StepRecord context_;
+};
+
+}  // namespace kvn::kernel
