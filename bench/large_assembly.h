@@ -17,7 +17,7 @@
 #include <XCAFDoc_ShapeTool.hxx>
 
 #include "base/files.h"
-#include "kernel/formats/occt_io.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 

@@ -16,10 +16,10 @@
 #include <numbers>
 
 #include "kernel/formats/load.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/occt/session.h"
 #include "kernel/tessellation/mesher.h"
 #include "large_assembly.h"
 

@@ -6,7 +6,7 @@
 
 #include "frame/convert.h"
 #include "kernel/topology/shape.h"
-#include "traversal/model_walk.h"
+#include "kernel/walk/model_walk.h"
 
 namespace kvn {
 
@@ -46,26 +46,28 @@ kernel::ModelFile& Model() {
   return *model;
 }
 
-class Counter final : public Visitor {
+class Counter final : public kernel::Visitor {
  public:
-  using Visitor::Enter;
-  bool Enter(kernel::Face&, const Where&) override { return ++faces; }
+  using kernel::Visitor::Enter;
+  bool Enter(kernel::Face&, const kernel::Where&) override { return ++faces; }
   int64_t faces = 0;
 };
 
 // Reads what it visits as a host would, and gives it back.
-class Reader final : public Visitor {
+class Reader final : public kernel::Visitor {
  public:
-  using Visitor::Enter;
-  bool Enter(kernel::ProductOccurrence& o, const Where&) override { return Read(KVNAsmProductOccurrenceGet, o); }
-  bool Enter(kernel::BrepData& b, const Where&) override { return Read(KVNTopoBrepDataGet, b); }
-  bool Enter(kernel::Connex& c, const Where&) override { return Read(KVNTopoConnexGet, c); }
-  bool Enter(kernel::Shell& s, const Where&) override { return Read(KVNTopoShellGet, s); }
-  bool Enter(kernel::Face& f, const Where&) override { return ++faces, Read(KVNTopoFaceGet, f); }
-  bool Enter(kernel::Loop& l, const Where&) override { return Read(KVNTopoLoopGet, l); }
-  bool Enter(kernel::CoEdge& c, const Where&) override { return Read(KVNTopoCoEdgeGet, c); }
-  bool Enter(kernel::Edge& e, const Where&) override { return Read(KVNTopoEdgeGet, e); }
-  bool Enter(kernel::Vertex& v, const Where&) override { return Read(KVNTopoUniqueVertexGet, v); }
+  using kernel::Visitor::Enter;
+  bool Enter(kernel::ProductOccurrence& o, const kernel::Where&) override {
+    return Read(KVNAsmProductOccurrenceGet, o);
+  }
+  bool Enter(kernel::BrepData& b, const kernel::Where&) override { return Read(KVNTopoBrepDataGet, b); }
+  bool Enter(kernel::Connex& c, const kernel::Where&) override { return Read(KVNTopoConnexGet, c); }
+  bool Enter(kernel::Shell& s, const kernel::Where&) override { return Read(KVNTopoShellGet, s); }
+  bool Enter(kernel::Face& f, const kernel::Where&) override { return ++faces, Read(KVNTopoFaceGet, f); }
+  bool Enter(kernel::Loop& l, const kernel::Where&) override { return Read(KVNTopoLoopGet, l); }
+  bool Enter(kernel::CoEdge& c, const kernel::Where&) override { return Read(KVNTopoCoEdgeGet, c); }
+  bool Enter(kernel::Edge& e, const kernel::Where&) override { return Read(KVNTopoEdgeGet, e); }
+  bool Enter(kernel::Vertex& v, const kernel::Where&) override { return Read(KVNTopoUniqueVertexGet, v); }
   int64_t faces = 0;
 
  private:
@@ -80,9 +82,9 @@ class Reader final : public Visitor {
 template <class Walker>
 void Walk(benchmark::State& state) {
   Walker walker;
-  ModelWalk(walker, {.breps = true}).Visit(Model());  // makes the graphs
+  kernel::ModelWalk(walker, {.breps = true}).Visit(Model());  // makes the graphs
   walker.faces = 0;
-  for (auto _ : state) ModelWalk(walker, {.breps = true}).Visit(Model());
+  for (auto _ : state) kernel::ModelWalk(walker, {.breps = true}).Visit(Model());
   state.SetItemsProcessed(walker.faces);
 }
 BENCHMARK(Walk<Counter>)->Name("Walk/bare")->Unit(benchmark::kMillisecond);

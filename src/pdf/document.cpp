@@ -2,7 +2,7 @@
 
 #include <unordered_set>
 
-#include "pdf/widget.h"
+#include "pdf/widgets/widget.h"
 
 namespace kvn::pdf {
 

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "kernel/object/object.h"
-#include "pdf/data_model.h"
+#include "pdf/widgets/data_model.h"
 #include "pdflib/document.h"
 #include "pdflib/page.h"
 

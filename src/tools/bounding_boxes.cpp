@@ -1,51 +1,29 @@
-#include "tools/bounding_boxes.h"
-
+// Boxes around entities: those that are stored, and those around what is seen.
 #include <kvnlibs/draw.h>
+#include <kvnlibs/misc.h>
 
 #include "frame/convert.h"
-#include "kernel/engines/bounding_box.h"
-#include "kernel/geometry/error.h"
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/walk/visible_box.h"
 
 using namespace kvn;
 
 namespace {
 
-class BoxMaker final : public Viewer {
- public:
-  using Viewer::Enter;
-  using Viewer::Viewer;
-
-  bool Enter(kernel::RepresentationItem& item, const Where& where) override {
-    if (!Viewer::Enter(item, where)) return false;
-    try {
-      if (!kernel::Is<kernel::ItemSet>(&item)) Extend(box, item, where.place.placement);
-    } catch (const kernel::GeometryError&) {  // what can't be drawn needs no room
-    }
-    return true;
-  }
-  bool Enter(kernel::Markup& markup, const Where& where) override {
-    if (!Viewer::Enter(markup, where)) return false;
-    Add(markup.tessellation, where);
-    for (const auto& leader : markup.leaders)
-      if (where.place.appearance.Below(*leader).IsVisible()) Add(leader->tessellation, where);
-    return false;
-  }
-
-  kernel::Box box;
-
- private:
-  void Add(const kernel::Ref<kernel::TessellationMarkup>& drawing, const Where& where) {
-    constexpr uint8_t kHidden = 1;
-    if (drawing && !(drawing->behaviour & kHidden)) Extend(box, *drawing, where.place.placement);
-  }
-};
+kernel::Box StoredBoxOf(const kernel::Entity& entity) {
+  if (const auto* part = kernel::As<kernel::PartDefinition>(&entity); part && !part->needs_box) return part->box;
+  if (const auto* brep = kernel::As<kernel::BrepData>(&entity))
+    return brep->given_bounding_box().value_or(kernel::Box());
+  return {};
+}
 
 template <class T>
 KVNResultCode GetBox(KVNEntityHandle entity, KVNBoundingBoxData* box, uint32_t flags) {
   return Enter([&] {
     CheckData(box);
-    const Viewer::Options options{(flags & kKVNDrawItems) != 0, (flags & kKVNDrawMarkups) != 0};
-    const kernel::Box found = *VisibleBoxOf(Need<T>(entity), options);
+    const kernel::Viewer::Options options{(flags & kKVNDrawItems) != 0, (flags & kKVNDrawMarkups) != 0};
+    const kernel::Box found = *kernel::VisibleBoxOf(Need<T>(entity), options);
     constexpr kernel::Vec3 kFar{1e10, 1e10, 1e10};
     *box = ToHost(found.IsEmpty() ? kernel::Box{kFar, -kFar} : found);
   });
@@ -53,27 +31,30 @@ KVNResultCode GetBox(KVNEntityHandle entity, KVNBoundingBoxData* box, uint32_t f
 
 }  // namespace
 
-std::optional<kernel::Box> kvn::VisibleBoxOf(kernel::Object& entity, Viewer::Options options) {
-  BoxMaker maker(options);
-  ModelWalk walk(maker, maker.Walk());
-  kernel::Place place;
-  if (auto* model = kernel::As<kernel::ModelFile>(&entity)) {
-    walk.Visit(*model);
-  } else if (auto* occurrence = kernel::As<kernel::ProductOccurrence>(&entity)) {
-    place = place.Below(*occurrence);
-    place.placement = {};
-    walk.Visit(*occurrence, {place, nullptr});
-  } else if (auto* part = kernel::As<kernel::PartDefinition>(&entity)) {
-    place = place.Below(*part);
-    walk.Visit(*part, {place, nullptr});
-  } else if (auto* item = kernel::As<kernel::RepresentationItem>(&entity)) {
-    place = place.Below(*item);
-    place.appearance = {};
-    walk.Visit(*item, {place, nullptr});
-  } else {
-    return {};
-  }
-  return maker.box;
+// Both answer before the library is initialised too; there are no entities then.
+
+KVNResultCode KVNMiscGetBoundingBox(KVNEntityHandle entity, KVNBoundingBoxData* box) {
+  return RunGuarded([&] {
+    CheckData(box);
+    Reset(*box);
+    if (!entity) return;
+    const kernel::Box stored = StoredBoxOf(Need<kernel::Entity>(entity, KVN_SUCCESS, KVN_BASE_BAD_ENTITY_TYPE));
+    if (!stored.IsEmpty()) *box = ToHost(stored);
+  });
+}
+
+KVNResultCode KVNMiscComputeBoundingBox(KVNEntityHandle entity, void*, KVNBoundingBoxData* box) {
+  return RunGuarded([&] {
+    CheckData(box);
+    constexpr kernel::Vec3 kOne{1, 1, 1};
+    *box = ToHost(kernel::Box{kOne, -kOne});
+    if (!entity) return;
+    auto& object = Need<kernel::Object>(entity, KVN_SUCCESS, KVN_BASE_BAD_ENTITY_TYPE);
+    Require(!kernel::Is<kernel::CoordinateSystem>(&object), KVN_BASE_BAD_ENTITY_TYPE);
+    const auto found = kernel::VisibleBoxOf(object, {.items = true, .markups = false});
+    Require(found.has_value(), KVN_BASE_BAD_ENTITY_TYPE);
+    if (!found->IsEmpty()) *box = ToHost(*found);
+  });
 }
 
 KVNResultCode KVNDrawGetBoundingBox(KVNEntityHandle model_file, KVNBoundingBoxData* box, uint32_t flags) {

@@ -3,8 +3,8 @@
 
 #include "frame/entry.h"
 #include "kernel/geometry/error.h"
+#include "kernel/walk/viewer.h"
 #include "tools/painter.h"
-#include "traversal/viewer.h"
 
 using namespace kvn;
 
@@ -29,36 +29,36 @@ void DrawMarkup(const Painter& painter, const kernel::Markup& markup, const kern
   painter.Call(&KVNDrawCallbacksData::m_pfnEndEntity, uint32_t{kKVNDrawMarkup});
 }
 
-class Drawer final : public Viewer {
+class Drawer final : public kernel::Viewer {
  public:
-  Drawer(const Painter& painter, Options options) : Viewer(options), painter_(painter) {}
+  Drawer(const Painter& painter, Options options) : kernel::Viewer(options), painter_(painter) {}
 
-  using Viewer::Enter;
-  using Viewer::Leave;
+  using kernel::Viewer::Enter;
+  using kernel::Viewer::Leave;
 
-  bool Enter(kernel::ProductOccurrence& occurrence, const Where& where) override {
-    if (!Viewer::Enter(occurrence, where)) return false;
+  bool Enter(kernel::ProductOccurrence& occurrence, const kernel::Where& where) override {
+    if (!kernel::Viewer::Enter(occurrence, where)) return false;
     painter_.Call(&KVNDrawCallbacksData::m_pfnBeginEntity, uint32_t{kKVNDrawProductOccurrence},
                   occurrence.name().c_str(), 0u);
     OpenScope(occurrence, where.place.placement);
     return true;
   }
-  void Leave(kernel::ProductOccurrence& occurrence, const Where& where) override {
+  void Leave(kernel::ProductOccurrence& occurrence, const kernel::Where& where) override {
     CloseScope();
     painter_.Call(&KVNDrawCallbacksData::m_pfnEndEntity, uint32_t{kKVNDrawProductOccurrence});
-    Viewer::Leave(occurrence, where);
+    kernel::Viewer::Leave(occurrence, where);
   }
 
-  bool Enter(kernel::RepresentationItem& item, const Where& where) override {
-    if (!Viewer::Enter(item, where)) return false;
+  bool Enter(kernel::RepresentationItem& item, const kernel::Where& where) override {
+    if (!kernel::Viewer::Enter(item, where)) return false;
     OpenScope(item, where.place.placement);
     if (!kernel::Is<kernel::ItemSet>(&item)) Draw(item, where.place.appearance);
     return true;
   }
-  void Leave(kernel::RepresentationItem&, const Where&) override { CloseScope(); }
+  void Leave(kernel::RepresentationItem&, const kernel::Where&) override { CloseScope(); }
 
-  bool Enter(kernel::Markup& markup, const Where& where) override {
-    if (Viewer::Enter(markup, where)) DrawMarkup(painter_, markup, where.place.appearance);
+  bool Enter(kernel::Markup& markup, const kernel::Where& where) override {
+    if (kernel::Viewer::Enter(markup, where)) DrawMarkup(painter_, markup, where.place.appearance);
     return false;
   }
 
@@ -111,7 +111,7 @@ KVNResultCode KVNDraw(KVNEntityHandle model_file, uint32_t flags) {
     auto& model = Need<kernel::ModelFile>(model_file);
     const Painter painter = NeedPainter();
     Drawer drawer(painter, {(flags & kKVNDrawItems) != 0, (flags & kKVNDrawMarkups) != 0});
-    ModelWalk(drawer, drawer.Walk()).Visit(model);
+    kernel::ModelWalk(drawer, drawer.Walk()).Visit(model);
   });
 }
 

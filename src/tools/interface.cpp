@@ -19,6 +19,8 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNDrawMarkup),
       KVN_INTERFACE(KVNDrawRepresentationItem),
       KVN_INTERFACE(KVNEntityDelete),
+      KVN_INTERFACE(KVNMiscComputeBoundingBox),
+      KVN_INTERFACE(KVNMiscGetBoundingBox),
   };
   return rows;
 }

@@ -5,7 +5,7 @@
 #include "frame/convert.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/geometry/error.h"
-#include "traversal/model_walk.h"
+#include "kernel/walk/model_walk.h"
 
 namespace kvn {
 
@@ -54,15 +54,15 @@ auto Measured(Measure&& measure) {
 }
 
 // Adds up all bodies at all their places. One that stands in many places is measured once.
-class BodySum final : public Visitor {
+class BodySum final : public kernel::Visitor {
  public:
   BodySum(bool include_hidden, double accuracy) : include_hidden_(include_hidden), accuracy_(accuracy) {}
 
-  using Visitor::Enter;
-  bool Enter(kernel::ProductOccurrence& occurrence, const Where&) override {
+  using kernel::Visitor::Enter;
+  bool Enter(kernel::ProductOccurrence& occurrence, const kernel::Where&) override {
     return !(occurrence.flags & kernel::ProductSuppressed);
   }
-  bool Enter(kernel::RepresentationItem& item, const Where& where) override {
+  bool Enter(kernel::RepresentationItem& item, const kernel::Where& where) override {
     if (kernel::Is<kernel::ItemSet>(&item)) return true;
     if (include_hidden_ || where.place.appearance.IsVisible()) sum += PropertiesOf(item, where.place.placement);
     return false;
@@ -128,7 +128,7 @@ KVNResultCode KVNComputeModelFilePhysicalProperties(KVNEntityHandle model_file, 
     CheckProperties(data);
     Fill({}, *data);
     BodySum bodies(data->m_bIncludeHidden, AccuracyOf(*data));
-    Measured([&] { ModelWalk(bodies, {.every_instance = true}).Visit(model); });
+    Measured([&] { kernel::ModelWalk(bodies, {.every_instance = true}).Visit(model); });
     Fill(bodies.sum, *data);
   });
 }

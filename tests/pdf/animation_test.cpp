@@ -1,4 +1,4 @@
-#include "pdf/animation.h"
+#include "pdf/scene/animation.h"
 
 #include <gmock/gmock.h>
 #include <kvnlibs/pdf_3d.h>

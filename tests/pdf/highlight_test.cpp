@@ -12,9 +12,9 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/walk/edge_items.h"
+#include "kernel/walk/markup_map.h"
 #include "pdf_test.h"
-#include "traversal/edge_items.h"
-#include "traversal/markup_map.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -109,7 +109,7 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
   model->roots.at(0)->views.push_back(view);
 
   const kernel::NodeNames names(*model);
-  const NotedReferences noted = NoteReferences(*model, {});
+  const kernel::ReferenceNotes noted = kernel::AddReferenceNotes(*model, {});
   EXPECT_EQ(noted.count, 3u);
   EXPECT_TRUE(noted.have_colors);
   const std::string solid = names.Find(*body, box)->name;
@@ -122,7 +122,7 @@ TEST_F(HighlightTest, MarkupsAndViewsNameWhatTheyAreAbout) {
 
 TEST_F(HighlightTest, WholeBodiesStandForEdgesThatAreGone) {
   const kernel::Markup& markup = AddMarkup({LinkTo(kernel::Kind::Edge, {999, 0, 0})});
-  NoteReferences(*model, {.edge_items = true});
+  kernel::AddReferenceNotes(*model, {.edge_items = true});
   EXPECT_THAT(AttributesOf(markup),
               ElementsAre("PDF Referenced Item ID 0 = " + kernel::NodeNames(*model).Find(*body, box)->name));
 }
@@ -132,7 +132,7 @@ TEST_F(HighlightTest, LinksLeadToTheOccurrenceThatTheyState) {
   auto copy = Make<kernel::ProductOccurrence>();
   ASSERT_TRUE(copy->SetPrototype(box));
   model->roots.insert(model->roots.begin(), copy);
-  NoteReferences(*model, {});
+  kernel::AddReferenceNotes(*model, {});
   EXPECT_THAT(AttributesOf(markup),
               ElementsAre("PDF Referenced Item ID 0 = " + kernel::NodeNames(*model).Find(*body, box)->name + ",3"));
 }
@@ -299,7 +299,7 @@ TEST_F(HighlightTest, EdgesAndVerticesGetItemsWhereTheyAre) {
                                             LinkTo(Kind::UniqueVertex, {3, 0, 1, 1}), LinkTo(Kind::Edge, {3, 0, 1}),
                                             LinkTo(Kind::Edge, {99, 0, 1})});
   const kernel::NodeNames before(*model);
-  EdgeItems items = AddEdgeItems(*model);
+  kernel::EdgeItems items = kernel::AddEdgeItems(*model);
   const kernel::NodeNames after(*model);
   for (const auto& node : before.nodes()) EXPECT_EQ(after.Find(node.name) ? node.name : "", node.name);
 

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "kernel/graphics/picture.h"
+#include "kernel/pictures/picture.h"
 #include "pdf_test.h"
 #include "pdflib/name_tree.h"
 

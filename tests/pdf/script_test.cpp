@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "pdf/script.h"
+#include "pdf/scripts/script.h"
 #include "pdf_test.h"
 #include "pdflib/action.h"
 #include "pdflib/form.h"

@@ -14,9 +14,9 @@
 #include <vector>
 
 #include "kernel/graphics/pattern.h"
-#include "kernel/graphics/picture.h"
 #include "kernel/graphics/style.h"
 #include "kernel/graphics/texture.h"
+#include "kernel/pictures/picture.h"
 
 namespace kvn::kernel {
 

@@ -1,7 +1,7 @@
 // What follows from the geometry of items: their meshes, boxes and copies.
 #include <unordered_map>
 
-#include "kernel/engines/bounding_box.h"
+#include "kernel/engines/item_box.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/model/items.h"
 #include "kernel/model/place.h"

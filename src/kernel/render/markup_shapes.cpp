@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kernel/engines/bounding_box.h"
+#include "kernel/engines/item_box.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/pattern.h"
 #include "kernel/graphics/tables.h"

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "kernel/geometry/vector.h"
-#include "kernel/graphics/picture.h"
+#include "kernel/pictures/picture.h"
 
 namespace kvn::kernel {
 

@@ -10,9 +10,9 @@
 #include <sstream>
 
 #include "base/files.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/formats/step/parser.h"
 #include "kernel/formats/step/repair.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace {

@@ -1,4 +1,4 @@
-#include "kernel/graphics/emf.h"
+#include "kernel/pictures/emf/player.h"
 
 #include <gmock/gmock.h>
 

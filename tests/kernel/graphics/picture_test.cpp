@@ -1,4 +1,4 @@
-#include "kernel/graphics/picture.h"
+#include "kernel/pictures/picture.h"
 
 #include <gmock/gmock.h>
 

@@ -11,12 +11,12 @@
 #include "kernel/formats/ifc/properties.h"
 #include "kernel/formats/ifc/shapes.h"
 #include "kernel/formats/ifc/types.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/model/bim.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace {

@@ -20,11 +20,11 @@
 #include "base/text.h"
 #include "kernel/formats/damage.h"
 #include "kernel/formats/iges/text_check.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace {

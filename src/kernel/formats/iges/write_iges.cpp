@@ -6,10 +6,10 @@
 #include <sstream>
 
 #include "kernel/formats/iges/iges.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/formats/write.h"
 #include "kernel/formats/xcaf_document.h"
 #include "kernel/model/model_file.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 

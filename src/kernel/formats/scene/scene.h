@@ -10,7 +10,7 @@
 
 #include "kernel/formats/module.h"
 #include "kernel/graphics/light.h"
-#include "kernel/graphics/picture.h"
+#include "kernel/pictures/picture.h"
 
 namespace kvn::kernel {
 

@@ -1,13 +1,13 @@
 #include "kernel/formats/step/step.h"
 
 #include "kernel/formats/archive.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/assembly.h"
 #include "kernel/formats/step/looks.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace {

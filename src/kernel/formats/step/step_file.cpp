@@ -12,10 +12,10 @@
 
 #include "base/text.h"
 #include "kernel/formats/archive.h"
-#include "kernel/formats/occt_io.h"
 #include "kernel/formats/step/parser.h"
 #include "kernel/formats/step/repair.h"
 #include "kernel/formats/step/restate.h"
+#include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace {

@@ -1,0 +1,195 @@
+#include "kernel/pictures/picture.h"
+
+#include <algorithm>
+#include <climits>
+#include <csetjmp>
+#include <cstdio>  // jpeglib.h needs it
+#include <cstdlib>
+#include <memory>
+#include <utility>
+
+#include <jpeglib.h>
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_NO_STDIO
+#include <stb/stb_image.h>
+#define STB_IMAGE_WRITE_IMPLEMENTATION
+#define STB_IMAGE_WRITE_STATIC
+#define STBI_WRITE_NO_STDIO
+#include <stb/stb_image_write.h>
+
+#include "kernel/pictures/emf/player.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr uint64_t kMostPixels = 1 << 28;  // 1 GB when decoded; a file may claim anything
+constexpr int kJpegQuality = 90;
+
+bool IsAcceptable(uint64_t width, uint64_t height) {
+  return width > 0 && height > 0 && width <= kMostPixels && height <= kMostPixels && width * height <= kMostPixels;
+}
+
+Pixels DecodeRaw(const PictureValues& picture) {
+  const uint32_t size = BytesPerPixel(picture.format);
+  const bool is_grey = size < 3;
+  const bool has_alpha = size % 2 == 0;
+  Pixels pixels{picture.width, picture.height, std::vector<uint8_t>(size_t{picture.width} * picture.height * 4)};
+  const uint8_t* from = picture.bytes.data();
+  for (auto to = pixels.rgba.begin(); to != pixels.rgba.end(); to += 4, from += size) {
+    to[0] = from[0];
+    to[1] = from[is_grey ? 0 : 1];
+    to[2] = from[is_grey ? 0 : 2];
+    to[3] = has_alpha ? from[size - 1] : 255;
+  }
+  return pixels;
+}
+
+std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
+  if (file.size() > INT_MAX) return std::nullopt;
+  const int size = static_cast<int>(file.size());
+  int width = 0, height = 0, components = 0;
+  if (!stbi_info_from_memory(file.data(), size, &width, &height, &components) || !IsAcceptable(width, height))
+    return std::nullopt;
+  const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> rgba(
+      stbi_load_from_memory(file.data(), size, &width, &height, &components, 4), &stbi_image_free);
+  if (!rgba) return std::nullopt;
+  return Pixels{static_cast<uint32_t>(width),
+                static_cast<uint32_t>(height),
+                {rgba.get(), rgba.get() + size_t{4} * width * height}};
+}
+
+uint8_t OnWhite(uint8_t channel, uint8_t alpha) { return static_cast<uint8_t>(std::min(255, channel + 255 - alpha)); }
+std::vector<uint8_t> OnWhite(std::vector<uint8_t> rgba) {
+  for (auto pixel = rgba.begin(); pixel != rgba.end(); pixel += 4)
+    for (int i = 0; i < 3; ++i) pixel[i] = OnWhite(pixel[i], pixel[3]);
+  return rgba;
+}
+
+struct JpegFailure {
+  jpeg_error_mgr manager;  // first: the library knows only this
+  std::jmp_buf back;
+};
+
+// The library jumps back here when it fails, so nothing in here may need a destructor. The file is to be freed.
+bool WriteJpeg(const PixelRows& rows, unsigned char** file, unsigned long* size) {
+  JpegFailure failure;
+  jpeg_compress_struct jpeg;
+  jpeg.err = jpeg_std_error(&failure.manager);
+  failure.manager.error_exit = [](j_common_ptr jpeg) {
+    std::longjmp(reinterpret_cast<JpegFailure*>(jpeg->err)->back, 1);
+  };
+  jpeg_create_compress(&jpeg);
+  if (setjmp(failure.back) != 0) {
+    jpeg_destroy_compress(&jpeg);
+    return false;
+  }
+  jpeg_mem_dest(&jpeg, file, size);
+  jpeg.image_width = rows.width;
+  jpeg.image_height = rows.height;
+  jpeg.input_components = 4;
+  jpeg.in_color_space = JCS_EXT_RGBX;
+  jpeg_set_defaults(&jpeg);
+  jpeg_set_quality(&jpeg, kJpegQuality, TRUE);
+  jpeg_start_compress(&jpeg, TRUE);
+  while (jpeg.next_scanline < jpeg.image_height) {
+    auto* row = const_cast<uint8_t*>(rows.next());  // the library only reads it
+    jpeg_write_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
+  return true;
+}
+
+std::vector<uint8_t> EncodeJpegOf(const Pixels& pixels) {
+  const std::vector<uint8_t> rgba = OnWhite(pixels.rgba);
+  const uint8_t* row = rgba.data();
+  const auto next = [&] { return std::exchange(row, row + size_t{4} * pixels.width); };
+  return EncodeJpeg(PixelRows{pixels.width, pixels.height, next});
+}
+
+void Append(void* bytes, void* data, int size) {
+  const auto* begin = static_cast<const uint8_t*>(data);
+  static_cast<std::vector<uint8_t>*>(bytes)->insert(static_cast<std::vector<uint8_t>*>(bytes)->end(), begin,
+                                                    begin + size);
+}
+
+}  // namespace
+
+bool IsRaw(PictureFormat format) { return BytesPerPixel(format) != 0; }
+
+uint32_t BytesPerPixel(PictureFormat format) {
+  switch (format) {
+    case PictureFormat::RawGrey:
+      return 1;
+    case PictureFormat::RawGreyAlpha:
+      return 2;
+    case PictureFormat::RawRgb:
+      return 3;
+    case PictureFormat::RawRgba:
+      return 4;
+    default:
+      return 0;
+  }
+}
+
+bool IsSound(const PictureValues& picture) {
+  if (!IsRaw(picture.format)) return picture.format != PictureFormat::Unknown;
+  return IsAcceptable(picture.width, picture.height) &&
+         picture.bytes.size() == uint64_t{picture.width} * picture.height * BytesPerPixel(picture.format);
+}
+
+std::optional<Pixels> Decode(const PictureValues& picture) {
+  if (!IsSound(picture)) return std::nullopt;
+  if (picture.format == PictureFormat::Emf) return PlayEmf(picture.bytes);
+  return IsRaw(picture.format) ? DecodeRaw(picture) : DecodeFile(picture.bytes);
+}
+
+std::vector<uint8_t> EncodeJpeg(const PixelRows& rows) {
+  std::vector<uint8_t> bytes;
+  unsigned char* file = nullptr;
+  unsigned long size = 0;
+  if (WriteJpeg(rows, &file, &size)) bytes.assign(file, file + size);
+  std::free(file);
+  return bytes;
+}
+
+Pixels Collect(const PixelRows& rows) {
+  Pixels pixels{rows.width, rows.height, {}};
+  const size_t size = size_t{4} * rows.width;
+  pixels.rgba.reserve(size * rows.height);
+  for (uint32_t i = 0; i < rows.height; ++i) {
+    const uint8_t* const row = rows.next();
+    pixels.rgba.insert(pixels.rgba.end(), row, row + size);
+  }
+  return pixels;
+}
+
+std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) {
+  const int width = static_cast<int>(pixels.width), height = static_cast<int>(pixels.height);
+  PictureValues picture{format, {}, pixels.width, pixels.height};
+  bool done = false;
+  switch (format) {
+    case PictureFormat::Png:
+      done = stbi_write_png_to_func(&Append, &picture.bytes, width, height, 4, pixels.rgba.data(), 4 * width);
+      break;
+    case PictureFormat::Jpg:
+      picture.bytes = EncodeJpegOf(pixels);
+      done = !picture.bytes.empty();
+      break;
+    case PictureFormat::Bmp:
+      done = stbi_write_bmp_to_func(&Append, &picture.bytes, width, height, 4, OnWhite(pixels.rgba).data());
+      break;
+    default:
+      break;
+  }
+  return done ? std::optional(std::move(picture)) : std::nullopt;
+}
+
+std::optional<PictureValues> Convert(const PictureValues& picture, PictureFormat format) {
+  const auto pixels = Decode(picture);
+  return pixels ? Encode(*pixels, format) : std::nullopt;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,157 @@
+#include "kernel/walk/model_walk.h"
+
+#include "kernel/geometry/error.h"
+
+namespace kvn::kernel {
+namespace {
+
+// What only turns up when it is asked for: null where it can't be had.
+template <class Get>
+auto IfReadable(Get&& get) -> decltype(get()) {
+  try {
+    return get();
+  } catch (const GeometryError&) {
+    return {};
+  }
+}
+
+}  // namespace
+
+void ModelWalk::Visit(ModelFile& model, const Place& root) {
+  const Where where{root, nullptr};
+  Within(model, where, [&] {
+    for (const auto& occurrence : model.roots) VisitBelow(*occurrence, where);
+  });
+}
+
+void ModelWalk::Visit(ProductOccurrence& occurrence, const Where& where) {
+  Within(occurrence, where, [&] {
+    const Where inside{where.place, &occurrence};
+    if (!options_.for_drawing) VisitAnnotations(occurrence, inside);
+    PartDefinition* const part = options_.as_stored ? occurrence.part.get() : occurrence.InheritedPart();
+    if (part && (options_.every_instance || seen_.insert(part).second)) VisitBelow(*part, inside);
+    if (options_.as_stored) {
+      VisitStored(occurrence.prototype(), inside);
+      VisitStored(occurrence.external_data(), inside);
+      for (const auto& child : occurrence.children()) VisitBelow(*child, inside);
+    } else {
+      for (ProductOccurrence* component : occurrence.Components()) VisitBelow(*component, inside);
+    }
+    if (options_.for_drawing) VisitAnnotations(occurrence, inside);
+  });
+}
+
+void ModelWalk::VisitStored(ProductOccurrence* occurrence, const Where& where) {
+  if (occurrence && seen_.insert(occurrence).second) VisitBelow(*occurrence, where);
+}
+
+// Own ones, else those of the prototypes.
+void ModelWalk::VisitAnnotations(ProductOccurrence& occurrence, const Where& where) {
+  const auto visit_all = [&](auto ProductOccurrence::*list) {
+    const ProductOccurrence* source = &occurrence;
+    while ((source->*list).empty() && source->prototype()) source = source->prototype();
+    const bool is_own = source == &occurrence;
+    for (; source; source = is_own || options_.for_drawing ? nullptr : source->prototype())
+      for (const auto& entity : source->*list) VisitBelow(*entity, where);
+  };
+  if (options_.annotations) visit_all(&ProductOccurrence::annotations);
+  if (options_.views) visit_all(&ProductOccurrence::views);
+}
+
+void ModelWalk::VisitAnnotations(PartDefinition& part, const Where& where) {
+  if (options_.annotations)
+    for (const auto& annotation : part.annotations) VisitBelow(*annotation, where);
+  if (options_.views)
+    for (const auto& view : part.views) VisitBelow(*view, where);
+}
+
+void ModelWalk::Visit(PartDefinition& part, const Where& where) {
+  Within(part, where, [&] {
+    if (!options_.for_drawing) VisitAnnotations(part, where);
+    for (const auto& item : part.items) VisitBelow(*item, where);
+    if (options_.for_drawing) VisitAnnotations(part, where);
+  });
+}
+
+void ModelWalk::Visit(View& view, const Where& where) {
+  Within(view, where, [&] {
+    for (const auto& annotation : view.annotations) VisitBelow(*annotation, where);
+  });
+}
+
+void ModelWalk::Visit(AnnotationEntity& annotation, const Where& where) {
+  Within(annotation, where, [&] {
+    if (const auto* item = As<AnnotationItem>(&annotation); item && item->markup) VisitBelow(*item->markup, where);
+    if (const auto* set = As<AnnotationSet>(&annotation))
+      for (const auto& element : set->annotations()) VisitBelow(*element, where);
+  });
+}
+
+void ModelWalk::Visit(Markup& markup, const Where& where) {
+  Within(markup, where, [] {});
+}
+
+// --- geometry
+
+void ModelWalk::Visit(RepresentationItem& item, const Where& where) {
+  Within(item, where, [&] {
+    if (const auto* set = As<ItemSet>(&item)) {
+      for (const auto& member : set->items()) VisitBelow(*member, where);
+      return;
+    }
+    if (options_.tessellations) VisitTessellation(item, where);
+    if (!options_.breps) return;
+    if (const auto* model = As<BrepModel>(&item); model && model->brep) Visit(*model->brep, where);
+    if (const auto* curve = As<CurveItem>(&item); curve && curve->body) Visit(*curve->body, where);
+  });
+}
+
+void ModelWalk::VisitTessellation(RepresentationItem& item, const Where& where) {
+  if (Tessellation* tessellation = IfReadable([&] { return item.tessellation(); })) Within(*tessellation, where, [] {});
+}
+
+void ModelWalk::Visit(SingleWireBody& body, const Where& where) {
+  Within(body, where, [] {});
+}
+
+void ModelWalk::Visit(BrepData& brep, const Where& where) {
+  Within(brep, where, [&] {
+    // Once the graph is there, nothing can fail any more.
+    const auto* const connexes = IfReadable([&] { return &brep.connexes(); });
+    if (!connexes) return;
+    brep_ = &brep;
+    seen_edges_.assign(brep.Edges().size(), false);
+    for (const auto& connex : *connexes) {
+      Within(*connex, where, [&] {
+        for (const auto& shell : connex->shells)
+          Within(*shell, where, [&] {
+            for (const auto& face : shell->faces()) Visit(*face, where);
+          });
+      });
+    }
+  });
+}
+
+void ModelWalk::Visit(Face& face, const Where& where) {
+  Within(face, where, [&] {
+    for (const auto& loop : face.loops())
+      Within(*loop, where, [&] {
+        for (const auto& coedge : loop->coedges()) Within(*coedge, where, [&] { Visit(*coedge->edge(), where); });
+      });
+  });
+}
+
+// From the first of its co-edges only.
+void ModelWalk::Visit(Edge& edge, const Where& where) {
+  const uint32_t position = brep_->PositionOf(edge);
+  if (position < seen_edges_.size()) {
+    if (seen_edges_[position]) return;
+    seen_edges_[position] = true;
+  }
+  Within(edge, where, [&] {
+    for (Vertex* vertex : {edge.start(), edge.end()})
+      if (vertex) Within(*vertex, where, [] {});
+  });
+}
+
+}  // namespace kvn::kernel

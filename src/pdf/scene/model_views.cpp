@@ -1,0 +1,269 @@
+#include "pdf/scene/model_views.h"
+
+#include <kvnlibs/references.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <unordered_set>
+
+#include "kernel/geometry/surface.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/node_names.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/model/transformation.h"
+#include "kernel/tessellation/tessellation.h"
+#include "kernel/walk/visible_box.h"
+#include "pdf/call.h"
+
+namespace kvn::pdf {
+namespace {
+
+using kernel::As;
+using kernel::Matrix4x4;
+using kernel::NodeNames;
+using kernel::PartDefinition;
+using kernel::Place;
+using kernel::ProductOccurrence;
+using kernel::Vec3;
+
+void Collect(ProductOccurrence& occurrence, const Place& place, std::vector<PlacedView>& views) {
+  const auto add = [&](const auto& holder, const Place& above, const Matrix4x4& placement) {
+    for (const Ref<kernel::View>& view : holder.views)
+      if (!above.Below(*view).appearance.removed) views.push_back({*view, occurrence, placement});
+  };
+  add(occurrence, place, {});
+  if (const PartDefinition* const part = occurrence.InheritedPart()) add(*part, place.Below(*part), place.placement);
+  for (ProductOccurrence* const component : occurrence.Components())
+    Collect(*component, place.Below(*component), views);
+}
+
+const kernel::Filter* FilterOf(const kernel::View& view) {
+  return view.display_filters.empty() ? nullptr : view.display_filters.front().get();
+}
+
+bool IsHidden(const kernel::Filter* filter, uint16_t layer) {
+  if (!filter || !filter->active) return false;
+  return (std::ranges::find(filter->layers, layer) != filter->layers.end()) != filter->includes_layers;
+}
+
+std::array<double, 12> RowsOf(const Matrix4x4& matrix) {
+  const auto& m = matrix.m;
+  return {m[0], m[1], m[2], m[4], m[5], m[6], m[8], m[9], m[10], m[12], m[13], m[14]};
+}
+
+// What a view changes of the scene: found by walking the model with and without it, side by side.
+class NodeStates {
+ public:
+  NodeStates(const NodeNames& names, const kernel::View& view, std::vector<pdflib::NodeState3D>& states)
+      : names_(names), filter_(FilterOf(view)), states_(states) {}
+
+  void Compare(const ProductOccurrence& occurrence, const Place& plain, const Place& seen) {
+    if (!Compare(occurrence, nullptr, plain, seen)) return;
+    if (const PartDefinition* const part = occurrence.InheritedPart()) {
+      const Place plain_part = plain.Below(*part), seen_part = seen.Below(*part);
+      if (Compare(*part, &occurrence, plain_part, seen_part))
+        for (const auto& item : part->items)
+          Compare(*item, &occurrence, plain_part.Below(*item), seen_part.Below(*item));
+    }
+    for (const ProductOccurrence* const component : occurrence.Components()) {
+      const Place seen_component = seen.Below(*component);
+      const size_t state = states_.size();
+      Compare(*component, plain.Below(*component), seen_component);
+      Move(*component, plain.Below(*component).Within(plain, *component), seen_component.Within(seen, *component),
+           state);
+    }
+  }
+
+ private:
+  // False when the view hides the node, and with it all below.
+  bool Compare(const kernel::GraphicEntity& entity, const ProductOccurrence* father, const Place& plain,
+               const Place& seen) {
+    const bool is_item = kernel::Is<kernel::RepresentationItem>(&entity);
+    const bool was_visible = plain.appearance.IsVisible();
+    const bool visible = seen.appearance.IsVisible() && !(is_item && IsHidden(filter_, seen.appearance.layer));
+    const float opacity = OpacityOf(seen);
+    if (visible != was_visible || opacity != OpacityOf(plain))
+      Add(entity, father, {.visible = visible, .opacity = opacity});
+    return visible;
+  }
+
+  static float OpacityOf(const Place& place) {
+    const kernel::Style& style = place.appearance.style;
+    return style.has_transparency ? style.transparency / 255.0f : 1;
+  }
+
+  void Add(const kernel::Entity& entity, const ProductOccurrence* father, pdflib::NodeState3D state) {
+    const NodeNames::Node* const node = names_.Find(entity, father);
+    if (!node) return;
+    state.name = node->name;
+    states_.push_back(std::move(state));
+  }
+
+  // The state of the occurrence stands at the position, when it got one.
+  void Move(const ProductOccurrence& occurrence, const Matrix4x4& plain, const Matrix4x4& seen, size_t position) {
+    if (plain == seen) return;
+    const NodeNames::Node* const node = names_.Find(occurrence);
+    if (!node) return;
+    if (position == states_.size() || states_[position].name != node->name)
+      states_.insert(states_.begin() + static_cast<std::ptrdiff_t>(position), {.name = node->name});
+    states_[position].placement = RowsOf(seen);
+  }
+
+  const NodeNames& names_;
+  const kernel::Filter* const filter_;
+  std::vector<pdflib::NodeState3D>& states_;
+};
+
+// Around the markups that the view shows, in its own coordinates.
+kernel::Box BoxOf(const std::vector<const kernel::Markup*>& markups) {
+  kernel::Box box;
+  for (const kernel::Markup* markup : markups)
+    if (markup->tessellation && !markup->is_on_screen) box.Extend(markup->tessellation->BoundingBox());
+  return box;
+}
+
+// From the front of the plane that the annotations lie in.
+pdflib::Camera3D LookAtAnnotations(const kernel::Box& box, const kernel::SurfacePlane* plane,
+                                   const Matrix4x4& placement) {
+  constexpr double kHalfAngle = std::numbers::pi / 12;
+  const double distance = Distance(box.min, box.max) / std::tan(kHalfAngle) / 1.7;
+  const kernel::Placement frame = plane ? plane->frame().placement : kernel::Placement();
+  const Vec3 center = placement.TransformPoint((box.min + box.max) * 0.5);
+  const Vec3 towards = Normalized(placement.TransformVector(frame.Z()));
+  pdflib::Camera3D camera =
+      LookAt(center + towards * std::max(distance, 1e-3), center, placement.TransformVector(frame.y));
+  camera.orthographic = true;
+  camera.scale = distance > 1e-5 ? 2 / distance : 0.8;
+  return camera;
+}
+
+pdflib::Camera3D CameraOf(const kernel::Camera& camera, const Matrix4x4& placement, const Sphere& sphere) {
+  constexpr double kNoField = 1e-12, kDegrees = 180 / std::numbers::pi;
+  const Vec3 position = placement.TransformPoint(camera.location), target = placement.TransformPoint(camera.look_at);
+  pdflib::Camera3D result = LookAt(position, target, placement.TransformVector(camera.up));
+  // It turns around the model, not around whatever point the camera was aimed at.
+  if (const Vec3 forward = target - position; Length(forward) > kNoField)
+    result.orbit_distance = Dot(sphere.center - position, Normalized(forward));
+  const bool has_field = std::abs(camera.x_fov) > kNoField;
+  result.orthographic = camera.is_orthographic;
+  if (has_field && !camera.is_orthographic) result.field_of_view = camera.x_fov * kDegrees;
+  const double size = std::min(has_field ? camera.x_fov : 30, std::abs(camera.y_fov) > kNoField ? camera.y_fov : 30);
+  result.scale = 1 / (2 * size);
+  return result;
+}
+
+// The background and the rendering mode that a style of the scene stands for.
+void SetStyle(pdflib::View3D& record, uint16_t index) {
+  const kernel::Style* const style = index == kernel::Graphics::kNone ? nullptr : kernel::Tables().StyleAt(index);
+  if (!style) return;
+  if (const auto color = ColorOf(*style)) record.background = pdflib::Color{color->red, color->green, color->blue};
+  constexpr uint32_t kModes[] = {kKVNPDFRenderSolid, kKVNPDFRenderSolidOutline, kKVNPDFRenderWireframe,
+                                 kKVNPDFRenderIllustration};
+  if (style->mode < std::size(kModes)) record.render_mode = RenderingModeName(kModes[style->mode]);
+}
+
+// Keeps the direction; the point to turn around comes beside the given one.
+void AimAt(Vec3 point, kernel::Camera& camera) {
+  const Vec3 forward = camera.look_at - camera.location;
+  if (Length(forward) > 1e-12)
+    camera.look_at = camera.location + Normalized(forward) * Dot(point - camera.location, Normalized(forward));
+}
+
+}  // namespace
+
+std::optional<Sphere> SphereAround(kernel::ModelFile& model) {
+  kernel::Box box = *kernel::VisibleBoxOf(model, {.markups = true, .on_screen = false});
+  kernel::ForEachItem(model, [&](kernel::RepresentationItem& item, const kernel::Place& place) {
+    if (!place.appearance.IsVisible()) return;
+    const kernel::Box own = BoxOf(item);
+    if (own.IsEmpty()) return;
+    const kernel::Box placed = place.placement.TransformBox(own);
+    box.Extend(placed.min);
+    box.Extend(placed.max);
+  });
+  if (box.IsEmpty()) return {};
+  return Sphere{(box.min + box.max) * 0.5, Distance(box.min, box.max) / 2};
+}
+
+std::vector<PlacedView> ViewsOf(const kernel::ModelFile& model) {
+  std::vector<PlacedView> views;
+  for (const Ref<ProductOccurrence>& root : model.roots) Collect(*root, Place().Below(*root), views);
+  return views;
+}
+
+void AddModelViews(Document& document, const kernel::ModelFile& model, const Sphere& sphere, bool use_default,
+                   const std::function<void(View&)>& add) {
+  const std::vector<PlacedView> views = ViewsOf(model);
+  if (views.empty()) return;
+  const NodeNames names(model);
+  for (const auto& [source, occurrence, placement] : views) {
+    const NodeNames::Node* const node = names.Find(source, &occurrence);
+    if (!node) continue;
+    View& view = document.Add<View>();
+    view.source = &source;
+    view.is_default = use_default && source.is_default_view;
+    pdflib::View3D& record = view.record;
+    record.name = source.name();
+    record.internal_name = node->name;
+
+    std::vector<const kernel::Markup*> markups = MarkupsOf(source.annotations);
+    const kernel::SceneDisplayParameters* const scene = source.scene_display_parameters.get();
+    if (scene) SetStyle(record, scene->default_style);
+    if (source.is_annotation_view) {
+      const kernel::Box box = BoxOf(markups);
+      record.camera = box.IsEmpty() ? LookAtAll(sphere) : LookAtAnnotations(box, source.plane.get(), placement);
+    } else if (scene) {
+      if (scene->camera && source.has_camera) record.camera = CameraOf(*scene->camera, placement, sphere);
+      if (scene->clipping_planes.size() == 1 && source.has_section) {
+        const kernel::Placement plane = scene->clipping_planes.front()->frame().placement;
+        const Vec3 origin = placement.TransformPoint(plane.origin), normal = placement.TransformNormal(plane.Z());
+        record.section = {.origin = {origin.x, origin.y, origin.z}, .normal = {normal.x, normal.y, normal.z}};
+      }
+    }
+
+    if (source.HidesOtherMarkups()) {
+      std::ranges::sort(markups);
+      for (const NodeNames::Node& other : names.nodes())
+        if (const auto* markup = As<kernel::Markup>(other.entity.get())) {
+          const uint16_t layer = markup->graphics() ? markup->graphics()->layer : kernel::Graphics::kNone;
+          // A view of a part shows the markups of its own place only.
+          const bool is_elsewhere = other.father.get() != &occurrence && names.Find(*markup, &occurrence);
+          const bool visible =
+              std::ranges::binary_search(markups, markup) && !is_elsewhere && !IsHidden(FilterOf(source), layer);
+          record.nodes->push_back({.name = other.name, .visible = visible});
+        }
+    }
+    if (!source.linked_items.empty() || !source.display_filters.empty()) {
+      const Place plain, seen(source);
+      for (const Ref<ProductOccurrence>& root : model.roots)
+        NodeStates(names, source, *record.nodes).Compare(*root, plain.Below(*root), seen.Below(*root));
+    }
+    add(view);
+  }
+}
+
+}  // namespace kvn::pdf
+
+using namespace kvn;
+using namespace kvn::pdf;
+
+KVNResultCode KVNPDFUpdateViewsFromModelFile(KVNEntityHandle model_file, const KVNRWParamsPrcWriteHelper*,
+                                             bool exclude_inherited, int32_t& filter, const char* text) {
+  return Call([&] {
+    auto& model = Need<kernel::ModelFile>(model_file);
+    const std::optional<Sphere> sphere = SphereAround(model);
+    std::unordered_set<const kernel::View*> met;
+    for (const auto& [view, occurrence, placement] : ViewsOf(model)) {
+      const bool is_inherited = !met.insert(&view).second || occurrence.prototype();
+      const bool has_text = text && view.name().find(TextFromHost(text)) != std::string::npos;
+      if ((exclude_inherited && is_inherited) || (text && ((filter == 1 && !has_text) || (filter == 2 && has_text))))
+        view.EditGraphics() = {.behaviour = kernel::GraphicsBehaviourRemoved};
+      else if (sphere && view.scene_display_parameters && view.scene_display_parameters->camera)
+        AimAt(placement.Inverse().TransformPoint(sphere->center), *view.scene_display_parameters->camera);
+    }
+  });
+}

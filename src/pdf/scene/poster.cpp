@@ -1,0 +1,88 @@
+#include "pdf/scene/poster.h"
+
+#include <kvnlibs/pdf_3d.h>
+
+#include <cmath>
+
+#include "base/files.h"
+#include "kernel/render/renderer.h"
+#include "pdf/call.h"
+
+namespace kvn::pdf {
+namespace {
+
+using kernel::RenderOptions;
+
+kernel::RenderCamera CameraOf(const pdflib::Camera3D& camera) {
+  const auto& m = camera.to_world;
+  const kernel::Vec3 position{m[9], m[10], m[11]}, forward{m[6], m[7], m[8]};
+  return {.position = position,
+          .target = position + forward * (camera.orbit_distance > 0 ? camera.orbit_distance : 1),
+          .up = {m[3], m[4], m[5]},
+          .orthographic = camera.orthographic,
+          .extent = camera.orthographic ? 1 / camera.scale : camera.field_of_view};
+}
+
+// How the modes of viewers look here; all others are shaded.
+struct Look {
+  uint32_t mode;
+  RenderOptions::Faces faces;
+  bool edges;
+};
+constexpr Look kLooks[] = {{kKVNPDFRenderTransparent, RenderOptions::Transparent, false},
+                           {kKVNPDFRenderTransparentWireframe, RenderOptions::Transparent, true},
+                           {kKVNPDFRenderSolidWireframe, RenderOptions::Shaded, true},
+                           {kKVNPDFRenderSolidOutline, RenderOptions::Shaded, true},
+                           {kKVNPDFRenderShadedIllustration, RenderOptions::Shaded, true},
+                           {kKVNPDFRenderShadedWireframe, RenderOptions::Shaded, true},
+                           {kKVNPDFRenderIllustration, RenderOptions::Plain, true},
+                           {kKVNPDFRenderHiddenWireframe, RenderOptions::Plain, true},
+                           {kKVNPDFRenderWireframe, RenderOptions::None, true}};
+
+}  // namespace
+
+std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
+  const pdflib::View3D& record = view.record;
+  Require(record.camera.has_value(), KVNPDF_CANNOT_SNAPSHOT_VIEW_WITHOUT_CAMERA);
+  RenderOptions options{.width = width, .height = height};
+  if (const auto& color = record.background)
+    options.background = {static_cast<float>(color->red), static_cast<float>(color->green),
+                          static_cast<float>(color->blue)};
+  for (const Look& look : kLooks)
+    if (RenderingModeName(look.mode) == record.render_mode) options.faces = look.faces, options.edges = look.edges;
+  if (const auto& section = record.section) {
+    const auto& origin = section->origin;
+    const auto& normal = section->normal;
+    options.section = {{origin[0], origin[1], origin[2]}, {normal[0], normal[1], normal[2]}};
+  }
+  const std::vector<uint8_t> picture = EncodeJpeg(Render(model, CameraOf(*record.camera), options, view.source.get()));
+  Require(!picture.empty(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
+  return {picture.begin(), picture.end()};
+}
+
+PosterSize PosterSizeOf(const pdflib::Rectangle& rectangle) {
+  constexpr double kLargest = 2046;
+  const double width = 3 * std::round(rectangle.width()), height = 3 * std::round(rectangle.height());
+  Require(width >= 1 && height >= 1, KVNPDF_INVALID_DIMENSIONS);
+  const double shrink = std::min(1.0, kLargest / std::max(width, height));
+  return {static_cast<uint32_t>(std::max(1.0, width * shrink)), static_cast<uint32_t>(std::max(1.0, height * shrink))};
+}
+
+}  // namespace kvn::pdf
+
+using namespace kvn;
+using namespace kvn::pdf;
+
+KVNResultCode KVNPDFMakeSnapshotFromModelFile(KVNEntityHandle model_file, const KVNPDFSnapshotData* data,
+                                              const char* file) {
+  return Call([&] {
+    const auto& model = Need<kernel::ModelFile>(model_file);
+    Require(file, KVN_INVALID_ENTITY_NULL);
+    CheckData(data);
+    const View& view = Need<View>(data->m_pView, KVN_INVALID_DATA);
+    constexpr uint32_t kLargest = 16384;
+    Require(data->m_iWidth - 1 < kLargest && data->m_iHeight - 1 < kLargest, KVNPDF_INVALID_DIMENSIONS);
+    const std::string picture = MakeSnapshot(model, view, data->m_iWidth, data->m_iHeight);
+    Require(WriteFile(WithSlashes(TextFromHost(file)), picture), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
+  });
+}

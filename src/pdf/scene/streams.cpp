@@ -1,0 +1,119 @@
+// 3D data on its way into documents and out of them.
+#include <kvnlibs/pdf_3d.h>
+
+#include "base/files.h"
+#include "io/prc_helpers.h"
+#include "kernel/formats/prc/prc.h"
+#include "kernel/formats/u3d/u3d.h"
+#include "kernel/model/model_file.h"
+#include "pdf/annotation_item.h"
+#include "pdf/call.h"
+#include "pdf/scene/stream3d.h"
+#include "pdflib/annotation3d.h"
+
+using namespace kvn;
+using namespace kvn::pdf;
+
+template <>
+inline constexpr std::tuple kvn::kAllocated<KVNPDF3DStreamData>{&KVNPDF3DStreamData::m_pcStream};
+
+namespace {
+
+Stream3D& AddStream(Document& document, std::string_view bytes, kernel::ModelFile* model, bool is_prc) {
+  const auto format = is_prc ? pdflib::Format3D::Prc : pdflib::Format3D::U3d;
+  return document.Add<Stream3D>(pdflib::AddStream3D(document.file, format, bytes), model, is_prc);
+}
+
+void Read(const pdflib::Object& annotation, KVNPDF3DStreamData& data, char*& name) {
+  name = CopyText(annotation["NM"].Text());
+  const pdflib::Object stream = pdflib::StreamOf3D(annotation);
+  if (!stream) return;
+  data.m_bIsPrc = !stream["Subtype"].IsName("U3D");
+  const std::string bytes = stream.Bytes();
+  data.m_pcStream = CopyText(bytes);
+  data.m_uiStreamSize = static_cast<uint32_t>(bytes.size());
+}
+
+}  // namespace
+
+Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry) {
+  Stream3D& stream = AddStream(document, kernel::WritePrc(model, {.geometry = with_geometry}), &model, true);
+  stream.has_geometry = with_geometry;
+  return stream;
+}
+
+Stream3D& kvn::pdf::TakeStream(Document& document, Stream3D& stream) {
+  if (!std::exchange(stream.has_artwork, true)) return stream;
+  Stream3D& copy = AddStream(document, stream.stream.Bytes(), stream.model.get(), stream.is_prc);
+  copy.has_geometry = stream.has_geometry;
+  copy.has_artwork = true;
+  return copy;
+}
+
+KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KVNEntityHandle model_file,
+                                                     const KVNRWParamsExportPrcData* data, KVNPDF3DStream* stream,
+                                                     KVNRWParamsPrcWriteHelper** helper) {
+  // A missing model is told before missing data.
+  if (!model_file) document = nullptr;
+  return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportPrcData& data) -> Part& {
+    auto& model = Need<kernel::ModelFile>(model_file);
+    if (model.name().empty()) model.set_name("unnamed");
+    Stream3D& stream = AddPrcStream(document, model, data.m_bPrcSwitch3 != 1);
+    HandOutHelper(model, helper);
+    return stream;
+  });
+}
+
+KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KVNEntityHandle model_file,
+                                                     const KVNRWParamsExportU3DData* data, KVNPDF3DStream* stream) {
+  if (!model_file) document = nullptr;
+  return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
+    auto& model = Need<kernel::ModelFile>(model_file);
+    return AddStream(document, kernel::WriteU3d(model), &model, false);
+  });
+}
+
+KVNResultCode KVNPDF3DStreamCreateFromFile(KVNPDFDocument document, const char* file, uint8_t format,
+                                           KVNPDF3DStream* stream) {
+  if (stream) *stream = nullptr;
+  return Call([&] {
+    Document& object = Need<Document>(document);
+    Require(file && stream, KVN_INVALID_ENTITY_NULL);
+    const std::optional<std::string> bytes = ReadFile(WithSlashes(TextFromHost(file)));
+    Require(bytes.has_value(), KVN_ERROR);
+    *stream = HandleOf(&AddStream(object, *bytes, nullptr, format == 1));
+  });
+}
+
+KVNResultCode KVNPDFPageGetNumber3DStreams(KVNPDFPage page, uint32_t* count) {
+  return Call([&] {
+    const Page& object = Need<Page>(page);
+    Require(count, KVN_INVALID_ENTITY_NULL);
+    *count = static_cast<uint32_t>(std::ranges::count_if(object.page.Annotations(), Is3D));
+  });
+}
+
+KVNResultCode KVNPDFPageGet3DStreamData(KVNPDFPage page, uint32_t index, KVNPDF3DStreamData* data, char** name) {
+  return Call([&] {
+    const Page& object = Need<Page>(page);
+    Require(name, KVN_INVALID_ENTITY_NULL);
+    CheckData(data);
+    Reset(*data);
+    data->m_bIsPrc = 1;
+    const std::vector<pdflib::Object> annotations = object.page.Annotations();
+    Require(!annotations.empty(), KVNPDF_NO_3D_ON_PAGE);
+    for (const pdflib::Object& annotation : annotations)
+      if (Is3D(annotation) && index-- == 0) return Read(annotation, *data, *name);
+    throw Refused{KVNPDF_3D_NOTFOUND_ON_PAGE};
+  });
+}
+
+KVNResultCode KVNPDF3DAnnotGet3DStreamData(const KVNPDFAnnotItem* annotation, KVNPDF3DStreamData* data, char** name) {
+  return Call([&] {
+    Require(annotation && name, KVN_INVALID_ENTITY_NULL);
+    CheckData(data);
+    Reset(*data);
+    data->m_bIsPrc = 1;
+    Read(Need3DAnnotation(annotation).annotation, *data, *name);
+  });
+}

@@ -1,0 +1,43 @@
+#include "pdf/widgets/fields.h"
+
+#include "pdf/call.h"
+
+namespace kvn::pdf {
+
+pdflib::Object FindField(const Page& page, std::string_view name) {
+  if (const pdflib::Object field = pdflib::FindWidget(page.page, name)) return field;
+  // Forms with an XFA part number all names: "Total" is the first of its sort, "Total[0]", wherever it stands.
+  if (page.document->file.catalog()["AcroForm"]["XFA"])
+    for (const pdflib::Object& annotation : page.page.Annotations())
+      if (annotation["Subtype"].IsName("Widget") && annotation["T"].Text() == std::string(name) + "[0]")
+        return annotation;
+  return {};
+}
+
+pdflib::Object NeedField(const Page& page, const char* name) {
+  Require(name, KVN_INVALID_ENTITY_NULL);
+  const pdflib::Object field = FindField(page, TextFromHost(name));
+  Require(static_cast<bool>(field), KVNPDF_UNKNOWN_FIELD);
+  return field;
+}
+
+pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Field& field) {
+  const pdflib::Document& file = page.document->file;
+  pdflib::Object widget = pdflib::MakeField(file, field);
+  if (layer) widget.Set("OC", layer->group);
+  pdflib::DrawAppearance(file, widget);
+  pdflib::AddField(page.page, widget);
+  return widget;
+}
+
+pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string& name,
+                         const pdflib::Rectangle& rectangle) {
+  return AddField(page, layer,
+                  {.kind = pdflib::FieldKind::Button,
+                   .name = name,
+                   .rectangle = rectangle,
+                   .annotation_flags = pdflib::kHidden | pdflib::kPrinted | pdflib::kLocked,
+                   .flags = pdflib::kReadOnly});
+}
+
+}  // namespace kvn::pdf

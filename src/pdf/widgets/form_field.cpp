@@ -1,0 +1,156 @@
+#include "pdf/widgets/form_field.h"
+
+#include <kvnlibs/pdf_form.h>
+
+#include "pdf/page/fonts.h"
+#include "pdf/page/images.h"
+#include "pdf/scripts/script_store.h"
+#include "pdf/widgets/data_table.h"
+#include "pdf/widgets/rich_text.h"
+#include "pdflib/annotation.h"
+
+namespace kvn::pdf {
+
+using pdflib::FieldKind;
+
+std::optional<pdflib::FieldKind> FormField::field_kind() const {
+  return placed ? pdflib::KindOf(placed) : settings.kind;
+}
+
+int32_t FormField::type() const {
+  // In the order of pdflib::FieldKind.
+  constexpr int32_t kTypes[] = {kKVNPDFWidgetText,     kKVNPDFWidgetButton,   kKVNPDFWidgetDropDownList,
+                                kKVNPDFWidgetListBox,  kKVNPDFWidgetCheckBox, kKVNPDFWidgetRadioButton,
+                                kKVNPDFWidgetSignature};
+  const std::optional<FieldKind> kind = field_kind();
+  return kind ? kTypes[static_cast<int>(*kind)] : -1;
+}
+
+std::string FormField::name() const { return placed ? pdflib::FullName(placed) : settings.name; }
+
+pdflib::Rectangle FormField::rectangle() const {
+  return placed ? pdflib::RectangleOf(placed["Rect"]) : settings.rectangle;
+}
+
+void FormField::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) {
+  settings.rectangle = rectangle;
+  placed = pdflib::MakeField(document->file, settings);
+  for (const auto& [key, value] : entries) placed.Set(key, value);
+  for (const auto& [key, value] : looks) placed["MK"].Set(key, value);
+  if (icon) SetButtonIcon(*document, placed, icon->Form());
+  else DrawFieldText(*document, placed);
+  pdflib::AddField(page.page, placed);
+  document->changes_itself = true;  // some viewers draw fields anew
+  document->SetPartOf(placed, *this);
+}
+
+Widget::ScriptClass FormField::script_class() const {
+  const std::optional<FieldKind> kind = field_kind();
+  if (kind == FieldKind::Text) return {"zb7nControlTextField"};
+  if (kind == FieldKind::Button) return {"zb7nControlButton"};
+  if (kind == FieldKind::DropDownList) return {"zb7nControlDropDownList"};
+  if (kind == FieldKind::ListBox) return {"zb7nControlListBox"};
+  return {};
+}
+
+// Choosing in a list is no change of the document: it keeps its mark.
+void FormField::WriteEventScripts() const {
+  if (!placed) return;
+  const auto set = [&](std::string_view key, const std::string& script) {
+    SetFieldSection(*document, placed, key, "zb7nDataModel", script);
+  };
+  const auto set_clean = [&](std::string_view key, const std::string& script) {
+    set(key, "var wasdirty = this.dirty;\n" + script + "this.dirty = wasdirty;\n");
+  };
+  if (click_script) return set_clean("U", click_script());
+  const std::optional<FieldKind> kind = field_kind();
+  const bool is_drop_down = kind == FieldKind::DropDownList;
+  if (!is_drop_down && kind != FieldKind::ListBox) return;
+  const int64_t flags = pdflib::Inherited(placed, "Ff").Integer();
+  pdflib::Object(placed).Set("Ff", is_drop_down ? flags | pdflib::kCommitAtOnce
+                                                : flags & ~int64_t{pdflib::kCommitAtOnce | pdflib::kMultiSelect});
+  // What an item sends is its place in the list. Typed texts send nothing.
+  set_clean("K", "if (!event.willCommit && event.changeEx != \"\")\n  " +
+                     ClickScript("actionSelectRow(true, Number(event.changeEx))"));
+  set("D", "event.target.mseevent_isdirty = this.dirty;\n");
+  set("U", "this.dirty = event.target.mseevent_isdirty;\n");
+  set("Fo", "event.target.focusevent_isdirty = this.dirty;\n");
+  set("Bl", "this.dirty = event.target.focusevent_isdirty;\n");
+}
+
+void FormField::ShowFirstRows() const {
+  if (!table_ || !placed) return;
+  const std::optional<FieldKind> kind = field_kind();
+  if (kind == FieldKind::Text) return SetFieldValue(*document, placed, FirstText(0, 0));
+  if (kind != FieldKind::ListBox && kind != FieldKind::DropDownList) return;
+  pdflib::Object(placed).Remove("Opt");
+  if (!default_text_.empty()) pdflib::AppendListItem(placed, default_text_, "-1");
+  for (int row = 0; row < table_->row_count; ++row)
+    if (const std::string text = FirstText(row, 0); !text.empty())
+      pdflib::AppendListItem(placed, text, std::to_string(row));
+  pdflib::DrawAppearance(document->file, placed);
+}
+
+int32_t DataFilter::type() const { return kKVNPDFWidgetDataFilter; }
+
+// Also when nothing is chosen yet that it could follow: there must be something to choose from.
+std::string DataFilter::FillScript() const { return "  control.FillFromTable(null, \"\", true);\n"; }
+
+void SetFieldValue(const Document& document, pdflib::Object widget, const std::string& text) {
+  if (pdflib::KindOf(widget) == pdflib::FieldKind::Button) {
+    if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
+    widget["MK"].Set("CA", pdflib::Text(text));
+  } else if (IsRichText(widget)) {
+    const RichText rich = ReadRichText(text);
+    widget.Set("V", pdflib::Text(rich.plain));
+    widget.Set("RV", pdflib::Text(rich.xhtml));
+  } else {
+    widget.Set("V", pdflib::Text(text));
+    widget.Set("DV", pdflib::Text(text));
+  }
+  DrawFieldText(document, widget);
+}
+
+// Scripts know the icon by the name of its button.
+void SetButtonIcon(const Document& document, pdflib::Object widget, const pdflib::Object& form) {
+  AddIcon(document, "zb7n_iconbut_" + pdflib::FullName(widget), form);
+  if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
+  pdflib::Object looks = widget["MK"];
+  if (looks["TP"].Integer() == 0) looks.Set("TP", 1);
+  looks.Set("I", form);
+  pdflib::SetAppearance(widget, form);
+}
+
+std::string FormFontName(const Document& document, std::string_view name) {
+  static constexpr std::pair<std::string_view, std::string_view> kShortNames[] = {{"Helv", "Helvetica"},
+                                                                                  {"He", "Helvetica"},
+                                                                                  {"HeOb", "Helvetica-Oblique"},
+                                                                                  {"HeBo", "Helvetica-Bold"},
+                                                                                  {"HeBO", "Helvetica-BoldOblique"},
+                                                                                  {"Cour", "Courier"},
+                                                                                  {"Co", "Courier"},
+                                                                                  {"CoOb", "Courier-Oblique"},
+                                                                                  {"CoBo", "Courier-Bold"},
+                                                                                  {"CoBO", "Courier-BoldOblique"},
+                                                                                  {"Times New Roman", "Times-Roman"},
+                                                                                  {"TimesNewRoman", "Times-Roman"},
+                                                                                  {"TiRo", "Times-Roman"},
+                                                                                  {"Ti", "Times-Roman"},
+                                                                                  {"TiIt", "Times-Italic"},
+                                                                                  {"TiOb", "Times-Italic"},
+                                                                                  {"TiBo", "Times-Bold"},
+                                                                                  {"TiBI", "Times-BoldItalic"},
+                                                                                  {"TiBO", "Times-BoldItalic"}};
+  for (const auto& [short_name, full] : kShortNames)
+    if (name == short_name) return std::string(full);
+  if (pdflib::Font::IsStandard(name)) return std::string(name);
+  const auto font = FindSystemFont(name);
+  if (!font) return "Helv";
+  std::string resource = font->postscript_name;
+  std::erase(resource, ' ');
+  pdflib::AddFormFont(document.file, resource,
+                      pdflib::Font::System(document.file, font->file, pdflib::Embedding::Whole));
+  return resource;
+}
+
+}  // namespace kvn::pdf
