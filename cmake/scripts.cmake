@@ -1,20 +1,34 @@
-# The scripts that go into documents, as texts: resources/js/scene_lookup.js becomes kScript_scene_lookup. The files of
-# a folder become one text, in the order of their names: resources/js/data_model/ is kScript_data_model.
-function(kvn_embed_scripts header)
+# The scripts that go into documents, as they are: resources/js/scene_lookup.js becomes kScript_scene_lookup. The files
+# of a folder become one text, in the order of their names: resources/js/data_model/ is kScript_data_model. Each text is
+# an object file of its own, so that a changed line compiles nothing else.
+enable_language(ASM)
+
+function(kvn_embed_scripts target folder)
   file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/js/*.js)
-  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${files})
   set(names)
   foreach(file IN LISTS files)
     file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR}/resources/js ${file})
     string(REGEX REPLACE "[./].*" "" name ${name})
-    file(READ ${file} text)
-    string(APPEND text_of_${name} "${text}")
     list(APPEND names ${name})
+    list(APPEND files_of_${name} ${file})
+    string(APPEND bytes_of_${name} "  .incbin \"${file}\"\n")
   endforeach()
   list(REMOVE_DUPLICATES names)
-  set(texts "#pragma once\n\n#include <string_view>\n\n")
+  set(texts "")
   foreach(name IN LISTS names)
-    string(APPEND texts "inline constexpr std::string_view kScript_${name} = R\"js(${text_of_${name}})js\";\n\n")
+    set(source ${folder}/${name}.s)
+    set(symbol kvn_script_${name})
+    file(CONFIGURE OUTPUT ${source} CONTENT "  .section .rodata
+  .hidden ${symbol}, ${symbol}_end
+  .globl ${symbol}, ${symbol}_end
+${symbol}:
+${bytes_of_${name}}${symbol}_end:
+  .byte 0
+  .section .note.GNU-stack, \"\", %progbits
+")
+    set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS "${files_of_${name}}")
+    target_sources(${target} PRIVATE ${source})
+    string(APPEND texts "KVN_SCRIPT(${name})\n")
   endforeach()
-  file(CONFIGURE OUTPUT ${header} CONTENT "${texts}" @ONLY)
+  file(CONFIGURE OUTPUT ${folder}/script_names.inc CONTENT "${texts}")
 endfunction()
