@@ -6,6 +6,7 @@ set -euo pipefail
 model=${1:+$(realpath "$1")}
 cd "$(dirname "$0")"
 scripts/install-packages.sh
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1  # a second checkout compiles from this one's cache
 cmake -S . -B build -G Ninja > /dev/null
 ninja -C build --quiet demo
 build/bin/demo ${model:+"$model"}
