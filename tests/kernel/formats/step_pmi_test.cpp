@@ -4,8 +4,10 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "kernel/formats/models.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
+#include "kernel/markup/text.h"
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/topology.h"
@@ -35,6 +37,11 @@ class StepPmiTest : public testing::Test {
  protected:
   static LoadedModel LoadText(const std::string& text, const LoadOptions& options = {}) {
     return Load(Source::Memory("pmi.stp", text), options);
+  }
+  // With further records, from #9001 on.
+  Ref<ModelFile> LoadWith(const std::string& records) const {
+    std::string text = text_;
+    return LoadText(text.insert(text.rfind("ENDSEC;"), records)).model;
   }
   const std::string text_ = ReadFile(kModels + "pmi.stp").value();
 };
@@ -190,6 +197,154 @@ TEST_F(StepPmiTest, SavedViewsHaveACameraAndShowSomeMarkups) {
   EXPECT_NEAR(Distance(camera.up, {0, 0, 1}), 0, 1e-9);
   EXPECT_EQ(camera.x_fov, 80);
   EXPECT_EQ(camera.y_fov, 60);
+}
+
+TEST_F(StepPmiTest, TolerancesHaveAllTheirValuesInAnyForm) {
+  const std::string length = "(LENGTH_MEASURE_WITH_UNIT()MEASURE_REPRESENTATION_ITEM()MEASURE_WITH_UNIT(";
+  const Ref<ModelFile> model = LoadWith(
+      "#9001=" + length +
+      "LENGTH_MEASURE(0.3),#205)REPRESENTATION_ITEM(''));\n"
+      "#9002=LENGTH_MEASURE_WITH_UNIT(LENGTH_MEASURE(0.1),#205);\n"
+      "#9003=FLATNESS_TOLERANCE('item',$,#9001,#216);\n"
+      "#9004=(GEOMETRIC_TOLERANCE('unequal',$,#9001,#216)GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.EACH_RADIAL_ELEMENT.,"
+      ".FREE_STATE.))SURFACE_PROFILE_TOLERANCE()UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#9002));\n"
+      "#9005=(GEOMETRIC_TOLERANCE('limited',$,#9001,#216)GEOMETRIC_TOLERANCE_WITH_MAXIMUM_TOLERANCE(#9002)"
+      "GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.MAXIMUM_MATERIAL_REQUIREMENT.))STRAIGHTNESS_TOLERANCE());\n"
+      "#9006=(FLATNESS_TOLERANCE()GEOMETRIC_TOLERANCE('area',$,#9001,#216)"
+      "GEOMETRIC_TOLERANCE_WITH_DEFINED_AREA_UNIT(.RECTANGULAR.,#278)GEOMETRIC_TOLERANCE_WITH_DEFINED_UNIT(#282));\n"
+      "#9007=(GEOMETRIC_TOLERANCE('older',$,#9001,#216)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE((#9008))"
+      "MODIFIED_GEOMETRIC_TOLERANCE(.LEAST_MATERIAL_CONDITION.)POSITION_TOLERANCE());\n"
+      "#9008=DATUM_REFERENCE(2,#267);\n");
+  const PartDefinition& part = *model->roots.at(0)->part;
+  const auto row_of = [&](std::string_view name) -> const DrawingRow& {
+    const auto& markup = dynamic_cast<const GdtMarkup&>(*FindMarkup(part, name));
+    return dynamic_cast<const DrawingRow&>(*As<FeatureControlFrame>(markup.tolerances.at(0).get())->rows.at(0));
+  };
+  for (const char* name : {"item", "unequal", "limited", "area", "older"}) {
+    ASSERT_TRUE(FindMarkup(part, name)) << name;
+    EXPECT_EQ(row_of(name).value->value, NumberOrText(0.3)) << name;
+  }
+  EXPECT_EQ(row_of("unequal").value->profile_tolerance->value, NumberOrText(0.1));
+  EXPECT_TRUE(row_of("unequal").value->is_free_state);
+  EXPECT_EQ(dynamic_cast<const GdtMarkup&>(*FindMarkup(part, "unequal")).texts[0], "EACH RADIAL ELEMENT");
+  EXPECT_EQ(row_of("limited").value->maximum_bonus->value, NumberOrText(0.1));
+  EXPECT_EQ(row_of("area").value->per_unit->first_length, 30);
+  EXPECT_EQ(row_of("area").value->per_unit->second_length, 0.05);
+  EXPECT_EQ(row_of("older").value->modifier, ToleranceModifier::LeastMaterial);
+  EXPECT_THAT(LabelsOf(row_of("older").secondary.get()), ElementsAre("B"));
+}
+
+TEST_F(StepPmiTest, OneAnnotationMayStandForSeveralStatements) {
+  std::string text = text_;
+  text.insert(text.rfind("ENDSEC;"),
+              "#9001=FLATNESS_TOLERANCE('upper','',#284,#226);\n#9002=FLATNESS_TOLERANCE('lower','',#278,#226);\n"
+              "#9003=GEOMETRIC_TOLERANCE_RELATIONSHIP('composite tolerance','',#9001,#9002);\n"
+              "#9004=POSITION_TOLERANCE('other','',#284,#230);\n"
+              "#9005=DRAUGHTING_CALLOUT('frames',(#366));\n"
+              "#9006=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#9001,#399,#9005);\n"
+              "#9007=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#9002,#399,#9005);\n"
+              "#9008=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#9004,#399,#9005);\n"
+              "#9009=DRAUGHTING_MODEL_ITEM_ASSOCIATION('','',#248,#399,#9005);\n");
+  const LoadedModel loaded = LoadText(text);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  const auto* frames = As<GdtMarkup>(FindMarkup(part, "frames"));
+  ASSERT_TRUE(frames);
+  EXPECT_TRUE(frames->tessellation);
+  ASSERT_EQ(frames->tolerances.size(), 2u);
+  EXPECT_EQ(As<FeatureControlFrame>(frames->tolerances[0].get())->rows.size(), 2u);
+  EXPECT_THAT(FacesOf(*frames), ElementsAre(0, 1, 2));  // of each statement, and one named besides
+  for (const char* name : {"upper", "lower", "other"}) EXPECT_FALSE(FindMarkup(part, name)) << name;
+}
+
+TEST_F(StepPmiTest, NotesHaveTheirTextsAndTargetsTheirPlaces) {
+  const Ref<ModelFile> model = LoadWith(
+      "#9001=CHARACTERIZED_ITEM_WITHIN_REPRESENTATION('','',#383,#399);\n"
+      "#9002=PROPERTY_DEFINITION('pmi validation property','',#9001);\n"
+      "#9003=DESCRIPTIVE_REPRESENTATION_ITEM('equivalent unicode string','TXT\\\\wDEBURR\\X\\0A/n\\X\\0AEDGES');\n"
+      "#9004=REPRESENTATION('',(#9003),#204);\n#9005=PROPERTY_DEFINITION_REPRESENTATION(#9002,#9004);\n"
+      "#9006=PLACED_DATUM_TARGET_FEATURE('','circle',#4,.T.,'1');\n"
+      "#9007=SHAPE_ASPECT_RELATIONSHIP('','',#9006,#263);\n#9008=PROPERTY_DEFINITION('','',#9006);\n"
+      "#9009=CARTESIAN_POINT('',(7.,8.,9.));\n#9010=AXIS2_PLACEMENT_3D('',#9009,$,$);\n"
+      "#9011=(LENGTH_MEASURE_WITH_UNIT()MEASURE_REPRESENTATION_ITEM()MEASURE_WITH_UNIT(LENGTH_MEASURE(5.),#205)"
+      "REPRESENTATION_ITEM('target diameter'));\n"
+      "#9012=SHAPE_REPRESENTATION_WITH_PARAMETERS('',(#9010,#9011),#204);\n"
+      "#9013=SHAPE_DEFINITION_REPRESENTATION(#9008,#9012);\n");
+  const PartDefinition& part = *model->roots.at(0)->part;
+  const auto* note = As<TextMarkup>(FindMarkup(part, "deburr"));
+  ASSERT_TRUE(note);
+  EXPECT_THAT(note->texts, ElementsAre("DEBURR", "EDGES"));
+  const auto* target = As<DatumMarkup>(FindMarkup(part, "A1"));
+  ASSERT_TRUE(target);
+  EXPECT_EQ(target->upper_text, "5");
+  EXPECT_TRUE(target->has_diameter());
+  EXPECT_EQ(As<MarkupPosition3D>(target->position.get())->point, (Vec3{7, 8, 9}));
+}
+
+TEST_F(StepPmiTest, DimensionsTellWhatTheirValuesMean) {
+  const std::string value =
+      "(LENGTH_MEASURE_WITH_UNIT()MEASURE_REPRESENTATION_ITEM()MEASURE_WITH_UNIT("
+      "LENGTH_MEASURE(5.),#205)";
+  const Ref<ModelFile> model = LoadWith(
+      "#9001=DIMENSIONAL_SIZE(#216,'plain');\n#9002=DIMENSIONAL_SIZE(#216,'basic');\n"
+      "#9003=DESCRIPTIVE_REPRESENTATION_ITEM('dimensional note','theoretical');\n"
+      "#9004=" +
+      value +
+      "REPRESENTATION_ITEM(''));\n#9005=SHAPE_DIMENSION_REPRESENTATION('',(#9004,#9003),#204);\n"
+      "#9006=DIMENSIONAL_CHARACTERISTIC_REPRESENTATION(#9002,#9005);\n#9007=DIMENSIONAL_SIZE(#216,'most');\n"
+      "#9008=TYPE_QUALIFIER('maximum');\n"
+      "#9009=" +
+      value +
+      "QUALIFIED_REPRESENTATION_ITEM((#9008))REPRESENTATION_ITEM(''));\n"
+      "#9010=SHAPE_DIMENSION_REPRESENTATION('',(#9009),#204);\n"
+      "#9011=DIMENSIONAL_CHARACTERISTIC_REPRESENTATION(#9007,#9010);\n");
+  const PartDefinition& part = *model->roots.at(0)->part;
+  const auto dimension = [&](const char* name) { return As<DimensionMarkup>(FindMarkup(part, name)); };
+  EXPECT_FALSE(dimension("plain")->first_value);
+  EXPECT_EQ(dimension("basic")->value, 5);
+  EXPECT_EQ(dimension("basic")->prefix + dimension("basic")->suffix, "[]");
+  EXPECT_EQ(dimension("most")->suffix, "MAX");
+}
+
+// Some systems write the eye in coordinates of the model, or everything in metres.
+TEST_F(StepPmiTest, SavedViewsShowTheModelWhateverTheirCoordinates) {
+  struct Case {
+    const char *eye, *frame;
+    double size;
+    Vec3 location, target;
+  };
+  const Case cases[] = {{"50.,-270.,20.", "50.,30.,20.", 160, {50, -270, 20}, {50, 30, 20}},
+                        {"0.05,-0.27,0.02", "0.05,0.03,0.02", 0.16, {50, -270, 20}, {50, 30, 20}},
+                        {"0.,0.,300.", "50.,30.,20.", 160, {50, -270, 20}, {50, 30, 20}}};
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.eye);
+    const std::string half = std::to_string(-expected.size / 2), size = std::to_string(expected.size);
+    const Ref<ModelFile> model =
+        LoadWith("#9001=CARTESIAN_POINT('',(" + std::string(expected.frame) +
+                 "));\n#9002=DIRECTION('',(0.,-1.,0.));\n"
+                 "#9003=DIRECTION('',(1.,0.,0.));\n#9004=AXIS2_PLACEMENT_3D('',#9001,#9002,#9003);\n"
+                 "#9005=CARTESIAN_POINT('',(" +
+                 expected.eye +
+                 "));\n"
+                 "#9006=CARTESIAN_POINT('',(" +
+                 half + "," + half +
+                 ",0.));\n#9007=AXIS2_PLACEMENT_3D('',#9006,$,$);\n"
+                 "#9008=PLANAR_BOX(''," +
+                 size + "," + size +
+                 ",#9007);\n"
+                 "#9009=VIEW_VOLUME(.PARALLEL.,#9005,0.,0.,.F.,0.,.F.,.F.,#9008);\n#9010=PLANE('',#9004);\n"
+                 "#9011=CAMERA_MODEL_D3_MULTI_CLIPPING('cut',#9004,#9009,(#9010));\n"
+                 "#9012=DRAUGHTING_MODEL('cut',(#9011,#362),#204);\n");
+    const auto& views = model->roots.at(0)->part ? model->roots.at(0)->part->views : model->roots.at(0)->views;
+    const auto view = std::ranges::find_if(views, [](const auto& view) { return view->name() == "cut"; });
+    ASSERT_NE(view, views.end());
+    const SceneDisplayParameters& scene = *(*view)->scene_display_parameters;
+    EXPECT_NEAR(Distance(scene.camera->location, expected.location), 0, 1e-9);
+    EXPECT_NEAR(Distance(scene.camera->look_at, expected.target), 0, 1e-9);
+    EXPECT_NEAR(scene.camera->x_fov, 80, 1e-9);
+    EXPECT_TRUE((*view)->has_section);
+    ASSERT_EQ(scene.clipping_planes.size(), 1u);
+    EXPECT_NEAR(Distance(scene.clipping_planes[0]->frame().placement.origin, {50, 30, 20}), 0, 1e-9);
+  }
 }
 
 // Open CASCADE would break down over these.

@@ -38,11 +38,11 @@ std::string ProductName(const StepProduct& product, const StepOptions& options) 
 class AssemblyBuilder {
  public:
   AssemblyBuilder(const StepFile& file, const LoadOptions& options)
-      : file_(file),
-        options_(options),
-        looks_(ReadLooks(file, options.step)),
-        properties_(file, options),
-        pmi_(file, options) {
+      : file_(file), options_(options), looks_(ReadLooks(file, options.step)), properties_(file, options) {
+    if (file.text()) {
+      StepBodies curves(*file.text(), file.unit());
+      pmi_.emplace(*file.text(), curves, options);
+    }
     FindReferences();
     FindCommonName();
   }
@@ -55,8 +55,9 @@ class AssemblyBuilder {
   }
 
   void Finish(const ModelFile& model) const {
-    if (!model.roots.empty()) pmi_.AddTo(nullptr, *model.roots[0]);
-    pmi_.SetLinks(model);
+    if (!pmi_) return;
+    if (!model.roots.empty()) pmi_->AddTo(0, *model.roots[0]);
+    pmi_->Finish(model, [&](int record) { return file_.ShapeOf(file_.EntityOf(file_.text()->NumberOf(record))); });
   }
 
  private:
@@ -83,8 +84,12 @@ class AssemblyBuilder {
     properties_.AddAttributes(entity, occurrence);
     properties_.AddMaterial(entity, occurrence);
     properties_.Validate(entity, shape, occurrence);
-    pmi_.AddTo(entity, occurrence);
+    AddPmi(entity, occurrence);
     return definition;
+  }
+
+  void AddPmi(Entity subject, ProductOccurrence& occurrence) const {
+    if (pmi_) pmi_->AddTo(file_.text()->Find(file_.NumberOf(subject)), occurrence);
   }
 
   Ref<PartDefinition> PartOf(const StepProduct& product, const TopoDS_Shape& shape) const {
@@ -124,7 +129,7 @@ class AssemblyBuilder {
       // An assembly has no part that brings these along.
       node->annotations = component.occurrence->annotations;
       node->views = component.occurrence->views;
-      pmi_.AddTo(use.entity.get(), *node);
+      AddPmi(use.entity.get(), *node);
       path_.push_back(use.entity.get());
       ApplyLooks(*node);
       AddComponents(*use.product, component, *node);
@@ -202,7 +207,7 @@ class AssemblyBuilder {
   const LoadOptions& options_;
   const StepLooks looks_;
   const StepProperties properties_;
-  const StepPmi pmi_;
+  std::optional<StepPmi> pmi_;
   std::unordered_map<Entity, std::string> references_;
   std::string common_name_;
   std::unordered_map<const StepProduct*, Definition> definitions_;

@@ -1,16 +1,3 @@
-#include <StepShape_AngularLocation.hxx>
-#include <StepShape_AngularSize.hxx>
-#include <StepShape_DimensionalCharacteristicRepresentation.hxx>
-#include <StepShape_DimensionalLocation.hxx>
-#include <StepShape_DimensionalSize.hxx>
-#include <StepShape_HArray1OfShapeDimensionRepresentationItem.hxx>
-#include <StepShape_LimitsAndFits.hxx>
-#include <StepShape_PlusMinusTolerance.hxx>
-#include <StepShape_ShapeDimensionRepresentation.hxx>
-#include <StepShape_ToleranceValue.hxx>
-
-#include "kernel/formats/step/measures.h"
-#include "kernel/formats/step/shape_aspects.h"
 #include "kernel/formats/step/stated_markups.h"
 #include "kernel/markup/dimension.h"
 
@@ -33,53 +20,80 @@ constexpr NamedType kNamedTypes[] = {
     {"square", DimensionType::Length, 38},
 };
 
+// What files note beside a value, and how drawings say it.
+struct Note {
+  std::string_view name;
+  const char *prefix, *suffix;
+  uint32_t symbol;
+};
+constexpr Note kNotes[] = {
+    {"theoretical", "[", "]", 0},        {"auxiliary", "(", ")", 0},
+    {"minimum", "", "MIN", 0},           {"maximum", "", "MAX", 0},
+    {"average", "", "AVG", 0},           {"square", "", "", 38},
+    {"controlled radius", "", "", 43},   {"statistical tolerance", "", "", 39},
+    {"free-state condition", "", "", 4}, {"envelope requirement", "", "", 28},
+};
+
 class DimensionReader {
  public:
-  explicit DimensionReader(const StepFile& file) : file_(file) {
-    file.ForEach<StepShape_DimensionalCharacteristicRepresentation>(
-        [&](const auto& link) { values_[link->Dimension().Value().get()] = link->Representation(); });
-    file.ForEach<StepShape_PlusMinusTolerance>([&](const auto& tolerance) {
-      tolerances_[tolerance->TolerancedDimension().Value().get()] = tolerance->Range().Value();
+  explicit DimensionReader(const StepPmiSource& source) : source_(source) {
+    const StepText& text = source.entities.text();
+    ForEachSound(source.entities.Of("DIMENSIONAL_CHARACTERISTIC_REPRESENTATION"), [&](int link) {
+      StepValues values = text.Values(link);
+      const int dimension = values.Reference();
+      values_[dimension] = values.Reference();
+    });
+    ForEachSound(source.entities.Of("PLUS_MINUS_TOLERANCE"), [&](int tolerance) {
+      StepValues values = text.Values(tolerance);
+      const int range = values.Reference();
+      tolerances_[values.Reference()] = range;
     });
   }
 
-  void Read(const StatedMarkupSink& sink) const {
-    file_.ForEach<StepShape_DimensionalSize>([&](const Handle(StepShape_DimensionalSize)& size) {
-      const bool is_angle = size->IsKind(STANDARD_TYPE(StepShape_AngularSize));
-      const auto otherwise = is_angle ? DimensionType::Angle : DimensionType::Length;
-      sink({{size.get()},
-            DimensionOf(size.get(), size->Name(), otherwise),
-            {size->AppliesTo()},
-            StepShapeAspects::SubjectOf(size->AppliesTo())});
+  std::vector<StatedMarkup> Read() {
+    const auto is_size = [](std::string_view type) {
+      return type.starts_with("DIMENSIONAL_SIZE") || type == "ANGULAR_SIZE";
+    };
+    ForEachSound(source_.entities.Like(is_size), [&](int size) {
+      StepValues values = source_.entities.Values(size, "DIMENSIONAL_SIZE");
+      if (values.Next() != '#') values.Pass(4);  // of a size that is a datum feature too
+      const int aspect = values.Reference();
+      const bool is_angle = source_.entities.Is(size, "ANGULAR_SIZE");
+      Add(size, values.Text(), {aspect}, is_angle ? DimensionType::Angle : DimensionType::Length);
     });
-    file_.ForEach<StepShape_DimensionalLocation>([&](const Handle(StepShape_DimensionalLocation)& location) {
-      const bool is_angle = location->IsKind(STANDARD_TYPE(StepShape_AngularLocation));
-      const auto otherwise = is_angle ? DimensionType::Angle : DimensionType::Distance;
-      sink({{location.get()},
-            DimensionOf(location.get(), location->Name(), otherwise),
-            {location->RelatingShapeAspect(), location->RelatedShapeAspect()},
-            StepShapeAspects::SubjectOf(location->RelatingShapeAspect())});
+    const auto is_location = [](std::string_view type) {
+      return type.ends_with("DIMENSIONAL_LOCATION") || type == "ANGULAR_LOCATION" ||
+             type == "DIMENSIONAL_LOCATION_WITH_PATH";
+    };
+    ForEachSound(source_.entities.Like(is_location), [&](int location) {
+      StepValues values = source_.entities.Values(location, "SHAPE_ASPECT_RELATIONSHIP");
+      const std::string name = values.Text();
+      values.Pass();
+      const int from = values.Reference(), to = values.Reference();
+      const bool is_angle = source_.entities.Is(location, "ANGULAR_LOCATION");
+      Add(location, name, {from, to}, is_angle ? DimensionType::Angle : DimensionType::Distance);
     });
+    return std::move(dimensions_);
   }
 
  private:
-  using Entity = const Standard_Transient*;
-
-  Ref<DimensionMarkup> DimensionOf(Entity entity, const Handle(TCollection_HAsciiString)& name,
-                                   DimensionType type) const {
+  void Add(int record, const std::string& name, const std::vector<int>& about, DimensionType type) {
+    const int subject = source_.aspects.SubjectOf(about[0]);
+    if (!subject) return;
     auto dimension = Make<DimensionMarkup>();
-    dimension->set_name(TextOf(name));
+    dimension->set_name(name);
     dimension->dimension_type = type;
     if (type != DimensionType::Angle) SetType(*dimension);
-    dimension->first_value = Make<DimensionValue>();
-    if (type == DimensionType::Angle) {
-      dimension->first_value->format = Make<DimensionValueFormat>();
-      dimension->first_value->format->kind_of_value = kAngle;
+    ReadValue(record, *dimension);
+    ReadTolerance(record, *dimension);
+    if (dimension->first_value) {
+      dimension->value = dimension->first_value->value;
+      if (type == DimensionType::Angle) {
+        dimension->first_value->format = Make<DimensionValueFormat>();
+        dimension->first_value->format->kind_of_value = kAngle;
+      }
     }
-    ReadValues(entity, *dimension->first_value);
-    ReadTolerance(entity, *dimension);
-    dimension->value = dimension->first_value->value;
-    return dimension;
+    dimensions_.push_back({{record}, dimension, about, subject});
   }
 
   static void SetType(DimensionMarkup& dimension) {
@@ -91,59 +105,73 @@ class DimensionReader {
     }
   }
 
-  // A dimension has its nominal value, its limits, or all of them.
-  void ReadValues(Entity entity, DimensionValue& value) const {
+  // A dimension has its nominal value, its limits, or all of them. Without a value it is drawn only.
+  void ReadValue(int record, DimensionMarkup& dimension) const {
+    const StepText& text = source_.entities.text();
+    const auto found = values_.find(record);
+    if (found == values_.end() || !found->second) return;
     std::optional<double> nominal, lower, upper;
-    for (const Handle(StepRepr_RepresentationItem)& item : ItemsOf(entity)) {
-      const auto measure = MeasureOf(item);
-      if (measure.IsNull()) continue;
-      const std::string name = TextOf(item->Name());
-      (name == "lower limit" ? lower : name == "upper limit" ? upper : nominal) = ModelValueOf(measure);
+    StepValues items = text.Named(found->second);
+    for (const int item : source_.entities.ReferencesIn(items.Value())) {
+      if (text.Type(item) == "DESCRIPTIVE_REPRESENTATION_ITEM") {
+        AddNote(text.Named(item).Text(), dimension);
+        continue;
+      }
+      const std::optional<double> value = source_.measures.ValueOf(item);
+      if (!value) continue;
+      const std::string name = source_.entities.NameOf(item);
+      (name == "lower limit" ? lower : name == "upper limit" ? upper : nominal) = value;
+      ReadQualifiers(item, dimension);
     }
     if (!nominal && lower && upper) nominal = (*lower + *upper) / 2;
-    value.value = nominal.value_or(upper.value_or(lower.value_or(0)));
-    if (upper) value.upper_tolerance = *upper - value.value;
-    if (lower) value.lower_tolerance = *lower - value.value;
+    if (!nominal) nominal = upper ? upper : lower;
+    if (!nominal) return;
+    dimension.first_value = Make<DimensionValue>();
+    dimension.first_value->value = *nominal;
+    if (upper) dimension.first_value->upper_tolerance = *upper - *nominal;
+    if (lower) dimension.first_value->lower_tolerance = *lower - *nominal;
   }
 
-  std::vector<Handle(StepRepr_RepresentationItem)> ItemsOf(Entity dimension) const {
-    std::vector<Handle(StepRepr_RepresentationItem)> items;
-    const auto found = values_.find(dimension);
-    if (found == values_.end() || found->second.IsNull()) return items;
-    const StepShape_ShapeDimensionRepresentation& values = *found->second;
-    for (Standard_Integer i = 1; !values.Items().IsNull() && i <= values.NbItems(); ++i)
-      items.push_back(values.ItemsValue(i));
-    if (const auto more = values.ItemsAP242(); !more.IsNull())
-      for (const auto& item : more->Array1())
-        items.push_back(Handle(StepRepr_RepresentationItem)::DownCast(item.Value()));
-    return items;
+  void ReadQualifiers(int item, DimensionMarkup& dimension) const {
+    const StepText& text = source_.entities.text();
+    if (!text.Type(item).empty() || !text.Has(item, "QUALIFIED_REPRESENTATION_ITEM")) return;
+    StepValues values = text.Part(item, "QUALIFIED_REPRESENTATION_ITEM");
+    for (const int qualifier : source_.entities.ReferencesIn(values.Value()))
+      if (text.Type(qualifier) == "TYPE_QUALIFIER") AddNote(text.Values(qualifier).Text(), dimension);
   }
 
-  void ReadTolerance(Entity entity, DimensionMarkup& dimension) const {
-    const auto found = tolerances_.find(entity);
-    if (found == tolerances_.end()) return;
-    if (const auto range = Handle(StepShape_ToleranceValue)::DownCast(found->second); !range.IsNull()) {
-      dimension.first_value->lower_tolerance = ModelValueOf(MeasureOfBound(range->LowerBound()));
-      dimension.first_value->upper_tolerance = ModelValueOf(MeasureOfBound(range->UpperBound()));
-    } else if (const auto fit = Handle(StepShape_LimitsAndFits)::DownCast(found->second); !fit.IsNull()) {
-      dimension.suffix = TextOf(fit->FormVariance()) + TextOf(fit->Grade());  // as in "H7"
+  static void AddNote(const std::string& name, DimensionMarkup& dimension) {
+    const auto note = std::ranges::find(kNotes, name, &Note::name);
+    if (note == std::end(kNotes)) return;
+    dimension.prefix += note->prefix;
+    dimension.suffix += note->suffix;
+    if (note->symbol) dimension.additional_symbol = note->symbol;
+  }
+
+  void ReadTolerance(int record, DimensionMarkup& dimension) const {
+    const StepText& text = source_.entities.text();
+    const auto found = tolerances_.find(record);
+    if (found == tolerances_.end() || !found->second) return;
+    StepValues values = text.Values(found->second);
+    if (text.Type(found->second) == "LIMITS_AND_FITS") {
+      const std::string variance = values.Text();
+      values.Pass();
+      dimension.suffix += variance + values.Text();  // as in "H7"
+    } else if (dimension.first_value) {
+      dimension.first_value->lower_tolerance = source_.measures.ValueOf(values.Reference()).value_or(0);
+      dimension.first_value->upper_tolerance = source_.measures.ValueOf(values.Reference()).value_or(0);
     }
-  }
-
-  static Handle(StepBasic_MeasureWithUnit) MeasureOfBound(const Handle(Standard_Transient)& bound) {
-    const auto measure = Handle(StepBasic_MeasureWithUnit)::DownCast(bound);
-    return measure.IsNull() ? MeasureOf(Handle(StepRepr_RepresentationItem)::DownCast(bound)) : measure;
   }
 
   static constexpr uint32_t kAngle = 2;  // any kind but a length
 
-  const StepFile& file_;
-  std::unordered_map<Entity, Handle(StepShape_ShapeDimensionRepresentation)> values_;
-  std::unordered_map<Entity, Handle(Standard_Transient)> tolerances_;
+  const StepPmiSource& source_;
+  std::unordered_map<int, int> values_, tolerances_;  // by dimension
+  std::vector<StatedMarkup> dimensions_;
 };
 
 }  // namespace
 
-void ReadDimensions(const StepFile& file, const StatedMarkupSink& sink) { DimensionReader(file).Read(sink); }
+std::vector<StatedMarkup> ReadDimensions(const StepPmiSource& source) { return DimensionReader(source).Read(); }
 
 }  // namespace kvn::kernel

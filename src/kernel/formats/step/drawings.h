@@ -1,37 +1,36 @@
 // The lines that a STEP file draws for its annotations.
 #pragma once
 
-#include <STEPConstruct_Styles.hxx>
-#include <StepVisual_DraughtingCallout.hxx>
-#include <StepVisual_StyledItem.hxx>
-#include <unordered_map>
-
-#include "kernel/formats/step/step_file.h"
-#include "kernel/markup/markup.h"
+#include "kernel/formats/load_options.h"
+#include "kernel/formats/step/stated_markups.h"
+#include "kernel/formats/step/step_bodies.h"
 #include "kernel/tessellation/tessellation.h"
 
 namespace kvn::kernel {
 
 class StepDrawings {
  public:
-  StepDrawings(const StepFile& file, const PmiOptions& options);
+  StepDrawings(const StepPmiSource& source, StepBodies& curves, const PmiOptions& options);
+
+  // Callouts first, then single annotations.
+  std::vector<int> Records() const;
+  // What a callout consists of; an annotation alone is its own only one.
+  std::vector<int> AnnotationsOf(int record) const;
 
   // All that a callout or a single annotation shows. Null when that is nothing.
-  Ref<TessellationMarkup> DrawingOf(const Handle(StepRepr_RepresentationItem)& annotation) const;
-
+  Ref<TessellationMarkup> DrawingOf(int record);
   // As far as the annotation names it: "general note", "linear dimension", "flatness".
-  static MarkupType TypeOf(const Handle(StepRepr_RepresentationItem)& annotation);
-
-  // What a callout consists of; an annotation alone is its own only one.
-  static std::vector<Handle(StepVisual_StyledItem)> AnnotationsOf(
-      const Handle(StepRepr_RepresentationItem)& annotation);
+  MarkupType TypeOf(int record) const;
 
  private:
-  Color ColorOf(const Handle(StepVisual_StyledItem)& annotation) const;
+  int ItemOf(int annotation) const;
+  Color ColorOf(int annotation) const;
+  std::optional<Color> ColorBelow(int style, int depth) const;
 
+  const StepPmiSource& source_;
+  StepBodies& curves_;
   const PmiOptions& options_;
-  std::unordered_map<int, Matrix4x4> placements_;  // of sets that are moved, by number
-  const STEPConstruct_Styles styles_;
+  StepUnit main_units_;  // of annotations that no model lists
 };
 
 }  // namespace kvn::kernel

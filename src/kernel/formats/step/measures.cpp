@@ -1,39 +1,48 @@
 #include "kernel/formats/step/measures.h"
 
-#include <Geom_Axis2Placement.hxx>
-#include <STEPConstruct_UnitContext.hxx>
-#include <StepBasic_NamedUnit.hxx>
-#include <StepRepr_MeasureRepresentationItem.hxx>
-#include <StepRepr_ReprItemAndMeasureWithUnit.hxx>
-#include <StepToGeom.hxx>
-#include <gp_Ax2.hxx>
 #include <numbers>
 
 namespace kvn::kernel {
 
-Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_RepresentationItem)& item) {
-  if (const auto measure = Handle(StepRepr_MeasureRepresentationItem)::DownCast(item); !measure.IsNull())
-    return measure->Measure();
-  const auto measure = Handle(StepRepr_ReprItemAndMeasureWithUnit)::DownCast(item);
-  return measure.IsNull() ? Handle(StepBasic_MeasureWithUnit)() : measure->GetMeasureWithUnit();
+std::optional<double> StepMeasures::ValueOf(int record) const {
+  const StepText& text = entities_.text();
+  const std::string_view type = record ? text.Type(record) : "no record";
+  const bool has_unit = type.ends_with("MEASURE_WITH_UNIT") || (type.empty() && text.Has(record, "MEASURE_WITH_UNIT"));
+  const bool is_item = type.ends_with("MEASURE_REPRESENTATION_ITEM") || type == "VALUE_REPRESENTATION_ITEM" ||
+                       type == "REAL_REPRESENTATION_ITEM" || type == "INTEGER_REPRESENTATION_ITEM";
+  if (!has_unit && !is_item) return {};
+  StepValues values = entities_.Values(record, "MEASURE_WITH_UNIT", is_item ? 1 : 0);
+  const double value = values.Number();
+  const int unit = values.Reference();
+  if (!unit) return value;
+  const StepUnit factors = units_.UnitOf(unit);
+  if (text.Has(unit, "LENGTH_UNIT")) return value * factors.length;
+  return text.Has(unit, "PLANE_ANGLE_UNIT") ? value * factors.angle * 180 / std::numbers::pi : value;
 }
 
-double ModelValueOf(const Handle(StepBasic_MeasureWithUnit)& measure) {
-  if (measure.IsNull()) return 0;
-  const auto unit = Handle(StepBasic_NamedUnit)::DownCast(measure->UnitComponent().Value());
-  STEPConstruct_UnitContext units;
-  if (unit.IsNull() || units.ComputeFactors(unit) != 0) return measure->ValueComponent();
-  if (units.LengthDone()) return measure->ValueComponent() * units.LengthFactor();
-  if (units.PlaneAngleDone()) return measure->ValueComponent() * units.PlaneAngleFactor() * 180 / std::numbers::pi;
-  return measure->ValueComponent();
+Vec3 PointOf(const StepText& text, int point, double unit) {
+  if (!point) throw Unreadable{"a point is missing"};
+  StepValues values = text.Named(point);
+  Vec3 result;
+  double* const coordinates[] = {&result.x, &result.y, &result.z};
+  values.Open();
+  for (int i = 0; i < 3 && values.More(); ++i) *coordinates[i] = values.Number() * unit;
+  return result;
 }
 
-std::optional<Placement> PlacementOf(const Handle(StepGeom_Axis2Placement3d)& axes) {
-  const Handle(Geom_Axis2Placement) placement = StepToGeom::MakeAxis2Placement(axes);
-  if (placement.IsNull()) return {};
-  const auto vector = [](const gp_XYZ& v) { return Vec3{v.X(), v.Y(), v.Z()}; };
-  const gp_Ax2 frame = placement->Ax2();
-  return Placement{vector(frame.Location().XYZ()), vector(frame.XDirection().XYZ()), vector(frame.YDirection().XYZ())};
+Placement PlacementOf(const StepText& text, int axes, double unit) {
+  if (!axes) throw Unreadable{"a placement is missing"};
+  StepValues values = text.Named(axes);
+  Placement placement;
+  placement.origin = PointOf(text, values.Reference(), unit);
+  const int axis = values.Reference(), reference = values.Reference();
+  const Vec3 z = axis ? Normalized(PointOf(text, axis, 1)) : Vec3{0, 0, 1};
+  Vec3 x = reference ? PointOf(text, reference, 1) : Vec3{1, 0, 0};
+  x = x - z * Dot(x, z);
+  if (Length(x) < 1e-9) x = Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z);
+  placement.x = Normalized(x);
+  placement.y = Cross(z, placement.x);
+  return placement;
 }
 
 }  // namespace kvn::kernel

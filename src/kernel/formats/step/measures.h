@@ -1,22 +1,28 @@
-// Values with their units, as the entities of a STEP file state them, and placements.
+// Values with their units, as the records of a STEP file state them, and placements.
 #pragma once
 
-#include <StepBasic_MeasureWithUnit.hxx>
-#include <StepGeom_Axis2Placement3d.hxx>
-#include <StepRepr_RepresentationItem.hxx>
 #include <optional>
 
+#include "kernel/formats/step/entities.h"
+#include "kernel/formats/step/step_units.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel {
 
-// Null for an item that isn't a measure.
-Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_RepresentationItem)& item);
+class StepMeasures {
+ public:
+  StepMeasures(const StepEntities& entities, const StepUnits& units) : entities_(entities), units_(units) {}
 
-// Lengths in the unit of the model, angles in degrees, anything else as it is.
-double ModelValueOf(const Handle(StepBasic_MeasureWithUnit)& measure);
+  // Lengths in the unit of the model, angles in degrees, anything else as it is. Nothing for what is no measure.
+  std::optional<double> ValueOf(int record) const;
 
-// In the unit of the model, while the units of the file are in use. Nothing for a damaged one.
-std::optional<Placement> PlacementOf(const Handle(StepGeom_Axis2Placement3d)& axes);
+ private:
+  const StepEntities& entities_;
+  const StepUnits& units_;
+};
+
+// Lengths are multiplied by the unit.
+Vec3 PointOf(const StepText& text, int point, double unit);
+Placement PlacementOf(const StepText& text, int axes, double unit);
 
 }  // namespace kvn::kernel

@@ -1,19 +1,16 @@
 #include "kernel/formats/step/pmi.h"
 
-#include <StepAP242_DraughtingModelItemAssociation.hxx>
-#include <StepAP242_ItemIdentifiedRepresentationUsageDefinition.hxx>
-#include <StepBasic_ProductDefinition.hxx>
-#include <StepRepr_PropertyDefinitionRepresentation.hxx>
-#include <StepRepr_RepresentationRelationship.hxx>
-#include <StepVisual_AnnotationOccurrence.hxx>
-#include <StepVisual_TessellatedAnnotationOccurrence.hxx>
+#include <algorithm>
 #include <unordered_set>
 
 #include "base/report.h"
+#include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/drawings.h"
 #include "kernel/formats/step/saved_views.h"
-#include "kernel/formats/step/shape_aspects.h"
 #include "kernel/formats/step/stated_markups.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/gdt.h"
+#include "kernel/markup/text.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -25,17 +22,19 @@ namespace {
 
 using Key = ShapeNotes::Key;
 
-// Finds the pieces of bodies that were made from given shapes.
+// Finds the bodies, faces and edges that were made from given shapes.
 class PieceFinder {
  public:
-  explicit PieceFinder(const std::vector<StepPmi::Link>& wanted) {
-    for (const auto& [markup, shape] : wanted) {
-      pieces_.try_emplace(shape);
-      wants_edges_ |= shape->ShapeType() == TopAbs_EDGE;
-    }
+  void Want(const TopoDS_Shape& shape) {
+    pieces_.try_emplace(ShapeNotes::KeyOf(shape));
+    wants_edges_ |= shape.ShapeType() == TopAbs_EDGE;
   }
 
-  void Search(BrepData& body) {
+  void Search(BrepModel& item) {
+    BrepData& body = *item.brep;
+    if (const auto whole = pieces_.find(ShapeNotes::KeyOf(kernel::ShapeOf(body)));
+        whole != pieces_.end() && !whole->second)
+      whole->second = &item;
     const std::vector<TopoDS_Face> faces = FacesOf(body);
     for (uint32_t i = 0; i < faces.size(); ++i) {
       Note(faces[i], body, Kind::Face, {i});
@@ -43,7 +42,7 @@ class PieceFinder {
     }
   }
 
-  const Ref<ReferenceOnTopology>& At(Key shape) const { return pieces_.at(shape); }
+  Object* At(const TopoDS_Shape& shape) const { return pieces_.at(ShapeNotes::KeyOf(shape)).get(); }
 
  private:
   void SearchEdges(const TopoDS_Face& face, uint32_t face_index, BrepData& body) {
@@ -55,182 +54,313 @@ class PieceFinder {
   }
 
   void Note(const TopoDS_Shape& shape, BrepData& body, Kind kind, std::vector<uint32_t> indices) {
-    const auto piece = pieces_.find(ShapeNotes::KeyOf(shape));
-    if (piece == pieces_.end() || piece->second) return;
-    piece->second = Make<ReferenceOnTopology>();
-    piece->second->brep = &body;
-    piece->second->item_kind = kind;
-    piece->second->indices = std::move(indices);
+    const auto known = pieces_.find(ShapeNotes::KeyOf(shape));
+    if (known == pieces_.end() || known->second) return;
+    auto piece = Make<ReferenceOnTopology>();
+    piece->brep = &body;
+    piece->item_kind = kind;
+    piece->indices = std::move(indices);
+    known->second = piece;
   }
 
-  std::unordered_map<Key, Ref<ReferenceOnTopology>> pieces_;
+  std::unordered_map<Key, Ref<Object>> pieces_;
   bool wants_edges_ = false;
 };
+
+template <class T>
+void Append(const std::vector<T>& from, std::vector<T>& to) {
+  to.insert(to.end(), from.begin(), from.end());
+}
+
+// "TXT\wOBTAIN DIMENSIONS\n/n\nFROM THE MODEL": a word for the kind of text, and lines with signs between them.
+std::vector<std::string> LinesOf(std::string_view text) {
+  constexpr std::string_view kKindEnds = "\\w", kBreak = "/n";
+  if (const size_t kind = text.find(kKindEnds); kind != text.npos && kind <= 4) text.remove_prefix(kind + 2);
+  std::vector<std::string> lines;
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    if (const std::string_view line = text.substr(0, end); line != kBreak) lines.emplace_back(line);
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+  return lines;
+}
 
 }  // namespace
 
 class StepPmi::Reader {
  public:
-  Reader(const StepFile& file, const LoadOptions& options, StepPmi& pmi)
-      : file_(file), options_(options), pmi_(pmi), aspects_(file) {}
+  Reader(const StepText& text, StepBodies& bodies, const LoadOptions& options, StepPmi& pmi)
+      : text_(text), source_(text, bodies.Units()), drawings_(source_, bodies, options.pmi), pmi_(pmi) {}
 
   void Read() {
-    const auto add = [&](const StatedMarkup& stated) { Add(stated); };
-    ReadDimensions(file_, add);
-    ReadTolerances(file_, add);
-    file_.UseUnits();
-    if (file_.Has<StepVisual_DraughtingModel>()) FindSubjects();
+    stated_ = ReadDimensions(source_);
+    Append(ReadTolerances(source_), stated_);
+    for (size_t i = 0; i < stated_.size(); ++i)
+      for (const int record : stated_[i].records) places_.emplace(record, i);
+    FindSubjects();
+    ReadTexts();
     ReadDrawings();
-    for (const auto& [markup, item] : items_) item->set_name(markup->name());
+    for (const StatedMarkup& stated : stated_) Add(stated);
     ReadViews();
   }
 
  private:
-  using Transient = const Standard_Transient*;
-  using Annotation = Handle(StepRepr_RepresentationItem);
+  // --- whose annotations they are
+
+  // Draughting models are about products, show the shapes of products, or go with other models.
+  void FindSubjects() {
+    const auto is_link = [](std::string_view type) {
+      return type == "PROPERTY_DEFINITION_REPRESENTATION" || type == "SHAPE_DEFINITION_REPRESENTATION";
+    };
+    ForEachSound(source_.entities.Like(is_link), [&](int link) {
+      StepValues ends = text_.Values(link);
+      int definition = ends.Reference();
+      const int representation = ends.Reference();
+      if (definition && text_.Type(definition) == "PROPERTY_DEFINITION") {
+        StepValues property = text_.Values(definition);
+        property.Pass(2);
+        definition = property.Reference();
+      }
+      const bool is_product = definition && text_.Type(definition) == "PRODUCT_DEFINITION";
+      if (const int subject = is_product ? definition : source_.aspects.SubjectOf(definition))
+        subjects_.emplace(representation, subject);
+    });
+    const auto is_relation = [](std::string_view type) { return type.ends_with("_RELATIONSHIP"); };
+    std::vector<std::pair<int, int>> relations;
+    ForEachSound(source_.entities.Like(is_relation), [&](int relation) {
+      if (text_.Type(relation).empty() && !text_.Has(relation, "REPRESENTATION_RELATIONSHIP")) return;
+      StepValues values = source_.entities.Values(relation, "REPRESENTATION_RELATIONSHIP", 2);
+      if (text_.Type(relation).empty()) values.Pass(2);
+      const int one = values.Reference(), other = values.Reference();
+      if (IsModel(one) || IsModel(other)) relations.push_back({one, other});
+    });
+    ForEachSound(source_.entities.Of("DRAUGHTING_MODEL"), [&](int model) {
+      for (const int item : StepSavedViews::ItemsOf(source_.entities, model))
+        if (text_.Type(item) == "MAPPED_ITEM") {
+          const int map = text_.Named(item).Reference();
+          if (map) relations.push_back({model, text_.Named(map).Reference()});
+        }
+    });
+    constexpr int kSteps = 3;  // from a view through the model of all annotations to the shape
+    for (int step = 0; step < kSteps; ++step)
+      for (const auto& [one, other] : relations)
+        for (const auto& [known, asked] : {std::pair(one, other), {other, one}})
+          if (const auto subject = subjects_.find(known); subject != subjects_.end() && IsModel(asked))
+            subjects_.emplace(asked, int{subject->second});
+  }
+  bool IsModel(int record) const { return record && source_.entities.Is(record, "DRAUGHTING_MODEL"); }
+
+  int SubjectOf(int record) const {
+    const auto subject = subjects_.find(record);
+    return subject == subjects_.end() ? 0 : subject->second;
+  }
+
+  // --- what they say
+
+  void ReadTexts() {
+    std::unordered_map<int, int> annotations;  // by what describes them
+    ForEachSound(source_.entities.Of("CHARACTERIZED_ITEM_WITHIN_REPRESENTATION"), [&](int item) {
+      StepValues values = source_.entities.Values(item, "CHARACTERIZED_ITEM_WITHIN_REPRESENTATION", 2);
+      annotations.emplace(item, values.Reference());
+    });
+    ForEachSound(source_.entities.Of("PROPERTY_DEFINITION_REPRESENTATION"), [&](int link) {
+      StepValues ends = text_.Values(link);
+      const int property = ends.Reference(), representation = ends.Reference();
+      if (!property || !representation) return;
+      StepValues values = text_.Values(property);
+      const bool is_validation = values.Text() == "pmi validation property";
+      values.Pass();
+      const auto annotation = annotations.find(values.Reference());
+      StepValues items = text_.Named(representation);
+      for (const int item : source_.entities.ReferencesIn(items.Value())) {
+        if (text_.Type(item) != "DESCRIPTIVE_REPRESENTATION_ITEM") return;
+        StepValues description = text_.Values(item);
+        const bool is_whole = description.Text() == "equivalent unicode string";
+        // The text of an annotation itself; or that of a property which the annotation presents.
+        if (is_whole && annotation != annotations.end()) texts_.emplace(annotation->second, description.Text());
+        else if (!is_validation) texts_.emplace(property, description.Text());
+      }
+    });
+  }
+
+  std::vector<std::string> TextsOf(int annotation, const std::vector<int>& meanings) const {
+    std::vector<int> told{annotation};
+    Append(drawings_.AnnotationsOf(annotation), told);
+    Append(meanings, told);
+    for (const int record : told)
+      if (const auto text = texts_.find(record); text != texts_.end()) return LinesOf(text->second);
+    return {};
+  }
+
+  // --- what they show
+
+  void ReadDrawings() {
+    std::unordered_map<int, std::vector<int>> meanings;
+    const auto is_link = [](std::string_view type) { return type.starts_with("DRAUGHTING_MODEL_ITEM_ASSOCIATION"); };
+    ForEachSound(source_.entities.Like(is_link), [&](int link) {
+      StepValues values = source_.entities.Values(link, "ITEM_IDENTIFIED_REPRESENTATION_USAGE");
+      values.Pass(2);
+      const int meaning = values.Reference();
+      values.Pass();
+      if (meaning)
+        for (const int annotation : source_.entities.ReferencesIn(values.Value()))
+          meanings[annotation].push_back(meaning);
+    });
+    ForEachSound(drawings_.Records(), [&](int record) {
+      if (shown_.contains(record)) return;  // within a callout
+      if (const auto drawing = drawings_.DrawingOf(record)) Draw(record, drawing, meanings[record]);
+      for (const int part : drawings_.AnnotationsOf(record)) shown_.emplace(part, shown_[record]);
+    });
+  }
+
+  // An annotation may stand for several statements, and be about pieces of the shape besides.
+  void Draw(int record, const Ref<TessellationMarkup>& drawing, const std::vector<int>& meanings) {
+    std::vector<int> about;
+    std::vector<size_t> statements;
+    for (const int meaning : meanings) {
+      if (const auto place = places_.find(meaning); place != places_.end()) {
+        if (std::ranges::find(statements, place->second) == statements.end()) statements.push_back(place->second);
+      } else if (const int aspect = AspectOf(meaning)) {
+        about.push_back(aspect);
+      }
+    }
+    const MarkupType type = drawings_.TypeOf(record);
+    const auto is_free = [&](size_t place) { return !stated_[place].markup->tessellation; };
+    auto main = std::ranges::find_if(
+        statements, [&](size_t place) { return is_free(place) && stated_[place].markup->type() == type; });
+    if (main == statements.end()) main = std::ranges::find_if(statements, is_free);
+    if (main == statements.end()) {
+      statements.push_back(stated_.size());
+      stated_.push_back(
+          {{record}, NewMarkup(type), {}, about.empty() ? SubjectOf(record) : source_.aspects.SubjectOf(about[0])});
+      main = statements.end() - 1;
+    }
+    std::iter_swap(statements.begin(), main);
+    StatedMarkup& stated = stated_[statements[0]];
+    for (size_t i = 1; i < statements.size();)
+      if (Unite(statements[i], statements[0])) statements.erase(statements.begin() + static_cast<ptrdiff_t>(i));
+      else ++i;
+    stated.markup->tessellation = drawing;
+    if (const std::string name = source_.entities.NameOf(record); !name.empty()) stated.markup->set_name(name);
+    SetText(TextsOf(record, meanings), *stated.markup);
+    Append(about, stated.about);
+    shown_[record] = std::move(statements);
+  }
+
+  int AspectOf(int meaning) const {
+    if (text_.Type(meaning) != "PROPERTY_DEFINITION") return source_.aspects.SubjectOf(meaning) ? meaning : 0;
+    StepValues values = text_.Values(meaning);
+    values.Pass(2);
+    const int aspect = values.Reference();
+    return source_.aspects.IsAspect(aspect) ? aspect : 0;
+  }
+
+  static Ref<Markup> NewMarkup(MarkupType type) {
+    if (type == MarkupType::Text) return Make<TextMarkup>();
+    auto markup = Make<Markup>();
+    markup->SetType(type);
+    return markup;
+  }
+
+  static void SetText(const std::vector<std::string>& lines, Markup& markup) {
+    if (lines.empty()) return;
+    if (auto* text = As<TextMarkup>(&markup)) text->texts = lines;
+    else if (auto* dimension = As<DimensionMarkup>(&markup)) dimension->prefix = lines[0] + dimension->prefix;  // "2X"
+    else if (auto* gdt = As<GdtMarkup>(&markup); gdt && gdt->texts[0].empty()) gdt->texts[0] = lines[0];
+  }
+
+  // Tolerances that are drawn together are one markup. False for other kinds.
+  bool Unite(size_t from, size_t to) {
+    StatedMarkup &source = stated_[from], &target = stated_[to];
+    auto* const added = As<GdtMarkup>(source.markup.get());
+    auto* const gdt = As<GdtMarkup>(target.markup.get());
+    if (!added || !gdt || added->tessellation) return false;
+    Append(added->tolerances, gdt->tolerances);
+    Append(added->linked_items, gdt->linked_items);
+    Append(std::exchange(source.about, {}), target.about);
+    for (const int record : source.records) places_[record] = to;
+    Append(source.records, target.records);
+    source.markup = target.markup;
+    return true;
+  }
+
+  // --- markups and views
 
   void Add(const StatedMarkup& stated) {
-    for (const Transient entity : stated.entities) markups_.emplace(entity, stated.markup);
-    for (const auto& aspect : stated.about)
-      for (const TopoDS_Shape& shape : aspects_.ShapesOf(aspect))
-        pmi_.links_.push_back({stated.markup, ShapeNotes::KeyOf(shape)});
-    auto item = Make<AnnotationItem>();
-    item->markup = stated.markup;
-    pmi_.contents_[stated.subject].annotations.push_back(item);
-    items_.emplace(stated.markup.get(), item);
-  }
-
-  // Draughting models are about products, or go with the shapes of products.
-  void FindSubjects() {
-    file_.ForEach<StepRepr_PropertyDefinitionRepresentation>([&](const auto& link) {
-      const auto property = link->Definition().PropertyDefinition();
-      if (property.IsNull()) return;
-      auto shape = Handle(StepRepr_ProductDefinitionShape)::DownCast(property);
-      if (shape.IsNull()) shape = property->Definition().ProductDefinitionShape();
-      const Handle(Standard_Transient) product = property->Definition().ProductDefinition();
-      const Transient subject = shape.IsNull() ? product.get() : StepShapeAspects::SubjectOf(shape);
-      if (subject) subjects_.emplace(link->UsedRepresentation().get(), subject);
-    });
-    file_.ForEach<StepRepr_RepresentationRelationship>([&](const auto& relation) {
-      for (const auto& [one, other] :
-           {std::pair(relation->Rep1(), relation->Rep2()), {relation->Rep2(), relation->Rep1()}})
-        if (const auto known = subjects_.find(other.get());
-            known != subjects_.end() && !one.IsNull() && one->IsKind(STANDARD_TYPE(StepVisual_DraughtingModel)))
-          subjects_.emplace(one.get(), Transient(known->second));
-    });
-    file_.ForEach<StepVisual_DraughtingModel>([&](const auto& model) {
-      if (const Transient subject = SubjectOf(model.get()))
-        for (const Transient annotation : AnnotationsOf(*model)) subjects_.emplace(annotation, subject);
-    });
-  }
-
-  // What the drawings are about, and those that say nothing but what they show.
-  void ReadDrawings() {
-    std::unordered_map<Transient, std::vector<Handle(Standard_Transient)>> meanings;
-    file_.ForEach<StepAP242_DraughtingModelItemAssociation>([&](const auto& link) {
-      for (Standard_Integer i = 1; !link->IdentifiedItem().IsNull() && i <= link->NbIdentifiedItem(); ++i)
-        meanings[link->IdentifiedItemValue(i).get()].push_back(link->Definition().Value());
-    });
-    const StepDrawings drawings(file_, options_.pmi);
-    const auto read = [&](const Annotation& annotation) {
-      if (markups_.contains(annotation.get())) return;  // within a callout
-      try {
-        if (const auto drawing = drawings.DrawingOf(annotation)) Add(annotation, drawing, meanings[annotation.get()]);
-      } catch (const Standard_Failure&) {
-        Report(Severity::Warning, "A damaged annotation is left out: " + TextOf(annotation->Name()));
-      }
-    };
-    file_.ForEach<StepVisual_DraughtingCallout>([&](const auto& callout) {
-      read(callout);
-      const Ref<Markup> markup = markups_[callout.get()];
-      for (const auto& part : StepDrawings::AnnotationsOf(callout)) markups_.emplace(part.get(), markup);
-    });
-    file_.ForEach<StepVisual_AnnotationOccurrence>(read);
-    file_.ForEach<StepVisual_TessellatedAnnotationOccurrence>(read);
-  }
-
-  void Add(const Annotation& annotation, const Ref<TessellationMarkup>& drawing,
-           const std::vector<Handle(Standard_Transient)>& meanings) {
-    const std::string name = TextOf(annotation->Name());
-    std::vector<Handle(StepRepr_ShapeAspect)> about;
-    for (const auto& meaning : meanings) {
-      const auto known = markups_.find(meaning.get());
-      if (const Ref<Markup> stated = known == markups_.end() ? nullptr : known->second;
-          stated && !stated->tessellation) {
-        stated->tessellation = drawing;
-        if (!name.empty()) stated->set_name(name);
-        markups_.emplace(annotation.get(), stated);
-        return;
-      }
-      if (const auto aspect = Handle(StepRepr_ShapeAspect)::DownCast(meaning); !aspect.IsNull())
-        about.push_back(aspect);
-    }
-    auto markup = Make<Markup>();
-    markup->SetType(StepDrawings::TypeOf(annotation));
-    markup->set_name(name);
-    markup->tessellation = drawing;
-    Add({{annotation.get()},
-         markup,
-         about,
-         about.empty() ? SubjectOf(annotation.get()) : StepShapeAspects::SubjectOf(about[0])});
-  }
-
-  Transient SubjectOf(Transient drawn) const {
-    const auto subject = subjects_.find(drawn);
-    return subject == subjects_.end() ? nullptr : subject->second;
+    for (const int item : source_.aspects.ItemsOf(stated.about)) pmi_.links_.push_back({stated.markup, item});
+    const auto [entry, is_new] = items_.try_emplace(stated.markup.get());
+    if (!is_new) return;
+    entry->second = Make<AnnotationItem>();
+    entry->second->markup = stated.markup;
+    entry->second->set_name(stated.markup->name());
+    pmi_.contents_[stated.subject].annotations.push_back(entry->second);
   }
 
   void ReadViews() {
-    file_.ForEach<StepVisual_DraughtingModel>([&](const Handle(StepVisual_DraughtingModel)& model) {
-      const Ref<View> view = SavedViewOf(*model);
+    const StepSavedViews views(source_);
+    ForEachSound(source_.entities.Of("DRAUGHTING_MODEL"), [&](int model) {
+      const Ref<View> view = views.ViewOf(model);
       if (!view) return;
-      std::unordered_set<const Markup*> shown;
-      for (const Transient annotation : AnnotationsOf(*model)) {
-        const auto markup = markups_.find(annotation);
-        if (markup == markups_.end() || !markup->second || !shown.insert(markup->second.get()).second) continue;
-        view->annotations.push_back(items_.at(markup->second.get()));
+      std::unordered_set<const Markup*> known;
+      for (const int annotation : views.AnnotationsOf(model)) {
+        const auto shown = shown_.find(annotation);
+        if (shown == shown_.end()) continue;
+        for (const size_t place : shown->second)
+          if (const Markup* const markup = stated_[place].markup.get(); known.insert(markup).second)
+            view->annotations.push_back(items_.at(markup));
       }
-      pmi_.contents_[SubjectOf(model.get())].views.push_back(view);
+      pmi_.contents_[SubjectOf(model)].views.push_back(view);
     });
   }
 
-  const StepFile& file_;
-  const LoadOptions& options_;
+  const StepText& text_;
+  const StepPmiSource source_;
+  StepDrawings drawings_;
   StepPmi& pmi_;
-  const StepShapeAspects aspects_;
-  std::unordered_map<Transient, Ref<Markup>> markups_;  // by what states their meaning, or draws them
+  std::vector<StatedMarkup> stated_;
+  std::unordered_map<int, size_t> places_;              // of what states a meaning, among them
+  std::unordered_map<int, std::vector<size_t>> shown_;  // by annotation
+  std::unordered_map<int, std::string> texts_;          // of annotations and properties
+  std::unordered_map<int, int> subjects_;               // of representations
   std::unordered_map<const Markup*, Ref<AnnotationItem>> items_;
-  std::unordered_map<Transient, Transient> subjects_;  // of draughting models and what they show
 };
 
-StepPmi::StepPmi(const StepFile& file, const LoadOptions& options) {
-  if (options.read_pmi) Reader(file, options, *this).Read();
+StepPmi::StepPmi(const StepText& text, StepBodies& bodies, const LoadOptions& options) {
+  if (options.read_pmi) Reader(text, bodies, options, *this).Read();
 }
 
-void StepPmi::AddTo(const Standard_Transient* subject, ProductOccurrence& occurrence) const {
+void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
   const auto found = contents_.find(subject);
   if (found == contents_.end()) return;
   const auto add = [&](auto& holder) {
-    const auto& [annotations, views] = found->second;
-    holder.annotations.insert(holder.annotations.end(), annotations.begin(), annotations.end());
-    holder.views.insert(holder.views.end(), views.begin(), views.end());
+    Append(found->second.annotations, holder.annotations);
+    Append(found->second.views, holder.views);
   };
   if (occurrence.part) add(*occurrence.part);
   else add(occurrence);
 }
 
-void StepPmi::SetLinks(const ModelFile& model) const {
-  if (links_.empty()) return;
-  PieceFinder finder(links_);
+void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of) const {
+  PieceFinder finder;
+  std::vector<TopoDS_Shape> shapes;
+  for (const Link& link : links_)
+    if (const TopoDS_Shape& shape = shapes.emplace_back(shape_of(link.item)); !shape.IsNull()) finder.Want(shape);
+  const bool has_views = std::ranges::any_of(contents_, [](const auto& entry) { return !entry.second.views.empty(); });
+  double size = 0;
   for (const PartDefinition* part : model.Parts())
-    for (const auto& item : part->items)
-      if (const auto* body = As<BrepModel>(item.get()); body && body->brep) finder.Search(*body->brep);
-  for (const auto& [markup, shape] : links_) {
-    const Ref<ReferenceOnTopology>& piece = finder.At(shape);
-    if (!piece) continue;
+    for (const auto& item : part->items) {
+      auto* const body = As<BrepModel>(item.get());
+      if (!body || !body->brep) continue;
+      if (!links_.empty()) finder.Search(*body);
+      if (const auto box = has_views ? RoughBoxOf(*body->brep) : std::nullopt) size = std::max(size, box->Diagonal());
+    }
+  for (size_t i = 0; i < links_.size(); ++i) {
+    Object* const piece = shapes[i].IsNull() ? nullptr : finder.At(shapes[i]);
     auto link = Make<MarkupLinkedItem>();
-    if (link->SetTarget(piece.get())) markup->linked_items.push_back(link);
+    if (piece && link->SetTarget(piece)) links_[i].markup->linked_items.push_back(link);
   }
+  for (const auto& [subject, content] : contents_)
+    for (const auto& view : content.views) MendScale(*view, size);
 }
 
 }  // namespace kvn::kernel

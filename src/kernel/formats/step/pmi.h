@@ -1,30 +1,30 @@
 // Dimensions, tolerances, datums and notes of a STEP file, as markups of its products, and the views that show them.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/formats/shape_items.h"
-#include "kernel/formats/step/step_file.h"
+#include "kernel/formats/load_options.h"
+#include "kernel/formats/step/step_bodies.h"
 #include "kernel/markup/view.h"
 
 namespace kvn::kernel {
 
+class ModelFile;
 class ProductOccurrence;
 
 class StepPmi {
  public:
-  StepPmi(const StepFile& file, const LoadOptions& options);
+  // The bodies lend their curves.
+  StepPmi(const StepText& text, StepBodies& bodies, const LoadOptions& options);
 
-  // The subject is a product definition, or the use of one in an assembly; null for what names neither.
-  void AddTo(const Standard_Transient* subject, ProductOccurrence& occurrence) const;
-  // Lets the markups point at the faces and edges that they are about, once all parts are there.
-  void SetLinks(const ModelFile& model) const;
+  // The subject is the record of a product definition, or of the use of one in an assembly; 0 for what names neither.
+  void AddTo(int subject, ProductOccurrence& occurrence) const;
 
-  struct Link {
-    Ref<Markup> markup;
-    ShapeNotes::Key shape;
-  };
+  // Lets the markups point at the faces, edges and bodies that they are about, once all parts are there.
+  using ShapeOf = std::function<TopoDS_Shape(int record)>;  // null when nothing was made of the record
+  void Finish(const ModelFile& model, const ShapeOf& shape_of) const;
 
  private:
   class Reader;
@@ -33,7 +33,11 @@ class StepPmi {
     std::vector<Ref<AnnotationEntity>> annotations;
     std::vector<Ref<View>> views;
   };
-  std::unordered_map<const Standard_Transient*, Content> contents_;  // by subject
+  struct Link {
+    Ref<Markup> markup;
+    int item;
+  };
+  std::unordered_map<int, Content> contents_;  // by subject
   std::vector<Link> links_;
 };
 

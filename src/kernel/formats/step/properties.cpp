@@ -6,18 +6,20 @@
 #include <StepBasic_DerivedUnit.hxx>
 #include <StepBasic_DerivedUnitElement.hxx>
 #include <StepBasic_MeasureValueMember.hxx>
+#include <StepBasic_MeasureWithUnit.hxx>
 #include <StepBasic_ProductDefinition.hxx>
 #include <StepBasic_ProductDefinitionRelationship.hxx>
 #include <StepBasic_SiUnit.hxx>
 #include <StepGeom_CartesianPoint.hxx>
 #include <StepRepr_DescriptiveRepresentationItem.hxx>
+#include <StepRepr_MeasureRepresentationItem.hxx>
 #include <StepRepr_ProductDefinitionShape.hxx>
 #include <StepRepr_PropertyDefinitionRepresentation.hxx>
+#include <StepRepr_ReprItemAndMeasureWithUnit.hxx>
 #include <StepRepr_ShapeAspect.hxx>
 #include <StepRepr_ValueRepresentationItem.hxx>
 #include <StepShape_ShapeDefinitionRepresentation.hxx>
 
-#include "kernel/formats/step/measures.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -25,6 +27,14 @@
 
 namespace kvn::kernel {
 namespace {
+
+// Null for an item that isn't a measure.
+Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_RepresentationItem)& item) {
+  if (const auto measure = Handle(StepRepr_MeasureRepresentationItem)::DownCast(item); !measure.IsNull())
+    return measure->Measure();
+  const auto measure = Handle(StepRepr_ReprItemAndMeasureWithUnit)::DownCast(item);
+  return measure.IsNull() ? Handle(StepBasic_MeasureWithUnit)() : measure->GetMeasureWithUnit();
+}
 
 constexpr std::string_view kMaterial = "material property", kGeometricValidation = "geometric validation property";
 

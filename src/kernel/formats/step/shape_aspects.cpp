@@ -1,68 +1,107 @@
 #include "kernel/formats/step/shape_aspects.h"
 
-#include <StepAP242_ItemIdentifiedRepresentationUsage.hxx>
-#include <StepAP242_ItemIdentifiedRepresentationUsageDefinition.hxx>
-#include <StepBasic_ProductDefinition.hxx>
-#include <StepBasic_ProductDefinitionRelationship.hxx>
-#include <StepDimTol_Datum.hxx>
-#include <StepRepr_PropertyDefinition.hxx>
-#include <StepRepr_PropertyDefinitionRepresentation.hxx>
-#include <StepRepr_Representation.hxx>
-#include <StepRepr_ShapeAspectRelationship.hxx>
-#include <StepShape_DimensionalLocation.hxx>
-#include <set>
+#include <unordered_set>
+
+#include "kernel/formats/step/step_units.h"
 
 namespace kvn::kernel {
+namespace {
 
-StepShapeAspects::StepShapeAspects(const StepFile& file) : file_(file) {
-  file.ForEach<StepAP242_ItemIdentifiedRepresentationUsage>([&](const auto& usage) {
-    const auto aspect = usage->Definition().ShapeAspect();
-    if (aspect.IsNull() || usage->IdentifiedItem().IsNull()) return;
-    for (Standard_Integer i = 1; i <= usage->NbIdentifiedItem(); ++i)
-      items_[aspect.get()].push_back(usage->IdentifiedItemValue(i));
+bool IsRelation(std::string_view type) {
+  return type.starts_with("SHAPE_ASPECT_") || type == "FEATURE_FOR_DATUM_TARGET_RELATIONSHIP" ||
+         type == "COMPONENT_PATH_SHAPE_ASPECT_RELATIONSHIP";
+}
+
+}  // namespace
+
+StepShapeAspects::StepShapeAspects(const StepEntities& entities) : entities_(entities) {
+  ReadItems();
+  ReadRelations();
+}
+
+void StepShapeAspects::ReadItems() {
+  const auto is_usage = [](std::string_view type) {
+    return type == "GEOMETRIC_ITEM_SPECIFIC_USAGE" || type == "ITEM_IDENTIFIED_REPRESENTATION_USAGE";
+  };
+  ForEachSound(entities_.Like(is_usage), [&](int usage) {
+    StepValues values = entities_.Values(usage, "ITEM_IDENTIFIED_REPRESENTATION_USAGE");
+    values.Pass(2);
+    const int aspect = values.Reference();
+    values.Pass();
+    AddItems(aspect, values.Value());
   });
   // Older protocols have a property between the aspect and its items.
-  file.ForEach<StepRepr_PropertyDefinitionRepresentation>([&](const auto& link) {
-    const auto property = link->Definition().PropertyDefinition();
-    const auto aspect = property.IsNull() ? Handle(StepRepr_ShapeAspect)() : property->Definition().ShapeAspect();
-    const auto used = link->UsedRepresentation();
-    if (aspect.IsNull() || used.IsNull() || used->Items().IsNull()) return;
-    for (Standard_Integer i = 1; i <= used->NbItems(); ++i) items_[aspect.get()].push_back(used->ItemsValue(i));
+  const auto is_link = [](std::string_view type) {
+    return type == "PROPERTY_DEFINITION_REPRESENTATION" || type == "SHAPE_DEFINITION_REPRESENTATION";
+  };
+  ForEachSound(entities_.Like(is_link), [&](int link) {
+    StepValues ends = entities_.text().Values(link);
+    const int property = ends.Reference(), representation = ends.Reference();
+    if (!property || !representation || entities_.text().Type(property) != "PROPERTY_DEFINITION") return;
+    StepValues definition = entities_.text().Values(property);
+    definition.Pass(2);
+    const int aspect = definition.Reference();
+    if (!IsAspect(aspect) || !IsRepresentation(entities_.text(), representation)) return;
+    StepValues values = ValuesOfRepresentation(entities_.text(), representation);
+    AddItems(aspect, values.Value());
   });
-  file.ForEach<StepRepr_ShapeAspectRelationship>([&](const Handle(StepRepr_ShapeAspectRelationship)& relation) {
-    if (relation->IsKind(STANDARD_TYPE(StepShape_DimensionalLocation))) return;
-    Entity whole = relation->RelatingShapeAspect().get(), source = relation->RelatedShapeAspect().get();
-    // A feature names its datum, a group its members.
-    if (relation->RelatedShapeAspect()->IsKind(STANDARD_TYPE(StepDimTol_Datum))) std::swap(whole, source);
+}
+
+void StepShapeAspects::AddItems(int aspect, std::string_view value) {
+  const std::vector<int> items = entities_.ReferencesIn(value);
+  std::vector<int>& all = items_[aspect];
+  all.insert(all.end(), items.begin(), items.end());
+}
+
+void StepShapeAspects::ReadRelations() {
+  ForEachSound(entities_.Like(IsRelation), [&](int relation) {
+    StepValues values = entities_.Values(relation, "SHAPE_ASPECT_RELATIONSHIP");
+    values.Pass(2);
+    int whole = values.Reference(), source = values.Reference();
+    if (!whole || !source) return;
+    if (entities_.Is(source, "DATUM")) std::swap(whole, source);  // a feature names its datum, a group its members
     sources_[whole].push_back(source);
   });
 }
 
-std::vector<TopoDS_Shape> StepShapeAspects::ShapesOf(const Handle(StepRepr_ShapeAspect)& aspect) const {
-  std::vector<TopoDS_Shape> shapes;
-  std::vector<Entity> open{aspect.get()};
-  std::set<Entity> known{aspect.get()};  // a damaged file may refer in a circle
+std::vector<int> StepShapeAspects::ItemsOf(const std::vector<int>& aspects) const {
+  std::vector<int> items, open(aspects.rbegin(), aspects.rend());
+  std::unordered_set<int> known_aspects, known_items;  // a damaged file may refer in a circle
   while (!open.empty()) {
-    const Entity next = open.back();
+    const int next = open.back();
     open.pop_back();
-    if (const auto items = items_.find(next); items != items_.end())
-      for (const auto& item : items->second)
-        if (TopoDS_Shape shape = file_.ShapeOf(item); !shape.IsNull()) shapes.push_back(std::move(shape));
-    if (const auto sources = sources_.find(next); sources != sources_.end())
-      for (const Entity source : sources->second)
-        if (known.insert(source).second) open.push_back(source);
+    if (!known_aspects.insert(next).second) continue;
+    if (const auto own = items_.find(next); own != items_.end())
+      for (const int item : own->second)
+        if (known_items.insert(item).second) items.push_back(item);
+    const std::vector<int>& sources = SourcesOf(next);
+    open.insert(open.end(), sources.rbegin(), sources.rend());
   }
-  return shapes;
+  return items;
 }
 
-const Standard_Transient* StepShapeAspects::SubjectOf(const Handle(StepRepr_ShapeAspect)& aspect) {
-  return aspect.IsNull() ? nullptr : SubjectOf(aspect->OfShape());
+const std::vector<int>& StepShapeAspects::SourcesOf(int aspect) const {
+  static const std::vector<int> none;
+  const auto found = sources_.find(aspect);
+  return found == sources_.end() ? none : found->second;
 }
 
-const Standard_Transient* StepShapeAspects::SubjectOf(const Handle(StepRepr_ProductDefinitionShape)& shape) {
-  if (shape.IsNull()) return nullptr;
-  if (const auto product = shape->Definition().ProductDefinition(); !product.IsNull()) return product.get();
-  return shape->Definition().ProductDefinitionRelationship().get();
+int StepShapeAspects::ShapeOf(int aspect) const {
+  const StepText& text = entities_.text();
+  const std::string_view type = aspect ? text.Type(aspect) : "PROPERTY_DEFINITION";
+  if (type == "PROPERTY_DEFINITION" || (type.empty() && !text.Has(aspect, "SHAPE_ASPECT"))) return 0;
+  StepValues values = entities_.Values(aspect, "SHAPE_ASPECT");
+  values.Pass(2);
+  const int shape = values.Reference();
+  return shape && text.Type(shape) == "PRODUCT_DEFINITION_SHAPE" ? shape : 0;
+}
+
+int StepShapeAspects::SubjectOf(int record) const {
+  const int shape = record && entities_.text().Type(record) == "PRODUCT_DEFINITION_SHAPE" ? record : ShapeOf(record);
+  if (!shape) return 0;
+  StepValues values = entities_.text().Values(shape);
+  values.Pass(2);
+  return values.Reference();
 }
 
 }  // namespace kvn::kernel

@@ -2,32 +2,36 @@
 // refer.
 #pragma once
 
-#include <StepRepr_ProductDefinitionShape.hxx>
-#include <StepRepr_ShapeAspect.hxx>
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/formats/step/step_file.h"
+#include "kernel/formats/step/entities.h"
 
 namespace kvn::kernel {
 
 class StepShapeAspects {
  public:
-  explicit StepShapeAspects(const StepFile& file);
+  explicit StepShapeAspects(const StepEntities& entities);
 
-  // The faces and edges; for a datum those of its feature, for a group those of its members.
-  std::vector<TopoDS_Shape> ShapesOf(const Handle(StepRepr_ShapeAspect)& aspect) const;
+  // The records of faces, edges and other items; for a datum those of its feature, for a group those of its members.
+  std::vector<int> ItemsOf(const std::vector<int>& aspects) const;
 
-  // The product definition, or the use of one in an assembly; null when the file doesn't tell.
-  static const Standard_Transient* SubjectOf(const Handle(StepRepr_ShapeAspect)& aspect);
-  static const Standard_Transient* SubjectOf(const Handle(StepRepr_ProductDefinitionShape)& shape);
+  // The product definition that an aspect or shape belongs to, or the use of one in an assembly; 0 when the file
+  // doesn't tell.
+  int SubjectOf(int record) const;
+  bool IsAspect(int record) const { return ShapeOf(record) != 0; }
+
+  // What an aspect consists of, and what it was made from.
+  const std::vector<int>& SourcesOf(int aspect) const;
 
  private:
-  using Entity = const Standard_Transient*;
+  int ShapeOf(int aspect) const;  // 0 for other records
+  void ReadItems();
+  void AddItems(int aspect, std::string_view value);
+  void ReadRelations();
 
-  const StepFile& file_;
-  std::unordered_map<Entity, std::vector<Handle(Standard_Transient)>> items_;
-  std::unordered_map<Entity, std::vector<Entity>> sources_;  // what an aspect consists of or comes from
+  const StepEntities& entities_;
+  std::unordered_map<int, std::vector<int>> items_, sources_;
 };
 
 }  // namespace kvn::kernel

@@ -8,13 +8,13 @@
 #include <StepShape_ShapeRepresentation.hxx>
 #include <TransferBRep.hxx>
 #include <XSControl_TransferReader.hxx>
-#include <unordered_map>
+#include <array>
+#include <cstring>
 
 #include "base/text.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/step/parser.h"
 #include "kernel/formats/step/repair.h"
-#include "kernel/formats/step/restate.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -32,6 +32,12 @@ std::string Unpacked(std::string_view content) {
 int CodePageOf(const std::string& name) {
   const size_t digits = name.find_last_not_of("0123456789") + 1;
   return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
+}
+
+bool HasAnnotations(std::string_view content) {
+  return std::ranges::any_of(std::array{"SHAPE_ASPECT(", "DRAUGHTING_MODEL", "ANNOTATION_"}, [&](const char* sign) {
+    return memmem(content.data(), content.size(), sign, std::strlen(sign)) != nullptr;
+  });
 }
 
 Handle(StepData_StepModel) Parse(std::string_view text, const Handle(StepData_Protocol)& protocol,
@@ -55,8 +61,9 @@ StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressSco
   if (content.starts_with("PK") || content.starts_with("\x1F\x8B")) content = own = Unpacked(content);
   if (!options.step.code_page.empty())
     if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
-  if (options.read_pmi) content = WithKnownAnnotations(content, own);
-  model_ = Parse(HarmlessText(content, own), Handle(StepData_Protocol)::DownCast(session()->Protocol()), progress);
+  content = HarmlessText(content, own);
+  if (options.read_pmi && HasAnnotations(content)) text_ = std::make_unique<StepText>(std::string(content));
+  model_ = Parse(content, Handle(StepData_Protocol)::DownCast(session()->Protocol()), progress);
   if (IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
   RemoveDamage(model_, session()->Protocol());  // before the session checks the model: that would break down over it
   session()->SetModel(model_);
@@ -83,7 +90,6 @@ void StepFile::FindUnit(const LoadOptions& options) {
     if (names_unit_ || context.IsNull() || units.ComputeFactors(context) != 0 || !units.LengthDone()) return;
     unit_ = units.LengthFactor();
     names_unit_ = true;
-    units_ = context;
   };
   ForEach<StepGeom_GeomRepContextAndGlobUnitAssCtxAndGlobUncertaintyAssCtx>(
       [&](const auto& context) { look(context->GlobalUnitAssignedContext()); });
@@ -101,11 +107,12 @@ void StepFile::MakeShapes(ProgressScope& progress) {
   results_ = reader_.WS()->TransferReader()->TransientProcess();
 }
 
-void StepFile::UseUnits() const {
-  STEPConstruct_UnitContext units;
-  if (units_.IsNull() || units.ComputeFactors(units_) != 0) return;
-  StepData_GlobalFactors::Intance().InitializeFactors(units.LengthFactor(), units.PlaneAngleFactor(),
-                                                      units.SolidAngleFactor());
+Handle(Standard_Transient) StepFile::EntityOf(int64_t number) const {
+  if (by_number_.empty())
+    for (const auto& [type, entities] : entities_)
+      for (Standard_Transient* const entity : entities) by_number_.emplace(model_->IdentLabel(entity), entity);
+  const auto found = by_number_.find(number);
+  return found == by_number_.end() ? nullptr : found->second;
 }
 
 TopoDS_Shape StepFile::BareShapes() {

@@ -11,11 +11,14 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "base/progress.h"
 #include "kernel/formats/module.h"
+#include "kernel/formats/step/step_text.h"
 
 namespace kvn::kernel {
 
@@ -41,12 +44,14 @@ class StepFile {
   }
 
   // The one that the file names "#12".
-  int NumberOf(const Standard_Transient* entity) const { return model_->IdentLabel(entity); }
+  int NumberOf(const Standard_Transient* entity) const { return entity ? model_->IdentLabel(entity) : 0; }
+  Handle(Standard_Transient) EntityOf(int64_t number) const;
+
+  // For readers of annotations; null when they weren't asked for, or the file has none.
+  const StepText* text() const { return text_.get(); }
 
   // Null when nothing was made of the entity.
   TopoDS_Shape ShapeOf(const Handle(Standard_Transient)& entity) const;
-  // Lets Open CASCADE convert single curves as it does whole shapes.
-  void UseUnits() const;
   // Makes every shape of a file that names no products.
   TopoDS_Shape BareShapes();
 
@@ -63,10 +68,11 @@ class StepFile {
   void SortEntities();
   void FindUnit(const LoadOptions& options);
 
+  std::unique_ptr<const StepText> text_;
+  mutable std::unordered_map<int64_t, Standard_Transient*> by_number_;  // filled on first need
   STEPControl_Reader reader_;
   Handle(StepData_StepModel) model_;
   std::map<Handle(Standard_Type), std::vector<Standard_Transient*>, ByName> entities_;
-  Handle(StepRepr_GlobalUnitAssignedContext) units_;  // null when the file names none
   Handle(Transfer_TransientProcess) results_;
   const double unit_before_;  // Open CASCADE has one for the process
   double unit_ = 1;

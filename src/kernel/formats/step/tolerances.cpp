@@ -1,172 +1,130 @@
-#include <StepDimTol_AngularityTolerance.hxx>
-#include <StepDimTol_CircularRunoutTolerance.hxx>
-#include <StepDimTol_CoaxialityTolerance.hxx>
-#include <StepDimTol_ConcentricityTolerance.hxx>
-#include <StepDimTol_CylindricityTolerance.hxx>
-#include <StepDimTol_Datum.hxx>
-#include <StepDimTol_DatumOrCommonDatum.hxx>
-#include <StepDimTol_DatumReference.hxx>
-#include <StepDimTol_DatumReferenceCompartment.hxx>
-#include <StepDimTol_DatumReferenceElement.hxx>
-#include <StepDimTol_DatumReferenceModifier.hxx>
-#include <StepDimTol_DatumSystem.hxx>
-#include <StepDimTol_DatumSystemOrReference.hxx>
-#include <StepDimTol_DatumTarget.hxx>
-#include <StepDimTol_FlatnessTolerance.hxx>
-#include <StepDimTol_GeoTolAndGeoTolWthDatRef.hxx>
-#include <StepDimTol_GeoTolAndGeoTolWthDatRefAndGeoTolWthMod.hxx>
-#include <StepDimTol_GeoTolAndGeoTolWthDatRefAndModGeoTolAndPosTol.hxx>
-#include <StepDimTol_GeoTolAndGeoTolWthMod.hxx>
-#include <StepDimTol_GeometricToleranceTarget.hxx>
-#include <StepDimTol_GeometricToleranceWithDefinedAreaUnit.hxx>
-#include <StepDimTol_GeometricToleranceWithMaximumTolerance.hxx>
-#include <StepDimTol_HArray1OfDatumReference.hxx>
-#include <StepDimTol_HArray1OfDatumReferenceElement.hxx>
-#include <StepDimTol_HArray1OfDatumSystemOrReference.hxx>
-#include <StepDimTol_LineProfileTolerance.hxx>
-#include <StepDimTol_ModifiedGeometricTolerance.hxx>
-#include <StepDimTol_ParallelismTolerance.hxx>
-#include <StepDimTol_PerpendicularityTolerance.hxx>
-#include <StepDimTol_PositionTolerance.hxx>
-#include <StepDimTol_ProjectedZoneDefinition.hxx>
-#include <StepDimTol_RoundnessTolerance.hxx>
-#include <StepDimTol_SimpleDatumReferenceModifierMember.hxx>
-#include <StepDimTol_StraightnessTolerance.hxx>
-#include <StepDimTol_SurfaceProfileTolerance.hxx>
-#include <StepDimTol_SymmetryTolerance.hxx>
-#include <StepDimTol_ToleranceZone.hxx>
-#include <StepDimTol_ToleranceZoneForm.hxx>
-#include <StepDimTol_TotalRunoutTolerance.hxx>
-#include <StepDimTol_UnequallyDisposedGeometricTolerance.hxx>
-#include <StepRepr_ShapeAspectRelationship.hxx>
-#include <StepShape_DimensionalLocation.hxx>
-#include <StepShape_DimensionalSize.hxx>
-
-#include "kernel/formats/step/measures.h"
-#include "kernel/formats/step/shape_aspects.h"
+#include "base/text.h"
 #include "kernel/formats/step/stated_markups.h"
 #include "kernel/markup/gdt.h"
 
 namespace kvn::kernel {
 namespace {
 
-// An entity is of its own type, or tells it by a code when it is several things at once.
 struct CharacteristicType {
-  const Handle(Standard_Type)& (*type)();
-  StepDimTol_GeometricToleranceType code;
+  std::string_view type;
   GeometricCharacteristic characteristic;
 };
-template <class T>
-constexpr auto kTypeOf = &opencascade::type_instance<T>::get;
-
 constexpr CharacteristicType kCharacteristics[] = {
-    {kTypeOf<StepDimTol_StraightnessTolerance>, StepDimTol_GTTStraightnessTolerance,
-     GeometricCharacteristic::Straightness},
-    {kTypeOf<StepDimTol_FlatnessTolerance>, StepDimTol_GTTFlatnessTolerance, GeometricCharacteristic::Flatness},
-    {kTypeOf<StepDimTol_RoundnessTolerance>, StepDimTol_GTTRoundnessTolerance, GeometricCharacteristic::Circularity},
-    {kTypeOf<StepDimTol_CylindricityTolerance>, StepDimTol_GTTCylindricityTolerance,
-     GeometricCharacteristic::Cylindricity},
-    {kTypeOf<StepDimTol_LineProfileTolerance>, StepDimTol_GTTLineProfileTolerance,
-     GeometricCharacteristic::LineProfile},
-    {kTypeOf<StepDimTol_SurfaceProfileTolerance>, StepDimTol_GTTSurfaceProfileTolerance,
-     GeometricCharacteristic::SurfaceProfile},
-    {kTypeOf<StepDimTol_AngularityTolerance>, StepDimTol_GTTAngularityTolerance, GeometricCharacteristic::Angularity},
-    {kTypeOf<StepDimTol_PerpendicularityTolerance>, StepDimTol_GTTPerpendicularityTolerance,
-     GeometricCharacteristic::Perpendicularity},
-    {kTypeOf<StepDimTol_ParallelismTolerance>, StepDimTol_GTTParallelismTolerance,
-     GeometricCharacteristic::Parallelism},
-    {kTypeOf<StepDimTol_PositionTolerance>, StepDimTol_GTTPositionTolerance, GeometricCharacteristic::Position},
-    {kTypeOf<StepDimTol_ConcentricityTolerance>, StepDimTol_GTTConcentricityTolerance,
-     GeometricCharacteristic::Concentricity},
-    {kTypeOf<StepDimTol_CoaxialityTolerance>, StepDimTol_GTTCoaxialityTolerance,
-     GeometricCharacteristic::Concentricity},
-    {kTypeOf<StepDimTol_SymmetryTolerance>, StepDimTol_GTTSymmetryTolerance, GeometricCharacteristic::Symmetry},
-    {kTypeOf<StepDimTol_CircularRunoutTolerance>, StepDimTol_GTTCircularRunoutTolerance,
-     GeometricCharacteristic::CircularRunout},
-    {kTypeOf<StepDimTol_TotalRunoutTolerance>, StepDimTol_GTTTotalRunoutTolerance,
-     GeometricCharacteristic::TotalRunout},
+    {"STRAIGHTNESS_TOLERANCE", GeometricCharacteristic::Straightness},
+    {"FLATNESS_TOLERANCE", GeometricCharacteristic::Flatness},
+    {"ROUNDNESS_TOLERANCE", GeometricCharacteristic::Circularity},
+    {"CYLINDRICITY_TOLERANCE", GeometricCharacteristic::Cylindricity},
+    {"LINE_PROFILE_TOLERANCE", GeometricCharacteristic::LineProfile},
+    {"SURFACE_PROFILE_TOLERANCE", GeometricCharacteristic::SurfaceProfile},
+    {"ANGULARITY_TOLERANCE", GeometricCharacteristic::Angularity},
+    {"PERPENDICULARITY_TOLERANCE", GeometricCharacteristic::Perpendicularity},
+    {"PARALLELISM_TOLERANCE", GeometricCharacteristic::Parallelism},
+    {"POSITION_TOLERANCE", GeometricCharacteristic::Position},
+    {"CONCENTRICITY_TOLERANCE", GeometricCharacteristic::Concentricity},
+    {"COAXIALITY_TOLERANCE", GeometricCharacteristic::Concentricity},
+    {"SYMMETRY_TOLERANCE", GeometricCharacteristic::Symmetry},
+    {"CIRCULAR_RUNOUT_TOLERANCE", GeometricCharacteristic::CircularRunout},
+    {"TOTAL_RUNOUT_TOLERANCE", GeometricCharacteristic::TotalRunout},
 };
 
-// A tolerance that is several things at once, taken apart. Open CASCADE has a class for each combination.
-struct ToleranceParts {
-  GeometricCharacteristic characteristic = GeometricCharacteristic::None;
-  Handle(StepDimTol_GeometricToleranceWithDatumReference) datums;
-  Handle(StepDimTol_GeometricToleranceWithModifiers) modifiers;
-  Handle(StepDimTol_ModifiedGeometricTolerance) modifier;  // in older protocols
-
-  explicit ToleranceParts(const Handle(StepDimTol_GeometricTolerance)& tolerance) {
-    for (const CharacteristicType& known : kCharacteristics)
-      if (tolerance->IsKind(known.type())) characteristic = known.characteristic;
-    datums = Handle(StepDimTol_GeometricToleranceWithDatumReference)::DownCast(tolerance);
-    modifiers = Handle(StepDimTol_GeometricToleranceWithModifiers)::DownCast(tolerance);
-    modifier = Handle(StepDimTol_ModifiedGeometricTolerance)::DownCast(tolerance);
-    Read<StepDimTol_GeoTolAndGeoTolWthDatRef>(tolerance);
-    Read<StepDimTol_GeoTolAndGeoTolWthMod>(tolerance);
-    Read<StepDimTol_GeoTolAndGeoTolWthDatRefAndGeoTolWthMod>(tolerance);
-    Read<StepDimTol_GeoTolAndGeoTolWthDatRefAndModGeoTolAndPosTol>(tolerance);
-  }
-
- private:
-  template <class T>
-  void Read(const Handle(StepDimTol_GeometricTolerance)& tolerance) {
-    const auto several = opencascade::handle<T>::DownCast(tolerance);
-    if (several.IsNull()) return;
-    if constexpr (requires { several->GetToleranceType(); }) {
-      for (const CharacteristicType& known : kCharacteristics)
-        if (several->GetToleranceType() == known.code) characteristic = known.characteristic;
-    } else {
-      characteristic = GeometricCharacteristic::Position;
-    }
-    if constexpr (requires { several->GetGeometricToleranceWithDatumReference(); })
-      datums = several->GetGeometricToleranceWithDatumReference();
-    if constexpr (requires { several->GetGeometricToleranceWithModifiers(); })
-      modifiers = several->GetGeometricToleranceWithModifiers();
-    if constexpr (requires { several->GetModifiedGeometricTolerance(); })
-      modifier = several->GetModifiedGeometricTolerance();
-  }
+// By what the enumerations of all protocols begin with.
+struct NamedModifier {
+  std::string_view name;
+  ToleranceModifier modifier;
 };
+constexpr NamedModifier kModifiers[] = {
+    {"MAXIMUM_MATERIAL", ToleranceModifier::MaximumMaterial},
+    {"LEAST_MATERIAL", ToleranceModifier::LeastMaterial},
+    {"REGARDLESS_OF_FEATURE", ToleranceModifier::RegardlessOfSize},
+    {"TANGENT_PLANE", ToleranceModifier::TangentPlane},
+    {"FREE_STATE", ToleranceModifier::FreeState},
+    {"STATISTICAL", ToleranceModifier::Statistical},
+};
+
+// "(.MAXIMUM_MATERIAL_REQUIREMENT.,.FREE_STATE.)", each alone or within its type, without the dots.
+std::vector<std::string_view> EnumerationsIn(std::string_view value) {
+  std::vector<std::string_view> names;
+  for (size_t start; (start = value.find('.')) != value.npos;) {
+    const size_t end = value.find('.', start + 1);
+    if (end == value.npos) break;
+    names.push_back(value.substr(start + 1, end - start - 1));
+    value.remove_prefix(end + 1);
+  }
+  return names;
+}
+
+ToleranceModifier ModifierOf(std::string_view name) {
+  for (const NamedModifier& known : kModifiers)
+    if (name.starts_with(known.name)) return known.modifier;
+  return ToleranceModifier::None;
+}
 
 class ToleranceReader {
  public:
-  ToleranceReader(const StepFile& file, const StatedMarkupSink& sink) : file_(file), sink_(sink) {}
+  explicit ToleranceReader(const StepPmiSource& source) : source_(source) {}
 
-  void Read() {
-    ReadDatums();
-    ReadZones();
-    file_.ForEach<StepDimTol_GeometricTolerance>([&](const auto& tolerance) { ReadTolerance(tolerance); });
+  std::vector<StatedMarkup> Read() {
+    ForEachSound(Entities().Of("DATUM"), [&](int datum) { ReadDatum(datum); });
+    ForEachSound(Entities().Of("TOLERANCE_ZONE"), [&](int zone) { ReadZone(zone); });
+    ForEachSound(Entities().Of("PROJECTED_ZONE_DEFINITION"), [&](int zone) { ReadProjection(zone); });
+    const auto is_tolerance = [](std::string_view type) {
+      return type == "GEOMETRIC_TOLERANCE" || type.starts_with("GEOMETRIC_TOLERANCE_WITH") ||
+             type == "MODIFIED_GEOMETRIC_TOLERANCE" || type == "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE" ||
+             std::ranges::find(kCharacteristics, type, &CharacteristicType::type) != std::end(kCharacteristics);
+    };
+    ForEachSound(Entities().Like(is_tolerance), [&](int tolerance) { ReadTolerance(tolerance); });
+    ForEachSound(Entities().Of("GEOMETRIC_TOLERANCE_RELATIONSHIP"), [&](int relation) { Join(relation); });
+    std::erase_if(markups_, [](const StatedMarkup& stated) { return !stated.markup; });
+    return std::move(markups_);
   }
 
  private:
-  using Transient = const Standard_Transient*;
-  using Aspect = Handle(StepRepr_ShapeAspect);
+  const StepEntities& Entities() const { return source_.entities; }
+  const StepText& Text() const { return source_.entities.text(); }
 
-  void ReadDatums() {
-    std::unordered_map<Transient, std::vector<Aspect>> sources;  // of datums: features and targets
-    file_.ForEach<StepRepr_ShapeAspectRelationship>([&](const Handle(StepRepr_ShapeAspectRelationship)& relation) {
-      sources[relation->RelatedShapeAspect().get()].push_back(relation->RelatingShapeAspect());
-    });
-    file_.ForEach<StepDimTol_Datum>([&](const Handle(StepDimTol_Datum)& datum) {
-      auto markup = Make<DatumMarkup>();
-      markup->upper_text = TextOf(datum->Identification());
-      markup->set_name(markup->upper_text);
-      datums_.emplace(datum.get(), markup);
-      std::vector<Transient> entities{datum.get()};
-      std::vector<Aspect> targets;
-      for (const Aspect& source : sources[datum.get()])
-        if (source->IsKind(STANDARD_TYPE(StepDimTol_DatumTarget))) targets.push_back(source);
-        else entities.push_back(source.get());
-      sink_({entities, markup, {Aspect(datum)}, StepShapeAspects::SubjectOf(datum)});
-      for (const Aspect& target : targets) ReadTarget(Handle(StepDimTol_DatumTarget)::DownCast(target), *markup);
-    });
+  // What one of the types says that a tolerance may have; nothing when it hasn't.
+  std::optional<StepValues> Part(int tolerance, std::string_view type, int inherited = 4) const {
+    if (!Entities().Is(tolerance, type)) return {};
+    return Entities().Values(tolerance, type, inherited);
   }
 
-  void ReadTarget(const Handle(StepDimTol_DatumTarget)& target, DatumMarkup& datum) {
+  // --- datums
+
+  void ReadDatum(int datum) {
     auto markup = Make<DatumMarkup>();
-    markup->MakeTarget(false);
-    markup->lower_text = datum.upper_text + TextOf(target->TargetId());
+    markup->upper_text = Entities().Values(datum, "DATUM", 4).Text();
+    markup->set_name(markup->upper_text);
+    datums_.emplace(datum, markup);
+    std::vector<int> records{datum}, targets;
+    for (const int source : source_.aspects.SourcesOf(datum)) {
+      const bool is_target =
+          Entities().Is(source, "PLACED_DATUM_TARGET_FEATURE") || Entities().Is(source, "DATUM_TARGET");
+      (is_target ? targets : records).push_back(source);
+    }
+    const int subject = source_.aspects.SubjectOf(datum);
+    markups_.push_back({records, markup, {datum}, subject});
+    for (const int target : targets) ReadTarget(target, *markup, subject);
+  }
+
+  void ReadTarget(int target, DatumMarkup& datum, int subject) {
+    auto markup = Make<DatumMarkup>();
+    markup->lower_text = datum.upper_text + Entities().Values(target, "DATUM_TARGET", 4).Text();
     markup->set_name(markup->lower_text);
     markup->linked_items.push_back(LinkTo(datum, LinkDatumOwner));
-    sink_({{target.get()}, markup, {Aspect(target)}, StepShapeAspects::SubjectOf(target)});
+    // Its place, and the diameter or the sides of its area.
+    bool has_diameter = false;
+    for (const int item : source_.aspects.ItemsOf({target})) {
+      if (Text().Type(item) == "AXIS2_PLACEMENT_3D") {
+        auto position = Make<MarkupPosition3D>();
+        position->point = PlacementOf(Text(), item, source_.units.Of(item).length).origin;
+        markup->position = position;
+      } else if (const std::optional<double> size = source_.measures.ValueOf(item)) {
+        has_diameter |= Entities().NameOf(item).find("diameter") != std::string::npos;
+        markup->upper_text += (markup->upper_text.empty() ? "" : "x") + NumberText(*size);
+      }
+    }
+    markup->MakeTarget(has_diameter);
+    markups_.push_back({{target}, markup, {target}, subject});
   }
 
   static Ref<MarkupLinkedItem> LinkTo(DatumMarkup& datum, LinkTag tag) {
@@ -175,177 +133,225 @@ class ToleranceReader {
     return link->SetTarget(&datum) ? link : nullptr;
   }
 
-  void ReadZones() {
-    const auto for_tolerances = [](const Handle(StepDimTol_ToleranceZone)& zone, const auto& function) {
-      if (zone.IsNull() || zone->DefiningTolerance().IsNull()) return;
-      for (Standard_Integer i = 1; i <= zone->NbDefiningTolerances(); ++i)
-        function(zone->DefiningToleranceValue(i).Value().get());
-    };
-    file_.ForEach<StepDimTol_ToleranceZone>([&](const auto& zone) {
-      const std::string form = zone->Form().IsNull() ? "" : TextOf(zone->Form()->Name());
-      const bool is_round = form.starts_with("cylindrical or circular") || form.starts_with("within a c");
-      const bool is_ball = form.starts_with("spherical") || form.starts_with("within a sphere");
-      for_tolerances(zone, [&](Transient tolerance) {
-        if (is_round || is_ball) zone_shapes_[tolerance] = is_ball ? ZoneShape::Spherical : ZoneShape::Diameter;
-      });
-    });
-    file_.ForEach<StepDimTol_ProjectedZoneDefinition>([&](const auto& definition) {
-      for_tolerances(definition->Zone(), [&](Transient tolerance) {
-        projections_[tolerance] = ModelValueOf(definition->ProjectionLength());
-      });
-    });
+  // --- zones
+
+  void ReadZone(int zone) {
+    StepValues values = Entities().Values(zone, "TOLERANCE_ZONE", 4);
+    const std::vector<int> tolerances = Entities().ReferencesIn(values.Value());
+    const int record = values.Reference();
+    const std::string form = record ? Text().Values(record).Text() : "";
+    const bool is_round = form.starts_with("cylindrical or circular") || form.starts_with("within a c");
+    const bool is_ball = form.starts_with("spherical") || form.starts_with("within a sphere");
+    for (const int tolerance : tolerances)
+      zones_[tolerance] = {is_ball ? ZoneShape::Spherical : is_round ? ZoneShape::Diameter : ZoneShape::None, {}};
+    zone_tolerances_[zone] = tolerances;
   }
 
-  void ReadTolerance(const Handle(StepDimTol_GeometricTolerance)& tolerance) {
-    const ToleranceParts parts(tolerance);
+  void ReadProjection(int definition) {
+    const int zone = Entities().Values(definition, "TOLERANCE_ZONE_DEFINITION").Reference();
+    StepValues values = Entities().Values(definition, "PROJECTED_ZONE_DEFINITION", 2);
+    values.Pass();
+    const std::optional<double> length = source_.measures.ValueOf(values.Reference());
+    for (const int tolerance : zone_tolerances_[zone]) zones_[tolerance].projection = length;
+  }
+
+  // --- tolerances
+
+  void ReadTolerance(int tolerance) {
+    StepValues values = Entities().Values(tolerance, "GEOMETRIC_TOLERANCE");
+    auto markup = Make<GdtMarkup>();
+    markup->set_name(values.Text());
+    values.Pass();
     auto row = Make<DrawingRow>();
-    row->characteristic = parts.characteristic;
-    row->value = ValueOf(tolerance, parts);
-    if (!parts.datums.IsNull()) ReadDatumsOf(*parts.datums, *row);
+    for (const CharacteristicType& known : kCharacteristics)
+      if (Entities().Is(tolerance, known.type)) row->characteristic = known.characteristic;
+    row->value = Make<ToleranceValue>();
+    if (const std::optional<double> magnitude = source_.measures.ValueOf(values.Reference()))
+      row->value->value = *magnitude;
+    ReadZoneOf(tolerance, *row->value);
+    ReadModifiers(tolerance, *row->value, *markup);
+    ReadLimits(tolerance, *row->value);
+    ReadDatumsOf(tolerance, *row);
     auto frame = Make<FeatureControlFrame>();
     frame->rows.push_back(row);
-    auto markup = Make<GdtMarkup>();
-    markup->set_name(TextOf(tolerance->Name()));
     markup->tolerances.push_back(frame);
     for (MarkupLinkedItem* link : markup->DatumLinks()) markup->linked_items.emplace_back(link);
 
-    const StepDimTol_GeometricToleranceTarget target = tolerance->TolerancedShapeAspect();
-    std::vector<Aspect> about;
-    if (const auto aspect = target.ShapeAspect(); !aspect.IsNull()) about = {aspect};
-    else if (const auto size = target.DimensionalSize(); !size.IsNull()) about = {size->AppliesTo()};
-    else if (const auto location = target.DimensionalLocation(); !location.IsNull())
-      about = {location->RelatingShapeAspect(), location->RelatedShapeAspect()};
-    sink_({{tolerance.get()},
-           markup,
-           about,
-           about.empty() ? StepShapeAspects::SubjectOf(target.ProductDefinitionShape())
-                         : StepShapeAspects::SubjectOf(about[0])});
+    const std::vector<int> about = AspectsOf(values.Reference());
+    if (about.empty()) throw Unreadable{"a tolerance of nothing: " + markup->name()};
+    if (Entities().Is(about[0], "ALL_AROUND_SHAPE_ASPECT")) AddText("ALL AROUND", *markup);
+    places_[tolerance] = markups_.size();
+    markups_.push_back({{tolerance}, markup, about, source_.aspects.SubjectOf(about[0])});
   }
 
-  Ref<ToleranceValue> ValueOf(const Handle(StepDimTol_GeometricTolerance)& tolerance,
-                              const ToleranceParts& parts) const {
-    auto value = Make<ToleranceValue>();
-    value->value = ModelValueOf(tolerance->Magnitude());
-    if (const auto shape = zone_shapes_.find(tolerance.get()); shape != zone_shapes_.end())
-      value->zone_shape = shape->second;
-    if (const auto length = projections_.find(tolerance.get()); length != projections_.end()) {
-      value->modifier = ToleranceModifier::ProjectedZone;
-      value->projected_zone = Make<ProjectedZone>();
-      value->projected_zone->length = length->second;
-    }
-    ReadModifiers(parts, *value);
-    if (const auto per_unit = Handle(StepDimTol_GeometricToleranceWithDefinedUnit)::DownCast(tolerance);
-        !per_unit.IsNull()) {
-      value->per_unit = Make<TolerancePerUnit>();
-      value->per_unit->first_length = ModelValueOf(per_unit->UnitSize());
-      const auto area = Handle(StepDimTol_GeometricToleranceWithDefinedAreaUnit)::DownCast(tolerance);
-      if (!area.IsNull() && area->HasSecondUnitSize())
-        value->per_unit->second_length = ModelValueOf(area->SecondUnitSize());
-    }
-    if (const auto bonus = Handle(StepDimTol_GeometricToleranceWithMaximumTolerance)::DownCast(parts.modifiers);
-        !bonus.IsNull())
-      value->maximum_bonus = Number(ModelValueOf(bonus->MaximumUpperTolerance()));
-    if (const auto unequal = Handle(StepDimTol_UnequallyDisposedGeometricTolerance)::DownCast(tolerance);
-        !unequal.IsNull())
-      value->profile_tolerance = Number(ModelValueOf(unequal->Displacement()));
-    return value;
+  // A tolerance is about an aspect, the whole shape, or what a dimension is about.
+  std::vector<int> AspectsOf(int target) const {
+    if (source_.aspects.SubjectOf(target)) return {target};
+    if (!target) return {};
+    const bool is_size = Entities().Is(target, "DIMENSIONAL_SIZE") || Text().Type(target) == "ANGULAR_SIZE";
+    StepValues values = Entities().Values(target, is_size ? "DIMENSIONAL_SIZE" : "SHAPE_ASPECT_RELATIONSHIP");
+    if (!is_size) values.Pass(2);
+    std::vector<int> aspects{values.Reference()};
+    if (!is_size) aspects.push_back(values.Reference());
+    std::erase_if(aspects, [&](int aspect) { return source_.aspects.SubjectOf(aspect) == 0; });
+    return aspects;
   }
 
-  static Ref<FrameValue> Number(double number) {
-    auto value = Make<FrameValue>();
-    value->value = number;
-    return value;
+  void ReadZoneOf(int tolerance, ToleranceValue& value) const {
+    const auto zone = zones_.find(tolerance);
+    if (zone == zones_.end()) return;
+    value.zone_shape = zone->second.shape;
+    if (!zone->second.projection) return;
+    value.modifier = ToleranceModifier::ProjectedZone;
+    value.projected_zone = Make<ProjectedZone>();
+    value.projected_zone->length = *zone->second.projection;
   }
 
-  static void ReadModifiers(const ToleranceParts& parts, ToleranceValue& value) {
-    if (!parts.modifier.IsNull()) {
-      const StepDimTol_LimitCondition condition = parts.modifier->Modifier();
-      value.modifier = condition == StepDimTol_MaximumMaterialCondition ? ToleranceModifier::MaximumMaterial
-                       : condition == StepDimTol_LeastMaterialCondition ? ToleranceModifier::LeastMaterial
-                                                                        : ToleranceModifier::RegardlessOfSize;
+  void ReadModifiers(int tolerance, ToleranceValue& value, GdtMarkup& markup) const {
+    for (const std::string_view type : {"MODIFIED_GEOMETRIC_TOLERANCE", "GEOMETRIC_TOLERANCE_WITH_MODIFIERS"}) {
+      std::optional<StepValues> values = Part(tolerance, type);
+      if (!values) continue;
+      for (const std::string_view name : EnumerationsIn(values->Value())) {
+        const ToleranceModifier modifier = ModifierOf(name);
+        if (modifier == ToleranceModifier::FreeState) value.is_free_state = true;
+        else if (modifier == ToleranceModifier::Statistical) value.is_statistical = true;
+        else if (modifier != ToleranceModifier::None) value.modifier = modifier;
+        else AddText(name, markup);
+      }
     }
-    if (parts.modifiers.IsNull() || parts.modifiers->Modifiers().IsNull()) return;
-    for (Standard_Integer i = 1; i <= parts.modifiers->NbModifiers(); ++i) {
-      const StepDimTol_GeometricToleranceModifier modifier = parts.modifiers->ModifierValue(i);
-      if (modifier == StepDimTol_GTMMaximumMaterialRequirement) value.modifier = ToleranceModifier::MaximumMaterial;
-      if (modifier == StepDimTol_GTMLeastMaterialRequirement) value.modifier = ToleranceModifier::LeastMaterial;
-      if (modifier == StepDimTol_GTMTangentPlane) value.modifier = ToleranceModifier::TangentPlane;
-      value.is_free_state |= modifier == StepDimTol_GTMFreeState;
-      value.is_statistical |= modifier == StepDimTol_GTMStatisticalTolerance;
-    }
+  }
+
+  // What has no code of its own stands beside the frame.
+  static void AddText(std::string_view name, GdtMarkup& markup) {
+    std::string& text = markup.texts[0];
+    if (!text.empty()) text += ", ";
+    text += name;
+    std::ranges::replace(text, '_', ' ');
+  }
+
+  // Limits that a tolerance may have beside its value.
+  void ReadLimits(int tolerance, ToleranceValue& value) const {
+    const auto number = [&](StepValues& values) -> Ref<FrameValue> {
+      const std::optional<double> found = source_.measures.ValueOf(values.Reference());
+      if (!found) return nullptr;
+      auto limit = Make<FrameValue>();
+      limit->value = *found;
+      return limit;
+    };
+    if (auto displacement = Part(tolerance, "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE"))
+      value.profile_tolerance = number(*displacement);
+    if (auto bonus = Part(tolerance, "GEOMETRIC_TOLERANCE_WITH_MAXIMUM_TOLERANCE", 5))
+      value.maximum_bonus = number(*bonus);
+    const auto length = [&](StepValues& values) { return source_.measures.ValueOf(values.Reference()); };
+    constexpr std::string_view kArea = "GEOMETRIC_TOLERANCE_WITH_DEFINED_AREA_UNIT";
+    std::optional<StepValues> unit = Part(tolerance, "GEOMETRIC_TOLERANCE_WITH_DEFINED_UNIT");
+    std::optional<StepValues> area = Part(tolerance, kArea, 5);
+    if (!unit && area) unit = Part(tolerance, kArea);
+    if (!unit) return;
+    value.per_unit = Make<TolerancePerUnit>();
+    value.per_unit->first_length = length(*unit).value_or(-1);
+    if (!area) return;
+    area->Pass();  // the kind of area
+    value.per_unit->second_length = length(*area);
+  }
+
+  // Several tolerances of one feature, drawn as rows of one frame.
+  void Join(int relation) {
+    StepValues values = Text().Values(relation);
+    const std::string name = values.Text();
+    values.Pass();
+    const auto upper = places_.find(values.Reference()), lower = places_.find(values.Reference());
+    if (name.find("composite") == name.npos || upper == places_.end() || lower == places_.end()) return;
+    StatedMarkup &first = markups_[upper->second], &second = markups_[lower->second];
+    if (upper->second == lower->second) return;
+    auto& frame = static_cast<FeatureControlFrame&>(*static_cast<GdtMarkup&>(*first.markup).tolerances[0]);
+    const auto& added = static_cast<FeatureControlFrame&>(*static_cast<GdtMarkup&>(*second.markup).tolerances[0]);
+    frame.rows.insert(frame.rows.end(), added.rows.begin(), added.rows.end());
+    Append(second.markup->linked_items, first.markup->linked_items);
+    Append(second.records, first.records);
+    Append(second.about, first.about);
+    second.markup = nullptr;
+    const size_t place = upper->second;
+    for (const int tolerance : second.records) places_[tolerance] = place;
+  }
+
+  template <class T>
+  static void Append(const std::vector<T>& from, std::vector<T>& to) {
+    to.insert(to.end(), from.begin(), from.end());
   }
 
   // --- the datums that a tolerance refers to
 
-  void ReadDatumsOf(const StepDimTol_GeometricToleranceWithDatumReference& tolerance, DrawingRow& row) const {
+  void ReadDatumsOf(int tolerance, DrawingRow& row) const {
+    const bool is_simple = !Text().Type(tolerance).empty();
+    if (!is_simple && !Text().Has(tolerance, "GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE")) return;
     Ref<RowDatum>* const places[] = {&row.primary, &row.secondary, &row.tertiary};
-    const auto set = [&](Standard_Integer place, Ref<RowDatum> datum) {
+    const auto set = [&](int place, Ref<RowDatum> datum) {
       if (place >= 1 && place <= 3) *places[place - 1] = std::move(datum);
     };
-    const auto read = [&](const Handle(Standard_Transient)& reference) {
-      if (const auto single = Handle(StepDimTol_DatumReference)::DownCast(reference); !single.IsNull())
-        set(single->Precedence(), RowDatumOf(single->ReferencedDatum()));
-      const auto system = Handle(StepDimTol_DatumSystem)::DownCast(reference);
-      for (Standard_Integer i = 1; !system.IsNull() && i <= system->NbConstituents(); ++i)
-        set(i, RowDatumOf(*system->ConstituentsValue(i)));
-    };
-    if (const auto old = tolerance.DatumSystem(); !old.IsNull())
-      for (const auto& reference : old->Array1()) read(reference);
-    if (const auto references = tolerance.DatumSystemAP242(); !references.IsNull())
-      for (const auto& reference : references->Array1()) read(reference.Value());
+    StepValues values = Entities().Values(tolerance, "GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE", 4);
+    if (values.Next() != '(') return;
+    for (const int reference : Entities().ReferencesIn(values.Value())) {
+      if (Entities().Is(reference, "DATUM_SYSTEM")) {
+        int place = 0;
+        StepValues system = Entities().Values(reference, "DATUM_SYSTEM", 4);
+        for (const int compartment : Entities().ReferencesIn(system.Value())) set(++place, RowDatumOf(compartment));
+      } else if (Text().Type(reference) == "DATUM_REFERENCE" || Text().Type(reference) == "REFERENCED_MODIFIED_DATUM") {
+        StepValues old = Text().Values(reference);
+        const int place = old.Whole(), datum = old.Reference();
+        set(place, NewRowDatum(datum, old.Value()));
+      }
+    }
   }
 
-  Ref<RowDatum> RowDatumOf(const Handle(StepDimTol_Datum)& datum) const {
-    const auto known = datums_.find(datum.get());
+  Ref<RowDatum> NewRowDatum(int datum, std::string_view modifiers) const {
+    const auto known = datums_.find(datum);
     if (known == datums_.end()) return nullptr;
     auto row_datum = Make<RowDatum>();
     row_datum->label = known->second->upper_text;
     row_datum->linked_item = LinkTo(*known->second, LinkDatumReference);
+    for (const std::string_view name : EnumerationsIn(modifiers))
+      if (const ToleranceModifier modifier = ModifierOf(name); modifier != ToleranceModifier::None)
+        row_datum->modifier = modifier;
     return row_datum;
   }
 
   // One datum, or the chain of a common one.
-  Ref<RowDatum> RowDatumOf(StepDimTol_GeneralDatumReference& reference) const {
-    StepDimTol_DatumOrCommonDatum base = reference.Base();
+  Ref<RowDatum> RowDatumOf(int compartment) const {
+    StepValues values = Entities().Values(compartment, "GENERAL_DATUM_REFERENCE", 4);
+    const std::vector<int> bases = Entities().ReferencesIn(values.Value());
+    const std::string_view modifiers = values.Value();
+    if (bases.size() == 1 && datums_.contains(bases[0])) return NewRowDatum(bases[0], modifiers);
     Ref<RowDatum> first;
-    if (const auto datum = base.Datum(); !datum.IsNull()) {
-      first = RowDatumOf(datum);
-    } else if (const auto elements = base.CommonDatumList(); !elements.IsNull()) {
-      for (Standard_Integer i = elements->Upper(); i >= elements->Lower(); --i) {
-        const auto element = elements->Value(i)->Base().Datum();  // a common datum holds no others
-        Ref<RowDatum> datum = element.IsNull() ? nullptr : RowDatumOf(element);
-        if (!datum) continue;
-        datum->modifier = ModifierOf(*elements->Value(i));
-        datum->next = first;
-        first = datum;
-      }
+    for (auto element = bases.rbegin(); element != bases.rend(); ++element) {
+      StepValues part = Entities().Values(*element, "GENERAL_DATUM_REFERENCE", 4);  // a common datum holds no others
+      const int base = part.Reference();
+      Ref<RowDatum> datum = NewRowDatum(base, part.Value());
+      if (!datum) continue;
+      datum->next = first;
+      first = datum;
     }
-    if (const ToleranceModifier modifier = ModifierOf(reference); first && modifier != ToleranceModifier::None)
-      first->modifier = modifier;
+    for (const std::string_view name : EnumerationsIn(modifiers))
+      if (const ToleranceModifier modifier = ModifierOf(name); first && modifier != ToleranceModifier::None)
+        first->modifier = modifier;
     return first;
   }
 
-  static ToleranceModifier ModifierOf(StepDimTol_GeneralDatumReference& reference) {
-    if (!reference.HasModifiers() || reference.Modifiers().IsNull()) return ToleranceModifier::None;
-    for (Standard_Integer i = 1; i <= reference.NbModifiers(); ++i) {
-      const auto simple = reference.ModifiersValue(i).SimpleDatumReferenceModifierMember();
-      if (simple.IsNull()) continue;
-      if (simple->Value() == StepDimTol_SDRMMaximumMaterialRequirement) return ToleranceModifier::MaximumMaterial;
-      if (simple->Value() == StepDimTol_SDRMLeastMaterialRequirement) return ToleranceModifier::LeastMaterial;
-      if (simple->Value() == StepDimTol_SDRMFreeState) return ToleranceModifier::FreeState;
-    }
-    return ToleranceModifier::None;
-  }
+  struct Zone {
+    ZoneShape shape = ZoneShape::None;
+    std::optional<double> projection;
+  };
 
-  const StepFile& file_;
-  const StatedMarkupSink& sink_;
-  std::unordered_map<Transient, Ref<DatumMarkup>> datums_;
-  std::unordered_map<Transient, ZoneShape> zone_shapes_;  // by tolerance, as below
-  std::unordered_map<Transient, double> projections_;     // lengths of projected zones
+  const StepPmiSource& source_;
+  std::unordered_map<int, Ref<DatumMarkup>> datums_;
+  std::unordered_map<int, Zone> zones_;  // by tolerance
+  std::unordered_map<int, std::vector<int>> zone_tolerances_;
+  std::unordered_map<int, size_t> places_;  // of tolerances among the markups
+  std::vector<StatedMarkup> markups_;
 };
 
 }  // namespace
 
-void ReadTolerances(const StepFile& file, const StatedMarkupSink& sink) { ToleranceReader(file, sink).Read(); }
+std::vector<StatedMarkup> ReadTolerances(const StepPmiSource& source) { return ToleranceReader(source).Read(); }
 
 }  // namespace kvn::kernel
