@@ -215,6 +215,8 @@ class Player {
   fonts::Font font_;
 };
 
+constexpr Color kDark{0.1f, 0.1f, 0.12f};
+
 class MarkupWalk {
  public:
   MarkupWalk(const View* view, const Screen& screen, MarkupCanvas& canvas)
@@ -242,7 +244,6 @@ class MarkupWalk {
   bool IsShown(const Markup& markup) const { return !view_ || std::ranges::binary_search(shown_, &markup); }
 
   void Draw(const Markup& markup, const Place& place) {
-    constexpr Color kDark{0.1f, 0.1f, 0.12f};
     if (!place.appearance.IsVisible()) return;
     if (markup.tessellation)
       player_.Play(*markup.tessellation, PlacementOf(markup, place), ColorOf(place.appearance.style).value_or(kDark));
@@ -278,6 +279,19 @@ void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& c
   const Place root = view ? Place(*view) : Place();
   MarkupWalk walk(view, screen, canvas);
   for (const auto& occurrence : model.roots) walk.Draw(*occurrence, root.Below(*occurrence));
+}
+
+void DrawMarkup(const Markup& markup, MarkupCanvas& canvas) {
+  const RenderCamera camera{.position = {0, 0, 1}, .target = {}, .up = {0, 1, 0}};
+  const RenderOptions options{.width = 1, .height = 1};
+  const Screen screen(camera, options);
+  Player player(screen, canvas);
+  const auto color_of = [](const GraphicEntity& entity) {
+    return ColorOf(Appearance().Below(entity).style).value_or(kDark);
+  };
+  if (markup.tessellation) player.Play(*markup.tessellation, {}, color_of(markup));
+  for (const auto& leader : markup.leaders)
+    if (leader->tessellation) player.Play(*leader->tessellation, {}, color_of(*leader));
 }
 
 }  // namespace kvn::kernel

@@ -9,6 +9,8 @@
 
 namespace kvn::kernel {
 
+class Markup;
+
 class MarkupCanvas {
  public:
   virtual void DrawLine(std::span<const Vec3> points, Color color) = 0;
@@ -21,5 +23,8 @@ class MarkupCanvas {
 // The markups that the view shows; all of them without a view.
 void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& camera, const RenderOptions& options,
                  MarkupCanvas& canvas);
+
+// One markup as it lies in its part. What turns to the viewer is seen from above.
+void DrawMarkup(const Markup& markup, MarkupCanvas& canvas);
 
 }  // namespace kvn::kernel

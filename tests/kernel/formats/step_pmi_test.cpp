@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/write.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
@@ -11,12 +12,14 @@
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/topology.h"
+#include "kernel/walk/markup_meaning.h"
 
 namespace kvn::kernel {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAreArray;
 
 const Markup* FindMarkup(const PartDefinition& part, std::string_view name) {
   for (const Markup* markup : MarkupsOf(part.annotations))
@@ -390,6 +393,64 @@ TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
     EXPECT_EQ(bool(markup->tessellation), expected.has_drawing);
   }
   SetReportSink(nullptr);
+}
+
+// All that a host can see of the annotations and views, lengths in millimetres.
+std::vector<std::string> Described(const ModelFile& model) {
+  std::vector<std::string> all;
+  const auto text_of = [&](const Vec3& point) {
+    std::string text;
+    for (const double x : {point.x, point.y, point.z}) text += std::to_string(std::lround(x * model.unit * 1000)) + " ";
+    return text;
+  };
+  const PartDefinition& part = *model.roots.at(0)->part;
+  for (const Markup* markup : MarkupsOf(part.annotations)) {
+    std::string text = markup->name() + ": ";
+    for (const auto& link : markup->linked_items)
+      if (const auto* piece = As<ReferenceOnTopology>(link->target()))
+        for (const uint32_t index : piece->indices) text += std::to_string(index) + " ";
+    if (markup->tessellation) {
+      const Drawn drawn = DrawnBy(*markup);
+      text += "red " + std::to_string(drawn.color.red) + " " + text_of(drawn.box.min) + text_of(drawn.box.max);
+    }
+    for (const auto& line : MarkupMeaning(*markup, model).lines)
+      if (line.title.find("Unit") == line.title.npos) text += "|" + line.title + " " + line.value;
+    all.push_back(text);
+  }
+  for (const auto& view : part.views) {
+    const Camera& camera = *view->scene_display_parameters->camera;
+    std::string text = view->name() + ": " + text_of(camera.location) + text_of(camera.look_at) + text_of(camera.up);
+    for (const Markup* markup : MarkupsOf(view->annotations)) text += markup->name() + ", ";
+    all.push_back(text + std::to_string(view->scene_display_parameters->clipping_planes.size()));
+  }
+  return all;
+}
+
+TEST_F(StepPmiTest, WhatIsWrittenReadsTheSame) {
+  const Ref<ModelFile> model = LoadWith(
+      "#9001=TYPE_QUALIFIER('minimum');\n"
+      "#9002=(LENGTH_MEASURE_WITH_UNIT()MEASURE_REPRESENTATION_ITEM()MEASURE_WITH_UNIT(LENGTH_MEASURE(5.),#205)"
+      "QUALIFIED_REPRESENTATION_ITEM((#9001))REPRESENTATION_ITEM(''));\n"
+      "#9003=SHAPE_DIMENSION_REPRESENTATION('',(#9002),#204);\n#9004=DIMENSIONAL_SIZE(#216,'least');\n"
+      "#9005=DIMENSIONAL_CHARACTERISTIC_REPRESENTATION(#9004,#9003);\n"
+      "#9006=PLACED_DATUM_TARGET_FEATURE('','point',#4,.T.,'1');\n"
+      "#9007=SHAPE_ASPECT_RELATIONSHIP('','',#9006,#263);\n"
+      "#9008=(GEOMETRIC_TOLERANCE('unequal',$,#278,#248)GEOMETRIC_TOLERANCE_WITH_DATUM_REFERENCE((#277))"
+      "GEOMETRIC_TOLERANCE_WITH_MODIFIERS((.EACH_RADIAL_ELEMENT.,.LEAST_MATERIAL_REQUIREMENT.))"
+      "SURFACE_PROFILE_TOLERANCE()UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE(#284));\n"
+      "#9009=GEOMETRIC_TOLERANCE_RELATIONSHIP('composite tolerance','',#9008,#285);\n");
+  const std::string path = TemporaryPath(".stp");
+  for (const double unit : {1., 10.}) {
+    WriteOptions options;
+    options.step_schema = StepSchema::AP242;
+    options.unit = unit;
+    ASSERT_EQ(Write(*model, 18, path, options), WriteStatus::Written);
+    LoadOptions millimetres;
+    millimetres.unit = 1;
+    const LoadedModel copy = Load(Source::File(path), millimetres);
+    ASSERT_EQ(copy.status, ReadStatus::Read);
+    EXPECT_THAT(Described(*copy.model), UnorderedElementsAreArray(Described(*model)));
+  }
 }
 
 }  // namespace

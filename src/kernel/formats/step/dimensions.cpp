@@ -1,38 +1,8 @@
+#include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
-#include "kernel/markup/dimension.h"
 
 namespace kvn::kernel {
 namespace {
-
-// What the name of a size or distance tells, the first that it contains.
-struct NamedType {
-  std::string_view name;
-  DimensionType type;
-  uint32_t symbol;  // of the interface's KVNMarkupSymbol
-};
-constexpr NamedType kNamedTypes[] = {
-    {"spherical diameter", DimensionType::Diameter, 40},
-    {"diameter", DimensionType::Diameter, 27},
-    {"spherical radius", DimensionType::Radius, 42},
-    {"controlled radius", DimensionType::Radius, 43},
-    {"radius", DimensionType::Radius, 41},
-    {"curve", DimensionType::LengthCurvilinear, 0},
-    {"square", DimensionType::Length, 38},
-};
-
-// What files note beside a value, and how drawings say it.
-struct Note {
-  std::string_view name;
-  const char *prefix, *suffix;
-  uint32_t symbol;
-};
-constexpr Note kNotes[] = {
-    {"theoretical", "[", "]", 0},        {"auxiliary", "(", ")", 0},
-    {"minimum", "", "MIN", 0},           {"maximum", "", "MAX", 0},
-    {"average", "", "AVG", 0},           {"square", "", "", 38},
-    {"controlled radius", "", "", 43},   {"statistical tolerance", "", "", 39},
-    {"free-state condition", "", "", 4}, {"envelope requirement", "", "", 28},
-};
 
 class DimensionReader {
  public:
@@ -97,7 +67,7 @@ class DimensionReader {
   }
 
   static void SetType(DimensionMarkup& dimension) {
-    for (const NamedType& named : kNamedTypes) {
+    for (const DimensionWord& named : kDimensionWords) {
       if (dimension.name().find(named.name) == std::string::npos) continue;
       dimension.dimension_type = named.type;
       dimension.symbol = named.symbol;
@@ -141,8 +111,8 @@ class DimensionReader {
   }
 
   static void AddNote(const std::string& name, DimensionMarkup& dimension) {
-    const auto note = std::ranges::find(kNotes, name, &Note::name);
-    if (note == std::end(kNotes)) return;
+    const auto note = std::ranges::find(kDimensionNotes, name, &DimensionNote::name);
+    if (note == std::end(kDimensionNotes)) return;
     dimension.prefix += note->prefix;
     dimension.suffix += note->suffix;
     if (note->symbol) dimension.additional_symbol = note->symbol;

@@ -6,10 +6,9 @@
 #include "base/report.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/drawings.h"
+#include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/saved_views.h"
 #include "kernel/formats/step/stated_markups.h"
-#include "kernel/markup/dimension.h"
-#include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -74,12 +73,12 @@ void Append(const std::vector<T>& from, std::vector<T>& to) {
 
 // "TXT\wOBTAIN DIMENSIONS\n/n\nFROM THE MODEL": a word for the kind of text, and lines with signs between them.
 std::vector<std::string> LinesOf(std::string_view text) {
-  constexpr std::string_view kKindEnds = "\\w", kBreak = "/n";
+  constexpr std::string_view kKindEnds = "\\w";
   if (const size_t kind = text.find(kKindEnds); kind != text.npos && kind <= 4) text.remove_prefix(kind + 2);
   std::vector<std::string> lines;
   while (!text.empty()) {
     const size_t end = std::min(text.find('\n'), text.size());
-    if (const std::string_view line = text.substr(0, end); line != kBreak) lines.emplace_back(line);
+    if (const std::string_view line = text.substr(0, end); line != kLineBreak) lines.emplace_back(line);
     text.remove_prefix(std::min(end + 1, text.size()));
   }
   return lines;

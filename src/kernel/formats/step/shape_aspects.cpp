@@ -59,7 +59,9 @@ void StepShapeAspects::ReadRelations() {
     values.Pass(2);
     int whole = values.Reference(), source = values.Reference();
     if (!whole || !source) return;
-    if (entities_.Is(source, "DATUM")) std::swap(whole, source);  // a feature names its datum, a group its members
+    // A group names its members, but a feature its datum and an area its target.
+    if (entities_.Is(source, "DATUM") || entities_.Is(relation, "FEATURE_FOR_DATUM_TARGET_RELATIONSHIP"))
+      std::swap(whole, source);
     sources_[whole].push_back(source);
   });
 }

@@ -1,45 +1,9 @@
 #include "base/text.h"
+#include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
-#include "kernel/markup/gdt.h"
 
 namespace kvn::kernel {
 namespace {
-
-struct CharacteristicType {
-  std::string_view type;
-  GeometricCharacteristic characteristic;
-};
-constexpr CharacteristicType kCharacteristics[] = {
-    {"STRAIGHTNESS_TOLERANCE", GeometricCharacteristic::Straightness},
-    {"FLATNESS_TOLERANCE", GeometricCharacteristic::Flatness},
-    {"ROUNDNESS_TOLERANCE", GeometricCharacteristic::Circularity},
-    {"CYLINDRICITY_TOLERANCE", GeometricCharacteristic::Cylindricity},
-    {"LINE_PROFILE_TOLERANCE", GeometricCharacteristic::LineProfile},
-    {"SURFACE_PROFILE_TOLERANCE", GeometricCharacteristic::SurfaceProfile},
-    {"ANGULARITY_TOLERANCE", GeometricCharacteristic::Angularity},
-    {"PERPENDICULARITY_TOLERANCE", GeometricCharacteristic::Perpendicularity},
-    {"PARALLELISM_TOLERANCE", GeometricCharacteristic::Parallelism},
-    {"POSITION_TOLERANCE", GeometricCharacteristic::Position},
-    {"CONCENTRICITY_TOLERANCE", GeometricCharacteristic::Concentricity},
-    {"COAXIALITY_TOLERANCE", GeometricCharacteristic::Concentricity},
-    {"SYMMETRY_TOLERANCE", GeometricCharacteristic::Symmetry},
-    {"CIRCULAR_RUNOUT_TOLERANCE", GeometricCharacteristic::CircularRunout},
-    {"TOTAL_RUNOUT_TOLERANCE", GeometricCharacteristic::TotalRunout},
-};
-
-// By what the enumerations of all protocols begin with.
-struct NamedModifier {
-  std::string_view name;
-  ToleranceModifier modifier;
-};
-constexpr NamedModifier kModifiers[] = {
-    {"MAXIMUM_MATERIAL", ToleranceModifier::MaximumMaterial},
-    {"LEAST_MATERIAL", ToleranceModifier::LeastMaterial},
-    {"REGARDLESS_OF_FEATURE", ToleranceModifier::RegardlessOfSize},
-    {"TANGENT_PLANE", ToleranceModifier::TangentPlane},
-    {"FREE_STATE", ToleranceModifier::FreeState},
-    {"STATISTICAL", ToleranceModifier::Statistical},
-};
 
 // "(.MAXIMUM_MATERIAL_REQUIREMENT.,.FREE_STATE.)", each alone or within its type, without the dots.
 std::vector<std::string_view> EnumerationsIn(std::string_view value) {
@@ -54,8 +18,8 @@ std::vector<std::string_view> EnumerationsIn(std::string_view value) {
 }
 
 ToleranceModifier ModifierOf(std::string_view name) {
-  for (const NamedModifier& known : kModifiers)
-    if (name.starts_with(known.name)) return known.modifier;
+  for (const ModifierWord& known : kModifierWords)
+    if (name.starts_with(known.name.substr(0, known.length))) return known.modifier;
   return ToleranceModifier::None;
 }
 
@@ -70,7 +34,7 @@ class ToleranceReader {
     const auto is_tolerance = [](std::string_view type) {
       return type == "GEOMETRIC_TOLERANCE" || type.starts_with("GEOMETRIC_TOLERANCE_WITH") ||
              type == "MODIFIED_GEOMETRIC_TOLERANCE" || type == "UNEQUALLY_DISPOSED_GEOMETRIC_TOLERANCE" ||
-             std::ranges::find(kCharacteristics, type, &CharacteristicType::type) != std::end(kCharacteristics);
+             std::ranges::find(kCharacteristicTypes, type, &CharacteristicType::type) != std::end(kCharacteristicTypes);
     };
     ForEachSound(Entities().Like(is_tolerance), [&](int tolerance) { ReadTolerance(tolerance); });
     ForEachSound(Entities().Of("GEOMETRIC_TOLERANCE_RELATIONSHIP"), [&](int relation) { Join(relation); });
@@ -163,7 +127,7 @@ class ToleranceReader {
     markup->set_name(values.Text());
     values.Pass();
     auto row = Make<DrawingRow>();
-    for (const CharacteristicType& known : kCharacteristics)
+    for (const CharacteristicType& known : kCharacteristicTypes)
       if (Entities().Is(tolerance, known.type)) row->characteristic = known.characteristic;
     row->value = Make<ToleranceValue>();
     if (const std::optional<double> magnitude = source_.measures.ValueOf(values.Reference()))

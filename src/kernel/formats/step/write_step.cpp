@@ -10,6 +10,7 @@
 #include "base/report.h"
 #include "kernel/formats/product_tree.h"
 #include "kernel/formats/step/look_writer.h"
+#include "kernel/formats/step/pmi_writer.h"
 #include "kernel/formats/step/property_writer.h"
 #include "kernel/formats/step/shape_writer.h"
 #include "kernel/formats/step/step.h"
@@ -77,7 +78,10 @@ class ModelWriter {
         context_(WriteContexts(kProtocols[static_cast<size_t>(schema)])),
         origin_(shapes_.Placement(gp_Ax2())),
         looks_(out_, context_, tree.layers),
-        properties_(out_, context_) {}
+        properties_(out_, context_) {
+    if (schema == StepSchema::AP242)
+      pmi_.emplace(out_, shapes_, StepPmiContext{context_, length_, unit_of_model / unit.millimetres});
+  }
 
   void Write(ProgressScope& progress) {
     for (const ProductTree::Product& product : tree_.products) {
@@ -112,26 +116,21 @@ class ModelWriter {
     product_context_ = out_.Add(is_ap203_ ? "MECHANICAL_CONTEXT" : "PRODUCT_CONTEXT", "", application, "mechanical");
     definition_context_ =
         out_.Add(is_ap203_ ? "DESIGN_CONTEXT" : "PRODUCT_DEFINITION_CONTEXT", "part definition", application, "design");
-    const StepRecord length = LengthUnit();
+    length_ = LengthUnit();
     const StepRecord angle = SiUnit("PLANE_ANGLE_UNIT", {"$"}, {".RADIAN."});
     const StepRecord solid_angle = SiUnit("SOLID_ANGLE_UNIT", {"$"}, {".STERADIAN."});
     constexpr double kUncertainty = 1e-5;  // millimetres
     const std::vector uncertainty{out_.Add("UNCERTAINTY_MEASURE_WITH_UNIT",
-                                           StepMeasure{"LENGTH_MEASURE", kUncertainty / unit_.millimetres}, length,
+                                           StepMeasure{"LENGTH_MEASURE", kUncertainty / unit_.millimetres}, length_,
                                            "distance_accuracy_value", "confusion accuracy")};
-    return out_.AddComplex(StepPart("GEOMETRIC_REPRESENTATION_CONTEXT", 3),
-                           StepPart("GLOBAL_UNCERTAINTY_ASSIGNED_CONTEXT", uncertainty),
-                           StepPart("GLOBAL_UNIT_ASSIGNED_CONTEXT", std::vector{length, angle, solid_angle}),
-                           StepPart("REPRESENTATION_CONTEXT", "", "3D"));
+    return out_.AddComplex({StepPart("GEOMETRIC_REPRESENTATION_CONTEXT", 3),
+                            StepPart("GLOBAL_UNCERTAINTY_ASSIGNED_CONTEXT", uncertainty),
+                            StepPart("GLOBAL_UNIT_ASSIGNED_CONTEXT", std::vector{length_, angle, solid_angle}),
+                            StepPart("REPRESENTATION_CONTEXT", "", "3D")});
   }
 
   StepRecord SiUnit(std::string_view kind, StepRaw prefix, StepRaw name) {
-    const auto unit = StepPart("SI_UNIT", prefix, name);
-    const auto named = StepPart("NAMED_UNIT", kDerived);
-    const bool is_solid = kind > "SI_UNIT";
-    return is_solid              ? out_.AddComplex(named, unit, StepPart(kind))
-           : kind < "NAMED_UNIT" ? out_.AddComplex(StepPart(kind), named, unit)
-                                 : out_.AddComplex(named, StepPart(kind), unit);
+    return out_.AddComplex({StepPart(kind), StepPart("NAMED_UNIT", kDerived), StepPart("SI_UNIT", prefix, name)});
   }
 
   StepRecord LengthUnit() {
@@ -140,8 +139,8 @@ class ModelWriter {
     const StepRecord factor =
         out_.Add("LENGTH_MEASURE_WITH_UNIT", StepMeasure{"LENGTH_MEASURE", unit_.millimetres}, millimetre);
     const StepRecord exponents = out_.Add("DIMENSIONAL_EXPONENTS", 1., 0., 0., 0., 0., 0., 0.);
-    return out_.AddComplex(StepPart("CONVERSION_BASED_UNIT", unit_.name, factor), StepPart("LENGTH_UNIT"),
-                           StepPart("NAMED_UNIT", exponents));
+    return out_.AddComplex({StepPart("CONVERSION_BASED_UNIT", unit_.name, factor), StepPart("LENGTH_UNIT"),
+                            StepPart("NAMED_UNIT", exponents)});
   }
 
   // --- products
@@ -158,12 +157,16 @@ class ModelWriter {
     for (const ProductTree::Use& use : product.uses)
       frames.push_back(shapes_.Placement(gp_Ax2().Transformed(TrsfOf(use.placement))));
     written.representation = Representation(product.name, written.bodies, frames);
-    out_.Add("SHAPE_DEFINITION_REPRESENTATION", out_.Add("PRODUCT_DEFINITION_SHAPE", "", "", written.definition),
-             written.representation);
+    const StepRecord shape = out_.Add("PRODUCT_DEFINITION_SHAPE", "", "", written.definition);
+    out_.Add("SHAPE_DEFINITION_REPRESENTATION", shape, written.representation);
     for (size_t i = 0; i < product.uses.size(); ++i) Write(product.uses[i], frames[i + 1], written);
     properties_.AddAttributes(written.definition, *product.definition);
     if (const PhysicalMaterial* material = product.part ? MaterialOf(*product.part) : nullptr)
       properties_.AddMaterial(written.definition, material->values);
+    if (StepPmiWriter::HasPmi(product)) {
+      if (pmi_) pmi_->Write(product, shape, written.representation);
+      else Report(Severity::Warning, "Only AP242 has annotations and views; they are left out: " + product.name);
+    }
     products_.push_back(std::move(written));
   }
 
@@ -193,9 +196,9 @@ class ModelWriter {
     const StepRecord shape = out_.Add("PRODUCT_DEFINITION_SHAPE", "", "", usage);
     const StepRecord move = out_.Add("ITEM_DEFINED_TRANSFORMATION", "", "", origin_, frame);
     const StepRecord relation = out_.AddComplex(
-        StepPart("REPRESENTATION_RELATIONSHIP", "", "", component.representation, assembly.representation),
-        StepPart("REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION", move),
-        StepPart("SHAPE_REPRESENTATION_RELATIONSHIP"));
+        {StepPart("REPRESENTATION_RELATIONSHIP", "", "", component.representation, assembly.representation),
+         StepPart("REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION", move),
+         StepPart("SHAPE_REPRESENTATION_RELATIONSHIP")});
     out_.Add("CONTEXT_DEPENDENT_SHAPE_REPRESENTATION", relation, shape);
     properties_.AddAttributes(usage, *use.occurrence);
     if (use.look == Appearance()) return;
@@ -266,10 +269,11 @@ class ModelWriter {
   const Unit& unit_;
   StepRecords out_;
   StepShapeWriter shapes_;
-  StepRecord product_context_, definition_context_;
+  StepRecord length_, product_context_, definition_context_;
   const StepRecord context_, origin_;
   StepLookWriter looks_;
   StepPropertyWriter properties_;
+  std::optional<StepPmiWriter> pmi_;
   std::vector<Written> products_;
   size_t use_count_ = 0;
   bool has_shapes_ = false;
@@ -282,12 +286,11 @@ std::string HeaderOf(const ModelFile& model, const WriteOptions& options, const 
   std::strftime(time, sizeof time, "%Y-%m-%dT%H:%M:%SZ", gmtime_r(&now, &parts));
   const std::vector<std::string> nobody{""};
   const PathParts file = SplitPath(path);
-  return "ISO-10303-21;\nHEADER;\n" + StepRecords::Entry("FILE_DESCRIPTION", std::vector{model.name()}, "2;1") +
-         StepRecords::Entry("FILE_NAME", file.name + file.extension, time, nobody, nobody,
-                            options.application + " " + options.application_version, options.application, "") +
-         StepRecords::Entry("FILE_SCHEMA",
-                            std::vector<std::string>{kProtocols[static_cast<size_t>(options.step_schema)].schema}) +
-         "ENDSEC;\nDATA;\n";
+  const std::vector<std::string> schema{kProtocols[static_cast<size_t>(options.step_schema)].schema};
+  return "ISO-10303-21;\nHEADER;\n" + StepPart("FILE_DESCRIPTION", std::vector{model.name()}, "2;1") + ";\n" +
+         StepPart("FILE_NAME", file.name + file.extension, time, nobody, nobody,
+                  options.application + " " + options.application_version, options.application, "") +
+         ";\n" + StepPart("FILE_SCHEMA", schema) + ";\nENDSEC;\nDATA;\n";
 }
 
 }  // namespace

@@ -1,0 +1,87 @@
+// What STEP calls dimensions and tolerances, for reading and for writing them.
+#pragma once
+
+#include <string_view>
+
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/gdt.h"
+
+namespace kvn::kernel {
+
+// What the name of a size or distance tells, the first that it contains.
+struct DimensionWord {
+  std::string_view name;
+  DimensionType type;
+  uint32_t symbol;  // of the interface's KVNMarkupSymbol
+};
+inline constexpr DimensionWord kDimensionWords[] = {
+    {"spherical diameter", DimensionType::Diameter, 40},
+    {"diameter", DimensionType::Diameter, 27},
+    {"spherical radius", DimensionType::Radius, 42},
+    {"controlled radius", DimensionType::Radius, 43},
+    {"radius", DimensionType::Radius, 41},
+    {"curve", DimensionType::LengthCurvilinear, 0},
+    {"square", DimensionType::Length, 38},
+};
+
+// What files note beside the value of a dimension, and how drawings say it.
+struct DimensionNote {
+  std::string_view name;
+  std::string_view prefix, suffix;
+  uint32_t symbol;
+  bool is_qualifier;  // of the value, else a note of its own
+};
+inline constexpr DimensionNote kDimensionNotes[] = {
+    {"theoretical", "[", "]", 0, false},
+    {"auxiliary", "(", ")", 0, false},
+    {"minimum", "", "MIN", 0, true},
+    {"maximum", "", "MAX", 0, true},
+    {"average", "", "AVG", 0, true},
+    {"square", "", "", 38, false},
+    {"controlled radius", "", "", 43, false},
+    {"statistical tolerance", "", "", 39, false},
+    {"free-state condition", "", "", 4, false},
+    {"envelope requirement", "", "", 28, false},
+};
+
+struct CharacteristicType {
+  std::string_view type;
+  GeometricCharacteristic characteristic;
+};
+inline constexpr CharacteristicType kCharacteristicTypes[] = {
+    {"STRAIGHTNESS_TOLERANCE", GeometricCharacteristic::Straightness},
+    {"FLATNESS_TOLERANCE", GeometricCharacteristic::Flatness},
+    {"ROUNDNESS_TOLERANCE", GeometricCharacteristic::Circularity},
+    {"CYLINDRICITY_TOLERANCE", GeometricCharacteristic::Cylindricity},
+    {"LINE_PROFILE_TOLERANCE", GeometricCharacteristic::LineProfile},
+    {"SURFACE_PROFILE_TOLERANCE", GeometricCharacteristic::SurfaceProfile},
+    {"ANGULARITY_TOLERANCE", GeometricCharacteristic::Angularity},
+    {"PERPENDICULARITY_TOLERANCE", GeometricCharacteristic::Perpendicularity},
+    {"PARALLELISM_TOLERANCE", GeometricCharacteristic::Parallelism},
+    {"POSITION_TOLERANCE", GeometricCharacteristic::Position},
+    {"CONCENTRICITY_TOLERANCE", GeometricCharacteristic::Concentricity},
+    {"COAXIALITY_TOLERANCE", GeometricCharacteristic::Concentricity},
+    {"SYMMETRY_TOLERANCE", GeometricCharacteristic::Symmetry},
+    {"CIRCULAR_RUNOUT_TOLERANCE", GeometricCharacteristic::CircularRunout},
+    {"TOTAL_RUNOUT_TOLERANCE", GeometricCharacteristic::TotalRunout},
+};
+
+// Older protocols have the same beginnings with other endings.
+struct ModifierWord {
+  std::string_view name;
+  ToleranceModifier modifier;
+  size_t length = name.size();  // of the beginning
+};
+inline constexpr ModifierWord kModifierWords[] = {
+    {"MAXIMUM_MATERIAL_REQUIREMENT", ToleranceModifier::MaximumMaterial, 16},
+    {"LEAST_MATERIAL_REQUIREMENT", ToleranceModifier::LeastMaterial, 14},
+    {"REGARDLESS_OF_FEATURE_SIZE", ToleranceModifier::RegardlessOfSize},
+    {"TANGENT_PLANE", ToleranceModifier::TangentPlane},
+    {"FREE_STATE", ToleranceModifier::FreeState},
+    {"STATISTICAL_TOLERANCE", ToleranceModifier::Statistical, 11},
+};
+
+// The texts of annotations begin with a word for their kind.
+inline constexpr std::string_view kTextKind = "TXT\\w", kLineBreak = "/n";
+
+}  // namespace kvn::kernel
