@@ -143,7 +143,7 @@ class Renderer final : public MarkupCanvas {
 
   // Sections don't cut markups.
   void DrawLine(std::span<const Vec3> points, Color color) override {
-    DrawLine(points.size(), color, markup_projection_, [&](size_t n) { return points[n]; });
+    DrawLine(points.size(), Legible(color), markup_projection_, [&](size_t n) { return points[n]; });
   }
   void DrawTriangle(const std::array<Vec3, 3>& points, Color color) override {
     ScreenTriangle drawn;
@@ -151,7 +151,7 @@ class Renderer final : public MarkupCanvas {
       for (const Axis& border : markup_projection_.borders())
         if (border(points[i]) < 0) return;
       drawn.corners[i] = markup_projection_.ToCanvasInFront(points[i]);
-      drawn.colors[i] = ToRgba(color);
+      drawn.colors[i] = ToRgba(Legible(color));
     }
     canvas_.Draw(drawn);
   }
@@ -159,6 +159,16 @@ class Renderer final : public MarkupCanvas {
   Canvas Take() { return std::move(canvas_); }
 
  private:
+  // Many systems write annotations in the colour that shows on their own background: white where ours is white.
+  Color Legible(const Color& color) const {
+    constexpr float kAlike = 0.1f;
+    const Color& back = options_.background;
+    const float difference = std::max(
+        {std::abs(color.red - back.red), std::abs(color.green - back.green), std::abs(color.blue - back.blue)});
+    if (difference > kAlike) return color;
+    return back.red + back.green + back.blue > 1.5f ? Color{0, 0, 0} : Color{1, 1, 1};
+  }
+
   struct Use {
     Ref<Tessellation3D> reduced;
     double size = 0;  // of the details that it hasn't any more

@@ -225,6 +225,12 @@ TEST_F(CadWriteTest, StepHasPeriodicCurvesInPieces) {
   EXPECT_EQ(Items(*copy), Items(*model));
 }
 
+TEST_F(CadWriteTest, BuildingsLeaveAsStep) {
+  const Ref<ModelFile> model = Read(kModels + "house.ifc");
+  const Ref<ModelFile> copy = WrittenAndRead(*model, kStep);
+  EXPECT_EQ(NamesBelow(*copy->roots.at(0)), NamesBelow(*model->roots.at(0)));
+}
+
 TEST_F(CadWriteTest, IgesKeepsBodiesWithTheirColors) {
   const Ref<ModelFile> model = Read(kModels + "part_box.stp");
   SetColor(FirstItem(*model->roots.at(0)), {1, 0, 0});
@@ -243,13 +249,16 @@ TEST_F(CadWriteTest, CurvesAndPointsComeBackAndMeshesStayAway) {
   const auto points = Make<PointSet>();
   points->points = {{1, 2, 3}, {4, 5, 6}};
   SetColor(*curve, {0, 1, 0});
+  curve->set_name("axis");
+  points->set_name("corners");
   items.push_back(curve);
   items.push_back(points);
-  const auto expected = Items(*model, false);
-  items.push_back(Make<PolyBrepModel>());
   for (const uint32_t format : {kIges, kStep}) {
-    const Ref<ModelFile> copy = WrittenAndRead(*model, format);
-    EXPECT_EQ(Items(*copy, false), expected) << format;
+    const bool has_names = format == kStep;
+    const auto expected = Items(*model, has_names);
+    items.push_back(Make<PolyBrepModel>());
+    EXPECT_EQ(Items(*WrittenAndRead(*model, format), has_names), expected) << format;
+    items.pop_back();
   }
 }
 

@@ -115,5 +115,16 @@ TEST_F(MarkupShapesTest, ViewsShowTheirMarkups) {
   EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));
 }
 
+TEST_F(MarkupShapesTest, WhiteMarkupsShowOnWhite) {
+  MarkupWriter writer(*drawing);
+  writer.SetColor(Tables().AddColor({1, 1, 1}));
+  for (const Vec3 corner : {Vec3{0, 0, 0}, {4, 0, 0}, {0, 4, 0}}) writer.AddPoint(Drawing::Triangles, corner);
+  for (const bool is_white : {true, false}) {
+    const Color background = is_white ? Color{1, 1, 1} : Color{0, 0, 0};
+    const Pixels pixels = Collect(Render(*model, from_front, {.width = 100, .height = 100, .background = background}));
+    EXPECT_EQ(pixels.rgba[4 * (40 * pixels.width + 60)], is_white ? 0 : 255);
+  }
+}
+
 }  // namespace
 }  // namespace kvn::kernel

@@ -4,6 +4,7 @@
 #include <StepRepr_NextAssemblyUsageOccurrence.hxx>
 #include <StepRepr_ProductDefinitionShape.hxx>
 #include <StepRepr_SpecifiedHigherUsageOccurrence.hxx>
+#include <StepShape_GeometricSet.hxx>
 #include <StepShape_ShapeDefinitionRepresentation.hxx>
 #include <StepShape_ShellBasedSurfaceModel.hxx>
 #include <StepShape_SolidModel.hxx>
@@ -176,6 +177,13 @@ class LookReader {
       return shape;
     };
     file_.ForEach<StepShape_SolidModel>(note_name);
+    file_.ForEach<StepShape_GeometricSet>([&](const auto& set) {
+      note_name(set);  // for curves and points without names of their own
+      for (Standard_Integer i = 1; !set->Elements().IsNull() && i <= set->NbElements(); ++i)
+        if (const auto element = Handle(StepRepr_RepresentationItem)::DownCast(set->ElementsValue(i).Value());
+            !element.IsNull())
+          note_name(element);
+    });
     file_.ForEach<StepShape_ShellBasedSurfaceModel>([&](const auto& body) {
       const TopoDS_Shape shape = note_name(body);
       if (!shape.IsNull() && !options_.split_surface_models)

@@ -219,7 +219,8 @@ class ModelWriter {
         }
         const std::vector<StepRecord> records = WriteCurvesAndPoints(piece);
         for (const StepRecord record : records) looks_.Add(record, piece.look, true);
-        if (Is<PointSet>(piece.item)) bodies.push_back({out_.Add("GEOMETRIC_CURVE_SET", "", records), Wires});
+        if (Is<PointSet>(piece.item))
+          bodies.push_back({out_.Add("GEOMETRIC_CURVE_SET", piece.item->name(), records), Wires});
         else curves.insert(curves.end(), records.begin(), records.end());
       } catch (const Unwritable& reason) {
         ReportLost(*piece.item, reason.why);
