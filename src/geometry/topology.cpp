@@ -127,15 +127,11 @@ KVNResultCode KVNTopoWireEdgeCreate(const KVNTopoWireEdgeData* data, KVNEntityHa
 
 KVNResultCode KVNTopoBrepDataGet(KVNEntityHandle brep_data, KVNTopoBrepDataData* data) {
   return Get<BrepData>(brep_data, data, [](const BrepData& body, auto& data) {
-    std::optional<Box> box;
-    try {
-      box = body.BoundingBox();
-    } catch (const GeometryError&) {
-      return KVN_BREPDATA_CANNOT_GETBOUNDINGBOX;
-    }
-    if (box) data.m_sBoundingBox = ToHost(*box);
     CopyHandles(body.connexes(), data.m_ppConnexes, data.m_uiConnexSize);
-    return KVN_SUCCESS;
+    try {
+      if (const auto box = body.BoundingBox()) data.m_sBoundingBox = ToHost(*box);
+    } catch (const GeometryError&) {  // the topology can be read without
+    }
   });
 }
 

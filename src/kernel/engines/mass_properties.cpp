@@ -68,7 +68,7 @@ template <class Integrator>
 void AddFace(const TopoDS_Face& face, bool is_simple, double error, const gp_Pnt& location, GProp_GProps& sum) {
   BRepGProp_Face surface(face);
   BRepGProp_Domain borders(face);
-  const bool has_borders = !BRep_Tool::NaturalRestriction(face);
+  const bool has_borders = !BRep_Tool::NaturalRestriction(face) && TopExp_Explorer(face, TopAbs_EDGE).More();
   Integrator integral;
   integral.SetLocation(location);
   if (is_simple) has_borders ? integral.Perform(surface, borders) : integral.Perform(surface);

@@ -92,14 +92,30 @@ double SpeedSum(const Curve& curve, double from, double to) {
   return sum * half;
 }
 
-double SmoothLength(const Curve& curve, double from, double to, double whole, double tolerance, int depth) {
-  const double middle = (from + to) / 2;
-  const double left = SpeedSum(curve, from, middle), right = SpeedSum(curve, middle, to);
-  const bool is_rough = std::abs(left + right - whole) > std::max(tolerance, whole * 1e-14);
-  if (!is_rough || depth == 0) return left + right;
-  return SmoothLength(curve, from, middle, left, tolerance / 2, depth - 1) +
-         SmoothLength(curve, middle, to, right, tolerance / 2, depth - 1);
-}
+class SmoothLength {
+ public:
+  SmoothLength(const Curve& curve, double from, double to, double tolerance) : curve_(curve), tolerance_(tolerance) {
+    coordinates_ = Length(curve.Point(from)) + Length(curve.Point(to));
+    value = Add(from, to, SpeedSum(curve, from, to));
+  }
+  double value;
+
+ private:
+  double Add(double from, double to, double whole) {
+    const double middle = (from + to) / 2;
+    const double left = SpeedSum(curve_, from, middle), right = SpeedSum(curve_, middle, to);
+    // What parameters and coordinates of this size can't tell apart.
+    const double rounding =
+        1e-15 * (coordinates_ + whole * (10 + (std::abs(from) + std::abs(to)) / std::max(to - from, 1e-300)));
+    if (!(std::abs(left + right - whole) > std::max(tolerance_, rounding)) || --halvings_ < 0) return left + right;
+    return Add(from, middle, left) + Add(middle, to, right);
+  }
+
+  const Curve& curve_;
+  const double tolerance_;
+  double coordinates_;
+  int halvings_ = 10'000;  // enough for any curve that has a length
+};
 
 }  // namespace
 
@@ -154,8 +170,7 @@ double Length(const Curve& curve, Interval interval, double tolerance) {
   breaks.push_back(interval.max);
   double length = 0;
   for (size_t i = 0; i + 1 < breaks.size(); ++i) {
-    const double whole = SpeedSum(curve, breaks[i], breaks[i + 1]);
-    length += SmoothLength(curve, breaks[i], breaks[i + 1], whole, tolerance / (breaks.size() - 1), 30);
+    length += SmoothLength(curve, breaks[i], breaks[i + 1], tolerance / (breaks.size() - 1)).value;
   }
   if (!std::isfinite(length)) throw GeometryError("curve without a finite length");
   return length;

@@ -19,6 +19,7 @@
 #include <Geom_TrimmedCurve.hxx>
 #include <Precision.hxx>
 #include <Standard_Failure.hxx>
+#include <limits>
 #include <numbers>
 
 #include "kernel/geometry/bspline.h"
@@ -153,8 +154,11 @@ Handle(Geom_BSplineCurve) Spline(const CurveNurbs& nurbs) {
   for (int i = 0; i < count; ++i) poles(i + 1) = Point(nurbs.control_points[i]);
   std::vector<double> distinct;
   std::vector<int> multiplicities;
+  const auto is_new = [&](double knot) {  // a rounding step apart, two knots are one
+    return distinct.empty() || knot - distinct.back() > 4 * std::abs(knot) * std::numeric_limits<double>::epsilon();
+  };
   for (double knot : nurbs.knots) {
-    if (distinct.empty() || knot > distinct.back()) distinct.push_back(knot), multiplicities.push_back(0);
+    if (is_new(knot)) distinct.push_back(knot), multiplicities.push_back(0);
     ++multiplicities.back();
   }
   const TColStd_Array1OfReal knots(distinct.front(), 1, static_cast<int>(distinct.size()));

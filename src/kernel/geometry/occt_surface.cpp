@@ -275,8 +275,10 @@ OcctSurface ToNativeOcct(const Surface& surface, double tolerance) {
 }
 
 OcctSurface ToOcct(const Surface& surface, double tolerance) {
-  const OcctSurface native = ToNativeOcct(surface, tolerance);
-  return native.surface ? native : ToNativeOcct(*ToNurbs(surface, surface.domain(), tolerance, true), tolerance);
+  OcctSurface result = ToNativeOcct(surface, tolerance);
+  if (!result.surface) result = ToNativeOcct(*ToNurbs(surface, surface.domain(), tolerance, true), tolerance);
+  if (!result.surface) throw GeometryError("Open CASCADE takes no such surface");
+  return result;
 }
 
 Ref<Surface> FromOcct(const handle<Geom_Surface>& surface) { return FromOcct(surface, BoundsOf(*surface)); }

@@ -1,5 +1,6 @@
 #include "kernel/model/part_definition.h"
 
+#include "kernel/geometry/error.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 
@@ -10,8 +11,13 @@ PartDefinition::PartDefinition(const PartDefinition&) = default;
 PartDefinition::~PartDefinition() = default;
 
 const Box& PartDefinition::BoundingBox() {
-  if (std::exchange(needs_box, false))
-    for (const auto& item : items) box.Extend(BoxOf(*item));
+  if (!std::exchange(needs_box, false)) return box;
+  for (const auto& item : items) {
+    try {
+      box.Extend(BoxOf(*item));
+    } catch (const GeometryError&) {  // the others have theirs
+    }
+  }
   return box;
 }
 

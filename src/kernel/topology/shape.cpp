@@ -1,10 +1,11 @@
 #include "kernel/topology/shape.h"
 
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
-#include <BRepClass3d.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -21,6 +22,18 @@
 namespace kvn::kernel {
 namespace {
 
+// All other shells of a solid lie within it.
+void PutOuterFirst(std::vector<TopoDS_Shape>& shells) {
+  std::vector<double> sizes;
+  for (const TopoDS_Shape& shell : shells) {
+    Bnd_Box box;
+    BRepBndLib::Add(shell, box, false);
+    sizes.push_back(box.IsVoid() ? 0 : box.SquareExtent());
+  }
+  const auto outer = shells.begin() + (std::ranges::max_element(sizes) - sizes.begin());
+  std::rotate(shells.begin(), outer, outer + 1);
+}
+
 void AddConnexes(const TopoDS_Shape& shape, std::vector<ConnexShape>& connexes) {
   switch (shape.ShapeType()) {
     case TopAbs_COMPOUND:
@@ -32,10 +45,7 @@ void AddConnexes(const TopoDS_Shape& shape, std::vector<ConnexShape>& connexes) 
       std::vector<TopoDS_Shape>& shells = connex.shells;
       for (TopoDS_Iterator child(shape); child.More(); child.Next())
         if (child.Value().ShapeType() == TopAbs_SHELL) shells.push_back(child.Value());
-      if (shells.size() > 1) {
-        const TopoDS_Shell outer = BRepClass3d::OuterShell(TopoDS::Solid(shape));
-        std::ranges::stable_partition(shells, [&](const TopoDS_Shape& shell) { return shell.IsSame(outer); });
-      }
+      if (shells.size() > 1) PutOuterFirst(shells);
       if (!shells.empty()) connexes.push_back(std::move(connex));
       break;
     }

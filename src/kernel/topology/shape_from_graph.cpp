@@ -14,6 +14,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 
+#include "base/report.h"
 #include "kernel/geometry/occt.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/topology/body_shape.h"
@@ -36,6 +37,12 @@ bool AreEqual(Interval a, Interval b) {
   return std::abs(a.min - b.min) < slack && std::abs(a.max - b.max) < slack;
 }
 
+// But for rounding.
+bool IsIdentity(const UvMap& map) {
+  const auto is_identity = [](ParameterMap m) { return std::abs(m.a - 1) < 1e-13 && std::abs(m.b) < 1e-13; };
+  return !map.swap && is_identity(map.u) && is_identity(map.v);
+}
+
 // Algorithms would never come to an end of such an edge.
 void CheckRange(Interval range, const Geom_Curve& curve) {
   const double longest = curve.IsPeriodic() ? curve.Period() * (1 + 1e-9) : 2 * Precision::Infinite();
@@ -49,8 +56,9 @@ class ShapeMaker {
 
   BodyShape Make() {
     for (const Vertex* vertex : body_.Vertices()) vertices_.push_back(MakeVertex(*vertex));
-    for (const Edge* edge : body_.Edges()) edges_.push_back(MakeEdge(*edge));
-    for (const Face* face : body_.Faces()) faces_.push_back(MakeFace(*face));
+    for (const Edge* edge : body_.Edges()) edges_.push_back(EdgeOrNone(*edge));
+    for (const Face* face : body_.Faces()) faces_.push_back(FaceOrNone(*face));
+    ReportLost();
     builder_.MakeCompound(all_);
     for (const auto& connex : body_.connexes()) AddConnex(*connex);
     return is_sound_ && has_all_uv_curves_ ? Finish(all_, [](const TopoDS_Shape& shape) { return shape; }) : Mend();
@@ -64,11 +72,44 @@ class ShapeMaker {
     // What it got last: at a seam, a face uses an edge twice.
     const Face* face = nullptr;
     Handle(Geom2d_Curve) uv_curve;
+    bool is_lost = false;
   };
   struct MadeFace {
     TopoDS_Face shape;
-    bool flipped;  // its normal points to the other side
+    bool flipped = false;  // its normal points to the other side
+    bool is_lost = false;  // the shape is empty: it only holds the place of the face
   };
+
+  // What can't be evaluated costs itself: an edge the faces that it bounds, a face nothing else.
+  MadeEdge EdgeOrNone(const Edge& edge) {
+    try {
+      return MakeEdge(edge);
+    } catch (const GeometryError&) {
+    } catch (const Standard_Failure&) {
+    }
+    MadeEdge lost;
+    builder_.MakeEdge(lost.shape);
+    lost.is_lost = true;
+    return lost;
+  }
+  MadeFace FaceOrNone(const Face& face) {
+    try {
+      return MakeFace(face);
+    } catch (const GeometryError&) {
+    } catch (const Standard_Failure&) {
+    }
+    MadeFace lost;
+    builder_.MakeFace(lost.shape);
+    lost.is_lost = true;
+    return lost;
+  }
+  void ReportLost() const {
+    const auto lost = std::ranges::count(faces_, true, &MadeFace::is_lost);
+    if (lost == 0) return;
+    if (static_cast<size_t>(lost) == faces_.size()) throw GeometryError("no face of the body can be evaluated");
+    Report(Severity::Warning, std::to_string(lost) + " of the " + std::to_string(faces_.size()) +
+                                  " faces of a body can't be evaluated and are left out");
+  }
 
   TopoDS_Vertex MakeVertex(const Vertex& vertex) {
     const Vec3 point = vertex.Point();
@@ -101,9 +142,21 @@ class ShapeMaker {
       builder_.MakeEdge(made.shape);
       builder_.Degenerated(made.shape, true);
     }
+    if (curve && !edge.start() && !edge.end()) AddEnds(made, ToleranceOf(edge.tolerance));
     if (edge.start()) builder_.Add(made.shape, Turned(vertices_[body_.PositionOf(*edge.start())], false));
     if (edge.end()) builder_.Add(made.shape, Turned(vertices_[body_.PositionOf(*edge.end())], true));
     return made;
+  }
+
+  // Many systems keep full circles without vertices.
+  void AddEnds(MadeEdge& made, double tolerance) {
+    const gp_Pnt start = made.curve->Value(made.range.min), end = made.curve->Value(made.range.max);
+    TopoDS_Vertex first, last;
+    builder_.MakeVertex(first, start, tolerance);
+    if (start.Distance(end) <= std::max(tolerance, 1e-6)) last = first;
+    else builder_.MakeVertex(last, end, tolerance);
+    builder_.Add(made.shape, Turned(first, false));
+    builder_.Add(made.shape, Turned(last, true));
   }
 
   MadeFace MakeFace(const Face& face) {
@@ -118,6 +171,7 @@ class ShapeMaker {
       std::vector<TopoDS_Edge> uses;
       for (const auto& coedge : loop->coedges()) {
         MadeEdge& edge = edges_[body_.PositionOf(*coedge->edge())];
+        if (edge.is_lost) throw GeometryError("a border of a face can't be evaluated");
         uses.push_back(Turned(edge.shape, (coedge->sense() == Sense::Reversed) != backwards));
         if (is_sound_ && coedge->sense() == Sense::Unknown) uses.back().Orientation(TopAbs_INTERNAL);
         if (!is_plane) AddUvCurve(edge, uses.back(), *coedge, face, native, made.shape);
@@ -161,8 +215,13 @@ class ShapeMaker {
   // Null unless the co-edge has one that runs in step with the curve of its edge.
   Handle(Geom2d_Curve) UvCurveOf(const CoEdge& coedge, const MadeEdge& edge, const OcctSurface& native) const {
     const Curve* const curve = coedge.uv_curve();
-    if (!curve || coedge.uv_sense() != coedge.sense() || native.parameters != UvMap()) return {};
-    const OcctCurve2d flat = ToOcct2d(*curve);
+    if (!curve || coedge.uv_sense() != coedge.sense() || !IsIdentity(native.parameters)) return {};
+    OcctCurve2d flat;
+    try {
+      flat = ToOcct2d(*curve);
+    } catch (const GeometryError&) {
+      return {};  // it follows from the edge's curve
+    }
     if (!AreEqual(flat.parameter(curve->interval()), edge.range)) return {};
     if (is_sound_ || edge.curve.IsNull()) return flat.curve;
     const double slack = std::max(2 * coedge.edge()->tolerance, 1e-5);
@@ -182,6 +241,7 @@ class ShapeMaker {
       builder_.MakeShell(shape);
       for (size_t i = 0; i < shell->faces().size(); ++i) {
         const MadeFace& face = faces_[body_.PositionOf(*shell->faces()[i])];
+        if (face.is_lost) continue;
         builder_.Add(shape, Turned(face.shape, (shell->senses()[i] == Sense::Reversed) != face.flipped));
       }
       shape.Closed(BRep_Tool::IsClosed(shape));
@@ -196,7 +256,9 @@ class ShapeMaker {
     } else {
       for (const TopoDS_Shell& shell : shells) {
         const std::vector<TopoDS_Face> faces = FacesOf(shell);
-        builder_.Add(all_, faces.size() == 1 ? TopoDS_Shape(faces[0]) : TopoDS_Shape(shell));
+        if (faces.empty()) continue;
+        // A sphere is a whole shell by itself.
+        builder_.Add(all_, faces.size() == 1 && !shell.Closed() ? TopoDS_Shape(faces[0]) : TopoDS_Shape(shell));
       }
     }
   }
