@@ -39,8 +39,8 @@ Matrix4x4 Scaling(const KVNVector3dData* scale) {
 }
 
 // Null for a body that has no mesh.
-const kernel::Tessellation3D* MeshOf(kernel::PolyBrepModel& model) {
-  const auto* const mesh = kernel::As<kernel::Tessellation3D>(model.tessellation());
+const kernel::Tessellation3D* MeshOf(kernel::RepresentationItem& item) {
+  const auto* const mesh = kernel::As<kernel::Tessellation3D>(item.tessellation());
   return mesh && mesh->PointCount() > 0 ? mesh : nullptr;
 }
 
@@ -80,8 +80,9 @@ class BodySum final : public kernel::Visitor {
   MassProperties Measure(kernel::RepresentationItem& item, const Matrix4x4& placement) const {
     if (const auto* model = kernel::As<kernel::BrepModel>(&item); model && model->brep)
       return kernel::PropertiesOf(*model->brep, placement, accuracy_);
-    auto* const polygonal = kernel::As<kernel::PolyBrepModel>(&item);
-    const auto* const mesh = polygonal ? MeshOf(*polygonal) : nullptr;
+    // A body that was read without its exact geometry has its mesh still.
+    const bool has_mesh = kernel::Is<kernel::PolyBrepModel>(&item) || kernel::Is<kernel::BrepModel>(&item);
+    const auto* const mesh = has_mesh ? MeshOf(item) : nullptr;
     return mesh ? kernel::PropertiesOf(*mesh, placement) : MassProperties();
   }
 

@@ -200,7 +200,9 @@ MassProperties PropertiesOf(const BrepData& body, const Matrix4x4& placement, do
 double AreaOf(const Face& face, const BrepData& body) {
   const uint32_t position = body.PositionOf(face);
   if (position == BrepData::kNowhere) throw GeometryError("The face belongs to another body");
-  return PropertiesOf(MapOf(body)->faces(static_cast<int>(position) + 1), 1).surface.mass;
+  const TopoDS_Face shape = TopoDS::Face(MapOf(body)->faces(static_cast<int>(position) + 1));
+  if (BRep_Tool::Surface(shape).IsNull()) throw GeometryError("The face can't be evaluated");
+  return PropertiesOf(shape, 1).surface.mass;
 }
 
 MassProperties PropertiesOf(const Tessellation3D& mesh, const Matrix4x4& placement) {

@@ -134,5 +134,16 @@ TEST(CurveQueryTest, DistanceToATriangle) {
   EXPECT_DOUBLE_EQ(DistanceToTriangle({0, 0, 2}, a, a, a), 2);
 }
 
+TEST(CurveQueryTest, LengthOfALongSplineIsFound) {
+  CurveNurbs spline;
+  spline.degree = 3;
+  spline.knots = {0, 0, 0};
+  for (int i = 0; i < 3000; ++i) spline.control_points.push_back({100. * i, i % 2 ? 5. : 0., 0});
+  for (int i = 0; i <= 2997; ++i) spline.knots.push_back(i);
+  spline.knots.insert(spline.knots.end(), 3, 2997);
+  spline.TrimToDefinition();
+  EXPECT_NEAR(Length(spline, spline.interval()), 299900, 50);
+}
+
 }  // namespace
 }  // namespace kvn::kernel

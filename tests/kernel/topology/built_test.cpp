@@ -170,6 +170,24 @@ TEST_F(BuiltCylinderTest, WithUvCurvesOnly) {
   ExpectRight(*body);
 }
 
+TEST_F(BuiltCylinderTest, WithoutVertices) {
+  bottom_ = Circle(2, 0, nullptr), top_ = Circle(2, 5, nullptr);
+  const auto body = With(FaceOn(Cylinder(2, 5), {{{bottom_.get()}}, {{top_.get(), Sense::Reversed}}}));
+  ExpectRight(*body);
+}
+
+// The others are still there, each at its place.
+TEST_F(BuiltCylinderTest, AFaceThatCannotBeEvaluatedCostsItself) {
+  const auto body = With(FaceOn(Make<SurfaceBlend02>(), {Round()}));
+  EXPECT_NEAR(body->BoundingBox().value().max.z, 5, 1e-6);
+  const std::vector<TopoDS_Face> faces = FacesOf(*body);
+  ASSERT_EQ(faces.size(), 3u);
+  EXPECT_TRUE(BRep_Tool::Surface(faces[0]).IsNull());
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(ShapeOf(*body), properties);
+  EXPECT_NEAR(properties.Mass(), 8 * kPi, 1e-6);
+}
+
 TEST(BuiltTest, AWholeSphere) {
   auto sphere = Make<SurfaceSphere>();
   sphere->radius = 3;
