@@ -11,7 +11,7 @@ const std::string& TreeNode::name() const {
   const Entity* const entity = entity_.get();
   if (!entity) return kNone;
   const auto* const occurrence = As<ProductOccurrence>(entity);
-  return occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity->name();
+  return occurrence ? occurrence->ShownName() : entity->name();
 }
 
 Transformation* TreeNode::NetTransformation() {

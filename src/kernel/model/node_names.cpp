@@ -17,7 +17,7 @@ constexpr std::string_view kHidden = "ZB7N_";
 
 std::string TextFor(const Entity& entity) {
   const auto* const occurrence = As<ProductOccurrence>(&entity);
-  std::string text = occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity.name();
+  std::string text = occurrence ? occurrence->ShownName() : entity.name();
   if (text.empty()) text = StoredInfoOf(entity).name;
   for (char& c : text)
     if (c == ',' || static_cast<unsigned char>(c) < ' ') c = '_';
@@ -32,7 +32,7 @@ size_t NodeNames::Hash::operator()(const Key& key) const {
 }
 
 NodeNames::NodeNames(const ModelFile& model) {
-  for (const auto& root : model.roots) AddOccurrence(*root);
+  for (const auto& root : model.roots) AddTree(*root);
 }
 
 bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
@@ -42,14 +42,21 @@ bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
   return true;
 }
 
-void NodeNames::AddOccurrence(ProductOccurrence& occurrence) {
-  if (!Add(occurrence, nullptr)) return;
-  if (PartDefinition* const part = occurrence.InheritedPart(); part && Add(*part, &occurrence)) {
-    for (const auto& item : part->items) AddItem(*item, occurrence);
-    AddMarkups(*part, occurrence);
+// Deep trees must not cost a deep stack.
+void NodeNames::AddTree(ProductOccurrence& root) {
+  std::vector<ProductOccurrence*> open{&root};
+  while (!open.empty()) {
+    ProductOccurrence& occurrence = *open.back();
+    open.pop_back();
+    if (!Add(occurrence, nullptr)) continue;
+    if (PartDefinition* const part = occurrence.InheritedPart(); part && Add(*part, &occurrence)) {
+      for (const auto& item : part->items) AddItem(*item, occurrence);
+      AddMarkups(part->annotations, part->views, occurrence);
+    }
+    AddMarkups(occurrence.InheritedAnnotations(), occurrence.InheritedViews(), occurrence);
+    const std::vector<ProductOccurrence*> components = occurrence.Components();
+    open.insert(open.end(), components.rbegin(), components.rend());
   }
-  AddMarkups(occurrence, occurrence);
-  for (ProductOccurrence* component : occurrence.Components()) AddOccurrence(*component);
 }
 
 void NodeNames::AddItem(RepresentationItem& item, ProductOccurrence& father) {
@@ -65,10 +72,10 @@ void NodeNames::AddAnnotation(AnnotationEntity& annotation, ProductOccurrence& f
     for (const auto& element : set->annotations()) AddAnnotation(*element, father);
 }
 
-template <class Holder>
-void NodeNames::AddMarkups(Holder& holder, ProductOccurrence& father) {
-  for (const auto& annotation : holder.annotations) AddAnnotation(*annotation, father);
-  for (const auto& view : holder.views) Add(*view, &father);
+void NodeNames::AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,
+                           ProductOccurrence& father) {
+  for (const auto& annotation : annotations) AddAnnotation(*annotation, father);
+  for (const auto& view : views) Add(*view, &father);
 }
 
 const NodeNames::Node* NodeNames::Find(const Entity& entity, const ProductOccurrence* father) const {

@@ -19,6 +19,7 @@ class AnnotationEntity;
 class ModelFile;
 class ProductOccurrence;
 class RepresentationItem;
+class View;
 
 class NodeNames {
  public:
@@ -49,11 +50,11 @@ class NodeNames {
   };
 
   bool Add(Entity& entity, ProductOccurrence* father);
-  void AddOccurrence(ProductOccurrence& occurrence);
+  void AddTree(ProductOccurrence& root);
   void AddItem(RepresentationItem& item, ProductOccurrence& father);
   void AddAnnotation(AnnotationEntity& annotation, ProductOccurrence& father);
-  template <class Holder>
-  void AddMarkups(Holder& holder, ProductOccurrence& father);
+  void AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,
+                  ProductOccurrence& father);
 
   std::vector<Node> nodes_;
   std::unordered_map<Key, size_t, Hash> places_;

@@ -77,14 +77,30 @@ Transformation* LocationOf(const Entity& entity) {
   return item && item->coordinate_system() ? item->coordinate_system()->transformation.get() : nullptr;
 }
 
+void ForEachOccurrence(const ModelFile& model, const PlacedOccurrence& function, const Place& root) {
+  for (const auto& occurrence : model.roots) ForEachOccurrence(*occurrence, root.Below(*occurrence), function);
+}
+
+void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const PlacedOccurrence& function) {
+  std::vector<std::pair<ProductOccurrence*, Place>> open{{&occurrence, place}};
+  while (!open.empty()) {
+    const auto [next, its_place] = std::move(open.back());
+    open.pop_back();
+    if (!function(*next, its_place)) continue;
+    const std::vector<ProductOccurrence*> components = next->Components();
+    for (size_t i = components.size(); i-- > 0;) open.emplace_back(components[i], its_place.Below(*components[i]));
+  }
+}
+
 void ForEachItem(const ModelFile& model, const PlacedItem& function, const Place& root) {
   for (const auto& occurrence : model.roots) ForEachItem(*occurrence, root.Below(*occurrence), function);
 }
 
-void ForEachItem(const ProductOccurrence& occurrence, const Place& place, const PlacedItem& function) {
-  if (const PartDefinition* part = occurrence.InheritedPart()) ForEachItem(*part, place.Below(*part), function);
-  for (const ProductOccurrence* component : occurrence.Components())
-    ForEachItem(*component, place.Below(*component), function);
+void ForEachItem(ProductOccurrence& occurrence, const Place& place, const PlacedItem& function) {
+  ForEachOccurrence(occurrence, place, [&](const ProductOccurrence& next, const Place& its_place) {
+    if (const PartDefinition* part = next.InheritedPart()) ForEachItem(*part, its_place.Below(*part), function);
+    return true;
+  });
 }
 
 void ForEachItem(const PartDefinition& part, const Place& place, const PlacedItem& function) {

@@ -147,18 +147,33 @@ std::vector<ProductOccurrence*> ProductOccurrence::Components() const {
   return components;
 }
 
-PartDefinition* ProductOccurrence::InheritedPart(const ProductOccurrence** holder) const {
+template <class Test>
+const ProductOccurrence* ProductOccurrence::FirstSource(Test&& test) const {
   // An occurrence with children of its own doesn't look into its external data.
   for (const ProductOccurrence* start = this; start;
-       start = start->children_.empty() ? start->InheritedExternalData() : nullptr) {
-    for (const ProductOccurrence* source = start; source; source = source->prototype()) {
-      if (!source->part) continue;
-      if (holder) *holder = source;
-      return source->part.get();
-    }
-  }
+       start = start->children_.empty() ? start->InheritedExternalData() : nullptr)
+    for (const ProductOccurrence* source = start; source; source = source->prototype())
+      if (test(*source)) return source;
   return nullptr;
 }
+
+PartDefinition* ProductOccurrence::InheritedPart(const ProductOccurrence** holder) const {
+  const ProductOccurrence* const source = FirstSource([](const auto& source) { return source.part != nullptr; });
+  if (source && holder) *holder = source;
+  return source ? source->part.get() : nullptr;
+}
+
+const std::vector<Ref<AnnotationEntity>>& ProductOccurrence::InheritedAnnotations() const {
+  const ProductOccurrence* const source = FirstSource([](const auto& source) { return !source.annotations.empty(); });
+  return source ? source->annotations : annotations;
+}
+
+const std::vector<Ref<View>>& ProductOccurrence::InheritedViews() const {
+  const ProductOccurrence* const source = FirstSource([](const auto& source) { return !source.views.empty(); });
+  return source ? source->views : views;
+}
+
+const std::string& ProductOccurrence::ShownName() const { return name().empty() ? Definition().name() : name(); }
 
 const ProductInformation* ProductOccurrence::InheritedInformation() const {
   const ProductOccurrence* source = this;

@@ -14,6 +14,7 @@
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/markup_stream.h"
+#include "kernel/walk/viewer.h"
 
 namespace kvn::kernel {
 namespace {
@@ -217,34 +218,26 @@ class Player {
 
 constexpr Color kDark{0.1f, 0.1f, 0.12f};
 
-class MarkupWalk {
+class MarkupDrawer final : public Viewer {
  public:
-  MarkupWalk(const View* view, const Screen& screen, MarkupCanvas& canvas)
-      : view_(view && view->HidesOtherMarkups() ? view : nullptr), screen_(screen), player_(screen, canvas) {
+  MarkupDrawer(const View* view, const Screen& screen, MarkupCanvas& canvas)
+      : Viewer({.markups = true}),
+        view_(view && view->HidesOtherMarkups() ? view : nullptr),
+        screen_(screen),
+        player_(screen, canvas) {
     if (view_) shown_ = MarkupsOf(view_->annotations);
     std::ranges::sort(shown_);
   }
 
-  void Draw(const ProductOccurrence& occurrence, const Place& place) {
-    if (const PartDefinition* const part = occurrence.InheritedPart()) Draw(part->annotations, place.Below(*part));
-    Draw(occurrence.annotations, place);
-    for (const ProductOccurrence* const component : occurrence.Components()) Draw(*component, place.Below(*component));
+  using Viewer::Enter;
+  bool Enter(Markup& markup, const Where& where) override {
+    if ((!view_ || std::ranges::binary_search(shown_, &markup)) && Viewer::Enter(markup, where))
+      Draw(markup, where.place);
+    return false;
   }
 
  private:
-  void Draw(const std::vector<Ref<AnnotationEntity>>& annotations, const Place& above) {
-    for (const auto& annotation : annotations) {
-      const Place place = above.Below(*annotation);
-      if (const auto* set = As<AnnotationSet>(annotation.get())) Draw(set->annotations(), place);
-      if (const auto* item = As<AnnotationItem>(annotation.get()); item && item->markup && IsShown(*item->markup))
-        Draw(*item->markup, place.Below(*item->markup));
-    }
-  }
-
-  bool IsShown(const Markup& markup) const { return !view_ || std::ranges::binary_search(shown_, &markup); }
-
   void Draw(const Markup& markup, const Place& place) {
-    if (!place.appearance.IsVisible()) return;
     if (markup.tessellation)
       player_.Play(*markup.tessellation, PlacementOf(markup, place), ColorOf(place.appearance.style).value_or(kDark));
     for (const auto& leader : markup.leaders) {
@@ -276,9 +269,10 @@ class MarkupWalk {
 void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& camera, const RenderOptions& options,
                  MarkupCanvas& canvas) {
   const Screen screen(camera, options);
+  MarkupDrawer drawer(view, screen, canvas);
+  ModelWalk walk(drawer, drawer.Walk());
   const Place root = view ? Place(*view) : Place();
-  MarkupWalk walk(view, screen, canvas);
-  for (const auto& occurrence : model.roots) walk.Draw(*occurrence, root.Below(*occurrence));
+  for (const auto& occurrence : model.roots) walk.Visit(*occurrence, {root.Below(*occurrence), nullptr});
 }
 
 void DrawMarkup(const Markup& markup, MarkupCanvas& canvas) {

@@ -1,5 +1,7 @@
 #include "kernel/walk/model_walk.h"
 
+#include <deque>
+
 #include "kernel/geometry/error.h"
 
 namespace kvn::kernel {
@@ -24,38 +26,64 @@ void ModelWalk::Visit(ModelFile& model, const Place& root) {
   });
 }
 
+// An occurrence that the visitor is inside of. Deep trees must not cost a deep stack.
+struct ModelWalk::Inside {
+  ProductOccurrence& occurrence;
+  Place place;
+  ProductOccurrence* father;
+  std::vector<ProductOccurrence*> components;
+  size_t next = 0;
+
+  Where where() const { return {place, father}; }
+  Where within() const { return {place, &occurrence}; }
+};
+
 void ModelWalk::Visit(ProductOccurrence& occurrence, const Where& where) {
-  Within(occurrence, where, [&] {
-    const Where inside{where.place, &occurrence};
-    if (!options_.for_drawing) VisitAnnotations(occurrence, inside);
-    PartDefinition* const part = options_.as_stored ? occurrence.part.get() : occurrence.InheritedPart();
-    if (part && (options_.every_instance || seen_.insert(part).second)) VisitBelow(*part, inside);
-    if (options_.as_stored) {
-      VisitStored(occurrence.prototype(), inside);
-      VisitStored(occurrence.external_data(), inside);
-      for (const auto& child : occurrence.children()) VisitBelow(*child, inside);
-    } else {
-      for (ProductOccurrence* component : occurrence.Components()) VisitBelow(*component, inside);
-    }
-    if (options_.for_drawing) VisitAnnotations(occurrence, inside);
-  });
-}
-
-void ModelWalk::VisitStored(ProductOccurrence* occurrence, const Where& where) {
-  if (occurrence && seen_.insert(occurrence).second) VisitBelow(*occurrence, where);
-}
-
-// Own ones, else those of the prototypes.
-void ModelWalk::VisitAnnotations(ProductOccurrence& occurrence, const Where& where) {
-  const auto visit_all = [&](auto ProductOccurrence::*list) {
-    const ProductOccurrence* source = &occurrence;
-    while ((source->*list).empty() && source->prototype()) source = source->prototype();
-    const bool is_own = source == &occurrence;
-    for (; source; source = is_own || options_.for_drawing ? nullptr : source->prototype())
-      for (const auto& entity : source->*list) VisitBelow(*entity, where);
+  std::deque<Inside> path;  // whose elements stay where they are
+  const auto enter = [&](ProductOccurrence& next, const Place& place, ProductOccurrence* father) {
+    path.push_back({next, place, father, {}});
+    if (visitor_.Enter(next, path.back().where())) path.back().components = VisitContent(next, path.back().within());
+    else path.pop_back();
   };
-  if (options_.annotations) visit_all(&ProductOccurrence::annotations);
-  if (options_.views) visit_all(&ProductOccurrence::views);
+  enter(occurrence, where.place, where.occurrence);
+  while (!path.empty()) {
+    Inside& inside = path.back();
+    if (inside.next < inside.components.size()) {
+      ProductOccurrence& component = *inside.components[inside.next++];
+      enter(component, inside.place.Below(component), &inside.occurrence);
+      continue;
+    }
+    if (options_.for_drawing) VisitAnnotations(inside.occurrence, inside.within());
+    visitor_.Leave(inside.occurrence, inside.where());
+    path.pop_back();
+  }
+}
+
+// What stands in the occurrence itself. Answers the occurrences below it.
+std::vector<ProductOccurrence*> ModelWalk::VisitContent(ProductOccurrence& occurrence, const Where& inside) {
+  if (!options_.for_drawing) VisitAnnotations(occurrence, inside);
+  PartDefinition* const part = options_.as_stored ? occurrence.part.get() : occurrence.InheritedPart();
+  if (part && (options_.every_instance || seen_.insert(part).second)) VisitBelow(*part, inside);
+  if (!options_.as_stored) return occurrence.Components();
+  std::vector<ProductOccurrence*> components;
+  for (ProductOccurrence* const shared : {occurrence.prototype(), occurrence.external_data()})
+    if (shared && seen_.insert(shared).second) components.push_back(shared);
+  for (const auto& child : occurrence.children()) components.push_back(child.get());
+  return components;
+}
+
+// Own ones, else those of all its prototypes, for drawing of the nearest only; else those of what takes its place.
+void ModelWalk::VisitAnnotations(ProductOccurrence& occurrence, const Where& where) {
+  const auto visit_all = [&](auto ProductOccurrence::*list, const auto& nearest) {
+    bool has_any = false;
+    if (!options_.for_drawing && (occurrence.*list).empty())
+      for (const ProductOccurrence* source = occurrence.prototype(); source; source = source->prototype())
+        for (const auto& entity : source->*list) has_any = true, VisitBelow(*entity, where);
+    if (has_any) return;
+    for (const auto& entity : nearest) VisitBelow(*entity, where);
+  };
+  if (options_.annotations) visit_all(&ProductOccurrence::annotations, occurrence.InheritedAnnotations());
+  if (options_.views) visit_all(&ProductOccurrence::views, occurrence.InheritedViews());
 }
 
 void ModelWalk::VisitAnnotations(PartDefinition& part, const Where& where) {

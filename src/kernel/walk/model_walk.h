@@ -51,7 +51,8 @@ class ModelWalk {
     Visit(entity, Where{where.place.Below(entity), where.occurrence});
   }
 
-  void VisitStored(ProductOccurrence* occurrence, const Where& where);
+  struct Inside;
+  std::vector<ProductOccurrence*> VisitContent(ProductOccurrence& occurrence, const Where& inside);
   void VisitAnnotations(ProductOccurrence& occurrence, const Where& where);
   void VisitAnnotations(PartDefinition& part, const Where& where);
   void Visit(View& view, const Where& where);

@@ -44,7 +44,7 @@ std::vector<KeyFrame*> KeyFramesOf(const KVNPDFAnimMotionData& data) {
 // What the model calls it: occurrences without a name bear that of their definition.
 const std::string& NameOf(const kernel::Entity& entity) {
   const auto* const occurrence = kernel::As<kernel::ProductOccurrence>(&entity);
-  return occurrence && occurrence->name().empty() ? occurrence->Definition().name() : entity.name();
+  return occurrence ? occurrence->ShownName() : entity.name();
 }
 
 using Found = std::vector<Ref<AnimationTarget>>;

@@ -30,17 +30,6 @@ using kernel::Place;
 using kernel::ProductOccurrence;
 using kernel::Vec3;
 
-void Collect(ProductOccurrence& occurrence, const Place& place, std::vector<PlacedView>& views) {
-  const auto add = [&](const auto& holder, const Place& above, const Matrix4x4& placement) {
-    for (const Ref<kernel::View>& view : holder.views)
-      if (!above.Below(*view).appearance.removed) views.push_back({*view, occurrence, placement});
-  };
-  add(occurrence, place, {});
-  if (const PartDefinition* const part = occurrence.InheritedPart()) add(*part, place.Below(*part), place.placement);
-  for (ProductOccurrence* const component : occurrence.Components())
-    Collect(*component, place.Below(*component), views);
-}
-
 const kernel::Filter* FilterOf(const kernel::View& view) {
   return view.display_filters.empty() ? nullptr : view.display_filters.front().get();
 }
@@ -191,7 +180,16 @@ std::optional<Sphere> SphereAround(kernel::ModelFile& model) {
 
 std::vector<PlacedView> ViewsOf(const kernel::ModelFile& model) {
   std::vector<PlacedView> views;
-  for (const Ref<ProductOccurrence>& root : model.roots) Collect(*root, Place().Below(*root), views);
+  ForEachOccurrence(model, [&](ProductOccurrence& occurrence, const Place& place) {
+    const auto add = [&](const auto& list, const Place& above, const Matrix4x4& placement) {
+      for (const Ref<kernel::View>& view : list)
+        if (!above.Below(*view).appearance.removed) views.push_back({*view, occurrence, placement});
+    };
+    add(occurrence.InheritedViews(), place, {});
+    if (const PartDefinition* const part = occurrence.InheritedPart())
+      add(part->views, place.Below(*part), place.placement);
+    return true;
+  });
   return views;
 }
 

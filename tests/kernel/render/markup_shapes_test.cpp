@@ -5,6 +5,7 @@
 #include "kernel/graphics/pattern.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/node_names.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -105,6 +106,33 @@ TEST_F(MarkupShapesTest, SomeMarkupsStayOnTheScreen) {
     EXPECT_TRUE(IsSeen(camera, -1.8, -4));
     EXPECT_FALSE(IsSeen(camera, 0, 0));
   }
+}
+
+TEST_F(MarkupShapesTest, MarkupsOfAPrototypeAreShownAndNamed) {
+  AddText();
+  const auto prototype = Make<ProductOccurrence>(), use = Make<ProductOccurrence>();
+  prototype->annotations = {item};
+  ASSERT_TRUE(use->SetPrototype(prototype.get()));
+  model->roots = {use};
+  EXPECT_TRUE(IsSeen(from_front, 1, 1));
+  const NodeNames names(*model);
+  const NodeNames::Node* const node = names.Find(*markup, use.get());
+  ASSERT_TRUE(node);
+  EXPECT_EQ(node->father.get(), use.get());
+}
+
+TEST_F(MarkupShapesTest, DeepTreesCostNoStack) {
+  AddText();
+  Ref<ProductOccurrence> top = Make<ProductOccurrence>();
+  top->annotations = {item};
+  for (int i = 0; i < 50'000; ++i) {
+    const auto father = Make<ProductOccurrence>();
+    ASSERT_TRUE(father->AddChild(top.get()));
+    top = father;
+  }
+  model->roots = {top};
+  EXPECT_TRUE(IsSeen(from_front, 1, 1));
+  EXPECT_EQ(NodeNames(*model).nodes().size(), 50'003u);
 }
 
 TEST_F(MarkupShapesTest, ViewsShowTheirMarkups) {

@@ -174,7 +174,7 @@ class SceneBuilder {
     if (IsBreakRequested()) throw WriteFailure{};
     const Place place = above.Below(occurrence);
     SceneNode node;
-    node.name = occurrence.name().empty() ? occurrence.Definition().name() : occurrence.name();
+    node.name = occurrence.ShownName();
     node.placement = place.Within(above, occurrence);
     for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
     AddAttributes(occurrence, node);
