@@ -54,8 +54,24 @@ kernel::StepOptions StepOptionsOf(const KVNRWParamsStepData& step) {
   options.add_result_to_name = step.m_bAddResultToName;
   options.code_page = TextOf(step.m_pcCodePageName);
   const KVNRWParamsStepValidationThresholdData& thresholds = step.m_sValidationPropertiesThreshold;
-  options.thresholds = {thresholds.m_dGEOMPercentVolume, thresholds.m_dGEOMPercentSurfaceArea,
-                        thresholds.m_dGEOMDeviationCentroid};
+  options.thresholds = {thresholds.m_dGEOMPercentVolume,
+                        thresholds.m_dGEOMPercentSurfaceArea,
+                        thresholds.m_dGEOMPercentIndependentSurfaceArea,
+                        thresholds.m_dGEOMPercentIndependentCurveLength,
+                        thresholds.m_dGEOMDeviationCentroid,
+                        thresholds.m_dGEOMDeviationIndependentSurfaceCentroid,
+                        thresholds.m_dGEOMDeviationIndependentCurveCentroid,
+                        thresholds.m_dGEOMDeviationPointSetCentroid,
+                        thresholds.m_dGEOMDeviationBoundingBox,
+                        thresholds.m_dPMIPercentAffectedArea,
+                        thresholds.m_dPMIPercentAffectedCurveLength,
+                        thresholds.m_dPMIPercentCurveLength,
+                        thresholds.m_dPMIPercentSurfaceArea,
+                        thresholds.m_dPMIDeviationCurveCentroid,
+                        thresholds.m_dPMIDeviationSurfaceCentroid};
+  // Without any room, every part would differ in some last digit: 0 is what hosts have that chose nothing.
+  for (size_t i = 0; i < options.thresholds.size(); ++i)
+    if (options.thresholds[i] == 0) options.thresholds[i] = kernel::kUsualThresholds[i];
   return options;
 }
 

@@ -1,6 +1,7 @@
 // What a load is asked to read, and how: the host's read parameters in the kernel's own form.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -20,10 +21,29 @@ struct SearchFolder {
   bool recursive = false;
 };
 
-// How far stored validation properties may lie from the computed ones: percents and distances.
-struct ValidationThresholds {
-  double volume = 0.5, area = 0.5, centroid = 0.1;
+// What systems measure of their shapes, so that others can see whether they made the same of them.
+enum class Validated : uint8_t {
+  Volume,
+  Area,
+  FreeArea,  // of faces that belong to no solid
+  FreeLength,
+  Centroid,
+  FreeAreaCentroid,
+  FreeLengthCentroid,
+  PointCentroid,
+  BoundingBox,
+  AffectedArea,  // of what an annotation is about
+  AffectedLength,
+  DrawnLength,  // of the annotation itself
+  DrawnArea,
+  DrawnLengthCentroid,
+  DrawnAreaCentroid,
+  Count
 };
+// How far stored values may lie from the computed ones: percents of sizes, and distances.
+using ValidationThresholds = std::array<double, static_cast<size_t>(Validated::Count)>;
+inline constexpr ValidationThresholds kUsualThresholds{0.5, 0.5, 0.5, 0.5, 0.1, 0.1, 0.1, 0.1,
+                                                       0.1, 0.5, 0.5, 0.5, 0.5, 0.1, 0.1};
 
 struct StepOptions {
   enum class NameFrom : uint8_t { Product, Use, UseOrProduct };
@@ -34,7 +54,7 @@ struct StepOptions {
   bool read_validation_properties = false;
   bool add_result_to_name = false;
   std::string code_page;
-  ValidationThresholds thresholds;
+  ValidationThresholds thresholds = kUsualThresholds;
 };
 
 // How markups look that are drawn.

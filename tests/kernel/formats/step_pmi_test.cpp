@@ -395,6 +395,32 @@ TEST_F(StepPmiTest, DamageCostsTheMarkupThatHasIt) {
   SetReportSink(nullptr);
 }
 
+TEST_F(StepPmiTest, StoredMeasuresAreComparedWithWhatWasRead) {
+  const std::string records =
+      "#9001=CHARACTERIZED_ITEM_WITHIN_REPRESENTATION('','',#383,#399);\n"
+      "#9002=PROPERTY_DEFINITION('pmi validation property','',#9001);\n"
+      "#9003=MEASURE_REPRESENTATION_ITEM('affected area',AREA_MEASURE(1200.),#205);\n"
+      "#9004=REPRESENTATION('',(#9003),#204);\n#9005=PROPERTY_DEFINITION_REPRESENTATION(#9002,#9004);\n"
+      "#9006=PROPERTY_DEFINITION('geometric validation property','',#4);\n"
+      "#9007=CARTESIAN_POINT('bounding box corner',(100.,60.,40.));\n"
+      "#9008=REPRESENTATION('',(#9007),#204);\n#9009=PROPERTY_DEFINITION_REPRESENTATION(#9006,#9008);\n";
+  std::string text = text_;
+  text.insert(text.rfind("ENDSEC;"), records);
+  const auto is_valid = [](const Entity& entity) {
+    return std::get<int32_t>(entity.attributes().at(0)->values.back().value) != 0;
+  };
+  LoadOptions options;
+  options.step.read_validation_properties = true;
+  const LoadedModel loaded = LoadText(text, options);
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_TRUE(is_valid(*FindMarkup(*root.part, "deburr")));  // a face of 60 x 20
+  EXPECT_FALSE(is_valid(root));                              // the plate is 20 thick
+  options.step.thresholds[static_cast<size_t>(Validated::BoundingBox)] = 20.1;
+  EXPECT_TRUE(is_valid(*LoadText(text, options).model->roots.at(0)));
+  options.step.thresholds.fill(0);  // numbers lose their last digits on the way
+  EXPECT_TRUE(is_valid(*FindMarkup(*LoadText(text, options).model->roots.at(0)->part, "deburr")));
+}
+
 // All that a host can see of the annotations and views, lengths in millimetres.
 std::vector<std::string> Described(const ModelFile& model) {
   std::vector<std::string> all;

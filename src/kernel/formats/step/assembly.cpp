@@ -12,6 +12,7 @@
 #include "kernel/formats/step/looks.h"
 #include "kernel/formats/step/pmi.h"
 #include "kernel/formats/step/properties.h"
+#include "kernel/formats/step/validation.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -42,6 +43,8 @@ class AssemblyBuilder {
     if (file.text()) {
       StepBodies curves(*file.text(), file.unit());
       pmi_.emplace(*file.text(), curves, options);
+      if (options.step.read_validation_properties)
+        validation_.emplace(*file.text(), curves.Units(), options.step.thresholds);
     }
     FindReferences();
     FindCommonName();
@@ -57,7 +60,9 @@ class AssemblyBuilder {
   void Finish(const ModelFile& model) const {
     if (!pmi_) return;
     if (!model.roots.empty()) pmi_->AddTo(0, *model.roots[0]);
-    pmi_->Finish(model, [&](int record) { return file_.ShapeOf(file_.EntityOf(file_.text()->NumberOf(record))); });
+    pmi_->Finish(
+        model, [&](int record) { return file_.ShapeOf(file_.EntityOf(file_.text()->NumberOf(record))); },
+        validation_ ? &*validation_ : nullptr);
   }
 
  private:
@@ -83,9 +88,16 @@ class AssemblyBuilder {
     if (occurrence.part) occurrence.part->set_name(occurrence.name());
     properties_.AddAttributes(entity, occurrence);
     properties_.AddMaterial(entity, occurrence);
-    properties_.Validate(entity, shape, occurrence);
+    if (validation_ && !shape.IsNull()) Validate(entity, shape, occurrence);
     AddPmi(entity, occurrence);
     return definition;
+  }
+
+  void Validate(Entity product, const TopoDS_Shape& shape, ProductOccurrence& occurrence) const {
+    const int subject = file_.text()->Find(file_.NumberOf(product));
+    if (const auto is_valid = validation_->Check(subject, shape, occurrence);
+        is_valid && options_.step.add_result_to_name)
+      occurrence.set_name(occurrence.name() + (*is_valid ? " (valid)" : " (not valid)"));
   }
 
   void AddPmi(Entity subject, ProductOccurrence& occurrence) const {
@@ -208,6 +220,7 @@ class AssemblyBuilder {
   const StepLooks looks_;
   const StepProperties properties_;
   std::optional<StepPmi> pmi_;
+  std::optional<StepValidation> validation_;
   std::unordered_map<Entity, std::string> references_;
   std::string common_name_;
   std::unordered_map<const StepProduct*, Definition> definitions_;

@@ -9,6 +9,7 @@
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/saved_views.h"
 #include "kernel/formats/step/stated_markups.h"
+#include "kernel/formats/step/validation.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -100,6 +101,8 @@ class StepPmi::Reader {
     ReadTexts();
     ReadDrawings();
     for (const StatedMarkup& stated : stated_) Add(stated);
+    for (const auto& [record, places] : shown_)
+      if (!places.empty() && !places_.contains(record)) pmi_.records_.push_back({record, stated_[places[0]].markup});
     ReadViews();
   }
 
@@ -287,6 +290,7 @@ class StepPmi::Reader {
 
   void Add(const StatedMarkup& stated) {
     for (const int item : source_.aspects.ItemsOf(stated.about)) pmi_.links_.push_back({stated.markup, item});
+    for (const int record : stated.records) pmi_.records_.push_back({record, stated.markup});
     const auto [entry, is_new] = items_.try_emplace(stated.markup.get());
     if (!is_new) return;
     entry->second = Make<AnnotationItem>();
@@ -339,7 +343,7 @@ void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
   else add(occurrence);
 }
 
-void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of) const {
+void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of, const StepValidation* validation) const {
   PieceFinder finder;
   std::vector<TopoDS_Shape> shapes;
   for (const Link& link : links_)
@@ -357,6 +361,11 @@ void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of) const {
     Object* const piece = shapes[i].IsNull() ? nullptr : finder.At(shapes[i]);
     auto link = Make<MarkupLinkedItem>();
     if (piece && link->SetTarget(piece)) links_[i].markup->linked_items.push_back(link);
+  }
+  if (validation) {
+    std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> affected;
+    for (size_t i = 0; i < links_.size(); ++i) affected[links_[i].markup.get()].push_back(shapes[i]);
+    for (const auto& [record, markup] : records_) validation->Check(record, affected[markup.get()], *markup);
   }
   for (const auto& [subject, content] : contents_)
     for (const auto& view : content.views) MendScale(*view, size);

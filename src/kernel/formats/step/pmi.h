@@ -13,6 +13,7 @@ namespace kvn::kernel {
 
 class ModelFile;
 class ProductOccurrence;
+class StepValidation;
 
 class StepPmi {
  public:
@@ -24,7 +25,7 @@ class StepPmi {
 
   // Lets the markups point at the faces, edges and bodies that they are about, once all parts are there.
   using ShapeOf = std::function<TopoDS_Shape(int record)>;  // null when nothing was made of the record
-  void Finish(const ModelFile& model, const ShapeOf& shape_of) const;
+  void Finish(const ModelFile& model, const ShapeOf& shape_of, const StepValidation* validation) const;
 
  private:
   class Reader;
@@ -39,6 +40,7 @@ class StepPmi {
   };
   std::unordered_map<int, Content> contents_;  // by subject
   std::vector<Link> links_;
+  std::vector<std::pair<int, Ref<Markup>>> records_;  // that draw markups or state what they mean
 };
 
 }  // namespace kvn::kernel

@@ -1,7 +1,5 @@
 #include "kernel/formats/step/properties.h"
 
-#include <BRepGProp.hxx>
-#include <GProp_GProps.hxx>
 #include <StepBasic_ConversionBasedUnit.hxx>
 #include <StepBasic_DerivedUnit.hxx>
 #include <StepBasic_DerivedUnitElement.hxx>
@@ -10,7 +8,6 @@
 #include <StepBasic_ProductDefinition.hxx>
 #include <StepBasic_ProductDefinitionRelationship.hxx>
 #include <StepBasic_SiUnit.hxx>
-#include <StepGeom_CartesianPoint.hxx>
 #include <StepRepr_DescriptiveRepresentationItem.hxx>
 #include <StepRepr_MeasureRepresentationItem.hxx>
 #include <StepRepr_ProductDefinitionShape.hxx>
@@ -36,7 +33,7 @@ Handle(StepBasic_MeasureWithUnit) MeasureOf(const Handle(StepRepr_Representation
   return measure.IsNull() ? Handle(StepBasic_MeasureWithUnit)() : measure->GetMeasureWithUnit();
 }
 
-constexpr std::string_view kMaterial = "material property", kGeometricValidation = "geometric validation property";
+constexpr std::string_view kMaterial = "material property";
 
 bool IsValidation(std::string_view name) { return name.ends_with("validation property"); }
 
@@ -106,22 +103,6 @@ void ForItems(const Handle(StepRepr_Representation)& values, Function&& function
   for (Standard_Integer i = 1; i <= values->NbItems(); ++i) function(values->ItemsValue(i));
 }
 
-// Stored values and computed ones, as values of an attribute.
-struct Check {
-  Attribute& attribute;
-  bool passed = true;
-
-  void AddPercent(const std::string& title, double stored, double computed, double allowed) {
-    attribute.values.push_back({title + " in file", RealValue{stored}});
-    attribute.values.push_back({title + " computed", RealValue{computed}});
-    passed &= (stored ? std::abs(computed / stored - 1) * 100 : std::abs(computed)) <= allowed;
-  }
-  void AddDistance(const std::string& title, double distance, double allowed) {
-    attribute.values.push_back({title, RealValue{distance}});
-    passed &= distance <= allowed;
-  }
-};
-
 }  // namespace
 
 StepProperties::StepProperties(const StepFile& file, const LoadOptions& options) : options_(options) {
@@ -173,38 +154,6 @@ void StepProperties::AddMaterial(const Standard_Transient* subject, ProductOccur
   if (material == PhysicalMaterialValues()) return;
   SetPhysicalMaterial(product, material);
   if (product.part) SetPhysicalMaterial(*product.part, material);
-}
-
-void StepProperties::Validate(const Standard_Transient* subject, const TopoDS_Shape& shape,
-                              ProductOccurrence& product) const {
-  if (!options_.step.read_validation_properties || shape.IsNull()) return;
-  auto attribute = Make<Attribute>(std::string("Validation"));
-  Check check{*attribute};
-  GProp_GProps volume, area;
-  for (const Property& property : Of(subject)) {
-    if (property.name != kGeometricValidation) continue;
-    ForItems(property.values, [&](const Handle(StepRepr_RepresentationItem)& item) {
-      const auto measure = MeasureOf(item);
-      const auto centroid = Handle(StepGeom_CartesianPoint)::DownCast(item);
-      const std::string name = TextOf(item->Name());
-      if (volume.Mass() == 0) BRepGProp::VolumeProperties(shape, volume);
-      if (!measure.IsNull() && name == "volume measure") {
-        check.AddPercent("Volume", measure->ValueComponent(), volume.Mass(), options_.step.thresholds.volume);
-      } else if (!measure.IsNull() && name == "surface area measure") {
-        BRepGProp::SurfaceProperties(shape, area);
-        check.AddPercent("Area", measure->ValueComponent(), area.Mass(), options_.step.thresholds.area);
-      } else if (!centroid.IsNull() && centroid->NbCoordinates() == 3) {
-        const gp_Pnt stored(centroid->CoordinatesValue(1), centroid->CoordinatesValue(2),
-                            centroid->CoordinatesValue(3));
-        check.AddDistance("Distance of centroids", stored.Distance(volume.CentreOfMass()),
-                          options_.step.thresholds.centroid);
-      }
-    });
-  }
-  if (attribute->values.empty()) return;
-  attribute->values.push_back({std::string("Valid"), int32_t{check.passed}});
-  product.EditAttributes().push_back(attribute);
-  if (options_.step.add_result_to_name) product.set_name(product.name() + (check.passed ? " (valid)" : " (not valid)"));
 }
 
 }  // namespace kvn::kernel

@@ -1,5 +1,4 @@
-// What a STEP file tells about its products beside their shapes: attributes that users gave them, materials, and
-// validation properties.
+// What a STEP file tells about its products beside their shapes: attributes that users gave them, and materials.
 #pragma once
 
 #include <StepRepr_PropertyDefinition.hxx>
@@ -21,9 +20,6 @@ class StepProperties {
   // The subject is a product definition, or the use of one in an assembly.
   void AddAttributes(const Standard_Transient* subject, Entity& entity) const;
   void AddMaterial(const Standard_Transient* subject, ProductOccurrence& product) const;
-  // Compares the volume, area and centroid that the source system stored with those of the shape, and adds an
-  // attribute that tells both.
-  void Validate(const Standard_Transient* subject, const TopoDS_Shape& shape, ProductOccurrence& product) const;
 
  private:
   struct Property {

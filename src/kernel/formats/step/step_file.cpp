@@ -62,7 +62,8 @@ StepFile::StepFile(const Source& source, const LoadOptions& options, ProgressSco
   if (!options.step.code_page.empty())
     if (auto text = FromCodePage(content, CodePageOf(options.step.code_page))) own = std::move(*text), content = own;
   content = HarmlessText(content, own);
-  if (options.read_pmi && HasAnnotations(content)) text_ = std::make_unique<StepText>(std::string(content));
+  if ((options.read_pmi && HasAnnotations(content)) || options.step.read_validation_properties)
+    text_ = std::make_unique<StepText>(std::string(content));
   model_ = Parse(content, Handle(StepData_Protocol)::DownCast(session()->Protocol()), progress);
   if (IsBreakRequested() || model_.IsNull() || model_->NbEntities() == 0) throw ReadFailure{};
   RemoveDamage(model_, session()->Protocol());  // before the session checks the model: that would break down over it

@@ -47,7 +47,7 @@ class StepFile {
   int NumberOf(const Standard_Transient* entity) const { return entity ? model_->IdentLabel(entity) : 0; }
   Handle(Standard_Transient) EntityOf(int64_t number) const;
 
-  // For readers of annotations; null when they weren't asked for, or the file has none.
+  // For annotations and validation; null when they weren't asked for, or the file has none.
   const StepText* text() const { return text_.get(); }
 
   // Null when nothing was made of the entity.
