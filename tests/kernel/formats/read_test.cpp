@@ -113,6 +113,35 @@ TEST_F(ReadTest, StepPropertiesBecomeAttributes) {
   EXPECT_TRUE(load(options)->roots[0]->attributes().empty());
 }
 
+// Widespread CAD systems write "$" where they have no name.
+TEST_F(ReadTest, WhatHasNoNameInStepIsThere) {
+  const std::string text = ReadFile(kModels + "assembly.stp").value();
+  const LoadedModel whole = LoadModel("assembly.stp");
+  ASSERT_TRUE(whole.model);
+  for (const char* entity : {"ADVANCED_FACE(", "CARTESIAN_POINT(", "ITEM_DEFINED_TRANSFORMATION(",
+                             "REPRESENTATION_RELATIONSHIP(", "PRODUCT_DEFINITION_SHAPE(", "STYLED_ITEM("}) {
+    std::string nameless;
+    size_t copied = 0, count = 0;
+    for (size_t at; (at = text.find(entity, copied)) != text.npos; ++count) {
+      const size_t name = text.find('\'', at), end = text.find('\'', name + 1) + 1;
+      nameless.append(text, copied, name - copied).append("$");
+      copied = end;
+    }
+    EXPECT_GT(count, 0u) << entity;
+    const LoadedModel loaded = Load(Source::Memory("a.stp", nameless.append(text, copied)), Everything());
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << entity;
+    EXPECT_EQ(NamesBelow(*loaded.model->roots[0]), NamesBelow(*whole.model->roots[0])) << entity;
+    const auto faces_of = [](const LoadedModel& model) {
+      size_t faces = 0;
+      for (const PartDefinition* part : model.model->Parts())
+        for (const auto& item : part->items)
+          if (const auto* body = As<BrepModel>(item.get())) faces += body->brep->Faces().size();
+      return faces;
+    };
+    EXPECT_EQ(faces_of(loaded), faces_of(whole)) << entity;
+  }
+}
+
 TEST_F(ReadTest, StepTextsComeInManyEncodings) {
   const struct {
     std::string written, code_page, name;

@@ -1,10 +1,15 @@
 #include "kernel/formats/step/parser.h"
 
+#include <Interface_Check.hxx>
+#include <Interface_EntityIterator.hxx>
+#include <Interface_FileParameter.hxx>
 #include <Interface_ParamType.hxx>
+#include <Interface_ReportEntity.hxx>
 #include <StepData_FileRecognizer.hxx>
 #include <StepData_StepReaderData.hxx>
 #include <StepData_StepReaderTool.hxx>
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <deque>
@@ -263,6 +268,45 @@ class Parser {
   size_t list_count_ = 0, header_count_ = 0;
 };
 
+// Calls the function for each record of an entity: one for each of its types, and the lists in them.
+template <class Function>
+void ForRecordsOf(const StepData_StepReaderData& data, Standard_Integer number, const Function& function) {
+  for (; number > 0; number = data.IsComplex(number) ? data.NextForComplex(number) : 0) {
+    function(number);
+    for (Standard_Integer i = 1; i <= data.NbParams(number); ++i)
+      if (const Standard_Integer list = data.SubListNumber(number, i, false)) function(list);
+  }
+}
+
+// A text that was left out is an empty one. Open CASCADE refuses the entity over it, and with it all that uses it.
+void FillInTexts(StepData_StepReaderTool& tool, const Handle(StepData_StepReaderData)& data,
+                 StepData_StepModel& model) {
+  constexpr std::string_view kNoText = "not a quoted String";
+  for (Standard_Integer record = data->FindNextRecord(0); record > 0; record = data->FindNextRecord(record)) {
+    const Handle(Standard_Transient)& entity = data->BoundEntity(record);
+    const Standard_Integer number = entity.IsNull() ? 0 : model.Number(entity);
+    if (number == 0 || !model.IsErrorEntity(number)) continue;
+    bool is_filled = false;
+    const Handle(Interface_Check) check = model.Check(number, true);
+    for (Standard_Integer i = 1; i <= check->NbFails(); ++i) {
+      const char* const what = std::strstr(check->CFail(i), "Parameter n0.");
+      int place = 0;
+      if (!what || !std::string_view(what).ends_with(kNoText) || std::sscanf(what, "Parameter n0.%d", &place) != 1)
+        continue;
+      ForRecordsOf(*data, record, [&](Standard_Integer part) {
+        if (place > data->NbParams(part) || data->ParamType(part, place) != Interface_ParamVoid) return;
+        data->ChangeParam(part, place).Init("''", Interface_ParamText);
+        is_filled = true;
+      });
+    }
+    if (!is_filled) continue;
+    Handle(Interface_Check) result = new Interface_Check(entity);
+    tool.AnalyseRecord(record, entity, result);
+    model.ClearReportEntity(number);
+    if (result->HasFailed()) model.SetReportEntity(number, new Interface_ReportEntity(result, entity));
+  }
+}
+
 }  // namespace
 
 Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Protocol)& protocol,
@@ -270,12 +314,14 @@ Handle(StepData_StepModel) ParseStep(std::string text, const Handle(StepData_Pro
   ProgressScope scope(progress, progress_units, static_cast<int32_t>(text.size() / (64 * 1024) + 1));
   Parser parser(text, scope);
   parser.ReadFile();
-  StepData_StepReaderTool tool(parser.Result(), protocol);
+  const Handle(StepData_StepReaderData) data = parser.Result();
+  StepData_StepReaderTool tool(data, protocol);
   tool.SetErrorHandle(true);
   tool.PrepareHeader(nullptr);
   tool.Prepare();
   const Handle(StepData_StepModel) model = new StepData_StepModel;
   tool.LoadModel(model);
+  if (model->Reports().NbEntities() > 0) FillInTexts(tool, data, *model);
   if (model->Protocol().IsNull()) model->SetProtocol(protocol);
   return model;
 } catch (const Unusual&) {
