@@ -1,0 +1,93 @@
+#include "kernel/engines/comparison.h"
+
+#include <algorithm>
+
+namespace kvn::kernel {
+
+FaceComparison::FaceComparison(std::vector<PlacedMesh> before, std::vector<PlacedMesh> after, double tolerance)
+    : exact_{Projection(std::move(before)), Projection(std::move(after))}, tolerance_(tolerance) {
+  for (const Projection& side : exact_)
+    for (const PlacedMesh& item : side.items()) sag_ = std::max(sag_, 2 * item.part->sag);
+}
+
+// What the near triangles of the other side leave of a triangle.
+void FaceComparison::FindRest(int side, uint32_t triangle, std::span<const uint32_t> near,
+                              std::vector<Polygon>& rest) const {
+  const TreeTriangle& t = exact_[side].tree()[triangle];
+  const Vec3 o = t.corners[0], n = Normalized(Cross(t.corners[1] - o, t.corners[2] - o));
+  rest.assign(1, Polygon(t.corners, t.corners + 3));
+  std::vector<Polygon> next;
+  const auto is_sliver = [&](const Polygon& p) {
+    double length = 0;
+    for (size_t k = 0; k < p.size(); ++k) length += Distance(p[k], p[(k + 1) % p.size()]);
+    return 4 * AreaAndCenter(p).first <= std::min(tolerance_, 1e-3) * length;
+  };
+  for (const uint32_t j : near) {
+    const TreeTriangle& other = exact_[1 - side].tree()[j];
+    // Only as far as it is close, and as it looks from the side of the triangle.
+    Polygon cover(other.corners, other.corners + 3);
+    for (const double sign : {1., -1.})
+      cover = Clipped(cover, [&](Vec3 p) { return tolerance_ + sag_ - sign * Dot(p - o, n); });
+    for (Vec3& p : cover) p = p - n * Dot(p - o, n);
+    if (cover.empty()) continue;
+    next.clear();
+    for (const Polygon& piece : rest) {
+      const size_t before = next.size();
+      Polygon inside = piece;
+      for (size_t k = 0; k < cover.size() && !inside.empty(); ++k) {
+        const Vec3 c = cover[k], out = Normalized(Cross(cover[(k + 1) % cover.size()] - c, n));
+        if (Polygon cut = Clipped(inside, [&](Vec3 p) { return Dot(p - c, out); }); !is_sliver(cut))
+          next.push_back(std::move(cut));
+        inside = Clipped(inside, [&](Vec3 p) { return -Dot(p - c, out); });
+      }
+      // Without anything in common the piece stays whole: else it would fall into ever more pieces.
+      if (is_sliver(inside)) next.resize(before), next.push_back(piece);
+    }
+    rest.swap(next);
+    if (rest.empty()) return;
+  }
+}
+
+// From the exact surface here to the exact surfaces there.
+bool FaceComparison::Differs(int side, const Polygon& polygon) {
+  const auto here = exact_[side].Project(AreaAndCenter(polygon).second);
+  const auto there = here ? exact_[1 - side].Project(here->point) : std::nullopt;
+  return !there || std::abs(there->distance) > tolerance_;
+}
+
+std::array<FaceComparison::Side, 2> FaceComparison::Compare(ProgressScope& progress, int32_t units) {
+  const TriangleTree* const trees[2] = {&exact_[0].tree(), &exact_[1].tree()};
+  std::vector<std::array<uint32_t, 2>> pairs;
+  double gap = tolerance_ + sag_;
+  trees[0]->ForEachPair(*trees[1], {}, gap, [&](uint32_t i, uint32_t j) {
+    const Vec3 *const a = (*trees[0])[i].corners, *const b = (*trees[1])[j].corners;
+    const Vec3 n = Cross(a[1] - a[0], a[2] - a[0]), m = Cross(b[1] - b[0], b[2] - b[0]);
+    if (Dot(n, m) > 0.9 * Length(n) * Length(m)) pairs.push_back({i, j});
+  });
+  std::array<Side, 2> sides;
+  std::vector<uint32_t> near;
+  std::vector<Polygon> rest;
+  for (int side = 0; side < 2; ++side) {
+    std::vector<uint32_t> starts;  // of the faces of each item
+    for (uint32_t item = 0; item < items(side).size(); ++item) {
+      starts.push_back(uint32_t(sides[side].size()));
+      for (uint32_t face = 0; face < items(side)[item].part->face_count; ++face)
+        sides[side].push_back({item, face, {}});
+    }
+    std::sort(pairs.begin(), pairs.end(), [&](auto& a, auto& b) { return a[side] < b[side]; });
+    size_t at = 0;
+    ProgressScope phase(progress, units / 2, int32_t(trees[side]->size()));
+    for (uint32_t i = 0; i < trees[side]->size(); ++i) {
+      for (near.clear(); at < pairs.size() && pairs[at][side] == i; ++at) near.push_back(pairs[at][1 - side]);
+      FindRest(side, i, near, rest);
+      const TreeTriangle& t = (*trees[side])[i];
+      const uint32_t face = items(side)[t.owner].part->triangles[t.number].face;
+      for (Polygon& polygon : rest)
+        if (Differs(side, polygon)) sides[side][starts[t.owner] + face].rest.push_back(std::move(polygon));
+      StopIf(phase.Step());
+    }
+  }
+  return sides;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,13 @@
+// What a host holds of an engine. No model ever contains it, so it has no kind of its own among the entities.
+#pragma once
+
+#include "kernel/object/object.h"
+
+namespace kvn::kernel {
+
+class EngineObject : public Object {
+ public:
+  Kind kind() const override { return Kind::Object; }
+};
+
+}  // namespace kvn::kernel

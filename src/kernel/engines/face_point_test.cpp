@@ -1,0 +1,78 @@
+#include "kernel/engines/face_point_test.h"
+
+#include <BRepTopAdaptor_FClass2d.hxx>
+#include <Precision.hxx>
+#include <Standard_Failure.hxx>
+#include <algorithm>
+
+#include "kernel/geometry/error.h"
+#include "kernel/geometry/occt_surface.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+// A body around the face alone, for as long as its shape is made.
+TopoDS_Face ShapeOf(Face& face) {
+  Ref<Face> kept(&face);  // it may be free-standing, and must be so again
+  std::vector<TopoDS_Face> shapes;
+  const auto make = [&] {
+    auto shell = Make<Shell>();
+    shell->Add(&face);
+    auto connex = Make<Connex>();
+    connex->shells.push_back(shell);
+    auto body = Make<BrepData>();
+    body->Add(connex.get());
+    shapes = FacesOf(*body);
+  };
+  try {
+    make();
+  } catch (...) {
+    kept.Release();
+    throw;
+  }
+  kept.Release();
+  if (shapes.size() != 1) throw GeometryError("a face has no shape");
+  return shapes[0];
+}
+
+}  // namespace
+
+struct FacePointTest::Known {
+  explicit Known(Face& face)
+      : face(&face),
+        surface(face.surface()),
+        from_host(ToOcct(*surface).parameters),
+        shape(ShapeOf(face)),
+        classifier(shape, Precision::PConfusion()) {}
+
+  Weak<Face> face;
+  const Surface* surface;
+  UvMap from_host;
+  TopoDS_Face shape;
+  BRepTopAdaptor_FClass2d classifier;
+};
+
+FacePointTest::FacePointTest(size_t capacity) : capacity_(std::max<size_t>(capacity, 1)) {}
+FacePointTest::~FacePointTest() = default;
+
+bool FacePointTest::IsInside(Face& face, Vec2 uv, double tolerance) try {
+  if (!face.surface()) throw GeometryError("a face has no surface");
+  const auto found = std::ranges::find_if(
+      known_, [&](const Known& known) { return known.face.get() == &face && known.surface == face.surface(); });
+  if (found != known_.end()) {
+    known_.splice(known_.begin(), known_, found);
+  } else {
+    known_.emplace_front(face);
+    if (known_.size() > capacity_) known_.pop_back();
+  }
+  Known& known = known_.front();
+  const Vec2 own = known.from_host(uv);
+  const gp_Pnt2d point(own.x, own.y);
+  if (known.classifier.Perform(point) != TopAbs_OUT) return true;
+  return tolerance > 0 && known.classifier.TestOnRestriction(point, tolerance) == TopAbs_ON;
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,123 @@
+#include "kernel/engines/triangle_tree.h"
+
+namespace kvn::kernel {
+
+uint32_t TriangleTree::Split(std::vector<Item>& items, const Range& range) {
+  Bounds centers;
+  for (uint32_t i = range.begin; i < range.end; ++i)
+    for (int k = 0; k < 3; ++k) {
+      centers.min[k] = std::min(centers.min[k], items[i].Center(k));
+      centers.max[k] = std::max(centers.max[k], items[i].Center(k));
+    }
+  struct Bin {
+    Bounds bounds;
+    uint32_t count = 0;
+  } bins[3][kBins];
+  float scale[3];
+  for (int k = 0; k < 3; ++k) {
+    const float width = centers.max[k] - centers.min[k];
+    scale[k] = width > 0 ? kBins * 0.9999f / width : 0;
+  }
+  const auto bin = [&](const Item& item, int k) { return uint32_t((item.Center(k) - centers.min[k]) * scale[k]); };
+  for (uint32_t i = range.begin; i < range.end; ++i)
+    for (int k = 0; k < 3; ++k) {
+      Bin& b = bins[k][bin(items[i], k)];
+      b.bounds.Extend(items[i].bounds), ++b.count;
+    }
+  float best = Bounds::kFar;
+  int axis = -1;
+  uint32_t last = 0;
+  for (int k = 0; k < 3; ++k) {
+    if (scale[k] == 0) continue;
+    float costs[kBins];
+    Bin right;
+    for (uint32_t b = kBins - 1; b > 0; --b) {
+      right.bounds.Extend(bins[k][b].bounds), right.count += bins[k][b].count;
+      costs[b - 1] = right.count ? right.bounds.Area() * right.count : 0;
+    }
+    Bin left;
+    for (uint32_t b = 0; b + 1 < kBins; ++b) {
+      left.bounds.Extend(bins[k][b].bounds), left.count += bins[k][b].count;
+      if (left.count == 0 || left.count == range.end - range.begin) continue;
+      if (const float cost = costs[b] + left.bounds.Area() * left.count; cost < best) best = cost, axis = k, last = b;
+    }
+  }
+  if (axis < 0) return (range.begin + range.end) / 2;
+  const auto middle = std::partition(items.begin() + range.begin, items.begin() + range.end,
+                                     [&](const Item& item) { return bin(item, axis) <= last; });
+  return uint32_t(middle - items.begin());
+}
+
+TriangleTree::TriangleTree(std::vector<TreeTriangle> triangles) : triangles_(std::move(triangles)) {
+  std::erase_if(triangles_, [](const TreeTriangle& t) {
+    constexpr double kFarthest = 1e18;  // its square is still a float
+    return !std::ranges::all_of(t.corners, [](Vec3 p) {
+      return std::abs(p.x) < kFarthest && std::abs(p.y) < kFarthest && std::abs(p.z) < kFarthest;
+    });
+  });
+  Build();
+}
+
+void TriangleTree::Build() {
+  std::vector<Item> items(triangles_.size());
+  Range all{0, uint32_t(items.size()), {}};
+  for (uint32_t i = 0; i < items.size(); ++i) {
+    Box box;
+    for (Vec3 corner : triangles_[i].corners) box.Extend(corner);
+    box_.Extend(box);
+    const double ends[6] = {box.min.x, box.min.y, box.min.z, box.max.x, box.max.y, box.max.z};
+    for (int k = 0; k < 3; ++k) {
+      items[i].bounds.min[k] = std::nextafter(float(ends[k]), -Bounds::kFar);
+      items[i].bounds.max[k] = std::nextafter(float(ends[k + 3]), Bounds::kFar);
+    }
+    items[i].number = i;
+    all.bounds.Extend(items[i].bounds);
+  }
+  if (items.empty()) return;
+  struct Open {
+    uint32_t node, level;
+    Range range;
+  };
+  std::vector<Open> open{{0, 0, all}};
+  nodes_.emplace_back();
+  while (!open.empty()) {
+    const auto [at, level, range] = open.back();
+    open.pop_back();
+    Range parts[4] = {range};
+    int count = 1;
+    while (count < 4) {  // part the largest that isn't a leaf yet
+      int largest = -1;
+      for (int i = 0; i < count; ++i)
+        if (parts[i].end - parts[i].begin > kLeaf &&
+            (largest < 0 || parts[i].bounds.Area() > parts[largest].bounds.Area()))
+          largest = i;
+      if (largest < 0) break;
+      const Range whole = parts[largest];
+      const uint32_t middle = level < kSteepLevels ? Split(items, whole) : (whole.begin + whole.end) / 2;
+      Range halves[2] = {{whole.begin, middle, {}}, {middle, whole.end, {}}};
+      for (Range& half : halves)
+        for (uint32_t i = half.begin; i < half.end; ++i) half.bounds.Extend(items[i].bounds);
+      parts[largest] = halves[0], parts[count++] = halves[1];
+    }
+    Node node;
+    for (int i = 0; i < 4; ++i) {
+      const Range& part = parts[i];
+      for (int k = 0; k < 3; ++k) {
+        node.boxes.min[k][i] = i < count ? part.bounds.min[k] : Bounds::kFar;
+        node.boxes.max[k][i] = i < count ? part.bounds.max[k] : -Bounds::kFar;
+      }
+      if (i >= count) continue;
+      const uint32_t size = part.end - part.begin;
+      const bool is_leaf = size <= kLeaf;
+      node.firsts[i] = is_leaf ? part.begin : uint32_t(nodes_.size());
+      node.counts[i] = is_leaf ? size : 0;
+      if (!is_leaf) open.push_back({uint32_t(nodes_.size()), level + 1, part}), nodes_.emplace_back();
+    }
+    nodes_[at] = node;
+  }
+  std::vector<TreeTriangle> sorted(triangles_.size());
+  for (uint32_t i = 0; i < items.size(); ++i) sorted[i] = triangles_[items[i].number];
+  triangles_ = std::move(sorted);
+}
+
+}  // namespace kvn::kernel
