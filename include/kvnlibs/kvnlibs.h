@@ -5,6 +5,8 @@
 #include <kvnlibs/assembly.h>
 #include <kvnlibs/base.h>
 #include <kvnlibs/bim.h>
+#include <kvnlibs/collision.h>
+#include <kvnlibs/comparison.h>
 #include <kvnlibs/curve.h>
 #include <kvnlibs/dimension.h>
 #include <kvnlibs/dll.h>
@@ -14,6 +16,7 @@
 #include <kvnlibs/fonts.h>
 #include <kvnlibs/gdt.h>
 #include <kvnlibs/graphics.h>
+#include <kvnlibs/hidden_lines.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/items.h>
 #include <kvnlibs/mesh.h>
@@ -32,8 +35,10 @@
 #include <kvnlibs/physical_material.h>
 #include <kvnlibs/prc.h>
 #include <kvnlibs/physical_properties.h>
+#include <kvnlibs/point_cloud.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
+#include <kvnlibs/section.h>
 #include <kvnlibs/shared.h>
 #include <kvnlibs/surface.h>
 #include <kvnlibs/topology.h>

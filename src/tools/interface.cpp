@@ -1,16 +1,32 @@
 // The functions that this folder implements.
+#include <kvnlibs/collision.h>
+#include <kvnlibs/comparison.h>
 #include <kvnlibs/draw.h>
+#include <kvnlibs/hidden_lines.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/physical_properties.h>
+#include <kvnlibs/point_cloud.h>
+#include <kvnlibs/section.h>
 
 #include "frame/interface_table.h"
 
 std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNCollisionCompute),
+      KVN_INTERFACE(KVNCompareFaces),
+      KVN_INTERFACE(KVNCompareFacesInBrepModels),
       KVN_INTERFACE(KVNComputeFaceArea),
       KVN_INTERFACE(KVNComputeModelFilePhysicalProperties),
+      KVN_INTERFACE(KVNComputeOrthoHLROnModelFile),
+      KVN_INTERFACE(KVNComputeOrthoHLROnModelFile2),
+      KVN_INTERFACE(KVNComputeOrthoHLROnModelFile3),
+      KVN_INTERFACE(KVNComputeOrthoHLROnRepresentationItems),
       KVN_INTERFACE(KVNComputePhysicalProperties),
+      KVN_INTERFACE(KVNComputePlanarSectionOnModelFile),
+      KVN_INTERFACE(KVNComputePlanarSectionOnRepresentationItem),
       KVN_INTERFACE(KVNComputePolyBrepPhysicalProperties),
+      KVN_INTERFACE(KVNCutWithMultiPlanarSectionOnModelFile),
+      KVN_INTERFACE(KVNCutWithMultiPlanarSectionOnRepresentationItems),
       KVN_INTERFACE(KVNDraw),
       KVN_INTERFACE(KVNDrawGetBoundingBox),
       KVN_INTERFACE(KVNDrawGetPartDefBoundingBox),
@@ -19,8 +35,18 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNDrawMarkup),
       KVN_INTERFACE(KVNDrawRepresentationItem),
       KVN_INTERFACE(KVNEntityDelete),
+      KVN_INTERFACE(KVNFaceUVPointInside),
+      KVN_INTERFACE(KVNFaceUVPointInsideManagerCreate),
+      KVN_INTERFACE(KVNFaceUVPointInsideManagerDelete),
+      KVN_INTERFACE(KVNHLRRepresentationItemGet),
       KVN_INTERFACE(KVNMiscComputeBoundingBox),
       KVN_INTERFACE(KVNMiscGetBoundingBox),
+      KVN_INTERFACE(KVNProjectPointCloud),
+      KVN_INTERFACE(KVNProjectPointCloud2),
+      KVN_INTERFACE(KVNProjectPointCloud3),
+      KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromModelFile),
+      KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromRI),
+      KVN_INTERFACE(KVNProjectPointCloudManagerDelete),
   };
   return rows;
 }
