@@ -1,8 +1,12 @@
 #include "kernel/engines/face_point_test.h"
 
 #include <BRepTopAdaptor_FClass2d.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom2dAPI_ProjectPointOnCurve.hxx>
 #include <Precision.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 
 #include "kernel/geometry/error.h"
@@ -34,6 +38,19 @@ TopoDS_Face ShapeOf(Face& face) {
   kept.Release();
   if (shapes.size() != 1) throw GeometryError("a face has no shape");
   return shapes[0];
+}
+
+// In parameters.
+bool IsNearBorder(const TopoDS_Face& face, const gp_Pnt2d& point, double tolerance) {
+  for (TopExp_Explorer e(face, TopAbs_EDGE); e.More(); e.Next()) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(e.Current()), face, first, last);
+    if (curve.IsNull()) continue;
+    if (std::min(point.Distance(curve->Value(first)), point.Distance(curve->Value(last))) <= tolerance) return true;
+    const Geom2dAPI_ProjectPointOnCurve foot(point, curve, first, last);
+    if (foot.NbPoints() > 0 && foot.LowerDistance() <= tolerance) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -70,7 +87,7 @@ bool FacePointTest::IsInside(Face& face, Vec2 uv, double tolerance) try {
   const Vec2 own = known.from_host(uv);
   const gp_Pnt2d point(own.x, own.y);
   if (known.classifier.Perform(point) != TopAbs_OUT) return true;
-  return tolerance > 0 && known.classifier.TestOnRestriction(point, tolerance) == TopAbs_ON;
+  return tolerance > 0 && IsNearBorder(known.shape, point, tolerance);
 } catch (const Standard_Failure& failure) {
   throw GeometryError(failure.GetMessageString());
 }
