@@ -180,6 +180,64 @@ TEST_F(AnalysisTest, PlanesCutItemsAndModels) {
   kvn.KVNAsmModelFileDelete(model);
 }
 
+TEST_F(AnalysisTest, SavedViewsCutWithTheirClippingPlanes) {
+  auto plane = Prepared<KVNSurfPlaneData>();
+  plane.m_sTransformation.m_sOrigin = At(0.25, 0, 0), plane.m_sTransformation.m_sScale = At(1, 1, 1);
+  plane.m_sTransformation.m_sXAxis = At(0, 1, 0), plane.m_sTransformation.m_sYAxis = At(0, 0, 1);
+  KVNUVParameterizationData& parameters = plane.m_sUVParameterization;
+  parameters.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), -10, -10};
+  parameters.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 10, 10};
+  parameters.m_dUCoeffA = parameters.m_dVCoeffA = 1;
+  auto scene = Prepared<KVNGraphSceneDisplayParametersData>();
+  KVNEntityHandle surface = nullptr, view = nullptr;
+  ASSERT_EQ(kvn.KVNSurfPlaneCreate(&plane, &surface), KVN_SUCCESS);
+  scene.m_uiPlaneSize = 1, scene.m_ppClippingPlanes = &surface;
+  scene.m_uiBackgroundStyleIndex = scene.m_uiDefaultStyleIndex = ~0u;
+  auto data = Prepared<KVNMkpViewData>();
+  ASSERT_EQ(kvn.KVNGraphSceneDisplayParametersCreate(&scene, &data.m_pSceneDisplayParameters), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNMkpViewCreate(&data, &view), KVN_SUCCESS);
+
+  const KVNEntityHandle model = Model({Occurrence("a", {}, Part({Brick()}))});
+  const KVNHLRViewPlaneData side{sizeof side, {}, {1, 0, 0}, {0, 0, 1}, false};
+  KVNEntityHandle* results = nullptr;
+  uint32_t count = 0;
+  ASSERT_EQ(kvn.KVNComputeOrthoHLROnModelFile2(model, view, &side, &count, &results), KVN_SUCCESS);
+  ASSERT_EQ(count, 1u);
+  auto drawn = Prepared<KVNHLRRepresentationItemData>();
+  ASSERT_EQ(kvn.KVNHLRRepresentationItemGet(results[0], &drawn), KVN_SUCCESS);
+  EXPECT_EQ(TypeOf(drawn.m_pEntity), kKVNTypeRiBrepModel);
+  double width = 0;
+  for (uint32_t i = 0; i < drawn.m_uiSegmentsSize; ++i) {
+    auto line = Prepared<KVNCrvLineData>();
+    ASSERT_EQ(kvn.KVNCrvLineGet(drawn.m_pSegments[i].m_pEntity, &line), KVN_SUCCESS);
+    width = std::max(width, line.m_sTransformation.m_sOrigin.m_dX);
+  }
+  EXPECT_NEAR(width, 0.25, 1e-6);
+  kvn.KVNHLRRepresentationItemGet(nullptr, &drawn);
+  kvn.KVNComputeOrthoHLROnModelFile2(nullptr, nullptr, nullptr, &count, &results);
+  kvn.KVNEntityDelete(view);
+  kvn.KVNAsmModelFileDelete(model);
+}
+
+TEST_F(AnalysisTest, TheHostCanBreakAnything) {
+  static int32_t flag = 0;
+  ASSERT_EQ(kvn.KVNDllSetCallbacksProgress(nullptr, nullptr, nullptr, nullptr, nullptr, &flag), KVN_SUCCESS);
+  const KVNEntityHandle model = Model({Occurrence("a", {}, Part({Brick()}))});
+  const KVNHLRViewPlaneData view{sizeof view, {}, {1, 0, 0}, {0, 1, 0}, false};
+  const KVNPlanarSectionData plane{sizeof plane, At(0, 0, 1), At(0, 0, 1), false, true};
+  auto compared = Prepared<KVNCompareFacesResultData>();
+  KVNEntityHandle manager = nullptr, *handles = nullptr;
+  uint32_t count = 0;
+  flag = 1;
+  EXPECT_EQ(kvn.KVNComputeOrthoHLROnModelFile2(model, nullptr, &view, &count, &handles), KVN_BREAK);
+  EXPECT_EQ(kvn.KVNProjectPointCloudManagerCreateFromModelFile(model, &manager), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &handles), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNCompareFacesInBrepModels(model, model, 0.01, &compared), KVN_ERROR);
+  flag = 0;
+  EXPECT_FALSE(manager || handles || compared.m_pModelFile);
+  kvn.KVNAsmModelFileDelete(model);
+}
+
 TEST_F(AnalysisTest, ComparisonMarksTheFacesThatChanged) {
   const KVNEntityHandle before = Model({Occurrence("a", {}, Part({Brick()}))});
   const KVNEntityHandle after = Model({Occurrence("b", {.x = 0.5}, Part({Brick()}))});
