@@ -8,6 +8,7 @@ packages=(
   libassimp-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libjpeg-dev libminizip-dev
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
+  qpdf # reads PDFs for the stand-in of a viewer
   poppler-utils # tests copy text out of our PDFs with it
   nodejs # runs the scripts of our PDFs in a stand-in of a viewer
 )

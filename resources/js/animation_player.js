@@ -4,7 +4,10 @@
 // document call playAnims and playSequence.
 
 var KVNPDFAnimationArray = [];
+var stTimer;
 var stbIsPlaying = false;
+var stbFirstTime = true; // no frame was shown since the start
+var stNbRepeat = 0; // how often the whole is played again
 var stElapsedTime = 0;
 var stFirstAnimToPlay = 0;
 var stLastAnimToPlay = -1; // -1 for all animations
@@ -89,20 +92,56 @@ function KVNPDFParseMatrix(m) {
   return { position: [m[12], m[13], m[14]], rotation: KVNPDFRotationOf(x, y, z), scale: scale };
 }
 
+function KVNPDFAppearanceType(color, opacity, renderMode, isReset) {
+  this.color = color;
+  this.opacity = opacity;
+  this.renderMode = renderMode;
+  this.isReset = isReset;
+}
 function KVNPDFParseAppearance(a) {
-  return { color: [a[0], a[1], a[2]], opacity: a[3], renderMode: KVNPDFGetStringFromRenderModeLowerCase(a[4]),
-           isReset: a[5] == 1 };
+  return new KVNPDFAppearanceType([a[0], a[1], a[2]], a[3], KVNPDFGetStringFromRenderModeLowerCase(a[4]), a[5] == 1);
 }
 
 function KVNPDFGetStringFromRenderModeLowerCase(mode) {
   return ["transparent bounding box", "solid", "transparent", "solid wireframe", "illustration", "solid outline",
-          "shadedillustration", "boundingbox", "transparent bounding box outline", "wireframe", "shaded wireframe",
-          "transparent wireframe", "hidden wireframe", "vertices", "shadedvertices"][mode];
+          "shaded illustration", "bounding box", "transparent bounding box outline", "wireframe", "shaded wireframe",
+          "transparent wireframe", "hidden wireframe", "vertices", "shaded vertices"][mode];
 }
 
+function KVNPDFCameraType(position, target, up, scale, isOrthographic, fieldOfView) {
+  this.position = position;
+  this.target = target;
+  this.up = up;
+  this.scale = scale;
+  this.isOrthographic = isOrthographic;
+  this.fieldOfView = fieldOfView;
+}
 function KVNPDFParseCamera(c) {
-  return { position: c.slice(0, 3), target: c.slice(3, 6), up: c.slice(6, 9), scale: c[9], isOrthographic: c[11] == 1,
-           fieldOfView: c[12] };
+  return new KVNPDFCameraType(c.slice(0, 3), c.slice(3, 6), c.slice(6, 9), c[9], c[11] == 1, c[12]);
+}
+
+function KVNPDFKeyFrameType(time, value, isSmooth, isOpacitySmooth) {
+  this.time = time;
+  this.value = value;
+  this.isSmooth = isSmooth;
+  this.isOpacitySmooth = isOpacitySmooth;
+}
+function KVNPDFCopyKeyFrame(frame) {
+  return new KVNPDFKeyFrameType(frame.time, frame.value, frame.isSmooth, frame.isOpacitySmooth);
+}
+function KVNPDFAnimationMotionType() {
+  this.targets = [];
+  this.placements = [];
+  this.appearances = [];
+  this.cameras = [];
+  this.start = Infinity;
+  this.end = 0;
+  this.repeats = false;
+}
+function KVNPDFAnimationType(name, framesPerSecond) {
+  this.name = name;
+  this.framesPerSecond = framesPerSecond;
+  this.motions = [];
 }
 
 // A track for each thing that changes, so that a key frame may leave the others alone.
@@ -116,10 +155,9 @@ function KVNPDFParseKeyFrames(data, motion) {
     var placement = next(aMatrix, KVNPDFParseMatrix);
     var appearance = next(aApp, KVNPDFParseAppearance);
     var camera = next(aCamera, KVNPDFParseCamera);
-    if (placement) motion.placements.push({ time: time, value: placement, isSmooth: data[i] });
-    if (appearance)
-      motion.appearances.push({ time: time, value: appearance, isSmooth: data[i + 1], isOpacitySmooth: data[i + 2] });
-    if (camera) motion.cameras.push({ time: time, value: camera, isSmooth: data[i + 3] });
+    if (placement) motion.placements.push(new KVNPDFKeyFrameType(time, placement, data[i]));
+    if (appearance) motion.appearances.push(new KVNPDFKeyFrameType(time, appearance, data[i + 1], data[i + 2]));
+    if (camera) motion.cameras.push(new KVNPDFKeyFrameType(time, camera, data[i + 3]));
     motion.start = Math.min(motion.start, time);
     motion.end = Math.max(motion.end, time);
     i += 4;
@@ -156,9 +194,9 @@ function KVNPDFParseAnimationData() {
   var targets = KVNPDFAssociateTarget();
   var index = 0; // motions are counted through all animations
   for (var i = 0; i < iNbAnims; i++) {
-    var animation = { name: aAnimName[i], framesPerSecond: aiNbFramesPerSecond[i], motions: [] };
+    var animation = new KVNPDFAnimationType(aAnimName[i], aiNbFramesPerSecond[i]);
     for (var j = 0; j < aiNbMotions[i]; j++, index++) {
-      var motion = { targets: [], placements: [], appearances: [], cameras: [], start: Infinity, end: 0, repeats: false };
+      var motion = new KVNPDFAnimationMotionType();
       for (var k = 0; k < aMotionUUIDIdx[index].length; k++) {
         var target = targets[aMotionUUIDIdx[index][k]];
         if (target) motion.targets.push(target);
@@ -206,7 +244,7 @@ function KVNPDFApplyPlacement(targets, between) {
   var isScaled = KVNPDFLength([scale[0] - 1, scale[1] - 1, scale[2] - 1]) > 1e-6;
   for (var i = 0; i < targets.length; i++) {
     var transform = new Matrix4x4(targets[i].placement);
-    if (isScaled) transform.scaleInPlace(KVNPDFVector(scale));
+    if (isScaled) transform.scaleInPlace(scale[0], scale[1], scale[2]);
     transform.multiplyInPlace(rotation);
     transform.translateInPlace(KVNPDFVector(position));
     targets[i].node.transform.set(transform);
@@ -221,7 +259,8 @@ function KVNPDFApplyAppearance(targets, between) {
   for (var i = 0; i < targets.length; i++) {
     for (var j = 0; j < targets[i].meshes.length; j++) {
       var mesh = targets[i].meshes[j];
-      if (mesh.node.setColor) mesh.node.setColor(from.isReset ? undefined : new Color(color[0], color[1], color[2]));
+      if (mesh.node.setColor && from.isReset) mesh.node.setColor();
+      else if (mesh.node.setColor) mesh.node.setColor(new Color(color[0], color[1], color[2]));
       mesh.node.opacity = from.isReset ? mesh.opacity : opacity;
       mesh.node.renderMode = from.isReset ? mesh.renderMode : from.renderMode;
     }
@@ -284,11 +323,21 @@ function KVNPDFEvent(event) {
     var frame = rate > 0 && time < end ? Math.floor(time * rate + 1e-6) / rate : time;
     for (var j = 0; j < animations[i].motions.length; j++) KVNPDFApplyMotion(animations[i].motions[j], frame);
   }
-  if (time == end) KVNPDFStopAnimation();
+  stbFirstTime = false;
+  if (time < end) return;
+  if (stNbRepeat > 0) {
+    stNbRepeat--;
+    stElapsedTime = 0;
+  } else KVNPDFStopAnimation();
 }
 
-function KVNPDFStartAnimation() {
+// Plays from the start again.
+function KVNPDFResetDoneFlags() {
   stElapsedTime = 0;
+  stbFirstTime = true;
+}
+function KVNPDFStartAnimation() {
+  KVNPDFResetDoneFlags();
   stbIsPlaying = true;
   if (stFncallbackStart) stFncallbackStart();
 }
@@ -324,9 +373,9 @@ function restartAnims() {
 
 function KVNPDFRunAnimation() {
   KVNPDFParseAnimationData();
-  var handler = new TimeEventHandler();
-  handler.onEvent = KVNPDFEvent;
-  runtime.addEventHandler(handler);
+  stTimer = new TimeEventHandler();
+  stTimer.onEvent = KVNPDFEvent;
+  runtime.addEventHandler(stTimer);
   KVNPDFStartAnimation();
 }
 

@@ -1,6 +1,6 @@
 // Where the nodes of a scene are, and cameras that show them.
 function ZB7N_getAllBoundingBox(c3d, node, reslist, nodes, ignorePMI) {
-  if (node.computeBoundingBox && !(ignorePMI && !node.numFaces)) {
+  if (node.computeBoundingBox && !(ignorePMI && !node.faceCount)) {
     nodes.push(node);
     reslist.push(node.computeBoundingBox());
   }
@@ -67,7 +67,7 @@ function ZB7N_GetDistanceTargetBoundingBox(c3d, orbitCenterPt) {
   var roots = [];
   for (var i = 0; i < c3d.scene.meshes.count; i++) {
     var mesh = c3d.scene.meshes.getByIndex(i);
-    if (mesh.numFaces) roots.push(mesh);
+    if (mesh.faceCount) roots.push(mesh);
   }
   var infos = ZB7N_getBoundingBoxInfos(c3d, roots, true);
   for (var corner = 0; infos.min && corner < 8; corner++) {

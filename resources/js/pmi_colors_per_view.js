@@ -4,14 +4,13 @@ var _zb7nlm_setColorsPerView = host.app.viewerVersion >= 11;
 function setNodeColorFromView(reference) {
   if (reference.color) setNodeColorFromPMI(reference.node, reference.color, reference.face);
 }
-// A view's node is called like the view, with a number behind it.
+// A view's node is called like the view, most often with a number behind it.
 function _zb7nlm_findNodeOfView(viewName) {
-  var node = scene.nodes.getByName(viewName);
-  for (var i = 0; !node && i < scene.nodes.count; i++) {
-    var name = scene.nodes.getByIndex(i).name;
-    if (name.substr(0, name.lastIndexOf(".")) == viewName) node = scene.nodes.getByIndex(i);
+  for (var i = 0; i < scene.nodes.count; i++) {
+    var node = scene.nodes.getByIndex(i), name = node.name;
+    if (name == viewName || name.substr(0, name.lastIndexOf(".")) == viewName) return node;
   }
-  return node;
+  return null;
 }
 function zb7nlm_setColorPerView(viewName) {
   var node = _zb7nlm_setColorsPerView ? _zb7nlm_findNodeOfView(viewName) : null;

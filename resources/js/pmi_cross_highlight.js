@@ -12,7 +12,11 @@ var _zb7nlm_selectedPMI;
 // A node, one of its faces or -1, and a colour if the attribute gives one: "name", "name,face" or "name,face,r,g,b".
 function KVNPDFDatum(value) {
   var parts = value.split(",");
-  this.node = scene.nodes.getByName(parts[0]);
+  try {
+    this.node = scene.nodes.getByName(parts[0]);
+  } catch (e) {
+    this.node = null;  // some viewers throw when there is none
+  }
   this.face = parts.length > 1 ? parseInt(parts[1], 10) : -1;
   if (parts.length > 4 && parts[2] >= 0)
     this.color = new Color(parseFloat(parts[2]), parseFloat(parts[3]), parseFloat(parts[4]));

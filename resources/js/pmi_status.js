@@ -11,7 +11,7 @@ function CollectAllPMI() {
   _zb7nlm_ArrayOfPMIStatus = [];
   for (var i = 0; i < scene.nodes.count; i++) {
     var node = scene.nodes.getByIndex(i);
-    if (node.parent && node.parent.name.indexOf(".3D PMI.") >= 0)
+    if (node.parent && node.parent.name && node.parent.name.indexOf(".3D PMI.") >= 0)
       _zb7nlm_ArrayOfPMIStatus.push(new ArrayOfPMIState(node));
   }
   _zb7nlm_PMICollected = true;

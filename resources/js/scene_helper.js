@@ -32,25 +32,22 @@ function zb7nNodeAndFaces(node) {
   this.faces = [];
 }
 
-// Scenes may have thousands of nodes, and several of one name.
+// Known by their names: viewers may hand out a new object each time a node is asked for. Scenes may have thousands.
 function zb7nNodeSet() {
   this.nodes = [];
-  this.byName = {};
+  this.names = {};
 }
 zb7nNodeSet.prototype.has = function (node) {
-  var named = this.byName["n" + node.name];
-  return named != undefined && isInArray(named, node);
+  return this.names["n" + node.name] == true;
 };
 zb7nNodeSet.prototype.add = function (node) {
   if (this.has(node)) return;
-  var key = "n" + node.name;
-  if (!this.byName[key]) this.byName[key] = [];
-  this.byName[key].push(node);
+  this.names["n" + node.name] = true;
   this.nodes.push(node);
 };
 zb7nNodeSet.prototype.without = function (node) {
   var others = new zb7nNodeSet();
-  for (var i = 0; i < this.nodes.length; i++) if (this.nodes[i] != node) others.add(this.nodes[i]);
+  for (var i = 0; i < this.nodes.length; i++) if (this.nodes[i].name != node.name) others.add(this.nodes[i]);
   return others;
 };
 
@@ -71,7 +68,12 @@ function zb7nSceneMultiSelectionMgr(context, color, hostDoc) {
 }
 // The flag says whether the node is added or taken away.
 zb7nSceneMultiSelectionMgr.prototype.addNodeToSelection = function (name, flag) {
-  var node = this.context.scene.nodes.getByName(name);
+  var node;
+  try {
+    node = this.context.scene.nodes.getByName(name);
+  } catch (e) {
+    return;  // some viewers throw when there is none
+  }
   if (node && flag === false) this.oSelected = this.oSelected.without(node);
   else if (node) this.oSelected.add(node);
 };
@@ -94,14 +96,27 @@ zb7nSceneMultiSelectionMgr.prototype.forEachNode = function (node, f) {
   for (var child = node.firstChild; child; child = child.nextSibling) this.forEachNode(child, f);
 };
 zb7nSceneMultiSelectionMgr.prototype.colorizeNodes = function (on) {
-  var color = on ? this.oHighlightNodeColor : undefined, selected = this.getSelectedNodes();
+  var color = this.oHighlightNodeColor, selected = this.getSelectedNodes();
   for (var i = 0; i < selected.length; i++)
     this.forEachNode(selected[i], function (node) {
-      if (node.setColor) node.setColor(color);
+      if (node.setColor && on) node.setColor(color);
+      else if (node.setColor) node.setColor();
     });
 };
 // Colours the selected nodes; all others stay, become transparent or disappear, as the mode says.
 zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
+  this.fadeOthers();
+  this.colorizeNodes(true);
+  if (this.getSelectedNodes().length == 0) return;
+  if (this.bIsBlinking) this.blink();
+  if (this.bEnableAutoFit) host.ZB7N_fitSelectedNodes(this.context, this.getSelectedNodes(), this.bIgnorePmi);
+};
+// After a view, which may have set the looks of nodes anew.
+zb7nSceneMultiSelectionMgr.prototype.showAgain = function () {
+  this.fadeOthers();
+  this.colorizeNodes(true);
+};
+zb7nSceneMultiSelectionMgr.prototype.fadeOthers = function () {
   var selected = this.getSelectedNodes(), shown = new zb7nNodeSet();
   if (selected.length == 0) return;
   for (var i = 0; i < selected.length; i++) {
@@ -110,17 +125,17 @@ zb7nSceneMultiSelectionMgr.prototype.colorizeSelectedNodes = function () {
     });
     for (var above = selected[i].parent; above; above = above.parent) shown.add(above);
   }
-  var nodes = this.context.scene.nodes;
+  var nodes = this.context.scene.nodes, isfading = this.sHighlightMode == "part-and-transparency", before = {};
+  for (var s = 0; s < this.aSaved.length; s++) before["n" + this.aSaved[s].node.name] = this.aSaved[s];
+  this.aSaved = [];
   for (var n = 0; n < nodes.count && this.sHighlightMode != "part-color"; n++) {
-    var node = nodes.getByIndex(n);
-    if (shown.has(node) || (this.bIgnorePmi && !node.numFaces)) continue;
-    this.aSaved.push(new NodeParam(node));
-    if (this.sHighlightMode == "part-and-transparency") node.opacity = this.dLevelOpacity;
+    var node = nodes.getByIndex(n), saved = before["n" + node.name];
+    if (shown.has(node) || (this.bIgnorePmi && !node.faceCount)) continue;
+    var isfaded = saved && (isfading ? Math.abs(node.opacity - this.dLevelOpacity) < 1e-3 : !node.visible);
+    this.aSaved.push(isfaded ? saved : new NodeParam(node));
+    if (isfading) node.opacity = this.dLevelOpacity;
     else node.visible = false;
   }
-  this.colorizeNodes(true);
-  if (this.bIsBlinking) this.blink();
-  if (this.bEnableAutoFit) host.ZB7N_fitSelected(_zb7n_getAnnot3DUUID(thisannotname), this.bIgnorePmi);
 };
 zb7nSceneMultiSelectionMgr.prototype.blink = function () {
   var steps = 2 * this.iBlinkNumber, self = this, on = true;
@@ -134,5 +149,5 @@ zb7nSceneMultiSelectionMgr.prototype.blink = function () {
   this.timer = host.app.setInterval("zb7nBlink()", this.iBlinkPeriod);
 };
 zb7nSceneMultiSelectionMgr.prototype.emitNodesHighlightedCallback = function () {
-  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODES_HIGHLIGHTED", this.getSelectedNodes());
+  host.zb7nEmitDocumentCallback(this.context, "3DNODES_HIGHLIGHTED", this.getSelectedNodes());
 };

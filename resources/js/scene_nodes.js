@@ -2,10 +2,12 @@
 // scene may start in any order: each asks for the other when it needs it. While users edit what clicks do, these do
 // nothing else.
 function zb7nNodesControl() {
-  return host.mapAnnot3DControls && !host.zb7nActionEditingMode ? host.mapAnnot3DControls[thisannotuid] : undefined;
+  return host.mapAnnot3DControls && !host.zb7nActionEditingMode ? host.mapAnnot3DControls[lookupinstance()] : undefined;
 }
 
+// The scene itself has no name.
 function findtablerowfromnode(dataTable, idxcol, nodename) {
+  if (!nodename) return -1;
   for (var row = 0; row < dataTable.nbrows; row++)
     if (dataTable.getData(row, idxcol, "caption") == nodename) return row;
   return -1;
@@ -40,7 +42,12 @@ function actionUnselectNodes(control) {
 // The node that the data model is selecting: hearing of it is no news.
 var zb7nNodeFromDataModel;
 function actionSelectNodeFromDataModel(annot3duid, nodeuid, bFitSelectedMode) {
-  var node = scene.nodes.getByName(nodeuid);
+  var node;
+  try {
+    node = scene.nodes.getByName(nodeuid);
+  } catch (e) {
+    return;  // some viewers throw when there is none
+  }
   if (!node) return;
   if (!scene.selectedNode || scene.selectedNode.name != node.name) {
     zb7nNodeFromDataModel = node.name;
@@ -103,10 +110,24 @@ oDoubleClickOn3dHandler = new zb7nSceneDoubleClickOn3dHandler(this, function () 
 
 // What the document chose before the scene was there.
 function zb7nCatchUpWithNodes(control) {
-  if (control.sInitnodeuid) actionSelectNodeFromDataModel(thisannotuid, control.sInitnodeuid, control.bFitSelectedMode);
-  var names = control.aInitNodesToHighlight;
-  if (names && names.length > 0) actionHighlightNodes(names);
+  var name = control.sInitnodeuid, names = control.aInitNodesToHighlight;
   control.sInitnodeuid = "";
   control.aInitNodesToHighlight = [];
+  if (name) actionSelectNodeFromDataModel(lookupinstance(), name, control.bFitSelectedMode);
+  if (names && names.length > 0) actionHighlightNodes(names);
 }
-if (zb7nNodesControl()) zb7nCatchUpWithNodes(zb7nNodesControl());
+// Views set the looks of all nodes anew, the first one perhaps after this script: only a picture shows that they are done.
+var zb7nIsViewNew = false;
+var zb7nNodesViewHandler = new CameraEventHandler();
+zb7nNodesViewHandler.onEvent = function (event) {
+  if (event.view) zb7nIsViewNew = true;
+};
+runtime.addEventHandler(zb7nNodesViewHandler);
+var zb7nNodesRenderHandler = new RenderEventHandler();
+zb7nNodesRenderHandler.onEvent = function (event) {
+  if (zb7nIsViewNew) oMultiSelectMgr.showAgain();
+  zb7nIsViewNew = false;
+  var control = zb7nNodesControl();
+  if (control) zb7nCatchUpWithNodes(control);
+};
+runtime.addEventHandler(zb7nNodesRenderHandler);

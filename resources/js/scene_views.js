@@ -1,6 +1,6 @@
 // Ties the views of the scene to a data table: changing to one chooses its row, and the other way round.
 function zb7nViewsControl() {
-  return host.mapAnnot3DViewControls && !host.zb7nActionEditingMode ? host.mapAnnot3DViewControls[thisannotuid] : undefined;
+  return host.mapAnnot3DViewControls && !host.zb7nActionEditingMode ? host.mapAnnot3DViewControls[lookupinstance()] : undefined;
 }
 
 // By the index of the view, by its name when that is -1.
@@ -31,13 +31,20 @@ zb7nViewHandler.onEvent = function (event) {
   if (!event.view || event.view.name == undefined) return;
   var isnews = event.view.name != zb7nViewFromDataModel;
   zb7nViewFromDataModel = undefined;
-  if (isnews && zb7nViewsControl()) actionSelectViewFrom3D(zb7nViewsControl(), event.view.name, -1);
+  var control = zb7nViewsControl();
+  if (isnews && control && control.iInitView == -1) actionSelectViewFrom3D(control, event.view.name, -1);
 };
 runtime.addEventHandler(zb7nViewHandler);
 
-// What the document chose before the scene was there.
+// What the document chose before the scene was there. Viewers may set the first view after this script.
 function zb7nCatchUpWithViews(control) {
-  actionSelectViewFromDataModel(control.iInitView, control.bIsViewTransitionActiv);
+  var view = control.iInitView;
   control.iInitView = -1;
+  actionSelectViewFromDataModel(view, control.bIsViewTransitionActiv);
 }
-if (zb7nViewsControl()) zb7nCatchUpWithViews(zb7nViewsControl());
+var zb7nViewsRenderHandler = new RenderEventHandler();
+zb7nViewsRenderHandler.onEvent = function (event) {
+  var control = zb7nViewsControl();
+  if (control && control.iInitView != -1) zb7nCatchUpWithViews(control);
+};
+runtime.addEventHandler(zb7nViewsRenderHandler);

@@ -40,8 +40,11 @@ zb7nViewChangeHandler.onEvent = function (event) {
 };
 runtime.addEventHandler(zb7nViewChangeHandler);
 
+function ZB7N_nodeIsSelected(node, isSelected) {
+  host.zb7nEmitDocumentCallback(this, "3DNODE_SELECTED", { node: node, isSelected: isSelected, selected: isSelected });
+}
 var zb7nNodeSelectionHandler = new SelectionEventHandler();
 zb7nNodeSelectionHandler.onEvent = function (event) {
-  host.zb7nEmitDocumentCallback(thisannotuid, "3DNODE_SELECTED", { node: event.node, selected: event.selected });
+  ZB7N_nodeIsSelected(event.node, event.selected);
 };
 runtime.addEventHandler(zb7nNodeSelectionHandler);

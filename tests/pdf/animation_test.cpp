@@ -6,6 +6,7 @@
 #include "frame/handles.h"
 #include "kernel/model/node_names.h"
 #include "pdf_test.h"
+#include "pdflib/annotation3d.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -27,8 +28,8 @@ class AnimationTest : public PdfTest {
     PdfTest::TearDown();
   }
 
-  KVNPDFAnimKeyFrame KeyFrameAt(double time, double x, uint32_t interpolation, double red = -1) {
-    KVNMiscGeneralTransformationData place{sizeof place, {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, 0, 0, 1}};
+  KVNPDFAnimKeyFrame KeyFrameAt(double time, double x, uint32_t interpolation, double red = -1, double scale = 1) {
+    KVNMiscGeneralTransformationData place{sizeof place, {scale, 0, 0, 0, 0, scale, 0, 0, 0, 0, scale, 0, x, 0, 0, 1}};
     KVNPDFAnimAppearanceData look{sizeof look, Rgb(red, 0, 0), 0.5, kKVNPDFRenderSolid, 0};
     auto data = Prepared<KVNPDFAnimKeyFrameData>();
     data.m_dTime = time;
@@ -96,25 +97,25 @@ TEST_F(AnimationTest, PlaysInTheScene) {
   EXPECT_EQ(counts[1], 0u);
   EXPECT_EQ(targets[1], nullptr);
 
-  const KVNPDF3DArtwork artwork =
-      ArtworkWith(AnimationOf(targets[0][0], {KeyFrameAt(1, 0, 3, 0), KeyFrameAt(3, 10, 0, 1), KeyFrameAt(4, 20, 0)}));
+  const KVNPDF3DArtwork artwork = ArtworkWith(
+      AnimationOf(targets[0][0], {KeyFrameAt(1, 0, 3, 0), KeyFrameAt(3, 10, 0, 1), KeyFrameAt(4, 20, 0, -1, 2)}));
   EXPECT_EQ(kvn.KVNPDFGetEntitiesFromName(nullptr, 2, nullptr, nullptr, &targets, &counts), KVN_SUCCESS);
   EXPECT_EQ(targets, nullptr);
 
   const std::string name = "\"" + box.name + "\"";
-  const std::string look = "print(scene.at(" + name + "), scene.scene.nodes.getByName(" + name + ").color);";
+  const std::string look = "log(at(" + name + "), node(" + name + ").color);";
   EXPECT_EQ(RunInViewer(SavedWith(artwork),
                         "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
-                        "scene.tick(0.5);" +
-                            look + "scene.tick(1.5);" + look + "scene.tick(1.9);" + look + "scene.tick(5);" + look +
-                            "print(scene.stbIsPlaying, scene.aAnimName, scene.at(\"x.999\"));" +
-                            "scene.playSequence(2, 2.5); scene.tick(9);" + look,
+                        "tick(0.5);" +
+                            look + "tick(1.5);" + look + "tick(1.9);" + look + "tick(5);" + look +
+                            "log(scene.stbIsPlaying, scene.aAnimName, at(\"x.999\"), at(" + name + ", 1));" +
+                            "scene.playSequence(2, 2.5); tick(9);" + look,
                         {"x.999", box.name}),
             "[0,0,0] null\n"       // not yet
             "[5,0,0] [0.5,0,0]\n"  // on its way
             "[10,0,0] [1,0,0]\n"   // waits for the next key frame
             "[20,0,0] [1,0,0]\n"   // the end, where the colour stays as it was
-            "false [\"Take \\\"apart\\\"\"] [0,0,0]\n"
+            "false [\"Take \\\"apart\\\"\"] [0,0,0] [22,0,0]\n"
             "[7.5,0,0] [0.75,0,0]\n");
 }
 
@@ -141,12 +142,11 @@ TEST_F(AnimationTest, LinksStartItByName) {
   start.m_dStartTime = 1;
   start.m_dEndTime = -1;
   add_link();
-  EXPECT_EQ(RunInViewer(
-                Saved(),
-                "click(0, 1); var scene = getAnnots3D(0)[0].context3D; print(scene.stbIsPlaying);"
-                "scene.tick(9); print(scene.stbIsPlaying);"
-                "click(0, 2); scene.tick(0.5); print(scene.stbIsPlaying); scene.tick(0.6); print(scene.stbIsPlaying);",
-                {"x.1"}),
+  EXPECT_EQ(RunInViewer(Saved(),
+                        "link(0, 1); var scene = getAnnots3D(0)[0].context3D; log(scene.stbIsPlaying);"
+                        "tick(9); log(scene.stbIsPlaying);"
+                        "link(0, 2); tick(0.5); log(scene.stbIsPlaying); tick(0.6); log(scene.stbIsPlaying);",
+                        {"x.1"}),
             "true\nfalse\ntrue\nfalse\n");
 }
 

@@ -3,6 +3,8 @@
 #include <set>
 
 #include "pdflib/action.h"
+#include "pdflib/layer.h"
+#include "pdflib/name_tree.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -58,8 +60,8 @@ list("Makers", makers, [on("", "Filter")]);
 list("Orders", orders, [on("", "Filter")]);
 list("Chosen", makers, [on("", "Select")]);
 function show() {
-  print(getField("List").items.length, getField("Part").value, getField("Lit").currentValueIndices,
-        getField("Makers").items, getField("Orders").items.length, getField("Chosen").currentValueIndices);
+  log(field("List").items.length, getField("Part").value, getField("Lit").currentValueIndices,
+        field("Makers").items, field("Orders").items.length, getField("Chosen").currentValueIndices);
 }
 dirty = false;
 source.actionSelectRow(true, "1");
@@ -68,7 +70,7 @@ source.actionSelectRow(true, "0");
 show();
 source.actionUnselectRows();
 show();
-print(dirty, delay);
+log(dirty, delay);
 )js"),
             "3 \"Nut\" 1 [[\"Acme\",\"0\"],[\"Best\",\"1\"]] 1 0\n"
             "3 \"Bolt\" 0 [[\"Best\",\"0\"]] 1 1\n"
@@ -81,20 +83,20 @@ TEST(DataModelScriptTest, ControlsReactToSourcesInTheirOwnWay) {
 var a = list("A", parts, []), b = list("B", parts, []);
 list("Target", parts, [on("B", "Highlight"), on("", "FilterAndSelect")]);
 text("Part", parts, [on("Target", "Filter")]);
-function show() { print(getField("Target").items.length, getField("Target").value, getField("Part").value); }
+function show() { log(field("Target").items.length, getField("Target").value, getField("Part").value); }
 b.actionSelectRow(true, 2);
 show();
 a.actionSelectRow(true, 1);
 show();
 )js"),
-            "3 \"2\" \"Bolt\"\n"
-            "1 \"0\" \"Nut\"\n");
+            "3 2 \"Bolt\"\n"
+            "1 0 \"Nut\"\n");
 }
 
 TEST(DataModelScriptTest, DropDownListsMayChooseNothing) {
   EXPECT_EQ(Printed(R"js(
 var free = drop("Free", parts, [on("", "Select")], "any"), one = drop("One", makers, [on("", "Filter")]);
-function show() { print(getField("Free").items[0], getField("Free").currentValueIndices, getField("One").items[0]); }
+function show() { log(field("Free").items[0], getField("Free").currentValueIndices, field("One").items[0]); }
 show();
 parts.SetTblDataRowSelected(0, "");
 show();
@@ -108,7 +110,7 @@ TEST(DataModelScriptTest, ListsThatFilterEachOtherComeToAnEnd) {
 new zb7nDataRelationShip(makers, parts, [[0, 1], [1, 0], [1, 1]], 3);
 var a = drop("A", parts, [on("", "Filter")], "all"), b = drop("B", makers, [on("", "Filter")], "all");
 a.actionSelectRow(true, 0);
-print(getField("A").items.length, getField("B").items);
+log(field("A").items.length, field("B").items);
 )js"),
             "4 [[\"all\",\"-1\"],[\"Best\",\"0\"]]\n");
 }
@@ -116,8 +118,8 @@ print(getField("A").items.length, getField("B").items);
 constexpr const char* kScrollTable = R"js(
 var rows = [];
 for (var i = 0; i < 25; i++) rows.push([{ caption: "part " + i }, { caption: i % 2 }, { icon: "i" + i }]);
-function note(row, column, data) { print("callback", row, column, data); }
-rows[23][0].actionjs = "print(this.getField('TCell-0-0').value)";
+function note(row, column, data) { log("callback", row, column, data); }
+rows[23][0].actionjs = "log(this.getField('TCell-0-0').value)";
 rows[24][0].actionurl = "https://example.org";
 rows[24][0].actionjscallback = note;
 rows[24][0].actionjscallbackdata = "x";
@@ -146,24 +148,24 @@ function table(slider) {
 function show() {
   var lit = "";
   for (var r = 0; r < 10; r++) if (getField("TRow-" + r).display == display.visible) lit += r;
-  print(getField("TCell-0-0").value, getField("TCell-9-0").value, getField("Page").value, lit);
+  log(getField("TCell-0-0").value, getField("TCell-9-0").value, getField("Page").value, lit);
 }
 )js";
 
 TEST(DataModelScriptTest, ScrollTablesShowPages) {
   EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
 var t = table(0);
-function hear(sender, object, row) { print(sender, row); }
+function hear(sender, object, row) { log(sender, row); }
 zb7nRegisterDocumentCallback("test", 0, null, "BOM_ROW_SELECTED", hear);
 show();
 t.scrollToNextPage();
 t.scrollToNextPage();
 t.scrollToNextPage();
 show();
-print(getField("TCell-4-1").value, getField("TCell-4-2").icon, getField("TCell-5-1").display);
+log(getField("TCell-4-1").value, field("TCell-4-2").icon, getField("TCell-5-1").display);
 t.SelectCell_MseUp("TCell-2-0");
 show();
-print(focused(), getField("TCell-2-0").fillColor, getField("TCell-3-0").fillColor);
+log(focused(), getField("TCell-2-0").fillColor, getField("TCell-3-0").fillColor);
 t.scrollToPreviousPage();
 show();
 data.SetTblDataRowSelected(3, "");
@@ -177,7 +179,7 @@ show();
             "\"Off\" \"i24\" 1\n"
             "\"T\" 22\n"
             "\"part 20\" \"\" \"3 / 3\" \"2\"\n"
-            "\"TRow-2\" [\"T\"] [\"RGB\",1,1,0]\n"
+            "\"\" [\"T\"] [\"RGB\",1,1,0]\n"
             "\"part 10\" \"part 19\" \"2 / 3\" \"\"\n"
             "\"T\" 3\n"
             "\"part 0\" \"part 9\" \"1 / 3\" \"3\"\n"
@@ -188,9 +190,9 @@ TEST(DataModelScriptTest, LongTextsOfCellsCanBeScrolled) {
   EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
 format.formatcell.multiln = 1;
 var t = table(0);
-getField("TRow-1").scripts.Fo = ["t.SelectRow_MseFocusInRow(event.targetName)"];
+getField("TRow-1").setAction("OnFocus", "t.SelectRow_MseFocusInRow(event.targetName)");
 t.SelectCell_MseUp("TCell-1-0");
-print(focused(), getField("TRow-1").readonly);
+log(focused(), getField("TRow-1").readonly);
 )js"),
             "\"TCell-1-0\" false\n");
 }
@@ -198,16 +200,16 @@ print(focused(), getField("TRow-1").readonly);
 TEST(DataModelScriptTest, ScrollBarsScroll) {
   EXPECT_EQ(Printed(std::string(kScrollTable) + R"js(
 var t = table(10);
-function place() { print(getField("TCell-0-0").value, getField("TButScroller").rect); }
+function place() { log(getField("TCell-0-0").value, getField("TButScroller").rect); }
 place();
 t.butScrollArrowDownFunc();
 place();
-mouseY = 120;
+moveMouse(0, 120);
 t.mouseDownOnScrollBar();
 t.mouseUpOnScrollBar(); // a page towards the click
 place();
 t.mouseDownOnScroller();
-mouseY = 20;
+moveMouse(0, 20);
 t.mouseUpOnScroller(); // dragged below the end
 place();
 t.mouseExitOfScroller();
@@ -232,19 +234,19 @@ getField("All").checkThisBox(0, true);
 getField("TCell-0-1").checkThisBox(0, true);
 t.SelectCell_MseUp("TCell-0-1");
 t.SelectCell_MseUp("TCell-9-0"); // empty
-print(data.data[20][1].caption, getField("All").value, getScrollTableDataForCheckedRows("T", 1).nbrows);
+log(data.data[20][1].caption, getField("All").value, getScrollTableDataForCheckedRows("T", 1).nbrows);
 uncheckAllScrollTableData("T", 1);
 enableScrollTableCheckBoxes("T", 1, false);
-print(getField("TCell-0-1").value, getField("TCell-0-1").readonly, getField("TCell-0-0").readonly);
-print(getScrollTableDataForCheckedRows("T", 1).nbrows, getScrollTableDataForCheckedRows("T", 0).nbrows);
+log(getField("TCell-0-1").value, getField("TCell-0-1").readonly, getField("TCell-0-0").readonly);
+log(getScrollTableDataForCheckedRows("T", 1).nbrows, getScrollTableDataForCheckedRows("T", 0).nbrows);
 )js"),
             "\"part 20\"\n"
-            "\"url\" \"https://example.org\"\n"
             "\"callback\" 24 0 \"x\"\n"
             "\"part 20\" \"\" \"3 / 3\" \"\"\n"
             "\"1\" \"Off\" 13\n"
             "\"Off\" true false\n"
-            "0 0\n");
+            "0 0\n"
+            "console launchURL https://example.org\n");
 }
 
 TEST(DataModelScriptTest, CarouselsShowViewsInTurn) {
@@ -252,15 +254,16 @@ TEST(DataModelScriptTest, CarouselsShowViewsInTurn) {
 var rows = [];
 for (var i = 0; i < 5; i++) rows.push([String(i), "View " + i, "Text " + i, "v" + i]);
 var views = new zb7nDataTable("V", false, rows, 5, 4);
-addField("B0", "button", 0, [0, 0, 0, 0]);
-addField("B1", "button", 0, [0, 0, 0, 0]);
+addField("B0", "button", 0, [0, 0, 0, 0]).buttonPosition = position.iconTextV;
+addField("B1", "button", 0, [0, 0, 0, 0]).buttonPosition = position.iconTextV;
 var carousel = new zb7nControl3DViewCarousel(this, "C", "", ["B0", "B1"], 2, true);
 carousel.BindToTable(views, [0, 1, 2, 3], [on("", "Select")], "ALL");
 carousel.InitDisplay();
 text("Name", views, [on("C", "Filter")]);
 function show() {
-  var a = getField("B0"), b = getField("B1");
-  print(a.caption, a.icon, a.strokeColor, b.caption, b.icon, b.strokeColor, getField("Name").value);
+  var a = field("B0"), b = field("B1");
+  log(a.caption, a.icon, getField("B0").strokeColor, b.caption, b.icon, getField("B1").strokeColor);
+  log(getField("Name").value);
 }
 show();
 carousel.scrollToNext();
@@ -271,9 +274,9 @@ views.SetTblDataRowSelected(1, "");
 show();
 )js",
                     {"_zb7nicoblank", "v0", "v3", "v4"}),
-            "\"Text 0\" \"v0\" [\"T\"] \"Text 1\" \"_zb7nicoblank\" [\"T\"] \"0\"\n"
-            "\"Text 3\" \"v3\" [\"T\"] \"Text 4\" \"v4\" [\"G\",0] \"4\"\n"
-            "\"Text 1\" \"_zb7nicoblank\" [\"G\",0] \"Text 2\" \"_zb7nicoblank\" [\"T\"] \"1\"\n");
+            "\"Text 0\" \"v0\" [\"T\"] \"Text 1\" \"_zb7nicoblank\" [\"T\"]\n0\n"
+            "\"Text 3\" \"v3\" [\"T\"] \"Text 4\" \"v4\" [\"G\",0]\n4\n"
+            "\"Text 1\" \"_zb7nicoblank\" [\"G\",0] \"Text 2\" \"_zb7nicoblank\" [\"T\"]\n1\n");
 }
 
 TEST(DataModelScriptTest, ButtonsGetTheirLayoutBack) {
@@ -282,7 +285,7 @@ var rows = new zb7nDataTable("B", false, [["a", "First"], ["b", "Second"]], 2, 2
 addField("Picture", "button", 0, [0, 0, 0, 0]).buttonPosition = position.iconTextV;
 var button = new zb7nControlButton(this, "Picture", "");
 button.BindToTable(rows, [0, 1], [on("", "Filter")], "EMPTY");
-function show() { print(getField("Picture").buttonPosition, getField("Picture").icon, getField("Picture").caption); }
+function show() { log(getField("Picture").buttonPosition, field("Picture").icon, field("Picture").caption); }
 button.InitDisplay();
 show();
 rows.SetTblDataRowSelected(1, "");
@@ -306,14 +309,13 @@ var source = list("List", parts, []);
 drop("Makers", makers, [on("", "Filter")]);
 text("Part", parts, [on("", "Filter")]).sLayerName = "Nuts";
 source.actionSelectRow(true, 1);
-print(getOCGs());
+for (var i = 0; i < 3; i++) log(getOCGs()[i].name, getOCGs()[i].state);
 oLayerHandler.showLayer("Gone");
 oLayerHandler.ActivateLayers();
 )js",
                     {}, {"Bolts", "Nuts", "Notes"}),
-            "[{\"name\":\"Bolts\",\"state\":false},{\"name\":\"Nuts\",\"state\":true},"
-            "{\"name\":\"Notes\",\"state\":false}]\n"
-            "\"console\" \" ERROR - couldn't find index layer for layer Gone\"\n");
+            "\"Bolts\" false\n\"Notes\" false\n\"Nuts\" true\n"
+            "console  ERROR - couldn't find index layer for layer Gone\n");
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // Widgets of a document work together in a viewer.
+#include <gmock/gmock.h>
+
 #include <cstdlib>
 
 #include "pdf_test.h"
@@ -42,7 +44,9 @@ class DataModelTest : public PdfTest {
   void React(KVNPDFWidget source, KVNPDFWidget target, uint32_t behaviour) {
     EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(source, target, behaviour), KVN_SUCCESS);
   }
-  std::string Run(const std::string& steps) { return RunInViewer(Saved(), steps, {"bolt.1", "nut.2", "washer.3"}); }
+  std::string Run(const std::string& steps, const std::string& options = "") {
+    return RunInViewer(Saved(), steps, {"bolt.1", "nut.2", "washer.3"}, options);
+  }
 
   KVNPDFPage page = nullptr;
   KVNPDFDataTable parts = nullptr;
@@ -60,32 +64,80 @@ TEST_F(DataModelTest, RowsAndNodesChooseEachOther) {
   React(list, nodes, kKVNPDFBehaviourSelect);
   React(nodes, list, kKVNPDFBehaviourSelect);
 
-  EXPECT_EQ(Run(R"js(
-function show() {
-  var scene = getAnnots3D(0)[0].context3D, node = scene ? scene.scene.selectedNode : null;
-  print(getField("List").currentValueIndices, getField("Material").value, node ? node.name : "");
-}
-print(getField("List").items);
-show();
+  const std::string steps = R"js(
+function show(selected) { log(getField("List").currentValueIndices, getField("Material").value, selected); }
+log(field("List").items);
+show("");
 choose("List", 2); // the scene isn't there yet
-getAnnots3D(0)[0].activated = true;
-show();
+activate();
+show(selected());
 choose("List", 1);
-show();
-var scene = getAnnots3D(0)[0].context3D;
-scene.select("bolt.1");
-show();
-scene.doubleClick();
-show();
-print(dirty);
+show(selected());
+pick("bolt.1");
+show(selected());
+doubleClick();
+show(selected());
+leave();
+activate();
+pick("nut.2");
+show(selected());
+log(dirty);
+)js";
+  const std::string expected =
+      "[[\"Bolt \\\"M8\\\"\",\"0\"],[\"Nut\",\"1\"],[\"Washer\\\\\",\"2\"]]\n"
+      "-1 \"\" \"\"\n"
+      "2 \"two\\nlines\" \"washer.3\"\n"
+      "1 \"brass\" \"nut.2\"\n"
+      "0 \"steel\" \"bolt.1\"\n"
+      "-1 \"\" \"\"\n"
+      "1 \"brass\" \"nut.2\"\n"
+      "false\n";
+  // Viewers differ in these.
+  for (const char* const options :
+       {"", "nodes=same none=null activated=empty viewEvent=before viewByScript=silent changeEx=number",
+        "none=throw context=wrapped activated=after firstView=after selectByScript=event hiddenFocus=given"})
+    EXPECT_EQ(Run(steps, options), expected) << options;
+  // Those that only read have no mark for changes to take back.
+  EXPECT_THAT(Run(steps, "reader=1"), testing::StartsWith(expected.substr(0, expected.find("false"))));
+}
+
+TEST_F(DataModelTest, NodesWithoutARowChooseNone) {
+  KVNPDFWidget nodes;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(AddScene(page, "A"), &nodes), KVN_SUCCESS);
+  const KVNPDFDataTable table = AddTable(2, {"Glue", "", "Nut", "nut.2"});
+  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, table, 1), KVN_SUCCESS);
+  React(nodes, AddList("List", table), kKVNPDFBehaviourSelect);
+  EXPECT_EQ(Run(R"js(
+activate();
+pick("nut.2");
+log(getField("List").currentValueIndices);
+pick("bolt.1");
+log(getField("List").currentValueIndices);
 )js"),
-            "[[\"Bolt \\\"M8\\\"\",\"0\"],[\"Nut\",\"1\"],[\"Washer\\\\\",\"2\"]]\n"
-            "-1 \"\" \"\"\n"
-            "2 \"two\\nlines\" \"washer.3\"\n"
-            "1 \"brass\" \"nut.2\"\n"
-            "0 \"steel\" \"bolt.1\"\n"
-            "-1 \"\" \"bolt.1\"\n"
-            "false\n");
+            "1\n-1\n");
+}
+
+TEST_F(DataModelTest, RowsAreChosenFromTheStartAndWithoutRelatives) {
+  const KVNPDFDataTable drawings = AddTable(1, {"A", "B"});
+  const KVNPDFMapIndexData rows[] = {{sizeof rows[0], 0, 1}, {sizeof rows[0], 1, 0}};
+  auto relationship = Prepared<KVNPDFDataRelationshipData>();
+  relationship.m_iNbEntries = 2;
+  relationship.m_pEntries = rows;
+  relationship.m_pSourceTable = parts;
+  relationship.m_pTargetTable = drawings;
+  ASSERT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
+  const KVNPDFField list = AddList("List", parts);
+  React(list, AddList("Drawings", drawings), kKVNPDFBehaviourSelect);
+  ASSERT_EQ(kvn.KVNPDFDataTableSetInitIndex(parts, 1), KVN_SUCCESS);
+  EXPECT_EQ(Run(R"js(
+function show() { log(getField("List").currentValueIndices, getField("Drawings").currentValueIndices); }
+show();
+choose("List", 0);
+show();
+choose("List", 2);
+show();
+)js"),
+            "1 0\n0 1\n2 -1\n");
 }
 
 TEST_F(DataModelTest, ScenesHighlightRowsAndFitThem) {
@@ -100,12 +152,11 @@ TEST_F(DataModelTest, ScenesHighlightRowsAndFitThem) {
   ASSERT_EQ(kvn.KVNPDFCheckBoxSetForFitSelectedMode(fit, scene), KVN_SUCCESS);
 
   EXPECT_EQ(Run(R"js(
-getAnnots3D(0)[0].activated = true;
+activate();
 var scene = getAnnots3D(0)[0].context3D, nodes = scene.scene.nodes, camera = scene.scene.cameras.getByIndex(0);
 nodes.getByName("nut.2").transform.translateInPlace(new scene.Vector3(5, 0, 0));
 function show() {
-  print(nodes.getByName("bolt.1").color, nodes.getByName("nut.2").color, nodes.getByName("nut.2").opacity,
-        camera.targetPosition.x);
+  log(node("bolt.1").color, node("nut.2").color, node("nut.2").opacity, camera.targetPosition.x);
 }
 choose("List", 0);
 show();
@@ -140,13 +191,13 @@ TEST_F(DataModelTest, PmiChooseWhatTheyAreAbout) {
   ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
   ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, AddTable(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
   const auto run = [&] {
-    return Run(R"js(
-getAnnots3D(0)[0].activated = true;
-var scene = getAnnots3D(0)[0].context3D;
-scene.scene.nodes.getByName("washer.3").metadataString = '<item name="PDF Referenced Item ID" value="nut.2"/>';
-scene.select("washer.3");
-print(mapAnnot3DControls[scene.thisannotuid].idxrowdatainmapcurrent);
-)js");
+    const char* const metadata = "<item name=\"PDF Referenced Item ID\" value=\"nut.2\"/>";
+    return RunInViewer(Saved(), R"js(
+activate();
+pick("washer.3");
+log(mapAnnot3DControls[getAnnots3D(0)[0].context3D.thisannotuid].idxrowdatainmapcurrent);
+)js",
+                       {"bolt.1", "nut.2", {{"name", "washer.3"}, {"metadata", metadata}}});
   };
   EXPECT_EQ(run(), "-1\n");
   ASSERT_EQ(kvn.KVNPDF3DAnnotActivatePMICrossHighlightAndSelect(scene, 1), KVN_SUCCESS);
@@ -167,13 +218,13 @@ TEST_F(DataModelTest, ViewsAreChosenFromListsAndInTheScene) {
   React(nullptr, list, kKVNPDFBehaviourSelect);
 
   EXPECT_EQ(Run(R"js(
-getAnnots3D(0)[0].activated = true;
+activate();
 var scene = getAnnots3D(0)[0].context3D;
-function show() { print(scene.ZB7N_getCurrentViewIndex(), getField("Views").currentValueIndices); }
+function show() { log(scene.ZB7N_getCurrentViewIndex(), getField("Views").currentValueIndices); }
 show();
 choose("Views", 0);
 show();
-scene.runtime.setView(1);
+view("Second");
 show();
 )js"),
             "1 1\n"
@@ -202,7 +253,7 @@ TEST_F(DataModelTest, FiltersChooseWhatOthersShow) {
   EXPECT_EQ(kvn.KVNPDFDataTableSetInitIndex(materials, 1), KVN_SUCCESS);
 
   EXPECT_EQ(Run(R"js(
-function show() { print(getField("Filter").items.length, getField("Filter").value, getField("List").items); }
+function show() { log(field("Filter").items.length, getField("Filter").value, field("List").items); }
 show();
 choose("Filter", 1);
 show();
@@ -211,19 +262,19 @@ show();
 choose("Filter", 0);
 show();
 )js"),
-            "3 \"1\" [[\"Nut\",\"0\"]]\n"
-            "3 \"0\" [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Washer\\\\\",\"1\"]]\n"
-            "3 \"1\" [[\"Nut\",\"0\"]]\n"
-            "3 \"-1\" [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Nut\",\"1\"],[\"Washer\\\\\",\"2\"]]\n");
+            "3 1 [[\"Nut\",\"0\"]]\n"
+            "3 0 [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Washer\\\\\",\"1\"]]\n"
+            "3 1 [[\"Nut\",\"0\"]]\n"
+            "3 -1 [[\"Bolt \\\"M8\\\"\",\"0\"],[\"Nut\",\"1\"],[\"Washer\\\\\",\"2\"]]\n");
 }
 
 // The file has what the host made by then, each time, and what it brought along.
 TEST_F(DataModelTest, EverySaveHasAllWidgets) {
   AddList("First", parts);
   AddText("Material", parts, 2);
-  ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "First", 15, "print(\"host\");"), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "First", 15, "log(\"host\");"), KVN_SUCCESS);
   const std::string steps = R"js(
-function show(list) { choose(list, 1); print(getField("Material").value); }
+function show(list) { choose(list, 1); log(getField("Material").value); }
 show("First");
 )js";
   EXPECT_EQ(Run(steps), "\"host\"\n\"host\"\n\"brass\"\n");
@@ -235,7 +286,7 @@ show("First");
   ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
   ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
   AddList("Third", AddTable(1, {"x", "y"}));
-  EXPECT_EQ(Run(steps + "show(\"Second\"); print(getField(\"Third\").items.length);"),
+  EXPECT_EQ(Run(steps + "show(\"Second\"); log(field(\"Third\").items.length);"),
             "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n2\n");
 }
 
@@ -264,12 +315,12 @@ TEST_F(DataModelTest, LayersOfChosenRowsAreShown) {
   AddList("List", parts);
   ASSERT_EQ(kvn.KVNPDFFieldSetLayer(AddText("Material", parts, 2), layers[1]), KVN_SUCCESS);
   EXPECT_EQ(Run(R"js(
-function show() { print(getOCGs()[0].state, getOCGs()[1].state); }
+function show() { log(getOCGs()[0].state, getOCGs()[1].state); }
 show();
 choose("List", 0);
 show();
 )js"),
-            "true false\nfalse true\n");
+            "false true\ntrue false\n");
 }
 
 TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
@@ -287,8 +338,7 @@ TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
   AddList("List", objects);
   AddText("Text", objects, 0);
   AddText("Empty", objects, 1);
-  EXPECT_EQ(Run("choose(\"List\", 0); print(getField(\"Text\").value, getField(\"Empty\").value);"),
-            "\"a\\nb\" \"\"\n");
+  EXPECT_EQ(Run("choose(\"List\", 0); log(getField(\"Text\").value, getField(\"Empty\").value);"), "\"a\\nb\" \"\"\n");
 }
 
 TEST_F(DataModelTest, ScriptsForOtherViewers) {
@@ -300,8 +350,8 @@ TEST_F(DataModelTest, ScriptsForOtherViewers) {
   ASSERT_EQ(kvn.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
   // Here they find the classes of the document.
   EXPECT_EQ(Run("getField(\"List\").setItems([]);\n" + ReadFile(path).value() +
-                "print(getField(\"List\").items.length);\nInitDataModelInstances(this);\n"
-                "print(getField(\"List\").items.length);"),
+                "log(field(\"List\").items.length);\nInitDataModelInstances(this);\n"
+                "log(field(\"List\").items.length);"),
             "0\n3\n");
 }
 

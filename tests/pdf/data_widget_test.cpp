@@ -3,6 +3,7 @@
 
 #include "pdf_test.h"
 #include "pdflib/form.h"
+#include "pdflib/name_tree.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -169,21 +170,21 @@ function show() {
     texts.push(getField(name + "Cell-" + i + "-0").value + getField(name + "Cell-" + i + "-1").value);
     if (getField(name + "Row-" + i).display == display.visible) lit.push(i);
   }
-  print(texts, lit);
+  log(texts, lit);
 }
-getAnnots3D(0)[0].activated = true;
+activate();
 var scene = getAnnots3D(0)[0].context3D;
 show();
 press(name + "ButScrollBarArrowDown");
 show();
 press(name + "Cell-1-0");
 show();
-print(scene.scene.selectedNode.name);
-scene.select("Gear.5");
+log(scene.scene.selectedNode.name);
+pick("Gear.5");
 show();
-scene.select("Bolt.1");
+pick("Bolt.1");
 show();
-print(dirty);
+log(dirty);
 )js",
                         {"Bolt.1", "Nut.2", "Pin.3", "Ring.4", "Gear.5"}),
             "[\"Bolt \\\"M8\\\"1\",\"Nut2\",\"Pin3\"] []\n"
@@ -221,7 +222,7 @@ TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
   EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 1, &column), KVN_SUCCESS);
   Save();
   EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
-  EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
+  EXPECT_EQ(RunInViewer(Saved(), "log(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
 }
 
 TEST_F(DataWidgetTest, NewFieldsMayBearTheNamesOfRemovedOnes) {
@@ -240,7 +241,7 @@ TEST_F(DataWidgetTest, NewFieldsMayBearTheNamesOfRemovedOnes) {
   EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
   page = AddPage();
   insert();
-  EXPECT_EQ(RunInViewer(Saved(), "print(getField(\"part\").value);", {}), "\"Gear\"\n");
+  EXPECT_EQ(RunInViewer(Saved(), "log(getField(\"part\").value);", {}), "\"Gear\"\n");
 }
 
 TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
@@ -252,9 +253,9 @@ TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
   const uint32_t column = 0;
   EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"bolt", "", "", ""}), 1, &column), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
-print(getField(name + "Cell-0-0").icon);
+log(field(name + "Cell-0-0").icon);
 press(name + "ButScrollBarArrowDown");
-print(getField(name + "Cell-0-0").icon);
+log(field(name + "Cell-0-0").icon);
 )js",
                         {}),
             "\"bolt\"\n\"_zb7nicoblank\"\n");
@@ -276,7 +277,7 @@ TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
   EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 1), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
 function show() {
-  print(getScrollTableDataForCheckedRows(name, 1).nbrows, getField(name + "Cell-0-1").value, getField("All").value);
+  log(getScrollTableDataForCheckedRows(name, 1).nbrows, getField(name + "Cell-0-1").value, getField("All").value);
 }
 show();
 press("All");
@@ -341,11 +342,11 @@ TEST_F(DataWidgetTest, CarouselsShowAndChooseViews) {
       484);
   EXPECT_EQ(RunInViewer(saved, R"js(
 function show() {
-  print(getField("V0").caption, getField("V0").strokeColor, getField("V1").caption, getField("V1").strokeColor);
+  log(field("V0").caption, getField("V0").strokeColor, field("V1").caption, getField("V1").strokeColor);
 }
-getAnnots3D(0)[0].activated = true;
+activate();
 var scene = getAnnots3D(0)[0].context3D, handler = new scene.CameraEventHandler();
-handler.onEvent = function (event) { print(event.view.name); };
+handler.onEvent = function (event) { log(event.view.name); };
 scene.runtime.addEventHandler(handler);
 show();
 press("On");

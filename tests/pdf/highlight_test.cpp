@@ -15,6 +15,7 @@
 #include "kernel/walk/edge_items.h"
 #include "kernel/walk/markup_map.h"
 #include "pdf_test.h"
+#include "pdflib/annotation3d.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -146,10 +147,10 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   const pdflib::Document saved = Saved();
   const KVNEntityHandle shown = ModelIn(saved);
   std::string markup, metadata, edge;
-  std::vector<std::string> nodes;
+  nlohmann::json nodes;
   const kernel::NodeNames names(*Find<kernel::ModelFile>(shown));
   for (const auto& node : names.nodes()) {
-    nodes.push_back(node.name);
+    nodes.push_back({{"name", node.name}});
     if (node.name.starts_with("AdditionalCurve_0.")) edge = node.name;
     if (!kernel::Is<kernel::Markup>(node.entity.get())) continue;
     markup = node.name;
@@ -160,27 +161,13 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
   kvn.KVNEntityDelete(shown);
 
   const std::string solid = kernel::NodeNames(*model).Find(*body, box)->name;
-  const std::string steps =
-      "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
-      "var nodes = scene.scene.nodes, edge = nodes.getByName('" +
-      edge +
-      "');"
-      "edge.visible = false;"
-      "nodes.getByName('" +
-      markup + "').metadataString = '" + metadata +
-      "';"
-      "scene.select('" +
-      markup +
-      "');"
-      "print(nodes.getByName('" +
-      solid +
-      "').color, edge.color, edge.visible);"
-      "scene.select('" +
-      solid +
-      "');"
-      "print(nodes.getByName('" +
-      solid + "').color, edge.color, edge.visible);";
-  EXPECT_EQ(RunInViewer(saved, steps, nodes), "[1,0,0,3] [1,0,0] true\nnull null false\n");
+  for (nlohmann::json& node : nodes)
+    if (node["name"] == markup) node["metadata"] = metadata;
+    else if (node["name"] == edge) node["visible"] = false;
+  const std::string look =
+      "log(node('" + solid + "').color, node('" + edge + "').color, node('" + edge + "').visible);";
+  EXPECT_EQ(RunInViewer(saved, "activate(); pick('" + markup + "');" + look + "pick('" + solid + "');" + look, nodes),
+            "[1,0,0,3] [1,0,0] true\nnull null false\n");
 }
 
 TEST_F(HighlightTest, MarkupsTellWhatTheyMean) {
@@ -258,11 +245,11 @@ TEST_F(HighlightTest, HostsGetTheScripts) {
   artwork.m_pcJavaScriptFileName = path.c_str();
   AddScene(artwork);
   EXPECT_EQ(RunInViewer(Saved(),
-                        "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;"
-                        "print(scene.menu.get('PMISHOW'), scene.menu.get('CROSSHIGHLIGHT'));"
-                        "scene.choose('PMISHOW'); print(scene._zb7nlm_showPMI, scene.enableTransparentNode);",
+                        "activate(); var scene = getAnnots3D(0)[0].context3D;"
+                        "log(menuItems());"
+                        "menu('PMISHOW'); log(scene._zb7nlm_showPMI, scene.enableTransparentNode);",
                         {"a.1"}),
-            "true true\nfalse true\n");
+            "[\"CROSSHIGHLIGHT*\",\"PMISHOW*\"]\nfalse true\n");
 }
 
 TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
@@ -283,12 +270,12 @@ TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
   AddScene(Prepared<KVNPDF3DArtworkData2>());
 
   // A picture of 200 x 100 pixels shows a height of 20 around the origin, from the front and then from the right.
-  const std::string show = "scene.tick(0); print(scene.at('" + name + "'), scene.at('" + lower_name + "'));";
+  const std::string show = "tick(0); log(at('" + name + "'), at('" + lower_name + "'));";
   EXPECT_EQ(RunInViewer(Saved(),
-                        "getAnnots3D(0)[0].activated = true; var scene = getAnnots3D(0)[0].context3D;" + show +
-                            "var camera = scene.scene.cameras.getByIndex(0);"
-                            "camera.position.set3(10, 0, 0); camera.up.set3(10, 1, 0);" +
-                            show,
+                        "activate(); var camera = getAnnots3D(0)[0].context3D.scene.cameras.getByIndex(0);"
+                        "camera.position.set3(0, 0, 10); camera.targetPosition.set3(0, 0, 0); camera.up.set3(0, 1, 10);"
+                        "camera.fov = Math.PI / 2;" +
+                            show + "camera.position.set3(10, 0, 0); camera.up.set3(10, 1, 0);" + show,
                         {name, lower_name}),
             "[10,5.95,0] [-10,-5.95,0]\n[0,5.95,-10] [0,-5.95,10]\n");
 }

@@ -142,6 +142,51 @@ TEST_F(DocumentScriptTest, FieldsRunSequences) {
   EXPECT_THAT(sequence(), ElementsAre("ONE", "ten", "two"));
   modify(true, "", "Seq1");
   EXPECT_THAT(sequence(), ElementsAre("ten", "two"));
+  // Scripts may share sections: only the name of the whole tells them apart.
+  modify(false, "\n//<Common>\na\n//</Common>\n", "Seq3");
+  modify(false, "\n//<Common>\nb\n//</Common>\n", "Seq4");
+  EXPECT_EQ(sequence().size(), 4u);
+}
+
+TEST_F(DocumentScriptTest, EventsHaveScriptsOfTheirOwn) {
+  for (const auto& [event, script] : {std::pair{10, "close"}, {11, "save"}, {10, "leave"}})
+    ASSERT_EQ(kvn.KVNPDFDocumentSetActionJavascript(document, event, script), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  const pdflib::Object actions = saved.catalog()["AA"];
+  EXPECT_EQ(pdflib::ScriptOf(actions["WC"]), "leave");
+  EXPECT_EQ(pdflib::ScriptOf(actions["WS"]), "save");
+}
+
+// Viewers run the script of a click only where no link stands.
+TEST_F(DocumentScriptTest, ButtonsRunAScriptAndOpenALink) {
+  auto data = Prepared<KVNPDFButtonData>();
+  data.m_pcName = "Go";
+  KVNPDFField button;
+  ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
+  const auto link_to = [&](const char* address) {
+    auto url = Prepared<KVNPDFActionLaunchURLData>();
+    url.m_pcURL = address;
+    KVNPDFAction action;
+    ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
+  };
+  const auto run = [&](const char* script) {
+    ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "Go", 7, script), KVN_SUCCESS);
+  };
+  const auto expect = [&](const char* script, const char* address) {
+    const pdflib::Document saved = Saved();
+    const pdflib::Object action = saved.page(0).Annotations().at(0)["A"];
+    EXPECT_EQ(pdflib::ScriptOf(action), script);
+    EXPECT_EQ(action["Next"]["URI"].Bytes(), address);
+  };
+  run("one");
+  link_to("https://example.org/a");
+  expect("one", "https://example.org/a");
+  run("two");
+  expect("two", "https://example.org/a");
+  link_to("https://example.org/b");
+  expect("two", "https://example.org/b");
 }
 
 TEST_F(DocumentScriptTest, LayersSwitchWhatIsOnThem) {

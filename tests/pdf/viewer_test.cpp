@@ -51,20 +51,38 @@ var heard = [];
 function listen(type, value) {
   zb7nRegisterDocumentCallback(type, 0, null, type, function (sender, object, args) { heard.push(value(args)); });
 }
-click(0, 2); // opens the scene, which brings the functions of the document along
+link(0, 2); // opens the scene, which brings the functions of the document along
 listen("VIEW_CHANGE", function (index) { return index; });
 listen("3DNODE_SELECTED", function (args) { return args.node.name; });
-click(0, 2);
-click(0, 3);
-click(0, 4);
+link(0, 2);
+link(0, 3);
+link(0, 4);
 var scene = getAnnots3D(0)[0].context3D;
-scene.select("Bolt.1");
-print(heard, scene.scene.renderMode, scene.runtime.isPlaying, getAnnots3D(0)[1].activated);
-print(ZB7N_getAnnot3DFromUUID(ZB7N_findAnnot3DUUID(0, 0)).name, dirty);
+pick("Bolt.1");
+log(heard, scene.scene.renderMode, playing(), getAnnots3D(0)[1].activated);
+log(ZB7N_getAnnot3DFromUUID(ZB7N_findAnnot3DUUID(0, 0)).name, dirty);
 )js",
                         {"Bolt.1"}),
             "[2,\"Bolt.1\"] \"transparent\" false false\n"
             "\"Say \\\"B\\\"\" false\n");
+}
+
+TEST_F(ViewerTest, AnnotationsOfOneArtworkAreToldApart) {
+  auto artwork = Prepared<KVNPDF3DArtworkData>();
+  const std::string path = TemporaryPath(".prc");
+  EXPECT_TRUE(WriteFile(path, "PRC"));
+  EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+  KVNPDF3DArtwork shared = nullptr;
+  EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &shared), KVN_SUCCESS);
+  AddScene(page, "Left", shared);
+  AddScene(page, "Right", shared);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate(2);
+var annots = getAnnots3D(0), uid = annots[2].context3D._zb7n_getAnnot3DUUID;
+log(uid(annots[2]) == uid("Left"), uid(annots[3]) == uid("Right"), uid("Left") == uid("Right"));
+)js",
+                        {"Bolt.1"}),
+            "true true false\n");
 }
 
 TEST_F(ViewerTest, LinksPlayAnimationsOfTheStream) {
@@ -77,14 +95,14 @@ TEST_F(ViewerTest, LinksPlayAnimationsOfTheStream) {
   AddLink(Prepared<KVNPDFActionPauseAnimationData>(), kvn.KVNPDFActionPauseAnimationCreate);
   AddLink(Prepared<KVNPDFActionResumeAnimationData>(), kvn.KVNPDFActionResumeAnimationCreate);
   EXPECT_EQ(RunInViewer(Saved(), R"js(
-click(0, 2);
+link(0, 2);
 var scene = getAnnots3D(0)[0].context3D;
-function tick(seconds) { scene.tick(seconds); print(scene.scene.active.length, scene.scene.active.currentTime); }
-tick(1);
-click(0, 3);
-tick(1);
-click(0, 4);
-tick(1);
+function step(seconds) { tick(seconds); log(scene.theAnimation.length, scene.theAnimation.currentTime); }
+step(1);
+link(0, 3);
+step(1);
+link(0, 4);
+step(1);
 )js",
                         {"Bolt.1"}),
             "5 1.5\n5 1.5\n5 2.25\n");
@@ -96,21 +114,21 @@ var annot = getAnnots3D(0)[0];
 annot.activated = true;
 var scene = annot.context3D, nodes = scene.scene.nodes, camera = scene.scene.cameras.getByIndex(0);
 nodes.getByIndex(1).transform.translateInPlace(new scene.Vector3(5, 0, 0));
-scene.tick(0);
-print(camera.near, camera.far > 100);
+tick(0);
+log(camera.near, camera.far > 100);
 var selection = new scene.zb7nSceneMultiSelectionMgr(scene, new scene.Color(1, 0, 0), this);
 selection.addNodeToSelection("Nut.2");
 selection.colorizeSelectedNodes();
-print(nodes.getByIndex(0).opacity, nodes.getByIndex(0).color, nodes.getByIndex(1).opacity, nodes.getByIndex(1).color);
+log(nodes.getByIndex(0).opacity, node("Bolt.1").color, nodes.getByIndex(1).opacity, node("Nut.2").color);
 ZB7N_fitSelectedNodes(scene, selection.getSelectedNodes());
-print(camera.targetPosition.list);
+log(camera.targetPosition.x, camera.targetPosition.y);
 selection.resetSelection();
-print(nodes.getByIndex(0).opacity, nodes.getByIndex(1).color);
+log(nodes.getByIndex(0).opacity, node("Nut.2").color);
 )js",
                         {"Bolt.1", "Nut.2"}),
             "0.1 true\n"
             "0.2 null 1 [1,0,0]\n"
-            "[5,0,0]\n"
+            "5 0\n"
             "1 null\n");
 }
 

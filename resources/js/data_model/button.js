@@ -22,8 +22,8 @@ zb7nControlButton.prototype.KeepLayout = function () {
 zb7nControlButton.prototype.ResetButton = function () {
   this.WriteFields(function () {
     if (!this.oLayout) this.KeepLayout();
-    this.fControlField.buttonPosition = position.textOnly;
     this.DocSetIcon(this.fControlField, "");
+    this.fControlField.buttonPosition = position.textOnly;
     this.DocSetTextValue("button", this.fControlField, "");
   });
 };

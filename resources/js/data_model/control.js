@@ -174,8 +174,9 @@ zb7nControl.prototype.SelectFirstOf = function (rows) {
   var rowInMap = this.GetIndexInMap(rows[0]);
   if (rowInMap != -1) this.actionSelectRow(false, rowInMap, this.GetCell(rowInMap, 0));
 };
+// What was chosen elsewhere may have no rows here.
 zb7nControl.prototype.SelectFirstOrNone = function (rows) {
-  if (rows) {
+  if (rows && rows.length > 0) {
     this.SelectFirstOf(rows);
     return;
   }

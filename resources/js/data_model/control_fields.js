@@ -1,12 +1,26 @@
 // How controls write into their fields.
 
-// What the data model shows is no change of the document.
+// What the data model shows is no change of the document. Viewers that only read have no mark to set.
+function zb7nSetDirty(doc, isdirty) {
+  try {
+    doc.dirty = isdirty;
+  } catch (e) {
+  }
+}
+// Between two events of a field, such as mouse down and mouse up.
+var zb7nDirtyAt = {};
+function zb7nKeepDirty(doc, event) {
+  zb7nDirtyAt[event] = doc.dirty;
+}
+function zb7nRestoreDirty(doc, event) {
+  if (zb7nDirtyAt[event] != undefined) zb7nSetDirty(doc, zb7nDirtyAt[event]);
+}
 zb7nControl.prototype.WriteFields = function (write) {
   var wasdirty = this.docObject.dirty;
   try {
     write.call(this);
   } finally {
-    this.docObject.dirty = wasdirty;
+    zb7nSetDirty(this.docObject, wasdirty);
   }
 };
 // The page is drawn once, when all is written.
@@ -30,7 +44,7 @@ zb7nControl.prototype.SetDelay = function (isdelayed) {
 
 zb7nControl.prototype.FieldSetTextFont = function (field, fontname) {
   try {
-    field.textFont = font[fontname] || fontname;
+    field.textFont = fontname in font ? font[fontname] : fontname;
   } catch (e) {
     if (!this.bAlertSetFontDone)
       app.alert("Couldn't set font '" + fontname + "'. The font pack add-on of the viewer may be missing.", 0, 0,

@@ -36,7 +36,8 @@ zb7nControlListBox.prototype.ShowSelected = function (rowInMap) {
 zb7nControlListBox.prototype.actionHighlightRows = function (positions) {
   if (this.IsChoosing()) return;
   if (!positions) this.ClearSelection();
-  else if (positions.length == 1 || this.fControlField.multipleSelection) this.SetCurrentItems(positions);
+  else if (positions.length == 1) this.SetCurrentItems(positions[0]);
+  else if (this.fControlField.multipleSelection) this.SetCurrentItems(positions);
   else {
     console.println("WARNING: list box " + this.sUuid + " can't show several rows");
     this.SetCurrentItems(positions[0]);

@@ -88,8 +88,9 @@ zb7nControlScrollTable.prototype.PopulateText = function (field, rowInMap, colum
   this.DocSetTextValue("text", field, isrow ? this.GetCell(rowInMap, column) : "");
 };
 zb7nControlScrollTable.prototype.PopulateButton = function (field, rowInMap, column, isrow) {
+  field.buttonPosition = position.iconOnly;
   var isicon = isrow && this.DocSetIcon(field, this.GetCell(rowInMap, column, "icon"));
-  field.buttonPosition = isicon ? position.iconOnly : position.textOnly;
+  if (!isicon) field.buttonPosition = position.textOnly;
 };
 zb7nControlScrollTable.prototype.PopulateCheckBox = function (field, rowInMap, column, isrow) {
   var state = isrow ? this.GetCell(rowInMap, column) : "";
@@ -148,14 +149,14 @@ zb7nControlScrollTable.prototype.FilterFromTable = function () {
 };
 zb7nControlScrollTable.prototype.HighlightFromTable = function (rows) {
   if (this.IsChoosing()) return;
-  var rowInMap = rows ? this.GetIndexInMap(rows[0]) : -1;
-  if (!rows) this.actionHighlightRows(null, null, -1);
+  var isany = rows && rows.length > 0, rowInMap = isany ? this.GetIndexInMap(rows[0]) : -1;
+  if (!isany) this.actionHighlightRows(null, null, -1);
   else if (rowInMap != -1) this.scrollToRow(rowInMap);
 };
 zb7nControlScrollTable.prototype.SelectFromTable = function (rows) {
   if (this.IsChoosing()) return;
   this.HighlightFromTable(rows);
-  if (!rows) this.actionUnselectRows();
+  if (!rows || rows.length == 0) this.actionUnselectRows();
   else if (this.GetIndexInMap(rows[0]) != -1) this.actionSelectRow(false, this.iSelectedRowInMap);
 };
 zb7nControlScrollTable.prototype.actionSelectRow = function (bdirectclick, rowInMap) {

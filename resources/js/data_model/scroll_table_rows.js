@@ -100,7 +100,6 @@ zb7nControlScrollTable.prototype.SelectCell_MseUp = function (fieldName) {
   if (field.type == "checkbox") this.KeepCheckBox(field, row, column);
   else if (this.HasAction(row, column)) {
     this.resetRowHighlights();
-    this.MoveFocusTo(this.GetRowField(row - this.ScrollableFirstRowDisp));
     this.RunAction(row, column);
   } else {
     this.HighlightClickedRow(true, this.ScrollableFirstRowDisp);

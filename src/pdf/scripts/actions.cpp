@@ -21,19 +21,20 @@ constexpr const char* kRenderingStyles[] = {"transparent bounding box",
                                             "solid wireframe",
                                             "illustration",
                                             "solid outline",
-                                            "shadedillustration",
-                                            "boundingbox",
+                                            "shaded illustration",
+                                            "bounding box",
                                             "transparent bounding box outline",
                                             "wireframe",
                                             "shaded wireframe",
                                             "transparent wireframe",
                                             "hidden wireframe",
                                             "vertices",
-                                            "shadedvertices"};
+                                            "shaded vertices"};
 
 // The player of an animation that the 3D stream brings along.
 constexpr const char* kNativePlayer = R"js();
-scene.activateAnimation(theAnimation);
+if (theAnimation) scene.activateAnimation(theAnimation);
+else theAnimation = {length: 0};  // the stream has fewer: then nothing moves
 
 _zb7n_timer = new TimeEventHandler();
 _zb7n_timer.active = false;

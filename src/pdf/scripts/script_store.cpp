@@ -25,7 +25,7 @@ std::string UidScript(const pdflib::Object& annotation) {
     return lines + "  return " + own + ";\n}\n";
   };
   return "function _zb7n_getAnnot3DUUID(kvnowner) {\n  if (kvnowner == undefined) return " + own + ";\n" +
-         tests("kvnowner.name != undefined ? kvnowner.name : kvnowner") +
+         tests("(kvnowner.name != undefined ? kvnowner.name : kvnowner)") +
          "\nfunction _zb7n_getAnnot3DUUID_fromname(kvn_name) {\n" + tests("kvn_name").append(kScript_instance_lookup);
 }
 
@@ -67,6 +67,30 @@ void SetFieldSection(const Document& document, pdflib::Object widget, std::strin
   std::string script = pdflib::ScriptOf(actions[key]);
   SetSection(script, name, content);
   actions.Set(key, pdflib::ScriptAction(document.file, script));
+}
+
+// Viewers run "U" only for fields without "A": a link and a script both stand there.
+void SetClickScript(const Document& document, pdflib::Object widget, const std::string& script) {
+  pdflib::Object link = widget["A"];
+  for (int i = 0; i < 100 && link && !link["S"].IsName("URI"); ++i) link = link["Next"];
+  const pdflib::Object action = pdflib::ScriptAction(document.file, script);
+  if (link && link["S"].IsName("URI")) {
+    pdflib::Object(action).Set("Next", link);
+    widget.Set("A", action);
+    return;
+  }
+  if (!widget["AA"].IsDictionary()) widget.Set("AA", pdflib::Dictionary());
+  widget["AA"].Set("U", action);
+}
+
+void SetClickLink(pdflib::Object widget, const std::string& url) {
+  pdflib::Object script = widget["A"]["S"].IsName("JavaScript") ? widget["A"] : widget["AA"]["U"];
+  const pdflib::Object link = pdflib::UriAction(url);
+  if (!script) return widget.Set("A", link);
+  if (widget["AA"].IsDictionary()) widget["AA"].Remove("U");
+  widget.Set("A", script);
+  for (int i = 0; i < 100 && script["Next"]["S"].IsName("JavaScript"); ++i) script = script["Next"];
+  script.Set("Next", link);
 }
 
 void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content) {

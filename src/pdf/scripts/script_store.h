@@ -24,6 +24,10 @@ std::string StandardEventsScript();
 
 void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
                      std::string_view content);
+// What a click does, in place of the script it had. A link of the field stays.
+void SetClickScript(const Document& document, pdflib::Object widget, const std::string& script);
+// In place of the link it had; a script stays.
+void SetClickLink(pdflib::Object widget, const std::string& url);
 // Runs at a click, besides what the field does then already.
 void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content);
 

@@ -53,11 +53,13 @@ bool HasSection(const pdflib::Object& action, const std::vector<std::string>& na
                              [&](const std::string& name) { return std::ranges::find(names, name) != names.end(); });
 }
 
-// Puts the script in the place of those that have its sections, else at the end.
-void ModifySequence(const Document& document, pdflib::Object field, const std::string& script, bool remove) {
+// Puts the script in the place of the one that has its name, else at the end. Without a name its sections tell.
+void ModifySequence(const Document& document, pdflib::Object field, const std::string& name, const std::string& content,
+                    bool remove) {
+  const std::string script = MakeSection(name, content);
   std::vector<pdflib::Object> sequence;
   Flatten(field["A"], sequence);
-  const std::vector<std::string> names = SectionNames(script);
+  const std::vector<std::string> names = name.empty() ? SectionNames(script) : std::vector{name};
   const auto is_meant = [&](const pdflib::Object& action) { return HasSection(action, names); };
   const auto first = std::ranges::find_if(sequence, is_meant);
   const auto position = first - sequence.begin();
@@ -109,7 +111,6 @@ KVNResultCode KVNPDFDocumentSetActionJavascript(KVNPDFDocument document, int32_t
   return Call([&] {
     const Document& object = Need<Document>(document);
     Require(script, KVN_INVALID_ENTITY_NULL);
-    object.file.catalog().Remove("AA");
     SetEventScript(object, object.file.catalog(), DocumentKey(event), script);
   });
 }
@@ -140,7 +141,10 @@ KVNResultCode KVNPDFPageFieldSetActionJavascript(KVNPDFPage page, const char* fi
   return Call([&] {
     const Page& object = Need<Page>(page);
     Require(script, KVN_INVALID_ENTITY_NULL);
-    SetEventScript(*object.document, NeedField(object, field), AnnotationKey(event), script);
+    const pdflib::Object widget = NeedField(object, field);
+    const char* const key = AnnotationKey(event);
+    if (key && std::string_view(key) == "U") SetClickScript(*object.document, widget, TextFromHost(script));
+    else SetEventScript(*object.document, widget, key, script);
   });
 }
 
@@ -171,8 +175,7 @@ KVNResultCode KVNPDFPageFieldModifyActionSequence(KVNPDFPage page, const char* f
   return Call([&] {
     const Page& object = Need<Page>(page);
     Require(script, KVN_INVALID_ENTITY_NULL);
-    const std::string section = MakeSection(TextFromHost(name), TextFromHost(script));
-    ModifySequence(*object.document, NeedField(object, field), section, remove);
+    ModifySequence(*object.document, NeedField(object, field), TextFromHost(name), TextFromHost(script), remove);
   });
 }
 

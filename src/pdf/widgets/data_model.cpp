@@ -63,8 +63,7 @@ std::string ObjectsScript(const DataModel& model) {
   for (const Widget* widget : InOrderOfMaking(model)) script += widget->InstanceScript();
   for (const DataTable* table : model.tables)
     if (table->initial_row != -1)
-      script += "\ndocObject." + table->variable() + ".SetTblDataRowSelected(" + std::to_string(table->initial_row) +
-                ", \"\");\n";
+      script += "\ndocObject." + table->variable() + ".SelectInitialRow(" + std::to_string(table->initial_row) + ");\n";
   return script;
 }
 

@@ -60,7 +60,7 @@ void FormField::WriteEventScripts() const {
     SetFieldSection(*document, placed, key, "zb7nDataModel", script);
   };
   const auto set_clean = [&](std::string_view key, const std::string& script) {
-    set(key, "var wasdirty = this.dirty;\n" + script + "this.dirty = wasdirty;\n");
+    set(key, "var wasdirty = this.dirty;\n" + script + "zb7nSetDirty(this, wasdirty);\n");
   };
   if (click_script) return set_clean("U", click_script());
   const std::optional<FieldKind> kind = field_kind();
@@ -70,12 +70,12 @@ void FormField::WriteEventScripts() const {
   pdflib::Object(placed).Set("Ff", is_drop_down ? flags | pdflib::kCommitAtOnce
                                                 : flags & ~int64_t{pdflib::kCommitAtOnce | pdflib::kMultiSelect});
   // What an item sends is its place in the list. Typed texts send nothing.
-  set_clean("K", "if (!event.willCommit && event.changeEx != \"\")\n  " +
+  set_clean("K", "if (!event.willCommit && String(event.changeEx) != \"\")\n  " +
                      ClickScript("actionSelectRow(true, Number(event.changeEx))"));
-  set("D", "event.target.mseevent_isdirty = this.dirty;\n");
-  set("U", "this.dirty = event.target.mseevent_isdirty;\n");
-  set("Fo", "event.target.focusevent_isdirty = this.dirty;\n");
-  set("Bl", "this.dirty = event.target.focusevent_isdirty;\n");
+  set("D", "zb7nKeepDirty(this, \"mouse\");\n");
+  set("U", "zb7nRestoreDirty(this, \"mouse\");\n");
+  set("Fo", "zb7nKeepDirty(this, \"focus\");\n");
+  set("Bl", "zb7nRestoreDirty(this, \"focus\");\n");
 }
 
 void FormField::ShowFirstRows() const {

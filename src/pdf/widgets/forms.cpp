@@ -243,16 +243,15 @@ KVNResultCode KVNPDFButtonSetIcon(KVNPDFField field, KVNPDFImage image) {
   });
 }
 
-// A web address is what the button does; a script runs when the mouse button goes up, whatever else it does.
+// A web address and a script may stand side by side.
 KVNResultCode KVNPDFButtonAddAction(KVNPDFField field, KVNPDFAction action) {
   return Call([&] {
     const FormField& object = Need<FormField>(field);
     const Action& added = Need<Action>(action);
     pdflib::Object widget = NeedPlaced(field).placed;
-    if (!added.url.empty()) return widget.Set("A", pdflib::UriAction(added.url));
+    if (!added.url.empty()) return SetClickLink(widget, added.url);
     AddSceneLookup(*object.document);
-    if (!widget["AA"].IsDictionary()) widget.Set("AA", pdflib::Dictionary());
-    widget["AA"].Set("U", pdflib::ScriptAction(object.document->file, added.script));
+    SetClickScript(*object.document, widget, added.script);
   });
 }
 

@@ -267,8 +267,8 @@ KVNResultCode KVNPDFCheckBoxSetForCheckAllColumn(KVNPDFField check_box, KVNPDFWi
     Require(column >= 0 && size_t(column) < table.layout.columns.size(), KVNPDF_INVALID_INDEX);
     table.layout.columns[size_t(column)].check_all = &box;
     box.click_script = [&table, column] {
-      return table.ControlInScript() + ".CheckAllRows(" + std::to_string(column) +
-             ", event.target.value != \"Off\");\n";
+      return "if (" + table.ControlInScript() + ") " + table.ControlInScript() + ".CheckAllRows(" +
+             std::to_string(column) + ", event.target.value != \"Off\");\n";
     };
     box.Register();
   });
