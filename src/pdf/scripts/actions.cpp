@@ -37,35 +37,34 @@ if (theAnimation) scene.activateAnimation(theAnimation);
 else theAnimation = {length: 0};  // the stream has fewer: then nothing moves
 
 _zb7n_timer = new TimeEventHandler();
-_zb7n_timer.active = false;
-_zb7n_timer.targetTime = theAnimation.length;
+var _zb7n_isPlaying = false, _zb7n_targetTime = theAnimation.length;
 theAnimation.currentTime = 0.0;
 _zb7n_timer.onEvent = function (event) {
-  if (!this.active) return;
+  if (!_zb7n_isPlaying) return;
   theAnimation.currentTime += event.deltaTime;
-  if (theAnimation.currentTime >= this.targetTime) {
-    theAnimation.currentTime = this.targetTime;
-    this.active = false;
+  if (theAnimation.currentTime >= _zb7n_targetTime) {
+    theAnimation.currentTime = _zb7n_targetTime;
+    _zb7n_isPlaying = false;
   }
 };
 runtime.addEventHandler(_zb7n_timer);
 var play = function (start) {
   theAnimation.currentTime = start;
-  _zb7n_timer.active = true;
+  _zb7n_isPlaying = true;
 };
 var playSequence = function (start, end) {
   theAnimation.currentTime = start;
-  _zb7n_timer.targetTime = end;
-  _zb7n_timer.active = true;
+  _zb7n_targetTime = end;
+  _zb7n_isPlaying = true;
 };
 var pause = function () {
   if (theAnimation.currentTime >= theAnimation.length) theAnimation.currentTime = 0.0;
-  _zb7n_timer.active = false;
+  _zb7n_isPlaying = false;
 };
 var restart = function (start) {
   theAnimation.currentTime = start;
-  _zb7n_timer.targetTime = theAnimation.length;
-  _zb7n_timer.active = true;
+  _zb7n_targetTime = theAnimation.length;
+  _zb7n_isPlaying = true;
 };
 )js";
 
