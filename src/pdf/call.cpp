@@ -1,8 +1,8 @@
 #include "pdf/call.h"
 
-#include <cstdio>
 #include <random>
 
+#include "base/report.h"
 #include "frame/codes.h"
 
 namespace kvn::pdf {
@@ -35,7 +35,7 @@ KVNResultCode CodeOf(pdflib::Failure failure) {
 }  // namespace
 
 KVNResultCode CodeOf(const pdflib::Error& error) {
-  std::fprintf(stderr, "Error code %d, Error Message: %s\n", static_cast<int>(error.failure()), error.what());
+  Report(Severity::Error, error.what(), "PDF");
   return CodeOf(error.failure());
 }
 

@@ -16,7 +16,7 @@
 
 namespace kvn::pdf {
 
-// Failures of the PDF layer as result codes; writes them to the standard error stream too.
+// Failures of the PDF layer as result codes; reports them too.
 KVNResultCode CodeOf(const pdflib::Error& error);
 
 // As Enter, with the failures of the PDF layer.

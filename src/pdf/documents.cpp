@@ -14,6 +14,7 @@
 #include "pdf/metadata.h"
 #include "pdflib/action.h"
 #include "pdflib/name_tree.h"
+#include "pdflib/protection.h"
 
 using namespace kvn;
 using namespace kvn::pdf;
@@ -157,7 +158,7 @@ KVNResultCode KVNPDFDocumentSetPassword(KVNPDFDocument document, const char* use
 KVNResultCode KVNPDFDocumentSetDocumentPermissions(KVNPDFDocument document, uint32_t permissions) {
   return Call([&] {
     Document& object = Need<Document>(document);
-    if (permissions != 0) object.file.Protect({.permissions = permissions, .encrypt_metadata = false});
+    if (permissions != 0) pdflib::SetPermissions(object.file, permissions);
   });
 }
 
@@ -183,7 +184,7 @@ KVNResultCode KVNPDFDocumentAddFileAttachment(KVNPDFDocument document, const cha
     Require(file, KVN_INVALID_ENTITY_NULL);
     const std::string path = WithSlashes(TextFromHost(file));
     std::error_code error;
-    Require(std::filesystem::exists(path, error), KVNPDF_CANNOT_ACCESS_FILE);
+    Require(std::filesystem::is_regular_file(path, error), KVNPDF_CANNOT_ACCESS_FILE);
     object.attachments.push_back({path, TextFromHost(description)});
   });
 }

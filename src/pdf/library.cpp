@@ -38,7 +38,6 @@ std::filesystem::path LibraryFolder() {
 }  // namespace
 
 bool MayThisThreadCall() { return has_host_tables || (start_count > 0 && started_session == session); }
-bool HasResources() { return has_resources; }
 
 }  // namespace kvn::pdf
 

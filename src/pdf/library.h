@@ -6,7 +6,4 @@ namespace kvn::pdf {
 // The thread started the PDF part, or its host handed in the tables of a PDF library.
 bool MayThisThreadCall();
 
-// Started with a resource folder, as tables need it.
-bool HasResources();
-
 }  // namespace kvn::pdf

@@ -1,5 +1,6 @@
 #include "pdflib/action.h"
 
+#include "pdflib/glyph_font.h"
 #include "pdflib/name_tree.h"
 
 namespace kvn::pdflib {
@@ -9,7 +10,19 @@ Object ScriptAction(const Document& document, std::string_view script) {
       Dictionary({{"Type", Name("Action")}, {"S", Name("JavaScript")}, {"JS", document.AddTextStream(script)}}));
 }
 
-Object UriAction(std::string_view uri) { return Dictionary({{"S", Name("URI")}, {"URI", Text(uri)}}); }
+// Viewers know addresses of plain ASCII only; what else there is stands in them by its codes.
+Object UriAction(std::string_view uri) {
+  std::string address;
+  for (const char c : uri) {
+    if (c > ' ' && c < '\x7F') {
+      address += c;
+    } else {
+      address += '%';
+      AppendHex(address, static_cast<uint8_t>(c), 2);
+    }
+  }
+  return Dictionary({{"S", Name("URI")}, {"URI", Bytes(address)}});
+}
 
 std::string ScriptOf(const Object& action) {
   return action["S"].IsName("JavaScript") ? action["JS"].Text() : std::string();

@@ -14,6 +14,7 @@
 #include "pdflib/form.h"
 #include "pdflib/internal.h"
 #include "pdflib/layer.h"
+#include "pdflib/protection.h"
 
 namespace kvn::pdflib {
 namespace {
@@ -42,14 +43,52 @@ void SetProtection(QPDFWriter& writer, const Protection& protection) {
                                            allowed & kModify, print, protection.encrypt_metadata, true);
 }
 
+// A whole file in memory. Documents read from it until they are saved, and those that took pages over do longer.
+class HeldFile final : public BufferInputSource {
+ public:
+  explicit HeldFile(const std::shared_ptr<const std::string>& bytes)
+      : BufferInputSource("PDF", new Buffer(Start(*bytes), bytes->size()), true), bytes_(bytes) {}
+
+ private:
+  static unsigned char* Start(const std::string& bytes) {
+    return reinterpret_cast<unsigned char*>(const_cast<char*>(bytes.data()));  // which is only read
+  }
+  std::shared_ptr<const std::string> bytes_;
+};
+
+// Hands on what is written, in large pieces. Throws nothing, since qpdf finishes pipelines in destructors.
+class FilePipeline final : public Pipeline {
+ public:
+  explicit FilePipeline(OutputFile& file) : Pipeline("file", nullptr), file_(file) { waiting_.reserve(kPiece); }
+
+  void write(const unsigned char* data, size_t size) override {
+    if (waiting_.size() + size > kPiece) finish();
+    if (size > kPiece) Write({reinterpret_cast<const char*>(data), size});
+    else waiting_.append(reinterpret_cast<const char*>(data), size);
+  }
+  void finish() override {
+    Write(waiting_);
+    waiting_.clear();
+  }
+  bool IsWhole() const { return is_whole_; }
+
+ private:
+  static constexpr size_t kPiece = 1 << 18;
+  void Write(std::string_view bytes) { is_whole_ = is_whole_ && file_.Write(bytes); }
+
+  OutputFile& file_;
+  std::string waiting_;
+  bool is_whole_ = true;
+};
+
 // Reading into a QPDF that failed before isn't foreseen, so each try gets a new one.
-template <class Read>
-std::shared_ptr<DocumentData> OpenWith(const std::string& password, const Read& read) {
-  const auto open = [&](const std::string& bytes) {
+std::shared_ptr<DocumentData> OpenWith(const std::string& password, std::string file) {
+  const auto bytes = std::make_shared<const std::string>(std::move(file));
+  const auto open = [&](const std::string& key) {
     return Guarded([&] {
       auto data = NewData();
       data->is_new = false;
-      read(data->pdf, bytes.c_str());
+      data->pdf.processInputSource(std::make_shared<HeldFile>(bytes), key.c_str());
       data->pdf.getAllPages();  // what has none is no document
       return data;
     });
@@ -173,12 +212,13 @@ class EscapedNames {
 Document::Document() : data_(NewData()) { data_->pdf.emptyPDF(); }
 
 Document Document::Open(const std::string& path, const std::string& password) {
-  return Document(OpenWith(password, [&](QPDF& pdf, const char* key) { pdf.processFile(path.c_str(), key); }));
+  std::optional<std::string> bytes = ReadFile(path);
+  if (!bytes) throw Error(Failure::CannotAccess, path);
+  return Document(OpenWith(password, std::move(*bytes)));
 }
 
 Document Document::Read(const std::string& bytes, const std::string& password) {
-  const auto file = std::make_shared<BufferInputSource>("PDF", bytes);
-  return Document(OpenWith(password, [&](QPDF& pdf, const char* key) { pdf.processInputSource(file, key); }));
+  return Document(OpenWith(password, bytes));
 }
 
 void DocumentData::Complete() {
@@ -208,11 +248,15 @@ void Document::Save(const std::string& path, const SaveOptions& options) const {
       copy.processMemoryFile("copy", plain.data(), plain.size());
       escaped_copy.emplace(copy);
     }
-    QPDFWriter writer(options.linearized ? copy : data_->pdf, file.path().c_str());
+    QPDFWriter writer(options.linearized ? copy : data_->pdf);
+    FilePipeline output(file);
+    writer.setOutputPipeline(&output);
     Prepare(writer, options);
     if (data_->protection) SetProtection(writer, *data_->protection);
     else if (data_->pdf.isEncrypted()) writer.copyEncryptionParameters(data_->pdf);
     writer.write();
+    output.finish();
+    if (!output.IsWhole()) throw Error(Failure::CannotAccess, "no room for the whole of " + path);
   });
   if (!file.Commit()) throw Error(Failure::CannotAccess, path);
 }
@@ -234,6 +278,12 @@ std::string Document::Information(std::string_view key) const {
 
 void Document::SetInformation(std::string_view key, std::string_view text) {
   DictionaryIn(Wrap(data_->pdf.getTrailer()), "Info").Set(key, Text(text));
+}
+
+void SetPermissions(Document document, uint32_t permissions) {
+  Protection protection = document.data().protection.value_or(Protection{.encrypt_metadata = false});
+  protection.permissions = permissions;
+  document.Protect(protection);
 }
 
 void Document::Protect(const Protection& protection) {
@@ -269,7 +319,11 @@ void Document::RemovePages(int first, int last) {
     const Page page = this->page(i);
     for (const Object& annotation : page.Annotations()) RemoveField(*this, annotation);
     data_->contents.erase(Qpdf(page.dictionary()).getObjGen());
-    Guarded([&] { data_->pdf.removePage(Qpdf(page.dictionary())); });
+    Guarded([&] {
+      data_->pdf.removePage(Qpdf(page.dictionary()));
+      // Bookmarks and links may still lead there, and nobody who gets the file is to find the page that way.
+      data_->pdf.replaceObject(Qpdf(page.dictionary()).getObjGen(), QPDFObjectHandle::newNull());
+    });
   }
 }
 

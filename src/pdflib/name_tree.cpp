@@ -79,8 +79,11 @@ Object AddFileSpecification(const Document& document, const Attachment& attachme
 }
 
 void Attach(const Document& document, const Attachment& attachment, std::string_view data) {
-  NameTree(document, "EmbeddedFiles")[TextStringBytes(attachment.name)] =
-      AddFileSpecification(document, attachment, data);
+  auto& files = NameTree(document, "EmbeddedFiles");
+  std::string key = attachment.name;
+  for (int number = 2; files.contains(TextStringBytes(key)); ++number)
+    key = attachment.name + " " + std::to_string(number);
+  files[TextStringBytes(key)] = AddFileSpecification(document, attachment, data);
 }
 
 }  // namespace kvn::pdflib

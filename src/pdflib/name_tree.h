@@ -15,7 +15,7 @@ namespace kvn::pdflib {
 // The whole tree, read on first use and written when the document is saved: change it freely.
 std::map<std::string, Object>& NameTree(const Document& document, std::string_view tree);
 
-// Attaches a file to the document, under its name.
+// Attaches a file to the document. Several may have one name.
 struct Attachment {
   std::string name{}, description{}, mime_type{};  // UTF-8; the last two may be empty
   std::string created{}, modified{};               // PDF dates, may be empty

@@ -16,9 +16,11 @@ Rectangle Page::MediaBox() const {
 }
 
 PageContent& Page::content() const {
-  std::unique_ptr<PageContent>& content = document_->contents[Qpdf(dictionary_).getObjGen()];
-  if (!content) content = std::make_unique<PageContent>(*document_, dictionary_);
-  return *content;
+  const QPDFObjGen id = Qpdf(dictionary_).getObjGen();
+  auto content = document_->contents.find(id);
+  if (content == document_->contents.end())
+    content = document_->contents.emplace(id, std::make_unique<PageContent>(*document_, dictionary_)).first;
+  return *content->second;
 }
 
 std::vector<Object> Page::Annotations() const {

@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
 #include <random>
 #include <set>
 
@@ -12,6 +16,7 @@
 #include "pdflib/form.h"
 #include "pdflib/layer.h"
 #include "pdflib/name_tree.h"
+#include "pdflib/protection.h"
 
 namespace kvn::pdflib {
 namespace {
@@ -87,6 +92,77 @@ TEST(DocumentTest, ProtectsItsFiles) {
   opened.Protect({.permissions = kPrint});
   opened.Save(path);  // for all to read, but not to change
   EXPECT_EQ(Document::Open(path).page_count(), 1);
+
+  SetPermissions(document, kPrint | kExtract);
+  document.Save(path);
+  EXPECT_EQ(FailureOf([&] { Document::Open(path); }), Failure::PasswordNeeded);
+  EXPECT_EQ(PermissionsOf(path, "owner") & 0xD3C, kPrint | kExtract);
+}
+
+std::string Noise(size_t size) {
+  std::mt19937 random(1);
+  std::string noise(size, 0);
+  for (char& byte : noise) byte = static_cast<char>(random());
+  return noise;
+}
+
+TEST(DocumentTest, KeepsTheOldFileWhenTheNewOneFindsNoRoom) {
+  Document document;
+  document.AddPage(595, 842);
+  const std::string path = Saved(document), old = *ReadFile(path);
+  Attach(document, {.name = "large"}, Noise(1 << 20));
+  rlimit limit{};
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
+  for (const bool linearized : {false, true}) {
+    const rlimit small{1 << 19, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const Failure failure = FailureOf([&] { document.Save(path, {.linearized = linearized}); });
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(failure, Failure::CannotAccess);
+    EXPECT_EQ(ReadFile(path), old);
+  }
+  std::signal(SIGXFSZ, old_handler);
+  document.Save(path);
+  EXPECT_EQ(FaultsOf(path), "");
+}
+
+TEST(DocumentTest, IsWholeWhateverHappensToItsFile) {
+  Document document;
+  document.AddPage(595, 842);
+  const std::string noise = Noise(1 << 18);
+  Attach(document, {.name = "large"}, noise);
+  const std::string path = Saved(document);
+  const Document opened = Document::Open(path);
+  Document target;
+  target.AppendPages(Document::Open(path), 0, 1);
+  std::filesystem::resize_file(path, 100);
+  EXPECT_EQ(NameTree(Reopened(opened), "EmbeddedFiles")["large"]["EF"]["F"].Bytes(), noise);
+  EXPECT_EQ(Reopened(target).page_count(), 1);
+}
+
+TEST(DocumentTest, LivesOnWithAPageThatCannotBeRead) {
+  Document document;
+  Object page = document.AddPage(100, 100).dictionary();
+  page.Set("Contents", document.AddStream("not flated", {{"Filter", Name("FlateDecode")}}, false));
+  const std::string path = TemporaryPath(".pdf");
+  document.Save(path);
+  const Document opened = Document::Open(path);
+  EXPECT_EQ(FailureOf([&] { opened.page(0).content(); }), Failure::BadContent);
+  opened.Save(path);
+  EXPECT_EQ(Document::Open(path).page_count(), 1);
+}
+
+TEST(DocumentTest, RemovedPagesAreGoneThoughBookmarksLeadToThem) {
+  Document document;
+  document.AddPage(100, 100);
+  Object secret = document.AddPage(100, 100).dictionary();
+  secret.Set("Contents", document.AddStream(Noise(1 << 16), {}, false));
+  const Object target = Array({secret, Name("Fit")});
+  document.catalog().Set("OpenAction", target);
+  NameTree(document, "Dests")["chapter"] = target;
+  document.RemovePages(1, 1);
+  EXPECT_LT(ReadFile(Saved(document))->size(), 1 << 15);
 }
 
 TEST(DocumentTest, RefusesWhatItCannotReadOrWrite) {
@@ -218,6 +294,24 @@ TEST(NameTreeTest, AttachesFiles) {
   EXPECT_EQ(file["Desc"].Text(), "A text");
   EXPECT_EQ(file["EF"]["F"].Bytes(), "content");
   EXPECT_EQ(file["EF"]["F"]["Subtype"].Name(), "text/plain");
+}
+
+TEST(NameTreeTest, AttachesFilesOfOneName) {
+  Document document;
+  document.AddPage(1, 1);
+  for (const char* content : {"first", "second", "third"}) Attach(document, {.name = "readme.txt"}, content);
+  const Document read = Reopened(document);
+  std::vector<std::string> contents;
+  for (const auto& [key, file] : NameTree(read, "EmbeddedFiles")) {
+    EXPECT_EQ(file["UF"].Text(), "readme.txt");
+    contents.push_back(file["EF"]["F"].Bytes());
+  }
+  EXPECT_THAT(contents, ElementsAre("first", "second", "third"));
+}
+
+TEST(ActionTest, WritesAddressesAsViewersKnowThem) {
+  EXPECT_EQ(UriAction("https://example.org/größe?a=1%202#b c")["URI"].Bytes(),
+            "https://example.org/gr%C3%B6%C3%9Fe?a=1%202#b%20c");
 }
 
 }  // namespace

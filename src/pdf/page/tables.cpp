@@ -2,7 +2,6 @@
 #include <kvnlibs/pdf_table.h>
 
 #include "pdf/call.h"
-#include "pdf/library.h"
 #include "pdf/page/html/document.h"
 #include "pdf/page/html/layout.h"
 #include "pdf/page/html/style_sheet.h"
@@ -42,7 +41,6 @@ CellStyle StyleOf(const KVNPDFTableCellStyleData* data) {
 
 KVNResultCode Insert(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y, KVNPDFLayer layer) {
   return Call([&] {
-    Require(HasResources(), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
     const Page& object = Need<Page>(page);
     Table& placed = NeedFor<Table>(*object.document, table);
     placed.DrawOn(object, x, y, layer ? &NeedFor<Layer>(*object.document, layer) : nullptr);
@@ -53,13 +51,11 @@ KVNResultCode Insert(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y, K
 
 KVNResultCode KVNPDFTableCreate(KVNPDFDocument document, const KVNPDFTableData* data, KVNPDFTable* table) {
   return Call([&] {
-    Require(HasResources(), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
     Require(table, KVN_INVALID_ENTITY_NULL);
     *table = nullptr;
     Document& owner = Need<Document>(document);
     Require(data, KVN_INVALID_ENTITY_NULL);
     Require(data->m_pcHtmlTable, KVN_INVALID_DATA);
-    Require(data->m_pcHtmlStyle, KVNPDF_BAD_PARAMETERS);
     const html::Document text(TextFromHost(data->m_pcHtmlTable));
     html::Layout layout(owner.file, text, html::StyleSheet(TextFromHost(data->m_pcHtmlStyle) + text.css()));
     Require(!layout.Cells().empty(), KVNPDF_HTML_TABLE_ERROR);
@@ -94,7 +90,6 @@ KVNResultCode KVNPDFTableRowDescCreate(const KVNPDFTableRowDescData* data, KVNPD
 
 KVNResultCode KVNPDFTableCreateFromDesc(KVNPDFDocument document, const KVNPDFTableDescData* data, KVNPDFTable* table) {
   return Call([&] {
-    Require(HasResources(), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
     Require(table, KVN_INVALID_ENTITY_NULL);
     Document& owner = Need<Document>(document);
     Require(data, KVN_INVALID_ENTITY_NULL);
