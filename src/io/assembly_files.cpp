@@ -77,11 +77,13 @@ bool IsSameFile(const std::string& a, const std::string& b) {
 }
 
 // Null for a file that isn't there.
-kernel::Ref<ModelFile> LoadReplacement(const std::string& file) {
+kernel::Ref<ModelFile> LoadReplacement(const std::string& file, double unit) {
   constexpr KVNResultCode kSeveralModels{-333};
   std::error_code ignored;
   if (!std::filesystem::exists(WithSlashes(file), ignored)) return nullptr;
-  const kernel::LoadedModel loaded = Load(kernel::Source::File(file), kernel::LoadOptions());
+  kernel::LoadOptions options;
+  options.unit = unit;
+  const kernel::LoadedModel loaded = Load(kernel::Source::File(file), options);
   const KVNResultCode code = CodeOf(loaded.status);
   Require(code != KVN_LOAD_MULTI_MODELS_CADFILE, kSeveralModels);
   Require(bool(loaded.model), code);
@@ -145,13 +147,15 @@ KVNResultCode KVNAsmModelFileLoadFromMultiplePrcFile(const char* file, uint32_t 
     Require(code == KVN_SUCCESS || code == KVN_LOAD_MISSING_COMPONENTS, code);
 
     const std::vector<std::string> wanted = names ? TextsOf(names, count) : std::vector<std::string>();
+    const auto& model = Need<ModelFile>(*model_file);
     std::vector<kernel::Ref<ModelFile>> replacements;
-    for (const std::string& prc : TextsOf(prc_files, count)) replacements.push_back(LoadReplacement(prc));
-    const std::vector<kernel::PartPlace> places = PartPlacesOf(Need<ModelFile>(*model_file));
+    for (const std::string& prc : TextsOf(prc_files, count)) replacements.push_back(LoadReplacement(prc, model.unit));
+    const std::vector<kernel::PartPlace> places = PartPlacesOf(model);
     for (size_t i = 0; i < places.size(); ++i) {
       const auto same = [&](const std::string& name) { return IsSameFile(places[i].file, name); };
       const size_t match = names ? std::find_if(wanted.begin(), wanted.end(), same) - wanted.begin() : i;
-      if (match < replacements.size() && replacements[match]) ShowInstead(*places[i].occurrence, *replacements[match]);
+      if (match >= replacements.size() || !replacements[match]) continue;
+      ShowInstead(*places[i].occurrence, *replacements[match], i == 0 ? model.roots.front().get() : nullptr);
     }
   });
 }

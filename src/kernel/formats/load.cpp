@@ -9,26 +9,12 @@
 #include "kernel/formats/exclusions.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/occurrence_copy.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 namespace {
-
-// Another place in the scene for the same content: new nodes, whose prototypes are those of the original or itself.
-Ref<ProductOccurrence> SameTree(ProductOccurrence& original) {
-  auto node = Make<ProductOccurrence>();
-  node->SetPrototype(original.prototype() ? original.prototype() : &original);
-  node->set_name(original.name());
-  if (original.graphics()) node->EditGraphics() = *original.graphics();
-  if (original.location) node->location.Reset(original.location->Clone());
-  node->flags = original.flags;
-  node->load_status = original.load_status;
-  node->read_mode = original.read_mode;
-  if (original.information()) node->EditInformation() = *original.information();
-  for (const auto& child : original.children()) node->AddChild(SameTree(*child).get());
-  if (original.external_data()) node->SetExternalData(SameTree(*original.external_data()).get());
-  return node;
-}
 
 class Loader {
  public:
@@ -51,8 +37,10 @@ class Loader {
     ApplyExclusions(options, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
     for (ProductOccurrence* occurrence : model->Occurrences()) {
+      const bool is_known = occurrence->information();  // files of our own tell which system made it
       ProductInformation& information = occurrence->EditInformation();
-      information.modeller = format->code;
+      if (!information.modeller) information.modeller = format->code;
+      if (is_known && information.unit_from_cad) continue;
       information.unit = model->unit;
       information.unit_from_cad = model->unit_from_cad;
     }
@@ -86,8 +74,14 @@ class Loader {
     ProductInformation& information = occurrence.EditInformation();
     const auto path = search_.Find(information.original_file, model.file);
     Component* const component = path ? &ComponentAt(*path, model.unit) : nullptr;
+    if (component && component->is_open) {
+      Report(Severity::Warning, "Reference leads back to a file that contains it: " + information.original_file);
+      occurrence.load_status = ProductStatus::NotLoaded;
+      return true;
+    }
     if (!component || !component->root) {
-      if (missing_.insert(information.original_file).second)
+      // Where the host lists the files, it tells which are open.
+      if (missing_.insert(information.original_file).second && !options_.component_files)
         Report(Severity::Warning, "Component file missing or unreadable: " + information.original_file);
       occurrence.read_mode = ReadMode::Failed;
       occurrence.load_status = ProductStatus::MissingComponents;
@@ -96,14 +90,17 @@ class Loader {
     information.file = *path;
     occurrence.read_mode = ReadMode::Full;  // it may have been missing when the assembly was written
     occurrence.load_status = ProductStatus::Loaded;
-    // Each node of the scene has its own occurrences below; the parts are shared.
+    nodes_ += component->node_count;
+    if (nodes_ > kMostNodes) throw ReadFailure{ReadStatus::TooBig};
     const bool needs_copy = std::exchange(component->is_used, true);
-    const Ref<ProductOccurrence> root = needs_copy ? SameTree(*component->root) : component->root;
+    const Ref<ProductOccurrence> root = needs_copy ? AnotherUseOf(*component->root) : component->root;
     return occurrence.SetExternalData(root.get()) && component->is_complete;
   }
 
   struct Component {
-    Ref<ProductOccurrence> root;  // null for a file that can't be loaded, or that refers to itself
+    Ref<ProductOccurrence> root;  // null for a file that can't be loaded
+    size_t node_count = 0;
+    bool is_open = true;  // its own components are being loaded
     bool is_complete = false;
     bool is_used = false;
   };
@@ -115,39 +112,41 @@ class Loader {
     LoadOptions options = options_;
     options.unit = unit;
     const LoadedModel loaded = Read(Source::File(path), options);
+    component.is_open = false;
     if (!loaded.model) return component;
+    component.node_count = NodeCountOf(*loaded.model).value_or(kMostNodes + 1);
     component.root = RootOf(*loaded.model, unit);
     component.is_complete = loaded.status == ReadStatus::Read;
     return component;
   }
 
   // The component as one occurrence, in the unit of the model that refers to it.
-  static Ref<ProductOccurrence> RootOf(const ModelFile& model, double unit) {
-    Ref<ProductOccurrence> root = model.roots.front();
-    const bool other_unit = std::abs(model.unit / unit - 1) > 1e-9;
-    if (model.roots.size() == 1 && !other_unit) return root;
+  static Ref<ProductOccurrence> RootOf(ModelFile& model, double unit) {
+    ChangeUnit(model, unit);
+    if (model.roots.size() == 1) return model.roots.front();
     auto container = Make<ProductOccurrence>();
-    container->set_name(root->name());
+    container->set_name(model.roots.front()->name());
     for (const auto& part : model.roots) container->AddChild(part.get());
-    if (other_unit) {
-      Frame frame;
-      const double factor = model.unit / unit;
-      frame.scale = {factor, factor, factor};
-      container->location.Reset(new CartesianTransformation(frame));
-    }
     return container;
   }
 
   const LoadOptions& options_;
   ComponentSearch search_;
   std::unordered_set<std::string> missing_;
+  size_t nodes_ = 0;                                       // of all components at all their places
   std::unordered_map<std::string, Component> components_;  // by path; references stay valid while others are added
 };
 
 }  // namespace
 
 LoadedModel Load(const Source& source, const LoadOptions& options) {
-  LoadedModel loaded = Loader(source, options).Read(source, options);
+  LoadedModel loaded;
+  try {
+    loaded = Loader(source, options).Read(source, options);
+  } catch (const ReadFailure& failure) {
+    return {failure.status, {}};
+  }
+  if (loaded.model && !NodeCountOf(*loaded.model)) return {ReadStatus::TooBig, {}};
   if (loaded.model) Tables().ConvertPictures(true);
   return loaded;
 }

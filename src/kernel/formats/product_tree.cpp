@@ -71,9 +71,9 @@ class TreeBuilder {
   explicit TreeBuilder(ProductTree& tree) : tree_(tree) {}
 
   void Add(const ProductOccurrence& root) {
-    const Transformation* const location = LocationOf(root);
+    const Place place = Place().Below(root);
     const Appearance look = Appearance().Below(root);
-    if (!look.removed) tree_.roots.push_back(ProductOf(root, location ? location->ToMatrix() : Matrix4x4(), look, 0));
+    if (!look.removed) tree_.roots.push_back(ProductOf(root, place.placement, look, 0));
   }
 
   void Finish() const {
@@ -125,8 +125,7 @@ class TreeBuilder {
   // product is made that has all looks within.
   std::optional<Use> UseOf(const ProductOccurrence& component, const Matrix4x4& outer, const Appearance& above,
                            int depth) {
-    const Transformation* const location = LocationOf(component);
-    const Matrix4x4 placement = (location ? location->ToMatrix() : Matrix4x4()) * outer;
+    const Matrix4x4 placement = Place().Below(component).placement * outer;
     const bool is_rigid = IsRigid(placement);
     const Appearance look = above.Below(component);
     if (look.removed) return {};

@@ -53,9 +53,17 @@ void InsertKnot(CurveNurbs& nurbs, double t) {
   }
 }
 
+// The knot that is as good as equal to t, else t: a spline with two knots one rounding step apart is refused by many.
+double Snapped(double t, const std::vector<double>& knots) {
+  const auto after = std::lower_bound(knots.begin(), knots.end(), t);
+  const double tolerance = 1e-11 * (knots.back() - knots.front());
+  if (after != knots.end() && *after - t <= tolerance) return *after;
+  return after != knots.begin() && t - after[-1] <= tolerance ? after[-1] : t;
+}
+
 Ref<CurveNurbs> Cut(const CurveNurbs& source) {
   auto nurbs = Make<CurveNurbs>(source);
-  const Interval interval = source.interval();
+  const Interval interval{Snapped(source.interval().min, source.knots), Snapped(source.interval().max, source.knots)};
   if (interval == source.DefinedRange()) return nurbs;
   const int p = nurbs->degree;
   InsertKnot(*nurbs, interval.min);

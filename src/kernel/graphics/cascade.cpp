@@ -4,6 +4,7 @@
 
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
+#include "kernel/model/product_occurrence.h"
 #include "kernel/model/references.h"
 #include "kernel/topology/topology.h"
 
@@ -137,6 +138,15 @@ Appearance Appearance::With(const Graphics* own, const Object* entity, uint32_t 
 }
 
 Appearance Appearance::Below(const GraphicEntity& entity) const {
+  // What takes the place of an occurrence without children counts as below it.
+  if (const auto* occurrence = As<ProductOccurrence>(&entity)) {
+    Appearance below = *this;
+    for (; occurrence;
+         occurrence = occurrence->InheritedChildren().empty() ? occurrence->InheritedExternalData() : nullptr)
+      below = below.overrides_ ? below.With(occurrence->graphics(), occurrence, kWhole)
+                               : below.Below(occurrence->graphics());
+    return below;
+  }
   if (!overrides_) return Below(entity.graphics());
   if (const auto* face = As<Face>(&entity); face && brep_)
     return With(face->graphics(), brep_, brep_->PositionOf(*face));

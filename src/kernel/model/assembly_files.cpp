@@ -5,7 +5,10 @@
 
 #include "base/files.h"
 #include "base/lower_case.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/occurrence_copy.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
@@ -101,6 +104,44 @@ void AddPartPlaces(ProductOccurrence& occurrence, std::vector<PartPlace>& places
   for (ProductOccurrence* component : components) AddPartPlaces(*component, places);
 }
 
+constexpr uint32_t kConfiguration = 1, kContainer = 4;  // product flags
+
+uint32_t ModellerOf(const ProductOccurrence& occurrence) {
+  return occurrence.information() ? occurrence.information()->modeller : 0;
+}
+
+const std::string& NameOf(const ProductOccurrence& occurrence) {
+  return occurrence.name().empty() ? occurrence.Definition().name() : occurrence.name();
+}
+
+// What is taken over of a model that replaces something.
+struct Choice {
+  ProductOccurrence* content;
+  Matrix4x4 placement;  // in that model
+};
+
+// An only child, or the configuration that the occurrence names as "part(configuration)"; else the whole.
+Choice ContentFor(const ProductOccurrence& occurrence, ProductOccurrence& root) {
+  Choice choice{&root, Place().Below(root).placement};
+  const std::vector<ProductOccurrence*> children = root.Components();
+  if (children.empty() || ModellerOf(root) == ProE) return choice;
+  const auto go_to = [&](ProductOccurrence& child) {
+    choice = {&child, Place().Below(child).placement * choice.placement};
+  };
+  const std::string& name = NameOf(occurrence);
+  const auto is_named = [&](const ProductOccurrence* child) {
+    return (name.find("()") != name.npos && child->flags & kConfiguration) ||
+           name.find('(' + NameOf(*child) + ')') != name.npos;
+  };
+  const auto child = children.size() == 1 ? children.begin() : std::ranges::find_if(children, is_named);
+  if (child == children.end()) return choice;
+  go_to(**child);
+  const std::vector<ProductOccurrence*> below = (*child)->Components();
+  if (ModellerOf(**child) == SolidWorks && !below.empty() && ((*child)->flags | root.flags) & kContainer)
+    go_to(*below.front());
+  return choice;
+}
+
 }  // namespace
 
 AssemblyFiles FilesOf(const ModelFile& model) {
@@ -119,13 +160,25 @@ std::vector<PartPlace> PartPlacesOf(const ModelFile& model) {
   return places;
 }
 
-bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other) {
+bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other, const ProductOccurrence* replaced_root) {
   if (other.roots.empty()) return false;
-  const ProductOccurrence* content = other.roots.front().get();
-  if (content->Components().size() == 1) content = content->Components().front();
-  const std::vector<ProductOccurrence*> components = content->Components();
-  if (!occurrence.SetChildren(components)) return false;
+  const Choice choice = ContentFor(occurrence, *other.roots.front());
+  // Children and part come alone where nothing else is to be kept.
+  const bool is_plain = choice.placement.IsIdentity() && !choice.content->graphics();
+  Ref<ProductOccurrence> content = choice.content;
+  if (!is_plain) {
+    content = Make<ProductOccurrence>();
+    const Ref<ProductOccurrence> placed = AnotherUseOf(*choice.content);
+    placed->location.Reset(MakeTransformation(choice.placement).Release());
+    content->AddChild(placed.get());
+  }
+  if (replaced_root && ModellerOf(*choice.content) != Catia5)
+    for (const ProductOccurrence* holder : {replaced_root, static_cast<const ProductOccurrence*>(choice.content)})
+      for (const auto& view : holder->views)
+        if (view->graphics()) view->EditGraphics().behaviour = GraphicsBehaviourRemoved;
+  if (!occurrence.SetChildren(content->Components())) return false;
   occurrence.part = content->InheritedPart();
+  if (!occurrence.part) occurrence.part = Make<PartDefinition>();  // else that of the prototype would show
   return true;
 }
 

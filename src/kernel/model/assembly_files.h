@@ -22,7 +22,9 @@ struct PartPlace {
 };
 std::vector<PartPlace> PartPlacesOf(const ModelFile& model);
 
-// The occurrence shows the content of the other model from now on. False when that is empty.
-bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other);
+// The occurrence shows the content of the other model from now on. False when that is empty. The views of the replaced
+// root, when one is given, and those of its new content are marked as removed.
+bool ShowInstead(ProductOccurrence& occurrence, const ModelFile& other,
+                 const ProductOccurrence* replaced_root = nullptr);
 
 }  // namespace kvn::kernel

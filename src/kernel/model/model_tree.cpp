@@ -38,7 +38,12 @@ void ModelTree::Add(Entity& entity, TreeNode* parent) {
   parent->children_.push_back(&node);
   const auto* const graphic = As<GraphicEntity>(&entity);
   node.place_ = graphic ? parent->place_.Below(*graphic) : parent->place_;
-  node.transformation_ = LocationOf(entity);
+  Transformation* const location = LocationOf(entity);
+  node.transformation_ = location;
+  const Matrix4x4 placement = graphic ? Place().Below(*graphic).placement : Matrix4x4();
+  if (!location || location->ToMatrix() == placement) return;
+  node.own_transformation_ = MakeTransformation(placement);
+  node.transformation_ = node.own_transformation_.get();
 }
 
 void ModelTree::AddBelow(TreeNode& node) {

@@ -35,6 +35,7 @@ class TreeNode final : public Of<Object, Kind::TreeNode> {
   std::vector<TreeNode*> children_;
   Place place_;
   Weak<Transformation> transformation_;
+  Ref<Transformation> own_transformation_;  // where no single one of the entity says it
   Ref<Transformation> net_transformation_;  // made on demand
 };
 

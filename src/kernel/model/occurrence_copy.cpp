@@ -1,6 +1,10 @@
-// Deep copies of occurrences.
+// Copies of occurrences with all below them.
+#include "kernel/model/occurrence_copy.h"
+
 #include <unordered_map>
 
+#include "kernel/geometry/surface.h"
+#include "kernel/markup/markup.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
@@ -12,10 +16,14 @@ namespace {
 
 class Copier {
  public:
+  explicit Copier(bool shares_parts) : shares_parts_(shares_parts) {}
+
   Ref<ProductOccurrence> Copy(const ProductOccurrence& top) {
     CopyAlone(top);
-    for (size_t i = 0; i < sources_.size(); ++i)
+    for (size_t i = 0; i < sources_.size(); ++i) {
       for (const auto& child : sources_[i]->children()) CopyAlone(*child);
+      if (const ProductOccurrence* const external = sources_[i]->external_data()) CopyAlone(*external);
+    }
     // What lies below is complete before it is attached, which keeps the search for cycles short.
     for (auto source = sources_.rbegin(); source != sources_.rend(); ++source) Connect(**source);
     return CopyOf(top);
@@ -32,7 +40,7 @@ class Copier {
     auto occurrence = Make<ProductOccurrence>(source);
     copy = occurrence;
     sources_.push_back(&source);
-    if (source.part) occurrence->part = CopyOf(*source.part);
+    if (source.part && !shares_parts_) occurrence->part = CopyOf(*source.part);
   }
 
   PartDefinition* CopyOf(const PartDefinition& source) {
@@ -57,11 +65,25 @@ class Copier {
   void Connect(const ProductOccurrence& source) {
     ProductOccurrence& copy = *CopyOf(source);
     for (const auto& child : source.children()) copy.AddChild(CopyOf(*child));
-    copy.SetPrototype(Counterpart(source.prototype()));
+    // Both uses lead to the same definition.
+    if (shares_parts_ && !source.prototype()) copy.SetPrototype(const_cast<ProductOccurrence*>(&source));
+    else copy.SetPrototype(Counterpart(source.prototype()));
     copy.SetExternalData(Counterpart(source.external_data()));
+    for (Ref<View>& view : copy.views) view = CopyOf(*view);
     for (Ref<EntityReference>& reference : copy.entity_references) reference = Counterpart(reference.get());
     for (Ref<Filter>& filter : copy.display_filters) Retarget(*(filter = filter->Clone()));
     if (copy.entity_filter) Retarget(*copy.entity_filter);
+  }
+
+  Ref<View> CopyOf(const View& source) {
+    auto view = Make<View>(source);
+    for (Ref<MarkupLinkedItem>& link : view->linked_items) {
+      link = link->Clone();
+      std::ignore = link->SetTarget(Counterpart(link->target()));
+      link->occurrence = Counterpart(link->occurrence.get());
+    }
+    for (Ref<Filter>& filter : view->display_filters) Retarget(*(filter = filter->Clone()));
+    return view;
   }
 
   void Retarget(Filter& filter) {
@@ -92,12 +114,14 @@ class Copier {
     return static_cast<T*>((copies_[object] = pointer).get());
   }
 
+  const bool shares_parts_;
   std::unordered_map<const Object*, Ref<Object>> copies_;  // by their source
   std::vector<const ProductOccurrence*> sources_;          // fathers before their children
 };
 
 }  // namespace
 
-Ref<ProductOccurrence> DeepCopy(const ProductOccurrence& occurrence) { return Copier().Copy(occurrence); }
+Ref<ProductOccurrence> DeepCopy(const ProductOccurrence& occurrence) { return Copier(false).Copy(occurrence); }
+Ref<ProductOccurrence> AnotherUseOf(ProductOccurrence& occurrence) { return Copier(true).Copy(occurrence); }
 
 }  // namespace kvn::kernel

@@ -9,6 +9,30 @@
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
+namespace {
+
+// The external data of an occurrence without children takes its place: what that says of itself adds to what the
+// occurrence says. Null for others.
+const ProductOccurrence* SubstituteOf(const ProductOccurrence& occurrence) {
+  return occurrence.InheritedChildren().empty() ? occurrence.InheritedExternalData() : nullptr;
+}
+
+Matrix4x4 OwnPlacement(const Entity& entity) {
+  const auto* occurrence = As<ProductOccurrence>(&entity);
+  if (!occurrence) {
+    const Transformation* const location = LocationOf(entity);
+    return location ? location->ToMatrix() : Matrix4x4();
+  }
+  Matrix4x4 placement;
+  for (; occurrence; occurrence = SubstituteOf(*occurrence)) {
+    const ProductOccurrence* source = occurrence;
+    while (!source->location && source->prototype()) source = source->prototype();
+    if (source->location) placement = source->location->ToMatrix() * placement;
+  }
+  return placement;
+}
+
+}  // namespace
 
 // Where references put what they point at.
 struct Place::Moves {
@@ -21,21 +45,20 @@ Place::Place(const View& view) : view_(&view) { CollectFromView(nullptr); }
 Place Place::Below(const GraphicEntity& entity) const {
   Place below = *this;
   below.appearance = appearance.Below(entity);
-  if (const Transformation* location = LocationOf(entity)) below.placement = location->ToMatrix() * placement;
+  below.placement = OwnPlacement(entity) * placement;
   // The outermost reference has the last word.
   for (const Moves* level = moves_.get(); level; level = level->outer.get())
     if (const auto move = level->placements.find(&entity); move != level->placements.end())
       below.placement = move->second;
   if (const auto* occurrence = As<ProductOccurrence>(&entity)) {
     if (view_) below.CollectFromView(occurrence);
-    below.Collect(occurrence->entity_references);
+    for (; occurrence; occurrence = SubstituteOf(*occurrence)) below.Collect(occurrence->entity_references);
   }
   return below;
 }
 
 Matrix4x4 Place::Within(const Place& above, const GraphicEntity& entity) const {
-  const Transformation* const location = LocationOf(entity);
-  const Matrix4x4 own = location ? location->ToMatrix() : Matrix4x4();
+  const Matrix4x4 own = OwnPlacement(entity);
   if (own * above.placement == placement) return own;
   return placement * above.placement.Inverse();  // a reference put it elsewhere
 }

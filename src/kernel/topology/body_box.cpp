@@ -241,7 +241,7 @@ void ExactBox::AddPeaks(const TopoDS_Face& face, const BRepAdaptor_Surface& surf
 }
 
 bool IsUnlimited(const Face& face) {
-  if (!face.loops().empty()) return false;
+  if (!face.surface() || !face.loops().empty()) return false;
   const Domain& domain = face.domain().IsEmpty() ? face.surface()->domain() : face.domain();
   const auto is_unlimited = [](Interval range) {
     return range.min <= Curve::kUnlimited.min || range.max >= Curve::kUnlimited.max;

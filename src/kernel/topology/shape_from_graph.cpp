@@ -160,6 +160,7 @@ class ShapeMaker {
   }
 
   MadeFace MakeFace(const Face& face) {
+    if (!face.surface()) throw GeometryError("a face has no surface");
     const OcctSurface native = ToOcct(*face.surface());
     if (face.loops().empty()) return MakeUnboundedFace(face, native);
 

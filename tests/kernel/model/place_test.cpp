@@ -110,6 +110,9 @@ TEST_F(PlaceTest, ExternalDataStandsInTheModel) {
   root->location.Reset(At(1000).get());
   EXPECT_THAT(node->Components(), ElementsAre(first.get(), assembly.get()));
   EXPECT_THAT(Points(), ElementsAre(Vec3{1010, 1, 1}, Vec3{1120, 1, 1}));
+  node->location.Reset(At(5000).get());
+  EXPECT_THAT(Points(), ElementsAre(Vec3{6010, 1, 1}, Vec3{6120, 1, 1}));
+  node->location.Reset(nullptr);
   auto child = Make<ProductOccurrence>();
   node->AddChild(child.get());
   EXPECT_THAT(node->Components(), ElementsAre(child.get(), root.get()));

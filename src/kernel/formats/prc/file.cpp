@@ -10,6 +10,7 @@
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/schema.h"
 #include "kernel/model/node_names.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 
@@ -221,29 +222,19 @@ class FileReader {
       ReadStructure(*files_[i], offsets[i], options);
       if (progress.Step()) throw Damage();
     }
-    for (const auto& file : files_) LinkProducts(*file);
     for (const auto& file : files_)
       for (const auto& act : std::exchange(file->later, {})) act();
+    for (const auto& file : files_) LinkProducts(*file);  // now that each can be copied whole
     Loader root;
     root.version = version;
     root.structures = &structures_;
     ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
     if (model.roots.empty()) TakeRoots(model);
     if (model.roots.empty()) throw Damage();
-    if (options.unit && *options.unit != model.unit) ChangeUnit(model, *options.unit);
+    if (options.unit) ChangeUnit(model, *options.unit);
   }
 
  private:
-  static void ChangeUnit(ModelFile& model, double unit) {
-    const double factor = model.unit / unit;
-    const Matrix4x4 scale({}, {factor, factor, factor});
-    for (const auto& root : model.roots) {
-      const Matrix4x4 location = root->location ? root->location->ToMatrix() : Matrix4x4();
-      root->location.Reset(MakeTransformation(location * scale).Release());
-    }
-    model.unit = unit;
-  }
-
   void ReadStructure(Loader& file, const std::array<uint32_t, kSectionCount>& offsets, const LoadOptions& options) {
     Bytes header(bytes_, offsets[Header]);
     if (header.Take(3) != "PRC") throw Damage();

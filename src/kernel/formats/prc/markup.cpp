@@ -24,7 +24,7 @@ Kind KindOfTopology(uint32_t code) {
 void TopologyFields(Out& s, ReferenceOnTopology& reference) {
   s.Code(CodeOf(reference));
   s.Uint(static_cast<uint32_t>(InfoOf(reference.item_kind).public_type));
-  BrepData* const body = reference.brep.get();
+  BrepData* const body = s.file.options.geometry ? reference.brep.get() : nullptr;  // it would come along
   const Saver::BodyPlace place = body ? s.file.PlaceOf(body) : Saver::BodyPlace();
   s.Bit(body);
   if (!body) return;

@@ -160,11 +160,16 @@ void SeenFields(S& s, Seen& seen, bool is_plane) {
   Coefficients(s, seen.map);
 }
 
+// In the format u runs between the curves of a ruled surface, in the kernel v does.
+UvMap Stored(const Surface& surface, const UvMap& map) {
+  return Is<SurfaceRuled>(&surface) ? map.Then({{}, {}, true}) : map;
+}
+
 template <class S>
 void SurfaceFields(S& s, Ref<Surface>& surface) {
   Seen seen;
   if constexpr (!S::kReads)
-    if (surface) seen = {surface->frame(), surface->domain(), surface->parameterization()};
+    if (surface) seen = {surface->frame(), surface->domain(), Stored(*surface, surface->parameterization())};
   OneOf<SurfacePlane, SurfaceCylinder, SurfaceCone, SurfaceSphere, SurfaceTorus, SurfaceNurbs, SurfaceExtrusion,
         SurfaceRevolution, SurfaceRuled, SurfaceFromCurves, SurfaceOffset, SurfacePipe, SurfaceBlend01,
         SurfaceCylindrical, SurfaceTransform, SurfaceBlend02, SurfaceBlend03>(s, surface, [&]<class T>(T& t) {
@@ -176,7 +181,7 @@ void SurfaceFields(S& s, Ref<Surface>& surface) {
     Complete(surface, [&] {
       if (Is<SurfaceNurbs>(surface.get())) return surface->TrimToDefinition();
       if (!seen.frame.IsIdentity()) surface->set_frame(seen.frame);
-      surface->SetParameterization(seen.map, seen.domain);
+      surface->SetParameterization(Stored(*surface, seen.map), seen.domain);
     });
 }
 

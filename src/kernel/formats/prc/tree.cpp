@@ -154,10 +154,22 @@ Box Thickened(const Box& box) {
   return result;
 }
 
+// Viewers hide parts by their box, and hosts give any.
+Box BoxAround(const std::vector<Ref<RepresentationItem>>& items) {
+  Box box;
+  for (const auto& item : items) try {
+      box.Extend(BoxOf(*item));
+    } catch (const GeometryError&) {  // what can't be drawn needs no room
+    }
+  return box;
+}
+
 void WritePart(Out& s, PartDefinition& part) {
   s.Code(kPartCode);
   GraphicBase(s, part);
-  const Box exact = part.BoundingBox(), box = Thickened(exact);
+  const bool is_measured = part.needs_box;
+  const Box exact = part.BoundingBox(), around = is_measured ? exact : BoxAround(part.items);
+  const Box box = Thickened(around.IsEmpty() ? exact : around);
   s.Box(box);
   s.file.item_style = s.file.colorless.contains(&part) ? s.file.DefaultStyle() : 0;
   s.Uint(static_cast<uint32_t>(part.items.size()));
@@ -310,9 +322,8 @@ void SetLinks(Loader& file, Loader::Product& product, std::span<Loader::Product*
   for (const Loader::Product* child : children) {
     Ref<ProductOccurrence> node = child->occurrence;
     if (node->father()) {  // each node of the scene has an occurrence of its own
-      node = Make<ProductOccurrence>();
+      node = Make<ProductOccurrence>(*child->occurrence);
       node->SetPrototype(child->occurrence.get());
-      if (child->occurrence->graphics()) node->EditGraphics() = *child->occurrence->graphics();
     }
     o.AddChild(node.get());
   }

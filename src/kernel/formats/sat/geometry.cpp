@@ -13,6 +13,7 @@
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
+#include <algorithm>
 #include <cmath>
 
 #include "base/text.h"
@@ -23,6 +24,12 @@ namespace {
 template <class T, class Base>
 Handle(T) As(const Handle(Base)& object) {
   return Handle(T)::DownCast(object);
+}
+
+// Borders may reach a little beyond the geometry that they lie on; it can't be cut to more than there is.
+Interval Clipped(const Interval& wanted, const Interval& defined, bool is_periodic) {
+  if (is_periodic) return wanted;
+  return {std::max(wanted.min, defined.min), std::min(wanted.max, defined.max)};
 }
 
 // The end knots count once less than elsewhere.
@@ -109,7 +116,10 @@ std::string CurveRecord(const Handle(Geom_Curve)& given, const Interval& interva
     AddEllipse(words, circle->Position(), circle->Radius(), circle->Radius());
   else if (const auto ellipse = As<Geom_Ellipse>(curve))
     AddEllipse(words, ellipse->Position(), ellipse->MajorRadius(), ellipse->MinorRadius());
-  else AddSpline(words, GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, interval.min, interval.max)));
+  else {
+    const Interval range = Clipped(interval, {curve->FirstParameter(), curve->LastParameter()}, curve->IsPeriodic());
+    AddSpline(words, GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, range.min, range.max)));
+  }
   words << "I I #";
   return words.text();
 }
@@ -140,8 +150,11 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
     record.text = words.text();
     if (!record.text.empty()) return record;
   }
-  const Handle(Geom_Surface) piece =
-      new Geom_RectangularTrimmedSurface(surface, domain.u.min, domain.u.max, domain.v.min, domain.v.max);
+  Domain defined;
+  surface->Bounds(defined.u.min, defined.u.max, defined.v.min, defined.v.max);
+  const Interval u = Clipped(domain.u, defined.u, surface->IsUPeriodic()),
+                 v = Clipped(domain.v, defined.v, surface->IsVPeriodic());
+  const Handle(Geom_Surface) piece = new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max);
   AddSpline(words, GeomConvert::SurfaceToBSplineSurface(piece));
   return {words.text()};
 }

@@ -13,7 +13,6 @@
 
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/topology/placed_shape.h"
 #include "kernel/formats/sat/geometry.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"
@@ -21,6 +20,7 @@
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/place.h"
+#include "kernel/topology/placed_shape.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -163,15 +163,20 @@ class BodyWriter {
   // The first of the faces.
   int AddFaces(const TopoDS_Shape& shell, int owner, bool solid) {
     int next = kNone;
-    for (TopExp_Explorer face(shell, TopAbs_FACE); face.More(); face.Next())
-      next = AddFace(TopoDS::Face(face.Current()), next, owner, solid);
+    for (TopExp_Explorer face(shell, TopAbs_FACE); face.More(); face.Next()) {
+      const TopoDS_Face current = TopoDS::Face(face.Current());
+      Domain domain;
+      BRepTools::UVBounds(current, domain.u.min, domain.u.max, domain.v.min, domain.v.max);
+      try {
+        next = AddFace(current, sat::RecordOf(BRep_Tool::Surface(current), domain), next, owner, solid);
+      } catch (const Standard_Failure&) {
+        Report(Severity::Warning, "A face whose surface can't be written is left out");
+      }
+    }
     return next;
   }
 
-  int AddFace(const TopoDS_Face& face, int next, int shell, bool solid) {
-    Domain domain;
-    BRepTools::UVBounds(face, domain.u.min, domain.u.max, domain.v.min, domain.v.max);
-    const sat::SurfaceRecord surface = sat::RecordOf(BRep_Tool::Surface(face), domain);
+  int AddFace(const TopoDS_Face& face, const sat::SurfaceRecord& surface, int next, int shell, bool solid) {
     const bool is_turned = face.Orientation() == TopAbs_REVERSED;
     std::vector<LoopUses> loops = LoopsAround(face, is_turned);
     if (!surface.is_spline) {

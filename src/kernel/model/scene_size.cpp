@@ -1,0 +1,41 @@
+#include "kernel/model/scene_size.h"
+
+#include <cmath>
+
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+
+std::optional<size_t> NodeCountOf(const ModelFile& model) {
+  struct Node {
+    const ProductOccurrence* occurrence;
+    size_t level;
+  };
+  std::vector<Node> open;
+  for (const auto& root : model.roots) open.push_back({root.get(), 1});
+  size_t count = 0;
+  while (!open.empty()) {
+    const Node node = open.back();
+    open.pop_back();
+    if (++count > kMostNodes || node.level > kMostLevels) return {};
+    for (const ProductOccurrence* component : node.occurrence->Components())
+      open.push_back({component, node.level + 1});
+  }
+  return count;
+}
+
+void ChangeUnit(ModelFile& model, double unit) {
+  const double factor = model.unit / unit;
+  if (std::abs(factor - 1) <= 1e-9) return;
+  const Matrix4x4 scale({}, {factor, factor, factor});
+  for (const auto& root : model.roots) {
+    const ProductOccurrence* source = root.get();
+    while (!source->location && source->prototype()) source = source->prototype();
+    const Matrix4x4 placement = source->location ? source->location->ToMatrix() : Matrix4x4();
+    root->location.Reset(MakeTransformation(placement * scale).Release());
+  }
+  model.unit = unit;
+}
+
+}  // namespace kvn::kernel

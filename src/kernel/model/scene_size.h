@@ -1,0 +1,22 @@
+// Sizes of whole scenes.
+//
+// There is a limit to the number of nodes: a small file can describe an endless one, each level used twice by the next;
+// whoever walks, measures or draws the model would never come to an end.
+#pragma once
+
+#include <cstddef>
+#include <optional>
+
+namespace kvn::kernel {
+
+class ModelFile;
+
+inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1000;
+
+// The number of occurrences at all their places; null for a scene beyond the limits.
+std::optional<size_t> NodeCountOf(const ModelFile& model);
+
+// Shows the model in another unit, in millimetres, at the same size: its roots are scaled.
+void ChangeUnit(ModelFile& model, double unit);
+
+}  // namespace kvn::kernel
