@@ -53,13 +53,6 @@ void Flush(const Painter& painter, Batch& batch) {
 }
 
 // Several styles belong to the triangles of the face.
-Graphics GraphicsOf(const TessellationFace& face) {
-  Graphics graphics;
-  if (face.styles.size() == 1) graphics.style = face.styles[0];
-  if (face.behaviour) graphics.behaviour = face.behaviour;
-  return graphics;
-}
-
 }  // namespace
 
 const KVNDrawCallbacksData* DrawingFunctions() { return accepted_functions ? &*accepted_functions : nullptr; }
@@ -136,8 +129,10 @@ void Painter::DrawMesh(const Tessellation3D& mesh, const kernel::RepresentationI
     host_.m_pfnSetPoints(points.data(), static_cast<uint32_t>(points.size()));
   }
   for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
-    const kernel::Appearance look = appearance.BelowFace(item, i, GraphicsOf(mesh.faces[i]));
-    if (look.IsVisible()) DrawFace(mesh, mesh.faces[i], look);
+    const TessellationFace& face = mesh.faces[i];
+    const uint16_t style = face.styles.size() == 1 ? face.styles[0] : Graphics::kNone;
+    const kernel::Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
+    if (look.IsVisible()) DrawFace(mesh, face, look);
   }
   Call(&Host::m_pfnEndEntity, uint32_t{kKVNDrawTessellation});
 }

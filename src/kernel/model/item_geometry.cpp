@@ -57,6 +57,10 @@ Ref<Tessellation> BrepModel::MakeTessellation(const MeshParameters& parameters) 
   return MeshOf(*brep, parameters);
 }
 
+void BrepModel::UpdateLooks(Tessellation& tessellation) const {
+  if (auto* const mesh = As<Tessellation3D>(&tessellation); mesh && brep) TakeLooks(*brep, *mesh);
+}
+
 CurveItem::CurveItem(Ref<SingleWireBody> body) : body(std::move(body)) { DeferTessellation(); }
 
 Ref<Tessellation> CurveItem::MakeTessellation(const MeshParameters& parameters) const {

@@ -42,6 +42,7 @@ void RepresentationItem::DeferTessellation(std::shared_ptr<const MeshParameters>
 
 Tessellation* RepresentationItem::tessellation() {
   if (!tessellation_ && deferred_) Tessellate(*deferred_);
+  else if (follows_geometry_) UpdateLooks(*tessellation_);
   return tessellation_.get();
 }
 

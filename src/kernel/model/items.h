@@ -43,6 +43,8 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
  protected:
   // Null when this kind of item isn't meshed, or its geometry can't be.
   virtual Ref<Tessellation> MakeTessellation(const MeshParameters&) const { return nullptr; }
+  // Of a tessellation that was made here: it looks like its geometry, also when that was coloured afterwards.
+  virtual void UpdateLooks(Tessellation&) const {}
 
  private:
   Ref<CoordinateSystem> coordinate_system_;
@@ -67,6 +69,7 @@ class BrepModel final : public ItemOf<BrepModel, Kind::BrepModel> {
 
  protected:
   Ref<Tessellation> MakeTessellation(const MeshParameters& parameters) const override;
+  void UpdateLooks(Tessellation& tessellation) const override;
 };
 
 // A curve in space. Its tessellation is deferred, with default parameters.

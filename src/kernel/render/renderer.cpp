@@ -230,15 +230,17 @@ class Renderer final : public MarkupCanvas {
     const Paint item_paint = PaintOf(place.appearance);
     const float front = !is_closed ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
+      const TessellationFace& face = mesh.faces[i];
+      const auto paint_of = [&](uint16_t style) -> std::optional<Paint> {
+        if (style == Graphics::kNone && !face.behaviour) return item_paint;
+        const Appearance look = place.appearance.BelowFace(item, i, GraphicsOf(face, style));
+        return look.IsVisible() ? std::optional(PaintOf(look)) : std::nullopt;
+      };
       uint16_t style = Graphics::kNone;
-      Paint paint = item_paint;
+      std::optional<Paint> paint = paint_of(style);  // none for what is hidden
       ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
-        if (const uint16_t own = StyleOf(mesh.faces[i], triangle); own != style) {
-          Graphics graphics;
-          graphics.style = style = own;
-          paint = own == Graphics::kNone ? item_paint : PaintOf(place.appearance.BelowFace(item, i, graphics));
-        }
-        DrawTriangle(mesh, triangle, projection, paint, front);
+        if (const uint16_t own = StyleOf(face, triangle); own != style) paint = paint_of(style = own);
+        if (paint) DrawTriangle(mesh, triangle, projection, *paint, front);
       });
     }
   }

@@ -37,7 +37,7 @@ class Collector {
   }
 
   // The map leads from the parameters that Open CASCADE uses to those that the texture points shall have.
-  void Add(const TopoDS_Face& face, const Graphics* graphics, const UvMap& uv_map);
+  void Add(const TopoDS_Face& face, const UvMap& uv_map);
   void Finish();
 
  private:
@@ -68,12 +68,8 @@ class Collector {
   std::vector<uint32_t> points_, node_normals_;
 };
 
-void Collector::Add(const TopoDS_Face& face, const Graphics* graphics, const UvMap& uv_map) {
+void Collector::Add(const TopoDS_Face& face, const UvMap& uv_map) {
   TessellationFace record;
-  if (graphics) {
-    record.behaviour = graphics->behaviour;
-    if (graphics->style != Graphics::kNone) record.styles = {graphics->style};
-  }
   record.triangulated_start = static_cast<uint32_t>(mesh_.triangulated_indexes.size());
   record.wire_start = static_cast<uint32_t>(mesh_.wire_indexes.size());
   record.triangle_kinds = 0x0002;
@@ -260,13 +256,13 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   for (uint32_t i = 0; i < faces.size(); ++i) {
     // A body without a graph still has the surfaces, and so the parameters, of Open CASCADE.
     const bool has_own_uv = parameters.keep_uv && body.HasGraph();
-    collector.Add(faces[i], body.FaceGraphics(i),
-                  has_own_uv ? ToOcct(*body.Faces()[i]->surface()).parameters.Inverse() : UvMap());
+    collector.Add(faces[i], has_own_uv ? ToOcct(*body.Faces()[i]->surface()).parameters.Inverse() : UvMap());
   }
   collector.Finish();
   BRepTools::Clean(shape);  // the triangles live in the tessellation from now on
   DropShape(body);
   if (mesh->triangulated_indexes.empty()) return nullptr;
+  TakeLooks(body, *mesh);
   if (parameters.max_edge_length > 0)
     SplitLongEdges(*mesh, std::max(parameters.max_edge_length, box->Diagonal() / 1000));
   return mesh;
@@ -274,6 +270,16 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   return nullptr;
 } catch (const Standard_Failure&) {
   return nullptr;
+}
+
+void TakeLooks(const BrepData& body, Tessellation3D& mesh) {
+  for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
+    const Graphics* const graphics = body.FaceGraphics(i);
+    TessellationFace& face = mesh.faces[i];
+    face.behaviour = graphics ? graphics->behaviour : 0;
+    if (graphics && graphics->style != Graphics::kNone) face.styles.assign(1, graphics->style);
+    else face.styles.clear();
+  }
 }
 
 }  // namespace kvn::kernel

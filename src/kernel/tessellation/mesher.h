@@ -27,6 +27,9 @@ void SetPlainTrianglesOnly(bool only);
 // face can be meshed, or the host asks for a break.
 Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameters = {});
 
+// Gives the mesh that was made from a body the looks that its faces have now.
+void TakeLooks(const BrepData& body, Tessellation3D& mesh);
+
 // The stretch of the curve, or all of it when the interval is empty. Null for a curve without end.
 Ref<TessellationWire> PolylineOf(const Curve& curve, Interval interval, const MeshParameters& parameters = {});
 

@@ -205,6 +205,14 @@ inline uint16_t StyleOf(const TessellationFace& face, const Triangle& triangle) 
   return triangle.group < face.styles.size() ? face.styles[triangle.group] : Graphics::kNone;
 }
 
+// What the face says of its look, where it has this style.
+inline Graphics GraphicsOf(const TessellationFace& face, uint16_t style) {
+  Graphics graphics;
+  graphics.style = style;
+  if (face.behaviour) graphics.behaviour = face.behaviour;  // 0: whoever made the face didn't say
+  return graphics;
+}
+
 // Three bytes or, with alpha, four; null without colours.
 inline const uint8_t* ColorAt(const VertexColors& colors, size_t number) {
   const size_t at = number * colors.BytesEach();

@@ -142,7 +142,7 @@ TEST(CurveQueryTest, LengthOfALongSplineIsFound) {
   for (int i = 0; i <= 2997; ++i) spline.knots.push_back(i);
   spline.knots.insert(spline.knots.end(), 3, 2997);
   spline.TrimToDefinition();
-  EXPECT_NEAR(Length(spline, spline.interval()), 299900, 50);
+  EXPECT_NEAR(Length(spline, spline.interval()), 299950, 0.1);  // a sixtieth more than straight for each span
 }
 
 }  // namespace

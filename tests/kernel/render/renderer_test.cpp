@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <BRepPrimAPI_MakeBox.hxx>
+
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/transformation.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -62,6 +65,27 @@ TEST_F(RendererTest, NearSurfacesHideFarOnes) {
   EXPECT_GT(blue[2], 200);
   EXPECT_LT(blue[0], 60);
   EXPECT_EQ(PixelAt(pixels, 80 + 20, 40), (std::array{0, 255, 0}));
+}
+
+TEST_F(RendererTest, BodiesLookAsTheirFacesDoNow) {
+  auto item = Make<BrepModel>(FromShape(BRepPrimAPI_MakeBox(gp_Pnt(-1, -1, -1), 2, 2, 2).Shape()));
+  part->items = {item};
+  const auto seen_from = [&](double z) {
+    const RenderCamera camera{.position = {0, 0, z}, .target = {}, .up = {0, 1, 0}, .extent = 8};
+    return PixelAt(Collect(Render(*model, camera, {.width = 40, .height = 40, .background = {0, 1, 0}})), 20, 20);
+  };
+  const std::array background{0, 255, 0};
+  ASSERT_NE(seen_from(20), background);  // its mesh is made by now
+  Graphics hidden, red;
+  hidden.behaviour = GraphicsBehaviourRemoved;
+  Style style;
+  style.color = Tables().AddColor({1, 0, 0});
+  red.style = static_cast<uint16_t>(Tables().AddStyle(style));
+  for (uint32_t i = 0; i < 6; ++i) item->brep->SetFaceGraphics(i, red);
+  EXPECT_GT(seen_from(20)[0], 200);
+  EXPECT_LT(seen_from(20)[1], 60);
+  for (uint32_t i = 0; i < 6; ++i) item->brep->SetFaceGraphics(i, hidden);
+  EXPECT_EQ(seen_from(20), background);
 }
 
 TEST_F(RendererTest, GlassLetsLightThroughInAnyOrder) {

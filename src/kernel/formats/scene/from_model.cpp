@@ -79,7 +79,7 @@ class BodyBuilder {
       ForEachTriangle(source, face, [&](const Triangle& triangle) {
         if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
           style = own, is_known = true;
-          const Appearance look = appearance.BelowFace(item, i, {.style = style});
+          const Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
           const bool is_textured = triangle.corners[0].texture != kNoIndex;
           target = look.IsVisible() ? &TargetOf(SceneMesh::Triangles, materials_.Of(look.style), is_textured,
                                                 !face.colors.bytes.empty())

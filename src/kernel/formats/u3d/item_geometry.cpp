@@ -38,7 +38,7 @@ class GeometryBuilder {
       ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
         if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
           style = own, is_known = true;
-          const Appearance look = appearance.BelowFace(item, i, {.style = style});
+          const Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
           shading = look.IsVisible()
                         ? ShadingOf(look.style, triangle.corners[0].texture != kNoIndex, !face.colors.bytes.empty())
                         : kNoIndex;
