@@ -8,10 +8,13 @@
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 #include <numbers>
 
 #include "base/progress.h"
+#include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/tessellation/point_merger.h"
@@ -228,6 +231,23 @@ IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) 
   return occt;
 }
 
+// Open CASCADE's mesher gives up on some sound faces, such as flat cones of a full turn, and doesn't say so.
+bool HasBareFaces(const TopoDS_Shape& shape) {
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
+    TopLoc_Location location;
+    if (BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location).IsNull()) return true;
+  }
+  return false;
+}
+
+// All faces anew, so that they meet at their edges. Where that fails too, the triangles that there were come back.
+void MeshWhole(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness) {
+  BRepTools::Clean(shape);
+  if (BodyMesher(fineness.Deflection, fineness.Angle).Mesh(shape.Located(TopLoc_Location()))) return;
+  BRepTools::Clean(shape);
+  BRepMesh_IncrementalMesh(shape, fineness);
+}
+
 }  // namespace
 
 MeshParameters MeshParameters::OfLevel(uint32_t level) {
@@ -248,7 +268,9 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   if (!box) return nullptr;
   const TopoDS_Shape shape = ShapeOf(body);
   const Handle(BreakListener) listener = new BreakListener;
-  BRepMesh_IncrementalMesh(shape, ToOcct(parameters, box->Diagonal()), listener->Start());
+  const IMeshTools_Parameters fineness = ToOcct(parameters, box->Diagonal());
+  BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
+  if (!IsBreakRequested() && HasBareFaces(shape)) MeshWhole(shape, fineness);
   if (IsBreakRequested()) return nullptr;
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);

@@ -8,11 +8,16 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Tool.hxx>
+#include <Poly_Triangulation.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 
 #include <map>
 #include <numbers>
 
 #include "base/progress.h"
+#include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
@@ -95,6 +100,28 @@ TEST(MesherTest, SolidsAreClosedAndFaceOutwards) {
     EXPECT_NEAR(measured.area / solid.area, 1, 0.01);
     EXPECT_NEAR(measured.volume / solid.volume, 1, 0.01);
     EXPECT_GT(measured.worst_normal, 0.9);
+  }
+}
+
+// It steps in where Open CASCADE's mesher leaves faces out.
+TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
+  for (const Solid& solid : Solids()) {
+    SCOPED_TRACE(solid.name);
+    const TopoDS_Shape shape = solid.shape.Located(TopLoc_Location());
+    ASSERT_TRUE(BodyMesher(0.001, 0.2).Mesh(shape));
+    double volume = 0;
+    for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
+      TopLoc_Location location;
+      const auto triangles = BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location);
+      ASSERT_FALSE(triangles.IsNull());
+      for (int i = 1; i <= triangles->NbTriangles(); ++i) {
+        int a, b, c;
+        triangles->Triangle(i).Get(a, b, c);
+        const double part = triangles->Node(a).XYZ().Dot(triangles->Node(b).XYZ() ^ triangles->Node(c).XYZ()) / 6;
+        volume += face.Current().Orientation() == TopAbs_REVERSED ? -part : part;
+      }
+    }
+    EXPECT_NEAR(volume / solid.volume, 1, 0.01);
   }
 }
 
