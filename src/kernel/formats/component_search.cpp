@@ -43,12 +43,18 @@ std::optional<std::string> ComponentSearch::Find(const std::string& reference, c
   }
   const fs::path path = WithSlashes(reference);
   if (path.filename().empty()) return {};
-  const fs::path beside = fs::path(referring_file).parent_path() / path;
-  if ((path.is_absolute() || !referring_file.empty()) && IsFile(beside)) return beside.lexically_normal().string();
+  // A file mustn't lead to others that its sender can only guess: whatever it says, nothing outside the folders counts.
+  const fs::path inner = path.lexically_normal();
+  const bool leads_out = path.is_absolute() || *inner.begin() == "..";
+  for (const fs::path& below : {leads_out ? path.filename() : inner, path.filename()}) {
+    const fs::path beside = fs::path(referring_file).parent_path() / below;
+    if (!referring_file.empty() && IsFile(beside)) return beside.lexically_normal().string();
+  }
   for (const SearchFolder& folder : folders_) {
     if (folder.logical_name.empty() || *path.begin() != folder.logical_name) continue;
-    const fs::path named = folder.path / path.lexically_relative(folder.logical_name);
-    if (IsFile(named)) return named.lexically_normal().string();
+    const fs::path rest = path.lexically_relative(folder.logical_name).lexically_normal();
+    const fs::path named = folder.path / rest;
+    if (*rest.begin() != ".." && IsFile(named)) return named.lexically_normal().string();
   }
   ListFolders();
   const auto found = files_.find(Key(path));

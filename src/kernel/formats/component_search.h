@@ -16,8 +16,9 @@ class ComponentSearch {
       : folders_(options.component_folders), known_files_(options.component_files) {}
 
   // The reference is a path as the source system wrote it, often on another machine. Where the options don't list the
-  // components, it is tried as it stands, from the folder of the file that refers, then in the folder whose logical
-  // name it begins with; last, the file's name alone is looked for in all folders, and the first match wins.
+  // components, it is tried below the folder of the file that refers, its last part also in that folder; then in the
+  // folder whose logical name it begins with; last, the file's name alone is looked for in all folders, and the first
+  // match wins.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file);
 
  private:

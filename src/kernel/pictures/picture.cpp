@@ -9,10 +9,15 @@
 #include <utility>
 
 #include <jpeglib.h>
+#include <png.h>
 
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_STDIO
+#define STBI_NO_PNG
+#define STBI_NO_JPEG
+#define STBI_NO_HDR
+#define STBI_NO_PIC
 #include <stb/stb_image.h>
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_STATIC
@@ -24,11 +29,12 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr uint64_t kMostPixels = 1 << 28;  // 1 GB when decoded; a file may claim anything
+constexpr uint64_t kMostPixels = 1 << 28;   // 1 GB when decoded; a file may claim anything
+constexpr uint64_t kMostDecoded = 1 << 27;  // of a packed file: 32 KB can hold any number of equal ones
 constexpr int kJpegQuality = 90;
 
-bool IsAcceptable(uint64_t width, uint64_t height) {
-  return width > 0 && height > 0 && width <= kMostPixels && height <= kMostPixels && width * height <= kMostPixels;
+bool IsAcceptable(uint64_t width, uint64_t height, uint64_t most = kMostPixels) {
+  return width > 0 && height > 0 && width <= most && height <= most && width * height <= most;
 }
 
 Pixels DecodeRaw(const PictureValues& picture) {
@@ -46,18 +52,93 @@ Pixels DecodeRaw(const PictureValues& picture) {
   return pixels;
 }
 
-std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
+struct JpegFailure {
+  jpeg_error_mgr manager;  // first: the library knows only this
+  std::jmp_buf back;
+};
+
+void PrepareJpeg(JpegFailure& failure) {
+  jpeg_std_error(&failure.manager);
+  failure.manager.error_exit = [](j_common_ptr jpeg) {
+    std::longjmp(reinterpret_cast<JpegFailure*>(jpeg->err)->back, 1);
+  };
+  failure.manager.output_message = [](j_common_ptr) {};
+}
+
+// The library jumps back here when it fails, so nothing in here may need a destructor.
+bool ReadJpeg(const std::vector<uint8_t>& file, Pixels& pixels) {
+  JpegFailure failure;
+  jpeg_decompress_struct jpeg;
+  PrepareJpeg(failure);
+  jpeg.err = &failure.manager;
+  jpeg_create_decompress(&jpeg);
+  if (setjmp(failure.back) != 0) {
+    jpeg_destroy_decompress(&jpeg);
+    return false;
+  }
+  jpeg_mem_src(&jpeg, file.data(), file.size());
+  jpeg_read_header(&jpeg, TRUE);
+  const bool has_inks = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
+  const bool is_acceptable = IsAcceptable(jpeg.image_width, jpeg.image_height, kMostDecoded);
+  if (is_acceptable) {
+    jpeg.out_color_space = has_inks ? JCS_CMYK : JCS_EXT_RGBA;
+    jpeg_start_decompress(&jpeg);
+    pixels.width = jpeg.output_width, pixels.height = jpeg.output_height;
+    pixels.rgba.resize(size_t{4} * pixels.width * pixels.height);
+    while (jpeg.output_scanline < jpeg.output_height) {
+      uint8_t* row = &pixels.rgba[size_t{4} * pixels.width * jpeg.output_scanline];
+      jpeg_read_scanlines(&jpeg, &row, 1);
+      for (uint32_t i = 0; i < pixels.width && has_inks; ++i, row += 4) {  // stored as what is left of the light
+        for (int j = 0; j < 3; ++j) row[j] = static_cast<uint8_t>(row[j] * row[3] / 255);
+        row[3] = 255;
+      }
+    }
+  }
+  jpeg_destroy_decompress(&jpeg);
+  return is_acceptable;
+}
+
+std::optional<Pixels> DecodeJpeg(const std::vector<uint8_t>& file) {
+  Pixels pixels;
+  return ReadJpeg(file, pixels) ? std::optional(std::move(pixels)) : std::nullopt;
+}
+
+std::optional<Pixels> DecodePng(const std::vector<uint8_t>& file) {
+  png_image png{};
+  png.version = PNG_IMAGE_VERSION;
+  const std::unique_ptr<png_image, decltype(&png_image_free)> owner(&png, &png_image_free);
+  if (!png_image_begin_read_from_memory(&png, file.data(), file.size()) ||
+      !IsAcceptable(png.width, png.height, kMostDecoded))
+    return std::nullopt;
+  png.format = PNG_FORMAT_RGBA;
+  Pixels pixels{png.width, png.height, std::vector<uint8_t>(PNG_IMAGE_SIZE(png))};
+  if (!png_image_finish_read(&png, nullptr, pixels.rgba.data(), 0, nullptr)) return std::nullopt;
+  return pixels;
+}
+
+// The other formats. Of PPM the old library reads 16 bits as 8, and beyond the end.
+std::optional<Pixels> DecodeOther(const std::vector<uint8_t>& file) {
   if (file.size() > INT_MAX) return std::nullopt;
   const int size = static_cast<int>(file.size());
   int width = 0, height = 0, components = 0;
-  if (!stbi_info_from_memory(file.data(), size, &width, &height, &components) || !IsAcceptable(width, height))
+  if (!stbi_info_from_memory(file.data(), size, &width, &height, &components) || width <= 0 || height <= 0 ||
+      !IsAcceptable(width, height, kMostDecoded))
     return std::nullopt;
+  const bool is_ppm = file[0] == 'P';
+  const size_t needed = size_t{1} * width * height * components;
+  if (is_ppm && (stbi_is_16_bit_from_memory(file.data(), size) || needed >= file.size())) return std::nullopt;
   const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> rgba(
       stbi_load_from_memory(file.data(), size, &width, &height, &components, 4), &stbi_image_free);
   if (!rgba) return std::nullopt;
   return Pixels{static_cast<uint32_t>(width),
                 static_cast<uint32_t>(height),
                 {rgba.get(), rgba.get() + size_t{4} * width * height}};
+}
+
+std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
+  if (file.size() > 3 && file[0] == 0x89) return DecodePng(file);
+  if (file.size() > 3 && file[0] == 0xFF && file[1] == 0xD8) return DecodeJpeg(file);
+  return file.empty() ? std::nullopt : DecodeOther(file);
 }
 
 uint8_t OnWhite(uint8_t channel, uint8_t alpha) { return static_cast<uint8_t>(std::min(255, channel + 255 - alpha)); }
@@ -67,19 +148,12 @@ std::vector<uint8_t> OnWhite(std::vector<uint8_t> rgba) {
   return rgba;
 }
 
-struct JpegFailure {
-  jpeg_error_mgr manager;  // first: the library knows only this
-  std::jmp_buf back;
-};
-
 // The library jumps back here when it fails, so nothing in here may need a destructor. The file is to be freed.
 bool WriteJpeg(const PixelRows& rows, unsigned char** file, unsigned long* size) {
   JpegFailure failure;
   jpeg_compress_struct jpeg;
-  jpeg.err = jpeg_std_error(&failure.manager);
-  failure.manager.error_exit = [](j_common_ptr jpeg) {
-    std::longjmp(reinterpret_cast<JpegFailure*>(jpeg->err)->back, 1);
-  };
+  PrepareJpeg(failure);
+  jpeg.err = &failure.manager;
   jpeg_create_compress(&jpeg);
   if (setjmp(failure.back) != 0) {
     jpeg_destroy_compress(&jpeg);

@@ -195,6 +195,31 @@ TEST(MeshReadTest, ThreeDs) {
   EXPECT_THAT(ColorOf(FirstItem(root))->green, FloatNear(0.5f, 0.01f));
 }
 
+// The second use of a mesh lies 10 beside the first, in a group.
+TEST(MeshReadTest, ThreeDsShowsEveryUse) {
+  const std::string name("Plate\0", 6), group("$$$DUMMY\0", 9), row("Row\0", 4);
+  const std::string mesh = Chunk(0x4110, Counted<float>({3, 0, 0, 4, 0, 0, 4, 2, 0}, 3)) +
+                           Chunk(0x4120, Counted<uint16_t>({0, 1, 2, 0}, 1)) +
+                           Chunk(0x4160, Counted<float>({1, 0, 0, 0, 1, 0, 0, 0, 1, 3, 0, 0}, 0).substr(2));
+  const auto use = [&](const std::string& of, uint16_t id, uint16_t father, float x, const std::string& more) {
+    const std::string key = Counted<float>({x, 0, 0}, 0).substr(2);
+    const std::string numbers = Counted<uint16_t>({0, 0, father}, 0).substr(2);
+    return Chunk(0xB002,
+                 Chunk(0xB030, Counted<uint16_t>({}, id)) + Chunk(0xB010, of + numbers) + more +
+                     Chunk(0xB020, std::string(10, '\0') + std::string("\1\0\0\0", 4) + std::string(6, '\0') + key));
+  };
+  const std::string motion =
+      use(name, 0, 0xFFFF, 3, "") + use(group, 1, 0xFFFF, 0, Chunk(0xB011, row)) + use(name, 2, 1, 13, "");
+  const std::string file =
+      Chunk(0x4D4D, Chunk(0x3D3D, Chunk(0x4000, name + Chunk(0x4100, mesh))) + Chunk(0xB000, motion));
+  const Ref<ModelFile> model = Load(Source::Memory("plates.3ds", file), Everything()).model;
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("plates", " Plate", " Row", "  Plate"));
+  EXPECT_FALSE(Child(root, 0).location);
+  EXPECT_EQ(Child(Child(root, 1), 0).location->ToMatrix().TransformPoint({3, 0, 0}), (Vec3{13, 0, 0}));
+}
+
 std::string Archive3mf(const std::string& model) {
   ZipWriter zip;
   zip.Add("3D/3dmodel.model", model);
@@ -359,6 +384,26 @@ TEST(MeshReadTest, NestedUsesEnd) {
   const std::string model =
       "<model><resources><object id=\"0\"/>" + objects + "</resources><build><item objectid=\"30\"/></build></model>";
   EXPECT_EQ(Load(Source::Memory("a.3mf", Archive3mf(model)), Everything()).status, ReadStatus::CannotRead);
+}
+
+// Numbers and nodes that a library behind the reader would believe.
+TEST(MeshReadTest, ColladaFilesCantAskForMoreThanThereIs) {
+  const std::string whole = ReadFile(kModels + "crate.dae").value();
+  const auto with = [&](const std::string& old, const std::string& text) {
+    std::string changed = whole;
+    changed.replace(changed.find(old), old.size(), text);
+    return Load(Source::Memory("a.dae", changed), Everything()).status;
+  };
+  EXPECT_EQ(with("stride=\"3\"", "stride=\"4294967295\""), ReadStatus::CannotRead);
+  std::string deep, nested, closed;
+  for (int i = 0; i < 20'000; ++i) deep += "<node>", closed += "</node>";
+  EXPECT_EQ(with("<node id=\"n1\"", deep + closed + "<node id=\"n1\""), ReadStatus::CannotRead);
+  for (int i = 1; i < 8; ++i) {
+    nested += "<node id=\"g" + std::to_string(i) + "\">";
+    for (int j = 0; j < 10; ++j) nested += "<instance_node url=\"#g" + std::to_string(i - 1) + "\"/>";
+    nested += "</node>";
+  }
+  EXPECT_EQ(with("<node id=\"n1\"", "<node id=\"g0\"/>" + nested + "<node id=\"n1\""), ReadStatus::CannotRead);
 }
 
 TEST(MeshReadTest, HearsTheBreak) {

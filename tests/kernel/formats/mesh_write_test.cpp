@@ -168,7 +168,9 @@ TEST(MeshWriteTest, StlAsTextInAWantedUnit) {
   options.text = true;
   options.unit = 10;
   const std::string path = Written("assembly.stp", {".stl", Stl}, options);
-  EXPECT_TRUE(ReadFile(path)->starts_with("solid first\n"));
+  const std::string text = ReadFile(path).value();
+  EXPECT_TRUE(text.starts_with("solid top\n"));
+  EXPECT_EQ(text.find("\nsolid"), std::string::npos);  // many programs read the first only
   const Ref<ModelFile> original = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
   LoadOptions read = Everything();
   read.default_unit = 10;

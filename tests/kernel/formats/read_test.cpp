@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/formats/component_search.h"
 #include "kernel/formats/models.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/topology.h"
@@ -354,6 +355,23 @@ TEST_F(ReadTest, ProgressIsShownAndABreakIsHeard) {
     EXPECT_GE(shown, std::min(stop, 90));
   }
   SetProgressSink({});
+}
+
+// Nobody gets a file by guessing its path.
+TEST(ComponentSearchTest, StaysInTheFolders) {
+  const std::string folder = SplitPath(TemporaryPath("")).folder + "search/";
+  std::filesystem::create_directories(folder + "model/inner");
+  for (const char* name : {"secret.stp", "model/near.stp", "model/inner/deep.stp"}) WriteFile(folder + name, "");
+  const LoadOptions options;
+  const auto finds = [&](const std::string& reference) {
+    return ComponentSearch(options).Find(reference, folder + "model/assembly.stp").has_value();
+  };
+  EXPECT_TRUE(finds("near.stp"));
+  EXPECT_TRUE(finds("inner/deep.stp"));
+  EXPECT_TRUE(finds("D:\\parts\\near.stp"));
+  EXPECT_FALSE(finds(folder + "secret.stp"));
+  EXPECT_FALSE(finds("../secret.stp"));
+  EXPECT_FALSE(finds("inner/../../secret.stp"));
 }
 
 }  // namespace

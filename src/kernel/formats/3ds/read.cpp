@@ -1,3 +1,4 @@
+#include <cmath>
 #include <cstring>
 #include <map>
 #include <numbers>
@@ -24,6 +25,7 @@ enum ChunkKind : uint16_t {
   kFaces = 0x4120,
   kFacesOfMaterial = 0x4130,
   kTexturePoints = 0x4140,
+  kMeshMatrix = 0x4160,
   kLight = 0x4600,
   kSpot = 0x4610,
   kView = 0x4700,
@@ -39,6 +41,11 @@ enum ChunkKind : uint16_t {
   kMotion = 0xB000,
   kMotionOfObject = 0xB002,
   kNodeName = 0xB010,
+  kInstanceName = 0xB011,
+  kPivot = 0xB013,
+  kPositions = 0xB020,
+  kRotations = 0xB021,
+  kScales = 0xB022,
   kNodeId = 0xB030
 };
 
@@ -116,6 +123,37 @@ float PartOf(Chunk chunk) {
   return part;
 }
 
+// The first key of a track: where the model stands before it moves.
+Chunk FirstKey(Chunk track) {
+  track.Value<uint16_t>(), track.Value<uint32_t>(), track.Value<uint32_t>();
+  if (track.Value<uint32_t>() == 0) throw ReadFailure{};
+  track.Value<uint32_t>();  // its time
+  const auto settings = track.Value<uint16_t>();
+  for (int i = 0; i < 5; ++i)
+    if (settings >> i & 1) track.Value<float>();
+  return track;
+}
+
+Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
+  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+}
+
+// Angles count against the usual sense.
+Matrix4x4 Turned(double angle, Vec3 axis, Vec3 scale) {
+  axis = Normalized(axis);
+  const double cosine = std::cos(angle), sine = -std::sin(angle);
+  const auto image = [&](Vec3 v) {
+    return axis == Vec3() ? v : v * cosine + Cross(axis, v) * sine + axis * (Dot(axis, v) * (1 - cosine));
+  };
+  return MatrixOf(image({scale.x, 0, 0}), image({0, scale.y, 0}), image({0, 0, scale.z}), {});
+}
+
+bool IsNearly(const Matrix4x4& one, const Matrix4x4& other) {
+  for (size_t i = 0; i < 16; ++i)
+    if (!(std::abs(one.m[i] - other.m[i]) < 1e-4 * (1 + std::abs(other.m[i])))) return false;
+  return true;
+}
+
 class Reader {
  public:
   explicit Reader(const Neighbours& neighbours) : neighbours_(neighbours) {}
@@ -129,8 +167,10 @@ class Reader {
       });
     });
     SceneNode root;
-    for (uint32_t i = 0; i < objects_.size(); ++i)
-      if (objects_[i].father == kNoIndex) root.children.push_back(NodeOf(i, 0));
+    for (uint32_t body = 0; body < scene_.bodies.size(); ++body)
+      if (!used_[body]) uses_.emplace_back().name = scene_.bodies[body].name, uses_.back().body = body;
+    for (uint32_t i = 0; i < uses_.size(); ++i)
+      if (uses_[i].father == kNoIndex) AddNode(i, Matrix4x4(), 0, root);
     scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }
@@ -177,9 +217,14 @@ class Reader {
     std::vector<float> points, texture_points;
     std::vector<uint16_t> corners;      // three and a word of flags for each face
     std::vector<uint32_t> material_of;  // each face
+    Matrix4x4 matrix;
     chunk.ForEach([&](uint16_t kind, Chunk part) {
       if (kind == kPoints) points = part.List<float>(3);
       if (kind == kTexturePoints) texture_points = part.List<float>(2);
+      if (kind == kMeshMatrix) {
+        const Vec3 x = part.Vector(), y = part.Vector(), z = part.Vector();
+        matrix = MatrixOf(x, y, z, part.Vector());
+      }
       if (kind != kFaces) return;
       corners = part.List<uint16_t>(4);
       material_of.assign(corners.size() / 4, kNoIndex);
@@ -203,8 +248,8 @@ class Reader {
       if (texture_points.size() / 2 == points.size() / 3) mesh.texture_points = texture_points;
       body.meshes.push_back(std::move(mesh));
     }
-    by_name_.try_emplace(name, static_cast<uint32_t>(objects_.size()));
-    objects_.emplace_back();  // in the order of the bodies
+    by_name_.try_emplace(name, static_cast<uint32_t>(scene_.bodies.size()));
+    matrices_.push_back(matrix), used_.push_back(false);
     scene_.bodies.push_back(std::move(body));
   }
 
@@ -247,55 +292,85 @@ class Reader {
     scene_.cameras.push_back(std::move(camera));
   }
 
-  // Only this part tells which object belongs to which. Fathers come first.
+  // What is used, how often, and within what. Fathers come first.
   void ReadMotion(Chunk motion) {
     std::map<int, uint32_t> by_id;
     int next_id = 0;  // of nodes that don't say theirs
     motion.ForEach([&](uint16_t kind, Chunk part) {
       if (kind != kMotionOfObject) return;
       int id = next_id++, father = -1;
-      auto object = by_name_.end();
+      std::string name, instance;
+      Vec3 position, pivot, axis, scale{1, 1, 1};
+      double angle = 0;
+      bool is_placed = false;
       part.ForEach([&](uint16_t detail, Chunk value) {
         if (detail == kNodeId) id = value.Value<int16_t>();
+        if (detail == kInstanceName) instance = value.Text();
+        if (detail == kPivot) pivot = value.Vector();
+        if (detail == kPositions) position = FirstKey(value).Vector(), is_placed = true;
+        if (detail == kScales) scale = FirstKey(value).Vector();
+        if (detail == kRotations) {
+          Chunk key = FirstKey(value);
+          angle = key.Value<float>(), axis = key.Vector();
+        }
         if (detail != kNodeName) return;
-        object = by_name_.find(value.Text());
+        name = value.Text();
         value.Value<uint32_t>();  // flags
         father = value.Value<int16_t>();
       });
-      if (object == by_name_.end()) return;  // a group without a shape, a camera or a light
-      by_id[id] = object->second;
-      if (const auto above = by_id.find(father); above != by_id.end()) Attach(object->second, above->second);
+      const auto body = by_name_.find(name);
+      if (body == by_name_.end() && name != kGroup) return;  // a camera or a light
+      Use use;
+      use.name = !instance.empty() ? instance : name == kGroup ? std::string() : name;
+      if (body != by_name_.end()) use.body = body->second, used_[use.body] = true;
+      Matrix4x4 place = Turned(angle, axis, scale);
+      place.m[12] = position.x, place.m[13] = position.y, place.m[14] = position.z;
+      if (const auto above = by_id.find(father); above != by_id.end()) {
+        use.father = above->second;
+        place = place * uses_[use.father].place;
+        uses_[use.father].children.push_back(static_cast<uint32_t>(uses_.size()));
+      }
+      use.place = place;
+      // Meshes are stored where they stand. So a use only says how far it lies from there.
+      if (use.body != kNoIndex && is_placed && std::abs(matrices_[use.body].Determinant()) > 1e-12) {
+        const Matrix4x4 to_pivot = MatrixOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, -pivot);
+        use.moved = matrices_[use.body].Inverse() * to_pivot * place;
+        if (IsNearly(use.moved, Matrix4x4())) use.moved = Matrix4x4();
+      }
+      by_id[id] = static_cast<uint32_t>(uses_.size());
+      uses_.push_back(std::move(use));
     });
   }
 
-  void Attach(uint32_t object, uint32_t father) {
-    if (objects_[object].father != kNoIndex) return;
-    int depth = 0;
-    for (uint32_t above = father; above != kNoIndex; above = objects_[above].father)
-      if (above == object || ++depth > kMaxSceneDepth) return;
-    objects_[object].father = father;
-    objects_[father].children.push_back(object);
-  }
-
-  SceneNode NodeOf(uint32_t object, int depth) const {
+  void AddNode(uint32_t number, const Matrix4x4& above, int depth, SceneNode& father) const {
     if (depth > kMaxSceneDepth) throw ReadFailure{};
+    const Use& use = uses_[number];
     SceneNode node;
-    node.name = scene_.bodies[object].name;
-    node.body = object;
-    for (const uint32_t child : objects_[object].children) node.children.push_back(NodeOf(child, depth + 1));
-    return node;
+    node.name = use.name;
+    node.body = use.body;
+    const bool is_reached = std::abs(above.Determinant()) > 1e-12;
+    node.placement = IsNearly(use.moved, above) ? Matrix4x4() : is_reached ? use.moved * above.Inverse() : use.moved;
+    const Matrix4x4& below = is_reached ? use.moved : above;
+    for (const uint32_t child : use.children) AddNode(child, below, depth + 1, node);
+    if (node.body != kNoIndex || !node.children.empty()) father.children.push_back(std::move(node));
   }
 
-  struct Object {
-    uint32_t father = kNoIndex;
+  static constexpr std::string_view kGroup = "$$$DUMMY";
+
+  struct Use {
+    std::string name;
+    uint32_t body = kNoIndex, father = kNoIndex;
+    Matrix4x4 place, moved;  // where it stands, and how far from where its mesh is stored
     std::vector<uint32_t> children;
   };
 
   const Neighbours& neighbours_;
   Scene scene_;
   std::map<std::string, uint32_t> materials_;
-  std::vector<Object> objects_;
-  std::map<std::string, uint32_t> by_name_;
+  std::vector<Use> uses_;
+  std::map<std::string, uint32_t> by_name_;  // of the bodies
+  std::vector<Matrix4x4> matrices_;
+  std::vector<bool> used_;
 };
 
 }  // namespace

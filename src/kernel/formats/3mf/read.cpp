@@ -252,13 +252,18 @@ class Reader {
 
   void ReadTexture(const XmlReader& xml) {
     const std::string path = xml.Text("path");
-    const auto file = FileAt(archive_, path);
-    if (!file) return;
+    const auto [picture, is_new] = pictures_.try_emplace(path, kNoIndex);
+    if (is_new) {
+      if (const auto file = FileAt(archive_, path)) {
+        picture->second = static_cast<uint32_t>(scene_.pictures.size());
+        scene_.pictures.push_back(PictureOf(path, *file));
+      }
+    }
+    if (picture->second == kNoIndex) return;
     SceneMaterial material;
-    material.picture = static_cast<uint32_t>(scene_.pictures.size());
+    material.picture = picture->second;
     const auto repeats = [&](std::string_view style) { return style.empty() || style == "wrap" || style == "mirror"; };
     material.repeats_s = repeats(xml.Raw("tilestyleu")), material.repeats_t = repeats(xml.Raw("tilestylev"));
-    scene_.pictures.push_back(PictureOf(path, *file));
     textures_[xml.Index("id").value_or(0)] = static_cast<uint32_t>(scene_.materials.size());
     scene_.materials.push_back(material);
   }
@@ -357,7 +362,8 @@ class Reader {
   Scene scene_;
   std::vector<Use> items_;
   std::vector<Ref<Attribute>> metadata_;
-  std::map<std::string, Part> parts_;  // references stay valid while others are read
+  std::unordered_map<std::string, uint32_t> pictures_;  // by path
+  std::map<std::string, Part> parts_;                   // references stay valid while others are read
 
   // Of the part that is read.
   std::vector<PropertyGroup> groups_;

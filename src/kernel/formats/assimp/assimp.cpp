@@ -40,6 +40,7 @@ void ReadFile(const Source& source, const Neighbours& neighbours, const LoadOpti
   importer.SetIOHandler(new AssimpFiles(name, source.Content(), neighbours));
   importer.SetProgressHandler(new Progress(progress));
   importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false);
+  importer.SetPropertyBool(AI_CONFIG_IMPORT_NO_SKELETON_MESHES, true);
   importer.SetPropertyBool(AI_CONFIG_IMPORT_COLLADA_IGNORE_UP_DIRECTION, true);
   importer.SetPropertyBool(AI_CONFIG_IMPORT_COLLADA_USE_COLLADA_NAMES, true);
   const aiScene* const scene = importer.ReadFile(name, aiProcess_Triangulate | aiProcess_ValidateDataStructure);

@@ -13,14 +13,19 @@
 namespace kvn::kernel {
 namespace {
 
+constexpr size_t kDeepestNode = 500, kMostNodes = 200'000;  // assimp takes some KB for each
+
 // What leads where. It must not lead back.
 template <class Key>
 class Links {
  public:
   void Add(const Key& from, const Key& to) { links_[from].push_back(to); }
 
-  void Check() const {
+  // The limit is that of the ways that lead anywhere: so many nodes come of it.
+  void Check(size_t limit = SIZE_MAX) const {
     std::unordered_map<Key, size_t> counts;  // of links that lead to each
+    std::unordered_map<Key, size_t> ways;
+    size_t all_ways = 0;
     for (const auto& [from, targets] : links_)
       for (const Key& to : targets) ++counts[to];
     std::vector<Key> free;
@@ -31,10 +36,14 @@ class Links {
     while (!free.empty()) {
       const Key key = free.back();
       free.pop_back();
+      const size_t own_ways = std::max<size_t>(ways[key], 1);
+      if (own_ways > limit || (all_ways += own_ways) > limit) throw ReadFailure{};
       const auto targets = links_.find(key);
       if (targets == links_.end()) continue;
-      for (const Key& to : targets->second)
+      for (const Key& to : targets->second) {
+        ways[to] = std::min(ways[to] + own_ways, limit);
         if (--counts[to] == 0) free.push_back(to), --left;
+      }
     }
     if (left > 0) throw ReadFailure{};
   }
@@ -79,7 +88,9 @@ void CheckSource(XmlReader& xml) {
       if (has_numbers && CountNumbers(xml.Content(), kReal) < *size) throw ReadFailure{};
     } else if (xml.IsStart("accessor")) {
       const size_t count = xml.Index("count").value_or(0), stride = xml.Index("stride").value_or(1);
-      if (size && xml.Index("offset").value_or(0) + count * stride > *size) throw ReadFailure{};
+      if (!size) continue;
+      const size_t offset = xml.Index("offset").value_or(0);
+      if (stride == 0 || offset > *size || count > (*size - offset) / stride) throw ReadFailure{};
     }
   }
 }
@@ -172,6 +183,7 @@ void CheckDae(std::string_view text) {
       if (id.empty()) id = " " + std::to_string(xml.position());  // no reference finds it
       if (!open.empty()) links.Add(open.back(), id);
       open.push_back(std::move(id));
+      if (open.size() > kDeepestNode) throw ReadFailure{};
     } else if (xml.IsEnd("node")) {
       open.pop_back();
     } else if (xml.IsStart("instance_node") && !open.empty()) {
@@ -183,7 +195,7 @@ void CheckDae(std::string_view text) {
       CheckPrimitives(xml);
     }
   }
-  links.Check();
+  links.Check(kMostNodes);
 }
 
 void CheckFbx(std::string_view content) {

@@ -298,7 +298,8 @@ void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model
   const Parts parts = PartsOf(source.Content());
   const std::string_view text = parts.text.substr(parts.text.starts_with("\xEF\xBB\xBF") ? 3 : 0);
   const JsonValue document = ParseJson(text.substr(0, text.find_last_of('}') + 1));
-  if (document["asset"]["version"].Text().starts_with("1")) throw ReadFailure{ReadStatus::TooOld};
+  const JsonValue& version = document["asset"]["version"];
+  if (version.Text().starts_with("1") || version.NumberOr(2) < 2) throw ReadFailure{ReadStatus::TooOld};
   for (const JsonValue& extension : document["extensionsRequired"].items())
     if (extension.Text().find("compression") != std::string::npos) {
       Report(Severity::Warning, "glTF extension isn't known: " + extension.Text());

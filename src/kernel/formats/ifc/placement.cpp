@@ -1,5 +1,7 @@
 #include "kernel/formats/ifc/placement.h"
 
+#include <Standard_OutOfRange.hxx>
+
 namespace kvn::kernel {
 namespace {
 
@@ -22,7 +24,19 @@ Vec3 Across(Vec3 v, Vec3 unit) {
 
 }  // namespace
 
-gp_Pnt ToPoint(Vec3 v) { return {v.x, v.y, v.z}; }
+gp_Pnt ToPoint(Vec3 v) {
+  constexpr double kFarthest = 1e10;  // national grids count in millimetres, too
+  for (const double value : {v.x, v.y, v.z})
+    if (!(std::abs(value) <= kFarthest)) throw Standard_OutOfRange("IFC point");
+  return {v.x, v.y, v.z};
+}
+
+double SizeOf(const IfcValue& length) {
+  constexpr double kSmallest = 1e-4, kLargest = 1e8;
+  const double size = length.Number();
+  if (!(size >= kSmallest && size <= kLargest)) throw Standard_OutOfRange("IFC length");
+  return size;
+}
 
 Vec3 PointOf(const IfcEntity& point) { return VectorIn(point[0]); }
 

@@ -25,7 +25,7 @@ namespace {
 
 gp_Ax2 ToAx2(const Matrix4x4& axes) {
   const auto& m = axes.m;
-  return {{m[12], m[13], m[14]}, gp_Dir(m[8], m[9], m[10]), gp_Dir(m[0], m[1], m[2])};
+  return {ToPoint({m[12], m[13], m[14]}), gp_Dir(m[8], m[9], m[10]), gp_Dir(m[0], m[1], m[2])};
 }
 
 void AddLine(Vec3 from, Vec3 to, std::vector<TopoDS_Edge>& edges) {
@@ -91,11 +91,14 @@ TopoDS_Shape IfcProfiles::FaceOf(const IfcEntity& profile) const {
 TopoDS_Shape IfcProfiles::Parametric(const IfcEntity& profile) const {
   const auto number = [&](size_t i) { return profile[i].Number(); };
   const std::string_view type = profile.type;
-  if (type == "IFCCIRCLEPROFILEDEF") return FaceWithin(CircleWire(number(3)));
-  if (type == "IFCCIRCLEHOLLOWPROFILEDEF")
-    return FaceWithin(CircleWire(number(3)), {CircleWire(number(3) - number(4))});
+  if (type == "IFCCIRCLEPROFILEDEF") return FaceWithin(CircleWire(SizeOf(profile[3])));
+  if (type == "IFCCIRCLEHOLLOWPROFILEDEF") {
+    const double radius = SizeOf(profile[3]), wall = SizeOf(profile[4]);
+    return FaceWithin(CircleWire(radius),
+                      wall < radius ? std::vector{CircleWire(radius - wall)} : std::vector<TopoDS_Wire>());
+  }
   if (type == "IFCELLIPSEPROFILEDEF") {
-    const double a = number(3), b = number(4);
+    const double a = SizeOf(profile[3]), b = SizeOf(profile[4]);
     const gp_Ax2 axes = a < b ? gp_Ax2(gp::Origin(), gp::DZ(), gp::DY()) : gp::XOY();
     return FaceWithin(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Elips(axes, std::max(a, b), std::min(a, b)))));
   }
@@ -216,9 +219,9 @@ void IfcProfiles::AddEdges(const IfcEntity& curve, int depth, Edges& edges) cons
       AddEdges(file_.At(segment[2]), depth + 1, edges);
     }
   } else if (type == "IFCCIRCLE") {
-    edges.push_back(BRepBuilderAPI_MakeEdge(gp_Circ(ToAx2(AxesOf(file_, curve[0])), curve[1].Number())));
+    edges.push_back(BRepBuilderAPI_MakeEdge(gp_Circ(ToAx2(AxesOf(file_, curve[0])), SizeOf(curve[1]))));
   } else if (type == "IFCELLIPSE") {
-    const double a = curve[1].Number(), b = curve[2].Number();
+    const double a = SizeOf(curve[1]), b = SizeOf(curve[2]);
     if (a >= b) edges.push_back(BRepBuilderAPI_MakeEdge(gp_Elips(ToAx2(AxesOf(file_, curve[0])), a, b)));
   } else if (type == "IFCTRIMMEDCURVE") {
     AddTrimmed(curve, depth, edges);
@@ -258,9 +261,9 @@ void IfcProfiles::AddTrimmed(const IfcEntity& curve, int depth, Edges& edges) co
   if (curve[3].Is("F")) std::swap(from, to);
   ElCLib::AdjustPeriodic(0, 2 * M_PI, 1e-9, from, to);
   const gp_Ax2 axes = ToAx2(AxesOf(file_, basis[0]));
-  const double radius = basis[1].Number();
+  const double radius = SizeOf(basis[1]);
   if (basis.type == "IFCCIRCLE") edges.push_back(BRepBuilderAPI_MakeEdge(gp_Circ(axes, radius), from, to));
-  else edges.push_back(BRepBuilderAPI_MakeEdge(gp_Elips(axes, radius, basis[2].Number()), from, to));
+  else edges.push_back(BRepBuilderAPI_MakeEdge(gp_Elips(axes, radius, SizeOf(basis[2])), from, to));
 }
 
 void IfcProfiles::AddIndexed(const IfcEntity& curve, Edges& edges) const {

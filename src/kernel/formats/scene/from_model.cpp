@@ -34,9 +34,7 @@ class BodyBuilder {
       return;
     }
     if (Is<PlaneItem>(&item)) return;  // has no end
-    const auto* const model = mesh ? As<BrepModel>(&item) : nullptr;
-    const Ref<Tessellation> tessellation =
-        model && model->brep ? Ref<Tessellation>(MeshOf(*model->brep, *mesh)) : Ref<Tessellation>(item.tessellation());
+    const Ref<Tessellation> tessellation = MeshToWrite(item, mesh);
     if (const auto* triangles = As<Tessellation3D>(tessellation.get())) {
       AddTriangles(item, *triangles, appearance, matrix);
     } else if (const auto* wire = As<TessellationWire>(tessellation.get()); wire && appearance.IsVisible()) {
@@ -158,11 +156,21 @@ class BodyBuilder {
   std::vector<Vertex> vertices_;
 };
 
+size_t CountNodes(const ProductOccurrence& occurrence) {
+  size_t count = 1;
+  for (const ProductOccurrence* component : occurrence.Components()) count += CountNodes(*component);
+  return count;
+}
+
 class SceneBuilder {
  public:
   SceneBuilder(const WriteOptions& options, double factor) : options_(options), factor_(factor), materials_(scene_) {}
 
   Scene Run(const ModelFile& model) {
+    size_t count = 0;
+    for (const auto& root : model.roots) count += CountNodes(*root);
+    ProgressScope progress("Writing file", static_cast<int32_t>(std::min<size_t>(count, INT32_MAX)));
+    progress_ = &progress;
     for (const auto& root : model.roots)
       if (auto node = NodeOf(*root, Place())) scene_.roots.push_back(std::move(*node));
     return std::move(scene_);
@@ -171,7 +179,7 @@ class SceneBuilder {
  private:
   // Nothing for an occurrence that is hidden with all in it.
   std::optional<SceneNode> NodeOf(const ProductOccurrence& occurrence, const Place& above) {
-    if (IsBreakRequested()) throw WriteFailure{};
+    if (progress_->Step()) throw WriteFailure{};
     const Place place = above.Below(occurrence);
     SceneNode node;
     node.name = occurrence.ShownName();
@@ -233,12 +241,27 @@ class SceneBuilder {
 
   const WriteOptions& options_;
   const double factor_;
+  ProgressScope* progress_ = nullptr;
   Scene scene_;
   SceneMaterials materials_;
   std::unordered_map<size_t, std::vector<Variant>> variants_;
 };
 
 }  // namespace
+
+Ref<Tessellation> MeshToWrite(const RepresentationItem& item, const MeshParameters* mesh) {
+  const auto* const model = As<BrepModel>(&item);
+  const bool has_geometry = model && model->brep;
+  if (!has_geometry || !mesh) {
+    // Asking for a mesh that was deferred makes it; the item stays what it is.
+    Ref<Tessellation> own(const_cast<RepresentationItem&>(item).tessellation());
+    if (IsBreakRequested()) throw WriteFailure{};
+    if (own || !has_geometry) return own;
+  }
+  Ref<Tessellation> made = MeshOf(*model->brep, mesh ? *mesh : MeshParameters());
+  if (IsBreakRequested()) throw WriteFailure{};
+  return made;
+}
 
 Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit) {
   Scene scene = SceneBuilder(options, model.unit / unit).Run(model);

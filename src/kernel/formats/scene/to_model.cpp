@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/progress.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/scene.h"
@@ -77,14 +78,16 @@ class ItemBuilder {
     return std::exchange(items_, {});
   }
 
+  bool HasMaterial(const SceneMesh& mesh) const {
+    return mesh.material < styles_.size() && styles_[mesh.material] != Graphics::kNone;
+  }
+
   uint16_t StyleOf(const SceneMesh& mesh) const {
-    const bool has_material = mesh.material < styles_.size();
-    const bool is_white = mesh.colors.size() >= 4 && std::count(mesh.colors.begin(), mesh.colors.begin() + 4, 255) == 4;
-    if (AreOneColor(mesh.colors) && !(is_white && has_material)) {
+    if (AreOneColor(mesh.colors) && !HasMaterial(mesh)) {
       const auto at = [&](int i) { return static_cast<float>(mesh.colors[i]) / 255; };
       return kernel::StyleOf({at(0), at(1), at(2)}, at(3));
     }
-    return has_material ? styles_[mesh.material] : Graphics::kNone;
+    return HasMaterial(mesh) ? styles_[mesh.material] : Graphics::kNone;
   }
 
   // What all meshes have in common is the look of the item.
@@ -136,15 +139,18 @@ class ItemBuilder {
     std::vector<uint32_t> points, normals, texture_points;
   };
 
-  static TessellationFace FaceOf(const SceneMesh& mesh, const Vertices& of, Tessellation3D& tessellation,
-                                 OpenEdges& open_edges) {
+  TessellationFace FaceOf(const SceneMesh& mesh, const Vertices& of, Tessellation3D& tessellation,
+                          OpenEdges& open_edges) const {
     constexpr uint16_t kPlain = 0x0002, kTextured = 0x0200;
     TessellationFace face;
     face.triangle_kinds = of.texture_points.empty() ? kPlain : kTextured;
     face.texture_count = !of.texture_points.empty();
     face.triangulated_start = static_cast<uint32_t>(tessellation.triangulated_indexes.size());
     const TriangleKind& kind = *FindTriangleKind(face.triangle_kinds);
-    const bool has_colors = mesh.colors.size() >= 4 * mesh.VertexCount() && !AreOneColor(mesh.colors);
+    // One colour for all is the style, unless a material has that place: both count then.
+    const bool is_white = std::all_of(mesh.colors.begin(), mesh.colors.end(), [](uint8_t part) { return part == 255; });
+    const bool has_colors =
+        mesh.colors.size() >= 4 * mesh.VertexCount() && !is_white && (!AreOneColor(mesh.colors) || HasMaterial(mesh));
     uint32_t count = 0;
     for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) {
       const uint32_t* const vertices = &mesh.indexes[i];
@@ -238,6 +244,14 @@ class ModelBuilder {
     if (node.body < uses_.size()) Show(node.body, *occurrence);
     for (SceneNode& child : node.children) occurrence->AddChild(Build(child).get());
     return occurrence;
+  }
+
+  // Whether there were shapes, and none of them has made anything.
+  bool IsAllLost() const {
+    bool is_any_made = false, is_any_whole = false;
+    for (const auto& part : parts_)
+      if (part) is_any_made = true, is_any_whole |= !part->items.empty();
+    return is_any_made && !is_any_whole;
   }
 
  private:
@@ -345,10 +359,13 @@ std::vector<Ref<RepresentationItem>> ItemsOf(const SceneBody& body, const std::v
 }
 
 ScenePicture PictureOf(std::string_view reference, std::string_view file) {
-  // All other formats are told by their content when the pictures of the load are converted.
-  const PictureFormat format = file.starts_with("\x89PNG")    ? PictureFormat::Png
-                               : file.starts_with("\xFF\xD8") ? PictureFormat::Jpg
-                                                              : PictureFormat::Unknown;
+  static constexpr std::pair<std::string_view, PictureFormat> kSignatures[] = {
+      {"\x89PNG", PictureFormat::Png}, {"\xFF\xD8", PictureFormat::Jpg}, {"BM", PictureFormat::Bmp},
+      {"GIF8", PictureFormat::Gif},    {"8BPS", PictureFormat::Psd},     {"P5", PictureFormat::Ppm},
+      {"P6", PictureFormat::Ppm}};
+  PictureFormat format = file.empty() ? PictureFormat::Unknown : PictureFormat::Tga;  // which has no signature
+  for (const auto& [signature, known] : kSignatures)
+    if (file.starts_with(signature)) format = known;
   return {ToUtf8(SplitPath(reference).name), {format, {file.begin(), file.end()}, 0, 0}};
 }
 
@@ -367,6 +384,10 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model) {
   model.unit_from_cad = scene.unit.has_value();
   ModelBuilder builder(scene, unit / model.unit);
   for (SceneNode& root : scene.roots) model.roots.push_back(builder.Build(root));
+  if (builder.IsAllLost()) {
+    Report(Severity::Warning, "None of the shapes in the file can be used");
+    throw ReadFailure{};
+  }
   if (!model.roots.empty()) AddCameras(scene, unit / model.unit, *model.roots.front());
 }
 

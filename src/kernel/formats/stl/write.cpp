@@ -24,16 +24,18 @@ void WriteText(const Scene& scene, Output& output) {
     for (const double value : {v.x, v.y, v.z}) output << ' ' << static_cast<float>(value);
     output << '\n';
   };
-  ForEachBody(scene, [&](const SceneNode& node, const SceneBody& body, const Matrix4x4& placement) {
-    output << "solid " << node.name << '\n';
+  // Many programs read the first solid of a file only, so there is one for all.
+  const std::string name = scene.roots.empty() ? std::string() : UniqueNames().Add(scene.roots[0].name, "model");
+  output << "solid " << name << '\n';
+  ForEachBody(scene, [&](const SceneNode&, const SceneBody& body, const Matrix4x4& placement) {
     ForEachFacet(body, placement, [&](Vec3 normal, const Vec3(&corners)[3]) {
       output << "facet normal", write(normal);
       output << "outer loop\n";
       for (const Vec3& corner : corners) output << "vertex", write(corner);
       output << "endloop\nendfacet\n";
     });
-    output << "endsolid " << node.name << '\n';
   });
+  output << "endsolid " << name << '\n';
 }
 
 void WriteBinary(const Scene& scene, Output& output) {

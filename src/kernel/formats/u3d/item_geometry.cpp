@@ -179,12 +179,10 @@ class GeometryBuilder {
 ItemGeometry GeometryOf(RepresentationItem& item, const Appearance& appearance, const MeshParameters* mesh,
                         double factor, SceneMaterials& materials, const Scene& scene) {
   GeometryBuilder builder(factor, materials, scene);
-  const auto* const model = mesh ? As<BrepModel>(&item) : nullptr;
   if (const auto* points = As<PointSet>(&item)) {
     builder.AddPoints(*points, appearance);
   } else if (!Is<PlaneItem>(&item)) {  // which has no end
-    const Ref<Tessellation> tessellation =
-        model && model->brep ? Ref<Tessellation>(MeshOf(*model->brep, *mesh)) : Ref<Tessellation>(item.tessellation());
+    const Ref<Tessellation> tessellation = MeshToWrite(item, mesh);
     if (const auto* triangles = As<Tessellation3D>(tessellation.get())) builder.AddMesh(item, *triangles, appearance);
     if (const auto* wire = As<TessellationWire>(tessellation.get())) builder.AddLines(*wire, appearance);
   }

@@ -36,13 +36,23 @@ std::array<double, 4> RotationOf(const Trs& trs) {
   return {axis.x, axis.y, axis.z, 2 * std::atan2(sine, w)};
 }
 
+// A word of the language, or one that begins like a number, is no name.
+std::string Name(std::string_view wanted) {
+  static constexpr std::string_view kWords[] = {"DEF",     "EXTERNPROTO", "FALSE",        "IS",   "NULL",
+                                                "PROTO",   "ROUTE",       "TO",           "TRUE", "USE",
+                                                "eventIn", "eventOut",    "exposedField", "field"};
+  const bool is_taken = std::find(std::begin(kWords), std::end(kWords), wanted) != std::end(kWords);
+  const bool is_number = !wanted.empty() && wanted[0] >= '0' && wanted[0] <= '9';
+  return (is_taken || is_number ? "_" : "") + std::string(wanted);
+}
+
 class Writer {
  public:
   Writer(const Scene& scene, std::vector<std::string> pictures, NodeOutput& output)
       : scene_(scene), pictures_(std::move(pictures)), output_(output), shapes_(scene.bodies.size()) {}
 
   void Write(const SceneNode& node) {
-    output_.Begin("children", "Transform", names_.Add(node.name, "Node"));
+    output_.Begin("children", "Transform", names_.Add(Name(node.name), "Node"));
     WritePlacement(node.placement);
     if (node.body < scene_.bodies.size()) WriteBody(node.body);
     for (const SceneNode& child : node.children) Write(child);
@@ -67,7 +77,7 @@ class Writer {
       return;
     }
     for (const SceneMesh& mesh : body.meshes) {
-      names.push_back(names_.Add(body.name, "Shape"));
+      names.push_back(names_.Add(Name(body.name), "Shape"));
       output_.Begin("children", "Shape", names.back());
       WriteAppearance(mesh);
       if (mesh.kind == SceneMesh::Points) WritePoints(mesh);
@@ -147,7 +157,7 @@ class Writer {
   const Scene& scene_;
   const std::vector<std::string> pictures_;
   NodeOutput& output_;
-  UniqueNames names_{" \"'#,.[]\\{}()|+-/:;<>&"};
+  UniqueNames names_{" \"'#,.[]\\{}()|+-/:;<>&\x7f"};
   std::vector<std::vector<std::string>> shapes_;  // names of those that stand in the file
 };
 
