@@ -11,6 +11,8 @@
 #include <jpeglib.h>
 #include <png.h>
 
+#include <jerror.h>  // needs jpeglib.h
+
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_STDIO
@@ -55,6 +57,7 @@ Pixels DecodeRaw(const PictureValues& picture) {
 struct JpegFailure {
   jpeg_error_mgr manager;  // first: the library knows only this
   std::jmp_buf back;
+  bool is_at_end = false;  // of the file that is read
 };
 
 void PrepareJpeg(JpegFailure& failure) {
@@ -62,7 +65,12 @@ void PrepareJpeg(JpegFailure& failure) {
   failure.manager.error_exit = [](j_common_ptr jpeg) {
     std::longjmp(reinterpret_cast<JpegFailure*>(jpeg->err)->back, 1);
   };
-  failure.manager.output_message = [](j_common_ptr) {};
+  // The library warns of a file that was cut off, and paints the rest grey.
+  failure.manager.emit_message = [](j_common_ptr jpeg, int) {
+    auto& reading = *reinterpret_cast<JpegFailure*>(jpeg->err);
+    if (reading.manager.msg_code == JWRN_JPEG_EOF) reading.is_at_end = true;
+    if (reading.manager.msg_code == JWRN_HIT_MARKER && reading.is_at_end) reading.manager.error_exit(jpeg);
+  };
 }
 
 // The library jumps back here when it fails, so nothing in here may need a destructor.

@@ -121,6 +121,21 @@ TEST_F(IfcTest, NestedUsesEnd) {
   EXPECT_EQ(Load(Source::Memory("house.ifc", text), Everything()).status, ReadStatus::CannotRead);
 }
 
+// A tube without a hole may say so by a radius of 0, and a coating in metres is thin.
+TEST_F(IfcTest, SmallSizesAreKept) {
+  std::string text = ReadFile(kModels + "house.ifc").value();
+  const auto replace = [&](const std::string& old, const std::string& wanted) {
+    text.replace(text.find(old), old.size(), wanted);
+  };
+  replace("(#94,2.,1.,$,$)", "(#94,2.,0.,$,$)");
+  replace("(#71,#4,#2,100.)", "(#71,#4,#2,1.E-5)");
+  const Ref<ModelFile> model = Load(Source::Memory("house.ifc", text), Everything()).model;
+  ASSERT_TRUE(model);
+  const ProductOccurrence& storey = Child(Child(*model->roots.at(0), 0), 0);
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey, 5))), M_PI * 4 * M_PI / 2 * 50, 30);
+  EXPECT_NEAR(VolumeOf(FirstItem(Child(storey, 3))), 1e-5 * (2 * 20 * 1.5 + 17), 1e-4);
+}
+
 // Any text cut out of the file: an answer, and no crash.
 TEST_F(IfcTest, DamageCostsWhatItHits) {
   const std::string whole = ReadFile(kModels + "house.ifc").value();

@@ -395,6 +395,8 @@ TEST(MeshReadTest, ColladaFilesCantAskForMoreThanThereIs) {
     return Load(Source::Memory("a.dae", changed), Everything()).status;
   };
   EXPECT_EQ(with("stride=\"3\"", "stride=\"4294967295\""), ReadStatus::CannotRead);
+  EXPECT_EQ(with("stride=\"3\"", "stride=\"4294967296\""), ReadStatus::CannotRead);
+  EXPECT_EQ(with("<vcount>4</vcount>", ""), ReadStatus::CannotRead);
   std::string deep, nested, closed;
   for (int i = 0; i < 20'000; ++i) deep += "<node>", closed += "</node>";
   EXPECT_EQ(with("<node id=\"n1\"", deep + closed + "<node id=\"n1\""), ReadStatus::CannotRead);

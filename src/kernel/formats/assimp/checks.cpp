@@ -78,18 +78,26 @@ size_t CountNumbers(std::string_view text, std::string_view characters) {
   }
 }
 
+// Nothing that assimp could take for another number.
+size_t IndexOr(const XmlReader& xml, std::string_view attribute, size_t otherwise) {
+  if (xml.Raw(attribute).empty()) return otherwise;
+  const auto index = xml.Index(attribute);
+  if (!index) throw ReadFailure{};
+  return *index;
+}
+
 // An array has as many numbers as it says, and the accessor beside it reads no more.
 void CheckSource(XmlReader& xml) {
   std::optional<size_t> size;  // of the array, when it stands here
   while (xml.Next() && !xml.IsEnd("source")) {
     if (xml.IsStart("float_array") || xml.IsStart("Name_array") || xml.IsStart("IDREF_array")) {
-      size = xml.Index("count").value_or(0);
+      size = IndexOr(xml, "count", 0);
       const bool has_numbers = xml.IsStart("float_array");
       if (has_numbers && CountNumbers(xml.Content(), kReal) < *size) throw ReadFailure{};
     } else if (xml.IsStart("accessor")) {
-      const size_t count = xml.Index("count").value_or(0), stride = xml.Index("stride").value_or(1);
+      const size_t count = IndexOr(xml, "count", 0), stride = IndexOr(xml, "stride", 1);
       if (!size) continue;
-      const size_t offset = xml.Index("offset").value_or(0);
+      const size_t offset = IndexOr(xml, "offset", 0);
       if (stride == 0 || offset > *size || count > (*size - offset) / stride) throw ReadFailure{};
     }
   }
@@ -98,22 +106,23 @@ void CheckSource(XmlReader& xml) {
 // Everything that draws its corners from one list, "p".
 void CheckPrimitives(XmlReader& xml) {
   const std::string kind(xml.name());
-  const size_t count = xml.Index("count").value_or(0);
+  const size_t count = IndexOr(xml, "count", 0);
   const size_t corners = kind == "triangles" ? 3 : kind == "lines" ? 2 : 0;  // 0 when the file lists them
   size_t stride = 1, needed = corners * count, given = 0;
+  bool has_sizes = kind != "polylist" || count == 0;
   while (xml.Next() && !xml.IsEnd(kind)) {
     if (xml.IsStart("input")) {
-      stride = std::max<size_t>(stride, xml.Index("offset").value_or(0) + size_t{1});
+      stride = std::max<size_t>(stride, IndexOr(xml, "offset", 0) + 1);
     } else if (xml.IsStart("vcount")) {
       const std::vector<size_t> sizes = NumbersIn(xml.Content());
       if (sizes.size() < count) throw ReadFailure{};
+      has_sizes = true;
       for (size_t i = 0; i < count; ++i) needed += std::min<size_t>(sizes[i], UINT32_MAX);
     } else if (xml.IsStart("p")) {
       given += CountNumbers(xml.Content(), kWhole);
     }
   }
-  if (corners > 0 || kind == "polylist")
-    if (given / stride < needed) throw ReadFailure{};
+  if (!has_sizes || ((corners > 0 || kind == "polylist") && given / stride < needed)) throw ReadFailure{};
 }
 
 template <class T>

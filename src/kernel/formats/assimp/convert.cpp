@@ -93,7 +93,7 @@ void AddVertices(const aiMesh& mesh, SceneMesh& result) {
 }
 
 // One mesh for each kind of element that there is.
-void AddMeshes(const aiMesh& mesh, SceneBody& body) {
+void AddMeshes(const aiMesh& mesh, uint32_t material, SceneBody& body) {
   for (const auto kind : {SceneMesh::Triangles, SceneMesh::Lines, SceneMesh::Points}) {
     SceneMesh result;
     for (unsigned i = 0; i < mesh.mNumFaces; ++i) {
@@ -103,7 +103,7 @@ void AddMeshes(const aiMesh& mesh, SceneBody& body) {
     }
     if (result.indexes.empty()) continue;
     result.kind = kind;
-    result.material = mesh.mMaterialIndex;
+    result.material = material;
     AddVertices(mesh, result);
     body.meshes.push_back(std::move(result));
   }
@@ -178,7 +178,7 @@ class Converter {
     if (is_new) {
       SceneBody& body = scene_.bodies.emplace_back();
       body.name = BodyName(*source_.mMeshes[meshes[0]], node);
-      for (const unsigned mesh : meshes) AddMeshes(*source_.mMeshes[mesh], body);
+      for (const unsigned mesh : meshes) AddMeshes(*source_.mMeshes[mesh], MaterialFor(*source_.mMeshes[mesh]), body);
     }
     return known->second;
   }
@@ -190,6 +190,14 @@ class Converter {
   }
 
   // --- materials
+
+  // Assimp invents a material where the file names none. The colours of the vertices come before that.
+  uint32_t MaterialFor(const aiMesh& mesh) const {
+    const unsigned index = mesh.mMaterialIndex;
+    const bool is_invented =
+        index < source_.mNumMaterials && source_.mMaterials[index]->GetName() == aiString(AI_DEFAULT_MATERIAL_NAME);
+    return is_invented && mesh.mColors[0] ? kNoIndex : index;
+  }
 
   SceneMaterial MaterialOf(const aiMaterial& material) {
     SceneMaterial result;

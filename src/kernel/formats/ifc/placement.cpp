@@ -31,10 +31,10 @@ gp_Pnt ToPoint(Vec3 v) {
   return {v.x, v.y, v.z};
 }
 
-double SizeOf(const IfcValue& length) {
-  constexpr double kSmallest = 1e-4, kLargest = 1e8;
+double SizeOf(const IfcValue& length, double smallest) {
+  constexpr double kLargest = 1e8;
   const double size = length.Number();
-  if (!(size >= kSmallest && size <= kLargest)) throw Standard_OutOfRange("IFC length");
+  if (!(size >= smallest && size <= kLargest)) throw Standard_OutOfRange("IFC length");
   return size;
 }
 

@@ -11,8 +11,8 @@ namespace kvn::kernel {
 // Open CASCADE crashes on lengths far beyond what it can tell apart, or never returns. These throw Standard_Failure for
 // such ones, which costs the item.
 gp_Pnt ToPoint(Vec3 v);
-double SizeOf(const IfcValue& length);  // of a radius, a depth: positive
-Vec3 PointOf(const IfcEntity& point);   // Z is 0 for points of a plane
+double SizeOf(const IfcValue& length, double smallest = 1e-7);  // of a radius, a depth: positive
+Vec3 PointOf(const IfcEntity& point);                           // Z is 0 for points of a plane
 // The axes of an axis placement, in a plane or in space; the origin where there is none.
 Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement);
 // IfcCartesianTransformationOperator of any kind.

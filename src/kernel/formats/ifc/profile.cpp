@@ -106,7 +106,7 @@ TopoDS_Shape IfcProfiles::Parametric(const IfcEntity& profile) const {
     const auto rectangle = [](double x, double y, double radius) {
       return Outline({{x, y, radius}, {-x, y, radius}, {-x, -y, radius}, {x, -y, radius}});
     };
-    const double x = number(3) / 2, y = number(4) / 2, wall = number(5);
+    const double x = SizeOf(profile[3]) / 2, y = SizeOf(profile[4]) / 2, wall = number(5);
     return FaceWithin(rectangle(x, y, number(7)), {rectangle(x - wall, y - wall, number(6))});
   }
   return FaceWithin(Outline(CornersOf(profile)));
@@ -116,7 +116,7 @@ TopoDS_Shape IfcProfiles::Parametric(const IfcEntity& profile) const {
 std::vector<IfcProfiles::Corner> IfcProfiles::CornersOf(const IfcEntity& profile) const {
   const auto number = [&](size_t i) { return profile[i].Number(); };
   const std::string_view type = profile.type;
-  const double a = number(3), b = number(4), x = a / 2, y = b / 2;
+  const double a = SizeOf(profile[3]), b = number(4) == 0 ? 0 : SizeOf(profile[4]), x = a / 2, y = b / 2;
   if (type == "IFCRECTANGLEPROFILEDEF" || type == "IFCROUNDEDRECTANGLEPROFILEDEF") {
     const double r = number(5);
     return {{x, y, r}, {-x, y, r}, {-x, -y, r}, {x, -y, r}};

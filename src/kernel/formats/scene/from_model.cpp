@@ -249,12 +249,11 @@ class SceneBuilder {
 
 }  // namespace
 
-Ref<Tessellation> MeshToWrite(const RepresentationItem& item, const MeshParameters* mesh) {
+Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh) {
   const auto* const model = As<BrepModel>(&item);
   const bool has_geometry = model && model->brep;
   if (!has_geometry || !mesh) {
-    // Asking for a mesh that was deferred makes it; the item stays what it is.
-    Ref<Tessellation> own(const_cast<RepresentationItem&>(item).tessellation());
+    Ref<Tessellation> own(item.tessellation());  // made now when it was deferred
     if (IsBreakRequested()) throw WriteFailure{};
     if (own || !has_geometry) return own;
   }

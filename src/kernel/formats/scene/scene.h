@@ -92,7 +92,7 @@ struct Scene {
 // The deepest and the largest tree that a reader takes. Real ones end long before, but a few lines that use each other
 // can ask for any number of nodes.
 constexpr int kMaxSceneDepth = 1000;
-constexpr size_t kMaxSceneNodes = 250'000;  // each takes some KB
+constexpr size_t kMaxSceneNodes = 1'000'000;  // each takes almost 1 KB
 
 // One item for the triangles of a body, with a face for each of its meshes; one for its lines, one for its points. The
 // styles are those of the materials; the factor takes lengths to the unit of the model.
@@ -103,7 +103,7 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 
 // The mesh of an item as its writer needs it: made anew from exact geometry when parameters are given, or when the item
 // was read without one.
-Ref<Tessellation> MeshToWrite(const RepresentationItem& item, const MeshParameters* mesh);
+Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh);
 
 // What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
 // given in the unit of the file, in millimetres.
