@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <charconv>
 #include <functional>
+#include <set>
 
 #include "base/files.h"
 #include "pdflib/form.h"
@@ -132,6 +133,16 @@ void WriteOutAppearances(const Document& document, Object looks, int depth = 2) 
       if (entry != "Length" && entry != "Filter" && entry != "DecodeParms") written.Set(entry, look[entry]);
     looks.Set(key, written);
   }
+}
+
+// Leaves out what stands on other pages.
+bool KeepOnly(const std::set<QPDFObjGen>& widgets, const Object& field, std::set<QPDFObjGen>& seen) {
+  Object kids = field["Kids"];
+  if (kids.size() == 0) return widgets.contains(Qpdf(field).getObjGen());
+  if (!seen.insert(Qpdf(field).getObjGen()).second) return false;  // foreign files may hold circles
+  for (size_t i = kids.size(); i-- > 0;)
+    if (!KeepOnly(widgets, kids[i], seen)) kids.RemoveAt(i);
+  return kids.size() > 0;
 }
 
 std::shared_ptr<Buffer> Deflated(std::string_view data) {
@@ -342,8 +353,15 @@ void Document::AppendPages(const Document& source, int first, int count) {
       for (const Object& annotation : page.Annotations()) CutFromPageTree(annotation);
       data_->pdf.addPage(Qpdf(page.dictionary()), false);
       const Page copy = this->page(page_count() - 1);
-      if (source_form) {
-        form->fixCopiedAnnotations(Qpdf(copy.dictionary()), Qpdf(page.dictionary()), *source_form);
+      if (source_form && page.dictionary()["Annots"].size() > 0) {
+        std::vector<QPDFObjectHandle> annotations, fields;
+        std::set<QPDFObjGen> old_fields, widgets, seen;
+        form->transformAnnotations(Qpdf(page.dictionary()["Annots"]), annotations, fields, old_fields, {},
+                                   &source.data_->pdf, &*source_form);
+        Qpdf(copy.dictionary()).replaceKey("/Annots", QPDFObjectHandle::newArray(annotations));
+        for (const QPDFObjectHandle& annotation : annotations) widgets.insert(annotation.getObjGen());
+        for (const QPDFObjectHandle& field : fields)
+          if (KeepOnly(widgets, Wrap(field), seen)) PutCopiedField(*this, Wrap(field));
         for (const Object& annotation : copy.Annotations()) WriteOutAppearances(*this, annotation["AP"]);
       }
       if (!(source == *this)) CopyLayers(*this, source, page.dictionary());

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "pdflib/annotation.h"
+#include "pdflib/field_tree.h"
 #include "pdflib/internal.h"
 
 namespace kvn::pdflib {
@@ -17,12 +18,6 @@ struct KindEntry {
 };
 constexpr KindEntry kKinds[] = {{"Tx", 0},  {"Btn", kPushButton}, {"Ch", kCombo}, {"Ch", 0},
                                 {"Btn", 0}, {"Btn", kRadio},      {"Sig", 0}};
-
-size_t IndexIn(const Object& array, const Object& item) {
-  size_t i = 0;
-  while (i < array.size() && !(array[i] == item)) ++i;
-  return i;
-}
 
 std::string_view StandardName(std::string_view resource_name) {
   if (resource_name == "Helv") return "Helvetica";
@@ -66,23 +61,8 @@ Object Form(const Document& document) {
 void AddField(const Page& page, const Object& field) {
   page.Append(field);
   const Document document = page.document();
-  Object form = Form(document);
-  if (const auto& known = document.data().form) known->addFormField(Qpdf(field));
-  else form["Fields"].Append(field);
-  if (!field["AP"]) form.Set("NeedAppearances", true);
-}
-
-void RemoveField(const Document& document, const Object& widget) {
-  if (!widget["Subtype"].IsName("Widget")) return;
-  document.data().form = nullptr;
-  Object node = widget;
-  for (int depth = 0; depth < kMaxDepth; ++depth) {
-    const Object parent = node["Parent"];
-    Object siblings = parent ? parent["Kids"] : document.catalog()["AcroForm"]["Fields"];
-    siblings.RemoveAt(IndexIn(siblings, node));
-    if (!parent || siblings.size() > 0) return;
-    node = parent;  // left without kids
-  }
+  if (!field["AP"]) Form(document).Set("NeedAppearances", true);
+  PutField(document, field);
 }
 
 void AddFormFont(const Document& document, std::string_view resource_name, const Font& font) {
@@ -125,39 +105,6 @@ std::optional<FieldKind> KindOf(const Object& widget) {
   return flags & kPushButton ? FieldKind::Button : flags & kRadio ? FieldKind::RadioButton : FieldKind::CheckBox;
 }
 
-std::string FullName(const Object& widget) {
-  std::string name = widget["T"].Text();
-  const Object parent = widget["Parent"];
-  if (parent && name.empty()) {
-    if (const size_t index = IndexIn(parent["Kids"], widget); index < parent["Kids"].size())
-      name = std::to_string(index);
-  }
-  Object node = parent;
-  for (int depth = 0; node && depth < kMaxDepth; ++depth, node = node["Parent"])
-    if (const Object own = node["T"]; own.IsString()) name = own.Text() + (name.empty() ? "" : "." + name);
-  return name;
-}
-
-Object FindWidget(const Page& page, std::string_view full_name) {
-  const auto is_meant = [&](const Object& widget) {
-    return widget["Subtype"].IsName("Widget") && FullName(widget) == full_name;
-  };
-  const auto is_here = [&](const Object& widget) { return widget["P"] == page.dictionary() || page.Has(widget); };
-  // qpdf keeps a table of names, but not of widgets without one, nor of names that changed since.
-  std::unique_ptr<QPDFAcroFormDocumentHelper>& form = page.document().data().form;
-  const Object known = Guarded([&] {
-    if (!form) form = std::make_unique<QPDFAcroFormDocumentHelper>(page.document().data().pdf);
-    for (const QPDFObjGen& field : form->getFieldsWithQualifiedName(std::string(full_name)))
-      if (const Object widget = Wrap(page.document().data().pdf.getObject(field)); is_meant(widget) && is_here(widget))
-        return widget;
-    return Object();
-  });
-  if (known) return known;
-  const std::vector<Object> all = page.Annotations();
-  const auto found = std::ranges::find_if(all, is_meant);
-  return found == all.end() ? Object() : *found;
-}
-
 Object Inherited(const Object& widget, std::string_view key) {
   Object node = widget;
   for (int depth = 0; node && depth < kMaxDepth; ++depth, node = node["Parent"])
@@ -166,11 +113,69 @@ Object Inherited(const Object& widget, std::string_view key) {
 }
 
 void AppendListItem(Object widget, std::string_view shown, std::string_view exported) {
-  if (!widget["Opt"].IsArray()) {
-    widget.Set("Opt", Array());
-    if (KindOf(widget) == FieldKind::DropDownList) widget.Set("V", Text(shown));
+  Object field = FieldOf(widget);
+  if (!Inherited(widget, "Opt").IsArray()) {
+    field.Set("Opt", Array());
+    if (KindOf(widget) == FieldKind::DropDownList) field.Set("V", Text(exported.empty() ? shown : exported));
   }
-  widget["Opt"].Append(exported.empty() ? Text(shown) : Array({Text(exported), Text(shown)}));
+  Inherited(widget, "Opt").Append(exported.empty() ? Text(shown) : Array({Text(exported), Text(shown)}));
+}
+
+std::string OnStateOf(const Object& widget) {
+  for (const std::string& state : widget["AP"]["N"].Keys())
+    if (state != "Off") return state;
+  return "Yes";
+}
+
+Object LooksFor(std::string_view state) { return Dictionary({{"N", Dictionary({{state, Dictionary()}})}}); }
+
+void ShowState(const Object& field) {
+  const std::string chosen = Inherited(field, "V").Name();
+  for (Object widget : WidgetsOf(field)) widget.Set("AS", Name(chosen == OnStateOf(widget) ? chosen : "Off"));
+}
+
+namespace {
+
+// The state that stands for a value: by its own name, or by the one that the form sends for it.
+std::optional<std::string> StateFor(const Object& field, const std::string& value) {
+  if (value.empty() || value == "Off") return "Off";
+  const std::vector<Object> widgets = WidgetsOf(field);
+  const Object exported = Inherited(field, "Opt");
+  for (size_t i = 0; i < widgets.size(); ++i)
+    if (exported[i].Text() == value) return OnStateOf(widgets[i]);
+  for (const Object& widget : widgets)
+    if (OnStateOf(widget) == value) return value;
+  const auto is_alike = [&](const Object& widget) { return OnStateOf(widget) == OnStateOf(widgets[0]); };
+  if (value == "Yes" && std::ranges::all_of(widgets, is_alike)) return OnStateOf(widgets[0]);  // of a plain check box
+  return {};
+}
+
+std::string ExportedFor(const Object& items, const std::string& value) {
+  for (size_t i = 0; i < items.size(); ++i)
+    if (items[i].IsArray() && items[i][1].Text() == value) return items[i][0].Text();
+  return value;
+}
+
+}  // namespace
+
+bool SetValue(const Object& widget, const std::string& value) {
+  Object field = FieldOf(widget);
+  const std::optional<FieldKind> kind = KindOf(widget);
+  if (kind == FieldKind::CheckBox || kind == FieldKind::RadioButton) {
+    const std::optional<std::string> state = StateFor(field, value);
+    if (!state) return false;
+    field.Set("V", Name(*state));
+    ShowState(field);
+    return true;
+  }
+  const bool is_list = kind == FieldKind::DropDownList || kind == FieldKind::ListBox;
+  const Object text = Text(is_list ? ExportedFor(Inherited(widget, "Opt"), value) : value);
+  for (Object each : WidgetsOf(field))
+    for (const std::string_view key : {"V", "DV", "I"}) each.Remove(key);
+  field.Set("V", text);
+  field.Set("DV", text);
+  field.Remove("I");  // places in the list, of the old value
+  return true;
 }
 
 }  // namespace kvn::pdflib

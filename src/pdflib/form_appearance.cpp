@@ -3,10 +3,12 @@
 
 #include "pdflib/annotation.h"
 #include "pdflib/content.h"
-#include "pdflib/form.h"
+#include "pdflib/field_tree.h"
 
 namespace kvn::pdflib {
 namespace {
+
+constexpr int64_t kPassword = 0x2000, kComb = 0x1000000;  // flags of text fields
 
 struct TextLook {
   std::string font = "Helv";
@@ -22,6 +24,15 @@ std::vector<std::string> WordsOf(std::string_view text) {
     at = end;
   }
   return words;
+}
+
+std::vector<std::string> CharactersOf(std::string_view utf8) {
+  std::vector<std::string> characters;
+  for (const char byte : utf8) {
+    if (characters.empty() || (byte & 0xC0) != 0x80) characters.emplace_back();
+    characters.back() += byte;
+  }
+  return characters;
 }
 
 // The operands before each operator of a default appearance.
@@ -49,17 +60,20 @@ std::optional<Color> ColorOf(const Object& channels) {
   return Color{channels[0].Number(), channels[1].Number(), channels[2].Number()};
 }
 
+// Where the parts of a button stand, by the numbers that files hold.
+enum CaptionPlace { kNoIcon, kNoCaption, kBelow, kAbove, kRight, kLeft, kOver };
+
 // Draws one widget; its own lower left corner is 0, 0.
 class WidgetPainter {
  public:
-  WidgetPainter(const Document& document, const Object& widget) : document_(document), widget_(widget) {
+  WidgetPainter(const Document& document, const Object& widget)
+      : document_(document), widget_(widget), look_(LookOf(widget)), font_(FormFont(document, look_.font)) {
     const Rectangle place = RectangleOf(widget["Rect"]);
     const bool is_on_side = widget["MK"]["R"].Integer() % 180 != 0;
     width_ = is_on_side ? place.height() : place.width();
     height_ = is_on_side ? place.width() : place.height();
     border_color_ = ColorOf(widget["MK"]["BC"]);
     border_ = !border_color_ ? 0 : widget["BS"]["W"] ? widget["BS"]["W"].Number() : 1;
-    look_ = LookOf(widget);
   }
 
   Object Paint(const std::function<void(Content&)>& draw_value) const {
@@ -91,6 +105,33 @@ class WidgetPainter {
   void DrawLine(Content& content, const std::string& text, int alignment) const {
     const double size = SizeFor(text);
     DrawAligned(content, text, size, alignment, Baseline(size, height_ / 2));
+  }
+
+  // Each character in the middle of its own cell.
+  void DrawComb(Content& content, const std::string& text, int64_t cells) const {
+    const double size = look_.size > 0 ? look_.size : std::clamp((height_ - 2 * border_) * 0.7, 4.0, 12.0);
+    const double cell = width_ / static_cast<double>(cells);
+    double left = 0;
+    for (const std::string& one : CharactersOf(text)) {
+      content.DrawText(font_, size, one, left + (cell - font_.Measure(one, size).width) / 2,
+                       Baseline(size, height_ / 2), {look_.color});
+      left += cell;
+    }
+  }
+
+  void DrawButton(Content& content, const std::string& caption, const Object& icon, int64_t place) const {
+    if (!icon.IsStream() || place == kNoIcon) return DrawLine(content, caption, 1);
+    const double size = SizeFor(caption), gap = Padding();
+    const double line = place == kNoCaption || caption.empty() ? 0 : 1.2 * size;
+    const double word = line == 0 ? 0 : font_.Measure(caption, size).width + gap;
+    Rectangle room{gap, gap, width_ - gap, height_ - gap};
+    double x = (width_ - word + gap) / 2, middle = height_ / 2;
+    if (place == kBelow) middle = (room.bottom += line) - line / 2;
+    if (place == kAbove) middle = (room.top -= line) + line / 2;
+    if (place == kRight) x = (room.right -= word) + gap;
+    if (place == kLeft) x = std::exchange(room.left, room.left + word);
+    DrawIcon(content, icon, room);
+    if (line > 0) content.DrawText(font_, size, caption, x, Baseline(size, middle), {look_.color});
   }
 
   void DrawParagraphs(Content& content, const std::string& text, int alignment) const {
@@ -165,7 +206,7 @@ class WidgetPainter {
     }
   };
 
-  Font FontOf(const Paragraph::Part& part) const { return part.font ? *part.font : FormFont(document_, look_.font); }
+  Font FontOf(const Paragraph::Part& part) const { return part.font.value_or(font_); }
   double SizeOf(const Paragraph::Part& part) const {
     return part.size > 0 ? part.size : look_.size > 0 ? look_.size : 12;
   }
@@ -198,6 +239,15 @@ class WidgetPainter {
     return lines;
   }
 
+  // As large as it fits without being stretched.
+  static void DrawIcon(Content& content, const Object& icon, const Rectangle& room) {
+    const Rectangle box = RectangleOf(icon["BBox"]);
+    if (box.width() <= 0 || box.height() <= 0 || room.width() <= 0 || room.height() <= 0) return;
+    const double scale = std::min(room.width() / box.width(), room.height() / box.height());
+    content.DrawObject(icon, {scale, 0, 0, scale, (room.left + room.right - scale * (box.left + box.right)) / 2,
+                              (room.bottom + room.top - scale * (box.bottom + box.top)) / 2});
+  }
+
   double Padding() const { return std::max(border_, 1.0) + 1; }
 
   // Of a line whose capitals are centred at a height.
@@ -205,24 +255,22 @@ class WidgetPainter {
 
   double SizeFor(const std::string& text) const {
     if (look_.size > 0) return look_.size;
-    const double width = FormFont(document_, look_.font).Measure(text, 1).width, room = width_ - 2 * Padding();
+    const double width = font_.Measure(text, 1).width, room = width_ - 2 * Padding();
     const double size = std::clamp((height_ - 2 * border_) * 0.7, 4.0, 12.0);
     return width * size > room && width > 0 ? std::max(room / width, 4.0) : size;
   }
 
   void DrawAligned(Content& content, const std::string& text, double size, int alignment, double y) const {
-    const Font font = FormFont(document_, look_.font);
-    const double room = width_ - 2 * Padding() - font.Measure(text, size).width;
+    const double room = width_ - 2 * Padding() - font_.Measure(text, size).width;
     const double x = Padding() + (alignment == 1 ? room / 2 : alignment == 2 ? room : 0);
-    content.DrawText(font, size, text, x, y, {look_.color});
+    content.DrawText(font_, size, text, x, y, {look_.color});
   }
 
   std::vector<std::string> Wrapped(const std::string& text, double size) const {
-    const Font font = FormFont(document_, look_.font);
     std::vector<std::string> lines(1);
     for (const std::string& word : WordsOf(text)) {
       const std::string longer = lines.back().empty() ? word : lines.back() + " " + word;
-      if (lines.back().empty() || font.Measure(longer, size).width <= width_ - 2 * Padding()) lines.back() = longer;
+      if (lines.back().empty() || font_.Measure(longer, size).width <= width_ - 2 * Padding()) lines.back() = longer;
       else lines.push_back(word);
     }
     return lines;
@@ -261,7 +309,19 @@ class WidgetPainter {
   double width_ = 0, height_ = 0, border_ = 0;
   std::optional<Color> border_color_;
   TextLook look_;
+  Font font_;
 };
+
+// What users see of a value: the name that an item of a list goes by, and nothing of a password.
+std::string ShownText(const Object& widget, FieldKind kind, const std::string& value) {
+  if (kind == FieldKind::Text && Inherited(widget, "Ff").Integer() & kPassword)
+    return std::string(CharactersOf(value).size(), '*');
+  if (kind != FieldKind::DropDownList) return value;
+  const Object items = Inherited(widget, "Opt");
+  for (size_t i = 0; i < items.size(); ++i)
+    if (items[i].IsArray() && items[i][0].Text() == value) return items[i][1].Text();
+  return value;
+}
 
 }  // namespace
 
@@ -271,21 +331,23 @@ void DrawAppearance(const Document& document, Object widget) {
   const WidgetPainter painter(document, widget);
   const Object value = Inherited(widget, "V"), caption = widget["MK"]["CA"];
   const int alignment = static_cast<int>(Inherited(widget, "Q").Integer());
-  const std::string text = value.Text();
+  const std::string text = ShownText(widget, *kind, value.Text());
+  const int64_t flags = Inherited(widget, "Ff").Integer(), most = Inherited(widget, "MaxLen").Integer();
 
   if (*kind == FieldKind::CheckBox || *kind == FieldKind::RadioButton) {
     const std::string sign = caption ? caption.Text() : *kind == FieldKind::CheckBox ? "4" : "l";
-    widget.Set("AP",
-               Dictionary({{"N", Dictionary({{"Yes", painter.Paint([&](Content& c) { painter.DrawSign(c, sign); })},
-                                             {"Off", painter.Paint([](Content&) {})}})}}));
-    widget.Set("AS", Name(value.IsName("Yes") ? "Yes" : "Off"));
+    const std::string on = OnStateOf(widget);
+    widget.Set("AP", Dictionary({{"N", Dictionary({{on, painter.Paint([&](Content& c) { painter.DrawSign(c, sign); })},
+                                                   {"Off", painter.Paint([](Content&) {})}})}}));
+    widget.Set("AS", Name(value.IsName(on) ? on : "Off"));
     return;
   }
   SetAppearance(widget, painter.Paint([&](Content& content) {
-    if (*kind == FieldKind::Button) painter.DrawLine(content, caption.Text(), 1);
+    if (*kind == FieldKind::Button)
+      painter.DrawButton(content, caption.Text(), widget["MK"]["I"], widget["MK"]["TP"].Integer());
     else if (*kind == FieldKind::ListBox) painter.DrawItems(content, Inherited(widget, "Opt"), text);
-    else if (Inherited(widget, "Ff").Integer() & kMultiline && *kind == FieldKind::Text)
-      painter.DrawParagraphs(content, text, alignment);
+    else if (*kind == FieldKind::Text && flags & kMultiline) painter.DrawParagraphs(content, text, alignment);
+    else if (*kind == FieldKind::Text && flags & kComb && most > 0) painter.DrawComb(content, text, most);
     else painter.DrawLine(content, text, alignment);
   }));
 }

@@ -49,6 +49,10 @@ void SetStreamData(const Object& stream, std::string_view data, bool compress = 
 // For page content, which needs no more than 5 decimals.
 void AppendNumber(std::string& text, double value);
 
+using FieldsByName = std::multimap<std::string, Object, std::less<>>;
+void PutField(const Document& document, const Object& field);        // a new one, under its full name
+void PutCopiedField(const Document& document, const Object& field);  // with all that is below it
+
 struct DocumentData : std::enable_shared_from_this<DocumentData> {
   QPDF pdf;
   bool is_new = true;
@@ -65,8 +69,8 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   std::map<std::string, std::unique_ptr<Typeface>> typefaces;
   std::map<double, Object> opacities;                   // graphics states
   std::map<std::string, Font, std::less<>> form_fonts;  // by resource name
-  // Knows all fields by name, which takes a look at all of them; null until it's needed.
-  std::unique_ptr<QPDFAcroFormDocumentHelper> form;
+  std::unique_ptr<FieldsByName> fields;                 // null until somebody asks
+  std::unique_ptr<QPDFAcroFormDocumentHelper> form;     // for taking over fields
 };
 
 }  // namespace kvn::pdflib

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "pdf_test.h"
-#include "pdflib/form.h"
+#include "pdflib/field_tree.h"
 #include "pdflib/name_tree.h"
 #include "viewer.h"
 
@@ -206,7 +206,8 @@ TEST_F(DataWidgetTest, ATableMayStandOnSeveralPages) {
   for (int i = 0; i < 2; ++i) {
     std::map<std::string, std::string> values;
     for (const pdflib::Object& widget : saved.page(i).Annotations())
-      values[pdflib::FullName(widget).substr(NameOf(table).size())] = widget["V"].Text();
+      values[pdflib::FullName(pdflib::FieldOf(widget)).substr(NameOf(table).size())] =
+          pdflib::Inherited(widget, "V").Text();
     EXPECT_EQ(values["Cell-0-0"], "Bolt");
     EXPECT_EQ(values["Cell-2-0"], "Pin");
   }

@@ -70,8 +70,8 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   EXPECT_EQ(fields[1]["Ff"].Integer(), 0x400000 + 0x1000 + 0x800000 + 1);
   EXPECT_EQ(fields[1]["V"].Text(), "Größe");
   EXPECT_THAT(fields[1]["DA"].Text(), testing::StartsWith("/Times-Roman 12 Tf"));
-  EXPECT_TRUE(fields[2]["V"].IsName("Yes"));
-  EXPECT_EQ(fields[2]["Opt"][0].Text(), "M8 #2");
+  EXPECT_TRUE(fields[2]["V"].IsName("M8 #2"));
+  EXPECT_TRUE(fields[2]["AP"]["N"]["M8 #2"].IsStream());
   EXPECT_EQ(fields[3]["Ff"].Integer(), 0x20000 + 0x400000);
   EXPECT_EQ(fields[3]["V"].Text(), "one");
   EXPECT_EQ(fields[3]["Opt"].size(), 2u);
@@ -159,11 +159,81 @@ TEST_F(FormTest, FieldsOnPagesCanBeChanged) {
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
   EXPECT_EQ(fields[0]["MK"]["CA"].Text(), "Now");
-  EXPECT_TRUE(fields[0]["AP"]["N"]["Resources"]["XObject"]["Im0"].IsStream());
+  const pdflib::Object icon = fields[0]["MK"]["I"];
+  EXPECT_TRUE(icon["Resources"]["XObject"]["Im0"].IsStream());
+  EXPECT_EQ(fields[0]["AP"]["N"]["Resources"]["XObject"][fields[0]["AP"]["N"]["Resources"]["XObject"].Keys().at(0)],
+            icon)
+      << "within border and fill";
   EXPECT_EQ(fields[0]["A"]["URI"].Bytes(), "https://example.org");
   EXPECT_TRUE(pdflib::NameTree(saved, "AP").contains("zb7n_iconbut_Go"));
   EXPECT_EQ(fields[1]["V"].Text(), "new");
   EXPECT_EQ(fields[1]["F"].Integer() & 2, 2);
+}
+
+TEST_F(FormTest, FieldsOfOneNameAreOne) {
+  const auto radio = [&](const char* exported, uint8_t is_on) {
+    auto data = Named<KVNPDFRadioButtonData>("bolt.size");
+    data.m_pcExportValue = exported;
+    data.m_bDefaultState = is_on;
+    Insert(data, kvn.KVNPDFRadioButtonCreate);
+  };
+  radio("M8", 0);
+  radio("M10", 1);
+  radio("M12", 0);
+  for (const char* value : {"first", ""}) {
+    auto text = Named<KVNPDFTextFieldData>("Text");
+    text.m_pcDefaultValue = value;
+    Insert(text, kvn.KVNPDFTextFieldCreate);
+  }
+  const auto states = [&] {
+    const pdflib::Document saved = Saved();
+    std::vector<std::string> states;
+    for (const pdflib::Object& widget : saved.page(0).Annotations())
+      states.push_back(widget["AS"] ? widget["AS"].Name() : pdflib::Inherited(widget, "V").Text());
+    const pdflib::Object fields = saved.catalog()["AcroForm"]["Fields"];
+    EXPECT_EQ(fields.size(), 2u);
+    EXPECT_EQ(fields[0]["T"].Text(), "bolt");
+    EXPECT_EQ(fields[0]["Kids"][0]["T"].Text(), "size");
+    states.push_back(fields[0]["Kids"][0]["V"].Name());
+    return states;
+  };
+  EXPECT_THAT(states(), testing::ElementsAre("Off", "M10", "Off", "first", "first", "M10"));
+  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M12"), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M13"), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "Text", "second"), KVN_SUCCESS);
+  EXPECT_THAT(states(), testing::ElementsAre("Off", "Off", "M12", "second", "second", "M12"));
+}
+
+// Its fields stand above their widgets, and the choice of its radio buttons goes by numbers.
+TEST_F(FormTest, FormsOfOthersAreFilledIn) {
+  KVNPDFDocument form;
+  KVNPDFPage first;
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/form.pdf", &form), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(form, 0, &first), KVN_SUCCESS);
+  constexpr std::pair<const char*, const char*> kValues[] = {
+      {"part.name", "Bolt"}, {"code", "M8X20"}, {"secret", "hidden"}, {"checked", "Yes"}, {"size", "M10"}};
+  for (const auto& [name, value] : kValues)
+    EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, name, value), KVN_SUCCESS) << name;
+  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, "size", "M11"), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(kvn.KVNPDFPageFieldListAddItem(first, "country", "IT", nullptr), KVN_SUCCESS);
+  const std::string path = TemporaryPath(".pdf");
+  EXPECT_EQ(kvn.KVNPDFDocumentSave(form, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(form), KVN_SUCCESS);
+
+  const pdflib::Document saved = pdflib::Document::Open(path);
+  const auto field = [&](const char* name) { return pdflib::FindWidget(saved.page(0), name)["Parent"]; };
+  EXPECT_EQ(field("part.name")["V"].Text(), "Bolt");
+  EXPECT_EQ(field("country")["Opt"].size(), 4u);
+  EXPECT_EQ(field("country")["V"].Text(), "FR");
+  EXPECT_TRUE(field("checked")["V"].IsName(field("checked")["Kids"][0]["AS"].Name()));
+  EXPECT_FALSE(field("checked")["V"].IsName("Off"));
+  EXPECT_TRUE(field("size")["V"].IsName("1"));
+  EXPECT_TRUE(field("size")["Kids"][0]["AS"].IsName("Off"));
+  EXPECT_TRUE(field("size")["Kids"][1]["AS"].IsName("1"));
+  const std::string text = pdflib::CopiedText(path);
+  EXPECT_THAT(text, testing::HasSubstr("******"));
+  EXPECT_THAT(text, testing::Not(testing::HasSubstr("hidden")));
+  EXPECT_NE(text.find("Bolt"), text.rfind("Bolt")) << "on both pages";
 }
 
 TEST_F(FormTest, FieldsAreFound) {

@@ -215,9 +215,7 @@ TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
 
   const Document read = Reopened(document);
   EXPECT_EQ(read.page_count(), 4);
-  const std::vector<std::string> names = FieldNames(read);
-  EXPECT_EQ(std::set<std::string>(names.begin(), names.end()).size(), 3);
-  EXPECT_THAT(names, Contains("Name"));
+  EXPECT_THAT(FieldNames(read), testing::ElementsAre("Name")) << "one field on three pages";
   ASSERT_EQ(Layers(read).size(), 2);  // one of each source
   for (const Object& layer : Layers(read)) {
     EXPECT_EQ(layer["Name"].Text(), "hidden");
@@ -228,6 +226,19 @@ TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
     const Object look = read.page(i).Annotations()[0]["AP"]["N"];
     EXPECT_THAT(look.Bytes(), testing::HasSubstr("/" + look["Resources"]["Font"].Keys().at(0) + " ")) << "its font";
   }
+}
+
+TEST(DocumentTest, PagesKeepWhatTheirFieldsHold) {
+  Document document;
+  for (const char* value : {"Bolt", "Nut"}) {
+    const Document source = WithFieldsAndLayers();
+    source.page(0).Annotations()[0].Set("V", Text(value));
+    document.AppendPages(source, 0, 1);
+  }
+  const Document read = Reopened(document);
+  EXPECT_THAT(FieldNames(read), testing::ElementsAre("Name", "Name"));
+  EXPECT_EQ(Inherited(read.page(0).Annotations()[0], "V").Text(), "Bolt");
+  EXPECT_EQ(Inherited(read.page(1).Annotations()[0], "V").Text(), "Nut");
 }
 
 // Damaged files may be refused at any step, but never do harm.

@@ -68,7 +68,8 @@ TEST(FormTest, DrawsWhatFieldsHold) {
   const Page page = document.AddPage(595, 842);
   double y = 800;
   const auto add = [&](FieldKind kind, uint32_t flags, std::string_view key, const Object& value) {
-    Object widget = MakeField(document, {.kind = kind, .name = "n", .rectangle = {50, y - 50, 150, y}, .flags = flags});
+    Object widget = MakeField(
+        document, {.kind = kind, .name = std::to_string(y), .rectangle = {50, y - 50, 150, y}, .flags = flags});
     y -= 60;
     (kind == FieldKind::Button ? widget["MK"] : widget).Set(key, value);
     DrawAppearance(document, widget);

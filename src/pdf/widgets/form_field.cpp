@@ -2,12 +2,13 @@
 
 #include <kvnlibs/pdf_form.h>
 
+#include "pdf/call.h"
 #include "pdf/page/fonts.h"
 #include "pdf/page/images.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/data_table.h"
 #include "pdf/widgets/rich_text.h"
-#include "pdflib/annotation.h"
+#include "pdflib/field_tree.h"
 
 namespace kvn::pdf {
 
@@ -26,7 +27,7 @@ int32_t FormField::type() const {
   return kind ? kTypes[static_cast<int>(*kind)] : -1;
 }
 
-std::string FormField::name() const { return placed ? pdflib::FullName(placed) : settings.name; }
+std::string FormField::name() const { return settings.name.empty() ? pdflib::FullName(placed) : settings.name; }
 
 pdflib::Rectangle FormField::rectangle() const {
   return placed ? pdflib::RectangleOf(placed["Rect"]) : settings.rectangle;
@@ -100,25 +101,29 @@ void SetFieldValue(const Document& document, pdflib::Object widget, const std::s
   if (pdflib::KindOf(widget) == pdflib::FieldKind::Button) {
     if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
     widget["MK"].Set("CA", pdflib::Text(text));
-  } else if (IsRichText(widget)) {
-    const RichText rich = ReadRichText(text);
-    widget.Set("V", pdflib::Text(rich.plain));
-    widget.Set("RV", pdflib::Text(rich.xhtml));
-  } else {
-    widget.Set("V", pdflib::Text(text));
-    widget.Set("DV", pdflib::Text(text));
+    return DrawFieldText(document, widget);
   }
-  DrawFieldText(document, widget);
+  pdflib::Object field = pdflib::FieldOf(widget);
+  if (IsRichText(widget)) {
+    const RichText rich = ReadRichText(text);
+    field.Set("V", pdflib::Text(rich.plain));
+    field.Set("RV", pdflib::Text(rich.xhtml));
+  } else {
+    Require(pdflib::SetValue(widget, text), KVNPDF_BAD_PARAMETERS);
+    const std::optional<FieldKind> kind = pdflib::KindOf(widget);
+    if (kind == FieldKind::CheckBox || kind == FieldKind::RadioButton) return;  // they have all their looks
+  }
+  for (const pdflib::Object& each : pdflib::WidgetsOf(field)) DrawFieldText(document, each);
 }
 
 // Scripts know the icon by the name of its button.
 void SetButtonIcon(const Document& document, pdflib::Object widget, const pdflib::Object& form) {
-  AddIcon(document, "zb7n_iconbut_" + pdflib::FullName(widget), form);
+  AddIcon(document, "zb7n_iconbut_" + pdflib::FullName(pdflib::FieldOf(widget)), form);
   if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
   pdflib::Object looks = widget["MK"];
   if (looks["TP"].Integer() == 0) looks.Set("TP", 1);
   looks.Set("I", form);
-  pdflib::SetAppearance(widget, form);
+  pdflib::DrawAppearance(document.file, widget);
 }
 
 std::string FormFontName(const Document& document, std::string_view name) {

@@ -10,6 +10,7 @@
 #include "pdf/widgets/form_field.h"
 #include "pdf/widgets/rich_text.h"
 #include "pdflib/action.h"
+#include "pdflib/field_tree.h"
 #include "pdflib/image.h"
 
 // The text colour's size isn't looked at.
@@ -113,10 +114,11 @@ FormField& FieldOf(const Page& page, const pdflib::Object& widget) {
   return page.document->PartOf<FormField>(widget, widget);
 }
 
-// Check boxes and radio buttons; what is sent for them while they are on is a text of its own.
+// Check boxes and radio buttons. Those of one name are a choice between their export values.
 void SetSwitch(FormField& field, uint8_t is_on, const char* exported) {
-  if (is_on == 1) field.entries.push_back({"V", pdflib::Name("Yes")});
-  if (exported && *exported) field.entries.push_back({"Opt", pdflib::Array({pdflib::Text(TextFromHost(exported))})});
+  const std::string state = exported && *exported ? TextFromHost(exported) : "Yes";
+  field.entries.push_back({"AP", pdflib::LooksFor(state)});
+  if (is_on == 1) field.entries.push_back({"V", pdflib::Name(state)});
 }
 
 void SetRichText(FormField& field, const KVNPDFTextFieldData& data, const std::string& value) {
@@ -308,7 +310,8 @@ KVNResultCode KVNPDFPageFieldListAddItem(KVNPDFPage page, const char* field, con
     Require(shown, KVN_INVALID_ENTITY_NULL);
     const pdflib::Object widget = NeedField(object, field);
     pdflib::AppendListItem(widget, TextFromHost(shown), TextFromHost(exported));
-    pdflib::DrawAppearance(object.document->file, widget);
+    for (const pdflib::Object& each : pdflib::WidgetsOf(pdflib::FieldOf(widget)))
+      pdflib::DrawAppearance(object.document->file, each);
   });
 }
 

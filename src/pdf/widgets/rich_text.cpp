@@ -217,7 +217,8 @@ bool IsRichText(const pdflib::Object& widget) {
 
 void DrawFieldText(const Document& document, pdflib::Object widget) {
   pugi::xml_document xhtml;
-  const pugi::xml_node body = IsRichText(widget) ? ReadBody(widget["RV"].Text(), xhtml) : pugi::xml_node();
+  const pugi::xml_node body =
+      IsRichText(widget) ? ReadBody(pdflib::Inherited(widget, "RV").Text(), xhtml) : pugi::xml_node();
   if (!body) return pdflib::DrawAppearance(document.file, widget);
   Reader reader(document);
   pdflib::DrawAppearance(document.file, widget, reader.Read(body));

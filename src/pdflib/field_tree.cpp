@@ -1,0 +1,264 @@
+// The fields of a form by their names. No two fields have one name: what is added under a name that is taken becomes
+// another widget of the field there.
+#include <algorithm>
+#include <set>
+
+#include "pdflib/field_tree.h"
+#include "pdflib/internal.h"
+
+namespace kvn::pdflib {
+namespace {
+
+constexpr int kMaxDepth = 100;
+
+std::string Joined(const std::string& above, const std::string& name) {
+  return above.empty() ? name : above + "." + name;
+}
+
+bool IsNamed(const Object& node) { return node["T"].IsString(); }
+
+// Holds fields, not widgets.
+bool IsGroup(const Object& field) {
+  const Object kids = field["Kids"];
+  return kids.IsArray() && (kids.size() == 0 || IsNamed(kids[0]));
+}
+
+void Index(FieldsByName& fields, const Object& field, const std::string& above, std::set<QPDFObjGen>& seen) {
+  if (!IsNamed(field) || !seen.insert(Qpdf(field).getObjGen()).second) return;  // foreign files may hold circles
+  const std::string name = Joined(above, field["T"].Text());
+  fields.emplace(name, field);
+  const Object kids = field["Kids"];
+  for (size_t i = 0; i < kids.size(); ++i) Index(fields, kids[i], name, seen);
+}
+
+FieldsByName& FieldsOf(const Document& document) {
+  std::unique_ptr<FieldsByName>& fields = document.data().fields;
+  if (!fields) {
+    fields = std::make_unique<FieldsByName>();
+    const Object all = document.catalog()["AcroForm"]["Fields"];
+    std::set<QPDFObjGen> seen;
+    for (size_t i = 0; i < all.size(); ++i) Index(*fields, all[i], {}, seen);
+  }
+  return *fields;
+}
+
+Object FindByName(const Document& document, const std::string& name) {
+  const FieldsByName& fields = FieldsOf(document);
+  const auto found = fields.find(name);
+  return found == fields.end() ? Object() : found->second;
+}
+
+size_t IndexIn(const Object& array, const Object& item) {
+  size_t i = 0;
+  while (i < array.size() && !(array[i] == item)) ++i;
+  return i;
+}
+
+Object SiblingsOf(const Document& document, const Object& field) {
+  return field["Parent"] ? field["Parent"]["Kids"] : Form(document)["Fields"];
+}
+
+// What belongs to a field, not to its widgets.
+constexpr std::string_view kFieldEntries[] = {"FT", "T",   "TU",     "TM", "Ff", "V",    "DV", "RV",
+                                              "DS", "Opt", "MaxLen", "TI", "I",  "Lock", "SV", "Parent"};
+constexpr std::string_view kFieldEvents[] = {"K", "F", "V", "C"};
+
+// Makes a widget that was a field of its own one of a field's widgets.
+void MakeWidgetOf(Object field, Object widget) {
+  for (const std::string_view key : {"DA", "Q"})  // that it had from above
+    if (const Object inherited = Inherited(widget, key)) widget.Set(key, inherited);
+  for (const std::string_view key : kFieldEntries) widget.Remove(key);
+  widget.Set("Parent", field);
+  field["Kids"].Append(widget);
+}
+
+// The field as one that has its widgets below it.
+Object WithKids(const Document& document, const Object& field) {
+  if (field["Kids"].IsArray()) return field;
+  Object above = document.Add(Dictionary({{"Kids", Array()}}));
+  for (const std::string_view key : kFieldEntries) above.Set(key, field[key]);
+  if (Object events = field["AA"]) {
+    Object own = Dictionary();
+    for (const std::string_view key : kFieldEvents) {
+      own.Set(key, events[key]);
+      events.Remove(key);
+    }
+    if (!own.Keys().empty()) above.Set("AA", own);
+  }
+  Object siblings = SiblingsOf(document, field);
+  const size_t place = IndexIn(siblings, field);
+  siblings.RemoveAt(place);
+  siblings.Insert(std::min(place, siblings.size()), above);
+  FieldsByName& fields = FieldsOf(document);
+  for (auto [entry, end] = fields.equal_range(FullName(field)); entry != end; ++entry)
+    if (entry->second == field) entry->second = above;
+  MakeWidgetOf(above, field);
+  return above;
+}
+
+bool IsSwitch(const Object& field) {
+  const std::optional<FieldKind> kind = KindOf(field);
+  return kind == FieldKind::CheckBox || kind == FieldKind::RadioButton;
+}
+
+void RenameState(Object widget, const std::string& from, const std::string& to) {
+  for (const std::string& look : widget["AP"].Keys())
+    if (Object states = widget["AP"][look]; states[from]) {
+      states.Set(to, states[from]);
+      states.Remove(from);
+    }
+}
+
+// Buttons that exclude each other must differ in what they stand for.
+void TellApart(const Object& field, const Object& widget) {
+  constexpr std::string_view kUnnamed = "Yes";
+  if (KindOf(field) != FieldKind::RadioButton || Inherited(field, "Ff").Integer() & kRadiosInUnison) return;
+  std::vector<std::string> taken;
+  for (const Object& other : WidgetsOf(field)) taken.push_back(OnStateOf(other));
+  std::string state = OnStateOf(widget);
+  if (state != kUnnamed) return;
+  for (int number = 2; std::ranges::find(taken, state) != taken.end(); ++number)
+    state = std::string(kUnnamed) + std::to_string(number);
+  if (state != kUnnamed) RenameState(widget, std::string(kUnnamed), state);
+}
+
+void Merge(const Document& document, const Object& present, const Object& added) {
+  Object field = WithKids(document, present);
+  const bool is_switch = IsSwitch(field);
+  const Object value = added["V"], first_value = added["DV"], rich_value = added["RV"];
+  const bool is_on = is_switch && value && !value.IsName("Off");
+  for (const Object& widget : WidgetsOf(added)) {
+    const bool is_chosen = is_on && value.IsName(OnStateOf(widget));
+    if (is_switch) TellApart(field, widget);
+    MakeWidgetOf(field, widget);
+    if (is_chosen) field.Set("V", Name(OnStateOf(widget)));
+  }
+  if (is_switch) return ShowState(field);
+  const bool is_other = field["V"].Text() != value.Text();
+  const bool is_empty = !field["V"] || (field["V"].IsString() && field["V"].Bytes().empty());
+  if (is_empty) {
+    field.Set("V", value);
+    field.Set("DV", first_value);
+    field.Set("RV", rich_value);
+  }
+  if (is_other)
+    for (const Object& widget : WidgetsOf(field)) DrawAppearance(document, widget);
+}
+
+bool HaveOneValue(const Object& left, const Object& right) {
+  const Object a = Inherited(left, "V"), b = Inherited(right, "V");
+  const auto chosen = [](const Object& value) { return value.IsName("Off") ? "" : value.Name(); };
+  return !a.IsArray() && !b.IsArray() && a.Text() == b.Text() && chosen(a) == chosen(b);
+}
+
+enum class Origin { New, Copied };
+
+// Copied fields that were filled in differently stay apart, for each page has to show what it showed.
+void Put(const Document& document, Object field, const Object& parent, const std::string& above, Origin origin,
+         int depth = 0) {
+  if (depth > kMaxDepth) return;
+  const std::string name = Joined(above, field["T"].Text());
+  const Object present = IsNamed(field) ? FindByName(document, name) : Object();
+  if (present == field && present) return;
+  if (present && IsGroup(present) && IsGroup(field)) {
+    const Object kids = field["Kids"];
+    for (size_t i = 0; i < kids.size(); ++i) Put(document, kids[i], present, name, origin, depth + 1);
+    return;
+  }
+  if (present && !IsGroup(present) && !IsGroup(field) && KindOf(present) && KindOf(present) == KindOf(field) &&
+      (origin == Origin::New || HaveOneValue(present, field)))
+    return Merge(document, present, field);
+  field.Set("Parent", parent);
+  SiblingsOf(document, field).Append(field);
+  std::set<QPDFObjGen> seen;
+  Index(FieldsOf(document), field, above, seen);
+}
+
+}  // namespace
+
+Object FieldOf(const Object& widget) {
+  Object node = widget;
+  for (int depth = 0; depth < kMaxDepth && !IsNamed(node) && node["Parent"]; ++depth) node = node["Parent"];
+  return node;
+}
+
+std::vector<Object> WidgetsOf(const Object& field) {
+  const Object kids = field["Kids"];
+  if (kids.size() == 0) return {field};
+  std::vector<Object> widgets;
+  for (size_t i = 0; i < kids.size(); ++i)
+    if (kids[i].IsDictionary() && !IsNamed(kids[i])) widgets.push_back(kids[i]);
+  return widgets;
+}
+
+// A dot in a name stands between a group and what is in it.
+void PutField(const Document& document, const Object& field) {
+  const std::string name = field["T"].Text();
+  Object parent, last = field;
+  std::string above;
+  size_t begin = 0;
+  const bool is_path = !name.empty() && name.front() != '.' && name.back() != '.' && name.find("..") == name.npos;
+  for (size_t dot = 0; is_path && (dot = name.find('.', begin)) != name.npos; begin = dot + 1) {
+    const Object present = FindByName(document, name.substr(0, dot));
+    if (present && !IsGroup(present)) break;  // a field can't hold others: the rest is its neighbour's name
+    Object group = present;
+    if (!group) {
+      group = document.Add(Dictionary({{"T", Text(name.substr(begin, dot - begin))}, {"Kids", Array()}}));
+      Put(document, group, parent, above, Origin::New);
+    }
+    parent = group;
+    above = name.substr(0, dot);
+  }
+  last.Set("T", Text(name.substr(begin)));
+  Put(document, last, parent, above, Origin::New);
+}
+
+void PutCopiedField(const Document& document, const Object& field) { Put(document, field, {}, {}, Origin::Copied); }
+
+void RemoveField(const Document& document, const Object& widget) {
+  if (!widget["Subtype"].IsName("Widget")) return;
+  FieldsByName& fields = FieldsOf(document);
+  Object node = widget;
+  for (int depth = 0; depth < kMaxDepth; ++depth) {
+    const Object parent = node["Parent"];
+    if (IsNamed(node))
+      for (auto [entry, end] = fields.equal_range(FullName(node)); entry != end;)
+        entry = entry->second == node ? fields.erase(entry) : std::next(entry);
+    Object siblings = parent ? parent["Kids"] : document.catalog()["AcroForm"]["Fields"];
+    siblings.RemoveAt(IndexIn(siblings, node));
+    if (!parent || siblings.size() > 0) return;
+    node = parent;  // left without kids
+  }
+}
+
+std::string FullName(const Object& widget) {
+  std::string name = widget["T"].Text();
+  const Object parent = widget["Parent"];
+  if (parent && name.empty()) {
+    if (const size_t index = IndexIn(parent["Kids"], widget); index < parent["Kids"].size())
+      name = std::to_string(index);
+  }
+  Object node = parent;
+  for (int depth = 0; node && depth < kMaxDepth; ++depth, node = node["Parent"])
+    if (const Object own = node["T"]; own.IsString()) name = own.Text() + (name.empty() ? "" : "." + name);
+  return name;
+}
+
+Object FindWidget(const Page& page, std::string_view full_name) {
+  const auto is_here = [&](const Object& widget) {
+    return widget["Subtype"].IsName("Widget") && (widget["P"] == page.dictionary() || page.Has(widget));
+  };
+  const FieldsByName& fields = FieldsOf(page.document());
+  for (auto [entry, end] = fields.equal_range(full_name); entry != end; ++entry) {
+    if (FullName(entry->second) != full_name) continue;  // was renamed
+    for (const Object& widget : WidgetsOf(entry->second))
+      if (is_here(widget)) return widget;
+  }
+  // A widget by its number, or one that the form doesn't know.
+  const std::vector<Object> all = page.Annotations();
+  const auto found = std::ranges::find_if(
+      all, [&](const Object& widget) { return widget["Subtype"].IsName("Widget") && FullName(widget) == full_name; });
+  return found == all.end() ? Object() : *found;
+}
+
+}  // namespace kvn::pdflib
