@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <memory>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -80,7 +81,8 @@ class ModelWriter {
         looks_(out_, context_, tree.layers),
         properties_(out_, context_) {
     if (schema == StepSchema::AP242)
-      pmi_.emplace(out_, shapes_, StepPmiContext{context_, length_, unit_of_model / unit.millimetres});
+      pmi_ = std::make_unique<StepPmiWriter>(out_, shapes_,
+                                             StepPmiContext{context_, length_, unit_of_model / unit.millimetres});
   }
 
   void Write(ProgressScope& progress) {
@@ -274,7 +276,7 @@ class ModelWriter {
   const StepRecord context_, origin_;
   StepLookWriter looks_;
   StepPropertyWriter properties_;
-  std::optional<StepPmiWriter> pmi_;
+  std::unique_ptr<StepPmiWriter> pmi_;
   std::vector<Written> products_;
   size_t use_count_ = 0;
   bool has_shapes_ = false;
