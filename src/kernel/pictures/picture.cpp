@@ -20,7 +20,10 @@
 #define STBI_NO_JPEG
 #define STBI_NO_HDR
 #define STBI_NO_PIC
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"  // what it reads from memory needs no callbacks
 #include <stb/stb_image.h>
+#pragma GCC diagnostic pop
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_STATIC
 #define STBI_WRITE_NO_STDIO
