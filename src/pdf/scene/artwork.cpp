@@ -9,6 +9,7 @@
 #include "pdf/call.h"
 #include "pdf/scene/flat_to_screen.h"
 #include "pdf/scene/model_views.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/texts.h"
 
@@ -98,18 +99,18 @@ void Artwork::Write(const Display& display) {
 std::string Artwork::SceneScript() const {
   std::string script;
   if (!animation_file_.empty()) script = ScriptIn(animation_file_);
-  else SetSection(script, "Zb7n_Animation", animation_script_);
+  else SetSection(script, place::kAnimation, animation_script_);
   if (options_.cross_highlights) {
     script += kScript_utf8to16;
-    SetSection(script, "Zb7n_PMICROSSHIGHLIGHT", kScript_pmi_cross_highlight);
-    if (options_.has_view_colors) SetSection(script, "Zb7n_ColorsPerView", kScript_pmi_colors_per_view);
+    SetSection(script, place::kCrossHighlight, kScript_pmi_cross_highlight);
+    if (options_.has_view_colors) SetSection(script, place::kViewColors, kScript_pmi_colors_per_view);
   }
   if (const kernel::ModelFile* const model = stream_->model.get(); model && stream_->is_prc)
-    SetSection(script, "Zb7n_FLATTOSCREEN", FlatToScreenScript(*model));
+    SetSection(script, place::kFlatToScreen, FlatToScreenScript(*model));
   // What waits for cameras begins with the default view.
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
   if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)
-    SetSection(script, "Zb7n_DefaultView", "runtime.setView(" + std::to_string(view - views_.begin()) + ", false);");
+    SetSection(script, place::kDefaultView, "runtime.setView(" + std::to_string(view - views_.begin()) + ", false);");
   return script + ScriptIn(options_.script_file);
 }
 

@@ -7,6 +7,7 @@
 #include "pdf/call.h"
 #include "pdf/scene/annotation3d.h"
 #include "pdf/scripts/action.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdflib/action.h"
@@ -127,7 +128,7 @@ KVNResultCode KVNPDFActionStartAnimationCreate(const KVNPDFActionStartAnimationD
     const std::string range = SecondsText(data.m_dStartTime) + ", " + SecondsText(data.m_dEndTime);
     const std::string index = std::to_string(data.m_uiAnimationIndex);
     if (data.m_bNativeAnimation == 1) {
-      SetSceneSection(*annotation.document, annotation.annotation(), "_zb7nAnim section",
+      SetSceneSection(*annotation.document, annotation.annotation(), place::kNativeAnimation,
                       "\n// set animation\ntheAnimation = scene.animations.getByIndex(" + index + kNativePlayer);
       if (data.m_dEndTime == -1) return "c3d.play(" + SecondsText(data.m_dStartTime) + ");";
       return "c3d.playSequence(" + range + ");";

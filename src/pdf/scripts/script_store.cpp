@@ -1,6 +1,7 @@
 #include "pdf/scripts/script_store.h"
 
 #include "pdf/annotation_item.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/texts.h"
 #include "pdflib/action.h"
@@ -10,7 +11,6 @@ namespace kvn::pdf {
 namespace {
 
 constexpr const char* kSceneScript = "OnInstantiate";
-constexpr const char* kInitScript = "InitDoc";
 
 // Several annotations may show one scene: it asks by the name which of them is meant. What it doesn't know, and no
 // name, is the annotation that the script was written for.
@@ -48,7 +48,7 @@ void SetSceneSection(const Document& document, const pdflib::Object& annotation,
 }
 
 void UpdateUidScript(const Document& document, const pdflib::Object& annotation) {
-  if (pdflib::StreamOf3D(annotation)) SetSceneSection(document, annotation, "Zb7n_UID", UidScript(annotation));
+  if (pdflib::StreamOf3D(annotation)) SetSceneSection(document, annotation, place::kUid, UidScript(annotation));
 }
 
 // The document's part of it may be missing in documents of others: the scene brings it along.
@@ -107,21 +107,15 @@ void SetClickSection(const Document& document, pdflib::Object widget, std::strin
 }
 
 void SetInitSection(const Document& document, std::string_view name, std::string_view content) {
-  std::string script = pdflib::DocumentScript(document.file, kInitScript);
+  std::string script = pdflib::DocumentScript(document.file, place::kInit);
   SetSection(script, name, content);
-  pdflib::SetDocumentScript(document.file, kInitScript, script);
+  pdflib::SetDocumentScript(document.file, place::kInit, script);
 }
 
-void AppendInitSection(const Document& document, std::string_view name, std::string_view content) {
-  std::string script = pdflib::DocumentScript(document.file, kInitScript);
-  AppendToSection(script, name, content);
-  pdflib::SetDocumentScript(document.file, kInitScript, script);
-}
-
-void AddSceneLookup(const Document& document) { SetInitSection(document, "_ZB7nHelper", kScript_scene_lookup); }
+void AddSceneLookup(const Document& document) { SetInitSection(document, place::kSceneLookup, kScript_scene_lookup); }
 
 void AddDocumentHelper(const Document& document) {
-  pdflib::SetDocumentScript(document.file, "ZB7N_DocHelper",
+  pdflib::SetDocumentScript(document.file, place::kDocumentHelper,
                             std::string(kScript_document_handler).append(kScript_document_scene));
 }
 

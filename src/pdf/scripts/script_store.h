@@ -34,7 +34,6 @@ void SetClickSection(const Document& document, pdflib::Object widget, std::strin
 // --- the script "InitDoc" that runs when the document is opened
 
 void SetInitSection(const Document& document, std::string_view name, std::string_view content);
-void AppendInitSection(const Document& document, std::string_view name, std::string_view content);
 // The function by which actions find the scene of a 3D annotation.
 void AddSceneLookup(const Document& document);
 // Functions that tables, lists and scenes share.

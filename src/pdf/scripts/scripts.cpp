@@ -6,6 +6,7 @@
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
 #include "pdf/scene/annotation3d.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/scripts/texts.h"
@@ -202,7 +203,7 @@ KVNResultCode KVNPDF3DAnnotSetJavascriptChunk(KVNEntityHandle, const KVNPDFAnnot
 
 KVNResultCode KVNPDF3DAnnotAddJavascriptHelper(KVNEntityHandle, const KVNPDFAnnotItem* annotation,
                                                const char* selector) {
-  return AddToScene(annotation, "ZB7N_Helper section", [&] { return HelperFor(selector); });
+  return AddToScene(annotation, place::kSceneHelper, [&] { return HelperFor(selector); });
 }
 
 KVNResultCode KVNPDF3DAnnotGenerateJavascriptHelper(KVNPDF3DAnnot annotation, const char* selector, char** script) {
@@ -214,9 +215,9 @@ KVNResultCode KVNPDF3DAnnotGenerateJavascriptHelper(KVNPDF3DAnnot annotation, co
 }
 
 KVNResultCode KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(const KVNPDFAnnotItem* annotation) {
-  return AddToScene(annotation, "ZB7N_Std_Event section", StandardEventsScript);
+  return AddToScene(annotation, place::kStandardEvents, StandardEventsScript);
 }
 
 KVNResultCode KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(const KVNPDFAnnotItem* annotation) {
-  return AddToScene(annotation, "ZB7N_Std_ClippingPlane section", [] { return std::string(kScript_clipping_plane); });
+  return AddToScene(annotation, place::kClippingPlane, [] { return std::string(kScript_clipping_plane); });
 }

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "pdf/call.h"
 #include "pdf/page/images.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/scripts/texts.h"
@@ -19,7 +20,6 @@
 namespace kvn::pdf {
 namespace {
 
-constexpr const char* kInstances = "_zb7nDataModel control instances";
 // Widgets of an opened document may be there already.
 constexpr std::string_view kMaps =
     "  if (docObject.mapAnnot3DControls == undefined) docObject.mapAnnot3DControls = [];\n"
@@ -75,15 +75,15 @@ void WriteDataModel(Document& document) {
   document.changes_itself = true;
   AddDocumentHelper(document);
   AddBlankIcon(document);
-  pdflib::SetDocumentScript(document.file, "_zb7nDataModel classes", kScript_data_model);
+  pdflib::SetDocumentScript(document.file, place::kDataModelClasses, kScript_data_model);
   // An opened document may have a data model of its own, with a function of the same name: each runs where it stands.
   if (model.section.empty()) model.section = MakeUniqueName("zb7nDataModel");
-  std::string script = pdflib::DocumentScript(document.file, kInstances);
+  std::string script = pdflib::DocumentScript(document.file, place::kDataModelInstances);
   SetSection(script, model.section,
              "this.bInitDataModelInstancesDone = false;\nthis.InitDataModelInstances = function (docObject) {\n" +
                  LayerScript(document) + ObjectsScript(model) +
                  "\n  docObject.bInitDataModelInstancesDone = true;\n};\nthis.InitDataModelInstances(this);\n");
-  pdflib::SetDocumentScript(document.file, kInstances, script);
+  pdflib::SetDocumentScript(document.file, place::kDataModelInstances, script);
   for (const Widget* widget : model.widgets) {
     widget->WriteEventScripts();
     if (!widget->StartsEmpty()) widget->ShowFirstRows();

@@ -5,6 +5,7 @@
 #include "pdf/call.h"
 #include "pdf/page/fonts.h"
 #include "pdf/page/images.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/data_table.h"
 #include "pdf/widgets/rich_text.h"
@@ -58,7 +59,7 @@ Widget::ScriptClass FormField::script_class() const {
 void FormField::WriteEventScripts() const {
   if (!placed) return;
   const auto set = [&](std::string_view key, const std::string& script) {
-    SetFieldSection(*document, placed, key, "zb7nDataModel", script);
+    SetFieldSection(*document, placed, key, place::kDataModelEvents, script);
   };
   const auto set_clean = [&](std::string_view key, const std::string& script) {
     set(key, "var wasdirty = this.dirty;\n" + script + "zb7nSetDirty(this, wasdirty);\n");

@@ -5,6 +5,7 @@
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
 #include "pdf/scene/annotation3d.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/scripts/texts.h"
@@ -39,9 +40,9 @@ std::string SceneNodes::InstanceScript() const {
 }
 
 void SceneNodes::WriteEventScripts() const {
-  AddToScene({{"ZB7N_Std_Event section", StandardEventsScript()},
-              {"ZB7N_Helper section", std::string(kScript_scene_helper)},
-              {"Common_zb7nDataModel_3DNodes section", std::string(kScript_scene_nodes)}});
+  AddToScene({{place::kStandardEvents, StandardEventsScript()},
+              {place::kSceneHelper, std::string(kScript_scene_helper)},
+              {place::kNodes, std::string(kScript_scene_nodes)}});
 }
 
 // --- views
@@ -56,8 +57,7 @@ Widget::ScriptClass SceneViews::script_class() const {
 std::string SceneViews::InstanceScript() const { return InstanceScriptIn("mapAnnot3DViewControls"); }
 
 void SceneViews::WriteEventScripts() const {
-  AddToScene({{"ZB7N_Std_Event section", StandardEventsScript()},
-              {"Common_zb7nDataModel_3DViews section", std::string(kScript_scene_views)}});
+  AddToScene({{place::kStandardEvents, StandardEventsScript()}, {place::kViews, std::string(kScript_scene_views)}});
 }
 
 }  // namespace kvn::pdf

@@ -7,6 +7,7 @@
 
 #include "pdf/call.h"
 #include "pdf/page/images.h"
+#include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/fields.h"
@@ -21,8 +22,6 @@ using pdflib::Field;
 using pdflib::FieldKind;
 using pdflib::Path;
 using pdflib::Rectangle;
-
-constexpr const char* kSection = "zb7nDataModel";
 
 constexpr Color Grey(double level) { return {level, level, level}; }
 
@@ -81,7 +80,8 @@ void AddButtons(const ScrollBar& bar, const ScrollTable& table, const Page& page
         page, layer, {.kind = FieldKind::Button, .name = table.name() + name, .rectangle = place, .fill = fill});
     widget.Set("H", pdflib::Name(highlight));
     for (const auto& [event, function] : events)
-      SetFieldSection(*table.document, widget, event, kSection, table.ControlInScript() + "." + function + "();\n");
+      SetFieldSection(*table.document, widget, event, place::kDataModelEvents,
+                      table.ControlInScript() + "." + function + "();\n");
   }
 }
 
@@ -119,7 +119,7 @@ void ScrollTable::Complete(pdflib::Object cell, FieldKind kind) const {
   if (kind != FieldKind::Text) return;
   cell.Set("Q", layout.alignment);
   // Users choose texts, they don't write them.
-  SetFieldSection(*document, cell, "K", kSection, "if (!event.willCommit) event.rc = false;\n");
+  SetFieldSection(*document, cell, "K", place::kDataModelEvents, "if (!event.willCommit) event.rc = false;\n");
 }
 
 void ScrollTable::PlaceOn(const Page& page, double x, double y, const Layer* layer) {
@@ -159,8 +159,8 @@ void ScrollTable::PlaceOn(const Page& page, double x, double y, const Layer* lay
 void ScrollTable::WriteEventScripts() const {
   const std::string click = ClickScript("SelectCell_MseUp(event.targetName)");
   const std::string focus = ControlInScript() + ".SelectRow_MseFocusInRow(event.targetName);\n";
-  for (const pdflib::Object& cell : cells_) SetFieldSection(*document, cell, "U", kSection, click);
-  for (const pdflib::Object& row : rows_) SetFieldSection(*document, row, "Fo", kSection, focus);
+  for (const pdflib::Object& cell : cells_) SetFieldSection(*document, cell, "U", place::kDataModelEvents, click);
+  for (const pdflib::Object& row : rows_) SetFieldSection(*document, row, "Fo", place::kDataModelEvents, focus);
 }
 
 void ScrollTable::ShowFirstRows() const {

@@ -1,0 +1,45 @@
+// What stands where in the scripts of a document, who writes it, and which names scripts of hosts rely on.
+//
+// Many writers share the script of a scene or of an event: each has a section of its own there, see script.h.
+#pragma once
+
+namespace kvn::pdf::place {
+
+// --- the document: its scripts run in the order of their names when it is opened
+
+// Sections. Widgets and hosts may have more.
+inline constexpr const char* kInit = "InitDoc";
+// In it scene_lookup.js, by which actions find their scene. Hosts call it.
+inline constexpr const char* kSceneLookup = "_ZB7nHelper";
+// document_handler.js and document_scene.js: callbacks between fields, tables and scenes. Hosts call them.
+inline constexpr const char* kDocumentHelper = "ZB7N_DocHelper";
+// data_model/: what controls do. Hosts call those of check boxes and highlight managers.
+inline constexpr const char* kDataModelClasses = "_zb7nDataModel classes";
+// Tables, relationships and controls: a section for each time that widgets were added to the document.
+inline constexpr const char* kDataModelInstances = "_zb7nDataModel control instances";
+
+// --- a scene: sections that run when it is opened, in their order
+
+// By artworks, as their data say.
+inline constexpr const char* kAnimation = "Zb7n_Animation";  // animation_player.js behind its data. Hosts call it.
+inline constexpr const char* kCrossHighlight = "Zb7n_PMICROSSHIGHLIGHT";  // pmi_cross_highlight.js. Hosts call it.
+inline constexpr const char* kViewColors = "Zb7n_ColorsPerView";          // pmi_colors_per_view.js
+inline constexpr const char* kFlatToScreen = "Zb7n_FLATTOSCREEN";         // pmi_flat_to_screen.js behind its data
+inline constexpr const char* kDefaultView = "Zb7n_DefaultView";
+// By annotations: instance_lookup.js, and the UIDs of all that show the scene. Everything calls it.
+inline constexpr const char* kUid = "Zb7n_UID";
+// By widgets, and by hosts through functions of the interface. Hosts call them.
+inline constexpr const char* kSceneHelper = "ZB7N_Helper section";               // scene_helper.js
+inline constexpr const char* kStandardEvents = "ZB7N_Std_Event section";         // standard_events.js
+inline constexpr const char* kClippingPlane = "ZB7N_Std_ClippingPlane section";  // clipping_plane.js
+// By widgets that are bound to data.
+inline constexpr const char* kNodes = "Common_zb7nDataModel_3DNodes section";  // scene_nodes.js
+inline constexpr const char* kViews = "Common_zb7nDataModel_3DViews section";  // scene_views.js
+// By actions that start an animation of the stream.
+inline constexpr const char* kNativeAnimation = "_zb7nAnim section";
+
+// --- the events of a field: a section of the widget that it belongs to
+
+inline constexpr const char* kDataModelEvents = "zb7nDataModel";
+
+}  // namespace kvn::pdf::place
