@@ -1,5 +1,6 @@
 // PRC through the interface: files, bytes, and the names of scene nodes on both sides.
 #include <cstdlib>
+#include <cstring>
 #include <set>
 
 #include "io_test.h"
@@ -36,6 +37,25 @@ class PrcTest : public IoTest {
 
   const KVNRWParamsExportPrcData data_ = Prepared<KVNRWParamsExportPrcData>();
 };
+
+// Who leaves it out protects a design: the faces that annotations are about must not bring it back.
+TEST_F(PrcTest, ExactGeometryStaysAwayWhenItIsNotWanted) {
+  const KVNEntityHandle model = Load(kModels + "pmi.stp");
+  const auto packed_geometry = [&](bool without) {
+    KVNRWParamsExportPrcData data = data_;
+    data.m_bPrcSwitch3 = without;
+    uint8_t* bytes = nullptr;
+    uint32_t size = 0, sections[6] = {};
+    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
+    constexpr size_t kOffsets = 71;  // of the sections: header, globals, tree, meshes, geometry, the rest
+    EXPECT_GT(size, kOffsets + sizeof sections);
+    std::memcpy(sections, bytes + kOffsets, sizeof sections);
+    std::free(bytes);
+    return sections[5] - sections[4];
+  };
+  EXPECT_GT(packed_geometry(false), 200u);
+  EXPECT_LT(packed_geometry(true), 20u);
+}
 
 TEST_F(PrcTest, NodesHaveTheSameNamesBeforeWritingAndAfterReading) {
   const KVNEntityHandle model = Load(kModels + "assembly.stp");
