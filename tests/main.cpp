@@ -1,0 +1,11 @@
+// Every test program runs in the folder of the tests, wherever it's started: then only this source knows where the
+// checkout lies, and all others compile from the cache in any checkout.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+int main(int count, char** arguments) {
+  testing::InitGoogleMock(&count, arguments);
+  std::filesystem::current_path(KVN_TESTS);
+  return RUN_ALL_TESTS();
+}
