@@ -21,6 +21,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/text_output.h"
 #include "kernel/formats/load_options.h"
 
 namespace kvn::kernel {
@@ -71,8 +72,6 @@ enum class ReadStatus : uint8_t {
 struct ReadFailure {
   ReadStatus status = ReadStatus::CannotRead;
 };
-
-struct WriteFailure {};
 
 struct Format {
   enum AskFor : uint8_t { Content, Extension };

@@ -1,7 +1,7 @@
 #include <cstring>
 
+#include "base/json.h"
 #include "kernel/formats/gltf/gltf.h"
-#include "kernel/formats/gltf/json.h"
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/output.h"
 
@@ -192,7 +192,7 @@ std::string UriOf(std::string_view name) {
   return uri;
 }
 
-void WriteBinary(const std::string& document, const std::string& bytes, Output& output) {
+void WriteBinary(const std::string& document, const std::string& bytes, TextOutput& output) {
   const auto write = [&](uint32_t value) {
     output << std::string_view(reinterpret_cast<const char*>(&value), sizeof value);
   };
@@ -218,7 +218,7 @@ void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles&
   Writer writer(scene);
   const std::string generator = options.application.empty() ? "KVNLIBS" : options.application;
   const std::string document = writer.Document(generator, UriOf(buffer_file));
-  Output output(files.main());
+  TextOutput output(files.main());
   if (is_text) output << document;
   else WriteBinary(document, writer.bytes(), output);
   output.Flush();

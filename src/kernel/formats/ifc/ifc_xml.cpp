@@ -2,7 +2,7 @@
 
 #include <unordered_map>
 
-#include "kernel/formats/scene/xml.h"
+#include "base/xml.h"
 #include "kernel/model/bim.h"
 
 namespace kvn::kernel {

@@ -8,7 +8,7 @@ namespace {
 // Points, normals and texture points are counted through the whole file.
 class Writer {
  public:
-  Writer(std::vector<std::string> materials, Output& output) : materials_(std::move(materials)), output_(output) {}
+  Writer(std::vector<std::string> materials, TextOutput& output) : materials_(std::move(materials)), output_(output) {}
 
   void Write(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement) {
     output_ << "o " << names_.Add(node.name, "object") << '\n';
@@ -98,13 +98,13 @@ class Writer {
   }
 
   const std::vector<std::string> materials_;
-  Output& output_;
+  TextOutput& output_;
   UniqueNames names_{" \t"};      // readers take objects of one name together
   std::vector<uint32_t> colors_;  // of the points of the present body
   size_t point_count_ = 0, normal_count_ = 0, texture_point_count_ = 0;
 };
 
-void WriteMaterial(const SceneMaterial& material, const std::vector<std::string>& pictures, Output& output) {
+void WriteMaterial(const SceneMaterial& material, const std::vector<std::string>& pictures, TextOutput& output) {
   const auto color = [&](const char* keyword, const std::optional<Color>& color) {
     if (color) output << keyword << ' ' << color->red << ' ' << color->green << ' ' << color->blue << '\n';
   };
@@ -122,7 +122,7 @@ std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) 
   const std::vector<std::string> pictures = WritePictures(scene, files);
   OutputFile& file = files.Beside(SplitPath(files.path()).name + ".mtl");
   if (!file.IsOpen()) throw WriteFailure{};
-  Output output(file);
+  TextOutput output(file);
   UniqueNames unique(" \t");
   for (const SceneMaterial& material : scene.materials) {
     names.push_back(unique.Add(material.name, "material"));
@@ -142,7 +142,7 @@ std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) 
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const Scene scene = SceneOf(model, options, UnitOf(model, options));
   const std::vector<std::string> materials = WriteMaterials(scene, files);
-  Output output(files.main());
+  TextOutput output(files.main());
   if (!materials.empty()) output << "mtllib " << SplitPath(files.path()).name << ".mtl\n";
   Writer writer(materials, output);
   ForEachBody(scene, [&](const auto&... placed) { writer.Write(placed...); });

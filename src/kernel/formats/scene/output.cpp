@@ -3,14 +3,7 @@
 #include <algorithm>
 #include <math_Jacobi.hxx>
 
-#include "base/progress.h"
-
 namespace kvn::kernel {
-
-void Output::Flush() {
-  if (IsBreakRequested() || !file_.Write(buffer_)) throw WriteFailure{};
-  buffer_.clear();
-}
 
 std::string UniqueNames::Add(std::string_view wanted, std::string_view otherwise) {
   std::string name(wanted.empty() ? otherwise : wanted);

@@ -1,44 +1,17 @@
 // What the writers of mesh formats have in common.
 #pragma once
 
-#include <charconv>
 #include <functional>
 #include <string>
 #include <string_view>
-#include <type_traits>
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/text_output.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/write.h"
 
 namespace kvn::kernel {
-
-// Text and bytes on their way to a file. A failure throws WriteFailure, and so does the host's wish to stop.
-class Output {
- public:
-  explicit Output(OutputFile& file) : file_(file) {}
-
-  Output& operator<<(std::string_view text) {
-    buffer_.append(text);
-    if (buffer_.size() > kBlock) Flush();
-    return *this;
-  }
-  Output& operator<<(const char* text) { return *this << std::string_view(text); }
-  Output& operator<<(char c) { return *this << std::string_view(&c, 1); }
-  // Numbers as the shortest text that reads back the same.
-  template <class T>
-  requires std::is_arithmetic_v<T> Output& operator<<(T number) {
-    char text[32];
-    return *this << std::string_view(text, std::to_chars(text, text + sizeof text, number).ptr - text);
-  }
-  void Flush();
-
- private:
-  static constexpr size_t kBlock = 1 << 20;
-  OutputFile& file_;
-  std::string buffer_;
-};
 
 // Names that no other has, without the characters that a format refuses in them.
 class UniqueNames {

@@ -50,7 +50,4 @@ class XmlReader {
   bool is_start_ = false, ends_itself_ = false;
 };
 
-// With "&", "<", ">" and quotes written as XML wants them.
-std::string XmlText(std::string_view text);
-
 }  // namespace kvn::kernel

@@ -19,7 +19,7 @@ void ForEachFacet(const SceneBody& body, const Matrix4x4& placement, F&& f) {
   }
 }
 
-void WriteText(const Scene& scene, Output& output) {
+void WriteText(const Scene& scene, TextOutput& output) {
   const auto write = [&](Vec3 v) {
     for (const double value : {v.x, v.y, v.z}) output << ' ' << static_cast<float>(value);
     output << '\n';
@@ -38,7 +38,7 @@ void WriteText(const Scene& scene, Output& output) {
   output << "endsolid " << name << '\n';
 }
 
-void WriteBinary(const Scene& scene, Output& output) {
+void WriteBinary(const Scene& scene, TextOutput& output) {
   const auto write = [&](const auto& value) {
     output << std::string_view(reinterpret_cast<const char*>(&value), sizeof value);
   };
@@ -65,7 +65,7 @@ void WriteBinary(const Scene& scene, Output& output) {
 
 void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const Scene scene = SceneOf(model, options, UnitOf(model, options));
-  Output output(files.main());
+  TextOutput output(files.main());
   if (options.text) WriteText(scene, output);
   else WriteBinary(scene, output);
   output.Flush();

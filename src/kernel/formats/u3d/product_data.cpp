@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "base/text.h"
+#include "base/xml.h"
 #include "kernel/formats/module.h"
 #include "kernel/formats/scene/xml.h"
 

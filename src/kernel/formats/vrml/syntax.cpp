@@ -1,6 +1,6 @@
 #include "kernel/formats/vrml/syntax.h"
 
-#include "kernel/formats/scene/xml.h"
+#include "base/xml.h"
 
 namespace kvn::kernel {
 

@@ -39,7 +39,7 @@ class NodeOutput {
   void BeginField(std::string_view name, bool is_list);
   void EndField(bool is_list);
 
-  Output output_;
+  TextOutput output_;
   const bool is_xml_;
   std::vector<Level> open_;
   bool is_tag_open_ = false;

@@ -6,11 +6,12 @@
 #pragma once
 
 #include <charconv>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
-namespace kvn::kernel {
+namespace kvn {
 
 inline std::string JsonText(std::string_view text) {
   std::string result = "\"";
@@ -82,4 +83,4 @@ class JsonObject {
   std::string text_;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn
