@@ -3,29 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/base64.h"
 #include "kernel/formats/module.h"
 
 namespace kvn::kernel {
 namespace {
 
 constexpr uint32_t kMostZeros = 50'000'000;  // a sparse accessor may claim any number of them
-
-std::string FromBase64(std::string_view text) {
-  constexpr std::string_view kDigits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::array<uint8_t, 256> values;
-  values.fill(64);
-  for (uint8_t i = 0; i < 64; ++i) values[static_cast<uint8_t>(kDigits[i])] = i;
-  std::string bytes;
-  bytes.reserve(text.size() / 4 * 3);
-  uint32_t bits = 0, count = 0;
-  for (const char c : text) {
-    const uint8_t value = values[static_cast<uint8_t>(c)];
-    if (value == 64) continue;
-    bits = bits << 6 | value, count += 6;
-    if (count >= 8) bytes += static_cast<char>(bits >> (count -= 8));
-  }
-  return bytes;
-}
 
 struct ComponentType {
   uint32_t code, size;
