@@ -30,6 +30,11 @@ std::vector<double> CountingBreaks(size_t count) {
   return breaks;
 }
 
+// Within one turn, a conic is simple enough without.
+std::vector<double> ConicBreaks(Interval part) {
+  return part.Length() > kTwoPi * (1 + 1e-9) ? QuarterTurns(1, part) : std::vector<double>();
+}
+
 }  // namespace
 
 // --- what all curves have in common
@@ -114,15 +119,15 @@ Interval Curve::DefinedRange() const {
   return range == kUnlimited ? range : parameterization().Inverse()(range);
 }
 
-std::vector<double> Curve::Breaks() const {
-  std::vector<double> breaks = DefinitionBreaks();
+std::vector<double> Curve::Breaks(Interval part) const {
+  std::vector<double> breaks = DefinitionBreaks(parameterization()(part));
   const ParameterMap map = parameterization().Inverse();
   for (double& t : breaks) t = map(t);
   if (map.a < 0) std::reverse(breaks.begin(), breaks.end());
-  const double slack = interval_.Length() * 1e-12;
-  std::erase_if(breaks, [&](double t) { return t <= interval_.min + slack || t >= interval_.max - slack; });
-  breaks.insert(breaks.begin(), interval_.min);
-  breaks.push_back(interval_.max);
+  const double slack = part.Length() * 1e-12;
+  std::erase_if(breaks, [&](double t) { return t <= part.min + slack || t >= part.max - slack; });
+  breaks.insert(breaks.begin(), part.min);
+  breaks.push_back(part.max);
   return breaks;
 }
 
@@ -135,12 +140,14 @@ void CurveLine::EvaluateDefinition(double u, int order, Vec3* results) const {
 
 bool CurveCircle::IsSound() const { return IsPositive(radius); }
 double CurveCircle::DefinitionPeriod() const { return kTwoPi; }
+std::vector<double> CurveCircle::DefinitionBreaks(Interval part) const { return ConicBreaks(part); }
 void CurveCircle::EvaluateDefinition(double u, int order, Vec3* results) const {
   EvaluateEllipse(radius, radius, u, order, results);
 }
 
 bool CurveEllipse::IsSound() const { return IsPositive(radius1) && IsPositive(radius2); }
 double CurveEllipse::DefinitionPeriod() const { return kTwoPi; }
+std::vector<double> CurveEllipse::DefinitionBreaks(Interval part) const { return ConicBreaks(part); }
 void CurveEllipse::EvaluateDefinition(double u, int order, Vec3* results) const {
   EvaluateEllipse(radius1, radius2, u, order, results);
 }
@@ -180,7 +187,7 @@ bool CurveNurbs::IsSound() const {
 
 Interval CurveNurbs::DefinitionRange() const { return KnotRange(knots, degree); }
 
-std::vector<double> CurveNurbs::DefinitionBreaks() const {
+std::vector<double> CurveNurbs::DefinitionBreaks(Interval) const {
   std::vector<double> breaks(knots.begin() + degree, knots.end() - degree);
   breaks.erase(std::unique(breaks.begin(), breaks.end()), breaks.end());
   return breaks;
@@ -220,7 +227,7 @@ bool CurvePolyline::IsSound() const {
   return points.size() >= 2 && std::all_of(points.begin(), points.end(), IsFinite);
 }
 Interval CurvePolyline::DefinitionRange() const { return {0, points.size() - 1.0}; }
-std::vector<double> CurvePolyline::DefinitionBreaks() const { return CountingBreaks(points.size() - 1); }
+std::vector<double> CurvePolyline::DefinitionBreaks(Interval) const { return CountingBreaks(points.size() - 1); }
 void CurvePolyline::EvaluateDefinition(double u, int order, Vec3* results) const {
   const size_t i = PieceAt(u, points.size() - 1);
   const Vec3 side = points[i + 1] - points[i];
@@ -234,7 +241,7 @@ bool CurveComposite::IsSound() const {
 }
 Interval CurveComposite::DefinitionRange() const { return {0, static_cast<double>(curves.size())}; }
 
-std::vector<double> CurveComposite::DefinitionBreaks() const {
+std::vector<double> CurveComposite::DefinitionBreaks(Interval) const {
   std::vector<double> breaks{0};
   for (size_t i = 0; i < curves.size(); ++i) {
     const Interval piece = curves[i]->interval();
@@ -291,8 +298,24 @@ void CurveHelix::EvaluateDefinition(double u, int order, Vec3* results) const {
   }
 }
 
+std::vector<double> CurveHelix::DefinitionBreaks(Interval part) const {
+  const auto* const laws = std::get_if<HelixByLaws>(&form);
+  if (!laws) return QuarterTurns(1, part);
+  if (!laws->radius || !laws->height || !laws->angle) throw GeometryError("helix without its laws");
+  double speed = std::max({laws->radius->AngularSpeed(), laws->height->AngularSpeed(), laws->angle->AngularSpeed()});
+  constexpr int kSamples = 64;
+  for (int i = 0; i <= kSamples; ++i) {
+    const Taylor angle = (*laws->angle)(Taylor::Variable(part.min + part.Length() * i / kSamples, 1));
+    speed = std::max(speed, std::abs(angle.c[1]));
+  }
+  return QuarterTurns(speed, part);
+}
+
 bool CurveEquation::IsSound() const {
   return x && y && (z || is_2d) && std::isfinite(range.min) && std::isfinite(range.max) && !range.IsEmpty();
+}
+std::vector<double> CurveEquation::DefinitionBreaks(Interval part) const {
+  return QuarterTurns(std::max({x->AngularSpeed(), y->AngularSpeed(), z ? z->AngularSpeed() : 0}), part);
 }
 void CurveEquation::EvaluateDefinition(double u, int order, Vec3* results) const {
   const Taylor t = Taylor::Variable(u, order);

@@ -53,8 +53,10 @@ class Curve : public Of<Object, Kind::Curve> {
   bool IsPeriodic() const;
   // Where the curve, seen through its parameterisation, can be evaluated.
   Interval DefinedRange() const;
-  // The interval's ends and what lies between them where derivatives may jump, in ascending order.
-  std::vector<double> Breaks() const;
+  // An interval's ends and what lies between them where derivatives may jump, in ascending order. What winds also
+  // breaks at each quarter turn at least: a number of samples between two breaks tells how the curve runs there.
+  std::vector<double> Breaks(Interval part) const;
+  std::vector<double> Breaks() const { return Breaks(interval_); }
 
   // Whether the members of the kind make a curve at all. Ask it for data from outside before anything else.
   virtual bool IsSound() const = 0;
@@ -68,7 +70,7 @@ class Curve : public Of<Object, Kind::Curve> {
   virtual void EvaluateDefinition(double u, int order, Vec3* results) const = 0;
   virtual Interval DefinitionRange() const { return kUnlimited; }  // kUnlimited: without ends
   virtual double DefinitionPeriod() const { return 0; }            // 0: not periodic
-  virtual std::vector<double> DefinitionBreaks() const { return {}; }
+  virtual std::vector<double> DefinitionBreaks(Interval) const { return {}; }
 
  private:
   struct Extras {
@@ -111,6 +113,7 @@ class CurveCircle final : public CurveOf<CurveCircle, Kind::CurveCircle> {
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   double DefinitionPeriod() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // (r1 cos t, r2 sin t, 0); either radius may be the larger one.
@@ -123,6 +126,7 @@ class CurveEllipse final : public CurveOf<CurveEllipse, Kind::CurveEllipse> {
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   double DefinitionPeriod() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // y^2 = 4 f x, as (f t^2, 2 f t, 0). The other parameterisation has x = t^2 / sqrt(t^2 + 16 f^2).
@@ -163,7 +167,7 @@ class CurveNurbs final : public CurveOf<CurveNurbs, Kind::CurveNurbs> {
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override;
-  std::vector<double> DefinitionBreaks() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // Straight from point to point; t counts the points.
@@ -176,7 +180,7 @@ class CurvePolyline final : public CurveOf<CurvePolyline, Kind::CurvePolyline> {
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override;
-  std::vector<double> DefinitionBreaks() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // Curves end to end; number i covers i .. i + 1.
@@ -192,7 +196,7 @@ class CurveComposite final : public CurveOf<CurveComposite, Kind::CurveComposite
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override;
-  std::vector<double> DefinitionBreaks() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // About an axis, t being the angle; radius and height grow evenly.
@@ -217,6 +221,7 @@ class CurveHelix final : public CurveOf<CurveHelix, Kind::CurveHelix> {
 
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // (x(t), y(t), z(t))
@@ -230,6 +235,7 @@ class CurveEquation final : public CurveOf<CurveEquation, Kind::CurveEquation> {
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override { return range; }
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // function(base(t))
@@ -244,7 +250,7 @@ class CurveTransform final : public CurveOf<CurveTransform, Kind::CurveTransform
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override { return base->DefinedRange(); }
   double DefinitionPeriod() const override { return base->Period(); }
-  std::vector<double> DefinitionBreaks() const override { return base->Breaks(); }
+  std::vector<double> DefinitionBreaks(Interval part) const override { return base->Breaks(part); }
 };
 
 // base(t) + distance * unit(tangent x direction). It always has the identity frame.
@@ -260,7 +266,7 @@ class CurveOffset final : public CurveOf<CurveOffset, Kind::CurveOffset> {
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override { return base->DefinedRange(); }
   double DefinitionPeriod() const override { return base->Period(); }
-  std::vector<double> DefinitionBreaks() const override { return base->Breaks(); }
+  std::vector<double> DefinitionBreaks(Interval part) const override { return base->Breaks(part); }
 };
 
 // A moved, turned, scaled or mirrored copy; the kind stays whenever it can be kept.

@@ -44,6 +44,7 @@ struct Approach {
 int StretchesOf(const Curve& curve) {
   if (Is<CurveLine>(&curve) || Is<CurvePolyline>(&curve)) return 1;
   if (const auto* nurbs = As<CurveNurbs>(&curve)) return nurbs->degree == 1 ? 1 : 2 * nurbs->degree;
+  if (Is<CurveHelix>(&curve) || Is<CurveEquation>(&curve)) return 8;
   return 24;
 }
 

@@ -1,8 +1,19 @@
 #include "kernel/geometry/function.h"
 
+#include <numbers>
+
 #include "kernel/geometry/error.h"
 
 namespace kvn::kernel {
+
+std::vector<double> QuarterTurns(double angular_speed, Interval interval) {
+  constexpr double kMost = 1'000'000;
+  const double count = std::ceil(angular_speed * interval.Length() / (std::numbers::pi / 2) - 1e-9);
+  if (!(count <= kMost)) throw GeometryError("a curve that winds without end");
+  std::vector<double> cuts;
+  for (int i = 1; i < count; ++i) cuts.push_back(interval.min + interval.Length() * i / count);
+  return cuts;
+}
 
 Taylor Function1DPolynomial::operator()(const Taylor& t) const {
   Taylor result = Taylor::Constant(0, t.order);
@@ -26,6 +37,12 @@ Taylor Function1DCombination::operator()(const Taylor& t) const {
   Taylor result = Taylor::Constant(coefficient(functions.size()), t.order);
   for (size_t i = 0; i < functions.size(); ++i) result = result + (*functions[i])(t)*coefficient(i);
   return result;
+}
+
+double Function1DCombination::AngularSpeed() const {
+  double fastest = 0;
+  for (const auto& function : functions) fastest = std::max(fastest, function->AngularSpeed());
+  return fastest;
 }
 
 Taylor3 Function3DLinear::operator()(const Taylor3& p) const {

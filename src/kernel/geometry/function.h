@@ -12,7 +12,13 @@ class Function1D : public Of<Object, Kind::Function1D> {
  public:
   virtual Taylor operator()(const Taylor& t) const = 0;
   double operator()(double t) const { return (*this)(Taylor::Constant(t, 0)).c[0]; }
+  // Of its fastest wave, in radians for each unit of t; 0 when it has none.
+  virtual double AngularSpeed() const { return 0; }
 };
+
+// Cuts what turns at a speed into pieces of a quarter turn at most, and tells where. Throws GeometryError when there
+// would be no end to them.
+std::vector<double> QuarterTurns(double angular_speed, Interval interval);
 
 // c0 + c1 t + c2 t^2 + ...
 class Function1DPolynomial final : public Of<Function1D, Kind::Function1DPolynomial> {
@@ -30,6 +36,7 @@ class Function1DTrigonometric final : public Of<Function1D, Kind::Function1DTrig
 
   using Function1D::operator();
   Taylor operator()(const Taylor& t) const override;
+  double AngularSpeed() const override { return std::abs(frequency); }
 };
 
 class Function1DFraction final : public Of<Function1D, Kind::Function1DFraction> {
@@ -38,6 +45,7 @@ class Function1DFraction final : public Of<Function1D, Kind::Function1DFraction>
 
   using Function1D::operator();
   Taylor operator()(const Taylor& t) const override;
+  double AngularSpeed() const override { return std::max(numerator->AngularSpeed(), denominator->AngularSpeed()); }
 };
 
 // amplitude * atan(a * cos(phase + frequency * t)) + offset
@@ -47,6 +55,7 @@ class Function1DArctanCos final : public Of<Function1D, Kind::Function1DArctanCo
 
   using Function1D::operator();
   Taylor operator()(const Taylor& t) const override;
+  double AngularSpeed() const override { return std::abs(frequency); }
 };
 
 // The sum of coefficient * function; one coefficient more than functions is a constant.
@@ -57,6 +66,7 @@ class Function1DCombination final : public Of<Function1D, Kind::Function1DCombin
 
   using Function1D::operator();
   Taylor operator()(const Taylor& t) const override;
+  double AngularSpeed() const override;
 };
 
 class Function3D : public Of<Object, Kind::Function3D> {

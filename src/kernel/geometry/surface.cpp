@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace kvn::kernel {
 namespace {
@@ -115,28 +116,31 @@ Domain Surface::DefinedDomain() const {
           Map(map.v.Inverse(), reach(map.swap ? Direction::U : Direction::V))};
 }
 
-std::vector<double> Surface::Breaks(Direction direction) const {
+std::vector<double> Surface::Breaks(Direction direction, Interval part) const {
   const UvMap map = parameterization();
-  const ParameterMap to_shown = (direction == Direction::U ? map.u : map.v).Inverse();
-  const Interval interval = Along(direction, domain_);
-  std::vector<double> breaks{interval.min, interval.max};
-  const double least = 1e-9 * interval.Length();
-  for (double definition : DefinitionExtent(map.swap ? Other(direction) : direction).breaks) {
-    const double t = to_shown(definition);
-    if (t > interval.min + least && t < interval.max - least) breaks.push_back(t);
+  const ParameterMap to_definition = direction == Direction::U ? map.u : map.v, to_shown = to_definition.Inverse();
+  std::vector<double> inner = DefinitionBreaks(map.swap ? Other(direction) : direction, to_definition(part));
+  for (double& t : inner) t = to_shown(t);
+  const double period = Period(direction), least = 1e-9 * part.Length();
+  if (period > 0 && part.Length() > period + least) {
+    const std::vector<double> turns = QuarterTurns(2 * std::numbers::pi / period, part);
+    inner.insert(inner.end(), turns.begin(), turns.end());
   }
-  std::sort(breaks.begin(), breaks.end());
-  breaks.erase(std::unique(breaks.begin(), breaks.end()), breaks.end());
+  std::sort(inner.begin(), inner.end());
+  std::vector<double> breaks{part.min};
+  for (double t : inner) {
+    if (t > breaks.back() + least && t < part.max - least) breaks.push_back(t);
+  }
+  breaks.push_back(part.max);
   return breaks;
 }
 
 Surface::Extent Surface::ExtentOf(const Curve& curve) {
-  return {curve.interval(), curve.DefinedRange(), curve.Period(), curve.Breaks()};
+  return {curve.interval(), curve.DefinedRange(), curve.Period()};
 }
 
 Surface::Extent Surface::ExtentOf(const Surface& surface, Direction direction) {
-  return {Along(direction, surface.domain()), Along(direction, surface.DefinedDomain()), surface.Period(direction),
-          surface.Breaks(direction)};
+  return {Along(direction, surface.domain()), Along(direction, surface.DefinedDomain()), surface.Period(direction)};
 }
 
 }  // namespace kvn::kernel

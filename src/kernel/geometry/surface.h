@@ -73,8 +73,10 @@ class Surface : public Of<Object, Kind::Surface> {
   bool IsPeriodic(Direction direction) const;  // the domain covers a whole period
   // Where the surface, seen through its parameterisation, can be evaluated.
   Domain DefinedDomain() const;
-  // The ends of the domain and what lies between them where derivatives may jump, in ascending order.
-  std::vector<double> Breaks(Direction direction) const;
+  // The ends of an interval and what lies between them where derivatives may jump or a quarter turn is done, in
+  // ascending order.
+  std::vector<double> Breaks(Direction direction, Interval part) const;
+  std::vector<double> Breaks(Direction direction) const { return Breaks(direction, Along(direction, domain_)); }
 
   // Whether the members of the kind make a surface at all. Ask it for data from outside before anything else.
   virtual bool IsSound() const = 0;
@@ -90,9 +92,9 @@ class Surface : public Of<Object, Kind::Surface> {
     Interval interval = Curve::kUnlimited;  // what it covers by itself
     Interval reach = Curve::kUnlimited;     // where it can be evaluated
     double period = 0;
-    std::vector<double> breaks = {};  // where derivatives may jump
   };
   virtual Extent DefinitionExtent(Direction) const { return {}; }
+  virtual std::vector<double> DefinitionBreaks(Direction, Interval) const { return {}; }
   static Extent ExtentOf(const Curve& curve);
   static Extent ExtentOf(const Surface& surface, Direction direction);
 
@@ -190,6 +192,7 @@ class SurfaceNurbs final : public SurfaceOf<SurfaceNurbs, Kind::SurfaceNurbs> {
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // --- surfaces made of curves
@@ -205,6 +208,7 @@ class SurfaceExtrusion final : public SurfaceOf<SurfaceExtrusion, Kind::SurfaceE
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // curve(v), turned by the angle u
@@ -218,6 +222,7 @@ class SurfaceRevolution final : public SurfaceOf<SurfaceRevolution, Kind::Surfac
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // (1 - v) * curve1(u) + v * curve2(u)
@@ -230,6 +235,7 @@ class SurfaceRuled final : public SurfaceOf<SurfaceRuled, Kind::SurfaceRuled> {
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // curve1(u) + curve2(v) - origin
@@ -243,6 +249,7 @@ class SurfaceFromCurves final : public SurfaceOf<SurfaceFromCurves, Kind::Surfac
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // Circles about centre(v), across its tangent, that begin (u = 0) on the side of origin(v).
@@ -256,6 +263,7 @@ class SurfacePipe final : public SurfaceOf<SurfacePipe, Kind::SurfacePipe> {
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // The same with circles that begin at origin(v).
@@ -269,6 +277,7 @@ class SurfaceBlend01 final : public SurfaceOf<SurfaceBlend01, Kind::SurfaceBlend
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 // --- surfaces made of another one
@@ -284,6 +293,9 @@ class SurfaceOffset final : public SurfaceOf<SurfaceOffset, Kind::SurfaceOffset>
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override {
+    return base->Breaks(direction, part);
+  }
 };
 
 // x, y and z of the base are radius, angle and height.
@@ -296,6 +308,9 @@ class SurfaceCylindrical final : public SurfaceOf<SurfaceCylindrical, Kind::Surf
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override {
+    return base->Breaks(direction, part);
+  }
 };
 
 // function(base(u, v))
@@ -309,6 +324,9 @@ class SurfaceTransform final : public SurfaceOf<SurfaceTransform, Kind::SurfaceT
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
   Extent DefinitionExtent(Direction direction) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override {
+    return base->Breaks(direction, part);
+  }
 };
 
 // --- blends kept as the source system gave them; what they compute isn't known, evaluation throws GeometryError

@@ -1,6 +1,7 @@
 #include "kernel/geometry/surface_curve.h"
 
 #include <algorithm>
+#include <numbers>
 #include <optional>
 
 namespace kvn::kernel {
@@ -125,6 +126,14 @@ std::optional<Taylor3> Meet(const Surface& a, const Surface& b, Vec2 uv_a, Vec2 
   return {};
 }
 
+// Breaks of the surface and quarter turns about it.
+size_t BendsWithin(const Surface& surface, Direction direction, Interval passed) {
+  if (!(passed.Length() > 0)) return 0;
+  const double period = surface.Period(direction);
+  const size_t turns = period > 0 ? QuarterTurns(2 * std::numbers::pi / period, passed).size() : 0;
+  return turns + surface.Breaks(direction, passed).size() - 2;
+}
+
 double Share(Interval range, size_t i, size_t count) { return range.min + range.Length() * i / (count - 1.0); }
 
 }  // namespace
@@ -135,12 +144,28 @@ void CurveOnSurface::EvaluateDefinition(double u, int order, Vec3* results) cons
   else Compose(*surface, uv.x, uv.y).CopyDerivatives(results);
 }
 
+std::vector<double> CurveOnSurface::DefinitionBreaks(Interval part) const {
+  const std::vector<double> own = uv_curve->Breaks(part);
+  std::vector<double> breaks{own.front()};
+  for (size_t i = 1; i < own.size(); ++i) {
+    const double start = own[i - 1], length = own[i] - start;
+    constexpr int kSamples = 4;
+    Box passed;
+    for (int j = 0; j <= kSamples; ++j) passed.Extend(uv_curve->Point(start + length * j / kSamples));
+    // As often as the surface breaks on the way.
+    const size_t pieces = 1 + BendsWithin(*surface, Direction::U, {passed.min.x, passed.max.x}) +
+                          BendsWithin(*surface, Direction::V, {passed.min.y, passed.max.y});
+    for (size_t j = 1; j <= pieces; ++j) breaks.push_back(start + length * j / pieces);
+  }
+  return breaks;
+}
+
 double CurveIntersection::ParameterOf(size_t i) const {
   const bool own = crossings.front().parameter < crossings.back().parameter;
   return own ? crossings[i].parameter : Share(range, i, crossings.size());
 }
 
-std::vector<double> CurveIntersection::DefinitionBreaks() const {
+std::vector<double> CurveIntersection::DefinitionBreaks(Interval) const {
   std::vector<double> breaks(crossings.size());
   for (size_t i = 0; i < breaks.size(); ++i) breaks[i] = ParameterOf(i);
   return breaks;
@@ -163,7 +188,7 @@ void CurveIntersection::EvaluateDefinition(double u, int order, Vec3* results) c
   std::copy_n(all, order + 1, results);
 }
 
-std::vector<double> CurveBlend02Boundary::DefinitionBreaks() const {
+std::vector<double> CurveBlend02Boundary::DefinitionBreaks(Interval) const {
   std::vector<double> breaks(points.size());
   for (size_t i = 0; i < breaks.size(); ++i) breaks[i] = Share(range, i, points.size());
   return breaks;

@@ -21,7 +21,7 @@ class CurveOnSurface final : public CurveOf<CurveOnSurface, Kind::CurveOnSurface
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
   Interval DefinitionRange() const override { return uv_curve->DefinedRange(); }
-  std::vector<double> DefinitionBreaks() const override { return uv_curve->Breaks(); }
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 // Where a curve that follows from surfaces ends, and why: 0 help point, 1 terminator, 2 limit, 3 boundary.
@@ -52,7 +52,7 @@ class CurveIntersection final : public CurveOf<CurveIntersection, Kind::CurveInt
 
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
-  std::vector<double> DefinitionBreaks() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 
  private:
   double ParameterOf(size_t crossing) const;
@@ -75,7 +75,7 @@ class CurveBlend02Boundary final : public CurveOf<CurveBlend02Boundary, Kind::Cu
 
  protected:
   void EvaluateDefinition(double u, int order, Vec3* results) const override;
-  std::vector<double> DefinitionBreaks() const override;
+  std::vector<double> DefinitionBreaks(Interval part) const override;
 };
 
 }  // namespace kvn::kernel

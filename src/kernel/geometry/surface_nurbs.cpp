@@ -66,7 +66,11 @@ void SurfaceNurbs::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
 Surface::Extent SurfaceNurbs::DefinitionExtent(Direction direction) const {
   const bool is_u = direction == Direction::U;
   const Interval range = KnotRange(is_u ? u_knots : v_knots, is_u ? u_degree : v_degree);
-  return {.interval = range, .reach = range, .breaks = is_u ? u_knots : v_knots};
+  return {.interval = range, .reach = range};
+}
+
+std::vector<double> SurfaceNurbs::DefinitionBreaks(Direction direction, Interval) const {
+  return direction == Direction::U ? u_knots : v_knots;
 }
 
 }  // namespace kvn::kernel

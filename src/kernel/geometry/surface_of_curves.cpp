@@ -19,6 +19,13 @@ bool IsDirection(Vec3 v) {
 
 Interval Common(Interval a, Interval b) { return {std::max(a.min, b.min), std::min(a.max, b.max)}; }
 
+std::vector<double> BreaksOfBoth(const Curve& a, const Curve& b, Interval part) {
+  std::vector<double> breaks = a.Breaks(part);
+  const std::vector<double> more = b.Breaks(part);
+  breaks.insert(breaks.end(), more.begin(), more.end());
+  return breaks;
+}
+
 // centre(v) + cos u * across(v) + sin u * (axis(v) x across(v)): circles about the centre curve.
 void SweepCircles(const Taylor3& centre, const Taylor3& across, const Taylor3& axis, double u, int order,
                   Vec3* results) {
@@ -55,6 +62,10 @@ Surface::Extent SurfaceExtrusion::DefinitionExtent(Direction direction) const {
   return {};
 }
 
+std::vector<double> SurfaceExtrusion::DefinitionBreaks(Direction direction, Interval part) const {
+  return direction == Direction::U ? curve->Breaks(part) : std::vector<double>();
+}
+
 bool SurfaceRevolution::IsSound() const { return curve && IsDirection(axis_direction); }
 
 void SurfaceRevolution::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
@@ -79,6 +90,10 @@ Surface::Extent SurfaceRevolution::DefinitionExtent(Direction direction) const {
   return {.interval = {0, kTurn}, .period = kTurn};
 }
 
+std::vector<double> SurfaceRevolution::DefinitionBreaks(Direction direction, Interval part) const {
+  return direction == Direction::V ? curve->Breaks(part) : std::vector<double>();
+}
+
 bool SurfaceRuled::IsSound() const { return curve1 && curve2; }
 
 void SurfaceRuled::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
@@ -100,8 +115,11 @@ Surface::Extent SurfaceRuled::DefinitionExtent(Direction direction) const {
   extent.interval = Common(extent.interval, other.interval);
   extent.reach = Common(extent.reach, other.reach);
   if (extent.period != other.period) extent.period = 0;
-  extent.breaks.insert(extent.breaks.end(), other.breaks.begin(), other.breaks.end());
   return extent;
+}
+
+std::vector<double> SurfaceRuled::DefinitionBreaks(Direction direction, Interval part) const {
+  return direction == Direction::U ? BreaksOfBoth(*curve1, *curve2, part) : std::vector<double>();
 }
 
 bool SurfaceFromCurves::IsSound() const { return curve1 && curve2; }
@@ -123,6 +141,10 @@ Surface::Extent SurfaceFromCurves::DefinitionExtent(Direction direction) const {
   return ExtentOf(direction == Direction::U ? *curve1 : *curve2);
 }
 
+std::vector<double> SurfaceFromCurves::DefinitionBreaks(Direction direction, Interval part) const {
+  return (direction == Direction::U ? curve1 : curve2)->Breaks(part);
+}
+
 bool SurfacePipe::IsSound() const { return centre && origin && radius > 0 && std::isfinite(radius); }
 
 void SurfacePipe::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
@@ -137,6 +159,10 @@ Surface::Extent SurfacePipe::DefinitionExtent(Direction direction) const {
   return {.interval = {0, kTurn}, .period = kTurn};
 }
 
+std::vector<double> SurfacePipe::DefinitionBreaks(Direction direction, Interval part) const {
+  return direction == Direction::V ? BreaksOfBoth(*centre, *origin, part) : std::vector<double>();
+}
+
 bool SurfaceBlend01::IsSound() const { return centre && origin; }
 
 void SurfaceBlend01::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
@@ -148,6 +174,10 @@ void SurfaceBlend01::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const
 Surface::Extent SurfaceBlend01::DefinitionExtent(Direction direction) const {
   if (direction == Direction::V) return ExtentOf(*centre);
   return {.interval = {0, kTurn}, .period = kTurn};
+}
+
+std::vector<double> SurfaceBlend01::DefinitionBreaks(Direction direction, Interval part) const {
+  return direction == Direction::V ? BreaksOfBoth(*centre, *origin, part) : std::vector<double>();
 }
 
 }  // namespace kvn::kernel

@@ -41,7 +41,7 @@ Ref<SurfaceNurbs> Remapped(const SurfaceNurbs& source, const UvMap& map) {
   return result;
 }
 
-bool ConvertsExactly(const Handle(Geom_Surface) & surface) {
+bool ConvertsExactly(const Handle(Geom_Surface)& surface) {
   const auto swept = Handle(Geom_SweptSurface)::DownCast(surface);
   if (swept) return !swept->BasisCurve()->IsKind(STANDARD_TYPE(Geom_OffsetCurve));
   return surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface)) || surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface));
@@ -116,7 +116,8 @@ class Divider {
     knots_.assign(kDegree + 1, breaks.front());
     for (size_t i = 1; i < breaks.size(); ++i) {
       Divide(breaks[i - 1], breaks[i], 0);
-      knots_.insert(knots_.end(), kDegree, breaks[i]);
+      const bool is_smooth = i + 1 < breaks.size() && IsSmoothBetween(breaks[i - 1], breaks[i], breaks[i + 1]);
+      knots_.insert(knots_.end(), is_smooth ? 3 : kDegree, breaks[i]);
     }
     knots_.push_back(breaks.back());
     return std::move(knots_);
@@ -130,6 +131,17 @@ class Divider {
     Divide(a, middle, depth + 1);
     knots_.insert(knots_.end(), 3, middle);
     Divide(middle, b, depth + 1);
+  }
+
+  // Whether the surface runs on at a break as if there were none.
+  bool IsSmoothBetween(double before, double t, double after) const {
+    const auto equal = [](Vec3 a, Vec3 b) { return Distance(a, b) <= 1e-6 * (Length(a) + Length(b)); };
+    return std::all_of(across_.begin(), across_.end(), [&](double across) {
+      Vec3 end[3], start[3];
+      Derivatives(t - 1e-9 * (t - before), across, end);
+      Derivatives(t + 1e-9 * (after - t), across, start);
+      return equal(end[1], start[1]) && equal(end[2], start[2]);
+    });
   }
 
   bool Fits(double a, double b) const {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "curve_samples.h"
+#include "kernel/tessellation/mesher.h"
 
 namespace kvn::kernel {
 namespace {
@@ -123,6 +124,63 @@ TEST(CurveQueryTest, RecognisesWhatIsALineOrACircle) {
   EXPECT_FALSE(RecognizeAnalytic(*nurbs(line), 1e-5, {.line = false}));
   EXPECT_TRUE(RecognizeAnalytic(*nurbs(arc), 1e-5, {}, &arc));
   EXPECT_FALSE(RecognizeAnalytic(*nurbs(arc), 1e-5, {}, &full));
+}
+
+// Springs, threads and waves of many turns.
+std::vector<Sample> WindingCurves() {
+  const Ref<Curve> spring = Build<CurveHelix>([](auto& c) {
+    SteadyHelix form;
+    form.start = {10, 0, 0}, form.rise = 0.3, form.growth = 0.01;
+    c.form = form;
+  });
+  spring->Trim({0, 100 * kPi});
+  const Ref<Curve> by_laws = Build<CurveHelix>([](auto& c) {
+    HelixByLaws form;
+    form.radius = Polynomial({5}), form.height = Polynomial({0, 40}), form.angle = Polynomial({0, 0, 60 * kPi});
+    c.form = form;
+  });
+  by_laws->Trim({0, 1});
+  const Ref<Curve> wave = Build<CurveEquation>([](auto& c) {
+    auto sine = Make<Function1DTrigonometric>();
+    sine->amplitude = 3, sine->frequency = 2 * kPi;
+    c.range = {0, 20}, c.x = Polynomial({0, 1}), c.y = sine, c.z = Polynomial({0});
+  });
+  wave->TrimToDefinition();
+  const Ref<Curve> thread = Build<CurveOnSurface>([](auto& c) {
+    auto cylinder = Make<SurfaceCylinder>();
+    cylinder->radius = 4;
+    auto straight = Make<CurvePolyline>();
+    straight->points = {{0, 0, 0}, {60 * kPi, 30, 0}};
+    straight->TrimToDefinition();
+    c.uv_curve = straight, c.surface = cylinder;
+  });
+  thread->TrimToDefinition();
+  const Ref<Curve> beside = Build<CurveOffset>([&](auto& c) { c.base = spring, c.distance = 1; });
+  beside->TrimToDefinition();
+  beside->Trim({0, 100 * kPi});
+  return {{"spring", spring, 0, {}},
+          {"helix by laws", by_laws, 0, {}},
+          {"wave", wave, 0, {}},
+          {"curve on a cylinder", thread, 0, {}},
+          {"beside a spring", beside, 0, {}}};
+}
+
+TEST(CurveQueryTest, CurvesOfManyTurnsAreFollowedThroughAllOfThem) {
+  for (const Sample& sample : WindingCurves()) {
+    SCOPED_TRACE(sample.name);
+    const Curve& curve = *sample.curve;
+    const Interval interval = curve.interval();
+    const auto wire = PolylineOf(curve, interval, {.chord_height = 0.01});
+    ASSERT_TRUE(wire);
+    double length = 0;
+    for (uint32_t i = 3; i < wire->coordinates.size(); i += 3) length += Distance(wire->Point(i), wire->Point(i - 3));
+    EXPECT_NEAR(Length(curve, interval), length, length * 0.01);
+    for (int i = 0; i < 200; ++i) {
+      const double t = interval.min + interval.Length() * (i + 0.3) / 200;
+      ASSERT_LT(Project(curve, curve.Point(t))[0].distance, 1e-7) << "at " << t;
+    }
+    EXPECT_FALSE(RecognizeAnalytic(curve, 0.01));
+  }
 }
 
 TEST(CurveQueryTest, DistanceToATriangle) {

@@ -94,6 +94,33 @@ TEST(SurfaceQuery, ProjectsLocally) {
   expect({0.5, -5, 4}, {3, 1}, {kPi, 4});     // or to the other
 }
 
+TEST(SurfaceQuery, SurfacesOfManyTurnsAreFollowedThroughAllOfThem) {
+  const auto spring = [](double radius, double start) {
+    auto helix = Make<CurveHelix>();
+    SteadyHelix form;
+    form.start = {radius, 0, start}, form.rise = 0.5;
+    helix->form = form;
+    helix->Trim({0, 60 * kPi});
+    return helix;
+  };
+  auto wire = Make<SurfacePipe>();
+  wire->centre = spring(10, 0), wire->origin = spring(11, 0), wire->radius = 1;
+  auto thread = Make<SurfaceRuled>();
+  thread->curve1 = spring(10, 0), thread->curve2 = spring(9, 0.4);
+  auto beside = Make<SurfaceOffset>();
+  thread->TrimToDefinition();
+  beside->base = thread, beside->distance = 0.1;
+  for (const Ref<Surface>& surface : {Ref<Surface>(wire), Ref<Surface>(thread), Ref<Surface>(beside)}) {
+    SCOPED_TRACE(InfoOf(surface->kind()).name);
+    surface->TrimToDefinition();
+    for (Vec2 uv : Grid(*surface, 7)) EXPECT_LT(Project(*surface, surface->Point(uv))[0].distance, 1e-7);
+    EXPECT_FALSE(RecognizeAnalytic(*surface, 0.01));
+    const Ref<SurfaceNurbs> nurbs = ToNurbs(*surface, surface->domain(), 1e-3, true);
+    for (Vec2 uv : Grid(*surface, 37)) ASSERT_LT(Distance(nurbs->Point(uv), surface->Point(uv)), 1e-3);
+    EXPECT_EQ(std::count(nurbs->u_knots.begin(), nurbs->u_knots.end(), nurbs->u_knots[6]), 3) << "it has no edges";
+  }
+}
+
 TEST(SurfaceQuery, BecomesNurbs) {
   for (const Ref<Surface>& surface : SampleSurfaces()) {
     SCOPED_TRACE(InfoOf(surface->kind()).name);
