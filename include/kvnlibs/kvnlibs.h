@@ -29,6 +29,7 @@
 #include <kvnlibs/pdf_document.h>
 #include <kvnlibs/pdf_form.h>
 #include <kvnlibs/pdf_layout.h>
+#include <kvnlibs/pdf_nodes.h>
 #include <kvnlibs/pdf_page.h>
 #include <kvnlibs/pdf_script.h>
 #include <kvnlibs/pdf_table.h>

@@ -176,7 +176,7 @@ KVNResultCode KVNPDFDefineSlideTable2(KVNPDFDocument document, KVNPDFPage page, 
 typedef struct KVNPDFSlideTableNodesData {
   uint16_t m_usDataSize; /* not checked */
   uint32_t m_uiNbNodeNames;
-  const char* const* m_ppcNodeNames;
+  char** m_ppcNodeNames;
 } KVNPDFSlideTableNodesData;
 KVN_ASSERT_SIZE(KVNPDFSlideTableNodesData, 16);
 

@@ -1,0 +1,122 @@
+#include "kernel/walk/bill_of_materials.h"
+
+#include <limits>
+#include <unordered_map>
+
+#include "kernel/walk/model_walk.h"
+
+namespace kvn::kernel {
+namespace {
+
+class Lister : public Visitor {
+ public:
+  explicit Lister(const NodeNames* names) : names_(names) {}
+
+  std::vector<BomRow> List(ModelFile& model) {
+    ModelWalk(*this, {.every_instance = true}).Visit(model);
+    return std::move(rows_);
+  }
+
+ protected:
+  void Append(const ProductOccurrence& occurrence, int32_t level) {
+    rows_.push_back({&occurrence.Definition(), occurrence.ShownName(), {NodeOf(occurrence)}, level});
+  }
+
+  // What an occurrence without a name of its own shows is known better than itself.
+  std::string NodeOf(const ProductOccurrence& occurrence) const {
+    if (!names_) return occurrence.name();
+    const PartDefinition* const part = occurrence.name().empty() ? occurrence.InheritedPart() : nullptr;
+    const Entity* const shown = part && part->items.size() == 1 ? part->items[0].get() : nullptr;
+    const NodeNames::Node* const node = shown ? names_->Find(*shown, &occurrence) : names_->Find(occurrence);
+    return node ? node->name : std::string();
+  }
+
+  std::vector<BomRow> rows_;
+
+ private:
+  const NodeNames* names_;
+};
+
+class PartLister final : public Lister {
+ public:
+  using Lister::Lister;
+  using Visitor::Enter;
+
+  bool Enter(PartDefinition& part, const Where& where) override {
+    if (part.items.empty()) return false;
+    const auto [place, is_new] = places_.try_emplace(&where.occurrence->Definition(), rows_.size());
+    if (is_new) Append(*where.occurrence, -1);
+    else rows_[place->second].nodes.push_back(NodeOf(*where.occurrence));
+    return false;
+  }
+
+ private:
+  std::unordered_map<const ProductOccurrence*, size_t> places_;
+};
+
+class OccurrenceLister : public Lister {
+ public:
+  using Lister::Lister;
+  using Visitor::Enter;
+  using Visitor::Leave;
+
+  bool Enter(PartDefinition&, const Where&) override { return false; }
+  bool Enter(ProductOccurrence& occurrence, const Where&) override {
+    if (IsListed(occurrence)) Add(occurrence, level_++);
+    return true;
+  }
+  void Leave(ProductOccurrence& occurrence, const Where&) override {
+    if (IsListed(occurrence)) --level_;
+  }
+
+ protected:
+  virtual void Add(const ProductOccurrence& occurrence, int32_t level) { Append(occurrence, level); }
+
+ private:
+  static bool IsListed(const ProductOccurrence& occurrence) { return !(occurrence.flags & ProductConfiguration); }
+
+  int32_t level_ = 0;
+};
+
+class AssemblyLister final : public OccurrenceLister {
+ public:
+  using OccurrenceLister::OccurrenceLister;
+
+ private:
+  void Add(const ProductOccurrence& occurrence, int32_t level) override {
+    std::vector<size_t>& places = places_[&occurrence.Definition()];
+    if (!places.empty() && counted_ < level) return;
+    for (const size_t place : places) {
+      if (rows_[place].level != level) continue;
+      rows_[place].nodes.push_back(NodeOf(occurrence));
+      counted_ = level;
+      return;
+    }
+    places.push_back(rows_.size());
+    counted_ = kNone;
+    Append(occurrence, level);
+  }
+
+  static constexpr int32_t kNone = std::numeric_limits<int32_t>::max();
+  int32_t counted_ = kNone;  // the level of an assembly that has a row; all below it is counted already
+  std::unordered_map<const ProductOccurrence*, std::vector<size_t>> places_;
+};
+
+}  // namespace
+
+std::vector<BomRow> ListParts(ModelFile& model, const NodeNames* names) { return PartLister(names).List(model); }
+
+std::vector<BomRow> ListAssembly(ModelFile& model, const NodeNames* names) { return AssemblyLister(names).List(model); }
+
+std::vector<BomRow> ListComponents(ModelFile& model, const NodeNames* names) {
+  std::vector<BomRow> rows = ListAssembly(model, names);
+  const bool has_root = model.roots.size() == 1 && !(model.roots[0]->flags & ProductConfiguration);
+  if (has_root && rows.size() > 1) rows.erase(rows.begin());
+  return rows;
+}
+
+std::vector<BomRow> ListOccurrences(ModelFile& model, const NodeNames* names) {
+  return OccurrenceLister(names).List(model);
+}
+
+}  // namespace kvn::kernel
