@@ -13,6 +13,7 @@
 #include <kvnlibs/export.h>
 #include <kvnlibs/file_queries.h>
 #include <kvnlibs/draw.h>
+#include <kvnlibs/dump.h>
 #include <kvnlibs/fonts.h>
 #include <kvnlibs/gdt.h>
 #include <kvnlibs/graphics.h>

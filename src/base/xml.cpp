@@ -1,19 +1,96 @@
 #include "base/xml.h"
 
-#include <cstdint>
-
 namespace kvn {
+namespace {
+
+// What is written for a character; null for the character itself. White space in attributes would be read as blanks.
+const char* ReplacementOf(char c, bool in_attribute) {
+  switch (c) {
+    case '&':
+      return "&amp;";
+    case '<':
+      return "&lt;";
+    case '>':
+      return in_attribute ? nullptr : "&gt;";
+    case '"':
+      return in_attribute ? "&quot;" : nullptr;
+    case '\t':
+      return in_attribute ? "&#09;" : nullptr;
+    case '\n':
+      return in_attribute ? "&#10;" : nullptr;
+    case '\r':
+      return "&#13;";
+    default:
+      return static_cast<uint8_t>(c) < 0x20 ? "" : nullptr;  // these may not stand in XML
+  }
+}
+
+}  // namespace
 
 std::string XmlText(std::string_view text) {
   std::string result;
   for (const char c : text) {
-    if (c == '&') result += "&amp;";
-    else if (c == '<') result += "&lt;";
-    else if (c == '>') result += "&gt;";
-    else if (c == '"') result += "&quot;";
-    else if (static_cast<uint8_t>(c) >= 0x20 || c == '\t' || c == '\n') result += c;  // others may not stand in XML
+    const char* const in_attribute = ReplacementOf(c, true);
+    if (const char* const replacement = in_attribute ? in_attribute : ReplacementOf(c, false)) result += replacement;
+    else result += c;
   }
   return result;
+}
+
+void XmlWriter::Escaped(std::string_view text, bool in_attribute) {
+  size_t plain = 0;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char* const replacement = ReplacementOf(text[i], in_attribute);
+    if (!replacement) continue;
+    output_ << text.substr(plain, i - plain) << replacement;
+    plain = i + 1;
+  }
+  output_ << text.substr(plain);
+}
+
+void XmlWriter::NewLine() {
+  if (last_ == Last::Tag) output_ << ">\n";
+  for (int i = 0; i < depth_; ++i) output_ << indentation_;
+}
+
+void XmlWriter::Comment(std::string_view text) {
+  NewLine();
+  output_ << "<!--";
+  for (size_t i = 0; i < text.size(); ++i)
+    output_ << (text[i] == '-' && (i + 1 == text.size() || text[i + 1] == '-') ? "- " : text.substr(i, 1));
+  output_ << "-->\n";
+  last_ = Last::Element;
+}
+
+void XmlWriter::Start(std::string_view name) {
+  NewLine();
+  output_ << '<' << name;
+  ++depth_;
+  last_ = Last::Tag;
+}
+
+void XmlWriter::End(std::string_view name) {
+  --depth_;
+  if (last_ == Last::Tag) {
+    output_ << " />\n";
+  } else {
+    if (last_ == Last::Element) NewLine();
+    output_ << "</" << name << ">\n";
+  }
+  last_ = Last::Element;
+}
+
+XmlWriter& XmlWriter::Attribute(std::string_view name, std::string_view value) {
+  output_ << ' ' << name << "=\"";
+  Escaped(value, true);
+  output_ << '"';
+  return *this;
+}
+
+void XmlWriter::Text(std::string_view text) {
+  if (last_ == Last::Tag) output_ << '>';
+  Escaped(text, false);
+  last_ = Last::Text;
 }
 
 }  // namespace kvn

@@ -102,12 +102,13 @@ std::span<const InterfaceRow> IoFunctions();
 std::span<const InterfaceRow> ModelFunctions();
 std::span<const InterfaceRow> GeometryFunctions();
 std::span<const InterfaceRow> ToolsFunctions();
+std::span<const InterfaceRow> DumpFunctions();
 std::span<const InterfaceRow> PdfFunctions();
 
 // The tables of all folders.
 inline auto AllFunctions() {
   return std::array{FrameFunctions(), IoFunctions(), ModelFunctions(), GeometryFunctions(), ToolsFunctions(),
-                    PdfFunctions()};
+                    DumpFunctions(), PdfFunctions()};
 }
 
 }  // namespace kvn

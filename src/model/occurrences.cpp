@@ -9,6 +9,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "model/graphics_data.h"
+#include "model/product_flags.h"
 
 using namespace kvn;
 using kernel::PartDefinition;
@@ -35,8 +36,6 @@ inline constexpr std::tuple kvn::kAllocated<Data>{
     &Data::m_ppConstraints};
 
 namespace {
-
-constexpr uint32_t kHiddenFlags = 0x1ea0;
 
 bool HostKnowsProductInformation() { return GetCallerInterfaceVersion() > 20000; }
 
@@ -118,7 +117,7 @@ void GetInformation(const ProductOccurrence& occurrence, Data& data) {
   static const ProductInformation kNone;
   const ProductInformation& information = occurrence.information() ? *occurrence.information() : kNone;
   data.m_eProductLoadStatus = static_cast<uint32_t>(occurrence.load_status);
-  data.m_uiProductFlags = occurrence.flags & ~kHiddenFlags;
+  data.m_uiProductFlags = FlagsForHost(occurrence);
   data.m_bUnitFromCAD = information.unit_from_cad;
   data.m_dUnit = information.unit;
   data.m_dDensityVolumeUnit = information.density_volume_unit;

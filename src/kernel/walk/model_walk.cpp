@@ -41,6 +41,7 @@ struct ModelWalk::Inside {
 void ModelWalk::Visit(ProductOccurrence& occurrence, const Where& where) {
   std::deque<Inside> path;  // whose elements stay where they are
   const auto enter = [&](ProductOccurrence& next, const Place& place, ProductOccurrence* father) {
+    if (options_.as_stored) seen_.insert(&next);
     path.push_back({next, place, father, {}});
     if (visitor_.Enter(next, path.back().where())) path.back().components = VisitContent(next, path.back().within());
     else path.pop_back();
@@ -68,7 +69,7 @@ std::vector<ProductOccurrence*> ModelWalk::VisitContent(ProductOccurrence& occur
   std::vector<ProductOccurrence*> components;
   for (ProductOccurrence* const shared : {occurrence.prototype(), occurrence.external_data()})
     if (shared && seen_.insert(shared).second) components.push_back(shared);
-  for (const auto& child : occurrence.children()) components.push_back(child.get());
+  for (const auto& child : occurrence.InheritedChildren()) components.push_back(child.get());
   return components;
 }
 

@@ -19,8 +19,8 @@ struct WalkOptions {
   bool views = false;
   // Parts are visited where they are found first; or for every occurrence that shows them.
   bool every_instance = false;
-  // An occurrence is visited with what it borrows; or as it is stored, with its prototype and external data, each once,
-  // as occurrences below it.
+  // An occurrence is visited with what it borrows; or as it is stored, with its prototype and external data as
+  // occurrences below it, where these haven't been visited yet. Children are borrowed in both cases.
   bool as_stored = false;
   // Annotations come first; or in the order of drawing, after what they are written on, those of the nearest prototype
   // only.

@@ -1,0 +1,27 @@
+/* Models described as text, and assemblies built from such a description. */
+#ifndef KVNLIBS_DUMP_H
+#define KVNLIBS_DUMP_H
+
+#include <kvnlibs/load.h>
+
+KVN_BEGIN
+
+/* What stands in the text besides the tree with names, layers and styles. */
+typedef struct KVNAsmModelFileExportToXMLData {
+  uint16_t m_usDataSize;
+  uint8_t m_bExportUserData; /* attributes */
+  uint8_t m_bExportTransformations;
+  uint8_t m_bExportColorsAndMaterials;
+  uint8_t m_bExportProductInformation; /* what only the system knows that the product comes from */
+} KVNAsmModelFileExportToXMLData;
+KVN_ASSERT_SIZE(KVNAsmModelFileExportToXMLData, 6);
+
+/* Each product occurrence has a number in the text. Pairs of number and occurrence are handed out when all three
+   outputs are given; the arrays belong to the host. */
+KVNResultCode KVNAsmModelFileExportToXMLFile(KVNEntityHandle model_file, const KVNAsmModelFileExportToXMLData* data,
+                                             const char* file, uint32_t* count, uint32_t** ids,
+                                             KVNEntityHandle** occurrences);
+
+KVN_END
+
+#endif
