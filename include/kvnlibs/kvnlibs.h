@@ -38,6 +38,7 @@
 #include <kvnlibs/prc.h>
 #include <kvnlibs/physical_properties.h>
 #include <kvnlibs/point_cloud.h>
+#include <kvnlibs/repair.h>
 #include <kvnlibs/root_base.h>
 #include <kvnlibs/scene.h>
 #include <kvnlibs/section.h>

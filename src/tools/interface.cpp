@@ -6,12 +6,14 @@
 #include <kvnlibs/misc.h>
 #include <kvnlibs/physical_properties.h>
 #include <kvnlibs/point_cloud.h>
+#include <kvnlibs/repair.h>
 #include <kvnlibs/section.h>
 
 #include "frame/interface_table.h"
 
 std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNAsmModelFileSew),
       KVN_INTERFACE(KVNCollisionCompute),
       KVN_INTERFACE(KVNCompareFaces),
       KVN_INTERFACE(KVNCompareFacesInBrepModels),
@@ -47,6 +49,9 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromModelFile),
       KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromRI),
       KVN_INTERFACE(KVNProjectPointCloudManagerDelete),
+      KVN_INTERFACE(KVNSewBrep),
+      KVN_INTERFACE(KVNTopoItemOwnersGet),
+      KVN_INTERFACE(KVNTopoItemOwnersManagerGet),
   };
   return rows;
 }

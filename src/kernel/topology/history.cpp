@@ -17,6 +17,17 @@ History::History(std::vector<BrepData*> before) : before_(std::move(before)) {
   for (const BrepData* body : before_) maps_.push_back(MapOf(*body));
 }
 
+History History::OfCopy(BrepData& body, BrepData& copy) {
+  History history;
+  const auto follow = [&](const auto& items, std::vector<Step>& steps) {
+    for (uint32_t i = 0; i < items.size(); ++i) steps.push_back({{&body, i}, {&copy, i}});
+  };
+  follow(body.Faces(), history.faces_);
+  follow(body.Edges(), history.edges_);
+  follow(body.Vertices(), history.vertices_);
+  return history;
+}
+
 void History::Finish(const std::vector<BrepData*>& after, BRepTools_History& steps) {
   NCollection_DataMap<TopoDS_Shape, Place, TopTools_ShapeMapHasher> places;
   for (BrepData* body : after) {

@@ -24,7 +24,9 @@ class History {
   };
 
   // Before the operation runs on the shapes of these bodies.
-  explicit History(std::vector<BrepData*> before);
+  explicit History(std::vector<BrepData*> before = {});
+  // Of a copy, or of a body that only its geometry changed of: positions stay.
+  static History OfCopy(BrepData& body, BrepData& copy);
   void Finish(const std::vector<BrepData*>& after, BRepTools_History& steps);
 
   // An old item has a step for every new one it lives on in, and none when it is gone. In the order of the old items.

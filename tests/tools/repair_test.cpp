@@ -1,0 +1,120 @@
+// Sewing and owners of topology as a host asks for them; what sewing does to bodies is tested with the engines.
+#include <gmock/gmock.h>
+
+#include "tools/scene.h"
+
+namespace kvn::test {
+namespace {
+
+class RepairTest : public SceneTest {
+ protected:
+  static double VolumeOf(KVNEntityHandle model) {
+    auto properties = Prepared<KVNPhysicalPropertiesData>();
+    EXPECT_EQ(kvn.KVNComputeModelFilePhysicalProperties(model, &properties), KVN_SUCCESS);
+    return properties.m_bClosed ? properties.m_dVolume : 0;
+  }
+  static KVNEntityHandle Load(const char* file) {
+    const KVNRWParamsLoadData parameters = KVNReadEverything();
+    KVNEntityHandle model = nullptr;
+    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model), KVN_SUCCESS);
+    return model;
+  }
+  static inline const KVNSewOptionsData kSewing{sizeof(KVNSewOptionsData), 0};
+};
+
+TEST_F(RepairTest, FacesOfAnIgesFileBecomeSolids) {
+  // This format has no solids the way it is written here.
+  const std::string file = testing::TempDir() + "kvn_repair_test.igs";
+  const KVNEntityHandle solid = Load(KVN_TEST_MODELS "/part_box.stp");
+  const auto parameters = Prepared<KVNRWParamsExportIgesData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToIgesFile(solid, &parameters, file.c_str()), KVN_SUCCESS);
+  kvn.KVNAsmModelFileDelete(solid);
+  const KVNEntityHandle model = Load(file.c_str());
+  std::remove(file.c_str());
+  EXPECT_EQ(VolumeOf(model), 0);
+  ASSERT_EQ(kvn.KVNAsmModelFileSew(&model, 0.01, &kSewing), KVN_SUCCESS);
+  EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
+  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, &kSewing), KVN_INVALID_DATA);
+  const KVNSewOptionsData wrong{8, 0};
+  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, &wrong), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(kvn.KVNAsmModelFileSew(nullptr, -1, nullptr), KVN_INVALID_ENTITY_NULL);
+  kvn.KVNAsmModelFileDelete(model);
+}
+
+TEST_F(RepairTest, SewnModelsBelongToTheCaller) {
+  const Handles bricks{Brick(), Brick()};
+  const KVNEntityHandle* const given = bricks.data();
+  KVNEntityHandle* sewn = nullptr;
+  uint32_t count = 0;
+  ASSERT_EQ(kvn.KVNSewBrep(&given, 2, 0, &kSewing, &sewn, &count), KVN_SUCCESS);
+  ASSERT_EQ(count, 2u);
+  for (KVNEntityHandle brick : bricks) kvn.KVNEntityDelete(brick);
+  for (uint32_t i = 0; i < count; ++i) {
+    EXPECT_TRUE(IsAlive(sewn[i]));
+    kvn.KVNEntityDelete(sewn[i]);
+  }
+  KVNAllocateFunction allocate = nullptr;
+  KVNReleaseFunction release = nullptr;
+  kvn.KVNDllGetMemoryFunctions(&allocate, &release);
+  release(sewn);
+  EXPECT_EQ(kvn.KVNSewBrep(&given, 0, 0, &kSewing, &sewn, &count), KVN_INVALID_DATA);
+  EXPECT_EQ(kvn.KVNSewBrep(nullptr, 1, 0, &kSewing, &sewn, &count), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNSewBrep(nullptr, 1, -1, &kSewing, &sewn, &count), KVN_INVALID_DATA);
+}
+
+TEST_F(RepairTest, TopologyKnowsItsOwners) {
+  const KVNEntityHandle brick = Brick(), other = Brick();
+  auto model = Prepared<KVNRiBrepModelData>();
+  kvn.KVNRiBrepModelGet(brick, &model);
+  uint32_t count = 0;
+  KVNEntityHandle* faces = nullptr;
+  ASSERT_EQ(kvn.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &faces), KVN_SUCCESS);
+
+  KVNTopoItemOwnersManager* manager = nullptr;
+  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
+  auto* const first = manager;
+  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
+  EXPECT_EQ(manager, first);
+  const auto owners_of = [&](KVNEntityHandle item) {
+    Handles owners;
+    KVNTopoItemOwner* owner = nullptr;
+    if (kvn.KVNTopoItemOwnersGet(manager, item, &owner) != KVN_SUCCESS) return owners;
+    for (; owner; owner = owner->m_pNext) owners.push_back(owner->m_pOwner);
+    return owners;
+  };
+  auto face = Prepared<KVNTopoFaceData>();
+  kvn.KVNTopoFaceGet(faces[0], &face);
+  auto loop = Prepared<KVNTopoLoopData>();
+  kvn.KVNTopoLoopGet(face.m_ppLoops[0], &loop);
+  auto coedge = Prepared<KVNTopoCoEdgeData>();
+  kvn.KVNTopoCoEdgeGet(loop.m_ppCoEdges[1], &coedge);
+  auto edge = Prepared<KVNTopoEdgeData>();
+  kvn.KVNTopoEdgeGet(coedge.m_pEdge, &edge);
+  EXPECT_EQ(owners_of(face.m_ppLoops[0]), Handles{faces[0]});
+  EXPECT_EQ(owners_of(loop.m_ppCoEdges[1]), Handles{face.m_ppLoops[0]});
+  EXPECT_THAT(owners_of(coedge.m_pEdge), testing::ElementsAre(loop.m_ppCoEdges[1], testing::_));
+  EXPECT_EQ(owners_of(edge.m_pStartVertex).size(), 3u);
+  const Handles shell = owners_of(faces[0]);
+  ASSERT_EQ(shell.size(), 1u);
+  const Handles connex = owners_of(shell[0]);
+  ASSERT_EQ(connex.size(), 1u);
+  KVNTopoItemOwner* owner = nullptr;
+  EXPECT_EQ(kvn.KVNTopoItemOwnersGet(manager, connex[0], &owner), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNTopoItemOwnersGet(nullptr, faces[0], &owner), KVN_INVALID_ENTITY_NULL);
+
+  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(other, &manager), KVN_SUCCESS);
+  EXPECT_EQ(owners_of(faces[0]), Handles());
+  EXPECT_EQ(kvn.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_SUCCESS);
+  EXPECT_EQ(manager, nullptr);
+  EXPECT_EQ(kvn.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_INVALID_ENTITY_NULL);
+
+  kvn.KVNTopoEdgeGet(nullptr, &edge), kvn.KVNTopoCoEdgeGet(nullptr, &coedge);
+  kvn.KVNTopoLoopGet(nullptr, &loop), kvn.KVNTopoFaceGet(nullptr, &face);
+  kvn.KVNTopoBrepDataGetFaces(nullptr, &count, &faces);
+  kvn.KVNRiBrepModelGet(nullptr, &model);
+  for (KVNEntityHandle item : {brick, other}) kvn.KVNEntityDelete(item);
+}
+
+}  // namespace
+}  // namespace kvn::test
