@@ -129,7 +129,7 @@ KVNResultCode KVNTopoBrepDataGet(KVNEntityHandle brep_data, KVNTopoBrepDataData*
   return Get<BrepData>(brep_data, data, [](const BrepData& body, auto& data) {
     CopyHandles(body.connexes(), data.m_ppConnexes, data.m_uiConnexSize);
     try {
-      if (const auto box = body.BoundingBox()) data.m_sBoundingBox = ToHost(*box);
+      if (const auto box = body.UnscaledBox()) data.m_sBoundingBox = ToHost(*box);
     } catch (const GeometryError&) {  // the topology can be read without
     }
   });

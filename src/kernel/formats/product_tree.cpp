@@ -32,7 +32,7 @@ using Use = ProductTree::Use;
 TopoDS_Shape ShapeOfItem(const RepresentationItem& item) {
   if (const auto* brep = As<BrepModel>(&item)) return brep->brep ? ShapeOf(*brep->brep) : TopoDS_Shape();
   if (const auto* curve = As<CurveItem>(&item))
-    return curve->body && curve->body->wire_edge ? TopoDS_Shape(ShapeOf(*curve->body->wire_edge)) : TopoDS_Shape();
+    return curve->body && curve->body->wire_edge ? TopoDS_Shape(ShapeOf(*curve->body)) : TopoDS_Shape();
   return {};
 }
 

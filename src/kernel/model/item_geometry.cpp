@@ -66,7 +66,7 @@ CurveItem::CurveItem(Ref<SingleWireBody> body) : body(std::move(body)) { DeferTe
 Ref<Tessellation> CurveItem::MakeTessellation(const MeshParameters& parameters) const {
   const WireEdge* const edge = body ? body->wire_edge.get() : nullptr;
   if (!edge || !edge->curve()) return nullptr;
-  return PolylineOf(*edge->curve(), edge->interval(), parameters);
+  return PolylineOf(*body->ScaledCurve(), edge->interval(), parameters);
 }
 
 bool IsUnboundedPlane(const BrepData& brep) {

@@ -275,11 +275,8 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);
   const std::vector<TopoDS_Face> faces = FacesOf(body);
-  for (uint32_t i = 0; i < faces.size(); ++i) {
-    // A body without a graph still has the surfaces, and so the parameters, of Open CASCADE.
-    const bool has_own_uv = parameters.keep_uv && body.HasGraph();
-    collector.Add(faces[i], has_own_uv ? ToOcct(*body.Faces()[i]->surface()).parameters.Inverse() : UvMap());
-  }
+  const std::shared_ptr<const ShapeMap> map = parameters.keep_uv ? MapOf(body) : nullptr;
+  for (uint32_t i = 0; i < faces.size(); ++i) collector.Add(faces[i], map ? map->ParametersOf(i).Inverse() : UvMap());
   collector.Finish();
   BRepTools::Clean(shape);  // the triangles live in the tessellation from now on
   DropShape(body);

@@ -263,18 +263,24 @@ bool KeepsAxes(const Matrix4x4& placement) {
   return true;
 }
 
+std::optional<Box> Scaled(std::optional<Box> box, double scale) {
+  return box ? Box{box->min * scale, box->max * scale} : box;
+}
+
 }  // namespace
 
-std::optional<Box> BrepData::BoundingBox() const try {
+std::optional<Box> BrepData::UnscaledBox() const try {
   if (given_box_) return given_box_;
   if (box_ && !BodyShape::HasChanged(*this, box_made_)) return box_;
   if (IsUnlimited(*this)) return {};
-  box_ = ExactBox::Of(ShapeOf(*this));
+  box_ = Scaled(ExactBox::Of(ShapeOf(*this)), 1 / Scale());
   box_made_ = BodyShape::last_change;
   return box_;
 } catch (const Standard_Failure& failure) {
   throw GeometryError(failure.GetMessageString());
 }
+
+std::optional<Box> BrepData::BoundingBox() const { return Scaled(UnscaledBox(), Scale()); }
 
 std::optional<Box> BrepData::BoundingBox(const Matrix4x4& placement) const try {
   const std::optional<Box> own = BoundingBox();

@@ -9,6 +9,7 @@ struct BodyShape {
   TopoDS_Shape shape;
   std::shared_ptr<const ShapeMap> map;  // null where it follows from the shape
   uint32_t made = 0;                    // the number of the last change that it knows of
+  double scale = 1;                     // of the body then
 
   static void Keep(BrepData& body, const TopoDS_Shape& shape);
   static const BodyShape& Of(const BrepData& body);

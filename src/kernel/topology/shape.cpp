@@ -174,10 +174,12 @@ TopoDS_Shape ShapeOf(const BrepData& body) { return BodyShape::Of(body).shape; }
 
 void DropShape(const BrepData& body) { BodyShape::Drop(body); }
 
-TopoDS_Edge ShapeOf(const WireEdge& wire_edge) {
-  const OcctCurve native = ToOcct(*wire_edge.curve());
-  const Interval range =
-      native.parameter(wire_edge.interval().IsEmpty() ? wire_edge.curve()->interval() : wire_edge.interval());
+TopoDS_Edge ShapeOf(const SingleWireBody& body) {
+  const WireEdge* const wire_edge = body.wire_edge.get();
+  if (!wire_edge || !wire_edge->curve()) throw GeometryError("a wire without a curve");
+  const Ref<Curve> curve = body.ScaledCurve();
+  const OcctCurve native = ToOcct(*curve);
+  const Interval range = native.parameter(wire_edge->interval().IsEmpty() ? curve->interval() : wire_edge->interval());
   BRepBuilderAPI_MakeEdge maker(native.curve, range.min, range.max);
   if (!maker.IsDone()) throw GeometryError("a curve makes no edge");
   return maker.Edge();
@@ -223,7 +225,7 @@ void BodyShape::Drop(const BrepData& body) {
 }
 
 const BodyShape& BodyShape::Of(const BrepData& body) {
-  if (!body.shape_ || !body.shape_->IsUpToDate(body)) {
+  if (!body.shape_ || body.shape_->scale != body.Scale() || !body.shape_->IsUpToDate(body)) {
     const bool is_sound = body.comes_from_shape_ && !HasChanged(body, 0);
     body.shape_ = std::make_unique<BodyShape>(MakeShape(body, is_sound));
   }

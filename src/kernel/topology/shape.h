@@ -13,6 +13,7 @@
 #include <memory>
 #include <vector>
 
+#include "kernel/geometry/surface.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
@@ -23,9 +24,9 @@ Ref<BrepData> FromShape(const TopoDS_Shape& shape);
 // The edges of a shape that bound no face.
 std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape);
 
-// Throw GeometryError when the geometry can't be had as a shape.
+// As they stand in their parts, scaled. Throw GeometryError when the geometry can't be had as a shape.
 TopoDS_Shape ShapeOf(const BrepData& body);
-TopoDS_Edge ShapeOf(const WireEdge& wire_edge);
+TopoDS_Edge ShapeOf(const SingleWireBody& body);
 
 // Gives back the memory of a shape that was made from the graph and can be made again.
 void DropShape(const BrepData& body);
@@ -36,6 +37,10 @@ std::optional<Box> RoughBoxOf(const BrepData& body);
 // Which item stands for which shape: number i + 1 here has position i in the body.
 struct ShapeMap {
   TopTools_IndexedMapOfShape faces, edges, vertices;
+  // From the parameters of the faces' surfaces to those of their shapes; none where they are the same.
+  std::vector<UvMap> parameters;
+
+  UvMap ParametersOf(size_t face) const { return face < parameters.size() ? parameters[face] : UvMap(); }
 };
 std::shared_ptr<const ShapeMap> MapOf(const BrepData& body);
 

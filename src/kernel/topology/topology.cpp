@@ -58,8 +58,19 @@ void Shell::Add(Face* face, Sense sense) {
   senses_.push_back(sense);
 }
 
+double Body::Scale() const {
+  const double scale = context ? context->scale : 1;
+  return scale > 0 && std::isfinite(scale) ? scale : 1;
+}
+
 WireEdge::WireEdge(Curve* curve, Interval interval) : curve_(curve), interval_(interval) {}
 WireEdge::~WireEdge() = default;
+
+Ref<Curve> SingleWireBody::ScaledCurve() const {
+  Curve* const curve = wire_edge ? wire_edge->curve() : nullptr;
+  const double scale = Scale();
+  return curve && scale != 1 ? Transformed(*curve, Matrix4x4(Placement(), {scale, scale, scale})) : Ref<Curve>(curve);
+}
 
 BrepData::BrepData() = default;
 BrepData::~BrepData() = default;

@@ -193,6 +193,10 @@ class Connex final : public Of<TopologyItem, Kind::Connex> {
 class Body : public Of<TopologyItem, Kind::Body> {
  public:
   Ref<TopologyContext> context;
+
+  // From the units of its curves, surfaces and points to those of its part. Everything else that is asked of a body -
+  // shape, mesh, box, mass - is in the units of the part.
+  double Scale() const;
 };
 
 // What the source modeller stored for itself; it travels with the body, and nobody here reads it.
@@ -237,8 +241,9 @@ class BrepData final : public Of<Body, Kind::BrepData> {
 
   // Computed unless somebody knew it. Nothing for a body without limits, like the whole of a plane.
   std::optional<Box> BoundingBox() const;
+  std::optional<Box> UnscaledBox() const;                            // in the units of its points
   std::optional<Box> BoundingBox(const Matrix4x4& placement) const;  // of the body that stands there, as exactly
-  void SetBoundingBox(const Box& box) { given_box_ = box; }
+  void SetBoundingBox(const Box& unscaled) { given_box_ = unscaled; }
   const std::optional<Box>& given_bounding_box() const { return given_box_; }
 
   std::optional<ParsedData> parsed_data;
@@ -287,6 +292,8 @@ class WireEdge final : public Of<TopologyItem, Kind::WireEdge> {
 class SingleWireBody final : public Of<Body, Kind::SingleWireBody> {
  public:
   Ref<WireEdge> wire_edge;
+
+  Ref<Curve> ScaledCurve() const;  // with the interval and parameter of its own; null for none
 };
 
 class WireBody final : public Of<Body, Kind::WireBody> {

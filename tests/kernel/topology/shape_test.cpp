@@ -227,7 +227,7 @@ TEST(ShapeTest, LooseEdgesAreBodiesOfTheirOwn) {
   EXPECT_EQ(Measures(ShapeOf(*FromShape(mixed))).edges, 24);
 
   ASSERT_EQ(wires.size(), 1u);
-  EXPECT_NEAR(Measures(ShapeOf(*wires[0]->wire_edge)).length, 7, 1e-9);
+  EXPECT_NEAR(Measures(ShapeOf(*wires[0])).length, 7, 1e-9);
 }
 
 }  // namespace

@@ -411,7 +411,7 @@ void WriteGeometry(Out& s, Out& extra) {
       }
       auto& brep = static_cast<BrepData&>(*body);
       // A body that is still a shape stays one: its graph is made for a moment only.
-      Ref<BrepData> graph = brep.HasGraph() ? nullptr : FromShape(ShapeOf(brep));
+      Ref<BrepData> graph = brep.HasGraph() || brep.Scale() != 1 ? nullptr : FromShape(ShapeOf(brep));
       if (!graph) graph = &brep;
       BodyWriter(s, faces).Write(*graph);
       for (const Face* face : faces) {
