@@ -6,6 +6,8 @@
 
 #include <Geom2d_Curve.hxx>
 #include <Geom_Curve.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
 
 #include "kernel/geometry/curve.h"
 
@@ -29,5 +31,16 @@ OcctCurve2d ToOcct2d(const Curve& curve, double tolerance = 1e-6);
 Ref<Curve> FromOcct(const opencascade::handle<Geom_Curve>& curve, Interval range);
 Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve);
 Ref<Curve> FromOcct(const opencascade::handle<Geom2d_Curve>& curve, Interval range);
+
+// Each knot of a spline once, with its multiplicity. A rounding step apart, two are one.
+struct DistinctKnots {
+  explicit DistinctKnots(const std::vector<double>& knots);
+  TColStd_Array1OfReal Values() const { return {values.front(), 1, static_cast<int>(values.size())}; }
+  TColStd_Array1OfInteger Multiplicities() const {
+    return {multiplicities.front(), 1, static_cast<int>(multiplicities.size())};
+  }
+  std::vector<double> values;
+  std::vector<int> multiplicities;
+};
 
 }  // namespace kvn::kernel

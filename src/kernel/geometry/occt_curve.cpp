@@ -62,8 +62,14 @@ Ref<Curve> Placed(Ref<T> curve, const gp_Ax2& position) {
   return curve;
 }
 
+// Open CASCADE's integrals go wrong where knots lie before the start of a spline or behind its end.
+void Clamp(Geom_BSplineCurve& spline) {
+  if (spline.Multiplicity(1) <= spline.Degree() || spline.Multiplicity(spline.NbKnots()) <= spline.Degree())
+    spline.Segment(spline.FirstParameter(), spline.LastParameter());
+}
+
 // A periodic spline opens at the start of the range.
-Handle(Geom_BSplineCurve) Opened(const Handle(Geom_BSplineCurve) & spline, Interval& range, double& shift) {
+Handle(Geom_BSplineCurve) Opened(const Handle(Geom_BSplineCurve)& spline, Interval& range, double& shift) {
   auto opened = Handle(Geom_BSplineCurve)::DownCast(spline->Copy());
   const double slack = Precision::PConfusion();
   if (range.min >= spline->FirstParameter() - slack && range.max <= spline->LastParameter() + slack) {
@@ -74,10 +80,11 @@ Handle(Geom_BSplineCurve) Opened(const Handle(Geom_BSplineCurve) & spline, Inter
     if (opened->IsPeriodic()) opened->SetNotPeriodic();
     shift = range.min - opened->FirstParameter();
   }
+  Clamp(*opened);
   return opened;
 }
 
-Ref<Curve> FromSpline(const Handle(Geom_BSplineCurve) & source, Interval& range) {
+Ref<Curve> FromSpline(const Handle(Geom_BSplineCurve)& source, Interval& range) {
   double shift = 0;
   const Handle(Geom_BSplineCurve) spline = source->IsPeriodic() ? Opened(source, range, shift) : source;
   auto curve = Make<CurveNurbs>();
@@ -93,7 +100,7 @@ Ref<Curve> FromSpline(const Handle(Geom_BSplineCurve) & source, Interval& range)
   return curve;
 }
 
-Ref<Curve> Definition(const Handle(Geom_Curve) & source, Interval& range, ParameterMap& map) {
+Ref<Curve> Definition(const Handle(Geom_Curve)& source, Interval& range, ParameterMap& map) {
   if (auto line = Handle(Geom_Line)::DownCast(source)) {
     auto curve = Make<CurveLine>();
     const Vec3 x = FromOcct(line->Position().Direction().XYZ());
@@ -152,20 +159,15 @@ Handle(Geom_BSplineCurve) Spline(const CurveNurbs& nurbs) {
   const int count = static_cast<int>(nurbs.control_points.size());
   TColgp_Array1OfPnt poles(1, count);
   for (int i = 0; i < count; ++i) poles(i + 1) = Point(nurbs.control_points[i]);
-  std::vector<double> distinct;
-  std::vector<int> multiplicities;
-  const auto is_new = [&](double knot) {  // a rounding step apart, two knots are one
-    return distinct.empty() || knot - distinct.back() > 4 * std::abs(knot) * std::numeric_limits<double>::epsilon();
-  };
-  for (double knot : nurbs.knots) {
-    if (is_new(knot)) distinct.push_back(knot), multiplicities.push_back(0);
-    ++multiplicities.back();
-  }
-  const TColStd_Array1OfReal knots(distinct.front(), 1, static_cast<int>(distinct.size()));
-  const TColStd_Array1OfInteger repeats(multiplicities.front(), 1, static_cast<int>(distinct.size()));
-  if (nurbs.weights.empty()) return new Geom_BSplineCurve(poles, knots, repeats, nurbs.degree);
-  return new Geom_BSplineCurve(poles, TColStd_Array1OfReal(nurbs.weights.front(), 1, count), knots, repeats,
-                               nurbs.degree);
+  const DistinctKnots distinct(nurbs.knots);
+  const TColStd_Array1OfReal knots = distinct.Values();
+  const TColStd_Array1OfInteger repeats = distinct.Multiplicities();
+  const Handle(Geom_BSplineCurve) spline =
+      nurbs.weights.empty() ? new Geom_BSplineCurve(poles, knots, repeats, nurbs.degree)
+                            : new Geom_BSplineCurve(poles, TColStd_Array1OfReal(nurbs.weights.front(), 1, count), knots,
+                                                    repeats, nurbs.degree);
+  Clamp(*spline);
+  return spline;
 }
 
 Handle(Geom_BSplineCurve) Spline(const CurvePolyline& polyline) {
@@ -206,7 +208,7 @@ OcctCurve Native(const Curve& curve) {
   return {};
 }
 
-Handle(Geom2d_Curve) Flat(const Handle(Geom_Curve) & source) {
+Handle(Geom2d_Curve) Flat(const Handle(Geom_Curve)& source) {
   const auto point = [](const gp_Pnt& p) { return gp_Pnt2d(p.X(), p.Y()); };
   const auto direction = [](const gp_Dir& d) { return gp_Dir2d(d.X(), d.Y()); };
   const auto axes = [&](const gp_Ax2& a) {
@@ -237,7 +239,7 @@ Handle(Geom2d_Curve) Flat(const Handle(Geom_Curve) & source) {
 
 }  // namespace
 
-Ref<Curve> FromOcct(const Handle(Geom_Curve) & source, Interval range) {
+Ref<Curve> FromOcct(const Handle(Geom_Curve)& source, Interval range) {
   if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(source)) return FromOcct(trimmed->BasisCurve(), range);
   return Guarded([&] {
     ParameterMap map;
@@ -249,17 +251,27 @@ Ref<Curve> FromOcct(const Handle(Geom_Curve) & source, Interval range) {
   });
 }
 
-Ref<Curve> FromOcct(const Handle(Geom2d_Curve) & source) {
+Ref<Curve> FromOcct(const Handle(Geom2d_Curve)& source) {
   return FromOcct(source, {source->FirstParameter(), source->LastParameter()});
 }
 
-Ref<Curve> FromOcct(const Handle(Geom2d_Curve) & source, Interval range) {
+Ref<Curve> FromOcct(const Handle(Geom2d_Curve)& source, Interval range) {
   return Guarded([&] {
     Ref<Curve> curve = FromOcct(GeomLib::To3d(gp_Ax2(), source), range);
     for (Curve* c = curve.get(); c; c = Is<CurveOffset>(c) ? static_cast<CurveOffset*>(c)->base.get() : nullptr)
       c->is_2d = true;
     return curve;
   });
+}
+
+DistinctKnots::DistinctKnots(const std::vector<double>& knots) {
+  for (double knot : knots) {
+    if (values.empty() || knot - values.back() > 4 * std::abs(knot) * std::numeric_limits<double>::epsilon()) {
+      values.push_back(knot);
+      multiplicities.push_back(0);
+    }
+    ++multiplicities.back();
+  }
 }
 
 OcctCurve ToOcct(const Curve& curve, double tolerance) {

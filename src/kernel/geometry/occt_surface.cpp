@@ -67,6 +67,16 @@ std::vector<double> KnotsOf(const TColStd_Array1OfReal& knots, double shift) {
   return result;
 }
 
+// As for curves: no knots outside.
+void Clamp(Geom_BSplineSurface& spline) {
+  const int u = spline.UDegree(), v = spline.VDegree();
+  if (spline.UMultiplicity(1) > u && spline.UMultiplicity(spline.NbUKnots()) > u && spline.VMultiplicity(1) > v &&
+      spline.VMultiplicity(spline.NbVKnots()) > v)
+    return;
+  const Domain all = BoundsOf(spline);
+  spline.Segment(all.u.min, all.u.max, all.v.min, all.v.max);
+}
+
 Ref<SurfaceNurbs> FromSpline(const handle<Geom_BSplineSurface>& source, const Domain& domain) {
   handle<Geom_BSplineSurface> spline = source;
   Vec2 shift;
@@ -81,6 +91,7 @@ Ref<SurfaceNurbs> FromSpline(const handle<Geom_BSplineSurface>& source, const Do
     }
     if (spline->IsUPeriodic()) spline->SetUNotPeriodic();
     if (spline->IsVPeriodic()) spline->SetVNotPeriodic();
+    Clamp(*spline);
   }
   auto nurbs = Make<SurfaceNurbs>();
   nurbs->u_degree = spline->UDegree();
@@ -195,23 +206,11 @@ handle<Geom_BSplineSurface> Spline(const SurfaceNurbs& nurbs) {
       weights(i + 1, j + 1) = nurbs.weights.empty() ? 1 : nurbs.weights[at];
     }
   }
-  struct Knots {
-    explicit Knots(const std::vector<double>& knots) {
-      for (double knot : knots) {
-        if (values.empty() || knot > values.back()) values.push_back(knot), multiplicities.push_back(0);
-        ++multiplicities.back();
-      }
-    }
-    int size() const { return static_cast<int>(values.size()); }
-    std::vector<double> values;
-    std::vector<int> multiplicities;
-  };
-  const Knots u(nurbs.u_knots), v(nurbs.v_knots);
-  return new Geom_BSplineSurface(poles, weights, TColStd_Array1OfReal(u.values.front(), 1, u.size()),
-                                 TColStd_Array1OfReal(v.values.front(), 1, v.size()),
-                                 TColStd_Array1OfInteger(u.multiplicities.front(), 1, u.size()),
-                                 TColStd_Array1OfInteger(v.multiplicities.front(), 1, v.size()), nurbs.u_degree,
-                                 nurbs.v_degree);
+  const DistinctKnots u(nurbs.u_knots), v(nurbs.v_knots);
+  const handle<Geom_BSplineSurface> spline = new Geom_BSplineSurface(
+      poles, weights, u.Values(), v.Values(), u.Multiplicities(), v.Multiplicities(), nurbs.u_degree, nurbs.v_degree);
+  Clamp(*spline);
+  return spline;
 }
 
 // The whole definition in its frame; the map leads from the definition's parameters. No surface when there is no such

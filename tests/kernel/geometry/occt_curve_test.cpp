@@ -78,9 +78,27 @@ TEST(OcctCurveTest, CurvesComeBackPointForPoint) {
   }
 }
 
+// Integrals go wrong by what lies beyond.
+TEST(OcctCurveTest, SplinesHaveNoKnotsBeyondTheirEnds) {
+  CurveNurbs uniform;
+  uniform.degree = 3;
+  for (int i = 0; i < 8; ++i) uniform.control_points.push_back({1. * i, i % 2 ? 1. : 0., 0});
+  for (int i = 0; i < 12; ++i) uniform.knots.push_back(i);
+  uniform.TrimToDefinition();
+  const OcctCurve out = ToOcct(uniform);
+  EXPECT_EQ(Handle(Geom_BSplineCurve)::DownCast(out.curve)->Multiplicity(1), 4);
+  for (double t : {3., 4.5, 8.}) EXPECT_LT(Distance(uniform.Point(t), out.curve->Value(t)), 1e-12);
+
+  const auto periodic = GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp_Ax2(), 1));
+  const Ref<Curve> in = FromOcct(periodic, {0, periodic->LastParameter()});
+  const std::vector<double>& knots = As<CurveNurbs>(in.get())->knots;
+  EXPECT_EQ(knots.front(), 0);
+  EXPECT_EQ(knots.back(), periodic->LastParameter());
+}
+
 TEST(OcctCurveTest, FlatCurvesKeepTheirSide) {
   const Handle(Geom2d_Curve) clockwise = new Geom2d_Circle(gp_Ax2d({1, 2}, {0, 1}), 3, false);
-  for (const Handle(Geom2d_Curve) & occt : {clockwise, Handle(Geom2d_Curve)(new Geom2d_OffsetCurve(clockwise, 1))}) {
+  for (const Handle(Geom2d_Curve)& occt : {clockwise, Handle(Geom2d_Curve)(new Geom2d_OffsetCurve(clockwise, 1))}) {
     const Ref<Curve> curve = FromOcct(occt);
     EXPECT_TRUE(curve->is_2d);
     const OcctCurve2d back = ToOcct2d(*curve);

@@ -92,6 +92,17 @@ TEST(OcctSurface, OpensPeriodicSplinesWhereTheFaceIs) {
   }
 }
 
+// Far out, the knots of a thin strip can't be told apart.
+TEST(OcctSurface, WhatOpenCascadeRefusesIsAnError) {
+  SurfaceCylinder flattened;
+  flattened.radius = 1;
+  flattened.set_frame({{}, {1, 2, 1}});
+  flattened.Trim({{0, 1}, {0, 1}});
+  EXPECT_TRUE(ToOcct(flattened).surface);
+  flattened.Trim({{1e9, 1e9 + 2e-7}, {0, 1}});
+  EXPECT_THROW(ToOcct(flattened), GeometryError);
+}
+
 TEST(OcctSurface, EveryKindGoesOut) {
   for (const Ref<Surface>& surface : SampleSurfaces()) {
     SCOPED_TRACE(InfoOf(surface->kind()).name);
