@@ -4,10 +4,14 @@
 // product's name, attributes and part, and all nodes that use it share it. A product that none uses is a root.
 #pragma once
 
-#include "kernel/formats/step/products.h"
+#include "kernel/formats/module.h"
+#include "kernel/formats/step/step_assembly.h"
+#include "kernel/formats/step/step_bodies.h"
 
 namespace kvn::kernel {
 
-void BuildAssembly(const StepFile& file, const StepProducts& products, const LoadOptions& options, ModelFile& model);
+// The bodies of the products are made already.
+void BuildAssembly(const StepText& text, const StepAssembly& assembly, StepBodies& bodies, const LoadOptions& options,
+                   ModelFile& model);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,32 @@
+// What a STEP file says about the looks and names of shapes, as notes on the shapes that were made of it.
+#pragma once
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/load_options.h"
+#include "kernel/formats/shape_items.h"
+#include "kernel/formats/step/step_assembly.h"
+#include "kernel/formats/step/step_bodies.h"
+
+namespace kvn::kernel {
+
+struct StepNotes {
+  // A component deep in the assembly that looks different in one place only: the uses that lead to it, the last first.
+  struct Place {
+    std::vector<int> uses;
+    Look look;
+  };
+
+  ShapeNotes shapes;
+  std::unordered_map<int, Look> uses;                  // of products in assemblies
+  std::unordered_map<int, std::vector<Place>> places;  // by last use
+  std::map<std::string, uint16_t> layers;
+};
+
+// The bodies are those that were made already.
+StepNotes ReadNotes(const StepText& text, const StepAssembly& assembly, const StepBodies& bodies,
+                    const StepOptions& options);
+
+}  // namespace kvn::kernel
