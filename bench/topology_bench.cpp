@@ -1,5 +1,8 @@
 // What a body costs, in time and memory: its graph beside its shape. A body read from a STEP file is measured, as file
 // readers bring other curves than modelling does.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+#include <unistd.h>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
@@ -11,9 +14,6 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
-#include <benchmark/benchmark.h>
-#include <malloc.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>

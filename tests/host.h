@@ -16,11 +16,7 @@
 
 namespace kvn::test {
 
-inline const KVNInterface kvn = [] {
-  KVNInterface functions;
-  KVNLoadInterface(&functions, KVNGetProcAddress, KVN_PLAIN);
-  return functions;
-}();
+extern const KVNInterface kvn;
 
 class HostTest : public testing::Test {
  protected:

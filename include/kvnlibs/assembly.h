@@ -116,17 +116,17 @@ typedef struct KVNAsmProductOccurrenceData {
 KVN_ASSERT_SIZE(KVNAsmProductOccurrenceData, 264);
 
 KVNResultCode KVNAsmProductOccurrenceGet(KVNEntityHandle occurrence, KVNAsmProductOccurrenceData* data);
-/* A child, prototype or external data that leads back to the occurrence is refused with KVN_INVALID_DATA, here and in all
-   functions below. When Create fails, everything that the structure names stays as it was. */
+/* A child, prototype or external data that leads back to the occurrence is refused with KVN_INVALID_DATA, here and in
+   all functions below. When Create fails, everything that the structure names stays as it was. */
 KVNResultCode KVNAsmProductOccurrenceCreate(const KVNAsmProductOccurrenceData* data, KVNEntityHandle* occurrence);
-/* Replaces lists, records, filter and location; a null part definition, prototype or external data keeps the present one,
-   and a null prototype marks the present one as removed in its graphics. A translation follows a changed unit. */
+/* Replaces lists, records, filter and location; a null part definition, prototype or external data keeps the present
+   one, and a null prototype marks the present one as removed in its graphics. A translation follows a changed unit. */
 KVNResultCode KVNAsmProductOccurrenceEdit(const KVNAsmProductOccurrenceData* data, KVNEntityHandle occurrence);
 /* A free-standing copy of the occurrence with everything below it. */
 KVNResultCode KVNAsmProductOccurrenceDeepCopy(KVNEntityHandle occurrence, KVNEntityHandle* copy);
 KVNResultCode KVNAsmProductOccurrenceGetFather(KVNEntityHandle occurrence, KVNEntityHandle* father);
-/* Drops the content that was loaded for the occurrence and keeps its place in the tree. Answers KVN_ERROR where the format
-   it came from can't load it again. */
+/* Drops the content that was loaded for the occurrence and keeps its place in the tree. Answers KVN_ERROR where the
+   format it came from can't load it again. */
 KVNResultCode KVNAsmProductOccurrenceUnload(KVNEntityHandle occurrence);
 
 /* Texts: a null occurrence releases the text. Where there is none, the pointer stays as it was. */
@@ -141,7 +141,8 @@ typedef struct KVNAsmLayerData {
 } KVNAsmLayerData;
 
 /* A null occurrence releases the layers. */
-KVNResultCode KVNAsmProductOccurrenceGetLayerList(KVNEntityHandle occurrence, uint32_t* count, KVNAsmLayerData** layers);
+KVNResultCode KVNAsmProductOccurrenceGetLayerList(KVNEntityHandle occurrence, uint32_t* count,
+                                                  KVNAsmLayerData** layers);
 
 KVNResultCode KVNAsmProductOccurrenceInsertProductOccurrence(KVNEntityHandle occurrence, KVNEntityHandle child);
 KVNResultCode KVNAsmProductOccurrenceInsertProductPrototype(KVNEntityHandle occurrence, KVNEntityHandle prototype);

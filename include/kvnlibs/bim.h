@@ -12,7 +12,7 @@ typedef struct KVNBIMRootData {
   char* m_pcGlobalId;
   char* m_pcName;
   char* m_pcDescription;
-  char* m_pcTypeName; /* "IfcWall" */
+  char* m_pcTypeName;        /* "IfcWall" */
   KVNEntityHandle m_pEntity; /* the product occurrence that shows it, or null */
 } KVNBIMRootData;
 KVN_ASSERT_SIZE(KVNBIMRootData, 48);

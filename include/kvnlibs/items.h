@@ -48,7 +48,8 @@ KVNResultCode KVNRiBrepModelCreate(const KVNRiBrepModelData* data, KVNEntityHand
 KVNResultCode KVNRiBrepModelEdit(const KVNRiBrepModelData* data, KVNEntityHandle item);
 
 /* A block of the source modeller's own data that travels with the geometry: uint32_t code, 4 unused bytes, uint64_t
-   number of payload bytes, double value, payload. Size is that of the whole block; the library allocator releases it. */
+   number of payload bytes, double value, payload. Size is that of the whole block; the library allocator
+   releases it. */
 KVNResultCode KVNRiGetParsedData(KVNEntityHandle item, uint32_t* size, uint8_t** block);
 KVNResultCode KVNRiSetParsedData(KVNEntityHandle item, uint32_t size, const uint8_t* block);
 

@@ -201,9 +201,9 @@ KVNResultCode KVNPDF3DViewListBindToTable(KVNPDFWidget view_list, KVNPDFDataTabl
 KVNResultCode KVNPDF3DViewCarouselBindToTable(KVNPDFWidget carousel, KVNPDFDataTable table);
 
 enum KVNPDFBehaviour {
-  kKVNPDFBehaviourFilter = 0,         /* shows only the rows that the choice is about */
-  kKVNPDFBehaviourHighlight = 1,      /* marks them */
-  kKVNPDFBehaviourSelect = 2,         /* chooses the first of them, to which others react in turn */
+  kKVNPDFBehaviourFilter = 0,    /* shows only the rows that the choice is about */
+  kKVNPDFBehaviourHighlight = 1, /* marks them */
+  kKVNPDFBehaviourSelect = 2,    /* chooses the first of them, to which others react in turn */
   kKVNPDFBehaviourFilterAndSelect = 3
 };
 /* What a choice in the source does to the target; a null source is any. */

@@ -117,8 +117,8 @@ KVNResultCode KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(const KVNPDFAnnot
 /* Keeps the whole model between the near and far planes of the camera. */
 KVNResultCode KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(const KVNPDFAnnotItem* annotation);
 
-/* Notes on the markups and views of a model which nodes and faces of its 3D scene they are about, and writes the scripts
-   that show it into a file, if there is one. KVN_ERROR when they are about nothing. The helper may be null. */
+/* Notes on the markups and views of a model which nodes and faces of its 3D scene they are about, and writes the
+   scripts that show it into a file, if there is one. KVN_ERROR when they are about nothing. The helper may be null. */
 KVNResultCode KVNPMIHighlight(const KVNRWParamsPrcWriteHelper* helper, KVNEntityHandle model_file, bool with_menu,
                               bool with_transparency, bool cross_highlights, bool with_semantics, bool with_edges,
                               const char* file);

@@ -25,7 +25,7 @@ typedef struct KVNPDFTableCellStyleData {
   const char* m_pcFontName;
   const KVNPDFRgbColorData* m_pTextColor;
   const KVNPDFRgbColorData* m_pBorderColor;
-  int32_t m_iBorderWidth; /* -1: left open */
+  int32_t m_iBorderWidth;                                                   /* -1: left open */
   int32_t m_iBottomPadding, m_iLeftPadding, m_iRightPadding, m_iTopPadding; /* below 0: left open */
   const KVNPDFRgbColorData* m_pBackgroundColor;
   uint32_t m_eHorizontalAlignment; /* 0 left open, 1 left, 2 centred, 3 right */

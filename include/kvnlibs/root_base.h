@@ -49,8 +49,8 @@ typedef struct KVNMiscSingleAttributeData {
   uint16_t m_usDataSize;
   uint8_t m_bTitleIsInt; /* m_pcTitle points to a uint32_t, the code of a well-known title; Get gives texts only */
   char* m_pcTitle;
-  uint32_t m_eType; /* KVNAttributeValueType */
-  void* m_pData;    /* the value: see the type */
+  uint32_t m_eType;  /* KVNAttributeValueType */
+  void* m_pData;     /* the value: see the type */
   uint16_t m_usUnit; /* of a real value: an index for KVNGlobalGetUnit, 65535 for none */
 } KVNMiscSingleAttributeData;
 KVN_ASSERT_SIZE(KVNMiscSingleAttributeData, 40);

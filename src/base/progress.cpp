@@ -7,7 +7,8 @@ namespace {
 
 ProgressSink progress_sink;
 
-template <class... Args> void Tell(void (*function)(Args...), std::type_identity_t<Args>... args) {
+template <class... Args>
+void Tell(void (*function)(Args...), std::type_identity_t<Args>... args) {
   if (function) function(args...);
 }
 

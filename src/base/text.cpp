@@ -99,10 +99,14 @@ std::optional<std::string> Convert(std::string_view bytes, const std::string& fr
 
 std::string CodePageName(int code_page) {
   switch (code_page) {
-    case 28591: return "ISO-8859-1";
-    case 65001: return "UTF-8";
-    case 1200: return "UTF-16LE";
-    default: return "CP" + std::to_string(code_page);
+    case 28591:
+      return "ISO-8859-1";
+    case 65001:
+      return "UTF-8";
+    case 1200:
+      return "UTF-16LE";
+    default:
+      return "CP" + std::to_string(code_page);
   }
 }
 

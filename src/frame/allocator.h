@@ -1,4 +1,5 @@
-// Memory for the host: everything that leaves in a data structure comes from here, so that the host's own functions fit.
+// Memory for the host: everything that leaves in a data structure comes from here, so that the host's own functions
+// fit.
 #pragma once
 
 #include <cstddef>

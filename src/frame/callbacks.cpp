@@ -39,7 +39,8 @@ void ReportToHost(Severity severity, const char* source, const char* text) {
   }
 }
 
-template <class T> void Answer(T* output, T value) {
+template <class T>
+void Answer(T* output, T value) {
   if (output) *output = value;
 }
 

@@ -15,10 +15,12 @@
 
 namespace kvn {
 
-template <> inline constexpr std::tuple kEmbedded<KVNDomainData>{&KVNDomainData::m_sMin, &KVNDomainData::m_sMax};
-template <> inline constexpr std::tuple kEmbedded<KVNBoundingBoxData>{&KVNBoundingBoxData::m_sMin,
-                                                                      &KVNBoundingBoxData::m_sMax};
-template <> inline constexpr std::tuple kEmbedded<KVNMiscCartesianTransformationData>{
+template <>
+inline constexpr std::tuple kEmbedded<KVNDomainData>{&KVNDomainData::m_sMin, &KVNDomainData::m_sMax};
+template <>
+inline constexpr std::tuple kEmbedded<KVNBoundingBoxData>{&KVNBoundingBoxData::m_sMin, &KVNBoundingBoxData::m_sMax};
+template <>
+inline constexpr std::tuple kEmbedded<KVNMiscCartesianTransformationData>{
     &KVNMiscCartesianTransformationData::m_sOrigin, &KVNMiscCartesianTransformationData::m_sXAxis,
     &KVNMiscCartesianTransformationData::m_sYAxis, &KVNMiscCartesianTransformationData::m_sScale};
 
@@ -30,7 +32,9 @@ inline KVNIntervalData ToHost(kernel::Interval i) { return {sizeof(KVNIntervalDa
 inline KVNDomainData ToHost(const kernel::Domain& d) {
   return {sizeof(KVNDomainData), ToHost(kernel::Vec2{d.u.min, d.v.min}), ToHost(kernel::Vec2{d.u.max, d.v.max})};
 }
-inline KVNBoundingBoxData ToHost(const kernel::Box& b) { return {sizeof(KVNBoundingBoxData), ToHost(b.min), ToHost(b.max)}; }
+inline KVNBoundingBoxData ToHost(const kernel::Box& b) {
+  return {sizeof(KVNBoundingBoxData), ToHost(b.min), ToHost(b.max)};
+}
 
 inline kernel::Vec3 FromHost(const KVNVector3dData& v) { return {v.m_dX, v.m_dY, v.m_dZ}; }
 inline kernel::Vec2 FromHost(const KVNVector2dData& v) { return {v.m_dX, v.m_dY}; }
@@ -41,15 +45,16 @@ inline kernel::Domain FromHost(const KVNDomainData& d) {
 inline kernel::Box FromHost(const KVNBoundingBoxData& b) { return {FromHost(b.m_sMin), FromHost(b.m_sMax)}; }
 
 KVNMiscCartesianTransformationData ToHost(const kernel::Frame& frame);  // with its behaviour bits
-// A structure without origin, axes and behaviour stands for the identity. Axes that aren't orthogonal and of unit length
-// are refused.
+// A structure without origin, axes and behaviour stands for the identity. Axes that aren't orthogonal and of unit
+// length are refused.
 kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data);
 // The same for transformations that stand on their own, where the mirror bit decides whether they mirror.
 kernel::Frame TransformationFromHost(const KVNMiscCartesianTransformationData& data);
 
 // --- memory for the host; each throws std::bad_alloc when there is none
 
-template <class T> T* AllocateArray(size_t count) {
+template <class T>
+T* AllocateArray(size_t count) {
   if (count == 0) return nullptr;
   auto* array = static_cast<T*>(AllocateZeroed(count * sizeof(T)));
   if (!array) throw std::bad_alloc();
@@ -72,15 +77,18 @@ void CopyArray(const Range& range, T*& array, Count& count, Convert&& convert) {
   std::transform(std::begin(range), std::end(range), array, convert);
 }
 // Plain values; nothing can fail on the way, so that the compiler may copy many at once.
-template <class Range, class T, class Count> void CopyArray(const Range& range, T*& array, Count& count) {
+template <class Range, class T, class Count>
+void CopyArray(const Range& range, T*& array, Count& count) {
   array = AllocateArray<T>(std::size(range));
   std::transform(std::begin(range), std::end(range), array, [](auto element) { return static_cast<T>(element); });
   count = static_cast<Count>(std::size(range));
 }
-template <class Range, class Count> void CopyHandles(const Range& range, KVNEntityHandle*& array, Count& count) {
+template <class Range, class Count>
+void CopyHandles(const Range& range, KVNEntityHandle*& array, Count& count) {
   CopyArray(range, array, count, [](const auto& object) { return HandleOf(object); });
 }
-template <class Range, class Count> void CopyTexts(const Range& range, char**& array, Count& count) {
+template <class Range, class Count>
+void CopyTexts(const Range& range, char**& array, Count& count) {
   CopyArray(range, array, count, [](const auto& text) { return CopyText(text); });
 }
 
@@ -119,7 +127,8 @@ std::vector<T*> ObjectsOf(const KVNEntityHandle* array, Count count, KVNResultCo
 }
 
 // The same, leaving null handles out.
-template <class T, class Count> std::vector<T*> PresentObjectsOf(const KVNEntityHandle* array, Count count) {
+template <class T, class Count>
+std::vector<T*> PresentObjectsOf(const KVNEntityHandle* array, Count count) {
   std::vector<T*> objects;
   for (KVNEntityHandle handle : ArrayOf(array, count))
     if (handle) objects.push_back(&Need<T>(handle));
@@ -127,7 +136,8 @@ template <class T, class Count> std::vector<T*> PresentObjectsOf(const KVNEntity
 }
 
 // For a container that takes them, once nothing can be refused any more.
-template <class T> std::vector<kernel::Ref<T>> RefsTo(const std::vector<T*>& objects) {
+template <class T>
+std::vector<kernel::Ref<T>> RefsTo(const std::vector<T*>& objects) {
   return {objects.begin(), objects.end()};
 }
 

@@ -24,7 +24,8 @@ struct Refused {
   KVNResultCode code;
 };
 
-template <class Body> KVNResultCode RunGuarded(Body&& body) noexcept {
+template <class Body>
+KVNResultCode RunGuarded(Body&& body) noexcept {
   try {
     if constexpr (std::is_void_v<decltype(body())>) {
       body();
@@ -42,7 +43,8 @@ template <class Body> KVNResultCode RunGuarded(Body&& body) noexcept {
 }
 
 // Runs the body of an interface function; it returns a result code, or nothing for success.
-template <class Body> KVNResultCode Enter(Body&& body) noexcept {
+template <class Body>
+KVNResultCode Enter(Body&& body) noexcept {
   return IsLibraryInitialized() ? RunGuarded(body) : KVN_INITIALIZE_NOT_CALLED;
 }
 
@@ -50,13 +52,15 @@ inline void Require(bool condition, KVNResultCode otherwise) {
   if (!condition) throw Refused{otherwise};
 }
 
-template <class D> void CheckData(const D* data) {
+template <class D>
+void CheckData(const D* data) {
   Require(data, KVN_INVALID_DATA_STRUCT_NULL);
   Require(SizesMatch(*data), KVN_INVALID_DATA_STRUCT_SIZE);
 }
 
-template <class T> T& Need(KVNEntityHandle handle, KVNResultCode when_null = KVN_INVALID_ENTITY_NULL,
-                           KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
+template <class T>
+T& Need(KVNEntityHandle handle, KVNResultCode when_null = KVN_INVALID_ENTITY_NULL,
+        KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
   Require(handle, when_null);
   T* const object = Find<T>(handle);
   Require(object, when_other);
@@ -64,7 +68,8 @@ template <class T> T& Need(KVNEntityHandle handle, KVNResultCode when_null = KVN
 }
 
 // For members that may be null.
-template <class T> T* NeedOrNull(KVNEntityHandle handle, KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
+template <class T>
+T* NeedOrNull(KVNEntityHandle handle, KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
   return handle ? &Need<T>(handle, KVN_INVALID_ENTITY_NULL, when_other) : nullptr;
 }
 

@@ -21,25 +21,30 @@
 namespace kvn {
 
 // A field copies out in Get. In Create all fields Check first and Put afterwards, when nothing can be refused any more.
-// Fields that allocate memory for the host, or whose members are structures with a size of their own, name these members.
+// Fields that allocate memory for the host, or whose members are structures with a size of their own, name these
+// members.
 struct Unchecked {
-  template <class D> void Check(const D&) const {}
+  template <class D>
+  void Check(const D&) const {}
 };
 
 namespace detail {
 
-template <class Field> constexpr auto AllocatedBy(const Field& field) {
+template <class Field>
+constexpr auto AllocatedBy(const Field& field) {
   if constexpr (requires { field.Allocated(); }) return field.Allocated();
   else return std::tuple{};
 }
-template <class Field> constexpr auto EmbeddedBy(const Field& field) {
+template <class Field>
+constexpr auto EmbeddedBy(const Field& field) {
   if constexpr (requires { field.Embedded(); }) return field.Embedded();
   else return std::tuple{};
 }
 
 }  // namespace detail
 
-template <class D, class K, class A, class B> struct Value : Unchecked {
+template <class D, class K, class A, class B>
+struct Value : Unchecked {
   constexpr Value(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
   A D::*data;
   B K::*kernel;
@@ -48,7 +53,8 @@ template <class D, class K, class A, class B> struct Value : Unchecked {
 };
 
 // A flag that only the value 1 raises; for a Value any value but 0 does.
-template <class D, class K> struct ExactFlag : Unchecked {
+template <class D, class K>
+struct ExactFlag : Unchecked {
   constexpr ExactFlag(uint8_t D::*data, bool K::*kernel) : data(data), kernel(kernel) {}
   uint8_t D::*data;
   bool K::*kernel;
@@ -57,7 +63,8 @@ template <class D, class K> struct ExactFlag : Unchecked {
 };
 
 // An empty text reaches the host as null.
-template <class D, class K> struct Text : Unchecked {
+template <class D, class K>
+struct Text : Unchecked {
   constexpr Text(char* D::*data, std::string K::*kernel) : data(data), kernel(kernel) {}
   char* D::*data;
   std::string K::*kernel;
@@ -67,7 +74,8 @@ template <class D, class K> struct Text : Unchecked {
 };
 
 // Vectors, intervals, domains, boxes: whatever ToHost and FromHost know.
-template <class D, class K, class A, class B> struct Geometry : Unchecked {
+template <class D, class K, class A, class B>
+struct Geometry : Unchecked {
   constexpr Geometry(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
   A D::*data;
   B K::*kernel;
@@ -79,7 +87,8 @@ template <class D, class K, class A, class B> struct Geometry : Unchecked {
 // Members that a structure numbers and the kernel keeps as one array: codes, values, texts or vectors.
 //
 //   Numbered{&Balloon::texts, &KVNMarkupBalloonData::m_pcText1, &KVNMarkupBalloonData::m_pcText2}
-template <class D, class K, class A, class B, size_t N> struct Numbered : Unchecked {
+template <class D, class K, class A, class B, size_t N>
+struct Numbered : Unchecked {
   template <class... Members>
   constexpr Numbered(std::array<B, N> K::*kernel, A D::*first, Members... others)
       : kernel(kernel), members{first, others...} {
@@ -116,7 +125,8 @@ template <class D, class K, class A, class B, size_t N, class... Members>
 Numbered(std::array<B, N> K::*, A D::*, Members...) -> Numbered<D, K, A, B, N>;
 
 // An array of plain values.
-template <class D, class K, class Count, class A, class B> struct Values {
+template <class D, class K, class Count, class A, class B>
+struct Values {
   constexpr Values(Count D::*count, A* D::*array, std::vector<B> K::*kernel)
       : count(count), array(array), kernel(kernel) {}
   Count D::*count;
@@ -129,7 +139,8 @@ template <class D, class K, class Count, class A, class B> struct Values {
 };
 
 // An array of structures that ToHost and FromHost know.
-template <class D, class K, class Count, class A, class B> struct Geometries {
+template <class D, class K, class Count, class A, class B>
+struct Geometries {
   constexpr Geometries(Count D::*count, A* D::*array, std::vector<B> K::*kernel)
       : count(count), array(array), kernel(kernel) {}
   Count D::*count;
@@ -145,7 +156,8 @@ template <class D, class K, class Count, class A, class B> struct Geometries {
   }
 };
 
-template <class D, class K, class Count> struct Texts {
+template <class D, class K, class Count>
+struct Texts {
   constexpr Texts(Count D::*count, char** D::*array, std::vector<std::string> K::*kernel)
       : count(count), array(array), kernel(kernel) {}
   Count D::*count;
@@ -160,7 +172,8 @@ template <class D, class K, class Count> struct Texts {
 };
 
 // One object, or null. Holder is Ref, Owned or Weak.
-template <class D, class K, class T, template <class> class Holder> struct Link {
+template <class D, class K, class T, template <class> class Holder>
+struct Link {
   constexpr Link(KVNEntityHandle D::*data, Holder<T> K::*kernel) : data(data), kernel(kernel) {}
   KVNEntityHandle D::*data;
   Holder<T> K::*kernel;
@@ -176,7 +189,8 @@ template <class D, class K, class T, template <class> class Holder> struct Link 
   }
 };
 
-template <class D, class K, class Count, class T> struct Links {
+template <class D, class K, class Count, class T>
+struct Links {
   constexpr Links(Count D::*count, KVNEntityHandle* D::*array, std::vector<kernel::Ref<T>> K::*kernel)
       : count(count), array(array), kernel(kernel) {}
   Count D::*count;
@@ -196,34 +210,44 @@ template <class D, class K, class Count, class T> struct Links {
 };
 
 // A field that hosts read, but don't set.
-template <class Field> struct GetOnly : Unchecked {
+template <class Field>
+struct GetOnly : Unchecked {
   constexpr GetOnly(Field field) : field(field) {}
   Field field;
   constexpr auto Allocated() const { return detail::AllocatedBy(field); }
-  template <class K, class D> void Get(const K& k, D& d) const { field.Get(k, d); }
-  template <class D, class K> void Put(const D&, K&) const {}
+  template <class K, class D>
+  void Get(const K& k, D& d) const {
+    field.Get(k, d);
+  }
+  template <class D, class K>
+  void Put(const D&, K&) const {}
 };
 
 // A field that only hosts written for a newer version of the interface than this know.
-template <class Field> struct Since {
+template <class Field>
+struct Since {
   constexpr Since(int32_t version, Field field) : version(version), field(field) {}
   int32_t version;
   Field field;
   constexpr auto Allocated() const { return detail::AllocatedBy(field); }
   constexpr auto Embedded() const { return detail::EmbeddedBy(field); }
   bool Applies() const { return GetCallerInterfaceVersion() > version; }
-  template <class K, class D> void Get(const K& k, D& d) const {
+  template <class K, class D>
+  void Get(const K& k, D& d) const {
     if (Applies()) field.Get(k, d);
   }
-  template <class D> void Check(const D& d) const {
+  template <class D>
+  void Check(const D& d) const {
     if (Applies()) field.Check(d);
   }
-  template <class D, class K> void Put(const D& d, K& k) const {
+  template <class D, class K>
+  void Put(const D& d, K& k) const {
     if (Applies()) field.Put(d, k);
   }
 };
 
-template <class... Fields> class Record {
+template <class... Fields>
+class Record {
  public:
   constexpr Record(Fields... fields) : fields_(fields...) {}
 
@@ -234,23 +258,28 @@ template <class... Fields> class Record {
     return std::apply([](const auto&... field) { return std::tuple_cat(detail::EmbeddedBy(field)...); }, fields_);
   }
 
-  template <class K, class D> void operator()(const K& kernel, D& data) const {
+  template <class K, class D>
+  void operator()(const K& kernel, D& data) const {
     std::apply([&](const auto&... field) { (field.Get(kernel, data), ...); }, fields_);
   }
-  template <class D> void Check(const D& data) const {
+  template <class D>
+  void Check(const D& data) const {
     std::apply([&](const auto&... field) { (field.Check(data), ...); }, fields_);
   }
   // One field after the other: of a structure that wasn't checked, the fields before a wrong one are taken.
-  template <class D, class K> void PutEach(const D& data, K& kernel) const {
+  template <class D, class K>
+  void PutEach(const D& data, K& kernel) const {
     std::apply([&](const auto&... field) { (field.Put(data, kernel), ...); }, fields_);
   }
-  template <class D, class K> void Put(const D& data, K& kernel) const {
+  template <class D, class K>
+  void Put(const D& data, K& kernel) const {
     Check(data);
     PutEach(data, kernel);
   }
   // For records that can still be refused when they are put together: complete throws then, and the free-standing
   // objects that the record had taken stay alive for the host.
-  template <class D, class K, class Complete> void Put(const D& data, K& kernel, Complete&& complete) const {
+  template <class D, class K, class Complete>
+  void Put(const D& data, K& kernel, Complete&& complete) const {
     Put(data, kernel);
     try {
       complete();
@@ -259,7 +288,8 @@ template <class... Fields> class Record {
       throw;
     }
   }
-  template <class K> auto Builds() const {
+  template <class K>
+  auto Builds() const {
     return [this](const auto& data) {
       auto object = kernel::Make<K>();
       Put(data, *object);
@@ -268,7 +298,8 @@ template <class... Fields> class Record {
   }
 
  private:
-  template <class Field, class K> static void GiveBack(const Field& field, K& kernel) {
+  template <class Field, class K>
+  static void GiveBack(const Field& field, K& kernel) {
     if constexpr (requires { field.GiveBack(kernel); }) field.GiveBack(kernel);
   }
 

@@ -10,12 +10,22 @@ namespace kvn {
 inline KVNEntityHandle HandleOf(const kernel::Object* object) {
   return reinterpret_cast<KVNEntityHandle>(kernel::heap::HandleOf(object));
 }
-template <class T> KVNEntityHandle HandleOf(const kernel::Ref<T>& object) { return HandleOf(object.get()); }
-template <class T> KVNEntityHandle HandleOf(const kernel::Owned<T>& object) { return HandleOf(object.get()); }
-template <class T> KVNEntityHandle HandleOf(const kernel::Weak<T>& object) { return HandleOf(object.get()); }
+template <class T>
+KVNEntityHandle HandleOf(const kernel::Ref<T>& object) {
+  return HandleOf(object.get());
+}
+template <class T>
+KVNEntityHandle HandleOf(const kernel::Owned<T>& object) {
+  return HandleOf(object.get());
+}
+template <class T>
+KVNEntityHandle HandleOf(const kernel::Weak<T>& object) {
+  return HandleOf(object.get());
+}
 
 // Null for a null, foreign or stale handle, and for an object of another kind.
-template <class T = kernel::Object> T* Find(KVNEntityHandle handle) {
+template <class T = kernel::Object>
+T* Find(KVNEntityHandle handle) {
   return kernel::As<T>(kernel::heap::Find(reinterpret_cast<kernel::Handle>(handle)));
 }
 

@@ -25,13 +25,15 @@ struct InterfaceRow {
   void* variants[4];  // plain, serialised, traced, traced and serialised
 };
 
-template <size_t N> struct Literal {
+template <size_t N>
+struct Literal {
   char text[N];
   constexpr Literal(const char (&t)[N]) { std::copy_n(t, N, text); }
 };
 
 // Characters: bit i set when parameter i, counted from 0, is a text that the trace shows as its characters.
-template <Literal Name, uint32_t Characters, auto Function> struct Call;
+template <Literal Name, uint32_t Characters, auto Function>
+struct Call;
 
 template <Literal Name, uint32_t Characters, class Result, class... Args, Result (*Function)(Args...)>
 struct Call<Name, Characters, Function> {
@@ -46,7 +48,8 @@ struct Call<Name, Characters, Function> {
     }
   }
 
-  template <Result (*Callee)(Args...)> static Result Traced(Args... args) {
+  template <Result (*Callee)(Args...)>
+  static Result Traced(Args... args) {
     if constexpr (std::is_void_v<Result>) {
       Callee(args...);
       Report(nullptr, args...);
@@ -58,27 +61,28 @@ struct Call<Name, Characters, Function> {
   }
 
  private:
-  template <size_t I, class T> static std::string Text(const T& value) {
-    if constexpr ((Characters >> I & 1) != 0) return TraceCharacters(value);
-    else return TraceText(value);
+  template <size_t I, class T>
+  static TracedValue Value(const T& value) {
+    if constexpr ((Characters >> I & 1) != 0) return TracedCharacters(value);
+    else return kvn::Traced(value);
   }
 
-  // The call has been made: a report that runs out of memory must not change what the host hears of it.
-  static void Report(const Result* result, const std::remove_reference_t<Args>&... args) noexcept try {
+  static void Report(const Result* result, const std::remove_reference_t<Args>&... args) noexcept {
     [&]<size_t... I>(std::index_sequence<I...>) {
-      const std::string texts[] = {Text<I>(args)..., {}};
+      const TracedValue values[] = {Value<I>(args)..., {}};
       if constexpr (std::is_void_v<Result>) {
-        ReportApiTrace(Name.text, sizeof...(Args), texts, nullptr);
+        ReportCall(Name.text, sizeof...(Args), values, nullptr);
       } else {
-        const std::string result_text = TraceText(*result);
-        ReportApiTrace(Name.text, sizeof...(Args), texts, &result_text);
+        const TracedValue result_value = kvn::Traced(*result);
+        ReportCall(Name.text, sizeof...(Args), values, &result_value);
       }
-    }(std::index_sequence_for<Args...>());
-  } catch (const std::exception&) {
+    }
+    (std::index_sequence_for<Args...>());
   }
 };
 
-template <Literal Name, uint32_t Characters, auto Function> InterfaceRow MakeRow() {
+template <Literal Name, uint32_t Characters, auto Function>
+InterfaceRow MakeRow() {
   using C = Call<Name, Characters, Function>;
   return {Name.text,
           {reinterpret_cast<void*>(Function), reinterpret_cast<void*>(&C::Serialised),
@@ -87,7 +91,8 @@ template <Literal Name, uint32_t Characters, auto Function> InterfaceRow MakeRow
 }
 
 // A function that is plain in every mode.
-template <auto Function> InterfaceRow MakePlainRow(std::string_view name) {
+template <auto Function>
+InterfaceRow MakePlainRow(std::string_view name) {
   void* const function = reinterpret_cast<void*>(Function);
   return {name, {function, function, function, function}};
 }
@@ -107,8 +112,8 @@ std::span<const InterfaceRow> PdfFunctions();
 
 // The tables of all folders.
 inline auto AllFunctions() {
-  return std::array{FrameFunctions(), IoFunctions(), ModelFunctions(), GeometryFunctions(), ToolsFunctions(),
-                    DumpFunctions(), PdfFunctions()};
+  return std::array{FrameFunctions(), IoFunctions(),   ModelFunctions(), GeometryFunctions(),
+                    ToolsFunctions(), DumpFunctions(), PdfFunctions()};
 }
 
 }  // namespace kvn

@@ -8,7 +8,9 @@ using namespace kvn;
 
 const char* KVNMiscGetErrorMsg(KVNResultCode code) {
   switch (code) {
-#define KVN_NAMED_CODE(name) case name: return #name;
+#define KVN_NAMED_CODE(name) \
+  case name:                 \
+    return #name;
     KVN_RESULT_CODES(KVN_NAMED_CODE)
 #undef KVN_NAMED_CODE
   }
@@ -17,7 +19,9 @@ const char* KVNMiscGetErrorMsg(KVNResultCode code) {
 
 const char* KVNMiscGetEntityTypeMsg(KVNEntityType type) {
   switch (type) {
-#define KVN_NAMED_TYPE(name) case name: return #name;
+#define KVN_NAMED_TYPE(name) \
+  case name:                 \
+    return #name;
     KVN_ENTITY_TYPES(KVN_NAMED_TYPE)
 #undef KVN_NAMED_TYPE
   }

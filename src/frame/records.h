@@ -25,46 +25,57 @@
 namespace kvn {
 
 // A block whose size nobody checks is simply not listed.
-template <class D> inline constexpr std::tuple<> kEmbedded{};
-template <class D> inline constexpr std::tuple<> kAllocated{};
+template <class D>
+inline constexpr std::tuple<> kEmbedded{};
+template <class D>
+inline constexpr std::tuple<> kAllocated{};
 
-template <class D> bool SizesMatch(const D& data) {
+template <class D>
+bool SizesMatch(const D& data) {
   return data.m_usDataSize == sizeof(D) &&
          std::apply([&](auto... member) { return (SizesMatch(data.*member) && ...); }, kEmbedded<D>);
 }
 
-template <class D> void SetSizes(D& data) {
+template <class D>
+void SetSizes(D& data) {
   data.m_usDataSize = sizeof(D);
   std::apply([&](auto... member) { (SetSizes(data.*member), ...); }, kEmbedded<D>);
 }
 
-template <class D> void Reset(D& data) {
+template <class D>
+void Reset(D& data) {
   std::memset(&data, 0, sizeof data);
   SetSizes(data);
 }
 
 // A structure ready to be handed to a Get function.
-template <class D> D Prepared() {
+template <class D>
+D Prepared() {
   D data;
   Reset(data);
   return data;
 }
 
-template <class D> void Release(D& data);
+template <class D>
+void Release(D& data);
 
-template <class D, class Count, class T> struct Elements {
+template <class D, class Count, class T>
+struct Elements {
   Count D::*count;
   T* D::*array;
 };
-template <class D, class Count, class T> Elements(Count D::*, T* D::*) -> Elements<D, Count, T>;
+template <class D, class Count, class T>
+Elements(Count D::*, T* D::*) -> Elements<D, Count, T>;
 
 namespace detail {
 
-template <class D, class T> void ReleaseMember(D& data, T* D::*member) {
+template <class D, class T>
+void ReleaseMember(D& data, T* D::*member) {
   FreeAllocated(const_cast<std::remove_const_t<T>*>(std::exchange(data.*member, nullptr)));
 }
 
-template <class D, class Count, class T> void ReleaseMember(D& data, Elements<D, Count, T> elements) {
+template <class D, class Count, class T>
+void ReleaseMember(D& data, Elements<D, Count, T> elements) {
   T* const array = std::exchange(data.*elements.array, nullptr);
   for (Count i = 0; array && i < data.*elements.count; ++i) {
     if constexpr (std::is_pointer_v<T>) FreeAllocated(array[i]);
@@ -76,7 +87,8 @@ template <class D, class Count, class T> void ReleaseMember(D& data, Elements<D,
 }  // namespace detail
 
 // Frees what a Get allocated; a second call finds nothing left.
-template <class D> void Release(D& data) {
+template <class D>
+void Release(D& data) {
   std::apply([&](auto... member) { (detail::ReleaseMember(data, member), ...); }, kAllocated<D>);
   std::apply([&](auto... member) { (Release(data.*member), ...); }, kEmbedded<D>);
 }

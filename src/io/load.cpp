@@ -19,6 +19,7 @@
 #include "kernel/formats/load.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/mesher.h"
 
 namespace kvn {
 namespace {

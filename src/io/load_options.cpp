@@ -1,5 +1,7 @@
 #include "io/load_options.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "io/mesh_parameters.h"
 #include "kernel/formats/component_search.h"

@@ -3,7 +3,7 @@
 
 #include <kvnlibs/load.h>
 
-#include "kernel/tessellation/mesher.h"
+#include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn {
 

@@ -1,4 +1,5 @@
-// What a file says of itself a second time, as XMP. Viewers that find it there don't look at the document's information.
+// What a file says of itself a second time, as XMP. Viewers that find it there don't look at the document's
+// information.
 #pragma once
 
 #include <string>

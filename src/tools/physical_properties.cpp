@@ -5,6 +5,7 @@
 #include "frame/convert.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/geometry/error.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/walk/model_walk.h"
 
 namespace kvn {

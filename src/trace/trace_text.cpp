@@ -1,6 +1,7 @@
 #include "trace/trace_text.h"
 
 #include <charconv>
+#include <vector>
 
 #include <kvnlibs/misc.h>
 
@@ -21,5 +22,14 @@ std::string DoubleText(double value) {
 }
 
 std::string ResultCodeText(KVNResultCode code) { return KVNMiscGetErrorMsg(code); }
+
+void ReportCall(const char* function, uint32_t count, const TracedValue* arguments,
+                const TracedValue* result) noexcept try {
+  std::vector<std::string> texts(count);
+  for (uint32_t i = 0; i < count; ++i) texts[i] = arguments[i].text(arguments[i].value);
+  const std::string result_text = result ? result->text(result->value) : std::string();
+  ReportApiTrace(function, count, texts.data(), result ? &result_text : nullptr);
+} catch (const std::exception&) {
+}
 
 }  // namespace kvn

@@ -11,9 +11,12 @@ namespace {
 TEST(FilesTest, SplitsPaths) {
   const struct {
     const char *path, *folder, *name, *extension;
-  } cases[] = {{"C:\\dir\\file.txt", "C:\\dir\\", "file", ".txt"}, {"/a.b/part.prt.12", "/a.b/", "part", ".prt.12"},
-               {"my.part.3dm", "", "my.part", ".3dm"},             {"dir/.hidden", "dir/", ".hidden", ""},
-               {"plain", "", "plain", ""},                         {"a.7", "", "a", ".7"}};
+  } cases[] = {{"C:\\dir\\file.txt", "C:\\dir\\", "file", ".txt"},
+               {"/a.b/part.prt.12", "/a.b/", "part", ".prt.12"},
+               {"my.part.3dm", "", "my.part", ".3dm"},
+               {"dir/.hidden", "dir/", ".hidden", ""},
+               {"plain", "", "plain", ""},
+               {"a.7", "", "a", ".7"}};
   for (const auto& c : cases) {
     const PathParts parts = SplitPath(c.path);
     EXPECT_EQ(parts.folder, c.folder) << c.path;

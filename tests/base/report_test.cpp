@@ -26,8 +26,7 @@ TEST(ReportTest, TheConsoleNumbersErrorsAndWarnings) {
   Report(Severity::Error, "100% broken", "part.stp");
   Report(Severity::Warning, "odd");
   Report(Severity::Message, "unheard");
-  EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "\n  ERROR 1: [part.stp]\n100% broken\n  WARNING 1 :\n  odd");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n  ERROR 1: [part.stp]\n100% broken\n  WARNING 1 :\n  odd");
 }
 
 }  // namespace

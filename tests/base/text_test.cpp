@@ -17,7 +17,8 @@ TEST(TextTest, ConvertsBetweenUtf8AndUtf16) {
 }
 
 TEST(TextTest, RefusesMalformedText) {
-  for (const char* text : {"\x80", "a\xE2", "\xE2\x28\xA1", "\xF4\x90\x80\x80"}) EXPECT_FALSE(Utf8ToUtf16(text)) << text;
+  for (const char* text : {"\x80", "a\xE2", "\xE2\x28\xA1", "\xF4\x90\x80\x80"})
+    EXPECT_FALSE(Utf8ToUtf16(text)) << text;
   for (const std::u16string& text : {std::u16string{0xD800, 'A'}, std::u16string{0xDC00}, std::u16string{0xD83D}})
     EXPECT_FALSE(Utf16ToUtf8(text));
 }
@@ -25,8 +26,11 @@ TEST(TextTest, RefusesMalformedText) {
 TEST(TextTest, GuessesTheEncodingOfUndeclaredBytes) {
   EXPECT_EQ(ToUtf8("caf\xC3\xA9"), "caf\u00e9");
   EXPECT_EQ(ToUtf8("caf\xE9"), "caf\u00e9");
-  EXPECT_EQ(ToUtf8("\x83\x65\x83\x58\x83\x67."), "\u30c6\u30b9\u30c8.");  // two double-byte characters and more in a row
-  EXPECT_EQ(ToUtf8("a\x83\x65" "b"), "a\u0083eb");                         // a single one is no proof
+  EXPECT_EQ(ToUtf8("\x83\x65\x83\x58\x83\x67."),
+            "\u30c6\u30b9\u30c8.");  // two double-byte characters and more in a row
+  EXPECT_EQ(ToUtf8("a\x83\x65"
+                   "b"),
+            "a\u0083eb");  // a single one is no proof
 }
 
 TEST(TextTest, WritesCodePages) {

@@ -11,7 +11,8 @@
 
 namespace {
 
-template <class F> F* Resolve(F*, const char* name, uint32_t mode) {
+template <class F>
+F* Resolve(F*, const char* name, uint32_t mode) {
   return reinterpret_cast<F*>(KVNGetProcAddress(name, mode));
 }
 #define RESOLVE(name, mode) Resolve(&name, #name, mode)

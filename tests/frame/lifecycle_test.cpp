@@ -26,7 +26,8 @@ TEST(LifecycleTest, CountsInitialisations) {
 }
 
 TEST(LifecycleTest, ReadsTheOpenFileLimitFromItsSetting) {
-  const std::pair<const char*, int> cases[] = {{nullptr, 2048}, {"many", 2048}, {"100000", 8192}, {"1", 3}, {" 512x", 512}};
+  const std::pair<const char*, int> cases[] = {
+      {nullptr, 2048}, {"many", 2048}, {"100000", 8192}, {"1", 3}, {" 512x", 512}};
   for (const auto& [setting, limit] : cases) EXPECT_EQ(OpenFileLimit(setting), limit);
 }
 

@@ -1,5 +1,5 @@
-// Feeds the PRC reader. Mutated zlib streams get nowhere, so the input holds the sections as they are inflated: the size
-// of each in four bytes, then their bytes. tests/tools/prc/sections.py makes such files from PRC files.
+// Feeds the PRC reader. Mutated zlib streams get nowhere, so the input holds the sections as they are inflated: the
+// size of each in four bytes, then their bytes. tests/tools/prc/sections.py makes such files from PRC files.
 #include "base/report.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/graphics/tables.h"

@@ -31,19 +31,36 @@ void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
   std::apply([&](auto... member) { (CollectSizes(data.*member, sizes), ...); }, kEmbedded<D>);
 }
 
-template <class D>
-void CheckGet(KVNResultCode (*get)(KVNEntityHandle, D*), const std::function<bool(KVNEntityHandle)>& accepts,
+// A Get function without the type of its structure, so that the checks are compiled once and not for each function.
+struct GetFunction {
+  template <class D>
+  explicit GetFunction(KVNResultCode (*get)(KVNEntityHandle, D*))
+      : call([get](KVNEntityHandle entity, void* data) { return get(entity, static_cast<D*>(data)); }),
+        prepare([](void* data) { *static_cast<D*>(data) = Prepared<D>(); }),
+        collect_sizes([](void* data, std::vector<uint16_t*>& sizes) { CollectSizes(*static_cast<D*>(data), sizes); }),
+        size(sizeof(D)) {}
+
+  std::function<KVNResultCode(KVNEntityHandle, void*)> call;
+  void (*prepare)(void*);
+  void (*collect_sizes)(void*, std::vector<uint16_t*>&);
+  size_t size;
+};
+
+void CheckGet(const GetFunction& function, const std::function<bool(KVNEntityHandle)>& accepts,
               KVNResultCode refusal = KVN_INVALID_ENTITY_TYPE) {
+  const auto& get = function.call;
   Entities entities;
-  D data = Prepared<D>();
+  std::vector<std::max_align_t> block(function.size / sizeof(std::max_align_t) + 1);
+  void* const data = block.data();
+  function.prepare(data);
   EXPECT_EQ(get(entities.all().front(), nullptr), KVN_INVALID_DATA_STRUCT_NULL);
 
   std::vector<uint16_t*> sizes;
-  CollectSizes(data, sizes);
+  function.collect_sizes(data, sizes);
   for (uint16_t* size : sizes) {
     for (int wrong : {-1, 1}) {
       *size += wrong;
-      EXPECT_EQ(get(nullptr, &data), KVN_INVALID_DATA_STRUCT_SIZE) << "size member " << size - sizes[0];
+      EXPECT_EQ(get(nullptr, data), KVN_INVALID_DATA_STRUCT_SIZE) << "size member " << size - sizes[0];
       *size -= wrong;
     }
   }
@@ -51,18 +68,18 @@ void CheckGet(KVNResultCode (*get)(KVNEntityHandle, D*), const std::function<boo
   const int before = blocks;
   for (KVNEntityHandle entity : entities.all()) {
     SCOPED_TRACE(kvn.KVNMiscGetEntityTypeMsg(Entities::TypeOf(entity)));
-    data = Prepared<D>();
-    EXPECT_EQ(get(entity, &data), accepts(entity) ? KVN_SUCCESS : refusal);
-    EXPECT_EQ(get(nullptr, &data), KVN_SUCCESS);
-    EXPECT_EQ(get(nullptr, &data), KVN_SUCCESS) << "released twice";
+    function.prepare(data);
+    EXPECT_EQ(get(entity, data), accepts(entity) ? KVN_SUCCESS : refusal);
+    EXPECT_EQ(get(nullptr, data), KVN_SUCCESS);
+    EXPECT_EQ(get(nullptr, data), KVN_SUCCESS) << "released twice";
     EXPECT_EQ(blocks, before) << "not all is released";
   }
 
-  EXPECT_EQ(get(reinterpret_cast<KVNEntityHandle>(&data), &data), refusal) << "foreign";
+  EXPECT_EQ(get(static_cast<KVNEntityHandle>(data), data), refusal) << "foreign";
   kvn.KVNDllTerminate();
-  EXPECT_EQ(get(nullptr, &data), KVN_INITIALIZE_NOT_CALLED);
+  EXPECT_EQ(get(nullptr, data), KVN_INITIALIZE_NOT_CALLED);
   kvn.KVNDllInitialize(24, 0);
-  for (KVNEntityHandle entity : entities.all()) EXPECT_EQ(get(entity, &data), refusal) << "stale";
+  for (KVNEntityHandle entity : entities.all()) EXPECT_EQ(get(entity, data), refusal) << "stale";
 }
 
 struct Row {
@@ -72,7 +89,7 @@ struct Row {
 void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
 
 const Row kRows[] = {
-#define KVN_GET(function, ...) {#function, [] { CheckGet(kvn.function, __VA_ARGS__); }},
+#define KVN_GET(function, ...) {#function, [] { CheckGet(GetFunction(kvn.function), __VA_ARGS__); }},
 #include "model/gets.inc"
 #undef KVN_GET
 };

@@ -8,6 +8,7 @@
 #include "kernel/engines/exact_faces.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/wires.h"
 #include "kernel/topology/placed_shape.h"
 #include "kernel/topology/shape.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "kernel/graphics/style.h"
-#include "kernel/tessellation/mesher.h"
+#include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel {
 

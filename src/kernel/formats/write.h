@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/files.h"
-#include "kernel/tessellation/mesher.h"
+#include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel {
 
@@ -25,7 +25,7 @@ struct WriteOptions {
   std::shared_ptr<const MeshParameters> mesh;
   // Of the file in millimetres, for formats that name no unit or let one choose; without it the model's own.
   std::optional<double> unit;
-  bool text = false;                             // where the format has a binary and a text form
+  bool text = false;  // where the format has a binary and a text form
   StepSchema step_schema = StepSchema::AP214;
   std::string application, application_version;  // for the header of the file
 };

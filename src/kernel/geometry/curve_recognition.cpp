@@ -54,7 +54,8 @@ Ref<Curve> FitLine(const Samples& samples, double tolerance, Interval interval) 
   return Stretched(Make<CurveLine>(), {start, x, Normalized(Cross(aside, x))}, length, interval);
 }
 
-// The centre from which the squared distances to the samples differ least, in the plane of x and y through their middle.
+// The centre from which the squared distances to the samples differ least, in the plane of x and y through their
+// middle.
 Vec3 FitCentre(const Samples& samples, Vec3 middle, Vec3 x, Vec3 y) {
   double xx = 0, xy = 0, yy = 0, xr = 0, yr = 0;
   samples.All([&](Vec3 p) {

@@ -58,7 +58,8 @@ Matrix4x4 Matrix4x4::Inverse() const {
   const double determinant = Determinant();
   if (determinant == 0) return {};
   const Vec3 x{m[0], m[1], m[2]}, y{m[4], m[5], m[6]}, z{m[8], m[9], m[10]};
-  const Vec3 a = Cross(y, z) * (1 / determinant), b = Cross(z, x) * (1 / determinant), c = Cross(x, y) * (1 / determinant);
+  const Vec3 a = Cross(y, z) * (1 / determinant), b = Cross(z, x) * (1 / determinant),
+             c = Cross(x, y) * (1 / determinant);
   Matrix4x4 inverse({a.x, b.x, c.x, 0, a.y, b.y, c.y, 0, a.z, b.z, c.z, 0, 0, 0, 0, 1});
   const Vec3 origin = inverse.TransformVector({-m[12], -m[13], -m[14]});
   inverse.m[12] = origin.x, inverse.m[13] = origin.y, inverse.m[14] = origin.z;

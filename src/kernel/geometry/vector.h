@@ -27,9 +27,7 @@ constexpr Vec3 operator-(Vec3 a, Vec3 b) { return {a.x - b.x, a.y - b.y, a.z - b
 constexpr Vec3 operator-(Vec3 a) { return {-a.x, -a.y, -a.z}; }
 constexpr Vec3 operator*(Vec3 a, double s) { return {a.x * s, a.y * s, a.z * s}; }
 constexpr double Dot(Vec3 a, Vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-constexpr Vec3 Cross(Vec3 a, Vec3 b) {
-  return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
+constexpr Vec3 Cross(Vec3 a, Vec3 b) { return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}; }
 inline double Length(Vec3 a) { return std::sqrt(Dot(a, a)); }
 inline double Distance(Vec3 a, Vec3 b) { return Length(a - b); }
 // The null vector stays null.
@@ -120,8 +118,8 @@ struct Matrix4x4 {
   Vec3 TransformVector(Vec3 v) const;  // without the translation
   Vec3 TransformNormal(Vec3 n) const;  // of a surface that is transformed; of unit length, still pointing outwards
   Box TransformBox(const Box& box) const;
-  double Determinant() const;          // of the axes: negative when it mirrors
-  Matrix4x4 Inverse() const;           // the identity where there is none
+  double Determinant() const;  // of the axes: negative when it mirrors
+  Matrix4x4 Inverse() const;   // the identity where there is none
   // The factor by which it scales everything; nothing when it stretches or shears.
   std::optional<double> UniformScale() const;
 };

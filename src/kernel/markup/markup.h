@@ -101,7 +101,7 @@ enum class MarkupType : uint32_t {
 enum LinkTag : uint32_t {
   LinkMarkupReference = 0x01,
   LinkDatumReference = 0x04,  // from a tolerance to the datum that it refers to
-  LinkDatumOwner = 0x10,  // from a datum target to its datum
+  LinkDatumOwner = 0x10,      // from a datum target to its datum
   LinkAdditionalMarkupReference = 0x20
 };
 
@@ -137,7 +137,8 @@ class Markup : public Of<GraphicEntity, Kind::Markup> {
 };
 
 // The base of a kind of markup with a meaning of its own; it begins with the type that goes with it.
-template <Kind K, MarkupType Type, uint32_t Subtype = 0> class MarkupOf : public Of<Markup, K> {
+template <Kind K, MarkupType Type, uint32_t Subtype = 0>
+class MarkupOf : public Of<Markup, K> {
  protected:
   MarkupOf() { this->SetType(Type, Subtype); }
 };

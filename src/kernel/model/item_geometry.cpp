@@ -5,6 +5,7 @@
 #include "kernel/geometry/surface.h"
 #include "kernel/model/items.h"
 #include "kernel/model/place.h"
+#include "kernel/tessellation/mesher.h"
 
 namespace kvn::kernel {
 namespace {

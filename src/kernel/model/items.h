@@ -6,7 +6,8 @@
 #include <vector>
 
 #include "kernel/model/transformation.h"
-#include "kernel/tessellation/mesher.h"
+#include "kernel/tessellation/mesh_parameters.h"
+#include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {

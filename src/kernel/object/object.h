@@ -41,31 +41,42 @@ class Object {
   Object(const Object&) {}  // a copy is free-standing
 
  private:
-  template <class T> friend class Ref;
-  template <class T> friend class Owned;
+  template <class T>
+  friend class Ref;
+  template <class T>
+  friend class Owned;
   static constexpr uint32_t kOwned = ~0u;
 
   uint32_t holders_ = 0;
 };
 
 // Gives a class its kind: class Face : public Of<TopologyItem, Kind::Face> { ... };
-template <class Base, Kind K> class Of : public Base {
+template <class Base, Kind K>
+class Of : public Base {
  public:
   static constexpr Kind kKind = K;
   using Base::Base;
   Kind kind() const override { return K; }
 };
 
-template <class T> bool Is(const Object* object) {
+template <class T>
+bool Is(const Object* object) {
   return object && object->kind() >= T::kKind && object->kind() <= LastOf(T::kKind);
 }
 
 // Null when the object is null or of another kind.
-template <class T> T* As(Object* object) { return Is<T>(object) ? static_cast<T*>(object) : nullptr; }
-template <class T> const T* As(const Object* object) { return Is<T>(object) ? static_cast<const T*>(object) : nullptr; }
+template <class T>
+T* As(Object* object) {
+  return Is<T>(object) ? static_cast<T*>(object) : nullptr;
+}
+template <class T>
+const T* As(const Object* object) {
+  return Is<T>(object) ? static_cast<const T*>(object) : nullptr;
+}
 
 // Counts its object; the last Ref to let go deletes it. An object that belongs to one owner is cloned.
-template <class T> class Ref {
+template <class T>
+class Ref {
  public:
   Ref() = default;
   Ref(std::nullptr_t) {}
@@ -74,8 +85,10 @@ template <class T> class Ref {
   }
   Ref(const Ref& other) : Ref(other.object_) {}
   Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
-  template <class U> Ref(const Ref<U>& other) : Ref(static_cast<T*>(other.get())) {}
-  template <class U> Ref(Ref<U>&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  template <class U>
+  Ref(const Ref<U>& other) : Ref(static_cast<T*>(other.get())) {}
+  template <class U>
+  Ref(Ref<U>&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
   ~Ref() {
     if (object_ && --object_->holders_ == 0) delete object_;
   }
@@ -97,7 +110,8 @@ template <class T> class Ref {
   }
 
  private:
-  template <class U> friend class Ref;
+  template <class U>
+  friend class Ref;
   static T* Clone(const T& object) {
     if constexpr (requires { object.Clone(); }) return static_cast<T*>(object.Clone());
     else return const_cast<T*>(&object);  // a class without Clone is never put into an Owned
@@ -106,10 +120,14 @@ template <class T> class Ref {
   T* object_ = nullptr;
 };
 
-template <class T, class... Args> Ref<T> Make(Args&&... args) { return Ref<T>(new T(std::forward<Args>(args)...)); }
+template <class T, class... Args>
+Ref<T> Make(Args&&... args) {
+  return Ref<T>(new T(std::forward<Args>(args)...));
+}
 
 // Sole owner. T has a Clone() that returns a free-standing copy.
-template <class T> class Owned {
+template <class T>
+class Owned {
  public:
   Owned() = default;
   Owned(const Owned& other) { Reset(other.object_); }
@@ -137,7 +155,8 @@ template <class T> class Owned {
   T* object_ = nullptr;
 };
 
-template <class T> class Weak {
+template <class T>
+class Weak {
  public:
   Weak() = default;
   Weak(const T* object) : handle_(heap::HandleOf(object)) {}

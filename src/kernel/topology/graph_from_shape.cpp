@@ -34,7 +34,7 @@ bool IsPlane(Handle(Geom_Surface) surface) {
 
 // A circle without radius, say, is none: its edge has shrunk to a point.
 template <class GeomCurve>
-Ref<Curve> CurveOrNull(const Handle(GeomCurve) & curve, Interval range) try {
+Ref<Curve> CurveOrNull(const Handle(GeomCurve)& curve, Interval range) try {
   return curve.IsNull() ? nullptr : FromOcct(curve, range);
 } catch (const GeometryError&) {
   return nullptr;
@@ -128,7 +128,7 @@ class GraphMaker {
   }
 
   // Faces cut from one surface share it.
-  Surface* TheSurface(const Handle(Geom_Surface) & surface, const TopLoc_Location& location) {
+  Surface* TheSurface(const Handle(Geom_Surface)& surface, const TopLoc_Location& location) {
     KnownSurface& known = surfaces_[surface.get()];
     if (!known.surface || known.location != location) {
       const Handle(Geom_Surface) placed =

@@ -53,8 +53,9 @@ TEST_F(ComponentsTest, StandAndLookTheSameInEveryUse) {
     const Matrix4x4 location = use->location ? use->location->ToMatrix() : Matrix4x4();
     ForEachItem(*use, Place().Below(*use), [&](RepresentationItem& item, const Place& place) {
       for (const Vec3& point : As<PointSet>(&item)->points)
-        EXPECT_LT(Distance(place.placement.TransformPoint(point),
-                           location.TransformPoint((point + Vec3{10, 0, 0}) * 25.4)), 1e-9);
+        EXPECT_LT(
+            Distance(place.placement.TransformPoint(point), location.TransformPoint((point + Vec3{10, 0, 0}) * 25.4)),
+            1e-9);
       EXPECT_EQ(place.appearance.style.color, Tables().StyleAt(root->graphics()->style)->color);
       ++uses;
     });

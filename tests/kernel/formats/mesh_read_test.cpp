@@ -10,6 +10,7 @@
 #include "kernel/formats/archive.h"
 #include "kernel/formats/models.h"
 #include "kernel/graphics/scene.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 

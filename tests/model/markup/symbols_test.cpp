@@ -46,7 +46,8 @@ TEST_F(Symbols, TextsKeepTheirFonts) {
 }
 
 TEST_F(Symbols, LocatorsDeriveTheirSecondCode) {
-  const uint32_t cases[][3] = {{0, 10, 3}, {0, 3, 0}, {1, 8, 8}, {2, 4, 0}, {2, 11, 8}, {4, 4, 0}, {5, 8, 7}, {6, 0, 0}};
+  const uint32_t cases[][3] = {{0, 10, 3}, {0, 3, 0}, {1, 8, 8}, {2, 4, 0},
+                               {2, 11, 8}, {4, 4, 0}, {5, 8, 7}, {6, 0, 0}};
   for (const auto& [first, second, derived] : cases) {
     auto data = Prepared<KVNMarkupLocatorData>();
     data.m_uiLocatorCode1 = first;

@@ -29,6 +29,7 @@
 #include "base/report.h"
 #include "kernel/formats/ifc/placement.h"
 #include "kernel/formats/scene/polygon.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {

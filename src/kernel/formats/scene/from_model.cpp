@@ -11,6 +11,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 

@@ -11,6 +11,7 @@
 #include "kernel/formats/module.h"
 #include "kernel/graphics/light.h"
 #include "kernel/pictures/picture.h"
+#include "kernel/tessellation/tessellation.h"
 
 namespace kvn::kernel {
 

@@ -9,6 +9,7 @@
 #include "kernel/formats/vrml/parser.h"
 #include "kernel/formats/vrml/vrml.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/tessellation/mesher.h"
 
 namespace kvn::kernel {
 namespace {

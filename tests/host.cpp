@@ -1,0 +1,11 @@
+#include "host.h"
+
+namespace kvn::test {
+
+const KVNInterface kvn = [] {
+  KVNInterface functions;
+  KVNLoadInterface(&functions, KVNGetProcAddress, KVN_PLAIN);
+  return functions;
+}();
+
+}  // namespace kvn::test
