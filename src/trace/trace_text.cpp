@@ -23,8 +23,8 @@ std::string DoubleText(double value) {
 
 std::string ResultCodeText(KVNResultCode code) { return KVNMiscGetErrorMsg(code); }
 
-void ReportCall(const char* function, uint32_t count, const TracedValue* arguments,
-                const TracedValue* result) noexcept try {
+void ReportCall(const char* function, uint32_t count, const TracedValue* arguments, const TracedValue* result) noexcept
+    try {
   std::vector<std::string> texts(count);
   for (uint32_t i = 0; i < count; ++i) texts[i] = arguments[i].text(arguments[i].value);
   const std::string result_text = result ? result->text(result->value) : std::string();

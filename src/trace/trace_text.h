@@ -50,7 +50,8 @@ inline TracedValue TracedCharacters(const char* const& text) {
 // Hands one call to the host's trace callback, else as a line to its message callback. The result is null for functions
 // without one.
 void ReportApiTrace(const char* function, uint32_t count, const std::string* arguments, const std::string* result);
-// The same with texts yet to be made. The call has been made: a report that runs out of memory changes nothing about it.
+// The same with texts yet to be made. The call has been made: a report that runs out of memory changes nothing about
+// it.
 void ReportCall(const char* function, uint32_t count, const TracedValue* arguments, const TracedValue* result) noexcept;
 
 }  // namespace kvn
