@@ -189,7 +189,7 @@ KVNResultCode KVNPDFDefineBomScrollTable(KVNPDFDocument document, KVNPDFPage pag
                                          int32_t scroll_bar_width, double red, double green, double blue,
                                          uint32_t row_count, uint32_t column_count, const KVNPDFField* const* cells,
                                          uint8_t has_header, char** used_name);
-/* The highlight settings are those that the layout description makes. */
+/* The highlight settings are null: other than the usual ones come with layout descriptions only. */
 KVNResultCode KVNPDFDefineSlideTableWithActions(
     KVNPDFDocument document, KVNPDFPage page, const char* name, const char* annotation_uid, uint32_t nodes_count,
     const KVNPDFSlideTableNodesData* nodes, int32_t x, int32_t y, uint32_t grid_row_count, const uint32_t* row_heights,

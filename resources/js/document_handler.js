@@ -97,3 +97,15 @@ function ZB7N_updateLabels(language) {
     if (field && text != undefined) ZB7N_setCaption(field, text);
   }
 }
+
+// Scripts run in the order of their names. What makes a widget waits here until its class is there.
+if (typeof zb7nWaiting == "undefined") var zb7nWaiting = [];
+if (typeof zb7nClasses == "undefined") var zb7nClasses = {};
+function zb7nMakeWaiting() {
+  var waiting = zb7nWaiting;
+  zb7nWaiting = [];
+  for (var i = 0; i < waiting.length; i++) {
+    if (zb7nClasses[waiting[i].sClass]) waiting[i].make.call(this);
+    else zb7nWaiting.push(waiting[i]);
+  }
+}

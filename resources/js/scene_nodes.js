@@ -56,8 +56,6 @@ function actionSelectNodeFromDataModel(annot3duid, nodeuid, bFitSelectedMode) {
   if (bFitSelectedMode) host.ZB7N_fitSelected(annot3duid);
 }
 
-// Older viewers can't colour single nodes.
-var oMultiSelectMgr = new zb7nSceneMultiSelectionMgr(this, new Color(1, 0, 0), host);
 function zb7nApplyHighlightSettings(settings) {
   var color = settings.oHighlightNodeColor;
   oMultiSelectMgr.oHighlightNodeColor = new Color(color.r, color.g, color.b);
@@ -66,6 +64,7 @@ function zb7nApplyHighlightSettings(settings) {
   oMultiSelectMgr.iBlinkNumber = settings.iBlinkNumber;
   oMultiSelectMgr.iBlinkPeriod = settings.iBlinkPeriod;
   oMultiSelectMgr.bEnableAutoFit = settings.bEnableAutoFit;
+  oMultiSelectMgr.bIgnorePmi = false;
   // In the order of _ZB7N_HIGHLIGHTMODE.
   var modes = ["part-isolate", "part-and-transparency", "part-and-transparency", "part-color"];
   oMultiSelectMgr.sHighlightMode = modes[settings.eHighlightMode];
@@ -116,17 +115,8 @@ function zb7nCatchUpWithNodes(control) {
   if (name) actionSelectNodeFromDataModel(lookupinstance(), name, control.bFitSelectedMode);
   if (names && names.length > 0) actionHighlightNodes(names);
 }
-// Views set the looks of all nodes anew, the first one perhaps after this script: only a picture shows that they are done.
-var zb7nIsViewNew = false;
-var zb7nNodesViewHandler = new CameraEventHandler();
-zb7nNodesViewHandler.onEvent = function (event) {
-  if (event.view) zb7nIsViewNew = true;
-};
-runtime.addEventHandler(zb7nNodesViewHandler);
 var zb7nNodesRenderHandler = new RenderEventHandler();
 zb7nNodesRenderHandler.onEvent = function (event) {
-  if (zb7nIsViewNew) oMultiSelectMgr.showAgain();
-  zb7nIsViewNew = false;
   var control = zb7nNodesControl();
   if (control) zb7nCatchUpWithNodes(control);
 };

@@ -83,6 +83,7 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
   std::vector<PendingAttachment> attachments;  // read when the document is saved
   std::set<std::string> embedded_fonts;        // whole, by PostScript name
   DataModel data_model;
+  unsigned slide_table_count = 0;  // that were defined: scripts of hosts know them by their numbers
 
  private:
   std::vector<Ref<Part>> parts_;

@@ -39,6 +39,8 @@ std::filesystem::path LibraryFolder() {
 
 bool MayThisThreadCall() { return has_host_tables || (start_count > 0 && started_session == session); }
 
+bool HasResources() { return has_resources; }
+
 }  // namespace kvn::pdf
 
 using namespace kvn;

@@ -5,5 +5,7 @@ namespace kvn::pdf {
 
 // The thread started the PDF part, or its host handed in the tables of a PDF library.
 bool MayThisThreadCall();
+// Whether it was started with a folder of resources.
+bool HasResources();
 
 }  // namespace kvn::pdf

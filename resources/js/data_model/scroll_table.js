@@ -65,7 +65,7 @@ zb7nControlScrollTable.prototype.populateFields = function () {
 };
 zb7nControlScrollTable.prototype.PopulateCell = function (field, rowInMap, column) {
   var isrow = rowInMap < this.aTableDataMapRows.length;
-  this.RestoreFill(field, rowInMap);
+  this.RestoreFill(field, rowInMap, column);
   if (field.type == "button") this.PopulateButton(field, rowInMap, column, isrow);
   else if (field.type == "checkbox") this.PopulateCheckBox(field, rowInMap, column, isrow);
   else this.PopulateText(field, rowInMap, column, isrow);
@@ -73,19 +73,27 @@ zb7nControlScrollTable.prototype.PopulateCell = function (field, rowInMap, colum
 zb7nControlScrollTable.prototype.GetColor = function (index) {
   return ["RGB"].concat(this.FormatCellData.mapColors[index]);
 };
-zb7nControlScrollTable.prototype.RestoreFill = function (field, rowInMap) {
-  var fill = this.FormatCellData.formatcell.fillcol;
-  if (fill != -1 && rowInMap < this.aTableDataMapRows.length) field.fillColor = this.GetColor(fill);
+// How the cell looks.
+zb7nControlScrollTable.prototype.GetFormat = function (rowInMap, column) {
+  return this.FormatCellData.formatcell;
+};
+zb7nControlScrollTable.prototype.RestoreFill = function (field, rowInMap, column) {
+  if (rowInMap >= this.aTableDataMapRows.length) return;
+  var fill = this.GetFormat(rowInMap, column).fillcol;
+  if (fill != -1) field.fillColor = this.GetColor(fill);
 };
 zb7nControlScrollTable.prototype.PopulateText = function (field, rowInMap, column, isrow) {
-  var empty = { textsz: 10, fontidx: -1, textal: 0, multiln: 0 };
-  var format = isrow ? this.FormatCellData.formatcell : empty;
-  field.textColor = isrow ? this.GetColor(format.textcol) : color.white;
+  var empty = { textcol: -1, textsz: 10, fontidx: -1, textal: 0, multiln: 0 };
+  if (isrow) this.WriteText(field, this.GetFormat(rowInMap, column), this.GetCell(rowInMap, column));
+  else this.WriteText(field, empty, "");
+};
+zb7nControlScrollTable.prototype.WriteText = function (field, format, text) {
+  field.textColor = format.textcol == -1 ? color.white : this.GetColor(format.textcol);
   field.textSize = format.textsz;
   this.FieldSetTextFont(field, format.fontidx == -1 ? font.Helv : this.FormatCellData.mapFonts[format.fontidx]);
   field.alignment = ["left", "center", "right"][format.textal] || "left";
   field.multiline = format.multiln != 0;
-  this.DocSetTextValue("text", field, isrow ? this.GetCell(rowInMap, column) : "");
+  this.DocSetTextValue("text", field, text);
 };
 zb7nControlScrollTable.prototype.PopulateButton = function (field, rowInMap, column, isrow) {
   field.buttonPosition = position.iconOnly;

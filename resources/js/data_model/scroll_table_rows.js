@@ -70,10 +70,13 @@ zb7nControlScrollTable.prototype.updateRowSelectedFromField = function (fieldNam
   this.iClickedCol = place[4] ? parseInt(place[4], 10) : 0;
   return true;
 };
-zb7nControlScrollTable.prototype.HighlightClickedRow = function (bChangeFocus, oldFirst) {
-  this.unhighlightSelectedRow(oldFirst);
+zb7nControlScrollTable.prototype.commitRowSelected = function () {
   this.iSelectedRowInMap = this.iClickedRowInMap;
   this.iSelectedCol = this.iClickedCol;
+};
+zb7nControlScrollTable.prototype.HighlightClickedRow = function (bChangeFocus, oldFirst) {
+  this.unhighlightSelectedRow(oldFirst);
+  this.commitRowSelected();
   this.updateRowHighlight(-1, bChangeFocus);
 };
 zb7nControlScrollTable.prototype.highlightRowInControl = function (fieldName, bChangeFocus, oldFirst) {

@@ -17,6 +17,9 @@ inline constexpr const char* kDocumentHelper = "ZB7N_DocHelper";
 inline constexpr const char* kDataModelClasses = "_zb7nDataModel classes";
 // Tables, relationships and controls: a section for each time that widgets were added to the document.
 inline constexpr const char* kDataModelInstances = "_zb7nDataModel control instances";
+// Classes of widgets that hosts define in one call. Each of these has scripts of its own, "<its name> fns" first.
+inline constexpr const char* kSlideTables = "_zb7nST class";             // slide_table.js, on data_model/
+inline constexpr const char* kSlideTableLinks = "_zb7nST_3DLink class";  // slide_table_link.js
 
 // --- a scene: sections that run when it is opened, in their order
 
@@ -32,6 +35,9 @@ inline constexpr const char* kUid = "Zb7n_UID";
 inline constexpr const char* kSceneHelper = "ZB7N_Helper section";               // scene_helper.js
 inline constexpr const char* kStandardEvents = "ZB7N_Std_Event section";         // standard_events.js
 inline constexpr const char* kClippingPlane = "ZB7N_Std_ClippingPlane section";  // clipping_plane.js
+inline constexpr const char* kSelection = "ZB7N_Selection section";              // scene_selection.js
+// By tables whose rows stand for nodes.
+inline constexpr const char* kTableLink = "Common_zb7nST_3DLink section";  // scene_table_link.js
 // By widgets that are bound to data.
 inline constexpr const char* kNodes = "Common_zb7nDataModel_3DNodes section";  // scene_nodes.js
 inline constexpr const char* kViews = "Common_zb7nDataModel_3DViews section";  // scene_views.js
@@ -41,5 +47,6 @@ inline constexpr const char* kNativeAnimation = "_zb7nAnim section";
 // --- the events of a field: a section of the widget that it belongs to
 
 inline constexpr const char* kDataModelEvents = "zb7nDataModel";
+inline constexpr const char* kWidgetEvents = "zb7nWidget";  // of widgets that hosts define in one call
 
 }  // namespace kvn::pdf::place

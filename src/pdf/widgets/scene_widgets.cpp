@@ -42,6 +42,7 @@ std::string SceneNodes::InstanceScript() const {
 void SceneNodes::WriteEventScripts() const {
   AddToScene({{place::kStandardEvents, StandardEventsScript()},
               {place::kSceneHelper, std::string(kScript_scene_helper)},
+              {place::kSelection, std::string(kScript_scene_selection)},
               {place::kNodes, std::string(kScript_scene_nodes)}});
 }
 

@@ -12,6 +12,7 @@
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/fields.h"
 #include "pdf/widgets/form_field.h"
+#include "pdf/widgets/scroll_bar.h"
 #include "pdflib/content.h"
 
 namespace kvn::pdf {
@@ -25,64 +26,8 @@ using pdflib::Rectangle;
 
 constexpr Color Grey(double level) { return {level, level, level}; }
 
-// Beside the table: an arrow at either end, and a track between them.
-struct ScrollBar {
-  ScrollBar(const Rectangle& table, int width)
-      : place{table.right + 1, table.bottom, table.right + width, table.top},
-        arrow(std::min(15.0, place.height() / 3)),
-        up{place.left, place.top - arrow, place.right, place.top},
-        down{place.left, place.bottom, place.right, place.bottom + arrow},
-        track{place.left, down.top, place.right, up.bottom} {}
-
-  const Rectangle place;
-  const double arrow;  // how high its place is
-  const Rectangle up, down, track;
-};
-
-void Draw(const ScrollBar& bar, pdflib::Content& content) {
-  Path boxes, arrows;
-  for (const Rectangle& box : {bar.place, bar.up, bar.down}) boxes.AddRectangle(box);
-  content.Draw(boxes, {.stroke = Grey(0), .fill = Grey(0.95), .line_width = 0});
-  const double third = bar.place.width() / 3, step = bar.arrow / 3;
-  const auto add_arrow = [&](double base, double tip) {
-    arrows.MoveTo(bar.place.left + third, base).LineTo(bar.place.left + 1.5 * third, tip);
-    arrows.LineTo(bar.place.right - third, base).Close();
-  };
-  add_arrow(bar.up.bottom + step, bar.up.top - step);
-  add_arrow(bar.down.top - step, bar.down.bottom + step);
-  content.Draw(arrows, {.fill = Grey(0)});
-}
-
 std::string ChannelsOf(const Color& color) {
   return pdflib::NumberText(color.red) + ", " + pdflib::NumberText(color.green) + ", " + pdflib::NumberText(color.blue);
-}
-
-// Each event runs a function of the table.
-void AddButtons(const ScrollBar& bar, const ScrollTable& table, const Page& page, const Layer* layer) {
-  struct Button {
-    const char* name;
-    Rectangle place;
-    const char* highlight;
-    std::vector<std::pair<const char*, const char*>> events;
-    std::optional<Color> fill{};
-  };
-  const Button buttons[] = {
-      {"ButScrollBarArrowUp", bar.up, "O", {{"U", "butScrollArrowUpFunc"}}},
-      {"ButScrollBarArrowDown", bar.down, "O", {{"D", "butScrollArrowDownFunc"}}},
-      {"ButScrollbar", bar.track, "N", {{"U", "mouseUpOnScrollBar"}, {"D", "mouseDownOnScrollBar"}}},
-      {"ButScroller",
-       bar.track,
-       "N",
-       {{"D", "mouseDownOnScroller"}, {"U", "mouseUpOnScroller"}, {"X", "mouseExitOfScroller"}},
-       Grey(0.8)}};
-  for (const auto& [name, place, highlight, events, fill] : buttons) {
-    pdflib::Object widget = AddField(
-        page, layer, {.kind = FieldKind::Button, .name = table.name() + name, .rectangle = place, .fill = fill});
-    widget.Set("H", pdflib::Name(highlight));
-    for (const auto& [event, function] : events)
-      SetFieldSection(*table.document, widget, event, place::kDataModelEvents,
-                      table.ControlInScript() + "." + function + "();\n");
-  }
 }
 
 }  // namespace
@@ -147,12 +92,12 @@ void ScrollTable::PlaceOn(const Page& page, double x, double y, const Layer* lay
   }
   const ScrollBar bar(place_, layout.scroll_bar_width);
   const bool has_bar = layout.scroll_bar_width > 0;
-  if (has_bar) AddButtons(bar, *this, page, layer);
+  if (has_bar) bar.AddButtons(page, layer, name_, ControlInScript(), place::kDataModelEvents);
 
   pdflib::Content content = page.page.content().Container(name_);
   if (layer) content.BeginLayer(layer->group);
   content.Draw(grid, {.stroke = Grey(0.7), .line_width = 0});
-  if (has_bar) Draw(bar, content);
+  if (has_bar) bar.Draw(content);
   if (layer) content.EndLayer();
 }
 

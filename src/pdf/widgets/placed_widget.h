@@ -1,0 +1,38 @@
+// Widgets that a host defines in one call. They live in the file alone: in fields, drawings and scripts that bear the
+// widget's name. So any file can lose them again.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "pdf/document.h"
+
+namespace kvn::pdf {
+
+// What such widgets have in common.
+struct WidgetClass {
+  const char* place;  // of its script in the document
+  std::string_view script;
+};
+// What makes a widget when the document is opened: statements of a function, whose "this" is the document.
+void SetWidgetScript(const Document& document, const WidgetClass& needed, const std::string& name,
+                     const std::string& script);
+
+// Endings of the widget's name. A "#" stands for numbers, with dashes between them.
+using Endings = std::vector<std::string_view>;
+// Another widget's name may begin with this one; its fields are none of this.
+bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings);
+
+// What a widget leaves in a document.
+struct WidgetParts {
+  Endings fields, scripts;
+};
+// Fields, icons, scripts and drawings; without a page those of all pages.
+void RemoveWidget(const pdflib::Document& document, const Page* page, const std::string& name,
+                  const WidgetParts& parts);
+
+// The scripts that everything needs which highlights nodes of a scene.
+void AddSceneSelection(const Document& document, const pdflib::Object& annotation);
+
+}  // namespace kvn::pdf

@@ -1,0 +1,251 @@
+// Slide tables: texts that scroll, and rows that stand for nodes of a scene.
+#include <gmock/gmock.h>
+
+#include "pdf_test.h"
+#include "pdflib/form.h"
+#include "pdflib/name_tree.h"
+#include "viewer.h"
+
+namespace kvn::test {
+namespace {
+
+class SlideTableTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);
+    page = AddPage();
+  }
+  void TearDown() override {
+    EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+    PdfTest::TearDown();
+  }
+
+  KVNPDFField AddCell(const std::string& text) {
+    auto data = Prepared<KVNPDFTextFieldData>();
+    data.m_pcDefaultValue = text.c_str();
+    data.m_iFontSize = 9;
+    data.m_bHasFillColor = 1;
+    data.m_sFillColor = Rgb(1, 1, 1);
+    KVNPDFField field = nullptr;
+    EXPECT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+    return field;
+  }
+  // The arrays of a table, row after row.
+  struct Cells {
+    std::vector<std::vector<KVNPDFField>> rows;
+    std::vector<const KVNPDFField*> pointers;
+  };
+  Cells AddCells(const std::vector<std::vector<std::string>>& texts) {
+    Cells cells;
+    for (const auto& row : texts) {
+      auto& fields = cells.rows.emplace_back();
+      for (const std::string& text : row) fields.push_back(AddCell(text));
+    }
+    for (const auto& row : cells.rows) cells.pointers.push_back(row.data());
+    return cells;
+  }
+
+  // A header and three rows of 20 points in columns of 40 and 160.
+  KVNResultCode DefineBom(const char* name, const char* uid, const std::vector<std::vector<std::string>>& texts,
+                          std::vector<std::vector<const char*>> names, std::string* used = nullptr) {
+    std::vector<KVNPDFSlideTableNodesData> nodes;
+    for (auto& row : names) nodes.push_back({0, static_cast<uint32_t>(row.size()), const_cast<char**>(row.data())});
+    const Cells cells = AddCells(texts);
+    const uint32_t heights[] = {20, 20, 20, 20};
+    const float widths[] = {40.9f, 160};
+    char* given = nullptr;
+    const KVNResultCode code = kvn.KVNPDFDefineBomScrollTable(
+        document, page, name, uid, static_cast<uint32_t>(nodes.size()), nullptr, nodes.data(), 50, 700, 4, heights, 2,
+        widths, 12, 0.5, 0.75, 1, static_cast<uint32_t>(texts.size()), 2, cells.pointers.data(), 1, &given);
+    if (used && given) *used = given;
+    if (given) kvn.KVNPDFFree(given);
+    return code;
+  }
+  std::string UidOfScene() {
+    KVNPDFAnnotItem item;
+    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    char* uid = nullptr;
+    EXPECT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
+    const std::string text = uid ? uid : "";
+    kvn.KVNPDFFree(uid);
+    return text;
+  }
+
+  KVNPDFPage page = nullptr;
+};
+
+constexpr const char* kShow = R"js(
+function show() {
+  var texts = [], lit = [];
+  for (var i = 0; i < 3; i++) {
+    texts.push(getField(name + "Cell-" + i + "-1").value);
+    if (getField(name + "Row-" + i).display == display.visible) lit.push(i);
+  }
+  log(texts, lit);
+}
+)js";
+
+const std::vector<std::vector<std::string>> kParts = {{"No.", "Part"}, {"1", "Bolt"}, {"2", "Nut"},
+                                                      {"3", "Pin"},    {"4", "Ring"}, {"5", "Gear"}};
+
+TEST_F(SlideTableTest, RowsAndNodesChooseEachOther) {
+  AddScene(page, "Scene");
+  const std::string uid = UidOfScene();
+  std::string name;
+  ASSERT_EQ(
+      DefineBom(nullptr, uid.c_str(), kParts, {{"Bolt.1", "Bolt.2"}, {"Nut.3"}, {}, {"Ring.4"}, {"Gear.5"}}, &name),
+      KVN_SUCCESS);
+  EXPECT_THAT(name, testing::MatchesRegex("zb7nST[0-9]+"));
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(RunInViewer(saved, "var name = \"" + name + "\";" + kShow + R"js(
+activate();
+function colored() {
+  var names = ["Bolt.1", "Bolt.2", "Nut.3", "Gear.5"], found = [];
+  for (var i = 0; i < names.length; i++) if (node(names[i]).color) found.push(names[i]);
+  log(found, node("Ring.4").opacity);
+}
+log(getField(name + "CellHeader-1").value);
+show();
+press(name + "Cell-0-1");
+show();
+colored();
+press(name + "ButScrollBarArrowDown");
+show();
+pick("Gear.5");
+show();
+colored();
+doubleClick();
+show();
+log(dirty);
+)js",
+                        {"Bolt.1", "Bolt.2", "Nut.3", "Ring.4", "Gear.5"}),
+            "\"Part\"\n"
+            "[\"Bolt\",\"Nut\",\"Pin\"] []\n"
+            "[\"Bolt\",\"Nut\",\"Pin\"] [0]\n"
+            "[\"Bolt.1\",\"Bolt.2\"] 0.2\n"
+            "[\"Nut\",\"Pin\",\"Ring\"] []\n"
+            "[\"Pin\",\"Ring\",\"Gear\"] [2]\n"
+            "[] 1\n"
+            "[\"Pin\",\"Ring\",\"Gear\"] []\n"
+            "false\n");
+}
+
+// Names come from anywhere, and the scripts of some run before those that they need.
+TEST_F(SlideTableTest, NamesAndTextsMayBeAnything) {
+  AddScene(page, "Scene");
+  const std::string uid = UidOfScene();
+  for (const char* name : {"1 \"A\", \\ b-c\n//</x>", "Teile-\u0416\u4e2d", "class"}) {
+    ASSERT_EQ(DefineBom(name, uid.c_str(), {{"", ""}, {"", "a \"b\" \\n\nc"}, {"", "\u4e2d"}}, {{"x \"y\", \\.1"}}),
+              KVN_SUCCESS);
+  }
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+pick("x \"y\", \\.1");
+for (var name in _zb7n_controls)
+  log(name, getField(name + "Cell-0-1").value + getField(name + "Cell-1-1").value,
+      getField(name + "Row-0").display == display.visible);
+)js",
+                        {"x \"y\", \\.1"}),
+            R"("1 \"A\", \\ b-c\n//</x>" "a \"b\" \\n\nc中" true
+"class" "a \"b\" \\n\nc中" true
+"Teile-Ж中" "a \"b\" \\n\nc中" true
+)");
+}
+
+TEST_F(SlideTableTest, AnotherTableOutlivesTheRemovedOne) {
+  AddScene(page, "Scene");
+  const std::string uid = UidOfScene();
+  for (const char* name : {"T1", "T12"}) ASSERT_EQ(DefineBom(name, uid.c_str(), kParts, {{"Bolt.1"}}), KVN_SUCCESS);
+  const auto remove = [&](const char* name) {
+    return kvn.KVNPDFRemoveBomScrollTable(document, page, name, uid.c_str());
+  };
+  EXPECT_EQ(remove("T1"), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+pick("Bolt.1");
+log(getField("T1") == null, getField("T12Row-0").display == display.visible);
+)js",
+                        {"Bolt.1"}),
+            "true true\n");
+  EXPECT_EQ(remove("T12"), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(saved.page(0).Annotations().size(), 1u);
+  for (const auto& [name, script] : pdflib::NameTree(saved, "JavaScript"))
+    EXPECT_EQ(name.find("fns"), name.npos) << name;
+  EXPECT_EQ(remove("T12"), KVN_SUCCESS);
+  EXPECT_EQ(remove(nullptr), KVN_INVALID_ENTITY_NULL);
+}
+
+TEST_F(SlideTableTest, ButtonsTurnThePagesOfATableFromHtml) {
+  for (const char* name : {"Back", "On"}) {
+    auto data = Prepared<KVNPDFButtonData>();
+    data.m_pcName = name;
+    KVNPDFField button = nullptr;
+    ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+    const KVNPDFRectData place{sizeof place, 10, 10, 20, 20};
+    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
+  }
+  const Cells cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
+  const auto define = [&](const char* html, uint32_t columns) {
+    return kvn.KVNPDFDefineSlideTable(document, page, 50, 700, html, "td { width: 100pt; height: 20pt }", "Back", "On",
+                                      5, columns, cells.pointers.data(), 0);
+  };
+  constexpr const char* kTable = "<table><tr><td></td></tr><tr><td></td></tr></table>";
+  EXPECT_EQ(define(nullptr, 1), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(define("<table><tr><td></td><td></td></tr></table>", 1), KVNPDF_SLIDETABLE_NBCOLUMNS_ERROR);
+  ASSERT_EQ(define(kTable, 1), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+function show() { log(getField("zb7nST1Cell-0-0").value + getField("zb7nST1Cell-1-0").value); }
+press("On"); show();
+press("On"); show();
+press("On"); show();
+press("Back"); show();
+log(getSTObject1() == zb7nST1);
+)js",
+                        {}),
+            "\"cd\"\n\"e\"\n\"e\"\n\"cd\"\ntrue\n");
+}
+
+constexpr const char* kBom = R"(
+<BOMTable component-unique-id="Parts" left="50" top="703" right="262" bottom="600" nb-rows="3" nb-visible-rows="5"
+    scrollbar="12" border="1">
+  <coldefs><column width="0.25" typename="#Computed #"/><column width="0.75" typename="#Computed NAME"/></coldefs>
+  <styles><style id="styledef" font-family="Courier" font-size="8" background="#FF8000"/>
+    <style id="bold" font-family="Courier" font-weight="bold" text-align="right"/></styles>
+  <presets highlight-mode="part-only" highlight-color="#0000FF"/>
+  <tr is-header="true"><td>No.</td><td>Name</td></tr>
+  <tr><td style="bold">1</td><td text-align="center"><![CDATA[  a < b]]></td>
+    <components-uuids component-uuids-nb="1"><component-uuid id="Bolt.1"/></components-uuids></tr>
+  <tr><td>2</td></tr>
+</BOMTable>)";
+
+TEST_F(SlideTableTest, LayoutsDescribeTables) {
+  char* name = nullptr;
+  EXPECT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, "<BOMTable/>", &name), KVNPDF_PDFLIB_ERROR);
+  EXPECT_EQ(name, nullptr);
+  ASSERT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, kBom, &name), KVN_SUCCESS);
+  EXPECT_STREQ(name, "Parts");
+  kvn.KVNPDFFree(name);
+  const pdflib::Document saved = Saved();
+  std::map<std::string, pdflib::Object> fields;
+  for (const pdflib::Object& widget : saved.page(0).Annotations()) fields[pdflib::FullName(widget)] = widget;
+  const auto place = pdflib::RectangleOf(fields["PartsCell-0-1"]["Rect"]);
+  EXPECT_THAT((std::vector{place.left, place.bottom, place.right, place.top}),
+              testing::ElementsAre(101, 661, 251, 682));
+  EXPECT_THAT(fields["PartsCell-0-0"]["DA"].Text(), testing::StartsWith("/Courier-Bold"));
+  EXPECT_EQ(fields["PartsCell-0-0"]["Q"].Integer(), 2);
+  EXPECT_EQ(fields["PartsCell-0-1"]["Q"].Integer(), 1);
+  EXPECT_EQ(fields["PartsCell-0-1"]["V"].Text(), "  a < b");
+  EXPECT_EQ(fields["PartsCell-3-1"]["V"].Text(), "");
+  EXPECT_EQ(RunInViewer(saved, R"js(
+log(Parts.iHighlightMode, Parts.aHighlightNodeColor, Parts.iHighlightLevelOpacity);
+press("PartsCell-1-0");
+log(Parts.iSelectedRowIdxInTable);
+)js",
+                        {}),
+            "\"part-only\" [0,0,1] 0.2\n1\n");
+}
+
+}  // namespace
+}  // namespace kvn::test
