@@ -100,7 +100,7 @@ function ZB7N_updateLabels(language) {
 
 // Scripts run in the order of their names. What makes a widget waits here until its class is there.
 if (typeof zb7nWaiting == "undefined") var zb7nWaiting = [];
-if (typeof zb7nClasses == "undefined") var zb7nClasses = {};
+if (typeof zb7nClasses == "undefined") var zb7nClasses = { "ZB7N_DocHelper": true };
 function zb7nMakeWaiting() {
   var waiting = zb7nWaiting;
   zb7nWaiting = [];
@@ -109,3 +109,4 @@ function zb7nMakeWaiting() {
     else zb7nWaiting.push(waiting[i]);
   }
 }
+zb7nMakeWaiting();

@@ -12,15 +12,3 @@ function highlightbomrow_forselectednode(zb7nSTObj, node) {
     return;
   }
 }
-
-// Rows that were chosen before the scene was there.
-var zb7nTableLinkHandler = new RenderEventHandler();
-zb7nTableLinkHandler.onEvent = function (event) {
-  var tables = host._zb7n_controls, uid = lookupinstance();
-  for (var name in tables)
-    if (tables[name].bWaitsForScene && tables[name].annot3duid == uid) {
-      tables[name].bWaitsForScene = false;
-      highlightNodesForCurrentRow(tables[name]);
-    }
-};
-runtime.addEventHandler(zb7nTableLinkHandler);

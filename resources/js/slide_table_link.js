@@ -1,15 +1,12 @@
 // Slide tables whose rows stand for nodes of a 3D scene: a row that is clicked highlights its nodes, and a node that is
 // picked selects its row.
-function _zb7nST_3D_getAnnot3DContext(thetable) {
-  return _zb7n_getAnnot3DContext(thetable.docObject, thetable.annot3dname, thetable.annot3duid);
-}
 function _zb7nST_3D_SelectRow_MseUp(thetable, clickedfieldname, bChangeFocus) {
   zb7nEmitDocumentCallback(thetable.uniqname, "BOM_SELECTED");
   if (!thetable.highlightRowInTable(clickedfieldname, bChangeFocus, thetable.ScrollableFirstRowDisp)) return;
-  if (!thetable.annot3duid) return;
-  var scene = _zb7nST_3D_getAnnot3DContext(thetable);
-  thetable.bWaitsForScene = !scene || !scene.highlightNodesForCurrentRow;
-  if (!thetable.bWaitsForScene) scene.highlightNodesForCurrentRow(thetable);
+  if (thetable.annot3duid)
+    _zb7n_withScene(thetable.docObject, thetable.annot3dname, thetable.annot3duid, function (scene) {
+      scene.highlightNodesForCurrentRow(thetable);
+    });
 }
 function _zb7nST_3D_SelectRow_MseFocusInRow(thetable, clickedfieldname, bChangeFocus) {
   thetable.SelectRow_MseFocusInRow(clickedfieldname);

@@ -45,33 +45,7 @@ class DataWidgetTest : public PdfTest {
     return text;
   }
 
-  KVNPDF3DArtwork AddArtwork(KVNPDF3DStream stream) {
-    auto data = Prepared<KVNPDF3DArtworkData>();
-    data.m_pStream = stream;
-    KVNPDF3DArtwork artwork = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
-    // The stand-in of the viewer has views of these names.
-    for (const char* name : {"First", "Second", "Third"}) {
-      auto view = Prepared<KVNPDFViewData>();
-      view.m_pcExternalName = view.m_pcInternalName = name;
-      view.m_sPosition.m_dZ = 10;
-      view.m_sUpVector.m_dY = 1;
-      view.m_dZoomFactor = 1;
-      KVNPDFView handle = nullptr;
-      EXPECT_EQ(kvn.KVNPDFViewCreate(document, &view, &handle), KVN_SUCCESS);
-      EXPECT_EQ(kvn.KVNPDF3DArtworkAddView(artwork, handle), KVN_SUCCESS);
-    }
-    return artwork;
-  }
   KVNPDF3DAnnot InsertScene(KVNPDF3DStream stream) { return AddScene(page, "Scene", AddArtwork(stream)); }
-  KVNPDF3DStream StreamWithoutModel() {
-    const std::string path = TemporaryPath(".prc");
-    EXPECT_TRUE(WriteFile(path, "PRC"));
-    KVNPDF3DStream stream = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &stream), KVN_SUCCESS);
-    return stream;
-  }
-
   KVNPDFPage page = nullptr;
 
  private:

@@ -131,6 +131,17 @@ log(dirty);
             "false\n");
 }
 
+TEST_F(SlideTableTest, WithoutItsScriptsATableIsStill) {
+  std::string name;
+  AddScene(page, "Scene");
+  ASSERT_EQ(DefineBom(nullptr, UidOfScene().c_str(), kParts, {}, &name), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, nullptr), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, page), KVN_SUCCESS);
+  EXPECT_EQ(
+      RunInViewer(Saved(), "log(getField(\"" + name + "Cell-0-1\").value, \"" + name + "\" in _zb7n_controls);", {}),
+      "\"Bolt\" false\n");
+}
+
 // Names come from anywhere, and the scripts of some run before those that they need.
 TEST_F(SlideTableTest, NamesAndTextsMayBeAnything) {
   AddScene(page, "Scene");

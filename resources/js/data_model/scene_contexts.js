@@ -41,3 +41,20 @@ function _zb7n_getAnnot3DContextIfActivated2(doc, name, uid) {
     return annot.activated ? annot.context3D : undefined;
   });
 }
+
+// Opens the scene, if need be, and does something with it once it is there: viewers take their time. Who comes later takes
+// the place of who still waits.
+function _zb7n_withScene(doc, name, uid, act) {
+  var tries = 50;
+  doc.zb7nTryScene = function () {
+    var scene = _zb7n_getAnnot3DContextIfActivated2(doc, name, uid);
+    if (!scene && --tries > 0) {
+      app.setTimeOut("zb7nTryScene()", 200);
+      return;
+    }
+    doc.zb7nTryScene = function () {};
+    if (scene) act(scene);
+  };
+  _zb7n_getAnnot3DContext(doc, name, uid);
+  doc.zb7nTryScene();
+}

@@ -20,6 +20,8 @@ inline constexpr const char* kDataModelInstances = "_zb7nDataModel control insta
 // Classes of widgets that hosts define in one call. Each of these has scripts of its own, "<its name> fns" first.
 inline constexpr const char* kSlideTables = "_zb7nST class";             // slide_table.js, on data_model/
 inline constexpr const char* kSlideTableLinks = "_zb7nST_3DLink class";  // slide_table_link.js
+inline constexpr const char* kCarousels = "_zb7nVC class";               // view_strip.js
+inline constexpr const char* kSearches = "_zb7nSE class";                // search.js
 
 // --- a scene: sections that run when it is opened, in their order
 
@@ -38,6 +40,8 @@ inline constexpr const char* kClippingPlane = "ZB7N_Std_ClippingPlane section"; 
 inline constexpr const char* kSelection = "ZB7N_Selection section";              // scene_selection.js
 // By tables whose rows stand for nodes.
 inline constexpr const char* kTableLink = "Common_zb7nST_3DLink section";  // scene_table_link.js
+// By searches.
+inline constexpr const char* kSearch = "ZB7N_Search section";  // scene_search.js
 // By widgets that are bound to data.
 inline constexpr const char* kNodes = "Common_zb7nDataModel_3DNodes section";  // scene_nodes.js
 inline constexpr const char* kViews = "Common_zb7nDataModel_3DViews section";  // scene_views.js

@@ -1,5 +1,7 @@
 #include "pdf/widgets/fields.h"
 
+#include <algorithm>
+
 #include "pdf/call.h"
 
 namespace kvn::pdf {
@@ -38,6 +40,25 @@ pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string
                    .rectangle = rectangle,
                    .annotation_flags = pdflib::kHidden | pdflib::kPrinted | pdflib::kLocked,
                    .flags = pdflib::kReadOnly});
+}
+
+pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<std::string>& items) {
+  field.kind = pdflib::FieldKind::DropDownList;
+  field.flags |= pdflib::kCommitAtOnce | pdflib::kNoSpellCheck;
+  const pdflib::Object list = AddField(page, nullptr, field);
+  for (size_t i = 0; i < items.size(); ++i) pdflib::AppendListItem(list, items[i], std::to_string(i));
+  pdflib::DrawAppearance(page.document->file, list);
+  return list;
+}
+
+pdflib::Rectangle Around(const std::vector<pdflib::Object>& fields) {
+  pdflib::Rectangle around = pdflib::RectangleOf(fields[0]["Rect"]);
+  for (const pdflib::Object& field : fields) {
+    const pdflib::Rectangle one = pdflib::RectangleOf(field["Rect"]);
+    around = {std::min(around.left, one.left), std::min(around.bottom, one.bottom), std::max(around.right, one.right),
+              std::max(around.top, one.top)};
+  }
+  return around;
 }
 
 }  // namespace kvn::pdf

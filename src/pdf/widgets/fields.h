@@ -16,4 +16,10 @@ pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Fiel
 pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string& name,
                          const pdflib::Rectangle& rectangle);
 
+// A drop-down list whose items export their places in it. It says at once what was chosen.
+pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<std::string>& items);
+
+// What all of them cover together.
+pdflib::Rectangle Around(const std::vector<pdflib::Object>& fields);
+
 }  // namespace kvn::pdf

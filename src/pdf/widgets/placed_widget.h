@@ -12,12 +12,16 @@ namespace kvn::pdf {
 
 // What such widgets have in common.
 struct WidgetClass {
-  const char* place;  // of its script in the document
-  std::string_view script;
+  const char* place;        // of its script in the document
+  std::string_view script;  // empty for what all documents with widgets have
 };
 // What makes a widget when the document is opened: statements of a function, whose "this" is the document.
 void SetWidgetScript(const Document& document, const WidgetClass& needed, const std::string& name,
                      const std::string& script);
+// Its page may have been removed, and the field with it.
+std::string IfOnPage(const std::string& field, const std::string& script);
+// Goes with the widget.
+void FillArea(const Page& page, const std::string& widget, const pdflib::Rectangle& area, const pdflib::Color& color);
 
 // Endings of the widget's name. A "#" stands for numbers, with dashes between them.
 using Endings = std::vector<std::string_view>;
@@ -26,11 +30,13 @@ bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const 
 
 // What a widget leaves in a document.
 struct WidgetParts {
-  Endings fields, scripts;
+  Endings fields, scripts, icons;
 };
 // Fields, icons, scripts and drawings; without a page those of all pages.
 void RemoveWidget(const pdflib::Document& document, const Page* page, const std::string& name,
                   const WidgetParts& parts);
+// What makes the widget when the document is opened; it stays on its page as it is.
+void RemoveScripts(const pdflib::Document& document, const std::string& name, const Endings& endings);
 
 // The scripts that everything needs which highlights nodes of a scene.
 void AddSceneSelection(const Document& document, const pdflib::Object& annotation);

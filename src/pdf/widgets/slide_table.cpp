@@ -43,10 +43,6 @@ std::string ColorText(const pdflib::Color& color) {
 
 std::string ObjectInScript(const std::string& table) { return "_zb7n_controls[" + Quoted(table) + "]"; }
 
-std::string IfOnPage(const std::string& table, const std::string& script) {
-  return "if (this.getField(" + Quoted(table) + ")) {\n" + script + "}\n";
-}
-
 Rectangle Around(const Rectangle& one, const Rectangle& other) {
   return {std::min(one.left, other.left), std::min(one.bottom, other.bottom), std::max(one.right, other.right),
           std::max(one.top, other.top)};
@@ -172,7 +168,6 @@ void SlideTable::PlaceOn(const Page& page) const {
     turn(previous, "scrollToPreviousPage");
     turn(next, "scrollToNextPage");
   }
-  pdflib::SetDocumentScript(document.file, place::kDataModelClasses, kScript_data_model);
   SetWidgetScript(document, {place::kSlideTables, kScript_slide_table}, name + " fns",
                   Script(++document.slide_table_count));
 }
@@ -216,7 +211,8 @@ void RemoveSlideTable(const Document& document, const Page* page, const std::str
   RemoveWidget(document.file, page, table,
                {{"", "RowHeader", "Row-#", "CellHeader-#", "Cell-#", "ButScrollBarArrowUp", "ButScrollBarArrowDown",
                  "ButScrollbar", "ButScroller"},
-                {" fns", "_BOM fns", "_3DLink fns", "_ACT fns", "_Actions fns", "_TablePresets fns"}});
+                {" fns", "_BOM fns", "_3DLink fns", "_ACT fns", "_Actions fns", "_TablePresets fns"},
+                {}});
   // Others may be linked to the scene too.
   const bool is_last = std::ranges::none_of(pdflib::NameTree(document.file, "JavaScript"),
                                             [](const auto& script) { return script.first.ends_with("_3DLink fns"); });

@@ -5,7 +5,6 @@
 
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
-#include "pdf/widgets/form_field.h"
 #include "pdf/widgets/slide_table.h"
 #include "pdf/widgets/xml_look.h"
 
@@ -20,10 +19,8 @@ class Styles {
     for (const xml_node& style : styles.children("style")) {
       SlideTable::Cell cell;
       cell.alignment = AlignmentFromXml(style.attribute("text-align").value());
-      cell.look.font = FormFontName(document, FontNameFromXml(style));
-      cell.look.font_size = style.attribute("font-size").as_int(10);
-      cell.look.text_color = ColorFromXml(style.attribute("color").value());
-      cell.look.fill = ColorFromXml(style.attribute("background").value());
+      cell.look = LookFromXml(document, style);
+      if (!style.attribute("font-size")) cell.look.font_size = 10;
       by_id_.try_emplace(style.attribute("id").value(), cell);
       if (!first_) first_ = cell;
     }

@@ -12,20 +12,6 @@
 #include "pdf/widgets/view_table.h"
 
 namespace kvn::pdf {
-namespace {
-
-pdflib::Rectangle Around(const std::vector<pdflib::Object>& fields) {
-  pdflib::Rectangle around = pdflib::RectangleOf(fields[0]["Rect"]);
-  for (const pdflib::Object& field : fields) {
-    const pdflib::Rectangle one = pdflib::RectangleOf(field["Rect"]);
-    around = {std::min(around.left, one.left), std::min(around.bottom, one.bottom), std::max(around.right, one.right),
-              std::max(around.top, one.top)};
-  }
-  return around;
-}
-
-}  // namespace
-
 ViewCarousel::ViewCarousel(Layout layout) : layout_(std::move(layout)), name_(MakeUniqueName("zb7nVC")) {}
 
 int32_t ViewCarousel::type() const { return kKVNPDFWidgetViewCarousel; }

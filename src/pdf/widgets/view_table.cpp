@@ -21,14 +21,21 @@ std::vector<std::string> CellsOf(const std::vector<ListedView>& views) {
   return cells;
 }
 
-void AddPosters(const Document& document, const kernel::ModelFile& model, std::vector<ListedView>& views) {
-  for (ListedView& listed : views)
-    if (listed.view->record.camera)
-      listed.poster = pdflib::MakePictureForm(
-          document.file, pdflib::AddJpeg(document.file, MakeSnapshot(model, *listed.view, 484, 428)));
+}  // namespace
+
+pdflib::Object PosterOf(const Document& document, const kernel::ModelFile& model, const View& view) {
+  if (!view.record.camera) return {};
+  const std::string picture = MakeSnapshot(model, view, 484, 428);
+  return pdflib::MakePictureForm(document.file, pdflib::AddJpeg(document.file, picture));
 }
 
-}  // namespace
+void AddPosterIcons(const Document& document, const std::string& prefix, const std::vector<pdflib::Object>& posters) {
+  const std::vector<uint8_t> white(100, 255);
+  const pdflib::Object none =
+      pdflib::MakePictureForm(document.file, pdflib::AddPicture(document.file, 10, 10, 1, white.data()));
+  for (size_t i = 0; i < posters.size(); ++i)
+    AddIcon(document, prefix + "_v" + std::to_string(i), posters[i] ? posters[i] : none);
+}
 
 ViewTable::ViewTable(const std::vector<ListedView>& views)
     : Of(int32_t(views.size()), kExtra + int32_t(views.empty() ? 0 : views[0].extra.size()), CellsOf(views)) {
@@ -36,14 +43,8 @@ ViewTable::ViewTable(const std::vector<ListedView>& views)
 }
 
 void ViewTable::AddIcons(const std::string& prefix) {
-  const std::vector<uint8_t> white(100, 255);
-  const pdflib::Object none =
-      pdflib::MakePictureForm(document->file, pdflib::AddPicture(document->file, 10, 10, 1, white.data()));
-  for (int32_t row = 0; row < row_count; ++row) {
-    const std::string icon = prefix + "_v" + std::to_string(row);
-    AddIcon(*document, icon, posters_[size_t(row)] ? posters_[size_t(row)] : none);
-    SetText(row, kIcon, icon);
-  }
+  AddPosterIcons(*document, prefix, posters_);
+  for (int32_t row = 0; row < row_count; ++row) SetText(row, kIcon, prefix + "_v" + std::to_string(row));
 }
 
 }  // namespace kvn::pdf
@@ -96,7 +97,10 @@ KVNResultCode KVNPDFDataTable3DViewsCreate(KVNPDFDocument document, KVNPDF3DAnno
         options & kKVNPDFViewTableAll ? ViewsOf(artwork) : GivenViews(owner, artwork, *data);
     // Users know nothing of the view that the scene made for itself.
     std::erase_if(views, [](const ListedView& listed) { return listed.view->is_automatic; });
-    if (options & kKVNPDFViewTablePosters) AddPosters(owner, Need<kernel::ModelFile>(model_file), views);
+    if (options & kKVNPDFViewTablePosters) {
+      const auto& model = Need<kernel::ModelFile>(model_file);
+      for (ListedView& listed : views) listed.poster = PosterOf(owner, model, *listed.view);
+    }
     auto& made = owner.Add<ViewTable>(views);
     owner.data_model.tables.push_back(&made);
     *table = HandleOf(&made);

@@ -30,4 +30,9 @@ class ViewTable final : public Of<DataTable, Kind::PdfViewTable> {
   std::vector<pdflib::Object> posters_;
 };
 
+// "Carousel_v0", "Carousel_v1": icons of the document, white where there is no picture.
+void AddPosterIcons(const Document& document, const std::string& prefix, const std::vector<pdflib::Object>& posters);
+// What the view shows of the model; null for a view without camera.
+pdflib::Object PosterOf(const Document& document, const kernel::ModelFile& model, const View& view);
+
 }  // namespace kvn::pdf

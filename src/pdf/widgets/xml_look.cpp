@@ -4,6 +4,10 @@
 #include <charconv>
 #include <pugixml.hpp>
 
+#include "base/base64.h"
+#include "pdf/page/images.h"
+#include "pdf/widgets/form_field.h"
+
 namespace kvn::pdf {
 namespace {
 
@@ -46,6 +50,32 @@ std::string FontNameFromXml(std::string_view family, std::string_view style, std
   std::string name(family);
   std::erase(name, ' ');
   return weight.empty() && style.empty() ? name : name + "," + Capitalised(weight) + Capitalised(style);
+}
+
+pdflib::Field LookFromXml(const Document& document, const pugi::xml_node& element) {
+  return {.fill = ColorFromXml(element.attribute("background").value()),
+          .font = FormFontName(document, FontNameFromXml(element)),
+          .font_size = element.attribute("font-size").as_int(),
+          .text_color = ColorFromXml(element.attribute("color").value())};
+}
+
+pdflib::Rectangle AreaFromXml(const pugi::xml_node& element) {
+  const auto edge = [&](const char* name) { return double(element.attribute(name).as_int()); };
+  return {edge("left"), edge("bottom"), edge("right"), edge("top")};
+}
+
+int PartWidthFromXml(const pugi::xml_node& element, std::string_view id) {
+  int width = 0;
+  for (const pugi::xml_node& widget : element.children("widget"))
+    if (widget.attribute("id").value() == id && widget.attribute("width").as_int() &&
+        widget.attribute("height").as_int())
+      width = widget.attribute("width").as_int();
+  return width;
+}
+
+pdflib::Object IconFromXml(Document& document, std::string_view base64) {
+  const std::string bytes = FromBase64(base64);
+  return bytes.empty() ? pdflib::Object() : AddImage(document, bytes, kKVNPDFPicturePng).Form();
 }
 
 }  // namespace kvn::pdf

@@ -4,7 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "pdflib/shapes.h"
+#include "pdf/document.h"
+#include "pdflib/form.h"
 
 namespace pugi {
 class xml_node;
@@ -18,5 +19,14 @@ bool FlagFromXml(std::string_view text);            // begins like "true", "yes"
 // By the attributes font-family, font-style and font-weight: "HeBo", "Arial,Bold".
 std::string FontNameFromXml(const pugi::xml_node& element);
 std::string FontNameFromXml(std::string_view family, std::string_view style, std::string_view weight);
+
+// How a field looks by these, font-size, color and background.
+pdflib::Field LookFromXml(const Document& document, const pugi::xml_node& element);
+// By left, right, top and bottom.
+pdflib::Rectangle AreaFromXml(const pugi::xml_node& element);
+// Of the child "widget" with this id; 0 when it has no size.
+int PartWidthFromXml(const pugi::xml_node& element, std::string_view id);
+// A PNG picture in base64, as buttons want it; null when there is none.
+pdflib::Object IconFromXml(Document& document, std::string_view base64);
 
 }  // namespace kvn::pdf
