@@ -1,14 +1,14 @@
-# The scripts that go into documents, as they are: resources/js/scene_lookup.js becomes kScript_scene_lookup. The files
-# of a folder become one text, in the order of their names: resources/js/data_model/ is kScript_data_model. Each text is
-# an object file of its own, so that a changed line compiles nothing else.
+# The scripts that go into documents and pages, as they are: resources/js/scene_lookup.js becomes kScript_scene_lookup.
+# The files of a folder become one text, in the order of their names: resources/js/data_model/ is kScript_data_model.
+# resources/web/js/ joins in. Each text is an object file of its own, so that a changed line compiles nothing else.
 enable_language(ASM)
 
 function(kvn_embed_scripts target folder)
-  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/js/*.js)
+  file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/resources/js/*.js
+    ${CMAKE_SOURCE_DIR}/resources/web/js/*.js)
   set(names)
   foreach(file IN LISTS files)
-    file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR}/resources/js ${file})
-    string(REGEX REPLACE "[./].*" "" name ${name})
+    string(REGEX REPLACE ".*/resources/(web/)?js/([^./]+).*" "\\2" name ${file})
     list(APPEND names ${name})
     list(APPEND files_of_${name} ${file})
     string(APPEND bytes_of_${name} "  .incbin \"${file}\"\n")

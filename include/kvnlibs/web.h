@@ -1,8 +1,9 @@
-/* PDF files as web pages and pictures, and the 3D data in them. */
+/* Models and PDF files as web pages, PDF files as pictures, and the 3D data in them. */
 #ifndef KVNLIBS_WEB_H
 #define KVNLIBS_WEB_H
 
 #include <kvnlibs/pdf_table.h>
+#include <kvnlibs/prc.h>
 
 enum KVNWebViewerOptions {
   kKVNWebViewerToolbar = 1,
@@ -27,8 +28,8 @@ KVN_ASSERT_SIZE(KVNWebInfoData, 16);
 
 typedef struct KVNRWParamsExportHtmlData {
   uint16_t m_usDataSize;
-  uint8_t m_bConverterOption;
-  const char* m_pcHtmlTemplatePath;
+  uint8_t m_bConverterOption;       /* 1: pages name the scripts of the viewer, "/js/Orvix.js", and don't hold them */
+  const char* m_pcHtmlTemplatePath; /* of the pages that show a model: the viewer's model.html, or one like it */
   const char* m_pcFontFolder;
   const char* m_pcDefaultFontName;
   uint32_t m_eOfflineHtmlMode;   /* 0 web files, 1 a page beside the viewer's files, 2 one page with everything */
@@ -41,6 +42,20 @@ typedef struct KVNRWParamsExportHtmlData {
 } KVNRWParamsExportHtmlData;
 KVN_ASSERT_SIZE(KVNRWParamsExportHtmlData, 80);
 
+typedef struct KVNRWParamsExportWQSData {
+  uint16_t m_usDataSize;
+  uint8_t m_bConverterOption; /* accepted, and means nothing here */
+} KVNRWParamsExportWQSData;
+KVN_ASSERT_SIZE(KVNRWParamsExportWQSData, 4);
+
+/* What a page shows, and the number that it has there. */
+typedef struct WebNodeIdEntry {
+  char* m_pcName;
+  uint32_t m_uiNodeId;
+  KVNEntityType m_eEntityType;
+} WebNodeIdEntry;
+KVN_ASSERT_SIZE(WebNodeIdEntry, 16);
+
 typedef struct KVNPDFStreamData {
   uint16_t m_usDataSize;
   uint32_t m_uiStreamSize;
@@ -51,6 +66,21 @@ typedef struct KVNPDFStreamData {
 KVN_ASSERT_SIZE(KVNPDFStreamData, 24);
 
 KVN_BEGIN
+
+/* One page that shows the model in any browser, without a network. */
+KVNResultCode KVNAsmModelFileExportToHTMLFile(KVNEntityHandle model_file, const KVNRWParamsExportHtmlData* data,
+                                              const char* file);
+/* What such a page reads: binary glTF. */
+KVNResultCode KVNAsmModelFileExportToWQSFile(KVNEntityHandle model_file, const KVNRWParamsExportWQSData* data,
+                                             const char* file);
+/* The same for a model that came from PRC. The nodes have their names there, or without helper those of their entities;
+ * the host frees each name and the array. */
+KVNResultCode KVNAsmModelFileExportToHTMLFileFromRead(KVNEntityHandle model_file, const KVNRWParamsExportHtmlData* data,
+                                                      const char* file, const KVNRWParamsPrcReadHelper* helper,
+                                                      uint32_t* count, WebNodeIdEntry** nodes);
+KVNResultCode KVNAsmModelFileExportToWQSFileFromRead(KVNEntityHandle model_file, const KVNRWParamsExportWQSData* data,
+                                                     const char* file, const KVNRWParamsPrcReadHelper* helper,
+                                                     uint32_t* count, WebNodeIdEntry** nodes);
 
 KVNResultCode KVNConvertPDFToWebFormat(const char* file, const KVNRWParamsExportHtmlData* data, const char* folder,
                                        const char* name);

@@ -109,11 +109,12 @@ std::span<const InterfaceRow> GeometryFunctions();
 std::span<const InterfaceRow> ToolsFunctions();
 std::span<const InterfaceRow> DumpFunctions();
 std::span<const InterfaceRow> PdfFunctions();
+std::span<const InterfaceRow> WebFunctions();
 
 // The tables of all folders.
 inline auto AllFunctions() {
   return std::array{FrameFunctions(), IoFunctions(),   ModelFunctions(), GeometryFunctions(),
-                    ToolsFunctions(), DumpFunctions(), PdfFunctions()};
+                    ToolsFunctions(), DumpFunctions(), PdfFunctions(),   WebFunctions()};
 }
 
 }  // namespace kvn

@@ -51,10 +51,9 @@ void AppendLittleEndian(std::string& bytes, T... values) {
   (append(values), ...);
 }
 
-// Bare deflate data.
-std::string Deflate(std::string_view content) {
+std::string Deflate(std::string_view content, int window_bits) {
   z_stream stream{};
-  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, window_bits, 8, Z_DEFAULT_STRATEGY) != Z_OK)
     throw std::bad_alloc();
   std::string packed;
   char block[64 * 1024];
@@ -116,7 +115,7 @@ std::optional<std::string> Unzip(std::string_view archive, const NameCondition& 
 }
 
 void ZipWriter::Add(std::string_view name, std::string_view content) {
-  const std::string packed = Deflate(content);
+  const std::string packed = Deflate(content, -MAX_WBITS);
   const size_t offset = archive_.size();
   if (std::max({content.size(), packed.size(), offset}) > UINT32_MAX || count_ == UINT16_MAX)
     throw std::length_error("zip archive");
@@ -143,6 +142,8 @@ std::string ZipWriter::Finish() {
   AppendLittleEndian(archive_, uint16_t{0}, uint16_t{0}, count_, count_, size, offset, uint16_t{0});
   return std::move(archive_);
 }
+
+std::string Gzip(std::string_view content) { return Deflate(content, MAX_WBITS + 16); }
 
 std::optional<std::string> Gunzip(std::string_view packed) { return Inflate(packed, MAX_WBITS + 16); }
 

@@ -13,6 +13,7 @@ using NameCondition = std::function<bool(std::string_view name)>;
 bool ZipHolds(std::string_view archive, const NameCondition& condition);
 std::optional<std::string> Unzip(std::string_view archive, const NameCondition& condition);
 
+std::string Gzip(std::string_view content);
 std::optional<std::string> Gunzip(std::string_view packed);
 
 // Builds a zip archive in memory; a file may have up to 4 GB.

@@ -16,6 +16,7 @@
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/transformation.h"
 #include "kernel/tessellation/tessellation.h"
+#include "kernel/walk/view_changes.h"
 #include "kernel/walk/visible_box.h"
 #include "pdf/call.h"
 
@@ -30,82 +31,10 @@ using kernel::Place;
 using kernel::ProductOccurrence;
 using kernel::Vec3;
 
-const kernel::Filter* FilterOf(const kernel::View& view) {
-  return view.display_filters.empty() ? nullptr : view.display_filters.front().get();
-}
-
-bool IsHidden(const kernel::Filter* filter, uint16_t layer) {
-  if (!filter || !filter->active) return false;
-  return (std::ranges::find(filter->layers, layer) != filter->layers.end()) != filter->includes_layers;
-}
-
 std::array<double, 12> RowsOf(const Matrix4x4& matrix) {
   const auto& m = matrix.m;
   return {m[0], m[1], m[2], m[4], m[5], m[6], m[8], m[9], m[10], m[12], m[13], m[14]};
 }
-
-// What a view changes of the scene: found by walking the model with and without it, side by side.
-class NodeStates {
- public:
-  NodeStates(const NodeNames& names, const kernel::View& view, std::vector<pdflib::NodeState3D>& states)
-      : names_(names), filter_(FilterOf(view)), states_(states) {}
-
-  void Compare(const ProductOccurrence& occurrence, const Place& plain, const Place& seen) {
-    if (!Compare(occurrence, nullptr, plain, seen)) return;
-    if (const PartDefinition* const part = occurrence.InheritedPart()) {
-      const Place plain_part = plain.Below(*part), seen_part = seen.Below(*part);
-      if (Compare(*part, &occurrence, plain_part, seen_part))
-        for (const auto& item : part->items)
-          Compare(*item, &occurrence, plain_part.Below(*item), seen_part.Below(*item));
-    }
-    for (const ProductOccurrence* const component : occurrence.Components()) {
-      const Place seen_component = seen.Below(*component);
-      const size_t state = states_.size();
-      Compare(*component, plain.Below(*component), seen_component);
-      Move(*component, plain.Below(*component).Within(plain, *component), seen_component.Within(seen, *component),
-           state);
-    }
-  }
-
- private:
-  // False when the view hides the node, and with it all below.
-  bool Compare(const kernel::GraphicEntity& entity, const ProductOccurrence* father, const Place& plain,
-               const Place& seen) {
-    const bool is_item = kernel::Is<kernel::RepresentationItem>(&entity);
-    const bool was_visible = plain.appearance.IsVisible();
-    const bool visible = seen.appearance.IsVisible() && !(is_item && IsHidden(filter_, seen.appearance.layer));
-    const float opacity = OpacityOf(seen);
-    if (visible != was_visible || opacity != OpacityOf(plain))
-      Add(entity, father, {.visible = visible, .opacity = opacity});
-    return visible;
-  }
-
-  static float OpacityOf(const Place& place) {
-    const kernel::Style& style = place.appearance.style;
-    return style.has_transparency ? style.transparency / 255.0f : 1;
-  }
-
-  void Add(const kernel::Entity& entity, const ProductOccurrence* father, pdflib::NodeState3D state) {
-    const NodeNames::Node* const node = names_.Find(entity, father);
-    if (!node) return;
-    state.name = node->name;
-    states_.push_back(std::move(state));
-  }
-
-  // The state of the occurrence stands at the position, when it got one.
-  void Move(const ProductOccurrence& occurrence, const Matrix4x4& plain, const Matrix4x4& seen, size_t position) {
-    if (plain == seen) return;
-    const NodeNames::Node* const node = names_.Find(occurrence);
-    if (!node) return;
-    if (position == states_.size() || states_[position].name != node->name)
-      states_.insert(states_.begin() + static_cast<std::ptrdiff_t>(position), {.name = node->name});
-    states_[position].placement = RowsOf(seen);
-  }
-
-  const NodeNames& names_;
-  const kernel::Filter* const filter_;
-  std::vector<pdflib::NodeState3D>& states_;
-};
 
 // Around the markups that the view shows, in its own coordinates.
 kernel::Box BoxOf(const std::vector<const kernel::Markup*>& markups) {
@@ -178,24 +107,9 @@ std::optional<Sphere> SphereAround(kernel::ModelFile& model) {
   return Sphere{(box.min + box.max) * 0.5, Distance(box.min, box.max) / 2};
 }
 
-std::vector<PlacedView> ViewsOf(const kernel::ModelFile& model) {
-  std::vector<PlacedView> views;
-  ForEachOccurrence(model, [&](ProductOccurrence& occurrence, const Place& place) {
-    const auto add = [&](const auto& list, const Place& above, const Matrix4x4& placement) {
-      for (const Ref<kernel::View>& view : list)
-        if (!above.Below(*view).appearance.removed) views.push_back({*view, occurrence, placement});
-    };
-    add(occurrence.InheritedViews(), place, {});
-    if (const PartDefinition* const part = occurrence.InheritedPart())
-      add(part->views, place.Below(*part), place.placement);
-    return true;
-  });
-  return views;
-}
-
 void AddModelViews(Document& document, const kernel::ModelFile& model, const Sphere& sphere, bool use_default,
                    const std::function<void(View&)>& add) {
-  const std::vector<PlacedView> views = ViewsOf(model);
+  const std::vector<kernel::PlacedView> views = ViewsOf(model);
   if (views.empty()) return;
   const NodeNames names(model);
   for (const auto& [source, occurrence, placement] : views) {
@@ -231,15 +145,15 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
           // A view of a part shows the markups of its own place only.
           const bool is_elsewhere = other.father.get() != &occurrence && names.Find(*markup, &occurrence);
           const bool visible =
-              std::ranges::binary_search(markups, markup) && !is_elsewhere && !IsHidden(FilterOf(source), layer);
+              std::ranges::binary_search(markups, markup) && !is_elsewhere && !HidesLayer(source, layer);
           record.nodes->push_back({.name = other.name, .visible = visible});
         }
     }
-    if (!source.linked_items.empty() || !source.display_filters.empty()) {
-      const Place plain, seen(source);
-      for (const Ref<ProductOccurrence>& root : model.roots)
-        NodeStates(names, source, *record.nodes).Compare(*root, plain.Below(*root), seen.Below(*root));
-    }
+    for (const kernel::ViewChange& change : ChangesBy(source, model))
+      if (const NodeNames::Node* const changed = names.Find(change.entity, change.father)) {
+        record.nodes->push_back({.name = changed->name, .visible = change.is_visible, .opacity = change.opacity});
+        if (change.placement) record.nodes->back().placement = RowsOf(*change.placement);
+      }
     add(view);
   }
 }

@@ -12,15 +12,6 @@ namespace kvn::pdf {
 // Around all that is visible; nothing for an empty model.
 std::optional<Sphere> SphereAround(kernel::ModelFile& model);
 
-// Each view that the model shows, at each of its places: the occurrence that has it or its part, and what its
-// coordinates are in. Views of an occurrence itself are in those of the model.
-struct PlacedView {
-  kernel::View& view;
-  kernel::ProductOccurrence& occurrence;
-  kernel::Matrix4x4 placement;
-};
-std::vector<PlacedView> ViewsOf(const kernel::ModelFile& model);
-
 // They come without display settings that the model doesn't have. The sphere is around the model.
 void AddModelViews(Document& document, const kernel::ModelFile& model, const Sphere& sphere, bool use_default,
                    const std::function<void(View&)>& add);

@@ -1,4 +1,4 @@
-// The scripts of resources/js/ as texts: kScript_scene_lookup is what stands in scene_lookup.js.
+// The scripts of resources/ as texts: kScript_scene_lookup is what stands in js/scene_lookup.js.
 #pragma once
 
 #include <string_view>

@@ -64,14 +64,26 @@ class Reader {
       if (progress.Step()) throw ReadFailure{};
     }
     const uint32_t shown = document_["scene"].Index();
+    const JsonValue& scene = document_["scenes"][shown == kNoIndex ? 0 : shown];
+    const JsonValue* const above = NodeAbove(scene);
+    if (above) scene_.unit = scene["extras"]["unit"].NumberOr(1), is_own_ = true;
     SceneNode root;
-    for (const JsonValue& node : document_["scenes"][shown == kNoIndex ? 0 : shown]["nodes"].items())
+    for (const JsonValue& node : (above ? (*above)["children"] : scene["nodes"]).items())
       AddNode(node.Index(), Matrix4x4(), 0, root);
-    scene_.AddRoot(std::move(root), title);
+    if (above && root.children.size() > 1) scene_.roots = std::move(root.children);
+    else scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }
 
  private:
+  // In files of our own: what turns the model to where glTF wants it.
+  const JsonValue* NodeAbove(const JsonValue& scene) const {
+    const double unit = scene["extras"]["unit"].NumberOr(0);
+    if (unit <= 0 || scene["nodes"].items().size() != 1) return nullptr;
+    const JsonValue& node = document_["nodes"][scene["nodes"][0].Index()];
+    return PlacementOf(node) == GltfPlacement(unit) ? &node : nullptr;
+  }
+
   // --- materials
 
   void AddPicture(const JsonValue& image) {
@@ -113,6 +125,10 @@ class Reader {
   void AddBody(const JsonValue& source) {
     SceneBody& body = scene_.bodies.emplace_back();
     body.name = source["name"].Text();
+    for (const JsonValue& item : source["extras"]["items"].items()) {
+      body.items.emplace_back().name = item["name"].Text();
+      body.items.back().is_hidden = item["hidden"].Bool();
+    }
     for (const JsonValue& piece : source["primitives"].items()) {
       const JsonValue& attributes = piece["attributes"];
       SceneMesh mesh;
@@ -123,7 +139,9 @@ class Reader {
       SetElements(piece, mesh);
       SetTexturePoints(piece, mesh);
       SetColors(attributes["COLOR_0"], mesh);
-      body.meshes.push_back(std::move(mesh));
+      const double item = piece["extras"]["item"].NumberOr(0);
+      const bool has_item = item >= 0 && item < static_cast<double>(body.items.size());
+      (has_item ? body.items[static_cast<size_t>(item)].meshes : body.meshes).push_back(std::move(mesh));
     }
   }
 
@@ -190,7 +208,10 @@ class Reader {
     node.placement = PlacementOf(source);
     node.body = source["mesh"].Index();
     if (node.body >= scene_.bodies.size()) node.body = kNoIndex;
-    for (const auto& [title, value] : source["extras"].members()) AddExtra(title, value, node);
+    const JsonValue& visible = source["extensions"]["KHR_node_visibility"]["visible"];
+    node.is_hidden = visible && !visible.Bool();
+    for (const auto& [title, value] : source["extras"].members())
+      if (!is_own_ || title != kGltfNodeId) AddExtra(title, value, node);
     const Matrix4x4 place = node.placement * above;
     const JsonValue& camera = document_["cameras"][source["camera"].Index()];
     if (camera) AddCamera(camera, node.name, place);
@@ -269,6 +290,7 @@ class Reader {
   const Neighbours& neighbours_;
   const GltfBuffers buffers_;
   Scene scene_;
+  bool is_own_ = false;
   std::vector<uint8_t> used_;
 };
 

@@ -1,16 +1,24 @@
 #include <cstring>
 
-#include "base/json.h"
+#include "kernel/formats/gltf/accessors.h"
 #include "kernel/formats/gltf/gltf.h"
+#include "kernel/formats/gltf/notes.h"
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 namespace {
 
 class Writer {
  public:
-  explicit Writer(const Scene& scene) : scene_(scene) {}
+  Writer(const ModelFile& model, const Scene& scene, bool for_page)
+      : model_(model),
+        scene_(scene),
+        for_page_(for_page),
+        names_(model),
+        accessors_(for_page),
+        notes_(model, names_, accessors_) {}
 
   // The buffer's file is named only where it is one of its own.
   std::string Document(std::string_view generator, const std::string& buffer_file) {
@@ -22,14 +30,21 @@ class Writer {
 
     JsonObject document;
     document.Add("asset", JsonObject().Add("version", "2.0").Add("generator", generator));
+    JsonArray extensions;
+    if (for_page_ && !scene_.bodies.empty()) {
+      extensions.Add("KHR_mesh_quantization");
+      document.Add("extensionsRequired", extensions);
+    }
+    if (has_hidden_) extensions.Add("KHR_node_visibility");
+    document.AddUnlessEmpty("extensionsUsed", extensions);
     if (roots.size() > 0) {
       document.Add("scene", 0);
-      document.Add("scenes", JsonArray().Add(JsonObject().Add("nodes", roots)));
+      document.Add("scenes", JsonArray().Add(SceneAbove(roots)));
     }
     document.AddUnlessEmpty("nodes", nodes_).AddUnlessEmpty("meshes", meshes_).AddUnlessEmpty("materials", materials_);
     document.AddUnlessEmpty("textures", textures_).AddUnlessEmpty("samplers", samplers_);
     document.AddUnlessEmpty("images", images_);
-    document.AddUnlessEmpty("accessors", accessors_).AddUnlessEmpty("bufferViews", views_);
+    bytes_ = accessors_.Finish(document);
     if (!bytes_.empty()) {
       JsonObject buffer;
       buffer.Add("byteLength", bytes_.size());
@@ -42,40 +57,13 @@ class Writer {
   const std::string& bytes() const { return bytes_; }
 
  private:
-  // --- the buffer
-
-  enum Target { None = 0, Vertices = 34962, Indexes = 34963 };
-
-  template <class T>
-  size_t AddView(const std::vector<T>& values, Target target) {
-    JsonObject view;
-    view.Add("buffer", 0).Add("byteOffset", bytes_.size()).Add("byteLength", values.size() * sizeof(T));
-    if (target != None) view.Add("target", static_cast<int>(target));
-    views_.Add(view);
-    bytes_.append(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(T));
-    bytes_.resize((bytes_.size() + 3) / 4 * 4);
-    return views_.size() - 1;
-  }
-
-  template <class T>
-  size_t AddAccessor(const std::vector<T>& values, const char* type, size_t dimension, Target target,
-                     const JsonObject& more = {}) {
-    constexpr int kByte = 5121, kInteger = 5125, kFloat = 5126;
-    JsonObject accessor = more;
-    accessor.Add("bufferView", AddView(values, target));
-    accessor.Add("componentType", std::is_same_v<T, float> ? kFloat : std::is_same_v<T, uint8_t> ? kByte : kInteger);
-    accessor.Add("count", values.size() / dimension).Add("type", type);
-    accessors_.Add(accessor);
-    return accessors_.size() - 1;
-  }
-
   // --- what the nodes show
 
   void AddPicture(const ScenePicture& picture) {
     JsonObject image;
     if (!picture.name.empty()) image.Add("name", picture.name);
     image.Add("mimeType", picture.values.format == PictureFormat::Jpg ? "image/jpeg" : "image/png");
-    images_.Add(image.Add("bufferView", AddView(picture.values.bytes, None)));
+    images_.Add(image.Add("bufferView", accessors_.AddFile(picture.values.bytes)));
   }
 
   void AddMaterial(const SceneMaterial& source) {
@@ -106,70 +94,103 @@ class Writer {
     return textures_.size() - 1;
   }
 
+  // Bodies that are made of several items tell which of their pieces belong to which.
   void AddMesh(const SceneBody& body) {
-    JsonArray pieces;
-    for (const SceneMesh& mesh : body.meshes) pieces.Add(Piece(mesh));
+    JsonArray pieces, items;
+    for (const SceneItem& item : body.items) {
+      for (const SceneMesh& mesh : item.meshes) pieces.Add(Piece(mesh, items.size()));
+      JsonObject entry;
+      entry.Add("name", item.name);
+      if (item.is_hidden) entry.Add("hidden", true);
+      items.Add(entry);
+    }
     JsonObject mesh;
     if (!body.name.empty()) mesh.Add("name", body.name);
-    meshes_.Add(mesh.Add("primitives", pieces));
+    mesh.Add("primitives", pieces);
+    if (items.size() > 1) mesh.Add("extras", JsonObject().Add("items", items));
+    meshes_.Add(mesh);
   }
 
-  JsonObject Piece(const SceneMesh& mesh) {
-    Vec3 min = mesh.Point(0), max = min;
-    for (uint32_t i = 1; i < mesh.VertexCount(); ++i) {
-      const Vec3 p = mesh.Point(i);
-      min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
-      max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
-    }
-    const auto corner = [](Vec3 v) {
-      return JsonArray::Of(std::array{static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)});
-    };
+  JsonObject Piece(const SceneMesh& mesh, size_t item) {
     JsonObject attributes;
-    attributes.Add("POSITION", AddAccessor(mesh.points, "VEC3", 3, Vertices,
-                                           JsonObject().Add("min", corner(min)).Add("max", corner(max))));
-    if (!mesh.normals.empty()) attributes.Add("NORMAL", AddAccessor(mesh.normals, "VEC3", 3, Vertices));
+    attributes.Add("POSITION", accessors_.AddPoints(mesh.points));
+    if (!mesh.normals.empty()) attributes.Add("NORMAL", accessors_.AddNormals(mesh.normals));
     if (!mesh.texture_points.empty()) {
       std::vector<float> points = mesh.texture_points;
       for (size_t i = 1; i < points.size(); i += 2) points[i] = 1 - points[i];  // here from the top
-      attributes.Add("TEXCOORD_0", AddAccessor(points, "VEC2", 2, Vertices));
+      attributes.Add("TEXCOORD_0", accessors_.AddTexturePoints(points));
     }
     if (!mesh.colors.empty()) {
       std::vector<uint8_t> colors = mesh.colors;
       for (size_t i = 0; i < colors.size(); ++i)
         if (i % 4 != 3) colors[i] = static_cast<uint8_t>(std::lround(ToLinear(colors[i] / 255.f) * 255));
-      attributes.Add("COLOR_0", AddAccessor(colors, "VEC4", 4, Vertices, JsonObject().Add("normalized", true)));
+      attributes.Add("COLOR_0", accessors_.AddColors(colors));
     }
     constexpr int kModes[] = {0, 0, 1, 4};
     JsonObject piece;
     piece.Add("attributes", attributes).Add("mode", kModes[mesh.kind]);
-    piece.Add("indices", AddAccessor(mesh.indexes, "SCALAR", 1, Indexes));
+    piece.Add("indices", accessors_.AddIndexes(mesh.indexes, mesh.VertexCount()));
     if (mesh.material < scene_.materials.size()) piece.Add("material", mesh.material);
+    JsonObject extras;
+    if (item > 0) extras.Add("item", item);
+    if (std::vector<uint32_t> edges = mesh.sharp_borders; !edges.empty() || !mesh.smooth_borders.empty()) {
+      edges.insert(edges.end(), mesh.smooth_borders.begin(), mesh.smooth_borders.end());
+      extras.Add("edges", accessors_.AddIndexes(edges, mesh.VertexCount())).Add("sharp", mesh.sharp_borders.size());
+    }
+    if (!extras.IsEmpty()) piece.Add("extras", extras);
     return piece;
   }
 
   // --- nodes
 
+  // The model stands below a node that takes its unit to metres and its Z axis up.
+  JsonObject SceneAbove(const JsonArray& roots) {
+    const Matrix4x4 placement = GltfPlacement(*scene_.unit);
+    nodes_.Add(JsonObject().Add("matrix", JsonArray::Of(placement.m)).Add("children", roots));
+    JsonObject extras;
+    extras.Add("unit", *scene_.unit);
+    notes_.WriteTo(extras);
+    const std::string& name = model_.name().empty() ? scene_.roots.front().name : model_.name();
+    return JsonObject().Add("name", name).Add("nodes", JsonArray().Add(nodes_.size() - 1)).Add("extras", extras);
+  }
+
   size_t AddNode(const SceneNode& source) {
     JsonArray children;
     for (const SceneNode& child : source.children) children.Add(AddNode(child));
+    const SceneBody* const body = source.body < scene_.bodies.size() ? &scene_.bodies[source.body] : nullptr;
     JsonObject node;
     if (!source.name.empty()) node.Add("name", source.name);
     if (!source.placement.IsIdentity()) node.Add("matrix", JsonArray::Of(source.placement.m));
-    if (source.body < scene_.bodies.size()) node.Add("mesh", source.body);
+    if (body) node.Add("mesh", source.body);
     node.AddUnlessEmpty("children", children);
-    if (const JsonObject extras = ExtrasOf(source); !extras.IsEmpty()) node.Add("extras", extras);
+    if (source.is_hidden) {
+      const JsonObject visibility = JsonObject().Add("visible", false);
+      node.Add("extensions", JsonObject().Add("KHR_node_visibility", visibility));
+      has_hidden_ = true;
+    }
+    node.Add("extras", ExtrasOf(source, body));
     nodes_.Add(node);
+    notes_.AddNode(source, body, nodes_.size() - 1);
     return nodes_.size() - 1;
   }
 
-  static JsonObject ExtrasOf(const SceneNode& node) {
+  // What the scene calls the occurrence and its items, and its attributes.
+  JsonObject ExtrasOf(const SceneNode& node, const SceneBody* body) const {
     JsonObject extras;
-    UniqueNames names;
+    UniqueNames titles;
+    if (const NodeNames::Node* const known = names_.Find(*node.source))
+      extras.Add(titles.Add(kGltfNodeId, {}), known->name);
+    if (body) {
+      JsonArray items;
+      for (const SceneItem& item : body->items)
+        if (const NodeNames::Node* const known = names_.Find(*item.source, node.source)) items.Add(known->name);
+      extras.AddUnlessEmpty(titles.Add("items", {}), items);
+    }
     for (const auto& attribute : node.attributes)
       for (const AttributeValue& value : attribute->values) {
         std::string title = TextOf(attribute->title);
         if (attribute->values.size() > 1) title += '/' + TextOf(value.title);
-        title = names.Add(title, {});
+        title = titles.Add(title, {});
         if (const auto* text = std::get_if<std::string>(&value.value)) extras.Add(title, *text);
         if (const auto* number = std::get_if<int32_t>(&value.value)) extras.Add(title, *number);
         if (const auto* real = std::get_if<RealValue>(&value.value); real && std::isfinite(real->value))
@@ -178,9 +199,15 @@ class Writer {
     return extras;
   }
 
+  const ModelFile& model_;
   const Scene& scene_;
+  const bool for_page_;
+  const NodeNames names_;
+  GltfAccessors accessors_;
+  GltfNotes notes_;
+  bool has_hidden_ = false;
   std::string bytes_;
-  JsonArray views_, accessors_, images_, samplers_, textures_, materials_, meshes_, nodes_;
+  JsonArray images_, samplers_, textures_, materials_, meshes_, nodes_;
 };
 
 // As references spell a file name.
@@ -192,36 +219,43 @@ std::string UriOf(std::string_view name) {
   return uri;
 }
 
-void WriteBinary(const std::string& document, const std::string& bytes, TextOutput& output) {
-  const auto write = [&](uint32_t value) {
-    output << std::string_view(reinterpret_cast<const char*>(&value), sizeof value);
-  };
+// Both parts, each behind its size and kind.
+std::string Binary(const std::string& document, const std::string& bytes) {
+  std::string file;
   const size_t text_size = (document.size() + 3) / 4 * 4;
   const size_t size = 12 + 8 + text_size + (bytes.empty() ? 0 : 8 + bytes.size());
   if (size > UINT32_MAX) throw WriteFailure{};
-  output << "glTF", write(2), write(static_cast<uint32_t>(size));
-  write(static_cast<uint32_t>(text_size));
-  output << "JSON" << document << std::string(text_size - document.size(), ' ');
-  if (bytes.empty()) return;
-  write(static_cast<uint32_t>(bytes.size()));
-  output << std::string_view("BIN\0", 4) << bytes;
+  file.reserve(size);
+  const auto write = [&](size_t number) {
+    const auto value = static_cast<uint32_t>(number);
+    file.append(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  file += "glTF", write(2), write(size);
+  write(text_size), file += "JSON", file += document, file.resize(20 + text_size, ' ');
+  if (!bytes.empty()) write(bytes.size()), file.append("BIN\0", 4), file += bytes;
+  return file;
 }
+
+constexpr std::string_view kGenerator = "KVNLIBS";
 
 }  // namespace
 
+std::string GltfForPage(const ModelFile& model) {
+  const Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true});
+  Writer writer(model, scene, true);
+  const std::string document = writer.Document(kGenerator, {});
+  return Binary(document, writer.bytes());
+}
+
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  constexpr double kMetre = 1000;
   const PathParts path = SplitPath(files.path());
   const bool is_text = options.text || path.extension == ".gltf" || path.extension == ".GLTF";
-  const Scene scene = SceneOf(model, options, kMetre);
+  const Scene scene = SceneOf(model, options, model.unit, {.items = true});
   const std::string buffer_file = is_text ? path.name + ".bin" : std::string();
-  Writer writer(scene);
-  const std::string generator = options.application.empty() ? "KVNLIBS" : options.application;
+  Writer writer(model, scene, false);
+  const std::string_view generator = options.application.empty() ? kGenerator : options.application;
   const std::string document = writer.Document(generator, UriOf(buffer_file));
-  TextOutput output(files.main());
-  if (is_text) output << document;
-  else WriteBinary(document, writer.bytes(), output);
-  output.Flush();
+  if (!files.main().Write(is_text ? document : Binary(document, writer.bytes()))) throw WriteFailure{};
   if (!is_text || writer.bytes().empty()) return;
   OutputFile& buffer = files.Beside(buffer_file);
   if (!buffer.IsOpen() || !buffer.Write(writer.bytes())) throw WriteFailure{};

@@ -1,4 +1,5 @@
 // From a product model to a scene.
+#include <array>
 #include <unordered_map>
 
 #include "base/progress.h"
@@ -11,6 +12,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/tessellation/borders.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
@@ -22,10 +24,11 @@ void Append(std::vector<float>& values, Vec3 v) {
   for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
 }
 
-// Collects the items of a part: one mesh for each material and kind of element.
-class BodyBuilder {
+// Collects items: one mesh for each material and kind of element.
+class MeshCollector {
  public:
-  BodyBuilder(SceneBody& body, SceneMaterials& materials) : body_(body), materials_(materials) {}
+  MeshCollector(std::vector<SceneMesh>& meshes, SceneMaterials& materials, bool with_faces)
+      : meshes_(meshes), materials_(materials), with_faces_(with_faces) {}
 
   // The matrix takes the item to where the body stands.
   void Add(RepresentationItem& item, const Appearance& appearance, const Matrix4x4& matrix,
@@ -53,9 +56,9 @@ class BodyBuilder {
   Target& TargetOf(SceneMesh::Kind kind, uint32_t material, bool has_texture, bool has_colors) {
     const uint64_t key = uint64_t{material} << 8 | kind << 2 | has_texture << 1 | has_colors;
     const auto [known, is_new] =
-        targets_.try_emplace(key, Target{static_cast<uint32_t>(body_.meshes.size()), has_texture, has_colors});
+        targets_.try_emplace(key, Target{static_cast<uint32_t>(meshes_.size()), has_texture, has_colors});
     if (is_new) {
-      SceneMesh& mesh = body_.meshes.emplace_back();
+      SceneMesh& mesh = meshes_.emplace_back();
       mesh.kind = kind, mesh.material = material;
     }
     return known->second;
@@ -70,12 +73,15 @@ class BodyBuilder {
     first_.assign(source.PointCount(), kNoIndex);
     vertices_.clear();
     const bool is_mirrored = matrix.Determinant() < 0;
+    const std::vector<Border> borders = with_faces_ ? BordersOf(source) : std::vector<Border>();
+    size_t next_side = 0;
     for (uint32_t i = 0; i < source.faces.size(); ++i) {
       const TessellationFace& face = source.faces[i];
       uint16_t style = Graphics::kNone;
       Target* target = nullptr;  // null for what is hidden
       bool is_known = false;
       ForEachTriangle(source, face, [&](const Triangle& triangle) {
+        const size_t side = std::exchange(next_side, next_side + 3);
         if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
           style = own, is_known = true;
           const Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
@@ -85,11 +91,21 @@ class BodyBuilder {
                                     : nullptr;
         }
         if (!target) return;
-        for (int j = 0; j < 3; ++j) {
-          const Corner& corner = triangle.corners[is_mirrored ? 2 - j : j];
-          const uint32_t vertex = VertexOf(source, face, triangle, corner, *target, matrix);
-          body_.meshes[target->mesh].indexes.push_back(vertex);
+        std::array<uint32_t, 3> vertices;
+        for (int j = 0; j < 3; ++j)
+          vertices[j] = VertexOf(source, face, triangle, triangle.corners[j], *target, matrix);
+        SceneMesh& mesh = meshes_[target->mesh];
+        if (with_faces_) {
+          if (mesh.faces.empty() || mesh.faces.back().face != i)
+            mesh.faces.push_back({i, static_cast<uint32_t>(mesh.indexes.size())});
+          for (int j = 0; j < 3; ++j)
+            if (const Border border = borders[side + j]; border != Border::None) {
+              auto& list = border == Border::Sharp ? mesh.sharp_borders : mesh.smooth_borders;
+              list.insert(list.end(), {vertices[j], vertices[(j + 1) % 3]});
+            }
         }
+        if (is_mirrored) std::swap(vertices[0], vertices[2]);
+        mesh.indexes.insert(mesh.indexes.end(), vertices.begin(), vertices.end());
       });
     }
   }
@@ -107,7 +123,7 @@ class BodyBuilder {
             known.color == packed)
           return known.number;
       }
-    SceneMesh& mesh = body_.meshes[target.mesh];
+    SceneMesh& mesh = meshes_[target.mesh];
     const auto number = static_cast<uint32_t>(mesh.VertexCount());
     vertices_.push_back({target.mesh, corner.normal, texture, packed, number, first});
     first = static_cast<uint32_t>(vertices_.size() - 1);
@@ -129,7 +145,7 @@ class BodyBuilder {
   void AddLines(const TessellationWire& wire, const Appearance& appearance, const Matrix4x4& matrix) {
     const bool has_colors = !wire.colors.bytes.empty() && !wire.has_segment_colors;
     const Target& target = TargetOf(SceneMesh::Lines, materials_.Of(appearance.style), false, has_colors);
-    SceneMesh& mesh = body_.meshes[target.mesh];
+    SceneMesh& mesh = meshes_[target.mesh];
     ForEachPolyline(wire, [&](const Polyline& line) {
       const auto start = static_cast<uint32_t>(mesh.VertexCount());
       for (uint32_t i = 0; i < line.size; ++i) {
@@ -143,15 +159,16 @@ class BodyBuilder {
 
   void AddPoints(const PointSet& set, const Appearance& appearance, const Matrix4x4& matrix) {
     const Target& target = TargetOf(SceneMesh::Points, materials_.Of(appearance.style), false, false);
-    SceneMesh& mesh = body_.meshes[target.mesh];
+    SceneMesh& mesh = meshes_[target.mesh];
     for (const Vec3& point : set.points) {
       mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
       Append(mesh.points, matrix.TransformPoint(point));
     }
   }
 
-  SceneBody& body_;
+  std::vector<SceneMesh>& meshes_;
   SceneMaterials& materials_;
+  const bool with_faces_;
   std::unordered_map<uint64_t, Target> targets_;  // references stay valid while others are added
   std::vector<uint32_t> first_;                   // vertex of each point of the present item
   std::vector<Vertex> vertices_;
@@ -165,7 +182,8 @@ size_t CountNodes(const ProductOccurrence& occurrence) {
 
 class SceneBuilder {
  public:
-  SceneBuilder(const WriteOptions& options, double factor) : options_(options), factor_(factor), materials_(scene_) {}
+  SceneBuilder(const WriteOptions& options, double factor, SceneContent content)
+      : options_(options), factor_(factor), content_(content), materials_(scene_) {}
 
   Scene Run(const ModelFile& model) {
     size_t count = 0;
@@ -183,16 +201,24 @@ class SceneBuilder {
     if (progress_->Step()) throw WriteFailure{};
     const Place place = above.Below(occurrence);
     SceneNode node;
+    node.source = &occurrence;
     node.name = occurrence.ShownName();
     node.placement = place.Within(above, occurrence);
     for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
     AddAttributes(occurrence, node);
-    if (PartDefinition* part = occurrence.InheritedPart()) node.body = BodyOf(*part, place);
+    if (PartDefinition* part = occurrence.InheritedPart()) node.body = BodyOf(*part, Shown(place));
+    node.is_hidden = node.body != kNoIndex && !place.appearance.IsVisible();
     for (const ProductOccurrence* component : occurrence.Components())
       if (auto child = NodeOf(*component, place)) node.children.push_back(std::move(*child));
     const bool is_empty = node.body == kNoIndex && node.children.empty();
     if (is_empty && !place.appearance.IsVisible()) return {};
     return node;
+  }
+
+  // As it looks when a viewer shows it.
+  Place Shown(Place place) const {
+    if (content_.hidden) place.appearance.show = true;
+    return place;
   }
 
   static void AddAttributes(const ProductOccurrence& occurrence, SceneNode& node) {
@@ -223,25 +249,36 @@ class SceneBuilder {
     return body;
   }
 
+  static void RemoveEmpty(std::vector<SceneMesh>& meshes) {
+    std::erase_if(meshes, [](const SceneMesh& mesh) { return mesh.indexes.empty(); });
+  }
+
   uint32_t MakeBody(const PartDefinition& part, const Place& place) {
     SceneBody body;
     body.name = part.name();
-    BodyBuilder builder(body, materials_);
+    MeshCollector all(body.meshes, materials_, false);
     Matrix4x4 to_body = place.placement.Inverse();
     const Matrix4x4 scale({factor_, 0, 0, 0, 0, factor_, 0, 0, 0, 0, factor_, 0, 0, 0, 0, 1});
     ForEachItem(part, place.Below(part), [&](RepresentationItem& item, const Place& of_item) {
       if (IsBreakRequested()) throw WriteFailure{};
       if (body.name.empty()) body.name = item.name();
-      builder.Add(item, of_item.appearance, of_item.placement * to_body * scale, options_.mesh.get());
+      const Matrix4x4 matrix = of_item.placement * to_body * scale;
+      if (!content_.items) return all.Add(item, of_item.appearance, matrix, options_.mesh.get());
+      SceneItem own;
+      own.name = item.name(), own.source = &item, own.is_hidden = !of_item.appearance.IsVisible();
+      MeshCollector(own.meshes, materials_, true).Add(item, Shown(of_item).appearance, matrix, options_.mesh.get());
+      RemoveEmpty(own.meshes);
+      if (!own.meshes.empty()) body.items.push_back(std::move(own));
     });
-    std::erase_if(body.meshes, [](const SceneMesh& mesh) { return mesh.indexes.empty(); });
-    if (body.meshes.empty()) return kNoIndex;
+    RemoveEmpty(body.meshes);
+    if (body.meshes.empty() && body.items.empty()) return kNoIndex;
     scene_.bodies.push_back(std::move(body));
     return static_cast<uint32_t>(scene_.bodies.size() - 1);
   }
 
   const WriteOptions& options_;
   const double factor_;
+  const SceneContent content_;
   ProgressScope* progress_ = nullptr;
   Scene scene_;
   SceneMaterials materials_;
@@ -263,8 +300,8 @@ Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* me
   return made;
 }
 
-Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit) {
-  Scene scene = SceneBuilder(options, model.unit / unit).Run(model);
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, SceneContent content) {
+  Scene scene = SceneBuilder(options, model.unit / unit, content).Run(model);
   scene.unit = unit;
   return scene;
 }

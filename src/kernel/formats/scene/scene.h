@@ -15,6 +15,7 @@
 
 namespace kvn::kernel {
 
+class ProductOccurrence;
 class RepresentationItem;
 
 struct SceneMaterial {
@@ -47,6 +48,14 @@ struct SceneMesh {
   std::vector<float> texture_points;  // u, v of each vertex from the lower left of the picture, or none
   std::vector<uint8_t> colors;        // red, green, blue, alpha of each vertex, or none
   std::vector<uint32_t> indexes;      // vertices of the elements
+
+  // For viewers, when they are wanted: where faces end, two vertices for each piece of a border, and which elements
+  // belong to which face of the item.
+  struct FaceRun {
+    uint32_t face, first_index;  // up to that of the next run
+  };
+  std::vector<uint32_t> sharp_borders, smooth_borders;
+  std::vector<FaceRun> faces;
 };
 
 // A piece of a body that stays an item of its own, or a set of such.
@@ -57,6 +66,7 @@ struct SceneItem {
   std::vector<Ref<Attribute>> attributes;
   std::vector<SceneMesh> meshes;
   std::vector<SceneItem> items;
+  const RepresentationItem* source = nullptr;  // in a scene that was made from a model
 };
 
 // What a node shows. Nodes share bodies.
@@ -74,6 +84,7 @@ struct SceneNode {
   uint32_t body = kNoIndex;
   std::vector<Ref<Attribute>> attributes;
   std::vector<SceneNode> children;
+  const ProductOccurrence* source = nullptr;  // in a scene that was made from a model
 };
 
 struct Scene {
@@ -106,9 +117,14 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 // was read without one.
 Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh);
 
+struct SceneContent {
+  bool items = false;   // bodies are made of items, whose meshes tell their faces
+  bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items
+};
+
 // What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
 // given in the unit of the file, in millimetres.
-Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit);
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, SceneContent content = {});
 // The unit of files that don't say which one they have.
 double UnitOf(const ModelFile& model, const WriteOptions& options);
 

@@ -1,0 +1,143 @@
+#include "kernel/formats/gltf/notes.h"
+
+#include "kernel/formats/scene/merged.h"
+#include "kernel/geometry/surface.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/render/markup_shapes.h"
+
+namespace kvn::kernel {
+namespace {
+
+JsonArray NumbersOf(Vec3 v) { return JsonArray::Of(std::array{v.x, v.y, v.z}); }
+
+class Drawn final : public MarkupCanvas {
+ public:
+  void DrawLine(std::span<const Vec3> points, Color) override {
+    for (size_t i = 1; i < points.size(); ++i) Add(lines, points[i - 1]), Add(lines, points[i]);
+  }
+  void DrawTriangle(const std::array<Vec3, 3>& corners, Color) override {
+    for (const Vec3& corner : corners) Add(triangles, corner);
+  }
+
+  std::vector<float> lines, triangles;
+
+ private:
+  static void Add(std::vector<float>& points, Vec3 p) {
+    for (const double value : {p.x, p.y, p.z}) points.push_back(static_cast<float>(value));
+  }
+};
+
+}  // namespace
+
+GltfNotes::GltfNotes(const ModelFile& model, const NodeNames& names, GltfAccessors& accessors)
+    : model_(model), names_(names), accessors_(accessors) {}
+
+void GltfNotes::AddNode(const SceneNode& node, const SceneBody* body, size_t number) {
+  places_.try_emplace(node.source, nodes_.size());
+  nodes_.push_back({node.source, body, number});
+}
+
+void GltfNotes::WriteTo(JsonObject& extras) {
+  for (const Node& node : nodes_) {
+    AddMarkups(node.occurrence->InheritedAnnotations(), node);
+    if (const PartDefinition* part = node.occurrence->InheritedPart()) AddMarkups(part->annotations, node);
+  }
+  extras.AddUnlessEmpty("pmi", pmi_);
+  JsonArray views;
+  std::unordered_set<const View*> known;  // a view of a part that stands at many places serves once
+  for (const PlacedView& placed : ViewsOf(model_))
+    if (known.insert(&placed.view).second) views.Add(ViewEntry(placed));
+  extras.AddUnlessEmpty("views", views);
+}
+
+void GltfNotes::AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const Node& node) {
+  for (const Markup* markup : MarkupsOf(annotations)) {
+    if (markup->is_on_screen || !Appearance().Below(*markup).IsVisible()) continue;
+    const auto& [lines, triangles] = DrawingOf(*markup);
+    if (lines == kNoIndex && triangles == kNoIndex) continue;
+    if (!numbers_.try_emplace({markup, node.occurrence}, pmi_.size()).second) continue;
+    JsonObject entry;
+    entry.Add("name", markup->name());
+    if (const NodeNames::Node* known = names_.Find(*markup, node.occurrence)) entry.Add("id", known->name);
+    entry.Add("node", node.number);
+    if (lines != kNoIndex) entry.Add("lines", lines);
+    if (triangles != kNoIndex) entry.Add("triangles", triangles);
+    JsonArray marks;
+    for (const auto& link : markup->linked_items) AddMarks(*link, node, marks);
+    pmi_.Add(entry.AddUnlessEmpty("marks", marks));
+  }
+}
+
+const GltfNotes::Drawing& GltfNotes::DrawingOf(const Markup& markup) {
+  const auto [known, is_new] = drawings_.try_emplace(&markup, Drawing(kNoIndex, kNoIndex));
+  if (!is_new) return known->second;
+  Drawn drawn;
+  DrawMarkup(markup, drawn);
+  if (!drawn.lines.empty()) known->second.first = accessors_.AddPoints(drawn.lines);
+  if (!drawn.triangles.empty()) known->second.second = accessors_.AddPoints(drawn.triangles);
+  return known->second;
+}
+
+void GltfNotes::AddMarks(const MarkupLinkedItem& link, const Node& node, JsonArray& marks) {
+  if (!finder_) finder_.emplace(names_);
+  const Reference reference = finder_->Find(link, node.occurrence);
+  const auto* const occurrence = As<ProductOccurrence>(reference.entity);
+  const auto place = places_.find(occurrence ? occurrence : reference.occurrence);
+  if (!reference.entity || place == places_.end()) return;
+  const Node& marked = reference.occurrence == node.occurrence ? node : nodes_[place->second];
+  if (occurrence || Is<PartDefinition>(reference.entity)) {
+    marks.Add(JsonArray::Of(std::array{marked.number}));
+    return;
+  }
+  if (!marked.body) return;
+  size_t primitive = 0;
+  for (const SceneItem& item : marked.body->items)
+    for (const SceneMesh& mesh : item.meshes) {
+      const size_t number = primitive++;
+      if (item.source != reference.entity) continue;
+      if (reference.face < 0) marks.Add(JsonArray::Of(std::array{marked.number, number}));
+      for (size_t i = 0; i < mesh.faces.size() && reference.face >= 0; ++i) {
+        if (mesh.faces[i].face != static_cast<uint32_t>(reference.face)) continue;
+        const size_t first = mesh.faces[i].first_index;
+        const size_t end = i + 1 < mesh.faces.size() ? mesh.faces[i + 1].first_index : mesh.indexes.size();
+        marks.Add(JsonArray::Of(std::array{marked.number, number, first, end - first}));
+      }
+    }
+}
+
+JsonObject GltfNotes::ViewEntry(const PlacedView& placed) const {
+  const View& view = placed.view;
+  JsonObject entry;
+  entry.Add("name", view.name());
+  if (const NodeNames::Node* known = names_.Find(view, &placed.occurrence)) entry.Add("id", known->name);
+  if (view.is_default_view) entry.Add("default", true);
+  JsonArray shown;
+  for (const Markup* markup : MarkupsOf(view.annotations))
+    if (const auto number = numbers_.find({markup, &placed.occurrence}); number != numbers_.end())
+      shown.Add(number->second);
+  entry.AddUnlessEmpty("pmi", shown);
+
+  const SceneDisplayParameters* const scene = view.scene_display_parameters.get();
+  if (const Camera* const camera = scene && view.has_camera ? scene->camera.get() : nullptr) {
+    const Matrix4x4& place = placed.placement;
+    JsonObject values;
+    values.Add("eye", NumbersOf(place.TransformPoint(camera->location)));
+    values.Add("target", NumbersOf(place.TransformPoint(camera->look_at)));
+    values.Add("up", NumbersOf(place.TransformVector(camera->up)));
+    values.Add("orthographic", camera->is_orthographic).Add("size", camera->y_fov).Add("zoom", camera->zoom_factor);
+    entry.Add("camera", values);
+  }
+  if (scene && scene->clipping_planes.size() == 1 && view.has_section) {
+    const Placement plane = scene->clipping_planes.front()->frame().placement;
+    const Vec3 normal = placed.placement.TransformNormal(plane.Z());
+    const double distance = Dot(normal, placed.placement.TransformPoint(plane.origin));
+    entry.Add("cut", JsonArray::Of(std::array{normal.x, normal.y, normal.z, distance}));
+  }
+  JsonArray hidden, revealed;
+  for (const ViewChange& change : ChangesBy(view, model_))
+    if (const NodeNames::Node* const node = names_.Find(change.entity, change.father))
+      (change.is_visible ? revealed : hidden).Add(node->name);
+  return entry.AddUnlessEmpty("hide", hidden).AddUnlessEmpty("show", revealed);
+}
+
+}  // namespace kvn::kernel

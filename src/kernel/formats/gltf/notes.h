@@ -1,0 +1,58 @@
+// What glTF has no words for: annotations and saved views, in the "extras" of the scene.
+//
+//   "pmi": [{"name": "Flatness", "id": "Flatness.12", "node": 3, "lines": 20, "triangles": 21, "marks": [[3, 0, 6,
+//   12]]}] "views": [{"name": "Front", "id": "Front.15", "pmi": [0], "camera": {...}, "cut": [0, 0, 1, 25], "hide":
+//   ["Lid.2"]}]
+//
+// An annotation is drawn with lines, two points each, and triangles, in the coordinates of its node. It marks what it
+// is about: a node, a primitive of its mesh, or a stretch of the primitive's indexes. Cameras and cuts are in the
+// coordinates of the model; a cut is the plane ax + by + cz = d, and takes away what lies between it and the eye.
+#pragma once
+
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kernel/formats/gltf/accessors.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/model/node_names.h"
+#include "kernel/walk/link_targets.h"
+#include "kernel/walk/view_changes.h"
+
+namespace kvn::kernel {
+
+class GltfNotes {
+ public:
+  GltfNotes(const ModelFile& model, const NodeNames& names, GltfAccessors& accessors);
+
+  // To be told of every node of the file. The body is null for nodes without a mesh.
+  void AddNode(const SceneNode& node, const SceneBody* body, size_t number);
+  // When all of them are known.
+  void WriteTo(JsonObject& extras);
+
+ private:
+  struct Node {
+    const ProductOccurrence* occurrence;
+    const SceneBody* body;
+    size_t number;
+  };
+  // Of an annotation: lines, triangles.
+  using Drawing = std::pair<size_t, size_t>;
+
+  void AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const Node& node);
+  const Drawing& DrawingOf(const Markup& markup);
+  void AddMarks(const MarkupLinkedItem& link, const Node& node, JsonArray& marks);
+  JsonObject ViewEntry(const PlacedView& placed) const;
+
+  const ModelFile& model_;
+  const NodeNames& names_;
+  GltfAccessors& accessors_;
+  std::vector<Node> nodes_;
+  std::unordered_map<const ProductOccurrence*, size_t> places_;  // the first in the list
+  std::unordered_map<const Markup*, Drawing> drawings_;
+  std::map<std::pair<const Markup*, const ProductOccurrence*>, size_t> numbers_;
+  std::optional<ReferenceFinder> finder_;
+  JsonArray pmi_;
+};
+
+}  // namespace kvn::kernel

@@ -1,0 +1,86 @@
+#include "kernel/walk/view_changes.h"
+
+#include <algorithm>
+
+#include "kernel/model/items.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+// Walks the model with and without the view, side by side.
+class Comparison {
+ public:
+  explicit Comparison(const View& view) : view_(view) {}
+
+  // The places are those of what stands above.
+  void Compare(const ProductOccurrence& occurrence, const Place& plain_above, const Place& seen_above) {
+    const Place plain = plain_above.Below(occurrence), seen = seen_above.Below(occurrence);
+    std::optional<Matrix4x4> placement = seen.Within(seen_above, occurrence);
+    if (placement == plain.Within(plain_above, occurrence)) placement.reset();
+    if (!Compare(occurrence, nullptr, plain, seen, placement)) return;
+    if (const PartDefinition* const part = occurrence.InheritedPart()) {
+      const Place plain_part = plain.Below(*part), seen_part = seen.Below(*part);
+      if (Compare(*part, &occurrence, plain_part, seen_part))
+        for (const auto& item : part->items)
+          Compare(*item, &occurrence, plain_part.Below(*item), seen_part.Below(*item));
+    }
+    for (const ProductOccurrence* const component : occurrence.Components()) Compare(*component, plain, seen);
+  }
+
+  std::vector<ViewChange> changes;
+
+ private:
+  // False when the view hides the entity, and with it all below.
+  bool Compare(const GraphicEntity& entity, const ProductOccurrence* father, const Place& plain, const Place& seen,
+               const std::optional<Matrix4x4>& placement = {}) {
+    const bool was_visible = plain.appearance.IsVisible();
+    const bool is_visible =
+        seen.appearance.IsVisible() && !(Is<RepresentationItem>(&entity) && HidesLayer(view_, seen.appearance.layer));
+    const float opacity = OpacityOf(seen);
+    if (is_visible != was_visible || opacity != OpacityOf(plain) || placement)
+      changes.push_back({entity, father, is_visible, opacity, placement});
+    return is_visible;
+  }
+
+  static float OpacityOf(const Place& place) {
+    const Style& style = place.appearance.style;
+    return style.has_transparency ? style.transparency / 255.0f : 1;
+  }
+
+  const View& view_;
+};
+
+}  // namespace
+
+std::vector<PlacedView> ViewsOf(const ModelFile& model) {
+  std::vector<PlacedView> views;
+  ForEachOccurrence(model, [&](ProductOccurrence& occurrence, const Place& place) {
+    const auto add = [&](const auto& list, const Place& above, const Matrix4x4& placement) {
+      for (const Ref<View>& view : list)
+        if (!above.Below(*view).appearance.removed) views.push_back({*view, occurrence, placement});
+    };
+    add(occurrence.InheritedViews(), place, {});
+    if (const PartDefinition* const part = occurrence.InheritedPart())
+      add(part->views, place.Below(*part), place.placement);
+    return true;
+  });
+  return views;
+}
+
+std::vector<ViewChange> ChangesBy(const View& view, const ModelFile& model) {
+  if (view.linked_items.empty() && view.display_filters.empty()) return {};
+  Comparison comparison(view);
+  const Place plain, seen(view);
+  for (const auto& root : model.roots) comparison.Compare(*root, plain, seen);
+  return std::move(comparison.changes);
+}
+
+bool HidesLayer(const View& view, uint16_t layer) {
+  const Filter* const filter = view.display_filters.empty() ? nullptr : view.display_filters.front().get();
+  if (!filter || !filter->active) return false;
+  return (std::ranges::find(filter->layers, layer) != filter->layers.end()) != filter->includes_layers;
+}
+
+}  // namespace kvn::kernel

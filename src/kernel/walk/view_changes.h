@@ -1,0 +1,36 @@
+// The saved views of a model at their places, and what they change of the scene.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "kernel/markup/view.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/place.h"
+
+namespace kvn::kernel {
+
+// Each view that the model shows, at each of its places: the occurrence that has it or its part, and what its
+// coordinates are in. Views of an occurrence itself are in those of the model.
+struct PlacedView {
+  View& view;
+  ProductOccurrence& occurrence;
+  Matrix4x4 placement;
+};
+std::vector<PlacedView> ViewsOf(const ModelFile& model);
+
+// An occurrence, part or item that looks different, or stands elsewhere, in a view.
+struct ViewChange {
+  const Entity& entity;
+  const ProductOccurrence* father;  // of a part or item: the occurrence that shows it
+  bool is_visible = true;           // a hidden one hides all below it
+  float opacity = 1;
+  std::optional<Matrix4x4> placement;  // of an occurrence that the view moves, within the model
+};
+// Fathers before their children.
+std::vector<ViewChange> ChangesBy(const View& view, const ModelFile& model);
+
+// Whether a filter of the view hides what is on the layer.
+bool HidesLayer(const View& view, uint16_t layer);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,113 @@
+// Models as pages, and as what these pages show.
+#include <kvnlibs/web.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "frame/codes.h"
+#include "frame/convert.h"
+#include "io/export_target.h"
+#include "io/prc_helpers.h"
+#include "kernel/fonts/font_manager.h"
+#include "kernel/formats/gltf/gltf.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+#include "web/page.h"
+
+namespace kvn::web {
+namespace {
+
+using kernel::ModelFile;
+using kernel::NodeNames;
+
+std::string ContentFor(const ModelFile& model, const KVNRWParamsExportWQSData&) { return kernel::GltfForPage(model); }
+
+std::string ContentFor(const ModelFile& model, const KVNRWParamsExportHtmlData& data) {
+  const std::optional<std::string> page_template =
+      data.m_pcHtmlTemplatePath ? ReadFile(data.m_pcHtmlTemplatePath) : std::nullopt;
+  Require(page_template.has_value(), KVN_WRITE_INVALID_INPUT_FILE_NAME);
+  std::optional<std::string> page = PageOf(model, *page_template, !data.m_bConverterOption);
+  Require(page.has_value(), KVN_WRITE_HTMLCONVERSION_FAILED);
+  return std::move(*page);
+}
+
+// Checks come in the order in which hosts know them.
+template <class D>
+const ModelFile& Export(KVNEntityHandle model_file, const D* data, const char* file) {
+  const auto& model = Need<ModelFile>(model_file);
+  CheckData(data);
+  CheckTarget(file);
+  Require(WriteFile(file, ContentFor(model, *data)), KVN_WRITE_HTMLCONVERSION_FAILED);
+  return model;
+}
+
+// Things that a viewer knows by the names of their scene nodes.
+bool IsInPage(const kernel::Entity& entity) {
+  return kernel::Is<kernel::ProductOccurrence>(&entity) || kernel::Is<kernel::RepresentationItem>(&entity) ||
+         kernel::Is<kernel::Markup>(&entity) || kernel::Is<kernel::View>(&entity);
+}
+
+template <class D>
+KVNResultCode ExportFromRead(KVNEntityHandle model_file, const D* data, const char* file,
+                             const KVNRWParamsPrcReadHelper* helper, uint32_t* count, WebNodeIdEntry** nodes) {
+  return Enter([&] {
+    Require(count && nodes, kOutputNull);
+    kernel::fonts::SetDefaultFontName("Myriad CAD");
+    const NodeNames names(Export(model_file, data, file));
+    const PrcHelper* const read = FindHelper(helper);
+    struct Entry {
+      const std::string& name;
+      uint32_t id;
+      const kernel::Object& entity;
+    };
+    std::vector<Entry> entries;
+    for (uint32_t i = 0; i < names.nodes().size(); ++i) {
+      const kernel::Entity& entity = *names.nodes()[i].entity.get();
+      if (!IsInPage(entity)) continue;
+      const NodeNames::Node* const known = read ? read->names.Find(entity, names.nodes()[i].father.get()) : nullptr;
+      if (known || !read) entries.push_back({known ? known->name : entity.name(), i + 1, entity});
+    }
+    CopyArray(entries, *nodes, *count, [](const Entry& entry) {
+      const auto type = static_cast<KVNEntityType>(kernel::InfoOf(entry.entity.kind()).public_type);
+      return WebNodeIdEntry{CopyText(entry.name), entry.id, type};
+    });
+  });
+}
+
+}  // namespace
+}  // namespace kvn::web
+
+using namespace kvn;
+using namespace kvn::web;
+
+KVNResultCode KVNAsmModelFileExportToWQSFile(KVNEntityHandle model_file, const KVNRWParamsExportWQSData* data,
+                                             const char* file) {
+  return Enter([&] { Export(model_file, data, file); });
+}
+
+KVNResultCode KVNAsmModelFileExportToHTMLFile(KVNEntityHandle model_file, const KVNRWParamsExportHtmlData* data,
+                                              const char* file) {
+  return Enter([&] {
+    constexpr size_t kLongestPath = 236;
+    if (const std::string path = file ? std::filesystem::absolute(file).string() : ""; path.size() > kLongestPath) {
+      std::fprintf(stderr, "Output file '%s' is too long.\n", path.c_str());
+      return KVN_WRITE_INVALID_INPUT_FILE_NAME;
+    }
+    Export(model_file, data, file);
+    return KVN_SUCCESS;
+  });
+}
+
+KVNResultCode KVNAsmModelFileExportToWQSFileFromRead(KVNEntityHandle model_file, const KVNRWParamsExportWQSData* data,
+                                                     const char* file, const KVNRWParamsPrcReadHelper* helper,
+                                                     uint32_t* count, WebNodeIdEntry** nodes) {
+  return ExportFromRead(model_file, data, file, helper, count, nodes);
+}
+
+KVNResultCode KVNAsmModelFileExportToHTMLFileFromRead(KVNEntityHandle model_file, const KVNRWParamsExportHtmlData* data,
+                                                      const char* file, const KVNRWParamsPrcReadHelper* helper,
+                                                      uint32_t* count, WebNodeIdEntry** nodes) {
+  return ExportFromRead(model_file, data, file, helper, count, nodes);
+}

@@ -1,0 +1,14 @@
+// The functions that this folder implements.
+#include <kvnlibs/web.h>
+
+#include "frame/interface_table.h"
+
+std::span<const kvn::InterfaceRow> kvn::WebFunctions() {
+  static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNAsmModelFileExportToHTMLFile),
+      KVN_INTERFACE(KVNAsmModelFileExportToHTMLFileFromRead),
+      KVN_INTERFACE(KVNAsmModelFileExportToWQSFile),
+      KVN_INTERFACE(KVNAsmModelFileExportToWQSFileFromRead),
+  };
+  return rows;
+}
