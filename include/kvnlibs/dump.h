@@ -22,6 +22,14 @@ KVNResultCode KVNAsmModelFileExportToXMLFile(KVNEntityHandle model_file, const K
                                              const char* file, uint32_t* count, uint32_t** ids,
                                              KVNEntityHandle** occurrences);
 
+/* Builds the assembly that a text of this kind describes. "FilePath" of an occurrence without children and references
+   names the file that its part is loaded from: where it says, else beside the description or in the folders that the
+   parameters name. KVN_LOAD_MISSING_COMPONENTS: the model is there, and parts of it are missing. */
+KVNResultCode KVNAsmModelFileLoadFromXMLFile(const char* file, const KVNRWParamsLoadData* parameters,
+                                             KVNEntityHandle* model_file);
+KVNResultCode KVNAsmModelFileLoadFromXMLStream(const char* text, const KVNRWParamsLoadData* parameters,
+                                               KVNEntityHandle* model_file);
+
 KVN_END
 
 #endif

@@ -1,4 +1,5 @@
 // The functions that this folder implements.
+#include <kvnlibs/dump.h>
 #include <kvnlibs/references.hpp>
 
 #include "frame/interface_table.h"
@@ -32,6 +33,8 @@ std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
       KVN_INTERFACE(KVNAsmModelFileLoadFromPrcFile),
       KVN_INTERFACE(KVNAsmModelFileLoadFromPrcStream),
       KVN_INTERFACE(KVNAsmModelFileLoadFromU3dStream),
+      KVN_INTERFACE(KVNAsmModelFileLoadFromXMLFile),
+      KVN_INTERFACE(KVNAsmModelFileLoadFromXMLStream),
       KVN_INTERFACE(KVNChainedBufferFree),
       KVN_INTERFACE(KVNCheckFileFormat),
       KVN_INTERFACE_ALIAS(KVNEntityGetPDFNodeIdFromRead, KVNEntityGetPdfNameFromRead),

@@ -1,4 +1,5 @@
 // Loading a model file.
+#include <kvnlibs/dump.h>
 #include <kvnlibs/load.h>
 #include <kvnlibs/pdf_3d.h>
 
@@ -6,9 +7,11 @@
 #include <charconv>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "base/crash_guard.h"
+#include "base/files.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "frame/codes.h"
@@ -17,6 +20,7 @@
 #include "io/load_options.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/formats/load.h"
+#include "kernel/formats/xml/xml.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/mesher.h"
@@ -73,11 +77,23 @@ void SetFonts(const KVNRWParamsPmiData& pmi) {
   kernel::fonts::SetFontDirectories(folders);
 }
 
-KVNResultCode LoadInto(KVNEntityHandle* model_file, const kernel::Source& source, const kernel::LoadOptions& options) {
+KVNResultCode LoadInto(KVNEntityHandle* model_file, const kernel::Source& source, const kernel::LoadOptions& options,
+                       decltype(&kernel::Load) load = &kernel::Load) {
   kernel::LoadedModel loaded;
-  RunCrashGuarded([&] { loaded = Load(source, options); }, !IsSigsegvHandlingDisabled());
+  RunCrashGuarded([&] { loaded = load(source, options); }, !IsSigsegvHandlingDisabled());
   if (loaded.model) *model_file = HandleOf(loaded.model.Release());
   return CodeOf(loaded.status);
+}
+
+// An assembly whose parts lie in files of their own.
+KVNResultCode LoadDescription(const kernel::Source& description, const KVNRWParamsLoadData* parameters,
+                              KVNEntityHandle* model_file) {
+  CheckData(parameters);
+  Require(model_file, kOutputNull);
+  SetFonts(parameters->m_sPmi);
+  const kernel::LoadOptions options = FromHost(*parameters, description.path());
+  const KVNResultCode code = LoadInto(model_file, description, options, &kernel::LoadDescribedAssembly);
+  return code == KVN_LOAD_CANNOT_LOAD_MODEL ? KVN_ERROR : code;
 }
 
 }  // namespace
@@ -103,6 +119,26 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
 
     SetFonts(parameters->m_sPmi);
     return LoadInto(model_file, source, FromHost(*parameters, source.path()));
+  });
+}
+
+KVNResultCode KVNAsmModelFileLoadFromXMLFile(const char* file, const KVNRWParamsLoadData* parameters,
+                                             KVNEntityHandle* model_file) {
+  return Enter([&] {
+    Require(file, KVN_LOAD_INVALID_FILE_NAME);
+    std::error_code error;
+    const std::string path = std::filesystem::absolute(WithSlashes(file), error).string();
+    Require(!error && std::filesystem::exists(path, error), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+    Require(std::filesystem::is_regular_file(path, error) && std::ifstream(path), KVN_LOAD_INVALID_FILE_NAME);
+    return LoadDescription(kernel::Source::File(path), parameters, model_file);
+  });
+}
+
+KVNResultCode KVNAsmModelFileLoadFromXMLStream(const char* text, const KVNRWParamsLoadData* parameters,
+                                               KVNEntityHandle* model_file) {
+  return Enter([&] {
+    Require(text, KVN_LOAD_INVALID_FILE_NAME);
+    return LoadDescription(kernel::Source::Memory(".xml", text), parameters, model_file);
   });
 }
 

@@ -34,8 +34,7 @@ class XmlDumpTest : public IoTest {
   static std::string IdsIn(const std::string& xml) {
     std::string ids;
     const std::regex id(" Id=\"(\\d+)\"");
-    for (std::sregex_iterator match(xml.begin(), xml.end(), id), end; match != end; ++match)
-      ids += match->str(1) + ' ';
+    for (std::sregex_iterator match(xml.begin(), xml.end(), id), end; match != end; ++match) ids += match->str(1) + ' ';
     return ids;
   }
 };
@@ -122,7 +121,8 @@ TEST_F(XmlDumpTest, HandsOutTheNumbersOfOccurrences) {
   const std::string xml = Content(path);
   for (uint32_t i = 0; i < count; ++i) {
     char start[64];
-    std::snprintf(start, sizeof start, "pointer=\"%016zX\" Id=\"%u\"", reinterpret_cast<size_t>(occurrences[i]), ids[i]);
+    std::snprintf(start, sizeof start, "pointer=\"%016zX\" Id=\"%u\"", reinterpret_cast<size_t>(occurrences[i]),
+                  ids[i]);
     EXPECT_NE(xml.find(start), std::string::npos) << start;
   }
   EXPECT_TRUE(std::is_sorted(occurrences, occurrences + count));

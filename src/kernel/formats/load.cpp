@@ -123,11 +123,7 @@ class Loader {
   // The component as one occurrence, in the unit of the model that refers to it.
   static Ref<ProductOccurrence> RootOf(ModelFile& model, double unit) {
     ChangeUnit(model, unit);
-    if (model.roots.size() == 1) return model.roots.front();
-    auto container = Make<ProductOccurrence>();
-    container->set_name(model.roots.front()->name());
-    for (const auto& part : model.roots) container->AddChild(part.get());
-    return container;
+    return AsOneOccurrence(model);
   }
 
   const LoadOptions& options_;
@@ -138,6 +134,15 @@ class Loader {
 };
 
 }  // namespace
+
+Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
+  if (model.roots.size() == 1) return model.roots.front();
+  auto container = Make<ProductOccurrence>();
+  container->set_name(model.roots.front()->name());
+  container->EditInformation().unit = model.unit;
+  for (const auto& part : model.roots) container->AddChild(part.get());
+  return container;
+}
 
 LoadedModel Load(const Source& source, const LoadOptions& options) {
   LoadedModel loaded;

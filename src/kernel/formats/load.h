@@ -6,6 +6,8 @@
 
 namespace kvn::kernel {
 
+class ProductOccurrence;
+
 struct LoadedModel {
   ReadStatus status = ReadStatus::CannotRead;
   Ref<ModelFile> model;  // null unless the status is Read, SeveralModels or MissingComponents
@@ -13,5 +15,8 @@ struct LoadedModel {
 
 // Exceptions of a reader pass through; what it had built is gone then.
 LoadedModel Load(const Source& source, const LoadOptions& options);
+
+// What the model shows, to be put into another one.
+Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,53 @@
+#include <pugixml.hpp>
+
+#include "kernel/formats/xml/attributes.h"
+#include "kernel/formats/xml/names.h"
+#include "kernel/formats/xml/occurrence_reader.h"
+#include "kernel/formats/xml/xml.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/scene_size.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace xml;
+
+// Damage behind the end of the model does no harm. Before that, nobody knows what is missing.
+bool IsWhole(const pugi::xml_parse_result& result, std::string_view text) {
+  constexpr std::string_view kEnd = "</ModelFile";
+  return result || text.substr(0, static_cast<size_t>(result.offset)).rfind(kEnd) != std::string_view::npos;
+}
+
+}  // namespace
+
+LoadedModel LoadDescribedAssembly(const Source& description, const LoadOptions& options) {
+  const std::string_view text = description.Content();
+  pugi::xml_document document;
+  const auto result = document.load_buffer(text.data(), text.size(), pugi::parse_default, pugi::encoding_utf8);
+  const pugi::xml_node root = document.child(kRoot), element = root.child(kModelFile);
+  if (!element || !IsWhole(result, text)) return {ReadStatus::CannotRead, {}};
+
+  const DescribedStyles styles(root.child(kGlobalData));
+  PartFiles files(description.path(), options);
+  OccurrenceReader occurrences(styles, files);
+  bool has_root = false;
+  for (const pugi::xml_node occurrence : element.children(kProductOccurrence))
+    has_root = occurrences.Read(occurrence);  // the last one stands above all others
+  if (!has_root) return {ReadStatus::CannotRead, {}};
+
+  constexpr uint32_t kPrc = 24;
+  auto model = Make<ModelFile>();
+  model->set_name(Text(element, kName));
+  model->unit = Real(element, kUnit, 1);
+  if (!(model->unit > 0)) return {ReadStatus::CannotRead, {}};
+  model->unit_from_cad = Integer(element, kUnitFromCad, 1) == 1;
+  model->modellers = {kPrc};
+  model->file = description.path();
+  model->roots = occurrences.Roots();
+  for (const auto& root : model->roots)
+    if (root->InheritedPart()) AdaptUnit(*root, model->unit);
+  if (!NodeCountOf(*model)) return {ReadStatus::TooBig, {}};
+  return {files.IsComplete() ? ReadStatus::Read : ReadStatus::MissingComponents, model};
+}
+
+}  // namespace kvn::kernel
