@@ -27,6 +27,65 @@ KVNResultCode KVNSewBrep(const KVNEntityHandle* const* brep_models, uint32_t cou
    model is then as it was. */
 KVNResultCode KVNAsmModelFileSew(const KVNEntityHandle* model_file, double tolerance, const KVNSewOptionsData* options);
 
+/* --- other kinds of curves and surfaces */
+
+typedef struct KVNCopyAndAdaptBrepModelData {
+  uint16_t m_usDataSize;
+  uint8_t m_bAdaptOption; /* accepted and means nothing, like the switches below */
+  double m_dTolerance;    /* in the units of the body; 0 stands for 0.0001 */
+  uint8_t m_abFirstSwitches[3];
+  uint8_t m_abSecondSwitches[3];
+  uint32_t m_uiAllowedSurfacesSize;
+  uint32_t* m_puiAllowedSurfaces; /* KVNEntityType of each kind that may stay; all others become NURBS */
+  uint32_t m_uiAllowedCurvesSize;
+  uint32_t* m_puiAllowedCurves;
+  uint8_t m_bContinueOnError; /* 1: what can't be had as NURBS stays as it is, and the rest is done */
+  uint8_t m_bFourthSwitch;
+  uint8_t m_bFifthSwitch;
+} KVNCopyAndAdaptBrepModelData;
+KVN_ASSERT_SIZE(KVNCopyAndAdaptBrepModelData, 64);
+
+/* A copy of a B-rep model with the allowed kinds of curves and surfaces only. New NURBS have the parameters of what
+   they replace. With m_bContinueOnError a failure may come with a model. */
+KVNResultCode KVNCopyAndAdaptBrepModel(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
+                                       KVNEntityHandle* adapted);
+/* Also tells what stayed, one fault after the other: entity type, result code, number of positions, positions. These
+   are connex, shell and face, for an edge loop and co-edge too. The caller releases the array. */
+KVNResultCode KVNCopyAndAdaptBrepModelAdvanced(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
+                                               KVNEntityHandle* adapted, uint32_t* fault_count, uint32_t** faults);
+KVNResultCode KVNCopyAndAdaptBrepModelAdvancedForOCC(KVNEntityHandle brep_model,
+                                                     const KVNCopyAndAdaptBrepModelData* data, KVNEntityHandle* adapted,
+                                                     uint32_t* fault_count, uint32_t** faults);
+/* The parameters of all NURBS surfaces run from 0 to 1. */
+KVNResultCode KVNCopyAndAdaptBrepModelUnitize(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
+                                              KVNEntityHandle* adapted);
+
+typedef struct KVNAdaptBrepFaultData {
+  KVNEntityHandle m_pEntity; /* the new B-rep model */
+  uint32_t m_uiFaultsSize;
+  uint32_t* m_puiFaults; /* as above */
+} KVNAdaptBrepFaultData;
+KVN_ASSERT_SIZE(KVNAdaptBrepFaultData, 24);
+
+/* Puts adapted copies in the places of all B-rep models of a model file; links of markups and views lead to them. With
+   m_bContinueOnError faults give KVN_TOOLS_CONTINUE_ON_ERROR; without, or when the host stops it, the model is as it
+   was. The Advanced forms release an array of faults when they are called without a model file. */
+KVNResultCode KVNAdaptAndReplaceAllBrepInModelFile(KVNEntityHandle model_file,
+                                                   const KVNCopyAndAdaptBrepModelData* data);
+KVNResultCode KVNAdaptAndReplaceAllBrepInModelFileAdvanced(KVNEntityHandle model_file,
+                                                           const KVNCopyAndAdaptBrepModelData* data,
+                                                           uint32_t* fault_count, KVNAdaptBrepFaultData** faults);
+KVNResultCode KVNAdaptAndReplaceAllBrepInModelFileAdvancedForOCC(KVNEntityHandle model_file,
+                                                                 const KVNCopyAndAdaptBrepModelData* data,
+                                                                 uint32_t* fault_count, KVNAdaptBrepFaultData** faults);
+
+/* The way back: surfaces and curves that are planes, cylinders, cones, spheres, tori, lines and circles within the
+   tolerance, in millimetres, become these. Kinds are KVNEntityTypes; null admits all. Parts that are stretched more in
+   one direction than in others stay as they are. */
+KVNResultCode KVNSimplifyModelFileWithAnalytics(KVNEntityHandle model_file, double tolerance, uint32_t kind_count,
+                                                const uint32_t* kinds);
+KVNResultCode KVNSimplifyModelFileCurveAndSurfaceAsAnalytic(KVNEntityHandle model_file, double tolerance);
+
 /* --- owners of topology */
 
 typedef struct KVNTopoItemOwnersManager KVNTopoItemOwnersManager;

@@ -13,6 +13,9 @@
 
 std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFile),
+      KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFileAdvanced),
+      KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFileAdvancedForOCC),
       KVN_INTERFACE(KVNAsmModelFileSew),
       KVN_INTERFACE(KVNCollisionCompute),
       KVN_INTERFACE(KVNCompareFaces),
@@ -27,6 +30,10 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNComputePlanarSectionOnModelFile),
       KVN_INTERFACE(KVNComputePlanarSectionOnRepresentationItem),
       KVN_INTERFACE(KVNComputePolyBrepPhysicalProperties),
+      KVN_INTERFACE(KVNCopyAndAdaptBrepModel),
+      KVN_INTERFACE(KVNCopyAndAdaptBrepModelAdvanced),
+      KVN_INTERFACE(KVNCopyAndAdaptBrepModelAdvancedForOCC),
+      KVN_INTERFACE(KVNCopyAndAdaptBrepModelUnitize),
       KVN_INTERFACE(KVNCutWithMultiPlanarSectionOnModelFile),
       KVN_INTERFACE(KVNCutWithMultiPlanarSectionOnRepresentationItems),
       KVN_INTERFACE(KVNDraw),
@@ -50,6 +57,8 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromRI),
       KVN_INTERFACE(KVNProjectPointCloudManagerDelete),
       KVN_INTERFACE(KVNSewBrep),
+      KVN_INTERFACE(KVNSimplifyModelFileCurveAndSurfaceAsAnalytic),
+      KVN_INTERFACE(KVNSimplifyModelFileWithAnalytics),
       KVN_INTERFACE(KVNTopoItemOwnersGet),
       KVN_INTERFACE(KVNTopoItemOwnersManagerGet),
   };

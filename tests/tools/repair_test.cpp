@@ -63,6 +63,44 @@ TEST_F(RepairTest, SewnModelsBelongToTheCaller) {
   EXPECT_EQ(kvn.KVNSewBrep(nullptr, 1, -1, &kSewing, &sewn, &count), KVN_INVALID_DATA);
 }
 
+TEST_F(RepairTest, AdaptationSaysWhatItCannotDo) {
+  const KVNEntityHandle brick = Brick(), mesh = MeshedBrick();
+  auto data = Prepared<KVNCopyAndAdaptBrepModelData>();
+  KVNEntityHandle copy = nullptr;
+  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, nullptr, &copy), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(mesh, &data, &copy), KVN_NOT_IMPLEMENTED);
+  uint32_t curve = kKVNTypeCrvBase, surface = kKVNTypeSurfBase;
+  data.m_puiAllowedSurfaces = &surface, data.m_uiAllowedSurfacesSize = 1;
+  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_SRF_INVALID_PARAMETERS);
+  data.m_puiAllowedCurves = &curve, data.m_uiAllowedCurvesSize = 1;
+  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_CRV_INVALID_PARAMETER);
+  curve = kKVNTypeCrvLine, surface = kKVNTypeSurfPlane;
+  uint32_t count = 7, *faults = nullptr;
+  ASSERT_EQ(kvn.KVNCopyAndAdaptBrepModelAdvanced(brick, &data, &copy, &count, &faults), KVN_SUCCESS);
+  EXPECT_EQ(count, 0u);
+  EXPECT_EQ(faults, nullptr);
+  for (KVNEntityHandle item : {brick, mesh, copy}) kvn.KVNEntityDelete(item);
+}
+
+TEST_F(RepairTest, ModelsAreAdaptedAndSimplified) {
+  const KVNEntityHandle brick = Brick();
+  const KVNEntityHandle model = Model({Occurrence("brick", {.degrees = 30}, Part({brick}))});
+  auto data = Prepared<KVNCopyAndAdaptBrepModelData>();
+  uint32_t count = 7;
+  KVNAdaptBrepFaultData* faults = nullptr;
+  ASSERT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(model, &data, &count, &faults), KVN_SUCCESS);
+  EXPECT_EQ(count, 0u);
+  EXPECT_FALSE(IsAlive(brick));
+  EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
+  EXPECT_EQ(kvn.KVNSimplifyModelFileCurveAndSurfaceAsAnalytic(model, 0.01), KVN_SUCCESS);
+  EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
+  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(nullptr, nullptr, &count, &faults), KVN_SUCCESS);
+  data.m_usDataSize = 8;
+  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFile(model, &data), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFile(nullptr, &data), KVN_INVALID_ENTITY_NULL);
+  kvn.KVNAsmModelFileDelete(model);
+}
+
 TEST_F(RepairTest, TopologyKnowsItsOwners) {
   const KVNEntityHandle brick = Brick(), other = Brick();
   auto model = Prepared<KVNRiBrepModelData>();

@@ -126,6 +126,10 @@ class ModelChange {
 
 }  // namespace
 
+std::shared_ptr<const History> HistoryOfCopy(BrepData& body, BrepData& copy) {
+  return std::make_shared<const History>(History::OfCopy(body, copy));
+}
+
 void ReplaceBodies(ModelFile& model, bool only_shown, const BodyFunction& function, ProgressScope& progress) {
   HolderCollector collector;
   ModelWalk(collector, {.every_instance = true}).Visit(model);

@@ -25,6 +25,9 @@ struct NewBodies {
   std::vector<std::shared_ptr<const History>> histories;
 };
 
+// For a body whose geometry alone was changed.
+std::shared_ptr<const History> HistoryOfCopy(BrepData& body, BrepData& copy);
+
 using BodyFunction = std::function<NewBodies(const std::vector<BrepModel*>& bodies, ProgressScope& phase)>;
 
 // Calls the function for the bodies that each part and each set holds directly; only for those that are shown, if so

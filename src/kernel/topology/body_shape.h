@@ -21,6 +21,8 @@ struct BodyShape {
   // Faces and edges remember the number of their last change.
   static uint32_t NextChange() { return ++last_change; }
   static uint32_t last_change;
+
+  static void SetDomain(Face& face, const Domain& domain) { face.domain_ = domain; }
 };
 
 // The shells of a shape, in the order of the graph. What hangs in no shell stands as a free face.

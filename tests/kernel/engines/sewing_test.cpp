@@ -162,6 +162,28 @@ TEST_F(SewingTest, BodiesKeepTheirFacesToThemselves) {
   EXPECT_FALSE(As<BrepModel>(set_->items()[0].get())->solid);
 }
 
+// An operation that makes copies, whose items have the same positions.
+TEST_F(SewingTest, LinksFollowIntoCopies) {
+  const auto brick = Make<BrepModel>(FromShape(Brick(1, 2, 3)), true);
+  std::ignore = set_->Add(brick.get());
+  part_->items = {set_};
+  const ReferenceOnTopology& vertex = LinkTo(*brick, Kind::UniqueVertex, {4, 0, 3, 1});
+  const auto link = Make<MarkupLinkedItem>();
+  std::ignore = link->SetTarget(set_.get());
+  As<AnnotationItem>(part_->annotations[0].get())->markup->linked_items.push_back(link);
+  ProgressScope progress("", 1);
+  const auto copy = [](const std::vector<BrepModel*>& bodies, ProgressScope&) {
+    const Ref<BrepModel> model(As<BrepModel>(DeepCopy(*bodies[0]).get()));
+    return NewBodies{{{model, 0}}, {true}, {HistoryOfCopy(*bodies[0]->brep, *model->brep)}};
+  };
+  ReplaceBodies(*model_, false, copy, progress);
+  const auto* const set = As<ItemSet>(part_->items[0].get());
+  EXPECT_NE(set->items()[0].get(), brick.get());
+  EXPECT_EQ(link->target(), set);
+  EXPECT_EQ(vertex.brep.get(), As<BrepModel>(set->items()[0].get())->brep.get());
+  EXPECT_THAT(vertex.indices, testing::ElementsAre(4, 0, 3, 1));
+}
+
 // The long edge of one face lies on the edges of two others.
 TEST_F(SewingTest, EdgesAreCutWhereOthersEnd) {
   const auto add = [&](double x0, double x1, double y0, double y1) {
