@@ -163,6 +163,63 @@ TEST_F(ReadTest, StepTextsComeInManyEncodings) {
   }
 }
 
+TEST_F(ReadTest, StepFilesMayBeginAndEndStrangely) {
+  const std::string text = ReadFile(kModels + "inches.stp").value();
+  const std::string last_line = "END-ISO-10303-21;";
+  for (const std::string& odd :
+       {"\xEF\xBB\xBF" + text, "/* made by; hand */\n" + text, text.substr(0, text.find(last_line))}) {
+    const LoadedModel loaded = Load(Source::Memory("a.stp", odd), Everything());
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << odd.substr(0, 20);
+    EXPECT_TRUE(Is<BrepModel>(&FirstItem(*loaded.model->roots.at(0))));
+  }
+}
+
+// What can't be read costs itself and is reported; without a face there is no solid.
+TEST_F(ReadTest, OneBadFaceCostsItself) {
+  static int warnings;
+  SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+  const std::pair<const char*, const char*> damages[] = {{"inches.stp", "PLANE("}, {"inches.igs", "\n190,"}};
+  for (const auto& [file, surface] : damages) {
+    warnings = 0;
+    std::string text = ReadFile(kModels + file).value();
+    text[text.find(surface) + 2] = '7';
+    const LoadedModel loaded = Load(Source::Memory(file, text), Everything());
+    ASSERT_EQ(loaded.status, ReadStatus::Read) << file;
+    const auto& body = static_cast<BrepModel&>(FirstItem(*loaded.model->roots.at(0)));
+    EXPECT_EQ(body.brep->Faces().size(), 5u) << file;
+    EXPECT_FALSE(body.solid) << file;
+    EXPECT_EQ(warnings, 1) << file;
+  }
+  SetReportSink(nullptr);
+}
+
+// Items that contain themselves or multiply without end, and brackets that nobody closes.
+TEST_F(ReadTest, HostileShapesEnd) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  std::string maps;  // each shows the next twice
+  for (int i = 9000; i < 9120; i += 4) {
+    const auto number = [&](int more) { return "#" + std::to_string(i + more); };
+    for (const int use : {0, 1}) maps += number(use) + "=MAPPED_ITEM(''," + number(2) + ",#11);\n";
+    maps += number(2) + "=REPRESENTATION_MAP(#11," + number(3) + ");\n" + number(3) + "=SHAPE_REPRESENTATION('',(" +
+            number(4) + "," + number(5) + "),#165);\n";
+  }
+  const std::string bodies[] = {
+      "#9000=GEOMETRIC_CURVE_SET('',(#9001));\n#9001=GEOMETRIC_CURVE_SET('',(#9000,#9001));\n",
+      "#9000=MAPPED_ITEM('',#9001,#11);\n#9001=REPRESENTATION_MAP(#11,#10);\n",
+      "#9000=BREP_WITH_VOIDS('',#9001,(#9001));\n#9001=ORIENTED_CLOSED_SHELL('',*,#9001,.T.);\n",
+      "#9000=MANIFOLD_SOLID_BREP('',#9001);\n#9001=CLOSED_SHELL('',(#9002));\n"
+      "#9002=SUBFACE('',(),#9002);\n",
+      "#9000=SHELL_BASED_SURFACE_MODEL(''," + std::string(200'000, '(') + ");\n",
+      maps};
+  for (const std::string& body : bodies) {
+    std::string text = WithEntities("inches.stp", body);
+    const std::string items = "(#11,#15)";
+    text.replace(text.find(items), items.size(), "(#11,#9000)");
+    EXPECT_NE(Load(Source::Memory("a.stp", text), Everything()).status, ReadStatus::Read) << body.substr(0, 100);
+  }
+  SetReportSink(nullptr);
+}
+
 TEST_F(ReadTest, ShapesWithoutProductsMakeOnePart) {
   std::string text = ReadFile(kModels + "inches.stp").value();
   const std::string link = "= SHAPE_DEFINITION_REPRESENTATION(";

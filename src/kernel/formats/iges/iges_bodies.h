@@ -1,0 +1,98 @@
+// Bodies, curves and points from the entities of an IGES file.
+#pragma once
+
+#include <Geom_Curve.hxx>
+#include <Geom_Surface.hxx>
+#include <TopoDS_Shape.hxx>
+#include <gp_Trsf.hxx>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/bodies/body_maker.h"
+#include "kernel/formats/iges/iges_text.h"
+
+namespace kvn::kernel {
+
+// Builds the bodies of an IGES file straight from its text, raw (see body_maker.h).
+// Whatever can't be built throws Unreadable or a Standard_Failure, and concerns only that body.
+class IgesBodies {
+ public:
+  // Lengths come out in a unit of so many millimetres. The other holds where the file states none.
+  IgesBodies(const IgesText& text, double unit, double unstated);
+
+  // Solids, shells and faces first, then the surfaces, curves and points that may be parts of these.
+  std::vector<int> Bodies() const;
+  TopoDS_Shape Body(int entity);
+  int Lost() const { return lost_; }                       // faces that the last body had to do without
+  bool IsUsed(int entity) const { return used_[entity]; }  // by a body that was built
+
+  // Where bodies stand: as themselves, and as often as a subfigure that holds them is used. May scale.
+  struct Instance {
+    int body;
+    gp_Trsf place;  // without the body's own place
+  };
+  std::vector<Instance> Instances();
+
+  TopLoc_Location Place(int entity);  // of the finished body
+  // Loops of trimmed surfaces (144, 143) run in any direction.
+  bool HasFreeLoops(int entity) const;
+  // The faces of solids and shells, by entity.
+  const std::unordered_map<int, TopoDS_Shape>& Faces() const { return faces_; }
+
+ private:
+  class Visit;
+  template <class Geometry>
+  Handle(Geometry) Placed(int entity, const Handle(Geometry)& geometry);
+  gp_Trsf Matrix(int entity);
+  gp_Trsf OwnMatrix(int entity) { return Matrix(text_.Find(text_.At(entity).matrix)); }
+  int Reference(IgesValues& values) const { return text_.Find(values.Whole()); }
+  static gp_XYZ Triple(IgesValues& values);
+  gp_Pnt Point(int entity);
+  gp_Dir Direction(int entity);
+  gp_Ax3 Placement(int location, int axis, int reference);
+
+  // In the file's unit, with the entity's own matrix applied.
+  Handle(Geom_Curve) Curve(int entity);
+  Handle(Geom_Curve) ReadCurve(int entity);
+  Handle(Geom_Curve) Arc(IgesValues& values);
+  Handle(Geom_Curve) ConicArc(IgesValues& values);
+  Handle(Geom_Curve) Points(int entity, IgesValues& values);
+  Handle(Geom_Curve) SplineCurve(IgesValues& values);
+  Handle(Geom_Curve) BSplineCurve(IgesValues& values);
+  Handle(Geom_Surface) Surface(int entity);
+  Handle(Geom_Surface) ReadSurface(int entity);
+  Handle(Geom_Surface) Revolution(IgesValues& values);
+  Handle(Geom_Surface) Offset(IgesValues& values);
+  Handle(Geom_Surface) SplineSurface(IgesValues& values);
+  Handle(Geom_Surface) BSplineSurface(IgesValues& values);
+  Handle(Geom_Surface) Analytic(int entity, IgesValues& values);
+
+  template <class Geometry>
+  Handle(Geometry) InMillimetres(const Handle(Geometry)& geometry) const;
+  void AddParts(int curve, std::vector<Handle(Geom_Curve)>& parts);
+  void AddFlatParts(int curve, const Handle(Geom_Surface)& surface, std::vector<Handle(Geom_Curve)>& parts);
+  static RawLoop LoopOf(std::vector<Handle(Geom_Curve)> parts);
+  RawLoop CurveOnSurface(int entity, const Handle(Geom_Surface)& surface);
+  TopoDS_Shape TrimmedSurface(int entity);
+  TopoDS_Shape BoundedSurface(int entity);
+  TopoDS_Vertex Vertex(int list, int index);
+  TopoDS_Edge Edge(int list, int index);
+  TopoDS_Face Face(int entity);
+  TopoDS_Shape Shell(int entity);
+  TopoDS_Shape Solid(int entity);
+
+  std::vector<int> PartsOf(int subfigure) const;
+  void AddInstances(int entity, const gp_Trsf& place, std::vector<Instance>& instances);
+
+  const IgesText& text_;
+  const double unit_;
+  std::vector<char> is_body_, stands_free_, open_, used_;
+  int body_ = 0;  // that is being built
+  int depth_ = 0, lost_ = 0, instance_steps_ = 0;
+  std::unordered_map<int, Handle(Geom_Curve)> curves_;
+  std::unordered_map<int64_t, TopoDS_Vertex> vertices_;  // by list and index
+  std::unordered_map<int64_t, TopoDS_Edge> edges_;
+  std::unordered_map<int, TopoDS_Shape> faces_;
+};
+
+}  // namespace kvn::kernel
