@@ -27,6 +27,7 @@
 #include <kvnlibs/math.h>
 #include <kvnlibs/mesh.h>
 #include <kvnlibs/misc.h>
+#include <kvnlibs/modeller.h>
 #include <kvnlibs/pdf_3d.h>
 #include <kvnlibs/pdf_document.h>
 #include <kvnlibs/pdf_form.h>

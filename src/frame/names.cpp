@@ -2,6 +2,7 @@
 #include <kvnlibs/misc.h>
 
 #include "frame/entry.h"
+#include "kernel/engines/engine_object.h"
 #include "kernel/object/entity.h"
 
 using namespace kvn;
@@ -32,7 +33,8 @@ KVNResultCode KVNEntityGetType(KVNEntityHandle entity, KVNEntityType* type) {
   return Enter([&] {
     const auto& object = Need<kernel::Object>(entity);
     Require(type, KVN_INVALID_DATA);
-    *type = static_cast<KVNEntityType>(kernel::InfoOf(object.kind()).public_type);
+    const auto* const engine = dynamic_cast<const kernel::EngineObject*>(&object);
+    *type = static_cast<KVNEntityType>(engine ? engine->public_type() : kernel::InfoOf(object.kind()).public_type);
     return *type ? KVN_SUCCESS : KVN_NOT_IMPLEMENTED;
   });
 }

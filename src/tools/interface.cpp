@@ -4,6 +4,7 @@
 #include <kvnlibs/draw.h>
 #include <kvnlibs/hidden_lines.h>
 #include <kvnlibs/misc.h>
+#include <kvnlibs/modeller.h>
 #include <kvnlibs/physical_properties.h>
 #include <kvnlibs/point_cloud.h>
 #include <kvnlibs/repair.h>
@@ -16,7 +17,10 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFile),
       KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFileAdvanced),
       KVN_INTERFACE(KVNAdaptAndReplaceAllBrepInModelFileAdvancedForOCC),
+      KVN_INTERFACE(KVNAsmModelFileExportToParasolidBufferWithMapper),
+      KVN_INTERFACE(KVNAsmModelFileExportToParasolidFileWithMapper),
       KVN_INTERFACE(KVNAsmModelFileSew),
+      KVN_INTERFACE(KVNAsmModelFileTranslateToPkParts),
       KVN_INTERFACE(KVNCollisionCompute),
       KVN_INTERFACE(KVNCompareFaces),
       KVN_INTERFACE(KVNCompareFacesInBrepModels),
@@ -48,14 +52,21 @@ std::span<const kvn::InterfaceRow> kvn::ToolsFunctions() {
       KVN_INTERFACE(KVNFaceUVPointInsideManagerCreate),
       KVN_INTERFACE(KVNFaceUVPointInsideManagerDelete),
       KVN_INTERFACE(KVNHLRRepresentationItemGet),
+      KVN_INTERFACE(KVNHealPkParts),
       KVN_INTERFACE(KVNMiscComputeBoundingBox),
       KVN_INTERFACE(KVNMiscGetBoundingBox),
+      KVN_INTERFACE(KVNMiscPKMapperDump),
+      KVN_INTERFACE(KVNMiscPKMapperGetKVNEntitiesFromPKEntity),
+      KVN_INTERFACE(KVNMiscPKMapperGetPKEntitiesFromKVNEntity),
+      KVN_INTERFACE(KVNPkPartsTranslateToKVNAsmModelFile),
       KVN_INTERFACE(KVNProjectPointCloud),
       KVN_INTERFACE(KVNProjectPointCloud2),
       KVN_INTERFACE(KVNProjectPointCloud3),
       KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromModelFile),
       KVN_INTERFACE(KVNProjectPointCloudManagerCreateFromRI),
       KVN_INTERFACE(KVNProjectPointCloudManagerDelete),
+      KVN_INTERFACE(KVNRepresentationItemTranslateToPkParts),
+      KVN_INTERFACE(KVNRepresentationItemsTranslateToPkPartsMultiProcess),
       KVN_INTERFACE(KVNSewBrep),
       KVN_INTERFACE(KVNSimplifyModelFileCurveAndSurfaceAsAnalytic),
       KVN_INTERFACE(KVNSimplifyModelFileWithAnalytics),

@@ -8,6 +8,7 @@ namespace kvn::kernel {
 class EngineObject : public Object {
  public:
   Kind kind() const override { return Kind::Object; }
+  virtual int32_t public_type() const { return 0; }  // entity type code of the interface, 0 for none
 };
 
 }  // namespace kvn::kernel

@@ -1,0 +1,48 @@
+// The solid modeller's session: parts that live apart from all models. Hosts know parts, their faces, edges and
+// vertices by numbers.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "kernel/engines/engine_object.h"
+#include "kernel/model/items.h"
+
+namespace kvn::kernel {
+
+// What of an item has a number of its own: the body, or the whole item where there is none, then faces, edges and
+// vertices.
+std::vector<Object*> PiecesOf(RepresentationItem& item);
+
+class ModellerSession final : public EngineObject {
+ public:
+  using Tag = int32_t;
+
+  // There is one, until the library is terminated.
+  static ModellerSession& Current();
+
+  // Takes a body that nobody else holds; its place is that of its coordinate system.
+  Tag Add(const Ref<RepresentationItem>& item);
+  void Remove(Tag part) { parts_.erase(part); }
+
+  RepresentationItem* ItemOf(Tag part) const;  // null for none
+  std::vector<Tag> TagsOf(Tag part) const;     // in the order of its pieces
+  std::string Describe(Tag entity) const;
+
+  // Mends a part, which keeps its number. Tells which new pieces live on in place of old ones.
+  std::vector<std::pair<Tag, Tag>> Heal(Tag part);
+
+ private:
+  // Its pieces are numbered one after the other.
+  struct Part {
+    explicit Part(const Ref<RepresentationItem>& item);
+
+    Ref<RepresentationItem> item;
+    Tag face, edge, vertex, end;  // where they begin
+  };
+
+  std::map<Tag, Part> parts_;
+  inline static Tag last_ = 0;  // numbers are never used again
+};
+
+}  // namespace kvn::kernel

@@ -1,0 +1,28 @@
+// Which entities of the modeller's session belong to which of models.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "frame/handles.h"
+#include "kernel/engines/modeller_session.h"
+
+namespace kvn {
+
+class PkMapper final : public kernel::EngineObject {
+ public:
+  using Tag = kernel::ModellerSession::Tag;
+
+  int32_t public_type() const override { return kKVNTypeMiscPKMapper; }
+
+  // All pieces of an item and of the part that was made of it, or it of the part.
+  void Pair(kernel::RepresentationItem& item, Tag part);
+  // New entities take the places of old ones; what isn't among them is gone.
+  void Follow(const std::vector<Tag>& old, const std::vector<std::pair<Tag, Tag>>& steps);
+  std::string Describe() const;
+
+  std::map<KVNEntityHandle, std::vector<Tag>> tags;
+  std::map<Tag, std::vector<KVNEntityHandle>> entities;
+};
+
+}  // namespace kvn

@@ -1,0 +1,147 @@
+// Bodies on their way into the session of the solid modeller and back.
+#include <gmock/gmock.h>
+
+#include "tools/scene.h"
+
+namespace kvn::test {
+namespace {
+
+class ModellerTest : public SceneTest {
+ protected:
+  Handles EntitiesOf(int32_t tag) const {
+    uint32_t count = 0;
+    KVNEntityHandle* entities = nullptr;
+    EXPECT_EQ(kvn.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(mapper_, tag, &count, &entities), KVN_SUCCESS);
+    return Handles(entities, entities + count);
+  }
+  std::vector<int32_t> TagsOf(KVNEntityHandle entity, KVNEntityHandle mapper = nullptr) const {
+    uint32_t count = 0;
+    int32_t* tags = nullptr;
+    EXPECT_EQ(kvn.KVNMiscPKMapperGetPKEntitiesFromKVNEntity(mapper ? mapper : mapper_, entity, &count, &tags),
+              KVN_SUCCESS);
+    return std::vector(tags, tags + count);
+  }
+  static Handles FacesOf(KVNEntityHandle item, KVNEntityHandle* brep = nullptr) {
+    auto model = Prepared<KVNRiBrepModelData>();
+    kvn.KVNRiBrepModelGet(item, &model);
+    uint32_t count = 0;
+    KVNEntityHandle* array = nullptr;
+    EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &array), KVN_SUCCESS);
+    const Handles faces(array, array + count);
+    kvn.KVNTopoBrepDataGetFaces(nullptr, &count, &array);
+    if (brep) *brep = model.m_pBrepData;
+    return faces;
+  }
+  static void Free(void* block) {
+    KVNAllocateFunction allocate = nullptr;
+    KVNReleaseFunction release = nullptr;
+    kvn.KVNDllGetMemoryFunctions(&allocate, &release);
+    release(block);
+  }
+
+  KVNRWParamsTranslateToPkPartsData Parameters() {
+    auto data = Prepared<KVNRWParamsTranslateToPkPartsData>();
+    data.m_ppMapper = &mapper_;
+    return data;
+  }
+  KVNEntityHandle mapper_ = nullptr;
+};
+
+TEST_F(ModellerTest, FacesAreFoundOnBothSidesAllTheWayAndBack) {
+  const KVNEntityHandle brick = Brick(), part = Part({brick, MeshedBrick()});
+  const KVNEntityHandle model =
+      Model({Occurrence("here", {}, part), Occurrence("there", {.x = 10, .scale = 2, .degrees = 30}, part)});
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  const auto parameters = Parameters();
+  uint32_t count = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileTranslateToPkParts(model, &data, &parameters, &count, &parts), KVN_SUCCESS);
+  ASSERT_EQ(count, 4u);
+  KVNEntityType type{};
+  EXPECT_EQ(kvn.KVNEntityGetType(mapper_, &type), KVN_SUCCESS);
+  EXPECT_EQ(type, kKVNTypeMiscPKMapper);
+  KVNEntityHandle brep = nullptr;
+  const Handles faces = FacesOf(brick, &brep);
+  EXPECT_THAT(TagsOf(brep), testing::ElementsAre(parts[0], parts[2]));
+  const std::vector<int32_t> face = TagsOf(faces[3]);
+  ASSERT_EQ(face.size(), 2u);
+  EXPECT_EQ(EntitiesOf(face[1]), Handles{faces[3]});
+  EXPECT_EQ(EntitiesOf(999999), Handles());
+
+  int32_t* const same = parts;
+  ASSERT_EQ(kvn.KVNHealPkParts(&count, &parts, &parameters), KVN_SUCCESS);
+  EXPECT_EQ(parts, same);
+  for (KVNEntityHandle each : faces) EXPECT_EQ(TagsOf(each).size(), 2u);
+
+  const KVNRWParamsLoadData loading = KVNReadEverything();
+  KVNEntityHandle back = nullptr, way_back = nullptr;
+  ASSERT_EQ(kvn.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &way_back), KVN_SUCCESS);
+  auto properties = Prepared<KVNPhysicalPropertiesData>();
+  EXPECT_EQ(kvn.KVNComputeModelFilePhysicalProperties(back, &properties), KVN_SUCCESS);
+  EXPECT_NEAR(properties.m_dVolume, 2 * (6 + 48), 1e-4);
+  // A face of the first model leads to the same one of the second.
+  const auto counterpart = [&](int32_t tag) {
+    uint32_t found = 0;
+    KVNEntityHandle* entities = nullptr;
+    kvn.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(way_back, tag, &found, &entities);
+    return found == 1 ? entities[0] : nullptr;
+  };
+  for (KVNEntityHandle each : faces) {
+    double area = 0, area_back = -1;
+    kvn.KVNComputeFaceArea(each, brep, &area);
+    kvn.KVNComputeFaceArea(counterpart(TagsOf(each)[0]), counterpart(parts[0]), &area_back);
+    EXPECT_NEAR(area, area_back, 1e-9);
+  }
+
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(kvn.KVNMiscPKMapperDump(mapper_), KVN_SUCCESS);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("######## 1 -> 2 ########\n"));
+
+  for (KVNEntityHandle mapper : {mapper_, way_back}) kvn.KVNEntityDelete(mapper);
+  for (KVNEntityHandle file : {model, back}) kvn.KVNAsmModelFileDelete(file);
+  Free(parts);
+}
+
+TEST_F(ModellerTest, ItemsShareAMapper) {
+  const Handles bricks{Brick(), Brick()};
+  const auto parameters = Parameters();
+  uint32_t count = 0, *counts = nullptr;
+  int32_t *parts = nullptr, **all = nullptr;
+  ASSERT_EQ(kvn.KVNRepresentationItemTranslateToPkParts(bricks[0], &parameters, 1, &count, &parts), KVN_SUCCESS);
+  const KVNEntityHandle mapper = mapper_;
+  const double scales[] = {1, 2};
+  ASSERT_EQ(
+      kvn.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, bricks.data(), scales, &counts, &all),
+      KVN_SUCCESS);
+  EXPECT_EQ(mapper_, mapper);
+  EXPECT_EQ(counts[1], 1u);
+  EXPECT_THAT(TagsOf(FacesOf(bricks[0])[0]), testing::SizeIs(2));
+  EXPECT_THAT(TagsOf(FacesOf(bricks[1])[0]), testing::SizeIs(1));
+  EXPECT_EQ(
+      kvn.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, nullptr, nullptr, &counts, &all),
+      KVN_SUCCESS);
+  EXPECT_EQ(all, nullptr);
+  Free(parts);
+
+  count = 0;
+  EXPECT_EQ(kvn.KVNHealPkParts(&count, &parts, &parameters), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNHealPkParts(nullptr, &parts, &parameters), KVN_INVALID_ENTITY_NULL);
+  for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) kvn.KVNEntityDelete(entity);
+}
+
+TEST_F(ModellerTest, NoFileIsWritten) {
+  const KVNEntityHandle model = Model({Occurrence("brick", {}, Part({Brick()}))});
+  const std::string file = testing::TempDir() + "kvn_modeller_test.x_t";
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidFileWithMapper(model, nullptr, &data, file.c_str()), KVN_ERROR);
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidFileWithMapper(model, model, &data, file.c_str()),
+            KVN_WRITE_CANNOT_LOAD_WRITER);
+  KVNChainedBuffer* buffer = nullptr;
+  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidBufferWithMapper(model, model, &data, &buffer),
+            KVN_WRITE_CANNOT_LOAD_WRITER);
+  EXPECT_EQ(std::fopen(file.c_str(), "rb"), nullptr);
+  kvn.KVNAsmModelFileDelete(model);
+}
+
+}  // namespace
+}  // namespace kvn::test
