@@ -21,7 +21,7 @@ KVNResultCode KVNDllGetBuildInformation(const char** text); /* static text, not 
 KVNResultCode KVNEnableHandleSIGSEGV(void);
 KVNResultCode KVNDisableHandleSIGSEGV(void);
 
-/* Asks for an XML trace of every model that is loaded from now on. No trace is written yet. */
+/* From now on, or no more: "FILE.trace.xml" beside every file that is loaded or written as PRC. */
 void KVNDllActivateXMLTrace(uint8_t active);
 
 /* --- memory: every array that the library hands out comes from here */

@@ -30,6 +30,10 @@ KVNResultCode KVNAsmModelFileLoadFromXMLFile(const char* file, const KVNRWParams
 KVNResultCode KVNAsmModelFileLoadFromXMLStream(const char* text, const KVNRWParamsLoadData* parameters,
                                                KVNEntityHandle* model_file);
 
+/* Writes "FILE.externaltrace.xml": what a host sees of the model, for a person who looks into a problem. Always answers
+   KVN_SUCCESS; a message tells where the trace is. */
+KVNResultCode KVNXmlParsing(KVNEntityHandle model_file, const char* file);
+
 KVN_END
 
 #endif

@@ -6,6 +6,7 @@
 std::span<const kvn::InterfaceRow> kvn::DumpFunctions() {
   static const InterfaceRow rows[] = {
       KVN_INTERFACE(KVNAsmModelFileExportToXMLFile),
+      KVN_INTERFACE(KVNXmlParsing),
   };
   return rows;
 }

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/report.h"
+#include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
 #include "io/load_options.h"
@@ -107,6 +108,8 @@ KVNResultCode KVNAsmGetFilesPathFromModelFile(KVNEntityHandle model_file, uint32
     }
     const auto& model = Need<ModelFile>(model_file);
     Require(parts.IsWanted(), KVN_INVALID_ENTITY_NULL);
+    const auto* const information = model.roots.empty() ? nullptr : model.roots.front()->information();
+    if (information && !information->file.empty()) TraceModel(&model, information->file);
     const kernel::AssemblyFiles files = FilesOf(model);
     Hand(files.parts, parts);
     Hand(files.assemblies, assemblies);
@@ -157,5 +160,6 @@ KVNResultCode KVNAsmModelFileLoadFromMultiplePrcFile(const char* file, uint32_t 
       if (match >= replacements.size() || !replacements[match]) continue;
       ShowInstead(*places[i].occurrence, *replacements[match], i == 0 ? model.roots.front().get() : nullptr);
     }
+    TraceModel(&model, file);
   });
 }

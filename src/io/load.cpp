@@ -14,6 +14,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
 #include "frame/entry.h"
@@ -118,7 +119,9 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
     Require(in_memory || std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
 
     SetFonts(parameters->m_sPmi);
-    return LoadInto(model_file, source, FromHost(*parameters, source.path()));
+    const KVNResultCode code = LoadInto(model_file, source, FromHost(*parameters, source.path()));
+    if (code == KVN_SUCCESS) TraceModel(Find<kernel::ModelFile>(*model_file), file);
+    return code;
   });
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
 #include "io/export_target.h"
@@ -81,6 +82,7 @@ KVNResultCode KVNAsmModelFileExportToPrcFile(KVNEntityHandle model_file, const K
   return Enter([&] {
     ModelFile& model = Checked(model_file, data);
     CheckTarget(file);
+    TraceModel(&model, file);
     WriteTarget(file, ToPrc(model, *data));
     model.file = TextFromHost(file);
     HandOutHelper(model, helper);
@@ -92,6 +94,7 @@ KVNResultCode KVNAsmModelFileExportToPrcStream(KVNEntityHandle model_file, const
   return Enter([&] {
     ModelFile& model = Checked(model_file, data);
     Require(bytes && size, kOutputNull);
+    TraceModel(&model, "(null)");
     const std::string prc = ToPrc(model, *data);
     Require(prc.size() <= UINT32_MAX, KVN_WRITE_ERROR);
     CopyArray(prc, *bytes, *size);
@@ -134,6 +137,7 @@ KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcRea
       }
     });
     Report(Severity::Message, "Loading completed\n");
+    TraceModel(Find<ModelFile>(*model_file), TextFromHost(file), TracedNames::AndOfPrcNodes);
     return code;
   });
 }

@@ -43,7 +43,7 @@ TEST_F(DispatcherTest, ResolvesEveryNameOnce) {
   std::string name, folder;
   std::getline(table, name);
   int count = 0, unbuilt = 0;
-  void* const not_built = KVNGetProcAddress("KVNXmlParsing", 0);
+  void* const not_built = KVNGetProcAddress("KVNPkPartsTranslateToKVNAsmModelFile", 0);
   while (table >> name >> folder) {
     ++count;
     for (uint32_t mode = 0; mode < 5; ++mode) EXPECT_TRUE(KVNGetProcAddress(name.c_str(), mode)) << name;

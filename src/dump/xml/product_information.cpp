@@ -121,8 +121,7 @@ struct InformationWriter {
         for (const auto& product : proe.exploded_products) {
           if (!product.get()) continue;
           const auto found = ids.find(product.get());
-          xml.Element(kProductOccurrence,
-                      [&] { xml.Attribute(kId, found == ids.end() ? 0 : found->second); });
+          xml.Element(kProductOccurrence, [&] { xml.Attribute(kId, found == ids.end() ? 0 : found->second); });
         }
       });
     });

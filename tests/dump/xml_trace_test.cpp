@@ -1,0 +1,94 @@
+// Traces of a model for a person who looks into a problem.
+#include <kvnlibs/kvnlibs.h>
+
+#include "io/io_test.h"
+
+namespace kvn::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+class XmlTraceTest : public IoTest {
+ protected:
+  XmlTraceTest() {
+    fs::create_directories(folder_);
+    fs::copy(kModels + "assembly.stp", file_);
+  }
+  ~XmlTraceTest() override { kvn.KVNDllActivateXMLTrace(0); }
+
+  const std::string file_ = Path("a.stp");
+};
+
+#define EXPECT_HAS(text, part) EXPECT_NE((text).find(part), std::string::npos) << part
+
+TEST_F(XmlTraceTest, LoadsAndPrcExportsAreTracedWhileTheHostWantsIt) {
+  Load(file_);
+  EXPECT_FALSE(fs::exists(file_ + ".trace.xml"));
+  kvn.KVNDllActivateXMLTrace(1);
+  const KVNEntityHandle model = Load(file_);
+  const std::string trace = Content(file_ + ".trace.xml");
+  EXPECT_HAS(trace, "<!--Version 24.0-->\n<!--Associated file " + file_ + "-->\n<PRC>\n    <PRC_TYPE_GRAPH_Style ");
+  EXPECT_HAS(trace, "    <Color>0.8 0.2 0.1 </Color>\n");
+  EXPECT_HAS(trace, "unit=\"1\" file path=\"" + file_ + "\" modeller=\"18\">\n");
+  EXPECT_HAS(trace, " type=\"kKVNTypeRiBrepModel\" />\n");
+  EXPECT_EQ(trace.find("unique name"), std::string::npos);
+
+  auto data = Prepared<KVNRWParamsExportPrcData>();
+  const std::string prc = Path("a.prc");
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, prc.c_str(), nullptr), KVN_SUCCESS);
+  EXPECT_TRUE(fs::remove(prc + ".trace.xml"));
+  KVNEntityHandle read = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(prc.c_str(), nullptr, &read), KVN_SUCCESS);
+  models_.push_back(read);
+  EXPECT_HAS(Content(prc + ".trace.xml"), "name=\"top\" unique name=\"top.1\"");
+  EXPECT_NE(kvn.KVNAsmModelFileLoadFromPrcFile(file_.c_str(), nullptr, &read), KVN_SUCCESS);
+  EXPECT_EQ(Content(file_ + ".trace.xml").find("PRC_TYPE_ASM_ModelFile"), std::string::npos);
+}
+
+TEST_F(XmlTraceTest, HostsTraceWhatTheySee) {
+  EXPECT_EQ(kvn.KVNXmlParsing(Load(file_), file_.c_str()), KVN_SUCCESS);
+  const std::string trace = Content(file_ + ".externaltrace.xml");
+  EXPECT_TRUE(trace.starts_with("<!--External application-->\n<!--process started under OS ")) << trace;
+  EXPECT_HAS(trace, "    <KVNGraphRgbColorData>0.8 0.2 0.1 </KVNGraphRgbColorData>\n");
+  EXPECT_HAS(trace, "<KVNAsmModelFile Unit=\"1\">\n        <KVNAsmProductOccurrence Name=\"top\"");
+  kvn.KVNXmlParsing(Load(kModels + "part_box.stp"), file_.c_str());
+  EXPECT_HAS(Content(file_ + ".externaltrace.xml"), R"( type="kKVNTypeRiBrepModel" />
+                <KVNMiscMaterialPropertiesData m_dDensity="-1" />
+            </KVNAsmPartDefinition>
+)");
+  EXPECT_EQ(kvn.KVNXmlParsing(nullptr, Path("none/a").c_str()), KVN_SUCCESS) << "nobody's work depends on it";
+}
+
+TEST_F(XmlTraceTest, ViewsShowTheirCamerasAndLights) {
+  auto camera = Prepared<KVNGraphCameraData>();
+  camera.m_dXFov = 0.5;
+  camera.m_bIsOrthographic = 1;
+  auto light = Prepared<KVNGraphSpotLightData>();
+  light.m_uiAmbientColorIndex = ~0u;
+  light.m_dFallOffAngle = 0.25;
+  auto scene = Prepared<KVNGraphSceneDisplayParametersData>();
+  KVNEntityHandle spot;
+  ASSERT_EQ(kvn.KVNGraphCameraCreate(&camera, &scene.m_pCamera), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGraphSpotLightCreate(&light, &spot), KVN_SUCCESS);
+  scene.m_ppLights = &spot;
+  scene.m_uiLightSize = 1;
+  const KVNEntityHandle model = Load(file_);
+  auto root = Prepared<KVNAsmModelFileData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNAsmProductOccurrenceInsertSceneDisplayParameters(*root.m_ppProductOccurrences, 1, &scene), 0);
+  kvn.KVNAsmModelFileGet(nullptr, &root);
+
+  kvn.KVNXmlParsing(model, file_.c_str());
+  const std::string seen = Content(file_ + ".externaltrace.xml");
+  EXPECT_HAS(seen, "<KVNGraphCamera XFov=\"0.5\"");
+  EXPECT_HAS(seen, "<KVNGraphSpotLight AmbientColorIndex=\"-1\"");
+  kvn.KVNDllActivateXMLTrace(1);
+  auto data = Prepared<KVNRWParamsExportPrcData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
+  const std::string held = Content(Path("b.prc.trace.xml"));
+  EXPECT_HAS(held, "IsOrthographic=\"true\">\n");
+  EXPECT_HAS(held, "FallOffAngle=\"0.25\" FallOffExponent=\"0\">\n");
+}
+
+}  // namespace
+}  // namespace kvn::test
