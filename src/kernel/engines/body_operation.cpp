@@ -39,6 +39,14 @@ BRepTools_History StepsToCopy(const TopoDS_Shape& original, const TopoDS_Shape& 
   return steps;
 }
 
+// The shape has the size that the body has in its part.
+void TakeContext(BrepData& body, const BrepData& source) {
+  body.context = source.context;
+  if (source.Scale() == 1) return;
+  body.context = Make<TopologyContext>(*source.context);
+  body.context->scale = 1;
+}
+
 Graphics GraphicsOf(const GraphicEntity& entity) {
   const Graphics* const own = entity.graphics();
   return own ? *own : Graphics();
@@ -77,7 +85,7 @@ NewBodies BodyOperation::Finish(std::vector<Piece> pieces) {
     const Ref<BrepData> body = FromShape(piece.shape);
     if (!body) throw GeometryError("an operation leaves a body without faces");
     body->CopyDetails(*source.brep);
-    body->context = source.brep->context;
+    TakeContext(*body, *source.brep);
     auto model = Make<BrepModel>(body, piece.is_solid);
     model->CopyDetails(source);
     if (keeps_coordinates_ && !model->SetCoordinateSystem(source.coordinate_system()))

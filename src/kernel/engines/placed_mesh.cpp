@@ -5,7 +5,9 @@
 #include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 
+#include "base/report.h"
 #include "kernel/engines/exact_faces.h"
+#include "kernel/engines/mesh_store.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/tessellation/mesher.h"
@@ -82,17 +84,23 @@ void TakeEdges(PartMesh& part, const Tessellation3D& mesh, const ShapeMap& map) 
   part.edges.erase(std::unique(part.edges.begin(), part.edges.end()), part.edges.end());
 }
 
-// A face may only lack triangles where it is thinner than the mesh is exact.
-void CheckThatNoFaceIsLost(const PartMesh& part, double chord_height) {
-  std::vector<bool> is_there(part.face_count);
-  for (const MeshTriangle& t : part.triangles) is_there[t.face] = true;
+// A face may lack triangles where it is thinner than the mesh is exact. All others that have none are lost.
+void NoteLostFaces(PartMesh& part, double chord_height) {
+  part.is_lost.assign(part.face_count, true);
+  for (const MeshTriangle& t : part.triangles) part.is_lost[t.face] = false;
+  size_t unmeshed = 0;
   for (uint32_t i = 0; i < part.face_count; ++i) {
-    if (is_there[i] || BRep_Tool::Surface(part.exact->faces()[i]).IsNull()) continue;  // the host has been told
+    const TopoDS_Face& face = part.exact->faces()[i];
+    if (!part.is_lost[i] || BRep_Tool::Surface(face).IsNull()) continue;  // the host knows what can't be evaluated
     GProp_GProps area, length;
-    BRepGProp::SurfaceProperties(part.exact->faces()[i], area);
-    BRepGProp::LinearProperties(part.exact->faces()[i], length);
-    if (std::abs(area.Mass()) > chord_height * length.Mass()) throw GeometryError("a face can't be meshed");
+    BRepGProp::SurfaceProperties(face, area);
+    BRepGProp::LinearProperties(face, length);
+    part.is_lost[i] = std::abs(area.Mass()) > chord_height * length.Mass();
+    unmeshed += part.is_lost[i];
   }
+  if (unmeshed > 0)
+    Report(Severity::Warning, std::to_string(unmeshed) + " of the " + std::to_string(part.face_count) +
+                                  " faces of a body can't be meshed and are left out");
 }
 
 std::shared_ptr<const PartMesh> MeshOfBody(const BrepData& body) try {
@@ -110,7 +118,7 @@ std::shared_ptr<const PartMesh> MeshOfBody(const BrepData& body) try {
   TakeTriangles(*part, *mesh);
   TakeEdges(*part, *mesh, *map);
   const std::optional<Box> box = RoughBoxOf(body);
-  CheckThatNoFaceIsLost(*part, box ? box->Diagonal() / kChordHeightRatio : 0);
+  NoteLostFaces(*part, box ? box->Diagonal() / kChordHeightRatio : 0);
   MeasureSags(*part);
   return part;
 } catch (const Standard_Failure& failure) {
@@ -127,6 +135,14 @@ std::shared_ptr<const PartMesh> MeshOfTessellation(RepresentationItem& item, con
     if (placement.Determinant() < 0) std::swap(t.points[1], t.points[2]), std::swap(t.normals[1], t.normals[2]);
   }
   return part;
+}
+
+std::shared_ptr<const PartMesh> StoredMeshOf(const BrepData& body) {
+  MeshStore& store = MeshStore::Current();
+  if (auto mesh = store.Find(body)) return mesh;
+  auto mesh = MeshOfBody(body);
+  store.Keep(body, mesh);
+  return mesh;
 }
 
 class BodyCollector final : public Visitor {
@@ -168,7 +184,7 @@ PlacedMesh PartMeshes::At(RepresentationItem& item, const Matrix4x4& placement) 
   if (!part) {
     const auto* const model = As<BrepModel>(&item);
     if (!model || !model->brep || (source_ == Stored && item.tessellation())) part = MeshOfTessellation(item, rest);
-    else if (is_rigid) part = MeshOfBody(*model->brep);
+    else if (is_rigid) part = StoredMeshOf(*model->brep);
     else if (const auto body = FromShape(Placed(ShapeOf(*model->brep), rest))) part = MeshOfBody(*body);
     else throw GeometryError("a body can't be placed");
   }

@@ -47,6 +47,7 @@ struct PartMesh {
   std::vector<MeshEdge> edges;  // in order; for exact parts
   uint32_t face_count = 0;
   std::shared_ptr<ExactFaces> exact;  // null for a mesh without geometry
+  std::vector<bool> is_lost;          // for exact ones: which faces can't be evaluated or meshed, as the host was told
   std::vector<double> sags;           // how far the mesh may lie from each face; for exact ones
   double sag = 0;                     // the largest
 
@@ -67,7 +68,7 @@ class PartMeshes {
   enum Source { Exact, Stored };  // by the geometry where there is any, or as the items are tessellated
   explicit PartMeshes(Source source) : source_(source) {}
 
-  // Throws GeometryError when a body, or a face of it, can't be had as a mesh: nothing is left out silently.
+  // Throws GeometryError when a body can't be had as a mesh. Single faces are left out, and the host is told.
   PlacedMesh At(RepresentationItem& item, const Matrix4x4& placement);
 
  private:

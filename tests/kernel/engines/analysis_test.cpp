@@ -15,6 +15,7 @@
 #include "kernel/engines/planar_cut.h"
 #include "kernel/engines/projection.h"
 #include "kernel/engines/section.h"
+#include "kernel/geometry/surface.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -266,6 +267,32 @@ TEST(ClippingPlanes, MakeOneProfile) {
   const Placement beside{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
   EXPECT_FALSE(ProfileOf(std::array{x, beside}));
   EXPECT_THAT(ProfileOf(std::array{x})->points, testing::ElementsAre(Vec3{}, Vec3{0, 1, 0}));
+}
+
+// One face of a brick is of a kind that nobody can evaluate.
+TEST_F(EnginesTest, OneLostFaceCostsItself) {
+  auto& item = static_cast<BrepModel&>(Item(Brick(1, 2, 3)));
+  const uint32_t lost = 2;
+  item.brep->Faces()[lost]->SetSurface(Make<SurfaceBlend02>().get());
+  const PlacedMesh mesh = At(item);
+  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(mesh.part->is_lost[i], i == lost);
+  EXPECT_EQ(mesh.part->triangles.size(), 10u);
+  Projection projection({mesh});
+  const auto place = projection.Project({0.5, 1, 5});
+  ASSERT_TRUE(place);
+  EXPECT_NEAR(place->distance, 2, 1e-9);
+}
+
+TEST_F(EnginesTest, MeshesStandUntilTheirBodiesChange) {
+  auto& item = static_cast<BrepModel&>(Item(Brick(1, 2, 3)));
+  const auto mesh_now = [&] { return PartMeshes(PartMeshes::Exact).At(item, {}).part; };
+  const auto first = mesh_now();
+  EXPECT_EQ(mesh_now(), first);
+  Face& face = *item.brep->Faces()[0];
+  const auto second = mesh_now();
+  EXPECT_EQ(mesh_now(), second);
+  face.SetSurface(face.surface());
+  EXPECT_NE(mesh_now(), second);
 }
 
 }  // namespace

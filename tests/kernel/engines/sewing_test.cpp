@@ -202,6 +202,14 @@ TEST_F(SewingTest, EdgesAreCutWhereOthersEnd) {
   EXPECT_THAT(sizes, testing::UnorderedElementsAre(3, 3, 3, 6));
 }
 
+TEST_F(SewingTest, ScaledBodiesKeepTheirSize) {
+  part_->items = OneItemForEachFace(Brick(1, 2, 3));
+  for (const auto& item : part_->items) As<BrepModel>(item.get())->brep->context->scale = 2;
+  Sew();
+  ASSERT_EQ(Solids().size(), 1u);
+  EXPECT_NEAR(VolumeOf(*Solids()[0]), 48, 1e-9);
+}
+
 TEST_F(SewingTest, NothingChangesWhenTheHostStopsIt) {
   part_->items = OneItemForEachFace(Brick(1, 2, 3));
   const Items before = part_->items;
