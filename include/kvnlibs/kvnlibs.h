@@ -2,6 +2,7 @@
 #ifndef KVNLIBS_H
 #define KVNLIBS_H
 
+#include <kvnlibs/animation.h>
 #include <kvnlibs/assembly.h>
 #include <kvnlibs/base.h>
 #include <kvnlibs/bim.h>

@@ -6,6 +6,15 @@
 
 std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNAnimAnimationLibraryAdd),
+      KVN_INTERFACE(KVNAnimAnimationLibraryCreate),
+      KVN_INTERFACE(KVNAnimAnimationLibraryGet),
+      KVN_INTERFACE(KVNAnimU3DAnimationModifierCreate),
+      KVN_INTERFACE(KVNAnimU3DAnimationModifierGet),
+      KVN_INTERFACE(KVNAnimU3DMotionInformationCreate),
+      KVN_INTERFACE(KVNAnimU3DMotionInformationGet),
+      KVN_INTERFACE(KVNAnimU3DMotionResourceCreate),
+      KVN_INTERFACE(KVNAnimU3DMotionResourceGet),
       KVN_INTERFACE(KVNAsmFilterCreate),
       KVN_INTERFACE(KVNAsmFilterGet),
       KVN_INTERFACE(KVNAsmModelFileCollectAllParts),
@@ -285,6 +294,8 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNRiSetGet),
       KVN_INTERFACE(KVNRiSetInsertRepresentationItem),
       KVN_INTERFACE(KVNRiSetParsedData),
+      KVN_INTERFACE(KVNRootBaseAnimationLibraryGet),
+      KVN_INTERFACE(KVNRootBaseAnimationLibrarySet),
       KVN_INTERFACE(KVNRootBaseAttributeAppend),
       KVN_INTERFACE(KVNRootBaseAttributeRemoveAll),
       KVN_INTERFACE(KVNRootBaseAttributeRemoveAt),

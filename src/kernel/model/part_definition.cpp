@@ -1,5 +1,6 @@
 #include "kernel/model/part_definition.h"
 
+#include "kernel/features/feature.h"
 #include "kernel/geometry/error.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"

@@ -9,6 +9,7 @@
 namespace kvn::kernel {
 
 class AnnotationEntity;
+class FeatureTree;
 class RepresentationItem;
 class View;
 
@@ -26,6 +27,7 @@ class PartDefinition final : public Of<GraphicEntity, Kind::PartDefinition> {
   std::vector<Ref<RepresentationItem>> items;
   std::vector<Ref<AnnotationEntity>> annotations;
   std::vector<Ref<View>> views;
+  std::vector<Ref<FeatureTree>> feature_trees;
   bool marked = false;
 };
 

@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "kernel/animation/animation.h"
+#include "kernel/features/feature.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/constraint.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/publication.h"
 
 namespace kvn::kernel {
 
@@ -21,6 +25,11 @@ ProductOccurrence::ProductOccurrence(const ProductOccurrence& other)
       views(other.views),
       leaders(other.leaders),
       layers(other.layers),
+      animations(other.animations),
+      feature_trees(other.feature_trees),
+      constraints(other.constraints),
+      flexible_components(other.flexible_components),
+      publications(other.publications),
       flags(other.flags),
       load_status(other.load_status),
       read_mode(other.read_mode),

@@ -18,9 +18,13 @@
 
 namespace kvn::kernel {
 
+class AnimationLibrary;
 class AnnotationEntity;
+class ConstraintGroup;
+class FeatureTree;
 class Leader;
 class PartDefinition;
+class PublicationSet;
 class SceneDisplayParameters;
 class View;
 
@@ -110,6 +114,11 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   std::vector<Ref<Leader>> leaders;
   std::vector<Ref<SceneDisplayParameters>> scene_display_parameters;
   std::vector<Layer> layers;
+  Ref<AnimationLibrary> animations;
+  std::vector<Ref<FeatureTree>> feature_trees;
+  std::vector<Ref<ConstraintGroup>> constraints;
+  std::vector<Ref<ConstraintLinkedItem>> flexible_components;
+  Ref<PublicationSet> publications;
   uint32_t flags = 0;  // ProductFlags
   ProductStatus load_status = ProductStatus::Loaded;
   ReadMode read_mode = ReadMode::Full;

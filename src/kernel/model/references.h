@@ -57,6 +57,22 @@ class EntityReference : public Of<GraphicEntity, Kind::EntityReference> {
   Target target_;
 };
 
+// What a feature, a constraint or a publication is about.
+class LinkedItem : public Of<EntityReference, Kind::LinkedItem> {
+ public:
+  Weak<Object> occurrence;  // in which the target stands, or null
+  uint32_t flags = 0;       // how the target is meant; the bits differ between the kinds
+};
+
+template <Kind K>
+class LinkedItemOf final : public Of<LinkedItem, K> {
+ public:
+  LinkedItemOf* Clone() const override;
+};
+using ConstraintLinkedItem = LinkedItemOf<Kind::ConstraintLinkedItem>;
+using PublicationLinkedItem = LinkedItemOf<Kind::PublicationLinkedItem>;
+using FeatureLinkedItem = LinkedItemOf<Kind::FeatureLinkedItem>;
+
 // What a markup is about. When that is a piece of a mesh, the target is the mesh's item, and positions lead to the
 // piece: faces; or face, loop and edge; or these and the vertex.
 class MarkupLinkedItem final : public Of<EntityReference, Kind::MarkupLinkedItem> {
