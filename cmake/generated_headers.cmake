@@ -40,6 +40,49 @@ kvn_enumeration(result-codes.tsv result_codes KVNResultCode KVN_RESULT_CODES
 kvn_enumeration(entity-types.tsv entity_types KVNEntityType KVN_ENTITY_TYPES
   "The types of entities, as KVNEntityGetType answers them.")
 
+# The enumerations that describe features, and a list macro with all their rows. In the table, the kind is that of a
+# feature holding such a value, and "stored" is the value's number in models, -1 for none.
+function(kvn_feature_vocabulary)
+  set(table ${CMAKE_SOURCE_DIR}/data/feature-vocabulary.tsv)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${table})
+  file(STRINGS ${table} rows)
+  list(POP_FRONT rows)
+  set(enumerations "")
+  set(list "")
+  set(current "")
+  foreach(row IN LISTS rows)
+    string(REPLACE "\t" ";" row "${row}")
+    list(GET row 0 enumeration)
+    list(GET row 1 value)
+    list(GET row 2 name)
+    if(NOT enumeration STREQUAL current)
+      if(current)
+        string(APPEND enumerations "\n} ${current};\n\n")
+      endif()
+      string(APPEND enumerations "typedef enum ${enumeration} {\n")
+      set(current ${enumeration})
+    else()
+      string(APPEND enumerations ",\n")
+    endif()
+    string(APPEND enumerations "  ${enumeration}_${name} = ${value}")
+    string(REPLACE ";" ", " row "${row}")
+    string(APPEND list " \\\n  X(${row})")
+  endforeach()
+  kvn_write_if_changed(${GENERATED}/feature_vocabulary.h "/* The values that describe features; see features.h. */
+#ifndef KVNLIBS_FEATURE_VOCABULARY_H
+#define KVNLIBS_FEATURE_VOCABULARY_H
+
+${enumerations}
+} ${current};
+
+/* X(enumeration, value, name, kind, stored) */
+#define KVN_FEATURE_VOCABULARY(X)${list}
+
+#endif
+")
+endfunction()
+kvn_feature_vocabulary()
+
 # Every function that a public header declares, for the loader and the tests.
 function(kvn_declared_functions pattern header list)
   file(GLOB headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/include/kvnlibs/${pattern})

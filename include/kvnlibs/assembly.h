@@ -110,8 +110,8 @@ typedef struct KVNAsmProductOccurrenceData {
   uint32_t m_uiFeatureTreesSize;
   KVNEntityHandle* m_ppFeatureTrees;
   uint32_t m_uiConstraintsSize;
-  KVNEntityHandle* m_ppConstraints; /* Get only, as the next */
-  KVNEntityHandle m_pAuxiliaryData;
+  KVNEntityHandle* m_ppConstraints; /* groups of them; Get only, as the next */
+  KVNEntityHandle m_pAuxiliaryData; /* the set of its publications, or null */
 } KVNAsmProductOccurrenceData;
 KVN_ASSERT_SIZE(KVNAsmProductOccurrenceData, 264);
 

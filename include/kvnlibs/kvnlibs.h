@@ -8,11 +8,13 @@
 #include <kvnlibs/bim.h>
 #include <kvnlibs/collision.h>
 #include <kvnlibs/comparison.h>
+#include <kvnlibs/constraints.h>
 #include <kvnlibs/curve.h>
 #include <kvnlibs/dimension.h>
 #include <kvnlibs/dll.h>
 #include <kvnlibs/draw.h>
 #include <kvnlibs/export.h>
+#include <kvnlibs/features.h>
 #include <kvnlibs/file_queries.h>
 #include <kvnlibs/draw.h>
 #include <kvnlibs/dump.h>

@@ -4,10 +4,13 @@
 
 #include "frame/codes.h"
 #include "frame/fields.h"
+#include "kernel/features/feature.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/constraint.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/publication.h"
 #include "model/graphics_data.h"
 #include "model/product_flags.h"
 
@@ -62,6 +65,7 @@ constexpr Record kLists{
     UniqueLinks{&Data::m_uiViewsSize, &Data::m_ppViews, &ProductOccurrence::views},
     Links{&Data::m_uiAnnotationsSize, &Data::m_ppAnnotations, &ProductOccurrence::annotations},
     Links{&Data::m_uiDisplayFiltersSize, &Data::m_ppDisplayFilters, &ProductOccurrence::display_filters},
+    Links{&Data::m_uiFeatureTreesSize, &Data::m_ppFeatureTrees, &ProductOccurrence::feature_trees},
 };
 
 void GetRecord(const kernel::ProductRecord& record, RecordData& data) {
@@ -170,6 +174,8 @@ KVNResultCode KVNAsmProductOccurrenceGet(KVNEntityHandle occurrence, Data* data)
     data.m_pLocation = HandleOf(occurrence.location);
     data.m_pEntityFilter = HandleOf(occurrence.entity_filter);
     kLists(occurrence, data);
+    CopyHandles(occurrence.constraints, data.m_ppConstraints, data.m_uiConstraintsSize);
+    data.m_pAuxiliaryData = HandleOf(occurrence.publications);
     FillArray(occurrence.scene_display_parameters, data.m_psSceneDisplayParameters, data.m_uiSceneDisplayParametersSize,
               [](const auto& parameters, auto& data) { Fill(*parameters, data); });
     if (HostKnowsProductInformation()) GetInformation(occurrence, data);
@@ -185,7 +191,6 @@ KVNResultCode KVNAsmProductOccurrenceCreate(const Data* data, KVNEntityHandle* o
     // Whatever can be refused comes first: a failure must not take the host's entities with it.
     const auto children = ObjectsOf<ProductOccurrence>(data.m_ppChildren, data.m_uiChildrenSize);
     kLists.Check(data);
-    Require(data.m_uiFeatureTreesSize == 0, KVN_INVALID_ENTITY_TYPE);  // no entity is one yet
     auto records = RecordsFromHost(data);
     auto* const filter = NeedOrNull<kernel::Filter>(data.m_pEntityFilter);
     auto* const external_data = NeedOrNull<ProductOccurrence>(data.m_pExternalData);

@@ -4,6 +4,7 @@
 #include <kvnlibs/pdf_3d.h>
 
 #include "frame/handles.h"
+#include "kernel/animation/animation.h"
 #include "kernel/model/node_names.h"
 #include "pdf_test.h"
 #include "pdflib/annotation3d.h"
@@ -63,7 +64,7 @@ class AnimationTest : public PdfTest {
     EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
     auto data = Prepared<KVNPDF3DArtworkData>();
     data.m_pStream = stream;
-    data.m_iNbAnimations = 1;
+    data.m_iNbAnimations = animation != nullptr;
     data.m_ppAnimations = &animation;
     KVNPDF3DArtwork artwork = nullptr;
     EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
@@ -83,6 +84,42 @@ class AnimationTest : public PdfTest {
   KVNPDFPage page = nullptr;
   KVNPDF3DAnnot shown = nullptr;  // what was saved last
 };
+
+// The key frames say where the part stands, the scene has it there already.
+TEST_F(AnimationTest, ModelsPlayTheirOwnAnimations) {
+  auto& file = *Find<kernel::ModelFile>(model);
+  const kernel::NodeNames names(file);
+  const auto& box =
+      *std::ranges::find_if(names.nodes(), [](const auto& node) { return node.name.starts_with("blue box."); });
+  auto* const occurrence = kernel::As<kernel::ProductOccurrence>(box.entity.get());
+  ASSERT_TRUE(occurrence);
+  const kernel::Vec3 start = occurrence->InheritedLocation()->ToMatrix().TransformPoint({});
+  ASSERT_NE(start, kernel::Vec3());
+
+  auto motion = Make<kernel::Motion>();
+  const kernel::Quaternion turned{std::sqrt(0.5), 0, 0, std::sqrt(0.5)};
+  const kernel::Vec3 whole{1, 1, 1};
+  motion->tracks = {
+      {"", {{0, start, {}, whole}, {2, start + kernel::Vec3{10, 0, 0}, {}, whole}, {4, start, turned, whole}}}};
+  auto channel = Make<kernel::AnimationChannel>();
+  channel->motion = motion;
+  channel->target = Make<kernel::MarkupLinkedItem>();
+  ASSERT_TRUE(channel->target->SetTarget(occurrence));
+  auto animation = Make<kernel::Animation>();
+  animation->set_name("Swing");
+  animation->time_scale = 2;  // twice as fast
+  animation->channels = {channel};
+  file.roots[0]->animations = Make<kernel::AnimationLibrary>();
+  file.roots[0]->animations->animations = {animation};
+
+  const std::string log = "log(at(\"" + box.name + "\"));";
+  EXPECT_EQ(RunInViewer(SavedWith(ArtworkWith(nullptr)),
+                        "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
+                        "log(scene.aAnimName); tick(0.5);" +
+                            log + "tick(0.5);" + log,
+                        {box.name}),
+            "[\"Swing\"]\n[5,0,0]\n[10,0,0]\n");
+}
 
 TEST_F(AnimationTest, PlaysInTheScene) {
   const kernel::NodeNames names(*Find<kernel::ModelFile>(model));

@@ -1,6 +1,27 @@
 #include "kernel/animation/animation.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace kvn::kernel {
+
+namespace {
+
+double Cosine(const Quaternion& a, const Quaternion& b) { return a.w * b.w + a.x * b.x + a.y * b.y + a.z * b.z; }
+
+}  // namespace
+
+double AngleBetween(const Quaternion& a, const Quaternion& b) {
+  return 2 * std::acos(std::min(std::abs(Cosine(a, b)), 1.0));
+}
+
+Quaternion Between(const Quaternion& a, const Quaternion& b, double part) {
+  const double angle = AngleBetween(a, b) / 2;
+  double from = 1 - part, to = part;
+  if (angle > 1e-6) from = std::sin(from * angle) / std::sin(angle), to = std::sin(to * angle) / std::sin(angle);
+  if (Cosine(a, b) < 0) to = -to;
+  return {from * a.w + to * b.w, from * a.x + to * b.x, from * a.y + to * b.y, from * a.z + to * b.z};
+}
 
 Matrix4x4 MotionKey::ToMatrix() const {
   const auto [w, x, y, z] = rotation;

@@ -1,7 +1,7 @@
 // Key-frame animations that a model brings along.
 //
-// An occurrence has a library of animations. An animation has a channel for each thing that it moves, and a channel plays
-// a motion: where its target stands at each time, in the coordinates of the assembly above.
+// An occurrence has a library of animations. An animation has a channel for each thing that it moves, and a channel
+// plays a motion: where its target stands at each time, in the coordinates of the assembly above.
 #pragma once
 
 #include <string>
@@ -16,6 +16,10 @@ struct Quaternion {
   double w = 1, x = 0, y = 0, z = 0;
   bool operator==(const Quaternion&) const = default;
 };
+double AngleBetween(const Quaternion& a, const Quaternion& b);
+// At an even speed, the shorter way round.
+Quaternion Between(const Quaternion& a, const Quaternion& b, double part);
+constexpr Vec3 Between(Vec3 a, Vec3 b, double part) { return a + (b - a) * part; }
 
 struct MotionKey {
   double time = 0;  // seconds

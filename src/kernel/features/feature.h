@@ -1,7 +1,7 @@
 // The design history of a part or an assembly, as its source system recorded it.
 //
-// A tree has parameters, a parameter groups features, and a feature may have parameters of its own. The numbers are those
-// of the source systems; data/feature-vocabulary.tsv says what they mean.
+// A tree has parameters, a parameter groups features, and a feature may have parameters of its own. The numbers are
+// those of the source systems; data/feature-vocabulary.tsv says what they mean.
 #pragma once
 
 #include <string>

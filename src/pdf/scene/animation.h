@@ -60,6 +60,9 @@ class Animation final : public kernel::Of<kernel::Object, kernel::Kind::PdfAnima
 // Leaves out the key frames that the player comes through anyway on its way from one neighbour to the other.
 void Reduce(std::vector<kernel::Ref<KeyFrame>>& frames);
 
+// Those that the occurrences of a model bring along.
+std::vector<kernel::Ref<Animation>> AnimationsOf(const kernel::ModelFile& model);
+
 // The data of the animations and their player. The model is what the scene was made from; without one, targets are
 // known by the names that the file gave them.
 std::string AnimationScript(const std::vector<kernel::Ref<Animation>>& animations, const kernel::ModelFile* model);

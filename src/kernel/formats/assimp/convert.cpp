@@ -8,6 +8,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
@@ -132,12 +133,14 @@ class Converter {
 
   Scene Run(const std::string& title) {
     for (unsigned i = 0; i < source_.mNumMaterials; ++i) scene_.materials.push_back(MaterialOf(*source_.mMaterials[i]));
+    for (unsigned i = 0; i < source_.mNumAnimations; ++i) AddAnimation(*source_.mAnimations[i]);
     SceneNode root = NodeOf(*source_.mRootNode, Matrix4x4(), 0);
     AddCameras();
     AddLights();
     SetUnit(root);
     // Assimp made the root itself; it is placed to turn the file's axes to those of assimp.
     root.placement = {};
+    root.motions.clear();
     root.name = title;
     root.attributes.clear();
     scene_.AddRoot(std::move(root), title);
@@ -153,6 +156,28 @@ class Converter {
       scene_.unit = 10 * Exact(centimetres);
   }
 
+  // --- animations
+
+  void AddAnimation(const aiAnimation& animation) {
+    const auto index = static_cast<uint32_t>(scene_.animations.size());
+    scene_.animations.push_back(TextOf(animation.mName));
+    const double second = animation.mTicksPerSecond > 0 ? animation.mTicksPerSecond : 25;
+    for (unsigned i = 0; i < animation.mNumChannels; ++i) {
+      const aiNodeAnim& channel = *animation.mChannels[i];
+      const auto vectors = [&](const aiVectorKey* keys, unsigned count, SceneTrack<Vec3>& track) {
+        for (unsigned j = 0; j < count; ++j) track.keys.emplace_back(keys[j].mTime / second, VectorOf(keys[j].mValue));
+      };
+      SceneTracks tracks;
+      vectors(channel.mPositionKeys, channel.mNumPositionKeys, tracks.position);
+      vectors(channel.mScalingKeys, channel.mNumScalingKeys, tracks.scale);
+      for (unsigned j = 0; j < channel.mNumRotationKeys; ++j) {
+        const auto& [w, x, y, z] = channel.mRotationKeys[j].mValue;
+        tracks.rotation.keys.emplace_back(channel.mRotationKeys[j].mTime / second, Quaternion{w, x, y, z});
+      }
+      motions_[TextOf(channel.mNodeName)].push_back({index, KeysOf(std::move(tracks), {})});
+    }
+  }
+
   // --- nodes
 
   SceneNode NodeOf(const aiNode& node, const Matrix4x4& above, int depth) {
@@ -163,6 +188,7 @@ class Converter {
     result.attributes = AttributesOf(node.mMetaData);
     const Matrix4x4 placement = depth == 0 ? Matrix4x4() : result.placement * above;
     places_.emplace(result.name, placement);
+    if (const auto motions = motions_.extract(result.name)) result.motions = std::move(motions.mapped());
     if (node.mNumMeshes > 0) result.body = BodyOf(node);
     for (unsigned i = 0; i < node.mNumChildren; ++i) {
       SceneNode child = NodeOf(*node.mChildren[i], placement, depth + 1);
@@ -341,7 +367,8 @@ class Converter {
   std::map<std::vector<unsigned>, uint32_t> bodies_;
   std::map<std::string, uint32_t> pictures_;
   std::map<std::string, Matrix4x4> places_;
-  std::set<std::string> viewers_;  // nodes that only place a camera or light are no products
+  std::map<std::string, std::vector<SceneMotion>> motions_;  // by the name of the node, until it is there
+  std::set<std::string> viewers_;                            // nodes that only place a camera or light are no products
 };
 
 }  // namespace

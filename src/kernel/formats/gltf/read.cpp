@@ -7,6 +7,7 @@
 #include "kernel/formats/gltf/buffers.h"
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/scene/linear_color.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/graphics/tables.h"
 
@@ -24,25 +25,20 @@ std::optional<Color> ColorOf(const JsonValue& value) {
   return FromLinear(Color{part(0), part(1), part(2)});
 }
 
-Matrix4x4 PlacementOf(const JsonValue& node) {
-  Matrix4x4 placement;
-  if (const auto& matrix = node["matrix"].items(); matrix.size() == 16) {
-    for (size_t i = 0; i < 16; ++i) placement.m[i] = matrix[i].NumberOr(0);
-    return placement;
-  }
+// As translation, rotation and scale.
+MotionKey StandOf(const JsonValue& node) {
   const JsonValue& rotation = node["rotation"];
-  const double x = rotation[0].NumberOr(0), y = rotation[1].NumberOr(0), z = rotation[2].NumberOr(0);
-  const double w = rotation[3].NumberOr(1);
-  const Vec3 rows[] = {{1 - 2 * (y * y + z * z), 2 * (x * y + z * w), 2 * (x * z - y * w)},
-                       {2 * (x * y - z * w), 1 - 2 * (x * x + z * z), 2 * (y * z + x * w)},
-                       {2 * (x * z + y * w), 2 * (y * z - x * w), 1 - 2 * (x * x + y * y)}};
-  const Vec3 scale = VectorOf(node["scale"], {1, 1, 1}), origin = VectorOf(node["translation"]);
-  const double scales[] = {scale.x, scale.y, scale.z};
-  for (int i = 0; i < 3; ++i) {
-    const Vec3 row = rows[i] * scales[i];
-    placement.m[4 * i] = row.x, placement.m[4 * i + 1] = row.y, placement.m[4 * i + 2] = row.z;
-  }
-  placement.m[12] = origin.x, placement.m[13] = origin.y, placement.m[14] = origin.z;
+  return {0,
+          VectorOf(node["translation"]),
+          {rotation[3].NumberOr(1), rotation[0].NumberOr(0), rotation[1].NumberOr(0), rotation[2].NumberOr(0)},
+          VectorOf(node["scale"], {1, 1, 1})};
+}
+
+Matrix4x4 PlacementOf(const JsonValue& node) {
+  const auto& numbers = node["matrix"].items();
+  if (numbers.size() != 16) return StandOf(node).ToMatrix();
+  Matrix4x4 placement;
+  for (size_t i = 0; i < 16; ++i) placement.m[i] = numbers[i].NumberOr(0);
   return placement;
 }
 
@@ -52,7 +48,8 @@ class Reader {
       : document_(document),
         neighbours_(neighbours),
         buffers_(document, binary, neighbours),
-        used_(document["nodes"].items().size()) {}
+        used_(document["nodes"].items().size()),
+        motions_(used_.size()) {}
 
   Scene Read(const std::string& title) {
     scene_.unit = 1000;
@@ -63,6 +60,7 @@ class Reader {
       AddBody(mesh);
       if (progress.Step()) throw ReadFailure{};
     }
+    for (const JsonValue& animation : document_["animations"].items()) AddAnimation(animation);
     const uint32_t shown = document_["scene"].Index();
     const JsonValue& scene = document_["scenes"][shown == kNoIndex ? 0 : shown];
     const JsonValue* const above = NodeAbove(scene);
@@ -197,6 +195,47 @@ class Reader {
     }
   }
 
+  // --- animations
+
+  // Calls add(time, first of the values) for each key of a sampler.
+  template <class F>
+  void ForEachKey(const JsonValue& sampler, uint32_t dimension, F&& add) const {
+    const std::vector<float> times = buffers_.Floats(sampler["input"], 1);
+    const std::vector<float> values = buffers_.Floats(sampler["output"], dimension);
+    // A spline has tangents around each value.
+    const size_t group = sampler["interpolation"].Text() == "CUBICSPLINE" ? 3 : 1;
+    for (size_t i = 0; i < times.size() && (group * i + group) * dimension <= values.size(); ++i)
+      add(times[i], &values[(group * i + group / 2) * dimension]);
+  }
+
+  void AddAnimation(const JsonValue& animation) {
+    const auto index = static_cast<uint32_t>(scene_.animations.size());
+    scene_.animations.push_back(animation["name"].Text());
+    std::map<uint32_t, SceneTracks> tracks;  // by node
+    for (const JsonValue& channel : animation["channels"].items()) {
+      const JsonValue& sampler = animation["samplers"][channel["sampler"].Index()];
+      const uint32_t node = channel["target"]["node"].Index();
+      if (node >= motions_.size()) continue;
+      const std::string& path = channel["target"]["path"].Text();
+      const bool steps = sampler["interpolation"].Text() == "STEP";
+      if (path == "rotation") {
+        auto& track = tracks[node].rotation;
+        track.steps = steps;
+        ForEachKey(sampler, 4, [&](double time, const float* v) {
+          track.keys.emplace_back(time, Quaternion{v[3], v[0], v[1], v[2]});
+        });
+      } else if (path == "translation" || path == "scale") {
+        auto& track = path == "scale" ? tracks[node].scale : tracks[node].position;
+        track.steps = steps;
+        ForEachKey(sampler, 3, [&](double time, const float* v) {
+          track.keys.emplace_back(time, Vec3{v[0], v[1], v[2]});
+        });
+      }
+    }
+    for (auto& [node, moves] : tracks)
+      motions_[node].push_back({index, KeysOf(std::move(moves), StandOf(document_["nodes"][node]))});
+  }
+
   // --- nodes
 
   void AddNode(uint32_t index, const Matrix4x4& above, int depth, SceneNode& father) {
@@ -212,6 +251,7 @@ class Reader {
     node.is_hidden = visible && !visible.Bool();
     for (const auto& [title, value] : source["extras"].members())
       if (!is_own_ || title != kGltfNodeId) AddExtra(title, value, node);
+    node.motions = std::move(motions_[index]);
     const Matrix4x4 place = node.placement * above;
     const JsonValue& camera = document_["cameras"][source["camera"].Index()];
     if (camera) AddCamera(camera, node.name, place);
@@ -292,6 +332,7 @@ class Reader {
   Scene scene_;
   bool is_own_ = false;
   std::vector<uint8_t> used_;
+  std::vector<std::vector<SceneMotion>> motions_;  // by node
 };
 
 struct Parts {

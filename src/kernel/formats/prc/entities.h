@@ -103,6 +103,22 @@ template <class S, class H>
 void Views(S& s, H& holder);
 template <class S>
 void EntityReferences(S& s, std::vector<Ref<EntityReference>>& references);
+// An entity of the model or a piece of one. When reading, set is called once everything is there.
+void TargetFields(Out& s, Object* target);
+void TargetFields(In& s, std::function<void(Object*)> set);
+template <class S>
+void LinkedItemFields(S& s, MarkupLinkedItem& item);  // with its type code
+template <class S>
+void LinkFields(S& s, LinkedItem& item);
+
+// --- features.cpp
+
+bool HasDesign(const PartDefinition& part);
+bool HasDesign(const ProductOccurrence& occurrence);
+template <class S>
+void DesignFields(S& s, PartDefinition& part);
+template <class S>
+void DesignFields(S& s, ProductOccurrence& occurrence);
 
 // --- what a file knows
 

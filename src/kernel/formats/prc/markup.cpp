@@ -45,7 +45,9 @@ Ref<ReferenceOnTopology> ReadTopologyReference(In& s) {
   return reference;
 }
 
-// What the reference leads to; the axes of coordinate systems count as these here.
+}  // namespace
+
+// The axes of coordinate systems count as these here.
 void TargetFields(Out& s, Object* target) {
   if (const auto* axis = As<ReferenceOnCsysItem>(target)) target = axis->coordinate_system.get();
   const bool can_write = Is<Entity>(target) || Is<ReferenceOnTopology>(target);
@@ -62,6 +64,8 @@ void TargetFields(In& s, std::function<void(Object*)> set) {
   const Ref<ReferenceOnTopology> reference = ReadTopologyReference(s);
   set(reference.get());
 }
+
+namespace {
 
 uint32_t AxisOf(const EntityReference& reference) {
   const auto* const axis = As<ReferenceOnCsysItem>(reference.target());
@@ -107,19 +111,36 @@ void EntityReferences(S& s, std::vector<Ref<EntityReference>>& references) {
 template void EntityReferences(Out&, std::vector<Ref<EntityReference>>&);
 template void EntityReferences(In&, std::vector<Ref<EntityReference>>&);
 
+// --- linked items, leaders and markups
+
 namespace {
 
-// --- linked items, leaders and markups
+template <class L>
+void OccurrenceField(Out& s, L& item) {
+  TargetFields(s, item.occurrence.get());
+}
+template <class L>
+void OccurrenceField(In& s, L& item) {
+  TargetFields(s, [keep = Ref<L>(&item)](Object* occurrence) { keep->occurrence = occurrence; });
+}
+
+}  // namespace
+
+template <class S>
+void LinkFields(S& s, LinkedItem& item) {
+  Content(s, item);
+  OccurrenceField(s, item);
+  s.Uint(item.flags);
+  Axis(s, item), More(s, item);
+}
+template void LinkFields(Out&, LinkedItem&);
+template void LinkFields(In&, LinkedItem&);
 
 template <class S>
 void LinkedItemFields(S& s, MarkupLinkedItem& item) {
   s.Code(CodeOf<MarkupLinkedItem>());
   Content(s, item);
-  if constexpr (S::kReads) {
-    TargetFields(s, [keep = Ref<MarkupLinkedItem>(&item)](Object* o) { keep->occurrence = o; });
-  } else {
-    TargetFields(s, item.occurrence.get());
-  }
+  OccurrenceField(s, item);
   for (uint8_t bit = 1; bit <= 8; bit <<= 1) {
     bool is_set = item.flags & bit;
     s.Bit(is_set);
@@ -135,6 +156,10 @@ void LinkedItemFields(S& s, MarkupLinkedItem& item) {
     s.Uints(item.indices);
   });
 }
+template void LinkedItemFields(Out&, MarkupLinkedItem&);
+template void LinkedItemFields(In&, MarkupLinkedItem&);
+
+namespace {
 
 template <class T>
 void ReferOrNot(Out& s, const Ref<T>& target) {

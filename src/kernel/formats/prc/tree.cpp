@@ -177,10 +177,11 @@ void WritePart(Out& s, PartDefinition& part) {
   s.file.item_style = 0;
   Markups(s, part);
   Views(s, part);
-  s.UserData(kPartCode, HasMore(part) || box != exact, [&](Out& s) {
+  s.UserData(kPartCode, HasMore(part) || box != exact || HasDesign(part), [&](Out& s) {
     More(s, part);
     s.Bit(exact.IsEmpty());
     if (!exact.IsEmpty()) s.Box(exact);
+    DesignFields(s, part);
   });
 }
 
@@ -204,6 +205,7 @@ Ref<PartDefinition> ReadPart(In& s) {
     More(s, *part);
     part->box = {};
     if (!s.bits.Bit()) s.Box(part->box);
+    DesignFields(s, *part);
   });
   return part;
 }
@@ -229,11 +231,14 @@ void OccurrenceRest(S& s, ProductOccurrence& o) {
   bool has_information = o.information();
   s.Bit(has_information);
   if (has_information) InformationFields(s, o.EditInformation());
+  bool has_design = !S::kReads && HasDesign(o);
+  s.Bit(has_design);
+  if (has_design) DesignFields(s, o);
 }
 
 bool HasRest(const ProductOccurrence& o) {
   return HasMore(o) || o.flags || o.load_status != ProductStatus::Loaded || o.read_mode != ReadMode::Full ||
-         o.occurrence_flag || !o.layers.empty() || o.information();
+         o.occurrence_flag || !o.layers.empty() || o.information() || HasDesign(o);
 }
 
 // Of parts and occurrences, from 1.

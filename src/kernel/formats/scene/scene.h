@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "kernel/animation/animation.h"
 #include "kernel/formats/module.h"
 #include "kernel/graphics/light.h"
 #include "kernel/pictures/picture.h"
@@ -77,6 +78,12 @@ struct SceneBody {
   std::vector<Ref<Attribute>> attributes = {};
 };
 
+// Where a node stands at each time of an animation, as its placement says for all others.
+struct SceneMotion {
+  uint32_t animation;
+  std::vector<MotionKey> keys;
+};
+
 struct SceneNode {
   std::string name;
   Matrix4x4 placement;
@@ -84,6 +91,7 @@ struct SceneNode {
   uint32_t body = kNoIndex;
   std::vector<Ref<Attribute>> attributes;
   std::vector<SceneNode> children;
+  std::vector<SceneMotion> motions;
   const ProductOccurrence* source = nullptr;  // in a scene that was made from a model
 };
 
@@ -95,6 +103,7 @@ struct Scene {
   std::vector<ScenePicture> pictures;
   std::vector<Ref<Camera>> cameras;  // they and the lights stand in the coordinates of the scene
   std::vector<Ref<AmbientLight>> lights;
+  std::vector<std::string> animations;  // their names
 
   // For files that have no node of their own for the whole: a single top node stands for it, and the title names it
   // when nothing else does.

@@ -230,6 +230,10 @@ class ModelBuilder {
     }
     for (const SceneMaterial& material : scene.materials) styles_.push_back(StyleOf(material));
     for (const SceneNode& root : scene.roots) CountUses(root);
+    for (std::string& name : scene.animations) {
+      animations_.push_back(Make<Animation>());
+      animations_.back()->set_name(std::move(name));
+    }
     parts_.resize(scene.bodies.size());
     prototypes_.resize(scene.bodies.size());
   }
@@ -242,8 +246,20 @@ class ModelBuilder {
     if (node.is_hidden) SetShow(*occurrence, false);
     if (!node.placement.IsIdentity()) occurrence->location.Reset(MakeTransformation(node.placement).Release());
     if (node.body < uses_.size()) Show(node.body, *occurrence);
+    for (SceneMotion& motion : node.motions) Animate(*occurrence, std::move(motion));
     for (SceneNode& child : node.children) occurrence->AddChild(Build(child).get());
     return occurrence;
+  }
+
+  // Null when nothing moves.
+  Ref<AnimationLibrary> Animations() const {
+    auto library = Make<AnimationLibrary>();
+    for (const auto& animation : animations_) {
+      if (animation->channels.empty()) continue;
+      library->animations.push_back(animation);
+      for (const auto& channel : animation->channels) library->motions.push_back(channel->motion);
+    }
+    return library->animations.empty() ? nullptr : library;
   }
 
   // Whether there were shapes, and none of them has made anything.
@@ -258,6 +274,17 @@ class ModelBuilder {
   void CountUses(const SceneNode& node) {
     if (node.body < uses_.size()) ++uses_[node.body];
     for (const SceneNode& child : node.children) CountUses(child);
+  }
+
+  void Animate(ProductOccurrence& occurrence, SceneMotion motion) {
+    if (motion.animation >= animations_.size() || motion.keys.empty()) return;
+    for (MotionKey& key : motion.keys) key.position = key.position * factor_;
+    auto channel = Make<AnimationChannel>();
+    channel->motion = Make<Motion>();
+    channel->motion->tracks.push_back({occurrence.name(), std::move(motion.keys)});
+    channel->target = Make<MarkupLinkedItem>();
+    std::ignore = channel->target->SetTarget(&occurrence);
+    animations_[motion.animation]->channels.push_back(std::move(channel));
   }
 
   // A body that several nodes show is a product that they use.
@@ -327,6 +354,7 @@ class ModelBuilder {
   std::vector<uint16_t> styles_;
   std::vector<Ref<PartDefinition>> parts_;
   std::vector<Ref<ProductOccurrence>> prototypes_;
+  std::vector<Ref<Animation>> animations_;
 };
 
 // Each camera shows the scene with all its lights.
@@ -388,7 +416,9 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model) {
     Report(Severity::Warning, "None of the shapes in the file can be used");
     throw ReadFailure{};
   }
-  if (!model.roots.empty()) AddCameras(scene, unit / model.unit, *model.roots.front());
+  if (model.roots.empty()) return;
+  AddCameras(scene, unit / model.unit, *model.roots.front());
+  model.roots.front()->animations = builder.Animations();
 }
 
 }  // namespace kvn::kernel

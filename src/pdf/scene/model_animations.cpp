@@ -1,0 +1,84 @@
+// The animations that a model brings along, as those that hosts make for a scene.
+#include <cmath>
+#include <numbers>
+
+#include "kernel/animation/animation.h"
+#include "pdf/scene/animation.h"
+
+namespace kvn::pdf {
+namespace {
+
+using kernel::Make;
+using kernel::Matrix4x4;
+using kernel::MotionKey;
+using kernel::ProductOccurrence;
+using kernel::Ref;
+
+Ref<KeyFrame> FrameAt(double time, const Matrix4x4& place) {
+  constexpr uint32_t kMovesOn = 1;
+  auto frame = Make<KeyFrame>();
+  frame->time = time;
+  frame->transformation = place;
+  frame->interpolation = kMovesOn;
+  return frame;
+}
+
+Matrix4x4 PlaceOf(const ProductOccurrence* occurrence) {
+  const auto* const location = occurrence ? occurrence->InheritedLocation() : nullptr;
+  return location ? location->ToMatrix() : Matrix4x4();
+}
+
+// The player moves its targets from where they stand, along straight lines between the key frames: what turns needs
+// some more of them.
+std::vector<Ref<KeyFrame>> FramesOf(const std::vector<MotionKey>& keys, const Matrix4x4& start, double speed) {
+  constexpr double kLargestTurn = std::numbers::pi / 36;
+  const Matrix4x4 back = start.Inverse();
+  std::vector<Ref<KeyFrame>> frames;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    const MotionKey &from = keys[i], &to = keys[std::min(i + 1, keys.size() - 1)];
+    const double turn = AngleBetween(from.rotation, to.rotation);
+    const int count = std::isfinite(turn) ? std::max(1, static_cast<int>(std::ceil(turn / kLargestTurn))) : 1;
+    for (int j = 0; j < count; ++j) {
+      const double part = static_cast<double>(j) / count;
+      const MotionKey key{from.time + (to.time - from.time) * part, Between(from.position, to.position, part),
+                          Between(from.rotation, to.rotation, part), Between(from.scale, to.scale, part)};
+      frames.push_back(FrameAt(key.time / speed, back * key.ToMatrix()));
+    }
+  }
+  return frames;
+}
+
+Ref<Motion> MotionOf(const kernel::AnimationChannel& channel, double speed) {
+  constexpr uint32_t kRepeats = 1;
+  const kernel::MarkupLinkedItem* const link = channel.target.get();
+  auto* const entity = link ? kernel::As<kernel::Entity>(link->target()) : nullptr;
+  if (!entity || !channel.motion || channel.motion->tracks.empty()) return nullptr;
+  auto motion = Make<Motion>();
+  motion->targets.push_back(Make<AnimationTarget>(entity, kernel::As<ProductOccurrence>(link->occurrence.get())));
+  motion->key_frames = FramesOf(channel.motion->tracks.front().keys, PlaceOf(kernel::As<ProductOccurrence>(entity)),
+                                channel.time_scale > 0 ? speed * channel.time_scale : speed);
+  motion->time_offset = channel.time_offset;
+  motion->repeats = channel.attributes & kRepeats;
+  return motion;
+}
+
+}  // namespace
+
+std::vector<Ref<Animation>> AnimationsOf(const kernel::ModelFile& model) {
+  std::vector<Ref<Animation>> animations;
+  for (const ProductOccurrence* occurrence : model.Occurrences()) {
+    if (!occurrence->animations) continue;
+    for (const auto& source : occurrence->animations->animations) {
+      if (!source) continue;
+      auto animation = Make<Animation>();
+      animation->name = source->name();
+      for (const auto& channel : source->channels)
+        if (auto motion = channel ? MotionOf(*channel, source->time_scale > 0 ? source->time_scale : 1) : nullptr)
+          animation->motions.push_back(std::move(motion));
+      if (!animation->motions.empty()) animations.push_back(std::move(animation));
+    }
+  }
+  return animations;
+}
+
+}  // namespace kvn::pdf

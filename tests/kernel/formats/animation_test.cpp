@@ -1,0 +1,142 @@
+// Node animations of mesh formats arrive as animations of the model.
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "kernel/animation/animation.h"
+#include "kernel/formats/load.h"
+#include "kernel/formats/prc/prc.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+const std::string kModels = KVN_TEST_MODELS "/";
+
+// A model of the tests with something put before a piece of its text.
+std::string With(const std::string& model, std::initializer_list<std::pair<const char*, const char*>> insertions) {
+  std::string text = ReadFile(kModels + model).value();
+  for (const auto& [before, insertion] : insertions) {
+    const size_t at = text.find(before);
+    EXPECT_NE(at, std::string::npos) << before;
+    text.insert(at, insertion);
+  }
+  return text;
+}
+
+// Turns about Y by 90 degrees within a second, and jumps along X after half of it.
+const char* const kGltf = R"({"asset": {"version": "2.0"}, "scenes": [{"nodes": [0]}],
+"nodes": [{"name": "Door", "children": [1]}, {"name": "Leaf", "mesh": 0, "scale": [2, 2, 2]}],
+"meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
+"buffers": [{"byteLength": 108, "uri": "data:application/octet-stream;base64,)"
+                          "AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8AAAAAAAAAAAAAgD8AAAAAAAAAAAAAAAAAAIA/AAAA"
+                          "APMENT8AAAAA8wQ1PwAAAAAAAAA/AAAAAAAAAAAAAAAAAABAQAAAAAAAAAAA"
+                          R"("}],
+"bufferViews": [{"buffer": 0, "byteLength": 36}, {"buffer": 0, "byteOffset": 36, "byteLength": 8},
+{"buffer": 0, "byteOffset": 44, "byteLength": 32}, {"buffer": 0, "byteOffset": 76, "byteLength": 8},
+{"buffer": 0, "byteOffset": 84, "byteLength": 24}],
+"accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"},
+{"bufferView": 1, "componentType": 5126, "count": 2, "type": "SCALAR"},
+{"bufferView": 2, "componentType": 5126, "count": 2, "type": "VEC4"},
+{"bufferView": 3, "componentType": 5126, "count": 2, "type": "SCALAR"},
+{"bufferView": 4, "componentType": 5126, "count": 2, "type": "VEC3"}],
+"animations": [{"name": "Still"}, {"name": "Open", "samplers": [{"input": 1, "output": 2},
+{"input": 3, "output": 4, "interpolation": "STEP"}],
+"channels": [{"sampler": 0, "target": {"node": 1, "path": "rotation"}},
+{"sampler": 1, "target": {"node": 1, "path": "translation"}}, {"sampler": 0, "target": {"node": 9, "path": "scale"}}]}]})";
+
+std::string Dae() {
+  std::string text =
+      With("crate.dae", {{"<library_visual_scenes>", R"(<library_animations><animation id="a" name="Lift">
+    <source id="t"><float_array id="ta" count="2">0 2</float_array><technique_common>
+      <accessor source="#ta" count="2" stride="1"><param name="TIME" type="float"/></accessor></technique_common></source>
+    <source id="m"><float_array id="ma" count="32">1 0 0 0 0 1 0 0 0 0 1 30 0 0 0 1 1 0 0 0 0 1 0 0 0 0 1 40 0 0 0 1
+      </float_array><technique_common><accessor source="#ma" count="2" stride="16"><param name="TRANSFORM"
+      type="float4x4"/></accessor></technique_common></source>
+    <source id="i"><Name_array id="ia" count="2">LINEAR LINEAR</Name_array><technique_common>
+      <accessor source="#ia" count="2" stride="1"><param name="INTERPOLATION" type="name"/></accessor>
+      </technique_common></source>
+    <sampler id="s0"><input semantic="INPUT" source="#t"/><input semantic="OUTPUT" source="#m"/>
+      <input semantic="INTERPOLATION" source="#i"/></sampler>
+    <channel source="#s0" target="n2/place"/></animation></library_animations>)"}});
+  return text.replace(text.find("<matrix>"), 8, "<matrix sid=\"place\">");
+}
+
+std::string Fbx() {
+  return With("hinge.fbx", {{"Connections:", "Takes:  {\n}\n"},
+                            {"\tMaterial: 5", R"(	AnimationStack: 20, "AnimStack::Swing", "" {
+		Properties70:  {
+			P: "LocalStop", "KTime", "Time", "",46186158000
+		}
+	}
+	AnimationLayer: 21, "AnimLayer::Base", "" {
+	}
+	AnimationCurveNode: 22, "AnimCurveNode::T", "" {
+		Properties70:  {
+			P: "d|X", "Number", "", "A",0
+			P: "d|Y", "Number", "", "A",0
+			P: "d|Z", "Number", "", "A",5
+		}
+	}
+	AnimationCurve: 23, "AnimCurve::", "" {
+		Default: 0
+		KeyVer: 4008
+		KeyTime: *2 {
+			a: 0,46186158000
+		}
+		KeyValueFloat: *2 {
+			a: 0,10
+		}
+	}
+)"},
+                            {"\tC: \"OO\",2,0", R"(	C: "OO",21,20
+	C: "OO",22,21
+	C: "OP",22,4, "Lcl Translation"
+	C: "OP",23,22, "d|X"
+)"}});
+}
+
+TEST(AnimationTest, NodesMoveAsTheirFilesSay) {
+  const struct {
+    const char* file;
+    std::string content;
+    const char *animation, *target;
+    double end;
+    Vec3 first, last;  // where the node takes the point (1, 0, 0)
+  } cases[] = {
+      {"door.gltf", kGltf, "Open", "Leaf", 1, {2, 0, 0}, {3, 0, -2}},
+      {"crate.dae", Dae(), "Lift", "Upper", 2, {1, 0, 30}, {1, 0, 40}},
+      {"hinge.fbx", Fbx(), "Swing", "Moving leaf", 1, {-1, 0, 5}, {9, 0, 5}},
+  };
+  for (const auto& [file, content, name, target, end, first, last] : cases) {
+    SCOPED_TRACE(file);
+    const Ref<ModelFile> read = Load(Source::Memory(file, content), {}).model;
+    ASSERT_TRUE(read);
+    auto again = Make<ModelFile>();
+    ReadPrc(Source::Memory("model.prc", WritePrc(*read)), {}, *again);
+    for (const Ref<ModelFile>& model : {read, again}) {
+      const AnimationLibrary* const library = model->roots.front()->animations.get();
+      ASSERT_TRUE(library);
+      ASSERT_EQ(library->animations.size(), 1u);
+      const Animation& animation = *library->animations.front();
+      EXPECT_EQ(animation.name(), name);
+      ASSERT_EQ(animation.channels.size(), 1u);
+      const AnimationChannel& channel = *animation.channels.front();
+      EXPECT_EQ(channel.motion, library->motions.front());
+      ASSERT_TRUE(Is<ProductOccurrence>(channel.target->target()));
+      EXPECT_EQ(As<Entity>(channel.target->target())->name(), target);
+      const std::vector<MotionKey>& keys = channel.motion->tracks.at(0).keys;
+      ASSERT_GE(keys.size(), 2u);
+      EXPECT_EQ(keys.front().time, 0);
+      EXPECT_NEAR(keys.back().time, end, 1e-6);
+      EXPECT_LT(Distance(keys.front().ToMatrix().TransformPoint({1, 0, 0}), first), 1e-4);
+      EXPECT_LT(Distance(keys.back().ToMatrix().TransformPoint({1, 0, 0}), last), 1e-4);
+      if (std::string_view(file) == "door.gltf") {
+        for (const MotionKey& key : keys) EXPECT_EQ(key.position.x, key.time < 0.5 ? 0 : 3) << key.time;
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
