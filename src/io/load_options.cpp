@@ -110,6 +110,10 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
     options.default_unit = kernel::MillimetresPer(unit);
   options.component_folders = ComponentFolders(parameters, file);
   options.texture_folders = TextsOf(general.m_ppcSearchTextureDirectories, general.m_uiSearchTextureDirectoriesSize);
+  const KVNRWParamsMultiEntriesData& entries = parameters.m_sMultiEntries;
+  options.entries = {entries.m_bLoadAllEntries == 1, TextsOf(entries.m_ppcEntries, entries.m_uiEntriesSize)};
+  const auto& catia = parameters.m_sSpecifics.m_sCatiaV5;
+  if (catia.m_bCacheActivation) options.component_cache = TextOf(catia.m_pcCachePath);
   options.step = StepOptionsOf(parameters.m_sSpecifics.m_sStep);
   options.ifc = IfcOptionsOf(parameters.m_sSpecifics.m_sIFC);
   return options;

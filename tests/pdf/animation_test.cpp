@@ -80,6 +80,18 @@ class AnimationTest : public PdfTest {
     return Saved();
   }
 
+  // On the page that was saved last.
+  void AddLink(const KVNPDFActionStartAnimationData& start) {
+    KVNPDFAction action = nullptr;
+    EXPECT_EQ(kvn.KVNPDFActionStartAnimationCreate(&start, &action), KVN_SUCCESS);
+    const auto link_data = Prepared<KVNPDFLinkData>();
+    KVNPDFLink link = nullptr;
+    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 50, 100, 150, 120};
+    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  }
+
   KVNEntityHandle model = nullptr;
   KVNPDFPage page = nullptr;
   KVNPDF3DAnnot shown = nullptr;  // what was saved last
@@ -93,14 +105,14 @@ TEST_F(AnimationTest, ModelsPlayTheirOwnAnimations) {
       *std::ranges::find_if(names.nodes(), [](const auto& node) { return node.name.starts_with("blue box."); });
   auto* const occurrence = kernel::As<kernel::ProductOccurrence>(box.entity.get());
   ASSERT_TRUE(occurrence);
-  const kernel::Vec3 start = occurrence->InheritedLocation()->ToMatrix().TransformPoint({});
-  ASSERT_NE(start, kernel::Vec3());
+  const kernel::Vec3 place = occurrence->InheritedLocation()->ToMatrix().TransformPoint({});
+  ASSERT_NE(place, kernel::Vec3());
 
   auto motion = Make<kernel::Motion>();
   const kernel::Quaternion turned{std::sqrt(0.5), 0, 0, std::sqrt(0.5)};
   const kernel::Vec3 whole{1, 1, 1};
   motion->tracks = {
-      {"", {{0, start, {}, whole}, {2, start + kernel::Vec3{10, 0, 0}, {}, whole}, {4, start, turned, whole}}}};
+      {"", {{0, place, {}, whole}, {2, place + kernel::Vec3{10, 0, 0}, {}, whole}, {4, place, turned, whole}}}};
   auto channel = Make<kernel::AnimationChannel>();
   channel->motion = motion;
   channel->target = Make<kernel::MarkupLinkedItem>();
@@ -112,13 +124,20 @@ TEST_F(AnimationTest, ModelsPlayTheirOwnAnimations) {
   file.roots[0]->animations = Make<kernel::AnimationLibrary>();
   file.roots[0]->animations->animations = {animation};
 
+  SavedWith(ArtworkWith(nullptr));
+  auto start = Prepared<KVNPDFActionStartAnimationData>();
+  start.m_p3DAnnot = shown;
+  start.m_bNativeAnimation = 1;
+  start.m_dStartTime = 0.25;
+  start.m_dEndTime = -1;
+  AddLink(start);
   const std::string log = "log(at(\"" + box.name + "\"));";
-  EXPECT_EQ(RunInViewer(SavedWith(ArtworkWith(nullptr)),
+  EXPECT_EQ(RunInViewer(Saved(),
                         "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
                         "log(scene.aAnimName); tick(0.5);" +
-                            log + "tick(0.5);" + log,
+                            log + "tick(0.5);" + log + "link(0, 1); tick(0.25);" + log,
                         {box.name}),
-            "[\"Swing\"]\n[5,0,0]\n[10,0,0]\n");
+            "[\"Swing\"]\n[5,0,0]\n[10,0,0]\n[5,0,0]\n");
 }
 
 TEST_F(AnimationTest, PlaysInTheScene) {
@@ -163,22 +182,12 @@ TEST_F(AnimationTest, LinksStartItByName) {
   ASSERT_EQ(start.m_bNativeAnimation, 0);
   start.m_pcAnimationName = "Take \"apart\"";
   start.m_p3DAnnot = shown;
-  const KVNPDFRectData rectangle{sizeof rectangle, 50, 100, 150, 120};
-  const auto add_link = [&] {
-    KVNPDFAction action = nullptr;
-    EXPECT_EQ(kvn.KVNPDFActionStartAnimationCreate(&start, &action), KVN_SUCCESS);
-    const auto link_data = Prepared<KVNPDFLinkData>();
-    KVNPDFLink link = nullptr;
-    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
-  };
-  add_link();
+  AddLink(start);
   start.m_pcAnimationName = nullptr;
   start.m_uiAnimationIndex = 0xffffffff;
   start.m_dStartTime = 1;
   start.m_dEndTime = -1;
-  add_link();
+  AddLink(start);
   EXPECT_EQ(RunInViewer(Saved(),
                         "link(0, 1); var scene = getAnnots3D(0)[0].context3D; log(scene.stbIsPlaying);"
                         "tick(9); log(scene.stbIsPlaying);"

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "base/report.h"
+#include "kernel/formats/component_cache.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/exclusions.h"
 #include "kernel/graphics/tables.h"
@@ -18,7 +19,8 @@ namespace {
 
 class Loader {
  public:
-  Loader(const Source& source, const LoadOptions& options) : options_(options), search_(options) {
+  Loader(const Source& source, const LoadOptions& options)
+      : options_(options), search_(options), cache_(options.component_cache, options.component_folders) {
     if (!source.path().empty()) components_.try_emplace(Canonical(source.path()));
   }
 
@@ -29,10 +31,12 @@ class Loader {
     auto model = Make<ModelFile>();
     model->modellers = {format->code};
     model->file = source.path();
+    bool holds_several = false;
     try {
       format->read(source, options, *model);
     } catch (const ReadFailure& failure) {
-      return {failure.status, {}};
+      holds_several = failure.status == ReadStatus::SeveralModels;  // the host chooses from what the model tells
+      if (!holds_several) return {failure.status, {}};
     }
     ApplyExclusions(options, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
@@ -45,6 +49,7 @@ class Loader {
       information.unit_from_cad = model->unit_from_cad;
     }
     for (const auto& root : model->roots) root->EditInformation().file = source.path();
+    if (holds_several) return {ReadStatus::SeveralModels, model};
     return {LoadComponents(*model) ? ReadStatus::Read : ReadStatus::MissingComponents, model};
   }
 
@@ -70,9 +75,15 @@ class Loader {
     return complete;
   }
 
+  std::optional<std::string> PathOf(const std::string& reference, const ModelFile& model) {
+    constexpr uint32_t kCatiaV5 = 3;  // the only format whose components others mesh and put aside
+    auto copy = model.modellers.front() == kCatiaV5 ? cache_.Find(reference) : std::nullopt;
+    return copy ? copy : search_.Find(reference, model.file);
+  }
+
   bool LoadComponent(ProductOccurrence& occurrence, const ModelFile& model) {
     ProductInformation& information = occurrence.EditInformation();
-    const auto path = search_.Find(information.original_file, model.file);
+    const auto path = PathOf(information.original_file, model);
     Component* const component = path ? &ComponentAt(*path, model.unit) : nullptr;
     if (component && component->is_open) {
       Report(Severity::Warning, "Reference leads back to a file that contains it: " + information.original_file);
@@ -128,6 +139,7 @@ class Loader {
 
   const LoadOptions& options_;
   ComponentSearch search_;
+  ComponentCache cache_;
   std::unordered_set<std::string> missing_;
   size_t nodes_ = 0;                                       // of all components at all their places
   std::unordered_map<std::string, Component> components_;  // by path; references stay valid while others are added

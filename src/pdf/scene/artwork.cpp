@@ -30,7 +30,10 @@ std::string ScriptIn(const std::string& file) { return ToUtf8(ReadFile(file).val
 Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_(std::move(options)) {
   kernel::ModelFile* const model = stream.model.get();
   if (model) sphere_ = SphereAround(*model);
-  if (model && options_.animations.empty()) options_.animations = AnimationsOf(*model);
+  if (model && options_.animations.empty()) {
+    options_.animations = AnimationsOf(*model);
+    plays_model_animations_ = !options_.animations.empty();
+  }
   if (!options_.animations.empty()) animation_script_ = AnimationScript(options_.animations, model);
 }
 

@@ -38,6 +38,8 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
 
   // The data of the animations and their player; empty without any.
   const std::string& animation_script() const { return animation_script_; }
+  // Whether they are those that the model brings along.
+  bool plays_model_animations() const { return plays_model_animations_; }
   // A script that stands in for that one, read when the 3D stream is completed. Empty for none.
   void SetAnimationFile(std::string path) { animation_file_ = std::move(path); }
 
@@ -60,7 +62,7 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   std::string animation_script_, animation_file_;
   std::vector<Ref<View>> views_;
   std::optional<Sphere> sphere_;
-  bool is_written_ = false;
+  bool plays_model_animations_ = false, is_written_ = false;
 };
 
 }  // namespace kvn::pdf

@@ -127,6 +127,8 @@ KVNResultCode KVNPDFActionStartAnimationCreate(const KVNPDFActionStartAnimationD
   return CreateAction(data, action, [](const KVNPDFActionStartAnimationData& data, const Annotation3D& annotation) {
     const std::string range = SecondsText(data.m_dStartTime) + ", " + SecondsText(data.m_dEndTime);
     const std::string index = std::to_string(data.m_uiAnimationIndex);
+    if (data.m_bNativeAnimation == 1 && annotation.artwork().plays_model_animations())  // no stream can hold them
+      return "c3d.stFirstAnimToPlay = c3d.stLastAnimToPlay = " + index + ";\nc3d.playSequence(" + range + ");";
     if (data.m_bNativeAnimation == 1) {
       SetSceneSection(*annotation.document, annotation.annotation(), place::kNativeAnimation,
                       "\n// set animation\ntheAnimation = scene.animations.getByIndex(" + index + kNativePlayer);

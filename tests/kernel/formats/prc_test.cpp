@@ -14,6 +14,7 @@
 #include "kernel/geometry/surface_curve.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -174,7 +175,7 @@ void AddMarkup(ProductOccurrence& occurrence, RepresentationItem& about) {
   writer.AddText("10 ±0.1", 4, 2);
   writer.EndMatrix();
   for (const Vec3 point : {Vec3{0, 0, 0}, Vec3{1, 0, 0}}) writer.AddPoint(Drawing::Polyline, point);
-  auto markup = Make<DimensionMarkup>();  // what it means isn't stored, but the markup is
+  auto markup = Make<DimensionMarkup>();
   markup->SetType(MarkupType::Dimension, 11);
   markup->linked_items = {link};
   markup->leaders = {leader};
@@ -302,6 +303,79 @@ TEST(NodeNamesTest, AreUniqueAndTheSameAfterReading) {
   EXPECT_NE(names.Find(item, root.children()[0].get()), names.Find(item, root.children()[1].get()));
   EXPECT_EQ(names.Find(item, &root), nullptr);
   EXPECT_EQ(names.Find("root_ with \"signs\".2"), nullptr);
+}
+
+TEST(PrcTest, MarkupsKeepTheirMeaning) {
+  auto text = Make<TextMarkup>();
+  text->texts = {"deburr", "all edges"};
+  text->text_position.Reset(new TextPosition());
+  text->text_position->vectors[2] = {1, 2, 3};
+  auto datum = Make<DatumMarkup>();
+  datum->MakeTarget(true);
+  datum->lower_text = "A1";
+  text->attached_to = datum.get();
+
+  auto dimension = Make<DimensionMarkup>();
+  dimension->dimension_type = DimensionType::Diameter;
+  dimension->line = Make<DimensionLine>();
+  dimension->line->foreshortened = Make<DimensionForeshortened>();
+  dimension->line->foreshortened->value = 1.5;
+  auto value = Make<ToleranceSizeValue>();  // where any value may stand
+  value->value = 12.5, value->second_value = 3, value->size_text = "H7", value->reference = datum.get();
+  auto format = Make<CombinedToleranceFormat>();
+  format->second = Make<SimpleToleranceFormat>();
+  format->second->name = "ISO";
+  value->tolerance_format = format;
+  value->second.Reset(new DimensionValue());
+  value->second->lower_tolerance = -0.1;
+  dimension->first_value = value;
+
+  auto gdt = Make<GdtMarkup>();
+  auto frame = Make<FeatureControlFrame>();
+  auto row = Make<DrawingRow>();
+  row->characteristic = GeometricCharacteristic::Position;
+  row->value = Make<ToleranceValue>();
+  row->value->value = "0.1 CZ";
+  row->primary = Make<RowDatum>();
+  row->primary->label = "A";
+  row->primary->linked_item = Make<MarkupLinkedItem>();  // that the markup itself doesn't list
+  ASSERT_TRUE(row->primary->linked_item->SetTarget(datum.get()));
+  frame->rows = {row};
+  frame->entries = {Make<FrameIndicator>(), nullptr};
+  gdt->tolerances = {frame};
+
+  auto model = Make<ModelFile>();
+  model->roots = {Make<ProductOccurrence>()};
+  for (const Ref<Markup>& markup : std::initializer_list<Ref<Markup>>{text, datum, dimension, gdt, Make<Markup>()}) {
+    auto item = Make<AnnotationItem>();
+    item->markup = markup;
+    model->roots[0]->annotations.push_back(item);
+  }
+  const Ref<ModelFile> again = ExpectLossless(*model);
+  const auto at = [&]<class T>(std::type_identity<T>, size_t i) {
+    return As<T>(As<AnnotationItem>(again->roots[0]->annotations.at(i).get())->markup.get());
+  };
+  const auto* const new_text = at(std::type_identity<TextMarkup>(), 0);
+  const auto* const new_datum = at(std::type_identity<DatumMarkup>(), 1);
+  const auto* const new_dimension = at(std::type_identity<DimensionMarkup>(), 2);
+  const auto* const new_gdt = at(std::type_identity<GdtMarkup>(), 3);
+  ASSERT_TRUE(new_text && new_datum && new_dimension && new_gdt);
+  EXPECT_THAT(new_text->texts, ElementsAre("deburr", "all edges"));
+  EXPECT_EQ(new_text->text_position->vectors[2], (Vec3{1, 2, 3}));
+  EXPECT_EQ(new_text->attached_to.get(), new_datum);
+  EXPECT_TRUE(new_datum->is_target() && new_datum->has_diameter());
+  EXPECT_EQ(new_dimension->dimension_type, DimensionType::Diameter);
+  EXPECT_EQ(new_dimension->line->foreshortened->value, 1.5);
+  const auto* const new_value = As<ToleranceSizeValue>(new_dimension->first_value.get());
+  ASSERT_TRUE(new_value);
+  EXPECT_EQ(new_value->second_value, 3);
+  EXPECT_EQ(new_value->reference.get(), new_datum);
+  EXPECT_EQ(As<CombinedToleranceFormat>(new_value->tolerance_format.get())->second->name, "ISO");
+  EXPECT_EQ(new_value->second->lower_tolerance, -0.1);
+  const auto links = new_gdt->DatumLinks();
+  ASSERT_EQ(links.size(), 1u);
+  EXPECT_EQ(links[0]->target(), new_datum);
+  EXPECT_EQ(at(std::type_identity<Markup>(), 4)->kind(), Kind::Markup);
 }
 
 TEST(PrcTest, NoIndexLeadsNowhere) {

@@ -107,7 +107,7 @@ void RefBase(In& s, Entity& entity) {
   Base(s, entity);
   const uint32_t non_persistent = s.bits.Uint(), persistent = s.bits.Uint(), id = s.bits.Uint();
   if (persistent || non_persistent) entity.set_ids(persistent, non_persistent);
-  if (id) s.file.entities.try_emplace(id, &entity);
+  if (id) s.file.entities.insert_or_assign(id, &entity);
 }
 
 template <class S>

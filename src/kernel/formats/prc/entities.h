@@ -111,6 +111,14 @@ void LinkedItemFields(S& s, MarkupLinkedItem& item);  // with its type code
 template <class S>
 void LinkFields(S& s, LinkedItem& item);
 
+// --- meanings.cpp
+
+// Which kind of markup with a meaning of its own it is; 0 for a plain one.
+uint32_t MeaningOf(const Markup& markup);
+Ref<Markup> MakeMarkup(uint32_t meaning);
+template <class S>
+void MeaningFields(S& s, Markup& markup);
+
 // --- features.cpp
 
 bool HasDesign(const PartDefinition& part);

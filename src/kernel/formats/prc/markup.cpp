@@ -6,6 +6,7 @@
 
 #include "kernel/formats/prc/entities.h"
 #include "kernel/geometry/surface.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/tessellation/tessellation.h"
 
 namespace kvn::kernel::prc {
@@ -234,8 +235,10 @@ void PositionFields(S& s, Ref<MarkupPosition>& position) {
   });
 }
 
+// Only the end of a markup tells its meaning. The answer is not 0 when the markup has another, and lacks what goes with
+// it.
 template <class S>
-void MarkupFields(S& s, Markup& markup) {
+uint32_t MarkupFields(S& s, Markup& markup) {
   s.Code(CodeOf<Markup>());
   GraphicBase(s, markup);
   uint32_t type = static_cast<uint32_t>(markup.type()), subtype = markup.subtype();
@@ -252,8 +255,12 @@ void MarkupFields(S& s, Markup& markup) {
   const bool has_definition = markup.definition_code != Markup::kNoDefinition || markup.definition_value;
   const bool has_more = HasMore(markup) || markup.position || has_definition || markup.is_on_screen ||
                         markup.screen_offset || markup.definition_flag1 || markup.definition_flag2 ||
-                        markup.definition_flag3;
+                        markup.definition_flag3 || MeaningOf(markup);
+  uint32_t missing = 0;
   s.UserData(CodeOf<Markup>(), has_more, [&](auto& s) {
+    uint32_t meaning = MeaningOf(markup);
+    s.Uint(meaning);
+    if (meaning != MeaningOf(markup)) return void(missing = meaning);
     More(s, markup);
     PositionFields(s, markup.position);
     s.Uint(markup.definition_code), s.Double(markup.definition_value);
@@ -261,7 +268,23 @@ void MarkupFields(S& s, Markup& markup) {
          {&markup.definition_flag1, &markup.definition_flag2, &markup.definition_flag3, &markup.is_on_screen})
       s.Bit(*flag);
     s.Optional(markup.screen_offset, [&](Vec2& offset) { s.Vector2(offset); });
+    MeaningFields(s, markup);
   });
+  return missing;
+}
+
+// Reads a markup again that turns out to be more than a plain one.
+Ref<Markup> ReadMarkup(In& s) {
+  const size_t start = s.bits.position();
+  const std::string name = s.name;
+  const Graphics graphics = s.graphics;
+  auto markup = Make<Markup>();
+  const uint32_t meaning = MarkupFields(s, *markup);
+  if (!meaning) return markup;
+  s.bits.MoveTo(start), s.name = name, s.graphics = graphics;
+  markup = MakeMarkup(meaning);
+  if (MarkupFields(s, *markup)) throw Damage();
+  return markup;
 }
 
 template <class S>
@@ -321,6 +344,8 @@ class Sorted {
     } else if (const auto* reference = As<AnnotationReference>(annotation)) {
       for (const auto& item : reference->linked_items) Add(linked_items, item.get());
     } else if (const auto* item = As<AnnotationItem>(annotation); item && Add(markups, item->markup.get())) {
+      if (const auto* gdt = As<GdtMarkup>(item->markup.get()))
+        for (MarkupLinkedItem* datum : gdt->DatumLinks()) Add(linked_items, datum);
       for (const auto& linked : item->markup->linked_items) Add(linked_items, linked.get());
       for (const auto& leader : item->markup->leaders) Add(leader.get());
     }
@@ -355,7 +380,11 @@ void ReadMarkups(In& s, H& holder) {
   };
   read(std::type_identity<MarkupLinkedItem>(), LinkedItemFields<In>);
   const std::vector<Ref<Leader>> leaders = read(std::type_identity<Leader>(), LeaderFields<In>);
-  const std::vector<Ref<Markup>> markups = read(std::type_identity<Markup>(), MarkupFields<In>);
+  std::vector<Ref<Markup>> markups;
+  s.List(markups, 16, [&](Ref<Markup>& markup) {
+    markup = ReadMarkup(s);
+    s.file.alive.push_back(markup);
+  });
   s.List(holder.annotations, 16, [&](Ref<AnnotationEntity>& annotation) { AnnotationFields(s, annotation); });
   std::erase(holder.annotations, nullptr);
   if constexpr (requires { holder.leaders; }) {

@@ -1,71 +1,29 @@
 #include "kernel/formats/prc/product_information.h"
 
-#include "kernel/formats/prc/entities.h"
+#include "kernel/formats/prc/members.h"
 
 namespace kvn::kernel::prc {
 
+template <class M>
+void MembersOf(M& m, SolidWorksInformation::Attachment& a) {
+  m(a.configuration, a.item, a.replaced_file, a.path);
+}
+template <class M>
+void MembersOf(M& m, UnigraphicsInformation::PromotedBody& b) {
+  m(b.base_tag, b.body);
+}
+template <class M>
+void MembersOf(M& m, MaterialValues& v) {
+  for (uint32_t* color : {&v.ambient, &v.diffuse, &v.emissive, &v.specular}) ColorIndex(m.s, *color);
+  for (float* f : {&v.ambient_alpha, &v.diffuse_alpha, &v.emissive_alpha, &v.specular_alpha, &v.shininess})
+    m.s.Double(*f);
+}
+template <class M>
+void MembersOf(M& m, ProductRecord& r) {
+  m(r.names, r.material, r.transformation, r.flag, r.value_a, r.value_b, r.value_c);
+}
+
 namespace {
-
-// Plain members of any type, one after the other.
-template <class S>
-class Members {
- public:
-  explicit Members(S& s) : s(s) {}
-
-  template <class... Ts>
-  void operator()(Ts&... members) {
-    (Put(members), ...);
-  }
-
- private:
-  void Put(bool& v) { s.Bit(v); }
-  void Put(uint8_t& v) { s.Byte(v); }
-  void Put(uint16_t& v) { s.Uint(v); }
-  void Put(uint32_t& v) { s.Uint(v); }
-  void Put(int32_t& v) { s.Int(v); }
-  void Put(double& v) { s.Double(v); }
-  void Put(std::string& v) { s.Text(v); }
-  void Put(Frame& v) { Placed(s, v); }
-  void Put(std::array<uint32_t, 4>& v) {
-    for (uint32_t& value : v) s.Uint(value);
-  }
-  void Put(SolidWorksInformation::Attachment& v) { (*this)(v.configuration, v.item, v.replaced_file, v.path); }
-  void Put(UnigraphicsInformation::PromotedBody& v) { (*this)(v.base_tag, v.body); }
-  void Put(MaterialValues& v) {
-    for (uint32_t* color : {&v.ambient, &v.diffuse, &v.emissive, &v.specular}) ColorIndex(s, *color);
-    for (float* f : {&v.ambient_alpha, &v.diffuse_alpha, &v.emissive_alpha, &v.specular_alpha, &v.shininess})
-      s.Double(*f);
-  }
-  void Put(ProductRecord& v) {
-    (*this)(v.names, v.material, v.transformation, v.flag, v.value_a, v.value_b, v.value_c);
-  }
-  template <class T>
-  void Put(std::optional<T>& v) {
-    s.Optional(v, [&](T& value) { Put(value); });
-  }
-  template <class T>
-  void Put(std::vector<T>& v) {
-    s.List(v, 1, [&](T& value) { Put(value); });
-  }
-  template <class K, class T>
-  void Put(std::map<K, T>& v) {
-    size_t count = s.Count(v.size(), 2);
-    if constexpr (S::kReads) {
-      for (; count > 0; --count) {
-        K key{};
-        Put(key);
-        Put(v[key]);
-      }
-    } else {
-      for (auto& [key, value] : v) {
-        K copy = key;
-        Put(copy), Put(value);
-      }
-    }
-  }
-
-  S& s;
-};
 
 template <class S, class I>
 void Specific(S& s, I& i) {
