@@ -1,5 +1,7 @@
 #include "frame/convert.h"
 
+#include <cmath>
+
 namespace kvn {
 namespace {
 
@@ -38,8 +40,10 @@ KVNMiscCartesianTransformationData ToHost(const kernel::Frame& frame) {
 kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data) {
   const kernel::Placement placement{FromHost(data.m_sOrigin), FromHost(data.m_sXAxis), FromHost(data.m_sYAxis)};
   if (data.m_ucBehaviour == 0 && placement == kernel::Placement{{}, {}, {}}) return {};
-  Require(IsOrthonormal(placement), KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
-  return {placement, FromHost(data.m_sScale)};
+  const kernel::Vec3 scale = FromHost(data.m_sScale);
+  const bool is_finite = std::isfinite(Length(placement.origin)) && std::isfinite(Length(scale));
+  Require(IsOrthonormal(placement) && is_finite, KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
+  return {placement, scale};
 }
 
 kernel::Frame TransformationFromHost(const KVNMiscCartesianTransformationData& data) {

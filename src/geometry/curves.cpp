@@ -34,6 +34,7 @@ KVNResultCode GetCurve(KVNEntityHandle curve, D* data, const Fill& fill) {
 void Reparameterize(Curve& curve, const KVNParameterizationData& data) {
   try {
     curve.SetParameterization({data.m_dCoeffA, data.m_dCoeffB}, FromHost(data.m_sInterval));
+    curve.Breaks();  // none of a curve that winds without end
   } catch (const kernel::GeometryError&) {
     throw Refused{KVN_CRV_INVALID_PARAMETER};
   }

@@ -32,6 +32,7 @@ void SetParameterization(Surface& surface, const KVNUVParameterizationData& data
   const kernel::UvMap map{{data.m_dUCoeffA, data.m_dUCoeffB}, {data.m_dVCoeffA, data.m_dVCoeffB}, data.m_bSwapUV != 0};
   try {
     surface.SetParameterization(map, FromHost(data.m_sUVDomain));
+    for (const kernel::Direction direction : {kernel::Direction::U, kernel::Direction::V}) surface.Breaks(direction);
   } catch (const kernel::GeometryError&) {
     throw Refused{failure};
   }

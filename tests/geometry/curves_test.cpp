@@ -1,5 +1,6 @@
 // Curves and math functions as a host makes and reads them.
 #include <bit>
+#include <cmath>
 #include <vector>
 
 #include "geometry/round_trip.h"
@@ -274,6 +275,10 @@ TEST_F(CurvesTest, RefusedCurvesLeaveTheHandleAlone) {
             KVN_CRV_INVALID_PARAMETER);
   EXPECT_EQ(Refusal(kvn.KVNCrvLineCreate, [](auto& d) { d.m_sParameterization.m_sInterval.m_dMin = 1; }),
             KVN_CRV_INVALID_PARAMETER);
+  EXPECT_EQ(Refusal(kvn.KVNCrvLineCreate, [](auto& d) { d.m_sTransformation.m_sScale = Vector(1, -INFINITY, 1); }),
+            KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
+  const auto endless = [](auto& d) { d.m_dRadius = 1, d.m_sParameterization.m_sInterval.m_dMax = 1e300; };
+  EXPECT_EQ(Refusal(kvn.KVNCrvCircleCreate, endless), KVN_CRV_INVALID_PARAMETER) << "it winds without end";
   EXPECT_EQ(Refusal(kvn.KVNCrvCircleCreate, nothing), KVN_CRV_CIRCLE_CANNOT_CREATE_CANONICAL);
   EXPECT_EQ(Refusal(kvn.KVNCrvHelixCreate, [](auto& d) { d.m_uiHelixKind = 2; }), KVN_ERROR);
   EXPECT_EQ(Refusal(kvn.KVNCrvPolyLineCreate, nothing), KVN_CRV_POLYLINE_CANNOT_CREATE_CANONICAL);

@@ -192,6 +192,10 @@ TEST_F(SurfacesTest, RefusedSurfacesLeaveTheHandleAlone) {
             KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
   EXPECT_EQ(cylinder([](Cylinder& data) { data.m_dRadius = 1, data.m_sUVParameterization.m_dUCoeffA = 0; }),
             KVN_SRF_INVALID_PARAMETERS);
+  const auto endless = [](Cylinder& data) {  // in the direction that is an angle
+    data.m_dRadius = 1, data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 1e6, 1e6};
+  };
+  EXPECT_EQ(cylinder(endless), KVN_SRF_INVALID_PARAMETERS);
 
   // The parts of a refused surface stay the host's.
   KVNEntityHandle curve = Polyline(0), plane = Plane();

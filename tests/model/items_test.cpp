@@ -46,6 +46,12 @@ class Items : public HostTest {
   }
 
   static KVNEntityHandle Plane() { return Created(kvn.KVNSurfPlaneCreate, Unlimited<KVNSurfPlaneData>()); }
+  static KVNEntityHandle PieceOfPlane() {
+    auto data = Unlimited<KVNSurfPlaneData>();
+    data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, 0};
+    data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 3, 2};
+    return Created(kvn.KVNSurfPlaneCreate, data);
+  }
   // Half a turn, ten high.
   static KVNEntityHandle Cylinder(double radius) {
     auto data = Unlimited<KVNSurfCylinderData>();
@@ -230,6 +236,10 @@ TEST_F(Items, APlaneIsOneFaceWithoutLimits) {
   data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Plane())).m_pBrepData;
   const KVNEntityHandle plane = Created(kvn.KVNRiPlaneCreate, data);
   EXPECT_EQ(Got(kvn.KVNRiPlaneGet, plane).m_pBrepData, data.m_pBrepData);
+  EXPECT_EQ(TessellationOf(plane), nullptr);
+  auto bounded = Prepared<KVNRiPlaneData>();
+  bounded.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(PieceOfPlane())).m_pBrepData;
+  EXPECT_NE(TessellationOf(Created(kvn.KVNRiPlaneCreate, bounded)), nullptr);
   data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Cylinder(5))).m_pBrepData;
   EXPECT_EQ(kvn.KVNRiPlaneEdit(&data, plane), KVN_RI_PLANE_INCONSISTENT_DATA);
 

@@ -7,7 +7,7 @@
 namespace kvn::kernel {
 
 std::vector<double> QuarterTurns(double angular_speed, Interval interval) {
-  constexpr double kMost = 1'000'000;
+  constexpr double kMost = 100'000;
   const double count = std::ceil(angular_speed * interval.Length() / (std::numbers::pi / 2) - 1e-9);
   if (!(count <= kMost)) throw GeometryError("a curve that winds without end");
   std::vector<double> cuts;

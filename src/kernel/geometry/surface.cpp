@@ -123,6 +123,7 @@ std::vector<double> Surface::Breaks(Direction direction, Interval part) const {
   for (double& t : inner) t = to_shown(t);
   const double period = Period(direction), least = 1e-9 * part.Length();
   if (period > 0 && part.Length() > period + least) {
+    if (part.Length() > 100 * period) throw GeometryError("a surface that covers itself without end");
     const std::vector<double> turns = QuarterTurns(2 * std::numbers::pi / period, part);
     inner.insert(inner.end(), turns.begin(), turns.end());
   }

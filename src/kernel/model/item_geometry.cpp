@@ -62,6 +62,10 @@ void BrepModel::UpdateLooks(Tessellation& tessellation) const {
   if (auto* const mesh = As<Tessellation3D>(&tessellation); mesh && brep) TakeLooks(*brep, *mesh);
 }
 
+Ref<Tessellation> PlaneItem::MakeTessellation(const MeshParameters& parameters) const {
+  return brep ? MeshOf(*brep, parameters) : nullptr;
+}
+
 CurveItem::CurveItem(Ref<SingleWireBody> body) : body(std::move(body)) { DeferTessellation(); }
 
 Ref<Tessellation> CurveItem::MakeTessellation(const MeshParameters& parameters) const {

@@ -91,11 +91,16 @@ class DirectionItem final : public ItemOf<DirectionItem, Kind::DirectionItem> {
   Vec3 direction;
 };
 
-// An unbounded plane: one face without loops.
+// An unbounded plane: one face without loops. It has a tessellation where the domain of the face has an end.
 class PlaneItem final : public ItemOf<PlaneItem, Kind::PlaneItem> {
  public:
+  PlaneItem() { DeferTessellation(); }
+
   Ref<BrepData> brep;
   Weak<RepresentationItem> support;
+
+ protected:
+  Ref<Tessellation> MakeTessellation(const MeshParameters& parameters) const override;
 };
 bool IsUnboundedPlane(const BrepData& brep);
 
