@@ -1,13 +1,13 @@
 #include "kernel/engines/sewing.h"
 
+#include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepGProp.hxx>
 #include <BRepLib.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
-#include <GProp_GProps.hxx>
+#include <Bnd_Box.hxx>
 #include <NCollection_DataMap.hxx>
 #include <Precision.hxx>
 #include <Standard_Failure.hxx>
@@ -59,28 +59,30 @@ TopoDS_Solid SolidOf(const TopoDS_Shape& shell) {
   return solid;
 }
 
-bool Contains(const TopoDS_Solid& solid, const TopoDS_Shape& other) {
-  const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(other, TopAbs_VERTEX).Current()));
-  return BRepClass3d_SolidClassifier(solid, point, Precision::Confusion()).State() == TopAbs_IN;
-}
+struct SizedSolid {
+  explicit SizedSolid(const TopoDS_Shape& shell) : solid(SolidOf(shell)) { BRepBndLib::Add(solid, box, false); }
+
+  bool Contains(const SizedSolid& other) const {
+    if (box.IsOut(other.box.CornerMin()) || box.IsOut(other.box.CornerMax())) return false;
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(TopExp_Explorer(other.solid, TopAbs_VERTEX).Current()));
+    return BRepClass3d_SolidClassifier(solid, point, Precision::Confusion()).State() == TopAbs_IN;
+  }
+
+  TopoDS_Solid solid;
+  Bnd_Box box;
+};
 
 // The closed shells of one body: those within the material of another are its voids.
 std::vector<TopoDS_Solid> SolidsOf(const std::vector<TopoDS_Shape>& shells) {
-  std::vector<std::pair<double, TopoDS_Solid>> sorted;
-  for (const TopoDS_Shape& shell : shells) {
-    const TopoDS_Solid solid = SolidOf(shell);
-    GProp_GProps volume;
-    if (shells.size() > 1) BRepGProp::VolumeProperties(solid, volume);
-    sorted.emplace_back(-std::abs(volume.Mass()), solid);
+  std::vector<SizedSolid> all(shells.begin(), shells.end()), outer;
+  std::ranges::stable_sort(all, std::greater(), [](const SizedSolid& solid) { return solid.box.SquareExtent(); });
+  for (const SizedSolid& solid : all) {
+    const auto around = std::ranges::find_if(outer, [&](const SizedSolid& other) { return other.Contains(solid); });
+    if (around == outer.end()) outer.push_back(solid);
+    else BRep_Builder().Add(around->solid, TopExp_Explorer(solid.solid, TopAbs_SHELL).Current().Reversed());
   }
-  std::ranges::stable_sort(sorted, {}, &std::pair<double, TopoDS_Solid>::first);
   std::vector<TopoDS_Solid> solids;
-  BRep_Builder builder;
-  for (const auto& [size, solid] : sorted) {
-    const auto around = std::ranges::find_if(solids, [&](const TopoDS_Solid& other) { return Contains(other, solid); });
-    if (around == solids.end()) solids.push_back(solid);
-    else builder.Add(*around, TopExp_Explorer(solid, TopAbs_SHELL).Current().Reversed());
-  }
+  for (const SizedSolid& solid : outer) solids.push_back(solid.solid);
   return solids;
 }
 
