@@ -90,5 +90,44 @@ TEST_F(XmlTraceTest, ViewsShowTheirCamerasAndLights) {
   EXPECT_HAS(held, "FallOffAngle=\"0.25\" FallOffExponent=\"0\">\n");
 }
 
+TEST_F(XmlTraceTest, AnimationsShowTheirKeyFrames) {
+  auto key = Prepared<KVNAnimU3DKeyFrameData>();
+  key.m_dTime = 2;
+  key.m_sRotation.m_dW = 1;
+  char name[] = "path";
+  KVNAnimU3DMotionTrackData track{sizeof track, name, 1, &key};
+  KVNAnimU3DMotionResourceData resource{sizeof resource, 1, &track};
+  auto channel = Prepared<KVNAnimU3DMotionInformationData>();
+  ASSERT_EQ(kvn.KVNAnimU3DMotionResourceCreate(&resource, &channel.m_pMotionResource), KVN_SUCCESS);
+  KVNEntityHandle moved, animation, library;
+  ASSERT_EQ(kvn.KVNAnimU3DMotionInformationCreate(&channel, &moved), KVN_SUCCESS);
+  auto modifier = Prepared<KVNAnimU3DAnimationModifierData>();
+  modifier.m_dBlendTime = 0.1;
+  modifier.m_ppChannels = &moved;
+  modifier.m_uiChannelsSize = 1;
+  ASSERT_EQ(kvn.KVNAnimU3DAnimationModifierCreate(&modifier, &animation), KVN_SUCCESS);
+  auto all = Prepared<KVNAnimAnimationLibraryData>();
+  all.m_ppAnimations = &animation;
+  all.m_uiAnimationsSize = 1;
+  ASSERT_EQ(kvn.KVNAnimAnimationLibraryCreate(&all, &library), KVN_SUCCESS);
+  const KVNEntityHandle model = Load(file_);
+  auto root = Prepared<KVNAsmModelFileData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNRootBaseAnimationLibrarySet(*root.m_ppProductOccurrences, library), KVN_SUCCESS);
+  kvn.KVNAsmModelFileGet(nullptr, &root);
+
+  kvn.KVNXmlParsing(model, file_.c_str());
+  const std::string seen = Content(file_ + ".externaltrace.xml");
+  EXPECT_HAS(seen, "BlendTime=\"0.10000000149011612\"");
+  EXPECT_HAS(seen, "<KVNAnimU3DMotionTrackData Name=\"path\">\n");
+  EXPECT_HAS(seen, "<Rotation>0 0 0 1 </Rotation>\n");
+  kvn.KVNDllActivateXMLTrace(1);
+  auto data = Prepared<KVNRWParamsExportPrcData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
+  const std::string held = Content(Path("b.prc.trace.xml"));
+  EXPECT_HAS(held, "BlendTime=\"0.100000001\"");
+  EXPECT_HAS(held, "<PRC_TYPE_ANIM_KeyFrame t=\"2\">\n");
+}
+
 }  // namespace
 }  // namespace kvn::test

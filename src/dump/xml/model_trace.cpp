@@ -177,6 +177,9 @@ class ModelTrace {
       if (data->m_pPartDefinition) WritePart(data->m_pPartDefinition);
       for (const auto& scene : std::span(data->m_psSceneDisplayParameters, data->m_uiSceneDisplayParametersSize))
         WriteScene(scene);
+      KVNEntityHandle animations = nullptr;
+      if (KVNRootBaseAnimationLibraryGet(occurrence, &animations) == KVN_SUCCESS && animations)
+        WriteAnimations(animations);
     });
     WritePhysicalMaterial(occurrence);
   }
@@ -187,6 +190,11 @@ class ModelTrace {
       const Got data(KVNAsmPartDefinitionGet, part);
       if (!data) return;
       for (KVNEntityHandle item : std::span(data->m_ppRepItems, data->m_uiRepItemsSize)) WriteItem(item);
+      uint32_t count = 0;
+      KVNEntityHandle* trees = nullptr;
+      if (KVNAsmPartDefinitionFeatureTreesGet(part, &count, &trees) != KVN_SUCCESS || !trees) return;
+      for (KVNEntityHandle tree : std::span(trees, count)) WriteFeatureTree(tree);
+      KVNAsmPartDefinitionFeatureTreesGet(nullptr, &count, &trees);
     });
     WritePhysicalMaterial(part);
   }
@@ -220,6 +228,96 @@ class ModelTrace {
       xml_.Element(element, [&] {
         for (size_t i = 0; i < names.size(); ++i) xml_.Attribute(names[i], constants[i + 1]);
       });
+    });
+  }
+
+  // --- feature trees
+
+  void WriteFeatureTree(KVNEntityHandle tree) {
+    const Got data(KVNFRMTreeGet, tree);
+    if (!data) return;
+    xml_.Element("KVNFRMTree", [&] {
+      WriteBase(tree);
+      for (KVNEntityHandle parameter : std::span(data->m_ppParameters, data->m_uiParametersSize))
+        WriteParameter(parameter);
+    });
+  }
+
+  void WriteParameter(KVNEntityHandle parameter) {
+    static constexpr const char* kTypes[] = {nullptr,         "INFORMATION",        nullptr,
+                                             "SPECIFICATION", "FEATURE_DEFINITION", "DEFINITION",
+                                             "CONTAINER",     "INTERNAL CONTAINER", "DATA"};
+    xml_.Element("KVNFRMParameter", [&] {
+      WriteBase(parameter);
+      const Got data(KVNFRMParameterGet, parameter);
+      if (!data) return;
+      if (data->m_eType < std::size(kTypes) && kTypes[data->m_eType]) xml_.Attribute("Type", kTypes[data->m_eType]);
+      for (KVNEntityHandle feature : std::span(data->m_ppFeatures, data->m_uiFeaturesSize))
+        xml_.Element("KVNFeatReferenceGeometry", [&] {
+          WriteBase(feature);
+          char* type = nullptr;
+          if (KVNFRMFeatureGetTypeAsString(feature, &type) != KVN_SUCCESS || !type) return;
+          xml_.AttributeUnlessEmpty("Type", type);
+          KVNFRMFeatureGetTypeAsString(nullptr, &type);
+        });
+    });
+  }
+
+  // --- animations
+
+  void WriteAnimations(KVNEntityHandle library) {
+    xml_.Element("KVNAnimAnimationLibrary", [&] {
+      WriteBase(library);
+      const Got data(KVNAnimAnimationLibraryGet, library);
+      if (!data) return;
+      for (KVNEntityHandle animation : std::span(data->m_ppAnimations, data->m_uiAnimationsSize))
+        if (animation) WriteAnimation(animation);
+    });
+  }
+
+  void WriteAnimation(KVNEntityHandle animation) {
+    xml_.Element("KVNAnimU3DAnimationModifier", [&] {
+      WriteBase(animation);
+      const Got data(KVNAnimU3DAnimationModifierGet, animation);
+      if (!data) return;
+      xml_.Attribute("BlendTime", data->m_dBlendTime)
+          .Attribute("TimeScale", data->m_dTimeScale)
+          .Attribute("AnimationAttributes", data->m_uiAnimationAttributes);
+      for (KVNEntityHandle channel : std::span(data->m_ppChannels, data->m_uiChannelsSize))
+        if (channel) WriteChannel(channel);
+    });
+  }
+
+  void WriteChannel(KVNEntityHandle channel) {
+    xml_.Element("KVNAnimU3DMotionInformation", [&] {
+      WriteBase(channel);
+      const Got data(KVNAnimU3DMotionInformationGet, channel);
+      if (!data) return;
+      xml_.Attribute("TimeOffset", data->m_dTimeOffset)
+          .Attribute("TimeScale", data->m_dTimeScale)
+          .Attribute("MotionAttributes", data->m_uiMotionAttributes);
+      if (data->m_pTarget) xml_.Element("KVNMiscMarkupLinkedItem", [&] { WriteBase(data->m_pTarget); });
+      if (data->m_pMotionResource) WriteMotion(data->m_pMotionResource);
+    });
+  }
+
+  void WriteMotion(KVNEntityHandle motion) {
+    xml_.Element("KVNAnimU3DMotionResource", [&] {
+      WriteBase(motion);
+      const Got data(KVNAnimU3DMotionResourceGet, motion);
+      if (!data) return;
+      for (const auto& track : std::span(data->m_asTracks, data->m_uiTracksSize))
+        xml_.Element("KVNAnimU3DMotionTrackData", [&] {
+          if (track.m_pcName) xml_.Attribute("Name", track.m_pcName);
+          for (const auto& key : std::span(track.m_asKeyFrames, track.m_uiKeyFramesSize))
+            xml_.Element("KVNAnimU3DKeyFrameData", [&] {
+              xml_.Attribute("Time", key.m_dTime);
+              WriteVector("Position", key.m_sPosition);
+              const KVNQuaternionData& q = key.m_sRotation;
+              xml::WriteNumbers("Rotation", {q.m_dX, q.m_dY, q.m_dZ, q.m_dW}, xml_);
+              WriteVector("Scale", key.m_sScale);
+            });
+        });
     });
   }
 

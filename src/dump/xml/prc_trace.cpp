@@ -6,6 +6,7 @@
 
 #include "dump/xml/trace_file.h"
 #include "frame/lifecycle.h"
+#include "kernel/animation/animation.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
@@ -105,6 +106,7 @@ class PrcTrace {
         Write("PRC_TYPE_ASM_PartDefinition", *part, &occurrence, [&] {
           for (const auto& item : part->items) Write(*item, occurrence);
         });
+      if (occurrence.animations) Write(*occurrence.animations, occurrence);
       for (const auto& parameters : occurrence.scene_display_parameters) Write(*parameters, occurrence);
     });
   }
@@ -180,6 +182,54 @@ class PrcTrace {
         WriteVector("Location", spot->location);
         WriteVector("Direction", spot->direction);
       }
+    });
+  }
+
+  // --- animations
+
+  void Write(const AnimationLibrary& library, const ProductOccurrence& father) {
+    Write("PRC_TYPE_ANIM_AnimationLibrary", library, &father, [&] {
+      for (const auto& animation : library.animations)
+        if (animation) Write(*animation, father);
+    });
+  }
+
+  void Write(const Animation& animation, const ProductOccurrence& father) {
+    Write("PRC_TYPE_ANIM_Animation", animation, &father, [&] {
+      xml_.Attribute("BlendTime", animation.blend_time)
+          .Attribute("TimeScale", animation.time_scale)
+          .Attribute("AnimationAttributes", animation.attributes);
+      for (const auto& channel : animation.channels)
+        if (channel) Write(*channel, father);
+    });
+  }
+
+  void Write(const AnimationChannel& channel, const ProductOccurrence& father) {
+    Write("PRC_TYPE_ANIM_AnimationChannel", channel, &father, [&] {
+      xml_.Attribute("TimeOffset", channel.time_offset)
+          .Attribute("TimeScale", channel.time_scale)
+          .Attribute("MotionAttributes", channel.attributes);
+      if (channel.target) {
+        const auto* const moved = As<Entity>(channel.target->target());
+        Write("PRC_TYPE_MISC_MarkupLinkedItem", moved ? *moved : *channel.target, &father, [] {});
+      }
+      if (channel.motion) Write(*channel.motion, father);
+    });
+  }
+
+  void Write(const Motion& motion, const ProductOccurrence& father) {
+    Write("PRC_TYPE_ANIM_MotionResource", motion, &father, [&] {
+      for (const MotionTrack& track : motion.tracks)
+        xml_.Element("PRC_TYPE_ANIM_MotionTrack", [&] {
+          for (const MotionKey& key : track.keys)
+            xml_.Element("PRC_TYPE_ANIM_KeyFrame", [&] {
+              xml_.Attribute("t", key.time);
+              WriteVector("Position", key.position);
+              const Quaternion& q = key.rotation;
+              xml::WriteNumbers("Rotation", {q.x, q.y, q.z, q.w}, xml_);
+              WriteVector("Scale", key.scale);
+            });
+        });
     });
   }
 
