@@ -1,7 +1,11 @@
 // Traces of a model for a person who looks into a problem.
 #include <kvnlibs/kvnlibs.h>
 
+#include "frame/handles.h"
 #include "io/io_test.h"
+#include "kernel/features/feature.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
 
 namespace kvn::test {
 namespace {
@@ -127,6 +131,29 @@ TEST_F(XmlTraceTest, AnimationsShowTheirKeyFrames) {
   const std::string held = Content(Path("b.prc.trace.xml"));
   EXPECT_HAS(held, "BlendTime=\"0.100000001\"");
   EXPECT_HAS(held, "<PRC_TYPE_ANIM_KeyFrame t=\"2\">\n");
+}
+
+TEST_F(XmlTraceTest, PartsShowTheirFeatureTrees) {
+  auto feature = kernel::Make<kernel::Feature>();
+  feature->type.type = 1;
+  feature->type_text = "Hole & thread";
+  auto definition = kernel::Make<kernel::FeatureParameter>(), other = kernel::Make<kernel::FeatureParameter>();
+  definition->type = 4;
+  definition->features = {feature};
+  other->type = 2;
+  auto tree = kernel::Make<kernel::FeatureTree>();
+  tree->parameters = {definition, other};
+  const KVNEntityHandle model = Load(kModels + "part_box.stp");
+  Find<kernel::ModelFile>(model)->Parts().front()->feature_trees = {tree};
+  kvn.KVNXmlParsing(model, file_.c_str());
+  EXPECT_HAS(Content(file_ + ".externaltrace.xml"), R"(
+                <KVNFRMTree>
+                    <KVNFRMParameter Type="FEATURE_DEFINITION">
+                        <KVNFeatReferenceGeometry Type="Hole &amp; thread" />
+                    </KVNFRMParameter>
+                    <KVNFRMParameter />
+                </KVNFRMTree>
+)");
 }
 
 }  // namespace
