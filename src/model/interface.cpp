@@ -1,4 +1,5 @@
 // The functions that this folder implements.
+#include <kvnlibs/drawing.h>
 #include <kvnlibs/misc.h>
 #include <kvnlibs/references.hpp>
 
@@ -90,6 +91,30 @@ std::span<const kvn::InterfaceRow> kvn::ModelFunctions() {
       KVN_INTERFACE(KVNFRMParameterGet),
       KVN_INTERFACE(KVNFRMStringDataGet),
       KVN_INTERFACE(KVNFRMTreeGet),
+      KVN_INTERFACE(KVNDrawingBlockBasicCreate),
+      KVN_INTERFACE(KVNDrawingBlockBasicGet),
+      KVN_INTERFACE(KVNDrawingBlockOperatorCreate),
+      KVN_INTERFACE(KVNDrawingBlockOperatorGet),
+      KVN_INTERFACE(KVNDrawingBlockPushMiscCascadedAttributes),
+      KVN_INTERFACE(KVNDrawingClipFrameCreate),
+      KVN_INTERFACE(KVNDrawingClipFrameGet),
+      KVN_INTERFACE(KVNDrawingCurveCreate),
+      KVN_INTERFACE(KVNDrawingCurveGet),
+      KVN_INTERFACE(KVNDrawingFilledAreaCreate),
+      KVN_INTERFACE(KVNDrawingFilledAreaGet),
+      KVN_INTERFACE(KVNDrawingGetReferencesList),
+      KVN_INTERFACE(KVNDrawingModelCreate),
+      KVN_INTERFACE(KVNDrawingModelGet),
+      KVN_INTERFACE(KVNDrawingPictureCreate),
+      KVN_INTERFACE(KVNDrawingPictureGet),
+      KVN_INTERFACE(KVNDrawingSheetCreate),
+      KVN_INTERFACE(KVNDrawingSheetFormatCreate),
+      KVN_INTERFACE(KVNDrawingSheetFormatGet),
+      KVN_INTERFACE(KVNDrawingSheetGet),
+      KVN_INTERFACE(KVNDrawingVerticesCreate),
+      KVN_INTERFACE(KVNDrawingVerticesGet),
+      KVN_INTERFACE(KVNDrawingViewCreate),
+      KVN_INTERFACE(KVNDrawingViewGet),
       KVN_INTERFACE(KVNFileContextDelete),
       KVN_INTERFACE(KVNGlobalConvertPictureData),
       KVN_INTERFACE(KVNGlobalFlush),

@@ -3,6 +3,7 @@
 
 #include "frame/entry.h"
 #include "io/mesh_parameters.h"
+#include "kernel/drawing/block.h"
 #include "kernel/model/items.h"
 #include "kernel/model/mesh_check.h"
 #include "kernel/model/model_file.h"
@@ -17,7 +18,9 @@ namespace {
 // The kinds whose tessellation follows from exact geometry.
 RepresentationItem& NeedMeshedItem(KVNEntityHandle handle) {
   auto& item = Need<RepresentationItem>(handle);
-  Require(kernel::Is<kernel::BrepModel>(&item) || kernel::Is<kernel::CurveItem>(&item), KVN_INVALID_ENTITY_TYPE);
+  Require(kernel::Is<kernel::BrepModel>(&item) || kernel::Is<kernel::CurveItem>(&item) ||
+              kernel::Is<kernel::DrawingBlock>(&item),
+          KVN_INVALID_ENTITY_TYPE);
   return item;
 }
 

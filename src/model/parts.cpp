@@ -2,6 +2,7 @@
 #include <kvnlibs/assembly.h>
 
 #include "frame/fields.h"
+#include "kernel/drawing/drawing.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
@@ -24,6 +25,10 @@ constexpr Record kLists{
     Links{&Data::m_uiAnnotationsSize, &Data::m_ppAnnotations, &PartDefinition::annotations},
 };
 
+// Given once: an edit leaves them.
+constexpr Record kDrawings{
+    Links{&Data::m_uiDrawingModelsSize, &Data::m_ppDrawingModels, &PartDefinition::drawings}};
+
 void ExtendBox(PartDefinition& part, const Data& data) {
   if (const kernel::Box box = FromHost(data.m_sBoundingBox); !box.IsEmpty()) part.box.Extend(box);
 }
@@ -35,6 +40,7 @@ KVNResultCode KVNAsmPartDefinitionGet(KVNEntityHandle part, Data* data) {
     const kernel::Box& box = part.BoundingBox();
     data.m_sBoundingBox = ToHost(box.IsEmpty() ? kernel::Box{{1, 0, 0}, {-1, 0, 0}} : box);
     kLists(part, data);
+    kDrawings(part, data);
     data.m_bMarked = part.marked;
   });
 }
@@ -42,7 +48,9 @@ KVNResultCode KVNAsmPartDefinitionGet(KVNEntityHandle part, Data* data) {
 KVNResultCode KVNAsmPartDefinitionCreate(const Data* data, KVNEntityHandle* part) {
   return Create(data, part, [](const Data& data) {
     auto part = kernel::Make<PartDefinition>();
+    kDrawings.Check(data);
     kLists.Put(data, *part);
+    kDrawings.PutEach(data, *part);
     ExtendBox(*part, data);
     part->marked = data.m_bMarked;
     return part;

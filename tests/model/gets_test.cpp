@@ -25,6 +25,12 @@ bool IsMarkup(KVNEntityHandle entity) {
   return type == kKVNTypeMkpMarkup || (type >= kKVNTypeMarkupText && type <= kKVNTypeMarkupLineWelding);
 }
 
+// Blocks of drawings are items too.
+bool IsItem(KVNEntityHandle entity) {
+  return OfType(kKVNTypeRiRepresentationItem, kKVNTypeRiCoordinateSystem)(entity) ||
+         OfType(kKVNTypeDrawingBlockBasic, kKVNTypeDrawingBlockOperator)(entity);
+}
+
 template <class D>
 void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
   sizes.push_back(&data.m_usDataSize);

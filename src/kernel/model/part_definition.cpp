@@ -1,5 +1,6 @@
 #include "kernel/model/part_definition.h"
 
+#include "kernel/drawing/drawing.h"
 #include "kernel/features/feature.h"
 #include "kernel/geometry/error.h"
 #include "kernel/markup/view.h"

@@ -1,4 +1,4 @@
-// What product occurrences show: geometry, annotations and views. Occurrences share it.
+// What product occurrences show: geometry, annotations, views and drawings. Occurrences share it.
 #pragma once
 
 #include <vector>
@@ -9,6 +9,7 @@
 namespace kvn::kernel {
 
 class AnnotationEntity;
+class DrawingModel;
 class FeatureTree;
 class RepresentationItem;
 class View;
@@ -27,6 +28,7 @@ class PartDefinition final : public Of<GraphicEntity, Kind::PartDefinition> {
   std::vector<Ref<RepresentationItem>> items;
   std::vector<Ref<AnnotationEntity>> annotations;
   std::vector<Ref<View>> views;
+  std::vector<Ref<DrawingModel>> drawings;
   std::vector<Ref<FeatureTree>> feature_trees;
   bool marked = false;
 };

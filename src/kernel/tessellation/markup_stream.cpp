@@ -25,12 +25,12 @@ const std::string* TextOf(const TessellationMarkup& markup, const DrawingEntry& 
   return text ? &*text : nullptr;
 }
 
-size_t MarkupWriter::Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates) {
+size_t MarkupWriter::Append(Drawing kind, std::span<const uint32_t> codes, std::span<const double> coordinates) {
   EndShape();
   const size_t at = markup_.codes.size();
   markup_.codes.push_back(HeaderOf(kind) | static_cast<uint32_t>(codes.size()));
   markup_.codes.push_back(static_cast<uint32_t>(coordinates.size()));
-  markup_.codes.insert(markup_.codes.end(), codes);
+  markup_.codes.insert(markup_.codes.end(), codes.begin(), codes.end());
   for (double value : coordinates) markup_.coordinates.push_back(static_cast<float>(value));
   return at;
 }
@@ -42,16 +42,16 @@ void SetColors(TessellationMarkup& markup, uint32_t color_index) {
   });
 }
 
-void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, {color_index}, {}); }
+void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, std::array{color_index}, {}); }
 
 void MarkupWriter::SetFont(const fonts::FontKey& font) {
-  Append(Drawing::Font, {font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes}, {});
+  Append(Drawing::Font, std::array{font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes}, {});
 }
 
 void MarkupWriter::AddText(std::string text, double width, double height) {
   const auto number = static_cast<uint32_t>(markup_.texts.size());
   markup_.texts.emplace_back(std::move(text));
-  Append(Drawing::Text, {number}, std::array{width, height});
+  Append(Drawing::Text, std::array{number}, std::array{width, height});
 }
 
 void MarkupWriter::AddPoint(Drawing shape, Vec3 point) {
@@ -61,6 +61,22 @@ void MarkupWriter::AddPoint(Drawing shape, Vec3 point) {
   }
   markup_.AddPoint(point);
   markup_.codes[open_shape_ + 1] += 3;
+}
+
+void MarkupWriter::AddShape(Drawing shape, std::span<const Vec3> points) {
+  const size_t at = Append(shape, {}, {});
+  for (const Vec3& point : points) markup_.AddPoint(point);
+  markup_.codes[at + 1] = static_cast<uint32_t>(3 * points.size());
+}
+
+void MarkupWriter::AddFilling(uint32_t pattern, uint32_t mode, bool flag, std::span<const std::vector<Vec3>> loops) {
+  std::vector<uint32_t> codes{pattern, mode, flag};
+  std::vector<double> coordinates;
+  for (const std::vector<Vec3>& loop : loops) {
+    codes.push_back(static_cast<uint32_t>(loop.size()));
+    for (const Vec3& point : loop) coordinates.insert(coordinates.end(), {point.x, point.y, point.z});
+  }
+  Append(Drawing::FillPattern, codes, coordinates);
 }
 
 // The format knows no matrix within a matrix, so the inner one is written as both together and the outer one opened

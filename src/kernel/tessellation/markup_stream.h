@@ -90,13 +90,19 @@ class MarkupWriter {
   // Points of one polyline, or of triangles, go on until EndShape or until something else is drawn.
   void AddPoint(Drawing shape, Vec3 point);
   void EndShape() { open_shape_ = kNoIndex; }
+  // One with these points, also when there are none.
+  void AddShape(Drawing shape, std::span<const Vec3> points);
+  // How the pattern fills what lies within several loops is its own matter.
+  void AddFilling(uint32_t pattern, uint32_t mode, bool flag, std::span<const std::vector<Vec3>> loops);
+  // From the origin to (1, 1).
+  void AddPicture(uint32_t picture) { Append(Drawing::Picture, std::array{picture}, {}); }
 
   // What follows is drawn through the matrix, and through those that are still open.
   void BeginMatrix(const Matrix4x4& matrix);
   void EndMatrix();
 
  private:
-  size_t Append(Drawing kind, std::initializer_list<uint32_t> codes, std::span<const double> coordinates);
+  size_t Append(Drawing kind, std::span<const uint32_t> codes, std::span<const double> coordinates);
   void OpenMatrix(const Matrix4x4& matrix);
   void CloseMatrix();
 
