@@ -1,5 +1,6 @@
 // The drawings of markups, entry by entry.
 #include "frame/convert.h"
+#include "kernel/drawing/block.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -46,13 +47,16 @@ kernel::Matrix4x4 FaceView(const Painter& painter, kernel::Vec3 anchor) {
 
 class Player {
  public:
-  Player(const Painter& painter, const kernel::TessellationMarkup& markup) : painter_(painter), markup_(markup) {}
+  Player(const Painter& painter, const kernel::TessellationMarkup& markup, const kernel::DrawingBlock* block,
+         const kernel::Appearance& appearance)
+      : painter_(painter), markup_(markup), block_(block), appearance_(appearance) {}
 
   void Draw(const DrawingEntry& entry) {
     const auto numbers = CoordinatesOf(markup_, entry);
     if (numbers.size() < entry.coordinate_count) return;  // the drawing is cut off
     coordinates_.assign(numbers.begin(), numbers.end());
     if (IsBlock(entry.kind)) return DrawBlock(entry);
+    if (block_ && IsEntity(entry.kind) && next_entity_ < block_->entities.size()) return DrawEntity(entry);
     if (!DrawShape(entry)) SetMode(entry);
   }
 
@@ -64,6 +68,12 @@ class Player {
     return kernel::Vec3{coordinates_[0], coordinates_[1], coordinates_[2]};
   }
 
+  // What the entities of a block are drawn with, one for each.
+  static bool IsEntity(Drawing kind) {
+    return kind == Drawing::Polyline || kind == Drawing::FillPattern || kind == Drawing::Picture ||
+           kind == Drawing::Points;
+  }
+  void DrawEntity(const DrawingEntry& entry);
   void DrawBlock(const DrawingEntry& entry);
   void DrawText(const DrawingEntry& entry) const;
   bool DrawShape(const DrawingEntry& entry);
@@ -71,9 +81,23 @@ class Player {
 
   const Painter& painter_;
   const kernel::TessellationMarkup& markup_;
+  const kernel::DrawingBlock* const block_;
+  const kernel::Appearance& appearance_;
+  size_t next_entity_ = 0;
   std::vector<double> coordinates_;
   kernel::fonts::Font font_;
 };
+
+void Player::DrawEntity(const DrawingEntry& entry) {
+  const kernel::Appearance look = appearance_.Below(*block_->entities[next_entity_++]);
+  const bool has_color = kernel::ColorOf(look.style).has_value();
+  if (has_color) {
+    painter_.Call(&Host::m_pfnPushMaterial);
+    painter_.SetStyle(look.style);
+  }
+  if (look.IsVisible()) DrawShape(entry);
+  if (has_color) painter_.Call(&Host::m_pfnPopMaterial);
+}
 
 // An entry with numbers begins a block, one without ends it.
 void Player::DrawBlock(const DrawingEntry& entry) {
@@ -185,13 +209,14 @@ void Player::SetMode(const DrawingEntry& entry) {
 
 }  // namespace
 
-void Painter::Draw(const kernel::TessellationMarkup& markup) const {
+void Painter::Draw(const kernel::TessellationMarkup& markup, const kernel::DrawingBlock* block,
+                   const kernel::Appearance& appearance) const {
   constexpr uint8_t kHidden = 1;
   if (markup.behaviour & kHidden || markup.codes.empty()) return;
   double matrices[2][16] = {};
   double rest[2] = {};
   Call(&Host::m_pfnGetViewMatrices, matrices[0], matrices[1], static_cast<void*>(rest));
-  Player player(*this, markup);
+  Player player(*this, markup, block, appearance);
   kernel::ForEachDrawing(markup.codes, [&](const DrawingEntry& entry) { player.Draw(entry); });
 }
 

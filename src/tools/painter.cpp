@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "frame/convert.h"
+#include "kernel/drawing/block.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/tessellation/triangles.h"
@@ -99,7 +100,8 @@ void Painter::SetStyle(const kernel::Style& style) const {
 void Painter::Draw(const kernel::Tessellation& tessellation, const kernel::RepresentationItem& item, const char* name,
                    const kernel::Appearance& appearance) const {
   if (const auto* mesh = kernel::As<Tessellation3D>(&tessellation)) DrawMesh(*mesh, item, name, appearance);
-  if (const auto* markup = kernel::As<kernel::TessellationMarkup>(&tessellation)) Draw(*markup);
+  if (const auto* markup = kernel::As<kernel::TessellationMarkup>(&tessellation))
+    Draw(*markup, kernel::As<kernel::DrawingBlock>(&item), appearance);
   if (const auto* wire = kernel::As<kernel::TessellationWire>(&tessellation)) {
     SetStyle(appearance.style);
     std::vector<double> coordinates;

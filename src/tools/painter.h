@@ -8,6 +8,10 @@
 
 namespace kvn {
 
+namespace kernel {
+class DrawingBlock;
+}
+
 // Null before the host has given any.
 const KVNDrawCallbacksData* DrawingFunctions();
 
@@ -27,10 +31,13 @@ class Painter {
   // The appearance is that of the item.
   void Draw(const kernel::Tessellation& tessellation, const kernel::RepresentationItem& item, const char* name,
             const kernel::Appearance& appearance) const;
-  void Draw(const kernel::TessellationMarkup& markup) const;
+  void Draw(const kernel::TessellationMarkup& markup) const { Draw(markup, nullptr, {}); }
+  // Of a block of a drawing, whose entities have looks of their own.
+  void Draw(const kernel::TessellationMarkup& markup, const kernel::DrawingBlock* block,
+            const kernel::Appearance& appearance) const;
+  void SetStyle(const kernel::Style& style) const;
 
  private:
-  void SetStyle(const kernel::Style& style) const;
   void SetMaterial(uint32_t component, uint32_t color, float alpha) const;
   void DrawMesh(const kernel::Tessellation3D& mesh, const kernel::RepresentationItem& item, const char* name,
                 const kernel::Appearance& appearance) const;

@@ -77,6 +77,8 @@ KVNDrawCallbacksData Functions() {
   f.m_pfnMarkupTriangles = [](const double* coordinates, uint32_t count) {
     WritePoints("triangles", coordinates, count);
   };
+  f.m_pfnPushMaterial = [] { screen.text << "own look\n"; };
+  f.m_pfnPopMaterial = [] { screen.text << "no more\n"; };
   f.m_pfnMarkupColor = [](const double* rgb) { screen.text << "colour " << rgb[0] << "\n"; };
   return f;
 }
@@ -132,6 +134,29 @@ TEST_F(DrawTest, TheFirstFunctionsStay) {
   EXPECT_EQ(kvn.KVNDrawRepresentationItem(brick, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "begin 1 null 12\n8 points\nend 1\n");
   kvn.KVNEntityDelete(brick);
+}
+
+TEST_F(DrawTest, EntitiesOfABlockHaveTheirOwnLooks) {
+  KVNEntityHandle entities[3];
+  for (int i = 0; i < 3; ++i) {
+    auto line = Prepared<KVNCrvLineData>();
+    line.m_bIs2D = 1;
+    line.m_sParameterization.m_sInterval.m_dMax = i + 1, line.m_sParameterization.m_dCoeffA = 1;
+    auto curve = Prepared<KVNDrawingCurveData>();
+    ASSERT_EQ(kvn.KVNCrvLineCreate(&line, &curve.m_pCurve), KVN_SUCCESS);
+    curve.m_sInterval.m_dMin = 0, curve.m_sInterval.m_dMax = -1;
+    ASSERT_EQ(kvn.KVNDrawingCurveCreate(&curve, &entities[i]), KVN_SUCCESS);
+  }
+  SetLook(entities[0], -1, kHidden);
+  SetLook(entities[1], 1);
+  auto data = Prepared<KVNDrawingBlockBasicData>();
+  data.m_uiDrwEntitiesSize = 3, data.m_ppDrwEntities = entities;
+  KVNEntityHandle block = nullptr;
+  ASSERT_EQ(kvn.KVNDrawingBlockBasicCreate(&data, &block), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNDrawRepresentationItem(block, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(screen.text.str(), "own look\nline 0,0,0 2,0,0\nno more\nline 0,0,0 3,0,0\n");
+  EXPECT_EQ(screen.red, 1);
+  kvn.KVNEntityDelete(block);
 }
 
 TEST_F(DrawTest, AModelComesInOrder) {

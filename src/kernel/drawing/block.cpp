@@ -4,6 +4,7 @@
 #include "kernel/geometry/surface.h"
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/markup_stream.h"
+#include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel {

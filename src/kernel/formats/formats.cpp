@@ -5,6 +5,7 @@
 #include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/assimp/assimp.h"
+#include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/ifc/ifc.h"

@@ -6,7 +6,6 @@
 #include <assimp/Importer.hpp>
 #include <assimp/ProgressHandler.hpp>
 
-#include <charconv>
 
 #include "base/progress.h"
 #include "base/text.h"
@@ -52,27 +51,11 @@ void ReadFile(const Source& source, const LoadOptions& options, const AssimpForm
   ReadFile(source, NeighboursOnDisk(source, options), options, format, model);
 }
 
-// What the header of a DXF file calls $INSUNITS: its group with the number 70 follows. 0 for none.
-double UnitOfDxf(std::string_view text) {
-  static constexpr double kUnits[] = {0, 25.4, 304.8, 1609344, 1, 10, 1000, 1e6, 25.4e-6, 0.0254, 914.4};
-  size_t at = text.find("$INSUNITS");
-  at = std::min(text.find("70", at), text.size());
-  const std::string_view rest = Trimmed(text.substr(at).substr(0, 20));
-  size_t code = 0;
-  const std::string_view number = Trimmed(rest.substr(std::min<size_t>(2, rest.size())));
-  std::from_chars(number.data(), number.data() + number.size(), code);
-  return code < std::size(kUnits) ? kUnits[code] : 0;
-}
-
 }  // namespace
 
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model) {
   CheckDae(source.Content());
   ReadFile(source, options, {.extension = ".dae", .root_scales_to_metres = true}, model);
-}
-
-void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model) {
-  ReadFile(source, options, {.extension = ".dxf", .unit = UnitOfDxf(source.Content())}, model);
 }
 
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model) {

@@ -6,7 +6,6 @@
 namespace kvn::kernel {
 
 void ReadDae(const Source& source, const LoadOptions& options, ModelFile& model);
-void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);
 void ReadKmz(const Source& source, const LoadOptions& options, ModelFile& model);  // a DAE file among its pictures
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);

@@ -150,8 +150,7 @@ class Converter {
  private:
   void SetUnit(const SceneNode& root) {
     float centimetres = 0;
-    if (format_.unit > 0) scene_.unit = format_.unit;
-    else if (format_.root_scales_to_metres) scene_.unit = 1000 * Exact(static_cast<float>(root.placement.m[0]));
+    if (format_.root_scales_to_metres) scene_.unit = 1000 * Exact(static_cast<float>(root.placement.m[0]));
     else if (source_.mMetaData && source_.mMetaData->Get("UnitScaleFactor", centimetres) && centimetres > 0)
       scene_.unit = 10 * Exact(centimetres);
   }

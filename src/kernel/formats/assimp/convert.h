@@ -11,7 +11,6 @@ namespace kvn::kernel {
 // What differs between the formats.
 struct AssimpFormat {
   const char* extension;  // by which assimp chooses its importer
-  double unit = 0;        // in millimetres; 0 when assimp knows, or nobody
   bool root_scales_to_metres = false;
 };
 

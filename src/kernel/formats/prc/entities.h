@@ -128,6 +128,11 @@ void DesignFields(S& s, PartDefinition& part);
 template <class S>
 void DesignFields(S& s, ProductOccurrence& occurrence);
 
+// --- drawings.cpp
+
+template <class S>
+void Drawings(S& s, PartDefinition& part);
+
 // --- what a file knows
 
 // Things in the order in which they were first asked for.
@@ -180,6 +185,7 @@ class Saver {
   std::vector<fonts::Font> fonts;
   std::unordered_map<const Object*, uint32_t> ids;
   std::unordered_set<const Object*> written;
+  Places<const Object*> drawn;  // pieces of drawings, see drawings.cpp
   uint32_t next_id = 1;
   std::unordered_set<const PartDefinition*> colorless;  // parts that nothing gives a colour to
   uint32_t DefaultStyle() { return default_style = styles.Of(kNoIndex); }
@@ -203,6 +209,7 @@ class Loader {
   std::vector<std::string_view> files;
 
   std::unordered_map<uint32_t, Weak<Object>> entities;
+  std::vector<Ref<Object>> drawn;  // pieces of drawings, see drawings.cpp
   std::vector<Ref<Object>> alive;            // until then
   std::vector<std::function<void()>> later;  // when everything is there
 

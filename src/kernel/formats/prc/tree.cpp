@@ -177,11 +177,13 @@ void WritePart(Out& s, PartDefinition& part) {
   s.file.item_style = 0;
   Markups(s, part);
   Views(s, part);
-  s.UserData(kPartCode, HasMore(part) || box != exact || HasDesign(part), [&](Out& s) {
+  const bool has_more = HasMore(part) || box != exact || HasDesign(part) || !part.drawings.empty();
+  s.UserData(kPartCode, has_more, [&](Out& s) {
     More(s, part);
     s.Bit(exact.IsEmpty());
     if (!exact.IsEmpty()) s.Box(exact);
     DesignFields(s, part);
+    Drawings(s, part);
   });
 }
 
@@ -206,6 +208,7 @@ Ref<PartDefinition> ReadPart(In& s) {
     part->box = {};
     if (!s.bits.Bit()) s.Box(part->box);
     DesignFields(s, *part);
+    Drawings(s, *part);
   });
   return part;
 }

@@ -1,0 +1,235 @@
+#include "kernel/formats/dxf/blocks.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/faces.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/graphics/pattern.h"
+
+namespace kvn::kernel::dxf {
+namespace {
+
+bool IsFlat(const std::vector<Vec3>& points, Box& box) {
+  for (const Vec3& point : points) box.Extend(point);
+  return box.max.z - box.min.z <= 1e-9 * (1 + std::max(std::abs(box.max.z), box.Diagonal()));
+}
+
+bool IsText(const Record& record) { return record.type == "TEXT" || record.type == "MTEXT" || record.type == "ATTRIB"; }
+
+bool IsFace(const Record& record) {
+  constexpr int kMeshes = 16 | 64;
+  return record.type == "3DFACE" || record.type == "MESH" ||
+         (record.type == "POLYLINE" && record.Integer(70) & kMeshes);
+}
+
+// What has no look of its own: the end of a list, viewports, which are read apart, and what is never printed.
+bool IsSilent(const Record& record) {
+  constexpr std::string_view kSilent[] = {"SEQEND", "VIEWPORT", "ATTDEF", "WIPEOUT"};
+  return std::ranges::find(kSilent, record.type) != std::end(kSilent);
+}
+
+}  // namespace
+
+FlatBlock BlockBuilder::Build(std::span<const Record> records, bool on_paper, const Look& around) {
+  FlatBlock result{.block = Make<DrawingBlock>()};
+  ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
+    if (IsOnPaper(record) == on_paper) Add(record, vertices, around, result);
+  });
+  return result;
+}
+
+const FlatBlock* BlockBuilder::BlockOf(const Block& block, const Look& around) {
+  const Content::Level level(content_);
+  if (content_.IsTooDeep()) return nullptr;
+  const auto [found, is_new] = blocks_.try_emplace({&block, around});
+  if (!is_new) return found->second.block ? &found->second : nullptr;
+  found->second = Build(block.records, false, around);
+  found->second.block->set_name(content_.file.TextOf(block.name));
+  return &found->second;
+}
+
+void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, const Look& around, FlatBlock& result) {
+  if (IsSilent(record)) return;
+  content_.Count();
+  const Look look = content_.looks.Of(record, around);
+  if (IsInsert(record)) {
+    AddInsert(record, look, result);
+  } else if (IsFace(record)) {
+    result.stands_out = true;
+  } else if (IsText(record)) {
+    constexpr int kInvisible = 1;
+    if (record.type == "ATTRIB" && record.Integer(70) & kInvisible) return;
+    const Ref<TextMarkup> markup = content_.texts.MarkupOf(record, look);
+    if (!markup) return;
+    result.block->markups.emplace_back(markup.get());
+    result.box.Extend(record.Point(10));
+    result.is_empty = false;
+  } else if (record.type == "POINT") {
+    auto point = Make<DrawingVertices>();
+    const Vec3 position = record.Point(10);
+    point->points = {{position.x, position.y}};
+    result.box.Extend(position);
+    AddEntity(point, look, result);
+  } else if (record.type == "HATCH") {
+    AddHatch(record, look, result);
+  } else if (record.type == "SOLID" || record.type == "TRACE") {
+    AddSolid(record, look, result);
+  } else if (record.type == "IMAGE") {
+    AddPicture(record, look, result);
+  } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
+    AddCurve(*curve, look, result);
+  } else {
+    content_.LeaveOut(record.type);
+  }
+}
+
+template <class T>
+void BlockBuilder::AddEntity(Ref<T> entity, const Look& look, FlatBlock& result) {
+  look.ApplyTo(*entity);
+  result.block->entities.push_back(std::move(entity));
+  result.is_empty = false;
+}
+
+void BlockBuilder::AddCurve(const Curve& curve, const Look& look, FlatBlock& result) {
+  Box box;
+  if (!IsFlat(SamplesOf(curve), box)) {
+    result.stands_out = true;
+    return;
+  }
+  result.box.Extend(box);
+  AddEntity(Make<DrawingCurve>(Flattened(curve)), look, result);
+}
+
+void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& result) {
+  const Block* const block = content_.file.FindBlock(record.Text(2));
+  const FlatBlock* const shown = block ? BlockOf(*block, look) : nullptr;
+  if (!shown) return content_.LeaveOut(record.type);
+  result.stands_out |= shown->stands_out;
+  if (shown->is_empty) return;
+  for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
+    content_.Count();
+    auto insert = Make<DrawingBlock>();
+    insert->set_name(shown->block->name());
+    insert->blocks.push_back(shown->block);
+    if (!placement.IsIdentity())
+      std::ignore = insert->SetCoordinateSystem(Make<CoordinateSystem>(MakeTransformation(placement)).get());
+    if (!look.shown) SetShow(*insert, false);
+    if (!shown->box.IsEmpty()) result.box.Extend(placement.TransformBox(shown->box));
+    result.block->blocks.push_back(std::move(insert));
+  }
+  result.is_empty = false;
+}
+
+// --- filled areas
+
+void BlockBuilder::AddArea(std::vector<Ref<Curve>> boundaries, FillMode mode, uint32_t pattern, const Look& look,
+                           FlatBlock& result) {
+  auto area = Make<FilledArea>();
+  for (const Ref<Curve>& boundary : boundaries) {
+    Box box;
+    if (!IsFlat(SamplesOf(*boundary), box)) {
+      result.stands_out = true;
+      return;
+    }
+    result.box.Extend(box);
+    area->boundaries.push_back(Flattened(*boundary));
+  }
+  area->mode = mode;
+  area->pattern = pattern;
+  AddEntity(area, look, result);
+}
+
+void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& result) {
+  std::vector<Ref<Curve>> boundaries = BoundariesOf(record);
+  if (boundaries.empty()) return content_.LeaveOut(record.type);
+  const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
+  AddArea(std::move(boundaries), mode, record.Integer(70) ? SolidOf(look) : HatchingOf(record, look), look, result);
+}
+
+void BlockBuilder::AddSolid(const Record& record, const Look& look, FlatBlock& result) {
+  if (Ref<Curve> border = MakePolyline(CornersOf(record), true))
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
+}
+
+uint32_t BlockBuilder::SolidOf(const Look& look) {
+  const auto [found, is_new] = solids_.try_emplace(look.color);
+  if (is_new) {
+    auto pattern = Make<SolidPattern>();
+    pattern->color = look.color;
+    found->second = Tables().fill_patterns.Add(pattern);
+  }
+  return found->second;
+}
+
+uint32_t BlockBuilder::HatchingOf(const Record& record, const Look& look) {
+  auto pattern = Make<HatchingPattern>();
+  pattern->set_name(content_.file.TextOf(record.Text(2)));
+  Vec2 offset;
+  std::vector<float> dashes;
+  const auto finish = [&] {
+    if (pattern->lines.empty()) return;
+    HatchLines& lines = pattern->lines.back();
+    lines.offset = static_cast<float>(std::abs(lines.direction.x * offset.y - lines.direction.y * offset.x));
+    Style style;
+    style.color = look.color, style.width = look.width;
+    if (!dashes.empty()) style.pattern = Tables().AddLinePattern({.lengths = dashes, .phase = 0, .real_length = true});
+    lines.style = Tables().AddStyle(style);
+    dashes.clear();
+  };
+  for (const Group& group : record.groups) {
+    if (group.code == 53) {
+      finish();
+      const double angle = group.number * std::numbers::pi / 180;
+      pattern->lines.push_back({.start = {}, .direction = {std::cos(angle), std::sin(angle)}});
+    } else if (!pattern->lines.empty()) {
+      if (group.code == 43) pattern->lines.back().start.x = group.number;
+      if (group.code == 44) pattern->lines.back().start.y = group.number;
+      if (group.code == 45) offset.x = group.number;
+      if (group.code == 46) offset.y = group.number;
+      if (group.code == 49) dashes.push_back(static_cast<float>(std::abs(group.number)));
+    }
+  }
+  finish();
+  return Tables().fill_patterns.Add(pattern);
+}
+
+// --- pictures
+
+uint32_t BlockBuilder::PictureOf(std::string_view definition) {
+  const auto [found, is_new] = pictures_.try_emplace(definition, kNoIndex);
+  if (!is_new) return found->second;
+  for (const Record& record : content_.file.objects) {
+    if (record.type != "IMAGEDEF" || record.Text(5) != definition) continue;
+    const std::string path = content_.file.TextOf(record.Text(1));
+    if (const auto bytes = content_.neighbours(path))
+      found->second = Tables().AddPicture(kernel::PictureOf(path, *bytes).values);
+  }
+  return found->second;
+}
+
+void BlockBuilder::AddPicture(const Record& record, const Look& look, FlatBlock& result) {
+  const uint32_t index = PictureOf(record.Text(340));
+  if (index == kNoIndex) return content_.LeaveOut(record.type);
+  const Vec3 corner = record.Point(10);
+  const Vec3 right = record.Point(11) * record.Number(13), up = record.Point(12) * record.Number(23);
+  auto picture = Make<DrawingPicture>();
+  picture->picture = index;
+  picture->size = {Length(right), Length(up)};
+  result.box.Extend(corner), result.box.Extend(corner + right + up);
+  if (right.y == 0 && right.x > 0 && up.x == 0 && up.y > 0) {
+    picture->corner = {corner.x, corner.y};
+    return AddEntity(picture, look, result);
+  }
+  // A block of its own turns it.
+  FlatBlock turned{.block = Make<DrawingBlock>()};
+  AddEntity(picture, look, turned);
+  const Placement placement{{corner.x, corner.y, 0}, Normalized(right), Normalized(up)};
+  std::ignore =
+      turned.block->SetCoordinateSystem(Make<CoordinateSystem>(MakeTransformation(Matrix4x4(placement))).get());
+  result.block->blocks.push_back(turned.block);
+  result.is_empty = false;
+}
+
+}  // namespace kvn::kernel::dxf

@@ -1,0 +1,44 @@
+// Records as blocks of a drawing, seen from above.
+#pragma once
+
+#include "kernel/drawing/drawing.h"
+#include "kernel/formats/dxf/content.h"
+
+namespace kvn::kernel::dxf {
+
+struct FlatBlock {
+  Ref<DrawingBlock> block = nullptr;
+  Box box = {};
+  bool stands_out = false;  // some of it isn't parallel to the sheet, and left out of the block
+  bool is_empty = true;
+};
+
+class BlockBuilder {
+ public:
+  explicit BlockBuilder(Content& content) : content_(content) {}
+
+  FlatBlock Build(std::span<const Record> records, bool on_paper, const Look& around);
+
+ private:
+  const FlatBlock* BlockOf(const Block& block, const Look& around);  // null within itself
+  void Add(const Record& record, std::span<const Record> vertices, const Look& around, FlatBlock& result);
+  void AddInsert(const Record& record, const Look& look, FlatBlock& result);
+  void AddCurve(const Curve& curve, const Look& look, FlatBlock& result);
+  void AddHatch(const Record& record, const Look& look, FlatBlock& result);
+  void AddSolid(const Record& record, const Look& look, FlatBlock& result);
+  void AddPicture(const Record& record, const Look& look, FlatBlock& result);
+  void AddArea(std::vector<Ref<Curve>> boundaries, FillMode mode, uint32_t pattern, const Look& look,
+               FlatBlock& result);
+  template <class T>
+  void AddEntity(Ref<T> entity, const Look& look, FlatBlock& result);
+  uint32_t SolidOf(const Look& look);
+  uint32_t HatchingOf(const Record& record, const Look& look);
+  uint32_t PictureOf(std::string_view definition);
+
+  Content& content_;
+  std::map<std::pair<const Block*, Look>, FlatBlock> blocks_;
+  std::map<uint32_t, uint32_t> solids_;  // patterns by colour
+  std::map<std::string_view, uint32_t> pictures_;
+};
+
+}  // namespace kvn::kernel::dxf

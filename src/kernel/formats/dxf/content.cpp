@@ -1,0 +1,61 @@
+#include "kernel/formats/dxf/content.h"
+
+#include <numbers>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/dxf/curves.h"
+
+namespace kvn::kernel::dxf {
+
+// Dimensions and tables are drawn in a block of their own.
+bool IsInsert(const Record& record) {
+  return record.type == "INSERT" || record.type == "DIMENSION" || record.type == "ACAD_TABLE" ||
+         record.type == "ARC_DIMENSION" || record.type == "LARGE_RADIAL_DIMENSION";
+}
+
+std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
+  const Matrix4x4 from_base(Placement{-block.base});
+  if (insert.type != "INSERT" && insert.type != "ACAD_TABLE") return {from_base};  // as it lies
+  const Placement axes = AxesOf(insert);
+  const double angle = insert.Number(50) * std::numbers::pi / 180;
+  const Vec3 x = axes.x * std::cos(angle) + axes.y * std::sin(angle);
+  const Vec3 y = axes.y * std::cos(angle) - axes.x * std::sin(angle);
+  const Vec3 point = insert.Point(10);
+  const Vec3 origin = axes.x * point.x + axes.y * point.y + axes.Z() * point.z;
+  const auto scale = [&](int code) {
+    const double factor = insert.Number(code, 1);
+    return factor == 0 ? 1 : factor;
+  };
+  const Vec3 scales{scale(41), scale(42), scale(43)};
+
+  constexpr int kMost = 10'000;
+  const int columns = std::clamp(insert.Integer(70, 1), 1, kMost), rows = std::clamp(insert.Integer(71, 1), 1, kMost);
+  std::vector<Matrix4x4> placements;
+  for (int row = 0; row < rows; ++row)
+    for (int column = 0; column < columns && placements.size() < kMost; ++column) {
+      const Vec3 shift = x * (column * insert.Number(44)) + y * (row * insert.Number(45));
+      placements.push_back(from_base * Matrix4x4(Placement{origin + shift, x, y}, scales));
+    }
+  return placements;
+}
+
+Content::Content(const Source& source, const LoadOptions& options)
+    : file(source.Content()), neighbours(NeighboursOnDisk(source, options)) {}
+
+void Content::Count() {
+  constexpr size_t kMost = 20'000'000;
+  if (++count > kMost) throw ReadFailure{ReadStatus::TooBig};
+  if (count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
+}
+
+void Content::ReportLeftOut() const {
+  std::string list;
+  for (const auto& [type, number] : left_out) {
+    if (!list.empty()) list += ", ";
+    list += std::to_string(number) + ' ' + type;
+  }
+  if (!list.empty()) Report(Severity::Warning, "Left out of the drawing: " + list);
+}
+
+}  // namespace kvn::kernel::dxf

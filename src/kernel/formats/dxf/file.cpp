@@ -1,0 +1,266 @@
+#include "kernel/formats/dxf/file.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "base/text.h"
+#include "kernel/formats/module.h"
+
+namespace kvn::kernel::dxf {
+namespace {
+
+constexpr std::string_view kBinaryStart("AutoCAD Binary DXF\r\n\x1a\0", 22);
+
+std::string_view NextLine(std::string_view& rest) {
+  const size_t end = std::min(rest.find('\n'), rest.size());
+  std::string_view line = rest.substr(0, end);
+  rest.remove_prefix(std::min(end + 1, rest.size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+double NumberOf(std::string_view text) {
+  text = Trimmed(text);
+  if (text.starts_with('+')) text.remove_prefix(1);
+  double number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return std::isfinite(number) ? number : 0;
+}
+
+// How values lie in binary files.
+enum class ValueType : uint8_t { Text, Double, Int8, Int16, Int32, Int64, Chunk };
+
+ValueType TypeOf(int code) {
+  struct Range {
+    int last;
+    ValueType type;
+  };
+  using enum ValueType;
+  static constexpr Range kRanges[] = {
+      {9, Text},     {59, Double},  {79, Int16},   {99, Int32},  {109, Text},    {149, Double}, {169, Int64},
+      {179, Int16},  {239, Double}, {289, Int16},  {299, Int8},  {309, Text},    {319, Chunk},  {369, Text},
+      {389, Int16},  {399, Text},   {409, Int16},  {419, Text},  {429, Int32},   {439, Text},   {459, Int32},
+      {469, Double}, {1003, Text},  {1004, Chunk}, {1009, Text}, {1059, Double}, {1070, Int16}, {1071, Int32}};
+  const auto* const range = std::ranges::find_if(kRanges, [&](const Range& range) { return code <= range.last; });
+  return range == std::end(kRanges) ? Text : range->type;
+}
+
+bool IsNumber(int code) {
+  const ValueType type = TypeOf(code);
+  return type != ValueType::Text && type != ValueType::Chunk;
+}
+
+template <class T>
+double Take(std::string_view& rest) {
+  T value;
+  if (rest.size() < sizeof value) throw ReadFailure{};
+  std::memcpy(&value, rest.data(), sizeof value);
+  rest.remove_prefix(sizeof value);
+  return static_cast<double>(value);
+}
+
+void AppendCharacter(std::string& text, uint32_t character) {
+  if (const auto utf8 = Utf16ToUtf8(std::u16string(1, static_cast<char16_t>(character)))) text += *utf8;
+}
+
+}  // namespace
+
+std::string UpperCase(std::string_view text) {
+  std::string upper(text);
+  for (char& c : upper)
+    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+  return upper;
+}
+
+// --- records
+
+const Group* Record::Find(int code) const {
+  const auto found = std::ranges::find(groups, code, &Group::code);
+  return found == groups.end() ? nullptr : &*found;
+}
+
+double Record::Number(int code, double otherwise) const {
+  const Group* const group = Find(code);
+  return group ? group->number : otherwise;
+}
+
+int Record::Integer(int code, int otherwise) const {
+  return static_cast<int>(std::clamp(Number(code, otherwise), -2147483648.0, 2147483647.0));
+}
+
+std::string_view Record::Text(int code) const {
+  const Group* const group = Find(code);
+  return group ? group->text : std::string_view();
+}
+
+Vec3 Record::Point(int code, Vec3 otherwise) const {
+  return {Number(code, otherwise.x), Number(code + 10, otherwise.y), Number(code + 20, otherwise.z)};
+}
+
+std::vector<double> Record::Numbers(int code) const {
+  std::vector<double> numbers;
+  for (const Group& group : groups)
+    if (group.code == code) numbers.push_back(group.number);
+  return numbers;
+}
+
+std::vector<Vec3> Record::Points(int code) const { return PointsOf(groups, code); }
+
+std::vector<Vec3> PointsOf(std::span<const Group> groups, int code) {
+  std::vector<Vec3> points;
+  for (const Group& group : groups) {
+    if (group.code == code) points.push_back({group.number, 0, 0});
+    else if (group.code == code + 10 && !points.empty()) points.back().y = group.number;
+    else if (group.code == code + 20 && !points.empty()) points.back().z = group.number;
+  }
+  return points;
+}
+
+Record Record::Behind(std::string_view subclass) const {
+  for (size_t i = 0; i < groups.size(); ++i)
+    if (groups[i].code == 100 && groups[i].text == subclass) return {type, groups.subspan(i + 1)};
+  return *this;
+}
+
+// --- the file
+
+File::File(std::string_view content) {
+  if (content.starts_with("AutoCAD Binary DXF")) ReadBinary(content);
+  else ReadText(content);
+  SplitRecords();
+  if (records_.empty()) throw ReadFailure{};
+  // From 2007 on all text is UTF-8.
+  const Record* const version = Variable("$ACADVER");
+  const Record* const page = Variable("$DWGCODEPAGE");
+  const bool is_utf8 = version && version->Text(1) >= "AC1021";
+  if (page && !is_utf8) code_page_ = static_cast<int>(NumberOf(page->Text(3).substr(page->Text(3).rfind('_') + 1)));
+}
+
+void File::ReadText(std::string_view content) {
+  if (content.starts_with("\xEF\xBB\xBF")) content.remove_prefix(3);
+  while (!content.empty()) {
+    const std::string_view first = NextLine(content);
+    if (Trimmed(first).empty() && content.empty()) break;
+    const int code = static_cast<int>(NumberOf(first));
+    const std::string_view text = NextLine(content);
+    groups_.push_back({code, code == 1 || code == 3 ? text : Trimmed(text), IsNumber(code) ? NumberOf(text) : 0});
+  }
+}
+
+void File::ReadBinary(std::string_view content) {
+  std::string_view rest = content.substr(std::min(kBinaryStart.size(), content.size()));
+  const bool has_long_codes = rest.size() > 1 && rest[1] == 0;  // since 1994
+  while (!rest.empty()) {
+    int code = static_cast<int>(has_long_codes ? Take<uint16_t>(rest) : Take<uint8_t>(rest));
+    if (!has_long_codes && code == 255) code = static_cast<int>(Take<uint16_t>(rest));
+    Group& group = groups_.emplace_back(Group{code, {}, 0});
+    switch (TypeOf(code)) {
+      case ValueType::Text:
+        group.text = rest.substr(0, rest.find('\0'));
+        rest.remove_prefix(std::min(group.text.size() + 1, rest.size()));
+        break;
+      case ValueType::Chunk: {
+        const auto size = static_cast<size_t>(Take<uint8_t>(rest));
+        rest.remove_prefix(std::min(size, rest.size()));
+        break;
+      }
+      case ValueType::Double:
+        group.number = Take<double>(rest);
+        break;
+      case ValueType::Int8:
+        group.number = Take<int8_t>(rest);
+        break;
+      case ValueType::Int16:
+        group.number = Take<int16_t>(rest);
+        break;
+      case ValueType::Int32:
+        group.number = Take<int32_t>(rest);
+        break;
+      case ValueType::Int64:
+        group.number = Take<int64_t>(rest);
+        break;
+    }
+    if (!std::isfinite(group.number)) group.number = 0;
+    if (code == 0 && group.text == "EOF") break;
+  }
+}
+
+void File::SplitRecords() {
+  for (size_t i = 0; i < groups_.size();) {
+    size_t end = i + 1;
+    while (end < groups_.size() && groups_[end].code != 0) ++end;
+    if (groups_[i].code == 0) records_.push_back({groups_[i].text, {&groups_[i] + 1, end - i - 1}});
+    i = end;
+  }
+  for (size_t i = 0; i < records_.size(); ++i) {
+    if (records_[i].type != "SECTION") continue;
+    size_t end = i + 1;
+    while (end < records_.size() && records_[end].type != "ENDSEC") ++end;
+    const std::string_view name = records_[i].Text(2);
+    const std::span<const Record> content(records_.data() + i + 1, end - i - 1);
+    if (name == "HEADER") {
+      const std::span<const Group> groups = records_[i].groups;
+      for (size_t first = 0; first < groups.size(); ++first) {
+        if (groups[first].code != 9) continue;
+        size_t last = first + 1;
+        while (last < groups.size() && groups[last].code != 9) ++last;
+        variables_.try_emplace(groups[first].text, Record{{}, groups.subspan(first + 1, last - first - 1)});
+      }
+    }
+    if (name == "TABLES") tables.assign(content.begin(), content.end());
+    if (name == "OBJECTS") objects.assign(content.begin(), content.end());
+    if (name == "ENTITIES") entities = content;
+    if (name == "BLOCKS") ReadBlocks(content);
+    i = end;
+  }
+}
+
+void File::ReadBlocks(std::span<const Record> records) {
+  for (size_t i = 0; i < records.size(); ++i) {
+    if (records[i].type != "BLOCK") continue;
+    size_t end = i + 1;
+    while (end < records.size() && records[end].type != "ENDBLK") ++end;
+    const std::string_view name = records[i].Text(2);
+    blocks.try_emplace(UpperCase(name), Block{name, records[i].Point(10), records.subspan(i + 1, end - i - 1)});
+    i = end;
+  }
+}
+
+const Record* File::Variable(std::string_view name) const {
+  const auto found = variables_.find(name);
+  return found == variables_.end() ? nullptr : &found->second;
+}
+
+const Block* File::FindBlock(std::string_view name) const {
+  const auto found = blocks.find(UpperCase(name));
+  return found == blocks.end() ? nullptr : &found->second;
+}
+
+std::string File::TextOf(std::string_view raw) const {
+  std::string text = code_page_ ? FromCodePage(raw, code_page_).value_or(ToUtf8(raw)) : ToUtf8(raw);
+  if (text.find("\\U+") == std::string::npos && text.find("%%") == std::string::npos) return text;
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const std::string_view rest = std::string_view(text).substr(i);
+    uint32_t character = 0;
+    if (rest.starts_with("\\U+") && rest.size() >= 7 &&
+        std::from_chars(rest.data() + 3, rest.data() + 7, character, 16).ptr == rest.data() + 7) {
+      AppendCharacter(result, character);
+      i += 6;
+    } else if (rest.starts_with("%%") && rest.size() > 2) {
+      const char kind = rest[2] | 0x20;
+      if (kind == 'd') result += "°";
+      else if (kind == 'p') result += "±";
+      else if (kind == 'c') result += "⌀";
+      else if (rest[2] == '%') result += '%';
+      else if (kind != 'u' && kind != 'o' && kind != 'k') result.append(rest.substr(0, 3));
+      i += 2;
+    } else {
+      result += text[i];
+    }
+  }
+  return result;
+}
+
+}  // namespace kvn::kernel::dxf

@@ -1,0 +1,73 @@
+// A DXF file as records: each begins with its type and goes on with values, and a code tells what each value is.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel::dxf {
+
+struct Group {
+  int code;
+  std::string_view text;  // of binary files only what is text there
+  double number;          // 0 where there is none
+};
+
+struct Record {
+  std::string_view type;
+  std::span<const Group> groups;
+
+  const Group* Find(int code) const;  // the first; null when there is none
+  bool Has(int code) const { return Find(code); }
+  double Number(int code, double otherwise = 0) const;
+  int Integer(int code, int otherwise = 0) const;
+  std::string_view Text(int code) const;
+  // The x has this code, y and z those 10 and 20 above it.
+  Vec3 Point(int code, Vec3 otherwise = {}) const;
+  std::vector<double> Numbers(int code) const;
+  std::vector<Vec3> Points(int code) const;
+  // What stands behind a marker of a subclass; all where there is none.
+  Record Behind(std::string_view subclass) const;
+};
+// As the three methods above read them, of some groups only.
+std::vector<Vec3> PointsOf(std::span<const Group> groups, int code);
+
+struct Block {
+  std::string_view name;
+  Vec3 base;
+  std::span<const Record> records;
+};
+
+class File {
+ public:
+  explicit File(std::string_view content);  // throws ReadFailure
+  File(const File&) = delete;
+
+  const Record* Variable(std::string_view name) const;  // of the header
+  std::string TextOf(std::string_view raw) const;       // in UTF-8, special characters resolved
+
+  std::vector<Record> tables, objects;
+  std::span<const Record> entities;
+  std::unordered_map<std::string, Block> blocks;  // by name in upper case
+
+  const Block* FindBlock(std::string_view name) const;
+
+ private:
+  void ReadText(std::string_view content);
+  void ReadBinary(std::string_view content);
+  void SplitRecords();
+  void ReadBlocks(std::span<const Record> records);
+
+  std::vector<Group> groups_;
+  std::vector<Record> records_;
+  std::unordered_map<std::string_view, Record> variables_;
+  int code_page_ = 0;  // 0: UTF-8
+};
+
+std::string UpperCase(std::string_view text);
+
+}  // namespace kvn::kernel::dxf

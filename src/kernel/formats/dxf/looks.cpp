@@ -1,0 +1,124 @@
+#include "kernel/formats/dxf/looks.h"
+
+#include <cmath>
+
+namespace kvn::kernel::dxf {
+namespace {
+
+constexpr int kByBlock = 0, kInk = 7, kByLayer = 256;
+
+// The numbered colours: nine plain ones, a wheel of 24 hues in five shades and two saturations, and greys.
+Color NumberedColor(int number) {
+  static constexpr Color kPlain[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0},          {0, 1, 1},
+                                     {0, 0, 1}, {1, 0, 1}, {0, 0, 0}, {0.5f, 0.5f, 0.5f}, {0.75f, 0.75f, 0.75f}};
+  if (number < 10) return kPlain[std::max(number, 0)];
+  if (number >= 250) {
+    const float grey = 0.2f + 0.16f * static_cast<float>(std::min(number, 255) - 250);
+    return {grey, grey, grey};
+  }
+  static constexpr float kShades[] = {1, 0.8f, 0.6f, 0.5f, 0.3f};
+  const float hue = static_cast<float>(number / 10 - 1) / 4;  // of six
+  const float shade = kShades[number % 10 / 2];
+  const auto component = [&](float middle) {
+    float distance = std::abs(hue - middle);
+    distance = std::min(distance, 6 - distance);
+    const float full = std::clamp(2 - distance, 0.f, 1.f);
+    return shade * (number % 2 ? (1 + full) / 2 : full);
+  };
+  return {component(0), component(2), component(4)};
+}
+
+Color FullColor(int rgb) {
+  const auto part = [&](int shift) { return static_cast<float>(rgb >> shift & 0xff) / 255; };
+  return {part(16), part(8), part(0)};
+}
+
+}  // namespace
+
+void Look::ApplyTo(GraphicEntity& entity, bool is_face) const {
+  Style style;
+  style.color = is_face && is_ink ? Tables().AddColor({1, 1, 1}) : color;
+  if (!is_face) style.pattern = pattern, style.width = width;
+  if (transparency != 255) style.has_transparency = true, style.transparency = transparency;
+  Graphics& graphics = entity.EditGraphics();
+  graphics.style = Tables().AddStyle(style);
+  graphics.layer = layer;
+  if (!shown) graphics.behaviour &= ~GraphicsBehaviourShow;
+}
+
+Looks::Looks(const File& file) : file_(file), ink_(Tables().AddColor({0, 0, 0})) {
+  const Record* const variable = file.Variable("$LTSCALE");
+  const double scale = variable && variable->Number(40) > 0 ? variable->Number(40) : 1;
+  for (const Record& record : file.tables) {
+    if (record.type != "LTYPE") continue;
+    LinePatternValues pattern{.lengths = {}, .phase = 0, .real_length = true};
+    for (const double length : record.Numbers(49))
+      pattern.lengths.push_back(static_cast<float>(std::abs(length * scale)));
+    if (!pattern.lengths.empty()) patterns_[UpperCase(record.Text(2))] = Tables().AddLinePattern(pattern);
+  }
+  LayerOf("0");
+  for (const Record& record : file.tables) {
+    if (record.type != "LAYER") continue;
+    LayerLook& layer = layer_looks_[LayerOf(record.Text(2))];
+    const Look plain = OfSheet();
+    ReadColor(record, layer.look, plain, plain);
+    layer.off = record.Integer(62) < 0;
+    layer.frozen = record.Integer(70) & 1;
+    if (const int width = record.Integer(370); width > 0) layer.look.width = static_cast<float>(width) / 100;
+    if (const auto pattern = patterns_.find(UpperCase(record.Text(6))); pattern != patterns_.end())
+      layer.look.pattern = pattern->second;
+  }
+}
+
+uint16_t Looks::LayerOf(std::string_view name) {
+  const size_t count = layers.size();
+  if (name.empty()) name = "0";
+  const auto [place, is_new] = places_.try_emplace(UpperCase(name), static_cast<uint16_t>(count));
+  if (is_new && count < Graphics::kNone) {
+    layers.push_back({file_.TextOf(name), place->second});
+    layer_looks_.push_back({.look = OfSheet()});
+    layer_looks_.back().look.layer = place->second;
+  }
+  return std::min(place->second, static_cast<uint16_t>(layers.size() - 1));
+}
+
+void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, const Look& around) const {
+  const int number = std::abs(record.Integer(62, kByLayer));
+  const Group* const full = record.Find(420);
+  if (full || (number != kByBlock && number != kByLayer)) {
+    look.is_ink = !full && number == kInk;
+    look.color = Tables().AddColor(full ? FullColor(static_cast<int>(full->number)) : NumberedColor(number));
+  } else {
+    const Look& source = number == kByBlock ? around : of_layer;
+    look.color = source.color, look.is_ink = source.is_ink;
+  }
+}
+
+Look Looks::Of(const Record& record, const Look& around) {
+  uint16_t place = LayerOf(record.Text(8));
+  if (place == 0 && around.layer != Graphics::kNone) place = around.layer;
+  const LayerLook& layer = layer_looks_[place];
+  Look look = layer.look;
+  ReadColor(record, look, layer.look, around);
+
+  constexpr int kWidthByBlock = -2;
+  if (const int width = record.Integer(370, -1); width == kWidthByBlock) look.width = around.width;
+  else if (width >= 0) look.width = static_cast<float>(width) / 100;
+
+  if (const std::string name = UpperCase(record.Text(6)); name == "BYBLOCK") {
+    look.pattern = around.pattern;
+  } else if (!name.empty() && name != "BYLAYER") {
+    const auto pattern = patterns_.find(name);
+    look.pattern = pattern == patterns_.end() ? kNoIndex : pattern->second;
+  }
+
+  constexpr int kByBlockAlpha = 0x01000000, kOwnAlpha = 0x02000000;
+  if (const int alpha = record.Integer(440); alpha & kOwnAlpha) look.transparency = static_cast<uint8_t>(alpha & 0xff);
+  else if (alpha & kByBlockAlpha) look.transparency = around.transparency;
+
+  // What an insert shows on layers of its own stays when only the layer of the insert is off.
+  look.shown = !layer.frozen && (!layer.off || record.type == "INSERT") && record.Integer(60) == 0;
+  return look;
+}
+
+}  // namespace kvn::kernel::dxf

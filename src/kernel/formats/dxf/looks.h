@@ -1,0 +1,50 @@
+// How records look: by themselves, as their layer, or as the insert that shows their block.
+#pragma once
+
+#include <vector>
+
+#include "kernel/formats/dxf/file.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel::dxf {
+
+struct Look {
+  uint32_t color = kNoIndex;    // in the global table, as the others
+  uint32_t pattern = kNoIndex;  // of lines
+  float width = 0;
+  uint8_t transparency = 255;
+  uint16_t layer = Graphics::kNone;
+  bool is_ink = true;  // black on white and white on black
+  bool shown = true;
+  auto operator<=>(const Look&) const = default;
+
+  void ApplyTo(GraphicEntity& entity, bool is_face = false) const;
+};
+
+class Looks {
+ public:
+  explicit Looks(const File& file);
+
+  // Around it is the look of the insert, which holds for all that the record leaves to it.
+  Look Of(const Record& record, const Look& around);
+  Look OfSheet() const { return {.color = ink_}; }
+
+  std::vector<Layer> layers;  // in the order of their indexes
+
+ private:
+  struct LayerLook {
+    Look look;
+    bool off = false, frozen = false;
+  };
+  uint16_t LayerOf(std::string_view name);
+  void ReadColor(const Record& record, Look& look, const Look& of_layer, const Look& around) const;
+
+  const File& file_;
+  const uint32_t ink_;
+  std::unordered_map<std::string, uint32_t> patterns_;
+  std::unordered_map<std::string, uint16_t> places_;  // of layers, by name in upper case
+  std::vector<LayerLook> layer_looks_;
+};
+
+}  // namespace kvn::kernel::dxf

@@ -1,0 +1,107 @@
+#include "kernel/formats/dxf/space.h"
+
+#include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/faces.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/model/part_definition.h"
+
+namespace kvn::kernel::dxf {
+
+// What becomes one part. Single faces of one look are one body.
+struct SpaceBuilder::Pieces {
+  Ref<PartDefinition> part = Make<PartDefinition>();
+  std::map<Look, SceneMesh> faces;
+
+  void Add(Ref<RepresentationItem> item, const Look& look, bool is_face = false) {
+    look.ApplyTo(*item, is_face);
+    part->items.push_back(std::move(item));
+  }
+  void AddBody(SceneMesh mesh, const Look& look) {
+    SceneBody body;
+    body.meshes.push_back(std::move(mesh));
+    for (Ref<RepresentationItem>& item : ItemsOf(body, {}, 1)) Add(std::move(item), look, true);
+  }
+  bool Finish() {
+    for (auto& [look, mesh] : faces) AddBody(std::move(mesh), look);
+    part->needs_box = true;
+    return !part->items.empty() || !part->annotations.empty();
+  }
+};
+
+void SpaceBuilder::Add(const Record& record, std::span<const Record> vertices, const Look& look, Pieces& pieces) {
+  content_.Count();
+  if (record.type == "3DFACE" || record.type == "SOLID" || record.type == "TRACE") {
+    AddFaces(record, vertices, pieces.faces[look]);
+  } else if (SceneMesh mesh; AddFaces(record, vertices, mesh)) {
+    pieces.AddBody(std::move(mesh), look);
+  } else if (record.type == "POINT") {
+    auto point = Make<PointSet>();
+    point->points = {record.Point(10)};
+    pieces.Add(point, look);
+  } else if (record.type == "TEXT" || record.type == "MTEXT") {
+    const Ref<TextMarkup> markup = content_.texts.MarkupOf(record, look);
+    if (!markup) return;
+    auto annotation = Make<AnnotationItem>();
+    annotation->markup = markup.get();
+    pieces.part->annotations.push_back(annotation);
+  } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
+    auto body = Make<SingleWireBody>();
+    body->wire_edge = Make<WireEdge>(curve.get());
+    pieces.Add(Make<CurveItem>(body), look);
+  }
+}
+
+void SpaceBuilder::Fill(ProductOccurrence& root, std::span<const Record> records, const Look& around) {
+  std::vector<std::pair<uint16_t, Pieces>> layers;  // in the order of their first entity
+  std::unordered_map<uint16_t, size_t> places;
+  ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
+    if (IsOnPaper(record) || IsInsert(record)) return;
+    const Look look = content_.looks.Of(record, around);
+    const auto [place, is_new] = places.try_emplace(look.layer, layers.size());
+    if (is_new) layers.push_back({look.layer, {}});
+    Add(record, vertices, look, layers[place->second].second);
+  });
+  for (auto& [layer, pieces] : layers) {
+    if (!pieces.Finish()) continue;
+    auto node = Make<ProductOccurrence>();
+    node->set_name(content_.looks.layers[layer].name);
+    node->part = pieces.part;
+    root.AddChild(node.get());
+  }
+  for (const Record& record : records)
+    if (!IsOnPaper(record) && IsInsert(record)) AddInsert(record, content_.looks.Of(record, around), root);
+}
+
+void SpaceBuilder::AddInsert(const Record& record, const Look& look, ProductOccurrence& node) {
+  const Block* const block = content_.file.FindBlock(record.Text(2));
+  ProductOccurrence* const definition = block ? DefinitionOf(*block, look) : nullptr;
+  if (!definition) return;
+  for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
+    content_.Count();
+    auto use = Make<ProductOccurrence>();
+    use->set_name(definition->name());
+    use->location.Reset(MakeTransformation(placement).Release());
+    if (!look.shown) SetShow(*use, false);
+    if (use->SetPrototype(definition)) node.AddChild(use.get());
+  }
+}
+
+ProductOccurrence* SpaceBuilder::DefinitionOf(const Block& block, const Look& around) {
+  const Content::Level level(content_);
+  if (content_.IsTooDeep()) return nullptr;
+  const auto [found, is_new] = definitions_.try_emplace({&block, around});
+  if (!is_new) return found->second.get();
+  auto node = Make<ProductOccurrence>();
+  node->set_name(content_.file.TextOf(block.name));
+  Pieces pieces;
+  ForEachRecord(block.records, [&](const Record& record, std::span<const Record> vertices) {
+    const Look look = content_.looks.Of(record, around);
+    if (IsInsert(record)) AddInsert(record, look, *node);
+    else Add(record, vertices, look, pieces);
+  });
+  if (pieces.Finish()) node->part = pieces.part;
+  if (node->part || !node->children().empty()) found->second = node;
+  return found->second.get();
+}
+
+}  // namespace kvn::kernel::dxf

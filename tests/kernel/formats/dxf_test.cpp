@@ -1,0 +1,344 @@
+// Drawings from DXF files, written here line by line.
+#include <numbers>
+
+#include "kernel/drawing/drawing.h"
+#include "kernel/formats/prc/prc.h"
+#include "kernel/geometry/curve_query.h"
+#include "kernel/graphics/pattern.h"
+#include "kernel/markup/text.h"
+#include "models.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::SizeIs;
+
+std::string Section(const std::string& name, const std::string& content) {
+  return "0|SECTION|2|" + name + '|' + content + "0|ENDSEC|";
+}
+
+// Bars stand for line ends.
+Ref<ModelFile> ReadLines(std::string text) {
+  std::ranges::replace(text, '|', '\n');
+  return Load(Source::Memory("plan.dxf", text + "0\nEOF\n"), Everything()).model;
+}
+
+const DrawingModel& DrawingOf(const ModelFile& model) { return *model.roots.at(0)->part->drawings.at(0); }
+
+// What the first sheet shows.
+const DrawingBlock& BlockOf(const ModelFile& model) { return *DrawingOf(model).sheets.at(0)->blocks.at(0); }
+
+const Curve& CurveAt(const DrawingBlock& block, size_t i) {
+  return *As<DrawingCurve>(block.entities.at(i).get())->curve;
+}
+
+struct CurveCase {
+  const char* name;
+  std::string record;
+  Kind kind;
+  Vec2 start, middle, end;  // by the parameter
+  double length;
+};
+void PrintTo(const CurveCase& c, std::ostream* out) { *out << c.name; }
+
+class DxfCurves : public testing::TestWithParam<CurveCase> {};
+
+TEST_P(DxfCurves, LieWhereTheRecordSays) {
+  const CurveCase& expected = GetParam();
+  const Ref<ModelFile> model = ReadLines(Section("ENTITIES", "0|" + expected.record));
+  ASSERT_TRUE(model);
+  const Curve& curve = CurveAt(BlockOf(*model), 0);
+  EXPECT_EQ(curve.kind(), expected.kind);
+  EXPECT_TRUE(curve.is_2d);
+  const auto [min, max] = curve.interval();
+  const auto expect = [&](double t, Vec2 point) {
+    EXPECT_THAT(curve.Point(t).x, DoubleNear(point.x, 1e-9)) << t;
+    EXPECT_THAT(curve.Point(t).y, DoubleNear(point.y, 1e-9)) << t;
+  };
+  expect(min, expected.start), expect((min + max) / 2, expected.middle), expect(max, expected.end);
+  EXPECT_THAT(Length(curve, curve.interval()), DoubleNear(expected.length, 1e-6));
+}
+
+constexpr double kPi = std::numbers::pi;
+const double kDiagonal = std::sqrt(0.5);
+
+INSTANTIATE_TEST_SUITE_P(
+    Records, DxfCurves,
+    testing::Values(
+        CurveCase{"Line", "LINE|10|1|20|2|11|4|21|6|", Kind::CurveLine, {1, 2}, {2.5, 4}, {4, 6}, 5},
+        CurveCase{"Circle", "CIRCLE|10|1|20|2|40|2|", Kind::CurveCircle, {3, 2}, {-1, 2}, {3, 2}, 4 * kPi},
+        CurveCase{"ArcOverZero", "ARC|10|0|20|0|40|1|50|270|51|90|", Kind::CurveCircle, {0, -1}, {1, 0}, {0, 1}, kPi},
+        // Seen from below: x runs the other way.
+        CurveCase{"ArcFromBelow",
+                  "ARC|10|5|20|0|40|1|50|0|51|90|230|-1|",
+                  Kind::CurveCircle,
+                  {-6, 0},
+                  {-5 - kDiagonal, kDiagonal},
+                  {-5, 1},
+                  kPi / 2},
+        CurveCase{"Ellipse",
+                  "ELLIPSE|10|0|20|0|11|0|21|2|40|0.5|41|0|42|3.141592653589793|",
+                  Kind::CurveEllipse,
+                  {0, 2},
+                  {-1, 0},
+                  {0, -2},
+                  4.844224110273838},
+        CurveCase{"Polyline",
+                  "LWPOLYLINE|90|3|70|1|10|0|20|0|10|3|20|0|10|3|20|4|",
+                  Kind::CurvePolyline,
+                  {0, 0},
+                  {3, 2},
+                  {0, 0},
+                  12},
+        CurveCase{"OldPolyline",
+                  "POLYLINE|66|1|70|0|0|VERTEX|10|0|20|0|0|VERTEX|10|2|20|0|0|VERTEX|10|2|20|2|0|SEQEND|",
+                  Kind::CurvePolyline,
+                  {0, 0},
+                  {2, 0},
+                  {2, 2},
+                  4},
+        CurveCase{"HalfTurnToTheLeft",
+                  "LWPOLYLINE|90|2|70|0|10|0|20|0|42|1|10|2|20|0|",
+                  Kind::CurveCircle,
+                  {0, 0},
+                  {1, -1},
+                  {2, 0},
+                  kPi},
+        CurveCase{"QuarterTurnToTheRight",
+                  "LWPOLYLINE|90|2|70|0|10|0|20|0|42|-0.41421356237309503|10|1|20|1|",
+                  Kind::CurveCircle,
+                  {0, 0},
+                  {1 - kDiagonal, kDiagonal},
+                  {1, 1},
+                  kPi / 2},
+        CurveCase{"LineAndArc",
+                  "LWPOLYLINE|90|3|70|0|10|-2|20|0|10|0|20|0|42|-1|10|0|20|2|",
+                  Kind::CurveComposite,
+                  {-2, 0},
+                  {0, 0},
+                  {0, 2},
+                  2 + kPi},
+        CurveCase{"Spline",
+                  "SPLINE|71|2|40|0|40|0|40|0|40|1|40|1|40|1|10|0|20|0|10|1|20|2|10|2|20|0|",
+                  Kind::CurveNurbs,
+                  {0, 0},
+                  {1, 1},
+                  {2, 0},
+                  2.957885715089195},
+        CurveCase{"SplineThroughPoints",
+                  "SPLINE|71|3|74|3|11|0|21|0|11|1|21|0|11|2|21|0|",
+                  Kind::CurveNurbs,
+                  {0, 0},
+                  {1, 0},
+                  {2, 0},
+                  2}),
+    [](const auto& info) { return info.param.name; });
+
+// A block with a line, shown twice as large and turned a quarter at (10, 0); and within another block.
+TEST(DxfTest, InsertsPlaceTheirBlocks) {
+  const std::string blocks =
+      "0|BLOCK|2|arrow|10|1|20|0|0|LINE|8|0|62|0|10|1|20|0|11|2|21|0|0|LINE|8|0|10|1|20|0|11|2|21|0|0|ENDBLK|"
+      "0|BLOCK|2|loop|0|INSERT|2|LOOP|0|INSERT|2|ARROW|0|ENDBLK|";
+  const std::string layers = "0|LAYER|2|0|62|7|0|LAYER|2|walls|62|5|70|0|";
+  const Ref<ModelFile> model = ReadLines(
+      Section("TABLES", layers) + Section("BLOCKS", blocks) +
+      Section("ENTITIES", "0|INSERT|8|walls|62|1|2|ARROW|10|10|20|0|41|2|42|2|50|90|0|INSERT|8|0|2|loop|10|5|"));
+  ASSERT_TRUE(model);
+  const DrawingBlock& sheet = BlockOf(*model);
+  ASSERT_THAT(sheet.blocks, SizeIs(2));
+  const Matrix4x4 placement = sheet.blocks[0]->coordinate_system()->transformation->ToMatrix();
+  const DrawingBlock& arrow = *sheet.blocks[0]->blocks.at(0);
+  const Vec3 tip = placement.TransformPoint(CurveAt(arrow, 0).Point(1));
+  EXPECT_THAT(tip.x, DoubleNear(10, 1e-9));
+  EXPECT_THAT(tip.y, DoubleNear(2, 1e-9));
+  // One leaves its colour to the insert, the other to the layer, which is that of the insert.
+  EXPECT_EQ(ColorOf(*arrow.entities[0]), (Color{1, 0, 0}));
+  EXPECT_EQ(ColorOf(*arrow.entities[1]), (Color{0, 0, 1}));
+  EXPECT_THAT(sheet.blocks[1]->blocks.at(0)->blocks, SizeIs(1)) << "without the block itself";
+}
+
+TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("TABLES", "0|LTYPE|2|DASHED|49|0.5|49|-0.25|0|LAYER|2|axes|62|30|6|DASHED|370|50|0|LAYER|2|off|62|-3|") +
+      Section("ENTITIES",
+              "0|CIRCLE|8|AXES|40|1|0|CIRCLE|8|axes|62|21|40|1|0|CIRCLE|420|1193046|40|1|0|CIRCLE|8|off|40|1|"
+              "0|CIRCLE|40|1|440|33554559|"));
+  ASSERT_TRUE(model);
+  const auto& entities = BlockOf(*model).entities;
+  EXPECT_EQ(ColorOf(*entities.at(0)), (Color{1, 0.5f, 0}));
+  EXPECT_EQ(ColorOf(*entities[1]), (Color{1, 0.625f, 0.5f}));
+  EXPECT_EQ(ColorOf(*entities[2]), (Color{0x12 / 255.f, 0x34 / 255.f, 0x56 / 255.f}));
+  EXPECT_FALSE(entities[3]->graphics()->behaviour & GraphicsBehaviourShow);
+  const Style& style = *Tables().StyleAt(entities[0]->graphics()->style);
+  EXPECT_EQ(style.width, 0.5f);
+  EXPECT_THAT(Tables().line_patterns.At(style.pattern)->values.lengths, ElementsAre(0.5f, 0.25f));
+  EXPECT_FALSE(style.has_transparency);
+  EXPECT_EQ(Tables().StyleAt(entities[4]->graphics()->style)->transparency, 127);
+  EXPECT_EQ(model->roots[0]->layers.at(1).name, "axes");
+}
+
+TEST(DxfTest, HatchesHaveClosedBoundaries) {
+  const Ref<ModelFile> model = ReadLines(Section(
+      "ENTITIES",
+      // A square with a round hole, which runs clockwise.
+      "0|HATCH|10|0|20|0|30|0|2|SOLID|62|1|70|1|71|0|91|2|92|3|72|0|73|1|93|4|10|0|20|0|10|4|20|0|10|4|20|4|10|0|20|4|"
+      "97|"
+      "0|92|16|93|2|72|2|10|2|20|2|40|1|50|0|51|180|73|0|72|2|10|2|20|2|40|1|50|180|51|360|73|0|97|0|75|1|76|1|98|0|"
+      "0|HATCH|10|0|20|0|30|0|2|ANSI31|70|0|91|1|92|3|72|1|73|1|93|2|10|0|20|0|42|1|10|2|20|0|42|1|97|0|75|0|78|1|53|"
+      "45|43|"
+      "0|44|0|45|-3|46|3|79|0|"));
+  ASSERT_TRUE(model);
+  const DrawingBlock& block = BlockOf(*model);
+  const auto& square = *As<FilledArea>(block.entities.at(0).get());
+  ASSERT_THAT(square.boundaries, SizeIs(2));
+  EXPECT_TRUE(IsClosed(*square.boundaries[0]) && IsClosed(*square.boundaries[1]));
+  const Curve& hole = *square.boundaries[1];
+  EXPECT_THAT(hole.Point(0.5).y, DoubleNear(1, 1e-9)) << "clockwise";
+  EXPECT_EQ(square.mode, FillMode::Outermost);
+  EXPECT_EQ(*Tables().ColorAt(As<SolidPattern>(Tables().fill_patterns.At(square.pattern))->color), (Color{1, 0, 0}));
+
+  const auto& round = *As<FilledArea>(block.entities.at(1).get());
+  EXPECT_THAT(Length(*round.boundaries.at(0), round.boundaries[0]->interval()), DoubleNear(2 * kPi, 1e-6));
+  const auto& lines = As<HatchingPattern>(Tables().fill_patterns.At(round.pattern))->lines.at(0);
+  EXPECT_THAT(lines.direction.x, DoubleNear(kDiagonal, 1e-9));
+  EXPECT_THAT(lines.offset, testing::FloatNear(3 * std::numbers::sqrt2_v<float>, 1e-6f));
+}
+
+TEST(DxfTest, TextsLoseTheirCodes) {
+  const Ref<ModelFile> model =
+      ReadLines(Section("ENTITIES",
+                        "0|TEXT|10|1|20|2|40|3|1|%%c20 %%p0.1|"
+                        "0|MTEXT|10|0|20|0|40|1|71|7|3|{\\fArial;One} \\H2x;two\\Pthree|1| \\S1^2;|"));
+  ASSERT_TRUE(model);
+  const auto& markups = BlockOf(*model).markups;
+  ASSERT_THAT(markups, SizeIs(2));
+  EXPECT_THAT(As<TextMarkup>(markups.front().get())->texts, ElementsAre("⌀20 ±0.1"));
+  EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2"));
+}
+
+// The papers of the file, one with a view of the model at half its size, turned.
+constexpr const char* kTables = "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|";
+constexpr const char* kLayouts =
+    "0|LAYOUT|100|AcDbPlotSettings|4|A4|40|5|41|10|44|210|45|297|72|1|73|1|100|AcDbLayout|1|Plan|71|1|330|1F|"
+    "0|LAYOUT|100|AcDbPlotSettings|4|A4|44|210|45|297|72|1|100|AcDbLayout|1|Unused|71|2|330|2F|";
+constexpr const char* kEntities =
+    "0|CIRCLE|40|8|0|LINE|67|1|10|0|20|0|11|50|21|0|"
+    "0|VIEWPORT|67|1|10|100|20|100|40|60|41|40|68|2|69|2|12|0|22|10|45|80|51|90|0|VIEWPORT|67|1|40|9|41|9|45|9|69|1|";
+
+Ref<ModelFile> ReadPapers() {
+  return ReadLines(Section("TABLES", kTables) + Section("BLOCKS", "0|BLOCK|2|*Paper_Space0|0|ENDBLK|") +
+                   Section("ENTITIES", kEntities) + Section("OBJECTS", kLayouts));
+}
+
+TEST(DxfTest, LayoutsAreSheetsWithViews) {
+  const Ref<ModelFile> model = ReadPapers();
+  ASSERT_TRUE(model);
+  const auto& sheets = DrawingOf(*model).sheets;
+  ASSERT_THAT(sheets, SizeIs(2));
+  EXPECT_EQ(sheets[0]->name(), "Model");
+  EXPECT_EQ(sheets[0]->size, (Vec2{16, 16}));
+  const DrawingSheet& paper = *sheets[1];
+  EXPECT_EQ(paper.name(), "Plan");
+  EXPECT_EQ(paper.format->name, "A4");
+  EXPECT_EQ(paper.Size(), (Vec2{297, 210}));
+  EXPECT_THAT(paper.blocks.at(0)->entities, SizeIs(1));
+  ASSERT_THAT(paper.views, SizeIs(1));
+  const DrawingView& view = *paper.views[0];
+  EXPECT_EQ(view.blocks.at(0), sheets[0]->blocks.at(0));
+  EXPECT_EQ(view.scale, 0.5);
+  EXPECT_THAT(view.target.x, DoubleNear(10, 1e-9));
+  EXPECT_EQ(std::get<Domain>(view.clip_frame->shape).u, (Interval{70, 130}));
+}
+
+TEST(DxfTest, WhatStandsOutIsAModelInSpace) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("BLOCKS", "0|BLOCK|2|box|0|3DFACE|10|0|11|1|12|1|22|1|32|1|13|0|23|1|33|1|0|ENDBLK|") +
+      Section(
+          "ENTITIES",
+          "0|LINE|8|post|10|0|20|0|30|0|11|0|21|0|31|3|0|LINE|8|floor|10|0|20|0|11|4|21|0|"
+          // Two triangles, the first with a hidden edge.
+          "0|POLYLINE|8|roof|62|3|70|64|71|4|72|2|0|VERTEX|70|192|10|0|0|VERTEX|70|192|10|1|0|VERTEX|70|192|10|1|20|1|"
+          "0|VERTEX|70|192|10|0|20|1|30|1|0|VERTEX|70|128|71|-1|72|2|73|3|0|VERTEX|70|128|71|1|72|3|73|4|0|SEQEND|"
+          // Three rows of two points.
+          "0|POLYLINE|8|slope|70|16|71|3|72|2|0|VERTEX|0|VERTEX|20|1|0|VERTEX|10|1|0|VERTEX|10|1|20|1|0|VERTEX|10|2|30|"
+          "1|"
+          "0|VERTEX|10|2|20|1|30|1|0|SEQEND|0|INSERT|2|box|10|7|20|0|43|2|"));
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("plan", " post", " floor", " roof", " slope", " box"));
+  EXPECT_EQ(BoxOf(FirstItem(Child(root, 0))).max, (Vec3{0, 0, 3}));
+  EXPECT_EQ(ColorOf(FirstItem(Child(root, 2))), (Color{0, 1, 0}));
+  const auto triangles = [&](int child) {
+    return As<Tessellation3D>(FirstItem(Child(root, child)).tessellation())->faces.at(0).triangulated_sizes.at(0);
+  };
+  EXPECT_EQ(triangles(2), 2u);
+  EXPECT_EQ(triangles(3), 4u);
+  EXPECT_EQ(Child(root, 4).InheritedLocation()->ToMatrix().TransformPoint({1, 1, 1}), (Vec3{8, 1, 2}));
+  EXPECT_THAT(BlockOf(*model).entities, SizeIs(1)) << "what lies flat is on the sheet too";
+}
+
+// Doubles and 16-bit numbers after codes of two bytes.
+TEST(DxfTest, BinaryFilesAreTheSame) {
+  std::string bytes("AutoCAD Binary DXF\r\n\x1a\0", 22);
+  const auto add = [&](uint16_t code, const auto& value) {
+    bytes.append(reinterpret_cast<const char*>(&code), 2);
+    if constexpr (std::is_arithmetic_v<std::remove_cvref_t<decltype(value)>>)
+      bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    else bytes.append(value).push_back('\0');
+  };
+  add(0, "SECTION"), add(2, "ENTITIES"), add(0, "CIRCLE"), add(62, int16_t{1}), add(10, 3.0), add(40, 2.5);
+  add(0, "ENDSEC"), add(0, "EOF");
+  const Ref<ModelFile> model = Load(Source::Memory("round.dxf", bytes), Everything()).model;
+  ASSERT_TRUE(model);
+  EXPECT_EQ(CurveAt(BlockOf(*model), 0).Point(0).x, 5.5);
+  EXPECT_EQ(ColorOf(*BlockOf(*model).entities[0]), (Color{1, 0, 0}));
+}
+
+TEST(DxfTest, DrawingsSurvivePrcFiles) {
+  const Ref<ModelFile> model = ReadPapers();
+  ASSERT_TRUE(model);
+  auto area = Make<FilledArea>();
+  area->boundaries.push_back(CurveAt(BlockOf(*model), 0).Clone());
+  area->mode = FillMode::All;
+  area->pattern = 77'777;
+  auto text = Make<TextMarkup>();
+  text->set_name("note");
+  auto added = Make<OperatorBlock>();
+  added->entities.push_back(area);
+  added->markups.emplace_back(text.get());
+  added->type = 1;
+  auto system = Make<CoordinateSystem>(MakeTransformation(Matrix4x4(Placement{{1, 2, 0}})));
+  ASSERT_TRUE(added->SetCoordinateSystem(system.get()));
+  DrawingSheet& sheet = *DrawingOf(*model).sheets.at(1);
+  sheet.blocks.push_back(added);
+  added->view = sheet.views.at(0);
+  sheet.views[0]->references = {"bolt"};
+
+  const LoadedModel again = Load(Source::Memory("plan.prc", WritePrc(*model)), Everything());
+  ASSERT_TRUE(again.model);
+  const DrawingModel& drawing = DrawingOf(*again.model);
+  ASSERT_THAT(drawing.sheets, SizeIs(2));
+  const DrawingSheet& paper = *drawing.sheets[1];
+  EXPECT_EQ(paper.name(), "Plan");
+  EXPECT_EQ(paper.Size(), sheet.Size());
+  const DrawingView& view = *paper.views.at(0);
+  EXPECT_EQ(view.blocks.at(0), drawing.sheets[0]->blocks.at(0)) << "shared as before";
+  EXPECT_THAT(view.references, ElementsAre("bolt"));
+  EXPECT_EQ(std::get<Domain>(view.clip_frame->shape).u, (Interval{70, 130}));
+  EXPECT_EQ(CurveAt(*view.blocks[0], 0).Point(0), (Vec3{8, 0, 0}));
+
+  const auto* block = As<OperatorBlock>(paper.blocks.at(1).get());
+  ASSERT_TRUE(block);
+  EXPECT_EQ(block->view.get(), &view);
+  EXPECT_EQ(block->coordinate_system()->transformation->ToMatrix().TransformPoint({}), (Vec3{1, 2, 0}));
+  EXPECT_EQ(block->markups.at(0)->name(), "note");
+  const auto* filled = As<FilledArea>(block->entities.at(0).get());
+  EXPECT_EQ(filled->pattern, 77'777u);
+  EXPECT_EQ(filled->mode, FillMode::All);
+  EXPECT_THAT(filled->boundaries, SizeIs(1));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
