@@ -1,7 +1,7 @@
 // Loading a STEP file to the last mesh, beside Open CASCADE's bare read, transfer and mesh of the same file. Both run
 // in turn in every iteration; "ratio" is ours by theirs.
 //
-//   KVN_BENCH_STEP=part.stp load_bench     measures another file
+//   KVN_BENCH_STEP=part.stp load_bench     measures another file, or each of a folder
 #include <benchmark/benchmark.h>
 #include <BRepBndLib.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
@@ -11,8 +11,9 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
-#include <chrono>
 #include <cstdlib>
+#include <ctime>
+#include <filesystem>
 #include <numbers>
 
 #include "kernel/formats/load.h"
@@ -52,9 +53,9 @@ void LoadWithKernel(const std::string& path, const MeshParameters& parameters) {
 
 template <class Function>
 double SecondsOf(Function&& function) {
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();  // of the processor: other work doesn't count
   function();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 void LoadStep(benchmark::State& state, const std::string& path) {
@@ -73,9 +74,28 @@ void LoadStep(benchmark::State& state, const std::string& path) {
 void LoadSmallAssembly(benchmark::State& state) { LoadStep(state, KVN_SOURCE "/examples/models/pulley_block.stp"); }
 BENCHMARK(LoadSmallAssembly)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+bool IsFolder(const char* path) {
+  std::error_code ignored;
+  return std::filesystem::is_directory(path, ignored);
+}
+
+// One benchmark for each STEP file of the folder.
+const bool kHasFolder = [] {
+  const char* const folder = std::getenv("KVN_BENCH_STEP");
+  if (!folder || !IsFolder(folder)) return false;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    const std::string path = file.path().string(), extension = file.path().extension().string();
+    if (extension != ".stp" && extension != ".step") continue;
+    benchmark::RegisterBenchmark(file.path().stem().c_str(), [path](benchmark::State& state) { LoadStep(state, path); })
+        ->UseManualTime()
+        ->Unit(benchmark::kMillisecond);
+  }
+  return true;
+}();
+
 void LoadLargeAssembly(benchmark::State& state) {
   const char* const own = std::getenv("KVN_BENCH_STEP");
-  static const std::string path = own ? own : LargeAssembly();
+  static const std::string path = own && !IsFolder(own) ? own : LargeAssembly();
   LoadStep(state, path);
 }
 BENCHMARK(LoadLargeAssembly)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(3);
