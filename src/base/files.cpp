@@ -69,6 +69,12 @@ PathParts SplitPath(std::string_view path) {
   return {std::string(path.substr(0, start)), std::string(file.substr(0, dot)), std::string(file.substr(dot))};
 }
 
+bool IsReadableFile(const std::string& path) {
+  const std::string name = WithSlashes(path);
+  struct stat info;
+  return stat(name.c_str(), &info) == 0 && S_ISREG(info.st_mode) && access(name.c_str(), R_OK) == 0;
+}
+
 std::optional<std::string> ReadFile(const std::string& path) {
   const int file = open(WithSlashes(path).c_str(), O_RDONLY | O_CLOEXEC);
   if (file < 0) return {};

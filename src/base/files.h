@@ -18,6 +18,9 @@ struct PathParts {
 };
 PathParts SplitPath(std::string_view path);
 
+// An ordinary file that this process may read: opening a pipe would wait for whoever writes into it.
+bool IsReadableFile(const std::string& path);
+
 // Nothing when the file can't be read whole.
 std::optional<std::string> ReadFile(const std::string& path);
 

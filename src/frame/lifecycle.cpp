@@ -12,6 +12,7 @@
 #include "frame/codes.h"
 #include "frame/entry.h"
 #include "kernel/fonts/font_manager.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/object/heap.h"
 
 namespace kvn {
@@ -65,6 +66,7 @@ KVNResultCode KVNDllTerminate() {
   return Enter([] {
     if (--initialization_count > 0) return;
     kernel::heap::DeleteFreeStanding();
+    kernel::Tables().Flush();
     kernel::fonts::RemoveAllFonts();
     ForgetMemoryCallbacks();
     caller_major = caller_minor = -1;

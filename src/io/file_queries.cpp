@@ -2,7 +2,6 @@
 #include <kvnlibs/file_queries.h>
 #include <kvnlibs/graphics.h>
 
-#include <filesystem>
 #include <map>
 
 #include "base/files.h"
@@ -30,8 +29,7 @@ namespace {
 kernel::Source SourceOf(const char* file) {
   Require(file && *file, KVN_ERROR);
   kernel::Source source = kernel::Source::File(TextFromHost(file));
-  std::error_code ignored;
-  Require(std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+  Require(IsReadableFile(source.path()), KVN_LOAD_CANNOT_ACCESS_CADFILE);
   return source;
 }
 
@@ -43,7 +41,7 @@ const kernel::Format& FormatOf(const kernel::Source& source) {
 
 void CheckFormat(const kernel::Source& source, uint32_t code) {
   for (const kernel::Format& format : kernel::Formats())
-    if (format.code == code && format.recognises && format.recognises(source)) return;
+    if (format.code == code && format.Accepts(source)) return;
   throw Refused{KVN_LOAD_INVALID_FILE_FORMAT};
 }
 
@@ -126,8 +124,7 @@ KVNResultCode KVNGet3DPDFStreams(const char* file, KVN3DPDFStreamData** streams,
       return;
     }
     Require(streams && count, kOutputNull);
-    std::error_code ignored;
-    Require(!*file || std::filesystem::exists(WithSlashes(TextFromHost(file)), ignored), KVN_LOAD_INVALID_FILE_NAME);
+    Require(!*file || IsReadableFile(TextFromHost(file)), KVN_LOAD_INVALID_FILE_NAME);
     const kernel::Source source = SourceOf(file);
     CheckFormat(source, kKVNFormatPdf);
     const auto found = kernel::Find3DStreams(source.Content());

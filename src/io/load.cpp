@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <optional>
 
@@ -115,8 +114,7 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
       CheckIncremental(incremental, model_file, FindFormat(source));
     Require(model_file, kOutputNull);
     if (incremental.m_uiProductOccurrencesSize == 0) *model_file = nullptr;
-    std::error_code ignored;
-    Require(in_memory || std::filesystem::exists(source.path(), ignored), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+    Require(in_memory || IsReadableFile(source.path()), KVN_LOAD_CANNOT_ACCESS_CADFILE);
 
     SetFonts(parameters->m_sPmi);
     const KVNResultCode code = LoadInto(model_file, source, FromHost(*parameters, source.path()));

@@ -46,7 +46,7 @@ KVNResultCode KVNAsmModelFileDelete(KVNEntityHandle model_file) {
   return Enter([&] {
     auto& file = Need<ModelFile>(model_file);
     if (file.IsFreeStanding()) delete &file;
-    kernel::Tables().Flush();
+    if (!kernel::Tables().has_host_entries) kernel::Tables().Flush();
   });
 }
 

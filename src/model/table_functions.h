@@ -36,6 +36,7 @@ KVNResultCode InsertEntry(const D* data, uint32_t* index, Add&& add) noexcept {
     CheckData(data);
     Require(index, KVN_INVALID_ENTITY_NULL);
     *index = add(*data);
+    kernel::Tables().has_host_entries = true;
   });
 }
 

@@ -22,6 +22,10 @@ TEST_F(FileQueriesTest, Formats) {
   EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatStep), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatIges), KVN_LOAD_INVALID_FILE_FORMAT);
   EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), 1000), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatObj), KVN_LOAD_INVALID_FILE_FORMAT);
+  const std::string misnamed = Write("part.obj", "ISO-10303-21;\nHEADER;\n");
+  EXPECT_EQ(kvn.KVNGetFileFormat(misnamed.c_str(), &format), KVN_SUCCESS);
+  EXPECT_EQ(format, kKVNFormatStep);
 }
 
 TEST_F(FileQueriesTest, HeadersTellWhereFilesComeFrom) {
@@ -109,6 +113,10 @@ TEST_F(FileQueriesTest, StreamsOfPdfFiles) {
   EXPECT_EQ(std::string(reinterpret_cast<char*>(streams[1].m_pucStreamData), streams[1].m_uiStreamSize), "defg");
   for (int i = 0; i < 2; ++i) EXPECT_EQ(kvn.KVNGet3DPDFStreams(nullptr, &streams, &count), KVN_SUCCESS);
   EXPECT_EQ(streams, nullptr);
+  const std::string locked = Write("locked.pdf",
+                                   "%PDF-1.7\n1 0 obj\n<</Subtype/PRC/Length 4>>stream\nabcd\nendstream\n"
+                                   "trailer\n<</Encrypt 2 0 R>>\n");
+  EXPECT_EQ(kvn.KVNGet3DPDFStreams(locked.c_str(), &streams, &count), KVN_ERROR);
   EXPECT_EQ(kvn.KVNGet3DPDFStreams("/nothing", &streams, &count), KVN_LOAD_INVALID_FILE_NAME);
   const std::string step = kModels + "assembly.stp";
   EXPECT_EQ(kvn.KVNGet3DPDFStreams(step.c_str(), &streams, &count), KVN_LOAD_INVALID_FILE_FORMAT);

@@ -35,7 +35,12 @@ class Exclusions {
       std::vector<ProductOccurrence*> shown;
       for (const auto& child : occurrence.children())
         if (!IsHidden(*child)) shown.push_back(child.get());
-      if (shown.size() < occurrence.children().size()) occurrence.SetChildren(shown);
+      if (shown.size() == occurrence.children().size()) return;
+      // Without children of its own it would show those of its prototype, which it never did.
+      const Ref<ProductOccurrence> nothing =
+          shown.empty() && occurrence.prototype() ? Make<ProductOccurrence>() : nullptr;
+      if (nothing) shown.push_back(nothing.get());
+      occurrence.SetChildren(shown);
     }
   }
 
@@ -45,11 +50,11 @@ class Exclusions {
     part.needs_box = true;
   }
 
- private:
-  bool IsHidden(const GraphicEntity& entity) const {
+  static bool IsHidden(const GraphicEntity& entity) {
     return entity.graphics() && !(entity.graphics()->behaviour & GraphicsBehaviourShow);
   }
 
+ private:
   // What occurrences and parts have in common.
   template <class Holder>
   void ApplyToContent(Holder& holder) const {
@@ -147,6 +152,7 @@ class Exclusions {
 
 void ApplyExclusions(const LoadOptions& options, ModelFile& model) {
   Exclusions exclusions(options);
+  if (!options.read_hidden) std::erase_if(model.roots, [](const auto& root) { return Exclusions::IsHidden(*root); });
   const std::vector<ProductOccurrence*> occurrences = model.Occurrences();
   for (const ProductOccurrence* occurrence : occurrences) exclusions.NoteLinks(occurrence->annotations);
   for (const PartDefinition* part : model.Parts()) exclusions.NoteLinks(part->annotations);

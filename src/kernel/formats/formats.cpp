@@ -76,7 +76,7 @@ bool IsGltf(const Source& source) {
   return Begins(source, "glTF") || (Begins(source, "{") && source.extension() == ".gltf");
 }
 bool IsDwf(const Source& source) { return Begins(source, "(DWF V") || HoldsFile(source, ".fdseq"); }
-bool IsText(const Source& source) { return source.Head().find('\0') == std::string_view::npos; }
+bool IsObj(const Source& source);
 bool IsDae(const Source& source) { return Mentions(source, "<COLLADA", 4096); }
 bool IsFbx(const Source& source) { return Begins(source, "Kaydara FBX Binary") || Begins(source, "; FBX"); }
 bool IsStepXml(const Source& source) { return Mentions(source, "<?xml", 64) && Mentions(source, "Uos", 4096); }
@@ -126,7 +126,7 @@ constexpr Format kFormats[] = {
     {50, "REVIT", ".rvt .rfa", Extension, IsCompoundFile},
     {12, "STL", ".stl", Content, IsStl, ReadStl, WriteStl},
     {36, "DWF", ".dwf .dwfx", Content, IsDwf},
-    {38, "OBJ", ".obj", Extension, IsText, ReadObj, WriteObj},
+    {38, "OBJ", ".obj", Extension, IsObj, ReadObj, WriteObj},
     {40, "DAE", ".dae", Content, IsDae, ReadDae},
     {41, "3DS", ".3ds .prj", Extension, Is3ds, Read3ds},
     {51, "FBX", ".fbx", Content, IsFbx, ReadFbx, WriteFbx},
@@ -138,9 +138,19 @@ constexpr Format kFormats[] = {
     {55, "DGN", ".dgn", Content, IsDgn},
 };
 
+// Nothing marks such a file, so it is any text that doesn't say to be something else.
+bool IsObj(const Source& source) {
+  return source.Head().find('\0') == std::string_view::npos && !IsStep(source) && !IsIfc(source) &&
+         !source.Head().starts_with("solid ") && !Mentions(source, "<?xml", 64);
+}
+
 }  // namespace
 
 std::span<const Format> Formats() { return kFormats; }
+
+bool Format::Accepts(const Source& source) const {
+  return recognises && (ask_for == Content || HasExtension(source.extension())) && recognises(source);
+}
 
 bool Format::HasExtension(std::string_view extension) const {
   for (size_t at = extensions.find(extension); !extension.empty() && at != std::string_view::npos;
@@ -152,12 +162,10 @@ bool Format::HasExtension(std::string_view extension) const {
 }
 
 const Format* FindFormat(const Source& source) {
-  const auto accepts = [&](const Format& format) { return format.recognises && format.recognises(source); };
   for (const Format& format : kFormats)
-    if (format.HasExtension(source.extension()) && accepts(format)) return &format;
+    if (format.HasExtension(source.extension()) && format.Accepts(source)) return &format;
   for (const Format& format : kFormats)
-    if (format.ask_for == Format::Content && !format.HasExtension(source.extension()) && accepts(format))
-      return &format;
+    if (!format.HasExtension(source.extension()) && format.Accepts(source)) return &format;
   return nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/component_cache.h"
 #include "kernel/formats/component_search.h"
@@ -90,6 +91,7 @@ class Loader {
       occurrence.load_status = ProductStatus::NotLoaded;
       return true;
     }
+    if (IsBreakRequested()) throw ReadFailure{};  // nothing is said of what the host didn't wait for
     if (!component || !component->root) {
       // Where the host lists the files, it tells which are open.
       if (missing_.insert(information.original_file).second && !options_.component_files)
@@ -145,6 +147,29 @@ class Loader {
   std::unordered_map<std::string, Component> components_;  // by path; references stay valid while others are added
 };
 
+const char* ReasonOf(ReadStatus status) {
+  switch (status) {
+    case ReadStatus::UnknownFormat:
+      return "No known format";
+    case ReadStatus::NoReader:
+      return "Files of this format can't be read";
+    case ReadStatus::TooBig:
+      return "The model is too big";
+    case ReadStatus::PasswordProtected:
+      return "The file is protected";
+    default:
+      return "The file is damaged, or holds nothing that can be read";
+  }
+}
+
+LoadedModel LoadWhole(const Source& source, const LoadOptions& options) try {
+  LoadedModel loaded = Loader(source, options).Read(source, options);
+  if (loaded.model && !NodeCountOf(*loaded.model)) return {ReadStatus::TooBig, {}};
+  return loaded;
+} catch (const ReadFailure& failure) {
+  return {failure.status, {}};
+}
+
 }  // namespace
 
 Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
@@ -157,14 +182,9 @@ Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
 }
 
 LoadedModel Load(const Source& source, const LoadOptions& options) {
-  LoadedModel loaded;
-  try {
-    loaded = Loader(source, options).Read(source, options);
-  } catch (const ReadFailure& failure) {
-    return {failure.status, {}};
-  }
-  if (loaded.model && !NodeCountOf(*loaded.model)) return {ReadStatus::TooBig, {}};
+  LoadedModel loaded = LoadWhole(source, options);
   if (loaded.model) Tables().ConvertPictures(true);
+  else if (!IsBreakRequested()) Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));
   return loaded;
 }
 

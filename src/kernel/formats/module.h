@@ -85,6 +85,8 @@ struct Format {
   void (*read)(const Source&, const LoadOptions&, ModelFile&) = nullptr;  // null: recognised only
   void (*write)(const ModelFile&, const WriteOptions&, OutputFiles&) = nullptr;
 
+  // Whether a file may be one of these, by its content and, where that tells little, its name.
+  bool Accepts(const Source& source) const;
   bool HasExtension(std::string_view extension) const;
 };
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/progress.h"
+#include "base/report.h"
 #include "kernel/formats/module.h"
 
 namespace kvn::kernel {
@@ -25,13 +27,17 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
       std::find_if(formats.begin(), formats.end(), [&](const Format& row) { return row.code == format && row.write; });
   if (row == formats.end()) return WriteStatus::NoWriter;
   OutputFiles files(path);
-  if (!files.AreOpen()) return WriteStatus::CannotOpen;
+  if (!files.AreOpen()) {
+    Report(Severity::Error, "No file can be made there: " + path);
+    return WriteStatus::CannotOpen;
+  }
   try {
     row->write(model, options, files);
+    if (files.Commit()) return WriteStatus::Written;
   } catch (const WriteFailure&) {
-    return WriteStatus::CannotWrite;
   }
-  return files.Commit() ? WriteStatus::Written : WriteStatus::CannotWrite;
+  if (!IsBreakRequested()) Report(Severity::Error, "The model can't be written whole: " + path);
+  return WriteStatus::CannotWrite;
 }
 
 }  // namespace kvn::kernel

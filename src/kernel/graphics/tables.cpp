@@ -174,7 +174,7 @@ size_t GraphicsTables::CountObjects() const {
 
 void GraphicsTables::Flush() {
   if (heap::LiveCount() > CountObjects()) return;
-  reported_full_ = false;
+  reported_full_ = has_host_entries = false;
   colors_.clear();
   known_colors_.clear();
   known_styles_.clear();

@@ -86,6 +86,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
 
   // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
   void Flush();
+  bool has_host_entries = false;  // a host keeps indexes of what it added, with or without a model
 
   Table<LineStyle> styles;
   Table<Entity> materials;                     // Material or TextureApplication

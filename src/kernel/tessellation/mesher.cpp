@@ -271,7 +271,10 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   const IMeshTools_Parameters fineness = ToOcct(parameters, box->Diagonal());
   BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
   if (!IsBreakRequested() && HasBareFaces(shape)) MeshWhole(shape, fineness);
-  if (IsBreakRequested()) return nullptr;
+  if (IsBreakRequested()) {
+    BRepTools::Clean(shape);  // half a mesh would change the next one
+    return nullptr;
+  }
   auto mesh = Make<Tessellation3D>();
   Collector collector(parameters, *mesh);
   const std::vector<TopoDS_Face> faces = FacesOf(body);

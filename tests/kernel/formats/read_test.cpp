@@ -8,6 +8,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
+#include "kernel/formats/exclusions.h"
 #include "kernel/formats/models.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/topology.h"
@@ -289,6 +290,25 @@ TEST_F(ReadTest, OptionsLeaveOutWhatTheyExclude) {
   ASSERT_TRUE(poly);
   EXPECT_TRUE(poly->closed);
   EXPECT_EQ(static_cast<Tessellation3D*>(poly->tessellation())->faces.size(), 6u);
+}
+
+TEST_F(ReadTest, WithoutHiddenObjectsNothingElseAppears) {
+  const auto prototype = Make<ProductOccurrence>(), child = Make<ProductOccurrence>(),
+             hidden = Make<ProductOccurrence>();
+  ASSERT_TRUE(prototype->AddChild(child.get()));
+  SetShow(*hidden, false);
+  const auto user = Make<ProductOccurrence>();
+  ASSERT_TRUE(user->SetPrototype(prototype.get()));
+  ASSERT_TRUE(user->AddChild(hidden.get()));
+  const auto model = Make<ModelFile>();
+  model->roots = {user, hidden};
+  LoadOptions options = Everything();
+  options.read_hidden = false;
+  ApplyExclusions(options, *model);
+  ASSERT_EQ(model->roots.size(), 1u);
+  ASSERT_EQ(user->children().size(), 1u);
+  EXPECT_NE(user->children()[0].get(), hidden.get());
+  EXPECT_NE(user->children()[0].get(), child.get());
 }
 
 TEST_F(ReadTest, StlKeepsSolidsConnected) {

@@ -6,6 +6,22 @@ namespace {
 
 class Graphics : public HostTest {};
 
+TEST_F(Graphics, ColoursOfTheHostOutliveTheLastModel) {
+  auto file = Prepared<KVNAsmModelFileData>();
+  file.m_dUnit = 1;
+  KVNEntityHandle model;
+  ASSERT_EQ(kvn.KVNAsmModelFileCreate(&file, &model), KVN_SUCCESS);
+  auto color = Prepared<KVNGraphRgbColorData>();
+  color.m_dRed = 0.25;
+  uint32_t index;
+  ASSERT_EQ(kvn.KVNGlobalInsertGraphRgbColor(&color, &index), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNAsmModelFileDelete(model), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index, &color), KVN_SUCCESS);
+  EXPECT_EQ(color.m_dRed, 0.25);
+  Reinitialise(24, 0);
+  EXPECT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index, &color), KVN_INVALID_COLOR_INDEX);
+}
+
 TEST_F(Graphics, RecordsComeBackAsTheyWereGiven) {
   RoundTrip(kvn.KVNGraphAmbientLightCreate, kvn.KVNGraphAmbientLightGet,
             &KVNGraphAmbientLightData::m_uiAmbientColorIndex, &KVNGraphAmbientLightData::m_uiDiffuseColorIndex,

@@ -68,9 +68,13 @@ std::string_view StreamData(std::string_view text, std::string_view dictionary) 
   return text.substr(0, end > 0 && text[end - 1] == '\r' ? end - 1 : end);
 }
 
+// The key stands in the trailer, which is never encrypted itself.
+bool IsEncrypted(std::string_view pdf) { return !ValueOf(pdf, "/Encrypt").empty(); }
+
 }  // namespace
 
 std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
+  if (IsEncrypted(pdf)) return {};
   std::vector<Pdf3DStream> streams;
   size_t begin = 0;  // behind the stream before
   for (size_t line = 0; line < pdf.size();) {
@@ -87,8 +91,13 @@ std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
     const std::string_view subtype = ValueOf(*dictionary, "/Subtype");
     if (subtype == "/PRC" || subtype == "/U3D") {
       Pdf3DStream& stream = streams.emplace_back(Pdf3DStream{subtype == "/PRC", {}});
-      if (IsDeflated(*dictionary)) stream.data = prc::Inflated(data, kLargestStream).value_or("");
-      else stream.data = data;
+      if (IsDeflated(*dictionary)) {
+        auto inflated = prc::Inflated(data, kLargestStream);
+        if (!inflated) return {};
+        stream.data = std::move(*inflated);
+      } else {
+        stream.data = data;
+      }
     }
     line += data.size();
     // The rest of this line is the keyword that ends the stream.
@@ -100,6 +109,7 @@ std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
 bool IsPdf(const Source& source) { return source.Head().starts_with("%PDF-"); }
 
 void ReadPdf(const Source& source, const LoadOptions& options, ModelFile& model) {
+  if (IsEncrypted(source.Content())) throw ReadFailure{ReadStatus::PasswordProtected};
   auto streams = Find3DStreams(source.Content());
   if (!streams || streams->size() != 1) throw ReadFailure{ReadStatus::NoReader};
   Pdf3DStream& stream = streams->front();
