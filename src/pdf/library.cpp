@@ -7,6 +7,7 @@
 
 #include <kvnlibs/pdf_document.h>
 
+#include "base/files.h"
 #include "frame/entry.h"
 #include "kernel/fonts/font_manager.h"
 
@@ -16,6 +17,7 @@ namespace {
 uint32_t start_count = 0;
 uint32_t session = 0;  // counts first starts, so that a stop ends the permission of all threads
 bool has_resources = false;
+std::filesystem::path resource_folder;
 thread_local uint32_t started_session = 0;
 thread_local bool has_host_tables = false;
 
@@ -41,6 +43,10 @@ bool MayThisThreadCall() { return has_host_tables || (start_count > 0 && started
 
 bool HasResources() { return has_resources; }
 
+std::optional<std::string> ReadResource(const std::string& name) {
+  return has_resources ? ReadFile((resource_folder / name).string()) : std::nullopt;
+}
+
 }  // namespace kvn::pdf
 
 using namespace kvn;
@@ -58,6 +64,7 @@ KVNResultCode KVNPDFInitializePDFLibAndResourceDirectory(const char* folder) {
       std::error_code error;
       Require(std::filesystem::is_directory(resources, error), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
       if (start_count == 0) kernel::fonts::SetResourceFontDirectory(resources / "Font");
+      resource_folder = resources;
       has_resources = true;
     }
     Start();
