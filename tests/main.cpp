@@ -3,9 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <string>
 
 int main(int count, char** arguments) {
   testing::InitGoogleMock(&count, arguments);
+  // By this the library finds its own folder, from the new place too.
+  std::string program = std::filesystem::canonical("/proc/self/exe").string();
+  arguments[0] = program.data();
   std::filesystem::current_path(KVN_TESTS);
   return RUN_ALL_TESTS();
 }

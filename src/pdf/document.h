@@ -7,6 +7,7 @@
 // What a file has already (pages, layers) gets its Part when somebody asks for it.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -83,7 +84,7 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
   std::vector<PendingAttachment> attachments;  // read when the document is saved
   std::set<std::string> embedded_fonts;        // whole, by PostScript name
   DataModel data_model;
-  unsigned slide_table_count = 0;  // that were defined: scripts of hosts know them by their numbers
+  std::optional<unsigned> last_slide_table;  // its number, once somebody asked for it (widgets/slide_table.h)
 
  private:
   std::vector<Ref<Part>> parts_;

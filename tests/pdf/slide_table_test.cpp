@@ -197,7 +197,7 @@ TEST_F(SlideTableTest, ButtonsTurnThePagesOfATableFromHtml) {
     const KVNPDFRectData place{sizeof place, 10, 10, 20, 20};
     ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
   }
-  const Cells cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
+  Cells cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
   const auto define = [&](const char* html, uint32_t columns) {
     return kvn.KVNPDFDefineSlideTable(document, page, 50, 700, html, "td { width: 100pt; height: 20pt }", "Back", "On",
                                       5, columns, cells.pointers.data(), 0);
@@ -216,6 +216,13 @@ log(getSTObject1() == zb7nST1);
 )js",
                         {}),
             "\"cd\"\n\"e\"\n\"e\"\n\"cd\"\ntrue\n");
+
+  // A table that stands in the file keeps its name and number.
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &document), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
+  cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
+  ASSERT_EQ(define(kTable, 1), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), "log(getSTObject1() == zb7nST1, getSTObject2() == zb7nST2);", {}), "true true\n");
 }
 
 constexpr const char* kBom = R"(

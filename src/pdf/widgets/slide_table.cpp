@@ -1,6 +1,7 @@
 #include "pdf/widgets/slide_table.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 
 #include "pdf/annotation_item.h"
@@ -147,6 +148,18 @@ std::string SlideTable::Script(unsigned number) const {
          "this.getSTObject" + std::to_string(number) + " = function () {\n  return " + table + ";\n};\n";
 }
 
+unsigned& LastSlideTable(Document& document) {
+  constexpr std::string_view kFunction = "this.getSTObject";
+  if (document.last_slide_table) return *document.last_slide_table;
+  unsigned long last = 0;
+  for (const auto& [name, action] : pdflib::NameTree(document.file, "JavaScript")) {
+    const std::string script = pdflib::ScriptOf(action);
+    const size_t at = script.find(kFunction);
+    if (at != script.npos) last = std::max(last, std::strtoul(script.c_str() + at + kFunction.size(), nullptr, 10));
+  }
+  return document.last_slide_table.emplace(static_cast<unsigned>(last));
+}
+
 void SlideTable::PlaceOn(const Page& page) const {
   Require(column_count > 0 && grid.columns == column_count, KVNPDF_SLIDETABLE_NBCOLUMNS_ERROR);
   Require(grid.row_count() > (has_header ? 1 : 0) && row_count() >= (has_header ? 1 : 0),
@@ -169,7 +182,7 @@ void SlideTable::PlaceOn(const Page& page) const {
     turn(next, "scrollToNextPage");
   }
   SetWidgetScript(document, {place::kSlideTables, kScript_slide_table}, name + " fns",
-                  Script(++document.slide_table_count));
+                  Script(++LastSlideTable(document)));
 }
 
 // --- nodes

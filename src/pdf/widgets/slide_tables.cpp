@@ -103,7 +103,7 @@ KVNResultCode KVNPDFDefineSlideTable(KVNPDFDocument document, KVNPDFPage page, i
                                      uint8_t has_header) {
   return Define(document, page, nullptr, [&](const Page& page) {
     Require(previous_button && next_button, KVN_INVALID_ENTITY_NULL);
-    SlideTable table{.name = "zb7nST" + std::to_string(page.document->slide_table_count + 1),
+    SlideTable table{.name = "zb7nST" + std::to_string(LastSlideTable(*page.document) + 1),
                      .previous = TextFromHost(previous_button),
                      .next = TextFromHost(next_button),
                      .rows_look_alike = true};
