@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "frame/handles.h"
+#include "kernel/geometry/curve.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
@@ -298,11 +299,15 @@ TEST_F(HighlightTest, EdgesAndVerticesGetItemsWhereTheyAre) {
   const kernel::Place place =
       kernel::Place().Below(*model->roots[0]).Below(*box).Below(*box->InheritedPart()).Below(*body);
   const kernel::Vertex* const ends[] = {edge.start(), edge.end()};
+  const auto* const curve = kernel::As<kernel::CurveItem>(item(0));
+  ASSERT_NE(curve, nullptr);
+  const kernel::Curve& drawn = *curve->body->wire_edge->curve();
+  EXPECT_LT(Length(drawn.Point(drawn.interval().min) - place.placement.TransformPoint(ends[0]->Point())), 1e-9);
   for (int end = 0; end < 2; ++end) {
     const auto* const set = kernel::As<kernel::PointSet>(item(1 + end));
     ASSERT_NE(set, nullptr);
     const kernel::Vec3 expected = place.placement.TransformPoint(ends[end]->Point());
-    EXPECT_LT(Length(set->points.at(0) - expected), 1e-4);
+    EXPECT_LT(Length(set->points.at(0) - expected), 1e-9);
   }
 }
 

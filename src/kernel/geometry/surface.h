@@ -329,11 +329,15 @@ class SurfaceTransform final : public SurfaceOf<SurfaceTransform, Kind::SurfaceT
   }
 };
 
-// --- blends kept as the source system gave them; what they compute isn't known, evaluation throws GeometryError
+// --- fillets as rolling balls leave them: one parameter runs along the way of the ball, the other from the first
+// surface that it touches to the second. Only two derivatives are known.
 
+// Along the curve of the ball's centre.
 class SurfaceBlend02 final : public SurfaceOf<SurfaceBlend02, Kind::SurfaceBlend02> {
  public:
-  std::array<Ref<Object>, 7> parts;  // curves and surfaces, or null
+  // First surface and its border, second surface and its border, centre, two surfaces of the source system; any may be
+  // null.
+  std::array<Ref<Object>, 7> parts;
   std::array<bool, 3> senses{};
   double radius1 = 0, radius2 = 0;  // signed
   bool variant = false;
@@ -342,9 +346,10 @@ class SurfaceBlend02 final : public SurfaceOf<SurfaceBlend02, Kind::SurfaceBlend
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
-// A fillet at a number of sections. Triples of vectors belong to its two rails and its centre.
+// At a number of sections. Triples of vectors belong to the two lines where the ball touches, and to its centre.
 class SurfaceBlend03 final : public SurfaceOf<SurfaceBlend03, Kind::SurfaceBlend03> {
  public:
   std::vector<double> parameters;
@@ -360,6 +365,7 @@ class SurfaceBlend03 final : public SurfaceOf<SurfaceBlend03, Kind::SurfaceBlend
 
  protected:
   void EvaluateDefinition(Vec2 uv, int order, Vec3* results) const override;
+  std::vector<double> DefinitionBreaks(Direction direction, Interval part) const override;
 };
 
 }  // namespace kvn::kernel

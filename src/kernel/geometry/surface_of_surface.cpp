@@ -1,4 +1,4 @@
-// Surfaces computed from the points of another one, and the blends that can only be kept.
+// Surfaces computed from the points of another one.
 #include <algorithm>
 #include <cmath>
 
@@ -152,20 +152,5 @@ void SurfaceTransform::EvaluateDefinition(Vec2 uv, int order, Vec3* results) con
 }
 
 Surface::Extent SurfaceTransform::DefinitionExtent(Direction direction) const { return ExtentOf(*base, direction); }
-
-void SurfaceBlend02::EvaluateDefinition(Vec2, int, Vec3*) const {
-  throw GeometryError("It isn't known how this blend is computed");
-}
-
-bool SurfaceBlend03::IsSound() const {
-  const size_t n = parameters.size();
-  return multiplicities.size() == n && angles.size() == n && angle_derivatives.size() == n &&
-         angle_second_derivatives.size() == n && points.size() == 3 * n && tangents.size() == 3 * n &&
-         second_derivatives.size() == 3 * n;
-}
-
-void SurfaceBlend03::EvaluateDefinition(Vec2, int, Vec3*) const {
-  throw GeometryError("It isn't known how this blend is computed");
-}
 
 }  // namespace kvn::kernel

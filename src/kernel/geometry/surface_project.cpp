@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "kernel/geometry/curve_query.h"
+#include "kernel/geometry/spline_spans.h"
 #include "kernel/geometry/surface_grid.h"
 #include "kernel/geometry/surface_query.h"
 
@@ -112,7 +113,9 @@ Vec2 LowestFrom(const Surface& surface, Vec3 point, Vec2 uv) {
 class Samples {
  public:
   Samples(const Surface& surface, Vec3 point)
-      : u_(TicksOf(surface, Direction::U, 24)), v_(TicksOf(surface, Direction::V, 24)) {
+      : Samples(surface, point, TicksOf(surface, Direction::U, 24), TicksOf(surface, Direction::V, 24)) {}
+  Samples(const Surface& surface, Vec3 point, std::vector<double> u, std::vector<double> v)
+      : u_(std::move(u)), v_(std::move(v)) {
     values_.reserve(u_.size() * v_.size());
     for (const SurfaceSample& sample : SampleGrid(surface, u_, v_)) {
       const Vec3 way = sample.point - point;
@@ -270,6 +273,29 @@ class Solutions {
   std::vector<SurfacePoint> points_;
 };
 
+// Only the spans that matter are sampled.
+void AddFeetOf(const SplineSpans& spans, const Surface& surface, Vec3 point, Solutions& solutions) {
+  const auto samples_of = [&](const Domain& span) {
+    const auto ticks = [](Interval t) {
+      return std::vector{t.min, t.min + t.Length() / 3, t.max - t.Length() / 3, t.max};
+    };
+    return Samples(surface, point, ticks(span.u), ticks(span.v));
+  };
+  for (const Domain& span : spans.WithFeet())
+    for (Vec2 start : samples_of(span).AroundFeet())
+      if (const auto uv = FootNear(surface, point, start)) solutions.Add(*uv);
+  SurfacePoint lowest{{}, solutions.Nearest()};
+  const double before = lowest.distance;
+  spans.FromTheNearest([&](const Domain& span) {
+    for (Vec2 start : samples_of(span).Lowest()) {
+      const SurfacePoint found = ProjectFrom(surface, point, start);
+      if (found.distance < lowest.distance) lowest = found;
+    }
+    return lowest.distance;
+  });
+  if (lowest.distance < before - 1e-9) solutions.Add(lowest.uv);
+}
+
 }  // namespace
 
 std::vector<SurfacePoint> Project(const Surface& surface, Vec3 point) {
@@ -285,6 +311,13 @@ std::vector<SurfacePoint> Project(const Surface& surface, Vec3 point) {
       if (const auto uv = Within(surface, to_shown(foot))) solutions.Add(*uv);
     }
     if (Within(surface, to_shown(nearest))) return std::move(solutions).Sorted();
+  }
+  if (const auto* spline = As<SurfaceNurbs>(&surface)) {
+    const SplineSpans spans(*spline, point);
+    if (constexpr size_t kMany = 50; spans.Count() > kMany) {
+      AddFeetOf(spans, surface, point, solutions);
+      return std::move(solutions).Sorted();
+    }
   }
   const Samples samples(surface, point);
   if (const auto* extrusion = As<SurfaceExtrusion>(&surface)) {

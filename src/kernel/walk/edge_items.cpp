@@ -2,10 +2,12 @@
 
 #include <map>
 
+#include "kernel/geometry/curve.h"
 #include "kernel/markup/markup.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/tessellation/wires.h"
+#include "kernel/topology/lifted_curve.h"
 #include "kernel/topology/topology.h"
 #include "kernel/walk/link_targets.h"
 #include "kernel/walk/model_walk.h"
@@ -38,28 +40,54 @@ const CoEdge* CoEdgeAt(const RepresentationItem& item, const std::vector<uint32_
   return loops[at[1]]->coedges()[at[2]].get();
 }
 
-// The points of the edge, or that of the vertex, in the coordinates of the item. Empty when nothing is there.
-std::vector<Vec3> PointsOf(RepresentationItem& item, const Reference& reference) {
-  const auto* const mesh = As<Tessellation3D>(item.tessellation());
+// An edge of the body itself, as the matrix puts it. Null where the reference is about none.
+Ref<RepresentationItem> ExactEdge(const BrepData& body, const Edge& edge, const Matrix4x4& matrix) try {
+  const Ref<Curve> curve = edge.curve() ? Ref<Curve>(edge.curve()) : LiftedCurve(body, edge);
+  if (!curve) return nullptr;
+  const double scale = body.Scale();
+  const Ref<Curve> placed = Transformed(*curve, Matrix4x4({}, {scale, scale, scale}) * matrix);
+  if (edge.curve() && !edge.interval().IsEmpty()) placed->Trim(edge.interval());
+  auto wire = Make<SingleWireBody>();
+  wire->wire_edge = Make<WireEdge>(placed.get());
+  return Make<CurveItem>(wire);
+} catch (const GeometryError&) {  // its mesh may show it still
+  return nullptr;
+}
+
+Ref<RepresentationItem> PointItem(Vec3 point, const Matrix4x4& matrix) {
+  auto set = Make<PointSet>();
+  set->points = {matrix.TransformPoint(point)};
+  return set;
+}
+
+// The edge or vertex of a body, or of a mesh. Null when nothing is there.
+Ref<RepresentationItem> ItemOf(RepresentationItem& item, const Reference& reference, const Matrix4x4& matrix) {
   const std::vector<uint32_t>& at = reference.edge;
-  if (!mesh || at.size() < 3 || at.size() > 4 || at[0] >= mesh->faces.size()) return {};
+  if (at.size() < 3 || at.size() > 4) return nullptr;
+  if (const CoEdge* const coedge = reference.counts_ends ? CoEdgeAt(item, at) : nullptr) {
+    const BrepData& body = *As<BrepModel>(&item)->brep;
+    const Edge& edge = *coedge->edge();
+    if (at.size() == 4) {
+      const Vertex* const end = at[3] == 0 ? edge.start() : at[3] == 1 ? edge.end() : nullptr;
+      return end ? PointItem(end->Point() * body.Scale(), matrix) : nullptr;
+    }
+    if (Ref<RepresentationItem> exact = ExactEdge(body, edge, matrix)) return exact;
+  }
+  const auto* const mesh = As<Tessellation3D>(item.tessellation());
+  if (!mesh || at[0] >= mesh->faces.size()) return nullptr;
   std::vector<Vec3> points;
   ForEachEdge(*mesh, mesh->faces[at[0]], [&](const EdgeWire& wire) {
     if (wire.loop != at[1] || wire.edge != at[2]) return true;
     for (const uint32_t point : wire.points) points.push_back(mesh->Point(point));
     return false;
   });
-  if (at.size() == 3 || points.empty()) return points;
-  size_t index = at[3];
-  if (reference.counts_ends) {
-    const CoEdge* const coedge = CoEdgeAt(item, at);
-    if (index > 1 || !coedge) return {};
-    // The points follow the loop, whichever way the edge runs.
-    const bool is_last = (index == 1) == (coedge->sense() == Sense::Same);
-    index = is_last ? points.size() - 1 : 0;
-  }
-  if (index >= points.size()) return {};
-  return {points[index]};
+  if (at.size() == 4) return at[3] < points.size() ? PointItem(points[at[3]], matrix) : nullptr;
+  if (points.empty()) return nullptr;
+  auto line = Make<TessellationWire>();
+  for (const Vec3& point : points) line->AddPoint(matrix.TransformPoint(point));
+  auto wire = Make<PolyWire>();
+  wire->SetTessellation(line.get());
+  return wire;
 }
 
 class Builder {
@@ -89,38 +117,21 @@ class Builder {
   const RepresentationItem* MakeItem(const Reference& reference) {
     const auto place = places_.find(reference.occurrence);
     if (place == places_.end()) return nullptr;
-    std::vector<Vec3> points;
+    Ref<RepresentationItem> made;
     if (PartDefinition* const part = reference.occurrence->InheritedPart())
       ForEachItem(*part, place->second.Below(*part), [&](RepresentationItem& item, const Place& at) {
-        if (&item != reference.entity || !points.empty()) return;
-        points = PointsOf(item, reference);
-        for (Vec3& point : points) point = at.placement.TransformPoint(point);
+        if (&item == reference.entity && !made) made = ItemOf(item, reference, at.placement * to_root_);
       });
-    if (points.empty()) return nullptr;
-    return &Add(points, reference.edge.size() == 3);
-  }
-
-  RepresentationItem& Add(const std::vector<Vec3>& points, bool is_curve) {
-    Ref<RepresentationItem> item;
-    if (is_curve) {
-      auto line = Make<TessellationWire>();
-      for (const Vec3& point : points) line->AddPoint(ToRoot(point));
-      item = Make<PolyWire>();
-      item->SetTessellation(line.get());
-    } else {
-      auto set = Make<PointSet>();
-      set->points = {ToRoot(points[0])};
-      item = set;
-    }
-    item->set_name((is_curve ? "AdditionalCurve_" : "AdditionalPoint_") + std::to_string(part_->items.size()));
-    item->AddAttribute("__PRC_RESERVED_ATTRIBUTE_ADDITIONALGEOMETRY");
-    item->EditGraphics().behaviour = GraphicsBehaviourShowSonHerit;
-    part_->items.push_back(item);
-    return *item;
+    if (!made) return nullptr;
+    const bool is_curve = reference.edge.size() == 3;
+    made->set_name((is_curve ? "AdditionalCurve_" : "AdditionalPoint_") + std::to_string(part_->items.size()));
+    made->AddAttribute("__PRC_RESERVED_ATTRIBUTE_ADDITIONALGEOMETRY");
+    made->EditGraphics().behaviour = GraphicsBehaviourShowSonHerit;
+    part_->items.push_back(made);
+    return made.get();
   }
 
   ProductOccurrence& Root() const { return *model_.roots.back(); }
-  Vec3 ToRoot(Vec3 point) const { return to_root_.TransformPoint(point); }
 
   void Attach() {
     auto occurrence = Make<ProductOccurrence>();

@@ -273,7 +273,7 @@ TEST(ClippingPlanes, MakeOneProfile) {
 TEST_F(EnginesTest, OneLostFaceCostsItself) {
   auto& item = static_cast<BrepModel&>(Item(Brick(1, 2, 3)));
   const uint32_t lost = 2;
-  item.brep->Faces()[lost]->SetSurface(Make<SurfaceBlend02>().get());
+  item.brep->Faces()[lost]->SetSurface(nullptr);
   const PlacedMesh mesh = At(item);
   for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(mesh.part->is_lost[i], i == lost);
   EXPECT_EQ(mesh.part->triangles.size(), 10u);

@@ -52,6 +52,32 @@ TEST(SurfaceQuery, ProjectsPointsOntoEveryKind) {
   }
 }
 
+TEST(SurfaceQuery, ProjectsPointsOntoLargeSplines) {
+  constexpr int kCount = 40;
+  auto hills = Make<SurfaceNurbs>();
+  hills->u_degree = hills->v_degree = 3;
+  for (int i = 0; i < kCount + 4; ++i)
+    hills->u_knots.push_back(std::clamp(i - 3, 0, kCount - 3)), hills->v_knots.push_back(hills->u_knots.back());
+  for (int i = 0; i < kCount; ++i)
+    for (int j = 0; j < kCount; ++j) {
+      hills->control_points.push_back({i * 1.0, j * 1.0, 3 * std::sin(i * 0.4) * std::cos(j * 0.3)});
+      hills->weights.push_back(1 + 0.3 * std::sin((i + j) * 0.1));
+    }
+  const auto rational = hills->weights;
+  for (const auto& weights : {std::vector<double>(), rational}) {
+    hills->weights = weights;
+    hills->TrimToDefinition();
+    for (const Vec2 uv : Grid(*hills, 3)) {
+      const Vec3 above = hills->Point(uv) + hills->Normal(uv) * 0.5;
+      EXPECT_NEAR(Project(*hills, above)[0].distance, 0.5, 1e-9);
+    }
+    for (const Vec3 point : {Vec3{20, 20, 8}, Vec3{-5, 10, 1}, Vec3{60, 60, -10}}) ExpectProjections(*hills, point);
+    // Above the hills there are as many feet as a close look finds.
+    std::vector<SurfacePoint> feet = Project(*hills, {20, 20, 60});
+    EXPECT_GT(feet.size(), 10u);
+  }
+}
+
 TEST(SurfaceQuery, FindsAllFeetInTheDomain) {
   auto torus = Make<SurfaceTorus>();
   torus->major_radius = 5;

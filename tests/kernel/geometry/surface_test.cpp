@@ -60,6 +60,57 @@ TEST(Surface, DerivativesOfEveryKindAgreeWithItsPoints) {
   }
 }
 
+// Where a ball rolls around a cylinder that stands on a plane, it leaves a part of a torus.
+TEST(Surface, FilletsAreWhereTheBallTouches) {
+  auto plane = Make<SurfacePlane>();
+  plane->Trim({{-20, 20}, {-20, 20}});
+  auto cylinder = Make<SurfaceCylinder>();
+  cylinder->radius = 5;
+  cylinder->Trim({{0, 2 * kPi}, {0, 10}});
+  auto centre = Make<CurveCircle>();
+  centre->radius = 6;
+  centre->set_frame({{{0, 0, 1}}, {1, 1, 1}});
+  centre->TrimToDefinition();
+  auto ball = Make<SurfaceBlend02>();
+  ball->parts = {plane, nullptr, cylinder, nullptr, centre, nullptr, nullptr};
+  ball->radius1 = 1, ball->radius2 = -1;
+  ball->Trim({{0, 2 * kPi}, {0, 1}});
+
+  auto torus = Make<SurfaceTorus>();
+  torus->major_radius = 6, torus->minor_radius = 1;
+  torus->set_frame({{{0, 0, 1}}, {1, 1, 1}});
+  torus->SetParameterization({{1, 0}, {-kPi / 2, -kPi / 2}, false}, {{0, 2 * kPi}, {0, 1}});
+
+  auto sections = Make<SurfaceBlend03>();
+  for (int i = 0; i <= 16; ++i) {
+    const double u = i * kPi / 8;
+    sections->parameters.push_back(u), sections->multiplicities.push_back(1);
+    for (const Surface* line : {static_cast<Surface*>(torus.get()), static_cast<Surface*>(torus.get())}) {
+      Vec3 d[9];
+      line->Evaluate({u, sections->points.size() % 3 ? 1.0 : 0.0}, 2, d);
+      sections->points.push_back(d[0]), sections->tangents.push_back(d[3]),
+          sections->second_derivatives.push_back(d[6]);
+    }
+    Vec3 d[3];
+    centre->Evaluate(u, 2, d);
+    sections->points.push_back(d[0]), sections->tangents.push_back(d[1]), sections->second_derivatives.push_back(d[2]);
+  }
+  sections->angles = sections->angle_derivatives = sections->angle_second_derivatives = std::vector<double>(17);
+  sections->rail2_parameter = 1;
+  ASSERT_TRUE(sections->IsSound());
+  sections->Trim({{0, 2 * kPi}, {0, 1}});
+
+  for (const Ref<Surface>& fillet : {Ref<Surface>(ball), Ref<Surface>(sections)}) {
+    SCOPED_TRACE(InfoOf(fillet->kind()).name);
+    for (const Vec2 uv : {Vec2{0, 0}, Vec2{1, 0.3}, Vec2{3, 1}, Vec2{6.28, 0.5}}) {
+      Vec3 got[9], expected[9];
+      fillet->Evaluate(uv, 2, got);
+      torus->Evaluate(uv, 2, expected);
+      for (int i = 0; i < 9; ++i) EXPECT_LT(Distance(got[i], expected[i]), i ? 1e-3 : 1e-5) << uv.x << " " << i;
+    }
+  }
+}
+
 TEST(Surface, PointsOfTheFormulas) {
   const auto surfaces = SampleSurfaces();
   const auto point = [&](Kind kind, Vec2 uv) {

@@ -179,8 +179,8 @@ TEST_F(BuiltCylinderTest, WithoutVertices) {
 }
 
 // The others are still there, each at its place.
-TEST_F(BuiltCylinderTest, AFaceThatCannotBeEvaluatedCostsItself) {
-  const auto body = With(FaceOn(Make<SurfaceBlend02>(), {Round()}));
+TEST_F(BuiltCylinderTest, AFaceWithoutSurfaceCostsItself) {
+  const auto body = With(FaceOn(Ref<Surface>(), {Round()}));
   EXPECT_NEAR(body->BoundingBox().value().max.z, 5, 1e-6);
   const std::vector<TopoDS_Face> faces = FacesOf(*body);
   ASSERT_EQ(faces.size(), 3u);
@@ -188,6 +188,15 @@ TEST_F(BuiltCylinderTest, AFaceThatCannotBeEvaluatedCostsItself) {
   GProp_GProps properties;
   BRepGProp::SurfaceProperties(ShapeOf(*body), properties);
   EXPECT_NEAR(properties.Mass(), 8 * kPi, 1e-6);
+}
+
+TEST_F(BuiltCylinderTest, AFaceThatCannotBeEvaluatedIsMadeOfItsBorders) {
+  const auto body = With(FaceOn(Make<SurfaceBlend02>(), {Round()}));
+  GProp_GProps area, volume;
+  BRepGProp::SurfaceProperties(ShapeOf(*body), area);
+  BRepGProp::VolumeProperties(ShapeOf(*body), volume);
+  EXPECT_NEAR(area.Mass(), 28 * kPi, 0.3);
+  EXPECT_NEAR(volume.Mass(), 20 * kPi, 0.7);
 }
 
 Ref<TopologyContext> Scale(double scale) {

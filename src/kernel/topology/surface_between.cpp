@@ -1,0 +1,68 @@
+#include "kernel/topology/surface_between.h"
+
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepFill_Filling.hxx>
+#include <BRep_Tool.hxx>
+#include <GeomConvert.hxx>
+#include <GeomFill_BSplineCurves.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TopoDS_Face.hxx>
+#include <algorithm>
+
+#include "kernel/geometry/error.h"
+
+namespace kvn::kernel {
+namespace {
+
+gp_Pnt PointAt(const Handle(Geom_Curve)& curve, double share) {
+  return curve->Value(curve->FirstParameter() * (1 - share) + curve->LastParameter() * share);
+}
+
+bool IsClosed(const Handle(Geom_Curve)& curve) { return PointAt(curve, 0).Distance(PointAt(curve, 1)) < 1e-6; }
+
+bool IsStraight(const Handle(Geom_Curve)& curve) {
+  const gp_Pnt start = PointAt(curve, 0), middle = PointAt(curve, 0.5), end = PointAt(curve, 1);
+  return start.Distance(middle) + middle.Distance(end) < start.Distance(end) + 1e-6;
+}
+
+}  // namespace
+
+Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borders) try {
+  // Round a closed curve, the bulge of the others would have to turn.
+  if (std::ranges::any_of(borders, IsClosed) &&
+      !std::ranges::all_of(borders, [](const auto& border) { return IsClosed(border) || IsStraight(border); }))
+    throw GeometryError("nobody knows the inside of a round face");
+  std::vector<Handle(Geom_BSplineCurve)> splines;
+  for (const auto& border : borders) splines.push_back(GeomConvert::CurveToBSplineCurve(border));
+  GeomFill_BSplineCurves filled;
+  const auto& c = splines;
+  if (c.size() == 2) filled.Init(c[0], c[1], GeomFill_StretchStyle);
+  else if (c.size() == 3) filled.Init(c[0], c[1], c[2], GeomFill_StretchStyle);
+  else if (c.size() == 4) filled.Init(c[0], c[1], c[2], c[3], GeomFill_StretchStyle);
+  if (!filled.Surface().IsNull()) return Handle(Geom_Surface)(filled.Surface());
+  BRepFill_Filling filling;
+  for (const auto& border : borders) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
+  filling.Build();
+  if (!filling.IsDone()) throw GeometryError("no surface lies between the borders of a face");
+  return BRep_Tool::Surface(filling.Face());
+} catch (const Standard_Failure& failure) {
+  throw GeometryError(failure.GetMessageString());
+}
+
+bool RunsClockwise(const std::vector<Handle(Geom_Curve)>& borders, const Geom_Surface& surface) {
+  constexpr int kSamples = 8;
+  std::vector<gp_Pnt> points;
+  for (const auto& border : borders)
+    for (int i = 0; i < kSamples; ++i) points.push_back(PointAt(border, double(i) / kSamples));
+  gp_Vec area;
+  for (size_t i = 2; i < points.size(); ++i) area += gp_Vec(points[0], points[i - 1]) ^ gp_Vec(points[0], points[i]);
+  double u_min, u_max, v_min, v_max;
+  surface.Bounds(u_min, u_max, v_min, v_max);
+  gp_Pnt middle;
+  gp_Vec du, dv;
+  surface.D1((u_min + u_max) / 2, (v_min + v_max) / 2, middle, du, dv);
+  return (du ^ dv) * area < 0;
+}
+
+}  // namespace kvn::kernel
