@@ -16,8 +16,8 @@ KVNResultCode KVNDllIsInitialized(void); /* KVN_SUCCESS, or KVN_INITIALIZE_NOT_C
 KVNResultCode KVNDllGetVersion(int32_t* major, int32_t* minor);
 KVNResultCode KVNDllGetBuildInformation(const char** text); /* static text, not to be released */
 
-/* Whether the crash guard around readers handles SIGSEGV; heard at the next start. Both answer KVN_ERROR and take
-   effect all the same. */
+/* Whether the crash guard around readers handles SIGSEGV, from the next load on. Both answer KVN_ERROR and take effect
+   all the same. */
 KVNResultCode KVNEnableHandleSIGSEGV(void);
 KVNResultCode KVNDisableHandleSIGSEGV(void);
 

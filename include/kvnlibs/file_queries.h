@@ -56,7 +56,7 @@ KVNResultCode KVNAsmGetFilesPathFromModelFile(KVNEntityHandle model_file, uint32
                                               char*** missing_files);
 
 /* Accepted for hosts that call it; nothing here depends on it. */
-KVNResultCode KVNSettingsForPressivo(uint8_t active);
+KVNResultCode KVNSettingsForPressivo(bool active);
 
 KVN_END
 

@@ -31,7 +31,7 @@ KVNResultCode KVNRiReleaseTessellation(KVNEntityHandle item);
 /* Looks for edges that belong to one triangle only and for triangles that are hardly more than a line, and counts them.
    KVN_SUCCESS when there are none, else KVN_TESSELLATION_FREE_EDGES, KVN_TESSELLATION_FILIFORM_TRIS or the code for
    both. Open bodies have free edges along their borders, unless only solids are looked at. */
-KVNResultCode KVNAsmModelFileFindFreeEdgesInTessellation(KVNEntityHandle model_file, uint8_t solids_only,
+KVNResultCode KVNAsmModelFileFindFreeEdgesInTessellation(KVNEntityHandle model_file, bool solids_only,
                                                          uint32_t* free_edges, uint32_t* thin_triangles);
 
 /* --- B-rep models: exact geometry */

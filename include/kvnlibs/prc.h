@@ -6,11 +6,11 @@
 
 typedef struct KVNRWParamsExportPrcData {
   uint16_t m_usDataSize;
-  uint8_t m_bPrcSwitch1; /* this and the next two are accepted: the file is always as exact as the model */
-  uint8_t m_bPrcSwitch2;
-  uint32_t m_eToleranceLevel;
-  uint8_t m_bPrcSwitch3; /* 1 to leave exact geometry out */
-  uint8_t m_bPrcSwitch4; /* accepted */
+  uint8_t m_bPrcSwitch1;      /* 1 to compress meshes */
+  uint8_t m_bPrcSwitch2;      /* 1 to compress exact geometry */
+  uint32_t m_eToleranceLevel; /* how much both may change it, in millimetres: 0 for 0.001, 1 for 0.01, 2 for 0.1 */
+  uint8_t m_bPrcSwitch3;      /* 1 to leave exact geometry out */
+  uint8_t m_bPrcSwitch4;      /* accepted */
 } KVNRWParamsExportPrcData;
 KVN_ASSERT_SIZE(KVNRWParamsExportPrcData, 12);
 

@@ -84,8 +84,8 @@ KVNResultCode Get(KVNEntityHandle entity, D* data, Fill&& fill,
       Release(*data);
       return KVN_SUCCESS;
     }
+    T& object = Need<T>(entity, KVN_INVALID_ENTITY_NULL, when_other);  // a refusal leaves the structure as it was
     Reset(*data);
-    T& object = Need<T>(entity, KVN_INVALID_ENTITY_NULL, when_other);
     const KVNResultCode code = RunGuarded([&] { return fill(object, *data); });
     if (code != KVN_SUCCESS) Release(*data);
     return code;

@@ -190,7 +190,7 @@ std::span<const kvn::InterfaceRow> kvn::GeometryFunctions() {
       KVN_INTERFACE(KVNSurfBlend03Get),
       KVN_INTERFACE(KVNSurfBlend03Create),
       KVN_INTERFACE(KVNEntityIsSurface),
-      KVN_INTERFACE(KVNSurfGetDomain),
+      KVN_INTERFACE_PLAIN(KVNSurfGetDomain),
       KVN_INTERFACE(KVNSurfIsPeriodic),
       KVN_INTERFACE(KVNSurfBaseGetAsNurbs),
       KVN_INTERFACE(KVNSurfBaseWithDomainGetAsNurbs),

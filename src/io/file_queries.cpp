@@ -167,6 +167,6 @@ KVNResultCode KVNAsmGetFilesContextsFromModelFile(KVNEntityHandle model_file, ui
   });
 }
 
-KVNResultCode KVNSettingsForPressivo(uint8_t) {
+KVNResultCode KVNSettingsForPressivo(bool) {
   return Enter([] {});
 }

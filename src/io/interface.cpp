@@ -47,7 +47,7 @@ std::span<const kvn::InterfaceRow> kvn::IoFunctions() {
       KVN_INTERFACE(KVNGetFileFormat),
       KVN_INTERFACE(KVNGetFileInformation),
       KVN_INTERFACE(KVNMiscExtractPrcFromPdf),
-      KVN_INTERFACE(KVNMiscGetEnglishFontNameFromLocalFontName),
+      KVN_INTERFACE_WITH_TEXT(KVNMiscGetEnglishFontNameFromLocalFontName, 0b10),
       KVN_INTERFACE(KVNMiscMapPtrToPtrCreate),
       KVN_INTERFACE(KVNMiscMapPtrToPtrGetValueAt),
       KVN_INTERFACE(KVNMiscMapPtrToPtrSetValueAt),

@@ -233,9 +233,10 @@ KVNResultCode GetPresent(KVNEntityHandle entity, D* data, Fill&& fill) {
 using namespace kvn;
 
 KVNResultCode KVNMarkupDimensionGet(KVNEntityHandle dimension, KVNMarkupDimensionData* data) {
-  return Get<DimensionMarkup>(dimension, data, [](const DimensionMarkup& dimension, DimensionData& data) {
+  const uint32_t given_code = data && data->m_usDataSize == sizeof *data ? data->m_uiDimensionCode : 0;
+  return Get<DimensionMarkup>(dimension, data, [&](const DimensionMarkup& dimension, DimensionData& data) {
     kDimension(dimension, data);
-    data.m_uiDimensionCode = WithoutOffset(dimension.code);
+    data.m_uiDimensionCode = dimension.code ? WithoutOffset(dimension.code) : given_code;
     data.m_sPlacementVector = ToHost(kernel::Vec3{dimension.placement.x, dimension.placement.y, 0});
     if (dimension.dimension_type == kernel::DimensionType::Chamfer) data.m_dChamferValue = ChamferOf(dimension);
   });

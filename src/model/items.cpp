@@ -74,7 +74,7 @@ KVNResultCode KVNRiReleaseTessellation(KVNEntityHandle item) {
   return Enter([&] { NeedMeshedItem(item).SetTessellation(nullptr); });
 }
 
-KVNResultCode KVNAsmModelFileFindFreeEdgesInTessellation(KVNEntityHandle model_file, uint8_t solids_only,
+KVNResultCode KVNAsmModelFileFindFreeEdgesInTessellation(KVNEntityHandle model_file, bool solids_only,
                                                          uint32_t* free_edges, uint32_t* thin_triangles) {
   return Enter([&] {
     const auto& model = Need<kernel::ModelFile>(model_file);

@@ -43,7 +43,8 @@ TracedValue Traced(const T& value) {
   using Stored = std::conditional_t<std::is_pointer_v<T>, const void*, T>;
   return {&value, [](const void* stored) { return TraceText(*static_cast<const Stored*>(stored)); }};
 }
-inline TracedValue TracedCharacters(const char* const& text) {
+template <class C>
+TracedValue TracedCharacters(C* const& text) {
   return {&text, [](const void* stored) { return TraceCharacters(*static_cast<const char* const*>(stored)); }};
 }
 

@@ -66,6 +66,7 @@ TEST_F(DispatcherTest, ModesBeyondTheFourArePlain) {
   EXPECT_EQ(RESOLVE(KVNDllIsInitialized, 0), RESOLVE(KVNDllIsInitialized, 4));
   EXPECT_EQ(RESOLVE(KVNDllIsInitialized, 0), RESOLVE(KVNDllIsInitialized, ~0u));
   EXPECT_EQ(RESOLVE(KVNMiscUTF8ToUTF16, 0), RESOLVE(KVNMiscUTF8ToUTF16, KVN_TRACED));
+  EXPECT_EQ(RESOLVE(KVNSurfGetDomain, 0), RESOLVE(KVNSurfGetDomain, KVN_TRACED));
 }
 
 TEST_F(DispatcherTest, ABusyLibraryAnswersAtOnceOrWaits) {
@@ -100,10 +101,12 @@ TEST_F(DispatcherTest, ReportsEachTracedCall) {
   trace.clear();
   RESOLVE(KVNDllInitialize, KVN_TRACED_SERIALISED)(-1, 7);
   RESOLVE(KVNDllActivateXMLTrace, KVN_TRACED)('A');
+  RESOLVE(KVNSettingsForPressivo, KVN_TRACED)(true);
   RESOLVE(KVNDllTerminate, KVN_TRACED)();
   KVNDllActivateXMLTrace(0);
   EXPECT_EQ(trace, (std::vector<std::string>{"KVNDllInitialize", "-1", "7", "KVN_SUCCESS", "KVNDllActivateXMLTrace",
-                                             "A", "nothing", "KVNDllTerminate", "KVN_SUCCESS"}));
+                                             "A", "nothing", "KVNSettingsForPressivo", "1", "KVN_SUCCESS",
+                                             "KVNDllTerminate", "KVN_SUCCESS"}));
 }
 
 TEST_F(DispatcherTest, ATraceWithoutCallbackIsAMessage) {
