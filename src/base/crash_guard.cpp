@@ -6,11 +6,14 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <string>
 #include <string_view>
+
+#include "base/progress.h"
 
 namespace kvn {
 namespace {
@@ -44,12 +47,20 @@ void WriteDump(const std::string& path, std::string_view what, const void* addre
   close(file);
 }
 
-void HandleSignal(int signal, siginfo_t* info, void*) {
-  if (!guard) {  // another thread's crash: nothing of ours
-    ::signal(signal, SIG_DFL);
-    raise(signal);
-    return;
-  }
+struct sigaction host_actions[std::size(kSignals)];  // what stood there before
+
+// Hosts whose runtime lives with such signals, as those of Java and .NET do, get theirs.
+void PassOn(int signal, siginfo_t* info, void* context) {
+  const struct sigaction& host = host_actions[std::ranges::find(kSignals, signal) - kSignals];
+  if (host.sa_flags & SA_SIGINFO) return host.sa_sigaction(signal, info, context);
+  if (host.sa_handler == SIG_IGN && info->si_code <= 0) return;  // a fault would come again and again
+  if (host.sa_handler != SIG_DFL && host.sa_handler != SIG_IGN) return host.sa_handler(signal);
+  ::signal(signal, SIG_DFL);
+  raise(signal);
+}
+
+void HandleSignal(int signal, siginfo_t* info, void* context) {
+  if (!guard) return PassOn(signal, info, context);  // another thread's: nothing of ours
   WriteDump(guard->dump_path, strsignal(signal), info->si_addr);
   siglongjmp(guard->back, 1);
 }
@@ -67,7 +78,11 @@ class SignalHandlers {
     struct sigaction action {};
     action.sa_sigaction = &HandleSignal;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    for (size_t i = 0; i < std::size(kSignals); ++i) sigaction(kSignals[i], &action, &old_actions_[i]);
+    for (size_t i = 0; i < std::size(kSignals); ++i) {
+      sigaction(kSignals[i], nullptr, &old_actions_[i]);
+      if (old_actions_[i].sa_sigaction != &HandleSignal) host_actions[i] = old_actions_[i];
+      sigaction(kSignals[i], &action, nullptr);
+    }
   }
   ~SignalHandlers() {
     for (size_t i = 0; i < std::size(kSignals); ++i) sigaction(kSignals[i], &old_actions_[i], nullptr);
@@ -104,12 +119,14 @@ bool RunCrashGuarded(const std::function<void()>& body, bool handle_signals) {
   const SignalHandlers handlers;
   Guard here{{}, DumpPath()};
   Guard* const outer = guard;
+  ProgressScope* const progress = ProgressScope::Outermost();
   bool completed = false;
   if (sigsetjmp(here.back, 1) == 0) {
     guard = &here;
     completed = RunCatching(body);
   }
   guard = outer;
+  if (!completed) ProgressScope::ReturnTo(progress);
   return completed;
 }
 

@@ -110,10 +110,14 @@ OutputFile::OutputFile(std::string target) : target_(WithSlashes(std::move(targe
   const PathParts parts = SplitPath(target_);
   static std::atomic<uint32_t> number{0};
   while (descriptor_ < 0) {
-    temporary_ = parts.folder + "." + parts.name + "." + std::to_string(getpid()) + "-" + std::to_string(++number) +
-                 parts.extension;
+    // Names may be as long as the file system allows, so that of the target isn't part of this one.
+    temporary_ = is_beside_
+                     ? parts.folder + "." + std::to_string(getpid()) + "-" + std::to_string(++number) + parts.extension
+                     : TemporaryPath(parts.extension);
     descriptor_ = open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (descriptor_ < 0 && errno != EEXIST) {
+    if (descriptor_ < 0 && errno == EACCES && exists && is_beside_) {
+      is_beside_ = false;
+    } else if (descriptor_ < 0 && errno != EEXIST) {
       temporary_.clear();
       return;
     }
@@ -139,7 +143,12 @@ bool OutputFile::Write(std::string_view bytes) {
 bool OutputFile::Commit() {
   if (!IsOpen()) return false;
   const bool closed = close(std::exchange(descriptor_, -1)) == 0;
-  if (!closed || rename(temporary_.c_str(), target_.c_str()) != 0) return false;
+  if (!closed) return false;
+  if (!is_beside_) {
+    std::error_code error;
+    return fs::copy_file(temporary_, target_, fs::copy_options::overwrite_existing, error);
+  }
+  if (rename(temporary_.c_str(), target_.c_str()) != 0) return false;
   temporary_.clear();
   return true;
 }

@@ -46,6 +46,7 @@ class OutputFile {
 
  private:
   std::string target_, temporary_;
+  bool is_beside_ = true;  // unless the target is writable in a folder that isn't
   int descriptor_ = -1;
 };
 

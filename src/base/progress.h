@@ -26,8 +26,12 @@ void SetProgressSink(const ProgressSink& sink);
 
 bool IsBreakRequested();
 
+// Thrown where something is missing because the host wants the work to stop: nothing made without it would be whole.
+struct Interrupted {};
+
 class ProgressScope {
  public:
+  // Inside of another range it covers what that one offers, so that the host hears of one range only.
   ProgressScope(const char* title, int32_t size);
   // Covers some units of its parent, whatever its own size; its end takes the parent there.
   ProgressScope(ProgressScope& parent, int32_t parent_units, int32_t size);
@@ -38,6 +42,13 @@ class ProgressScope {
   // Both return whether the host wants the work to stop.
   bool Step(int32_t units = 1);
   bool SetPosition(int32_t position);
+  // The units that the next range with a title covers: work that is part of something bigger doesn't know of it. What
+  // nobody took of the last offer counts as done.
+  void Offer(int32_t units);
+
+  // After a crash, whose ranges nobody ends: tells the host the end of those that were begun since then.
+  static ProgressScope* Outermost();
+  static void ReturnTo(ProgressScope* outermost);
 
  private:
   bool Advance();
@@ -46,6 +57,7 @@ class ProgressScope {
   const int32_t parent_units_ = 0;
   const double base_ = 0;  // where this scope's range begins, in units of the host
   const double step_ = 1;  // units of the host for one of this scope
+  int32_t offered_ = 0;
   double total_ = 0;
   double unreported_ = 0;
 };

@@ -68,8 +68,8 @@ void CheckIncremental(const KVNRWParamsIncrementalLoadData& request, KVNEntityHa
 }
 
 void SetFonts(const KVNRWParamsPmiData& pmi) {
-  if (pmi.m_pcSubstitutionFont && *pmi.m_pcSubstitutionFont)
-    kernel::fonts::SetDefaultFontName(pmi.m_pcSubstitutionFont);
+  const char* const font = pmi.m_pcSubstitutionFont;
+  kernel::fonts::SetDefaultFontName(font && *font ? font : kernel::fonts::kUsualDefaultFont);
   kernel::fonts::SetUseDefaultFontName(pmi.m_bAlwaysSubstituteFont);
   std::vector<std::string> folders;
   for (const char* folder : ArrayOf(pmi.m_ppcProprietaryFontDirectories, pmi.m_uiProprietaryFontDirectoriesSize))

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "frame/convert.h"
 #include "io/mesh_parameters.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/model/units.h"
@@ -14,19 +15,25 @@ std::string TextOf(const char* text) { return text ? text : ""; }
 
 std::vector<std::string> TextsOf(const char* const* texts, uint32_t count) {
   std::vector<std::string> result;
-  for (uint32_t i = 0; i < count; ++i) result.push_back(TextOf(texts[i]));
+  for (const char* text : ArrayOf(texts, count)) result.push_back(TextOf(text));
   return result;
+}
+
+std::string FolderOf(const std::string& file) {
+  std::string folder = SplitPath(file).folder;
+  return folder.empty() ? "./" : folder;
 }
 
 std::vector<kernel::SearchFolder> ComponentFolders(const KVNRWParamsLoadData& parameters, const std::string& file) {
   const KVNRWParamsAssemblyData& assembly = parameters.m_sAssembly;
   const bool recursive = assembly.m_bRootDirRecursive;
   std::vector<kernel::SearchFolder> folders;
-  if (assembly.m_bUseRootDirectory) folders.push_back({SplitPath(file).folder, {}, recursive});
+  if (assembly.m_bUseRootDirectory) folders.push_back({FolderOf(file), {}, recursive});
   else if (const char* root = parameters.m_sSpecifics.m_sRootDirectory.m_pcRootDirectoryPath; root && *root)
     folders.push_back({WithSlashes(root), {}, recursive});
-  for (uint32_t i = 0; i < assembly.m_uiSearchDirectoriesSize; ++i) {
-    const KVNRWParamsSearchDirData& folder = *assembly.m_ppSearchDirectories[i];
+  for (const auto* entry : ArrayOf(assembly.m_ppSearchDirectories, assembly.m_uiSearchDirectoriesSize)) {
+    Require(entry, KVN_INVALID_DATA);
+    const KVNRWParamsSearchDirData& folder = *entry;
     std::string name = WithSlashes(TextOf(folder.m_pcDirectoryName)),
                 path = WithSlashes(TextOf(folder.m_pcDirectoryPath));
     std::error_code ignored;

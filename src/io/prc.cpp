@@ -16,6 +16,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn {
 namespace {
@@ -63,6 +64,7 @@ Ref<ModelFile> FromPrc(std::string path, std::string bytes) {
   everything.read_hidden = everything.read_construction = true;
   auto model = Make<ModelFile>();
   ReadPrc(source, everything, *model);
+  if (!SeparateNodes(*model)) throw kernel::ReadFailure{kernel::ReadStatus::TooBig};
   model->file = std::move(path);
   return model;
 }

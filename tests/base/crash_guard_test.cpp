@@ -5,8 +5,10 @@
 
 #include <filesystem>
 #include <stdexcept>
+#include <thread>
 
 #include "base/files.h"
+#include "base/progress.h"
 
 namespace kvn {
 namespace {
@@ -32,6 +34,31 @@ TEST(CrashGuardTest, SurvivesExceptionsAndSignals) {
   EXPECT_THROW(RunCrashGuarded([] { throw std::runtime_error("broken file"); }, true), std::runtime_error);
   unsetenv("GTEST_CATCH_EXCEPTIONS");
   unsetenv("WV_DEBUG_OUTPUT_DIRECTORY");
+}
+
+TEST(CrashGuardTest, LeavesForeignSignalsToTheHost) {
+  static int host_signals;
+  struct sigaction action {
+  }, before;
+  action.sa_handler = [](int) { ++host_signals; };
+  sigaction(SIGSEGV, &action, &before);
+  EXPECT_TRUE(RunCrashGuarded([] { std::thread([] { raise(SIGSEGV); }).join(); }, true));
+  EXPECT_EQ(host_signals, 1);
+  sigaction(SIGSEGV, &before, nullptr);
+}
+
+TEST(CrashGuardTest, TheHostHearsTheEndOfAbandonedProgress) {
+  static int ends;
+  SetProgressSink({.end = [] { ++ends; }});
+  const auto crash = [] {
+    ProgressScope progress("work", 10);
+    raise(SIGSEGV);
+  };
+  EXPECT_FALSE(RunCrashGuarded(crash, true));
+  EXPECT_EQ(ends, 1);
+  { ProgressScope next("work", 10); }
+  EXPECT_EQ(ends, 2);
+  SetProgressSink({});
 }
 
 }  // namespace

@@ -42,6 +42,25 @@ TEST_F(ProgressTest, ChildrenShareTheRangeOfTheirParent) {
   EXPECT_EQ(ends, 1);
 }
 
+TEST_F(ProgressTest, WorkInsideOfOtherWorkHasNoRangeOfItsOwn) {
+  {
+    ProgressScope outer("files", 4);
+    outer.Offer(2);
+    {
+      ProgressScope inner("file", 100);
+      inner.Step(50);
+      EXPECT_EQ(positions, std::vector{1});
+    }
+    EXPECT_EQ(positions.back(), 2);
+    {
+      ProgressScope silent("file", 100);
+      silent.Step(50);
+    }
+    EXPECT_EQ(positions.back(), 2);
+  }
+  EXPECT_EQ(ends, 1);
+}
+
 TEST_F(ProgressTest, TheBreakFlagStopsTheWork) {
   ProgressScope root("work", 10);
   EXPECT_FALSE(root.Step());

@@ -20,7 +20,7 @@ using FontSet = std::unique_ptr<FcFontSet, Destroyer<&FcFontSetDestroy>>;
 struct Fonts {
   std::mutex mutex;
   Config config;  // null until the fonts are loaded
-  std::string default_name = "Myriad Pro";
+  std::string default_name = kUsualDefaultFont;
   bool always_default = false;
   std::vector<std::string> folders;
   std::string resource_folder;

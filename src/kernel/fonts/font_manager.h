@@ -13,6 +13,7 @@ struct FontFile {
 };
 
 // The font that stands in where a family is missing, or everywhere when it is always to be used.
+inline constexpr char kUsualDefaultFont[] = "Myriad Pro";
 void SetDefaultFontName(const std::string& family);
 void SetUseDefaultFontName(bool always);
 

@@ -118,9 +118,12 @@ SearchFolder ParseFolder(std::string_view line) {
 }
 
 std::string DecodedText(std::string_view bytes) {
-  if (!bytes.starts_with("\xFF\xFE")) return ToUtf8(bytes.starts_with("\xEF\xBB\xBF") ? bytes.substr(3) : bytes);
-  std::u16string units((bytes.size() - 2) / 2, u'\0');
-  std::memcpy(units.data(), bytes.data() + 2, units.size() * 2);
+  // Paths begin with Latin letters or slashes, so a zero in second place tells what has no mark.
+  const bool has_mark = bytes.starts_with("\xFF\xFE"), is_wide = has_mark || (bytes.size() > 1 && !bytes[1]);
+  if (!is_wide) return ToUtf8(bytes.starts_with("\xEF\xBB\xBF") ? bytes.substr(3) : bytes);
+  if (has_mark) bytes.remove_prefix(2);
+  std::u16string units(bytes.size() / 2, u'\0');
+  std::memcpy(units.data(), bytes.data(), units.size() * 2);
   return Utf16ToUtf8(units).value_or("");
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/formats/load.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <unordered_map>
 #include <unordered_set>
@@ -41,6 +42,7 @@ class Loader {
     }
     ApplyExclusions(options, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
+    if (!SeparateNodes(*model)) return {ReadStatus::TooBig, {}};
     for (ProductOccurrence* occurrence : model->Occurrences()) {
       const bool is_known = occurrence->information();  // files of our own tell which system made it
       ProductInformation& information = occurrence->EditInformation();
@@ -60,19 +62,29 @@ class Loader {
     return std::filesystem::weakly_canonical(path, ignored).string();
   }
 
+  // Files of our own may bring the components along.
+  static bool IsOpen(const ProductOccurrence* occurrence) {
+    return occurrence->flags & ProductExternalReference && !occurrence->external_data();
+  }
+
   // False when one is missing, here or further down.
   bool LoadComponents(const ModelFile& model) {
+    const std::vector<ProductOccurrence*> occurrences = model.Occurrences();
+    const auto count = std::ranges::count_if(occurrences, IsOpen);
+    if (!count) return true;
+    ProgressScope progress("Reading components", static_cast<int32_t>(count));
     bool complete = true;
-    for (const auto& root : model.roots) complete &= LoadComponents(*root, model);
+    for (const auto& root : model.roots) complete &= LoadComponents(*root, model, progress);
     return complete;
   }
 
-  bool LoadComponents(ProductOccurrence& occurrence, const ModelFile& model) {
+  bool LoadComponents(ProductOccurrence& occurrence, const ModelFile& model, ProgressScope& progress) {
     bool complete = true;
-    // Files of our own may bring the components along.
-    if (occurrence.flags & ProductExternalReference && !occurrence.external_data())
+    if (IsOpen(&occurrence)) {
+      progress.Offer(1);
       complete = LoadComponent(occurrence, model);
-    for (const auto& child : occurrence.children()) complete &= LoadComponents(*child, model);
+    }
+    for (const auto& child : occurrence.children()) complete &= LoadComponents(*child, model, progress);
     return complete;
   }
 
@@ -168,6 +180,8 @@ LoadedModel LoadWhole(const Source& source, const LoadOptions& options) try {
   return loaded;
 } catch (const ReadFailure& failure) {
   return {failure.status, {}};
+} catch (const Interrupted&) {
+  return {ReadStatus::CannotRead, {}};
 }
 
 }  // namespace

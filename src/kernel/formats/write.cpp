@@ -5,6 +5,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/module.h"
+#include "kernel/model/items.h"
 
 namespace kvn::kernel {
 
@@ -35,9 +36,22 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
     row->write(model, options, files);
     if (files.Commit()) return WriteStatus::Written;
   } catch (const WriteFailure&) {
+  } catch (const Interrupted&) {
   }
   if (!IsBreakRequested()) Report(Severity::Error, "The model can't be written whole: " + path);
   return WriteStatus::CannotWrite;
+}
+
+Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh) {
+  const auto* const model = As<BrepModel>(&item);
+  const bool is_made_anew = mesh && model && model->brep;
+  Ref<Tessellation> result(is_made_anew ? nullptr : item.tessellation());  // made now when it was deferred
+  if (!result && (model || Is<CurveItem>(&item))) {
+    const Ref<RepresentationItem> copy(item.Clone());  // the item stays as it was
+    if (copy->Tessellate(mesh ? *mesh : MeshParameters())) result = copy->tessellation();
+  }
+  if (IsBreakRequested()) throw WriteFailure{};
+  return result;
 }
 
 }  // namespace kvn::kernel

@@ -12,11 +12,14 @@
 #include <vector>
 
 #include "base/files.h"
+#include "kernel/object/object.h"
 #include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel {
 
 class ModelFile;
+class RepresentationItem;
+class Tessellation;
 
 enum class StepSchema : uint8_t { AP203, AP214, AP242 };
 
@@ -29,6 +32,10 @@ struct WriteOptions {
   StepSchema step_schema = StepSchema::AP214;
   std::string application, application_version;  // for the header of the file
 };
+
+// The mesh of an item as its writer needs it: made anew from exact geometry when parameters are given, or when the item
+// was read without one. Throws WriteFailure when the host asked for a break.
+Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh = nullptr);
 
 // The file that was asked for, and those beside it that it refers to: materials, textures, buffers. They all take their
 // places together.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/progress.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -41,8 +43,11 @@ void RepresentationItem::DeferTessellation(std::shared_ptr<const MeshParameters>
 }
 
 Tessellation* RepresentationItem::tessellation() {
-  if (!tessellation_ && deferred_) Tessellate(*deferred_);
-  else if (follows_geometry_) UpdateLooks(*tessellation_);
+  if (tessellation_) {
+    if (follows_geometry_) UpdateLooks(*tessellation_);
+  } else if (deferred_ && !Tessellate(*deferred_) && IsBreakRequested()) {
+    throw Interrupted{};
+  }
   return tessellation_.get();
 }
 

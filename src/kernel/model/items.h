@@ -28,6 +28,7 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   [[nodiscard]] bool SetCoordinateSystem(CoordinateSystem* system);
 
   // The tessellation. One that was deferred is made by the first call; it stays deferred when it can't be made.
+  // Throws Interrupted when that is because the host wants the work to stop.
   Tessellation* tessellation();
   bool HasTessellation() const { return bool(tessellation_); }  // made already
   // With null a deferred one, if it wasn't made yet, is what remains.

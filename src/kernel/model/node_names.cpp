@@ -7,6 +7,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 
@@ -28,7 +29,7 @@ std::string TextFor(const Entity& entity) {
 }  // namespace
 
 size_t NodeNames::Hash::operator()(const Key& key) const {
-  return std::hash<const void*>()(key.entity) * 31 + std::hash<const void*>()(key.father);
+  return std::hash<const void*>()(key.entity) * 31 + std::hash<const void*>()(key.father) + key.use;
 }
 
 NodeNames::NodeNames(const ModelFile& model) {
@@ -36,8 +37,8 @@ NodeNames::NodeNames(const ModelFile& model) {
 }
 
 bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
-  if (!places_.try_emplace({&entity, father}, nodes_.size()).second) return false;
-  if (father) places_.try_emplace({&entity, nullptr}, nodes_.size());
+  if (!places_.try_emplace({&entity, father, use_}, nodes_.size()).second) return false;
+  if (father) places_.try_emplace({&entity, nullptr, 0}, nodes_.size());
   nodes_.push_back({&entity, father, TextFor(entity) + '.' + std::to_string(nodes_.size() + 1)});
   return true;
 }
@@ -45,10 +46,13 @@ bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
 // Deep trees must not cost a deep stack.
 void NodeNames::AddTree(ProductOccurrence& root) {
   std::vector<ProductOccurrence*> open{&root};
+  std::unordered_map<const ProductOccurrence*, uint32_t> uses;
   while (!open.empty()) {
     ProductOccurrence& occurrence = *open.back();
     open.pop_back();
-    if (!Add(occurrence, nullptr)) continue;
+    use_ = uses[&occurrence]++;
+    if (use_ > 0 && nodes_.size() > kMostNodes) continue;
+    Add(occurrence, nullptr);
     if (PartDefinition* const part = occurrence.InheritedPart(); part && Add(*part, &occurrence)) {
       for (const auto& item : part->items) AddItem(*item, occurrence);
       AddMarkups(part->annotations, part->views, occurrence);
@@ -79,7 +83,7 @@ void NodeNames::AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations
 }
 
 const NodeNames::Node* NodeNames::Find(const Entity& entity, const ProductOccurrence* father) const {
-  const auto found = places_.find({&entity, Is<ProductOccurrence>(&entity) ? nullptr : father});
+  const auto found = places_.find({&entity, Is<ProductOccurrence>(&entity) ? nullptr : father, 0});
   return found == places_.end() ? nullptr : &nodes_[found->second];
 }
 

@@ -35,6 +35,7 @@ class NodeNames {
   const std::vector<Node>& nodes() const { return nodes_; }
 
   // Occurrences are found without father. Everything else may stand below several: without one, its first place counts.
+  // So it does for an occurrence that several borrow from one prototype.
   // Null for an entity that doesn't stand there.
   const Node* Find(const Entity& entity, const ProductOccurrence* father = nullptr) const;
   const Node* Find(std::string_view name) const;
@@ -43,6 +44,7 @@ class NodeNames {
   struct Key {
     const Entity* entity;
     const ProductOccurrence* father;
+    uint32_t use;  // of an occurrence that several borrow; how often it was there before
     bool operator==(const Key&) const = default;
   };
   struct Hash {
@@ -56,6 +58,7 @@ class NodeNames {
   void AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,
                   ProductOccurrence& father);
 
+  uint32_t use_ = 0;  // of the occurrence that is being added
   std::vector<Node> nodes_;
   std::unordered_map<Key, size_t, Hash> places_;
 };

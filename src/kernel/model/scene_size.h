@@ -16,6 +16,10 @@ inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1000;
 // The number of occurrences at all their places; null for a scene beyond the limits.
 std::optional<size_t> NodeCountOf(const ModelFile& model);
 
+// Gives each node of the scene an occurrence of its own where several borrow theirs from one prototype: then the right
+// bolt can be picked without the left one. False, and nothing changes, for a scene beyond the limits.
+bool SeparateNodes(ModelFile& model);
+
 // Shows the model in another unit, in millimetres, at the same size: its roots are scaled.
 void ChangeUnit(ModelFile& model, double unit);
 

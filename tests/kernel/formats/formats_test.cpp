@@ -126,11 +126,12 @@ TEST_F(SearchTest, ReadsFoldersFromLists) {
   same(folders[3], "/technological/x", false, "MyLib");
   same(folders[4], "/a", true, "");
 
-  std::string wide = "\xff\xfe";
-  for (char c : "/b,1"s) wide += {c, '\0'};
-  const auto from_wide = ReadSearchFolders(Add("wide.txt", wide));
-  ASSERT_EQ(from_wide.size(), 1u);
-  same(from_wide[0], "/b", true, "");
+  for (std::string wide : {"\xff\xfe", ""}) {
+    for (char c : "/b,1"s) wide += {c, '\0'};
+    const auto from_wide = ReadSearchFolders(Add("wide.txt", wide));
+    ASSERT_EQ(from_wide.size(), 1u);
+    same(from_wide[0], "/b", true, "");
+  }
   EXPECT_TRUE(ReadSearchFolders(root_ + "/nothing.txt").empty());
 }
 

@@ -61,8 +61,11 @@ Loader* StructureOf(In& s);  // which file structure the next index belongs to; 
 // The tables of the file, and the meshes: all that the rest of the file has asked for by then, and what that needs.
 void WriteGlobals(Out& globals, Out& meshes);
 void ReadGlobals(In& s);
+// Without its lights, which belong into the user data of whatever has the scene: readers disagree about their fields.
 template <class S>
 void Scene(S& s, SceneDisplayParameters& scene);
+template <class S>
+void Lights(S& s, SceneDisplayParameters& scene);
 
 // --- tessellation.cpp
 
@@ -161,7 +164,9 @@ class Saver {
   uint32_t LinePattern(uint32_t index) { return Tables().line_patterns.At(index) ? line_patterns.Of(index) : 0; }
   uint32_t FillPattern(uint32_t index) { return Tables().fill_patterns.At(index) ? fill_patterns.Of(index) : 0; }
   uint32_t System(CoordinateSystem* system) { return system ? systems.Of(system) : 0; }
-  uint32_t Tessellation(kernel::Tessellation* tessellation) { return tessellation ? meshes.Of(tessellation) : 0; }
+  uint32_t Tessellation(Ref<kernel::Tessellation> tessellation) {
+    return tessellation ? meshes.Of(kept_meshes.emplace_back(std::move(tessellation)).get()) : 0;
+  }
 
   uint32_t Font(const fonts::Font& font);
 
@@ -178,7 +183,8 @@ class Saver {
   Places<uint32_t> colors, styles, materials, textures, pictures, line_patterns, fill_patterns;
   Places<CoordinateSystem*> systems;
   Places<kernel::Tessellation*> meshes;
-  Places<TopologyContext*> contexts;  // a null one too
+  std::vector<Ref<kernel::Tessellation>> kept_meshes;  // some are made for the file alone
+  Places<TopologyContext*> contexts;                   // a null one too
   std::vector<std::vector<Body*>> bodies;
   std::unordered_map<Body*, BodyPlace> body_places;
   Places<uint32_t> measures, physical_materials;
@@ -209,7 +215,7 @@ class Loader {
   std::vector<std::string_view> files;
 
   std::unordered_map<uint32_t, Weak<Object>> entities;
-  std::vector<Ref<Object>> drawn;  // pieces of drawings, see drawings.cpp
+  std::vector<Ref<Object>> drawn;            // pieces of drawings, see drawings.cpp
   std::vector<Ref<Object>> alive;            // until then
   std::vector<std::function<void()>> later;  // when everything is there
 

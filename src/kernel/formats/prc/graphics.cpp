@@ -529,10 +529,12 @@ void ReadGlobals(In& s) {
 namespace {
 
 template <class S>
-void LightFields(S& s, Ref<AmbientLight>& light) {
+void LightFields(S& s, Ref<AmbientLight>& light, bool has_emissive = false) {
   OneOf<AmbientLight, PointLight, DirectionalLight, SpotLight>(s, light, [&]<class L>(L& l) {
     RefBase(s, l);
-    for (uint32_t* color : {&l.ambient, &l.diffuse, &l.specular}) ColorIndex(s, *color);
+    ColorIndex(s, l.ambient), ColorIndex(s, l.diffuse);
+    if (has_emissive) s.Uint(0);
+    ColorIndex(s, l.specular);
     if constexpr (requires { l.location; }) {
       s.Vector(l.location);
       s.Double(l.constant_attenuation), s.Double(l.linear_attenuation), s.Double(l.quadratic_attenuation);
@@ -542,6 +544,31 @@ void LightFields(S& s, Ref<AmbientLight>& light) {
       if (s.file.version >= 8030) s.Double(l.intensity);
     if constexpr (requires { l.fall_off_angle; }) s.Double(l.fall_off_angle), s.Double(l.fall_off_exponent);
   });
+}
+
+bool HasSoundDirection(const Ref<AmbientLight>& light) {
+  const auto is_unit = [](const Vec3& direction) { return std::abs(Length(direction) - 1) < 1e-6; };
+  if (const auto* spot = As<SpotLight>(light.get())) return is_unit(spot->direction);
+  if (const auto* directional = As<DirectionalLight>(light.get())) return is_unit(directional->direction);
+  return bool(light);
+}
+
+// Some writers give lights a fourth colour. Nothing tells but whether the rest makes sense.
+void PublicLights(Out& s, SceneDisplayParameters&) { s.Uint(0); }
+void PublicLights(In& s, SceneDisplayParameters& scene) {
+  const size_t start = s.bits.position();
+  const auto read = [&](bool has_emissive) {
+    s.bits.MoveTo(start);
+    s.List(scene.lights, 16, [&](auto& light) { LightFields(s, light, has_emissive); });
+    In after = s;  // the camera follows
+    return (!after.bits.Bit() || after.bits.Uint() == CodeOf<Camera>()) &&
+           std::all_of(scene.lights.begin(), scene.lights.end(), HasSoundDirection);
+  };
+  for (const bool has_emissive : {false, true}) try {
+      if (read(has_emissive)) return;
+    } catch (const Damage&) {
+    }
+  read(false);
 }
 
 template <class S>
@@ -561,7 +588,7 @@ void Scene(S& s, SceneDisplayParameters& scene) {
   s.Code(CodeOf<SceneDisplayParameters>());
   RefBase(s, scene);
   s.Bit(scene.is_active);
-  s.List(scene.lights, 16, [&](auto& light) { LightFields(s, light); });
+  PublicLights(s, scene);
   bool has_camera = bool(scene.camera);
   s.Bit(has_camera);
   if (has_camera) {
@@ -581,5 +608,15 @@ void Scene(S& s, SceneDisplayParameters& scene) {
 }
 template void Scene(Out&, SceneDisplayParameters&);
 template void Scene(In&, SceneDisplayParameters&);
+
+template <class S>
+void Lights(S& s, SceneDisplayParameters& scene) {
+  std::vector<Ref<AmbientLight>> lights;
+  if constexpr (!S::kReads) lights = scene.lights;
+  s.List(lights, 16, [&](auto& light) { LightFields(s, light); });
+  if (!lights.empty()) scene.lights = std::move(lights);
+}
+template void Lights(Out&, SceneDisplayParameters&);
+template void Lights(In&, SceneDisplayParameters&);
 
 }  // namespace kvn::kernel::prc

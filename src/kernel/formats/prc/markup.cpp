@@ -435,13 +435,15 @@ void ViewFields(S& s, View& view) {
   bool has_plane = bool(view.plane);
   bool* const parts[] = {&view.has_camera,  &view.has_visibility, &view.has_colors,
                          &view.has_section, &view.has_placements, &view.has_rest};
-  const bool has_more =
-      HasMore(view) || !has_plane || !std::all_of(std::begin(parts), std::end(parts), [](bool* has) { return *has; });
+  SceneDisplayParameters* const scene = view.scene_display_parameters.get();
+  const bool has_more = HasMore(view) || !has_plane || (scene && !scene->lights.empty()) ||
+                        !std::all_of(std::begin(parts), std::end(parts), [](bool* has) { return *has; });
   s.UserData(CodeOf<View>(), has_more, [&](auto& s) {
     More(s, view);
     s.Bit(has_plane);
     if (!has_plane) view.plane = nullptr;
     for (bool* has : parts) s.Bit(*has);
+    if (scene) Lights(s, *scene);
   });
 }
 

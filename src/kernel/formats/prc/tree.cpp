@@ -28,7 +28,7 @@ void ItemContent(Out& s, RepresentationItem& item) {
   s.Uint(s.file.System(item.coordinate_system()));
   const bool has_geometry = Is<BrepModel>(&item) || Is<CurveItem>(&item);
   const bool wanted = s.file.options.meshes || !has_geometry || !s.file.options.geometry;
-  s.Uint(wanted ? s.file.Tessellation(item.tessellation()) : 0);
+  s.Uint(wanted ? s.file.Tessellation(MeshToWrite(item)) : 0);
 }
 
 void ItemContent(In& s, RepresentationItem& item) {
@@ -54,16 +54,102 @@ void Geometry(In& s, Ref<B>& body) {
   body = As<B>(s.file.BodyAt(context, place));
 }
 
-void SetItems(Out& s, ItemSet& set) {
-  s.Uint(static_cast<uint32_t>(set.items().size()));
-  for (Ref<RepresentationItem> item : set.items()) Item(s, item);
+using Items = std::vector<Ref<RepresentationItem>>;
+
+// Readers disagree about the fields of directions, and one wrong field makes the whole tree unreadable for them. So
+// directions lie in the user data of what holds them, each with its place among the items.
+bool IsHidden(const Ref<RepresentationItem>& item) { return Is<DirectionItem>(item.get()); }
+bool HasHidden(const Items& items) { return std::any_of(items.begin(), items.end(), IsHidden); }
+
+void PublicItems(Out& s, const Items& items) {
+  s.Uint(static_cast<uint32_t>(items.size() - std::count_if(items.begin(), items.end(), IsHidden)));
+  for (Ref<RepresentationItem> item : items)
+    if (!IsHidden(item)) Item(s, item);
 }
-void SetItems(In& s, ItemSet& set) {
+void PublicItems(In& s, Items& items) {
   for (uint32_t count = s.bits.Count(16); count > 0; --count) {
     Ref<RepresentationItem> item;
     Item(s, item);
-    if (item && !set.Add(item.get())) throw Damage();
+    if (item) items.push_back(std::move(item));
   }
+}
+
+void HiddenItems(Out& s, const Items& items) {
+  s.Uint(static_cast<uint32_t>(std::count_if(items.begin(), items.end(), IsHidden)));
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (!IsHidden(items[i])) continue;
+    Ref<RepresentationItem> item = items[i];
+    s.Uint(static_cast<uint32_t>(i));
+    Item(s, item);
+  }
+}
+void HiddenItems(In& s, Items& items) {
+  Items all;
+  auto next = items.begin();
+  for (uint32_t count = s.bits.Count(16); count > 0; --count) {
+    const uint32_t place = s.bits.Uint();
+    while (all.size() < place && next != items.end()) all.push_back(std::move(*next++));
+    Item(s, all.emplace_back());
+    if (!all.back()) throw Damage();
+  }
+  std::move(next, items.end(), std::back_inserter(all));
+  items = std::move(all);
+}
+
+void DirectionFields(Out& s, DirectionItem& item) {
+  s.Optional(item.origin, [&](Vec3& origin) { s.Vector(origin); });
+  s.Vector(item.direction);
+}
+// Some writers begin it like a curve. Only a direction of length 1 tells the two forms apart.
+void DirectionFields(In& s, DirectionItem& item) {
+  const size_t start = s.bits.position();
+  const auto read = [&](bool like_curve) {
+    s.bits.MoveTo(start);
+    if (like_curve && s.bits.Bit()) SkipBase(s), s.Uint(0);
+    if (like_curve) s.Uint(0), s.Bit(false);
+    item.origin.reset();
+    s.Optional(item.origin, [&](Vec3& origin) { s.Vector(origin); });
+    s.Vector(item.direction);
+    return std::abs(Length(item.direction) - 1) < 1e-6;
+  };
+  if (!read(false) && !read(true)) read(false);
+}
+
+// What a CAD system gave along with the body.
+template <class S>
+void ParsedFields(S& s, ParsedData& parsed) {
+  s.Uint(parsed.code), s.Double(parsed.value), s.Text(parsed.payload);
+}
+
+template <class S>
+void BrepModelRest(S& s, BrepModel& model) {
+  std::optional<ParsedData> parsed;
+  if constexpr (!S::kReads)
+    if (model.brep && s.file.options.geometry) parsed = model.brep->parsed_data;
+  s.UserData(CodeOf(model), !S::kReads && (parsed || HasMore(model)), [&](auto& s) {
+    More(s, model);
+    s.Optional(parsed, [&](ParsedData& parsed) { ParsedFields(s, parsed); });
+  });
+  if (S::kReads && parsed && model.brep) model.brep->parsed_data = std::move(parsed);
+}
+
+void SetFields(Out& s, ItemSet& set) {
+  PublicItems(s, set.items());
+  s.UserData(CodeOf(set), HasMore(set) || HasHidden(set.items()), [&](Out& s) {
+    More(s, set);
+    HiddenItems(s, set.items());
+  });
+}
+void SetFields(In& s, ItemSet& set) {
+  Items items;
+  PublicItems(s, items);
+  s.UserData(CodeOf(set), true, [&](In& s) {
+    More(s, set);
+    HiddenItems(s, items);
+  });
+  std::vector<RepresentationItem*> plain;
+  for (const auto& item : items) plain.push_back(item.get());
+  if (!set.Assign(plain)) throw Damage();
 }
 
 }  // namespace
@@ -87,11 +173,11 @@ void Item(S& s, Ref<RepresentationItem>& item) {
         if constexpr (std::is_same_v<T, BrepModel>) Geometry(s, i.brep), s.Bit(i.solid);
         if constexpr (std::is_same_v<T, CurveItem>) Geometry(s, i.body);
         if constexpr (std::is_same_v<T, PlaneItem>) Geometry(s, i.brep);
-        if constexpr (std::is_same_v<T, DirectionItem>)
-          s.Optional(i.origin, [&](Vec3& origin) { s.Vector(origin); }), s.Vector(i.direction);
+        if constexpr (std::is_same_v<T, DirectionItem>) DirectionFields(s, i);
         if constexpr (std::is_same_v<T, PointSet>) s.List(i.points, 6, [&](Vec3& point) { s.Vector(point); });
         if constexpr (std::is_same_v<T, PolyBrepModel>) s.Bit(i.closed);
-        if constexpr (std::is_same_v<T, ItemSet>) SetItems(s, i);
+        if constexpr (std::is_same_v<T, ItemSet>) return SetFields(s, i);
+        if constexpr (std::is_same_v<T, BrepModel>) return BrepModelRest(s, i);
         if constexpr (requires { i.support; }) {
           s.UserData(CodeOf<T>(), !S::kReads && (i.support.get() || HasMore(i)), [&](auto& s) {
             if constexpr (S::kReads) Refer(s, [&i](Object* support) { i.support = As<RepresentationItem>(support); });
@@ -172,18 +258,20 @@ void WritePart(Out& s, PartDefinition& part) {
   const Box box = Thickened(around.IsEmpty() ? exact : around);
   s.Box(box);
   s.file.item_style = s.file.colorless.contains(&part) ? s.file.DefaultStyle() : 0;
-  s.Uint(static_cast<uint32_t>(part.items.size()));
-  for (Ref<RepresentationItem>& item : part.items) Item(s, item);
+  PublicItems(s, part.items);
   s.file.item_style = 0;
   Markups(s, part);
   Views(s, part);
-  const bool has_more = HasMore(part) || box != exact || HasDesign(part) || !part.drawings.empty();
+  const bool has_more = HasMore(part) || box != exact || HasDesign(part) || !part.drawings.empty() ||
+                        HasHidden(part.items) || part.marked;
   s.UserData(kPartCode, has_more, [&](Out& s) {
     More(s, part);
     s.Bit(exact.IsEmpty());
     if (!exact.IsEmpty()) s.Box(exact);
     DesignFields(s, part);
     Drawings(s, part);
+    HiddenItems(s, part.items);
+    s.Bit(part.marked);
   });
 }
 
@@ -196,11 +284,7 @@ Ref<PartDefinition> ReadPart(In& s) {
   const bool has_volume = box.min.x < box.max.x && box.min.y < box.max.y && box.min.z < box.max.z;
   if (has_volume) part->box = box;
   else part->needs_box = true;
-  for (uint32_t count = s.bits.Count(16); count > 0; --count) {
-    Ref<RepresentationItem> item;
-    Item(s, item);
-    if (item) part->items.push_back(std::move(item));
-  }
+  PublicItems(s, part->items);
   Markups(s, *part);
   Views(s, *part);
   s.UserData(kPartCode, true, [&](In& s) {
@@ -209,6 +293,8 @@ Ref<PartDefinition> ReadPart(In& s) {
     if (!s.bits.Bit()) s.Box(part->box);
     DesignFields(s, *part);
     Drawings(s, *part);
+    HiddenItems(s, part->items);
+    s.Bit(part->marked);
   });
   return part;
 }
@@ -229,7 +315,7 @@ void OccurrenceRest(S& s, ProductOccurrence& o) {
     o.load_status = static_cast<ProductStatus>(status);
     o.read_mode = static_cast<ReadMode>(mode);
   }
-  s.Bit(o.occurrence_flag);
+  s.Bit(o.occurrence_flag), s.Bit(o.marked);
   s.List(o.layers, 2, [&](Layer& layer) { s.Text(layer.name), s.Uint(layer.index); });
   bool has_information = o.information();
   s.Bit(has_information);
@@ -237,11 +323,14 @@ void OccurrenceRest(S& s, ProductOccurrence& o) {
   bool has_design = !S::kReads && HasDesign(o);
   s.Bit(has_design);
   if (has_design) DesignFields(s, o);
+  for (const auto& scene : o.scene_display_parameters) Lights(s, *scene);
 }
 
 bool HasRest(const ProductOccurrence& o) {
   return HasMore(o) || o.flags || o.load_status != ProductStatus::Loaded || o.read_mode != ReadMode::Full ||
-         o.occurrence_flag || !o.layers.empty() || o.information() || HasDesign(o);
+         o.occurrence_flag || o.marked || !o.layers.empty() || o.information() || HasDesign(o) ||
+         std::any_of(o.scene_display_parameters.begin(), o.scene_display_parameters.end(),
+                     [](const auto& scene) { return !scene->lights.empty(); });
 }
 
 // Of parts and occurrences, from 1.

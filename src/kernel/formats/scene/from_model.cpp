@@ -13,7 +13,6 @@
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/borders.h"
-#include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 
@@ -286,19 +285,6 @@ class SceneBuilder {
 };
 
 }  // namespace
-
-Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh) {
-  const auto* const model = As<BrepModel>(&item);
-  const bool has_geometry = model && model->brep;
-  if (!has_geometry || !mesh) {
-    Ref<Tessellation> own(item.tessellation());  // made now when it was deferred
-    if (IsBreakRequested()) throw WriteFailure{};
-    if (own || !has_geometry) return own;
-  }
-  Ref<Tessellation> made = MeshOf(*model->brep, mesh ? *mesh : MeshParameters());
-  if (IsBreakRequested()) throw WriteFailure{};
-  return made;
-}
 
 Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, SceneContent content) {
   Scene scene = SceneBuilder(options, model.unit / unit, content).Run(model);

@@ -122,10 +122,6 @@ std::vector<Ref<RepresentationItem>> ItemsOf(const SceneBody& body, const std::v
 // Fills the empty model. Indexes that name nothing are passed over, so readers needn't check them.
 void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 
-// The mesh of an item as its writer needs it: made anew from exact geometry when parameters are given, or when the item
-// was read without one.
-Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh);
-
 struct SceneContent {
   bool items = false;   // bodies are made of items, whose meshes tell their faces
   bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items

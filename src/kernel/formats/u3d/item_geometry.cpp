@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "kernel/formats/write.h"
 #include "kernel/model/items.h"
 #include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/triangles.h"
