@@ -4,12 +4,10 @@
 
 #include <sys/stat.h>
 
-#include <pugixml.hpp>
-#include <sstream>
-
 #include "base/files.h"
 #include "frame/codes.h"
 #include "pdf/call.h"
+#include "pdf/layout/layout.h"
 #include "pdf/library.h"
 #include "pdf/metadata.h"
 #include "pdflib/action.h"
@@ -195,16 +193,13 @@ KVNResultCode KVNPDFDocumentReadXml(KVNPDFDocument document, char** xml, int32_t
   return Call([&] {
     const pdflib::Document& file = Need<Document>(document).file;
     Require(xml && size, KVN_INVALID_ENTITY_NULL);
-    const pdflib::Object stored = file.catalog()["PDFLayout"]["ZB7NFullXml"];
-    Require(static_cast<bool>(stored), kPdfNoPrivateData);
-    pugi::xml_document layout;
-    layout.load_string(stored.Text().c_str());
-    const pugi::xml_node root = layout.child("ZB7NFullXml");
+    Require(Layout::IsIn(file), kPdfNoPrivateData);
+    const pugi::xml_document layout = Layout::Read(file);
+    const pugi::xml_node root = layout.child(Layout::kRoot);
     Require(root, KVN_ERROR);
-    std::ostringstream text;
-    root.print(text, "\t");
-    *xml = CopyText(text.str());
-    *size = static_cast<int32_t>(text.str().size() + 1);
+    const std::string text = TextOf(root);
+    *xml = CopyText(text);
+    *size = static_cast<int32_t>(text.size() + 1);
   });
 }
 
