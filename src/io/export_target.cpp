@@ -41,6 +41,8 @@ KVNResultCode CodeOf(kernel::WriteStatus status) {
       return KVN_WRITE_CANNOT_LOAD_WRITER;
     case kernel::WriteStatus::CannotOpen:
       return kWriteCannotAccessFile;
+    case kernel::WriteStatus::DiskFull:
+      return kWriteDiskFull;
     case kernel::WriteStatus::CannotWrite:
       break;
   }

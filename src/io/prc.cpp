@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/files.h"
+#include "base/progress.h"
 #include "base/report.h"
 #include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
@@ -25,9 +26,13 @@ using kernel::Make;
 using kernel::ModelFile;
 using kernel::Ref;
 
-std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) {
+std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) try {
   if (model.name().empty()) model.set_name("unnamed");
   return kernel::WritePrc(model, {.geometry = data.m_bPrcSwitch3 != 1});
+} catch (const WriteFailure&) {
+  throw Refused{KVN_WRITE_ERROR};
+} catch (const Interrupted&) {
+  throw Refused{KVN_WRITE_ERROR};
 }
 
 void WriteTarget(const char* file, std::string_view bytes) {

@@ -2,6 +2,7 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepGProp_Domain.hxx>
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Sinert.hxx>
@@ -68,12 +69,18 @@ template <class Integrator>
 void AddFace(const TopoDS_Face& face, bool is_simple, double error, const gp_Pnt& location, GProp_GProps& sum) {
   BRepGProp_Face surface(face);
   BRepGProp_Domain borders(face);
-  const bool has_borders = !BRep_Tool::NaturalRestriction(face) && TopExp_Explorer(face, TopAbs_EDGE).More();
   Integrator integral;
   integral.SetLocation(location);
-  if (is_simple) has_borders ? integral.Perform(surface, borders) : integral.Perform(surface);
-  else has_borders ? integral.Perform(surface, borders, error) : integral.Perform(surface, error);
+  if (is_simple) integral.Perform(surface, borders);
+  else integral.Perform(surface, borders, error);
   sum.Add(integral);
+}
+
+// The integrators find nothing in a face that is the whole of a spline.
+TopoDS_Face WithBorders(const TopoDS_Face& face) {
+  if (TopExp_Explorer(face, TopAbs_EDGE).More()) return face;
+  const TopoDS_Face whole = BRepBuilderAPI_MakeFace(BRep_Tool::Surface(face), BRep_Tool::Tolerance(face)).Face();
+  return TopoDS::Face(whole.Oriented(face.Orientation()));
 }
 
 // A point near the middle keeps the sums exact for bodies that are far from the origin.
@@ -91,7 +98,7 @@ MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
   GProp_GProps surface(middle), volume(middle);
   MassProperties properties;
   const auto add = [&](const TopoDS_Shape& shape, bool encloses_volume) {
-    const TopoDS_Face& face = TopoDS::Face(shape);
+    const TopoDS_Face face = WithBorders(TopoDS::Face(shape));
     const bool is_simple = IsSimple(face);
     AddFace<BRepGProp_Sinert>(face, is_simple, error, middle, surface);
     if (encloses_volume) AddFace<BRepGProp_Vinert>(face, is_simple, error, middle, volume);

@@ -1,6 +1,7 @@
 #include "kernel/formats/write.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -32,14 +33,17 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
     Report(Severity::Error, "No file can be made there: " + path);
     return WriteStatus::CannotOpen;
   }
+  errno = 0;
   try {
     row->write(model, options, files);
     if (files.Commit()) return WriteStatus::Written;
   } catch (const WriteFailure&) {
   } catch (const Interrupted&) {
   }
-  if (!IsBreakRequested()) Report(Severity::Error, "The model can't be written whole: " + path);
-  return WriteStatus::CannotWrite;
+  const bool is_full = errno == ENOSPC;
+  if (!IsBreakRequested())
+    Report(Severity::Error, (is_full ? "The disk is full: " : "The model can't be written whole: ") + path);
+  return is_full ? WriteStatus::DiskFull : WriteStatus::CannotWrite;
 }
 
 Ref<Tessellation> MeshToWrite(RepresentationItem& item, const MeshParameters* mesh) {

@@ -58,6 +58,7 @@ class OutputFiles {
 enum class WriteStatus : uint8_t {
   Written,
   NoWriter,
+  DiskFull,
   CannotOpen,   // the file can't be made there
   CannotWrite,  // nor can the model be written whole; or the host asked for a break
 };

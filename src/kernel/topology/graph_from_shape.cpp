@@ -1,5 +1,7 @@
 // Makes the graph of a shape: see MakeConnexes.
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <TopExp.hxx>
@@ -81,7 +83,8 @@ class GraphMaker {
   Ref<Face> MakeFace(const TopoDS_Face& shape) {
     TopLoc_Location location;
     const Handle(Geom_Surface)& surface = BRep_Tool::Surface(shape, location);
-    auto face = Make<Face>(TheSurface(surface, location));
+    const Ref<Surface> opened = OpenedFor(shape);
+    auto face = Make<Face>(opened ? opened.get() : TheSurface(surface, location));
     face->tolerance = BRep_Tool::Tolerance(shape);
     const bool is_plane = IsPlane(surface);
     const auto forward = TopoDS::Face(shape.Oriented(TopAbs_FORWARD));
@@ -138,6 +141,26 @@ class GraphMaker {
       known.whole = known.surface->domain();
     }
     return known.surface.get();
+  }
+
+  // Periodic splines lose their period here. One that would open within the face gets its ends elsewhere, for this face
+  // alone; null for all others.
+  static Ref<Surface> OpenedFor(const TopoDS_Face& face) {
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
+    const bool in_u = surface->IsUPeriodic(), in_v = surface->IsVPeriodic();
+    if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) || !(in_u || in_v)) return nullptr;
+    Domain whole, used;
+    surface->Bounds(whole.u.min, whole.u.max, whole.v.min, whole.v.max);
+    BRepTools::UVBounds(face, used.u.min, used.u.max, used.v.min, used.v.max);
+    const auto lies_across = [](bool is_periodic, Interval whole, Interval used) {
+      const double slack = 1e-9 * whole.Length();
+      return is_periodic && (used.min < whole.min - slack || used.max > whole.max + slack);
+    };
+    const bool across_u = lies_across(in_u, whole.u, used.u), across_v = lies_across(in_v, whole.v, used.v);
+    if (!across_u && !across_v) return nullptr;
+    if (across_u) whole.u = {used.u.min, used.u.min + whole.u.Length()};
+    if (across_v) whole.v = {used.v.min, used.v.min + whole.v.Length()};
+    return FromOcct(surface, whole);
   }
 
   // Planes and the like reach as far as their faces.

@@ -5,8 +5,12 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRep_Builder.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Face.hxx>
 
 #include <numbers>
 
@@ -62,6 +66,13 @@ TEST(MassProperties, OfCurvedSolids) {
   EXPECT_NEAR(cylinder.surface.mass, 48 * kPi, 1e-9);
   EXPECT_NEAR(cylinder.volume.mass, 40 * kPi, 1e-9);
   ExpectNear(cylinder.volume.center, {0, 0, 5}, 1e-12);
+}
+
+TEST(MassProperties, OfASplineWithoutBorders) {
+  const Handle(Geom_Surface) ball = GeomConvert::SurfaceToBSplineSurface(new Geom_SphericalSurface(gp::XOY(), 2));
+  TopoDS_Face whole;
+  BRep_Builder().MakeFace(whole, ball, 1e-7);
+  EXPECT_NEAR(PropertiesOf(*FromShape(whole)).surface.mass, 16 * kPi, 1e-3);
 }
 
 TEST(MassProperties, OfAnOpenShellAreAnArea) {

@@ -21,6 +21,10 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <GeomConvert.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -58,6 +62,14 @@ TopoDS_Shape OpenBox() {
   TopExp_Explorer face(box, TopAbs_FACE);
   for (face.Next(); face.More(); face.Next()) builder.Add(shell, face.Current());
   return shell;
+}
+
+// The whole way round a periodic spline, beginning somewhere on it.
+TopoDS_Shape SplineTube() {
+  const Handle(Geom_Surface) tube =
+      new Geom_RectangularTrimmedSurface(new Geom_CylindricalSurface(gp::XOY(), 3), 0.0, 5.0, false);
+  return BRepBuilderAPI_MakeFace(GeomConvert::SurfaceToBSplineSurface(tube), 2 * M_PI / 3, 8 * M_PI / 3, 0, 5, 1e-7)
+      .Face();
 }
 
 // With a line across it that bounds nothing.
@@ -161,6 +173,14 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                          [](const auto& info) { return std::string(info.param.name); });
 
 // Turned, so that every peak lies somewhere inside faces and edges.
+TEST(ShapeTest, PeriodicSplinesOpenBesideTheirFaces) {
+  const Ref<BrepData> body = FromShape(SplineTube());
+  ASSERT_EQ(body->Faces().size(), 1u);
+  const Measures measures(ShapeOf(*body));
+  EXPECT_NEAR(measures.area, 30 * M_PI, 0.5);
+  EXPECT_NEAR(measures.length, 12 * M_PI + 10, 1e-6);
+}
+
 TEST(ShapeTest, BoxesAreExact) {
   gp_Trsf turn;
   turn.SetRotation(gp_Ax1(gp_Pnt(0, 0, 0), gp_Dir(1, 2, 3)), 1);

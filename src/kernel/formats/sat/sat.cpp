@@ -11,6 +11,7 @@
 #include <functional>
 #include <map>
 
+#include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/sat/geometry.h"
@@ -295,7 +296,11 @@ class SatFile {
       Report(Severity::Warning, std::to_string(left_out_) + " items that are hidden or no exact bodies are left out");
     SatText text;
     for (size_t i = 0; i < bodies_.size(); ++i) text.New();
-    for (size_t i = 0; i < bodies_.size(); ++i) Write(bodies_[i].model, bodies_[i].place, text, static_cast<int>(i));
+    ProgressScope progress("Writing ACIS text", static_cast<int32_t>(bodies_.size()));
+    for (size_t i = 0; i < bodies_.size(); ++i) {
+      Write(bodies_[i].model, bodies_[i].place, text, static_cast<int>(i));
+      if (progress.Step()) throw WriteFailure{};
+    }
     return text.Whole(bodies_.size(), unit, options);
   }
 

@@ -40,6 +40,7 @@ class FileWriter {
         factor_(model.unit / unit_),
         names_(model),
         next_number_(names_.nodes().size()),
+        progress_("Writing U3D file", static_cast<int32_t>(next_number_)),
         materials_(scene_),
         looks_(scene_) {}
 
@@ -112,7 +113,7 @@ class FileWriter {
   }
 
   void AddOccurrence(const ProductOccurrence& occurrence, const Place& above, std::string_view parent) {
-    if (IsBreakRequested()) throw WriteFailure{};
+    if (progress_.Step()) throw WriteFailure{};
     const Place place = above.Below(occurrence);
     if (place.appearance.removed) return;
     const std::string name = NameOf(occurrence, nullptr);
@@ -133,7 +134,7 @@ class FileWriter {
   }
 
   void AddItem(RepresentationItem& item, const Place& above, const ProductOccurrence& father, std::string_view parent) {
-    if (IsBreakRequested()) throw WriteFailure{};
+    if (progress_.Step()) throw WriteFailure{};
     const Place place = above.Below(item);
     if (place.appearance.removed) return;
     const std::string name = NameOf(item, &father);
@@ -301,6 +302,7 @@ class FileWriter {
   const double unit_, factor_;
   const NodeNames names_;
   size_t next_number_;
+  ProgressScope progress_;
   std::unordered_set<std::string> used_names_;
 
   Scene scene_;  // holds the materials and pictures
