@@ -65,6 +65,9 @@ typedef struct KVNPDFStreamData {
 } KVNPDFStreamData;
 KVN_ASSERT_SIZE(KVNPDFStreamData, 24);
 
+/* Belongs to the host; its identifiers live as long as it does. */
+typedef KVNEntityHandle KVNPrcIdMap;
+
 KVN_BEGIN
 
 /* One page that shows the model in any browser, without a network. */
@@ -81,6 +84,17 @@ KVNResultCode KVNAsmModelFileExportToHTMLFileFromRead(KVNEntityHandle model_file
 KVNResultCode KVNAsmModelFileExportToWQSFileFromRead(KVNEntityHandle model_file, const KVNRWParamsExportWQSData* data,
                                                      const char* file, const KVNRWParamsPrcReadHelper* helper,
                                                      uint32_t* count, WebNodeIdEntry** nodes);
+
+/* What pages and PDFs call an entity of the model: a third name of KVNEntityGetPdfNameFromWrite. */
+KVNResultCode KVNEntityGetPrcIdFromWrite(KVNEntityHandle entity, KVNEntityHandle father,
+                                         const KVNRWParamsPrcWriteHelper* helper, char** id);
+/* The same for a whole model, in both directions. The father is the entity of the node above: null for roots, and for
+ * what stands in a group, like markups. Called with a null model it releases the map. */
+KVNResultCode KVNPrcIdMapCreate(KVNEntityHandle model_file, KVNPrcIdMap* map);
+/* Both succeed when nothing is found: this leaves the handles as they are, which may be null... */
+KVNResultCode KVNPrcIdMapFindEntity(KVNPrcIdMap map, const char* id, KVNEntityHandle* entity, KVNEntityHandle* father);
+/* ...and this answers null. */
+KVNResultCode KVNPrcIdMapFindId(KVNPrcIdMap map, KVNEntityHandle entity, KVNEntityHandle father, const char** id);
 
 KVNResultCode KVNConvertPDFToWebFormat(const char* file, const KVNRWParamsExportHtmlData* data, const char* folder,
                                        const char* name);

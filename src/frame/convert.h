@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -106,6 +107,25 @@ void FillArray(const Range& range, T*& array, Count& count, Fill&& fill) {
     fill(element, *structure++);
   }
 }
+
+// The same for an array of pointers, each to a structure that is a block of its own.
+template <class Range, class T, class Count, class Fill>
+void FillBlocks(const Range& range, T**& array, Count& count, Fill&& fill) {
+  array = AllocateArray<T*>(std::size(range));
+  count = static_cast<Count>(std::size(range));
+  for (T** place = array; const auto& element : range) fill(element, *(*place++ = AllocateArray<T>(1)));
+}
+
+// A structure that goes to the host as a whole, or is released with all that it owns.
+struct ReleaseBlock {
+  template <class D>
+  void operator()(D* data) const {
+    if (data) Release(*data);
+    FreeAllocated(data);
+  }
+};
+template <class D>
+using Block = std::unique_ptr<D, ReleaseBlock>;
 
 // --- arrays from the host
 

@@ -6,7 +6,8 @@
 //   template <> inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sSurfaceDomain};
 //   template <> inline constexpr std::tuple kAllocated<KVNTopoFaceData>{&KVNTopoFaceData::m_ppLoops};
 //
-// An array whose elements own memory too (texts, structures) is named with its count, which several arrays may share:
+// An array whose elements own memory too (texts, structures, pointers to structures) is named with its count, which
+// several arrays may share:
 //
 //   template <> inline constexpr std::tuple kAllocated<KVNAttributeData>{
 //       &KVNAttributeData::m_pcTitle, Elements{&KVNAttributeData::m_uiSize, &KVNAttributeData::m_asAttributes}};
@@ -78,6 +79,8 @@ template <class D, class Count, class T>
 void ReleaseMember(D& data, Elements<D, Count, T> elements) {
   T* const array = std::exchange(data.*elements.array, nullptr);
   for (Count i = 0; array && i < data.*elements.count; ++i) {
+    if constexpr (std::is_class_v<std::remove_pointer_t<T>> && std::is_pointer_v<T>)
+      if (array[i]) Release(*array[i]);
     if constexpr (std::is_pointer_v<T>) FreeAllocated(array[i]);
     else Release(array[i]);
   }

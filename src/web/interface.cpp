@@ -9,6 +9,10 @@ std::span<const kvn::InterfaceRow> kvn::WebFunctions() {
       KVN_INTERFACE(KVNAsmModelFileExportToHTMLFileFromRead),
       KVN_INTERFACE(KVNAsmModelFileExportToWQSFile),
       KVN_INTERFACE(KVNAsmModelFileExportToWQSFileFromRead),
+      KVN_INTERFACE_ALIAS(KVNEntityGetPrcIdFromWrite, KVNEntityGetPdfNameFromWrite),
+      KVN_INTERFACE(KVNPrcIdMapCreate),
+      KVN_INTERFACE(KVNPrcIdMapFindEntity),
+      KVN_INTERFACE(KVNPrcIdMapFindId),
   };
   return rows;
 }

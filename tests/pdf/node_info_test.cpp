@@ -71,5 +71,56 @@ TEST_F(NodeInfoTest, AttributesComeWithTheirNodes) {
   EXPECT_EQ(kvn.KVNPDFFreeModelFileAttributesInfo(nullptr), KVN_SUCCESS);
 }
 
+TEST_F(NodeInfoTest, NodesKnowTheirOccurrences) {
+  KVNPDFModelFileNodes* nodes = nullptr;
+  ASSERT_EQ(kvn.KVNPDFGetModelFileNodes(model, helper, &nodes), KVN_SUCCESS);
+  uint32_t items = 0;
+  for (uint32_t i = 0; i < nodes->m_uiNodesSize; ++i) {
+    const KVNPDFModelFileNode& node = *nodes->m_ppNodes[i];
+    EXPECT_EQ(node.m_iParentIndex >= 0, node.m_uiKind == kKVNPDFNodeItem);
+    if (node.m_uiKind != kKVNPDFNodeItem) continue;
+    ++items;
+    char* name = nullptr;
+    const KVNEntityHandle occurrence = nodes->m_ppNodes[node.m_iParentIndex]->m_pEntity;
+    ASSERT_EQ(kvn.KVNEntityGetPrcIdFromWrite(node.m_pEntity, occurrence, helper, &name), KVN_SUCCESS);
+    EXPECT_STREQ(name, node.m_pcNodeName);
+    EXPECT_EQ(kvn.KVNEntityGetPrcIdFromWrite(nullptr, nullptr, helper, &name), KVN_SUCCESS);
+  }
+  EXPECT_GT(items, 3u);
+  EXPECT_EQ(kvn.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_SUCCESS);
+  EXPECT_EQ(nodes, nullptr);
+  EXPECT_EQ(kvn.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_INVALID_ENTITY_NULL);
+}
+
+TEST_F(NodeInfoTest, IdentifiersLeadToNodesAndBack) {
+  KVNPDFModelFileNodesData* nodes = nullptr;
+  ASSERT_EQ(kvn.KVNPDFGetModelFileNodesFromWrite(model, helper, &nodes), KVN_SUCCESS);
+  KVNPrcIdMap map = nullptr;
+  ASSERT_EQ(kvn.KVNPrcIdMapCreate(model, &map), KVN_SUCCESS);
+  ASSERT_GT(nodes->m_uiNodesSize, 9u);
+  for (uint32_t i = 1; i < nodes->m_uiNodesSize; ++i) {
+    const KVNPDFModelFileNodeData& node = *nodes->m_ppNodes[i];
+    KVNEntityHandle entity = nullptr, father = nullptr;
+    EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, node.m_pcName, &entity, &father), KVN_SUCCESS);
+    EXPECT_EQ(entity, node.m_pEntity);
+    EXPECT_EQ(father, nodes->m_ppNodes[node.m_iParentIndex]->m_pEntity);
+    const char* id = nullptr;
+    EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, entity, father, &id), KVN_SUCCESS);
+    EXPECT_STREQ(id, node.m_pcName);
+  }
+  EXPECT_EQ(kvn.KVNPDFFreeModelFileNodes(nodes), KVN_SUCCESS);
+
+  KVNEntityHandle untouched = model;
+  EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, "nobody.1", &untouched, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(untouched, model);
+  EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, "\xff", &untouched, nullptr), KVN_ERROR);
+  const char* none = "";
+  EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_SUCCESS);
+  EXPECT_EQ(none, nullptr);
+  EXPECT_EQ(kvn.KVNPrcIdMapFindId(model, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(kvn.KVNPrcIdMapCreate(nullptr, &map), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
+}
+
 }  // namespace
 }  // namespace kvn::test

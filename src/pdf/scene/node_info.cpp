@@ -36,6 +36,19 @@ inline constexpr std::tuple kAllocated<KVNPDFBOMInfoNodesReferences>{
 template <>
 inline constexpr std::tuple kAllocated<Bill>{Elements{&Bill::row_count, &Bill::rows},
                                              Elements{&Bill::node_list_count, &Bill::nodes}};
+template <>
+inline constexpr std::tuple kAllocated<KVNPDFAttributeInfo>{&KVNPDFAttributeInfo::m_pcTitle,
+                                                            &KVNPDFAttributeInfo::m_pcValue};
+template <>
+inline constexpr std::tuple kAllocated<KVNPDFNodeAttributesInfo>{
+    &KVNPDFNodeAttributesInfo::m_pcName, &KVNPDFNodeAttributesInfo::m_pcOriginalFilePathName,
+    &KVNPDFNodeAttributesInfo::m_pcFilePathName, &KVNPDFNodeAttributesInfo::m_pcNodeName,
+    Elements{&KVNPDFNodeAttributesInfo::m_uiAttributesSize, &KVNPDFNodeAttributesInfo::m_ppAttributes}};
+template <>
+inline constexpr std::tuple kAllocated<KVNPDFModelFileAttributesInfo>{
+    Elements{&KVNPDFModelFileAttributesInfo::m_uiElementsSize, &KVNPDFModelFileAttributesInfo::m_ppcNodeNames},
+    Elements{&KVNPDFModelFileAttributesInfo::m_uiElementsSize, &KVNPDFModelFileAttributesInfo::m_ppElements},
+    &KVNPDFModelFileAttributesInfo::m_ppListedElements};
 
 namespace {
 
@@ -71,32 +84,6 @@ KVNResultCode GetBill(KVNEntityHandle model, uint32_t* row_count, KVNPDFBOMInfoE
 
 // --- attributes
 
-void Free(KVNPDFNodeAttributesInfo* element) {
-  if (!element) return;
-  for (uint32_t i = 0; element->m_ppAttributes && i < element->m_uiAttributesSize; ++i) {
-    KVNPDFAttributeInfo* const attribute = element->m_ppAttributes[i];
-    if (attribute) FreeAllocated(attribute->m_pcTitle), FreeAllocated(attribute->m_pcValue);
-    FreeAllocated(attribute);
-  }
-  for (void* const block :
-       {static_cast<void*>(element->m_pcName), static_cast<void*>(element->m_pcOriginalFilePathName),
-        static_cast<void*>(element->m_pcFilePathName), static_cast<void*>(element->m_pcNodeName),
-        static_cast<void*>(element->m_ppAttributes), static_cast<void*>(element)})
-    FreeAllocated(block);
-}
-
-void Free(KVNPDFModelFileAttributesInfo* info) {
-  if (!info) return;
-  for (uint32_t i = 0; i < info->m_uiElementsSize; ++i) {
-    if (info->m_ppcNodeNames) FreeAllocated(info->m_ppcNodeNames[i]);
-    if (info->m_ppElements) Free(info->m_ppElements[i]);
-  }
-  FreeAllocated(info->m_ppcNodeNames);
-  FreeAllocated(info->m_ppElements);
-  FreeAllocated(info->m_ppListedElements);
-  FreeAllocated(info);
-}
-
 // What is made on the way hangs on the info at once, so that a failure releases it.
 void Fill(const NodeAttributes& node, KVNPDFNodeAttributesInfo& element) {
   element.m_pcName = CopyText(node.name);
@@ -106,14 +93,12 @@ void Fill(const NodeAttributes& node, KVNPDFNodeAttributesInfo& element) {
   element.m_bIsRepresentationItem = node.kind == NodeAttributes::Item;
   element.m_bIsMarkup = node.kind == NodeAttributes::Markup;
   element.m_bIsListed = element.m_bIsMarkup || (node.kind == NodeAttributes::Occurrence && node.in_configuration);
-  element.m_ppAttributes = AllocateArray<KVNPDFAttributeInfo*>(node.rows.size());
-  element.m_uiAttributesSize = static_cast<uint32_t>(node.rows.size());
-  for (size_t i = 0; i < node.rows.size(); ++i) {
-    KVNPDFAttributeInfo& attribute = *(element.m_ppAttributes[i] = AllocateArray<KVNPDFAttributeInfo>(1));
-    attribute.m_pcTitle = CopyText(node.rows[i].title);
-    attribute.m_pcValue = CopyText(node.rows[i].value);
-    attribute.m_bFromModel = !node.rows[i].is_computed;
-  }
+  FillBlocks(node.rows, element.m_ppAttributes, element.m_uiAttributesSize,
+             [](const NodeAttributes::Row& row, KVNPDFAttributeInfo& attribute) {
+               attribute.m_pcTitle = CopyText(row.title);
+               attribute.m_pcValue = CopyText(row.value);
+               attribute.m_bFromModel = !row.is_computed;
+             });
 }
 
 void Fill(const std::vector<NodeAttributes>& nodes, KVNPDFModelFileAttributesInfo& info) {
@@ -134,13 +119,8 @@ void Fill(const std::vector<NodeAttributes>& nodes, KVNPDFModelFileAttributesInf
   info.m_pRoot->m_bIsRoot = 1;
 }
 
-struct InfoDeleter {
-  void operator()(KVNPDFModelFileAttributesInfo* info) const { Free(info); }
-};
-using InfoPointer = std::unique_ptr<KVNPDFModelFileAttributesInfo, InfoDeleter>;
-
-InfoPointer ToHost(const std::vector<NodeAttributes>& nodes) {
-  InfoPointer info(AllocateArray<KVNPDFModelFileAttributesInfo>(1));
+Block<KVNPDFModelFileAttributesInfo> ToHost(const std::vector<NodeAttributes>& nodes) {
+  Block<KVNPDFModelFileAttributesInfo> info(AllocateArray<KVNPDFModelFileAttributesInfo>(1));
   Fill(nodes, *info);
   return info;
 }
@@ -193,7 +173,7 @@ KVNResultCode KVNPDFGetModelFileAttributesInfo(KVNEntityHandle model_file,
     std::vector<NodeAttributes> nodes = AttributesOf(model, names, false);
     AddComputedRows(ListParts(model, names), nodes);
     AddComputedRows(ListAssembly(model, names), nodes);
-    InfoPointer one = ToHost(nodes), other = ToHost(nodes);
+    auto one = ToHost(nodes), other = ToHost(nodes);
     *first = one.release();
     *second = other.release();
   });
@@ -212,5 +192,5 @@ KVNResultCode KVNPDFGetModelFilePMIAttributesInfo(KVNEntityHandle model_file,
 }
 
 KVNResultCode KVNPDFFreeModelFileAttributesInfo(KVNPDFModelFileAttributesInfo* info) {
-  return Enter([&] { Free(info); });
+  return Enter([&] { ReleaseBlock()(info); });
 }
