@@ -11,6 +11,7 @@ packages=(
   qpdf # reads PDFs for the stand-in of a viewer
   poppler-utils # tests copy text out of our PDFs with it
   nodejs # runs the scripts of our PDFs in a stand-in of a viewer
+  chromium-headless-shell # uses the pages of models
 )
 missing=()
 for package in "${packages[@]}"; do

@@ -1,0 +1,47 @@
+// The page of a model in a browser: what it shows and what clicks, keys and fingers do there.
+#include <gmock/gmock.h>
+
+#include "kernel/formats/load.h"
+#include "kernel/geometry/surface.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+#include "web/page.h"
+
+namespace kvn::web {
+namespace {
+
+using namespace kernel;
+
+// It hides the occurrence and cuts the others through.
+Ref<View> ViewWithout(ProductOccurrence& hidden) {
+  auto view = Make<View>();
+  view->set_name("Inside");
+  auto link = Make<MarkupLinkedItem>();
+  EXPECT_TRUE(link->SetTarget(&hidden));
+  SetShow(*link, false);
+  view->linked_items = {link};
+  view->scene_display_parameters.Reset(new SceneDisplayParameters);
+  view->scene_display_parameters->clipping_planes = {Make<SurfacePlane>()};
+  return view;
+}
+
+TEST(BrowserTest, PageIsUsedWithMouseKeysAndFingers) {
+  if (std::system("command -v chromium-headless-shell > /dev/null") != 0) GTEST_SKIP() << "there is no browser here";
+  const std::string file = KVN_TEST_MODELS "/../../examples/models/pulley_block.stp";
+  const Ref<ModelFile> model = Load(Source::File(file), {}).model;
+  ProductOccurrence& block = *model->roots.at(0);
+  for (const auto& part : block.children())
+    if (part->name() == "pulley") block.views = {ViewWithout(*part)};
+    else if (part->name() == "shaft") SetShow(*part, false);
+
+  const std::string page = TemporaryPath(".html"), log = TemporaryPath(".txt");
+  const std::string page_template = ReadFile(KVN_TEST_MODELS "/../../resources/web/model.html").value();
+  ASSERT_TRUE(WriteFile(page, PageOf(*model, page_template, true).value()));
+  const std::string command = "timeout 300 node web/browser/use_page.mjs '" + page + "' > '" + log + "' 2>&1";
+  EXPECT_EQ(std::system(command.c_str()), 0) << ReadFile(log).value_or("");
+}
+
+}  // namespace
+}  // namespace kvn::web
