@@ -17,6 +17,8 @@ inline constexpr KVNResultCode kPdfUnsupportedSecurity{-1000057};
 inline constexpr KVNResultCode kPdfDamaged{-1000058};
 inline constexpr KVNResultCode kPdfPasswordNeeded{-1000059};
 inline constexpr KVNResultCode kPdfBadContent{-1000062};
+inline constexpr KVNResultCode kPdfUnreadableHostFile{-1000064};
+inline constexpr KVNResultCode kPdfBadHostFile{-1000065};
 inline constexpr KVNResultCode kMeshWithoutPoints{-3002001};
 inline constexpr KVNResultCode kMeshWithoutFaces{-3002002};
 

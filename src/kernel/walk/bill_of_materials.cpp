@@ -102,7 +102,32 @@ class AssemblyLister final : public OccurrenceLister {
   std::unordered_map<const ProductOccurrence*, std::vector<size_t>> places_;
 };
 
+// "1", "1.1", "1.2", "2": the numbers of rows by their levels.
+class LevelNumbers {
+ public:
+  std::string Next(int32_t level) {
+    counts_.resize(level);  // deeper ones begin anew
+    ++counts_.back();
+    std::string text = std::to_string(counts_[0]);
+    for (size_t i = 1; i < counts_.size(); ++i)
+      if (counts_[i] > 0) text += '.' + std::to_string(counts_[i]);
+    return text;
+  }
+
+ private:
+  std::vector<uint32_t> counts_;
+};
+
 }  // namespace
+
+std::vector<ComputedCells> ComputedCellsOf(const std::vector<BomRow>& bill) {
+  std::vector<ComputedCells> cells;
+  LevelNumbers numbers;
+  for (const BomRow& row : bill)
+    cells.push_back({row.level < 1 ? std::to_string(cells.size() + 1) : numbers.Next(row.level),
+                     std::string(2 * size_t(std::max(row.level, 0)), ' ') + row.name});
+  return cells;
+}
 
 std::vector<BomRow> ListParts(ModelFile& model, const NodeNames* names) { return PartLister(names).List(model); }
 

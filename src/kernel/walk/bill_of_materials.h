@@ -16,6 +16,12 @@ struct BomRow {
   int32_t level = -1;              // in the assembly, whose root has 0; -1 in lists of parts
 };
 
+// What a table of levels shows of a row besides its quantity.
+struct ComputedCells {
+  std::string number, name;  // "1.2", behind spaces
+};
+std::vector<ComputedCells> ComputedCellsOf(const std::vector<BomRow>& bill);
+
 // Without names of scene nodes, entities are called by their own. Occurrences that stand for a configuration are no
 // rows and no levels.
 

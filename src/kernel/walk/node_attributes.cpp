@@ -87,22 +87,6 @@ class Collector final : public Visitor {
   std::unordered_set<const Markup*> seen_markups_;
 };
 
-// "1", "1.1", "1.2", "2": the numbers of rows by their levels.
-class LevelNumbers {
- public:
-  std::string Next(int32_t level) {
-    counts_.resize(level);  // deeper ones begin anew
-    ++counts_.back();
-    std::string text = std::to_string(counts_[0]);
-    for (size_t i = 1; i < counts_.size(); ++i)
-      if (counts_[i] > 0) text += '.' + std::to_string(counts_[i]);
-    return text;
-  }
-
- private:
-  std::vector<uint32_t> counts_;
-};
-
 }  // namespace
 
 std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* names, bool with_markups) {
@@ -114,7 +98,7 @@ std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* name
 void AddComputedRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes) {
   std::unordered_map<std::string_view, NodeAttributes*> by_name;
   for (NodeAttributes& node : nodes) by_name[node.node] = &node;
-  LevelNumbers level_numbers;
+  const std::vector<ComputedCells> in_levels = ComputedCellsOf(bill);
   for (size_t i = 0; i < bill.size(); ++i) {
     const BomRow& row = bill[i];
     const std::string number = std::to_string(i + 1);
@@ -122,8 +106,8 @@ void AddComputedRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes
         {"#Computed #", row.name.empty() ? "" : number, true},
         {"#Computed QTY", std::to_string(row.nodes.size()), true},
         {"#Computed NAME", row.name, true},
-        {"#ZB7NBOMHierarchic#Computed NAME", std::string(2 * std::max(row.level, 0), ' ') + row.name, true},
-        {"#ZB7NBOMHierarchic#Computed #", row.level < 1 ? number : level_numbers.Next(row.level), true},
+        {"#ZB7NBOMHierarchic#Computed NAME", in_levels[i].name, true},
+        {"#ZB7NBOMHierarchic#Computed #", in_levels[i].number, true},
     };
     for (const std::string& name : row.nodes)
       if (const auto node = by_name.find(name); node != by_name.end())

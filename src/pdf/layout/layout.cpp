@@ -20,7 +20,7 @@ void SetAttribute(pugi::xml_node element, const char* name, const auto& value) {
 
 }  // namespace
 
-std::string IdOf(const pugi::xml_node& entry) { return entry.attribute("component-unique-id").value(); }
+std::string IdOf(const pugi::xml_node& entry) { return entry.attribute(kComponentId).value(); }
 
 std::string TextOf(const pugi::xml_node& element) {
   std::ostringstream text;

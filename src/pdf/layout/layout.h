@@ -68,6 +68,7 @@ class Layout {
   pugi::xml_document tree_;
 };
 
+inline constexpr const char* kComponentId = "component-unique-id";
 std::string IdOf(const pugi::xml_node& entry);
 // As it is stored: a tab for each level.
 std::string TextOf(const pugi::xml_node& element);

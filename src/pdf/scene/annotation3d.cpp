@@ -3,7 +3,9 @@
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
 #include "pdf/scene/poster.h"
+#include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
+#include "pdflib/annotation.h"
 #include "pdflib/form.h"
 #include "pdflib/image.h"
 
@@ -23,6 +25,27 @@ void Annotation3D::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle)
   artwork_->AddOwner(settings_.name, UidOf(annotation_));
   UpdateUidScript(*document, annotation_);
   page.page.Append(annotation_);
+  document->SetPartOf(annotation_, *this);
+}
+
+void Annotation3D::Show(Artwork& artwork, const Display& display) {
+  const std::string old_script = SceneScriptOf(annotation_);
+  artwork_ = &artwork;
+  poster_ = nullptr;
+  display_ = display;
+  artwork.Write(display);
+  settings_.name = annotation_["NM"].Text();
+  annotation_.Set("3DD", artwork.stream().stream);
+  annotation_.Set("3DV", artwork.WriteDefaultView(display));
+  if (const pdflib::Object poster = MakePoster(pdflib::RectangleOf(annotation_["Rect"])))
+    pdflib::SetAppearance(annotation_, poster);
+  artwork.AddOwner(settings_.name, UidOf(annotation_));
+
+  std::string script = SceneScriptOf(annotation_);
+  for (const std::string& section : SectionNames(old_script))
+    if (!Artwork::Writes(section)) SetSection(script, section, SectionOf(old_script, section));
+  SetSceneScript(*document, annotation_, script);
+  UpdateUidScript(*document, annotation_);
 }
 
 pdflib::Object Annotation3D::MakePoster(const pdflib::Rectangle& rectangle) const {

@@ -12,8 +12,13 @@ namespace kvn::pdf {
 class Annotation3D final : public Of<Part, Kind::PdfAnnotation3D> {
  public:
   Annotation3D(Artwork& artwork, Image* poster, const Display& display, pdflib::Annotation3D settings);
+  // Of a file. It has no artwork until it shows one.
+  explicit Annotation3D(pdflib::Object annotation) : annotation_(std::move(annotation)) {}
 
   void PlaceOn(const Page& page, const pdflib::Rectangle& rectangle);
+
+  // In place of what it showed. What others have put into the scene's script stays there.
+  void Show(Artwork& artwork, const Display& display);
 
   const std::string& name() const { return settings_.name; }
   Artwork& artwork() const { return *artwork_; }
@@ -29,7 +34,7 @@ class Annotation3D final : public Of<Part, Kind::PdfAnnotation3D> {
 
   Ref<Artwork> artwork_;
   Ref<Image> poster_;
-  Display display_;
+  Display display_{};
   pdflib::Annotation3D settings_;
   pdflib::Object annotation_;
   SceneNodes* nodes_ = nullptr;  // the document's, as the next one

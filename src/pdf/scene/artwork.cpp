@@ -22,6 +22,8 @@ namespace kvn::pdf {
 
 namespace {
 
+constexpr const char* kAutomatic = "_LM_AutomaticView_";
+
 // Empty when there is no such file. Editors of hosts write in all kinds of encodings.
 std::string ScriptIn(const std::string& file) { return ToUtf8(ReadFile(file).value_or("")); }
 
@@ -46,6 +48,13 @@ void Artwork::Add(View& view) {
   pdflib::Object list = stream_->stream["VA"];
   if (list.IsArray()) list.Append(WriteInList(view));
   else pdflib::SetViews3D(stream_->stream, {WriteInList(view)});
+}
+
+void Artwork::StartWith(View& view) {
+  for (const Ref<View>& other : views_) other->is_default = false;
+  view.is_default = view.is_automatic = true;
+  view.record.name = view.record.internal_name = kAutomatic;
+  views_.push_back(&view);
 }
 
 void Artwork::AddViewsOfModel() {
@@ -85,7 +94,9 @@ void Artwork::Write(const Display& display) {
   if (std::exchange(is_written_, true)) return;
 
   std::vector<pdflib::Object> views;
-  for (const Ref<View>& view : views_) views.push_back(WriteInList(*view));
+  for (const Ref<View>& view : views_)
+    if (view->is_automatic) view->Write();
+    else views.push_back(WriteInList(*view));
   pdflib::Object stream = stream_->stream;
   pdflib::SetViews3D(stream, views);
 
@@ -98,6 +109,12 @@ void Artwork::Write(const Display& display) {
                                                             {"TM", 1.0}})));
   if (const std::string script = SceneScript(); !script.empty())
     stream.Set("OnInstantiate", document->file.AddTextStream(script));
+}
+
+bool Artwork::Writes(std::string_view section) {
+  constexpr std::string_view kSections[] = {place::kAnimation, place::kCrossHighlight, place::kViewColors,
+                                            place::kFlatToScreen, place::kDefaultView};
+  return std::ranges::find(kSections, section) != std::end(kSections);
 }
 
 std::string Artwork::SceneScript() const {
@@ -113,13 +130,13 @@ std::string Artwork::SceneScript() const {
     SetSection(script, place::kFlatToScreen, FlatToScreenScript(*model));
   // What waits for cameras begins with the default view.
   const auto view = std::ranges::find_if(views_, [](const Ref<View>& view) { return view->is_default; });
-  if (!options_.no_default_view_script && view != views_.end() && script.find("new CameraEventHandler") != script.npos)
+  if (!options_.no_default_view_script && view != views_.end() && !(*view)->is_automatic &&
+      script.find("new CameraEventHandler") != script.npos)
     SetSection(script, place::kDefaultView, "runtime.setView(" + std::to_string(view - views_.begin()) + ", false);");
   return script + ScriptIn(options_.script_file);
 }
 
 pdflib::Object Artwork::WriteDefaultView(const Display& display) {
-  constexpr const char* kAutomatic = "_LM_AutomaticView_";
   if (View* const view = DefaultView()) {
     if (!options_.use_default_view_only) return view->written;
     pdflib::View3D record = Completed(*view);
@@ -180,9 +197,7 @@ Stream3D& Prepare(Document& document, Stream3D& stream, const D& data, Artwork::
 }
 
 template <class D>
-Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options) {
-  Require(data.m_pStream, KVNPDF_PDFLIB_ERROR);
-  Stream3D& stream = NeedFor<Stream3D>(document, data.m_pStream);
+Artwork& AddArtwork(Document& document, Stream3D& stream, const D& data, Artwork::Options options) {
   const auto animations = ObjectsOf<Animation>(data.m_ppAnimations, std::max(data.m_iNbAnimations, 0));
   options.animation_style = data.m_eAnimationStyle;
   options.script_file = WithSlashes(TextFromHost(data.m_pcJavaScriptFileName));
@@ -195,7 +210,27 @@ Artwork& AddArtwork(Document& document, const D& data, Artwork::Options options)
   return artwork;
 }
 
+Stream3D& NeedStream(const Document& document, KVNPDF3DStream stream) {
+  Require(stream, KVNPDF_PDFLIB_ERROR);
+  return NeedFor<Stream3D>(document, stream);
+}
+
 }  // namespace
+
+Artwork& AddArtwork(Document& document, Stream3D& stream, const KVNPDF3DArtworkData2& data) {
+  const KVNPDF3DCrossSectionStyleData& style = data.m_sCrossSection;
+  Artwork::Options options;
+  options.section_style = {.plane_opacity = style.m_dPlaneOpacity,
+                           .plane_color = FromHost(style.m_sPlaneColor),
+                           .intersection_color = FromHost(style.m_sIntersectionColor),
+                           .plane_visible = style.m_bPlaneVisible == 1,
+                           .intersection_visible = style.m_bIntersectionVisible == 1,
+                           .show_transparent = style.m_bShowTransparent == 1};
+  options.no_default_view_script = data.m_bNoDefaultViewScript;
+  options.shows_edges = data.m_bAddAdditionalGeometry == 1;
+  return AddArtwork(document, stream, data, std::move(options));
+}
+
 }  // namespace kvn::pdf
 
 using namespace kvn;
@@ -204,24 +239,14 @@ using namespace kvn::pdf;
 KVNResultCode KVNPDF3DArtworkCreate(KVNPDFDocument document, const KVNPDF3DArtworkData* data,
                                     KVNPDF3DArtwork* artwork) {
   return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData& data) -> Part& {
-    return AddArtwork(document, data, {});
+    return AddArtwork(document, NeedStream(document, data.m_pStream), data, {});
   });
 }
 
 KVNResultCode KVNPDF3DArtworkCreate2(KVNPDFDocument document, const KVNPDF3DArtworkData2* data,
                                      KVNPDF3DArtwork* artwork) {
   return CreatePart(document, data, artwork, [](Document& document, const KVNPDF3DArtworkData2& data) -> Part& {
-    const KVNPDF3DCrossSectionStyleData& style = data.m_sCrossSection;
-    Artwork::Options options;
-    options.section_style = {.plane_opacity = style.m_dPlaneOpacity,
-                             .plane_color = FromHost(style.m_sPlaneColor),
-                             .intersection_color = FromHost(style.m_sIntersectionColor),
-                             .plane_visible = style.m_bPlaneVisible == 1,
-                             .intersection_visible = style.m_bIntersectionVisible == 1,
-                             .show_transparent = style.m_bShowTransparent == 1};
-    options.no_default_view_script = data.m_bNoDefaultViewScript;
-    options.shows_edges = data.m_bAddAdditionalGeometry == 1;
-    return AddArtwork(document, data, std::move(options));
+    return AddArtwork(document, NeedStream(document, data.m_pStream), data);
   });
 }
 

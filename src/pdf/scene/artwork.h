@@ -30,12 +30,16 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   const std::vector<Ref<View>>& views() const { return views_; }
   // The host's view is the default one only when the model hasn't got one that was to be used.
   void Add(View& view);
+  // The first thing to see from now on, whatever else was to be. Users don't find it among the views.
+  void StartWith(View& view);
   void AddViewsOfModel();
   View* DefaultView() const;  // null when no view is one
   // Around what the model shows; nothing without a model.
   const std::optional<Sphere>& sphere() const { return sphere_; }
   Stream3D& stream() const { return *stream_; }
 
+  // Whether this section of a scene's script is an artwork's, not a widget's or a host's.
+  static bool Writes(std::string_view section);
   // The data of the animations and their player; empty without any.
   const std::string& animation_script() const { return animation_script_; }
   // Whether they are those that the model brings along.
@@ -64,5 +68,8 @@ class Artwork final : public Of<Part, Kind::PdfArtwork3D> {
   std::optional<Sphere> sphere_;
   bool plays_model_animations_ = false, is_written_ = false;
 };
+
+// Of a stream that the host needn't know.
+Artwork& AddArtwork(Document& document, Stream3D& stream, const KVNPDF3DArtworkData2& data);
 
 }  // namespace kvn::pdf

@@ -158,6 +158,20 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
   }
 }
 
+void ChooseViews(kernel::ModelFile& model, bool exclude_inherited, uint32_t filter,
+                 const std::optional<std::string>& text) {
+  const std::optional<Sphere> sphere = SphereAround(model);
+  std::unordered_set<const kernel::View*> met;
+  for (const auto& [view, occurrence, placement] : ViewsOf(model)) {
+    const bool is_inherited = !met.insert(&view).second || occurrence.prototype();
+    const bool has_text = text && view.name().find(*text) != std::string::npos;
+    if ((exclude_inherited && is_inherited) || (text && ((filter == 1 && !has_text) || (filter == 2 && has_text))))
+      view.EditGraphics() = {.behaviour = kernel::GraphicsBehaviourRemoved};
+    else if (sphere && view.scene_display_parameters && view.scene_display_parameters->camera)
+      AimAt(placement.Inverse().TransformPoint(sphere->center), *view.scene_display_parameters->camera);
+  }
+}
+
 }  // namespace kvn::pdf
 
 using namespace kvn;
@@ -166,16 +180,7 @@ using namespace kvn::pdf;
 KVNResultCode KVNPDFUpdateViewsFromModelFile(KVNEntityHandle model_file, const KVNRWParamsPrcWriteHelper*,
                                              bool exclude_inherited, int32_t& filter, const char* text) {
   return Call([&] {
-    auto& model = Need<kernel::ModelFile>(model_file);
-    const std::optional<Sphere> sphere = SphereAround(model);
-    std::unordered_set<const kernel::View*> met;
-    for (const auto& [view, occurrence, placement] : ViewsOf(model)) {
-      const bool is_inherited = !met.insert(&view).second || occurrence.prototype();
-      const bool has_text = text && view.name().find(TextFromHost(text)) != std::string::npos;
-      if ((exclude_inherited && is_inherited) || (text && ((filter == 1 && !has_text) || (filter == 2 && has_text))))
-        view.EditGraphics() = {.behaviour = kernel::GraphicsBehaviourRemoved};
-      else if (sphere && view.scene_display_parameters && view.scene_display_parameters->camera)
-        AimAt(placement.Inverse().TransformPoint(sphere->center), *view.scene_display_parameters->camera);
-    }
+    ChooseViews(Need<kernel::ModelFile>(model_file), exclude_inherited, static_cast<uint32_t>(filter),
+                text ? std::optional(TextFromHost(text)) : std::nullopt);
   });
 }

@@ -16,4 +16,9 @@ std::optional<Sphere> SphereAround(kernel::ModelFile& model);
 void AddModelViews(Document& document, const kernel::ModelFile& model, const Sphere& sphere, bool use_default,
                    const std::function<void(View&)>& add);
 
+// Which views become those of an artwork: not the ones that occurrences borrow, and only those whose names have the
+// text (1) or don't (2). All cameras turn around the model.
+void ChooseViews(kernel::ModelFile& model, bool exclude_inherited, uint32_t filter,
+                 const std::optional<std::string>& text);
+
 }  // namespace kvn::pdf

@@ -54,6 +54,21 @@ const pdflib::Object& View::Write(const pdflib::View3D& as) {
   return written = MakeView3D(document->file, as);
 }
 
+View& AddView(Document& document, const KVNPDFViewData& data) {
+  View& view = document.Add<View>();
+  view.is_default = data.m_bIsDefault == 1;
+  view.record.name = TextFromHost(data.m_pcExternalName);
+  view.record.internal_name = TextFromHost(data.m_pcInternalName);
+  pdflib::Camera3D camera = LookAt(FromHost(data.m_sPosition), FromHost(data.m_sTarget), FromHost(data.m_sUpVector));
+  camera.orthographic = data.m_eProjection == 0;
+  camera.scale = data.m_dZoomFactor;
+  if (data.m_dFieldOfView != -1) camera.field_of_view = data.m_dFieldOfView;
+  view.record.camera = camera;
+  const KVNGraphRgbColorData& color = data.m_sBackgroundColor;
+  view.Complete({{color.m_dRed, color.m_dGreen, color.m_dBlue}, data.m_eRenderingMode, data.m_eLighting});
+  return view;
+}
+
 pdflib::Camera3D LookAt(Vec3 position, Vec3 target, Vec3 up) {
   const Vec3 forward = target - position, side = Cross(up, forward);
   pdflib::Camera3D camera;
@@ -84,20 +99,8 @@ using namespace kvn;
 using namespace kvn::pdf;
 
 KVNResultCode KVNPDFViewCreate(KVNPDFDocument document, const KVNPDFViewData* data, KVNPDFView* view) {
-  return CreatePart(document, data, view, [](Document& document, const KVNPDFViewData& data) -> Part& {
-    View& view = document.Add<View>();
-    view.is_default = data.m_bIsDefault == 1;
-    view.record.name = TextFromHost(data.m_pcExternalName);
-    view.record.internal_name = TextFromHost(data.m_pcInternalName);
-    pdflib::Camera3D camera = LookAt(FromHost(data.m_sPosition), FromHost(data.m_sTarget), FromHost(data.m_sUpVector));
-    camera.orthographic = data.m_eProjection == 0;
-    camera.scale = data.m_dZoomFactor;
-    if (data.m_dFieldOfView != -1) camera.field_of_view = data.m_dFieldOfView;
-    view.record.camera = camera;
-    const KVNGraphRgbColorData& color = data.m_sBackgroundColor;
-    view.Complete({{color.m_dRed, color.m_dGreen, color.m_dBlue}, data.m_eRenderingMode, data.m_eLighting});
-    return view;
-  });
+  return CreatePart(document, data, view,
+                    [](Document& document, const KVNPDFViewData& data) -> Part& { return AddView(document, data); });
 }
 
 KVNResultCode KVNPDF3DArtworkAddView(KVNPDF3DArtwork artwork, KVNPDFView view) {

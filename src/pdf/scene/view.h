@@ -40,6 +40,8 @@ class View final : public Of<Part, Kind::PdfView3D> {
   pdflib::Object written;
 };
 
+View& AddView(Document& document, const KVNPDFViewData& data);
+
 // Names in a PDF; empty for codes that there aren't.
 std::string_view RenderingModeName(uint32_t mode);
 std::string_view LightingName(uint32_t lighting);

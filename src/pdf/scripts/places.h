@@ -42,6 +42,10 @@ inline constexpr const char* kSelection = "ZB7N_Selection section";             
 inline constexpr const char* kTableLink = "Common_zb7nST_3DLink section";  // scene_table_link.js
 // By searches.
 inline constexpr const char* kSearch = "ZB7N_Search section";  // scene_search.js
+// By layout descriptions, as documents have them under kDocumentHelper: translations of attributes.
+inline constexpr const char* kSceneAttributes = "ZB7N_XML_Attr section";
+inline constexpr const char* kUnselectable = "ZB7N_XML_Unselect section";  // scene_unselectable.js, before its parts
+inline constexpr const char* kActivated = "zb7nActivatedNotification";
 // By widgets that are bound to data.
 inline constexpr const char* kNodes = "Common_zb7nDataModel_3DNodes section";  // scene_nodes.js
 inline constexpr const char* kViews = "Common_zb7nDataModel_3DViews section";  // scene_views.js

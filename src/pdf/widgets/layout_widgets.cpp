@@ -2,9 +2,9 @@
 #include <kvnlibs/pdf_layout.h>
 
 #include <algorithm>
-#include <pugixml.hpp>
 
 #include "pdf/call.h"
+#include "pdf/layout/components.h"
 #include "pdf/page/images.h"
 #include "pdf/scene/annotation3d.h"
 #include "pdf/widgets/language_selector.h"
@@ -33,28 +33,26 @@ std::vector<SceneCarousel::View> ViewsOf(const Artwork& artwork, const KVNPDFVie
   return views;
 }
 
-// Place(page, element) makes the widget that the text describes, and gives its name.
-template <class Place>
-KVNResultCode Define(KVNPDFDocument document, KVNPDFPage page, const char* xml, char** identifier, const char* element,
-                     Place&& place) {
+KVNResultCode Define(KVNPDFDocument document, KVNPDFPage page, const char* xml, char** identifier,
+                     const char* element) {
   if (identifier) *identifier = nullptr;
   return Call([&] {
     const Page& where = NeedFor<Page>(Need<Document>(document), page);
     Require(xml && identifier, KVN_INVALID_ENTITY_NULL);
-    pugi::xml_document description;
-    description.load_string(xml);
-    *identifier = CopyText(place(where, description.child(element)));
+    *identifier = CopyText(DefineWidget(where, element, xml));
   });
 }
 
 template <class Remove>
 KVNResultCode RemoveNamed(KVNPDDoc document, const void* clear_scripts, KVNPDPage page, const char* identifier,
-                          Remove&& remove) {
+                          const char* element, Remove&& remove) {
   return Call([&] {
     const Document& owner = Need<Document>(document);
     Require(identifier, KVN_INVALID_ENTITY_NULL);
     const Page* const where = page ? &NeedFor<Page>(owner, page) : nullptr;
-    if (*identifier) remove(owner, where, TextFromHost(identifier), clear_scripts != nullptr);
+    if (!*identifier) return;
+    ForgetWidget(owner, element, TextFromHost(identifier));
+    remove(owner, where, TextFromHost(identifier), clear_scripts != nullptr);
   });
 }
 
@@ -93,25 +91,25 @@ KVNResultCode KVNPDFDefineViewCarousel(KVNPDFDocument document, KVNPDFPage page,
 
 KVNResultCode KVNPDFDefineViewCarouselFromXml(KVNPDFDocument document, KVNPDFPage page, const char* xml,
                                               char** identifier) {
-  return Define(document, page, xml, identifier, "ViewCarousel", PlaceCarousel);
+  return Define(document, page, xml, identifier, "ViewCarousel");
 }
 
 KVNResultCode KVNPDFDefineSearchFromXml(KVNPDFDocument document, KVNPDFPage page, const char* xml, char** identifier) {
-  return Define(document, page, xml, identifier, "Search", PlaceSearch);
+  return Define(document, page, xml, identifier, "Search");
 }
 
 KVNResultCode KVNPDFRemoveViewCarousel(KVNPDDoc document, const void* clear_scripts, KVNPDPage page,
                                        const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, RemoveCarousel);
+  return RemoveNamed(document, clear_scripts, page, identifier, "ViewCarousel", RemoveCarousel);
 }
 
 KVNResultCode KVNPDFRemoveSearch(KVNPDDoc document, const void* clear_scripts, KVNPDPage page, const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, RemoveSearch);
+  return RemoveNamed(document, clear_scripts, page, identifier, "Search", RemoveSearch);
 }
 
 KVNResultCode KVNPDFRemoveLanguageSelector(KVNPDDoc document, const void* clear_scripts, KVNPDPage page,
                                            const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, RemoveLanguageSelector);
+  return RemoveNamed(document, clear_scripts, page, identifier, "LanguageSelector", RemoveLanguageSelector);
 }
 
 KVNResultCode KVNPDFRemovePDFLayoutPageData(KVNPDDoc document, KVNPDPage page) {

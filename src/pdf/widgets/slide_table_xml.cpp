@@ -113,10 +113,4 @@ std::string PlaceSlideTable(const Page& page, const xml_node& xml) {
   return table.name;
 }
 
-std::string PlaceSlideTable(const Page& page, const char* xml) {
-  pugi::xml_document document;
-  document.load_string(xml);
-  return PlaceSlideTable(page, document.child("BOMTable"));
-}
-
 }  // namespace kvn::pdf

@@ -22,6 +22,5 @@ namespace kvn::pdf {
 
 // Gives the table's name. Throws a Refused for what is no such table.
 std::string PlaceSlideTable(const Page& page, const pugi::xml_node& bom_table);
-std::string PlaceSlideTable(const Page& page, const char* xml);
 
 }  // namespace kvn::pdf

@@ -3,6 +3,7 @@
 
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
+#include "pdf/layout/components.h"
 #include "pdf/library.h"
 #include "pdf/page/html/document.h"
 #include "pdf/page/html/layout.h"
@@ -10,7 +11,6 @@
 #include "pdf/scene/annotation3d.h"
 #include "pdf/widgets/form_field.h"
 #include "pdf/widgets/slide_table.h"
-#include "pdf/widgets/slide_table_xml.h"
 #include "pdflib/content.h"
 
 using namespace kvn;
@@ -178,7 +178,7 @@ KVNResultCode KVNPDFDefineSlideTableFromXml(KVNPDFDocument document, KVNPDFPage 
                                             char** name) {
   return Define(document, page, name, [&](const Page& page) {
     Require(xml && name, KVN_INVALID_ENTITY_NULL);
-    return PlaceSlideTable(page, xml);
+    return DefineWidget(page, "BOMTable", xml);
   });
 }
 
@@ -201,6 +201,7 @@ KVNResultCode KVNPDFRemoveBomScrollTable(KVNPDDoc document, KVNPDPage page, cons
     const Document& owner = Need<Document>(document);
     Require(name, KVN_INVALID_ENTITY_NULL);
     const Page* const place = page ? &NeedFor<Page>(owner, page) : nullptr;
+    ForgetWidget(owner, "BOMTable", TextFromHost(name));
     RemoveSlideTable(owner, place, TextFromHost(name), SceneOf(owner, annotation_uid));
   });
 }

@@ -1,0 +1,381 @@
+// Documents that follow a new model, new data, new translations and new texts.
+#include <kvnlibs/pdf_layout.h>
+#include <kvnlibs/references.hpp>
+
+#include "base/report.h"
+#include "io/prc_helpers.h"
+#include "kernel/pictures/picture.h"
+#include "kernel/walk/node_attributes.h"
+#include "pdf/annotation_item.h"
+#include "pdf/call.h"
+#include "pdf/layout/bom_rows.h"
+#include "pdf/layout/components.h"
+#include "pdf/layout/translations.h"
+#include "pdf/scene/annotation3d.h"
+#include "pdf/scene/model_views.h"
+#include "pdf/scene/poster.h"
+#include "pdf/scripts/places.h"
+#include "pdf/scripts/script_store.h"
+
+using namespace kvn;
+using namespace kvn::pdf;
+
+namespace {
+
+using kernel::ModelFile;
+using kernel::NodeAttributes;
+
+void Say(const char* text) { Report(Severity::Message, text); }
+
+// --- what models say
+
+std::vector<NodeAttributes> NodesOf(ModelFile& model, const kernel::NodeNames* names) {
+  std::vector<NodeAttributes> nodes = AttributesOf(model, names, false);
+  AddComputedRows(ListParts(model, names), nodes);
+  AddComputedRows(ListAssembly(model, names), nodes);
+  return nodes;
+}
+
+// As the host got them.
+std::vector<NodeAttributes> NodesOf(const KVNPDFModelFileAttributesInfo& info) {
+  std::vector<NodeAttributes> nodes;
+  for (const KVNPDFNodeAttributesInfo* const element : ArrayOf(info.m_ppElements, info.m_uiElementsSize)) {
+    if (!element) continue;
+    NodeAttributes& node = nodes.emplace_back();
+    node.kind = element->m_bIsMarkup               ? NodeAttributes::Markup
+                : element->m_bIsRepresentationItem ? NodeAttributes::Item
+                                                   : NodeAttributes::Occurrence;
+    node.node = TextFromHost(element->m_pcNodeName);
+    node.name = TextFromHost(element->m_pcName);
+    node.file = TextFromHost(element->m_pcFilePathName);
+    node.original_file = TextFromHost(element->m_pcOriginalFilePathName);
+    node.in_configuration = element->m_bIsListed;
+    for (const KVNPDFAttributeInfo* const row : ArrayOf(element->m_ppAttributes, element->m_uiAttributesSize))
+      if (row) node.rows.push_back({TextFromHost(row->m_pcTitle), TextFromHost(row->m_pcValue), !row->m_bFromModel});
+  }
+  return nodes;
+}
+
+ModelTexts TextsOf(const std::vector<NodeAttributes>& nodes) {
+  ModelTexts texts;
+  if (!nodes.empty()) texts.file = nodes[0].file;
+  for (const NodeAttributes& node : nodes)
+    if (&node == &nodes[0] || node.in_configuration)
+      for (const NodeAttributes::Row& row : node.rows) texts.attributes[row.title] = row.value;
+  return texts;
+}
+
+// With what the layout has besides.
+SceneData SceneDataOf(const std::vector<NodeAttributes>& nodes, const std::string& uid, const Layout& layout) {
+  SceneData scene{uid, TableOf(nodes), TextsOf(nodes)};
+  ApplyGivenAttributes(layout.Find(section::kFileAttributes, uid), scene.nodes);
+  return scene;
+}
+
+// --- an update of a 3D annotation: all is read and tried before the document changes
+
+struct Files {
+  Files(const char* attributes, const char* field_values)
+      : attributes(TextFromHost(attributes)), values(ReadFieldValues(TextFromHost(field_values))) {}
+  std::string attributes;
+  FieldValues values;
+};
+
+using Views = std::function<std::vector<ViewRecord>()>;
+
+SceneData RefreshLayout(ModelFile& model, const kernel::NodeNames* names, const std::string& uid, const Files& files,
+                        const Views& views, Layout& layout) {
+  Say("  Updating xml data\n");
+  layout.Remove(section::kFileAttributes, uid);
+  SceneData scene = SceneDataOf(NodesOf(model, names), uid, layout);
+  if (!files.attributes.empty()) {
+    ApplyAttributeFile(files.attributes, scene.nodes);
+    layout.Put(section::kFileAttributes, GivenAttributes(scene.nodes, uid).first_child());
+    Say("  - Attributes retrieved from file\n");
+  }
+  const AttributeTable markups = TableOf(AttributesOf(model, names, true));
+  Refresh({model, names, scene.nodes, markups, views}, uid, layout);
+  return scene;
+}
+
+// The view as it stands in the list of the scene.
+ViewRecord RecordOf(const ModelFile& model, const View& view, int32_t position, pdflib::Object listed) {
+  ViewRecord record{position, "", view.record.name, ""};
+  if (listed.IsDictionary()) {
+    if (!listed["zb7n-view-uid"]) listed.Set("zb7n-view-uid", pdflib::Text(MakeUniqueName("zb7nVw")));
+    record.uid = listed["zb7n-view-uid"].Text();
+  }
+  if (!view.record.camera) return record;
+  const std::string picture = MakeSnapshot(model, view, 484, 428);
+  const auto png = Convert({kernel::PictureFormat::Jpg, {picture.begin(), picture.end()}}, kernel::PictureFormat::Png);
+  if (png) record.poster_png.assign(png->bytes.begin(), png->bytes.end());
+  return record;
+}
+
+// Those that users know.
+std::vector<ViewRecord> ViewsOf(const ModelFile& model, const Artwork& artwork) {
+  std::vector<ViewRecord> records;
+  for (const auto& view : artwork.views())
+    if (!view->is_automatic) records.push_back(RecordOf(model, *view, int32_t(records.size()), view->written));
+  return records;
+}
+
+std::vector<ViewRecord> ViewsOf(Document& document, ModelFile& model, const pdflib::Object& annotation) {
+  std::vector<ViewRecord> records;
+  const pdflib::Object listed = pdflib::StreamOf3D(annotation)["VA"];
+  AddModelViews(document, model, SphereAround(model).value_or(Sphere{{}, 1}), false, [&](const View& view) {
+    records.push_back(RecordOf(model, view, int32_t(records.size()), listed[records.size()]));
+  });
+  return records;
+}
+
+std::vector<ViewRecord> ViewsOf(const KVNPDFCarouselViewData* views, uint32_t count) {
+  std::vector<ViewRecord> records;
+  for (const KVNPDFCarouselViewData& view : ArrayOf(views, count))
+    records.push_back({view.m_iViewIndex, TextFromHost(view.m_pcViewUID), TextFromHost(view.m_pcName),
+                       view.m_pcPoster ? std::string(view.m_pcPoster, view.m_uiPosterSize) : ""});
+  return records;
+}
+
+void Apply(Document& document, const Layout& layout, const std::vector<SceneData>& scenes, const FieldValues& values) {
+  Say("  Updating document data from xml\n");
+  layout.Save();
+  MakeWidgets(document, layout, scenes, values);
+}
+
+// From all sides, at a distance at which everything is in sight.
+void AddStandardViews(const KVNPDF3DAnnotData& data, Artwork& artwork) {
+  using kernel::Vec3;
+  struct Side {
+    const char* name;
+    Vec3 from, up;
+  };
+  constexpr Side kSides[] = {{"Left", {-1, 0, 0}, {0, 0, 1}},    {"Top", {0, 0, 1}, {0, 1, 0}},
+                             {"Front", {0, -1, 0}, {0, 0, 1}},   {"Right", {1, 0, 0}, {0, 0, 1}},
+                             {"Bottom", {0, 0, -1}, {0, -1, 0}}, {"Back", {0, 1, 0}, {0, 0, 1}}};
+  Say("Creating Standard views\n");
+  if (!artwork.sphere()) return Report(Severity::Warning, "Can't create Standard views\n");
+  const auto& [center, radius] = *artwork.sphere();
+  const double distance = radius > 0 ? 2 * radius : 1;
+  for (const auto& [name, from, up] : kSides) {
+    View& view = artwork.document->Add<View>();
+    view.record.name = view.record.internal_name = name;
+    view.record.camera = LookAt(center + from * distance, center, up);
+    view.record.camera->orthographic = true;
+    view.record.camera->scale = 1 / distance;
+    view.Complete({FromHost(data.m_sBackgroundColor), data.m_eRenderingStyle, data.m_eLighting});
+    artwork.Add(view);
+  }
+}
+
+pdflib::Object Find3DAnnotationOn(const pdflib::Document& document, const std::string& uid, int32_t page) {
+  if (page < 0) return Find3DAnnotation(document, uid);
+  if (page >= document.page_count()) return {};
+  for (const pdflib::Object& annotation : document.page(page).Annotations())
+    if (Is3D(annotation) && (uid.empty() || annotation["UID"].Text() == uid)) return annotation;
+  return {};
+}
+
+struct ViewChoice {
+  bool exclude_inherited = true;
+  uint32_t filter = 0;
+  std::optional<std::string> text{};
+};
+
+struct SceneSettings {
+  KVNEntityHandle model;
+  const KVNRWParamsExportPrcData* prc;
+  KVNRWParamsPrcWriteHelper** helper;
+  const KVNPDF3DArtworkData2* artwork;
+  const KVNPDF3DAnnotData* annotation;
+  bool standard_views;
+  const KVNPDFViewData* default_view;
+  ViewChoice views{};
+};
+
+// Change(nodes, layout) may change more of the layout.
+template <class Change>
+void Update(Document& document, const char* uid, int32_t page, const SceneSettings& settings, const char* attributes,
+            const char* field_values, Change&& change) {
+  Require(settings.helper, KVN_INVALID_ENTITY_NULL);
+  for (const void* const needed : {static_cast<const void*>(settings.prc), static_cast<const void*>(settings.artwork),
+                                   static_cast<const void*>(settings.annotation)})
+    Require(needed, KVN_INVALID_ENTITY_NULL);
+  auto& model = Need<ModelFile>(settings.model);
+  CheckData(settings.prc);
+  CheckData(settings.artwork);
+  CheckData(settings.annotation);
+  if (settings.default_view) CheckData(settings.default_view);
+
+  Say("Starting KVNPDFDocumentUpdateData\n");
+  const pdflib::Object annotation = Find3DAnnotationOn(document.file, TextFromHost(uid), page);
+  if (!annotation) Report(Severity::Error, "Can't find 3D Annot from parameters\n");
+  Require(static_cast<bool>(annotation), KVNPDF_3D_NOTFOUND_ON_PAGE);
+  Layout layout = Layout::Open(document.file);
+  const Files files(attributes, field_values);
+
+  const ViewChoice& choice = settings.views;
+  if (choice.exclude_inherited || choice.filter)
+    ChooseViews(model, choice.exclude_inherited, choice.filter, choice.text);
+  if (model.name().empty()) model.set_name("unnamed");
+  Say("Writing PRC to stream\n");
+  Stream3D& stream = AddPrcStream(document, model, settings.prc->m_bPrcSwitch3 != 1);
+  Say("Creating 3D artwork\n");
+  Artwork& artwork = AddArtwork(document, stream, *settings.artwork);
+  if (settings.standard_views) AddStandardViews(*settings.annotation, artwork);
+  if (settings.default_view) artwork.StartWith(AddView(document, *settings.default_view));
+  const Display display{FromHost(settings.annotation->m_sBackgroundColor), settings.annotation->m_eRenderingStyle,
+                        settings.annotation->m_eLighting};
+  artwork.Write(display);
+
+  const std::string found_uid = UidOf(annotation);
+  const kernel::NodeNames names(model);
+  std::vector<SceneData> scenes{RefreshLayout(
+      model, &names, found_uid, files, [&] { return ViewsOf(model, artwork); }, layout)};
+  change(scenes[0], layout);
+  CheckWidgets(layout);
+
+  Say("Populating 3D annot\n");
+  document.PartOf<Annotation3D>(annotation, annotation).Show(artwork, display);
+  Say("Updating data\n");
+  Apply(document, layout, scenes, files.values);
+  SetSceneSection(document, annotation, place::kActivated,
+                  "host.zb7nEmitDocumentCallback(this, \"ANNOT_3D_ACTIVATED\");");
+  HandOutHelper(model, settings.helper);
+}
+
+}  // namespace
+
+KVNResultCode KVNPDFDocumentUpdateData(KVNPDFDocument document, const char* annotation_uid, int32_t page_index,
+                                       const void*, KVNEntityHandle model_file, const KVNRWParamsExportPrcData* prc,
+                                       KVNRWParamsPrcWriteHelper** helper, const KVNPDF3DArtworkData2* artwork,
+                                       const KVNPDF3DAnnotData* annotation, uint8_t standard_views,
+                                       const KVNPDFViewData* default_view, const char* attributes_file,
+                                       const char* field_values_file) {
+  return Call([&] {
+    Update(Need<Document>(document), annotation_uid, page_index,
+           {model_file, prc, helper, artwork, annotation, standard_views == 1, default_view}, attributes_file,
+           field_values_file, [](const SceneData&, Layout&) {});
+  });
+}
+
+KVNResultCode KVNPDFDocumentUpdateDataWithXML(
+    KVNPDFDocument document, const char* annotation_uid, int32_t page_index, const void*, KVNEntityHandle model_file,
+    const KVNRWParamsExportPrcData* prc, KVNRWParamsPrcWriteHelper** helper, const KVNPDF3DArtworkData2* artwork,
+    const KVNPDF3DAnnotData* annotation, uint8_t standard_views, const KVNPDFViewData* default_view,
+    const char* attributes_file, const char* field_values_file, const char* const* data_files, int32_t data_file_count,
+    const char* bom_file, bool exclude_inherited, uint32_t& filter, const char* filter_text, uint8_t, uint8_t) {
+  return Call([&] {
+    Document& owner = Need<Document>(document);
+    const ViewChoice views{exclude_inherited, filter,
+                           filter_text ? std::optional(TextFromHost(filter_text)) : std::nullopt};
+    bool is_complete = true;
+    pugi::xml_document gone;
+    Update(owner, annotation_uid, page_index,
+           {model_file, prc, helper, artwork, annotation, standard_views == 1, default_view, views}, attributes_file,
+           field_values_file, [&](const SceneData& scene, Layout& layout) {
+             if (bom_file) {
+               const pugi::xml_node table = layout.Section(section::kTables).child("BOMTable");
+               Require(table, KVNPDF_SLIDETABLE_NOT_EXIST);
+               is_complete = ReadRows(TextFromHost(bom_file), scene.nodes, table);
+             }
+             // They were made for other data.
+             if (!data_files || data_file_count < 1 || !layout.Section(section::kTranslations)) return;
+             gone.append_copy(layout.Section(section::kLanguageSelectors));
+             layout.RemoveSection(section::kTranslations);
+             layout.RemoveSection(section::kLanguageSelectors);
+           });
+    for (const pugi::xml_node& selector : gone.first_child().children()) RemoveWidget(owner, selector);
+    Require(is_complete, KVNPDF_SLIDETABLE_TEXT_FIELD_ERROR);
+  });
+}
+
+KVNResultCode KVNPDFUpdateDocumentDataWithViews(KVNPDFDocument document, const void*, KVNPDF3DAnnot annotation,
+                                                const KVNPDFAnnotItem* item, KVNEntityHandle model_file,
+                                                const KVNRWParamsPrcWriteHelper* write_helper,
+                                                const KVNRWParamsPrcReadHelper* read_helper,
+                                                const char* attributes_file, const char* field_values_file,
+                                                const KVNPDFCarouselViewData* views, uint32_t view_count,
+                                                const char* application_version) {
+  return Call([&] {
+    Document& owner = Need<Document>(document);
+    const pdflib::Object scene = Need3DAnnotation(item).annotation;
+    auto& model = Need<ModelFile>(model_file);
+    const PrcHelper* const helper = write_helper ? FindHelper(write_helper) : FindHelper(read_helper);
+    Layout layout = Layout::Open(owner.file, TextFromHost(application_version));
+    const Files files(attributes_file, field_values_file);
+    const Annotation3D* const shown = annotation ? &NeedFor<Annotation3D>(owner, annotation) : nullptr;
+    const Views records = [&] {
+      return views && view_count ? ViewsOf(views, view_count)
+             : shown             ? ViewsOf(model, shown->artwork())
+                                 : ViewsOf(owner, model, scene);
+    };
+    const std::vector<SceneData> scenes{
+        RefreshLayout(model, helper ? &helper->names : nullptr, UidOf(scene), files, records, layout)};
+    CheckWidgets(layout);
+    Apply(owner, layout, scenes, files.values);
+  });
+}
+
+KVNResultCode KVNPDFUpdateDocumentFromXml(KVNPDFDocument document, KVNPDFLayout, int32_t annotation_count,
+                                          const char* const* annotation_uids,
+                                          const KVNPDFModelFileAttributesInfo* const* attributes,
+                                          const char* field_values_file) {
+  return Call([&] {
+    Document& owner = Need<Document>(document);
+    const Layout layout = Layout::Open(owner.file);
+    const FieldValues values = ReadFieldValues(TextFromHost(field_values_file));
+    std::vector<SceneData> scenes;
+    const auto uids = ArrayOf(annotation_uids, std::max(annotation_count, 0));
+    const auto infos = ArrayOf(attributes, std::max(annotation_count, 0));
+    for (size_t i = 0; i < uids.size(); ++i)
+      if (infos[i]) scenes.push_back(SceneDataOf(NodesOf(*infos[i]), TextFromHost(uids[i]), layout));
+    CheckWidgets(layout);
+    MakeWidgets(owner, layout, scenes, values);
+  });
+}
+
+KVNResultCode KVNPDFUpdateTextFieldsData(KVNPDDoc document, const char* field_values_file) {
+  return Call([&] {
+    const Document& owner = Need<Document>(document);
+    Require(field_values_file, KVN_INVALID_ENTITY_NULL);
+    Require(Layout::IsIn(owner.file), kPdfNoPrivateData);
+    const Layout layout = Layout::Open(owner.file);
+    FillFields(owner, layout, ReadFieldValues(TextFromHost(field_values_file)));
+  });
+}
+
+KVNResultCode KVNPDFUpdatePdfTranslationDataFromTrFileContent(const char* annotation_uid, KVNPDFLayout document,
+                                                              int32_t file_format, KVNPDFTranslationReportData* report,
+                                                              const KVNPDFModelFileAttributesInfo* attributes,
+                                                              const char* language_code, const char* file) {
+  return Call([&] {
+    Require(annotation_uid && document, kOutputNull);
+    constexpr int32_t kTranslations = 2;
+    Require(file_format == kTranslations, KVN_LOAD_INVALID_FILE_FORMAT);
+    Require(attributes && language_code && file, KVN_INVALID_ENTITY_NULL);
+    const std::string uid = TextFromHost(annotation_uid), language = TextFromHost(language_code);
+    Layout layout = Layout::Open(Need<Document>(document).file);
+    const AttributeTable nodes = SceneDataOf(NodesOf(*attributes), uid, layout).nodes;
+    const TranslatedNodes translated = AddTranslations(TextFromHost(file), language, nodes, uid, layout);
+    layout.Save();
+    if (!report) return;
+    report->m_usNodesSize = static_cast<uint16_t>(translated.node_count);
+    report->m_usAttributesSize = static_cast<uint16_t>(translated.attribute_count);
+    report->m_pcLanguageCode = CopyText(language);
+    CopyTexts(translated.attributes, report->m_ppcAttributeNames, report->m_usAttributeNamesSize);
+  });
+}
+
+KVNResultCode KVNPDFUpdateLabelPdfTranslationDataFromFileContent(KVNPDFLayout document,
+                                                                 KVNPDFTranslationReportData* report, const char* file,
+                                                                 const char* language_code) {
+  return Call([&] {
+    Require(document, kOutputNull);
+    Require(file && language_code, KVN_INVALID_ENTITY_NULL);
+    Layout layout = Layout::Open(Need<Document>(document).file);
+    const size_t count = AddLabelTranslations(TextFromHost(file), TextFromHost(language_code), layout);
+    layout.Save();
+    if (report) report->m_usLabelsSize = static_cast<uint16_t>(count);
+  });
+}

@@ -1,0 +1,236 @@
+// Documents that are brought up to date: with a new model, data files, translations and texts.
+#include <gmock/gmock.h>
+
+#include <pugixml.hpp>
+
+#include "pdf_test.h"
+#include "pdflib/form.h"
+#include "pdflib/name_tree.h"
+#include "viewer.h"
+
+namespace kvn::test {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr const char* kTable = R"(
+<BOMTable component-unique-id="Parts" annot3d-unique-id="UID" left="40" top="330" right="555" bottom="230" bom-type="0"
+    nb-rows="2" nb-visible-rows="5" scrollbar="12" border="1">
+  <coldefs><column width="0.1" typename="#Computed #"/><column width="0.6" typename="#Computed NAME"/>
+    <column width="0.3" typename="#Computed QTY"/></coldefs>
+  <styles><style id="head" font-family="Helvetica" font-weight="bold" font-size="10" color="#FFFFFF" background="#27496D"/>
+    <style id="styledef" font-family="Helvetica" font-size="10" color="#202020" background="#F4F6F8"/></styles>
+  <presets highlight-mode="part-only" highlight-color="#FF8000"/>
+  <tr is-header="true" style="head"><td>No.</td><td>Name</td><td text-align="right">Quantity</td></tr>
+  <tr><td/><td/><td/></tr>
+</BOMTable>)";
+
+constexpr const char* kSearch = R"(
+<Search component-unique-id="Find" annot3d-unique-id="UID" left="40" right="300" top="360" bottom="342" font-size="10"
+    color="#202020" background="#E3EAF1">
+  <widget id="text" width="140" height="18"/><widget id="criteria" width="90" height="18"/>
+  <widget id="validate" width="30" height="18"/>
+  <targets><target name="Name" part-name-regex="*"/><target name="Supplier" attr-name-regex="Supplier"/></targets>
+</Search>)";
+
+constexpr const char* kCarousel = R"(
+<ViewCarousel component-unique-id="Views" annot3d-unique-id="UID" left="40" right="555" top="210" bottom="110"
+    button-size="24" text-displayed="1" poster-displayed="1" text-position="bottom" displayed-rows="1" displayed-cols="4"
+    views-width="108" views-height="90" vertical-margin="5" horizontal-margin="7" font-size="9" orientation="horizontal"
+    background="#FFFFFF" carousel-background="#E3EAF1" color="#27496D"/>)";
+
+constexpr const char* kLanguages = R"(
+<LanguageSelector component-unique-id="Tongue" left="455" right="555" top="360" bottom="342" font-size="10"
+    background="#E3EAF1" color="#202020">
+  <widget id="language" width="100" height="18"/>
+  <SelectableLanguages><lang name="English" isDisplayed="true"/><lang name="Deutsch" isDisplayed="true"/>
+  </SelectableLanguages>
+</LanguageSelector>)";
+
+std::string FileWith(const std::string& text) {
+  const std::string path = TemporaryPath(".xml");
+  EXPECT_TRUE(WriteFile(path, text));
+  return path;
+}
+
+class LayoutUpdateTest : public PdfTest {
+ protected:
+  void SetUp() override {
+    PdfTest::SetUp();
+    ASSERT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);
+    const KVNRWParamsLoadData everything = KVNReadEverything();
+    for (const char* file : {"/part_box.stp", "/part_rod.stp"}) {
+      KVNEntityHandle& model = parts.emplace_back();
+      ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile((std::string(KVN_TEST_MODELS) + file).c_str(), &everything, &model),
+                KVN_SUCCESS);
+    }
+    page = AddPage();
+    AddModelScene(ModelOf(1));
+  }
+  void TearDown() override {
+    for (KVNEntityHandle model : parts) kvn.KVNAsmModelFileDelete(model);
+    kvn.KVNPDFTerminatePDFLib();
+    PdfTest::TearDown();
+  }
+
+  // The first parts together.
+  KVNEntityHandle ModelOf(size_t count) {
+    std::vector<KVNEntityHandle> roots;
+    for (size_t i = 0; i < count; ++i) {
+      auto part = Prepared<KVNAsmModelFileData>();
+      EXPECT_EQ(kvn.KVNAsmModelFileGet(parts[i], &part), KVN_SUCCESS);
+      roots.push_back(part.m_ppProductOccurrences[0]);
+      kvn.KVNAsmModelFileGet(nullptr, &part);
+    }
+    auto data = Prepared<KVNAsmModelFileData>();
+    data.m_dUnit = 1;
+    data.m_uiProductOccurrencesSize = uint32_t(count);
+    data.m_ppProductOccurrences = roots.data();
+    KVNEntityHandle model = nullptr;
+    EXPECT_EQ(kvn.KVNAsmModelFileCreate(&data, &model), KVN_SUCCESS);
+    parts.push_back(model);
+    return model;
+  }
+
+  void AddModelScene(KVNEntityHandle model) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    KVNPDF3DStream stream = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    auto artwork = Prepared<KVNPDF3DArtworkData2>();
+    artwork.m_pStream = stream;
+    KVNPDF3DArtwork made = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &made), KVN_SUCCESS);
+    auto data = Prepared<KVNPDF3DAnnotData>();
+    data.m_p3DArtwork = made;
+    data.m_pcName = "Model";
+    KVNPDF3DAnnot annotation = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    const KVNPDFRectData rectangle{sizeof rectangle, 40, 380, 555, 800};
+    ASSERT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    KVNPDFAnnotItem item;
+    ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    char* text = nullptr;
+    ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&item, &text), KVN_SUCCESS);
+    uid = text;
+    kvn.KVNPDFFree(text);
+  }
+
+  std::string ForScene(std::string xml) {
+    if (const size_t at = xml.find("UID"); at != xml.npos) xml.replace(at, 3, uid);
+    return xml;
+  }
+  void AddWidgets() {
+    char* name = nullptr;
+    ASSERT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, ForScene(kTable).c_str(), &name), KVN_SUCCESS);
+    kvn.KVNPDFFree(name);
+    ASSERT_EQ(kvn.KVNPDFDefineSearchFromXml(document, page, ForScene(kSearch).c_str(), &name), KVN_SUCCESS);
+    kvn.KVNPDFFree(name);
+    ASSERT_EQ(kvn.KVNPDFDefineViewCarouselFromXml(document, page, ForScene(kCarousel).c_str(), &name), KVN_SUCCESS);
+    kvn.KVNPDFFree(name);
+  }
+  void AddTextField(const char* name, const char* text) {
+    auto data = Prepared<KVNPDFTextFieldData>();
+    data.m_pcName = name;
+    data.m_pcDefaultValue = text;
+    data.m_iFontSize = 10;
+    KVNPDFField field = nullptr;
+    ASSERT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+    const KVNPDFRectData place{sizeof place, 310, 342, 445, 360};
+    ASSERT_EQ(kvn.KVNPDFPageInsertTextField(page, field, &place), KVN_SUCCESS);
+  }
+
+  pugi::xml_document ReadLayout() {
+    char* xml = nullptr;
+    int32_t size = 0;
+    EXPECT_EQ(kvn.KVNPDFDocumentReadXml(document, &xml, &size), KVN_SUCCESS);
+    pugi::xml_document layout;
+    if (xml) layout.load_string(xml);
+    kvn.KVNPDFFree(xml);
+    return layout;
+  }
+  void StoreLayout(const pugi::xml_document& layout) {
+    std::ostringstream text;
+    layout.save(text);
+    ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml", text.str().c_str()),
+              KVN_SUCCESS);
+  }
+
+  void Reopen() {
+    const std::string path = Save();
+    ASSERT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
+  }
+
+  KVNResultCode Update(KVNEntityHandle model, const char* attributes_file = nullptr, const char* values = nullptr) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    const auto artwork = Prepared<KVNPDF3DArtworkData2>();
+    auto annotation = Prepared<KVNPDF3DAnnotData>();
+    annotation.m_sBackgroundColor = Rgb(1, 1, 1);
+    annotation.m_eRenderingStyle = kKVNPDFRenderSolid;
+    KVNRWParamsPrcWriteHelper* helper = nullptr;
+    const KVNResultCode code = kvn.KVNPDFDocumentUpdateData(document, uid.c_str(), -1, nullptr, model, &prc, &helper,
+                                                            &artwork, &annotation, 1, nullptr, attributes_file, values);
+    if (helper) kvn.KVNRWParamsPrcWriteHelperFree(helper);
+    return code;
+  }
+
+  std::vector<KVNEntityHandle> parts;
+  KVNPDFPage page = nullptr;
+  std::string uid;
+};
+
+TEST_F(LayoutUpdateTest, DocumentsFollowTheirModel) {
+  AddWidgets();
+  AddTextField("Title", "Parts of the machine");
+  Reopen();
+
+  // What only layouts can have.
+  pugi::xml_document layout = ReadLayout(), languages;
+  languages.load_string(kLanguages);
+  layout.first_child().append_child("ZB7NLanguageSelector").append_copy(languages.first_child());
+  StoreLayout(layout);
+  KVNPDFTranslationReportData report{};
+  for (const auto& [language, text] : {std::pair("English", "Parts"), std::pair("Deutsch", "Teile \"neu\"")})
+    EXPECT_EQ(kvn.KVNPDFUpdateLabelPdfTranslationDataFromFileContent(
+                  document, &report,
+                  FileWith("<LANGUAGES><LANGUAGE><LABELS><LABEL name='Title'><TRANSLATION>" + std::string(text) +
+                           "</TRANSLATION></LABEL></LABELS></LANGUAGE></LANGUAGES>")
+                      .c_str(),
+                  language),
+              KVN_SUCCESS);
+
+  const std::string attributes =
+      FileWith("<attributes><NAME key='rod'><a name='Supplier' value='M&amp;M \"North\"'/></NAME></attributes>");
+  ASSERT_EQ(Update(ModelOf(2), attributes.c_str()), KVN_SUCCESS);
+  for (const bool is_again : {false, true}) {
+    EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+for (var row = 0; row < 3; row++)
+  log(getField("PartsCell-" + row + "-0").value, getField("PartsCell-" + row + "-1").value);
+press("PartsCell-1-1");
+log(node("rod.4").color, node("box.1").visible);
+choose("Find_Category", 1);
+wait(50);
+getField("Find_TextToFind").value = "m \"north";
+press("Find_Validate");
+log(node("rod.4").color, node("box.1").color);
+choose("Tongue_LangCbo", 1);
+log(getField("Title").value);
+press("Views_ScrollNext");
+log(field("Views_ButSelect0").caption);
+)js",
+                          {"box.1", "rod.4"}),
+              "1 \"box\"\n2 \"rod\"\n\"\" \"\"\n"
+              "[1,0.502,0] false\n"
+              "[1,0,0] null\n"
+              "\"Teile \\\"neu\\\"\"\n"
+              "\"Top\"\n");
+    // The widgets can be made again from what the document keeps, without a model.
+    Reopen();
+    if (is_again) break;
+    EXPECT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr), KVN_SUCCESS);
+  }
+}
+
+}  // namespace
+}  // namespace kvn::test
