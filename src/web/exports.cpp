@@ -22,24 +22,34 @@ namespace {
 using kernel::ModelFile;
 using kernel::NodeNames;
 
-std::string ContentFor(const ModelFile& model, const KVNRWParamsExportWQSData&) { return kernel::GltfForPage(model); }
-
-std::string ContentFor(const ModelFile& model, const KVNRWParamsExportHtmlData& data) {
-  const std::optional<std::string> page_template =
-      data.m_pcHtmlTemplatePath ? ReadFile(data.m_pcHtmlTemplatePath) : std::nullopt;
+// The page that the model is put into; what pages read needs none.
+std::string TemplateFor(const KVNRWParamsExportWQSData&) { return {}; }
+std::string TemplateFor(const KVNRWParamsExportHtmlData& data) {
+  const char* const path = data.m_pcHtmlTemplatePath;
+  const std::optional<std::string> page_template = path ? ReadFile(path) : std::nullopt;
   Require(page_template.has_value(), KVN_WRITE_INVALID_INPUT_FILE_NAME);
-  std::optional<std::string> page = PageOf(model, *page_template, !data.m_bConverterOption);
+  return *page_template;
+}
+
+std::string ContentFor(const ModelFile& model, const KVNRWParamsExportWQSData&, const std::string&) {
+  return kernel::GltfForPage(model);
+}
+std::string ContentFor(const ModelFile& model, const KVNRWParamsExportHtmlData& data,
+                       const std::string& page_template) {
+  std::optional<std::string> page = PageOf(model, page_template, !data.m_bConverterOption);
   Require(page.has_value(), KVN_WRITE_HTMLCONVERSION_FAILED);
   return std::move(*page);
 }
 
-// Checks come in the order in which hosts know them.
+// Checks come in the order in which hosts know them. The font is that of texts from now on, unless it's null.
 template <class D>
-const ModelFile& Export(KVNEntityHandle model_file, const D* data, const char* file) {
+const ModelFile& Export(KVNEntityHandle model_file, const D* data, const char* file, const char* font = nullptr) {
   const auto& model = Need<ModelFile>(model_file);
   CheckData(data);
   CheckTarget(file);
-  Require(WriteFile(file, ContentFor(model, *data)), KVN_WRITE_HTMLCONVERSION_FAILED);
+  const std::string page_template = TemplateFor(*data);
+  if (font) kernel::fonts::SetDefaultFontName(font);
+  Require(WriteFile(file, ContentFor(model, *data, page_template)), KVN_WRITE_HTMLCONVERSION_FAILED);
   return model;
 }
 
@@ -54,8 +64,7 @@ KVNResultCode ExportFromRead(KVNEntityHandle model_file, const D* data, const ch
                              const KVNRWParamsPrcReadHelper* helper, uint32_t* count, WebNodeIdEntry** nodes) {
   return Enter([&] {
     Require(count && nodes, kOutputNull);
-    kernel::fonts::SetDefaultFontName("Myriad CAD");
-    const NodeNames names(Export(model_file, data, file));
+    const NodeNames names(Export(model_file, data, file, "Myriad CAD"));
     const PrcHelper* const read = FindHelper(helper);
     struct Entry {
       const std::string& name;

@@ -1,9 +1,11 @@
 #include "kernel/formats/archive.h"
 
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <new>
 #include <stdexcept>
 
@@ -51,26 +53,14 @@ void AppendLittleEndian(std::string& bytes, T... values) {
   (append(values), ...);
 }
 
-std::string Deflate(std::string_view content, int window_bits) {
-  z_stream stream{};
-  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, window_bits, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-    throw std::bad_alloc();
-  std::string packed;
-  char block[64 * 1024];
-  int status = Z_OK;
-  while (status != Z_STREAM_END) {
-    if (stream.avail_in == 0) {
-      const size_t piece = std::min<size_t>(content.size(), 1u << 30);
-      stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(content.data()));
-      stream.avail_in = static_cast<uInt>(piece);
-      content.remove_prefix(piece);
-    }
-    stream.next_out = reinterpret_cast<Bytef*>(block);
-    stream.avail_out = sizeof block;
-    status = deflate(&stream, content.empty() ? Z_FINISH : Z_NO_FLUSH);
-    packed.append(block, sizeof block - stream.avail_out);
-  }
-  deflateEnd(&stream);
+// As a bare stream or with the frame of another format, by the functions for that.
+template <class Bound, class Compress>
+std::string Deflate(std::string_view content, int effort, Bound&& bound, Compress&& compress) {
+  const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+      libdeflate_alloc_compressor(effort), libdeflate_free_compressor);
+  if (!compressor) throw std::bad_alloc();
+  std::string packed(bound(compressor.get(), content.size()), '\0');
+  packed.resize(compress(compressor.get(), content.data(), content.size(), packed.data(), packed.size()));
   return packed;
 }
 
@@ -115,7 +105,7 @@ std::optional<std::string> Unzip(std::string_view archive, const NameCondition& 
 }
 
 void ZipWriter::Add(std::string_view name, std::string_view content) {
-  const std::string packed = Deflate(content, -MAX_WBITS);
+  const std::string packed = Deflate(content, 6, libdeflate_deflate_compress_bound, libdeflate_deflate_compress);
   const size_t offset = archive_.size();
   if (std::max({content.size(), packed.size(), offset}) > UINT32_MAX || count_ == UINT16_MAX)
     throw std::length_error("zip archive");
@@ -143,7 +133,10 @@ std::string ZipWriter::Finish() {
   return std::move(archive_);
 }
 
-std::string Gzip(std::string_view content) { return Deflate(content, MAX_WBITS + 16); }
+std::string Gzip(std::string_view content) {
+  constexpr int kEffort = 2;  // more takes longer and saves next to nothing on meshes
+  return Deflate(content, kEffort, libdeflate_gzip_compress_bound, libdeflate_gzip_compress);
+}
 
 std::optional<std::string> Gunzip(std::string_view packed) { return Inflate(packed, MAX_WBITS + 16); }
 
