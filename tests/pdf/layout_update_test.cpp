@@ -148,6 +148,11 @@ class LayoutUpdateTest : public PdfTest {
     kvn.KVNPDFFree(xml);
     return layout;
   }
+  std::string WrittenLayout() {
+    std::ostringstream text;
+    ReadLayout().save(text);
+    return text.str();
+  }
   void StoreLayout(const pugi::xml_document& layout) {
     std::ostringstream text;
     layout.save(text);
@@ -176,7 +181,7 @@ class LayoutUpdateTest : public PdfTest {
 
   std::vector<KVNEntityHandle> parts;
   KVNPDFPage page = nullptr;
-  std::string uid;
+  std::string uid, unknown = "unknown";
 };
 
 TEST_F(LayoutUpdateTest, DocumentsFollowTheirModel) {
@@ -230,6 +235,179 @@ log(field("Views_ButSelect0").caption);
     if (is_again) break;
     EXPECT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr), KVN_SUCCESS);
   }
+}
+
+// The attributes of the model in the document, as hosts get them.
+struct Attributes {
+  explicit Attributes(KVNEntityHandle model) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    KVNRWParamsPrcWriteHelper* helper = nullptr;
+    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcForHelper(model, &prc, &helper), KVN_SUCCESS);
+    EXPECT_EQ(kvn.KVNPDFGetModelFileAttributesInfo(model, helper, nullptr, &other, &info), KVN_SUCCESS);
+    kvn.KVNRWParamsPrcWriteHelperFree(helper);
+  }
+  ~Attributes() {
+    kvn.KVNPDFFreeModelFileAttributesInfo(info);
+    kvn.KVNPDFFreeModelFileAttributesInfo(other);
+  }
+  KVNPDFModelFileAttributesInfo *info = nullptr, *other = nullptr;
+};
+
+TEST_F(LayoutUpdateTest, RefusalsLeaveTheDocumentAsItWas) {
+  AddWidgets();
+  const std::string good = FileWith("<Fields/>"), no_xml = FileWith("<Fields>"), other = FileWith("<Other/>");
+  const std::string no_key = FileWith("<Fields><Field value='a'/></Fields>");
+  const std::string before = WrittenLayout();
+  const KVNEntityHandle model = ModelOf(2);
+  const auto same = [&](KVNResultCode code, KVNResultCode expected) {
+    EXPECT_EQ(code, expected);
+    EXPECT_EQ(WrittenLayout(), before);
+  };
+  same(Update(model, nullptr, "/no/such/file"), KVNResultCode(-1000064));
+  same(Update(model, nullptr, no_xml.c_str()), KVNResultCode(-1000064));
+  same(Update(model, nullptr, other.c_str()), KVNResultCode(-1000065));
+  same(Update(model, nullptr, no_key.c_str()), KVNResultCode(-1000065));
+  same(Update(nullptr), KVN_INVALID_ENTITY_NULL);
+  std::swap(uid, unknown);
+  same(Update(model), KVNPDF_3D_NOTFOUND_ON_PAGE);
+  std::swap(uid, unknown);
+  same(kvn.KVNPDFUpdateTextFieldsData(document, other.c_str()), KVNResultCode(-1000065));
+
+  // A widget that can't be made, behind others that can.
+  pugi::xml_document layout = ReadLayout();
+  layout.first_child().child("ZB7NCarousels").first_child().append_attribute("left-icon") = "bm8gcGljdHVyZQ==";
+  StoreLayout(layout);
+  const size_t count = Saved().page(0).Annotations().size();
+  EXPECT_EQ(Update(model), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr),
+            KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_EQ(Saved().page(0).Annotations().size(), count);
+  layout.first_child().attribute("CurrentVersionFormat") = 99;
+  StoreLayout(layout);
+  EXPECT_EQ(Update(model), KVNPDF_XML_VERSION_INCOMPATIBLE);
+}
+
+TEST_F(LayoutUpdateTest, TablesFollowDataFiles) {
+  AddWidgets();
+  const std::string attributes = FileWith(
+      "<attributes><NAME key='rod'><a name='Number' value='R-1'/></NAME><NAME key='box'>"
+      "<a name='Number' value='B-2'/></NAME></attributes>");
+  const std::string table = FileWith(R"(
+<ZB7NBoms><BOMTable>
+  <coldefs><col attributename="Number" is-key="true"/><col attributename="Secret" is-visible="false"/>
+    <col attributename="Price"/></coldefs>
+  <tr is-header="true"><td>Number</td><td>Secret</td><td>Price</td></tr>
+  <tr><td>X-0</td><td>a</td><td>  1.00</td></tr>
+  <tr><td>R-1</td><td>b</td><td/></tr>
+  <tr><td>B-2</td></tr>
+</BOMTable></ZB7NBoms>)");
+  const auto update = [&](const std::string& file) {
+    const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    const auto artwork = Prepared<KVNPDF3DArtworkData2>();
+    const auto annotation = Prepared<KVNPDF3DAnnotData>();
+    KVNRWParamsPrcWriteHelper* helper = nullptr;
+    uint32_t filter = 0;
+    const KVNResultCode code = kvn.KVNPDFDocumentUpdateDataWithXML(
+        document, nullptr, 0, nullptr, ModelOf(2), &prc, &helper, &artwork, &annotation, 0, nullptr, attributes.c_str(),
+        nullptr, nullptr, 0, file.c_str(), false, filter, nullptr, 1, 1);
+    if (helper) kvn.KVNRWParamsPrcWriteHelperFree(helper);
+    return code;
+  };
+  EXPECT_EQ(update("/no/such/file"), KVNResultCode(-1000064));
+  EXPECT_EQ(update(FileWith("<ZB7NBoms/>")), KVNResultCode(-1000065));
+  EXPECT_EQ(update(table), KVNPDF_SLIDETABLE_TEXT_FIELD_ERROR) << "the last row lacks cells";
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+for (var row = 0; row < 3; row++) log(getField("PartsCell-" + row + "-0").value, getField("PartsCell-" + row + "-1").value);
+press("PartsCell-1-0");
+log(node("rod.4").color, node("box.1").color);
+press("PartsCell-2-0");
+log(node("rod.4").color, node("box.1").color);
+log(getField("PartsCell-0-2") == null);
+)js",
+                        {"box.1", "rod.4"}),
+            "\"X-0\" 1\n\"R-1\" \"\"\n\"B-2\" \"\"\n"
+            "[1,0.502,0] null\nnull [1,0.502,0]\ntrue\n");
+}
+
+TEST_F(LayoutUpdateTest, TextFieldsAskForValues) {
+  AddWidgets();
+  AddTextField("Author", "[$Author$]");
+  AddTextField("Free", "Author");
+  AddTextField("Size", "");
+  AddTextField("Name", "");
+  AddTextField("File", "");
+  pugi::xml_document layout = ReadLayout();
+  pugi::xml_node fields = layout.first_child().append_child("ZB7NUpdateFields");
+  const auto ask = [&](const char* name, const char* type, const char* key) {
+    pugi::xml_node field = fields.append_child("UpdateField");
+    for (const auto& [attribute, value] : {std::pair("component-unique-id", name), std::pair("type", type),
+                                           std::pair("key", key), std::pair("annot3d-unique-id", uid.c_str())})
+      field.append_attribute(attribute) = value;
+  };
+  ask("Size", "XML_ATTR", "[$Size$]");
+  ask("File", "FILE_ATTR", "[$FILE_PROP.FILE_NAME$]");
+  ask("Name", "IN_3D_ATTR", "[$MODEL_PROP.#Computed NAME$]");
+  StoreLayout(layout);
+  const auto values = [&] {
+    std::vector<std::string> texts;
+    const pdflib::Document saved = Saved();
+    for (const char* name : {"Author", "Free", "Size", "Name", "File"}) {
+      const pdflib::Object field = pdflib::FindWidget(saved.page(0), name);
+      texts.push_back(field["V"].Text() + (field["Ff"].Integer() & pdflib::kReadOnly ? "!" : ""));
+    }
+    return texts;
+  };
+  const std::string first = FileWith("<Fields><Field key='Author' value='M. &quot;Müller&quot;'/></Fields>");
+  const std::string second = FileWith("<Fields><Field key='Size' value='1'/><Field key='Size' value='2'/></Fields>");
+  ASSERT_EQ(kvn.KVNPDFUpdateTextFieldsData(document, first.c_str()), KVN_SUCCESS);
+  EXPECT_THAT(values(), ElementsAre("M. \"Müller\"!", "Author", "[$Size$]!", "", ""));
+  ASSERT_EQ(Update(ModelOf(2), nullptr, second.c_str()), KVN_SUCCESS);
+  EXPECT_THAT(values(), ElementsAre("M. \"Müller\"!", "Author", "2!", "box!", "part_box.stp!"));
+}
+
+TEST_F(LayoutUpdateTest, ScenesKnowTranslationsAndWhatCannotBeSelected) {
+  AddWidgets();
+  const KVNEntityHandle model = ModelOf(2);
+  const std::string attributes = FileWith(
+      "<attributes><NAME key='rod'><a name='IsSelectable' value='False'/></NAME>"
+      "<NAME key='box'><a name='Material' value='Steel'/></NAME></attributes>");
+  ASSERT_EQ(Update(model, attributes.c_str()), KVN_SUCCESS);
+  const Attributes known(model);
+  const std::string file = FileWith(
+      "<LANGUAGES><LANGUAGE><COMPONENTS><COMPONENT key='Material' attribute_value=' Steel'><ATTRIBUTE name='Material'>"
+      "<TRANSLATION>\"Stahl\"</TRANSLATION></ATTRIBUTE><ATTRIBUTE name='Other'><TRANSLATION>x</TRANSLATION></ATTRIBUTE>"
+      "</COMPONENT></COMPONENTS></LANGUAGE></LANGUAGES>");
+  KVNPDFTranslationReportData report{};
+  const auto translate = [&](const char* annotation, int32_t format) {
+    return kvn.KVNPDFUpdatePdfTranslationDataFromTrFileContent(annotation, document, format, &report, known.info,
+                                                               "Deutsch", file.c_str());
+  };
+  EXPECT_EQ(translate(nullptr, 2), KVNResultCode(-105));
+  EXPECT_EQ(translate(uid.c_str(), 1), KVN_LOAD_INVALID_FILE_FORMAT);
+  ASSERT_EQ(translate(uid.c_str(), 2), KVN_SUCCESS);
+  EXPECT_THAT((std::vector{report.m_usNodesSize, report.m_usAttributeNamesSize, report.m_usAttributesSize}),
+              ElementsAre(1, 1, 1));
+  EXPECT_STREQ(report.m_pcLanguageCode, "Deutsch");
+  EXPECT_STREQ(report.m_ppcAttributeNames[0], "Material");
+  for (void* block : {static_cast<void*>(report.m_pcLanguageCode), static_cast<void*>(report.m_ppcAttributeNames[0]),
+                      static_cast<void*>(report.m_ppcAttributeNames)})
+    kvn.KVNPDFFree(block);
+  const char* const uids[] = {uid.c_str()};
+  ASSERT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 1, uids, &known.info, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+pick("rod.4");
+log(selected());
+pick("box.1");
+log(selected());
+var scene = getAnnots3D(0)[0].context3D;
+log(scene.ZB7N_getTranslatedMetadataString({ name: "box.1" }, "Deutsch"));
+)js",
+                        {"box.1", "rod.4"}),
+            "\"\"\n\"box.1\"\n"
+            "\"<namespace name=\\\"ZB7NImportedTranslations\\\">"
+            "<item name=\\\"Material\\\" value=\\\"&quot;Stahl&quot;\\\"/></namespace>\"\n");
 }
 
 }  // namespace

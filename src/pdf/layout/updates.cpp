@@ -83,16 +83,25 @@ struct Files {
 
 using Views = std::function<std::vector<ViewRecord>()>;
 
+// From the file instead of the layout. Without a file there are none any more.
+void UpdateGivenAttributes(const std::string& file, SceneData& scene, Layout& layout) {
+  const std::string& uid = scene.annotation_uid;
+  if (file.empty()) return void(layout.Remove(section::kFileAttributes, uid));
+  const KVNResultCode code = RunGuarded([&] { ApplyAttributeFile(file, scene.nodes); });
+  if (code != KVN_SUCCESS) {
+    Report(Severity::Error, "Error loading attributes from file\n");
+    return ApplyGivenAttributes(layout.Find(section::kFileAttributes, uid), scene.nodes);
+  }
+  Say("  - Attributes retrieved from file\n");
+  layout.Put(section::kFileAttributes, GivenAttributes(scene.nodes, uid).first_child());
+}
+
 SceneData RefreshLayout(ModelFile& model, const kernel::NodeNames* names, const std::string& uid, const Files& files,
                         const Views& views, Layout& layout) {
   Say("  Updating xml data\n");
-  layout.Remove(section::kFileAttributes, uid);
-  SceneData scene = SceneDataOf(NodesOf(model, names), uid, layout);
-  if (!files.attributes.empty()) {
-    ApplyAttributeFile(files.attributes, scene.nodes);
-    layout.Put(section::kFileAttributes, GivenAttributes(scene.nodes, uid).first_child());
-    Say("  - Attributes retrieved from file\n");
-  }
+  const std::vector<NodeAttributes> nodes = NodesOf(model, names);
+  SceneData scene{uid, TableOf(nodes), TextsOf(nodes)};
+  UpdateGivenAttributes(files.attributes, scene, layout);
   const AttributeTable markups = TableOf(AttributesOf(model, names, true));
   Refresh({model, names, scene.nodes, markups, views}, uid, layout);
   return scene;
@@ -198,6 +207,7 @@ template <class Change>
 void Update(Document& document, const char* uid, int32_t page, const SceneSettings& settings, const char* attributes,
             const char* field_values, Change&& change) {
   Require(settings.helper, KVN_INVALID_ENTITY_NULL);
+  *settings.helper = nullptr;
   for (const void* const needed : {static_cast<const void*>(settings.prc), static_cast<const void*>(settings.artwork),
                                    static_cast<const void*>(settings.annotation)})
     Require(needed, KVN_INVALID_ENTITY_NULL);
