@@ -130,30 +130,21 @@ Contents ContentsOf(KVNEntityHandle occurrence, const Look& look) {
   return contents;
 }
 
-void AddTo(std::vector<PartRow>& parts, const std::string& name, const Contents& contents, KVNEntityHandle piece) {
-  for (PartRow& part : parts)
-    if (part.name == name && part.triangles == contents.triangles) return part.pieces.push_back(piece);
-  parts.push_back({name, contents.faces, contents.triangles, {piece}});
-}
-
-// What comes from another file stands in the scene as the occurrence that refers to it.
-void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above, std::vector<PartRow>& parts,
-               KVNEntityHandle referrer = nullptr) {
+void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above) {
   const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
   const Look look(occurrence, above);
   const Contents contents = ContentsOf(occurrence, look);
   const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
-  if (contents.faces) AddTo(parts, NameOf(occurrence), contents, referrer ? referrer : occurrence);
   if (contents.faces)
     std::printf("%-36s %5u faces %7u triangles  %-7s  %-28s volume %.6g\n", line.c_str(), contents.faces,
                 contents.triangles, contents.color.c_str(), SizeOf(occurrence).c_str(), contents.volume);
   else std::printf("%s%s\n", line.c_str(), data->m_eProductLoadStatus == 5 ? "  (file not found)" : "");
-  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) PrintTree(data->m_ppChildren[i], depth + 1, look, parts);
-  if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look, parts, occurrence);
+  for (uint32_t i = 0; i < data->m_uiChildrenSize; ++i) PrintTree(data->m_ppChildren[i], depth + 1, look);
+  if (data->m_pExternalData) PrintTree(data->m_pExternalData, depth + 1, look);
 }
 
 // Writes the model to other formats, beside the library.
-void Export(KVNEntityHandle model, const std::string& title, const std::vector<PartRow>& parts) {
+void Export(KVNEntityHandle model, const std::string& title) {
   const std::filesystem::path folder = "build/demo";
   std::filesystem::create_directories(folder);
   const auto write = [&](const char* extension, auto&& export_to) {
@@ -173,7 +164,7 @@ void Export(KVNEntityHandle model, const std::string& title, const std::vector<P
   write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
   write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
   write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
-  write(".pdf", [&](auto path) { return WritePdf(kvn, model, title, parts, path); });
+  write(".pdf", [&](auto path) { return WritePdf(kvn, model, title, path); });
   write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
 
@@ -183,19 +174,18 @@ int ShowModel(const char* file) {
   const KVNResultCode code = kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model);
   if (code != KVN_SUCCESS) std::fprintf(stderr, "%s: %s\n", file, kvn.KVNMiscGetErrorMsg(code));
   if (!model) return 1;
-  std::vector<PartRow> parts;
   {
     const Got<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
-      PrintTree(data->m_ppProductOccurrences[i], 0, nullptr, parts);
+      PrintTree(data->m_ppProductOccurrences[i], 0, nullptr);
     auto all = Sized<KVNPhysicalPropertiesData>();
     kvn.KVNComputeModelFilePhysicalProperties(model, &all);
     const KVNVector3dData& center = all.m_sCenterOfVolume;
     std::printf("\nIn all: %s, area %.6g, volume %.6g, centre %.5g, %.5g, %.5g\n", SizeOf(model).c_str(), all.m_dArea,
                 all.m_dVolume, center.m_dX, center.m_dY, center.m_dZ);
   }
-  Export(model, std::filesystem::path(file).stem(), parts);
+  Export(model, std::filesystem::path(file).stem());
   kvn.KVNAsmModelFileDelete(model);
   return 0;
 }

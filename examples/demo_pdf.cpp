@@ -1,6 +1,9 @@
 #include "demo_pdf.h"
 
 #include <algorithm>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -19,12 +22,45 @@ const KVNPDFRgbColorData kInk = Color(0.13, 0.16, 0.22), kPale = Color(0.45, 0.5
 // A4, in points.
 constexpr int kLeft = 50, kRight = 545, kTop = 780;
 
+// What the page has besides the model; the library fills it from there. Names in capitals stand for values.
+constexpr const char* kCarousel = R"(
+<ViewCarousel component-unique-id="Views" annot3d-unique-id="SCENE" left="50" right="545" top="378" bottom="306"
+    orientation="horizontal" displayed-rows="1" displayed-cols="4" views-width="110" views-height="72" button-size="18"
+    horizontal-margin="4" vertical-margin="0" text-displayed="1" poster-displayed="1" text-position="bottom"
+    font-size="9" color="#738094" background="#FFFFFF" carousel-background="#FFFFFF"
+    left-icon="iVBORw0KGgoAAAANSUhEUgAAACAAAAAgAQMAAABJtOi3AAAABlBMVEX///9zgJTPlMphAAAAAXRSTlMAQObYZgAAAEJJREFUeNpjY
+MAKPoCIB0DMCCYOAAnmBiDBDiZAkvwggg9EyIAIGxBhASds4BJ8cMVgbWADwEaBDQUbD7YIYiUGAAA7HQphq75lLAAAAABJRU5ErkJggg=="
+    right-icon="iVBORw0KGgoAAAANSUhEUgAAACAAAAAgAQMAAABJtOi3AAAABlBMVEX///9zgJTPlMphAAAAAXRSTlMAQObYZgAAAEBJREFUeNpj
+YMAG+EEEO5hoABLMIILxAIh4ABIEEx9ARAGIsAARNiBCBk7YwCUK4IofwAwAGwU2FGw8O9xKTAAAdr8LJQ6jH6sAAAAASUVORK5CYII="/>)";
+constexpr const char* kSearch = R"(
+<Search component-unique-id="Search" annot3d-unique-id="SCENE" left="50" right="276" top="284" bottom="266"
+    font-size="10" color="#212938" background="#EEF1F5"
+    search-icon="iVBORw0KGgoAAAANSUhEUgAAACAAAAAgAQMAAABJtOi3AAAABlBMVEX///9zgJTPlMphAAAAAXRSTlMAQObYZgAAAGJJREFUeNp
+tjrENgEAIRd/Fgs5bwDiDAxhdy/I2cCVHuREsLUzwH42JEZJHATyAT6xF8ArJT+jqBVZmyIzQK1UzDNg/ohtzsWFlaRZvPpfa/dCNXX5Mfjr5SXe7HN
+gapvedB6vwFu3NZFneAAAAAElFTkSuQmCC">
+  <widget id="text" width="130" height="18"/><widget id="criteria" width="76" height="18"/>
+  <widget id="validate" width="20" height="18"/>
+  <presets highlight-color="#FF8000"/>
+  <targets><target name="in names" part-name-regex="*"/><target name="anywhere" part-name-regex="*" attr-name-regex="*"/>
+  </targets>
+</Search>)";
+constexpr const char* kParts = R"(
+<BOMTable component-unique-id="Parts" annot3d-unique-id="SCENE" left="50" right="545" top="252" bottom="BOTTOM"
+    nb-rows="1" nb-visible-rows="ROWS" scrollbar="SCROLLBAR">
+  <coldefs><column width="0.1" typename="#Computed #"/><column width="0.75" typename="#Computed NAME"/>
+    <column width="0.15" typename="#Computed QTY"/></coldefs>
+  <styles>
+    <style id="head" font-family="Helvetica" font-weight="bold" font-size="10" color="#738094" background="#FFFFFF"/>
+    <style id="styledef" font-family="Helvetica" font-size="10" color="#212938" background="#FFFFFF"/></styles>
+  <presets highlight-color="#FF8000"/>
+  <tr is-header="true" style="head"><td>No.</td><td>Part</td><td text-align="right">Pieces</td></tr>
+</BOMTable>)";
+
 class PdfWriter {
  public:
   explicit PdfWriter(const KVNInterface& kvn) : kvn_(kvn) {}
 
-  KVNResultCode Write(KVNEntityHandle model, const std::string& title, const std::vector<PartRow>& parts,
-                      const char* path) {
+  KVNResultCode Write(KVNEntityHandle model, const std::string& title, const char* path) {
     Check(kvn_.KVNPDFDocumentCreateEmpty(&document_));
     auto information = Sized<KVNPDFDocumentInformationData>();
     information.m_pcTitle = title.c_str();
@@ -35,10 +71,10 @@ class PdfWriter {
     Check(kvn_.KVNPDFDocumentCreateUniquePage(document_, &size, &page_));
 
     Text(title, kLeft, kTop - 10, 24, kInk, kKVNPDFHelveticaBold);
-    Text("Turn the model, pick a view in its toolbar, and click parts in the list or in the model.", kLeft, kTop - 30,
-         10, kPale);
-    Model(model, {sizeof(KVNPDFRectData), kLeft, 380, kRight, kTop - 45});
-    if (!parts.empty()) PartsList(parts, 345);
+    Text("Turn the model, choose a view of it, search it, and click parts in the list or in the model.", kLeft,
+         kTop - 30, 10, kPale);
+    Model(model, {sizeof(KVNPDFRectData), kLeft, 390, kRight, kTop - 45});
+    Widgets(model);
     kvn_.KVNRWParamsPrcWriteHelperFree(node_names_);
     Check(kvn_.KVNPDFDocumentSave(document_, path));
     kvn_.KVNPDFDocumentClose(document_);
@@ -102,85 +138,41 @@ class PdfWriter {
     is_first_view_ = false;
   }
 
-  // The rows stand in one data table, the pieces in the model in another; who stands for whom is their relationship.
-  void PartsList(const std::vector<PartRow>& parts, int top) {
-    std::vector<std::string> texts, nodes;
-    std::vector<KVNPDFMapIndexData> pieces, rows;
-    for (const PartRow& part : parts) {
-      const auto row = static_cast<int32_t>(texts.size()) / 4;
-      for (const KVNEntityHandle piece : part.pieces) {
-        const auto node = static_cast<int32_t>(nodes.size());
-        pieces.push_back({sizeof(KVNPDFMapIndexData), row, node});
-        rows.push_back({sizeof(KVNPDFMapIndexData), node, row});
-        nodes.push_back(NodeName(piece));
-      }
-      texts.insert(texts.end(), {part.name, std::to_string(part.pieces.size()), std::to_string(part.faces),
-                                 std::to_string(part.triangles)});
-    }
-    const KVNPDFDataTable part_table = DataTable(texts, 4), node_table = DataTable(nodes, 1);
-    Relate(part_table, node_table, pieces);
-    Relate(node_table, part_table, rows);
-
-    const KVNPDFWidget list = ScrollTable(static_cast<int>(parts.size()), top);
-    KVNPDFWidget model = nullptr;
-    Check(kvn_.KVNPDF3DAnnotGet3DNodeScene(scene_, &model));
-    const uint32_t columns[] = {0, 1, 2, 3};
-    Check(kvn_.KVNPDFScrollTableBindToTable(list, part_table, 4, columns));
-    Check(kvn_.KVNPDF3DNodeSceneBindToTable(model, node_table, 0));
-    Check(kvn_.KVNPDFWidgetSetTargetBehaviour(list, model, kKVNPDFBehaviourHighlight));
-    Check(kvn_.KVNPDFWidgetSetTargetBehaviour(model, list, kKVNPDFBehaviourSelect));
+  void Widgets(KVNEntityHandle model) {
+    KVNPDFAnnotItem annotation{};
+    Check(kvn_.KVNPDFFind3DAnnotFromUID(document_, nullptr, &annotation));
+    char* scene = nullptr;
+    Check(kvn_.KVNPDF3DAnnotGet3DAnnotUID(&annotation, &scene));
+    if (!scene) return;
+    const auto define = [&](auto&& function, std::string description, const Values& values = {}) {
+      Replace("SCENE", scene, description);
+      for (const auto& [name, value] : values) Replace(name, std::to_string(value), description);
+      char* name = nullptr;
+      Check(function(description.c_str(), &name));
+      kvn_.KVNPDFFree(name);
+    };
+    define([&](auto... xml) { return kvn_.KVNPDFDefineViewCarouselFromXml(document_, page_, xml...); }, kCarousel);
+    define([&](auto... xml) { return kvn_.KVNPDFDefineSearchFromXml(document_, page_, xml...); }, kSearch);
+    const int rows = 1 + CountParts(model), shown = std::min(rows, 11);
+    define([&](auto... xml) { return kvn_.KVNPDFDefineSlideTableFromXml(document_, page_, nullptr, xml...); }, kParts,
+           {{"BOTTOM", 252 - 18 * shown}, {"ROWS", shown}, {"SCROLLBAR", rows > shown ? 12 : 0}});
+    kvn_.KVNPDFFree(scene);
+    Check(kvn_.KVNPDFUpdateDocumentDataWithViews(document_, nullptr, scene_, &annotation, model, node_names_, nullptr,
+                                                 nullptr, nullptr, nullptr, 0, "KVNLIBS demo"));
   }
 
-  std::string NodeName(KVNEntityHandle piece) {
-    char* name = nullptr;
-    Check(kvn_.KVNEntityGetPdfNameFromWrite(piece, nullptr, node_names_, &name));
-    const std::string text = name ? name : "";
-    kvn_.KVNEntityGetPdfNameFromWrite(nullptr, nullptr, nullptr, &name);
-    return text;
+  using Values = std::vector<std::pair<std::string_view, int>>;
+  static void Replace(std::string_view name, const std::string& value, std::string& text) {
+    text.replace(text.find(name), name.size(), value);
   }
 
-  KVNPDFDataTable DataTable(const std::vector<std::string>& texts, int columns) {
-    std::vector<char*> cells;
-    for (const std::string& text : texts) cells.push_back(const_cast<char*>(text.c_str()));
-    auto data = Sized<KVNPDFDataTableData>();
-    data.m_iNbRows = static_cast<int32_t>(cells.size()) / columns;
-    data.m_iNbColumns = columns;
-    data.m_ppcTexts = cells.data();
-    KVNPDFDataTable table = nullptr;
-    Check(kvn_.KVNPDFDataTableCreate(document_, &data, &table));
-    return table;
-  }
-
-  void Relate(KVNPDFDataTable source, KVNPDFDataTable target, const std::vector<KVNPDFMapIndexData>& rows) {
-    auto data = Sized<KVNPDFDataRelationshipData>();
-    data.m_pSourceTable = source;
-    data.m_pTargetTable = target;
-    data.m_iNbEntries = static_cast<int32_t>(rows.size());
-    data.m_pEntries = rows.data();
-    Check(kvn_.KVNPDFDataRelationshipCreate(document_, &data));
-  }
-
-  KVNPDFWidget ScrollTable(int rows, int top) {
-    constexpr int kMostRows = 14, kScrollBar = 12;
-    const bool scrolls = rows > kMostRows;
-    const int widths[] = {scrolls ? 285 - kScrollBar : 285, 70, 70, 70};
-    const char* const titles[] = {"Part", "Pieces", "Faces", "Triangles"};
-    int x = kLeft;
-    for (int i = 0; i < 4; x += widths[i++]) Text(titles[i], x + 2, top, 10, kPale, kKVNPDFHelveticaBold);
-    auto style = Sized<KVNPDFTextFieldData>();
-    style.m_sTextColor = kInk;
-    style.m_iFontSize = 10;
-    auto data = Sized<KVNPDFScrollTableData>();
-    data.m_iNbRows = std::min(rows, kMostRows);
-    data.m_iNbColumns = 4;
-    data.m_iRowHeight = 18;
-    data.m_piColumnWidths = widths;
-    data.m_iScrollBarWidth = scrolls ? kScrollBar : 0;
-    data.m_pCellStyle = &style;
-    KVNPDFWidget table = nullptr;
-    Check(kvn_.KVNPDFScrollTableCreate(document_, &data, &table));
-    Check(kvn_.KVNPDFPageInsertScrollTable(page_, table, kLeft, top - 6));
-    return table;
+  int CountParts(KVNEntityHandle model) {
+    uint32_t count = 0;
+    KVNPDFBOMInfoElementInfo* rows = nullptr;
+    KVNPDFBOMInfoNodesReferences* nodes = nullptr;
+    Check(kvn_.KVNPDFGetBOMInfo(model, node_names_, kKVNPDFBOMParts, &count, &rows, &nodes));
+    kvn_.KVNPDFFreeBOMInfo(static_cast<int32_t>(count), rows, nodes);
+    return static_cast<int>(count);
   }
 
   void Text(const std::string& text, int x, int y, int size, const KVNPDFRgbColorData& color,
@@ -206,10 +198,10 @@ class PdfWriter {
 
 }  // namespace
 
-KVNResultCode WritePdf(const KVNInterface& kvn, KVNEntityHandle model, const std::string& title,
-                       const std::vector<PartRow>& parts, const char* path) {
-  if (const KVNResultCode code = kvn.KVNPDFInitializePDFLib(); code != KVN_SUCCESS) return code;
-  const KVNResultCode code = PdfWriter(kvn).Write(model, title, parts, path);
+KVNResultCode WritePdf(const KVNInterface& kvn, KVNEntityHandle model, const std::string& title, const char* path) {
+  // The resources of the library stand beside it.
+  if (const KVNResultCode code = kvn.KVNPDFInitializePDFLibAndResourceDirectory("."); code != KVN_SUCCESS) return code;
+  const KVNResultCode code = PdfWriter(kvn).Write(model, title, path);
   kvn.KVNPDFTerminatePDFLib();
   return code;
 }
