@@ -408,6 +408,14 @@ log(scene.ZB7N_getTranslatedMetadataString({ name: "box.1" }, "Deutsch"));
             "\"\"\n\"box.1\"\n"
             "\"<namespace name=\\\"ZB7NImportedTranslations\\\">"
             "<item name=\\\"Material\\\" value=\\\"&quot;Stahl&quot;\\\"/></namespace>\"\n");
+
+  // In another place of the model the node has another name.
+  std::swap(parts[0], parts[1]);
+  ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
+  const pugi::xml_document layout = ReadLayout();
+  const auto attribute = [&](const char* path) { return std::string(layout.select_node(path).attribute().value()); };
+  EXPECT_EQ(attribute("//translations/node/@name"), attribute("//tr[td='box']//component-uuid/@id"));
+  EXPECT_NE(attribute("//translations/node/@name"), "box.1");
 }
 
 }  // namespace

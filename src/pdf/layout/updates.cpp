@@ -10,6 +10,7 @@
 #include "pdf/call.h"
 #include "pdf/layout/bom_rows.h"
 #include "pdf/layout/components.h"
+#include "pdf/layout/node_renames.h"
 #include "pdf/layout/translations.h"
 #include "pdf/scene/annotation3d.h"
 #include "pdf/scene/model_views.h"
@@ -240,6 +241,7 @@ void Update(Document& document, const char* uid, int32_t page, const SceneSettin
 
   const std::string found_uid = UidOf(annotation);
   const kernel::NodeNames names(model);
+  RenameNodes(annotation, names, layout);
   std::vector<SceneData> scenes{RefreshLayout(
       model, &names, found_uid, files, [&] { return ViewsOf(model, artwork); }, layout)};
   change(scenes[0], layout);
