@@ -12,6 +12,7 @@
 #include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
+#include "io/host_path.h"
 #include "io/load_options.h"
 #include "kernel/formats/load.h"
 #include "kernel/model/assembly_files.h"
@@ -125,7 +126,7 @@ KVNResultCode KVNAsmModelFileLoadFromPRCFiles(const char* file, uint32_t count, 
     Require(prc_files && cad_files, KVN_INVALID_DATA);
     Require(model_file, kOutputNull);
     const std::vector<std::string> prc = TextsOf(prc_files, count), cad = TextsOf(cad_files, count);
-    const kernel::Source source = kernel::Source::File(TextFromHost(file));
+    const kernel::Source source = kernel::Source::File(PathFromHost(file));
     kernel::LoadOptions options = FromHost(*parameters, source.path());
     options.read_hidden = true;
     std::map<std::string, std::string>& files = options.component_files.emplace();

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "frame/codes.h"
 #include "frame/convert.h"
+#include "io/host_path.h"
 #include "io/load_options.h"
 #include "kernel/formats/file_information.h"
 #include "kernel/formats/pdf/pdf.h"
@@ -28,7 +29,7 @@ namespace {
 
 kernel::Source SourceOf(const char* file) {
   Require(file && *file, KVN_ERROR);
-  kernel::Source source = kernel::Source::File(TextFromHost(file));
+  kernel::Source source = kernel::Source::File(PathFromHost(file));
   Require(IsReadableFile(source.path()), KVN_LOAD_CANNOT_ACCESS_CADFILE);
   return source;
 }
@@ -56,7 +57,16 @@ KVNResultCode Fill(const char* file, D* data, Query&& query) {
     std::memcpy(&whole, data, size);
     if (file) {
       const kernel::Source source = SourceOf(file);
-      query(source, FormatOf(source), whole);
+      const D before = whole;
+      try {
+        query(source, FormatOf(source), whole);
+      } catch (...) {
+        const auto release_new = [&](auto member) {
+          if (whole.*member != before.*member) FreeAllocated(whole.*member);
+        };
+        std::apply([&](auto... member) { (release_new(member), ...); }, kAllocated<D>);
+        throw;
+      }
     } else {
       Release(whole);
     }
@@ -124,7 +134,7 @@ KVNResultCode KVNGet3DPDFStreams(const char* file, KVN3DPDFStreamData** streams,
       return;
     }
     Require(streams && count, kOutputNull);
-    Require(!*file || IsReadableFile(TextFromHost(file)), KVN_LOAD_INVALID_FILE_NAME);
+    Require(!*file || IsReadableFile(PathFromHost(file)), KVN_LOAD_INVALID_FILE_NAME);
     const kernel::Source source = SourceOf(file);
     CheckFormat(source, kKVNFormatPdf);
     const auto found = kernel::Find3DStreams(source.Content());
@@ -157,13 +167,17 @@ KVNResultCode KVNAsmGetFilesContextsFromModelFile(KVNEntityHandle model_file, ui
         for (const std::string& name : record.names)
           if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
     }
-    CopyArray(names_by_file, *contexts, *count, [](const auto& entry) {
-      auto* const context = AllocateArray<KVNFileContextData>(1);
-      context->m_usDataSize = sizeof *context;
-      context->m_pcFileName = CopyText(entry.first);
-      CopyTexts(entry.second, context->m_ppcPaths, context->m_uiPathsSize);
-      return context;
-    });
+    try {
+      FillArray(names_by_file, *contexts, *count, [](const auto& entry, KVNFileContextData*& context) {
+        context = AllocateArray<KVNFileContextData>(1);
+        context->m_usDataSize = sizeof *context;
+        context->m_pcFileName = CopyText(entry.first);
+        CopyTexts(entry.second, context->m_ppcPaths, context->m_uiPathsSize);
+      });
+    } catch (const std::bad_alloc&) {
+      ReleaseAll(*contexts, std::exchange(*count, 0));
+      throw;
+    }
   });
 }
 

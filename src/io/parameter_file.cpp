@@ -9,6 +9,8 @@
 #include <pugixml.hpp>
 #include <string>
 
+#include "base/files.h"
+
 namespace kvn {
 namespace {
 
@@ -253,7 +255,7 @@ void Read(const xml_node& root, KVNRWParamsLoadData& data) {
 
 int32_t KVNRWParamsLoadDataFromXML(const char* file, KVNRWParamsLoadData* parameters) try {
   pugi::xml_document document;
-  if (!file || !parameters || !document.load_file(file)) return -1;
+  if (!file || !parameters || !document.load_file(kvn::WithSlashes(file).c_str())) return -1;
   kvn::Read(document.child("KVNRWParamsLoadData"), *parameters);
   return 0;
 } catch (const std::bad_alloc&) {

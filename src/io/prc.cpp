@@ -10,6 +10,7 @@
 #include "frame/codes.h"
 #include "frame/convert.h"
 #include "io/export_target.h"
+#include "io/host_path.h"
 #include "io/prc_helpers.h"
 #include "kernel/formats/load_options.h"
 #include "kernel/formats/prc/prc.h"
@@ -28,7 +29,11 @@ using kernel::Ref;
 
 std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) try {
   if (model.name().empty()) model.set_name("unnamed");
-  return kernel::WritePrc(model, {.geometry = data.m_bPrcSwitch3 != 1});
+  kernel::PrcWriteOptions options{.geometry = data.m_bPrcSwitch3 != 1};
+  constexpr double kMillimetres[] = {0.001, 0.01, 0.1};
+  if (data.m_bPrcSwitch1 == 1 && data.m_eToleranceLevel < std::size(kMillimetres))
+    options.mesh_tolerance = kMillimetres[data.m_eToleranceLevel] / model.unit;
+  return kernel::WritePrc(model, options);
 } catch (const WriteFailure&) {
   throw Refused{KVN_WRITE_ERROR};
 } catch (const Interrupted&) {
@@ -135,7 +140,7 @@ KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcRea
     if (helper) *helper = nullptr;
     Report(Severity::Message, "Starting to load model\n");
     const KVNResultCode code = RunGuarded([&] {
-      std::optional<std::string> bytes = ReadFile(TextFromHost(file));
+      std::optional<std::string> bytes = ReadFile(PathFromHost(file));
       Require(bytes.has_value(), KVN_LOADPRC_CANNOT_OPEN_FILE);
       try {
         HandOut(FromPrc(TextFromHost(file), std::move(*bytes)), helper, model_file);

@@ -48,6 +48,14 @@ TEST_F(FileQueriesTest, HeadersTellWhereFilesComeFrom) {
   EXPECT_STREQ(data.m_pcInfoText3, "5.3");
   kvn.KVNGetFileInformation(nullptr, &data);
 
+  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "cart.gltf").c_str(), &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_pcInfoText2, "by hand");
+  EXPECT_STREQ(data.m_pcInfoText3, "2.0");
+  kvn.KVNGetFileInformation(nullptr, &data);
+  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "house.ifc").c_str(), &data), KVN_SUCCESS);
+  EXPECT_STREQ(data.m_pcInfoText3, "IFC4");
+  kvn.KVNGetFileInformation(nullptr, &data);
+
   ++data.m_usDataSize;
   EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, &data), KVN_INVALID_DATA_STRUCT_SIZE);
   EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, nullptr), KVN_INVALID_DATA_STRUCT_NULL);

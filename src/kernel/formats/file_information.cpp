@@ -7,6 +7,7 @@
 #include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/archive.h"
+#include "kernel/formats/ifc/ifc.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/step/step.h"
 
@@ -14,6 +15,7 @@ namespace kvn::kernel {
 namespace {
 
 constexpr auto npos = std::string_view::npos;
+constexpr uint32_t kGltf = 49;
 
 // The texts in a statement of a STEP header, those in lists too; "''" stands for a quote.
 std::vector<std::string> TextsOfStatement(std::string_view header, std::string_view statement) {
@@ -86,10 +88,23 @@ FileInformation OfIges(const Source& source) {
   return information;
 }
 
+// The object "asset" holds plain texts, and stands anywhere in the file.
+FileInformation OfGltf(std::string_view json) {
+  json = json.substr(std::min(json.find("\"asset\""), json.size()));
+  json = json.substr(0, json.find('}'));
+  const auto text_of = [&](std::string_view key) -> std::string {
+    size_t at = json.find(key);
+    if (at == npos || (at = json.find('"', at + key.size())) == npos) return {};
+    return std::string(json.substr(at + 1, json.find('"', at + 1) - at - 1));
+  };
+  return {{}, text_of("\"generator\""), text_of("\"version\""), {}};
+}
+
 }  // namespace
 
 FileInformation InformationOf(const Source& source) {
-  if (IsStep(source)) return OfStep(source);
+  if (IsStep(source) || IsIfc(source)) return OfStep(source);
+  if (const Format* format = FindFormat(source); format && format->code == kGltf) return OfGltf(source.Content());
   if (IsIges(source)) return OfIges(source);
   return {};
 }

@@ -51,10 +51,15 @@ ProductOccurrence::~ProductOccurrence() {
   }
 }
 
+void ProductOccurrence::Leave(const ProductOccurrence* father) {
+  --referrers_;
+  const auto last = std::find(fathers_.rbegin(), fathers_.rend(), father);
+  if (last != fathers_.rend()) fathers_.erase(std::next(last).base());
+}
+
 void ProductOccurrence::MoveLinks(Links& target) {
   for (Ref<ProductOccurrence>& child : children_) {
-    --child->referrers_;
-    if (child->father_ == this) child->father_ = nullptr;
+    child->Leave(this);
     target.push_back(std::move(child));
   }
   children_.clear();
@@ -88,7 +93,7 @@ bool ProductOccurrence::AddChild(ProductOccurrence* child) {
   if (WouldCloseCycle(*child)) return false;
   children_.emplace_back(child);
   ++child->referrers_;
-  child->father_ = this;
+  child->fathers_.push_back(this);
   return true;
 }
 
@@ -97,13 +102,12 @@ bool ProductOccurrence::SetChildren(const std::vector<ProductOccurrence*>& child
     if (WouldCloseCycle(*child)) return false;
   Links old = std::move(children_);  // keeps alive what stays
   for (const auto& child : old) {
-    --child->referrers_;
-    if (child->father_ == this) child->father_ = nullptr;
+    child->Leave(this);
   }
   children_.assign(children.begin(), children.end());
   for (const auto& child : children_) {
     ++child->referrers_;
-    child->father_ = this;
+    child->fathers_.push_back(this);
   }
   return true;
 }
@@ -200,7 +204,7 @@ const ProductOccurrence& ProductOccurrence::Definition() const {
 }
 
 const std::vector<Layer>& ProductOccurrence::InheritedLayers() const {
-  for (const ProductOccurrence* source = this; source; source = source->father_) {
+  for (const ProductOccurrence* source = this; source; source = source->father()) {
     if (!source->layers.empty()) return source->layers;
     if (const auto& defined = source->Definition().layers; !defined.empty()) return defined;
   }

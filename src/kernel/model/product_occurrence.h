@@ -66,7 +66,8 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   ~ProductOccurrence() override;
 
   const std::vector<Ref<ProductOccurrence>>& children() const { return children_; }
-  ProductOccurrence* father() const { return father_; }
+  // The one that took it last, of those that still have it.
+  ProductOccurrence* father() const { return fathers_.empty() ? nullptr : fathers_.back(); }
   ProductOccurrence* prototype() const { return prototype_.get(); }
   ProductOccurrence* external_data() const { return external_data_.get(); }
 
@@ -132,9 +133,10 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   const ProductOccurrence* FirstSource(Test&& test) const;
   static void SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target);
   void MoveLinks(Links& target);
+  void Leave(const ProductOccurrence* father);
 
   Links children_;
-  ProductOccurrence* father_ = nullptr;
+  std::vector<ProductOccurrence*> fathers_;  // nearly always one
   uint32_t referrers_ = 0;  // links of other occurrences that lead here
   Ref<ProductOccurrence> prototype_, external_data_;
   std::unique_ptr<ProductInformation> information_;

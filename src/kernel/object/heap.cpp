@@ -159,6 +159,22 @@ void Release(void* object) {
   ASAN_POISON_MEMORY_REGION(object, slot_size);
 }
 
+void Delete(Object* object) {
+  constexpr int kDeepest = 200;
+  thread_local int depth = 0;
+  thread_local std::vector<Object*>* waiting = nullptr;  // for the outermost call
+  if (depth >= kDeepest) return waiting->push_back(object);
+  std::vector<Object*> own;
+  if (depth++ == 0) waiting = &own;
+  delete object;
+  while (!own.empty()) {
+    Object* const next = own.back();
+    own.pop_back();
+    delete next;
+  }
+  --depth;
+}
+
 Handle HandleOf(const Object* object) {
   Place place;
   const auto address = reinterpret_cast<uintptr_t>(object);
@@ -187,7 +203,8 @@ void DeleteFreeStanding() {
       if (object->IsFreeStanding()) free_standing.push_back(HandleOf(object));
     }
   }
-  for (Handle handle : free_standing) delete Find(handle);
+  for (Handle handle : free_standing)
+    if (Object* const object = Find(handle)) Delete(object);
 }
 
 }  // namespace kvn::kernel::heap

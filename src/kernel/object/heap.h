@@ -18,6 +18,10 @@ namespace heap {
 void* Allocate(size_t bytes);  // throws std::bad_alloc
 void Release(void* object);
 
+// Deletes an object that nobody holds any more, and all that it alone holds. A long chain of objects doesn't cost a deep
+// stack.
+void Delete(Object* object);
+
 Handle HandleOf(const Object* object);  // 0 for null
 Object* Find(Handle handle);            // null unless the handle names a live object
 

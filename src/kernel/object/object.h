@@ -90,7 +90,7 @@ class Ref {
   template <class U>
   Ref(Ref<U>&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
   ~Ref() {
-    if (object_ && --object_->holders_ == 0) delete object_;
+    if (object_ && --object_->holders_ == 0) heap::Delete(object_);
   }
   Ref& operator=(Ref other) noexcept {
     std::swap(object_, other.object_);

@@ -150,10 +150,10 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
     const aiScene* const scene = importer.ReadFile(path, aiProcess_Triangulate | aiProcess_SortByPType);
     ASSERT_TRUE(scene) << path << ' ' << importer.GetErrorString();
     Seen seen;
-    // glTF measures in metres and has Y up.
+    // glTF and X3D measure in metres, and glTF has Y up.
     const aiMatrix4x4 z_up(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
     See(*scene, *scene->mRootNode, format.code == Gltf ? z_up : aiMatrix4x4(), seen);
-    const double unit = format.code == Gltf ? 1000 : 1;
+    const double unit = format.code == Gltf || format.code == X3d ? 1000 : 1;
     ExpectNear({seen.box.min * unit, seen.box.max * unit}, extents, 1e-2, path);
     if (format.code == Stl) continue;
     for (std::string& name : seen.names) std::replace(name.begin(), name.end(), ' ', '_');  // as some formats want it

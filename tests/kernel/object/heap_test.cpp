@@ -55,6 +55,23 @@ TEST(HeapTest, DeletesWhatNobodyHolds) {
   EXPECT_EQ(heap::LiveCount(), before + 1);
 }
 
+class Link final : public Of<Object, Kind::Object> {
+ public:
+  Ref<Link> next;
+};
+
+TEST(HeapTest, LongChainsNeedNoDeepStack) {
+  const size_t before = heap::LiveCount();
+  Ref<Link> chain;
+  for (int i = 0; i < 1'000'000; ++i) {
+    auto link = Make<Link>();
+    link->next = std::move(chain);
+    chain = std::move(link);
+  }
+  chain = nullptr;
+  EXPECT_EQ(heap::LiveCount(), before);
+}
+
 TEST(ObjectTest, OwnedTakesFreeStandingObjectsAndClonesOthers) {
   auto* part = new Part;
   part->set_name("bolt");

@@ -1,9 +1,10 @@
-// Triangles stored as chains that grow over shared edges. Other writers make them; we only read them.
+// Reads triangles that are stored as chains; see pack_mesh.h.
 #include <algorithm>
 #include <bit>
 #include <optional>
 #include <unordered_set>
 
+#include "kernel/formats/prc/chain_frames.h"
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/huffman.h"
 #include "kernel/tessellation/indexing.h"
@@ -29,7 +30,7 @@ struct Stored {
   std::vector<bool> normal_bits;
   std::vector<uint16_t> angles;
   std::vector<bool> is_planar, has_colors, has_many_styles;  // faces
-  std::vector<uint16_t> colors, styles;
+  std::vector<uint16_t> colors, styles, behaviours;
 };
 
 float SingleFloat(BitReader& bits) {
@@ -92,7 +93,7 @@ Stored ReadStored(In& s, Tessellation3D& mesh) {
   if (bits.Bit()) m.has_many_styles = Flags(bits, m.face_count);
   m.styles = ReadArray(bits, 16, true);
   if (!bits.Bit()) SkipTexture(bits, m.face_count);
-  if (bits.Bit()) ReadArray(bits, 8);
+  if (bits.Bit()) m.behaviours = ReadArray(bits, 8);
   return m;
 }
 
@@ -152,22 +153,13 @@ class Normals {
 
   uint32_t New(const Vec3 (&corners)[3]) {
     const bool z_reversed = bits_.Next(), x_reversed = bits_.Next(), y_reversed = bits_.Next();
-    const Vec3 v1 = Normalized(corners[1] - corners[0]), v2 = Normalized(corners[2] - corners[0]),
-               v3 = Normalized(corners[2] - corners[1]);
-    // The corner whose angle is nearest to a right one.
-    const double at[] = {std::abs(Dot(v1, v2)), std::abs(Dot(v1, v3)), std::abs(Dot(v2, v3))};
-    Vec3 x, z;
-    if (at[0] <= at[1] && at[0] <= at[2]) x = v1, z = Cross(v1, v2);
-    else if (at[1] <= at[2]) x = v3, z = -Cross(v3, v1);
-    else x = -v2, z = Cross(v2, v3);
-    z = Normalized(z) * (z_reversed ? -1 : 1);
-    Vec3 y = Normalized(Cross(z, x));
-    if (x_reversed) x = -x;
-    if (y_reversed) y = -y;
+    NormalFrame frame(corners);
+    if (z_reversed) frame.TurnZ();
+    if (x_reversed) frame.x = -frame.x;
+    if (y_reversed) frame.y = -frame.y;
     const double unit = std::acos(0.0) / ((1 << stored_.angle_width) - 1);
     const double theta = angles_.Next() * unit, phi = angles_.Next() * unit;
-    const Vec3 normal =
-        x * (std::cos(theta) * std::cos(phi)) + y * (std::sin(theta) * std::cos(phi)) + z * std::sin(phi);
+    const Vec3 normal = frame.At(theta, phi);
     const auto index = static_cast<uint32_t>(mesh_.normals.size());
     for (const double value : {normal.x, normal.y, normal.z}) mesh_.normals.push_back(static_cast<float>(value));
     return index;
@@ -267,15 +259,7 @@ class Chains {
 
   // A new vertex, in a frame made from the edge and the corner on its other side.
   uint32_t Beside(const Edge& edge) {
-    const Vec3 a = vertices_[edge.a], b = vertices_[edge.b], far = vertices_[edge.far], middle = (a + b) * 0.5;
-    const Vec3 x = Normalized(a - b);
-    Vec3 z = Normalized(Cross(far - middle, x));
-    if (Length(z) == 0) z = Normalized(Cross(x, {0, 1, 0}));
-    if (Length(z) == 0) z = Normalized(Cross(x, {1, 0, 0}));
-    Vec3 y = Cross(z, x);
-    if (Dot(y, middle - far) > 0) y = -y, z = -z;
-    const Vec3 d = Offset();
-    return Add(middle + x * d.x + y * d.y + z * d.z);
+    return Add(EdgeFrame(vertices_[edge.a], vertices_[edge.b], vertices_[edge.far]).At(Offset()));
   }
 
   Triangle Corners(uint32_t k, const uint32_t (&c)[3]) {
@@ -311,13 +295,19 @@ void SetStyles(const Loader& file, const Stored& stored, Tessellation3D& mesh) {
     return static_cast<uint16_t>(std::min<uint32_t>(index, Graphics::kNone));
   };
   if (stored.styles.empty()) return;
+  const auto behaviour = [&](size_t i) -> uint16_t {
+    return i < stored.behaviours.size() ? stored.behaviours[i] : uint16_t{GraphicsBehaviourShow};
+  };
   size_t next = 0;
   for (const int32_t index : stored.triangle_faces) {
     TessellationFace& face = mesh.faces[static_cast<size_t>(index)];
     const bool has_many = !stored.has_many_styles.empty() && stored.has_many_styles[static_cast<size_t>(index)];
-    if (stored.styles.size() == 1) face.styles = {style(0)};
-    else if (has_many || face.styles.empty()) face.styles.push_back(style(next++));
-    face.behaviour = GraphicsBehaviourShow;
+    if (stored.styles.size() == 1) {
+      face.styles = {style(0)}, face.behaviour = behaviour(0);
+    } else if (has_many || face.styles.empty()) {
+      face.behaviour = behaviour(next);
+      face.styles.push_back(style(next++));
+    }
   }
   for (TessellationFace& face : mesh.faces)
     if (std::all_of(face.styles.begin(), face.styles.end(), [](uint16_t s) { return s == Graphics::kNone; }))

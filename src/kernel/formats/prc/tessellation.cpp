@@ -1,6 +1,7 @@
 // Triangles and polylines. The kernel keeps their indexes as the format does, but for the marks on edges and where
 // normals are left to the reader.
 #include "kernel/formats/prc/entities.h"
+#include "kernel/formats/prc/pack_mesh.h"
 #include "kernel/tessellation/indexing.h"
 #include "kernel/tessellation/wires.h"
 
@@ -213,8 +214,16 @@ Ref<Tessellation3D> Sound(Tessellation3D& mesh) {
 }  // namespace
 
 void WriteTessellation(Out& s, Tessellation& tessellation) {
+  auto* const mesh = As<Tessellation3D>(&tessellation);
+  const Ref<Tessellation3D> sound = mesh ? Sound(*mesh) : nullptr;
+  const double tolerance = s.file.options.mesh_tolerance;
+  if (const auto packed = sound && tolerance > 0 ? PackedMesh(s.file, *sound, tolerance) : std::nullopt) {
+    s.Code(kCompressedCode);
+    s.bits.Append(*packed);
+    return;
+  }
   s.Code(CodeOf(tessellation));
-  if (auto* mesh = As<Tessellation3D>(&tessellation)) Mesh(s, *Sound(*mesh));
+  if (sound) Mesh(s, *sound);
   else if (auto* wire = As<TessellationWire>(&tessellation)) Wire(s, *wire);
   else if (auto* drawing = As<TessellationMarkup>(&tessellation)) DrawingFields(s, *drawing);
 }

@@ -97,6 +97,7 @@ struct SceneNode {
 
 struct Scene {
   std::optional<double> unit;  // in millimetres, when the file names one
+  double usual_unit = 1;       // of the format, where neither the file nor the host tells
   std::vector<SceneNode> roots;
   std::vector<SceneBody> bodies;
   std::vector<SceneMaterial> materials;

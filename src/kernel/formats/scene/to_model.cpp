@@ -407,7 +407,7 @@ void Scene::AddRoot(SceneNode root, const std::string& title) {
 }
 
 void FillModel(Scene scene, const LoadOptions& options, ModelFile& model) {
-  const double unit = scene.unit.value_or(options.default_unit.value_or(1));
+  const double unit = scene.unit.value_or(options.default_unit.value_or(scene.usual_unit));
   model.unit = options.unit.value_or(unit);
   model.unit_from_cad = scene.unit.has_value();
   ModelBuilder builder(scene, unit / model.unit);

@@ -212,8 +212,16 @@ class SceneBuilder {
 
   void AddToKey(const Node& node, std::string& key) const {
     key += '\0' + node.resource + '\0';
-    if (const auto shaders = document_.shaders_of.find(node.name); shaders != document_.shaders_of.end())
-      for (const std::string& shader : shaders->second) key += shader + '\0';
+    for (const std::string& shader : ShadersOf(node)) key += shader + '\0';
+  }
+
+  // A look hangs on the node, or on the geometry for all nodes that show it.
+  const std::vector<std::string>& ShadersOf(const Node& node) const {
+    static const std::vector<std::string> kNone;
+    for (const std::string* name : {&node.name, &node.resource})
+      if (const auto shaders = document_.shaders_of.find(*name); shaders != document_.shaders_of.end())
+        return shaders->second;
+    return kNone;
   }
 
   void Collect(const Node& node, int depth, std::vector<Piece>& pieces) {
@@ -245,12 +253,11 @@ class SceneBuilder {
     const Resource* const resource = document_.FindResource(node.resource);
     if (!resource || resource->shading_of.size() > elements_left_) return meshes;
     elements_left_ -= resource->shading_of.size();
-    const auto shaders = document_.shaders_of.find(node.name);
+    const std::vector<std::string>& shaders = ShadersOf(node);
     MeshBuilder builder(*resource);
     for (uint32_t shading = 0; shading < builder.ShadingCount(); ++shading) {
       if (!builder.IsUsed(shading)) continue;
-      const bool has_shader = shaders != document_.shaders_of.end() && shading < shaders->second.size();
-      const Materials::Look look = has_shader ? materials_.Of(shaders->second[shading]) : Materials::Look();
+      const Materials::Look look = shading < shaders.size() ? materials_.Of(shaders[shading]) : Materials::Look();
       meshes.push_back(builder.Build(shading, look.layer));
       meshes.back().material = look.material;
     }

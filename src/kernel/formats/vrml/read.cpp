@@ -453,7 +453,9 @@ void ReadVrml(const Source& source, const LoadOptions& options, ModelFile& model
   const VrmlNodes nodes = ParseVrml(source.Content());
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   const bool is_version_1 = source.Head().starts_with("#VRML V1");
-  FillModel(Reader(neighbours).Read(nodes, is_version_1, source.Title()), options, model);
+  Scene scene = Reader(neighbours).Read(nodes, is_version_1, source.Title());
+  scene.usual_unit = 1000;
+  FillModel(std::move(scene), options, model);
 }
 
 }  // namespace kvn::kernel

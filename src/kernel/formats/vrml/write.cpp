@@ -8,6 +8,8 @@
 namespace kvn::kernel {
 namespace {
 
+constexpr double kMetre = 1000;  // what both languages count in
+
 std::array<double, 3> NumbersOf(Vec3 v) { return {v.x, v.y, v.z}; }
 
 // An axis, and the angle about it.
@@ -162,7 +164,7 @@ class Writer {
 };
 
 void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& files, bool is_xml) {
-  Scene scene = SceneOf(model, options, UnitOf(model, options));
+  Scene scene = SceneOf(model, options, options.unit.value_or(kMetre));
   SplitShears(scene.roots);
   NodeOutput output(files.main(), is_xml);
   output.BeginFile();
