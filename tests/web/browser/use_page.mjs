@@ -72,6 +72,8 @@ async function clickInModelAndTree(page) {
   assert.deepEqual(await selected(page), ['pulley']);
   assert.deepEqual(await marked(page), ['pulley']);
   assert.equal(await page.run(() => document.querySelector('#details h2').textContent), 'pulley');
+  // As exact as the body, though the mesh has corners.
+  assert.deepEqual(await page.run(() => [...document.querySelectorAll('#details dd')].map(value => value.textContent)), ['28 × 52 × 52 mm', '40.26 cm³', '101 cm²']);
 
   const other = await page.run(async () => {
     document.querySelector('.tree').scrollTop = 0;

@@ -6,6 +6,7 @@
 //   node         id: its scene node (kernel/model/node_names.h); items: those of the bodies in its mesh; attributes
 //   mesh         items: name of each of several bodies, and whether it is hidden
 //   primitive    item: the body that it belongs to, 0 when it isn't said
+//                faceted: the triangles are the body itself, and stand for no exact geometry
 //                edges: accessor with two indexes for each piece of a face's border; sharp: how many of them, from the
 //                first, belong to sharp borders, where the others are hardly seen
 #pragma once

@@ -5,6 +5,7 @@
 #include "kernel/formats/gltf/notes.h"
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/model/items.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
@@ -98,7 +99,7 @@ class Writer {
   void AddMesh(const SceneBody& body) {
     JsonArray pieces, items;
     for (const SceneItem& item : body.items) {
-      for (const SceneMesh& mesh : item.meshes) pieces.Add(Piece(mesh, items.size()));
+      for (const SceneMesh& mesh : item.meshes) pieces.Add(Piece(mesh, items.size(), Is<BrepModel>(item.source)));
       JsonObject entry;
       entry.Add("name", item.name);
       if (item.is_hidden) entry.Add("hidden", true);
@@ -111,7 +112,7 @@ class Writer {
     meshes_.Add(mesh);
   }
 
-  JsonObject Piece(const SceneMesh& mesh, size_t item) {
+  JsonObject Piece(const SceneMesh& mesh, size_t item, bool is_exact) {
     JsonObject attributes;
     attributes.Add("POSITION", accessors_.AddPoints(mesh.points));
     if (!mesh.normals.empty()) attributes.Add("NORMAL", accessors_.AddNormals(mesh.normals));
@@ -133,6 +134,7 @@ class Writer {
     if (mesh.material < scene_.materials.size()) piece.Add("material", mesh.material);
     JsonObject extras;
     if (item > 0) extras.Add("item", item);
+    if (mesh.kind == SceneMesh::Triangles && !is_exact) extras.Add("faceted", true);
     if (std::vector<uint32_t> edges = mesh.sharp_borders; !edges.empty() || !mesh.smooth_borders.empty()) {
       edges.insert(edges.end(), mesh.smooth_borders.begin(), mesh.smooth_borders.end());
       extras.Add("edges", accessors_.AddIndexes(edges, mesh.VertexCount())).Add("sharp", mesh.sharp_borders.size());
