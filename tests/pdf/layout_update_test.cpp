@@ -168,7 +168,8 @@ class LayoutUpdateTest : public PdfTest {
 
   KVNResultCode Update(KVNEntityHandle model, const char* attributes_file = nullptr, const char* values = nullptr) {
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
-    const auto artwork = Prepared<KVNPDF3DArtworkData2>();
+    auto artwork = Prepared<KVNPDF3DArtworkData2>();
+    artwork.m_bAddPMISemanticInformation = 1;
     auto annotation = Prepared<KVNPDF3DAnnotData>();
     annotation.m_sBackgroundColor = Rgb(1, 1, 1);
     annotation.m_eRenderingStyle = kKVNPDFRenderSolid;
@@ -416,6 +417,32 @@ log(scene.ZB7N_getTranslatedMetadataString({ name: "box.1" }, "Deutsch"));
   const auto attribute = [&](const char* path) { return std::string(layout.select_node(path).attribute().value()); };
   EXPECT_EQ(attribute("//translations/node/@name"), attribute("//tr[td='box']//component-uuid/@id"));
   EXPECT_NE(attribute("//translations/node/@name"), "box.1");
+}
+
+TEST_F(LayoutUpdateTest, TablesListMarkups) {
+  std::string table = ForScene(kTable);
+  const auto replace = [&](std::string_view old, std::string_view text) {
+    table.replace(table.find(old), old.size(), text);
+  };
+  replace("bom-type=\"0\"", "bom-type=\"5\"");
+  replace("#Computed NAME", "#Computed Subtype");
+  replace("#Computed QTY", "#Computed Value");
+  char* name = nullptr;
+  ASSERT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, table.c_str(), &name), KVN_SUCCESS);
+  kvn.KVNPDFFree(name);
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle model = nullptr;
+  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &model), KVN_SUCCESS);
+  parts.push_back(model);
+  ASSERT_EQ(Update(model), KVN_SUCCESS);
+  std::vector<std::string> rows;
+  const pugi::xml_document layout = ReadLayout();
+  for (const pugi::xpath_node& row : layout.select_nodes("//tr"))
+    rows.push_back(std::string(row.node().child("td").next_sibling().text().get()) + "|" +
+                   row.node().child("td").next_sibling().next_sibling().text().get());
+  ASSERT_EQ(rows.size(), 12u);
+  EXPECT_EQ(rows[1], "Diameter|16.000000");
+  EXPECT_EQ(rows[6], "|A");
 }
 
 }  // namespace

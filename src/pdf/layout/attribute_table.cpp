@@ -55,9 +55,9 @@ bool IsComputed(std::string_view attribute) {
 AttributeTable TableOf(const std::vector<kernel::NodeAttributes>& nodes) {
   AttributeTable table;
   for (const kernel::NodeAttributes& source : nodes) {
-    SceneNode node{source.name, source.file, source.original_file, source.kind == kernel::NodeAttributes::Markup};
+    SceneNode node{source.name, source.file, source.original_file};
     for (const auto& row : source.rows) node.attributes[row.title] = {row.value};
-    if (node.is_markup) AddMeaning(source, node);
+    if (source.kind == kernel::NodeAttributes::Markup) AddMeaning(source, node);
     table.insert_or_assign(source.node, std::move(node));
   }
   return table;

@@ -23,7 +23,6 @@ struct SceneAttribute {
 
 struct SceneNode {
   std::string name, file, original_file;
-  bool is_markup = false;
   std::map<std::string, SceneAttribute> attributes{};
 
   // Empty when it has none of this name.

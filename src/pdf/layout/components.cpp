@@ -23,19 +23,18 @@ std::string SceneUidOf(const xml_node& entry) { return entry.attribute("annot3d-
 
 // --- how entries follow a model
 
-std::vector<kernel::BomRow> BillOf(const ModelChange& change, int kind) {
-  enum { kLevels = 1, kMarkups = 5 };
-  if (kind == kLevels) return ListOccurrences(change.model, change.names);
-  if (kind != kMarkups) return ListParts(change.model, change.names);
-  std::vector<kernel::BomRow> rows;
-  for (const auto& [id, markup] : change.markups)
-    if (markup.is_markup) rows.push_back({nullptr, markup.name, {id}});
-  return rows;
-}
-
 void RefreshTable(const ModelChange& change, xml_node table) {
+  enum { kLevels = 1, kMarkups = 5 };
   const int kind = table.attribute("bom-type").as_int();
-  WriteRows(BillOf(change, kind), kind == 5 ? change.markups : change.nodes, table);
+  if (kind != kMarkups)
+    return WriteRows(
+        kind == kLevels ? ListOccurrences(change.model, change.names) : ListParts(change.model, change.names),
+        change.nodes, table);
+  const std::vector<kernel::NodeAttributes> nodes = AttributesOf(change.model, change.names, true);
+  std::vector<kernel::BomRow> rows;
+  for (const kernel::NodeAttributes& node : nodes)
+    if (node.kind == kernel::NodeAttributes::Markup) rows.push_back({nullptr, node.name, {node.node}});
+  WriteRows(rows, TableOf(nodes), table);
 }
 
 void RefreshCarousel(const ModelChange& change, xml_node carousel) {

@@ -23,7 +23,7 @@ void ForgetWidget(const Document& document, const char* element, const std::stri
 struct ModelChange {
   kernel::ModelFile& model;
   const kernel::NodeNames* names;
-  const AttributeTable &nodes, &markups;
+  const AttributeTable& nodes;
   std::function<std::vector<ViewRecord>()> views;  // asked for when something shows them
 };
 // The entries of all that shows this 3D annotation.

@@ -103,8 +103,7 @@ SceneData RefreshLayout(ModelFile& model, const kernel::NodeNames* names, const 
   const std::vector<NodeAttributes> nodes = NodesOf(model, names);
   SceneData scene{uid, TableOf(nodes), TextsOf(nodes)};
   UpdateGivenAttributes(files.attributes, scene, layout);
-  const AttributeTable markups = TableOf(AttributesOf(model, names, true));
-  Refresh({model, names, scene.nodes, markups, views}, uid, layout);
+  Refresh({model, names, scene.nodes, views}, uid, layout);
   return scene;
 }
 
