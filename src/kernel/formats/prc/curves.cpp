@@ -97,7 +97,7 @@ void NurbsFields(S& s, CurveNurbs& c) {
   for (size_t i = 0; i <= last_point; ++i) {
     if constexpr (S::kReads) c.control_points.emplace_back();
     double weight = is_rational && !S::kReads ? c.weights[i] : 1;
-    Vec3 point = c.control_points[i] * weight;
+    Vec3 point = Stored(s, c.control_points[i] * weight, c.is_2d);
     s.Vector2(point);
     if (!c.is_2d) s.Double(point.z);
     if (is_rational) s.Double(weight);

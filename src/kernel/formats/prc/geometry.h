@@ -1,6 +1,7 @@
 // Curves and surfaces as they stand in bodies: in place, or as the number of one that came before in the same body.
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "kernel/formats/prc/entities.h"
@@ -55,6 +56,18 @@ void GeometryBase(S& s) {
       s.Uint(0);
     }
   s.Uint(0);
+}
+
+// The points of splines, and where these meet, as exactly as the file is to have them. Numbers on a grid of a power of
+// two are short; surface parameters have no scale, so that they keep the digits of a single float.
+inline Vec3 Stored(const In&, Vec3 point, bool) { return point; }
+inline Vec3 Stored(const Out& s, Vec3 point, bool is_2d = false) {
+  const double tolerance = s.file.options.geometry_tolerance;
+  if (tolerance <= 0) return point;
+  const double grid = std::exp2(std::floor(std::log2(tolerance / 4)));
+  for (double* value : {&point.x, &point.y, &point.z})
+    *value = is_2d ? static_cast<double>(static_cast<float>(*value)) : std::round(*value / grid) * grid;
+  return point;
 }
 
 // Geometry that makes no sense is dropped: what it belongs to has to do without it.

@@ -268,7 +268,7 @@ class Packer {
     const Vec3 p[3] = {places_[numbers_[c[0]]], places_[numbers_[c[1]]], places_[numbers_[c[2]]]};
     const Vec3 across = Cross(p[2] - (p[0] + p[1]) * 0.5, p[1] - p[0]);
     const double longest = std::max({Distance(p[0], p[1]), Distance(p[1], p[2]), Distance(p[2], p[0])});
-    Require(Length(across) > 4 * unit_ * longest);  // no slivers
+    Require(Length(across) > unit_ * longest);  // no slivers
     Vec3 first;
     for (int i = 0; i < 3; ++i) {
       const auto corner = std::ranges::find(triangle.vertices, c[i]) - triangle.vertices.begin();

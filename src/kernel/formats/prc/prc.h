@@ -14,10 +14,11 @@ namespace kvn::kernel {
 class ModelFile;
 
 struct PrcWriteOptions {
-  bool geometry = true;       // exact geometry
-  bool meshes = true;         // viewers that don't mesh themselves need them; made now where they were deferred
-  bool markups = true;        // and views
-  double mesh_tolerance = 0;  // how much meshes may change, in units of the model, to take less room; 0: not at all
+  bool geometry = true;  // exact geometry
+  bool meshes = true;    // viewers that don't mesh themselves need them; made now where they were deferred
+  bool markups = true;   // and views
+  // How much these may change, in units of the model, to take less room; 0: not at all.
+  double mesh_tolerance = 0, geometry_tolerance = 0;
 };
 
 // The bytes of a complete file. The node names of the model (kernel/model/node_names.h) end in the identifiers that the

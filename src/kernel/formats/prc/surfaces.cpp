@@ -20,7 +20,7 @@ void NurbsFields(S& s, SurfaceNurbs& n) {
   for (size_t i = 0; i < count; ++i) {
     if constexpr (S::kReads) n.control_points.emplace_back();
     double weight = is_rational && !S::kReads ? n.weights[i] : 1;
-    Vec3 point = n.control_points[i] * weight;
+    Vec3 point = Stored(s, n.control_points[i] * weight, false);
     s.Vector(point);
     if (is_rational) s.Double(weight);
     if constexpr (S::kReads) {

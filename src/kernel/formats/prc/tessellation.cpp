@@ -1,5 +1,7 @@
 // Triangles and polylines. The kernel keeps their indexes as the format does, but for the marks on edges and where
 // normals are left to the reader.
+#include <cmath>
+
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/pack_mesh.h"
 #include "kernel/tessellation/indexing.h"
@@ -211,21 +213,35 @@ Ref<Tessellation3D> Sound(Tessellation3D& mesh) {
   return copy ? copy : Ref<Tessellation3D>(&mesh);
 }
 
+// On a grid of a power of two numbers are short.
+Ref<Tessellation> Rounded(const Tessellation& tessellation, double tolerance) {
+  const Ref<Tessellation> rounded = tessellation.Clone();
+  const auto round = [](std::vector<float>& values, double grid) {
+    for (float& value : values) value = static_cast<float>(std::round(value / grid) * grid);
+  };
+  round(rounded->coordinates, std::exp2(std::floor(std::log2(tolerance))));
+  constexpr double kNormalGrid = 1.0 / 512;
+  if (auto* mesh = As<Tessellation3D>(rounded.get())) round(mesh->normals, kNormalGrid);
+  return rounded;
+}
+
 }  // namespace
 
-void WriteTessellation(Out& s, Tessellation& tessellation) {
-  auto* const mesh = As<Tessellation3D>(&tessellation);
-  const Ref<Tessellation3D> sound = mesh ? Sound(*mesh) : nullptr;
-  const double tolerance = s.file.options.mesh_tolerance;
-  if (const auto packed = sound && tolerance > 0 ? PackedMesh(s.file, *sound, tolerance) : std::nullopt) {
-    s.Code(kCompressedCode);
-    s.bits.Append(*packed);
-    return;
+void WriteTessellation(Out& s, Tessellation& given) {
+  Ref<Tessellation> tessellation = &given;
+  if (auto* mesh = As<Tessellation3D>(&given)) tessellation = Sound(*mesh);
+  if (const double tolerance = s.file.options.mesh_tolerance; tolerance > 0) {
+    const auto* const mesh = As<Tessellation3D>(tessellation.get());
+    if (const auto packed = mesh ? PackedMesh(s.file, *mesh, tolerance) : std::nullopt) {
+      s.Code(kCompressedCode);
+      return s.bits.Append(*packed);
+    }
+    tessellation = Rounded(*tessellation, tolerance);
   }
-  s.Code(CodeOf(tessellation));
-  if (sound) Mesh(s, *sound);
-  else if (auto* wire = As<TessellationWire>(&tessellation)) Wire(s, *wire);
-  else if (auto* drawing = As<TessellationMarkup>(&tessellation)) DrawingFields(s, *drawing);
+  s.Code(CodeOf(*tessellation));
+  if (auto* mesh = As<Tessellation3D>(tessellation.get())) Mesh(s, *mesh);
+  else if (auto* wire = As<TessellationWire>(tessellation.get())) Wire(s, *wire);
+  else if (auto* drawing = As<TessellationMarkup>(tessellation.get())) DrawingFields(s, *drawing);
 }
 
 Ref<Tessellation> ReadTessellation(In& s) {

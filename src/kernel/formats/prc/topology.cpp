@@ -99,13 +99,14 @@ class BodyWriter {
     faces_.push_back(&face);
     Ref<Surface> surface(face.surface());
     SurfacePointer(s_, surface);
+    is_spline_ = Is<SurfaceNurbs>(face.surface());
     // The format has no trimmed splines; there the face says it.
     kernel::Domain domain = face.domain();
     if (domain.IsEmpty() && Is<SurfaceNurbs>(face.surface()) && surface->domain() != surface->DefinedDomain())
       domain = surface->domain();
     s_.Bit(!domain.IsEmpty());
     if (!domain.IsEmpty()) s_.Domain(domain);
-    ToleranceFields(s_, face.tolerance);
+    WriteTolerance(face.tolerance);
     s_.Uint(static_cast<uint32_t>(face.loops().size()));
     s_.Int(face.outer_loop == Face::kNoLoop ? -1 : static_cast<int32_t>(face.outer_loop));
     for (const auto& loop : face.loops()) Put(*loop, [&] { Write(*loop); });
@@ -128,9 +129,11 @@ class BodyWriter {
         if (vertex) Put(*vertex, [&] { Write(*vertex); });
         else PutNull();
       }
-      ToleranceFields(s_, edge.tolerance);
+      WriteTolerance(edge.tolerance);
     });
-    Ref<Curve> uv_curve(coedge.uv_curve());
+    // On surfaces of the simple kinds it follows from the edge.
+    const bool is_needed = s_.file.options.geometry_tolerance <= 0 || is_spline_ || !edge.curve();
+    Ref<Curve> uv_curve(is_needed ? coedge.uv_curve() : nullptr);
     CurvePointer(s_, uv_curve);
     s_.Byte(static_cast<uint8_t>(coedge.sense()));
     s_.Byte(static_cast<uint8_t>(coedge.uv_sense()));
@@ -145,10 +148,16 @@ class BodyWriter {
     if (is_trimmed) s_.Interval(interval);
   }
 
+  // What was rounded doesn't meet as exactly as before.
+  void WriteTolerance(double tolerance) {
+    tolerance = std::max(tolerance, s_.file.options.geometry_tolerance);
+    ToleranceFields(s_, tolerance);
+  }
+
   void Write(Vertex& vertex) {
     if (auto* unique = As<UniqueVertex>(&vertex)) {
-      s_.Vector(unique->point);
-      ToleranceFields(s_, unique->tolerance);
+      s_.Vector(Stored(s_, unique->point));
+      WriteTolerance(unique->tolerance);
     } else {
       auto& points = static_cast<MultipleVertex&>(vertex).points;
       s_.List(points, 6, [&](Vec3& point) { s_.Vector(point); });
@@ -159,6 +168,7 @@ class BodyWriter {
   std::vector<const Face*>& faces_;  // in the order of the stream
   std::unordered_map<const Object*, uint32_t> numbers_;
   uint32_t next_ = 1;
+  bool is_spline_ = false;  // the surface of the face that is being written
 };
 
 // Graphics of the faces of a context: they are no part of the bodies.
