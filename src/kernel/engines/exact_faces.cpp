@@ -118,6 +118,13 @@ FaceProjector::Place FaceProjector::Project(Vec3 p, Vec2 guess) {
     gp_Pnt below;
     surface_.D1(place.uv.x, place.uv.y, below, u, v);
   }
+  if (u.Crossed(v).Magnitude() < 1e-9 * (u.SquareMagnitude() + v.SquareMagnitude())) {  // at a pole; near it is fine
+    const Vec2 middle{(surface_.FirstUParameter() + surface_.LastUParameter()) / 2,
+                      (surface_.FirstVParameter() + surface_.LastVParameter()) / 2};
+    const Vec2 near = place.uv * 0.9999 + middle * 0.0001;
+    gp_Pnt beside;
+    surface_.D1(near.x, near.y, beside, u, v);
+  }
   place.point = ToVec(q.XYZ()), place.distance = Distance(place.point, p);
   if (u.Crossed(v) * sign_ * gp_Vec(q, ToPnt(p)) < 0) place.distance = -place.distance;
   return place;

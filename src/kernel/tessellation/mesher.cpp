@@ -8,8 +8,6 @@
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
 #include <Standard_Failure.hxx>
-#include <TopExp_Explorer.hxx>
-#include <TopoDS.hxx>
 #include <algorithm>
 #include <numbers>
 
@@ -44,10 +42,10 @@ class Collector {
   void Finish();
 
  private:
-  // An edge of the face as it runs along its loop, without nodes where the edge is but a point; or the end of the loop.
+  // An edge of the face as it runs along its loop, or the end of the loop. At a pole all nodes are one point.
   struct Wire {
     Handle(Poly_PolygonOnTriangulation) nodes;
-    bool is_reversed = false, is_end = false;
+    bool is_reversed = false, is_pole = false, is_end = false;
   };
 
   void FindWires(const TopoDS_Face& face, const TopLoc_Location& location);
@@ -93,11 +91,10 @@ void Collector::FindWires(const TopoDS_Face& face, const TopLoc_Location& locati
   wires_.clear();
   for (const TopoDS_Wire& loop : LoopsOf(face)) {
     for (const TopoDS_Edge& edge : CoEdgesOf(loop, face)) {
-      Wire wire{nullptr, edge.Orientation() == TopAbs_REVERSED};
-      if (!BRep_Tool::Degenerated(edge)) wire.nodes = BRep_Tool::PolygonOnTriangulation(edge, triangles_, location);
-      wires_.push_back(wire);
+      wires_.push_back({BRep_Tool::PolygonOnTriangulation(edge, triangles_, location),
+                        edge.Orientation() == TopAbs_REVERSED, BRep_Tool::Degenerated(edge)});
     }
-    wires_.push_back({nullptr, false, true});
+    wires_.push_back({nullptr, false, false, true});
   }
 }
 
@@ -130,7 +127,7 @@ void Collector::AddWires(TessellationFace& record) {
       record.wire_sizes.push_back(kEndOfLoop);
       continue;
     }
-    const int count = wire.nodes.IsNull() ? 0 : wire.nodes->NbNodes();
+    const int count = wire.nodes.IsNull() || wire.is_pole ? 0 : wire.nodes->NbNodes();
     const int step = (count + kMaxEdgePoints - 2) / (kMaxEdgePoints - 1);  // the sizes have no room for more points
     const size_t begin = indexes.size();
     for (int i = 0; i < count; i += step) {
@@ -231,21 +228,13 @@ IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) 
   return occt;
 }
 
-// Open CASCADE's mesher gives up on some sound faces, such as flat cones of a full turn, and doesn't say so.
-bool HasBareFaces(const TopoDS_Shape& shape) {
-  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
-    TopLoc_Location location;
-    if (BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location).IsNull()) return true;
-  }
-  return false;
-}
-
-// All faces anew, so that they meet at their edges. Where that fails too, the triangles that there were come back.
-void MeshWhole(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness) {
-  BRepTools::Clean(shape);
-  if (BodyMesher(fineness.Deflection, fineness.Angle).Mesh(shape.Located(TopLoc_Location()))) return;
-  BRepTools::Clean(shape);
-  BRepMesh_IncrementalMesh(shape, fineness);
+// Open CASCADE's mesher does what ours can't. It keeps the triangles that there are, and the segments of their edges.
+void MeshFaces(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness) {
+  BodyMesher mesher(fineness.Deflection, fineness.Angle);
+  if (mesher.Mesh(shape.Located(TopLoc_Location())) || IsBreakRequested()) return;
+  const Handle(BreakListener) listener = new BreakListener;
+  BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
+  mesher.FillRest();
 }
 
 }  // namespace
@@ -267,10 +256,7 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   const std::optional<Box> box = RoughBoxOf(body);
   if (!box) return nullptr;
   const TopoDS_Shape shape = ShapeOf(body);
-  const Handle(BreakListener) listener = new BreakListener;
-  const IMeshTools_Parameters fineness = ToOcct(parameters, box->Diagonal());
-  BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
-  if (!IsBreakRequested() && HasBareFaces(shape)) MeshWhole(shape, fineness);
+  MeshFaces(shape, ToOcct(parameters, box->Diagonal()));
   if (IsBreakRequested()) {
     BRepTools::Clean(shape);  // half a mesh would change the next one
     return nullptr;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -13,6 +14,8 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 
+#include <algorithm>
+#include <functional>
 #include <map>
 #include <numbers>
 
@@ -103,7 +106,64 @@ TEST(MesherTest, SolidsAreClosedAndFaceOutwards) {
   }
 }
 
-// It steps in where Open CASCADE's mesher leaves faces out.
+TopoDS_Shape RoundedBox(double size, double radius) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(size, size, size).Shape();
+  BRepFilletAPI_MakeFillet rounding(box);
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next())
+    rounding.Add(radius, TopoDS::Edge(edge.Current()));
+  return rounding.Shape();
+}
+
+TEST(MesherTest, ChordHeightAndAngleAreHeld) {
+  const auto torus = [](double radius, double tube) {
+    return [=](Vec3 p) { return std::hypot(std::hypot(p.x, p.y) - radius, p.z) - tube; };
+  };
+  const auto rounded = [](double size, double radius) {
+    return [=](Vec3 p) {
+      const auto inner = [&](double x) { return std::clamp(x, radius, size - radius); };
+      return Distance(p, {inner(p.x), inner(p.y), inner(p.z)}) - radius;
+    };
+  };
+  const struct {
+    const char* name;
+    TopoDS_Shape shape;
+    std::function<double(Vec3)> distance;
+  } cases[] = {
+      {"torus", BRepPrimAPI_MakeTorus(10, 2).Shape(), torus(10, 2)},
+      {"ring", BRepPrimAPI_MakeTorus(100, 1).Shape(), torus(100, 1)},
+      {"large fillets", RoundedBox(10, 3), rounded(10, 3)},
+      {"small fillets", RoundedBox(100, 0.1), rounded(100, 0.1)},
+  };
+  for (const auto& [name, shape, distance] : cases)
+    for (const double ratio : {200., 5000.}) {
+      SCOPED_TRACE(name);
+      MeshParameters parameters;
+      parameters.chord_height = 20 / ratio;
+      parameters.angle_tolerance = 40;
+      const auto mesh = Mesh(shape, parameters);
+      double farthest = 0, sharpest = 1;
+      std::map<std::pair<uint32_t, uint32_t>, Vec3> normals;
+      for (const TessellationFace& face : mesh->faces) {
+        normals.clear();
+        ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
+          const Vec3 normal = FacetNormal(*mesh, triangle);
+          Vec3 middle;
+          for (int i = 0; i < 3; ++i) {
+            const uint32_t a = triangle.corners[i].point, b = triangle.corners[(i + 1) % 3].point;
+            middle = middle + mesh->Point(a) * (1 / 3.);
+            farthest = std::max(farthest, std::abs(distance((mesh->Point(a) + mesh->Point(b)) * 0.5)));
+            if (const auto other = normals.find({b, a}); other != normals.end())
+              sharpest = std::min(sharpest, Dot(normal, other->second));
+            normals[{a, b}] = normal;
+          }
+          farthest = std::max(farthest, std::abs(distance(middle)));
+        });
+      }
+      EXPECT_LE(farthest, parameters.chord_height);
+      EXPECT_LE(std::acos(sharpest) * 180 / kPi, parameters.angle_tolerance + 1);
+    }
+}
+
 TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
   for (const Solid& solid : Solids()) {
     SCOPED_TRACE(solid.name);
