@@ -506,7 +506,8 @@ TEST(PrcTest, MeshesTakeAFractionOfTheRoomWithinATolerance) {
       };
       const auto old_sums = measure(*before), new_sums = measure(*after);
       EXPECT_EQ(new_sums[0], old_sums[0]);
-      for (int k = 1; k < 4; ++k) EXPECT_NEAR(new_sums[k], old_sums[k], 1e-3 * std::abs(old_sums[k]) + 0.1) << i << k;
+      for (int k = 1; k < 4; ++k)  // a plane through the origin has no volume, but may move by the tolerance
+        EXPECT_NEAR(new_sums[k], old_sums[k], 1e-3 * std::max(std::abs(old_sums[k]), old_sums[1]) + 0.1) << i << k;
     }
   }
 }
