@@ -6,6 +6,7 @@
 #pragma once
 
 #include <charconv>
+#include <cmath>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ template <class T>
 requires std::is_arithmetic_v<T> std::string JsonText(T number) {
   if constexpr (std::is_same_v<T, bool>) {
     return number ? "true" : "false";
+  } else if (std::is_floating_point_v<T> && !std::isfinite(static_cast<double>(number))) {
+    return "null";  // JSON knows no other word for it
   } else {
     char text[32];
     return {text, std::to_chars(text, text + sizeof text, number).ptr};
