@@ -99,6 +99,15 @@ FieldValues ReadFieldValues(const std::string& path) {
   return values;
 }
 
+ModelTexts TextsOf(const std::vector<kernel::NodeAttributes>& nodes) {
+  ModelTexts texts;
+  if (!nodes.empty()) texts.file = nodes[0].file;
+  for (const kernel::NodeAttributes& node : nodes)
+    if (&node == &nodes[0] || node.in_configuration)
+      for (const kernel::NodeAttributes::Row& row : node.rows) texts.attributes[row.title] = row.value;
+  return texts;
+}
+
 void FillField(const Document& document, const pugi::xml_node& entry, const ModelTexts& model,
                const FieldValues& values) {
   const std::string_view type = entry.attribute("type").value();

@@ -7,7 +7,9 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
+#include "kernel/walk/node_attributes.h"
 #include "pdf/document.h"
 #include "pdf/layout/layout.h"
 
@@ -23,6 +25,7 @@ struct ModelTexts {
   FieldValues attributes;  // of the root, and of all configurations
   std::string file;
 };
+ModelTexts TextsOf(const std::vector<kernel::NodeAttributes>& nodes);
 
 // As an entry UpdateField of the layout says.
 void FillField(const Document& document, const pugi::xml_node& update_field, const ModelTexts& model,

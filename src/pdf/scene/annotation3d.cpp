@@ -35,10 +35,11 @@ void Annotation3D::Show(Artwork& artwork, const Display& display) {
   display_ = display;
   artwork.Write(display);
   settings_.name = annotation_["NM"].Text();
+  const pdflib::Object default_view = artwork.WriteDefaultView(display);
+  const pdflib::Object poster = MakePoster(pdflib::RectangleOf(annotation_["Rect"]));
   annotation_.Set("3DD", artwork.stream().stream);
-  annotation_.Set("3DV", artwork.WriteDefaultView(display));
-  if (const pdflib::Object poster = MakePoster(pdflib::RectangleOf(annotation_["Rect"])))
-    pdflib::SetAppearance(annotation_, poster);
+  annotation_.Set("3DV", default_view);
+  if (poster) pdflib::SetAppearance(annotation_, poster);
   artwork.AddOwner(settings_.name, UidOf(annotation_));
 
   std::string script = SceneScriptOf(annotation_);

@@ -170,9 +170,7 @@ KVNResultCode KVNPDFGetModelFileAttributesInfo(KVNEntityHandle model_file,
     auto& model = Need<ModelFile>(model_file);
     Require(first && second, kOutputNull);
     const kernel::NodeNames* const names = write_helper ? NamesOf(write_helper) : NamesOf(read_helper);
-    std::vector<NodeAttributes> nodes = AttributesOf(model, names, false);
-    AddComputedRows(ListParts(model, names), nodes);
-    AddComputedRows(ListAssembly(model, names), nodes);
+    const std::vector<NodeAttributes> nodes = AttributesWithBills(model, names);
     auto one = ToHost(nodes), other = ToHost(nodes);
     *first = one.release();
     *second = other.release();

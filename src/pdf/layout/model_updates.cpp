@@ -1,4 +1,4 @@
-// Documents that follow a new model, new data, new translations and new texts.
+// Documents that follow a new model.
 #include <kvnlibs/pdf_layout.h>
 #include <kvnlibs/references.hpp>
 
@@ -11,7 +11,6 @@
 #include "pdf/layout/bom_rows.h"
 #include "pdf/layout/components.h"
 #include "pdf/layout/node_renames.h"
-#include "pdf/layout/translations.h"
 #include "pdf/scene/annotation3d.h"
 #include "pdf/scene/model_views.h"
 #include "pdf/scene/poster.h"
@@ -24,54 +23,8 @@ using namespace kvn::pdf;
 namespace {
 
 using kernel::ModelFile;
-using kernel::NodeAttributes;
 
 void Say(const char* text) { Report(Severity::Message, text); }
-
-// --- what models say
-
-std::vector<NodeAttributes> NodesOf(ModelFile& model, const kernel::NodeNames* names) {
-  std::vector<NodeAttributes> nodes = AttributesOf(model, names, false);
-  AddComputedRows(ListParts(model, names), nodes);
-  AddComputedRows(ListAssembly(model, names), nodes);
-  return nodes;
-}
-
-// As the host got them.
-std::vector<NodeAttributes> NodesOf(const KVNPDFModelFileAttributesInfo& info) {
-  std::vector<NodeAttributes> nodes;
-  for (const KVNPDFNodeAttributesInfo* const element : ArrayOf(info.m_ppElements, info.m_uiElementsSize)) {
-    if (!element) continue;
-    NodeAttributes& node = nodes.emplace_back();
-    node.kind = element->m_bIsMarkup               ? NodeAttributes::Markup
-                : element->m_bIsRepresentationItem ? NodeAttributes::Item
-                                                   : NodeAttributes::Occurrence;
-    node.node = TextFromHost(element->m_pcNodeName);
-    node.name = TextFromHost(element->m_pcName);
-    node.file = TextFromHost(element->m_pcFilePathName);
-    node.original_file = TextFromHost(element->m_pcOriginalFilePathName);
-    node.in_configuration = element->m_bIsListed;
-    for (const KVNPDFAttributeInfo* const row : ArrayOf(element->m_ppAttributes, element->m_uiAttributesSize))
-      if (row) node.rows.push_back({TextFromHost(row->m_pcTitle), TextFromHost(row->m_pcValue), !row->m_bFromModel});
-  }
-  return nodes;
-}
-
-ModelTexts TextsOf(const std::vector<NodeAttributes>& nodes) {
-  ModelTexts texts;
-  if (!nodes.empty()) texts.file = nodes[0].file;
-  for (const NodeAttributes& node : nodes)
-    if (&node == &nodes[0] || node.in_configuration)
-      for (const NodeAttributes::Row& row : node.rows) texts.attributes[row.title] = row.value;
-  return texts;
-}
-
-// With what the layout has besides.
-SceneData SceneDataOf(const std::vector<NodeAttributes>& nodes, const std::string& uid, const Layout& layout) {
-  SceneData scene{uid, TableOf(nodes), TextsOf(nodes)};
-  ApplyGivenAttributes(layout.Find(section::kFileAttributes, uid), scene.nodes);
-  return scene;
-}
 
 // --- an update of a 3D annotation: all is read and tried before the document changes
 
@@ -100,7 +53,7 @@ void UpdateGivenAttributes(const std::string& file, SceneData& scene, Layout& la
 SceneData RefreshLayout(ModelFile& model, const kernel::NodeNames* names, const std::string& uid, const Files& files,
                         const Views& views, Layout& layout) {
   Say("  Updating xml data\n");
-  const std::vector<NodeAttributes> nodes = NodesOf(model, names);
+  const std::vector<kernel::NodeAttributes> nodes = AttributesWithBills(model, names);
   SceneData scene{uid, TableOf(nodes), TextsOf(nodes)};
   UpdateGivenAttributes(files.attributes, scene, layout);
   Refresh({model, names, scene.nodes, views}, uid, layout);
@@ -202,28 +155,16 @@ struct SceneSettings {
   ViewChoice views{};
 };
 
-// Change(nodes, layout) may change more of the layout.
-template <class Change>
-void Update(Document& document, const char* uid, int32_t page, const SceneSettings& settings, const char* attributes,
-            const char* field_values, Change&& change) {
-  Require(settings.helper, KVN_INVALID_ENTITY_NULL);
-  *settings.helper = nullptr;
-  for (const void* const needed : {static_cast<const void*>(settings.prc), static_cast<const void*>(settings.artwork),
-                                   static_cast<const void*>(settings.annotation)})
-    Require(needed, KVN_INVALID_ENTITY_NULL);
-  auto& model = Need<ModelFile>(settings.model);
+void Check(const SceneSettings& settings) {
+  Require(settings.model && settings.prc && settings.helper && settings.artwork && settings.annotation,
+          KVN_INVALID_ENTITY_NULL);
   CheckData(settings.prc);
   CheckData(settings.artwork);
   CheckData(settings.annotation);
   if (settings.default_view) CheckData(settings.default_view);
+}
 
-  Say("Starting KVNPDFDocumentUpdateData\n");
-  const pdflib::Object annotation = Find3DAnnotationOn(document.file, TextFromHost(uid), page);
-  if (!annotation) Report(Severity::Error, "Can't find 3D Annot from parameters\n");
-  Require(static_cast<bool>(annotation), KVNPDF_3D_NOTFOUND_ON_PAGE);
-  Layout layout = Layout::Open(document.file);
-  const Files files(attributes, field_values);
-
+Artwork& MakeArtwork(Document& document, ModelFile& model, const SceneSettings& settings) {
   const ViewChoice& choice = settings.views;
   if (choice.exclude_inherited || choice.filter)
     ChooseViews(model, choice.exclude_inherited, choice.filter, choice.text);
@@ -234,18 +175,36 @@ void Update(Document& document, const char* uid, int32_t page, const SceneSettin
   Artwork& artwork = AddArtwork(document, stream, *settings.artwork);
   if (settings.standard_views) AddStandardViews(*settings.annotation, artwork);
   if (settings.default_view) artwork.StartWith(AddView(document, *settings.default_view));
-  const Display display{FromHost(settings.annotation->m_sBackgroundColor), settings.annotation->m_eRenderingStyle,
-                        settings.annotation->m_eLighting};
-  artwork.Write(display);
+  return artwork;
+}
 
-  const std::string found_uid = UidOf(annotation);
+// Change(scene, layout) may change more of the layout.
+template <class Change>
+void Update(Document& document, const char* given_uid, int32_t page, const SceneSettings& settings,
+            const char* attributes, const char* field_values, Change&& change) {
+  Check(settings);
+  *settings.helper = nullptr;
+  auto& model = Need<ModelFile>(settings.model);
+  Say("Starting KVNPDFDocumentUpdateData\n");
+  const pdflib::Object annotation = Find3DAnnotationOn(document.file, TextFromHost(given_uid), page);
+  if (!annotation) Report(Severity::Error, "Can't find 3D Annot from parameters\n");
+  Require(static_cast<bool>(annotation), KVNPDF_3D_NOTFOUND_ON_PAGE);
+  Layout layout = Layout::Open(document.file);
+  const Files files(attributes, field_values);
+
+  Artwork& artwork = MakeArtwork(document, model, settings);
+  const KVNPDF3DAnnotData& looks = *settings.annotation;
+  const Display display{FromHost(looks.m_sBackgroundColor), looks.m_eRenderingStyle, looks.m_eLighting};
+  artwork.Write(display);
+  const std::string uid = UidOf(annotation);
   const kernel::NodeNames names(model);
   RenameNodes(annotation, names, layout);
-  std::vector<SceneData> scenes{RefreshLayout(
-      model, &names, found_uid, files, [&] { return ViewsOf(model, artwork); }, layout)};
+  const std::vector<SceneData> scenes{RefreshLayout(
+      model, &names, uid, files, [&] { return ViewsOf(model, artwork); }, layout)};
   change(scenes[0], layout);
   CheckWidgets(layout);
 
+  // Nothing is refused any more.
   Say("Populating 3D annot\n");
   document.PartOf<Annotation3D>(annotation, annotation).Show(artwork, display);
   Say("Updating data\n");
@@ -325,68 +284,5 @@ KVNResultCode KVNPDFUpdateDocumentDataWithViews(KVNPDFDocument document, const v
         RefreshLayout(model, helper ? &helper->names : nullptr, UidOf(scene), files, records, layout)};
     CheckWidgets(layout);
     Apply(owner, layout, scenes, files.values);
-  });
-}
-
-KVNResultCode KVNPDFUpdateDocumentFromXml(KVNPDFDocument document, KVNPDFLayout, int32_t annotation_count,
-                                          const char* const* annotation_uids,
-                                          const KVNPDFModelFileAttributesInfo* const* attributes,
-                                          const char* field_values_file) {
-  return Call([&] {
-    Document& owner = Need<Document>(document);
-    const Layout layout = Layout::Open(owner.file);
-    const FieldValues values = ReadFieldValues(TextFromHost(field_values_file));
-    std::vector<SceneData> scenes;
-    const auto uids = ArrayOf(annotation_uids, std::max(annotation_count, 0));
-    const auto infos = ArrayOf(attributes, std::max(annotation_count, 0));
-    for (size_t i = 0; i < uids.size(); ++i)
-      if (infos[i]) scenes.push_back(SceneDataOf(NodesOf(*infos[i]), TextFromHost(uids[i]), layout));
-    CheckWidgets(layout);
-    MakeWidgets(owner, layout, scenes, values);
-  });
-}
-
-KVNResultCode KVNPDFUpdateTextFieldsData(KVNPDDoc document, const char* field_values_file) {
-  return Call([&] {
-    const Document& owner = Need<Document>(document);
-    Require(field_values_file, KVN_INVALID_ENTITY_NULL);
-    Require(Layout::IsIn(owner.file), kPdfNoPrivateData);
-    const Layout layout = Layout::Open(owner.file);
-    FillFields(owner, layout, ReadFieldValues(TextFromHost(field_values_file)));
-  });
-}
-
-KVNResultCode KVNPDFUpdatePdfTranslationDataFromTrFileContent(const char* annotation_uid, KVNPDFLayout document,
-                                                              int32_t file_format, KVNPDFTranslationReportData* report,
-                                                              const KVNPDFModelFileAttributesInfo* attributes,
-                                                              const char* language_code, const char* file) {
-  return Call([&] {
-    Require(annotation_uid && document, kOutputNull);
-    constexpr int32_t kTranslations = 2;
-    Require(file_format == kTranslations, KVN_LOAD_INVALID_FILE_FORMAT);
-    Require(attributes && language_code && file, KVN_INVALID_ENTITY_NULL);
-    const std::string uid = TextFromHost(annotation_uid), language = TextFromHost(language_code);
-    Layout layout = Layout::Open(Need<Document>(document).file);
-    const AttributeTable nodes = SceneDataOf(NodesOf(*attributes), uid, layout).nodes;
-    const TranslatedNodes translated = AddTranslations(TextFromHost(file), language, nodes, uid, layout);
-    layout.Save();
-    if (!report) return;
-    report->m_usNodesSize = static_cast<uint16_t>(translated.node_count);
-    report->m_usAttributesSize = static_cast<uint16_t>(translated.attribute_count);
-    report->m_pcLanguageCode = CopyText(language);
-    CopyTexts(translated.attributes, report->m_ppcAttributeNames, report->m_usAttributeNamesSize);
-  });
-}
-
-KVNResultCode KVNPDFUpdateLabelPdfTranslationDataFromFileContent(KVNPDFLayout document,
-                                                                 KVNPDFTranslationReportData* report, const char* file,
-                                                                 const char* language_code) {
-  return Call([&] {
-    Require(document, kOutputNull);
-    Require(file && language_code, KVN_INVALID_ENTITY_NULL);
-    Layout layout = Layout::Open(Need<Document>(document).file);
-    const size_t count = AddLabelTranslations(TextFromHost(file), TextFromHost(language_code), layout);
-    layout.Save();
-    if (report) report->m_usLabelsSize = static_cast<uint16_t>(count);
   });
 }
