@@ -87,8 +87,15 @@ class Collector final : public Visitor {
   std::unordered_set<const Markup*> seen_markups_;
 };
 
-// The nodes of each row know it, and once more as it is in a table of levels.
-void AddRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes) {
+}  // namespace
+
+std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* names, bool with_markups) {
+  Collector collector(names);
+  ModelWalk(collector, {.annotations = with_markups, .every_instance = true}).Visit(model);
+  return std::move(collector.nodes);
+}
+
+void AddComputedRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes) {
   std::unordered_map<std::string_view, NodeAttributes*> by_name;
   for (NodeAttributes& node : nodes) by_name[node.node] = &node;
   const std::vector<ComputedCells> in_levels = ComputedCellsOf(bill);
@@ -108,18 +115,10 @@ void AddRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes
   }
 }
 
-}  // namespace
-
-std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* names, bool with_markups) {
-  Collector collector(names);
-  ModelWalk(collector, {.annotations = with_markups, .every_instance = true}).Visit(model);
-  return std::move(collector.nodes);
-}
-
 std::vector<NodeAttributes> AttributesWithBills(ModelFile& model, const NodeNames* names) {
   std::vector<NodeAttributes> nodes = AttributesOf(model, names, false);
-  AddRows(ListParts(model, names), nodes);
-  AddRows(ListAssembly(model, names), nodes);
+  AddComputedRows(ListParts(model, names), nodes);
+  AddComputedRows(ListAssembly(model, names), nodes);
   return nodes;
 }
 

@@ -24,7 +24,9 @@ struct NodeAttributes {
 // In the order of the tree. Markups have nodes only where there are names of scene nodes.
 std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* names, bool with_markups);
 
-// Without markups, but with number, quantity and name of the rows that nodes have in bills of materials.
+// Tells the nodes of each row its number, quantity and name, and once more as they are in a table of levels.
+void AddComputedRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes);
+// Without markups, but with the rows of both bills of materials.
 std::vector<NodeAttributes> AttributesWithBills(ModelFile& model, const NodeNames* names);
 
 }  // namespace kvn::kernel
