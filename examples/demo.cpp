@@ -160,11 +160,14 @@ void Export(KVNEntityHandle model, const std::string& title) {
   stl.m_bStlSwitch = 1;  // binary
   stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
   stl.m_eUnit = 2;  // millimetres
+  auto page = Sized<KVNRWParamsExportHtmlData>();
+  page.m_pcHtmlTemplatePath = "resources/web/model.html";
   std::printf("\nWritten:\n");
   write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
   write(".stp", [&](auto path) { return kvn.KVNAsmModelFileExportToStepFile(model, &step, path); });
   write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
   write(".pdf", [&](auto path) { return WritePdf(kvn, model, title, path); });
+  write(".html", [&](auto path) { return kvn.KVNAsmModelFileExportToHTMLFile(model, &page, path); });
   write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
 

@@ -191,7 +191,7 @@ class Writer {
     for (const auto& attribute : node.attributes)
       for (const AttributeValue& value : attribute->values) {
         std::string title = TextOf(attribute->title);
-        if (attribute->values.size() > 1) title += '/' + TextOf(value.title);
+        if (const std::string part = TextOf(value.title); !part.empty()) title += '/' + part;
         title = titles.Add(title, {});
         if (const auto* text = std::get_if<std::string>(&value.value)) extras.Add(title, *text);
         if (const auto* number = std::get_if<int32_t>(&value.value)) extras.Add(title, *number);
