@@ -4,7 +4,6 @@
 
 #include "base/report.h"
 #include "io/prc_helpers.h"
-#include "kernel/pictures/picture.h"
 #include "kernel/walk/node_attributes.h"
 #include "pdf/annotation_item.h"
 #include "pdf/call.h"
@@ -67,10 +66,7 @@ ViewRecord RecordOf(const ModelFile& model, const View& view, int32_t position, 
     if (!listed["zb7n-view-uid"]) listed.Set("zb7n-view-uid", pdflib::Text(MakeUniqueName("zb7nVw")));
     record.uid = listed["zb7n-view-uid"].Text();
   }
-  if (!view.record.camera) return record;
-  const std::string picture = MakeSnapshot(model, view, 484, 428);
-  const auto png = Convert({kernel::PictureFormat::Jpg, {picture.begin(), picture.end()}}, kernel::PictureFormat::Png);
-  if (png) record.poster_png.assign(png->bytes.begin(), png->bytes.end());
+  if (view.record.camera) record.poster_png = MakePngSnapshot(model, view, 484, 428);
   return record;
 }
 

@@ -39,9 +39,7 @@ constexpr Look kLooks[] = {{kKVNPDFRenderTransparent, RenderOptions::Transparent
                            {kKVNPDFRenderHiddenWireframe, RenderOptions::Plain, true},
                            {kKVNPDFRenderWireframe, RenderOptions::None, true}};
 
-}  // namespace
-
-std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
+kernel::PixelRows Draw(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
   const pdflib::View3D& record = view.record;
   Require(record.camera.has_value(), KVNPDF_CANNOT_SNAPSHOT_VIEW_WITHOUT_CAMERA);
   RenderOptions options{.width = width, .height = height};
@@ -55,9 +53,23 @@ std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint3
     const auto& normal = section->normal;
     options.section = {{origin[0], origin[1], origin[2]}, {normal[0], normal[1], normal[2]}};
   }
-  const std::vector<uint8_t> picture = EncodeJpeg(Render(model, CameraOf(*record.camera), options, view.source.get()));
+  return Render(model, CameraOf(*record.camera), options, view.source.get());
+}
+
+std::string FileOf(const std::vector<uint8_t>& picture) {
   Require(!picture.empty(), KVNPDF_CANNOT_GENERATE_IMAGE_FROM_VIEW);
   return {picture.begin(), picture.end()};
+}
+
+}  // namespace
+
+std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
+  return FileOf(EncodeJpeg(Draw(model, view, width, height)));
+}
+
+std::string MakePngSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
+  const auto picture = Encode(Collect(Draw(model, view, width, height)), kernel::PictureFormat::Png);
+  return FileOf(picture ? picture->bytes : std::vector<uint8_t>());
 }
 
 PosterSize PosterSizeOf(const pdflib::Rectangle& rectangle) {
