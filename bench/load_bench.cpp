@@ -32,13 +32,16 @@ void LoadWithOcct(const std::string& path, const MeshParameters& parameters) {
   STEPControl_Reader reader;
   reader.ReadFile(path.c_str());
   reader.TransferRoots();
-  TopTools_IndexedMapOfShape solids;
-  for (TopExp_Explorer solid(reader.OneShape(), TopAbs_SOLID); solid.More(); solid.Next())
-    solids.Add(solid.Current().Located(TopLoc_Location()));
-  for (int i = 1; i <= solids.Extent(); ++i) {
+  TopTools_IndexedMapOfShape bodies;
+  const auto add = [&](TopAbs_ShapeEnum type, TopAbs_ShapeEnum outside_of) {
+    for (TopExp_Explorer body(reader.OneShape(), type, outside_of); body.More(); body.Next())
+      bodies.Add(body.Current().Located(TopLoc_Location()));
+  };
+  add(TopAbs_SOLID, TopAbs_SHAPE), add(TopAbs_SHELL, TopAbs_SOLID), add(TopAbs_FACE, TopAbs_SHELL);
+  for (int i = 1; i <= bodies.Extent(); ++i) {
     Bnd_Box box;
-    BRepBndLib::Add(solids(i), box);
-    BRepMesh_IncrementalMesh(solids(i), std::sqrt(box.SquareExtent()) / parameters.chord_height_ratio, false,
+    BRepBndLib::Add(bodies(i), box);
+    BRepMesh_IncrementalMesh(bodies(i), std::sqrt(box.SquareExtent()) / parameters.chord_height_ratio, false,
                              parameters.angle_tolerance * std::numbers::pi / 180);
   }
 }
@@ -58,7 +61,14 @@ double SecondsOf(Function&& function) {
   return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
+// glibc then keeps the heap that it has, instead of fetching it anew from the system for each file.
+void WarmHeap() {
+  void* volatile block = std::malloc(size_t{31} << 20);  // volatile: else the compiler drops the pair
+  std::free(block);
+}
+
 void LoadStep(benchmark::State& state, const std::string& path) {
+  WarmHeap();
   const MeshParameters parameters = MeshParameters::OfLevel(2);
   double ours = 0, theirs = 0;
   for (auto _ : state) {

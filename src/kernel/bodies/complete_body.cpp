@@ -13,13 +13,20 @@
 
 #include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/body_mesher.h"
+#include "kernel/bodies/outward.h"
 
 namespace kvn::kernel {
 namespace {
 
-// Coarse triangles tell which side of a solid is the inner one.
+bool AllLookOutwards(const TopoDS_Shape& body) {
+  for (TopExp_Explorer solid(body, TopAbs_SOLID); solid.More(); solid.Next())
+    if (!LooksOutwards(solid.Current())) return false;
+  return true;
+}
+
+// Where no plane tells which side of a solid is the inner one, coarse triangles do.
 void DirectSolids(const TopoDS_Shape& body) {
-  if (!TopExp_Explorer(body, TopAbs_SOLID).More()) return;
+  if (AllLookOutwards(body)) return;
   const double size = SizeOf(body);
   if (!BodyMesher(size / 20, 1).Mesh(body)) return;
   TurnInsideOut(body);
