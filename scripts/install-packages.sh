@@ -5,11 +5,12 @@ packages=(
   g++ cmake ninja-build ccache mold
   libocct-foundation-dev libocct-modeling-data-dev libocct-modeling-algorithms-dev libocct-data-exchange-dev
   libocct-ocaf-dev libocct-visualization-dev # ships a header that the others include
-  libassimp-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libdeflate-dev libjpeg-dev libpng-dev libminizip-dev
+  libdraco-dev libqpdf-dev libfreetype-dev libfontconfig-dev libharfbuzz-dev zlib1g-dev libdeflate-dev libjpeg-dev libpng-dev libminizip-dev
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
   qpdf # reads PDFs for the stand-in of a viewer
   poppler-utils # tests copy text out of our PDFs with it
+  libassimp-dev # tests look at our mesh files with it
   nodejs # runs the scripts of our PDFs in a stand-in of a viewer
   chromium-headless-shell # uses the pages of models
 )

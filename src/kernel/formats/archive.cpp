@@ -12,7 +12,8 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr size_t kLargestFile = size_t{4} << 30;  // a few KB can claim to hold more than any machine has
+// A few KB can hold more than any machine has. Files that people exchange shrink to a twentieth at most.
+constexpr size_t kLargestFile = size_t{4} << 30, kAlwaysAllowed = size_t{64} << 20, kLargestRatio = 100;
 
 template <class T>
 T ReadLittleEndian(std::string_view bytes, size_t offset) {
@@ -28,7 +29,8 @@ std::optional<std::string> Inflate(std::string_view packed, int window_bits) {
   std::string result;
   char block[64 * 1024];
   int status = Z_OK;
-  while (status == Z_OK && result.size() < kLargestFile) {
+  const size_t most = std::min(kLargestFile, kAlwaysAllowed + kLargestRatio * packed.size());
+  while (status == Z_OK && result.size() < most) {
     if (stream.avail_in == 0 && !packed.empty()) {
       const size_t piece = std::min<size_t>(packed.size(), 1u << 30);
       stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));

@@ -4,7 +4,7 @@
 #include "kernel/formats/3ds/3ds.h"
 #include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
-#include "kernel/formats/assimp/assimp.h"
+#include "kernel/formats/collada/collada.h"
 #include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/gltf/gltf.h"
@@ -77,8 +77,6 @@ bool IsGltf(const Source& source) {
 }
 bool IsDwf(const Source& source) { return Begins(source, "(DWF V") || HoldsFile(source, ".fdseq"); }
 bool IsObj(const Source& source);
-bool IsDae(const Source& source) { return Mentions(source, "<COLLADA", 4096); }
-bool IsFbx(const Source& source) { return Begins(source, "Kaydara FBX Binary") || Begins(source, "; FBX"); }
 bool IsStepXml(const Source& source) { return Mentions(source, "<?xml", 64) && Mentions(source, "Uos", 4096); }
 bool IsPlmXml(const Source& source) { return Mentions(source, "<PLMXML", 4096); }
 bool IsDgn(const Source& source) {

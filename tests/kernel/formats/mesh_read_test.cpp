@@ -112,11 +112,11 @@ TEST(MeshReadTest, Gltf) {
 
   ASSERT_EQ(cart.scene_display_parameters.size(), 1u);
   const SceneDisplayParameters& display = *cart.scene_display_parameters[0];
-  EXPECT_EQ(display.camera->location, (Vec3{0, 0, 10}));
-  EXPECT_EQ(display.camera->look_at, (Vec3{0, 0, 9}));
+  EXPECT_EQ(display.camera->location, (Vec3{0, -10, 0}));
+  EXPECT_EQ(display.camera->look_at, (Vec3{0, -9, 0}));
   EXPECT_NEAR(display.camera->y_fov, 0.75, 1e-6);
   ASSERT_EQ(display.lights.size(), 1u);
-  EXPECT_EQ(dynamic_cast<const SpotLight&>(*display.lights[0]).location, (Vec3{0, 5, 0}));
+  EXPECT_EQ(dynamic_cast<const SpotLight&>(*display.lights[0]).location, (Vec3{0, 0, 5}));
 }
 
 TEST(MeshReadTest, Fbx) {
@@ -319,6 +319,154 @@ Separator {
   EXPECT_GT(plate.Normal(0).z, 0.99);
   EXPECT_NEAR(VolumeOf(MeshOf(Child(root, 1))) / 6, 48, 1e-6);
   EXPECT_EQ(ColorOf(FirstItem(Child(root, 1))), (Color{0, 0, 1}));
+}
+
+std::string Changed(const std::string& name, std::initializer_list<std::pair<std::string, std::string>> changes) {
+  std::string text = ReadFile(kModels + name).value();
+  for (const auto& [old, changed] : changes) {
+    EXPECT_NE(text.find(old), std::string::npos) << old;
+    text.replace(text.find(old), old.size(), changed);
+  }
+  return text;
+}
+
+// Where the whole file would have its second axis: upwards, except for those that say something else.
+TEST(MeshReadTest, TheUpwardAxisOfAFileIsThatOfTheModel) {
+  const struct {
+    const char* name;
+    std::string content;
+    Vec3 up;  // in the file
+  } cases[] = {{"a.dae", Changed("crate.dae", {{"Z_UP", "Y_UP"}}), {0, 1, 0}},
+               {"a.dae", Changed("crate.dae", {{"Z_UP", "X_UP"}}), {1, 0, 0}},
+               {"a.dae", Changed("crate.dae", {}), {0, 0, 1}},
+               {"a.gltf", Changed("cart.gltf", {}), {0, 1, 0}},
+               {"a.fbx", Changed("hinge.fbx", {{"\"\",2\n", "\"\",1\n"}}), {0, 1, 0}},
+               {"a.fbx", Changed("hinge.fbx", {}), {0, 0, 1}}};
+  for (const auto& [name, content, up] : cases) {
+    const Ref<ModelFile> model = Load(Source::Memory(name, content), Everything()).model;
+    ASSERT_TRUE(model) << name;
+    const auto& location = model->roots.at(0)->location;
+    const Vec3 seen = location ? location->ToMatrix().TransformVector(up) : up;
+    EXPECT_LT(Distance(seen, {0, 0, 1}), 1e-9) << name << ' ' << seen.x << ' ' << seen.y << ' ' << seen.z;
+  }
+}
+
+// Blanks, encodings and capitals that other programs write.
+TEST(MeshReadTest, TakesWhatOthersWrite) {
+  const std::string dae =
+      Changed("crate.dae", {{"<color>0.5 0.25 0.75 1</color>", "<color> 0.5 0.25 0.75 1\n</color>"}});
+  std::string wide("\xFF\xFE", 2);
+  for (const char c : dae) wide.append({c, '\0'});
+  for (const std::string& content : {dae, wide}) {
+    const Ref<ModelFile> model = Load(Source::Memory("a.dae", content), Everything()).model;
+    ASSERT_TRUE(model);
+    EXPECT_EQ(ColorOf(FirstItem(Child(*model->roots.at(0), 0))), (Color{0.5f, 0.25f, 0.75f}));
+  }
+  const std::string facet =
+      "facet normal nan nan nan\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\n";
+  std::string shout = "SOLID A\n" + facet, binary(84, ' ');
+  for (char& c : shout) c = static_cast<char>(std::toupper(c));
+  binary.replace(80, 4, std::string("\1\0\0\0", 4));
+  for (const float value : {0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0})
+    binary.append(reinterpret_cast<const char*>(&value), 4);
+  for (const std::string& content : {"\xEF\xBB\xBFsolid a\n" + facet + "endsolid a", " solid a\n" + facet, shout,
+                                     binary + std::string("\0\0 made by hand", 15)}) {
+    const Ref<ModelFile> model = Load(Source::Memory("a.stl", content), Everything()).model;
+    ASSERT_TRUE(model) << content;
+    EXPECT_EQ(MeshOf(*model->roots.at(0)).Normal(0), (Vec3{0, 0, 1})) << content;
+  }
+}
+
+TEST(MeshReadTest, TexturesArePlacedAsTheFilesSay) {
+  const std::string folder = SplitPath(TemporaryPath("")).folder;
+  std::filesystem::copy_file(kModels + "checker.png", folder + "Checker.PNG",
+                             std::filesystem::copy_options::overwrite_existing);
+  ASSERT_TRUE(WriteFile(folder + "Placed.mtl", "newmtl m\nmap_Kd -s 2 4 -o 0.5 0.25 0 checker.png\n"));
+  ASSERT_TRUE(
+      WriteFile(folder + "a.obj", "mtllib placed.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 1 1\nusemtl m\nf 1/1 2/1 3/1\n"));
+  const std::string fbx =
+      Changed("hinge.fbx", {{"RelativeFilename",
+                             "Properties70:  {\nP: \"Scaling\", \"Vector\", \"\", \"A\",2,4,1\n"
+                             "P: \"Translation\", \"Vector\", \"\", \"A\",0.5,0.25,0\n}\nRelativeFilename"}});
+  ASSERT_TRUE(WriteFile(folder + "a.fbx", fbx));
+  for (const char* name : {"a.obj", "a.fbx"}) {
+    const Ref<ModelFile> model = Load(Source::File(folder + name), Everything()).model;
+    ASSERT_TRUE(model) << name;
+    const ProductOccurrence& root = *model->roots.at(0);
+    const Tessellation3D& mesh = MeshOf(root.children().empty() ? root : Child(root, 0));
+    Vec2 largest;
+    for (uint32_t i = 0; i + 1 < mesh.texture_coordinates.size(); i += 2)
+      largest = {std::max(largest.x, mesh.TexturePoint(i).x), std::max(largest.y, mesh.TexturePoint(i).y)};
+    EXPECT_EQ(largest, (Vec2{2.5, 4.25})) << name;
+  }
+}
+
+TEST(MeshReadTest, LinesKeepTheirColors) {
+  const Ref<ModelFile> model = Load(Source::Memory("a.wrl", R"(#VRML V2.0 utf8
+Group { children [
+ Shape { appearance Appearance { material Material { diffuseColor 1 0 0 } }
+   geometry IndexedLineSet { coord Coordinate { point [ 0 0 0, 1 0 0 ] } coordIndex [ 0 1 ] } }
+ Shape { appearance Appearance { material Material { diffuseColor 0 0 1 } }
+   geometry IndexedLineSet { coord Coordinate { point [ 0 0 0, 0 1 0 ] } coordIndex [ 0 1 ] } }
+ Shape { geometry IndexedLineSet { coord Coordinate { point [ 0 0 0, 0 0 1 ] } coordIndex [ 0 1 ]
+   color Color { color [ 0 1 0, 1 1 0 ] } } } ] })"),
+                                    Everything())
+                                   .model;
+  ASSERT_TRUE(model);
+  const auto& items = model->roots.at(0)->part->items;
+  ASSERT_EQ(items.size(), 3u);
+  EXPECT_EQ(ColorOf(*items[0]), (Color{1, 0, 0}));
+  EXPECT_EQ(ColorOf(*items[1]), (Color{0, 0, 1}));
+  EXPECT_THAT(dynamic_cast<const TessellationWire&>(*items[2]->tessellation()).colors.bytes,
+              ElementsAre(0, 255, 0, 255, 255, 0));
+}
+
+TEST(MeshReadTest, VrmlShapesThatAreDescribed) {
+  const struct {
+    const char* shape;
+    double volume;  // six times, where it is closed
+    Vec3 max;
+  } cases[] = {
+      {"Extrusion { crossSection [ 1 1, 1 -1, -1 -1, -1 1, 1 1 ] spine [ 0 0 0, 0 3 0 ] }", 72, {1, 3, 1}},
+      {"Extrusion { spine [ 0 0 0, 5 0 0 ] scale 0.5 0.5 }", 30, {5, 0.5, 0.5}},
+      {"ElevationGrid { xDimension 3 zDimension 2 xSpacing 2 height [ 1 1 1, 1 1 1 ] }", -1, {4, 1, 1}},
+      {"Text { string [ \"H\", \"H\" ] fontStyle FontStyle { size 10 } }", -1, {0, 0, 0}},
+  };
+  for (const auto& [shape, volume, max] : cases) {
+    const std::string text = std::string("#VRML V2.0 utf8\nShape { geometry ") + shape + " }";
+    const Ref<ModelFile> model = Load(Source::Memory("a.wrl", text), Everything()).model;
+    ASSERT_TRUE(model) << shape;
+    RepresentationItem& item = FirstItem(*model->roots.at(0));
+    const Box box = BoxOf(item);
+    if (volume > 0) {
+      EXPECT_NEAR(VolumeOf(MeshOf(*model->roots.at(0))), volume, 1e-6) << shape;
+      EXPECT_TRUE(static_cast<PolyBrepModel&>(item).closed) << shape;
+    }
+    if (max != Vec3()) {
+      EXPECT_LT(Distance(box.max, max), 1e-6) << shape;
+    } else {
+      EXPECT_NEAR(box.max.y - box.min.y, 17, 1.5);  // two lines, the second 10 below
+    }
+  }
+}
+
+// A globe that names two models has them beside each other.
+TEST(MeshReadTest, KmzShowsAllItsModels) {
+  const auto model_at = [](const std::string& file, double latitude) {
+    return "<Placemark><Model><Location><longitude>0</longitude><latitude>" + std::to_string(latitude) +
+           "</latitude><altitude>0</altitude></Location><Link><href>" + file + "</href></Link></Model></Placemark>";
+  };
+  ZipWriter zip;
+  zip.Add("doc.kml", "<kml xmlns=\"http://www.opengis.net/kml/2.2\"><Document>" + model_at("a.dae", 0) +
+                         model_at("b.dae", 0.001) + "</Document></kml>");
+  for (const char* file : {"a.dae", "b.dae"}) zip.Add(file, ReadFile(kModels + "crate.dae").value());
+  const Ref<ModelFile> model = Load(Source::Memory("town.kmz", zip.Finish()), Everything()).model;
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 1000);
+  const ProductOccurrence& town = *model->roots.at(0);
+  ASSERT_EQ(town.children().size(), 2u);
+  EXPECT_EQ(NamesBelow(Child(town, 0)).size(), 3u);
+  EXPECT_NEAR(Child(town, 1).location->ToMatrix().TransformPoint({}).y, 111.3, 0.1);
 }
 
 // --- what is asked of all

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <filesystem>
+#include <set>
 
 #include "base/files.h"
 #include "base/progress.h"
@@ -91,9 +92,11 @@ TEST(MeshWriteTest, ComesBackWithTreeExtentsAndLooks) {
     if (!has_unit) model->unit = 1000;
     ExpectNear(ExtentsOf(*model), extents, 1e-3, path);
     if (format.code == Stl) continue;
-    // In 3MF a texture stands in the place of the colour.
+    // In 3MF textures and colours of corners stand in the place of materials.
     const std::vector<std::string> looks = LooksOf(*original);
-    EXPECT_THAT(LooksOf(*model), IsSupersetOf(looks.begin() + (format.code == ThreeMf), looks.end())) << path;
+    if (format.code != ThreeMf) {
+      EXPECT_THAT(LooksOf(*model), IsSupersetOf(looks)) << path;
+    }
 
     const ProductOccurrence& root = *model->roots.at(0);
     const std::vector<std::string> names = NamesBelow(root);
@@ -152,7 +155,8 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
     Seen seen;
     // glTF and X3D measure in metres, and glTF has Y up.
     const aiMatrix4x4 z_up(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
-    See(*scene, *scene->mRootNode, format.code == Gltf ? z_up : aiMatrix4x4(), seen);
+    const bool has_y_up = format.code == Gltf || format.code == Fbx;
+    See(*scene, *scene->mRootNode, has_y_up ? z_up : aiMatrix4x4(), seen);
     const double unit = format.code == Gltf || format.code == X3d ? 1000 : 1;
     ExpectNear({seen.box.min * unit, seen.box.max * unit}, extents, 1e-2, path);
     if (format.code == Stl) continue;
@@ -162,6 +166,33 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
     }
     EXPECT_THAT(seen.names, testing::Not(Contains("hidden_box"))) << path;
     EXPECT_THAT(seen.colors, Contains("0 0 10 ")) << path;
+  }
+}
+
+// Faces of different colours meet in the same points.
+TEST(MeshWriteTest, FacesKeepTheirOwnColors) {
+  const Ref<ModelFile> original = Load(Source::Memory("a.wrl", R"(#VRML V2.0 utf8
+Shape { geometry IndexedFaceSet { coord Coordinate { point [ 0 0 0, 1 0 0, 0 1 0, 0 0 1 ] } colorPerVertex FALSE
+  coordIndex [ 0 2 1 -1 0 1 3 -1 0 3 2 -1 1 2 3 -1 ] color Color { color [ 1 0 0, 0 1 0, 0 0 1, 1 1 0 ] } } })"),
+                                       Everything())
+                                      .model;
+  const auto colors_of = [](const ModelFile& model) {
+    std::set<std::vector<uint8_t>> faces;
+    const auto& mesh = dynamic_cast<const Tessellation3D&>(*FirstItem(*model.roots.at(0)).tessellation());
+    for (const TessellationFace& face : mesh.faces)
+      for (size_t i = 0; i + 9 <= face.colors.bytes.size(); i += 9)
+        faces.insert({face.colors.bytes.begin() + i, face.colors.bytes.begin() + i + 9});
+    return faces;
+  };
+  const auto colors = colors_of(*original);
+  ASSERT_EQ(colors.size(), 4u);
+  for (const Case& format : kAll) {
+    if (format.code == Stl || format.code == X3d) continue;
+    const std::string path = TemporaryPath(format.extension);
+    ASSERT_EQ(Write(*original, format.code, path), WriteStatus::Written);
+    const Ref<ModelFile> model = Load(Source::File(path), Everything()).model;
+    ASSERT_TRUE(model) << path;
+    EXPECT_EQ(colors_of(*model), colors) << path;
   }
 }
 

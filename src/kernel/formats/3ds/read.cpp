@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "kernel/formats/3ds/3ds.h"
 #include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/graphics/tables.h"
 
@@ -37,6 +38,10 @@ enum ChunkKind : uint16_t {
   kTransparency = 0xA050,
   kTexture = 0xA200,
   kTextureFile = 0xA300,
+  kTextureScaleV = 0xA354,
+  kTextureScaleU = 0xA356,
+  kTextureOffsetU = 0xA358,
+  kTextureOffsetV = 0xA35A,
   kMaterial = 0xAFFF,
   kMotion = 0xB000,
   kMotionOfObject = 0xB002,
@@ -148,12 +153,6 @@ Matrix4x4 Turned(double angle, Vec3 axis, Vec3 scale) {
   return MatrixOf(image({scale.x, 0, 0}), image({0, scale.y, 0}), image({0, 0, scale.z}), {});
 }
 
-bool IsNearly(const Matrix4x4& one, const Matrix4x4& other) {
-  for (size_t i = 0; i < 16; ++i)
-    if (!(std::abs(one.m[i] - other.m[i]) < 1e-4 * (1 + std::abs(other.m[i])))) return false;
-  return true;
-}
-
 class Reader {
  public:
   explicit Reader(const Neighbours& neighbours) : neighbours_(neighbours) {}
@@ -201,6 +200,11 @@ class Reader {
       if (kind == kTransparency) material.alpha = 1 - PartOf(part);
       if (kind != kTexture) return;
       part.ForEach([&](uint16_t texture, Chunk value) {
+        auto& [scale, offset] = material.texture_place;
+        if (texture == kTextureScaleU) scale.x = value.Value<float>();
+        if (texture == kTextureScaleV) scale.y = value.Value<float>();
+        if (texture == kTextureOffsetU) offset.x = value.Value<float>();
+        if (texture == kTextureOffsetV) offset.y = value.Value<float>();
         if (texture != kTextureFile) return;
         const std::string name = value.Text();
         const auto file = neighbours_(name);

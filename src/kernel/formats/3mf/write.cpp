@@ -166,7 +166,10 @@ class Writer {
     const uint32_t material = MaterialOf(mesh);
     const uint32_t picture = material < scene_.materials.size() ? scene_.materials[material].picture : kNoIndex;
     const bool is_textured = picture < textures_.size() && !mesh.texture_points.empty();
-    const uint32_t group = is_textured ? AddTexturePoints(mesh, textures_[picture]) : base_materials_;
+    const bool has_own = is_textured || !mesh.colors.empty();
+    const uint32_t group = is_textured            ? AddTexturePoints(mesh, textures_[picture])
+                           : !mesh.colors.empty() ? AddColors(mesh, material)
+                                                  : base_materials_;
     const auto add = [&](std::string_view name, uint32_t value) {
       triangles.append(name).append("=\"").append(std::to_string(value)) += '"';
     };
@@ -178,11 +181,26 @@ class Writer {
         sides[uint64_t{std::min(from, to)} << 32 | std::max(from, to)] += from < to ? 1 : -1;
       triangles += "<triangle";
       add(" v1", a), add(" v2", b), add(" v3", c);
-      if (is_textured || material != object_material)
-        add(" pid", group), add(" p1", is_textured ? vertices[0] : material);
-      if (is_textured) add(" p2", vertices[1]), add(" p3", vertices[2]);
+      if (has_own || material != object_material) add(" pid", group), add(" p1", has_own ? vertices[0] : material);
+      if (has_own) add(" p2", vertices[1]), add(" p3", vertices[2]);
       triangles += "/>\n";
     }
+  }
+
+  // A triangle has its colours or a material: so they are those of both.
+  uint32_t AddColors(const SceneMesh& mesh, uint32_t material) {
+    const uint32_t id = next_id_++;
+    const bool has_material = material < scene_.materials.size();
+    const Color base = has_material ? scene_.materials[material].diffuse.value_or(Color{1, 1, 1}) : Color{1, 1, 1};
+    const float alpha = has_material ? scene_.materials[material].alpha : 1;
+    Text("<m:colorgroup id=\"", id, "\">\n");
+    for (size_t i = 0; i + 4 <= mesh.colors.size(); i += 4) {
+      const uint8_t* const color = &mesh.colors[i];
+      const Color shown{base.red * color[0] / 255, base.green * color[1] / 255, base.blue * color[2] / 255};
+      Text("<m:color color=\"", ColorText(shown, alpha * color[3] / 255), "\"/>\n");
+    }
+    Text("</m:colorgroup>\n");
+    return id;
   }
 
   // One for each vertex, in their order.

@@ -5,6 +5,7 @@
 #include "kernel/formats/fbx/record.h"
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/formats/scene/placement.h"
 
 namespace kvn::kernel {
 namespace {
@@ -291,6 +292,8 @@ class Writer {
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   Scene scene = SceneOf(model, options, UnitOf(model, options));
+  // Most programs expect the Y axis to point up, whatever the file says.
+  for (SceneNode& root : scene.roots) root.placement = root.placement * YUpToZUp().Inverse();
   SplitShears(scene.roots);
   const std::string file = Writer(scene).File(options.application.empty() ? "KVNLIBS" : options.application);
   if (file.empty() || !files.main().Write(file)) throw WriteFailure{};

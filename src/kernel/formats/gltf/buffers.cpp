@@ -43,7 +43,7 @@ double NumberAt(const char* bytes, uint32_t type) {
 }
 
 uint32_t DimensionOf(const std::string& type) {
-  return type == "SCALAR" ? 1 : type == "VEC2" ? 2 : type == "VEC3" ? 3 : type == "VEC4" ? 4 : 0;
+  return type == "SCALAR" ? 1 : type == "VEC2" ? 2 : type == "VEC3" ? 3 : type == "VEC4" ? 4 : type == "MAT4" ? 16 : 0;
 }
 
 }  // namespace
@@ -69,6 +69,12 @@ GltfBuffers::GltfBuffers(const JsonValue& document, std::string_view binary, con
       buffers_.push_back(owned_.emplace_back(std::move(*content)));
     }
   }
+}
+
+size_t GltfBuffers::size() const {
+  size_t size = 0;
+  for (const std::string_view buffer : buffers_) size += buffer.size();
+  return size;
 }
 
 std::string_view GltfBuffers::View(const JsonValue& index) const {

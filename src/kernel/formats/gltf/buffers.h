@@ -11,6 +11,7 @@ class GltfBuffers {
   // The binary part of the file is its first buffer when that names none; it has to outlive this.
   GltfBuffers(const JsonValue& document, std::string_view binary, const Neighbours& neighbours);
 
+  size_t size() const;  // of all
   // Throw ReadFailure for what reaches beyond its buffer.
   std::string_view View(const JsonValue& index) const;
   std::vector<float> Floats(const JsonValue& accessor, uint32_t dimension) const;

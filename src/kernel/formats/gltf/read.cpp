@@ -5,10 +5,14 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/gltf/buffers.h"
+#include "kernel/formats/gltf/deformation.h"
+#include "kernel/formats/gltf/draco.h"
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/motion.h"
+#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/scene/viewers.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
@@ -48,7 +52,9 @@ class Reader {
       : document_(document),
         neighbours_(neighbours),
         buffers_(document, binary, neighbours),
+        corners_(kMostSceneCorners + 8 * buffers_.size()),
         used_(document["nodes"].items().size()),
+        places_(used_.size()),
         motions_(used_.size()) {}
 
   Scene Read(const std::string& title) {
@@ -57,7 +63,7 @@ class Reader {
     for (const JsonValue& material : document_["materials"].items()) AddMaterial(material);
     ProgressScope progress("Reading glTF file", static_cast<int32_t>(document_["meshes"].items().size()) + 1);
     for (const JsonValue& mesh : document_["meshes"].items()) {
-      AddBody(mesh);
+      AddBody(mesh, nullptr);
       if (progress.Step()) throw ReadFailure{};
     }
     for (const JsonValue& animation : document_["animations"].items()) AddAnimation(animation);
@@ -66,8 +72,10 @@ class Reader {
     const JsonValue* const above = NodeAbove(scene);
     if (above) scene_.unit = scene["extras"]["unit"].NumberOr(1), is_own_ = true;
     SceneNode root;
-    for (const JsonValue& node : (above ? (*above)["children"] : scene["nodes"]).items())
-      AddNode(node.Index(), Matrix4x4(), 0, root);
+    if (!above) root.placement = YUpToZUp();
+    const JsonValue& tops = (above ? (*above)["children"] : scene["nodes"]);
+    for (const JsonValue& node : tops.items()) SetPlaces(node.Index(), root.placement, 0);
+    for (const JsonValue& node : tops.items()) AddNode(node.Index(), root);
     if (above && root.children.size() > 1) scene_.roots = std::move(root.children);
     else scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
@@ -120,7 +128,7 @@ class Reader {
 
   // --- meshes
 
-  void AddBody(const JsonValue& source) {
+  void AddBody(const JsonValue& source, const GltfDeformation* deformation) {
     SceneBody& body = scene_.bodies.emplace_back();
     body.name = source["name"].Text();
     for (const JsonValue& item : source["extras"]["items"].items()) {
@@ -128,15 +136,24 @@ class Reader {
       body.items.back().is_hidden = item["hidden"].Bool();
     }
     for (const JsonValue& piece : source["primitives"].items()) {
-      const JsonValue& attributes = piece["attributes"];
+      const auto packed = DracoMesh::Of(piece, buffers_);
+      const auto floats = [&](const std::string& name, uint32_t dimension) {
+        if (packed && packed->Has(name)) return packed->Floats(name, dimension);
+        return buffers_.Floats(piece["attributes"][name], dimension);
+      };
       SceneMesh mesh;
-      mesh.points = buffers_.Floats(attributes["POSITION"], 3);
+      mesh.points = floats("POSITION", 3);
       if (mesh.points.empty()) continue;
+      if (deformation) deformation->Apply(piece, mesh.points);
       mesh.material = piece["material"].Index();
-      mesh.normals = buffers_.Floats(attributes["NORMAL"], 3);
-      SetElements(piece, mesh);
-      SetTexturePoints(piece, mesh);
-      SetColors(attributes["COLOR_0"], mesh);
+      if (!deformation) mesh.normals = floats("NORMAL", 3);
+      SetElements(piece, packed.get(), mesh);
+      corners_.Take(mesh.VertexCount() + mesh.indexes.size());
+      const JsonValue& texture = TextureOf(piece);
+      mesh.texture_points = floats("TEXCOORD_" + std::to_string(TextureSet(texture)), 2);
+      PlaceTexture(texture, mesh);
+      const JsonValue& colors = piece["attributes"]["COLOR_0"];
+      if (colors) SetColors(colors, floats, mesh);
       const double item = piece["extras"]["item"].NumberOr(0);
       const bool has_item = item >= 0 && item < static_cast<double>(body.items.size());
       (has_item ? body.items[static_cast<size_t>(item)].meshes : body.meshes).push_back(std::move(mesh));
@@ -144,13 +161,14 @@ class Reader {
   }
 
   // Strips, fans and loops become single elements.
-  void SetElements(const JsonValue& piece, SceneMesh& mesh) const {
+  void SetElements(const JsonValue& piece, const DracoMesh* packed, SceneMesh& mesh) const {
     enum Mode { Points, Lines, LineLoop, LineStrip, Triangles, TriangleStrip, TriangleFan };
     std::vector<uint32_t> corners;
-    if (piece["indices"]) corners = buffers_.Indexes(piece["indices"]);
+    if (packed) corners = packed->Indexes();
+    else if (piece["indices"]) corners = buffers_.Indexes(piece["indices"]);
     else
       for (uint32_t i = 0; i < mesh.VertexCount(); ++i) corners.push_back(i);
-    const auto mode = static_cast<Mode>(piece["mode"].NumberOr(Triangles));
+    const auto mode = packed ? Triangles : static_cast<Mode>(std::clamp(piece["mode"].NumberOr(Triangles), 0., 6.));
     mesh.kind = mode == Points ? SceneMesh::Points : mode < Triangles ? SceneMesh::Lines : SceneMesh::Triangles;
     if (mode == Points || mode == Lines || mode == Triangles) {
       mesh.indexes = std::move(corners);
@@ -166,14 +184,16 @@ class Reader {
     if (mode == LineLoop && corners.size() > 2) mesh.indexes.insert(mesh.indexes.end(), {corners.back(), corners[0]});
   }
 
-  // They count from the top of the picture, and a texture may move them.
-  void SetTexturePoints(const JsonValue& piece, SceneMesh& mesh) const {
-    const JsonValue& material = document_["materials"][piece["material"].Index()];
-    const JsonValue& texture = material["pbrMetallicRoughness"]["baseColorTexture"];
+  // Texture points count from the top of the picture, and a texture may move them.
+  const JsonValue& TextureOf(const JsonValue& piece) const {
+    return document_["materials"][piece["material"].Index()]["pbrMetallicRoughness"]["baseColorTexture"];
+  }
+  static int TextureSet(const JsonValue& texture) {
     const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
-    const double set = move["texCoord"].NumberOr(texture["texCoord"].NumberOr(0));
-    const std::string name = "TEXCOORD_" + std::to_string(static_cast<int>(std::clamp(set, 0., 9.)));
-    mesh.texture_points = buffers_.Floats(piece["attributes"][name], 2);
+    return static_cast<int>(std::clamp(move["texCoord"].NumberOr(texture["texCoord"].NumberOr(0)), 0., 9.));
+  }
+  static void PlaceTexture(const JsonValue& texture, SceneMesh& mesh) {
+    const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
     const double cosine = std::cos(move["rotation"].NumberOr(0)), sine = std::sin(move["rotation"].NumberOr(0));
     for (size_t i = 0; i + 1 < mesh.texture_points.size(); i += 2) {
       const double u = mesh.texture_points[i] * move["scale"][0].NumberOr(1);
@@ -183,11 +203,11 @@ class Reader {
     }
   }
 
-  void SetColors(const JsonValue& accessor, SceneMesh& mesh) const {
-    if (!accessor) return;
+  template <class F>
+  void SetColors(const JsonValue& accessor, F&& floats, SceneMesh& mesh) const {
     const bool has_alpha = document_["accessors"][accessor.Index()]["type"].Text() == "VEC4";
     const uint32_t dimension = has_alpha ? 4 : 3;
-    const std::vector<float> colors = buffers_.Floats(accessor, dimension);
+    const std::vector<float> colors = floats("COLOR_0", dimension);
     const auto byte = [](float part) { return static_cast<uint8_t>(std::lround(std::clamp(part, 0.f, 1.f) * 255)); };
     for (size_t i = 0; i + dimension <= colors.size(); i += dimension) {
       for (size_t j = i; j < i + 3; ++j) mesh.colors.push_back(byte(FromLinear(colors[j])));
@@ -238,27 +258,42 @@ class Reader {
 
   // --- nodes
 
-  void AddNode(uint32_t index, const Matrix4x4& above, int depth, SceneNode& father) {
+  // Joints of a mesh may stand anywhere, so all have to be known before the first node is made.
+  void SetPlaces(uint32_t index, const Matrix4x4& above, int depth) {
     const JsonValue& source = document_["nodes"][index];
     // A node stands at one place.
     if (!source || depth > kMaxSceneDepth || std::exchange(used_[index], 1)) throw ReadFailure{};
+    places_[index] = PlacementOf(source) * above;
+    for (const JsonValue& child : source["children"].items()) SetPlaces(child.Index(), places_[index], depth + 1);
+  }
+
+  uint32_t BodyOf(uint32_t node) {
+    const uint32_t mesh = document_["nodes"][node]["mesh"].Index();
+    if (mesh >= document_["meshes"].items().size()) return kNoIndex;
+    const GltfDeformation deformation(document_, buffers_, places_, node);
+    if (!deformation.IsAny()) return mesh;
+    AddBody(document_["meshes"][mesh], &deformation);
+    return static_cast<uint32_t>(scene_.bodies.size() - 1);
+  }
+
+  void AddNode(uint32_t index, SceneNode& father) {
+    const JsonValue& source = document_["nodes"][index];
     SceneNode node;
     node.name = source["name"].Text();
     node.placement = PlacementOf(source);
-    node.body = source["mesh"].Index();
-    if (node.body >= scene_.bodies.size()) node.body = kNoIndex;
+    node.body = BodyOf(index);
     const JsonValue& visible = source["extensions"]["KHR_node_visibility"]["visible"];
     node.is_hidden = visible && !visible.Bool();
     for (const auto& [title, value] : source["extras"].members())
       if (!is_own_ || title != kGltfNodeId) AddExtra(title, value, node);
     node.motions = std::move(motions_[index]);
-    const Matrix4x4 place = node.placement * above;
+    const Matrix4x4& place = places_[index];
     const JsonValue& camera = document_["cameras"][source["camera"].Index()];
     if (camera) AddCamera(camera, node.name, place);
     const JsonValue& lights = document_["extensions"]["KHR_lights_punctual"]["lights"];
     const JsonValue& light = lights[source["extensions"]["KHR_lights_punctual"]["light"].Index()];
     if (light) AddLight(light, node.name, place);
-    for (const JsonValue& child : source["children"].items()) AddNode(child.Index(), place, depth + 1, node);
+    for (const JsonValue& child : source["children"].items()) AddNode(child.Index(), node);
     // One that only places a camera or a light is no product.
     if ((camera || light) && node.body == kNoIndex && node.children.empty()) return;
     father.children.push_back(std::move(node));
@@ -281,11 +316,7 @@ class Reader {
   // --- cameras and lights look along -Z
 
   void AddCamera(const JsonValue& source, const std::string& name, const Matrix4x4& place) {
-    auto camera = Make<Camera>();
-    camera->set_name(name.empty() ? source["name"].Text() : name);
-    camera->location = place.TransformPoint({});
-    camera->look_at = camera->location + Normalized(place.TransformVector({0, 0, -1}));
-    camera->up = Normalized(place.TransformVector({0, 1, 0}));
+    Ref<Camera> camera = CameraAt(place, name.empty() ? source["name"].Text() : name);
     camera->is_orthographic = source["type"].Text() == "orthographic";
     const JsonValue& view = source[camera->is_orthographic ? "orthographic" : "perspective"];
     if (camera->is_orthographic) {
@@ -329,9 +360,11 @@ class Reader {
   const JsonValue& document_;
   const Neighbours& neighbours_;
   const GltfBuffers buffers_;
+  SceneBudget corners_;  // packed ones take a byte or less
   Scene scene_;
   bool is_own_ = false;
   std::vector<uint8_t> used_;
+  std::vector<Matrix4x4> places_;                  // of the nodes, in the scene
   std::vector<std::vector<SceneMotion>> motions_;  // by node
 };
 
@@ -364,7 +397,7 @@ void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model
   const JsonValue& version = document["asset"]["version"];
   if (version.Text().starts_with("1") || version.NumberOr(2) < 2) throw ReadFailure{ReadStatus::TooOld};
   for (const JsonValue& extension : document["extensionsRequired"].items())
-    if (extension.Text().find("compression") != std::string::npos) {
+    if (extension.Text().find("compression") != std::string::npos && extension.Text() != "KHR_draco_mesh_compression") {
       Report(Severity::Warning, "glTF extension isn't known: " + extension.Text());
       throw ReadFailure{};
     }

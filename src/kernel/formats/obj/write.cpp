@@ -1,3 +1,5 @@
+#include <array>
+
 #include "kernel/formats/obj/obj.h"
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/output.h"
@@ -17,21 +19,18 @@ class Writer {
     std::vector<Corners> corners;
     for (const SceneMesh& mesh : body.meshes) {
       const size_t count = mesh.VertexCount();
-      const std::vector<uint32_t> of_points = merged_points.AddAll(Placed(mesh, placement), count);
-      if (!mesh.colors.empty()) colors_.resize(points.size() / 3, kNoIndex);
-      for (size_t i = 0; i < count && !mesh.colors.empty(); ++i)
-        colors_[of_points[i] / 3] = mesh.colors[4 * i] | mesh.colors[4 * i + 1] << 8 | mesh.colors[4 * i + 2] << 16;
-      corners.push_back({of_points, merged_normals.AddAll(Turned(mesh, placement), count),
+      corners.push_back({merged_points.AddAll(Placed(mesh, placement), count),
+                         merged_normals.AddAll(Turned(mesh, placement), count),
                          merged_texture_points.AddAll(mesh.texture_points, count)});
     }
-    WritePoints(points);
+    const bool has_colors = std::ranges::any_of(body.meshes, [](const auto& mesh) { return !mesh.colors.empty(); });
+    const size_t written = has_colors ? WriteColoredPoints(points, body, corners) : WriteValues("v", points, 3);
     WriteValues("vn", normals, 3);
     WriteValues("vt", texture_points, 2);
     for (size_t i = 0; i < body.meshes.size(); ++i)
       WriteElements(body.meshes[i], corners[i], placement.Determinant() < 0);
-    point_count_ += points.size() / 3, normal_count_ += normals.size() / 3;
+    point_count_ += written, normal_count_ += normals.size() / 3;
     texture_point_count_ += texture_points.size() / 2;
-    colors_.clear();
   }
 
  private:
@@ -56,24 +55,36 @@ class Writer {
     for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
   }
 
-  // Colours stand behind the coordinates, as many programs read them.
-  void WritePoints(const std::vector<float>& points) {
-    if (colors_.empty()) return WriteValues("v", points, 3);
-    colors_.resize(points.size() / 3, kNoIndex);
-    for (size_t i = 0; i < colors_.size(); ++i) {
-      output_ << 'v';
-      for (size_t j = 3 * i; j < 3 * i + 3; ++j) output_ << ' ' << points[j];
-      for (const int shift : {0, 8, 16}) output_ << ' ' << (colors_[i] >> shift & 0xff) / 255.f;
-      output_ << '\n';
-    }
+  // Colours stand behind the coordinates, as many programs read them: where faces of two colours meet, there are two
+  // points.
+  size_t WriteColoredPoints(const std::vector<float>& points, const SceneBody& body, std::vector<Corners>& corners) {
+    std::unordered_map<uint64_t, uint32_t> known;
+    for (size_t i = 0; i < body.meshes.size(); ++i)
+      for (size_t vertex = 0; vertex < corners[i].points.size(); ++vertex) {
+        uint32_t& point = corners[i].points[vertex];
+        const std::vector<uint8_t>& colors = body.meshes[i].colors;
+        std::array<uint8_t, 3> color{255, 255, 255};
+        if (!colors.empty()) std::copy_n(&colors[4 * vertex], 3, color.begin());
+        const uint64_t key = uint64_t{point} << 24 | color[0] << 16 | color[1] << 8 | color[2];
+        const auto [place, is_new] = known.try_emplace(key, static_cast<uint32_t>(3 * known.size()));
+        if (is_new) {
+          output_ << 'v';
+          for (size_t j = point; j < size_t{point} + 3; ++j) output_ << ' ' << points[j];
+          for (const uint8_t part : color) output_ << ' ' << part / 255.f;
+          output_ << '\n';
+        }
+        point = place->second;
+      }
+    return known.size();
   }
 
-  void WriteValues(const char* keyword, const std::vector<float>& values, size_t dimension) {
+  size_t WriteValues(const char* keyword, const std::vector<float>& values, size_t dimension) {
     for (size_t i = 0; i < values.size(); i += dimension) {
       output_ << keyword;
       for (size_t j = i; j < i + dimension; ++j) output_ << ' ' << values[j];
       output_ << '\n';
     }
+    return values.size() / dimension;
   }
 
   void WriteElements(const SceneMesh& mesh, const Corners& corners, bool is_mirrored) {
@@ -99,8 +110,7 @@ class Writer {
 
   const std::vector<std::string> materials_;
   TextOutput& output_;
-  UniqueNames names_{" \t"};      // readers take objects of one name together
-  std::vector<uint32_t> colors_;  // of the points of the present body
+  UniqueNames names_{" \t"};  // readers take objects of one name together
   size_t point_count_ = 0, normal_count_ = 0, texture_point_count_ = 0;
 };
 

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernel/formats/scene/output.h"
+
 namespace kvn::kernel {
 namespace {
 
 constexpr double kInstant = 1e-6;  // how long a step takes
+constexpr size_t kMostKeys = 100'000;
 
 template <class V>
 void Prepare(SceneTrack<V>& track, std::vector<double>& times) {
@@ -35,14 +38,64 @@ V ValueAt(const SceneTrack<V>& track, double time, const V& otherwise) {
 std::vector<MotionKey> KeysOf(SceneTracks tracks, const MotionKey& otherwise) {
   std::vector<double> times;
   Prepare(tracks.position, times), Prepare(tracks.rotation, times), Prepare(tracks.scale, times);
-  std::ranges::sort(times);
-  times.erase(std::unique(times.begin(), times.end()), times.end());
+  SortTimes(times);
   std::vector<MotionKey> keys;
   keys.reserve(times.size());
   for (const double time : times)
     keys.push_back({time, ValueAt(tracks.position, time, otherwise.position),
                     ValueAt(tracks.rotation, time, otherwise.rotation), ValueAt(tracks.scale, time, otherwise.scale)});
   return keys;
+}
+
+double SceneCurve::At(double time) const {
+  const auto next = static_cast<size_t>(std::ranges::upper_bound(times, time) - times.begin());
+  if (next == 0) return values.empty() ? 0 : values.front();
+  if (next == times.size() || holds) return values[next - 1];
+  const double part = (time - times[next - 1]) / (times[next] - times[next - 1]);
+  return values[next - 1] + (values[next] - values[next - 1]) * part;
+}
+
+void SceneCurve::AddTimes(bool is_angle, std::vector<double>& all) const {
+  for (size_t i = 0; i < times.size(); ++i) {
+    all.push_back(times[i]);
+    if (i == 0) continue;
+    const double start = times[i - 1], length = times[i] - start;
+    if (holds) all.push_back(times[i] - std::min(kInstant, length / 2));
+    const double turn = is_angle && !holds ? std::abs(values[i] - values[i - 1]) : 0;
+    const int steps = static_cast<int>(std::clamp(turn / 90, 0., 1000.)) + 1;
+    for (int step = 1; step < steps; ++step) all.push_back(start + length * step / steps);
+  }
+}
+
+void SortTimes(std::vector<double>& times) {
+  std::erase_if(times, [](double time) { return !std::isfinite(time); });
+  std::ranges::sort(times);
+  times.erase(std::unique(times.begin(), times.end()), times.end());
+  if (times.size() > kMostKeys) throw ReadFailure{};
+}
+
+MotionKey KeyOf(const Matrix4x4& placement, double time) {
+  const Trs trs = Decompose(placement);
+  const Vec3 &x = trs.x, &y = trs.y, &z = trs.z;
+  // Taken from the largest of the four, which can't be small.
+  const double parts[] = {1 + x.x + y.y + z.z, 1 + x.x - y.y - z.z, 1 - x.x + y.y - z.z, 1 - x.x - y.y + z.z};
+  const auto largest = std::max_element(std::begin(parts), std::end(parts));
+  const double twice = std::sqrt(std::max(*largest, 1e-12)), part = 0.5 / twice;
+  Quaternion turn;
+  switch (largest - std::begin(parts)) {
+    case 0:
+      turn = {twice / 2, (y.z - z.y) * part, (z.x - x.z) * part, (x.y - y.x) * part};
+      break;
+    case 1:
+      turn = {(y.z - z.y) * part, twice / 2, (x.y + y.x) * part, (z.x + x.z) * part};
+      break;
+    case 2:
+      turn = {(z.x - x.z) * part, (x.y + y.x) * part, twice / 2, (y.z + z.y) * part};
+      break;
+    default:
+      turn = {(x.y - y.x) * part, (z.x + x.z) * part, (y.z + z.y) * part, twice / 2};
+  }
+  return {time, trs.translation, turn, trs.scale};
 }
 
 }  // namespace kvn::kernel

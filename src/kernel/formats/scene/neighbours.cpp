@@ -2,9 +2,13 @@
 
 #include <charconv>
 #include <filesystem>
+#include <map>
+#include <memory>
 #include <vector>
 
 #include "base/files.h"
+#include "base/lower_case.h"
+#include "base/report.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/module.h"
 
@@ -40,6 +44,24 @@ std::vector<fs::path> PathsOf(std::string_view reference) {
   return paths;
 }
 
+// Files come from systems where capitals don't matter: what each name is here. Folders are looked into once.
+class NamesInFolders {
+ public:
+  // As it was given when there is no such file.
+  fs::path Find(const fs::path& path) {
+    const auto [folder, is_new] = folders_.try_emplace(path.parent_path());
+    std::error_code error;
+    if (is_new)
+      for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end; entry.increment(error))
+        folder->second.try_emplace(Lower(entry->path().filename().string()), entry->path());
+    const auto known = folder->second.find(Lower(path.filename().string()));
+    return known == folder->second.end() ? path : known->second;
+  }
+
+ private:
+  std::map<fs::path, std::map<std::string, fs::path>> folders_;
+};
+
 }  // namespace
 
 Neighbours NeighboursOnDisk(const Source& source, const LoadOptions& options) {
@@ -47,23 +69,29 @@ Neighbours NeighboursOnDisk(const Source& source, const LoadOptions& options) {
   if (!source.path().empty()) folders.push_back(SplitPath(source.path()).folder);
   folders.insert(folders.end(), options.texture_folders.begin(), options.texture_folders.end());
   for (const SearchFolder& folder : options.component_folders) folders.push_back(folder.path);
-  return [folders](std::string_view reference) -> std::optional<std::string> {
-    for (const fs::path& path : PathsOf(reference))
-      for (const std::string& folder : folders)
-        if (auto content = ReadFile((fs::path(folder) / path).string())) return content;
-    return {};
-  };
+  return
+      [folders, names = std::make_shared<NamesInFolders>()](std::string_view reference) -> std::optional<std::string> {
+        for (const bool is_exact : {true, false})
+          for (const fs::path& path : PathsOf(reference))
+            for (const std::string& folder : folders) {
+              const fs::path file = fs::path(folder) / path;
+              if (auto content = ReadFile((is_exact ? file : names->Find(file)).string())) return content;
+            }
+        Report(Severity::Warning, "Not found: " + std::string(reference));
+        return {};
+      };
 }
 
 Neighbours NeighboursInArchive(std::string_view archive) {
   return [archive](std::string_view reference) -> std::optional<std::string> {
     for (const fs::path& path : PathsOf(reference)) {
-      const std::string name = path.filename().string();
+      const std::string name = Lower(path.filename().string());
       if (auto content = Unzip(archive, [&](std::string_view entry) {
-            return SplitPath(entry).name + SplitPath(entry).extension == name;
+            return Lower(SplitPath(entry).name + SplitPath(entry).extension) == name;
           }))
         return content;
     }
+    Report(Severity::Warning, "Not found: " + std::string(reference));
     return {};
   };
 }

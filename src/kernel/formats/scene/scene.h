@@ -26,6 +26,9 @@ struct SceneMaterial {
   float alpha = 1;  // 1 is opaque
   uint32_t picture = kNoIndex;
   bool repeats_s = true, repeats_t = true;
+  struct {
+    Vec2 scale{1, 1}, offset;
+  } texture_place;  // what becomes of the texture points, in this order
 };
 
 struct ScenePicture {
@@ -107,7 +110,7 @@ struct Scene {
   std::vector<std::string> animations;  // their names
 
   // For files that have no node of their own for the whole: a single top node stands for it, and the title names it
-  // when nothing else does.
+  // when nothing else does. The root is placed where the axes of the file differ from those of models, whose Z is up.
   void AddRoot(SceneNode root, const std::string& title);
 };
 
@@ -115,6 +118,20 @@ struct Scene {
 // can ask for any number of nodes.
 constexpr int kMaxSceneDepth = 1000;
 constexpr size_t kMaxSceneNodes = 1'000'000;  // each takes almost 1 KB
+
+// What else can be used again and again: corners of meshes, keys of motions.
+class SceneBudget {
+ public:
+  explicit SceneBudget(size_t most) : left_(most) {}
+  void Take(size_t count) {
+    if (count > left_) throw ReadFailure{};
+    left_ -= count;
+  }
+
+ private:
+  size_t left_;
+};
+constexpr size_t kMostSceneCorners = 5'000'000, kMostSceneKeys = 1'000'000;  // beside those that the file spells out
 
 // One item for the triangles of a body, with a face for each of its meshes; one for its lines, one for its points. The
 // styles are those of the materials; the factor takes lengths to the unit of the model.

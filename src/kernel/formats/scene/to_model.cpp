@@ -1,11 +1,13 @@
 // From a scene to a product model.
 #include <cmath>
+#include <map>
 
 #include "base/files.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/scene/merged.h"
+#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/graphics/tables.h"
@@ -71,11 +73,30 @@ class ItemBuilder {
       (mesh.kind == SceneMesh::Triangles ? triangles : mesh.kind == SceneMesh::Lines ? lines : points).push_back(&mesh);
     }
     if (!triangles.empty()) Add(TrianglesItem(triangles), triangles);
-    if (!lines.empty()) Add(LinesItem(lines), lines);
-    if (!points.empty()) Add(PointsItem(points), points);
+    for (const Meshes& alike : ByStyle(lines)) Add(LinesItem(alike), alike);
+    for (const Meshes& alike : ByStyle(points)) Add(PointsItem(alike), alike);
     for (const auto& item : items_)
       if (!name.empty()) item->set_name(name);
     return std::exchange(items_, {});
+  }
+
+  // Wires and points have no faces that could look different.
+  std::vector<Meshes> ByStyle(const Meshes& meshes) const {
+    std::vector<Meshes> groups;
+    std::map<uint16_t, size_t> known;
+    for (const SceneMesh* mesh : meshes) {
+      const size_t group = known.try_emplace(StyleOf(*mesh), groups.size()).first->second;
+      if (group == groups.size()) groups.emplace_back();
+      groups[group].push_back(mesh);
+    }
+    return groups;
+  }
+
+  // One colour for all is the style, unless a material has that place: both count then.
+  bool HasOwnColors(const SceneMesh& mesh) const {
+    const bool is_white = std::all_of(mesh.colors.begin(), mesh.colors.end(), [](uint8_t part) { return part == 255; });
+    return mesh.colors.size() >= 4 * mesh.VertexCount() && !is_white &&
+           (!AreOneColor(mesh.colors) || HasMaterial(mesh));
   }
 
   bool HasMaterial(const SceneMesh& mesh) const {
@@ -147,10 +168,7 @@ class ItemBuilder {
     face.texture_count = !of.texture_points.empty();
     face.triangulated_start = static_cast<uint32_t>(tessellation.triangulated_indexes.size());
     const TriangleKind& kind = *FindTriangleKind(face.triangle_kinds);
-    // One colour for all is the style, unless a material has that place: both count then.
-    const bool is_white = std::all_of(mesh.colors.begin(), mesh.colors.end(), [](uint8_t part) { return part == 255; });
-    const bool has_colors =
-        mesh.colors.size() >= 4 * mesh.VertexCount() && !is_white && (!AreOneColor(mesh.colors) || HasMaterial(mesh));
+    const bool has_colors = HasOwnColors(mesh);
     uint32_t count = 0;
     for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) {
       const uint32_t* const vertices = &mesh.indexes[i];
@@ -184,20 +202,26 @@ class ItemBuilder {
   Ref<RepresentationItem> LinesItem(const Meshes& meshes) const {
     auto wire = Make<TessellationWire>();
     Merged points(wire->coordinates, 3, 0);
-    std::vector<uint32_t> line;
-    const auto finish = [&] {
-      const bool closed = line.size() > 3 && line.front() == line.back();
-      if (closed) line.pop_back();
-      if (line.size() > 1) AddPolyline(*wire, line, closed);
-      line.clear();
-    };
+    const bool has_colors = std::any_of(meshes.begin(), meshes.end(), [&](const auto* m) { return HasOwnColors(*m); });
+    std::vector<uint32_t> line, vertices;  // the points of the line, and the vertices that they come from
     for (const SceneMesh* mesh : meshes) {
-      const std::vector<uint32_t> vertices = points.AddAll(mesh->points, mesh->VertexCount(), factor_);
+      const std::vector<uint32_t> of_vertices = points.AddAll(mesh->points, mesh->VertexCount(), factor_);
+      const bool is_white = mesh->colors.size() < 4 * mesh->VertexCount();
+      const auto finish = [&] {
+        const bool closed = line.size() > 3 && line.front() == line.back();
+        if (closed) line.pop_back();
+        if (line.size() > 1) AddPolyline(*wire, line, closed);
+        for (size_t i = 0; i < line.size() && line.size() > 1 && has_colors; ++i)
+          for (int j = 0; j < 3; ++j)
+            wire->colors.bytes.push_back(is_white ? 255 : mesh->colors[4 * size_t{vertices[i]} + j]);
+        line.clear(), vertices.clear();
+      };
       for (size_t i = 0; i + 2 <= mesh->indexes.size(); i += 2) {
         const uint32_t from = mesh->indexes[i], to = mesh->indexes[i + 1];
-        if (std::max(from, to) >= vertices.size() || vertices[from] == kNoIndex || vertices[to] == kNoIndex) continue;
-        if (line.empty() || line.back() != vertices[from]) finish(), line = {vertices[from]};
-        line.push_back(vertices[to]);
+        if (std::max(from, to) >= of_vertices.size()) continue;
+        if (of_vertices[from] == kNoIndex || of_vertices[to] == kNoIndex) continue;
+        if (line.empty() || line.back() != of_vertices[from]) finish(), line = {of_vertices[from]}, vertices = {from};
+        line.push_back(of_vertices[to]), vertices.push_back(to);
       }
       finish();
     }
@@ -229,6 +253,7 @@ class ModelBuilder {
       if (!picture.name.empty()) Tables().pictures.At(pictures_.back())->set_name(picture.name);
     }
     for (const SceneMaterial& material : scene.materials) styles_.push_back(StyleOf(material));
+    for (SceneBody& body : scene.bodies) PlaceTextures(body.meshes);
     for (const SceneNode& root : scene.roots) CountUses(root);
     for (std::string& name : scene.animations) {
       animations_.push_back(Make<Animation>());
@@ -271,6 +296,18 @@ class ModelBuilder {
   }
 
  private:
+  void PlaceTextures(std::vector<SceneMesh>& meshes) const {
+    for (SceneMesh& mesh : meshes) {
+      if (mesh.material >= scene_.materials.size()) continue;
+      const auto [scale, offset] = scene_.materials[mesh.material].texture_place;
+      if (scale == Vec2{1, 1} && offset == Vec2()) continue;
+      for (size_t i = 0; i + 1 < mesh.texture_points.size(); i += 2) {
+        mesh.texture_points[i] = static_cast<float>(mesh.texture_points[i] * scale.x + offset.x);
+        mesh.texture_points[i + 1] = static_cast<float>(mesh.texture_points[i + 1] * scale.y + offset.y);
+      }
+    }
+  }
+
   void CountUses(const SceneNode& node) {
     if (node.body < uses_.size()) ++uses_[node.body];
     for (const SceneNode& child : node.children) CountUses(child);
@@ -398,8 +435,13 @@ ScenePicture PictureOf(std::string_view reference, std::string_view file) {
 }
 
 void Scene::AddRoot(SceneNode root, const std::string& title) {
-  if (root.children.size() == 1 && root.body == kNoIndex) {
+  // What moves the only node doesn't know of the placement above.
+  if (root.children.size() == 1 && root.body == kNoIndex &&
+      (root.placement.IsIdentity() || root.children[0].motions.empty())) {
     SceneNode only = std::move(root.children.front());
+    only.placement = only.placement * root.placement;
+    // Turned there and back, it stands as before.
+    if (IsNearly(only.placement, Matrix4x4())) only.placement = {};
     root = std::move(only);
   }
   if (root.name.empty()) root.name = title;

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/text.h"
 #include "kernel/model/items.h"
@@ -22,7 +23,15 @@ namespace {
 
 constexpr size_t kHeaderSize = 84, kFacetSize = 50;
 
-// Text begins with "solid", but so do the headers of some binary files: only the size tells.
+// Text may begin with a mark of its encoding, blanks, and capitals.
+std::string_view WithoutMark(std::string_view text) { return text.substr(text.starts_with("\xEF\xBB\xBF") ? 3 : 0); }
+bool IsText(const Source& source) {
+  const std::string head = Lower(WithoutMark(source.Head()));
+  return Trimmed(head).starts_with("solid") && head.find("facet") != std::string::npos;
+}
+
+// Text begins with "solid", but so do the headers of some binary files: only the size tells. Some have more behind
+// their last facet.
 std::optional<uint32_t> BinaryFacetCount(const Source& source) {
   const std::string_view head = source.Head();
   if (head.size() < kHeaderSize) return {};
@@ -31,7 +40,9 @@ std::optional<uint32_t> BinaryFacetCount(const Source& source) {
   std::error_code ignored;
   const uint64_t size =
       source.path().empty() ? source.Content().size() : std::filesystem::file_size(source.path(), ignored);
-  if (size != kHeaderSize + uint64_t{count} * kFacetSize) return {};
+  const uint64_t needed = kHeaderSize + uint64_t{count} * kFacetSize;
+  const bool may_go_on = source.extension() == ".stl" && count > 0 && !IsText(source);
+  if (size != needed && !(may_go_on && size > needed)) return {};
   return count;
 }
 
@@ -110,11 +121,20 @@ class Text {
     return line;
   }
   void Expect(std::string_view expected) {
-    if (Word() != expected) throw ReadFailure{};
+    if (!Is(Word(), expected)) throw ReadFailure{};
+  }
+  static bool Is(std::string_view word, std::string_view expected) {
+    return word == expected || Lower(word) == expected;
   }
   Vec3 Vector() {
     const double x = Number(), y = Number(), z = Number();
+    if (!std::isfinite(x + y + z)) throw ReadFailure{};
     return {x, y, z};
+  }
+  // Some writers divide by zero; it can be computed.
+  Vec3 Normal() {
+    const double x = Number(), y = Number(), z = Number();
+    return std::isfinite(x + y + z) ? Vec3{x, y, z} : Vec3();
   }
 
  private:
@@ -123,8 +143,7 @@ class Text {
     if (word.starts_with('+')) word.remove_prefix(1);
     double value;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
-    if (error != std::errc() || end != word.data() + word.size() || !std::isfinite(value)) throw ReadFailure{};
-    return value;
+    return error == std::errc() && end == word.data() + word.size() ? value : std::nan("");
   }
 
   std::string_view rest_;
@@ -132,15 +151,15 @@ class Text {
 
 void ReadText(std::string_view content, double factor, PartDefinition& part) {
   ProgressScope progress("Reading STL file", static_cast<int32_t>(content.size() / 200'000));
-  Text text(content);
+  Text text(WithoutMark(content));
   for (std::string_view word = text.Word(); !word.empty(); word = text.Word()) {
-    if (word != "solid") throw ReadFailure{};
+    if (!Text::Is(word, "solid")) throw ReadFailure{};
     const std::string name = ToUtf8(Trimmed(text.RestOfLine()));
     Solid solid(content.size() / 250, factor);
     uint32_t count = 0;
-    for (word = text.Word(); word == "facet"; word = text.Word()) {
+    for (word = text.Word(); Text::Is(word, "facet"); word = text.Word()) {
       text.Expect("normal");
-      const Vec3 normal = text.Vector();
+      const Vec3 normal = text.Normal();
       text.Expect("outer"), text.Expect("loop");
       Vec3 corners[3];
       for (Vec3& corner : corners) text.Expect("vertex"), corner = text.Vector();
@@ -148,7 +167,7 @@ void ReadText(std::string_view content, double factor, PartDefinition& part) {
       solid.Add(normal, corners);
       if (++count % 1000 == 0 && progress.Step()) throw ReadFailure{};
     }
-    if (word != "endsolid") throw ReadFailure{};
+    if (!word.empty() && !Text::Is(word, "endsolid")) throw ReadFailure{};
     text.RestOfLine();
     if (auto item = solid.Finish(name)) part.items.push_back(std::move(item));
   }
@@ -156,11 +175,7 @@ void ReadText(std::string_view content, double factor, PartDefinition& part) {
 
 }  // namespace
 
-bool IsStl(const Source& source) {
-  if (BinaryFacetCount(source)) return true;
-  const std::string_view head = source.Head();
-  return head.starts_with("solid") && head.find("facet") != std::string_view::npos;
-}
+bool IsStl(const Source& source) { return BinaryFacetCount(source) || IsText(source); }
 
 void ReadStl(const Source& source, const LoadOptions& options, ModelFile& model) {
   auto root = Make<ProductOccurrence>();

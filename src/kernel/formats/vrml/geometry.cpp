@@ -2,6 +2,8 @@
 
 #include <numbers>
 
+#include "kernel/fonts/text_shape.h"
+#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/polygon.h"
 
 namespace kvn::kernel {
@@ -87,6 +89,107 @@ SceneMesh MeshOfLines(const VrmlIndexed& lines) {
     for (size_t i = 1; i < corners.size(); ++i)
       for (const size_t j : {i - 1, i}) AddVertex(lines, corners[j], number, mesh);
   });
+  return mesh;
+}
+
+VrmlFaces FacesOf(const VrmlGrid& grid) {
+  VrmlFaces faces;
+  if (grid.columns < 2 || grid.rows < 2 || grid.heights.size() / grid.columns < grid.rows) return faces;
+  for (size_t i = 0; i < grid.columns * grid.rows; ++i)
+    for (const double value : {grid.x_spacing * static_cast<double>(i % grid.columns), grid.heights[i],
+                               grid.z_spacing * static_cast<double>(i / grid.columns)})
+      faces.points.push_back(value);
+  for (size_t row = 0; row + 1 < grid.rows; ++row)
+    for (size_t i = row * grid.columns; i + 1 < (row + 1) * grid.columns; ++i) {
+      for (const size_t point : {i, i + grid.columns, i + grid.columns + 1, i + 1})
+        faces.indexes.push_back(static_cast<double>(point));
+      faces.indexes.push_back(-1);
+    }
+  return faces;
+}
+
+namespace {
+
+// The planes in which the outline lies at each point of the line: its second axis goes along the line, the third away
+// from the bend.
+std::vector<Matrix4x4> PlanesAlong(const std::vector<Vec3>& line) {
+  const size_t count = line.size();
+  const bool is_closed = line.front() == line.back();
+  const auto before = [&](size_t i) { return i > 0 ? line[i - 1] : is_closed ? line[count - 2] : line[i]; };
+  const auto after = [&](size_t i) { return i + 1 < count ? line[i + 1] : is_closed ? line[1] : line[i]; };
+  std::vector<Vec3> bends(count);
+  for (size_t i = 0; i < count; ++i) bends[i] = Normalized(Cross(after(i) - line[i], before(i) - line[i]));
+  const auto first = std::ranges::find_if(bends, [](Vec3 bend) { return Length(bend) > 0.5; });
+  Vec3 bend = first != bends.end() ? *first : Vec3();
+  if (first == bends.end()) {  // straight: as the Y axis would turn to the line
+    const Vec3 along = Normalized(line.back() - line.front()), axis = Cross({0, 1, 0}, along);
+    const double angle = std::acos(std::clamp(along.y, -1., 1.));
+    bend = Length(axis) > 1e-12 ? Rotated(axis, angle).TransformVector({0, 0, 1}) : Vec3{0, 0, along.y < 0 ? -1. : 1.};
+  }
+  std::vector<Matrix4x4> planes;
+  for (size_t i = 0; i < count; ++i) {
+    if (Length(bends[i]) > 0.5) bend = Dot(bends[i], bend) < 0 ? -bends[i] : bends[i];
+    const Vec3 y = Normalized(after(i) - before(i)), x = Normalized(Cross(y, bend)), z = Cross(x, y), at = line[i];
+    planes.push_back(Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, at.x, at.y, at.z, 1}));
+  }
+  return planes;
+}
+
+}  // namespace
+
+VrmlFaces FacesOf(const VrmlExtrusion& from) {
+  VrmlFaces faces;
+  const size_t corners = from.outline.size() / 2;
+  std::vector<Vec3> line;
+  for (size_t i = 0; i + 3 <= from.line.size(); i += 3)
+    line.push_back({from.line[i], from.line[i + 1], from.line[i + 2]});
+  if (corners < 2 || line.size() < 2 || corners > kMostSceneCorners / line.size()) return faces;
+  size_t ring = 0;
+  for (const Matrix4x4& plane : PlanesAlong(line)) {
+    // One scale or turn may serve for all.
+    const auto value = [&](std::span<const double> values, size_t each) {
+      return values.size() >= each * (ring + 1) ? values.subspan(each * ring, each)
+                                                : values.first(std::min(values.size(), each));
+    };
+    const auto scale = value(from.scales, 2), turn = value(from.turns, 4);
+    const Matrix4x4 turned = turn.size() == 4 ? Rotated({turn[0], turn[1], turn[2]}, turn[3]) : Matrix4x4();
+    for (size_t i = 0; i < corners; ++i) {
+      const Vec3 corner{from.outline[2 * i] * (scale.size() == 2 ? scale[0] : 1), 0,
+                        from.outline[2 * i + 1] * (scale.size() == 2 ? scale[1] : 1)};
+      const Vec3 point = plane.TransformPoint(turned.TransformVector(corner));
+      faces.points.insert(faces.points.end(), {point.x, point.y, point.z});
+    }
+    ++ring;
+  }
+  const auto add = [&](size_t point) { faces.indexes.push_back(static_cast<double>(point)); };
+  for (size_t i = 0; i + 1 < line.size(); ++i)
+    for (size_t j = i * corners; j + 1 < (i + 1) * corners; ++j)
+      add(j), add(j + 1), add(j + 1 + corners), add(j + corners), faces.indexes.push_back(-1);
+  for (size_t i = corners; i-- > 0 && from.has_begin;) add(i);
+  faces.indexes.push_back(-1);
+  for (size_t i = 0; i < corners && from.has_end; ++i) add((line.size() - 1) * corners + i);
+  return faces;
+}
+
+SceneMesh TextMesh(const VrmlText& text) {
+  SceneMesh mesh;
+  fonts::Font font;
+  font.family = text.family == "TYPEWRITER" ? "monospace" : text.family == "SANS" ? "sans-serif" : "serif";
+  if (text.style.find("BOLD") != std::string::npos) font.attributes |= fonts::Bold;
+  if (text.style.find("ITALIC") != std::string::npos) font.attributes |= fonts::Italic;
+  double height = 0;
+  for (const std::string& line : text.lines) {
+    const fonts::TextShape shape = fonts::ShapeOf(line, font);
+    if (mesh.indexes.size() + 3 * shape.triangles.size() > kMostSceneCorners) throw ReadFailure{};
+    for (const Triangle2& triangle : shape.triangles)
+      for (const Vec2 corner : triangle) {
+        mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
+        for (const double value :
+             {(corner.x - text.justified * shape.width) * text.size, corner.y * text.size + height, 0.})
+          mesh.points.push_back(static_cast<float>(value));
+      }
+    height -= text.size * text.spacing;
+  }
   return mesh;
 }
 

@@ -25,6 +25,32 @@ struct VrmlIndexed {
 SceneMesh MeshOfFaces(const VrmlIndexed& faces);
 SceneMesh MeshOfLines(const VrmlIndexed& lines);
 
+// Heights over a grid in the XZ plane.
+struct VrmlGrid {
+  size_t columns, rows;  // of points
+  double x_spacing, z_spacing;
+  std::span<const double> heights;
+};
+// What lies along a line: a flat outline, scaled and turned at each point of the line.
+struct VrmlExtrusion {
+  std::span<const double> outline, line, scales, turns;
+  bool has_begin, has_end;
+};
+// Points, and faces as lists of them.
+struct VrmlFaces {
+  std::vector<double> points, indexes;
+};
+VrmlFaces FacesOf(const VrmlGrid& grid);
+VrmlFaces FacesOf(const VrmlExtrusion& extrusion);
+
+struct VrmlText {
+  std::vector<std::string> lines;
+  std::string family, style;  // "SANS", "BOLDITALIC"
+  double size, spacing;
+  double justified;  // which part of a line stands before the origin
+};
+SceneMesh TextMesh(const VrmlText& text);
+
 SceneMesh BoxMesh(Vec3 size);
 // Turns a line about the Y axis; its points are distances from the axis and heights, from the bottom.
 SceneMesh RevolvedMesh(std::span<const Vec2> profile);

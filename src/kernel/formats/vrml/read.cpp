@@ -5,6 +5,8 @@
 #include "base/progress.h"
 #include "base/text.h"
 #include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/scene/viewers.h"
 #include "kernel/formats/vrml/geometry.h"
 #include "kernel/formats/vrml/parser.h"
 #include "kernel/formats/vrml/vrml.h"
@@ -46,31 +48,9 @@ const VrmlNode* NodeOf(const VrmlNode* node, std::string_view field) {
 
 // --- transformations
 
-Matrix4x4 Moved(Vec3 by) {
-  Matrix4x4 matrix;
-  matrix.m[12] = by.x, matrix.m[13] = by.y, matrix.m[14] = by.z;
-  return matrix;
-}
-
-Matrix4x4 Scaled(Vec3 by) {
-  Matrix4x4 matrix;
-  matrix.m[0] = by.x, matrix.m[5] = by.y, matrix.m[10] = by.z;
-  return matrix;
-}
-
 // About an axis, by an angle.
-Matrix4x4 Rotated(Values rotation, double sense = 1) {
-  if (rotation.size() < 4) return {};
-  const Vec3 axis = Normalized({rotation[0], rotation[1], rotation[2]});
-  const double cosine = std::cos(rotation[3]), sine = sense * std::sin(rotation[3]);
-  const auto image = [&](Vec3 v) { return v * cosine + Cross(axis, v) * sine + axis * (Dot(axis, v) * (1 - cosine)); };
-  Matrix4x4 matrix;
-  int at = 0;
-  for (const Vec3 v : {image({1, 0, 0}), image({0, 1, 0}), image({0, 0, 1})}) {
-    matrix.m[at] = v.x, matrix.m[at + 1] = v.y, matrix.m[at + 2] = v.z;
-    at += 4;
-  }
-  return matrix;
+Matrix4x4 Turned(Values rotation, double sense = 1) {
+  return rotation.size() < 4 ? Matrix4x4() : Rotated({rotation[0], rotation[1], rotation[2]}, sense * rotation[3]);
 }
 
 // The names of the scale differ between the versions.
@@ -78,15 +58,16 @@ Matrix4x4 PlacementOf(const VrmlNode& node) {
   const Vec3 center = VectorOf(node, "center");
   const Vec3 scale = VectorOf(node, node.Find("scaleFactor") ? "scaleFactor" : "scale", {1, 1, 1});
   const Values orientation = NumbersOf(&node, "scaleOrientation");
-  return Moved(-center) * Rotated(orientation, -1) * Scaled(scale) * Rotated(orientation) *
-         Rotated(NumbersOf(&node, "rotation")) * Moved(center) * Moved(VectorOf(node, "translation"));
+  return Moved(-center) * Turned(orientation, -1) * Scaled(scale) * Turned(orientation) *
+         Turned(NumbersOf(&node, "rotation")) * Moved(center) * Moved(VectorOf(node, "translation"));
 }
 
 // --- the scene
 
 class Reader {
  public:
-  explicit Reader(const Neighbours& neighbours) : neighbours_(neighbours) {}
+  Reader(const Neighbours& neighbours, size_t file_size)
+      : neighbours_(neighbours), corners_(kMostSceneCorners + file_size) {}
 
   Scene Read(const VrmlNodes& nodes, bool is_version_1, const std::string& title) {
     SceneNode root;
@@ -113,6 +94,7 @@ class Reader {
     Matrix4x4 placement, above;  // above: from the node to the scene
     const VrmlNode *coordinates = nullptr, *normals = nullptr, *texture_points = nullptr, *material = nullptr;
     const VrmlNode *texture = nullptr, *material_binding = nullptr, *normal_binding = nullptr, *hints = nullptr;
+    const VrmlNode* font = nullptr;
   };
 
   // The shapes that a node shows itself: what tells them from others, and how to make them.
@@ -180,6 +162,7 @@ class Reader {
     if (IsKnown(shown, {&shape})) return;
     SceneMesh mesh = MeshOf(*geometry);
     if (mesh.indexes.empty()) return;
+    corners_.Take(mesh.indexes.size());
     mesh.material = MaterialOf(NodeOf(appearance, "material"), NodeOf(appearance, "texture"));
     shown.push_back({{&shape}, std::move(mesh)});
   }
@@ -192,10 +175,9 @@ class Reader {
   }
 
   SceneMesh MeshOf(const VrmlNode& node) const {
-    const auto indexed = [&] {
+    const auto indexed = [&](Values points, Values indexes) {
       VrmlIndexed from;
-      from.points = NumbersOf(NodeOf(&node, "coord"), "point");
-      from.indexes = NumbersOf(&node, "coordIndex");
+      from.points = points, from.indexes = indexes;
       const auto values = [&](std::string_view holder, std::string_view field, std::string_view indexes,
                               std::string_view per_vertex) {
         const bool per_face = TextOf(node, per_vertex) == "FALSE";
@@ -208,10 +190,51 @@ class Reader {
       from.clockwise = TextOf(node, "ccw") == "FALSE";
       return from;
     };
-    if (node.type == "IndexedFaceSet") return MeshOfFaces(indexed());
-    if (node.type == "IndexedLineSet") return MeshOfLines(indexed());
+    const Values points = NumbersOf(NodeOf(&node, "coord"), "point"), indexes = NumbersOf(&node, "coordIndex");
+    if (node.type == "IndexedFaceSet") return MeshOfFaces(indexed(points, indexes));
+    if (node.type == "IndexedLineSet") return MeshOfLines(indexed(points, indexes));
+    if (node.type == "ElevationGrid" || node.type == "Extrusion") {
+      const VrmlFaces faces = node.type == "Extrusion" ? FacesOf(ExtrusionOf(node)) : FacesOf(GridOf(node));
+      return MeshOfFaces(indexed(faces.points, faces.indexes));
+    }
+    if (node.type == "Text") return TextOf97(node);
     if (node.type == "PointSet") return PointsMesh(NumbersOf(NodeOf(&node, "coord"), "point"));
     return SolidOf(node);
+  }
+
+  static VrmlGrid GridOf(const VrmlNode& node) {
+    const auto count = [&](std::string_view name) {
+      return static_cast<size_t>(std::clamp(NumberOf(node, name, 0), 0., 1e6));
+    };
+    return {count("xDimension"), count("zDimension"), NumberOf(node, "xSpacing", 1), NumberOf(node, "zSpacing", 1),
+            NumbersOf(&node, "height")};
+  }
+
+  static VrmlExtrusion ExtrusionOf(const VrmlNode& node) {
+    static constexpr double kOutline[] = {1, 1, 1, -1, -1, -1, -1, 1, 1, 1}, kLine[] = {0, 0, 0, 0, 1, 0};
+    const Values outline = NumbersOf(&node, "crossSection"), line = NumbersOf(&node, "spine");
+    return {outline.empty() ? Values(kOutline) : outline,
+            line.empty() ? Values(kLine) : line,
+            NumbersOf(&node, "scale"),
+            NumbersOf(&node, "orientation"),
+            TextOf(node, "beginCap") != "FALSE",
+            TextOf(node, "endCap") != "FALSE"};
+  }
+
+  static SceneMesh TextMeshOf(const VrmlNode& node, const VrmlNode* font, double size, double spacing,
+                              const std::string& justified) {
+    const VrmlField* const lines = node.Find("string");
+    VrmlText text{lines ? lines->texts : std::vector<std::string>(), {}, {}, size, spacing, 0};
+    if (font) text.family = TextOf(*font, "family"), text.style = TextOf(*font, "style");
+    if (justified == "MIDDLE" || justified == "CENTER") text.justified = 0.5;
+    if (justified == "END" || justified == "RIGHT") text.justified = 1;
+    return TextMesh(text);
+  }
+
+  static SceneMesh TextOf97(const VrmlNode& node) {
+    const VrmlNode none, *const font = NodeOf(&node, "fontStyle");
+    const VrmlNode& style = font ? *font : none;
+    return TextMeshOf(node, font, NumberOf(style, "size", 1), NumberOf(style, "spacing", 1), TextOf(style, "justify"));
   }
 
   static SceneMesh PointsMesh(Values points) {
@@ -297,7 +320,8 @@ class Reader {
         {"Texture2", &State::texture},
         {"MaterialBinding", &State::material_binding},
         {"NormalBinding", &State::normal_binding},
-        {"ShapeHints", &State::hints}};
+        {"ShapeHints", &State::hints},
+        {"FontStyle", &State::font}};
     for (const auto& [type, member] : kKept) {
       if (node.type != type) continue;
       state.*member = &node;
@@ -319,13 +343,20 @@ class Reader {
   void AddShapeInOrder(const VrmlNode& node, SceneNode& father, Shown& shown, const State& state) {
     Shown moved;
     Shown& target = state.placement.IsIdentity() ? shown : moved;
-    const std::vector<const VrmlNode*> key{
-        &node,          state.coordinates,      state.normals,        state.texture_points,
-        state.material, state.material_binding, state.normal_binding, state.texture,
-        state.hints};
+    const std::vector<const VrmlNode*> key{&node,
+                                           state.coordinates,
+                                           state.normals,
+                                           state.texture_points,
+                                           state.material,
+                                           state.material_binding,
+                                           state.normal_binding,
+                                           state.texture,
+                                           state.hints,
+                                           state.font};
     if (!IsKnown(target, key)) {
       SceneMesh mesh = MeshInOrder(node, state);
       if (mesh.indexes.empty()) return;
+      corners_.Take(mesh.indexes.size());
       mesh.material = MaterialOf(state.material, state.texture);
       target.push_back({key, std::move(mesh)});
     }
@@ -339,6 +370,9 @@ class Reader {
 
   SceneMesh MeshInOrder(const VrmlNode& node, const State& state) const {
     if (node.type == "PointSet") return PointsMesh(NumbersOf(state.coordinates, "point"));
+    if (node.type == "AsciiText")
+      return TextMeshOf(node, state.font, state.font ? NumberOf(*state.font, "size", 10) : 10,
+                        NumberOf(node, "spacing", 1), TextOf(node, "justification"));
     if (node.type != "IndexedFaceSet" && node.type != "IndexedLineSet") return SolidOf(node);
     VrmlIndexed from;
     from.points = NumbersOf(state.coordinates, "point");
@@ -400,14 +434,10 @@ class Reader {
 
   void AddCamera(const VrmlNode& node, const Matrix4x4& above) {
     const Matrix4x4 place =
-        Rotated(NumbersOf(&node, "orientation")) * Moved(VectorOf(node, "position", {0, 0, 10})) * above;
-    auto camera = Make<Camera>();
+        Turned(NumbersOf(&node, "orientation")) * Moved(VectorOf(node, "position", {0, 0, 10})) * above;
     const std::string description = TextOf(node, "description");
-    camera->set_name(description.empty() ? node.name : description);
+    Ref<Camera> camera = CameraAt(place, description.empty() ? node.name : description);
     camera->is_orthographic = node.type == "OrthographicCamera";
-    camera->location = place.TransformPoint({});
-    camera->look_at = camera->location + Normalized(place.TransformVector({0, 0, -1}));
-    camera->up = Normalized(place.TransformVector({0, 1, 0}));
     const double angle = NumberOf(node, node.type == "Viewpoint" ? "fieldOfView" : "heightAngle", std::numbers::pi / 4);
     camera->x_fov = camera->y_fov = camera->is_orthographic ? NumberOf(node, "height", 2) : angle;
     scene_.cameras.push_back(std::move(camera));
@@ -440,6 +470,7 @@ class Reader {
   }
 
   const Neighbours& neighbours_;
+  SceneBudget corners_;
   Scene scene_;
   std::map<std::vector<const VrmlNode*>, uint32_t> bodies_;
   std::map<std::pair<const VrmlNode*, const VrmlNode*>, uint32_t> materials_;
@@ -453,7 +484,7 @@ void ReadVrml(const Source& source, const LoadOptions& options, ModelFile& model
   const VrmlNodes nodes = ParseVrml(source.Content());
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   const bool is_version_1 = source.Head().starts_with("#VRML V1");
-  Scene scene = Reader(neighbours).Read(nodes, is_version_1, source.Title());
+  Scene scene = Reader(neighbours, source.Content().size()).Read(nodes, is_version_1, source.Title());
   scene.usual_unit = 1000;
   FillModel(std::move(scene), options, model);
 }

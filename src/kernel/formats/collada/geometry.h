@@ -1,0 +1,17 @@
+// The meshes of a COLLADA geometry.
+#pragma once
+
+#include <functional>
+
+#include "kernel/formats/collada/document.h"
+#include "kernel/formats/scene/scene.h"
+
+namespace kvn::kernel {
+
+// What the file calls a material leads to its number in the scene.
+using ColladaMaterials = std::function<uint32_t(std::string_view symbol)>;
+
+std::vector<SceneMesh> MeshesOf(const ColladaDocument& document, pugi::xml_node geometry,
+                                const ColladaMaterials& materials);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,36 @@
+// An FBX file, binary or text, as a tree of elements. What they hold is looked at when it is asked for.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+namespace kvn::kernel {
+
+// A number, a text, or bytes.
+struct FbxValue {
+  double number = 0;
+  int64_t integer = 0;
+  std::string_view text;
+};
+
+struct FbxElement {
+  std::string_view name, values;  // the values as the file has them
+  bool is_text = false;
+  std::vector<FbxElement> below;
+
+  // The first with this name; an empty one when there is none.
+  const FbxElement& operator[](std::string_view name) const;
+  std::vector<FbxValue> Values() const;
+  FbxValue Value(size_t i = 0) const;
+  // Of an array; empty for anything else.
+  std::vector<double> Numbers() const;
+  std::vector<int64_t> Integers() const;
+};
+
+// Throws ReadFailure for a malformed file. The content has to outlive what it returns.
+FbxElement ParseFbx(std::string_view content);
+// 7400 for "7.4".
+int64_t FbxVersion(std::string_view content);
+
+}  // namespace kvn::kernel
