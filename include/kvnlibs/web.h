@@ -56,6 +56,14 @@ typedef struct WebNodeIdEntry {
 } WebNodeIdEntry;
 KVN_ASSERT_SIZE(WebNodeIdEntry, 16);
 
+/* Which views don't go with the models of a PDF: a sum of these. */
+enum KVNPDFViewMarking {
+  kKVNPDFMarkDefaultViews = 1, /* those with which annotations begin */
+  kKVNPDFMarkOtherViews = 2,   /* all others of annotations */
+  kKVNPDFMarkModelViews = 4,   /* those that the 3D data has itself */
+  kKVNPDFMarkInheritedViews = 8
+};
+
 typedef struct KVNPDFStreamData {
   uint16_t m_usDataSize;
   uint32_t m_uiStreamSize;
@@ -103,7 +111,7 @@ KVNResultCode KVNPDFDocumentExportToWebFormat(KVNPDFDocument document, const KVN
 /* The page is described in the file that a conversion to web format wrote. */
 KVNResultCode KVNExportOfflineHtml(const char* description_file, const char* folder,
                                    const KVNRWParamsExportHtmlData* data);
-/* Called with a null file it releases the array. */
+/* The model of each 3D annotation with its views, as PRC. Called with a null file it releases the array. */
 KVNResultCode KVNPDFGetStreams(const char* file, uint32_t marking, KVNPDFStreamData** streams, uint32_t* count);
 
 /* Page -1 stands for all of them, each with its number in the name. The count of pages may be null. */

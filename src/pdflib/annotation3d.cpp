@@ -1,5 +1,6 @@
 #include "pdflib/annotation3d.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -26,7 +27,22 @@ Object MakeProjection(const Document& document, const Camera3D& camera) {
 Object Orientation(std::array<double, 3> normal) {
   const auto [x, y, z] = normal;
   constexpr double kDegrees = 180 / std::numbers::pi;
-  return Array({std::atan2(y, std::hypot(x, z)) * kDegrees, std::atan2(x, z) * kDegrees, Object()});
+  return Array({-std::atan2(y, std::hypot(x, z)) * kDegrees, std::atan2(x, z) * kDegrees, Object()});
+}
+
+// The axis without an angle is the normal before it is turned about the two others.
+std::array<double, 3> NormalOf(const Object& orientation) {
+  constexpr double kRadians = std::numbers::pi / 180;
+  const auto turn = [&](int axis) {
+    const double angle = orientation[axis].Number() * kRadians;
+    return std::pair(std::sin(angle), std::cos(angle));
+  };
+  const auto [sin_x, cos_x] = turn(0);
+  const auto [sin_y, cos_y] = turn(1);
+  const auto [sin_z, cos_z] = turn(2);
+  if (!orientation[0]) return {cos_y * cos_z, cos_y * sin_z, -sin_y};
+  if (!orientation[1]) return {-cos_x * sin_z, cos_x * cos_z, sin_x};
+  return {cos_x * sin_y, -sin_x, cos_x * cos_y};
 }
 
 Object MakeSection(const Document& document, const Section3D& section) {
@@ -58,6 +74,42 @@ Object MakeNodes(const Document& document, const std::vector<NodeState3D>& nodes
   return Array(std::move(result));
 }
 
+// Nothing unless the array has just as many numbers.
+template <size_t N>
+std::optional<std::array<double, N>> NumbersOf(const Object& array) {
+  if (!array.IsArray() || array.size() != N) return {};
+  std::array<double, N> numbers;
+  for (size_t i = 0; i < N; ++i) numbers[i] = array[i].Number();
+  return numbers;
+}
+
+double NumberOr(const Object& number, double otherwise) { return number ? number.Number() : otherwise; }
+
+std::optional<Camera3D> ReadCamera(const Object& view) {
+  const auto to_world = NumbersOf<12>(view["C2W"]);
+  if (!to_world || view["MS"].IsName("U3D")) return {};
+  Camera3D camera{.to_world = *to_world, .orbit_distance = view["CO"].Number()};
+  const Object projection = view["P"];
+  camera.orthographic = projection["Subtype"].IsName("O");
+  camera.field_of_view = NumberOr(projection["FOV"], camera.field_of_view);
+  camera.scale = NumberOr(projection["OS"], camera.scale);
+  const Object binding = projection["OB"];
+  camera.scale_to = binding ? binding.Name() : "Absolute";
+  return camera;
+}
+
+std::vector<NodeState3D> ReadNodes(const Object& states) {
+  std::vector<NodeState3D> nodes;
+  for (size_t i = 0; i < states.size(); ++i) {
+    const Object state = states[i], visible = state["V"];
+    nodes.push_back({.name = state["N"].Text(),
+                     .visible = !visible || visible.Boolean(),
+                     .opacity = static_cast<float>(std::clamp(NumberOr(state["O"], 1), 0.0, 1.0)),
+                     .placement = NumbersOf<12>(state["M"])});
+  }
+  return nodes;
+}
+
 }  // namespace
 
 Object MakeView3D(const Document& document, const View3D& view) {
@@ -81,6 +133,21 @@ Object MakeView3D(const Document& document, const View3D& view) {
     result.Set("CO", camera->orbit_distance);
     result.Set("P", MakeProjection(document, *camera));
   }
+  return result;
+}
+
+View3D ReadView3D(const Object& view) {
+  View3D result{.name = view["XN"].Text(),
+                .internal_name = view["IN"].Text(),
+                .camera = ReadCamera(view),
+                .render_mode = view["RM"]["Subtype"].Name(),
+                .lighting = view["LS"]["Subtype"].Name()};
+  if (const Object section = view["SA"][0]; section.IsDictionary())
+    result.section = Section3D{.origin = NumbersOf<3>(section["C"]).value_or(std::array<double, 3>{}),
+                               .normal = NormalOf(section["O"])};
+  if (const Object nodes = view["NA"]; nodes.IsArray()) result.nodes = ReadNodes(nodes);
+  if (const auto color = NumbersOf<3>(view["BG"]["C"]))
+    result.background = Color{(*color)[0], (*color)[1], (*color)[2]};
   return result;
 }
 
@@ -117,6 +184,26 @@ Object StreamOf3D(const Object& annotation) {
   Object stream = annotation["3DD"];
   if (stream.IsDictionary()) stream = stream["3DD"];
   return stream.IsStream() ? stream : Object();
+}
+
+Views3D ViewsOf3D(const Object& annotation) {
+  const Object stream = StreamOf3D(annotation), list = stream["VA"];
+  std::vector<Object> views;
+  for (size_t i = 0; i < list.size(); ++i)
+    if (list[i].IsDictionary()) views.push_back(list[i]);
+
+  const Object own = annotation["3DV"], wanted = own && !own.IsName("D") ? own : stream["DV"];
+  const auto is_wanted = [&](const Object& view) {
+    return wanted.IsString() ? view["IN"].Text() == wanted.Text() : view == wanted;
+  };
+  size_t first = 0;
+  if (wanted.type() == Object::Type::Integer) first = static_cast<size_t>(wanted.Integer());
+  else if (wanted.IsName("L")) first = views.size() - 1;
+  else if (const auto found = std::ranges::find_if(views, is_wanted); found != views.end())
+    first = found - views.begin();
+  else if (wanted.IsDictionary()) views.insert(views.begin(), wanted);  // a view of this annotation alone
+  if (first >= views.size()) first = 0;
+  return {std::move(views), first};
 }
 
 }  // namespace kvn::pdflib

@@ -17,9 +17,9 @@ struct Camera3D {
   std::array<double, 12> to_world{};  // x axis, which points to the left, y axis (up), z axis (forward), position
   double orbit_distance = 0;          // to what the camera turns around
   bool orthographic = false;
-  double field_of_view = 30;          // degrees, for perspective
-  double scale = 1;                   // from model units to points, for orthographic
-  std::string_view scale_to = "Min";  // W, H, Min, Max or Absolute
+  double field_of_view = 30;     // degrees, for perspective
+  double scale = 1;              // from model units to points, for orthographic
+  std::string scale_to = "Min";  // W, H, Min, Max or Absolute
 };
 
 // What a view changes of a node of the model.
@@ -47,9 +47,11 @@ struct View3D {
   std::optional<Section3D> section{};
   std::optional<std::vector<NodeState3D>> nodes{};  // other nodes are as the model has them
   std::optional<Color> background{};
-  std::string_view render_mode{}, lighting{};  // names such as Solid and CAD; empty leaves them to the viewer
+  std::string render_mode{}, lighting{};  // names such as Solid and CAD; empty leaves them to the viewer
 };
 Object MakeView3D(const Document& document, const View3D& view);
+// What a file says of a view. A camera that only the 3D data knows is left out.
+View3D ReadView3D(const Object& view);
 
 enum class Format3D { Prc, U3d };
 // The file goes in as it is (PRC) or compressed (U3D).
@@ -74,5 +76,12 @@ Object MakeAnnotation3D(const Document& document, const Annotation3D& annotation
 
 // The PRC or U3D stream that an annotation shows, also when it borrows it from another; null when there is none.
 Object StreamOf3D(const Object& annotation);
+
+// The views that an annotation offers, and the place among them of the one that it begins with.
+struct Views3D {
+  std::vector<Object> views{};
+  size_t first = 0;
+};
+Views3D ViewsOf3D(const Object& annotation);
 
 }  // namespace kvn::pdflib

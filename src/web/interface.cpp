@@ -13,6 +13,7 @@ std::span<const kvn::InterfaceRow> kvn::WebFunctions() {
       KVN_INTERFACE(KVNPrcIdMapCreate),
       KVN_INTERFACE(KVNPrcIdMapFindEntity),
       KVN_INTERFACE(KVNPrcIdMapFindId),
+      KVN_INTERFACE(KVNPDFGetStreams),
   };
   return rows;
 }

@@ -38,9 +38,9 @@ TEST(Annotation3DTest, ViewsTurnSectionsByTwoAngles) {
   };
   EXPECT_EQ(angles({0, 0, 1}), std::pair(0.0, 0.0));
   EXPECT_EQ(angles({2, 0, 0}), std::pair(0.0, 90.0));
-  EXPECT_EQ(angles({0, 1, 0}), std::pair(90.0, 0.0));
+  EXPECT_EQ(angles({0, 1, 0}), std::pair(-90.0, 0.0));
   EXPECT_EQ(angles({0, 0, 0}), std::pair(0.0, 0.0));
-  EXPECT_NEAR(angles({1, 1, 1}).first, 35.2644, 1e-4);
+  EXPECT_NEAR(angles({1, 1, 1}).first, -35.2644, 1e-4);
 }
 
 TEST(Annotation3DTest, ViewsChangeNodes) {

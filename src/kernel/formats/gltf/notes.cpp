@@ -113,8 +113,13 @@ JsonObject GltfNotes::ViewEntry(const PlacedView& placed) const {
   if (view.is_default_view) entry.Add("default", true);
   JsonArray shown;
   for (const Markup* markup : MarkupsOf(view.annotations))
-    if (const auto number = numbers_.find({markup, &placed.occurrence}); number != numbers_.end())
+    if (const auto number = numbers_.find({markup, &placed.occurrence}); number != numbers_.end()) {
       shown.Add(number->second);
+    } else {  // of something below, at each of its places
+      for (auto next = numbers_.lower_bound({markup, nullptr}); next != numbers_.end() && next->first.first == markup;
+           ++next)
+        shown.Add(next->second);
+    }
   entry.AddUnlessEmpty("pmi", shown);
 
   const SceneDisplayParameters* const scene = view.scene_display_parameters.get();
@@ -124,7 +129,7 @@ JsonObject GltfNotes::ViewEntry(const PlacedView& placed) const {
     values.Add("eye", NumbersOf(place.TransformPoint(camera->location)));
     values.Add("target", NumbersOf(place.TransformPoint(camera->look_at)));
     values.Add("up", NumbersOf(place.TransformVector(camera->up)));
-    values.Add("orthographic", camera->is_orthographic).Add("size", camera->y_fov).Add("zoom", camera->zoom_factor);
+    values.Add("orthographic", camera->is_orthographic).Add("size", camera->y_fov);
     entry.Add("camera", values);
   }
   if (scene && scene->clipping_planes.size() == 1 && view.has_section) {

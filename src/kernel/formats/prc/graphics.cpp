@@ -600,6 +600,7 @@ void Scene(S& s, SceneDisplayParameters& scene) {
     if constexpr (S::kReads) plane = ReadPlane(s);
     else WritePlane(s, plane.get());
   });
+  if constexpr (S::kReads) std::erase(scene.clipping_planes, nullptr);
   StyleIndex(s, scene.background_style);
   StyleIndex(s, scene.default_style);
   s.List(scene.styles_per_type, 2, [&](StylePerType& style) { StyleIndex(s, style.style), s.Uint(style.type); });

@@ -201,8 +201,8 @@ void SurfaceInPlace(In& s, Ref<Surface>& surface) { SurfaceFields(s, surface); }
 
 void WritePlane(Out& s, SurfacePlane* plane) {
   Ref<Surface> surface(plane);
-  if (!surface) {
-    surface = Make<SurfacePlane>();
+  if (!surface || surface->domain() == Domain()) {  // the cut of a view has no limits
+    surface = plane ? plane->Clone() : new SurfacePlane();
     surface->TrimToDefinition();
   }
   SurfaceFields(s, surface);
