@@ -236,6 +236,9 @@ TEST(MeshWriteTest, FailureLeavesTheOldFile) {
   SetProgressSink({.break_flag = &flag});
   for (const Case& format : kAll) EXPECT_EQ(Write(*model, format.code, path), WriteStatus::CannotWrite);
   SetProgressSink({});
+  auto points = Make<PointSet>();
+  points->points = {{1, 2, 3}};
+  EXPECT_EQ(Write(*ModelAround(*points), Stl, path), WriteStatus::CannotWrite) << "nobody could read it";
   EXPECT_EQ(ReadFile(path), "old");
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
   EXPECT_EQ(Write(*model, Obj, folder), WriteStatus::CannotOpen);

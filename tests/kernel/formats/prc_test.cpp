@@ -313,6 +313,35 @@ TEST(NodeNamesTest, AreUniqueAndTheSameAfterReading) {
   EXPECT_EQ(names.Find("root_ with \"signs\".2"), nullptr);
 }
 
+TEST(NodeNamesTest, PartsOfAReusedAssemblyAreToldApart) {
+  auto assembly = Named(Make<ProductOccurrence>(), "bracket"), bolt = Named(Make<ProductOccurrence>(), "bolt");
+  bolt->part = PartOfEveryKind();
+  assembly->AddChild(bolt.get());
+  auto root = Named(Make<ProductOccurrence>(), "root");
+  for (int i = 0; i < 2; ++i) {
+    auto use = Make<ProductOccurrence>();
+    use->SetPrototype(assembly.get());
+    root->AddChild(use.get());
+  }
+  ModelFile model;
+  model.roots = {root};
+  LoadOptions everything;
+  everything.read_hidden = everything.read_construction = true;
+  const LoadedModel loaded = Load(Source::Memory("a.prc", WritePrc(model)), everything);
+  ASSERT_TRUE(loaded.model);
+  const NodeNames names(model), new_names(*loaded.model);
+  ASSERT_EQ(names.nodes().size(), new_names.nodes().size());
+  std::set<std::string> bolts;
+  std::set<const Entity*> entities;
+  for (size_t i = 0; i < names.nodes().size(); ++i) {
+    EXPECT_EQ(names.nodes()[i].name, new_names.nodes()[i].name);
+    if (!new_names.nodes()[i].name.starts_with("bolt.")) continue;
+    bolts.insert(new_names.nodes()[i].name), entities.insert(new_names.nodes()[i].entity.get());
+  }
+  EXPECT_EQ(bolts.size(), 2u);
+  EXPECT_EQ(entities.size(), 2u);
+}
+
 TEST(PrcTest, MarkupsKeepTheirMeaning) {
   auto text = Make<TextMarkup>();
   text->texts = {"deburr", "all edges"};
