@@ -33,7 +33,8 @@ size_t NodeNames::Hash::operator()(const Key& key) const {
 }
 
 NodeNames::NodeNames(const ModelFile& model) {
-  for (const auto& root : model.roots) AddTree(*root);
+  const bool is_endless = !NodeCountOf(model);
+  for (const auto& root : model.roots) AddTree(*root, is_endless);
 }
 
 bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
@@ -44,14 +45,14 @@ bool NodeNames::Add(Entity& entity, ProductOccurrence* father) {
 }
 
 // Deep trees must not cost a deep stack.
-void NodeNames::AddTree(ProductOccurrence& root) {
+void NodeNames::AddTree(ProductOccurrence& root, bool is_endless) {
   std::vector<ProductOccurrence*> open{&root};
   std::unordered_map<const ProductOccurrence*, uint32_t> uses;
   while (!open.empty()) {
     ProductOccurrence& occurrence = *open.back();
     open.pop_back();
     use_ = uses[&occurrence]++;
-    if (use_ > 0 && nodes_.size() > kMostNodes) continue;
+    if (use_ > 0 && is_endless) continue;
     Add(occurrence, nullptr);
     if (PartDefinition* const part = occurrence.InheritedPart(); part && Add(*part, &occurrence)) {
       for (const auto& item : part->items) AddItem(*item, occurrence);

@@ -52,7 +52,7 @@ class NodeNames {
   };
 
   bool Add(Entity& entity, ProductOccurrence* father);
-  void AddTree(ProductOccurrence& root);
+  void AddTree(ProductOccurrence& root, bool is_endless);  // then each occurrence counts once
   void AddItem(RepresentationItem& item, ProductOccurrence& father);
   void AddAnnotation(AnnotationEntity& annotation, ProductOccurrence& father);
   void AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,

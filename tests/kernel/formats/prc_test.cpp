@@ -16,6 +16,7 @@
 #include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/load.h"
+#include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/geometry/surface_curve.h"
 #include "kernel/graphics/tables.h"
@@ -413,6 +414,52 @@ TEST(PrcTest, MarkupsKeepTheirMeaning) {
   ASSERT_EQ(links.size(), 1u);
   EXPECT_EQ(links[0]->target(), new_datum);
   EXPECT_EQ(at(std::type_identity<Markup>(), 4)->kind(), Kind::Markup);
+}
+
+// Writers disagree about the fields of lights and directions.
+TEST(PrcTest, ReadsLightsAndDirectionsInBothForms) {
+  using namespace prc;
+  const ModelFile model;
+  for (const bool has_more : {false, true}) {
+    Saver saver(model, {});
+    Out out(saver);
+    auto scene = Make<SceneDisplayParameters>();
+    auto light = Make<DirectionalLight>();
+    auto camera = Make<Camera>();
+    out.Code(CodeOf(*scene)), RefBase(out, *scene), out.Bit(true);
+    out.Uint(2);
+    for (const double y : {0.6, -0.6}) {
+      out.Code(CodeOf(*light)), RefBase(out, *light);
+      for (int color = 0; color < 3 + has_more; ++color) out.Uint(0);
+      out.Vector(Vec3{0, y, 0.8}), out.Double(0.5);
+    }
+    out.Bit(true), out.Code(CodeOf(*camera)), RefBase(out, *camera), out.Bit(false);
+    for (int i = 0; i < 15; ++i) out.Double(i + 0.5);
+    out.Bit(false);
+    for (int i = 0; i < 4; ++i) out.Uint(0);
+    out.Bit(true);
+    auto direction = Make<DirectionItem>();
+    out.Code(CodeOf(*direction)), GraphicBase(out, *direction), out.Uint(0), out.Uint(0);
+    if (has_more) out.Bit(false), out.Uint(0), out.Bit(true);  // as curves begin
+    out.Bit(true), out.Vector(Vec3{1, 2, 3}), out.Vector(Vec3{0, 0.6, 0.8});
+    out.Uint(0);
+
+    std::string bytes(out.bits.Bytes());
+    const size_t size = bytes.size();
+    bytes.append(BitReader::kPadding, '\0');
+    Loader loader;
+    In in(loader, std::string_view(bytes).substr(0, size));
+    const auto read = Make<SceneDisplayParameters>();
+    Scene(in, *read);
+    ASSERT_EQ(read->lights.size(), 2u);
+    EXPECT_EQ(As<DirectionalLight>(read->lights[1].get())->direction, (Vec3{0, -0.6, 0.8}));
+    EXPECT_EQ(As<DirectionalLight>(read->lights[1].get())->intensity, 0.5);
+    EXPECT_EQ(read->camera->location, (Vec3{0.5, 1.5, 2.5}));
+    Ref<RepresentationItem> item;
+    Item(in, item);
+    EXPECT_EQ(As<DirectionItem>(item.get())->origin, (Vec3{1, 2, 3}));
+    EXPECT_EQ(As<DirectionItem>(item.get())->direction, (Vec3{0, 0.6, 0.8}));
+  }
 }
 
 TEST(PrcTest, NoIndexLeadsNowhere) {

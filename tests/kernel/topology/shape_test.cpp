@@ -2,6 +2,7 @@
 #include "kernel/topology/shape.h"
 
 #include <gtest/gtest.h>
+#include <BRepAdaptor_Curve.hxx>
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
@@ -179,6 +180,41 @@ TEST(ShapeTest, PeriodicSplinesOpenBesideTheirFaces) {
   const Measures measures(ShapeOf(*body));
   EXPECT_NEAR(measures.area, 30 * M_PI, 0.5);
   EXPECT_NEAR(measures.length, 12 * M_PI + 10, 1e-6);
+}
+
+// A fillet around a pin on a plate, once as a torus and once as the way of a ball.
+TEST(ShapeTest, FilletsOfRollingBallsAreWhole) {
+  const TopoDS_Shape sharp = BRepAlgoAPI_Fuse(BRepPrimAPI_MakeBox(gp_Pnt(-10, -10, -5), 20, 20, 5).Shape(),
+                                              BRepPrimAPI_MakeCylinder(5, 10).Shape())
+                                 .Shape();
+  BRepFilletAPI_MakeFillet rounding(sharp);
+  for (TopExp_Explorer edges(sharp, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edges.Current()));
+    if (curve.GetType() != GeomAbs_Circle || curve.Circle().Location().Z() > 1 || rounding.NbContours()) continue;
+    rounding.Add(1, TopoDS::Edge(edges.Current()));
+  }
+  const Ref<BrepData> body = FromShape(rounding.Shape());
+  const Measures expected(ShapeOf(*body));
+  const auto faces = body->Faces();
+  const auto face = std::ranges::find_if(faces, [](const Face* face) { return Is<SurfaceTorus>(face->surface()); });
+  ASSERT_NE(face, faces.end());
+  auto ball = Make<SurfaceBlend02>();
+  auto plate = Make<SurfacePlane>();
+  plate->Trim({{-10, 10}, {-10, 10}});
+  auto pin = Make<SurfaceCylinder>();
+  pin->radius = 5;
+  pin->Trim({{0, 2 * M_PI}, {0, 10}});
+  auto centre = Make<CurveCircle>();
+  centre->radius = 6;
+  centre->set_frame({{{0, 0, 1}}, {1, 1, 1}});
+  centre->TrimToDefinition();
+  ball->parts = {plate, nullptr, pin, nullptr, centre, nullptr, nullptr};
+  ball->radius1 = ball->radius2 = 1;
+  ball->Trim({{0, 2 * M_PI}, {0, 1}});
+  (*face)->SetSurface(ball.get());
+  const Measures found(ShapeOf(*body));
+  EXPECT_NEAR(found.area, expected.area, 0.01);
+  EXPECT_NEAR(found.volume, expected.volume, 0.01);
 }
 
 TEST(ShapeTest, BoxesAreExact) {

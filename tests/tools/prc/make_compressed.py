@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Makes tests/models/prc/compressed_*.prc: highly compressed meshes and bodies, which the library reads and never writes.
+"""Makes tests/models/prc/compressed_*.prc: highly compressed meshes and bodies as others write them.
 
 cube: flat normals, so several for each vertex. ball: its normals are left to the reader; the mesh is there twice, and
 has fields of a later version that the file describes. turned: bodies of two faces between parameter lines and
