@@ -419,6 +419,28 @@ log(scene.ZB7N_getTranslatedMetadataString({ name: "box.1" }, "Deutsch"));
   EXPECT_NE(attribute("//translations/node/@name"), "box.1");
 }
 
+TEST_F(LayoutUpdateTest, HostsBringTheModelAndItsViews) {
+  AddWidgets();
+  KVNPDFAnnotItem item;
+  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+  const std::string poster = ReadFile(KVN_TEST_MODELS "/checker.png").value();
+  const KVNPDFCarouselViewData views[] = {{4, "a", "One", poster.data(), uint32_t(poster.size())},
+                                          {2, nullptr, "Two", nullptr, 0}};
+  const auto update = [&](const KVNPDFAnnotItem* annotation) {
+    return kvn.KVNPDFUpdateDocumentDataWithViews(document, nullptr, nullptr, annotation, ModelOf(2), nullptr, nullptr,
+                                                 nullptr, nullptr, views, 2, "Host 7");
+  };
+  EXPECT_EQ(update(nullptr), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(update(&item), KVN_SUCCESS);
+  const pugi::xml_document layout = ReadLayout();
+  std::vector<std::string> found;
+  for (const pugi::xpath_node& view : layout.select_nodes("//view"))
+    found.push_back(std::string(view.node().attribute("cos-index").value()) + view.node().attribute("name").value());
+  EXPECT_THAT(found, ElementsAre("4One", "2Two"));
+  const pdflib::Document saved = Saved();
+  EXPECT_EQ(pdflib::FindWidget(saved.page(0), "Views_ButSelect1")["MK"]["CA"].Text(), "Two");
+}
+
 TEST_F(LayoutUpdateTest, TablesListMarkups) {
   std::string table = ForScene(kTable);
   const auto replace = [&](std::string_view old, std::string_view text) {
