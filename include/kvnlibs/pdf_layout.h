@@ -14,7 +14,8 @@ KVN_BEGIN
 KVNResultCode KVNPDFDefineViewCarouselFromXml(KVNPDFDocument document, KVNPDFPage page, const char* xml,
                                               char** identifier);
 KVNResultCode KVNPDFDefineSearchFromXml(KVNPDFDocument document, KVNPDFPage page, const char* xml, char** identifier);
-/* Without views those of the annotation are shown, without posters pictures of the model. */
+/* Without views those of the annotation are shown, without posters pictures of the model. The last field of the page
+   bears the identifier then. */
 KVNResultCode KVNPDFDefineViewCarousel(KVNPDFDocument document, KVNPDFPage page, KVNPDF3DAnnot annotation,
                                        KVNEntityHandle model_file, uint32_t button_count,
                                        const char* const* button_names, const char* previous_button,

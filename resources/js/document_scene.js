@@ -1,3 +1,27 @@
+// Users may edit what clicks do; then nothing of it happens.
+function zb7nIsEditing() {
+  return typeof zb7nActionEditingMode != "undefined" && zb7nActionEditingMode == true;
+}
+
+// What is to be done in a scene waits in turn until it is open: viewers take their time.
+var zb7nWaitingForScenes = [];
+function zb7nInScene(annot3duuid, act) {
+  if (zb7nIsEditing()) return;
+  zb7nWaitingForScenes.push({ uuid: annot3duuid, act: act, tries: 50 });
+  if (zb7nWaitingForScenes.length == 1) zb7nActInScenes();
+}
+function zb7nActInScenes() {
+  while (zb7nWaitingForScenes.length > 0) {
+    var next = zb7nWaitingForScenes[0], annot = ZB7N_getAnnot3DFromUUID(next.uuid);
+    if (!annot && --next.tries > 0) {
+      app.setTimeOut("zb7nActInScenes()", 200);
+      return;
+    }
+    zb7nWaitingForScenes.shift();
+    if (annot) next.act(annot.context3D);
+  }
+}
+
 // Where the nodes of a scene are, and cameras that show them.
 function ZB7N_getAllBoundingBox(c3d, node, reslist, nodes, ignorePMI) {
   if (node.computeBoundingBox && !(ignorePMI && !node.faceCount)) {
@@ -54,13 +78,14 @@ function ZB7N_fitSelectedNodes(c3d, rootNodes, ignorePMI) {
   camera.viewPlaneSize = 1.25 * infos.distance;
 }
 function ZB7N_fitSelected(annot3duuid, ignorePMI) {
-  if (!annot3duuid) return;
-  var annot = ZB7N_getAnnot3DFromUUID(annot3duuid);
-  if (!annot) return;
-  annot.activated = true;
-  var c3d = annot.context3D;
-  if (c3d.scene.selectedNode) ZB7N_fitSelectedNodes(c3d, [c3d.scene.selectedNode], ignorePMI);
-  else if (c3d.oMultiSelectMgr) ZB7N_fitSelectedNodes(c3d, c3d.oMultiSelectMgr.getSelectedNodes(), ignorePMI);
+  if (annot3duuid)
+    zb7nInScene(annot3duuid, function (c3d) {
+      ZB7N_fitSelectedNodes(c3d, zb7nSelectedNodes(c3d), ignorePMI);
+    });
+}
+function zb7nSelectedNodes(c3d) {
+  if (c3d.scene.selectedNode) return [c3d.scene.selectedNode];
+  return c3d.oMultiSelectMgr ? c3d.oMultiSelectMgr.getSelectedNodes() : [];
 }
 function ZB7N_GetDistanceTargetBoundingBox(c3d, orbitCenterPt) {
   var farthest = 0;

@@ -20,6 +20,21 @@ function ZB7N_getTranslatedMetadataString(node, language) {
   var texts = ZB7NTransMap[language];
   return texts && texts[node.name] ? texts[node.name] : ZB7N_getCompleteMetadataString(node);
 }
+// What such a text says: [{ name: ..., value: ..., hyperlink: ..., attachment: ... }], the last two only where there are any.
+function zb7nAttributesOf(metadata) {
+  var attributes = [], items = utf8to16(String(metadata)).split("<item");
+  for (var i = 1; i < items.length; i++) {
+    var attribute = {}, pairs = /([a-z]+)="([^"]*)"/g, pair;
+    while ((pair = pairs.exec(items[i]))) attribute[pair[1]] = zb7nPlain(pair[2]);
+    attributes.push(attribute);
+  }
+  return attributes;
+}
+// As it was before it became XML.
+function zb7nPlain(text) {
+  return text.replace(/&lt;/g, "<").replace(/&gt;/g, ">").replace(/&quot;/g, "\"").replace(/&apos;/g, "'")
+      .replace(/&amp;/g, "&");
+}
 
 // How a node looked before it was highlighted.
 function NodeParam(node) {

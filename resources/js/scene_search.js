@@ -20,16 +20,10 @@ function zb7nHasName(node, pattern, text) {
   return name != "" && zb7nFits(pattern, name) && name.indexOf(text) != -1;
 }
 function zb7nHasAttribute(node, pattern, text) {
-  if (!pattern) return false;
-  var items = utf8to16(String(ZB7N_getCompleteMetadataString(node))).toLowerCase().split("<item");
-  for (var i = 1; i < items.length; i++) {
-    var name = /name="([^"]*)"/.exec(items[i]), value = /value="([^"]*)"/.exec(items[i]);
-    if (name && value && zb7nFits(pattern, zb7nPlain(name[1])) && zb7nPlain(value[1]).indexOf(text) != -1) return true;
-  }
+  var attributes = pattern ? zb7nAttributesOf(ZB7N_getCompleteMetadataString(node)) : [];
+  for (var i = 0; i < attributes.length; i++)
+    if (zb7nFits(pattern, String(attributes[i].name).toLowerCase()) &&
+        String(attributes[i].value).toLowerCase().indexOf(text) != -1)
+      return true;
   return false;
-}
-// As it was before it became XML.
-function zb7nPlain(text) {
-  return text.replace(/&lt;/g, "<").replace(/&gt;/g, ">").replace(/&quot;/g, "\"").replace(/&apos;/g, "'")
-      .replace(/&amp;/g, "&");
 }

@@ -34,9 +34,16 @@ function ZB7N_updateCurrentViewIndex(index) {
   zb7ncurrentViewIndex = index;
   host.zb7nEmitDocumentCallback(this, "VIEW_CHANGE", index);
 }
+// Several views may have one name: who sets one by its place says so first.
+function zb7nIsCurrentView(name) {
+  var index = zb7ncurrentViewIndex;
+  return index >= 0 && index < runtime.viewCount && runtime.getView(index).name == name;
+}
 var zb7nViewChangeHandler = new CameraEventHandler();
 zb7nViewChangeHandler.onEvent = function (event) {
-  if (event.view && event.view.name != undefined) ZB7N_updateCurrentViewIndex(ZB7N_getViewIndexFromName(event.view.name));
+  var name = event.view ? event.view.name : undefined;
+  if (name == undefined) return;
+  ZB7N_updateCurrentViewIndex(zb7nIsCurrentView(name) ? zb7ncurrentViewIndex : ZB7N_getViewIndexFromName(name));
 };
 runtime.addEventHandler(zb7nViewChangeHandler);
 

@@ -32,10 +32,20 @@ void SetDocumentScript(const Document& document, std::string_view name, std::str
   NameTree(document, "JavaScript")[TextStringBytes(name)] = ScriptAction(document, script);
 }
 
+void RemoveDocumentScript(const Document& document, std::string_view name) {
+  NameTree(document, "JavaScript").erase(TextStringBytes(name));
+}
+
 std::string DocumentScript(const Document& document, std::string_view name) {
   const auto& scripts = NameTree(document, "JavaScript");
   const auto script = scripts.find(TextStringBytes(name));
   return script == scripts.end() ? std::string() : ScriptOf(script->second);
+}
+
+std::vector<std::string> DocumentScripts(const Document& document) {
+  std::vector<std::string> names;
+  for (const auto& [key, action] : NameTree(document, "JavaScript")) names.push_back(Bytes(key).Text());
+  return names;
 }
 
 }  // namespace kvn::pdflib

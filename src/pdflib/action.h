@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pdflib/document.h"
 #include "pdflib/object.h"
@@ -18,6 +19,8 @@ std::string ScriptOf(const Object& action);
 // Scripts that run when the document is opened, in the order of their names. They stand in the name tree
 // "JavaScript".
 void SetDocumentScript(const Document& document, std::string_view name, std::string_view script);
-std::string DocumentScript(const Document& document, std::string_view name);
+void RemoveDocumentScript(const Document& document, std::string_view name);
+std::string DocumentScript(const Document& document, std::string_view name);  // empty when there is none
+std::vector<std::string> DocumentScripts(const Document& document);           // their names
 
 }  // namespace kvn::pdflib

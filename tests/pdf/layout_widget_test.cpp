@@ -75,6 +75,15 @@ view("Second"); show();
               "\"Second\" \"Third\" true\n"
               "2\n"
               "\"Second\" \"Third\" false\n");
+
+  uint32_t count = 0;
+  KVNPDFField* fields = nullptr;
+  ASSERT_EQ(kvn.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
+  auto marker = Prepared<KVNPDFFieldData>();
+  ASSERT_EQ(kvn.KVNPDFFieldGetInformation(fields[count - 1], &marker), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFRemoveViewCarousel(document, document, page, marker.m_acName), KVN_SUCCESS);
+  kvn.KVNPDFPageGetFields(nullptr, &count, &fields);
+  EXPECT_EQ(RunInViewer(Saved(), "press(\"On\"); press(\"B\"); press(\"Back\");", {}), "") << "nothing is left to fail";
 }
 
 TEST_F(LayoutWidgetTest, LayoutsDescribeCarousels) {

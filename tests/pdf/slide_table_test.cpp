@@ -137,9 +137,13 @@ TEST_F(SlideTableTest, WithoutItsScriptsATableIsStill) {
   ASSERT_EQ(DefineBom(nullptr, UidOfScene().c_str(), kParts, {}, &name), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, nullptr), KVN_INVALID_ENTITY_NULL);
   ASSERT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, page), KVN_SUCCESS);
-  EXPECT_EQ(
-      RunInViewer(Saved(), "log(getField(\"" + name + "Cell-0-1\").value, \"" + name + "\" in _zb7n_controls);", {}),
-      "\"Bolt\" false\n");
+  EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + name + "\";" + R"js(
+press(name + "Cell-0-1");
+press(name + "ButScrollBarArrowDown");
+log(getField(name + "Cell-0-1").value, name in _zb7n_controls);
+)js",
+                        {}),
+            "\"Bolt\" false\n");
 }
 
 // Names come from anywhere, and the scripts of some run before those that they need.
@@ -223,6 +227,9 @@ log(getSTObject1() == zb7nST1);
   cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
   ASSERT_EQ(define(kTable, 1), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "log(getSTObject1() == zb7nST1, getSTObject2() == zb7nST2);", {}), "true true\n");
+  for (const char* name : {"zb7nST1", "zb7nST2"})
+    EXPECT_EQ(kvn.KVNPDFRemoveBomScrollTable(document, page, name, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(RunInViewer(Saved(), "press(\"On\"); press(\"Back\");", {}), "") << "nothing is left to fail";
 }
 
 constexpr const char* kBom = R"(

@@ -8,6 +8,7 @@
 #include "pdf/call.h"
 #include "pdf/layout/bom_rows.h"
 #include "pdf/layout/scene_attributes.h"
+#include "pdf/scripts/sequences.h"
 #include "pdf/widgets/language_selector.h"
 #include "pdf/widgets/search.h"
 #include "pdf/widgets/slide_table.h"
@@ -49,36 +50,22 @@ void RefreshCarousel(const ModelChange& change, xml_node carousel) {
 
 struct Component {
   const char *element, *section, *title;
+  WidgetKind kind;
   std::string (*place)(const Page& page, const xml_node& entry, const Layout& layout);  // gives its name
-  void (*remove)(const Document& document, const Page& page, const xml_node& entry);
   void (*refresh)(const ModelChange& change, xml_node entry);  // null for what shows nothing of a model itself
 };
 
 constexpr Component kComponents[] = {
-    {"BOMTable", section::kTables, "BOM",
-     [](const Page& page, const xml_node& entry, const Layout&) { return PlaceSlideTable(page, entry); },
-     [](const Document& document, const Page& page, const xml_node& entry) {
-       RemoveSlideTable(document, &page, IdOf(entry), Find3DAnnotation(document.file, SceneUidOf(entry)));
-     },
-     RefreshTable},
-    {"ViewCarousel", section::kCarousels, "ViewCarousel",
+    {"BOMTable", section::kTables, "BOM", WidgetKind::SlideTable,
+     [](const Page& page, const xml_node& entry, const Layout&) { return PlaceSlideTable(page, entry); }, RefreshTable},
+    {"ViewCarousel", section::kCarousels, "ViewCarousel", WidgetKind::Carousel,
      [](const Page& page, const xml_node& entry, const Layout&) { return PlaceCarousel(page, entry); },
-     [](const Document& document, const Page& page, const xml_node& entry) {
-       RemoveCarousel(document, &page, IdOf(entry), true);
-     },
      RefreshCarousel},
-    {"Search", section::kSearches, "Search",
-     [](const Page& page, const xml_node& entry, const Layout&) { return PlaceSearch(page, entry); },
-     [](const Document& document, const Page& page, const xml_node& entry) {
-       RemoveSearch(document, &page, IdOf(entry), true);
-     },
-     nullptr},
-    {"LanguageSelector", section::kLanguageSelectors, "Language selector",
+    {"Search", section::kSearches, "Search", WidgetKind::Search,
+     [](const Page& page, const xml_node& entry, const Layout&) { return PlaceSearch(page, entry); }, nullptr},
+    {"LanguageSelector", section::kLanguageSelectors, "Language selector", WidgetKind::LanguageSelector,
      [](const Page& page, const xml_node& entry, const Layout& layout) {
        return PlaceLanguageSelector(page, entry, layout.Section(section::kTranslations));
-     },
-     [](const Document& document, const Page& page, const xml_node& entry) {
-       RemoveLanguageSelector(document, &page, IdOf(entry), true);
      },
      nullptr},
 };
@@ -169,7 +156,7 @@ void MakeWidgets(Document& document, const Layout& layout, const std::vector<Sce
     if (!found) return;
     Report(Severity::Message, std::string("  - ") + component->title + " data detected\n");
     const Page& page = document.PageOf(*found);
-    component->remove(document, page, entry);
+    RemoveWidget(document, component->kind, &page, IdOf(entry));
     component->place(page, entry, layout);
     if (component->section == section::kSearches) {
       SearchedAttributes searched = AttributesFor(entry);
@@ -177,6 +164,10 @@ void MakeWidgets(Document& document, const Layout& layout, const std::vector<Sce
       wanted.all |= searched.all;
     }
   });
+  const xml_node actions = layout.Section(section::kActions);
+  if (actions) Report(Severity::Message, "  - Action data detected\n");
+  SetActions(document, actions);
+  for (const SceneData& scene : scenes) wanted.names.merge(AttributesInTexts(actions, scene.annotation_uid));
   for (const SceneData& scene : scenes) {
     const pdflib::Object annotation = Find3DAnnotation(document.file, scene.annotation_uid);
     if (!annotation) continue;
@@ -188,7 +179,7 @@ void MakeWidgets(Document& document, const Layout& layout, const std::vector<Sce
 void RemoveWidget(Document& document, const xml_node& entry) {
   const Component* const component = ComponentOf(entry.name());
   const std::optional<pdflib::Page> page = component ? PageOf(document, entry) : std::nullopt;
-  if (page) component->remove(document, document.PageOf(*page), entry);
+  if (page) RemoveWidget(document, component->kind, &document.PageOf(*page), IdOf(entry));
 }
 
 }  // namespace kvn::pdf

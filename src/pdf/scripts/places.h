@@ -22,6 +22,9 @@ inline constexpr const char* kSlideTables = "_zb7nST class";             // slid
 inline constexpr const char* kSlideTableLinks = "_zb7nST_3DLink class";  // slide_table_link.js
 inline constexpr const char* kCarousels = "_zb7nVC class";               // view_strip.js
 inline constexpr const char* kSearches = "_zb7nSE class";                // search.js
+// What sequences of actions share: actions.js, and scene_actions.js in scenes. Each kind of steps has a script of its
+// own name besides, see steps.h.
+inline constexpr const char* kActions = "zb7nToolFunctions";
 
 // --- a scene: sections that run when it is opened, in their order
 
@@ -46,15 +49,19 @@ inline constexpr const char* kSearch = "ZB7N_Search section";  // scene_search.j
 inline constexpr const char* kSceneAttributes = "ZB7N_XML_Attr section";
 inline constexpr const char* kUnselectable = "ZB7N_XML_Unselect section";  // scene_unselectable.js, before its parts
 inline constexpr const char* kActivated = "zb7nActivatedNotification";
+// By sequences of actions that start there; what these need has a section as in documents.
+inline constexpr const char* kSceneActions = "ZB7NChunkActions";
 // By widgets that are bound to data.
 inline constexpr const char* kNodes = "Common_zb7nDataModel_3DNodes section";  // scene_nodes.js
 inline constexpr const char* kViews = "Common_zb7nDataModel_3DViews section";  // scene_views.js
 // By actions that start an animation of the stream.
 inline constexpr const char* kNativeAnimation = "_zb7nAnim section";
 
-// --- the events of a field: a section of the widget that it belongs to
+// --- the events of a field: sections of the widgets and sequences that use it, by their names, and of these
 
 inline constexpr const char* kDataModelEvents = "zb7nDataModel";
-inline constexpr const char* kWidgetEvents = "zb7nWidget";  // of widgets that hosts define in one call
+inline constexpr const char* kSequences = "ZB7NSequence";  // within those of sequences
+inline constexpr const char* kLink = "zb7nLink";           // texts that lead to what they tell of
+inline constexpr const char* kReadOnly = "zb7nReadOnly";   // cells whose texts users can't change
 
 }  // namespace kvn::pdf::place

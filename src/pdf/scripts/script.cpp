@@ -6,8 +6,18 @@
 namespace kvn::pdf {
 namespace {
 
-std::string Opening(std::string_view name) { return "\n//<" + std::string(name) + ">\n"; }
-std::string Closing(std::string_view name) { return "\n//</" + std::string(name) + ">\n"; }
+// Markers are comments, which end with their line. Names may come from anywhere.
+std::string Marker(std::string_view begin, std::string_view name) {
+  std::string marker(begin);
+  for (size_t i = 0; i < name.size(); ++i) {
+    const std::string_view rest = name.substr(i);
+    if (rest.starts_with("\u2028") || rest.starts_with("\u2029")) i += 2, marker += ' ';
+    else marker += static_cast<unsigned char>(name[i]) < ' ' ? ' ' : name[i];
+  }
+  return "\n" + marker + ">\n";
+}
+std::string Opening(std::string_view name) { return Marker("//<", name); }
+std::string Closing(std::string_view name) { return Marker("//</", name); }
 
 struct Section {
   size_t begin, content, content_end, end;
@@ -54,6 +64,8 @@ std::string MakeSection(std::string_view name, std::string_view content) {
   return name.empty() ? std::string(content) : Opening(name).append(content).append(Closing(name));
 }
 
+bool HasSection(std::string_view script, std::string_view name) { return FindSection(script, name).has_value(); }
+
 std::string SectionOf(std::string_view script, std::string_view name) {
   const auto section = FindSection(script, name);
   return section ? std::string(script.substr(section->content, section->content_end - section->content))
@@ -84,7 +96,7 @@ std::vector<std::string> SectionNames(std::string_view script) {
   std::vector<std::string> names;
   for (size_t at = script.find(kBegin); at != script.npos; at = script.find(kBegin, at + 1)) {
     const std::string_view rest = script.substr(at + kBegin.size());
-    if (!rest.starts_with('/')) names.emplace_back(rest.substr(0, rest.find('>')));
+    if (!rest.starts_with('/')) names.emplace_back(rest.substr(0, rest.find(">\n")));
   }
   return names;
 }

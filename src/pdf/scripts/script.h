@@ -26,6 +26,7 @@ std::string Joined(const Range& range, F&& write, std::string_view separator = "
 
 // A section by itself; without a name just the content.
 std::string MakeSection(std::string_view name, std::string_view content);
+bool HasSection(std::string_view script, std::string_view name);
 // The content of the first section of this name; empty when there is none.
 std::string SectionOf(std::string_view script, std::string_view name);
 // In the place of the section, else at the end. Empty content takes the section away.

@@ -1,5 +1,7 @@
 #include "pdf/scripts/script_store.h"
 
+#include <algorithm>
+
 #include "pdf/annotation_item.h"
 #include "pdf/scripts/places.h"
 #include "pdf/scripts/script.h"
@@ -60,51 +62,104 @@ std::string StandardEventsScript() {
          Quoted(helper) + ");\n  host.dirty = wasdirty;\n}\n" + std::string(kScript_standard_events);
 }
 
+// --- fields
+
+namespace {
+
+void Flatten(const pdflib::Object& action, std::vector<pdflib::Object>& sequence) {
+  if (action.IsArray()) {
+    for (size_t i = 0; i < action.size(); ++i) Flatten(action[i], sequence);
+    return;
+  }
+  // A damaged file may lead back to where it came from.
+  if (!action.IsDictionary() || std::ranges::find(sequence, action) != sequence.end()) return;
+  sequence.push_back(action);
+  Flatten(action["Next"], sequence);
+}
+
+// Viewers run "U" only for fields without "A".
+std::vector<pdflib::Object> ClickActions(const pdflib::Object& widget) {
+  std::vector<pdflib::Object> actions;
+  Flatten(widget["A"] ? widget["A"] : widget["AA"]["U"], actions);
+  return actions;
+}
+
+void SetClickActions(pdflib::Object widget, std::vector<pdflib::Object> actions) {
+  for (size_t i = 0; i < actions.size(); ++i)
+    actions[i].Set("Next", i + 1 < actions.size() ? actions[i + 1] : pdflib::Object());
+  widget.Set("A", actions.empty() ? pdflib::Object() : actions[0]);
+  if (widget["AA"].IsDictionary()) widget["AA"].Remove("U");
+}
+
+bool IsScript(const pdflib::Object& action) { return action["S"].IsName("JavaScript"); }
+
+// Whether somebody gave the script a name. What hosts set without one has none.
+bool IsNamed(const pdflib::Object& action) {
+  const std::string script = pdflib::ScriptOf(action);
+  const std::vector<std::string> names = SectionNames(script);
+  return !names.empty() && script == MakeSection(names[0], SectionOf(script, names[0]));
+}
+
+}  // namespace
+
 void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
                      std::string_view content) {
+  if (key == "U") return SetClickSection(document, widget, name, content);
   pdflib::Object actions = widget["AA"];
   if (!actions.IsDictionary()) widget.Set("AA", actions = pdflib::Dictionary());
   std::string script = pdflib::ScriptOf(actions[key]);
   SetSection(script, name, content);
-  actions.Set(key, pdflib::ScriptAction(document.file, script));
+  if (script.empty()) actions.Remove(key);
+  else actions.Set(key, pdflib::ScriptAction(document.file, script));
 }
 
-// Viewers run "U" only for fields without "A": a link and a script both stand there.
 void SetClickScript(const Document& document, pdflib::Object widget, const std::string& script) {
-  pdflib::Object link = widget["A"];
-  for (int i = 0; i < 100 && link && !link["S"].IsName("URI"); ++i) link = link["Next"];
   const pdflib::Object action = pdflib::ScriptAction(document.file, script);
-  if (link && link["S"].IsName("URI")) {
-    pdflib::Object(action).Set("Next", link);
-    widget.Set("A", action);
-    return;
+  if (!widget["A"] && !IsNamed(widget["AA"]["U"])) {
+    if (!widget["AA"].IsDictionary()) widget.Set("AA", pdflib::Dictionary());
+    return widget["AA"].Set("U", action);
   }
-  if (!widget["AA"].IsDictionary()) widget.Set("AA", pdflib::Dictionary());
-  widget["AA"].Set("U", action);
+  std::vector<pdflib::Object> actions = ClickActions(widget);
+  std::erase_if(actions, [](const auto& action) { return IsScript(action) && !IsNamed(action); });
+  actions.insert(actions.begin(), action);
+  SetClickActions(widget, actions);
 }
 
 void SetClickLink(pdflib::Object widget, const std::string& url) {
-  pdflib::Object script = widget["A"]["S"].IsName("JavaScript") ? widget["A"] : widget["AA"]["U"];
-  const pdflib::Object link = pdflib::UriAction(url);
-  if (!script) return widget.Set("A", link);
-  if (widget["AA"].IsDictionary()) widget["AA"].Remove("U");
-  widget.Set("A", script);
-  for (int i = 0; i < 100 && script["Next"]["S"].IsName("JavaScript"); ++i) script = script["Next"];
-  script.Set("Next", link);
+  std::vector<pdflib::Object> actions = ClickActions(widget);
+  std::erase_if(actions, [](const auto& action) { return !IsScript(action); });
+  actions.push_back(pdflib::UriAction(url));
+  SetClickActions(widget, actions);
 }
 
 void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content) {
-  pdflib::Object action = widget["A"];
-  if (!action["S"].IsName("JavaScript")) {
-    const pdflib::Object other = action;
-    action = pdflib::ScriptAction(document.file, "");
-    action.Set("Next", other);
-    widget.Set("A", action);
-  }
-  std::string script = pdflib::ScriptOf(action);
-  SetSection(script, name, content);
-  action.Set("JS", document.file.AddTextStream(script));
+  SetClickSections(document, widget, {std::string(name)}, content.empty() ? "" : MakeSection(name, content));
 }
+
+void SetClickSections(const Document& document, pdflib::Object widget, const std::vector<std::string>& names,
+                      std::string_view script) {
+  std::vector<pdflib::Object> actions = ClickActions(widget);
+  const auto is_meant = [&](const pdflib::Object& action) {
+    const std::string script = pdflib::ScriptOf(action);
+    return std::ranges::any_of(names, [&](const std::string& name) { return HasSection(script, name); });
+  };
+  const auto first = std::ranges::find_if(actions, is_meant);
+  if (first == actions.end() && script.empty()) return;
+  const auto position = first - actions.begin();
+  std::erase_if(actions, is_meant);
+  if (!script.empty()) actions.insert(actions.begin() + position, pdflib::ScriptAction(document.file, script));
+  SetClickActions(widget, actions);
+}
+
+void RemoveFieldSections(const Document& document, const pdflib::Object& widget, std::string_view name) {
+  SetClickSection(document, widget, name, "");
+  const pdflib::Object actions = widget["AA"];
+  if (!actions.IsDictionary()) return;
+  for (const std::string& key : actions.Keys())
+    if (HasSection(pdflib::ScriptOf(actions[key]), name)) SetFieldSection(document, widget, key, name, "");
+}
+
+// --- documents
 
 void SetInitSection(const Document& document, std::string_view name, std::string_view content) {
   std::string script = pdflib::DocumentScript(document.file, place::kInit);

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "pdf/document.h"
 
@@ -22,14 +23,19 @@ std::string StandardEventsScript();
 
 // --- the scripts of a field, by the key of their event: "K", "U" ...
 
+// Without content the section goes.
 void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
                      std::string_view content);
-// What a click does, in place of the script it had. A link of the field stays.
+// From all events.
+void RemoveFieldSections(const Document& document, const pdflib::Object& widget, std::string_view name);
+
+// A click runs actions one after the other: links, scripts with a name, and one of the host's without.
 void SetClickScript(const Document& document, pdflib::Object widget, const std::string& script);
-// In place of the link it had; a script stays.
 void SetClickLink(pdflib::Object widget, const std::string& url);
-// Runs at a click, besides what the field does then already.
 void SetClickSection(const Document& document, pdflib::Object widget, std::string_view name, std::string_view content);
+// Of one script, which takes the place of those that have any of these. Without script they go.
+void SetClickSections(const Document& document, pdflib::Object widget, const std::vector<std::string>& names,
+                      std::string_view script);
 
 // --- the script "InitDoc" that runs when the document is opened
 

@@ -35,42 +35,6 @@ void SetEventScript(const Document& document, pdflib::Object owner, const char* 
   if (key) actions.Set(key, pdflib::ScriptAction(document.file, TextFromHost(script)));
 }
 
-// --- sequences: actions that run one after the other, linked by "Next"
-
-void Flatten(const pdflib::Object& action, std::vector<pdflib::Object>& sequence) {
-  if (action.IsArray()) {
-    for (size_t i = 0; i < action.size(); ++i) Flatten(action[i], sequence);
-    return;
-  }
-  // A damaged file may lead back to where it came from.
-  if (!action.IsDictionary() || std::ranges::find(sequence, action) != sequence.end()) return;
-  sequence.push_back(action);
-  Flatten(action["Next"], sequence);
-}
-
-bool HasSection(const pdflib::Object& action, const std::vector<std::string>& names) {
-  const std::vector<std::string> own = SectionNames(pdflib::ScriptOf(action));
-  return std::ranges::any_of(own,
-                             [&](const std::string& name) { return std::ranges::find(names, name) != names.end(); });
-}
-
-// Puts the script in the place of the one that has its name, else at the end. Without a name its sections tell.
-void ModifySequence(const Document& document, pdflib::Object field, const std::string& name, const std::string& content,
-                    bool remove) {
-  const std::string script = MakeSection(name, content);
-  std::vector<pdflib::Object> sequence;
-  Flatten(field["A"], sequence);
-  const std::vector<std::string> names = name.empty() ? SectionNames(script) : std::vector{name};
-  const auto is_meant = [&](const pdflib::Object& action) { return HasSection(action, names); };
-  const auto first = std::ranges::find_if(sequence, is_meant);
-  const auto position = first - sequence.begin();
-  std::erase_if(sequence, is_meant);
-  if (!remove) sequence.insert(sequence.begin() + position, pdflib::ScriptAction(document.file, script));
-  for (size_t i = 0; i < sequence.size(); ++i)
-    sequence[i].Set("Next", i + 1 < sequence.size() ? sequence[i + 1] : pdflib::Object());
-  field.Set("A", sequence.empty() ? pdflib::Object() : sequence[0]);
-}
-
 // Adds a section of the library's own to the script of a scene.
 KVNResultCode AddToScene(const KVNPDFAnnotItem* annotation, std::string_view section,
                          const std::function<std::string()>& script) {
@@ -176,7 +140,10 @@ KVNResultCode KVNPDFPageFieldModifyActionSequence(KVNPDFPage page, const char* f
   return Call([&] {
     const Page& object = Need<Page>(page);
     Require(script, KVN_INVALID_ENTITY_NULL);
-    ModifySequence(*object.document, NeedField(object, field), TextFromHost(name), TextFromHost(script), remove);
+    const std::string text = MakeSection(TextFromHost(name), TextFromHost(script));
+    // Without a name its sections tell which one is meant.
+    const std::vector<std::string> names = name && *name ? std::vector{TextFromHost(name)} : SectionNames(text);
+    SetClickSections(*object.document, NeedField(object, field), names, remove ? "" : text);
   });
 }
 

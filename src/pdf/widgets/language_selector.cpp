@@ -62,7 +62,7 @@ std::string PlaceLanguageSelector(const Page& page, const pugi::xml_node& xml, c
   look.rectangle = {area.left, area.bottom, area.left + PartWidthFromXml(xml, "language"), area.top};
   const pdflib::Object list = AddList(page, look, languages);
   SetFieldSection(
-      document, list, "K", place::kWidgetEvents,
+      document, list, "K", name,
       "if (event.willCommit && (typeof zb7nActionEditingMode == \"undefined\" || !zb7nActionEditingMode)) {\n"
       "  ZB7NCurrentDocumentLanguage = event.value;\n  ZB7N_updateLabels(event.value);\n}\n");
 
@@ -73,11 +73,6 @@ std::string PlaceLanguageSelector(const Page& page, const pugi::xml_node& xml, c
                                           Joined(LabelsOf(document.file), Quoted) +
                                           "];\nZB7N_updateLabels(ZB7NCurrentDocumentLanguage);\n"));
   return name;
-}
-
-void RemoveLanguageSelector(const Document& document, const Page* page, const std::string& selector, bool with_init) {
-  RemoveWidget(document.file, page, selector, {{"_LangCbo"}, {" fns"}, {}});
-  if (with_init) SetInitSection(document, selector + "_Validate", "");
 }
 
 }  // namespace kvn::pdf

@@ -13,6 +13,5 @@ namespace kvn::pdf {
 
 // From a LanguageSelector of a layout description and the translations there, which may be null. Gives its name.
 std::string PlaceLanguageSelector(const Page& page, const pugi::xml_node& selector, const pugi::xml_node& translations);
-void RemoveLanguageSelector(const Document& document, const Page* page, const std::string& selector, bool with_init);
 
 }  // namespace kvn::pdf

@@ -7,10 +7,11 @@
 #include "pdf/layout/components.h"
 #include "pdf/page/images.h"
 #include "pdf/scene/annotation3d.h"
-#include "pdf/widgets/language_selector.h"
+#include "pdf/widgets/placed_widget.h"
 #include "pdf/widgets/scene_carousel.h"
 #include "pdf/widgets/search.h"
 #include "pdf/widgets/view_table.h"
+#include "pdflib/action.h"
 #include "pdflib/form.h"
 
 using namespace kvn;
@@ -43,16 +44,15 @@ KVNResultCode Define(KVNPDFDocument document, KVNPDFPage page, const char* xml, 
   });
 }
 
-template <class Remove>
-KVNResultCode RemoveNamed(KVNPDDoc document, const void* clear_scripts, KVNPDPage page, const char* identifier,
-                          const char* element, Remove&& remove) {
+KVNResultCode Remove(WidgetKind kind, const char* element, KVNPDDoc document, const void* clear_scripts, KVNPDPage page,
+                     const char* identifier) {
   return Call([&] {
     const Document& owner = Need<Document>(document);
     Require(identifier, KVN_INVALID_ENTITY_NULL);
     const Page* const where = page ? &NeedFor<Page>(owner, page) : nullptr;
     if (!*identifier) return;
     ForgetWidget(owner, element, TextFromHost(identifier));
-    remove(owner, where, TextFromHost(identifier), clear_scripts != nullptr);
+    RemoveWidget(owner, kind, where, TextFromHost(identifier), clear_scripts != nullptr);
   });
 }
 
@@ -100,26 +100,25 @@ KVNResultCode KVNPDFDefineSearchFromXml(KVNPDFDocument document, KVNPDFPage page
 
 KVNResultCode KVNPDFRemoveViewCarousel(KVNPDDoc document, const void* clear_scripts, KVNPDPage page,
                                        const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, "ViewCarousel", RemoveCarousel);
+  return Remove(WidgetKind::Carousel, "ViewCarousel", document, clear_scripts, page, identifier);
 }
 
 KVNResultCode KVNPDFRemoveSearch(KVNPDDoc document, const void* clear_scripts, KVNPDPage page, const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, "Search", RemoveSearch);
+  return Remove(WidgetKind::Search, "Search", document, clear_scripts, page, identifier);
 }
 
 KVNResultCode KVNPDFRemoveLanguageSelector(KVNPDDoc document, const void* clear_scripts, KVNPDPage page,
                                            const char* identifier) {
-  return RemoveNamed(document, clear_scripts, page, identifier, "LanguageSelector", RemoveLanguageSelector);
+  return Remove(WidgetKind::LanguageSelector, "LanguageSelector", document, clear_scripts, page, identifier);
 }
 
 KVNResultCode KVNPDFRemovePDFLayoutPageData(KVNPDDoc document, KVNPDPage page) {
   return Call([&] {
     const Document& owner = Need<Document>(document);
     for (const pdflib::Object& annotation : NeedFor<Page>(owner, page).page.Annotations()) {
-      std::string name = annotation["Subtype"].IsName("Widget") ? pdflib::FullName(annotation) : "";
-      if (!name.starts_with("zb7nVC") && !name.starts_with("zb7nST")) continue;
-      name.resize(std::min(name.find_first_not_of("0123456789", 6), name.size()));
-      RemoveScripts(owner.file, name, {" fns", "_3DLink fns", "_TablePresets fns"});
+      const std::string name = annotation["Subtype"].IsName("Widget") ? pdflib::FullName(annotation) : "";
+      if (name.empty() || pdflib::DocumentScript(owner.file, name + " fns").empty()) continue;
+      RemoveWidgetScripts(owner, annotation["ZB7N"] ? WidgetKind::SlideTable : WidgetKind::Carousel, name);
     }
   });
 }

@@ -27,6 +27,27 @@ bool IsPartOf(std::string_view widget, std::string_view name, const Endings& end
   });
 }
 
+// What widgets leave in a document, by the endings of their names.
+struct Traces {
+  Endings fields, scripts, icons, init;
+};
+
+const Traces& TracesOf(WidgetKind kind) {
+  static const Traces kTraces[] = {
+      {.fields = {"", "RowHeader", "Row-#", "CellHeader-#", "Cell-#", "ButScrollBarArrowUp", "ButScrollBarArrowDown",
+                  "ButScrollbar", "ButScroller"},
+       .scripts = {" fns", "_BOM fns", "_3DLink fns", "_ACT fns", "_Actions fns", "_TablePresets fns"},
+       .icons = {},
+       .init = {}},
+      {.fields = {"", "_ScrollPrev", "_ScrollNext", "_ButSelect#"},
+       .scripts = {" fns"},
+       .icons = {"_v#"},
+       .init = {"_ScrollPrev", "_ScrollNext"}},
+      {.fields = {"_TextToFind", "_Category", "_Validate"}, .scripts = {" fns"}, .icons = {}, .init = {"_Validate"}},
+      {.fields = {"_LangCbo"}, .scripts = {" fns"}, .icons = {}, .init = {"_Validate"}}};
+  return kTraces[static_cast<int>(kind)];
+}
+
 }  // namespace
 
 bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings) {
@@ -41,44 +62,58 @@ void FillArea(const Page& page, const std::string& widget, const pdflib::Rectang
   page.page.content().Container(widget).Draw(pdflib::Path().AddRectangle(area), {.fill = color});
 }
 
+void AddWidgetClass(const Document& document, const WidgetClass& needed) {
+  AddDocumentHelper(document);
+  pdflib::SetDocumentScript(document.file, place::kDataModelClasses, kScript_data_model);
+  if (needed.script.empty()) return;
+  pdflib::SetDocumentScript(
+      document.file, needed.place,
+      std::string(needed.script) + "\nzb7nClasses[" + Quoted(needed.place) + "] = true;\nzb7nMakeWaiting();\n");
+}
+
 // Scripts run in the order of their names, so that this one may come before its class or even before the functions that
 // all share.
 void SetWidgetScript(const Document& document, const WidgetClass& needed, const std::string& name,
                      const std::string& script) {
-  AddDocumentHelper(document);
-  pdflib::SetDocumentScript(document.file, place::kDataModelClasses, kScript_data_model);
-  const std::string place = Quoted(needed.place);
-  if (!needed.script.empty())
-    pdflib::SetDocumentScript(
-        document.file, needed.place,
-        std::string(needed.script) + "\nzb7nClasses[" + place + "] = true;\nzb7nMakeWaiting();\n");
+  AddWidgetClass(document, needed);
   pdflib::SetDocumentScript(document.file, name,
                             "if (typeof zb7nWaiting == \"undefined\") var zb7nWaiting = [];\n"
                             "zb7nWaiting.push({ sClass: " +
-                                place + ", make: function () {\n" + script +
+                                Quoted(needed.place) + ", make: function () {\n" + script +
                                 "} });\nif (typeof zb7nMakeWaiting != \"undefined\") zb7nMakeWaiting();\n");
 }
 
-void RemoveWidget(const pdflib::Document& document, const Page* page, const std::string& name,
-                  const WidgetParts& parts) {
-  auto& icons = pdflib::NameTree(document, "AP");
-  std::erase_if(icons, [&](const auto& icon) { return IsPartOf(name, icon.first, parts.icons); });
-  for (int i = 0; i < document.page_count(); ++i) {
-    const pdflib::Page each = document.page(i);
+void RemoveWidget(const Document& document, WidgetKind kind, const Page* page, const std::string& name,
+                  bool with_init) {
+  const Traces& traces = TracesOf(kind);
+  auto& icons = pdflib::NameTree(document.file, "AP");
+  std::erase_if(icons, [&](const auto& icon) { return IsPartOf(name, icon.first, traces.icons); });
+  for (int i = 0; i < document.file.page_count(); ++i) {
+    const pdflib::Page each = document.file.page(i);
     bool was_here = page && page->page == each;
     for (const pdflib::Object& annotation : each.Annotations()) {
-      if (!IsFieldOf(name, annotation, parts.fields)) continue;
+      if (!IsFieldOf(name, annotation, traces.fields)) continue;
       icons.erase("zb7n_iconbut_" + pdflib::FullName(annotation));
       was_here |= each.Remove(annotation);
     }
     if (was_here) each.content().RemoveContainers(name);
   }
-  RemoveScripts(document, name, parts.scripts);
+  RemoveWidgetScripts(document, kind, name);
+  if (with_init)
+    for (const std::string_view ending : traces.init) SetInitSection(document, name + std::string(ending), "");
 }
 
-void RemoveScripts(const pdflib::Document& document, const std::string& name, const Endings& endings) {
-  auto& scripts = pdflib::NameTree(document, "JavaScript");
-  for (const std::string_view ending : endings) scripts.erase(pdflib::TextStringBytes(name + std::string(ending)));
+void RemoveWidgetScripts(const Document& document, WidgetKind kind, const std::string& name) {
+  for (const std::string_view ending : TracesOf(kind).scripts)
+    pdflib::RemoveDocumentScript(document.file, name + std::string(ending));
+  const bool is_table_linked = std::ranges::any_of(
+      pdflib::DocumentScripts(document.file), [](const std::string& name) { return name.ends_with("_3DLink fns"); });
+  for (int i = 0; i < document.file.page_count(); ++i)
+    for (const pdflib::Object& annotation : document.file.page(i).Annotations()) {
+      if (annotation["Subtype"].IsName("Widget")) RemoveFieldSections(document, annotation, name);
+      else if (!is_table_linked && HasSection(SceneScriptOf(annotation), place::kTableLink))
+        SetSceneSection(document, annotation, place::kTableLink, "");
+    }
 }
 
 void AddSceneSelection(const Document& document, const pdflib::Object& annotation) {

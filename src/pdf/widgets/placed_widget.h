@@ -15,6 +15,8 @@ struct WidgetClass {
   const char* place;        // of its script in the document
   std::string_view script;  // empty for what all documents with widgets have
 };
+// With it what all documents with widgets have.
+void AddWidgetClass(const Document& document, const WidgetClass& needed);
 // What makes a widget when the document is opened: statements of a function, whose "this" is the document.
 void SetWidgetScript(const Document& document, const WidgetClass& needed, const std::string& name,
                      const std::string& script);
@@ -28,15 +30,14 @@ using Endings = std::vector<std::string_view>;
 // Another widget's name may begin with this one; its fields are none of this.
 bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings);
 
-// What a widget leaves in a document.
-struct WidgetParts {
-  Endings fields, scripts, icons;
-};
-// Fields, icons, scripts and drawings; without a page those of all pages.
-void RemoveWidget(const pdflib::Document& document, const Page* page, const std::string& name,
-                  const WidgetParts& parts);
-// What makes the widget when the document is opened; it stays on its page as it is.
-void RemoveScripts(const pdflib::Document& document, const std::string& name, const Endings& endings);
+enum class WidgetKind { SlideTable, Carousel, Search, LanguageSelector };
+
+// Fields, icons, drawings and scripts, also those in fields of others; without a page those of all pages. What else
+// runs for the widget when the document is opened goes if "with_init" says so.
+void RemoveWidget(const Document& document, WidgetKind kind, const Page* page, const std::string& name,
+                  bool with_init = true);
+// It stays on its page as it is, and does nothing any more.
+void RemoveWidgetScripts(const Document& document, WidgetKind kind, const std::string& name);
 
 // The scripts that everything needs which highlights nodes of a scene.
 void AddSceneSelection(const Document& document, const pdflib::Object& annotation);

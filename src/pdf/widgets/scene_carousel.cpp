@@ -70,12 +70,6 @@ void SceneCarousel::PlaceOn(const Page& page, const pdflib::Object& annotation) 
                          object + ".populateIcons(0);\n"));
 }
 
-void RemoveCarousel(const Document& document, const Page* page, const std::string& carousel, bool with_init) {
-  RemoveWidget(document.file, page, carousel, {{"", "_ScrollPrev", "_ScrollNext", "_ButSelect#"}, {" fns"}, {"_v#"}});
-  if (!with_init) return;
-  for (const char* button : {"_ScrollPrev", "_ScrollNext"}) SetInitSection(document, carousel + button, "");
-}
-
 // --- layout descriptions
 
 namespace {

@@ -33,8 +33,6 @@ struct SceneCarousel {
 
 // From a layout description, with its buttons. Gives the name.
 std::string PlaceCarousel(const Page& page, const pugi::xml_node& view_carousel);
-// Takes along what its fields and icons are; with_init also what runs for them when the document is opened.
-void RemoveCarousel(const Document& document, const Page* page, const std::string& carousel, bool with_init);
 
 // The other way round: the views of a carousel as its description has them, in columns from top to bottom, or in rows.
 struct ViewRecord {

@@ -64,8 +64,7 @@ std::string PlaceSearch(const Page& page, const pugi::xml_node& xml) {
                .font_size = look.font_size},
               categories);
   // The list has its new value a moment later.
-  SetFieldSection(document, list, "K", place::kWidgetEvents,
-                  "app.setTimeOut(" + Quoted(object + ".DisableTextField();") + ", 10);\n");
+  SetFieldSection(document, list, "K", name, "app.setTimeOut(" + Quoted(object + ".DisableTextField();") + ", 10);\n");
 
   pdflib::Field button = look;
   button.kind = pdflib::FieldKind::Button;
@@ -90,11 +89,6 @@ std::string PlaceSearch(const Page& page, const pugi::xml_node& xml) {
                               "]);\n" + HighlightSettings(xml.child("presets")).ScriptFor(object) + object +
                               ".DisableTextField();\n"));
   return name;
-}
-
-void RemoveSearch(const Document& document, const Page* page, const std::string& search, bool with_init) {
-  RemoveWidget(document.file, page, search, {{"_TextToFind", "_Category", "_Validate"}, {" fns"}, {}});
-  if (with_init) SetInitSection(document, search + "_Validate", "");
 }
 
 SearchedAttributes AttributesFor(const pugi::xml_node& search) {

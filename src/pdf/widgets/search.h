@@ -22,7 +22,6 @@ namespace kvn::pdf {
 
 // Gives its name.
 std::string PlaceSearch(const Page& page, const pugi::xml_node& search);
-void RemoveSearch(const Document& document, const Page* page, const std::string& search, bool with_init);
 
 // The attributes of nodes that a search looks into; the scripts of the document need these.
 struct SearchedAttributes {

@@ -110,7 +110,7 @@ void SlideTable::AddFields(const Page& page) const {
       if (text.find('\n') != text.npos) field.flags |= pdflib::kMultiline;
       const pdflib::Object cell = AddField(page, nullptr, field);
       // Users choose texts, they don't write them.
-      SetFieldSection(*page.document, cell, "K", place::kWidgetEvents, "if (!event.willCommit) event.rc = false;\n");
+      SetFieldSection(*page.document, cell, "K", place::kReadOnly, "if (!event.willCommit) event.rc = false;\n");
       if (like) pdflib::Object(cell).Set("Q", like->alignment);
       // For paper, and viewers without scripts.
       if (!text.empty()) SetFieldValue(*page.document, cell, text);
@@ -169,14 +169,14 @@ void SlideTable::PlaceOn(const Page& page) const {
   AddFields(page);
   if (scroll_bar_width > 0) {
     const ScrollBar bar(grid.Whole(), scroll_bar_width);
-    bar.AddButtons(page, nullptr, name, ObjectInScript(name), place::kWidgetEvents);
+    bar.AddButtons(page, nullptr, name, ObjectInScript(name), name.c_str());
     pdflib::Content content = page.page.content().Container(name);
     bar.Draw(content);
   } else if (!previous.empty() && !next.empty()) {
     const auto turn = [&](const std::string& button, const char* function) {
       const pdflib::Object widget = FindField(page, button);
       Require(static_cast<bool>(widget), KVNPDF_UNKNOWN_FIELD);
-      SetClickSection(document, widget, place::kWidgetEvents, ObjectInScript(name) + "." + function + "();\n");
+      SetClickSection(document, widget, name, ObjectInScript(name) + "." + function + "();\n");
     };
     turn(previous, "scrollToPreviousPage");
     turn(next, "scrollToNextPage");
@@ -198,8 +198,8 @@ void LinkToNodes(const Page& page, const std::string& table, const pdflib::Objec
       object + ", event.targetName, true);\n";
   const std::string focus = "_zb7nST_3D_SelectRow_MseFocusInRow(" + object + ", event.targetName, true);\n";
   for (const pdflib::Object& field : page.page.Annotations()) {
-    if (IsFieldOf(table, field, {"Cell-#"})) SetFieldSection(document, field, "U", place::kWidgetEvents, click);
-    if (IsFieldOf(table, field, {"Row-#"})) SetFieldSection(document, field, "Fo", place::kWidgetEvents, focus);
+    if (IsFieldOf(table, field, {"Cell-#"})) SetFieldSection(document, field, "U", table, click);
+    if (IsFieldOf(table, field, {"Row-#"})) SetFieldSection(document, field, "Fo", table, focus);
   }
 
   if (annotation) {
@@ -217,19 +217,6 @@ void LinkToNodes(const Page& page, const std::string& table, const pdflib::Objec
                           ".setSelectedLineBkColor(" + pdflib::NumberText(color.red) + ", " +
                           pdflib::NumberText(color.green) + ", " + pdflib::NumberText(color.blue) + ");\n"));
   SetWidgetScript(document, links, table + "_TablePresets fns", IfOnPage(table, settings.ScriptFor(object)));
-}
-
-void RemoveSlideTable(const Document& document, const Page* page, const std::string& table,
-                      const pdflib::Object& annotation) {
-  RemoveWidget(document.file, page, table,
-               {{"", "RowHeader", "Row-#", "CellHeader-#", "Cell-#", "ButScrollBarArrowUp", "ButScrollBarArrowDown",
-                 "ButScrollbar", "ButScroller"},
-                {" fns", "_BOM fns", "_3DLink fns", "_ACT fns", "_Actions fns", "_TablePresets fns"},
-                {}});
-  // Others may be linked to the scene too.
-  const bool is_last = std::ranges::none_of(pdflib::NameTree(document.file, "JavaScript"),
-                                            [](const auto& script) { return script.first.ends_with("_3DLink fns"); });
-  if (annotation && is_last) SetSceneSection(document, annotation, place::kTableLink, "");
 }
 
 }  // namespace kvn::pdf

@@ -69,8 +69,4 @@ struct NodesOfRows {
 void LinkToNodes(const Page& page, const std::string& table, const pdflib::Object& annotation, const NodesOfRows& nodes,
                  const HighlightSettings& settings);
 
-// Without a page it may stand on any. The scene that it was linked to may be null.
-void RemoveSlideTable(const Document& document, const Page* page, const std::string& table,
-                      const pdflib::Object& annotation);
-
 }  // namespace kvn::pdf

@@ -195,13 +195,12 @@ KVNResultCode KVNPDFSlideTableLinkTo3DNodes(KVNPDFDocument document, KVNPDFPage 
   });
 }
 
-KVNResultCode KVNPDFRemoveBomScrollTable(KVNPDDoc document, KVNPDPage page, const char* name,
-                                         const char* annotation_uid) {
+KVNResultCode KVNPDFRemoveBomScrollTable(KVNPDDoc document, KVNPDPage page, const char* name, const char*) {
   return Call([&] {
     const Document& owner = Need<Document>(document);
     Require(name, KVN_INVALID_ENTITY_NULL);
     const Page* const place = page ? &NeedFor<Page>(owner, page) : nullptr;
     ForgetWidget(owner, "BOMTable", TextFromHost(name));
-    RemoveSlideTable(owner, place, TextFromHost(name), SceneOf(owner, annotation_uid));
+    RemoveWidget(owner, WidgetKind::SlideTable, place, TextFromHost(name));
   });
 }
