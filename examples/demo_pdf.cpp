@@ -17,7 +17,8 @@ Data Sized() {
 KVNPDFRgbColorData Color(double red, double green, double blue) {
   return {sizeof(KVNPDFRgbColorData), red, green, blue};
 }
-const KVNPDFRgbColorData kInk = Color(0.13, 0.16, 0.22), kPale = Color(0.45, 0.5, 0.58), kLine = Color(0.8, 0.83, 0.87);
+const KVNPDFRgbColorData kInk = Color(0.13, 0.16, 0.22), kPale = Color(0.45, 0.5, 0.58), kLine = Color(0.8, 0.83, 0.87),
+                         kBand = Color(0.933, 0.945, 0.961);
 
 // A4, in points.
 constexpr int kLeft = 50, kRight = 545, kTop = 780;
@@ -33,7 +34,7 @@ MAKPoCIB0DMCCYOAAnmBiDBDiZAkvwggg9EyIAIGxBhASds4BJ8cMVgbWADwEaBDQUbD7YIYiUGAAA7H
     right-icon="iVBORw0KGgoAAAANSUhEUgAAACAAAAAgAQMAAABJtOi3AAAABlBMVEX///9zgJTPlMphAAAAAXRSTlMAQObYZgAAAEBJREFUeNpj
 YMAG+EEEO5hoABLMIILxAIh4ABIEEx9ARAGIsAARNiBCBk7YwCUK4IofwAwAGwU2FGw8O9xKTAAAdr8LJQ6jH6sAAAAASUVORK5CYII="/>)";
 constexpr const char* kSearch = R"(
-<Search component-unique-id="Search" annot3d-unique-id="SCENE" left="50" right="276" top="284" bottom="266"
+<Search component-unique-id="Search" annot3d-unique-id="SCENE" left="319" right="545" top="284" bottom="266"
     font-size="10" color="#212938" background="#EEF1F5"
     search-icon="iVBORw0KGgoAAAANSUhEUgAAACAAAAAgAQMAAABJtOi3AAAABlBMVEX///9zgJTPlMphAAAAAXRSTlMAQObYZgAAAGJJREFUeNp
 tjrENgEAIRd/Fgs5bwDiDAxhdy/I2cCVHuREsLUzwH42JEZJHATyAT6xF8ArJT+jqBVZmyIzQK1UzDNg/ohtzsWFlaRZvPpfa/dCNXX5Mfjr5SXe7HN
@@ -50,7 +51,7 @@ constexpr const char* kParts = R"(
   <coldefs><column width="0.1" typename="#Computed #"/><column width="0.75" typename="#Computed NAME"/>
     <column width="0.15" typename="#Computed QTY"/></coldefs>
   <styles>
-    <style id="head" font-family="Helvetica" font-weight="bold" font-size="10" color="#738094" background="#FFFFFF"/>
+    <style id="head" font-family="Helvetica" font-weight="bold" font-size="10" color="#738094" background="#EEF1F5"/>
     <style id="styledef" font-family="Helvetica" font-size="10" color="#212938" background="#FFFFFF"/></styles>
   <presets highlight-color="#FF8000"/>
   <tr is-header="true" style="head"><td>No.</td><td>Part</td><td text-align="right">Pieces</td></tr>
@@ -73,7 +74,10 @@ class PdfWriter {
     Text(title, kLeft, kTop - 10, 24, kInk, kKVNPDFHelveticaBold);
     Text("Turn the model, choose a view of it, search it, and click parts in the list or in the model.", kLeft,
          kTop - 30, 10, kPale);
-    Model(model, {sizeof(KVNPDFRectData), kLeft, 390, kRight, kTop - 45});
+    Model(model, {sizeof(KVNPDFRectData), kLeft + 2, 392, kRight - 2, kTop - 47});
+    Text("Parts", kLeft, 270, 14, kInk, kKVNPDFHelveticaBold);
+    // Below the cells of the header, so that no gap shines through between them.
+    Rectangle({sizeof(KVNPDFRectDoubleData), kLeft + 0.5, 234.5, kRight, 251.5}, kBand, &kBand);
     Widgets(model);
     kvn_.KVNRWParamsPrcWriteHelperFree(node_names_);
     Check(kvn_.KVNPDFDocumentSave(document_, path));
@@ -108,12 +112,18 @@ class PdfWriter {
     Check(kvn_.KVNPDF3DAnnotCreate(document_, &annotation, &scene_));
     Check(kvn_.KVNPDFPageInsert3DAnnot(page_, scene_, &rectangle));
 
-    auto frame = Sized<KVNPDFRectangleData>();
-    frame.m_sRect = {sizeof frame.m_sRect, rectangle.m_iLeft - 1.0, rectangle.m_iBottom - 1.0, rectangle.m_iRight + 1.0,
-                     rectangle.m_iTop + 1.0};
-    frame.m_sColor = kLine;
-    frame.m_dWidth = 1.5;
-    Check(kvn_.KVNPDFPageDrawRectangle(page_, &frame));
+    Rectangle({sizeof(KVNPDFRectDoubleData), rectangle.m_iLeft - 1.5, rectangle.m_iBottom - 1.5,
+               rectangle.m_iRight + 1.5, rectangle.m_iTop + 1.5},
+              kLine, nullptr);
+  }
+
+  void Rectangle(const KVNPDFRectDoubleData& place, const KVNPDFRgbColorData& line, const KVNPDFRgbColorData* fill) {
+    auto data = Sized<KVNPDFRectangleData>();
+    data.m_sRect = place;
+    data.m_sColor = line;
+    data.m_pFillColor = fill;
+    data.m_dWidth = fill ? 0 : 1;
+    Check(kvn_.KVNPDFPageDrawRectangle(page_, &data));
   }
 
   // The whole model from one side; the first view is what the page opens with.

@@ -227,7 +227,10 @@ TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
   ASSERT_EQ(kvn.KVNPDFDocumentAddImageAsIcon(document, image, "bolt"), KVN_SUCCESS);
   const uint32_t column = 0;
   EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"bolt", "", "", ""}), 1, &column), KVN_SUCCESS);
-  EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
+  const pdflib::Document saved = Saved();
+  const pdflib::Object first = pdflib::FindWidget(saved.page(0), NameOf(table) + "Cell-0-0");
+  EXPECT_TRUE(static_cast<bool>(first["MK"]["I"])) << "on paper too";
+  EXPECT_EQ(RunInViewer(saved, "var name = \"" + NameOf(table) + R"js(";
 log(field(name + "Cell-0-0").icon);
 press(name + "ButScrollBarArrowDown");
 log(field(name + "Cell-0-0").icon);
@@ -250,7 +253,10 @@ TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
   ASSERT_EQ(kvn.KVNPDFPageInsertCheckBox(page, box, &rectangle), KVN_SUCCESS);
   EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 2), KVNPDF_INVALID_INDEX);
   EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 1), KVN_SUCCESS);
-  EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + NameOf(table) + R"js(";
+  const pdflib::Document saved = Saved();
+  for (const auto& [cell, state] : {std::pair("Cell-0-1", "Yes"), {"Cell-1-1", "Off"}})
+    EXPECT_TRUE(pdflib::FindWidget(saved.page(0), NameOf(table) + cell)["AS"].IsName(state)) << "on paper too";
+  EXPECT_EQ(RunInViewer(saved, "var name = \"" + NameOf(table) + R"js(";
 function show() {
   log(getScrollTableDataForCheckedRows(name, 1).nbrows, getField(name + "Cell-0-1").value, getField("All").value);
 }

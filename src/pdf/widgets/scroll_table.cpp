@@ -14,6 +14,7 @@
 #include "pdf/widgets/form_field.h"
 #include "pdf/widgets/scroll_bar.h"
 #include "pdflib/content.h"
+#include "pdflib/name_tree.h"
 
 namespace kvn::pdf {
 namespace {
@@ -108,12 +109,18 @@ void ScrollTable::WriteEventScripts() const {
   for (const pdflib::Object& row : rows_) SetFieldSection(*document, row, "Fo", place::kDataModelEvents, focus);
 }
 
+// As the scripts do it.
 void ScrollTable::ShowFirstRows() const {
   const size_t columns = layout.columns.size();
+  const auto& icons = pdflib::NameTree(document->file, "AP");
   for (size_t i = 0; i < cells_.size(); ++i) {
     const size_t row = i / columns % size_t(layout.row_count);  // it may stand on several pages
-    if (layout.columns[i % columns].kind == FieldKind::Text)
-      SetFieldValue(*document, cells_[i], FirstText(row, i % columns));
+    const std::string text = FirstText(row, i % columns);
+    const FieldKind kind = layout.columns[i % columns].kind;
+    if (kind == FieldKind::Text) SetFieldValue(*document, cells_[i], text);
+    if (kind == FieldKind::CheckBox) SetFieldValue(*document, cells_[i], text.empty() || text == "0" ? "Off" : "Yes");
+    if (const auto icon = icons.find(text); kind == FieldKind::Button && icon != icons.end())
+      SetButtonIcon(*document, cells_[i], icon->second);
   }
 }
 

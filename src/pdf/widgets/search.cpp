@@ -61,7 +61,8 @@ std::string PlaceSearch(const Page& page, const pugi::xml_node& xml) {
                .tooltip = "Search category",
                .rectangle = {text_end, area.bottom, text_end + PartWidthFromXml(xml, "criteria"), area.top},
                .font = look.font,
-               .font_size = look.font_size},
+               .font_size = look.font_size,
+               .text_color = look.text_color},
               categories);
   // The list has its new value a moment later.
   SetFieldSection(document, list, "K", name, "app.setTimeOut(" + Quoted(object + ".DisableTextField();") + ", 10);\n");
