@@ -78,7 +78,7 @@ function zb7nSceneMultiSelectionMgr(context, color, hostDoc) {
   this.bIgnorePmi = false;
   this.sHighlightMode = "part-and-transparency";
   this.oSelected = new zb7nNodeSet();
-  this.aSaved = [];
+  this.aNodes = [];
   this.timer = null;
 }
 // The flag says whether the node is added or taken away.
@@ -96,14 +96,14 @@ zb7nSceneMultiSelectionMgr.prototype.getSelectedNodes = function () {
   return this.oSelected.nodes;
 };
 zb7nSceneMultiSelectionMgr.prototype.resetSelection = function () {
+  this.forgetSelection();
+  this.restoreOthers();
+};
+// The others stay faded: what is selected next needs most of them so.
+zb7nSceneMultiSelectionMgr.prototype.forgetSelection = function () {
   if (this.timer) host.app.clearInterval(this.timer);
   this.timer = null;
   this.colorizeNodes(false);
-  for (var i = 0; i < this.aSaved.length; i++) {
-    this.aSaved[i].node.visible = this.aSaved[i].visible;
-    this.aSaved[i].node.opacity = this.aSaved[i].opacity;
-  }
-  this.aSaved = [];
   this.oSelected = new zb7nNodeSet();
 };
 zb7nSceneMultiSelectionMgr.prototype.forEachNode = function (node, f) {
@@ -131,6 +131,26 @@ zb7nSceneMultiSelectionMgr.prototype.showAgain = function () {
   this.fadeOthers();
   this.colorizeNodes(true);
 };
+// All nodes of the scene, each asked for just once, and how those that are faded looked before.
+zb7nSceneMultiSelectionMgr.prototype.getNodes = function () {
+  var nodes = this.context.scene.nodes, count = nodes.count;
+  if (this.aNodes.length == count) return this.aNodes;
+  this.restoreOthers();
+  this.aNodes = [];
+  for (var i = 0; i < count; i++) {
+    var node = nodes.getByIndex(i);
+    this.aNodes.push({ node: node, key: "n" + node.name, ispmi: !node.faceCount, isfaded: false, visible: true, opacity: 1 });
+  }
+  return this.aNodes;
+};
+zb7nSceneMultiSelectionMgr.prototype.restoreOthers = function () {
+  for (var i = 0, all = this.aNodes, count = all.length; i < count; i++) if (all[i].isfaded) this.restore(all[i]);
+};
+zb7nSceneMultiSelectionMgr.prototype.restore = function (each) {
+  if (each.node.visible != each.visible) each.node.visible = each.visible;
+  if (each.node.opacity != each.opacity) each.node.opacity = each.opacity;
+  each.isfaded = false;
+};
 zb7nSceneMultiSelectionMgr.prototype.fadeOthers = function () {
   var selected = this.getSelectedNodes(), shown = new zb7nNodeSet();
   if (selected.length == 0) return;
@@ -140,16 +160,24 @@ zb7nSceneMultiSelectionMgr.prototype.fadeOthers = function () {
     });
     for (var above = selected[i].parent; above; above = above.parent) shown.add(above);
   }
-  var nodes = this.context.scene.nodes, isfading = this.sHighlightMode == "part-and-transparency", before = {};
-  for (var s = 0; s < this.aSaved.length; s++) before["n" + this.aSaved[s].node.name] = this.aSaved[s];
-  this.aSaved = [];
-  for (var n = 0; n < nodes.count && this.sHighlightMode != "part-color"; n++) {
-    var node = nodes.getByIndex(n), saved = before["n" + node.name];
-    if (shown.has(node) || (this.bIgnorePmi && !node.faceCount)) continue;
-    var isfaded = saved && (isfading ? Math.abs(node.opacity - this.dLevelOpacity) < 1e-3 : !node.visible);
-    this.aSaved.push(isfaded ? saved : new NodeParam(node));
-    if (isfading) node.opacity = this.dLevelOpacity;
-    else node.visible = false;
+  var ishiding = this.sHighlightMode != "part-and-transparency", level = this.dLevelOpacity;
+  var looks = this.sHighlightMode + level;
+  if (this.sLooks != looks) this.restoreOthers();
+  this.sLooks = looks;
+  if (this.sHighlightMode == "part-color") return;
+  var all = this.getNodes(), names = shown.names, ignorespmi = this.bIgnorePmi;
+  for (var n = 0, count = all.length; n < count; n++) {
+    var each = all[n], node = each.node;
+    if (names[each.key] == true || (ignorespmi && each.ispmi)) {
+      if (each.isfaded) this.restore(each);
+      continue;
+    }
+    if (each.isfaded && (ishiding ? !node.visible : Math.abs(node.opacity - level) < 1e-3)) continue;
+    each.visible = node.visible;
+    each.opacity = node.opacity;
+    each.isfaded = true;
+    if (ishiding) node.visible = false;
+    else node.opacity = level;
   }
 };
 zb7nSceneMultiSelectionMgr.prototype.blink = function () {

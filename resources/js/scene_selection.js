@@ -1,13 +1,17 @@
 // The nodes that are highlighted in the scene: one selection for rows of tables, searches, actions and the data model.
 // Older viewers can't colour single nodes.
 var oMultiSelectMgr = new zb7nSceneMultiSelectionMgr(this, new Color(1, 0, 0), host);
+oMultiSelectMgr.getNodes();  // takes longer than a click may
 
 // In place of those before. Tables and searches have the settings in members of these names; what they leave open stays.
 function zb7nHighlightNodes(names, settings) {
   if (host.app.viewerVersion < 11) return;
-  oMultiSelectMgr.resetSelection();
+  oMultiSelectMgr.forgetSelection();
   for (var i = 0; i < names.length; i++) oMultiSelectMgr.addNodeToSelection(names[i], true);
-  if (names.length == 0) return;
+  if (oMultiSelectMgr.getSelectedNodes().length == 0) {
+    oMultiSelectMgr.restoreOthers();
+    return;
+  }
   var members = { bIsBlinking: "bIsHighlightBlinking", iBlinkNumber: "iHighlightBlinkNumber",
                   iBlinkPeriod: "iHighlightBlinkPeriod", dLevelOpacity: "iHighlightLevelOpacity",
                   sHighlightMode: "iHighlightMode", bIgnorePmi: "bIgnorePmi" };
