@@ -33,7 +33,7 @@ export class Browser {
     return new Promise((resolve, reject) => this.calls.set(id, { resolve, reject }));
   }
 
-  async open(url, { width = 1000, height = 640, scale = 1, touch = false, dark = false } = {}) {
+  async open(url, { width = 800, height = 500, scale = 1, touch = false, dark = false } = {}) {
     const { targetId } = await this.send('Target.createTarget', { url: 'about:blank' });
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
     const page = new Page((method, params) => this.send(method, params, sessionId));

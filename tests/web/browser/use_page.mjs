@@ -9,12 +9,12 @@ import { Browser } from './browser.mjs';
 const path = resolve(process.argv[2]), browser = new Browser();
 try {
   const page = await open(`file://${path}`);
-  await clickInModelAndTree(page);
+  const found = await clickInModelAndTree(page);
   await hideAndShow(page);
   await turnAndZoom(page);
   await savedView(page);
-  await fingers(await open(`file://${path}`, { width: 390, height: 700, touch: true }));
-  await withinAnotherPage();
+  await fingers(await open(`file://${path}`, { width: 390, height: 600, touch: true }));
+  await withinAnotherPage(found);
 } finally {
   await browser.close();
 }
@@ -39,9 +39,9 @@ function placeOf(page, name) {
     for (let i = 0; i < 8; i++) corners.push(v.camera.project([0, 1, 2].map(k => node.box[k + 3 * (i >> k & 1)])));
     const [left, top] = [0, 1].map(k => Math.min(...corners.map(corner => corner[k])));
     const [right, bottom] = [0, 1].map(k => Math.max(...corners.map(corner => corner[k])));
-    for (let row = 1; row < 12; row++)
-      for (let column = 1; column < 12; column++) {
-        const x = Math.round((left + (right - left) * column / 12) * v.width), y = Math.round((top + (bottom - top) * row / 12) * v.height);
+    for (let row = 1; row < 8; row++)
+      for (let column = 1; column < 8; column++) {
+        const x = Math.round((left + (right - left) * column / 8) * v.width), y = Math.round((top + (bottom - top) * row / 8) * v.height);
         if (document.elementFromPoint(x, y)?.id === 'picture' && [-3, 3].every(d => v.pick(x + d, y + d)?.node === node)) return [x, y];
       }
     return null;
@@ -65,8 +65,8 @@ async function colorAt(page, [x, y]) {
 async function clickInModelAndTree(page) {
   await still(page);
   const place = await placeOf(page, 'pulley');
-  const [red, green, blue] = await colorAt(page, place);
-  assert.ok(red > green + 40 && green > blue + 10, `the pulley is ${[red, green, blue]}`);
+  const color = await colorAt(page, place), [red, green, blue] = color;
+  assert.ok(red > green + 40 && green > blue + 10, `the pulley is ${color}`);
 
   await page.click(...place);
   assert.deepEqual(await selected(page), ['pulley']);
@@ -84,6 +84,7 @@ async function clickInModelAndTree(page) {
   assert.deepEqual(await selected(page), ['base plate']);
   await page.press('Escape');
   assert.deepEqual(await marked(page), []);
+  return { place, color, key: await page.run(() => v.model.nodes.find(node => node.name === 'pulley').key) };
 }
 
 async function hideAndShow(page) {
@@ -148,21 +149,16 @@ async function fingers(page) {
 }
 
 // A page that shows this one in a frame hears what is picked, and picks.
-async function withinAnotherPage() {
-  const size = { width: 900, height: 700 }, alone = await open(`file://${path}`, size);
-  await still(alone);
-  const place = await placeOf(alone, 'pulley'), plain = await colorAt(alone, place);
-  const key = await alone.run(() => v.model.nodes.find(node => node.name === 'pulley').key);
-
+async function withinAnotherPage({ key, place, color }) {
   const outer = `${path}.outer.html`;
   writeFileSync(outer, `<!DOCTYPE html><meta charset="utf-8"><body style="margin:0">
-    <iframe src="${basename(path)}" width="900" height="700" style="border:0"></iframe>
+    <iframe src="${basename(path)}" width="800" height="500" style="border:0"></iframe>
     <script>const heard = []; addEventListener('message', ({ data }) => heard.push(data));</script>`);
-  const page = await browser.open(`file://${outer}`, size);
+  const page = await browser.open(`file://${outer}`);
   await page.run(key => frames[0].postMessage({ orvix: 'select', nodes: [key] }, '*'), key);
-  await until(async () => (await colorAt(page, place)).join() !== plain.join(), 'the pulley lights up');
+  await until(async () => (await colorAt(page, place)).join() !== color.join(), 'the pulley lights up');
   assert.deepEqual(await page.run(() => heard), [], 'who picks knows it already');
-  await page.click(place[0], 690); // beside the model
+  await page.click(place[0], 490); // beside the model
   await page.click(...place);
   await until(() => page.run(() => heard.length > 1), 'clicks are told');
   assert.deepEqual(await page.run(() => heard), [{ orvix: 'select', nodes: [] }, { orvix: 'select', nodes: [key] }]);
