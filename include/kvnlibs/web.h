@@ -99,9 +99,9 @@ KVNResultCode KVNEntityGetPrcIdFromWrite(KVNEntityHandle entity, KVNEntityHandle
 /* The same for a whole model, in both directions. The father is the entity of the node above: null for roots, and for
  * what stands in a group, like markups. Called with a null model it releases the map. */
 KVNResultCode KVNPrcIdMapCreate(KVNEntityHandle model_file, KVNPrcIdMap* map);
-/* Both succeed when nothing is found: this leaves the handles as they are, which may be null... */
+/* Either handle may be null. An identifier that nothing has is no failure, and leaves them as they are. */
 KVNResultCode KVNPrcIdMapFindEntity(KVNPrcIdMap map, const char* id, KVNEntityHandle* entity, KVNEntityHandle* father);
-/* ...and this answers null. */
+/* Null for what has none. It belongs to the map. */
 KVNResultCode KVNPrcIdMapFindId(KVNPrcIdMap map, KVNEntityHandle entity, KVNEntityHandle father, const char** id);
 
 KVNResultCode KVNConvertPDFToWebFormat(const char* file, const KVNRWParamsExportHtmlData* data, const char* folder,
