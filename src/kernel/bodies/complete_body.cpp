@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/body_mesher.h"
 #include "kernel/bodies/outward.h"
 
@@ -51,13 +50,15 @@ TopoDS_Shape ShellsOf(const TopoDS_Shape& solid) {
 }  // namespace
 
 CompleteBody Complete(const TopoDS_Shape& raw, double uncertainty, bool free_loops) {
-  CompleteBody body{raw, nullptr};
-  if (!BodyFinisher(uncertainty, free_loops).Finish(raw).empty()) {
+  BodyFinisher finisher(uncertainty, free_loops);
+  const bool is_finished = finisher.Finish(raw).empty();
+  CompleteBody body{raw, nullptr, finisher.AllCuts()};
+  if (!is_finished) {
     ShapeFix_Shape healing(raw);
     healing.SetPrecision(uncertainty);
     healing.SetMaxTolerance(1);
     healing.Perform();
-    body = {healing.Shape(), healing.Context()};
+    body.shape = healing.Shape(), body.replaced = healing.Context();
   }
   if (body.shape.ShapeType() == TopAbs_SOLID && !IsClosed(body.shape)) body.shape = ShellsOf(body.shape);
   DirectSolids(body.shape);

@@ -175,6 +175,35 @@ TEST_F(ReadTest, StepFilesMayBeginAndEndStrangely) {
   }
 }
 
+// Replicas, parts of faces and edges, and geometry that stands in no body.
+TEST_F(ReadTest, RareGeometryOfStepIsRead) {
+  std::string text = WithEntities("inches.stp", R"(
+#9001=SUBFACE('',(#18),#9002); #9002=ADVANCED_FACE('',(#18),#52,.F.); #9003=SUBEDGE('',#22,#24,#9004);
+#9004=EDGE_CURVE('',#22,#24,#26,.T.); #9005=SOLID_REPLICA('',#15,#9006);
+#9006=CARTESIAN_TRANSFORMATION_OPERATOR_3D('','',$,$,$,#9007,2.,$); #9007=CARTESIAN_POINT('',(10.,0.,0.));
+#9008=CIRCLE('',#11,1.); #9009=CURVE_REPLICA('',#9008,#9006); #9010=PLANE('',#11);
+#9011=CURVE_BOUNDED_SURFACE('',#9010,(#9008),.F.); #9012=SURFACE_REPLICA('',#9010,#9006);
+#9013=CURVE_BOUNDED_SURFACE('',#9012,(#9009),.F.);
+)");
+  const auto replace = [&](std::string_view old, std::string_view by) { text.replace(text.find(old), old.size(), by); };
+  replace("(#17,#57,", "(#9001,#57,");
+  for (int i = 0; i < 2; ++i) replace("*,*,#21,", "*,*,#9003,");
+  replace("(#11,#15)", "(#11,#15,#9005,#9009,#9011,#9013)");
+  const LoadedModel loaded = Load(Source::Memory("a.stp", text), Everything());
+  ASSERT_TRUE(loaded.model);
+  const auto& items = loaded.model->roots.at(0)->part->items;
+  ASSERT_EQ(items.size(), 5u);
+  const auto box_of = [&](size_t i) { return BoxOf(*items[i]); };
+  EXPECT_TRUE(static_cast<BrepModel&>(*items[0]).solid);
+  EXPECT_TRUE(static_cast<BrepModel&>(*items[1]).solid);
+  EXPECT_NEAR(box_of(1).Diagonal() / box_of(0).Diagonal(), 2, 1e-6);
+  EXPECT_NEAR(box_of(1).min.x, 10, 1e-6);
+  EXPECT_TRUE(Is<CurveItem>(items[2].get()));
+  EXPECT_NEAR(box_of(2).max.x, 12, 1e-6);
+  EXPECT_EQ(static_cast<BrepModel&>(*items[3]).brep->Faces().size(), 1u);
+  EXPECT_NEAR(box_of(4).max.x, 12, 1e-6);
+}
+
 // What can't be read costs itself and is reported; without a face there is no solid.
 TEST_F(ReadTest, OneBadFaceCostsItself) {
   static int warnings;

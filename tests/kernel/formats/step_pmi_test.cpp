@@ -259,6 +259,39 @@ TEST_F(StepPmiTest, OneAnnotationMayStandForSeveralStatements) {
   for (const char* name : {"upper", "lower", "other"}) EXPECT_FALSE(FindMarkup(part, name)) << name;
 }
 
+// The circles of a cylinder begin at different angles, so that one of them is cut for the seam.
+TEST_F(StepPmiTest, EdgesThatWereCutKeepTheirMarkups) {
+  std::string text = text_;
+  text.replace(text.find("(#11,", text.find("\n#10=")), 5, "(#9031,#11,");
+  text.insert(text.rfind("ENDSEC;"),
+              "#9001=CARTESIAN_POINT('',(50.,0.,0.));#9002=CARTESIAN_POINT('',(50.,0.,2.));"
+              "#9003=AXIS2_PLACEMENT_3D('',#9001,$,$);#9004=AXIS2_PLACEMENT_3D('',#9002,$,$);"
+              "#9005=CIRCLE('',#9003,1.);#9006=CIRCLE('',#9004,1.);"
+              "#9007=CARTESIAN_POINT('',(51.,0.,0.));#9008=CARTESIAN_POINT('',(50.,1.,2.));"
+              "#9009=VERTEX_POINT('',#9007);#9010=VERTEX_POINT('',#9008);"
+              "#9011=EDGE_CURVE('',#9009,#9009,#9005,.T.);#9012=EDGE_CURVE('',#9010,#9010,#9006,.T.);"
+              "#9013=ORIENTED_EDGE('',*,*,#9011,.T.);#9014=ORIENTED_EDGE('',*,*,#9011,.F.);"
+              "#9015=ORIENTED_EDGE('',*,*,#9012,.T.);#9016=ORIENTED_EDGE('',*,*,#9012,.F.);"
+              "#9017=EDGE_LOOP('',(#9013));#9018=EDGE_LOOP('',(#9014));"
+              "#9019=EDGE_LOOP('',(#9015));#9020=EDGE_LOOP('',(#9016));"
+              "#9021=FACE_BOUND('',#9017,.T.);#9022=FACE_BOUND('',#9018,.T.);"
+              "#9023=FACE_BOUND('',#9019,.T.);#9024=FACE_BOUND('',#9020,.T.);"
+              "#9025=CYLINDRICAL_SURFACE('',#9003,1.);#9026=PLANE('',#9003);#9027=PLANE('',#9004);"
+              "#9028=ADVANCED_FACE('',(#9021,#9024),#9025,.T.);#9029=ADVANCED_FACE('',(#9022),#9026,.F.);"
+              "#9030=ADVANCED_FACE('',(#9023),#9027,.T.);"
+              "#9031=MANIFOLD_SOLID_BREP('',#9032);#9032=CLOSED_SHELL('',(#9028,#9029,#9030));"
+              "#9033=FLATNESS_TOLERANCE('rims','',#284,#9034);#9034=SHAPE_ASPECT('','',#4,.T.);"
+              "#9035=GEOMETRIC_ITEM_SPECIFIC_USAGE('','',#9034,#10,#9011);"
+              "#9036=GEOMETRIC_ITEM_SPECIFIC_USAGE('','',#9034,#10,#9012);\n");
+  const LoadedModel loaded = LoadText(text);
+  const Markup* const rims = FindMarkup(*loaded.model->roots.at(0)->part, "rims");
+  ASSERT_TRUE(rims);
+  size_t edges = 0;
+  for (const auto& link : rims->linked_items)
+    if (const auto* piece = As<ReferenceOnTopology>(link->target())) edges += piece->item_kind == Kind::Edge;
+  EXPECT_EQ(edges, 3u);
+}
+
 TEST_F(StepPmiTest, NotesHaveTheirTextsAndTargetsTheirPlaces) {
   const Ref<ModelFile> model = LoadWith(
       "#9001=CHARACTERIZED_ITEM_WITHIN_REPRESENTATION('','',#383,#399);\n"

@@ -87,7 +87,7 @@ class AssemblyBuilder {
     if (!pmi_) return;
     if (!model.roots.empty()) pmi_->AddTo(0, *model.roots[0]);
     pmi_->Finish(
-        model, [&](int record) { return bodies_.Made(record); }, validation_ ? &*validation_ : nullptr);
+        model, [&](int record) { return bodies_.PiecesOf(record); }, validation_ ? &*validation_ : nullptr);
   }
 
  private:

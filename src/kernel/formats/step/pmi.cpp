@@ -343,11 +343,14 @@ void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
   else add(occurrence);
 }
 
-void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of, const StepValidation* validation) const {
+void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const StepValidation* validation) const {
   PieceFinder finder;
-  std::vector<TopoDS_Shape> shapes;
-  for (const Link& link : links_)
-    if (const TopoDS_Shape& shape = shapes.emplace_back(shape_of(link.item)); !shape.IsNull()) finder.Want(shape);
+  std::vector<std::pair<Markup*, TopoDS_Shape>> affected;
+  for (const Link& link : links_) {
+    const std::vector<TopoDS_Shape> shapes = shapes_of(link.item);
+    if (shapes.empty()) affected.push_back({link.markup.get(), {}});
+    for (const TopoDS_Shape& shape : shapes) affected.push_back({link.markup.get(), shape}), finder.Want(shape);
+  }
   const bool has_views = std::ranges::any_of(contents_, [](const auto& entry) { return !entry.second.views.empty(); });
   double size = 0;
   for (const PartDefinition* part : model.Parts())
@@ -357,15 +360,15 @@ void StepPmi::Finish(const ModelFile& model, const ShapeOf& shape_of, const Step
       if (!links_.empty()) finder.Search(*body);
       if (const auto box = has_views ? RoughBoxOf(*body->brep) : std::nullopt) size = std::max(size, box->Diagonal());
     }
-  for (size_t i = 0; i < links_.size(); ++i) {
-    Object* const piece = shapes[i].IsNull() ? nullptr : finder.At(shapes[i]);
+  for (const auto& [markup, shape] : affected) {
+    Object* const piece = shape.IsNull() ? nullptr : finder.At(shape);
     auto link = Make<MarkupLinkedItem>();
-    if (piece && link->SetTarget(piece)) links_[i].markup->linked_items.push_back(link);
+    if (piece && link->SetTarget(piece)) markup->linked_items.push_back(link);
   }
   if (validation) {
-    std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> affected;
-    for (size_t i = 0; i < links_.size(); ++i) affected[links_[i].markup.get()].push_back(shapes[i]);
-    for (const auto& [record, markup] : records_) validation->Check(record, affected[markup.get()], *markup);
+    std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> shapes;
+    for (const auto& [markup, shape] : affected) shapes[markup].push_back(shape);
+    for (const auto& [record, markup] : records_) validation->Check(record, shapes[markup.get()], *markup);
   }
   for (const auto& [subject, content] : contents_)
     for (const auto& view : content.views) MendScale(*view, size);

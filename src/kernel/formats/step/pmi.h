@@ -24,8 +24,8 @@ class StepPmi {
   void AddTo(int subject, ProductOccurrence& occurrence) const;
 
   // Lets the markups point at the faces, edges and bodies that they are about, once all parts are there.
-  using ShapeOf = std::function<TopoDS_Shape(int record)>;  // null when nothing was made of the record
-  void Finish(const ModelFile& model, const ShapeOf& shape_of, const StepValidation* validation) const;
+  using ShapesOf = std::function<std::vector<TopoDS_Shape>(int record)>;  // what was made of the record
+  void Finish(const ModelFile& model, const ShapesOf& shapes_of, const StepValidation* validation) const;
 
  private:
   class Reader;

@@ -68,9 +68,9 @@ class NoteReader {
 
   // A representation stands for all that it holds.
   void Note(int record, const Look& look) {
-    if (const TopoDS_Shape& shape = bodies_.Made(record); !shape.IsNull()) {
-      notes_.shapes.has_face_looks |= shape.ShapeType() == TopAbs_FACE;
-      notes_.shapes.looks[ShapeNotes::KeyOf(shape)] = look;
+    if (!bodies_.Made(record).IsNull()) {
+      notes_.shapes.has_face_looks |= bodies_.Made(record).ShapeType() == TopAbs_FACE;
+      for (const TopoDS_Shape& shape : bodies_.PiecesOf(record)) notes_.shapes.looks[ShapeNotes::KeyOf(shape)] = look;
     } else if (text_.Type(record) == "MAPPED_ITEM") {
       notes_.uses[record] = look;
     } else if (IsRepresentation(text_, record)) {
