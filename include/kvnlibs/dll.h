@@ -17,7 +17,8 @@ KVNResultCode KVNDllGetVersion(int32_t* major, int32_t* minor);
 KVNResultCode KVNDllGetBuildInformation(const char** text); /* static text, not to be released */
 
 /* Whether the crash guard around readers handles SIGSEGV, from the next load on. Both answer KVN_ERROR and take effect
-   all the same. */
+   all the same. The guard is a last resort: after a crash that it caught, save your work and end the process, since the
+   libraries behind the reader are left as they were when it happened. */
 KVNResultCode KVNEnableHandleSIGSEGV(void);
 KVNResultCode KVNDisableHandleSIGSEGV(void);
 

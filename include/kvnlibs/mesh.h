@@ -20,7 +20,7 @@ typedef struct KVNMeshData {
   uint32_t* m_puiIndexes;    /* positions of x, face after face; a point and its normal stand at the same position */
   uint32_t* m_puiFaceTextureCounts; /* null without texture coordinates, like the next */
   uint32_t* m_puiTextureIndexes;    /* positions of u */
-  uint32_t m_uiStyleIndex;          /* of the whole mesh, or 65535 when the faces have their own */
+  uint32_t m_uiStyleIndex;          /* of the whole mesh, or 4294967295 when the faces have their own */
   uint32_t* m_puiFaceStyleIndexes;
 } KVNMeshData;
 KVN_ASSERT_SIZE(KVNMeshData, 104);

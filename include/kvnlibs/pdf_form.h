@@ -108,6 +108,7 @@ KVNResultCode KVNPDFPageInsertDigitalSignature(KVNPDFPage page, KVNPDFField fiel
 KVNResultCode KVNPDFTextFieldSetValue(KVNPDFField field, const char* value);
 KVNResultCode KVNPDFButtonSetLabel(KVNPDFField field, const char* label);
 KVNResultCode KVNPDFButtonSetIcon(KVNPDFField field, KVNPDFImage image);
+/* In the place of the action that the button had. */
 KVNResultCode KVNPDFButtonAddAction(KVNPDFField field, KVNPDFAction action);
 KVNResultCode KVNPDFFieldSetLayer(KVNPDFField field, KVNPDFLayer layer);
 
@@ -131,7 +132,8 @@ typedef struct KVNPDFFieldData {
 } KVNPDFFieldData;
 KVN_ASSERT_SIZE(KVNPDFFieldData, 1052);
 
-/* Called with a null page it releases the array. */
+/* Called with a null page it releases the array. Where several widgets of a foreign document show one field, each has
+   its number behind the field's name: "Name.0". */
 KVNResultCode KVNPDFPageGetFields(KVNPDFPage page, uint32_t* count, KVNPDFField** fields);
 KVNResultCode KVNPDFPageGetField(KVNPDFPage page, const char* name, KVNPDFField* field);
 KVNResultCode KVNPDFFieldGetInformation(KVNPDFField field, KVNPDFFieldData* data);

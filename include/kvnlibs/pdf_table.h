@@ -13,8 +13,10 @@ KVN_BEGIN
 
 typedef struct KVNPDFTableData {
   uint16_t m_usDataSize; /* not checked, in this and the next four */
-  const char* m_pcHtmlTable;
-  const char* m_pcHtmlStyle; /* CSS */
+  const char*
+      m_pcHtmlTable; /* tables with spans and captions, with paragraphs, lists and marked texts in their cells */
+  const char* m_pcHtmlStyle; /* CSS for fonts, colours, borders, padding, widths, heights and alignment; selectors by
+                                tag, class, id and place. Others are passed over */
 } KVNPDFTableData;
 KVN_ASSERT_SIZE(KVNPDFTableData, 24);
 
@@ -62,13 +64,14 @@ KVNResultCode KVNPDFTableCreate(KVNPDFDocument document, const KVNPDFTableData* 
 KVNResultCode KVNPDFTableCellDescCreate(const KVNPDFTableCellDescData* data, KVNPDFTableCell* cell);
 KVNResultCode KVNPDFTableRowDescCreate(const KVNPDFTableRowDescData* data, KVNPDFTableRow* row);
 KVNResultCode KVNPDFTableCreateFromDesc(KVNPDFDocument document, const KVNPDFTableDescData* data, KVNPDFTable* table);
-/* x, y is the upper left corner. */
+/* x, y is the upper left corner. What doesn't fit on the page runs off it; scroll and slide tables are for long lists.
+ */
 KVNResultCode KVNPDFPageInsertTable(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y);
 KVNResultCode KVNPDFPageInsertTableAndSetLayer(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y,
                                                KVNPDFLayer layer);
 KVNResultCode KVNPDFPageRemoveTable(KVNPDFPage page, KVNPDFTable table); /* leaves the page as it is */
 
-/* Into a cell of a table that is on the page. Row or column -1 stands for all of them. */
+/* Into a cell of a table that is on the page. Rows and columns count from 1; -1 stands for all of them. */
 KVNResultCode KVNPDFPageInsertTextInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFText text, int32_t row,
                                           int32_t column);
 KVNResultCode KVNPDFPageInsertLinkInTable(KVNPDFPage page, KVNPDFTable table, KVNPDFLink link, int32_t row,

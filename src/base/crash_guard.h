@@ -1,4 +1,5 @@
-// Keeps the crash of a reader from taking the host down.
+// Keeps the crash of a reader from taking the host down, as a last resort: what crashed is left broken, so hosts should
+// save their work and end the process. No file is known that needs it.
 #pragma once
 
 #include <functional>

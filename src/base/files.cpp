@@ -1,12 +1,15 @@
 #include "base/files.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <charconv>
+#include <chrono>
 #include <cstdlib>
 #include <utility>
 
@@ -15,13 +18,31 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Made on first use with access for its owner only, removed when the process ends.
+// Whether its process is gone, which other machines that see the folder can't tell: so it has to be a day old too.
+bool IsLeftOver(const fs::path& file, std::string_view process) {
+  pid_t id = 0;
+  std::from_chars(process.data(), process.data() + process.size(), id);
+  std::error_code error;
+  const auto changed = fs::last_write_time(file, error);
+  return !error && id > 0 && kill(id, 0) != 0 && errno == ESRCH &&
+         changed + std::chrono::hours(24) < fs::file_time_type::clock::now();
+}
+
+// Made on first use with access for its owner only, removed when the process ends; those of killed processes go then.
 class TemporaryFolder {
  public:
   TemporaryFolder() {
+    constexpr std::string_view kPrefix = "kvnlibs-";
     std::error_code error;
-    std::string pattern = (fs::temp_directory_path(error) / "kvnlibs-XXXXXX").string();
-    if (error || !mkdtemp(pattern.data())) return;
+    const fs::path all = fs::temp_directory_path(error);
+    for (fs::directory_iterator entry(all, error), end; !error && entry != end; entry.increment(error)) {
+      const std::string name = entry->path().filename().string();
+      std::error_code ignored;
+      if (name.starts_with(kPrefix) && IsLeftOver(entry->path(), std::string_view(name).substr(kPrefix.size())))
+        fs::remove_all(entry->path(), ignored);
+    }
+    std::string pattern = (all / kPrefix).string() + std::to_string(getpid()) + "-XXXXXX";
+    if (!mkdtemp(pattern.data())) return;
     path_ = pattern + "/";
     owner_ = getpid();
   }

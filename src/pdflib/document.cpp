@@ -244,6 +244,8 @@ void Document::Save(const std::string& path, const SaveOptions& options) const {
   Guarded([&] {
     data_->Complete();
     const EscapedNames escaped(data_->pdf);
+    // Everything is read by now: what qpdf complains about from here on is missing in the file.
+    const size_t warnings = data_->pdf.numWarnings();
     // Linearizing leaves marks in a QPDF that spoil the next time, so it's done to a copy.
     std::string plain;
     QPDF copy;
@@ -267,6 +269,7 @@ void Document::Save(const std::string& path, const SaveOptions& options) const {
     else if (data_->pdf.isEncrypted()) writer.copyEncryptionParameters(data_->pdf);
     writer.write();
     output.finish();
+    if (data_->pdf.numWarnings() > warnings) throw Error(Failure::Damaged, data_->pdf.getWarnings().back().what());
     if (!output.IsWhole()) throw Error(Failure::CannotAccess, "no room for the whole of " + path);
   });
   if (!file.Commit()) throw Error(Failure::CannotAccess, path);
@@ -364,7 +367,10 @@ void Document::AppendPages(const Document& source, int first, int count) {
           if (KeepOnly(widgets, Wrap(field), seen)) PutCopiedField(*this, Wrap(field));
         for (const Object& annotation : copy.Annotations()) WriteOutAppearances(*this, annotation["AP"]);
       }
-      if (!(source == *this)) CopyLayers(*this, source, page.dictionary());
+      if (!(source == *this)) {
+        CopyLayers(*this, source, page.dictionary());
+        for (const char* kind : {"Font", "XObject"}) data_->ShareBelow(Qpdf(copy.dictionary()["Resources"][kind]));
+      }
     }
   });
 }

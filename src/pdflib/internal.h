@@ -8,7 +8,9 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "pdflib/content.h"
@@ -71,6 +73,13 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   std::map<std::string, Font, std::less<>> form_fonts;  // by resource name
   std::unique_ptr<FieldsByName> fields;                 // null until somebody asks
   std::unique_ptr<QPDFAcroFormDocumentHelper> form;     // for taking over fields
+
+  // An object with all below it, or the one that came before and is equal to it.
+  QPDFObjectHandle Shared(QPDFObjectHandle object);
+  void ShareBelow(QPDFObjectHandle object);
+  std::unordered_multimap<size_t, QPDFObjectHandle> shared_objects;  // by what they hold
+  std::set<QPDFObjGen> seen_objects;
+  int sharing_depth = 0;
 };
 
 }  // namespace kvn::pdflib

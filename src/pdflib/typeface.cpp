@@ -1,7 +1,9 @@
 #include "pdflib/typeface.h"
 
 #include <algorithm>
+#include <cstdio>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/fonts/reading_order.h"
 #include "pdflib/internal.h"
@@ -32,6 +34,15 @@ std::string BytesIn(const SimpleFont& font, std::u32string_view text, bool right
   }
   if (right_to_left) std::ranges::reverse(bytes);
   return bytes;
+}
+
+// Marks that only tell how the characters around them are written.
+bool IsInvisible(char32_t character) {
+  const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), character);
+  const bool is_selector =
+      (character >= 0xFE00 && character <= 0xFE0F) || (character >= 0xE0100 && character <= 0xE01EF);
+  return category == HB_UNICODE_GENERAL_CATEGORY_CONTROL || category == HB_UNICODE_GENERAL_CATEGORY_FORMAT ||
+         is_selector;
 }
 
 }  // namespace
@@ -86,7 +97,7 @@ GlyphFont* Typeface::FontFor(char32_t character) const {
   if (glyph_font && glyph_font->Has(character)) return glyph_font;
   for (GlyphFont* const font : substitutes_)
     if (font->Has(character)) return font;
-  if (lacking_.contains(character)) return glyph_font;
+  if (lacking_.contains(character)) return glyph_font ? glyph_font : sign_font_;
   const auto has = [&](std::string_view part) { return name.find(part) != name.npos; };
   const std::string family = glyph_font ? glyph_font->Family() : name.substr(0, name.find('-'));
   if (const auto file = kernel::fonts::FindFontWith(character, family, has("Bold"), has("Italic") || has("Oblique"))) {
@@ -94,7 +105,14 @@ GlyphFont* Typeface::FontFor(char32_t character) const {
       return substitutes_.emplace_back(&font);
   }
   lacking_.insert(character);
-  return glyph_font;  // which shows its sign for it
+  if (IsInvisible(character)) return glyph_font;
+  char code[16];
+  std::snprintf(code, sizeof code, "U+%04X", static_cast<unsigned>(character));
+  Report(Severity::Warning, std::string("No font here has the character ") + code + ": a box stands for it", "PDF");
+  // Each font has a sign for what it lacks; the fonts that every viewer knows aren't there to show theirs.
+  if (const auto file = glyph_font || sign_font_ ? std::nullopt : kernel::fonts::FindFontOrSubstitute(family))
+    if (GlyphFont& font = document_.OpenFont(*file); font.MayBeEmbedded()) sign_font_ = &font;
+  return glyph_font ? glyph_font : sign_font_;
 }
 
 int TextRun::Width() const {

@@ -55,6 +55,7 @@ class Typeface {
   GlyphFont* FontFor(char32_t character) const;
   mutable std::vector<GlyphFont*> substitutes_;  // of fonts for what this one lacks
   mutable std::set<char32_t> lacking_;           // what none has
+  mutable GlyphFont* sign_font_ = nullptr;       // whose sign stands for them when there is no font of its own
 };
 
 // Characters and codes of Windows code page 1252; 0 for none.

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <sstream>
 
+#include "base/report.h"
 #include "judge.h"
 #include "pdflib/error.h"
 #include "pdflib/image.h"
@@ -52,6 +53,19 @@ TEST(TextTest, CanBeCopiedInAnyLanguageAndFont) {
     for (size_t at = 0; (at = copied.find(text, at)) != std::string::npos; at += text.size()) ++count;
     EXPECT_EQ(count, fonts.size()) << text << " in\n" << copied;
   }
+}
+
+TEST(TextTest, ShowsABoxForWhatNoFontHas) {
+  static std::string told;
+  told.clear();
+  SetReportSink([](Severity, const char*, const char* text) { told += text; });
+  Document document;
+  const Font font = Font::Standard(document, "Helvetica");
+  const double width = font.Measure("ab", 10).width;
+  document.AddPage(595, 842).content().End().DrawText(font, 10, "a\U0010FFF0b", 50, 700);  // of a private area
+  EXPECT_GT(font.Measure("a\U0010FFF0b", 10).width, width + 2);
+  SetReportSink(nullptr);
+  EXPECT_THAT(told, HasSubstr("U+10FFF0"));
 }
 
 TEST(TextTest, IsAsWideAsMeasured) {

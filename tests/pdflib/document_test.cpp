@@ -228,6 +228,22 @@ TEST(DocumentTest, TakesOverPagesWithTheirFieldsAndLayers) {
   }
 }
 
+// A template that is opened anew for each page.
+TEST(DocumentTest, EqualFontsOfManyPagesAreStoredOnce) {
+  Document source;
+  const Font font = Font::System(source, *kernel::fonts::FindFont("DejaVu Sans"), Embedding::Whole);
+  source.AddPage(595, 842).content().End().DrawText(font, 12, "Template", 50, 700);
+  const std::string path = Saved(source);
+  Document document;
+  for (int i = 0; i < 30; ++i) document.AppendPages(Document::Open(path), 0, 1);
+  const std::string whole = Saved(document);
+  EXPECT_LT(std::filesystem::file_size(whole), 1.2 * std::filesystem::file_size(path));
+  const std::string copied = CopiedText(whole);
+  size_t count = 0;
+  for (size_t at = copied.find("Template"); at != std::string::npos; at = copied.find("Template", at + 1)) ++count;
+  EXPECT_EQ(count, 30u);
+}
+
 TEST(DocumentTest, PagesKeepWhatTheirFieldsHold) {
   Document document;
   for (const char* value : {"Bolt", "Nut"}) {

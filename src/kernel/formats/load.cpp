@@ -28,7 +28,8 @@ class Loader {
 
   LoadedModel Read(const Source& source, const LoadOptions& options) {
     const Format* const format = FindFormat(source);
-    if (!format) return {ReadStatus::UnknownFormat, {}};
+    // A file that can't be opened has no format: the process may have no handle left.
+    if (!format) return {source.IsReadable() ? ReadStatus::UnknownFormat : ReadStatus::NoSuchFile, {}};
     if (!format->read) return {ReadStatus::NoReader, {}};
     auto model = Make<ModelFile>();
     model->modellers = {format->code};

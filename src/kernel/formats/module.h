@@ -44,6 +44,7 @@ class Source {
   // In lower case, with its dot.
   const std::string& extension() const { return extension_; }
 
+  bool IsReadable() const;
   std::string_view Head() const;     // the first 4 KB
   std::string_view Content() const;  // all of it, read on first need
 

@@ -37,6 +37,8 @@ Source Source::Memory(std::string name, std::string content) {
 
 std::string Source::Title() const { return SplitPath(name_).name; }
 
+bool Source::IsReadable() const { return is_read_ || std::ifstream(path_, std::ios::binary).is_open(); }
+
 std::string_view Source::Head() const {
   if (is_read_) return std::string_view(content_).substr(0, kHeadSize);
   if (head_.empty()) {

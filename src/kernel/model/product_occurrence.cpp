@@ -43,11 +43,16 @@ ProductOccurrence::ProductOccurrence(const ProductOccurrence& other)
 ProductOccurrence::~ProductOccurrence() {
   // What only this occurrence holds is taken apart here, one by one: a deep tree must not cost a deep stack.
   Links open;
-  MoveLinks(open);
-  while (!open.empty()) {
-    const Ref<ProductOccurrence> next = std::move(open.back());
-    open.pop_back();
-    if (next->HasOneHolder()) next->MoveLinks(open);
+  try {
+    MoveLinks(open);
+    while (!open.empty()) {
+      const Ref<ProductOccurrence> next = std::move(open.back());
+      open.pop_back();
+      if (next->HasOneHolder()) next->MoveLinks(open);
+    }
+  } catch (const std::bad_alloc&) {
+    // Without memory for the list they go one within the other, as far as the stack bears it.
+    LeaveLinks();
   }
 }
 
@@ -57,17 +62,21 @@ void ProductOccurrence::Leave(const ProductOccurrence* father) {
   if (last != fathers_.rend()) fathers_.erase(std::next(last).base());
 }
 
+void ProductOccurrence::LeaveLinks() {
+  for (const Ref<ProductOccurrence>& child : children_) child->Leave(this);
+  for (const Ref<ProductOccurrence>* link : {&prototype_, &external_data_})
+    if (*link) --(*link)->referrers_;
+}
+
 void ProductOccurrence::MoveLinks(Links& target) {
-  for (Ref<ProductOccurrence>& child : children_) {
-    child->Leave(this);
-    target.push_back(std::move(child));
-  }
+  // All room comes first: after that nothing can fail halfway.
+  const size_t size = target.size() + children_.size() + 2;
+  if (size > target.capacity()) target.reserve(std::max(size, 2 * target.capacity()));
+  LeaveLinks();
+  std::ranges::move(children_, std::back_inserter(target));
   children_.clear();
-  for (Ref<ProductOccurrence>* link : {&prototype_, &external_data_}) {
-    if (!*link) continue;
-    --(*link)->referrers_;
-    target.push_back(std::move(*link));
-  }
+  for (Ref<ProductOccurrence>* link : {&prototype_, &external_data_})
+    if (*link) target.push_back(std::move(*link));
 }
 
 bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {

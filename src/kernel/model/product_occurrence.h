@@ -132,12 +132,13 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   template <class Test>
   const ProductOccurrence* FirstSource(Test&& test) const;
   static void SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target);
+  void LeaveLinks();  // they no longer know this occurrence
   void MoveLinks(Links& target);
   void Leave(const ProductOccurrence* father);
 
   Links children_;
   std::vector<ProductOccurrence*> fathers_;  // nearly always one
-  uint32_t referrers_ = 0;  // links of other occurrences that lead here
+  uint32_t referrers_ = 0;                   // links of other occurrences that lead here
   Ref<ProductOccurrence> prototype_, external_data_;
   std::unique_ptr<ProductInformation> information_;
 };

@@ -34,7 +34,11 @@ OcctMessages::OcctMessages() {
   printers.Append(new FailurePrinter);
 }
 
-OcctMessages::~OcctMessages() { Message::DefaultMessenger()->ChangePrinters() = printers_; }
+OcctMessages::~OcctMessages() {
+  Message_SequenceOfPrinters& printers = Message::DefaultMessenger()->ChangePrinters();
+  printers.Clear();
+  printers.Append(printers_);  // takes them over, without memory of its own
+}
 
 void OcctProgress::Show(const Message_ProgressScope&, Standard_Boolean) {
   const auto position = static_cast<int32_t>(GetPosition() * kSteps);
