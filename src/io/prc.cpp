@@ -29,14 +29,7 @@ using kernel::Ref;
 
 std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) try {
   if (model.name().empty()) model.set_name("unnamed");
-  kernel::PrcWriteOptions options{.geometry = data.m_bPrcSwitch3 != 1};
-  constexpr double kMillimetres[] = {0.001, 0.01, 0.1};
-  if (data.m_eToleranceLevel < std::size(kMillimetres)) {
-    const double tolerance = kMillimetres[data.m_eToleranceLevel] / model.unit;
-    if (data.m_bPrcSwitch1 == 1) options.mesh_tolerance = tolerance;
-    if (data.m_bPrcSwitch2 == 1) options.geometry_tolerance = tolerance;
-  }
-  return kernel::WritePrc(model, options);
+  return kernel::WritePrc(model, OptionsFrom(data, model));
 } catch (const WriteFailure&) {
   throw Refused{KVN_WRITE_ERROR};
 } catch (const Interrupted&) {

@@ -35,6 +35,18 @@ KVNResultCode GetName(KVNEntityHandle entity, KVNEntityHandle father, const Help
 }
 
 }  // namespace
+
+kernel::PrcWriteOptions OptionsFrom(const KVNRWParamsExportPrcData& data, const kernel::ModelFile& model) {
+  kernel::PrcWriteOptions options{.geometry = data.m_bPrcSwitch3 != 1};
+  constexpr double kMillimetres[] = {0.001, 0.01, 0.1};
+  if (data.m_eToleranceLevel < std::size(kMillimetres)) {
+    const double tolerance = kMillimetres[data.m_eToleranceLevel] / model.unit;
+    if (data.m_bPrcSwitch1 == 1) options.mesh_tolerance = tolerance;
+    if (data.m_bPrcSwitch2 == 1) options.geometry_tolerance = tolerance;
+  }
+  return options;
+}
+
 }  // namespace kvn
 
 using namespace kvn;

@@ -4,6 +4,7 @@
 #include <kvnlibs/prc.h>
 
 #include "frame/handles.h"
+#include "kernel/formats/prc/prc.h"
 #include "kernel/model/node_names.h"
 
 namespace kvn {
@@ -14,6 +15,9 @@ class PrcHelper final : public kernel::Of<kernel::Object, kernel::Kind::PrcHelpe
 
   const kernel::NodeNames names;
 };
+
+// What a host asks of the PRC data of a model.
+kernel::PrcWriteOptions OptionsFrom(const KVNRWParamsExportPrcData& data, const kernel::ModelFile& model);
 
 // Null for a null, foreign or released helper.
 template <class Helper>

@@ -93,6 +93,22 @@ TEST_F(PrcTest, NodesHaveTheSameNamesBeforeWritingAndAfterReading) {
   EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(FirstRoot(model), nullptr, written, &name), KVN_ERROR) << "released";
 }
 
+TEST_F(PrcTest, HostsGetSmallFilesWhereTheyAskForThem) {
+  const KVNEntityHandle model = Load(kModels + "part_rod.stp");
+  const auto size_of = [&](uint32_t tolerance_level) {
+    auto data = Prepared<KVNRWParamsExportPrcData>();
+    data.m_bPrcSwitch1 = data.m_bPrcSwitch2 = 1;
+    data.m_eToleranceLevel = tolerance_level;
+    uint8_t* bytes = nullptr;
+    uint32_t size = 0;
+    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
+    std::free(bytes);
+    return size;
+  };
+  const uint32_t exact = 3;  // any level that isn't known
+  EXPECT_LT(size_of(0), size_of(exact) / 2);
+}
+
 TEST_F(PrcTest, FilesComeBack) {
   const KVNEntityHandle model = Load(kModels + "assembly.stp");
   const std::string path = Path("model.prc");

@@ -166,7 +166,7 @@ Artwork& MakeArtwork(Document& document, ModelFile& model, const SceneSettings& 
     ChooseViews(model, choice.exclude_inherited, choice.filter, choice.text);
   if (model.name().empty()) model.set_name("unnamed");
   Say("Writing PRC to stream\n");
-  Stream3D& stream = AddPrcStream(document, model, settings.prc->m_bPrcSwitch3 != 1);
+  Stream3D& stream = AddPrcStream(document, model, OptionsFrom(*settings.prc, model));
   Say("Creating 3D artwork\n");
   Artwork& artwork = AddArtwork(document, stream, *settings.artwork);
   if (settings.standard_views) AddStandardViews(*settings.annotation, artwork);

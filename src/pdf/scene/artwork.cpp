@@ -193,7 +193,7 @@ Stream3D& Prepare(Document& document, Stream3D& stream, const D& data, Artwork::
         kernel::AddReferenceNotes(*model, {.edge_items = options.cross_highlights && options.shows_edges,
                                            .meaning = data.m_bAddPMISemanticInformation != 0})
             .have_colors;
-  return AddPrcStream(document, *model, stream.has_geometry);
+  return AddPrcStream(document, *model, stream.options);
 }
 
 template <class D>

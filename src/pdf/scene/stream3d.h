@@ -1,6 +1,7 @@
 // The 3D data of an artwork: a PRC or U3D file as a stream of the document.
 #pragma once
 
+#include "kernel/formats/prc/prc.h"
 #include "kernel/model/model_file.h"
 #include "pdf/document.h"
 
@@ -14,11 +15,11 @@ class Stream3D final : public Of<Part, Kind::PdfStream3D> {
   const pdflib::Object stream;
   const kernel::Weak<kernel::ModelFile> model;  // that it was written from; null for a file
   const bool is_prc;
-  bool has_geometry = true;  // exact, beside the meshes
+  kernel::PrcWriteOptions options;  // that it was written with
   bool has_artwork = false;
 };
 
-Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry);
+Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, const kernel::PrcWriteOptions& options);
 // For one artwork: it completes the stream with its own views and scripts, so the next one gets a copy.
 Stream3D& TakeStream(Document& document, Stream3D& stream);
 

@@ -36,16 +36,16 @@ void Read(const pdflib::Object& annotation, KVNPDF3DStreamData& data, char*& nam
 
 }  // namespace
 
-Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, bool with_geometry) {
-  Stream3D& stream = AddStream(document, kernel::WritePrc(model, {.geometry = with_geometry}), &model, true);
-  stream.has_geometry = with_geometry;
+Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, const kernel::PrcWriteOptions& options) {
+  Stream3D& stream = AddStream(document, kernel::WritePrc(model, options), &model, true);
+  stream.options = options;
   return stream;
 }
 
 Stream3D& kvn::pdf::TakeStream(Document& document, Stream3D& stream) {
   if (!std::exchange(stream.has_artwork, true)) return stream;
   Stream3D& copy = AddStream(document, stream.stream.Bytes(), stream.model.get(), stream.is_prc);
-  copy.has_geometry = stream.has_geometry;
+  copy.options = stream.options;
   copy.has_artwork = true;
   return copy;
 }
@@ -58,7 +58,7 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsPRC(KVNPDFDocument document, KV
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportPrcData& data) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
     if (model.name().empty()) model.set_name("unnamed");
-    Stream3D& stream = AddPrcStream(document, model, data.m_bPrcSwitch3 != 1);
+    Stream3D& stream = AddPrcStream(document, model, OptionsFrom(data, model));
     HandOutHelper(model, helper);
     return stream;
   });
