@@ -7,14 +7,17 @@
 #include <BRepGProp_Face.hxx>
 #include <BRepGProp_Sinert.hxx>
 #include <BRepGProp_Vinert.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom2dAdaptor_Curve.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <math.hxx>
 
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/triangles.h"
@@ -30,8 +33,6 @@ void AddSquare(SecondMoments& moments, Vec3 p, double mass) {
   const double squares[] = {p.x * p.x, p.y * p.y, p.z * p.z, p.x * p.y, p.x * p.z, p.y * p.z};
   for (int i = 0; i < 6; ++i) moments[i] += mass * squares[i];
 }
-
-// --- bodies
 
 Moments FromOcct(const GProp_GProps& properties) {
   Moments moments;
@@ -54,7 +55,8 @@ void MakePositive(Moments& volume) {
 // Whether integration with a fixed number of points is exact: it takes a tenth of the time.
 bool IsSimple(const TopoDS_Face& face) {
   const GeomAbs_SurfaceType surface = BRepAdaptor_Surface(face, false).GetType();
-  if (surface != GeomAbs_Plane && surface != GeomAbs_Cylinder && surface != GeomAbs_Cone) return false;
+  if (surface == GeomAbs_SurfaceOfExtrusion) return true;
+  if (surface != GeomAbs_Cylinder && surface != GeomAbs_Cone) return false;
   for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     if (BRep_Tool::Degenerated(edge)) continue;
@@ -83,6 +85,86 @@ TopoDS_Face WithBorders(const TopoDS_Face& face) {
   return TopoDS::Face(whole.Oriented(face.Orientation()));
 }
 
+// --- planar faces: exactly, from their borders
+
+// What masses at points add up to, seen from the location.
+class Sums : public GProp_GProps {
+ public:
+  Sums(const gp_Pnt& location, double mass, const gp_XYZ& first, const gp_Mat& second) : GProp_GProps(location) {
+    dim = mass;
+    if (mass != 0) g = gp_Pnt(first / mass);
+    const double trace = second(1, 1) + second(2, 2) + second(3, 3);
+    inertia = gp_Mat(trace, 0, 0, 0, trace, 0, 0, 0, trace) - second;
+  }
+};
+
+// The integrals of 1, u, v, uu, uv and vv, where u and v are counted from a point near the face. Each is one of u^n dv
+// along the borders.
+struct PlanarIntegrals {
+  PlanarIntegrals(const TopoDS_Face& face, const gp_Pnt2d& from) {
+    constexpr int kPoints = 10, kPieces = 4;  // of a stretch without breaks
+    math_Vector places(1, kPoints), weights(1, kPoints);
+    math::GaussPoints(kPoints, places), math::GaussWeights(kPoints, weights);
+    for (TopExp_Explorer edges(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      const TopAbs_Orientation turned = edge.Orientation();
+      double first, last;
+      const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, face, first, last);
+      if (border.IsNull() || (turned != TopAbs_FORWARD && turned != TopAbs_REVERSED)) continue;
+      const Geom2dAdaptor_Curve curve(border, first, last);
+      TColStd_Array1OfReal breaks(1, curve.NbIntervals(GeomAbs_CN) + 1);
+      curve.Intervals(breaks, GeomAbs_CN);
+      const int pieces = curve.GetType() == GeomAbs_Line ? 1 : kPieces;
+      for (int i = breaks.Lower(); i < breaks.Upper(); ++i)
+        for (int piece = 0; piece < pieces; ++piece) {
+          const double half = (breaks(i + 1) - breaks(i)) / pieces / 2, middle = breaks(i) + (2 * piece + 1) * half;
+          for (int k = 1; k <= kPoints; ++k) {
+            gp_Pnt2d point;
+            gp_Vec2d along;
+            curve.D1(middle + half * places(k), point, along);
+            const double u = point.X() - from.X(), v = point.Y() - from.Y(),
+                         dv = along.Y() * weights(k) * half * (turned == TopAbs_REVERSED ? -1 : 1);
+            one += u * dv, this->u += u * u / 2 * dv, this->v += u * v * dv;
+            uu += u * u * u / 3 * dv, uv += u * u / 2 * v * dv, vv += u * v * v * dv;
+          }
+        }
+    }
+    if (one < 0)
+      for (double* integral : {&one, &this->u, &this->v, &uu, &uv, &vv}) *integral = -*integral;
+  }
+
+  double one = 0, u = 0, v = 0, uu = 0, uv = 0, vv = 0;
+};
+
+gp_Mat Product(const gp_XYZ& a, const gp_XYZ& b) {
+  gp_Mat product;
+  for (int row = 1; row <= 3; ++row)
+    for (int column = 1; column <= 3; ++column)
+      product(row, column) = (a.Coord(row) * b.Coord(column) + b.Coord(row) * a.Coord(column)) / 2;
+  return product;
+}
+
+// The area, and the volume of the cone between the face and the location.
+void AddPlanarFace(const TopoDS_Face& face, const gp_Pnt& location, GProp_GProps& surface, GProp_GProps* volume) {
+  double u_min, u_max, v_min, v_max;
+  BRepTools::UVBounds(face, u_min, u_max, v_min, v_max);
+  const gp_Pnt2d from((u_min + u_max) / 2, (v_min + v_max) / 2);
+  const PlanarIntegrals sum(face, from);
+  gp_Pnt point;
+  gp_Vec du, dv;
+  BRep_Tool::Surface(face)->D1(from.X(), from.Y(), point, du, dv);
+  const gp_XYZ start = point.XYZ() - location.XYZ(), x = du.XYZ(), y = dv.XYZ(), offset = x * sum.u + y * sum.v;
+  const gp_XYZ first = start * sum.one + offset;
+  const gp_Mat second = Product(start, start) * sum.one + Product(start, offset) * 2 + Product(x, x) * sum.uu +
+                        Product(x, y) * (2 * sum.uv) + Product(y, y) * sum.vv;
+  surface.Add(Sums(location, sum.one, first, second));
+  if (!volume) return;
+  const double height = start.Dot(x.Crossed(y)) * (face.Orientation() == TopAbs_REVERSED ? -1 : 1);
+  volume->Add(Sums(location, height * sum.one / 3, first * (height / 4), second * (height / 5)));
+}
+
+// --- bodies
+
 // A point near the middle keeps the sums exact for bodies that are far from the origin.
 gp_Pnt MiddleOf(const TopoDS_Shape& shape) {
   gp_XYZ sum;
@@ -99,6 +181,8 @@ MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
   MassProperties properties;
   const auto add = [&](const TopoDS_Shape& shape, bool encloses_volume) {
     const TopoDS_Face face = WithBorders(TopoDS::Face(shape));
+    if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
+      return AddPlanarFace(face, middle, surface, encloses_volume ? &volume : nullptr);
     const bool is_simple = IsSimple(face);
     AddFace<BRepGProp_Sinert>(face, is_simple, error, middle, surface);
     if (encloses_volume) AddFace<BRepGProp_Vinert>(face, is_simple, error, middle, volume);

@@ -1,8 +1,12 @@
 #include "kernel/engines/mass_properties.h"
 
 #include <gmock/gmock.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRep_Builder.hxx>
 #include <GeomConvert.hxx>
@@ -11,6 +15,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
+#include <gp_Elips.hxx>
 
 #include <numbers>
 
@@ -66,6 +71,18 @@ TEST(MassProperties, OfCurvedSolids) {
   EXPECT_NEAR(cylinder.surface.mass, 48 * kPi, 1e-9);
   EXPECT_NEAR(cylinder.volume.mass, 40 * kPi, 1e-9);
   ExpectNear(cylinder.volume.center, {0, 0, 5}, 1e-12);
+}
+
+TEST(MassProperties, OfPlanarFacesWithCurvedBorders) {
+  const gp_Elips outline(gp_Ax2(gp_Pnt(100, 0, 0), gp::DZ()), 3, 2);
+  const TopoDS_Face disc =
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(outline).Edge()).Wire()).Face();
+  const MassProperties flat = PropertiesOf(*FromShape(disc));
+  EXPECT_NEAR(flat.surface.mass, 6 * kPi, 1e-10);
+  ExpectTensor(flat.surface, {6 * kPi, 6 * kPi * 9 / 4, 6 * kPi * 13 / 4, 0, 0, 0}, 1e-8);
+  const MassProperties solid = PropertiesOf(*FromShape(BRepPrimAPI_MakePrism(disc, gp_Vec(0, 0, 5)).Shape()));
+  EXPECT_NEAR(solid.volume.mass, 30 * kPi, 1e-5);
+  ExpectNear(solid.volume.center, {100, 0, 2.5}, 1e-6);
 }
 
 TEST(MassProperties, OfASplineWithoutBorders) {
