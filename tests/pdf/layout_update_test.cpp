@@ -1,11 +1,11 @@
 // Documents that are brought up to date: with a new model, data files, translations and texts.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <pugixml.hpp>
 
 #include "pdf_test.h"
 #include "pdflib/form.h"
-#include "pdflib/name_tree.h"
 #include "viewer.h"
 
 namespace kvn::test {
@@ -46,6 +46,9 @@ constexpr const char* kLanguages = R"(
   <SelectableLanguages><lang name="English" isDisplayed="true"/><lang name="Deutsch" isDisplayed="true"/>
   </SelectableLanguages>
 </LanguageSelector>)";
+
+constexpr const char* kPicks = R"(
+<Sequence Id="pick"><Node3D NodeIds="box.1"/><ChangeText Text="a box"><Field Id="Picked"/></ChangeText></Sequence>)";
 
 std::string FileWith(const std::string& text) {
   const std::string path = TemporaryPath(".xml");
@@ -410,13 +413,25 @@ log(scene.ZB7N_getTranslatedMetadataString({ name: "box.1" }, "Deutsch"));
             "\"<namespace name=\\\"ZB7NImportedTranslations\\\">"
             "<item name=\\\"Material\\\" value=\\\"&quot;Stahl&quot;\\\"/></namespace>\"\n");
 
-  // In another place of the model the node has another name.
+  // In another place of the model the node has another name, also for actions.
+  AddTextField("Picked", "");
+  pugi::xml_document actions = ReadLayout();
+  actions.first_child().append_child("ZB7NActions").append_buffer(kPicks, std::strlen(kPicks));
+  for (const pugi::xpath_node& trigger : actions.select_nodes("//Node3D"))
+    trigger.node().append_attribute("Id") = uid.c_str();
+  StoreLayout(actions);
   std::swap(parts[0], parts[1]);
   ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
   const pugi::xml_document layout = ReadLayout();
   const auto attribute = [&](const char* path) { return std::string(layout.select_node(path).attribute().value()); };
-  EXPECT_EQ(attribute("//translations/node/@name"), attribute("//tr[td='box']//component-uuid/@id"));
-  EXPECT_NE(attribute("//translations/node/@name"), "box.1");
+  const std::string box = attribute("//tr[td='box']//component-uuid/@id");
+  EXPECT_NE(box, "box.1");
+  EXPECT_EQ(attribute("//translations/node/@name"), box);
+  EXPECT_EQ(RunInViewer(Saved(),
+                        "activate(); pick(\"rod.1\"); log(getField(\"Picked\").value); pick(\"" + box +
+                            "\"); log(getField(\"Picked\").value);",
+                        {"rod.1", box}),
+            "\"\"\n\"a box\"\n");
 }
 
 TEST_F(LayoutUpdateTest, HostsBringTheModelAndItsViews) {
