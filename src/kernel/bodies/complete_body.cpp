@@ -57,6 +57,9 @@ CompleteBody Complete(const TopoDS_Shape& raw, double uncertainty, bool free_loo
     ShapeFix_Shape healing(raw);
     healing.SetPrecision(uncertainty);
     healing.SetMaxTolerance(1);
+    // Where borders cross is left as it is: on damaged splines the search takes minutes, and meshes don't need it.
+    healing.FixFaceTool()->FixIntersectingWiresMode() = 0;
+    healing.FixWireTool()->FixSelfIntersectionMode() = 0;
     healing.Perform();
     body.shape = healing.Shape(), body.replaced = healing.Context();
   }

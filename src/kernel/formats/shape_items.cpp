@@ -2,6 +2,7 @@
 
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Poly_Triangulation.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -9,6 +10,10 @@
 
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/tessellation/builder.h"
+#include "kernel/tessellation/indexing.h"
+#include "kernel/tessellation/open_edges.h"
+#include "kernel/tessellation/point_merger.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -82,7 +87,50 @@ class ItemBuilder {
     if (!points.empty()) AddPoints(points, name, look);
   }
 
+  // Some files have triangles without any surface behind them.
+  static bool IsMesh(const TopoDS_Shape& shape) {
+    const TopExp_Explorer face(shape, TopAbs_FACE);
+    return face.More() && BRep_Tool::Surface(TopoDS::Face(face.Current())).IsNull();
+  }
+
+  void AddMesh(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
+    constexpr uint16_t kPlainTriangles = 0x0002;
+    auto mesh = Make<Tessellation3D>();
+    TessellationBuilder builder(*mesh);
+    PointMerger merger(0);
+    OpenEdges open_edges;
+    for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
+      TopLoc_Location location;
+      const auto triangles = BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location);
+      if (triangles.IsNull()) continue;
+      const auto note = notes_.looks.find(ShapeNotes::KeyOf(face.Current()));
+      const bool has_color = note != notes_.looks.end() && note->second.color;
+      builder.BeginFace(kPlainTriangles, has_color ? StyleOf(*note->second.color, note->second.alpha) : Graphics::kNone,
+                        false);
+      for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
+        TessellationBuilder::Indexes points;
+        for (int i = 0; i < 3; ++i) {
+          const gp_Pnt at = triangles->Node(triangle(i + 1)).Transformed(location.Transformation());
+          const Vec3 point{at.X(), at.Y(), at.Z()};
+          points[i] = 3 * merger.Add(point);
+          if (points[i] == mesh->coordinates.size()) mesh->AddPoint(point);
+        }
+        if (builder.AddTriangle(points, {kNoIndex, kNoIndex, kNoIndex}, {}, nullptr) ==
+            TessellationBuilder::Fault::None)
+          open_edges.AddTriangle(points[0], points[1], points[2]);
+      }
+      builder.EndFace();
+    }
+    if (mesh->faces.empty()) return;
+    ComputeNormals(*mesh);
+    auto item = Make<PolyBrepModel>();
+    item->closed = open_edges.AreNone();
+    item->SetTessellation(mesh.get());
+    AddItem(item, name, look);
+  }
+
   void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {
+    if (IsMesh(shape)) return AddMesh(shape, name, look);
     Ref<BrepData> body = FromShape(shape);
     if (!body) return;
     if (notes_.has_face_looks) AddFaceLooks(*body);

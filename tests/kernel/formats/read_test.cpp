@@ -204,6 +204,28 @@ TEST_F(ReadTest, RareGeometryOfStepIsRead) {
   EXPECT_NEAR(box_of(4).max.x, 12, 1e-6);
 }
 
+TEST_F(ReadTest, TrianglesOfStepAreMeshes) {
+  std::string text = WithEntities("inches.stp", R"(
+#9001=COORDINATES_LIST('',4,((0.,0.,0.),(1.,0.,0.),(0.,1.,0.),(0.,0.,1.)));
+#9002=TRIANGULATED_FACE('',#9001,4,(),$,(),((1,3,2),(1,2,4),(1,4,3),(2,3,4)));
+#9003=TESSELLATED_SOLID('whole',(#9002),$);
+#9004=TRIANGULATED_SURFACE_SET('',#9001,4,(),(),((1,3,2),(1,2,4)));
+#9005=COMPLEX_TRIANGULATED_SURFACE_SET('',#9001,4,(),(4,3,2,1),((1,2,3,4)),((1,2,3)));
+#9006=TESSELLATED_GEOMETRIC_SET('open',(#9004,#9005));
+)");
+  text.replace(text.find("(#11,#15)"), 9, "(#11,#15,#9003,#9006)");
+  const LoadedModel loaded = Load(Source::Memory("a.stp", text), Everything());
+  ASSERT_TRUE(loaded.model);
+  const auto& items = loaded.model->roots.at(0)->part->items;
+  ASSERT_EQ(items.size(), 3u);
+  const auto mesh_of = [&](size_t i) -> const Tessellation3D& { return *As<Tessellation3D>(items[i]->tessellation()); };
+  EXPECT_EQ(items[1]->name(), "whole");
+  EXPECT_TRUE(As<PolyBrepModel>(items[1].get())->closed);
+  EXPECT_THAT(mesh_of(1).faces.at(0).triangulated_sizes, ElementsAre(4));
+  EXPECT_FALSE(As<PolyBrepModel>(items[2].get())->closed);
+  EXPECT_THAT(mesh_of(2).faces.at(1).triangulated_sizes, ElementsAre(3));
+}
+
 // What can't be read costs itself and is reported; without a face there is no solid.
 TEST_F(ReadTest, OneBadFaceCostsItself) {
   static int warnings;

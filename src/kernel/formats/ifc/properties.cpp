@@ -43,9 +43,11 @@ void AddProperties(const IfcFile& file, const IfcRelations& relations, const Ifc
   add("ObjectType", object[4]);
   for (const uint32_t id : IfcRelations::In(relations.properties, object.id)) {
     const IfcEntity set = file.At(id);
-    Attribute& attribute = entity.AddAttribute(set[2].Text());
-    for (const IfcValue& property : set[set.type == "IFCELEMENTQUANTITY" ? 5 : 4].List())
-      AddProperty(file, property, attribute);
+    const bool has_quantities = set.type == "IFCELEMENTQUANTITY";
+    std::string name = set[2].Text();
+    if (name.empty()) name = has_quantities ? "Quantities" : "Properties";  // hosts don't see what has no title
+    Attribute& attribute = entity.AddAttribute(std::move(name));
+    for (const IfcValue& property : set[has_quantities ? 5 : 4].List()) AddProperty(file, property, attribute);
     if (attribute.values.empty()) entity.EditAttributes().pop_back();
   }
 }
