@@ -68,4 +68,7 @@ class BodyMesher {
   bool may_fold_ = false;  // faces with triangles that look the wrong way are better than none
 };
 
+// A face may lack triangles where it is thinner than the mesh is exact.
+bool IsThinner(const TopoDS_Face& face, double chord_height);
+
 }  // namespace kvn::kernel

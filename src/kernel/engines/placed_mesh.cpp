@@ -1,11 +1,9 @@
 #include "kernel/engines/placed_mesh.h"
 
-#include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
-#include <GProp_GProps.hxx>
 #include <Standard_Failure.hxx>
 
-#include "base/report.h"
+#include "kernel/bodies/body_mesher.h"
 #include "kernel/engines/exact_faces.h"
 #include "kernel/engines/mesh_store.h"
 #include "kernel/geometry/error.h"
@@ -84,23 +82,15 @@ void TakeEdges(PartMesh& part, const Tessellation3D& mesh, const ShapeMap& map) 
   part.edges.erase(std::unique(part.edges.begin(), part.edges.end()), part.edges.end());
 }
 
-// A face may lack triangles where it is thinner than the mesh is exact. All others that have none are lost.
+// The host was told of them when the mesh was made.
 void NoteLostFaces(PartMesh& part, double chord_height) {
   part.is_lost.assign(part.face_count, true);
   for (const MeshTriangle& t : part.triangles) part.is_lost[t.face] = false;
-  size_t unmeshed = 0;
   for (uint32_t i = 0; i < part.face_count; ++i) {
     const TopoDS_Face& face = part.exact->faces()[i];
     if (!part.is_lost[i] || BRep_Tool::Surface(face).IsNull()) continue;  // the host knows what can't be evaluated
-    GProp_GProps area, length;
-    BRepGProp::SurfaceProperties(face, area);
-    BRepGProp::LinearProperties(face, length);
-    part.is_lost[i] = std::abs(area.Mass()) > chord_height * length.Mass();
-    unmeshed += part.is_lost[i];
+    part.is_lost[i] = !IsThinner(face, chord_height);
   }
-  if (unmeshed > 0)
-    Report(Severity::Warning, std::to_string(unmeshed) + " of the " + std::to_string(part.face_count) +
-                                  " faces of a body can't be meshed and are left out");
 }
 
 std::shared_ptr<const PartMesh> MeshOfBody(const BrepData& body) try {

@@ -12,6 +12,7 @@
 #include <numbers>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
@@ -237,6 +238,16 @@ void MeshFaces(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness)
   mesher.FillRest();
 }
 
+void ReportMissing(const std::vector<TopoDS_Face>& faces, const Tessellation3D& mesh, double chord_height) {
+  size_t missing = 0;
+  for (size_t i = 0; i < faces.size(); ++i)
+    missing += mesh.faces[i].triangulated_sizes[0] == 0 && !BRep_Tool::Surface(faces[i]).IsNull() &&
+               !IsThinner(faces[i], chord_height);
+  if (missing > 0)
+    Report(Severity::Warning, std::to_string(missing) + " of the " + std::to_string(faces.size()) +
+                                  " faces of a body can't be meshed and are left out");
+}
+
 }  // namespace
 
 MeshParameters MeshParameters::OfLevel(uint32_t level) {
@@ -256,7 +267,8 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   const std::optional<Box> box = RoughBoxOf(body);
   if (!box) return nullptr;
   const TopoDS_Shape shape = ShapeOf(body);
-  MeshFaces(shape, ToOcct(parameters, box->Diagonal()));
+  const IMeshTools_Parameters fineness = ToOcct(parameters, box->Diagonal());
+  MeshFaces(shape, fineness);
   if (IsBreakRequested()) {
     BRepTools::Clean(shape);  // half a mesh would change the next one
     return nullptr;
@@ -267,6 +279,7 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   const std::shared_ptr<const ShapeMap> map = parameters.keep_uv ? MapOf(body) : nullptr;
   for (uint32_t i = 0; i < faces.size(); ++i) collector.Add(faces[i], map ? map->ParametersOf(i).Inverse() : UvMap());
   collector.Finish();
+  ReportMissing(faces, *mesh, fineness.Deflection);
   BRepTools::Clean(shape);  // the triangles live in the tessellation from now on
   DropShape(body);
   if (mesh->triangulated_indexes.empty()) return nullptr;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -9,10 +11,13 @@
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Poly_Triangulation.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <gp_Pln.hxx>
 
 #include <algorithm>
 #include <functional>
@@ -20,6 +25,7 @@
 #include <numbers>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/tessellation/triangles.h"
@@ -183,6 +189,26 @@ TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
     }
     EXPECT_NEAR(volume / solid.volume, 1, 0.01);
   }
+}
+
+// A star's border crosses itself: nobody can say what is inside.
+TEST(MesherTest, AFaceThatCantBeMeshedIsToldOf) {
+  BRepBuilderAPI_MakePolygon star;
+  for (int i = 0; i < 5; ++i) star.Add(gp_Pnt(std::cos(i * 0.8 * kPi), std::sin(i * 0.8 * kPi), 0));
+  star.Close();
+  TopoDS_Compound both;
+  BRep_Builder().MakeCompound(both);
+  BRep_Builder().Add(both, BRepPrimAPI_MakeBox(1, 2, 3).Shape());
+  BRep_Builder().Add(both, BRepBuilderAPI_MakeFace(gp_Pln(), star.Wire()).Shape());
+  static int warnings;
+  warnings = 0;
+  SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+  const auto mesh = Mesh(both);
+  SetReportSink(nullptr);
+  ASSERT_TRUE(mesh);
+  EXPECT_EQ(mesh->faces.size(), 7u);
+  EXPECT_EQ(mesh->faces[0].triangulated_sizes[0], 2);
+  EXPECT_EQ(warnings, 1);
 }
 
 TEST(MesherTest, FinerLevelsFollowTheSurfaceMoreClosely) {
