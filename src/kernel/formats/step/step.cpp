@@ -52,12 +52,13 @@ int CodePageOf(const std::string& name) {
   return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
 }
 
-std::string TextOf(const Source& source, const StepOptions& options) {
+StepText TextOf(const Source& source, const StepOptions& options) {
   const std::string_view content = source.Content();
   const bool is_packed = content.starts_with("PK") || content.starts_with("\x1F\x8B");
+  if (!is_packed && options.code_page.empty()) return StepText::Over(content);
   std::string text = is_packed ? Unpacked(content) : std::string(content);
-  if (options.code_page.empty()) return text;
-  return FromCodePage(text, CodePageOf(options.code_page)).value_or(text);
+  if (options.code_page.empty()) return StepText(std::move(text));
+  return StepText(FromCodePage(text, CodePageOf(options.code_page)).value_or(text));
 }
 
 // Makes and completes the bodies of all products.
@@ -114,7 +115,7 @@ bool IsIfc(const Source& source) {
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   ProgressScope progress("Reading STEP file", 100);
-  const StepText text(TextOf(source, options.step));
+  const StepText text = TextOf(source, options.step);
   if (text.IsCut()) Report(Severity::Warning, "The file ends in the middle of its data");
   if (progress.Step(10)) throw ReadFailure{};
 
