@@ -242,6 +242,10 @@ TEST_F(ReadTest, OneBadFaceCostsItself) {
     EXPECT_FALSE(body.solid) << file;
     EXPECT_EQ(warnings, 1) << file;
   }
+  std::string text = WithEntities("inches.stp", "#9001=FACE_BOUND('',#9002,.T.);#9002=EDGE_LOOP('',());");
+  text.replace(text.find("(#18)"), 5, "(#18,#9001)");
+  const LoadedModel loaded = Load(Source::Memory("a.stp", text), Everything());
+  EXPECT_EQ(static_cast<BrepModel&>(FirstItem(*loaded.model->roots.at(0))).brep->Faces().size(), 5u);
   SetReportSink(nullptr);
 }
 
