@@ -133,7 +133,16 @@ bool CurvedMesh::HalveSteep() {
 }
 
 bool CurvedMesh::IsFolded(double width) const {
-  return std::ranges::any_of(mesh_.triangles, [&](const auto& triangle) { return FitOf(triangle.corners, width) < 0; });
+  const auto has_border = [&](const PolygonMesh::Triangle& triangle) {
+    for (int k = 0; k < 3; ++k) {
+      const gp_XYZ side = spots_[triangle.corners[k]].at - spots_[triangle.corners[(k + 1) % 3]].at;
+      if (triangle.neighbours[k] < 0 && side.SquareModulus() > width * width) return true;
+    }
+    return false;
+  };
+  return std::ranges::any_of(mesh_.triangles, [&](const auto& triangle) {
+    return FitOf(triangle.corners, width) < 0 && has_border(triangle);
+  });
 }
 
 }  // namespace kvn::kernel

@@ -17,7 +17,7 @@ class CurvedMesh {
   // Halves inner sides until none leaves the surface or turns too far. False if that takes too many triangles.
   bool Refine(double height, double angle);
 
-  // Whether triangles of more than this width look the wrong way.
+  // Whether triangles along the border, of more than this width, look the wrong way.
   bool IsFolded(double width) const;
 
  private:
