@@ -38,8 +38,8 @@ function zb7nWriteField(name, write) {
 
 // That the view changes then is no news, or it would take back what the sequence has done so far.
 function zb7nShowView(scene, index) {
-  scene.zb7nViewOfStep = scene.zb7ncurrentViewIndex = index;
-  scene.runtime.setView(index, true);
+  scene.zb7nViewOfStep = index;
+  scene.zb7nSetView(index, true);
 }
 function ZB7N_fitRootNode(annot3duuid, ignorePMI) {
   zb7nInScene(annot3duuid, function (scene) {

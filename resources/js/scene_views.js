@@ -23,7 +23,7 @@ var zb7nViewFromDataModel;
 function actionSelectViewFromDataModel(viewIdx, transition) {
   if (viewIdx < 0 || viewIdx >= runtime.viewCount) return;
   zb7nViewFromDataModel = runtime.getView(viewIdx).name;
-  runtime.setView(viewIdx, transition);
+  zb7nSetView(viewIdx, transition);
 }
 
 var zb7nViewHandler = new CameraEventHandler();

@@ -39,12 +39,26 @@ function zb7nIsCurrentView(name) {
   var index = zb7ncurrentViewIndex;
   return index >= 0 && index < runtime.viewCount && runtime.getView(index).name == name;
 }
+var zb7nViewEvents = 0, zb7nViewTold = -1;
 var zb7nViewChangeHandler = new CameraEventHandler();
 zb7nViewChangeHandler.onEvent = function (event) {
-  var name = event.view ? event.view.name : undefined;
+  var name = event.view ? event.view.name : undefined, told = zb7nViewTold;
   if (name == undefined) return;
-  ZB7N_updateCurrentViewIndex(zb7nIsCurrentView(name) ? zb7ncurrentViewIndex : ZB7N_getViewIndexFromName(name));
+  zb7nViewEvents++;
+  zb7nViewTold = -1;
+  var index = zb7nIsCurrentView(name) ? zb7ncurrentViewIndex : ZB7N_getViewIndexFromName(name);
+  if (index != told) ZB7N_updateCurrentViewIndex(index);
 };
+// Some viewers tell of the views that scripts set, now or later, and some don't.
+function zb7nSetView(index, isanimated) {
+  var events = zb7nViewEvents;
+  zb7ncurrentViewIndex = index;
+  runtime.setView(index, isanimated);
+  if (typeof zb7nIsViewNew != "undefined") zb7nIsViewNew = true;
+  if (zb7nViewEvents != events) return;
+  zb7nViewTold = index;
+  ZB7N_updateCurrentViewIndex(index);
+}
 runtime.addEventHandler(zb7nViewChangeHandler);
 
 function ZB7N_nodeIsSelected(node, isSelected) {

@@ -22,7 +22,7 @@ zb7nViewCarousel.prototype.actionSelectRow = function (bdirectclick, view) {
   var index = this.aViewsIndex[view], isanimated = this.bIsViewTransitionActiv;
   if (index != -1)
     _zb7n_withScene(this.docObject, this.annot3dname, this.annot3duid, function (scene) {
-      scene.runtime.setView(index, isanimated);
+      scene.zb7nSetView(index, isanimated);
     });
 };
 // Views may also be chosen in the scene.

@@ -55,7 +55,9 @@ void Save(Document& document, uint32_t options, const std::string& path) {
   Require(!path.empty(), KVNPDF_CANNOT_ACCESS_FILE);
   for (const PendingAttachment& attachment : std::exchange(document.attachments, {})) Attach(document, attachment);
   WriteDataModel(document);
-  if (document.changes_itself) pdflib::SetDocumentScript(document.file, "zzzNotDirty", "this.dirty = false;\n");
+  // Viewers that only read have no such mark.
+  if (document.changes_itself)
+    pdflib::SetDocumentScript(document.file, "zzzNotDirty", "try {\n  this.dirty = false;\n} catch (e) {\n}\n");
   document.file.Save(path, {.linearized = (options & kKVNPDFSaveLinearized) != 0,
                             .object_streams = (options & kKVNPDFSaveObjectStreams) != 0});
 }

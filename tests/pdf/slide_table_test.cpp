@@ -131,6 +131,43 @@ log(dirty);
             "false\n");
 }
 
+// What the references of the viewer's scripts leave open, viewers do in one way or another.
+TEST_F(SlideTableTest, AnyViewerWillDo) {
+  AddScene(page, "Scene", AddArtwork(StreamWithoutModel()));
+  const std::string uid = UidOfScene();
+  ASSERT_EQ(DefineBom("T", uid.c_str(), kParts, {{"Bolt.1"}, {"Nut.2"}}), KVN_SUCCESS);
+  char* carousel = nullptr;
+  ASSERT_EQ(kvn.KVNPDFDefineViewCarouselFromXml(
+                document, page,
+                ("<ViewCarousel component-unique-id=\"Views\" left=\"50\" right=\"250\" top=\"200\" bottom=\"150\" "
+                 "displayed-rows=\"1\" displayed-cols=\"2\" annot3d-unique-id=\"" +
+                 uid + "\"><view name=\"First\"/><view name=\"Second\" col=\"1\" cos-index=\"1\"/></ViewCarousel>")
+                    .c_str(),
+                &carousel),
+            KVN_SUCCESS);
+  kvn.KVNPDFFree(carousel);
+  const pdflib::Document saved = Saved();
+  for (const char* viewer :
+       {"", "activation=later activated=empty firstView=after viewEvent=before",
+        "activated=after nodes=same none=throw selectByScript=event transform=world",
+        "context=wrapped none=null viewByScript=silent changeEx=number hiddenFocus=given reader=true"})
+    EXPECT_EQ(RunInViewer(saved, R"js(
+function show() {
+  wait(1000);
+  log(T.iSelectedRowIdxInTable, node("Bolt.1").opacity, node("Nut.2").opacity);
+}
+press("TCell-1-1"); show();
+press("Views_ButSelect1"); show();
+log(Views.idxViewSelected);
+doubleClick(); show();
+leave(); activate();
+pick("Bolt.1"); show();
+)js",
+                          {"Bolt.1", "Nut.2"}, viewer),
+              "1 0.2 1\n1 0.2 1\n1\n-1 1 1\n0 1 1\n")
+        << viewer;
+}
+
 TEST_F(SlideTableTest, WithoutItsScriptsATableIsStill) {
   std::string name;
   AddScene(page, "Scene");

@@ -30,7 +30,7 @@ zb7nControl3DViewCarousel.prototype.updateHighlightViewframes = function () {
 zb7nControl3DViewCarousel.prototype.populateButton = function (button, rowInMap) {
   var isview = rowInMap < this.aTableDataMapRows.length;
   if (isview) {
-    this.DocSetIcon(button, this.GetCell(rowInMap, 3, "icon"));
+    if (button.buttonPosition != position.textOnly) this.DocSetIcon(button, this.GetCell(rowInMap, 3, "icon"));
     this.DocSetTextValue("button", button, this.GetCell(rowInMap, 2));
   }
   button.display = isview ? display.visible : display.hidden;
