@@ -48,9 +48,9 @@ class ActionTest : public PdfTest {
     };
     fill("SCENE", uid);
     fill("BUTTON", "a \\ &quot;b&quot;, &#10;//&lt;/x&gt;');alert('Ж中");
-    pugi::xml_document description;
-    ASSERT_TRUE(description.load_string(("<ZB7NActions>" + xml + "</ZB7NActions>").c_str()));
-    pdf::SetActions(owner(), description.first_child());
+    xml = "<ZB7NFullXml CurrentVersionFormat=\"700\"><ZB7NActions>" + xml + "</ZB7NActions></ZB7NFullXml>";
+    ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml", xml.c_str()), KVN_SUCCESS);
+    ASSERT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr), KVN_SUCCESS);
   }
   std::string Run(const std::string& steps, const std::string& options = "") {
     return RunInViewer(Saved(), "var button = \"a \\\\ \\\"b\\\", \\n//</x>');alert('Ж中\";\n" + steps,
