@@ -22,6 +22,7 @@
 
 #include "base/progress.h"
 #include "kernel/bodies/curved_mesh.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -137,7 +138,8 @@ TopTools_IndexedMapOfShape BodyMesher::MeshFaces(const TopTools_IndexedMapOfShap
     bool done = false;
     try {
       done = MeshFace(face);
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
     }
     if (!done) left.Add(face);
   }

@@ -17,6 +17,7 @@
 #include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/refine.h"
 #include "kernel/tessellation/triangles.h"
@@ -295,7 +296,8 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
   return mesh;
 } catch (const GeometryError&) {
   return nullptr;
-} catch (const Standard_Failure&) {
+} catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   return nullptr;
 }
 

@@ -18,6 +18,7 @@
 
 #include "kernel/geometry/curve.h"
 #include "kernel/geometry/surface.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/body_shape.h"
 #include "kernel/topology/placed_shape.h"
 
@@ -277,6 +278,7 @@ std::optional<Box> BrepData::UnscaledBox() const try {
   box_made_ = BodyShape::last_change;
   return box_;
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 
@@ -287,6 +289,7 @@ std::optional<Box> BrepData::BoundingBox(const Matrix4x4& placement) const try {
   if (!own || KeepsAxes(placement)) return own ? placement.TransformBox(*own) : own;
   return ExactBox::Of(Placed(ShapeOf(*this), placement));
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

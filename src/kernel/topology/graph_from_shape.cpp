@@ -11,6 +11,7 @@
 
 #include "kernel/geometry/occt.h"
 #include "kernel/geometry/occt_surface.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/body_shape.h"
 #include "kernel/topology/outline.h"
 
@@ -196,6 +197,7 @@ std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape) try {
   }
   return connexes;
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

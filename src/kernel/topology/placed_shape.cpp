@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "kernel/geometry/error.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
 
@@ -27,6 +28,7 @@ TopoDS_Shape Placed(const TopoDS_Shape& shape, const Matrix4x4& matrix) try {
     for (int column = 0; column < 4; ++column) general.SetValue(row + 1, column + 1, matrix.m[4 * column + row]);
   return BRepBuilderAPI_GTransform(shape, general, true).Shape();
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

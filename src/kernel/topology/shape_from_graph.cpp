@@ -22,6 +22,7 @@
 #include "base/report.h"
 #include "kernel/geometry/occt.h"
 #include "kernel/geometry/occt_surface.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/body_shape.h"
 #include "kernel/topology/lifted_curve.h"
 #include "kernel/topology/surface_between.h"
@@ -100,7 +101,8 @@ class ShapeMaker {
     try {
       return MakeEdge(edge);
     } catch (const GeometryError&) {
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
     }
     MadeEdge lost;
     builder_.MakeEdge(lost.shape);
@@ -111,7 +113,8 @@ class ShapeMaker {
     try {
       return MakeFace(face);
     } catch (const GeometryError&) {
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
     }
     MadeFace lost;
     builder_.MakeFace(lost.shape);
@@ -371,6 +374,7 @@ class ShapeMaker {
 BodyShape MakeShape(const BrepData& body, bool is_sound) try {
   return ShapeMaker(body, is_sound).Make();
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

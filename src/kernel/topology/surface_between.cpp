@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "kernel/geometry/error.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
 namespace {
@@ -47,6 +48,7 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   if (!filling.IsDone()) throw GeometryError("no surface lies between the borders of a face");
   return BRep_Tool::Surface(filling.Face());
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

@@ -29,6 +29,7 @@
 #include "base/report.h"
 #include "kernel/formats/ifc/placement.h"
 #include "kernel/formats/scene/polygon.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/topology/placed_shape.h"
 
@@ -65,6 +66,9 @@ void Place(SceneMesh& mesh, const Matrix4x4& placement) {
     for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
 }
 
+// Open CASCADE may fail and call an empty shape the result.
+bool HasFaces(const TopoDS_Shape& shape) { return TopExp_Explorer(shape, TopAbs_FACE).More(); }
+
 bool IsMeshType(std::string_view type) {
   return type.starts_with("IFCFACETEDBREP") || type == "IFCFACEBASEDSURFACEMODEL" ||
          type == "IFCSHELLBASEDSURFACEMODEL" || type == "IFCTRIANGULATEDFACESET" || type == "IFCPOLYGONALFACESET";
@@ -90,7 +94,8 @@ std::vector<IfcPiece> IfcShapes::PiecesOf(uint32_t id, const Matrix4x4& placemen
       static_cast<void>(ToPoint({placement.m[12], placement.m[13], placement.m[14]}));
       const TopoDS_Shape solid = Placed(SolidOf(item, depth), placement);
       if (!solid.IsNull()) pieces.push_back({id, solid, {}});
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
       Report(Severity::Warning, "IFC item can't be made: #" + std::to_string(id));
     }
   }
@@ -139,10 +144,14 @@ TopoDS_Shape IfcShapes::Combination(const IfcEntity& item, int depth) const {
                              other.type == "IFCBOXEDHALFSPACE";
   const TopoDS_Shape second = is_half_space ? HalfSpace(other, ReachOf(first)) : operand(item[2]);
   if (second.IsNull()) return first;
-  const TopoDS_Shape result = item[0].Is("UNION")          ? BRepAlgoAPI_Fuse(first, second).Shape()
-                              : item[0].Is("INTERSECTION") ? BRepAlgoAPI_Common(first, second).Shape()
-                                                           : BRepAlgoAPI_Cut(first, second).Shape();
-  return result.IsNull() ? first : result;
+  const auto made = [&](BRepAlgoAPI_BooleanOperation&& operation) {
+    if (operation.IsDone() && !operation.HasErrors() && HasFaces(operation.Shape())) return operation.Shape();
+    Report(Severity::Warning, "IFC bodies can't be combined, so one stands alone: #" + std::to_string(item.id));
+    return first;
+  };
+  if (item[0].Is("UNION")) return made(BRepAlgoAPI_Fuse(first, second));
+  if (item[0].Is("INTERSECTION")) return made(BRepAlgoAPI_Common(first, second));
+  return made(BRepAlgoAPI_Cut(first, second));
 }
 
 // As much of it as matters to a shape of this size.

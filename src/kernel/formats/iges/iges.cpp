@@ -16,6 +16,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -107,6 +108,7 @@ class Reader {
   } catch (const Unreadable& damage) {
     Lose(damage.why);
   } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
     Lose(failure.GetMessageString());
   }
 

@@ -1,4 +1,5 @@
 #include "kernel/formats/iges/iges_bodies.h"
+#include "kernel/occt/out_of_memory.h"
 
 #include <Adaptor3d_CurveOnSurface.hxx>
 #include <BRep_Tool.hxx>
@@ -710,7 +711,8 @@ TopoDS_Shape IgesBodies::Shell(int entity) {
       builder.Add(shell, Face(face).Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED));
     } catch (const Unreadable&) {
       ++lost_;
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
       ++lost_;
     }
   }

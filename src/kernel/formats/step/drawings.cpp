@@ -8,6 +8,7 @@
 #include "base/lower_case.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {
@@ -190,7 +191,8 @@ class LineReader {
       line.push_back({point.X(), point.Y(), point.Z()});
     }
     lines.push_back(std::move(line));
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
     // The other lines are good.
   }
 

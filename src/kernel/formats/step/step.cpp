@@ -9,6 +9,7 @@
 #include "kernel/formats/step/assembly.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -87,6 +88,7 @@ class BodyReader {
   } catch (const Unreadable& damage) {
     Lose(damage.why);
   } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
     Lose(failure.GetMessageString());
   }
 

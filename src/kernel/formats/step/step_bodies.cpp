@@ -1,4 +1,5 @@
 #include "kernel/formats/step/step_bodies.h"
+#include "kernel/occt/out_of_memory.h"
 
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRep_Tool.hxx>
@@ -545,7 +546,8 @@ bool StepBodies::Guarded(const Function& function) try {
 } catch (const Unreadable&) {
   ++lost_;
   return false;
-} catch (const Standard_Failure&) {
+} catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   ++lost_;
   return false;
 }

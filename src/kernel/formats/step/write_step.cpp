@@ -20,6 +20,7 @@
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
@@ -227,6 +228,7 @@ class ModelWriter {
       } catch (const Unwritable& reason) {
         ReportLost(*piece.item, reason.why);
       } catch (const Standard_Failure& failure) {
+        ThrowIfOutOfMemory(failure);
         ReportLost(*piece.item, failure.GetMessageString());
       }
     if (!curves.empty()) bodies.push_back({out_.Add("GEOMETRIC_CURVE_SET", "", curves), Wires});

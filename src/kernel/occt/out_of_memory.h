@@ -1,0 +1,14 @@
+// Failures of Open CASCADE usually concern one body, which is left out then. Lack of memory concerns everything.
+#pragma once
+
+#include <Standard_OutOfMemory.hxx>
+#include <new>
+
+namespace kvn::kernel {
+
+// To be called where a failure is caught that costs no more than a piece.
+inline void ThrowIfOutOfMemory(const Standard_Failure& failure) {
+  if (dynamic_cast<const Standard_OutOfMemory*>(&failure)) throw std::bad_alloc();
+}
+
+}  // namespace kvn::kernel
