@@ -136,6 +136,12 @@ void ShowState(const Object& field) {
 
 namespace {
 
+// LaTeX spells the name of a state as it would a text: "\\376\\377\\000o\\000n".
+std::string PlainState(const std::string& state) {
+  if (!state.starts_with("\\376\\377") || state.find_first_of("()") != std::string::npos) return state;
+  return Guarded([&] { return Wrap(QPDFObjectHandle::parse("(" + state + ")")).Text(); });
+}
+
 // The state that stands for a value: by its own name, or by the one that the form sends for it.
 std::optional<std::string> StateFor(const Object& field, const std::string& value) {
   if (value.empty() || value == "Off") return "Off";
@@ -144,7 +150,7 @@ std::optional<std::string> StateFor(const Object& field, const std::string& valu
   for (size_t i = 0; i < widgets.size(); ++i)
     if (exported[i].Text() == value) return OnStateOf(widgets[i]);
   for (const Object& widget : widgets)
-    if (OnStateOf(widget) == value) return value;
+    if (OnStateOf(widget) == value || PlainState(OnStateOf(widget)) == value) return OnStateOf(widget);
   const auto is_alike = [&](const Object& widget) { return OnStateOf(widget) == OnStateOf(widgets[0]); };
   if (value == "Yes" && std::ranges::all_of(widgets, is_alike)) return OnStateOf(widgets[0]);  // of a plain check box
   return {};

@@ -1,4 +1,5 @@
 #include "pdflib/form.h"
+#include "pdflib/field_tree.h"
 
 #include <gmock/gmock.h>
 
@@ -61,6 +62,38 @@ TEST(FormTest, KnowsFieldsWithinFields) {
 
   outer.Set("Parent", group);  // a circle
   EXPECT_NE(FullName(widgets[1]), "");
+}
+
+// Forms as LaTeX and Ghostscript make them.
+TEST(FormTest, FillsFormsOfOtherPrograms) {
+  const struct {
+    const char* file;
+    std::vector<std::pair<const char*, const char*>> values;
+    std::vector<const char*> shown;
+  } cases[] = {
+      {"latex_form.pdf",
+       {{"Name", "Bolt"}, {"Code", "M8X20"}, {"Hardened", "Yes"}, {"Finish.0", "zinc"}, {"Country", "FR"}},
+       {"Bolt", "France", "\u2714"}},
+      {"ghostscript_form.pdf", {{"Name", "Gr\u00F6\u00DFe"}, {"Country", "FR"}}, {"Gr\u00F6\u00DFe", "France"}}};
+  for (const auto& [file, values, shown] : cases) {
+    const Document document = Document::Open(std::string(KVN_TEST_MODELS) + "/" + file);
+    const Page page = document.page(0);
+    for (const auto& [name, value] : values) {
+      const Object widget = FindWidget(page, name);
+      ASSERT_TRUE(widget) << name;
+      EXPECT_TRUE(SetValue(widget, value)) << name;
+      for (const Object& each : WidgetsOf(FieldOf(widget))) DrawAppearance(document, each);
+    }
+    const std::string path = Saved(document), text = CopiedText(path);
+    for (const char* part : shown) EXPECT_THAT(text, testing::HasSubstr(part)) << file;
+    const Page read = Document::Open(path).page(0);
+    EXPECT_EQ(Inherited(FindWidget(read, "Country"), "V").Text(), "FR");
+    if (const Object finish = FindWidget(read, "Finish.0")) {
+      std::vector<bool> chosen;
+      for (const Object& each : WidgetsOf(FieldOf(finish))) chosen.push_back(!each["AS"].IsName("Off"));
+      EXPECT_THAT(chosen, testing::ElementsAre(false, false, true));
+    }
+  }
 }
 
 TEST(FormTest, DrawsWhatFieldsHold) {
