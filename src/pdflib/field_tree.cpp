@@ -174,6 +174,21 @@ void Put(const Document& document, Object field, const Object& parent, const std
   Index(FieldsOf(document), field, above, seen);
 }
 
+// LaTeX makes a field of each radio button, and the form knows but the first. Only one field with all of them can hold
+// the choice.
+void JoinSwitches(const Page& page, std::string_view name) {
+  const FieldsByName& fields = FieldsOf(page.document());
+  const auto known = fields.find(name);
+  if (known == fields.end() || !IsSwitch(known->second)) return;
+  for (const Object& widget : page.Annotations())
+    if (IsNamed(widget) && !(widget == known->second) && IsSwitch(widget) && !widget["Parent"] &&
+        widget["T"].Text() == name) {
+      Object siblings = SiblingsOf(page.document(), widget);
+      siblings.RemoveAt(IndexIn(siblings, widget));
+      Merge(page.document(), Object(known->second), widget);  // which changes what is known
+    }
+}
+
 }  // namespace
 
 Object FieldOf(const Object& widget) {
@@ -248,6 +263,7 @@ Object FindWidget(const Page& page, std::string_view full_name) {
   const auto is_here = [&](const Object& widget) {
     return widget["Subtype"].IsName("Widget") && (widget["P"] == page.dictionary() || page.Has(widget));
   };
+  JoinSwitches(page, full_name);
   const FieldsByName& fields = FieldsOf(page.document());
   for (auto [entry, end] = fields.equal_range(full_name); entry != end; ++entry) {
     if (FullName(entry->second) != full_name) continue;  // was renamed

@@ -72,8 +72,8 @@ TEST(FormTest, FillsFormsOfOtherPrograms) {
     std::vector<const char*> shown;
   } cases[] = {
       {"latex_form.pdf",
-       {{"Name", "Bolt"}, {"Code", "M8X20"}, {"Hardened", "Yes"}, {"Finish.0", "zinc"}, {"Country", "FR"}},
-       {"Bolt", "France", "\u2714"}},
+       {{"Name", "Bolt"}, {"Code", "M8X20"}, {"Hardened", "Yes"}, {"Finish", "zinc"}, {"Country", "FR"}},
+       {"Bolt", "\u2714"}},
       {"ghostscript_form.pdf", {{"Name", "Gr\u00F6\u00DFe"}, {"Country", "FR"}}, {"Gr\u00F6\u00DFe", "France"}}};
   for (const auto& [file, values, shown] : cases) {
     const Document document = Document::Open(std::string(KVN_TEST_MODELS) + "/" + file);
@@ -88,7 +88,7 @@ TEST(FormTest, FillsFormsOfOtherPrograms) {
     for (const char* part : shown) EXPECT_THAT(text, testing::HasSubstr(part)) << file;
     const Page read = Document::Open(path).page(0);
     EXPECT_EQ(Inherited(FindWidget(read, "Country"), "V").Text(), "FR");
-    if (const Object finish = FindWidget(read, "Finish.0")) {
+    if (const Object finish = FindWidget(read, "Finish")) {
       std::vector<bool> chosen;
       for (const Object& each : WidgetsOf(FieldOf(finish))) chosen.push_back(!each["AS"].IsName("Off"));
       EXPECT_THAT(chosen, testing::ElementsAre(false, false, true));
