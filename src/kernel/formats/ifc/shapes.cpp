@@ -66,6 +66,8 @@ void Place(SceneMesh& mesh, const Matrix4x4& placement) {
     for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
 }
 
+constexpr int kDeepestBody = 300;  // that is cut out of another, again and again
+
 // Open CASCADE may fail and call an empty shape the result.
 bool HasFaces(const TopoDS_Shape& shape) { return TopExp_Explorer(shape, TopAbs_FACE).More(); }
 
@@ -77,7 +79,7 @@ bool IsMeshType(std::string_view type) {
 }  // namespace
 
 std::vector<IfcPiece> IfcShapes::PiecesOf(uint32_t id, const Matrix4x4& placement, int depth) const {
-  if (depth > kMaxSceneDepth || IsBreakRequested()) throw ReadFailure{};
+  if (depth > kDeepestBody || IsBreakRequested()) throw ReadFailure{};
   const IfcEntity item = file_.At(id);
   Pieces pieces;
   if (item.type == "IFCMAPPEDITEM") {
