@@ -4,7 +4,9 @@ include(CMakePackageConfigHelpers)
 
 install(TARGETS KVNLIBS EXPORT KVNLIBSTargets LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(DIRECTORY include/kvnlibs ${CMAKE_BINARY_DIR}/include/kvnlibs DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-install(FILES resources/web/model.html DESTINATION ${CMAKE_INSTALL_DATADIR}/kvnlibs)  # the page that shows a model
+# The pages that show a model and a document, with what they are made of.
+install(FILES resources/web/model.html resources/web/document.html DESTINATION ${CMAKE_INSTALL_DATADIR}/kvnlibs)
+install(DIRECTORY resources/web/css resources/web/js DESTINATION ${CMAKE_INSTALL_DATADIR}/kvnlibs)
 install(EXPORT KVNLIBSTargets FILE KVNLIBSConfig.cmake NAMESPACE KVNLIBS::
   DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/KVNLIBS)
 write_basic_package_version_file(KVNLIBSConfigVersion.cmake COMPATIBILITY SameMajorVersion)

@@ -168,6 +168,16 @@ void Export(KVNEntityHandle model, const std::string& title) {
   write(".stl", [&](auto path) { return kvn.KVNAsmModelFileExportToStlFile(model, &stl, path); });
   write(".pdf", [&](auto path) { return WritePdf(kvn, model, title, path); });
   write(".html", [&](auto path) { return kvn.KVNAsmModelFileExportToHTMLFile(model, &page, path); });
+  write("_pdf.html", [&](auto) {
+    KVNRWParamsOfflineHtmlData viewer{};
+    viewer.m_uiViewerOptions = kKVNWebViewerToolbar | kKVNWebViewerModelTree;
+    viewer.m_pcViewerTemplatePath = "resources/web/document.html";
+    auto document = page;
+    document.m_eOfflineHtmlMode = 2;
+    document.m_psOfflineHtml = &viewer;
+    const std::string pdf = folder / (title + ".pdf"), name = title + "_pdf";
+    return kvn.KVNConvertPDFToWebFormat(pdf.c_str(), &document, folder.c_str(), name.c_str());
+  });
   write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
 

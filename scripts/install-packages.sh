@@ -9,7 +9,7 @@ packages=(
   libpugixml-dev nlohmann-json3-dev libstb-dev libboost-dev
   libgtest-dev libgmock-dev libbenchmark-dev fonts-dejavu-core
   qpdf # reads PDFs for the stand-in of a viewer
-  poppler-utils # tests copy text out of our PDFs with it
+  poppler-utils # draws the pages of PDFs; tests copy text out of ours with it
   libassimp-dev # tests look at our mesh files with it
   nodejs # runs the scripts of our PDFs in a stand-in of a viewer
   chromium-headless-shell # uses the pages of models

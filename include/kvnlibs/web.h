@@ -9,7 +9,7 @@ enum KVNWebViewerOptions {
   kKVNWebViewerToolbar = 1,
   kKVNWebViewerModelTree = 2,
   kKVNWebViewerViewNavigation = 4,
-  kKVNWebViewerSingleScripts = 0x20000000, /* when the viewer's bundle is missing */
+  kKVNWebViewerSingleScripts = 0x20000000, /* accepted: the viewer is one script */
   kKVNWebViewerDebug = 0x40000000
 };
 
@@ -108,13 +108,15 @@ KVNResultCode KVNConvertPDFToWebFormat(const char* file, const KVNRWParamsExport
                                        const char* name);
 KVNResultCode KVNPDFDocumentExportToWebFormat(KVNPDFDocument document, const KVNRWParamsExportHtmlData* data,
                                               const char* folder, const char* name);
-/* The page is described in the file that a conversion to web format wrote. */
+/* The page is described in the file that a conversion to web format wrote, beside its other files. */
 KVNResultCode KVNExportOfflineHtml(const char* description_file, const char* folder,
                                    const KVNRWParamsExportHtmlData* data);
 /* The model of each 3D annotation with its views, as PRC. Called with a null file it releases the array. */
 KVNResultCode KVNPDFGetStreams(const char* file, uint32_t marking, KVNPDFStreamData** streams, uint32_t* count);
 
-/* Page -1 stands for all of them, each with its number in the name. The count of pages may be null. */
+/* Page -1 stands for all of them, each with its number in the name. The resolution is in pixels an inch, 0 for a usual one;
+ * the format one of KVNPDFPictureFormat: BMP, PNG, JPEG, TGA or PPM. The count of pages may be null. The program pdftoppm
+ * draws the pages, of the Poppler tools: without it the answer is -1000055. */
 KVNResultCode KVNConvertPDFToImage(const char* file, int32_t page, double resolution, int32_t format,
                                    const char* image_file, int32_t* page_count);
 KVNResultCode KVNPDFDocumentExportAsImage(KVNPDFDocument document, int32_t page, double resolution, int32_t format,

@@ -13,6 +13,7 @@
 
 #include "base/files.h"
 #include "pdflib/form.h"
+#include "pdflib/information.h"
 #include "pdflib/internal.h"
 #include "pdflib/layer.h"
 #include "pdflib/protection.h"
@@ -292,6 +293,14 @@ std::string Document::Information(std::string_view key) const {
 
 void Document::SetInformation(std::string_view key, std::string_view text) {
   DictionaryIn(Wrap(data_->pdf.getTrailer()), "Info").Set(key, Text(text));
+}
+
+std::vector<std::pair<std::string, std::string>> InformationOf(const Document& document) {
+  const Object information = Wrap(document.data().pdf.getTrailer())["Info"];
+  std::vector<std::pair<std::string, std::string>> entries;
+  for (const std::string& key : information.Keys())
+    if (information[key].IsString()) entries.emplace_back(key, information[key].Text());
+  return entries;
 }
 
 void SetPermissions(Document document, uint32_t permissions) {

@@ -35,20 +35,6 @@ using kernel::Vec3;
 
 constexpr std::string_view kPdfView = "PDF Type View";  // marks the views that came from a PDF
 
-Ref<ModelFile> Read(const Artwork& artwork) {
-  const auto source = kernel::Source::Memory(artwork.is_prc ? ".prc" : ".u3d", artwork.stream.Bytes());
-  Require(artwork.is_prc ? IsPrc(source) : IsU3d(source), KVN_ERROR);
-  kernel::LoadOptions everything;
-  everything.read_hidden = everything.read_construction = true;
-  auto model = Make<ModelFile>();
-  try {
-    (artwork.is_prc ? kernel::ReadPrc : kernel::ReadU3d)(source, everything, *model);
-  } catch (const kernel::ReadFailure&) {
-    throw Refused{KVN_ERROR};
-  }
-  return model;
-}
-
 Vec3 VectorOf(const std::array<double, 3>& v) { return {v[0], v[1], v[2]}; }
 
 Ref<kernel::Camera> CameraOf(const pdflib::Camera3D& from, const pdflib::Rectangle& shown) {
@@ -207,8 +193,22 @@ std::vector<Artwork> ArtworksOf(const pdflib::Document& document) {
   return artworks;
 }
 
+Ref<ModelFile> ReadModel(const Artwork& artwork) {
+  const auto source = kernel::Source::Memory(artwork.is_prc ? ".prc" : ".u3d", artwork.stream.Bytes());
+  Require(artwork.is_prc ? IsPrc(source) : IsU3d(source), KVN_ERROR);
+  kernel::LoadOptions everything;
+  everything.read_hidden = everything.read_construction = true;
+  auto model = Make<ModelFile>();
+  try {
+    (artwork.is_prc ? kernel::ReadPrc : kernel::ReadU3d)(source, everything, *model);
+  } catch (const kernel::ReadFailure&) {
+    throw Refused{KVN_ERROR};
+  }
+  return model;
+}
+
 Ref<ModelFile> ModelOf(const Artwork& artwork, uint32_t marking) {
-  Ref<ModelFile> model = Read(artwork);
+  Ref<ModelFile> model = ReadModel(artwork);
   const auto [views, first] = ViewsOf3D(artwork.annotation);
   if (!model->roots.empty()) {
     ViewBuilder builder(*model, pdflib::RectangleOf(artwork.annotation["Rect"]));

@@ -13,6 +13,12 @@ std::span<const kvn::InterfaceRow> kvn::WebFunctions() {
       KVN_INTERFACE(KVNPrcIdMapCreate),
       KVN_INTERFACE(KVNPrcIdMapFindEntity),
       KVN_INTERFACE(KVNPrcIdMapFindId),
+      KVN_INTERFACE(KVNConvertPDFToImage),
+      KVN_INTERFACE(KVNConvertPDFToWebFormat),
+      KVN_INTERFACE(KVNExportOfflineHtml),
+      KVN_INTERFACE(KVNExportToHTMLFrom3DAnnot),
+      KVN_INTERFACE(KVNPDFDocumentExportAsImage),
+      KVN_INTERFACE(KVNPDFDocumentExportToWebFormat),
       KVN_INTERFACE(KVNPDFGetStreams),
   };
   return rows;

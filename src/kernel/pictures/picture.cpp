@@ -6,6 +6,7 @@
 #include <cstdio>  // jpeglib.h needs it
 #include <cstdlib>
 #include <memory>
+#include <string>
 #include <utility>
 
 #include <jpeglib.h>
@@ -194,6 +195,14 @@ std::vector<uint8_t> EncodeJpegOf(const Pixels& pixels) {
   return EncodeJpeg(PixelRows{pixels.width, pixels.height, next});
 }
 
+std::vector<uint8_t> EncodePpm(const Pixels& pixels) {
+  const std::string head = "P6\n" + std::to_string(pixels.width) + " " + std::to_string(pixels.height) + "\n255\n";
+  std::vector<uint8_t> bytes(head.begin(), head.end());
+  const std::vector<uint8_t> rgba = OnWhite(pixels.rgba);
+  for (size_t i = 0; i < rgba.size(); i += 4) bytes.insert(bytes.end(), &rgba[i], &rgba[i] + 3);
+  return bytes;
+}
+
 void Append(void* bytes, void* data, int size) {
   const auto* begin = static_cast<const uint8_t*>(data);
   static_cast<std::vector<uint8_t>*>(bytes)->insert(static_cast<std::vector<uint8_t>*>(bytes)->end(), begin,
@@ -265,6 +274,13 @@ std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) 
       break;
     case PictureFormat::Bmp:
       done = stbi_write_bmp_to_func(&Append, &picture.bytes, width, height, 4, OnWhite(pixels.rgba).data());
+      break;
+    case PictureFormat::Tga:
+      done = stbi_write_tga_to_func(&Append, &picture.bytes, width, height, 4, pixels.rgba.data());
+      break;
+    case PictureFormat::Ppm:
+      picture.bytes = EncodePpm(pixels);
+      done = true;
       break;
     default:
       break;

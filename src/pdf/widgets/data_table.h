@@ -27,6 +27,7 @@ class DataTable : public Of<Part, Kind::PdfDataTable> {
 
   // The property of the document that has the table's object, and the statements that make it.
   std::string variable() const { return "v" + name_; }
+  void set_name(std::string name) { name_ = std::move(name); }
   std::string Script() const;
 
   const int32_t row_count, column_count;
@@ -35,7 +36,7 @@ class DataTable : public Of<Part, Kind::PdfDataTable> {
  private:
   std::string LiteralOf(const std::string& cell) const;
 
-  const std::string name_;
+  std::string name_;
   const Cells kind_;
   std::vector<std::string> cells_;
 };

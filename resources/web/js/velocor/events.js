@@ -16,7 +16,7 @@
     const viewer = await window.viewer;
     told = JSON.stringify(data);
     if (data.orvix === 'select') viewer.selectKeys(data.nodes || []);
-    if (data.orvix === 'view') viewer.openView(viewer.model.views.find(view => view.id === data.view));
+    if (data.orvix === 'view') viewer.openView(viewer.model.views.find(({ id, name }) => [id, name].includes(data.view)));
     told = '';
   });
 })();

@@ -1,0 +1,20 @@
+// Pictures of the pages of a PDF file. A program of the system draws them: pdftoppm, of the Poppler tools.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include <kvnlibs/result_codes.h>
+
+#include "kernel/pictures/picture.h"
+
+namespace kvn::web {
+
+inline constexpr KVNResultCode kNoPageRenderer{-1000055};  // the program isn't there
+
+// Draws the pages from the first to the last, counted from 0, with as many pixels an inch; 0 for a usual number. Each
+// is handed over before the next is drawn. Answers how many there were. Throws Refused.
+int DrawPages(const std::string& file, int first, int last, double resolution,
+              const std::function<void(int page, const kernel::Pixels& picture)>& take);
+
+}  // namespace kvn::web
