@@ -16,6 +16,7 @@
 #include "pdflib/name_tree.h"
 #include "web/document_description.h"
 #include "web/document_page.h"
+#include "web/export_log.h"
 #include "web/page.h"
 #include "web/page_pictures.h"
 #include "web/scene_json.h"
@@ -51,7 +52,7 @@ class WaitingFiles {
     Require(WriteFile(Path(name), bytes), KVNPDF_CANNOT_ACCESS_FILE);
   }
   void Remove(const std::string& name) const { fs::remove_all(Path(name)); }
-  void Release() const {
+  void Release(ExportLog& log) const {
     std::error_code error;
     for (const fs::directory_entry& file : fs::recursive_directory_iterator(waiting_)) {
       if (!file.is_regular_file()) continue;
@@ -59,6 +60,7 @@ class WaitingFiles {
       fs::create_directories(target.parent_path(), error);
       fs::rename(file.path(), target, error);
       Require(!error, KVNPDF_CANNOT_ACCESS_FILE);
+      log.AddFile(target);
     }
   }
 
@@ -92,7 +94,7 @@ class Exporter {
   Exporter(const pdflib::Document& document, const DocumentExport& to, const KVNRWParamsExportHtmlData& data)
       : document_(document), to_(to), data_(data), files_(to.folder) {}
 
-  void Run() {
+  void Run(ExportLog& log) {
     const bool in_one_page = data_.m_eOfflineHtmlMode != 0, as_json = data_.m_eDescriptionFormat == 1;
     const std::vector<Artwork> artworks = ArtworksOf(document_);
     Element root("PDFDocument");
@@ -116,7 +118,7 @@ class Exporter {
       files_.Remove(to_.name);
       for (size_t i = 0; i < artworks.size(); ++i) files_.Remove(ModelFileName(i) + ".html");
     }
-    files_.Release();
+    files_.Release(log);
   }
 
  private:
@@ -221,7 +223,10 @@ void Export(const pdflib::Document& document, const DocumentExport& to, const KV
   Require(data.m_eDescriptionFormat <= 1, KVN_ERROR);
   if (data.m_pcDefaultFontName) kernel::fonts::SetDefaultFontName(TextFromHost(data.m_pcDefaultFontName));
   if (data.m_pcFontFolder) kernel::fonts::SetFontDirectories({TextFromHost(data.m_pcFontFolder)});
-  Exporter(document, to, data).Run();
+  ExportLog log(to.file);
+  const KVNResultCode code = RunGuarded([&] { Exporter(document, to, data).Run(log); });
+  log.Finish();
+  Require(code == KVN_SUCCESS, code);
 }
 
 }  // namespace kvn::web

@@ -211,6 +211,7 @@ Ref<ModelFile> ModelOf(const Artwork& artwork, uint32_t marking) {
   Ref<ModelFile> model = ReadModel(artwork);
   const auto [views, first] = ViewsOf3D(artwork.annotation);
   if (!model->roots.empty()) {
+    if (model->name() == "unnamed") model->set_name(model->roots.front()->ShownName());  // what writers call it
     ViewBuilder builder(*model, pdflib::RectangleOf(artwork.annotation["Rect"]));
     for (size_t i = 0; i < views.size(); ++i)
       model->roots.front()->views.push_back(builder.Build(pdflib::ReadView3D(views[i]), i == first));

@@ -177,7 +177,12 @@ TEST_F(WebDocumentTest, IsAFolderWithADescription) {
   const KVNWebInfoData information[] = {{"AUTHOR", "Grace"}, {"Subject", "Boxes"}};
   html_.m_psInfo = information;
   html_.m_uiInfoCount = 2;
+  static std::string log;
+  kvn.KVNDllSetCallbacksReport([](const char* text) { return log += text, 0; }, nullptr, nullptr);
   ASSERT_EQ(Convert(file), KVN_SUCCESS);
+  kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+  EXPECT_THAT(log, StartsWith("Start export of " + file + " at "));
+  EXPECT_THAT(log, HasSubstr(" > " + Path("web/doc.xml") + " Size :"));
   EXPECT_THAT(Written(), ElementsAre("Wqsdoc_0.html", "Wqsdoc_0.prc", "Wqsdoc_0.wqs", "doc.xml",
                                      "doc/files/2_notes.txt", "doc/files/notes.txt", "doc/pages/1.png"));
   const std::string xml = Content(Path("web/doc.xml"));
@@ -193,6 +198,36 @@ TEST_F(WebDocumentTest, IsAFolderWithADescription) {
   const std::string json = Content(Path("web/doc.json"));
   EXPECT_THAT(json, HasSubstr(R"("Title":{"force":1,"value":"Mine"})"));
   EXPECT_THAT(json, HasSubstr(R"("externalName":"Front <&\"]]>")"));
+}
+
+TEST_F(WebDocumentTest, OpenDocumentsNeedNoFile) {
+  const auto u3d = Prepared<KVNRWParamsExportU3DData>();
+  ASSERT_EQ(kvn.KVNAsmModelFileExportToU3DFile(Load(kModels + "assembly.stp"), &u3d, Path("model.u3d").c_str()),
+            KVN_SUCCESS);
+  AddModel(Format3D::U3d, Content(Path("model.u3d")));
+  KVNPDFDocument document = nullptr;
+  ASSERT_EQ(kvn.KVNPDFInitializePDFLib(), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &document), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFDocumentExportToWebFormat(document, &html_, Path("web").c_str(), "doc"), KVN_SUCCESS);
+  EXPECT_THAT(Content(Path("web/doc.xml")), HasSubstr("blue box"));
+  EXPECT_EQ(kvn.KVNPDFDocumentExportAsImage(document, 1, 0, 2, Path("1.png").c_str(), nullptr),
+            KVNPDF_INVALID_PAGE_INDEX);
+  EXPECT_EQ(kvn.KVNPDFDocumentExportAsImage(document, 0, 0, 2, Path("0.png").c_str(), nullptr), KVN_SUCCESS);
+  EXPECT_THAT(Content(Path("0.png")), StartsWith("\x89PNG"));
+
+  KVNPDFPage page = nullptr;
+  KVNPDFAnnotItem annotation;
+  KVNPDFDataTable nodes = nullptr;
+  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
+  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &annotation), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNExportToHTMLFrom3DAnnot(document, page, &annotation, &html_, Path("").c_str(), &nodes), KVN_SUCCESS);
+  char* uid = nullptr;
+  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&annotation, &uid), KVN_SUCCESS);
+  EXPECT_THAT(Content(Path(uid + std::string(".html"))), StartsWith("<!DOCTYPE html>"));
+  kvn.KVNPDFFree(uid);
+  EXPECT_NE(nodes, nullptr);
+  EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
+  EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
 }
 
 TEST_F(WebDocumentTest, FitsIntoOnePage) {
