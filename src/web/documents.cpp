@@ -61,8 +61,8 @@ void Release(KVNPDFStreamData** streams, const uint32_t* count) {
 // One page goes to the file itself; all of them, page -1, to files with numbers. Answers how many there are.
 int32_t WritePictures(const std::string& file, int32_t page, double resolution, int32_t format,
                       const std::string& target) {
-  static const std::pair<int32_t, const char*> kFormats[] = {
-      {1, "bmp"}, {2, "png"}, {3, "jpg"}, {13, "tga"}, {14, "ppm"}};
+  static const std::pair<int32_t, const char*> kFormats[] = {{1, "bmp"},  {2, "png"},  {3, "jpg"},
+                                                             {11, "tif"}, {13, "tga"}, {14, "ppm"}};
   const auto* const known = std::ranges::find(kFormats, format, [](const auto& entry) { return entry.first; });
   Require(known != std::end(kFormats), KVNPDF_IMAGE_UNKNOWNFORMAT);
   const int32_t count = Open(file).page_count();

@@ -120,7 +120,7 @@ TEST_F(DocumentTest, PagesBecomePictures) {
   EXPECT_EQ(count, 2);
   EXPECT_THAT(Content(Path("page_0.png")), StartsWith("\x89PNG"));
   EXPECT_THAT(Content(Path("page_1.png")), StartsWith("\x89PNG"));
-  for (const auto& [format, beginning] : {std::pair(1, "BM"), std::pair(3, "\xff\xd8")}) {
+  for (const auto& [format, beginning] : {std::pair(1, "BM"), std::pair(3, "\xff\xd8"), std::pair(11, "II*")}) {
     EXPECT_EQ(code(0, format, "other"), KVN_SUCCESS);
     EXPECT_THAT(Content(Path("other")), StartsWith(beginning));
   }

@@ -203,6 +203,45 @@ std::vector<uint8_t> EncodePpm(const Pixels& pixels) {
   return bytes;
 }
 
+// One packed strip of red, green and blue.
+std::vector<uint8_t> EncodeTiff(const Pixels& pixels) {
+  enum Type : uint16_t { Short = 3, Long = 4 };
+  const std::vector<uint8_t> rgba = OnWhite(pixels.rgba);
+  std::vector<uint8_t> rgb;
+  rgb.reserve(rgba.size() / 4 * 3);
+  for (size_t i = 0; i < rgba.size(); i += 4) rgb.insert(rgb.end(), &rgba[i], &rgba[i] + 3);
+  if (rgb.size() > INT_MAX) return {};
+  int size = 0;
+  const std::unique_ptr<uint8_t, decltype(&std::free)> packed(
+      stbi_zlib_compress(rgb.data(), static_cast<int>(rgb.size()), &size, 8), &std::free);
+  if (!packed) return {};
+
+  std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0};
+  const auto write = [&](uint32_t value, int bytes) {
+    for (; bytes > 0; --bytes, value >>= 8) file.push_back(static_cast<uint8_t>(value));
+  };
+  constexpr uint32_t kEntries = 9, kBits = 8 + 2 + 12 * kEntries + 4, kStrip = kBits + 3 * 2;
+  const struct {
+    uint16_t tag;
+    Type type;
+    uint32_t count, value;
+  } entries[kEntries] = {{256, Long, 1, pixels.width},   // columns
+                         {257, Long, 1, pixels.height},  // rows
+                         {258, Short, 3, kBits},         // bits of each channel: where they stand
+                         {259, Short, 1, 8},             // packed as in PNG
+                         {262, Short, 1, 2},             // red, green, blue
+                         {273, Long, 1, kStrip},         // where the strip begins
+                         {277, Short, 1, 3},             // channels
+                         {278, Long, 1, pixels.height},  // rows of the strip
+                         {279, Long, 1, static_cast<uint32_t>(size)}};
+  write(kEntries, 2);
+  for (const auto& [tag, type, count, value] : entries) write(tag, 2), write(type, 2), write(count, 4), write(value, 4);
+  write(0, 4);  // no other picture
+  for (int i = 0; i < 3; ++i) write(8, 2);
+  file.insert(file.end(), packed.get(), packed.get() + size);
+  return file;
+}
+
 void Append(void* bytes, void* data, int size) {
   const auto* begin = static_cast<const uint8_t*>(data);
   static_cast<std::vector<uint8_t>*>(bytes)->insert(static_cast<std::vector<uint8_t>*>(bytes)->end(), begin,
@@ -281,6 +320,10 @@ std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format) 
     case PictureFormat::Ppm:
       picture.bytes = EncodePpm(pixels);
       done = true;
+      break;
+    case PictureFormat::Tif:
+      picture.bytes = EncodeTiff(pixels);
+      done = !picture.bytes.empty();
       break;
     default:
       break;

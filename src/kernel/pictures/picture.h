@@ -61,7 +61,7 @@ Pixels Collect(const PixelRows& rows);
 std::optional<Pixels> Decode(const PictureValues& picture);
 // A JPEG file; alpha isn't looked at. Empty when it can't be made.
 std::vector<uint8_t> EncodeJpeg(const PixelRows& rows);
-// To PNG, JPEG, BMP, TGA or PPM. Where there is no transparency, the picture is laid on white.
+// To PNG, JPEG, BMP, TIFF, TGA or PPM. Where there is no transparency, the picture is laid on white.
 std::optional<PictureValues> Encode(const Pixels& pixels, PictureFormat format);
 std::optional<PictureValues> Convert(const PictureValues& picture, PictureFormat format);
 
