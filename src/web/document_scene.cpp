@@ -42,7 +42,7 @@ Ref<kernel::Camera> CameraOf(const pdflib::Camera3D& from, const pdflib::Rectang
   auto camera = Make<kernel::Camera>();
   camera->location = {m[9], m[10], m[11]};
   camera->up = {m[3], m[4], m[5]};
-  camera->look_at = camera->location + Vec3{m[6], m[7], m[8]} * from.orbit_distance;
+  camera->look_at = camera->location + Vec3{m[6], m[7], m[8]} * (from.orbit_distance > 0 ? from.orbit_distance : 1);
   camera->is_orthographic = from.orthographic;
   if (from.orthographic) {
     const bool in_points = from.scale_to == "Absolute";
@@ -73,7 +73,10 @@ class ViewBuilder {
  public:
   ViewBuilder(const ModelFile& model, const pdflib::Rectangle& shown) : names_(model), shown_(shown) {
     // Data that others wrote may name its nodes without numbers.
-    for (const NodeNames::Node& node : names_.nodes()) by_text_.try_emplace(node.entity.get()->name(), &node);
+    for (const NodeNames::Node& node : names_.nodes()) {
+      by_text_.try_emplace(node.entity.get()->name(), &node);
+      if (kernel::Is<kernel::Markup>(node.entity.get())) markups_.push_back(&node);
+    }
   }
 
   Ref<kernel::View> Build(const pdflib::View3D& from, bool is_default) {
@@ -98,21 +101,21 @@ class ViewBuilder {
 
  private:
   void SetNodes(const std::vector<pdflib::NodeState3D>& states, kernel::View& view) {
-    std::unordered_map<const NodeNames::Node*, bool> markups;
+    std::unordered_map<const NodeNames::Node*, bool> visible_markups;
     moved_.clear();
     for (const pdflib::NodeState3D& state : states) {
       const NodeNames::Node* const node = Find(state.name);
       if (!node) continue;
-      if (kernel::Is<kernel::Markup>(node->entity.get())) markups[node] = state.visible;
+      if (kernel::Is<kernel::Markup>(node->entity.get())) visible_markups[node] = state.visible;
       else if (auto link = LinkTo(*node, state)) view.linked_items.push_back(std::move(link));
     }
     // Markups that the view doesn't mention are as the model has them.
     std::unordered_set<const kernel::Entity*> shown;
-    for (const NodeNames::Node& node : names_.nodes()) {
-      auto* const markup = As<kernel::Markup>(node.entity.get());
-      if (!markup) continue;
-      const auto state = markups.find(&node);
-      const bool is_visible = state == markups.end() ? kernel::Appearance().Below(*markup).IsVisible() : state->second;
+    for (const NodeNames::Node* const node : markups_) {
+      auto* const markup = As<kernel::Markup>(node->entity.get());
+      const auto state = visible_markups.find(node);
+      const bool is_visible =
+          state == visible_markups.end() ? kernel::Appearance().Below(*markup).IsVisible() : state->second;
       if (!is_visible || !shown.insert(markup).second) continue;
       auto item = Make<kernel::AnnotationItem>();
       item->markup = markup;
@@ -163,6 +166,7 @@ class ViewBuilder {
   const NodeNames names_;
   const pdflib::Rectangle shown_;
   std::unordered_map<std::string, const NodeNames::Node*> by_text_;
+  std::vector<const NodeNames::Node*> markups_;
   std::unordered_map<const ProductOccurrence*, Matrix4x4> moved_;
 };
 
