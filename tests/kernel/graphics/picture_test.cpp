@@ -43,7 +43,7 @@ TEST(Picture, DamagedAndHugePicturesAreRefused) {
   EXPECT_FALSE(Decode({PictureFormat::Png, {}}));
   EXPECT_FALSE(Decode({PictureFormat::RawRgb, {1, 2, 3}, 2, 1})) << "bytes for one pixel only";
   EXPECT_FALSE(Decode({PictureFormat::RawRgb, {}, 0xffffffff, 0xffffffff}));
-  EXPECT_FALSE(Convert(kRawRgba, PictureFormat::Tif));
+  EXPECT_FALSE(Convert(kRawRgba, PictureFormat::Gif));
   // A header that claims 65535 x 65535 pixels.
   std::vector<uint8_t> png = Convert(kRawRgba, PictureFormat::Png)->bytes;
   for (size_t i : {18, 19, 22, 23}) png[i] = 0xff;
