@@ -22,6 +22,22 @@ KVNResultCode KVNAsmModelFileExportToXMLFile(KVNEntityHandle model_file, const K
                                              const char* file, uint32_t* count, uint32_t** ids,
                                              KVNEntityHandle** occurrences);
 
+/* What stands in the graph besides the tree of occurrences, parts, items and markups. */
+typedef struct KVNAsmModelFileExportToGraphVizData {
+  uint16_t m_usDataSize;
+  uint8_t m_bExportGraphics; /* colours and materials, and what references, markups and views lead to */
+  uint8_t m_bExportDetails;  /* identifiers, flags, units, placements, files, cameras */
+  uint8_t m_bExportAttributes;
+  uint8_t m_bExportSubGraphFiles; /* also a graph of its own for each root, prototype and referenced file: they are in
+                                     the folder FILE_graph, and linked with each other as ".svg" */
+  uint8_t m_bExportViews;
+} KVNAsmModelFileExportToGraphVizData;
+KVN_ASSERT_SIZE(KVNAsmModelFileExportToGraphVizData, 8);
+
+/* Writes the tree of the model in the language of GraphViz: "dot -Tsvg FILE" draws it. Without data, the tree alone. */
+KVNResultCode KVNAsmModelFileExportToGraphVizFile(KVNEntityHandle model_file,
+                                                  const KVNAsmModelFileExportToGraphVizData* data, const char* file);
+
 /* Builds the assembly that a text of this kind describes. "FilePath" of an occurrence without children and references
    names the file that its part is loaded from: where it says, else beside the description or in the folders that the
    parameters name. KVN_LOAD_MISSING_COMPONENTS: the model is there, and parts of it are missing. */

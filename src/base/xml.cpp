@@ -27,23 +27,44 @@ const char* ReplacementOf(char c, bool in_attribute) {
 
 }  // namespace
 
+size_t CharacterLength(std::string_view text) {
+  const auto byte = [&](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : 0; };
+  const uint32_t first = byte(0);
+  if (first < 0x80) return !text.empty();
+  const size_t length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
+  uint32_t character = first & (0xff >> (length + 1));
+  for (size_t i = 1; i < length; ++i) {
+    if ((byte(i) & 0xc0) != 0x80) return 0;
+    character = character << 6 | (byte(i) & 0x3f);
+  }
+  static constexpr uint32_t kFirstOfLength[] = {0, 0, 0x80, 0x800, 0x10000};
+  const bool is_surrogate = character >= 0xd800 && character < 0xe000;
+  const bool is_character = character != 0xfffe && character != 0xffff && character < 0x110000;
+  return first >= 0xc0 && character >= kFirstOfLength[length] && !is_surrogate && is_character ? length : 0;
+}
+
 std::string XmlText(std::string_view text) {
   std::string result;
-  for (const char c : text) {
-    const char* const in_attribute = ReplacementOf(c, true);
-    if (const char* const replacement = in_attribute ? in_attribute : ReplacementOf(c, false)) result += replacement;
-    else result += c;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const char* const in_attribute = ReplacementOf(text[i], true);
+    if (const char* const replacement = in_attribute ? in_attribute : ReplacementOf(text[i], false)) {
+      result += replacement;
+    } else if (const size_t length = CharacterLength(text.substr(i))) {
+      result += text.substr(i, length);
+      i += length - 1;
+    }
   }
   return result;
 }
 
 void XmlWriter::Escaped(std::string_view text, bool in_attribute) {
   size_t plain = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
+  for (size_t i = 0, length; i < text.size(); i += length) {
     const char* const replacement = ReplacementOf(text[i], in_attribute);
-    if (!replacement) continue;
-    output_ << text.substr(plain, i - plain) << replacement;
-    plain = i + 1;
+    length = replacement ? 0 : CharacterLength(text.substr(i));
+    if (length) continue;
+    output_ << text.substr(plain, i - plain) << (replacement ? replacement : "");
+    plain = i + (length = 1);
   }
   output_ << text.substr(plain);
 }

@@ -12,6 +12,10 @@
 
 namespace kvn {
 
+// How many bytes the first character of a text has; 0 when it is malformed or may not stand in XML, control characters
+// aside.
+size_t CharacterLength(std::string_view text);
+
 // The text as it may stand in an attribute and between tags alike. What may not stand in XML at all is left out.
 std::string XmlText(std::string_view text);
 

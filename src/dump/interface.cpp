@@ -5,6 +5,7 @@
 
 std::span<const kvn::InterfaceRow> kvn::DumpFunctions() {
   static const InterfaceRow rows[] = {
+      KVN_INTERFACE(KVNAsmModelFileExportToGraphVizFile),
       KVN_INTERFACE(KVNAsmModelFileExportToXMLFile),
       KVN_INTERFACE(KVNXmlParsing),
   };
