@@ -12,7 +12,7 @@ TEST(XmlTest, WritesElementsIndentedAndEscaped) {
   XmlWriter xml(output, "  ");
   xml.Comment("a--b-");
   xml.Element("Root", [&] {
-    xml.Attribute("text", "<a> & \"b\"\n\t\x01'").AttributeUnlessEmpty("none", "");
+    xml.Attribute("text", "<a> & \"b\"\n\t\x01'€\xff\xe2\x82").AttributeUnlessEmpty("none", "");
     xml.Attribute("real", 25.4).Attribute("float", 0.1f).Attribute("byte", uint8_t{7}).Attribute("flag", true);
     xml.Element("Empty");
     xml.Element("Numbers", [&] {
@@ -23,7 +23,7 @@ TEST(XmlTest, WritesElementsIndentedAndEscaped) {
   output.Flush();
   ASSERT_TRUE(file.Commit());
   EXPECT_EQ(ReadFile(path), R"(<!--a- -b- -->
-<Root text="&lt;a> &amp; &quot;b&quot;&#10;&#09;'" real="25.399999999999999" float="0.100000001" byte="7" flag="1">
+<Root text="&lt;a> &amp; &quot;b&quot;&#10;&#09;'€" real="25.399999999999999" float="0.100000001" byte="7" flag="1">
   <Empty />
   <Numbers>1 &lt;"2"&gt;</Numbers>
 </Root>

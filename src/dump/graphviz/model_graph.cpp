@@ -96,6 +96,7 @@ class GraphWriter final : public Visitor {
   void WriteChain(const ProductOccurrence& occurrence, const ProductOccurrence& target);
   void WriteBranch(const Object& father, const Object& entity, const char* label, DotText& spine);
 
+  void WritePart(const ProductOccurrence& occurrence, const PartDefinition& part);
   DotText PartNode(const PartDefinition& part);
   DotText PartCluster(const PartDefinition& part);
   DotText ItemCluster(const RepresentationItem& item, DotText& links);
@@ -116,7 +117,8 @@ class GraphWriter final : public Visitor {
   std::deque<Root> roots_;
   std::vector<Root*> open_;
   std::unordered_map<const ProductOccurrence*, const Root*> root_of_;  // of each occurrence that was entered
-  std::unordered_set<const Object*> drawn_parts_, chained_;
+  std::unordered_map<const PartDefinition*, const Root*> drawn_parts_;
+  std::unordered_set<const ProductOccurrence*> chained_;
   std::unordered_map<const ProductOccurrence*, int> depths_;
   DotText links_;  // between the roots, and what else ends the graph of the model
 };
@@ -167,21 +169,18 @@ bool GraphWriter::Enter(ProductOccurrence& occurrence, const Where& where) {
   const std::string title = "<b>" + HtmlText(Quoted(rows_.PlainTitle(occurrence))) + "</b>";
   text << TableNode(node, is_child ? "lightyellow2" : "lightblue", title, rows);
 
+  Write(text);
+
   const size_t views = ViewsOf(occurrence);
   const size_t others = DistinctMarkupsOf(occurrence.annotations).size() + occurrence.children().size();
-  if (const PartDefinition* part = occurrence.part.get()) {
-    text << PartCluster(*part);
-    text << node << " -> " << NodeOf(*part) << " [shape=none,lhead=cluster" << NodeOf(*part).number
-         << HiddenLabel("part") << "];\n";
-  } else if (others + views != 0) {
-    text << node << " -> POcc_invis_" << node.number << " [style = invis];\nPOcc_invis_" << node.number
-         << "[height = 2, style = invis];\n";
-  }
+  if (const PartDefinition* part = occurrence.part.get()) WritePart(occurrence, *part);
+  else if (others + views != 0)
+    Write(Text(node, " -> POcc_invis_", node.number, " [style = invis];\nPOcc_invis_", node.number,
+               "[height = 2, style = invis];\n"));
   if (views && others) {
     ++Current().open_clusters;
-    text << "subgraph cluster" << node.number << "_children\n{\n" << kInvisible;
+    Write(Text("subgraph cluster", node.number, "_children\n{\n", kInvisible));
   }
-  Write(text);
   return true;
 }
 
@@ -318,14 +317,25 @@ int GraphWriter::DepthOf(const ProductOccurrence& occurrence) {
 
 // --- parts and their items
 
+// The first occurrence has the part in its box. From the others a link leads there; it stands outside of all boxes,
+// else it would pull the part into theirs.
+void GraphWriter::WritePart(const ProductOccurrence& occurrence, const PartDefinition& part) {
+  const auto [drawn, is_new] = drawn_parts_.try_emplace(&part, open_.back());
+  const Node node = NodeOf(part);
+  const DotText link =
+      Text(NodeOf(occurrence), " -> ", node, " [shape=none,lhead=cluster", node.number, HiddenLabel("part"), "];\n");
+  if (is_new) return Write(Text(PartCluster(part), link));
+  links_ << link;
+  if (drawn->second == open_.back()) WriteAlone(link);
+  else WriteAlone(Text(PartNode(part), NodeOf(occurrence), " -> ", node, " [shape=none", HiddenLabel("part"), "];\n"));
+}
+
 DotText GraphWriter::PartNode(const PartDefinition& part) {
   return TableNode(NodeOf(part), "", rows_.Title(part), Text(rows_.Identifiers(part), rows_.Looks(part)));
 }
 
-// Empty when the part has been drawn before.
 DotText GraphWriter::PartCluster(const PartDefinition& part) {
   DotText text, links;
-  if (!drawn_parts_.insert(&part).second) return text;
   const Node node = NodeOf(part);
   const bool has_views = options_.views && !part.views.empty();
   const auto open = [&](const char* cluster) {
@@ -554,7 +564,7 @@ Graphs GraphWriter::Take() {
 
 Graphs DrawModel(ModelFile& model, const GraphOptions& options) {
   GraphWriter writer(model, options);
-  ModelWalk(writer, {.every_instance = true, .as_stored = true}).Visit(model);
+  ModelWalk(writer, {.as_stored = true}).Visit(model);
   return writer.Take();
 }
 
