@@ -107,7 +107,7 @@ KVNResultCode KVNAsmGetFilesPathFromModelFile(KVNEntityHandle model_file, uint32
       for (const FileList& list : {parts, assemblies, missing}) Release(list);
       return;
     }
-    const auto& model = Need<ModelFile>(model_file);
+    auto& model = Need<ModelFile>(model_file);
     Require(parts.IsWanted(), KVN_INVALID_ENTITY_NULL);
     const auto* const information = model.roots.empty() ? nullptr : model.roots.front()->information();
     if (information && !information->file.empty()) TraceModel(&model, information->file);
@@ -151,7 +151,7 @@ KVNResultCode KVNAsmModelFileLoadFromMultiplePrcFile(const char* file, uint32_t 
     Require(code == KVN_SUCCESS || code == KVN_LOAD_MISSING_COMPONENTS, code);
 
     const std::vector<std::string> wanted = names ? TextsOf(names, count) : std::vector<std::string>();
-    const auto& model = Need<ModelFile>(*model_file);
+    auto& model = Need<ModelFile>(*model_file);
     std::vector<kernel::Ref<ModelFile>> replacements;
     for (const std::string& prc : TextsOf(prc_files, count)) replacements.push_back(LoadReplacement(prc, model.unit));
     const std::vector<kernel::PartPlace> places = PartPlacesOf(model);

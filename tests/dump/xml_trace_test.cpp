@@ -33,6 +33,9 @@ TEST_F(XmlTraceTest, LoadsAndPrcExportsAreTracedWhileTheHostWantsIt) {
   const std::string trace = Content(file_ + ".trace.xml");
   EXPECT_HAS(trace, "<!--Version 24.0-->\n<!--Associated file " + file_ + "-->\n<PRC>\n    <PRC_TYPE_GRAPH_Style ");
   EXPECT_HAS(trace, "    <Color>0.8 0.2 0.1 </Color>\n");
+  EXPECT_HAS(trace,
+             "Precision=\"0.001\" PrecisionUv=\"1.0000000000000001e-09\" Granularity=\"9.9999999999999995e-08\" ");
+  EXPECT_HAS(trace, " Unit=\"1\" Scale=\"1\" Maxcoord=\"");
   EXPECT_HAS(trace, "unit=\"1\" file path=\"" + file_ + "\" modeller=\"18\">\n");
   EXPECT_HAS(trace, " type=\"kKVNTypeRiBrepModel\" />\n");
   EXPECT_EQ(trace.find("unique name"), std::string::npos);

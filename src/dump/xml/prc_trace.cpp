@@ -13,11 +13,21 @@
 #include "kernel/model/node_names.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/walk/visible_box.h"
 
 namespace kvn {
 namespace {
 
 using namespace kernel;
+
+double LargestCoordinateOf(ModelFile& model) {
+  const std::optional<Box> box = VisibleBoxOf(model, {.items = true});
+  if (!box || box->IsEmpty()) return 0;
+  double largest = 0;
+  for (const Vec3& corner : {box->min, box->max})
+    largest = std::max({largest, std::abs(corner.x), std::abs(corner.y), std::abs(corner.z)});
+  return largest;
+}
 
 class PrcTrace {
  public:
@@ -34,9 +44,18 @@ class PrcTrace {
     WriteNames("PRC_TYPE_GRAPH_LINEPATTERN", tables.line_patterns);
   }
 
-  void Write(const ModelFile& model) {
+  void Write(ModelFile& model) {
     Write("PRC_TYPE_ASM_ModelFile", model, nullptr, [&] {
-      xml_.Attribute("Unit", model.unit);
+      const TopologyContext context;  // all models are held to the same values
+      constexpr double kParameterPrecision = 1e-9;
+      constexpr int kAngleDecimals = 12;
+      xml_.Attribute("Precision", context.tolerance)
+          .Attribute("PrecisionUv", kParameterPrecision)
+          .Attribute("Granularity", context.precision)
+          .Attribute("Unit", model.unit)
+          .Attribute("Scale", context.scale)
+          .Attribute("Maxcoord", LargestCoordinateOf(model))
+          .Attribute("NbDecimalsAngle", kAngleDecimals);
       for (const auto& root : model.roots) Write(*root);
     });
   }
@@ -239,7 +258,7 @@ class PrcTrace {
 
 }  // namespace
 
-void TraceModel(const ModelFile* model, const std::string& file, TracedNames traced) {
+void TraceModel(ModelFile* model, const std::string& file, TracedNames traced) {
   if (!IsXmlTraceActive()) return;
   const int32_t version = GetCallerInterfaceVersion();
   const std::vector<std::string> comments{xml::ComputerComment(), xml::VersionComment(version / 10000, version % 10000),

@@ -11,6 +11,6 @@ namespace kvn {
 enum class TracedNames { OfEntities, AndOfPrcNodes };
 
 // Does nothing unless tracing is on. Without a model there are only the tables of looks.
-void TraceModel(const kernel::ModelFile* model, const std::string& file, TracedNames names = TracedNames::OfEntities);
+void TraceModel(kernel::ModelFile* model, const std::string& file, TracedNames names = TracedNames::OfEntities);
 
 }  // namespace kvn

@@ -228,7 +228,8 @@ ProductInformation& ProductOccurrence::EditInformation() {
 bool ProductOccurrence::Unload() {
   constexpr uint32_t kReloadable[] = {2, 3, 5, 16, 19, 22};  // format codes
   const ProductOccurrence& definition = Definition();
-  if (definition.flags & (ProductTerminal | ProductUnloadable) || definition.read_mode == ReadMode::Failed ||
+  const PartDefinition* const shown = InheritedPart();
+  if ((shown && !shown->drawings.empty()) || definition.flags & (ProductTerminal | ProductUnloadable) || definition.read_mode == ReadMode::Failed ||
       !information_ || std::ranges::find(kReloadable, information_->modeller) == std::end(kReloadable))
     return false;
   part = nullptr;

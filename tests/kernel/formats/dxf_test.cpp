@@ -279,6 +279,60 @@ TEST(DxfTest, WhatStandsOutIsAModelInSpace) {
   EXPECT_THAT(BlockOf(*model).entities, SizeIs(1)) << "what lies flat is on the sheet too";
 }
 
+// Two lines left and right of a path with a corner.
+TEST(DxfTest, BundlesOfLinesHaveAllTheirLines) {
+  const std::string vertex = "|31|0|12|1|22|0|32|0|", line = "74|2|41|1|41|0|75|0|74|2|41|-1|41|0|75|0|";
+  const Ref<ModelFile> model =
+      ReadLines(Section("ENTITIES", "0|MLINE|2|STANDARD|40|1|70|1|71|1|72|3|73|2|10|0|20|0|30|0|11|0|21|0" + vertex +
+                                        "13|0|23|1|33|0|" + line + "11|10|21|0" + vertex + "13|-1|23|1|33|0|" + line +
+                                        "11|10|21|10" + vertex + "13|-1|23|0|33|0|" + line));
+  ASSERT_TRUE(model);
+  const DrawingBlock& block = BlockOf(*model);
+  ASSERT_THAT(block.entities, SizeIs(2));
+  EXPECT_THAT(As<CurvePolyline>(&CurveAt(block, 0))->points, ElementsAre(Vec3{0, 1}, Vec3{9, 1}, Vec3{9, 10}));
+  EXPECT_THAT(As<CurvePolyline>(&CurveAt(block, 1))->points, ElementsAre(Vec3{0, -1}, Vec3{11, -1}, Vec3{11, 10}));
+}
+
+TEST(DxfTest, LinesWithoutEndReachAsFarAsTheDrawing) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("ENTITIES", "0|XLINE|10|5|20|5|11|1|21|0|0|RAY|10|5|20|5|11|0|21|2|0|LINE|10|0|20|0|11|20|21|10|"));
+  ASSERT_TRUE(model);
+  const DrawingBlock& block = BlockOf(*model);
+  ASSERT_THAT(block.entities, SizeIs(3));
+  const auto ends = [&](size_t i) {
+    const Curve& curve = CurveAt(block, i);
+    return std::pair{curve.Point(curve.interval().min), curve.Point(curve.interval().max)};
+  };
+  EXPECT_EQ(ends(1), std::pair(Vec3{0, 5}, Vec3{20, 5}));
+  EXPECT_EQ(ends(2), std::pair(Vec3{5, 5}, Vec3{5, 10}));
+  EXPECT_EQ(DrawingOf(*model).sheets[0]->size, (Vec2{20, 10}));
+}
+
+// Beside the drawing, once as it lies and once turned.
+TEST(DxfTest, PicturesComeFromTheFolderOfTheDrawing) {
+  const std::string path = TemporaryPath(".dxf"), folder = SplitPath(path).folder;
+  std::filesystem::copy_file(kModels + "checker.png", folder + "checker.png",
+                             std::filesystem::copy_options::overwrite_existing);
+  std::string text = Section("ENTITIES",
+                             "0|IMAGE|340|2A|10|3|20|4|11|0.5|21|0|12|0|22|0.5|13|8|23|4|"
+                             "0|IMAGE|340|2A|10|0|20|0|11|0|21|1|12|-1|22|0|13|8|23|4|0|IMAGE|340|2B|10|0|13|8|23|4|") +
+                     Section("OBJECTS", "0|IMAGEDEF|5|2A|1|C:\\Users\\checker.png|0|IMAGEDEF|5|2B|1|none.png|") +
+                     "0|EOF|";
+  std::ranges::replace(text, '|', '\n');
+  ASSERT_TRUE(WriteFile(path, text));
+  const Ref<ModelFile> model = Load(Source::File(path), Everything()).model;
+  ASSERT_TRUE(model);
+  const DrawingBlock& block = BlockOf(*model);
+  ASSERT_THAT(block.entities, SizeIs(1));
+  const auto& picture = *As<DrawingPicture>(block.entities[0].get());
+  EXPECT_EQ(picture.corner, (Vec2{3, 4}));
+  EXPECT_EQ(picture.size, (Vec2{4, 2}));
+  EXPECT_FALSE(Tables().pictures.At(picture.picture)->values.bytes.empty());
+  ASSERT_THAT(block.blocks, SizeIs(1));
+  EXPECT_EQ(block.blocks[0]->coordinate_system()->transformation->ToMatrix().TransformPoint({8, 4, 0}),
+            (Vec3{-4, 8, 0}));
+}
+
 // Doubles and 16-bit numbers after codes of two bytes.
 TEST(DxfTest, BinaryFilesAreTheSame) {
   std::string bytes("AutoCAD Binary DXF\r\n\x1a\0", 22);

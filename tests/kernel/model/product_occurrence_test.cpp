@@ -1,4 +1,5 @@
 // What readers of assemblies put into occurrences, and how it is found again.
+#include "kernel/drawing/drawing.h"
 #include "kernel/model/product_occurrence.h"
 
 #include <gtest/gtest.h>
@@ -139,6 +140,9 @@ TEST(ProductOccurrenceTest, UnloadsOnlyWhatCanBeLoadedAgain) {
   EXPECT_FALSE(occurrence->Unload());
   EXPECT_TRUE(occurrence->part);
   occurrence->flags = 0;
+  occurrence->part->drawings = {Make<DrawingModel>()};
+  EXPECT_FALSE(occurrence->Unload()) << "loads bring no drawings back";
+  occurrence->part->drawings.clear();
   EXPECT_TRUE(occurrence->Unload());
   EXPECT_FALSE(occurrence->part);
   EXPECT_EQ(occurrence->read_mode, ReadMode::AssemblyTree);

@@ -34,9 +34,19 @@ bool IsSilent(const Record& record) {
 
 FlatBlock BlockBuilder::Build(std::span<const Record> records, bool on_paper, const Look& around) {
   FlatBlock result{.block = Make<DrawingBlock>()};
+  std::vector<const Record*> endless;
   ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
-    if (IsOnPaper(record) == on_paper) Add(record, vertices, around, result);
+    if (IsOnPaper(record) != on_paper) return;
+    if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
+    else Add(record, vertices, around, result);
   });
+  const Box box = result.box;  // they end where all else does
+  for (const Record* record : endless) {
+    content_.Count();
+    if (const Ref<Curve> line = EndlessLineOf(*record, box))
+      AddCurve(*line, content_.looks.Of(*record, around), result);
+    else content_.LeaveOut(record->type);
+  }
   return result;
 }
 
@@ -78,6 +88,8 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     AddSolid(record, look, result);
   } else if (record.type == "IMAGE") {
     AddPicture(record, look, result);
+  } else if (record.type == "MLINE") {
+    for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);
   } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
     AddCurve(*curve, look, result);
   } else {

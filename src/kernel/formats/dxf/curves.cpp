@@ -298,6 +298,63 @@ Ref<Curve> CurveOf(const Record& record, std::span<const Record> vertices) try {
   return nullptr;
 }
 
+std::vector<Ref<Curve>> ParallelLinesOf(const Record& bundle) {
+  constexpr int kClosed = 2;
+  std::vector<std::vector<Vec3>> lines;  // the points of each
+  Vec3 vertex, across;
+  size_t line = 0;
+  bool is_distance = false;
+  for (const Group& group : bundle.groups) {
+    switch (group.code) {
+      case 11:
+        vertex.x = group.number, line = 0;
+        break;
+      case 21:
+        vertex.y = group.number;
+        break;
+      case 31:
+        vertex.z = group.number;
+        break;
+      case 13:
+        across.x = group.number;
+        break;
+      case 23:
+        across.y = group.number;
+        break;
+      case 33:
+        across.z = group.number;
+        break;
+      case 74:  // a line begins: first its distance, then where it is broken
+        is_distance = true;
+        break;
+      case 41:
+        if (!std::exchange(is_distance, false)) break;
+        if (line == lines.size()) lines.emplace_back();
+        lines[line++].push_back(vertex + across * group.number);
+        break;
+    }
+  }
+  std::vector<Ref<Curve>> curves;
+  for (std::vector<Vec3>& points : lines)
+    if (Ref<Curve> curve = MakePolyline(std::move(points), bundle.Integer(71) & kClosed))
+      curves.push_back(std::move(curve));
+  return curves;
+}
+
+Ref<Curve> EndlessLineOf(const Record& line, const Box& box) {
+  const Vec3 start = line.Point(10), direction = Normalized(line.Point(11));
+  if (direction.z != 0 || direction == Vec3()) return nullptr;
+  const auto along = [&](double x, double y) { return Dot(Vec3{x, y, start.z} - start, direction); };
+  std::array<double, 4> corners{};
+  if (!box.IsEmpty())
+    corners = {along(box.min.x, box.min.y), along(box.min.x, box.max.y), along(box.max.x, box.min.y),
+               along(box.max.x, box.max.y)};
+  auto [from, to] = std::ranges::minmax(corners);
+  if (line.type == "RAY") from = 0;
+  if (to - from < 1) to = from + 1;
+  return MakeLine(start + direction * from, start + direction * to);
+}
+
 std::vector<Ref<Curve>> BoundariesOf(const Record& hatch) try {
   return HatchReader(hatch).Read();
 } catch (const GeometryError&) {

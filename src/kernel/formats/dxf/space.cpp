@@ -44,10 +44,15 @@ void SpaceBuilder::Add(const Record& record, std::span<const Record> vertices, c
     auto annotation = Make<AnnotationItem>();
     annotation->markup = markup.get();
     pieces.part->annotations.push_back(annotation);
-  } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
-    auto body = Make<SingleWireBody>();
-    body->wire_edge = Make<WireEdge>(curve.get());
-    pieces.Add(Make<CurveItem>(body), look);
+  } else {
+    const std::vector<Ref<Curve>> curves =
+        record.type == "MLINE" ? ParallelLinesOf(record) : std::vector{CurveOf(record, vertices)};
+    for (const Ref<Curve>& curve : curves) {
+      if (!curve) continue;
+      auto body = Make<SingleWireBody>();
+      body->wire_edge = Make<WireEdge>(curve.get());
+      pieces.Add(Make<CurveItem>(body), look);
+    }
   }
 }
 
