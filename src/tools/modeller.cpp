@@ -186,12 +186,12 @@ KVNResultCode KVNHealPkParts(uint32_t* count, int32_t** parts, const KVNRWParams
     PkMapper* const mapper =
         parameters->m_ppMapper && *parameters->m_ppMapper ? &NeedEngine<PkMapper>(*parameters->m_ppMapper) : nullptr;
     ProgressScope progress("", int32_t(*count));
-    for (const Tag tag : std::span(*parts, *count)) {
-      const std::vector<Tag> old = ModellerSession::Current().TagsOf(tag);
-      const auto steps = ModellerSession::Current().Heal(tag);
-      if (mapper) mapper->Follow(old, steps);
-      Require(!progress.Step(), KVN_BREAK);
-    }
+    const std::vector<Tag> tags(*parts, *parts + *count);
+    std::vector<Tag> old;
+    for (const Tag tag : tags)
+      for (const Tag piece : ModellerSession::Current().TagsOf(tag)) old.push_back(piece);
+    const auto steps = ModellerSession::Current().Heal(tags, [&] { Require(!progress.Step(), KVN_BREAK); });
+    if (mapper) mapper->Follow(old, steps);
   });
 }
 

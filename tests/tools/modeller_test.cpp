@@ -117,6 +117,11 @@ TEST_F(ModellerTest, ItemsShareAMapper) {
   EXPECT_EQ(counts[1], 1u);
   EXPECT_THAT(TagsOf(FacesOf(bricks[0])[0]), testing::SizeIs(2));
   EXPECT_THAT(TagsOf(FacesOf(bricks[1])[0]), testing::SizeIs(1));
+  const std::vector<int32_t> tags = TagsOf(FacesOf(bricks[0])[0]);
+  int32_t some[] = {all[0][0], 999999}, *with_unknown = some;
+  count = 2;
+  EXPECT_NE(kvn.KVNHealPkParts(&count, &with_unknown, &parameters), KVN_SUCCESS);
+  EXPECT_EQ(TagsOf(FacesOf(bricks[0])[0]), tags) << "all parts stay as they were";
   EXPECT_EQ(
       kvn.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, nullptr, nullptr, &counts, &all),
       KVN_SUCCESS);

@@ -65,30 +65,39 @@ std::string ModellerSession::Describe(Tag entity) const {
   return "Unknown";
 }
 
-std::vector<std::pair<ModellerSession::Tag, ModellerSession::Tag>> ModellerSession::Heal(Tag tag) try {
-  const auto found = parts_.find(tag);
-  if (found == parts_.end()) throw GeometryError("there is no such part");
-  const Part old = found->second;
+ModellerSession::Steps ModellerSession::Heal(const std::vector<Tag>& tags, const std::function<void()>& is_done) {
+  Steps steps;
+  std::map<Tag, Part> healed;
+  for (const Tag tag : tags) {
+    const auto found = parts_.find(tag);
+    if (found == parts_.end()) throw GeometryError("there is no such part");
+    if (!healed.contains(tag)) healed.emplace(tag, Healed(tag, found->second, steps));
+    is_done();
+  }
+  for (const auto& [tag, part] : healed) parts_.at(tag) = part;
+  return steps;
+}
+
+ModellerSession::Part ModellerSession::Healed(Tag tag, const Part& old, Steps& steps) try {
+  steps.emplace_back(tag, tag);
   auto* const model = As<BrepModel>(old.item.get());
-  std::vector<std::pair<Tag, Tag>> steps{{tag, tag}};
-  if (!model || !model->brep) return steps;  // meshes stay as they are
+  if (!model || !model->brep) return old;  // meshes stay as they are
 
   BodyOperation operation({model});
   ShapeFix_Shape fix(operation.shapes()[0]);
   fix.Perform();
   operation.Follow(*fix.Context()->History());
-  const NewBodies healed = operation.Finish({{fix.Shape(), model->solid, 0}});
+  const NewBodies bodies = operation.Finish({{fix.Shape(), model->solid, 0}});
 
-  const Part part(healed.items[0].model);
+  const Part part(bodies.items[0].model);
   const auto follow = [&](const std::vector<History::Step>& items, Tag Part::*first) {
     for (const auto& [from, to] : items)
       steps.emplace_back(old.*first + Tag(from.position), part.*first + Tag(to.position));
   };
-  follow(healed.histories[0]->faces(), &Part::face);
-  follow(healed.histories[0]->edges(), &Part::edge);
-  follow(healed.histories[0]->vertices(), &Part::vertex);
-  found->second = part;
-  return steps;
+  follow(bodies.histories[0]->faces(), &Part::face);
+  follow(bodies.histories[0]->edges(), &Part::edge);
+  follow(bodies.histories[0]->vertices(), &Part::vertex);
+  return part;
 } catch (const Standard_Failure& failure) {
   throw GeometryError(failure.GetMessageString());
 }

@@ -2,6 +2,7 @@
 // vertices by numbers.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -29,8 +30,10 @@ class ModellerSession final : public EngineObject {
   std::vector<Tag> TagsOf(Tag part) const;     // in the order of its pieces
   std::string Describe(Tag entity) const;
 
-  // Mends a part, which keeps its number. Tells which new pieces live on in place of old ones.
-  std::vector<std::pair<Tag, Tag>> Heal(Tag part);
+  // Mends parts, which keep their numbers, and tells which new pieces live on in place of old ones. The function hears
+  // of each that is done; when it throws, or anything fails, all parts stay as they were.
+  using Steps = std::vector<std::pair<Tag, Tag>>;
+  Steps Heal(const std::vector<Tag>& parts, const std::function<void()>& is_done);
 
  private:
   // Its pieces are numbered one after the other.
@@ -40,6 +43,8 @@ class ModellerSession final : public EngineObject {
     Ref<RepresentationItem> item;
     Tag face, edge, vertex, end;  // where they begin
   };
+
+  static Part Healed(Tag tag, const Part& old, Steps& steps);
 
   std::map<Tag, Part> parts_;
   inline static Tag last_ = 0;  // numbers are never used again
