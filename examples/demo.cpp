@@ -15,26 +15,13 @@ namespace {
 
 KVNInterface kvn;
 
-// A structure ready for the library: it and those within it know their sizes.
-template <class Data>
-Data Sized() {
-  Data data{};
-  data.m_usDataSize = sizeof data;
-  const auto set = [](auto&... vectors) { ((vectors.m_usDataSize = sizeof vectors), ...); };
-  if constexpr (requires { data.m_sMin; }) set(data.m_sMin, data.m_sMax);
-  if constexpr (requires { data.m_sStyle; }) set(data.m_sStyle);
-  if constexpr (requires { data.m_sCenterOfVolume; }) set(data.m_sCenterOfVolume, data.m_sCenterOfArea);
-  if constexpr (requires { data.m_sBoundingBox; }) data.m_sBoundingBox = Sized<KVNBoundingBoxData>();
-  return data;
-}
-
 // What a Get function tells of an entity. The library's memory in it goes back at the end.
 template <class Data>
 class Got {
  public:
   using Get = KVNResultCode (*)(KVNEntityHandle, Data*);
 
-  Got(Get get, KVNEntityHandle entity) : get_(get), data_(Sized<Data>()) {
+  Got(Get get, KVNEntityHandle entity) : get_(get), data_(KVNPrepared<Data>()) {
     code_ = entity ? get(entity, &data_) : KVN_INVALID_ENTITY_NULL;
   }
   ~Got() { get_(nullptr, &data_); }
@@ -70,7 +57,7 @@ class Look {
 
   std::string Color() const {
     const Got<KVNMiscCascadedAttributesData> data(kvn.KVNMiscCascadedAttributesGet, attributes_);
-    auto rgb = Sized<KVNGraphRgbColorData>();
+    auto rgb = KVNPrepared<KVNGraphRgbColorData>();
     if (data->m_sStyle.m_bMaterial ||
         kvn.KVNGlobalGetGraphRgbColorData(data->m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
       return "-";
@@ -86,7 +73,7 @@ class Look {
 };
 
 std::string SizeOf(KVNEntityHandle entity) {
-  auto box = Sized<KVNBoundingBoxData>();
+  auto box = KVNPrepared<KVNBoundingBoxData>();
   kvn.KVNMiscComputeBoundingBox(entity, nullptr, &box);
   if (box.m_sMin.m_dX > box.m_sMax.m_dX) return "-";
   char text[64];
@@ -102,14 +89,14 @@ struct Contents {
 };
 
 void AddItem(KVNEntityHandle item, Contents& contents) {
-  auto mesh = Sized<KVNMeshData>();
+  auto mesh = KVNPrepared<KVNMeshData>();
   if (kvn.KVNRiComputeMesh(item, nullptr, &mesh, nullptr) == KVN_SUCCESS) {
     contents.faces += mesh.m_uiFacesSize;
     for (uint32_t i = 0; i < mesh.m_uiFacesSize; ++i) contents.triangles += mesh.m_puiFaceCounts[i] / 3;
   }
   kvn.KVNRiComputeMesh(nullptr, nullptr, &mesh, nullptr);
 
-  auto properties = Sized<KVNPhysicalPropertiesData>();
+  auto properties = KVNPrepared<KVNPhysicalPropertiesData>();
   if (kvn.KVNComputePhysicalProperties(item, nullptr, &properties) == KVN_INVALID_ENTITY_TYPE)
     kvn.KVNComputePolyBrepPhysicalProperties(item, nullptr, &properties);
   contents.volume += properties.m_dVolume;
@@ -153,10 +140,10 @@ void Export(KVNEntityHandle model, const std::string& title) {
     if (code != KVN_SUCCESS) std::printf("%s: %s\n", path.c_str(), kvn.KVNMiscGetErrorMsg(code));
     else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
   };
-  const auto prc = Sized<KVNRWParamsExportPrcData>();
-  const auto step = Sized<KVNRWParamsExportStepData>();
-  const auto gltf = Sized<KVNRWParamsExportGltfData>();
-  auto stl = Sized<KVNRWParamsExportStlData>();
+  const auto prc = KVNPrepared<KVNRWParamsExportPrcData>();
+  const auto step = KVNPrepared<KVNRWParamsExportStepData>();
+  const auto gltf = KVNPrepared<KVNRWParamsExportGltfData>();
+  auto stl = KVNPrepared<KVNRWParamsExportStlData>();
   stl.m_bStlSwitch = 1;  // binary
   stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
   stl.m_eUnit = 2;  // millimetres
@@ -192,7 +179,7 @@ int ShowModel(const char* file) {
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
       PrintTree(data->m_ppProductOccurrences[i], 0, nullptr);
-    auto all = Sized<KVNPhysicalPropertiesData>();
+    auto all = KVNPrepared<KVNPhysicalPropertiesData>();
     kvn.KVNComputeModelFilePhysicalProperties(model, &all);
     const KVNVector3dData& center = all.m_sCenterOfVolume;
     std::printf("\nIn all: %s, area %.6g, volume %.6g, centre %.5g, %.5g, %.5g\n", SizeOf(model).c_str(), all.m_dArea,

@@ -7,13 +7,6 @@
 
 namespace {
 
-template <class Data>
-Data Sized() {
-  Data data{};
-  data.m_usDataSize = sizeof data;
-  return data;
-}
-
 KVNPDFRgbColorData Color(double red, double green, double blue) {
   return {sizeof(KVNPDFRgbColorData), red, green, blue};
 }
@@ -63,11 +56,11 @@ class PdfWriter {
 
   KVNResultCode Write(KVNEntityHandle model, const std::string& title, const char* path) {
     Check(kvn_.KVNPDFDocumentCreateEmpty(&document_));
-    auto information = Sized<KVNPDFDocumentInformationData>();
+    auto information = KVNPrepared<KVNPDFDocumentInformationData>();
     information.m_pcTitle = title.c_str();
     information.m_pcCreator = "KVNLIBS demo";
     Check(kvn_.KVNPDFDocumentSetInformation(document_, &information));
-    auto size = Sized<KVNPDFPageData>();
+    auto size = KVNPrepared<KVNPDFPageData>();
     size.m_ePageSize = kKVNPDFPageA4;
     Check(kvn_.KVNPDFDocumentCreateUniquePage(document_, &size, &page_));
 
@@ -92,11 +85,10 @@ class PdfWriter {
   }
 
   void Model(KVNEntityHandle model, const KVNPDFRectData& rectangle) {
-    const auto prc = Sized<KVNRWParamsExportPrcData>();
-    auto artwork = Sized<KVNPDF3DArtworkData>();
-    artwork.m_sPMIColor.m_usDataSize = sizeof(KVNPDFRgbColorData);
+    const auto prc = KVNPrepared<KVNRWParamsExportPrcData>();
+    auto artwork = KVNPrepared<KVNPDF3DArtworkData>();
     Check(kvn_.KVNPDF3DStreamCreateFromModelFileAsPRC(document_, model, &prc, &artwork.m_pStream, &node_names_));
-    auto annotation = Sized<KVNPDF3DAnnotData>();
+    auto annotation = KVNPrepared<KVNPDF3DAnnotData>();
     Check(kvn_.KVNPDF3DArtworkCreate(document_, &artwork, &annotation.m_p3DArtwork));
     View(annotation.m_p3DArtwork, "Isometric", {-1, -1, 0.8}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Front", {0, -1, 0}, {0, 0, 1});
@@ -118,7 +110,7 @@ class PdfWriter {
   }
 
   void Rectangle(const KVNPDFRectDoubleData& place, const KVNPDFRgbColorData& line, const KVNPDFRgbColorData* fill) {
-    auto data = Sized<KVNPDFRectangleData>();
+    auto data = KVNPrepared<KVNPDFRectangleData>();
     data.m_sRect = place;
     data.m_sColor = line;
     data.m_pFillColor = fill;
@@ -131,7 +123,7 @@ class PdfWriter {
     double radius = 1, center[3] = {};
     Check(kvn_.KVNPDF3DArtworkGetBoundingSphere(artwork, &radius, center));
     const auto vector = [](double x, double y, double z) { return KVNVector3dData{sizeof(KVNVector3dData), x, y, z}; };
-    auto data = Sized<KVNPDFViewData>();
+    auto data = KVNPrepared<KVNPDFViewData>();
     data.m_pcExternalName = data.m_pcInternalName = name;
     data.m_sTarget = vector(center[0], center[1], center[2]);
     data.m_sPosition =
@@ -187,7 +179,7 @@ class PdfWriter {
 
   void Text(const std::string& text, int x, int y, int size, const KVNPDFRgbColorData& color,
             int32_t font = kKVNPDFHelvetica) {
-    auto data = Sized<KVNPDFTextData>();
+    auto data = KVNPrepared<KVNPDFTextData>();
     data.m_pcTextString = text.c_str();
     data.m_eFontName = font;
     data.m_iFontSize = size;

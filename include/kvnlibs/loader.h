@@ -8,10 +8,9 @@
 #ifndef KVNLIBS_LOADER_H
 #define KVNLIBS_LOADER_H
 
-#include <string.h>
-
 #include <kvnlibs/functions.h> /* made by the build: KVN_FUNCTIONS(X) names every function that the headers declare */
 #include <kvnlibs/kvnlibs.h>
+#include <kvnlibs/prepare.h>
 
 #ifdef __cplusplus
 #include <kvnlibs/reference_functions.h> /* the same for references.hpp */
@@ -58,36 +57,9 @@ static inline int KVNLoadInterface(KVNInterface* kvn, KVNGetProcAddressFunction 
   return missing;
 }
 
-/* Read parameters to begin with: all sizes set, everything read, exact geometry with meshes of medium fineness. */
+/* Read parameters to begin with: everything read, exact geometry with meshes of medium fineness. */
 static inline KVNRWParamsLoadData KVNReadEverything(void) {
-  KVNRWParamsLoadData p;
-  memset(&p, 0, sizeof p);
-#define KVN_SIZED(structure) (structure).m_usDataSize = sizeof(structure)
-  KVN_SIZED(p);
-  KVN_SIZED(p.m_sGeneral);
-  KVN_SIZED(p.m_sPmi);
-  KVN_SIZED(p.m_sPmi.m_sDefaultColor);
-  KVN_SIZED(p.m_sTessellation);
-  KVN_SIZED(p.m_sAssembly);
-  KVN_SIZED(p.m_sMultiEntries);
-  KVN_SIZED(p.m_sSpecifics);
-  KVN_SIZED(p.m_sSpecifics.m_sRootDirectory);
-  KVN_SIZED(p.m_sSpecifics.m_sCatiaV5);
-  KVN_SIZED(p.m_sSpecifics.m_sUnigraphics);
-  KVN_SIZED(p.m_sSpecifics.m_sProE);
-  KVN_SIZED(p.m_sSpecifics.m_sStep);
-  KVN_SIZED(p.m_sSpecifics.m_sStep.m_sValidationPropertiesThreshold);
-  KVN_SIZED(p.m_sSpecifics.m_sUnused);
-  KVN_SIZED(p.m_sSpecifics.m_sIFC);
-  KVN_SIZED(p.m_sSpecifics.m_sJT);
-  KVN_SIZED(p.m_sSpecifics.m_sParasolid);
-  KVN_SIZED(p.m_sSpecifics.m_sSolidworks);
-  KVN_SIZED(p.m_sSpecifics.m_sInventor);
-  KVN_SIZED(p.m_sSpecifics.m_sRhino);
-  KVN_SIZED(p.m_sSpecifics.m_sRevit);
-  KVN_SIZED(p.m_sSpecifics.m_sSE);
-  KVN_SIZED(p.m_sIncremental);
-#undef KVN_SIZED
+  KVNRWParamsLoadData p = KVN_PREPARED(KVNRWParamsLoadData);
   p.m_sGeneral.m_bReadSolids = p.m_sGeneral.m_bReadSurfaces = p.m_sGeneral.m_bReadWireframes = 1;
   p.m_sGeneral.m_bReadPmis = p.m_sGeneral.m_bReadAttributes = p.m_sGeneral.m_bReadHiddenObjects = 1;
   p.m_sGeneral.m_bReadConstructionAndReferences = p.m_sGeneral.m_bReadFeature = p.m_sGeneral.m_bReadConstraints = 1;
@@ -96,6 +68,21 @@ static inline KVNRWParamsLoadData KVNReadEverything(void) {
   p.m_sTessellation.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
   p.m_sAssembly.m_bUseRootDirectory = 1;
   p.m_sSpecifics.m_sStep.m_eNameFromNAUO = kKVNStepNameOfUseOrProduct;
+  return p;
+}
+
+/* Parameters to begin with for exports that mesh: medium fineness, the unit of the model. Those of other formats are
+   ready as KVN_PREPARED makes them. */
+static inline KVNRWParamsExportStlData KVNWriteStl(void) {
+  KVNRWParamsExportStlData p = KVN_PREPARED(KVNRWParamsExportStlData);
+  p.m_bStlSwitch = 1;
+  p.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
+  p.m_eUnit = 26;
+  return p;
+}
+static inline KVNRWParamsExport3mfData KVNWrite3mf(void) {
+  KVNRWParamsExport3mfData p = KVN_PREPARED(KVNRWParamsExport3mfData);
+  p.m_sTessellation.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
   return p;
 }
 

@@ -16,15 +16,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNDomainData>{&KVNDomainData::m_sMin, &KVNDomainData::m_sMax};
-template <>
-inline constexpr std::tuple kEmbedded<KVNBoundingBoxData>{&KVNBoundingBoxData::m_sMin, &KVNBoundingBoxData::m_sMax};
-template <>
-inline constexpr std::tuple kEmbedded<KVNMiscCartesianTransformationData>{
-    &KVNMiscCartesianTransformationData::m_sOrigin, &KVNMiscCartesianTransformationData::m_sXAxis,
-    &KVNMiscCartesianTransformationData::m_sYAxis, &KVNMiscCartesianTransformationData::m_sScale};
-
 // --- values; the structures come out whole, sizes included
 
 inline KVNVector3dData ToHost(kernel::Vec3 v) { return {sizeof(KVNVector3dData), v.x, v.y, v.z}; }

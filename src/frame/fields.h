@@ -3,7 +3,6 @@
 //   constexpr Record kLight{Value{&KVNLightData::m_dIntensity, &Light::intensity},
 //                           Geometry{&KVNLightData::m_sLocation, &Light::location}};
 //
-//   template <> inline constexpr std::tuple kEmbedded<KVNLightData> = kLight.Embedded();    // where it embeds any
 //   template <> inline constexpr std::tuple kAllocated<KVNLightData> = kLight.Allocated();  // where it allocates any
 //
 //   KVNResultCode KVNLightGet(KVNEntityHandle light, KVNLightData* data) { return Get<Light>(light, data, kLight); }
@@ -21,8 +20,7 @@
 namespace kvn {
 
 // A field copies out in Get. In Create all fields Check first and Put afterwards, when nothing can be refused any more.
-// Fields that allocate memory for the host, or whose members are structures with a size of their own, name these
-// members.
+// Fields that allocate memory for the host name these members.
 struct Unchecked {
   template <class D>
   void Check(const D&) const {}
@@ -33,11 +31,6 @@ namespace detail {
 template <class Field>
 constexpr auto AllocatedBy(const Field& field) {
   if constexpr (requires { field.Allocated(); }) return field.Allocated();
-  else return std::tuple{};
-}
-template <class Field>
-constexpr auto EmbeddedBy(const Field& field) {
-  if constexpr (requires { field.Embedded(); }) return field.Embedded();
   else return std::tuple{};
 }
 
@@ -79,7 +72,6 @@ struct Geometry : Unchecked {
   constexpr Geometry(A D::*data, B K::*kernel) : data(data), kernel(kernel) {}
   A D::*data;
   B K::*kernel;
-  constexpr auto Embedded() const { return std::tuple{data}; }
   void Get(const K& k, D& d) const { d.*data = ToHost(k.*kernel); }
   void Put(const D& d, K& k) const { k.*kernel = FromHost(d.*data); }
 };
@@ -98,10 +90,6 @@ struct Numbered : Unchecked {
   std::array<A D::*, N> members;
   constexpr auto Allocated() const {
     if constexpr (std::is_pointer_v<A>) return members;
-    else return std::tuple{};
-  }
-  constexpr auto Embedded() const {
-    if constexpr (std::is_class_v<A>) return members;
     else return std::tuple{};
   }
   void Get(const K& k, D& d) const {
@@ -230,7 +218,6 @@ struct Since {
   int32_t version;
   Field field;
   constexpr auto Allocated() const { return detail::AllocatedBy(field); }
-  constexpr auto Embedded() const { return detail::EmbeddedBy(field); }
   bool Applies() const { return GetCallerInterfaceVersion() > version; }
   template <class K, class D>
   void Get(const K& k, D& d) const {
@@ -253,9 +240,6 @@ class Record {
 
   constexpr auto Allocated() const {
     return std::apply([](const auto&... field) { return std::tuple_cat(detail::AllocatedBy(field)...); }, fields_);
-  }
-  constexpr auto Embedded() const {
-    return std::apply([](const auto&... field) { return std::tuple_cat(detail::EmbeddedBy(field)...); }, fields_);
   }
 
   template <class K, class D>

@@ -1,9 +1,8 @@
 // Interface data structures, described once.
 //
-// A structure names the structures it embeds and the memory it owns, each in one line; checking and restoring the size
-// members and releasing what a Get allocated follow from that:
+// Which structures a structure embeds, the build reads in the headers; which memory it owns, one line says. Checking
+// and restoring the size members and releasing what a Get allocated follow from that:
 //
-//   template <> inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sSurfaceDomain};
 //   template <> inline constexpr std::tuple kAllocated<KVNTopoFaceData>{&KVNTopoFaceData::m_ppLoops};
 //
 // An array whose elements own memory too (texts, structures, pointers to structures) is named with its count, which
@@ -15,6 +14,8 @@
 // For plain records one table of fields drives Get and Create: see fields.h.
 #pragma once
 
+#include <kvnlibs/kvnlibs.h>
+
 #include <cstdint>
 #include <cstring>
 #include <tuple>
@@ -25,16 +26,21 @@
 
 namespace kvn {
 
-// A block whose size nobody checks is simply not listed.
 template <class D>
 inline constexpr std::tuple<> kEmbedded{};
+#include "embedded_structures.inc"
 template <class D>
 inline constexpr std::tuple<> kAllocated{};
+
+// The embedded structures whose sizes count: all, but where hosts were never asked to set them.
+template <class D>
+inline constexpr auto kChecked = kEmbedded<D>;
+#include "frame/unchecked_sizes.inc"
 
 template <class D>
 bool SizesMatch(const D& data) {
   return data.m_usDataSize == sizeof(D) &&
-         std::apply([&](auto... member) { return (SizesMatch(data.*member) && ...); }, kEmbedded<D>);
+         std::apply([&](auto... member) { return (SizesMatch(data.*member) && ...); }, kChecked<D>);
 }
 
 template <class D>

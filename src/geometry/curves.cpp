@@ -15,7 +15,7 @@ namespace {
 
 // --- the frame that curves share
 
-template <CurveData D>
+template <class D>
 void GetFrame(const Curve& curve, D& data) {
   const kernel::ParameterMap map = curve.parameterization();
   data.m_bIs2D = curve.is_2d;

@@ -1,4 +1,4 @@
-// What the structures of surfaces embed and own.
+// What the structures of surfaces own.
 #pragma once
 
 #include <kvnlibs/surface.h>
@@ -6,31 +6,6 @@
 #include "frame/convert.h"
 
 namespace kvn {
-
-template <>
-inline constexpr std::tuple kEmbedded<KVNUVParameterizationData>{&KVNUVParameterizationData::m_sUVDomain};
-
-// All structures that begin with the common frame of surfaces.
-template <class D>
-concept SurfaceData = requires(D data) {
-  data.m_sTransformation;
-  data.m_sUVParameterization;
-};
-template <SurfaceData D>
-inline constexpr std::tuple kEmbedded<D>{&D::m_sTransformation, &D::m_sUVParameterization};
-
-template <>
-inline constexpr std::tuple kEmbedded<KVNSurfExtrusionData>{&KVNSurfExtrusionData::m_sTransformation,
-                                                            &KVNSurfExtrusionData::m_sUVParameterization,
-                                                            &KVNSurfExtrusionData::m_sDirection};
-template <>
-inline constexpr std::tuple kEmbedded<KVNSurfRevolutionData>{
-    &KVNSurfRevolutionData::m_sTransformation, &KVNSurfRevolutionData::m_sUVParameterization,
-    &KVNSurfRevolutionData::m_sAxisOrigin, &KVNSurfRevolutionData::m_sAxisDirection};
-template <>
-inline constexpr std::tuple kEmbedded<KVNSurfFromCurvesData>{&KVNSurfFromCurvesData::m_sTransformation,
-                                                             &KVNSurfFromCurvesData::m_sUVParameterization,
-                                                             &KVNSurfFromCurvesData::m_sVector};
 
 template <>
 inline constexpr std::tuple kAllocated<KVNSurfNurbsData>{&KVNSurfNurbsData::m_pdUKnots, &KVNSurfNurbsData::m_pdVKnots,

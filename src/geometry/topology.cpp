@@ -9,8 +9,6 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kEmbedded<KVNTopoBrepDataData>{&KVNTopoBrepDataData::m_sBoundingBox};
-template <>
 inline constexpr std::tuple kAllocated<KVNTopoBrepDataData>{&KVNTopoBrepDataData::m_ppConnexes};
 template <>
 inline constexpr std::tuple kAllocated<KVNTopoConnexData>{&KVNTopoConnexData::m_ppShells};
@@ -18,19 +16,11 @@ template <>
 inline constexpr std::tuple kAllocated<KVNTopoShellData>{&KVNTopoShellData::m_ppFaces,
                                                          &KVNTopoShellData::m_pucOrientations};
 template <>
-inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sDomain};
-template <>
 inline constexpr std::tuple kAllocated<KVNTopoFaceData>{&KVNTopoFaceData::m_ppLoops};
 template <>
 inline constexpr std::tuple kAllocated<KVNTopoLoopData>{&KVNTopoLoopData::m_ppCoEdges};
 template <>
-inline constexpr std::tuple kEmbedded<KVNTopoEdgeData>{&KVNTopoEdgeData::m_sInterval};
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoUniqueVertexData>{&KVNTopoUniqueVertexData::m_sPoint};
-template <>
 inline constexpr std::tuple kAllocated<KVNTopoMultipleVertexData>{&KVNTopoMultipleVertexData::m_pPoints};
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoWireEdgeData>{&KVNTopoWireEdgeData::m_sInterval};
 
 }  // namespace kvn
 

@@ -11,9 +11,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNMiscCascadedAttributesData>{&KVNMiscCascadedAttributesData::m_sStyle};
-
 namespace {
 
 using kernel::Appearance;

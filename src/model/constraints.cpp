@@ -22,8 +22,6 @@ using ConstraintData = KVNAsmConstraintData;
 using ParameterData = KVNAsmConstraintParameterData;
 
 template <>
-inline constexpr std::tuple kvn::kEmbedded<ParameterData>{&ParameterData::m_sValue};
-template <>
 inline constexpr std::tuple kvn::kAllocated<ConstraintData>{
     &ConstraintData::m_ppMembers, &ConstraintData::m_ppLinkedItems, &ConstraintData::m_asParameters};
 

@@ -191,13 +191,6 @@ template <>
 inline constexpr std::tuple kAllocated<SizeData> = kSize.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<SizeValueData> = kSizeValue.Allocated();
-template <>
-inline constexpr std::tuple kEmbedded<DimensionData>{&DimensionData::m_sPlacementVector};
-template <>
-inline constexpr std::tuple kEmbedded<SizeValueData>{&SizeValueData::m_sDimensionValue};
-template <>
-inline constexpr std::tuple kEmbedded<ExtensionLineData>{&ExtensionLineData::m_sExtremity1,
-                                                         &ExtensionLineData::m_sExtremity2};
 
 namespace {
 

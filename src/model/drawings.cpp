@@ -88,27 +88,15 @@ inline constexpr std::tuple kAllocated<ModelData> = kModel.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<FormatData> = kFormat.Allocated();
 template <>
-inline constexpr std::tuple kEmbedded<FormatData> = kFormat.Embedded();
-template <>
 inline constexpr std::tuple kAllocated<SheetData> = kSheet.Allocated();
 template <>
-inline constexpr std::tuple kEmbedded<SheetData> = kSheet.Embedded();
-template <>
 inline constexpr std::tuple kAllocated<ViewData> = kView.Allocated();
-template <>
-inline constexpr std::tuple kEmbedded<ViewData> = kView.Embedded();
-template <>
-inline constexpr std::tuple kEmbedded<FrameData>{&FrameData::m_sRectangle};
 template <>
 inline constexpr std::tuple kAllocated<BlockData> = kContent<BlockData>.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<OperatorData> = kContent<OperatorData>.Allocated();
 template <>
-inline constexpr std::tuple kEmbedded<CurveData>{&CurveData::m_sInterval};
-template <>
 inline constexpr std::tuple kAllocated<AreaData>{&AreaData::m_ppBoundaries};
-template <>
-inline constexpr std::tuple kEmbedded<PictureData> = kPicture.Embedded();
 template <>
 inline constexpr std::tuple kAllocated<VerticesData> = kVertices.Allocated();
 

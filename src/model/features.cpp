@@ -25,8 +25,6 @@ inline constexpr std::tuple kvn::kAllocated<TreeData>{&TreeData::m_ppParameters,
 template <>
 inline constexpr std::tuple kvn::kAllocated<KVNFRMParameterData>{&KVNFRMParameterData::m_ppFeatures};
 template <>
-inline constexpr std::tuple kvn::kEmbedded<FeatureData>{&FeatureData::m_sType};
-template <>
 inline constexpr std::tuple kvn::kAllocated<FeatureData>{&FeatureData::m_ppParameters, &FeatureData::m_ppLinkedItems};
 template <>
 inline constexpr std::tuple kvn::kAllocated<KVNFRMIntegerData>{&KVNFRMIntegerData::m_piValues};

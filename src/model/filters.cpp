@@ -12,9 +12,6 @@ template <>
 inline constexpr std::tuple kvn::kAllocated<KVNAsmLayerFilterItemData>{&KVNAsmLayerFilterItemData::m_puiLayerIndexes};
 template <>
 inline constexpr std::tuple kvn::kAllocated<KVNAsmEntityFilterItemData>{&KVNAsmEntityFilterItemData::m_ppEntities};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNAsmFilterData>{&KVNAsmFilterData::m_sLayerItem,
-                                                             &KVNAsmFilterData::m_sEntityItem};
 
 KVNResultCode KVNAsmFilterGet(KVNEntityHandle filter, KVNAsmFilterData* data) {
   return Get<Filter>(filter, data, [](const Filter& filter, KVNAsmFilterData& data) {

@@ -41,7 +41,6 @@ struct EmbeddedValue : Unchecked {
   constexpr EmbeddedValue(KVNMDFCValueData D::*data, NumberOrText K::*kernel) : data(data), kernel(kernel) {}
   KVNMDFCValueData D::*data;
   NumberOrText K::*kernel;
-  constexpr auto Embedded() const { return std::tuple{data}; }
   void Get(const K& k, D& d) const { Fill(k.*kernel, d.*data); }
   void Put(const D& d, K& k) const { k.*kernel = FromHost(d.*data); }
 };
@@ -151,10 +150,6 @@ template <>
 inline constexpr std::tuple kAllocated<KVNMDFCFDraftingIndicatorData> = kDraftingIndicator.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<KVNMDFCValueData>{&KVNMDFCValueData::m_pcValue};
-template <>
-inline constexpr std::tuple kEmbedded<KVNMDFCProjectedZoneData> = kProjectedZone.Embedded();
-template <>
-inline constexpr std::tuple kEmbedded<KVNMDFCFToleranceValueData> = kToleranceValue.Embedded();
 
 }  // namespace kvn
 

@@ -12,9 +12,6 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kEmbedded<KVNGraphSceneDisplayParametersData>{
-    &KVNGraphSceneDisplayParametersData::m_sRotationCenter};
-template <>
 inline constexpr std::tuple kAllocated<KVNGraphSceneDisplayParametersData>{
     &KVNGraphSceneDisplayParametersData::m_ppLights, &KVNGraphSceneDisplayParametersData::m_ppClippingPlanes,
     &KVNGraphSceneDisplayParametersData::m_puiStylePerTypeIndexes,

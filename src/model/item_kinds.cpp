@@ -10,9 +10,6 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kEmbedded<KVNRiDirectionData>{&KVNRiDirectionData::m_sOrigin,
-                                                          &KVNRiDirectionData::m_sDirection};
-template <>
 inline constexpr std::tuple kAllocated<KVNRiPointSetData>{&KVNRiPointSetData::m_asPoints};
 template <>
 inline constexpr std::tuple kAllocated<KVNRiSetData>{&KVNRiSetData::m_ppRepItems};

@@ -8,12 +8,6 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kEmbedded<KVNMDPosition3DData>{&KVNMDPosition3DData::m_sPoint};
-template <>
-inline constexpr std::tuple kEmbedded<KVNMDPosition2DData>{&KVNMDPosition2DData::m_sPoint};
-template <>
-inline constexpr std::tuple kEmbedded<KVNMDPositionReferenceData>{&KVNMDPositionReferenceData::m_sOffset};
-template <>
 inline constexpr std::tuple kAllocated<KVNMDMarkupLeaderStubData>{&KVNMDMarkupLeaderStubData::m_pdValues,
                                                                   &KVNMDMarkupLeaderStubData::m_puiCodes};
 template <>

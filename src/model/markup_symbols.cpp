@@ -132,14 +132,6 @@ template <>
 inline constexpr std::tuple kAllocated<SpotData> = kSpotWelding.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<LineData> = kLineWelding.Allocated();
-template <>
-inline constexpr std::tuple kEmbedded<FastenerData> = kFastener.Embedded();
-template <>
-inline constexpr std::tuple kEmbedded<LocatorData> = kLocator.Embedded();
-template <>
-inline constexpr std::tuple kEmbedded<PointData> = kMeasurementPoint.Embedded();
-template <>
-inline constexpr std::tuple kEmbedded<SpotData> = kSpotWelding.Embedded();
 
 namespace {
 

@@ -70,8 +70,6 @@ void SetText(const TextData& data, TextMarkup& markup) {
 template <>
 inline constexpr std::tuple kAllocated<PropertiesData> = kProperties.Allocated();
 template <>
-inline constexpr std::tuple kEmbedded<PositionData> = kPosition.Embedded();
-template <>
 inline constexpr std::tuple kAllocated<TextData> = kText.Allocated();
 template <>
 inline constexpr std::tuple kAllocated<RichTextData> = std::tuple_cat(kRichText.Allocated(),

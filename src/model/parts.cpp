@@ -12,8 +12,6 @@ using kernel::PartDefinition;
 
 using Data = KVNAsmPartDefinitionData;
 template <>
-inline constexpr std::tuple kvn::kEmbedded<Data>{&Data::m_sBoundingBox};
-template <>
 inline constexpr std::tuple kvn::kAllocated<Data>{&Data::m_ppRepItems, &Data::m_ppAnnotations, &Data::m_ppViews,
                                                   &Data::m_ppDrawingModels};
 
@@ -26,8 +24,7 @@ constexpr Record kLists{
 };
 
 // Given once: an edit leaves them.
-constexpr Record kDrawings{
-    Links{&Data::m_uiDrawingModelsSize, &Data::m_ppDrawingModels, &PartDefinition::drawings}};
+constexpr Record kDrawings{Links{&Data::m_uiDrawingModelsSize, &Data::m_ppDrawingModels, &PartDefinition::drawings}};
 
 void ExtendBox(PartDefinition& part, const Data& data) {
   if (const kernel::Box box = FromHost(data.m_sBoundingBox); !box.IsEmpty()) part.box.Extend(box);

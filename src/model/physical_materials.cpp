@@ -7,8 +7,6 @@
 namespace kvn {
 
 template <>
-inline constexpr std::tuple kEmbedded<KVNMiscMaterialPropertiesData>{&KVNMiscMaterialPropertiesData::m_sPhysicData};
-template <>
 inline constexpr std::tuple kAllocated<KVNMiscMaterialPropertiesData>{&KVNMiscMaterialPropertiesData::m_pcMaterialName};
 
 namespace {

@@ -7,17 +7,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphPointLightData>{&KVNGraphPointLightData::m_sLocation};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphSpotLightData>{&KVNGraphSpotLightData::m_sDirection,
-                                                             &KVNGraphSpotLightData::m_sLocation};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphDirectionalLightData>{&KVNGraphDirectionalLightData::m_sDirection};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphCameraData>{&KVNGraphCameraData::m_sLocation,
-                                                          &KVNGraphCameraData::m_sLookAt, &KVNGraphCameraData::m_sUp};
-
 namespace {
 
 using kernel::AmbientLight;

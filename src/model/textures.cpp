@@ -8,8 +8,6 @@ namespace kvn {
 template <>
 inline constexpr std::tuple kAllocated<KVNGraphTextureDefinitionData>{
     &KVNGraphTextureDefinitionData::m_pdAttributeIntensities, &KVNGraphTextureDefinitionData::m_pucAttributeComponents};
-template <>
-inline constexpr std::tuple kEmbedded<KVNGraphTextureApplicationData>{&KVNGraphTextureApplicationData::m_sVector2d};
 
 namespace {
 

@@ -10,10 +10,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNPhysicalPropertiesData>{&KVNPhysicalPropertiesData::m_sCenterOfVolume,
-                                                                 &KVNPhysicalPropertiesData::m_sCenterOfArea};
-
 namespace {
 
 using kernel::MassProperties;

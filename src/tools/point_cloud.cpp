@@ -7,10 +7,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNProjectPointCloudResultData>{
-    &KVNProjectPointCloudResultData::m_sProjectedPoint, &KVNProjectPointCloudResultData::m_sParameter};
-
 namespace {
 
 using kernel::PlacedBody;

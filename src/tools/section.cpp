@@ -11,10 +11,6 @@
 
 namespace kvn {
 
-template <>
-inline constexpr std::tuple kEmbedded<KVNPlanarSectionData>{&KVNPlanarSectionData::m_sOrigin,
-                                                            &KVNPlanarSectionData::m_sDirection};
-
 namespace {
 
 kernel::Ref<kernel::ItemSet> Cut(kernel::BrepModel& model, const kernel::Matrix4x4& placement,

@@ -1,6 +1,7 @@
 // What every Get function has to stand, for all of them. A new one gets a line in gets.inc; a new type of entity gets a
 // line in entities.inc.
 #include <cstdlib>
+#include <span>
 
 #include "model/entities.h"
 
@@ -31,24 +32,16 @@ bool IsItem(KVNEntityHandle entity) {
          OfType(kKVNTypeDrawingBlockBasic, kKVNTypeDrawingBlockOperator)(entity);
 }
 
-template <class D>
-void CollectSizes(D& data, std::vector<uint16_t*>& sizes) {
-  sizes.push_back(&data.m_usDataSize);
-  std::apply([&](auto... member) { (CollectSizes(data.*member, sizes), ...); }, kEmbedded<D>);
-}
-
 // A Get function without the type of its structure, so that the checks are compiled once and not for each function.
 struct GetFunction {
   template <class D>
   explicit GetFunction(KVNResultCode (*get)(KVNEntityHandle, D*))
       : call([get](KVNEntityHandle entity, void* data) { return get(entity, static_cast<D*>(data)); }),
         prepare([](void* data) { *static_cast<D*>(data) = Prepared<D>(); }),
-        collect_sizes([](void* data, std::vector<uint16_t*>& sizes) { CollectSizes(*static_cast<D*>(data), sizes); }),
         size(sizeof(D)) {}
 
   std::function<KVNResultCode(KVNEntityHandle, void*)> call;
   void (*prepare)(void*);
-  void (*collect_sizes)(void*, std::vector<uint16_t*>&);
   size_t size;
 };
 
@@ -61,13 +54,13 @@ void CheckGet(const GetFunction& function, const std::function<bool(KVNEntityHan
   function.prepare(data);
   EXPECT_EQ(get(entities.all().front(), nullptr), KVN_INVALID_DATA_STRUCT_NULL);
 
-  std::vector<uint16_t*> sizes;
-  function.collect_sizes(data, sizes);
-  for (uint16_t* size : sizes) {
+  // In a prepared structure, only the sizes aren't zero.
+  for (uint16_t& size : std::span(static_cast<uint16_t*>(data), function.size / sizeof(uint16_t))) {
+    if (size == 0) continue;
     for (int wrong : {-1, 1}) {
-      *size += wrong;
-      EXPECT_EQ(get(nullptr, data), KVN_INVALID_DATA_STRUCT_SIZE) << "size member " << size - sizes[0];
-      *size -= wrong;
+      size += wrong;
+      EXPECT_EQ(get(nullptr, data), KVN_INVALID_DATA_STRUCT_SIZE) << size;
+      size -= wrong;
     }
   }
 

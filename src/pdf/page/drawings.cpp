@@ -7,17 +7,6 @@
 using namespace kvn;
 using namespace kvn::pdf;
 
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFLineData>{&KVNPDFLineData::m_sColor};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFRectangleData>{&KVNPDFRectangleData::m_sColor};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFArcData>{&KVNPDFArcData::m_sColor};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFBezierCurveData>{&KVNPDFBezierCurveData::m_sColor};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFCompositePathData>{&KVNPDFCompositePathData::m_sColor};
-
 namespace {
 
 template <class D>

@@ -12,9 +12,6 @@
 #include "pdflib/annotation.h"
 #include "pdflib/name_tree.h"
 
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFRichMediaAnnotData>{&KVNPDFRichMediaAnnotData::m_sSkinBackgroundColor};
-
 namespace kvn::pdf {
 namespace {
 

@@ -13,11 +13,6 @@
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/texts.h"
 
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData>{&KVNPDF3DArtworkData::m_sPMIColor};
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDF3DArtworkData2>{&KVNPDF3DArtworkData2::m_sPMIColor};
-
 namespace kvn::pdf {
 
 namespace {

@@ -3,10 +3,6 @@
 #include "pdf/call.h"
 #include "pdf/scene/artwork.h"
 
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFViewData>{&KVNPDFViewData::m_sPosition, &KVNPDFViewData::m_sTarget,
-                                                           &KVNPDFViewData::m_sUpVector};
-
 namespace kvn::pdf {
 namespace {
 

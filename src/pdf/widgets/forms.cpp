@@ -13,24 +13,6 @@
 #include "pdflib/field_tree.h"
 #include "pdflib/image.h"
 
-// The text colour's size isn't looked at.
-#define KVN_FIELD_DATA(D)                         \
-  template <>                                     \
-  inline constexpr std::tuple kvn::kEmbedded<D> { \
-    &D::m_sBorderColor, &D::m_sFillColor          \
-  }
-KVN_FIELD_DATA(KVNPDFButtonData);
-KVN_FIELD_DATA(KVNPDFTextFieldData);
-KVN_FIELD_DATA(KVNPDFCheckBoxData);
-KVN_FIELD_DATA(KVNPDFRadioButtonData);
-KVN_FIELD_DATA(KVNPDFListBoxData);
-KVN_FIELD_DATA(KVNPDFDropDownListData);
-KVN_FIELD_DATA(KVNPDFDigitalSignatureData);
-#undef KVN_FIELD_DATA
-
-template <>
-inline constexpr std::tuple kvn::kEmbedded<KVNPDFFieldData>{&KVNPDFFieldData::m_sRect};
-
 using namespace kvn;
 using namespace kvn::pdf;
 

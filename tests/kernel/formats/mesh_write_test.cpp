@@ -226,6 +226,25 @@ TEST(MeshWriteTest, ShearedPlacementsKeepTheirShape) {
   }
 }
 
+// Forty levels, each used twice by the next: nobody could hold what they show.
+TEST(MeshWriteTest, EndlessScenesAreRefused) {
+  const Ref<ModelFile> model(new ModelFile);
+  Ref<ProductOccurrence> below(new ProductOccurrence);
+  for (int level = 0; level < 40; ++level) {
+    Ref<ProductOccurrence> assembly(new ProductOccurrence);
+    for (int use = 0; use < 2; ++use) {
+      const Ref<ProductOccurrence> part(new ProductOccurrence);
+      ASSERT_TRUE(part->SetPrototype(below.get()));
+      ASSERT_TRUE(assembly->AddChild(part.get()));
+    }
+    below = assembly;
+  }
+  model->roots.push_back(below);
+  constexpr uint32_t kPrc = 24, kU3d = 33;
+  for (const uint32_t format : {kPrc, kU3d, +Stl, +Vrml, +Obj, +X3d, +ThreeMf, +Gltf, +Fbx})
+    EXPECT_EQ(Write(*model, format, TemporaryPath(".out")), WriteStatus::CannotWrite) << format;
+}
+
 TEST(MeshWriteTest, FailureLeavesTheOldFile) {
   const Ref<ModelFile> model = Load(Source::File(kModels + "crate.obj"), Everything()).model;
   const std::string folder = SplitPath(TemporaryPath("")).folder + "kept/", path = folder + "old.obj";

@@ -99,6 +99,7 @@ class ColorSearch {
 }  // namespace
 
 Saver::Saver(const ModelFile& model, const PrcWriteOptions& options) : options(options) {
+  if (!NodeCountOf(model)) throw WriteFailure{};
   const NodeNames names(model);
   next_id = static_cast<uint32_t>(names.nodes().size()) + 1;
   for (size_t i = 0; i < names.nodes().size(); ++i)

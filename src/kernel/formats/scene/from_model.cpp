@@ -13,6 +13,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 #include "kernel/tessellation/borders.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
@@ -174,21 +175,15 @@ class MeshCollector {
   std::vector<Vertex> vertices_;
 };
 
-size_t CountNodes(const ProductOccurrence& occurrence) {
-  size_t count = 1;
-  for (const ProductOccurrence* component : occurrence.Components()) count += CountNodes(*component);
-  return count;
-}
-
 class SceneBuilder {
  public:
   SceneBuilder(const WriteOptions& options, double factor, SceneContent content)
       : options_(options), factor_(factor), content_(content), materials_(scene_) {}
 
   Scene Run(const ModelFile& model) {
-    size_t count = 0;
-    for (const auto& root : model.roots) count += CountNodes(*root);
-    ProgressScope progress("Writing file", static_cast<int32_t>(std::min<size_t>(count, INT32_MAX)));
+    const std::optional<size_t> count = NodeCountOf(model);
+    if (!count) throw WriteFailure{};
+    ProgressScope progress("Writing file", static_cast<int32_t>(*count));
     progress_ = &progress;
     for (const auto& root : model.roots)
       if (auto node = NodeOf(*root, Place())) scene_.roots.push_back(std::move(*node));

@@ -17,6 +17,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 namespace u3d {
@@ -321,6 +322,7 @@ class FileWriter {
 }  // namespace u3d
 
 std::string WriteU3d(const ModelFile& model, const WriteOptions& options) {
+  if (!NodeCountOf(model)) throw WriteFailure{};
   return u3d::FileWriter(model, options).Write();
 }
 
