@@ -25,6 +25,7 @@ void ChangeStyle(GraphicEntity& entity, Change&& change) {
 // Adds to a table whose indexes have 16 bits.
 template <class Values, class Entry, class Known>
 uint16_t AddShort(const Values& values, Table<Entry>& table, Known& known) {
+  const std::lock_guard lock(tables_mutex);
   if (const auto found = known.find(values); found != known.end()) return static_cast<uint16_t>(found->second);
   if (table.size() == Graphics::kNone) return Graphics::kNone;
   const uint32_t index = table.Add(Make<Entry>(values));
@@ -94,8 +95,9 @@ std::optional<Color> ColorOf(const Style& style) {
 
 uint32_t GraphicsTables::AddColor(Color color) {
   color = {Clamped(color.red), Clamped(color.green), Clamped(color.blue)};
+  const std::lock_guard lock(tables_mutex);
   const auto [known, is_new] = known_colors_.try_emplace(color, color_count() * 3);
-  if (is_new) colors_.push_back(color);
+  if (is_new) colors_.Append(color);
   return known->second;
 }
 
@@ -120,6 +122,7 @@ const Style* GraphicsTables::StyleAt(uint32_t index) const {
 }
 
 uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name) {
+  const std::lock_guard lock(tables_mutex);
   const auto [known, is_new] = known_materials_.try_emplace({material, std::string(name)}, materials.size());
   if (is_new) {
     auto entry = Make<Material>(material);
@@ -141,6 +144,7 @@ const Material* GraphicsTables::MaterialAt(uint32_t index) const {
 }
 
 uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
+  const std::lock_guard lock(tables_mutex);
   const auto [known, is_new] = known_line_patterns_.try_emplace(pattern, line_patterns.size());
   if (is_new) line_patterns.Add(Make<LinePattern>(pattern));
   return known->second;
@@ -173,9 +177,10 @@ size_t GraphicsTables::CountObjects() const {
 }
 
 void GraphicsTables::Flush() {
+  const std::lock_guard lock(tables_mutex);
   if (heap::LiveCount() > CountObjects()) return;
   reported_full_ = has_host_entries = false;
-  colors_.clear();
+  colors_.Clear();
   known_colors_.clear();
   known_styles_.clear();
   known_materials_.clear();

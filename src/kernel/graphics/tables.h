@@ -1,18 +1,21 @@
 // The colours, styles, materials, patterns, pictures and textures of all models of the process.
 //
 // Entities refer to them by index. Equal colours, styles, materials and line patterns are stored once, and adding one
-// costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing.
+// costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing. Several threads may add and
+// read.
 //
 // A reader that only wants to colour something says so:
 //
 //   SetColor(face, {0.8f, 0.1f, 0.1f});
 #pragma once
 
+#include <mutex>
 #include <optional>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
+#include "base/stable_list.h"
 #include "kernel/graphics/pattern.h"
 #include "kernel/graphics/style.h"
 #include "kernel/graphics/texture.h"
@@ -40,21 +43,25 @@ std::optional<Color> ColorOf(const Style& style);
 
 // --- the tables
 
+// Whoever adds to a table, or looks for what it has, holds this.
+inline std::recursive_mutex tables_mutex;
+
 template <class Entry>
 class Table {
  public:
-  uint32_t size() const { return static_cast<uint32_t>(entries_.size()); }
+  uint32_t size() const { return entries_.size(); }
   // Null for an index that names nothing.
   Entry* At(uint32_t index) const { return index < entries_.size() ? entries_[index].get() : nullptr; }
   uint32_t Add(Ref<Entry> entry) {
-    entries_.push_back(std::move(entry));
+    const std::lock_guard lock(tables_mutex);
+    entries_.Append(std::move(entry));
     return size() - 1;
   }
   void Replace(uint32_t index, Ref<Entry> entry) { entries_[index] = std::move(entry); }
-  void Clear() { entries_.clear(); }
+  void Clear() { entries_.Clear(); }
 
  private:
-  std::vector<Ref<Entry>> entries_;
+  StableList<Ref<Entry>> entries_;
 };
 
 class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
@@ -62,7 +69,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   // A colour's index is the position of its red component among all components: 0, 3, 6, ...
   uint32_t AddColor(Color color);
   const Color* ColorAt(uint32_t index) const;
-  uint32_t color_count() const { return static_cast<uint32_t>(colors_.size()); }
+  uint32_t color_count() const { return colors_.size(); }
 
   uint16_t AddStyle(const Style& style);  // Graphics::kNone when the table is full
   const Style* StyleAt(uint32_t index) const;
@@ -112,7 +119,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   size_t CountObjects() const;
 
   bool reported_full_ = false;
-  std::vector<Color> colors_;
+  StableList<Color> colors_;
   Known<Color> known_colors_;
   Known<Style> known_styles_;
   Known<NamedMaterial> known_materials_;

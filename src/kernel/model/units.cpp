@@ -1,6 +1,7 @@
 #include "kernel/model/units.h"
 
 #include <cmath>
+#include <mutex>
 
 namespace kvn::kernel {
 namespace {
@@ -21,8 +22,8 @@ const Length* Find(LengthUnit unit) {
   return place < std::size(kLengths) ? &kLengths[place] : nullptr;
 }
 
-std::vector<Ref<Measure>>& Table() {
-  static std::vector<Ref<Measure>> table;
+StableList<Ref<Measure>>& Table() {
+  static StableList<Ref<Measure>> table;
   return table;
 }
 
@@ -49,18 +50,20 @@ std::string_view TextOf(LengthUnit unit) {
   return length ? length->text : std::string_view();
 }
 
-const std::vector<Ref<Measure>>& Measures() { return Table(); }
+const StableList<Ref<Measure>>& Measures() { return Table(); }
 
 uint16_t IndexOfMeasure(std::string_view name, const std::vector<MeasureTerm>& terms) {
-  std::vector<Ref<Measure>>& table = Table();
-  for (size_t i = 0; i < table.size(); ++i) {
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  StableList<Ref<Measure>>& table = Table();
+  for (uint32_t i = 0; i < table.size(); ++i) {
     if (table[i]->name == name && table[i]->terms == terms) return static_cast<uint16_t>(i);
   }
   if (table.size() == RealValue::kNoUnit) return RealValue::kNoUnit;
   Ref<Measure> measure = Make<Measure>();
   measure->name = name;
   measure->terms = terms;
-  table.push_back(std::move(measure));
+  table.Append(std::move(measure));
   return static_cast<uint16_t>(table.size() - 1);
 }
 

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/stable_list.h"
 #include "kernel/object/attribute.h"
 
 namespace kvn::kernel {
@@ -45,7 +46,7 @@ class Measure final : public Of<Object, Kind::Measure> {
 };
 
 // The measures of the process; RealValue::unit is a place in it.
-const std::vector<Ref<Measure>>& Measures();
+const StableList<Ref<Measure>>& Measures();
 // The place of a measure, which is added when no equal one is there yet; RealValue::kNoUnit when the table is full.
 uint16_t IndexOfMeasure(std::string_view name, const std::vector<MeasureTerm>& terms);
 
