@@ -11,3 +11,15 @@ install(EXPORT KVNLIBSTargets FILE KVNLIBSConfig.cmake NAMESPACE KVNLIBS::
   DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/KVNLIBS)
 write_basic_package_version_file(KVNLIBSConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${CMAKE_BINARY_DIR}/KVNLIBSConfigVersion.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/KVNLIBS)
+
+# The same for pkg-config; it finds the copy wherever it is moved.
+file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/kvnlibs.pc @ONLY CONTENT [[
+prefix=${pcfiledir}/@to_prefix@
+Name: KVNLIBS
+Description: CAD product data for any application
+Version: @PROJECT_VERSION@
+Cflags: -I${prefix}/@CMAKE_INSTALL_INCLUDEDIR@
+Libs: -L${prefix}/@CMAKE_INSTALL_LIBDIR@ -lKVNLIBS
+]])
+install(FILES ${CMAKE_BINARY_DIR}/kvnlibs.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

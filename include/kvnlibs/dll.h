@@ -4,6 +4,10 @@
 
 #include <kvnlibs/base.h>
 
+/* What these headers describe: the version that a host written with them hands to KVNDllInitialize. */
+#define KVN_MAJOR_VERSION 24
+#define KVN_MINOR_VERSION 0
+
 KVN_BEGIN
 
 /* Counted: each call wants its KVNDllTerminate. The version is the one the host was written for; the first call's
