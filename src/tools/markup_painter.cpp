@@ -211,8 +211,7 @@ void Player::SetMode(const DrawingEntry& entry) {
 
 void Painter::Draw(const kernel::TessellationMarkup& markup, const kernel::DrawingBlock* block,
                    const kernel::Appearance& appearance) const {
-  constexpr uint8_t kHidden = 1;
-  if (markup.behaviour & kHidden || markup.codes.empty()) return;
+  if (IsHidden(markup) || markup.codes.empty()) return;
   double matrices[2][16] = {};
   double rest[2] = {};
   Call(&Host::m_pfnGetViewMatrices, matrices[0], matrices[1], static_cast<void*>(rest));

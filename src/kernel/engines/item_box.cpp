@@ -1,5 +1,7 @@
 #include "kernel/engines/item_box.h"
 
+#include <algorithm>
+
 #include "kernel/model/items.h"
 #include "kernel/tessellation/markup_stream.h"
 
@@ -34,8 +36,12 @@ class MarkupBox {
     } else if (kind == Drawing::Text && numbers.size() >= 2) {
       for (const float x : {0.f, numbers[0]})
         for (const float y : {0.f, numbers[1]}) Add({x, y, 0});
-    } else if (kind == Drawing::Polyline || kind == Drawing::Triangles || kind == Drawing::Polygon ||
-               kind == Drawing::Points) {
+    } else if (kind == Drawing::Cylinder && numbers.size() >= 3) {
+      const double radius = std::max(numbers[0], numbers[1]);
+      for (const double x : {-radius, radius})
+        for (const double y : {-radius, radius})
+          for (const double z : {0., double(numbers[2])}) Add({x, y, z});
+    } else if (HasPoints(kind)) {
       for (size_t i = 0; i + 2 < numbers.size(); i += 3) Add({numbers[i], numbers[i + 1], numbers[i + 2]});
     }
   }

@@ -2,8 +2,8 @@
 //
 //   point(u, v) = frame(definition(map(u, v))),  (u, v) within the domain
 //
-// Projection, NURBS form and recognition of surfaces stand in surface_query.h, nurbs_form.h and recognition.h, the way
-// to Open CASCADE in occt_surface.h.
+// Projection, NURBS form and recognition of surfaces stand in surface_query.h, the way to Open CASCADE in
+// occt_surface.h.
 #pragma once
 
 #include <array>

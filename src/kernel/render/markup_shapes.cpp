@@ -67,8 +67,7 @@ class Player {
   Player(const Screen& screen, MarkupCanvas& canvas) : screen_(screen), canvas_(canvas) {}
 
   void Play(const TessellationMarkup& drawing, const Matrix4x4& placement, Color color) {
-    constexpr uint8_t kHidden = 1;
-    if (drawing.behaviour & kHidden) return;
+    if (IsHidden(drawing)) return;
     color_ = color;
     PlayWithin(drawing, placement);
   }

@@ -35,6 +35,12 @@ constexpr bool IsBlock(Drawing kind) {
   return kind == Drawing::Matrix || kind == Drawing::FaceView || kind == Drawing::Frame || kind == Drawing::FixedSize;
 }
 
+// Whether the coordinates are points of what is to be seen.
+constexpr bool HasPoints(Drawing kind) {
+  return kind == Drawing::Polyline || kind == Drawing::Triangles || kind == Drawing::Quads ||
+         kind == Drawing::Polygon || kind == Drawing::Points || kind == Drawing::FillPattern || kind == Drawing::Symbol;
+}
+
 struct DrawingEntry {
   Drawing kind;
   std::span<const uint32_t> codes;
@@ -62,6 +68,9 @@ bool ForEachDrawing(std::span<const uint32_t> codes, F&& f) {
   }
   return true;
 }
+
+// Whether the drawing is kept, but not shown.
+inline bool IsHidden(const TessellationMarkup& markup) { return markup.behaviour & 1; }
 
 // The numbers that an entry takes, as far as the drawing has them.
 inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, const DrawingEntry& entry) {

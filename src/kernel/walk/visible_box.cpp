@@ -2,6 +2,7 @@
 
 #include "kernel/engines/item_box.h"
 #include "kernel/geometry/error.h"
+#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {
 namespace {
@@ -31,8 +32,7 @@ class BoxMaker final : public Viewer {
 
  private:
   void Add(const Ref<TessellationMarkup>& drawing, const Where& where) {
-    constexpr uint8_t kHidden = 1;
-    if (drawing && !(drawing->behaviour & kHidden)) Extend(box, *drawing, where.place.placement);
+    if (drawing && !IsHidden(*drawing)) Extend(box, *drawing, where.place.placement);
   }
 };
 

@@ -71,7 +71,7 @@ class Player {
         state_(canvas_) {}
 
   void Play(uint32_t kind, const Record& record);
-  bool IsTired() const { return painter_.Work() + other_work_ > kMostWork; }
+  bool IsOverBudget() const { return painter_.Work() + other_work_ > kMostWork; }
   Pixels Take() { return painter_.Take(); }
 
  private:
@@ -617,7 +617,7 @@ void Player::PlayGradient(const Record& record) {
   const uint32_t mode = record.U32(32);
   const size_t corners = record.Count(record.U32(24), 36, 16), boxes = 36 + 16 * corners;
   if (mode >= kTriangles) return;
-  for (size_t i = 0; i < record.Count(record.U32(28), boxes, 8) && !IsTired(); ++i) {
+  for (size_t i = 0; i < record.Count(record.U32(28), boxes, 8) && !IsOverBudget(); ++i) {
     const uint32_t first = record.U32(boxes + 8 * i), last = record.U32(boxes + 8 * i + 4);
     if (first >= corners || last >= corners) continue;
     const size_t begin = 36 + 16 * size_t{first}, end = 36 + 16 * size_t{last};
@@ -795,7 +795,7 @@ std::optional<Pixels> PlayEmf(std::span<const uint8_t> file) {
   const auto pixels = [](double length) { return static_cast<int>(std::clamp(length + 0.5, 1.0, kMostPixelsAside)); };
   Player player(frame, scale, pixels(frame.size.x * scale.x), pixels(frame.size.y * scale.y));
 
-  for (size_t at = 0; at + 8 <= file.size() && !player.IsTired();) {
+  for (size_t at = 0; at + 8 <= file.size() && !player.IsOverBudget();) {
     const uint32_t kind = header.U32(at), size = header.U32(at + 4);
     if (kind == kEndOfFile || size < 8 || size > file.size() - at) break;
     player.Play(kind, Record(file.subspan(at, size)));
