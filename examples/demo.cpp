@@ -147,7 +147,7 @@ void Export(KVNEntityHandle model, const std::string& title) {
   stl.m_bStlSwitch = 1;  // binary
   stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
   stl.m_eUnit = 2;  // millimetres
-  auto page = Sized<KVNRWParamsExportHtmlData>();
+  auto page = KVNPrepared<KVNRWParamsExportHtmlData>();
   page.m_pcHtmlTemplatePath = "resources/web/model.html";
   std::printf("\nWritten:\n");
   write(".prc", [&](auto path) { return kvn.KVNAsmModelFileExportToPrcFile(model, &prc, path, nullptr); });
