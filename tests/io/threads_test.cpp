@@ -18,7 +18,7 @@ Export With(KVNResultCode (*write)(KVNEntityHandle, const D*, const char*)) {
 }
 
 // What a thread finds in its model: the same text each time.
-std::string Run(const std::string& file, const Export& write, const std::string& target) {
+std::string Use(const std::string& file, const Export& write, const std::string& target) {
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNEntityHandle model = nullptr;
   auto size = Prepared<KVNPhysicalPropertiesData>();
@@ -36,7 +36,7 @@ TEST_F(IoTest, ThreadsWorkOnModelsOfTheirOwn) {
                                                  {"house.ifc", With(kvn.KVNAsmModelFileExportToStepFile)},
                                                  {"crate.obj", With(kvn.KVNAsmModelFileExportToFbxFile)},
                                                  {"inches.stp", With(kvn.KVNAsmModelFileExportToIgesFile)}};
-  const auto run = [&](size_t i) { return Run(kModels + work[i].first, work[i].second, Path(std::to_string(i))); };
+  const auto run = [&](size_t i) { return Use(kModels + work[i].first, work[i].second, Path(std::to_string(i))); };
   std::vector<std::string> alone, together(std::size(work));
   for (size_t i = 0; i < std::size(work); ++i) alone.push_back(run(i));
   std::vector<std::thread> threads;
