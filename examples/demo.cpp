@@ -202,7 +202,7 @@ int main(int argc, char** argv) {
   const char* build;
   kvn.KVNDllGetVersion(&major, &minor);
   kvn.KVNDllGetBuildInformation(&build);
-  std::printf("KVNLIBS %d.%d: %s, %s functions are built\n", major, minor, build, KVN_FUNCTIONS_BUILT);
+  std::printf("KVNLIBS %d.%d: %s\n", major, minor, build);
   const int result = ShowModel(argc > 1 ? argv[1] : "examples/models/pulley_block.stp");
   kvn.KVNDllTerminate();
   return result;

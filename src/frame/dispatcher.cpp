@@ -1,20 +1,10 @@
 // The library's one door: names of interface functions to the functions.
 #include <unordered_map>
 
-#include <kvnlibs/base.h>
-
 #include "frame/interface_table.h"
 
 namespace kvn {
 namespace {
-
-KVNResultCode NotBuilt() { return KVN_NOT_IMPLEMENTED; }
-
-constexpr const char* kUnbuilt[] = {
-#define KVN_UNBUILT(name) #name,
-#include "frame/unbuilt.inc"
-#undef KVN_UNBUILT
-    nullptr};
 
 using Table = std::unordered_map<std::string_view, InterfaceRow>;
 
@@ -22,7 +12,6 @@ Table MakeTable() {
   Table table;
   for (const auto rows : AllFunctions())
     for (const InterfaceRow& row : rows) table.emplace(row.name, row);
-  for (const char* const* name = kUnbuilt; *name; ++name) table.emplace(*name, MakePlainRow<&NotBuilt>(*name));
   return table;
 }
 

@@ -42,15 +42,12 @@ TEST_F(DispatcherTest, ResolvesEveryNameOnce) {
   std::ifstream table(KVN_DATA "/interface-functions.tsv");
   std::string name, folder;
   std::getline(table, name);
-  int count = 0, unbuilt = 0;
-  void* const not_built = KVNGetProcAddress("KVNPkPartsTranslateToKVNAsmModelFile", 0);
+  int count = 0;
   while (table >> name >> folder) {
     ++count;
     for (uint32_t mode = 0; mode < 5; ++mode) EXPECT_TRUE(KVNGetProcAddress(name.c_str(), mode)) << name;
-    unbuilt += KVNGetProcAddress(name.c_str(), 0) == not_built;
   }
   EXPECT_EQ(count, 939);
-  std::printf("%d of %d interface functions are not built yet\n", unbuilt, count);
   for (const char* unknown : {"", "KVNDra", "kvndraw", "KVNDraw "}) EXPECT_FALSE(KVNGetProcAddress(unknown, 0));
   EXPECT_FALSE(KVNGetProcAddress(nullptr, 0));
 }
