@@ -2,7 +2,7 @@
 
 namespace kvn::test {
 
-const KVNInterface kvn = [] {
+const KVNInterface api = [] {
   KVNInterface functions;
   KVNLoadInterface(&functions, KVNGetProcAddress, KVN_PLAIN);
   return functions;

@@ -4,7 +4,7 @@
 //   TEST_F(HostTest, CreatesFilters) {
 //     auto data = Prepared<KVNAsmFilterData>();
 //     KVNEntityHandle filter;
-//     ASSERT_EQ(kvn.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
+//     ASSERT_EQ(api.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
 //   }
 #pragma once
 
@@ -16,22 +16,22 @@
 
 namespace kvn::test {
 
-extern const KVNInterface kvn;
+extern const KVNInterface api;
 
 class HostTest : public testing::Test {
  protected:
   // The version is the one that the host was written for; some structures are filled for newer hosts only.
   void Reinitialise(int32_t major, int32_t minor) {
-    kvn.KVNDllTerminate();
-    kvn.KVNDllInitialize(major, minor);
+    api.KVNDllTerminate();
+    api.KVNDllInitialize(major, minor);
   }
-  void SetUp() override { ASSERT_EQ(kvn.KVNDllInitialize(24, 0), KVN_SUCCESS); }
-  void TearDown() override { EXPECT_EQ(kvn.KVNDllTerminate(), KVN_SUCCESS); }
+  void SetUp() override { ASSERT_EQ(api.KVNDllInitialize(24, 0), KVN_SUCCESS); }
+  void TearDown() override { EXPECT_EQ(api.KVNDllTerminate(), KVN_SUCCESS); }
 };
 
 inline bool IsAlive(KVNEntityHandle entity) {
   KVNEntityType type;
-  return kvn.KVNEntityGetType(entity, &type) != KVN_INVALID_ENTITY_TYPE;
+  return api.KVNEntityGetType(entity, &type) != KVN_INVALID_ENTITY_TYPE;
 }
 
 template <class D>

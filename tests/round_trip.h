@@ -1,6 +1,6 @@
 // Whether a record comes back as it was given. The members of the structure are filled with values that differ:
 //
-//   RoundTrip(kvn.KVNGraphCameraCreate, kvn.KVNGraphCameraGet, &KVNGraphCameraData::m_sLocation, ...);
+//   RoundTrip(api.KVNGraphCameraCreate, api.KVNGraphCameraGet, &KVNGraphCameraData::m_sLocation, ...);
 #pragma once
 
 #include "host.h"

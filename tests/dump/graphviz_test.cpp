@@ -110,7 +110,7 @@ TEST_F(GraphVizTest, WritesGraphsOfTheirOwnIntoAFolderBesideTheFile) {
   const std::string path = Write("kept.dot", "old");
   const auto write = [&](KVNEntityHandle model, const std::string& path, uint8_t sub_graphs) {
     const KVNAsmModelFileExportToGraphVizData data{sizeof data, 0, 0, 0, sub_graphs, 0};
-    return kvn.KVNAsmModelFileExportToGraphVizFile(model, &data, path.c_str());
+    return api.KVNAsmModelFileExportToGraphVizFile(model, &data, path.c_str());
   };
   EXPECT_EQ(write(nullptr, path, 1), KVN_INVALID_ENTITY_NULL);
   EXPECT_EQ(write(model, Path("none/a.dot"), 1), KVN_WRITE_INVALID_FILE_NAME);
@@ -121,7 +121,7 @@ TEST_F(GraphVizTest, WritesGraphsOfTheirOwnIntoAFolderBesideTheFile) {
   EXPECT_TRUE(Content(path).starts_with("digraph G\n{\nrankdir = LR;\n"));
   EXPECT_NE(Content(path + "_graph/top_1.dot").find("[URL = \"pair_3.svg\"]"), std::string::npos);
   EXPECT_TRUE(std::filesystem::exists(path + "_graph/pair_3.dot"));
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToGraphVizFile(model, nullptr, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileExportToGraphVizFile(model, nullptr, path.c_str()), KVN_SUCCESS);
 }
 
 }  // namespace

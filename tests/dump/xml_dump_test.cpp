@@ -116,7 +116,7 @@ TEST_F(XmlDumpTest, HandsOutTheNumbersOfOccurrences) {
   const std::string path = Path("assembly.xml");
   uint32_t count = 0, *ids = nullptr;
   KVNEntityHandle* occurrences = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToXMLFile(model, &data, path.c_str(), &count, &ids, &occurrences), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToXMLFile(model, &data, path.c_str(), &count, &ids, &occurrences), KVN_SUCCESS);
   ASSERT_EQ(count, 12u);
   const std::string xml = Content(path);
   for (uint32_t i = 0; i < count; ++i) {
@@ -127,7 +127,7 @@ TEST_F(XmlDumpTest, HandsOutTheNumbersOfOccurrences) {
   }
   EXPECT_TRUE(std::is_sorted(occurrences, occurrences + count));
   void (*release)(void*);
-  kvn.KVNDllGetMemoryFunctions(nullptr, &release);
+  api.KVNDllGetMemoryFunctions(nullptr, &release);
   release(ids);
   release(occurrences);
 }
@@ -137,7 +137,7 @@ TEST_F(XmlDumpTest, RefusesWhatItCannotWrite) {
   KVNAsmModelFileExportToXMLData data{};
   const std::string path = Write("kept.xml", "old");
   const auto dump = [&](KVNEntityHandle model, const KVNAsmModelFileExportToXMLData* data, const char* file) {
-    return kvn.KVNAsmModelFileExportToXMLFile(model, data, file, nullptr, nullptr, nullptr);
+    return api.KVNAsmModelFileExportToXMLFile(model, data, file, nullptr, nullptr, nullptr);
   };
   EXPECT_EQ(dump(nullptr, &data, path.c_str()), KVN_INVALID_ENTITY_NULL);
   EXPECT_EQ(dump(model, nullptr, path.c_str()), KVN_INVALID_DATA_STRUCT_NULL);

@@ -20,7 +20,7 @@ using kernel::Vec3;
 class XmlImportTest : public IoTest {
  protected:
   KVNResultCode Import(const std::string& file) {
-    const KVNResultCode code = kvn.KVNAsmModelFileLoadFromXMLFile(file.c_str(), &parameters_, &model_);
+    const KVNResultCode code = api.KVNAsmModelFileLoadFromXMLFile(file.c_str(), &parameters_, &model_);
     if (code == KVN_SUCCESS || code == KVN_LOAD_MISSING_COMPONENTS) models_.push_back(model_);
     return code;
   }
@@ -86,7 +86,7 @@ TEST_F(XmlImportTest, AppliesTheUnitOfASharedPartOnce) {
             KVN_SUCCESS);
   EXPECT_EQ(ItemPoints(), (std::vector<Vec3>{{25.4, 0, 0}, {25.4, 0, 0}}));
   KVNAsmModelFileExportToXMLData all{sizeof all, 1, 1, 1, 1};
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToXMLFile(model_, &all, Path("b.xml").c_str(), nullptr, nullptr, nullptr), 0);
+  ASSERT_EQ(api.KVNAsmModelFileExportToXMLFile(model_, &all, Path("b.xml").c_str(), nullptr, nullptr, nullptr), 0);
   ASSERT_EQ(Import(Path("b.xml")), KVN_SUCCESS);
   EXPECT_EQ(ItemPoints(), (std::vector<Vec3>{{25.4, 0, 0}, {25.4, 0, 0}}));
 }
@@ -104,7 +104,7 @@ std::string Carried(const std::string& xml) {
 TEST_F(XmlImportTest, AModelThatWasDumpedAndImportedIsDumpedTheSame) {
   KVNAsmModelFileExportToXMLData all{sizeof all, 1, 1, 1, 1};
   const auto dump = [&](KVNEntityHandle model) {
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToXMLFile(model, &all, Path("a.xml").c_str(), nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(api.KVNAsmModelFileExportToXMLFile(model, &all, Path("a.xml").c_str(), nullptr, nullptr, nullptr), 0);
     return Carried(Content(Path("a.xml")));
   };
   for (const char* name : {"assembly.stp", "references.stp", "inches.igs", "house.ifc", "cart.gltf", "crate.obj",
@@ -157,13 +157,13 @@ TEST_F(XmlImportTest, RefusesWhatDescribesNothing) {
        KVN_LOAD_MISSING_COMPONENTS},
   };
   for (const auto& [text, code] : cases) {
-    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromXMLStream(text, &parameters_, &model_), code) << text;
+    EXPECT_EQ(api.KVNAsmModelFileLoadFromXMLStream(text, &parameters_, &model_), code) << text;
     if (code != KVN_ERROR) models_.push_back(model_);
   }
   EXPECT_EQ(Import(Path("none.xml")), KVN_LOAD_CANNOT_ACCESS_CADFILE);
   EXPECT_EQ(Import(folder_), KVN_LOAD_INVALID_FILE_NAME);
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromXMLFile(nullptr, &parameters_, &model_), KVN_LOAD_INVALID_FILE_NAME);
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromXMLStream("<Root/>", nullptr, &model_), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromXMLFile(nullptr, &parameters_, &model_), KVN_LOAD_INVALID_FILE_NAME);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromXMLStream("<Root/>", nullptr, &model_), KVN_INVALID_DATA_STRUCT_NULL);
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ class XmlTraceTest : public IoTest {
     fs::create_directories(folder_);
     fs::copy(kModels + "assembly.stp", file_);
   }
-  ~XmlTraceTest() override { kvn.KVNDllActivateXMLTrace(0); }
+  ~XmlTraceTest() override { api.KVNDllActivateXMLTrace(0); }
 
   const std::string file_ = Path("a.stp");
 };
@@ -28,7 +28,7 @@ class XmlTraceTest : public IoTest {
 TEST_F(XmlTraceTest, LoadsAndPrcExportsAreTracedWhileTheHostWantsIt) {
   Load(file_);
   EXPECT_FALSE(fs::exists(file_ + ".trace.xml"));
-  kvn.KVNDllActivateXMLTrace(1);
+  api.KVNDllActivateXMLTrace(1);
   const KVNEntityHandle model = Load(file_);
   const std::string trace = Content(file_ + ".trace.xml");
   EXPECT_HAS(trace, "<!--Version 24.0-->\n<!--Associated file " + file_ + "-->\n<PRC>\n    <PRC_TYPE_GRAPH_Style ");
@@ -42,28 +42,28 @@ TEST_F(XmlTraceTest, LoadsAndPrcExportsAreTracedWhileTheHostWantsIt) {
 
   auto data = Prepared<KVNRWParamsExportPrcData>();
   const std::string prc = Path("a.prc");
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, prc.c_str(), nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &data, prc.c_str(), nullptr), KVN_SUCCESS);
   EXPECT_TRUE(fs::remove(prc + ".trace.xml"));
   KVNEntityHandle read = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(prc.c_str(), nullptr, &read), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromPrcFile(prc.c_str(), nullptr, &read), KVN_SUCCESS);
   models_.push_back(read);
   EXPECT_HAS(Content(prc + ".trace.xml"), "name=\"top\" unique name=\"top.1\"");
-  EXPECT_NE(kvn.KVNAsmModelFileLoadFromPrcFile(file_.c_str(), nullptr, &read), KVN_SUCCESS);
+  EXPECT_NE(api.KVNAsmModelFileLoadFromPrcFile(file_.c_str(), nullptr, &read), KVN_SUCCESS);
   EXPECT_EQ(Content(file_ + ".trace.xml").find("PRC_TYPE_ASM_ModelFile"), std::string::npos);
 }
 
 TEST_F(XmlTraceTest, HostsTraceWhatTheySee) {
-  EXPECT_EQ(kvn.KVNXmlParsing(Load(file_), file_.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNXmlParsing(Load(file_), file_.c_str()), KVN_SUCCESS);
   const std::string trace = Content(file_ + ".externaltrace.xml");
   EXPECT_TRUE(trace.starts_with("<!--External application-->\n<!--process started under OS ")) << trace;
   EXPECT_HAS(trace, "    <KVNGraphRgbColorData>0.8 0.2 0.1 </KVNGraphRgbColorData>\n");
   EXPECT_HAS(trace, "<KVNAsmModelFile Unit=\"1\">\n        <KVNAsmProductOccurrence Name=\"top\"");
-  kvn.KVNXmlParsing(Load(kModels + "part_box.stp"), file_.c_str());
+  api.KVNXmlParsing(Load(kModels + "part_box.stp"), file_.c_str());
   EXPECT_HAS(Content(file_ + ".externaltrace.xml"), R"( type="kKVNTypeRiBrepModel" />
                 <KVNMiscMaterialPropertiesData m_dDensity="-1" />
             </KVNAsmPartDefinition>
 )");
-  EXPECT_EQ(kvn.KVNXmlParsing(nullptr, Path("none/a").c_str()), KVN_SUCCESS) << "nobody's work depends on it";
+  EXPECT_EQ(api.KVNXmlParsing(nullptr, Path("none/a").c_str()), KVN_SUCCESS) << "nobody's work depends on it";
 }
 
 TEST_F(XmlTraceTest, ViewsShowTheirCamerasAndLights) {
@@ -75,23 +75,23 @@ TEST_F(XmlTraceTest, ViewsShowTheirCamerasAndLights) {
   light.m_dFallOffAngle = 0.25;
   auto scene = Prepared<KVNGraphSceneDisplayParametersData>();
   KVNEntityHandle spot;
-  ASSERT_EQ(kvn.KVNGraphCameraCreate(&camera, &scene.m_pCamera), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNGraphSpotLightCreate(&light, &spot), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphCameraCreate(&camera, &scene.m_pCamera), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSpotLightCreate(&light, &spot), KVN_SUCCESS);
   scene.m_ppLights = &spot;
   scene.m_uiLightSize = 1;
   const KVNEntityHandle model = Load(file_);
   auto root = Prepared<KVNAsmModelFileData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceInsertSceneDisplayParameters(*root.m_ppProductOccurrences, 1, &scene), 0);
-  kvn.KVNAsmModelFileGet(nullptr, &root);
+  ASSERT_EQ(api.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceInsertSceneDisplayParameters(*root.m_ppProductOccurrences, 1, &scene), 0);
+  api.KVNAsmModelFileGet(nullptr, &root);
 
-  kvn.KVNXmlParsing(model, file_.c_str());
+  api.KVNXmlParsing(model, file_.c_str());
   const std::string seen = Content(file_ + ".externaltrace.xml");
   EXPECT_HAS(seen, "<KVNGraphCamera XFov=\"0.5\"");
   EXPECT_HAS(seen, "<KVNGraphSpotLight AmbientColorIndex=\"-1\"");
-  kvn.KVNDllActivateXMLTrace(1);
+  api.KVNDllActivateXMLTrace(1);
   auto data = Prepared<KVNRWParamsExportPrcData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
   const std::string held = Content(Path("b.prc.trace.xml"));
   EXPECT_HAS(held, "IsOrthographic=\"true\">\n");
   EXPECT_HAS(held, "FallOffAngle=\"0.25\" FallOffExponent=\"0\">\n");
@@ -105,32 +105,32 @@ TEST_F(XmlTraceTest, AnimationsShowTheirKeyFrames) {
   KVNAnimU3DMotionTrackData track{sizeof track, name, 1, &key};
   KVNAnimU3DMotionResourceData resource{sizeof resource, 1, &track};
   auto channel = Prepared<KVNAnimU3DMotionInformationData>();
-  ASSERT_EQ(kvn.KVNAnimU3DMotionResourceCreate(&resource, &channel.m_pMotionResource), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAnimU3DMotionResourceCreate(&resource, &channel.m_pMotionResource), KVN_SUCCESS);
   KVNEntityHandle moved, animation, library;
-  ASSERT_EQ(kvn.KVNAnimU3DMotionInformationCreate(&channel, &moved), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAnimU3DMotionInformationCreate(&channel, &moved), KVN_SUCCESS);
   auto modifier = Prepared<KVNAnimU3DAnimationModifierData>();
   modifier.m_dBlendTime = 0.1;
   modifier.m_ppChannels = &moved;
   modifier.m_uiChannelsSize = 1;
-  ASSERT_EQ(kvn.KVNAnimU3DAnimationModifierCreate(&modifier, &animation), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAnimU3DAnimationModifierCreate(&modifier, &animation), KVN_SUCCESS);
   auto all = Prepared<KVNAnimAnimationLibraryData>();
   all.m_ppAnimations = &animation;
   all.m_uiAnimationsSize = 1;
-  ASSERT_EQ(kvn.KVNAnimAnimationLibraryCreate(&all, &library), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAnimAnimationLibraryCreate(&all, &library), KVN_SUCCESS);
   const KVNEntityHandle model = Load(file_);
   auto root = Prepared<KVNAsmModelFileData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNRootBaseAnimationLibrarySet(*root.m_ppProductOccurrences, library), KVN_SUCCESS);
-  kvn.KVNAsmModelFileGet(nullptr, &root);
+  ASSERT_EQ(api.KVNAsmModelFileGet(model, &root), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRootBaseAnimationLibrarySet(*root.m_ppProductOccurrences, library), KVN_SUCCESS);
+  api.KVNAsmModelFileGet(nullptr, &root);
 
-  kvn.KVNXmlParsing(model, file_.c_str());
+  api.KVNXmlParsing(model, file_.c_str());
   const std::string seen = Content(file_ + ".externaltrace.xml");
   EXPECT_HAS(seen, "BlendTime=\"0.10000000149011612\"");
   EXPECT_HAS(seen, "<KVNAnimU3DMotionTrackData Name=\"path\">\n");
   EXPECT_HAS(seen, "<Rotation>0 0 0 1 </Rotation>\n");
-  kvn.KVNDllActivateXMLTrace(1);
+  api.KVNDllActivateXMLTrace(1);
   auto data = Prepared<KVNRWParamsExportPrcData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &data, Path("b.prc").c_str(), nullptr), KVN_SUCCESS);
   const std::string held = Content(Path("b.prc.trace.xml"));
   EXPECT_HAS(held, "BlendTime=\"0.100000001\"");
   EXPECT_HAS(held, "<PRC_TYPE_ANIM_KeyFrame t=\"2\">\n");
@@ -148,7 +148,7 @@ TEST_F(XmlTraceTest, PartsShowTheirFeatureTrees) {
   tree->parameters = {definition, other};
   const KVNEntityHandle model = Load(kModels + "part_box.stp");
   Find<kernel::ModelFile>(model)->Parts().front()->feature_trees = {tree};
-  kvn.KVNXmlParsing(model, file_.c_str());
+  api.KVNXmlParsing(model, file_.c_str());
   EXPECT_HAS(Content(file_ + ".externaltrace.xml"), R"(
                 <KVNFRMTree>
                     <KVNFRMParameter Type="FEATURE_DEFINITION">

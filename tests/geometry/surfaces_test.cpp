@@ -13,7 +13,7 @@ class SurfacesTest : public RoundTripTest {
     data.m_uiPointCount = 4, data.m_pPoints = points;
     data.m_sParameterization = {sizeof(KVNParameterizationData), Interval(0, 3), 1, 0};
     KVNEntityHandle curve = nullptr;
-    EXPECT_EQ(kvn.KVNCrvPolyLineCreate(&data, &curve), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNCrvPolyLineCreate(&data, &curve), KVN_SUCCESS);
     return curve;
   }
   KVNEntityHandle Plane() {
@@ -21,56 +21,56 @@ class SurfacesTest : public RoundTripTest {
     data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), -5, -5};
     data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 5, 5};
     KVNEntityHandle plane = nullptr;
-    EXPECT_EQ(kvn.KVNSurfPlaneCreate(&data, &plane), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNSurfPlaneCreate(&data, &plane), KVN_SUCCESS);
     return plane;
   }
 };
 
 TEST_F(SurfacesTest, SurfacesComeBackAsTheyWereGiven) {
   auto plane = Framed<KVNSurfPlaneData>();
-  ExpectBack(kvn.KVNSurfPlaneCreate, kvn.KVNSurfPlaneGet, plane, &KVNSurfPlaneData::m_usDataSize);
+  ExpectBack(api.KVNSurfPlaneCreate, api.KVNSurfPlaneGet, plane, &KVNSurfPlaneData::m_usDataSize);
 
   auto cylinder = Framed<KVNSurfCylinderData>();
   cylinder.m_dRadius = 5;
-  ExpectBack(kvn.KVNSurfCylinderCreate, kvn.KVNSurfCylinderGet, cylinder, &KVNSurfCylinderData::m_dRadius);
+  ExpectBack(api.KVNSurfCylinderCreate, api.KVNSurfCylinderGet, cylinder, &KVNSurfCylinderData::m_dRadius);
 
   auto cone = Framed<KVNSurfConeData>();
   cone.m_dRadius = 5, cone.m_dSemiAngle = 0.5, cone.m_bFlag = 1;
-  ExpectBack(kvn.KVNSurfConeCreate, kvn.KVNSurfConeGet, cone, &KVNSurfConeData::m_dRadius,
+  ExpectBack(api.KVNSurfConeCreate, api.KVNSurfConeGet, cone, &KVNSurfConeData::m_dRadius,
              &KVNSurfConeData::m_dSemiAngle, &KVNSurfConeData::m_bFlag);
 
   auto sphere = Framed<KVNSurfSphereData>();
   sphere.m_dRadius = 5;
-  ExpectBack(kvn.KVNSurfSphereCreate, kvn.KVNSurfSphereGet, sphere, &KVNSurfSphereData::m_dRadius);
+  ExpectBack(api.KVNSurfSphereCreate, api.KVNSurfSphereGet, sphere, &KVNSurfSphereData::m_dRadius);
 
   auto torus = Framed<KVNSurfTorusData>();
   torus.m_dRadius1 = 5, torus.m_dRadius2 = 2;
-  ExpectBack(kvn.KVNSurfTorusCreate, kvn.KVNSurfTorusGet, torus, &KVNSurfTorusData::m_dRadius1,
+  ExpectBack(api.KVNSurfTorusCreate, api.KVNSurfTorusGet, torus, &KVNSurfTorusData::m_dRadius1,
              &KVNSurfTorusData::m_dRadius2);
 
   KVNEntityHandle curve1 = Polyline(0), curve2 = Polyline(5);
   using Extrusion = KVNSurfExtrusionData;
   auto extrusion = Framed<Extrusion>();
   extrusion.m_pCurve = curve1, extrusion.m_sDirection = Vector(0, 1, 2);
-  ExpectBack(kvn.KVNSurfExtrusionCreate, kvn.KVNSurfExtrusionGet, extrusion, &Extrusion::m_pCurve,
+  ExpectBack(api.KVNSurfExtrusionCreate, api.KVNSurfExtrusionGet, extrusion, &Extrusion::m_pCurve,
              &Extrusion::m_sDirection);
 
   using Revolution = KVNSurfRevolutionData;
   auto revolution = Framed<Revolution>();
   revolution.m_pCurve = curve1, revolution.m_sAxisOrigin = Vector(0, 5, 0),
   revolution.m_sAxisDirection = Vector(1, 0, 0);
-  ExpectBack(kvn.KVNSurfRevolutionCreate, kvn.KVNSurfRevolutionGet, revolution, &Revolution::m_pCurve,
+  ExpectBack(api.KVNSurfRevolutionCreate, api.KVNSurfRevolutionGet, revolution, &Revolution::m_pCurve,
              &Revolution::m_sAxisOrigin, &Revolution::m_sAxisDirection);
 
   using Ruled = KVNSurfRuledData;
   auto ruled = Framed<Ruled>();
   ruled.m_pHandle1 = curve1, ruled.m_pHandle2 = curve2;
-  ExpectBack(kvn.KVNSurfRuledCreate, kvn.KVNSurfRuledGet, ruled, &Ruled::m_pHandle1, &Ruled::m_pHandle2);
+  ExpectBack(api.KVNSurfRuledCreate, api.KVNSurfRuledGet, ruled, &Ruled::m_pHandle1, &Ruled::m_pHandle2);
 
   using Pipe = KVNSurfPipeData;
   auto pipe = Framed<Pipe>();
   pipe.m_dRadius = 1, pipe.m_pHandle1 = curve1, pipe.m_pHandle2 = curve2;
-  ExpectBack(kvn.KVNSurfPipeCreate, kvn.KVNSurfPipeGet, pipe, &Pipe::m_dRadius, &Pipe::m_pHandle1, &Pipe::m_pHandle2);
+  ExpectBack(api.KVNSurfPipeCreate, api.KVNSurfPipeGet, pipe, &Pipe::m_dRadius, &Pipe::m_pHandle1, &Pipe::m_pHandle2);
 
   KVNEntityHandle base = Plane();
   using Offset = KVNSurfOffsetData;
@@ -79,21 +79,21 @@ TEST_F(SurfacesTest, SurfacesComeBackAsTheyWereGiven) {
   offset.m_sTransformation.m_sXAxis.m_dX = offset.m_sTransformation.m_sYAxis.m_dY = 1;
   offset.m_sTransformation.m_sScale = Vector(1, 1, 1);
   offset.m_pBaseSurface = base, offset.m_dOffsetDistance = -3;
-  ExpectBack(kvn.KVNSurfOffsetCreate, kvn.KVNSurfOffsetGet, offset, &Offset::m_pBaseSurface,
+  ExpectBack(api.KVNSurfOffsetCreate, api.KVNSurfOffsetGet, offset, &Offset::m_pBaseSurface,
              &Offset::m_dOffsetDistance);
 
   auto cylindrical = Framed<KVNSurfCylindricalData>();
   cylindrical.m_pBaseSurface = base;
-  ExpectBack(kvn.KVNSurfCylindricalCreate, kvn.KVNSurfCylindricalGet, cylindrical,
+  ExpectBack(api.KVNSurfCylindricalCreate, api.KVNSurfCylindricalGet, cylindrical,
              &KVNSurfCylindricalData::m_pBaseSurface);
 
   KVNMathFct3DLinearData linear{sizeof linear, {1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
   KVNEntityHandle mapping = nullptr;
-  kvn.KVNMathFct3DLinearCreate(&linear, &mapping);
+  api.KVNMathFct3DLinearCreate(&linear, &mapping);
   using Transform = KVNSurfTransformData;
   auto transform = Framed<Transform>();
   transform.m_pTransformationFunction = mapping, transform.m_pBaseSurface = base;
-  ExpectBack(kvn.KVNSurfTransformCreate, kvn.KVNSurfTransformGet, transform, &Transform::m_pTransformationFunction,
+  ExpectBack(api.KVNSurfTransformCreate, api.KVNSurfTransformGet, transform, &Transform::m_pTransformationFunction,
              &Transform::m_pBaseSurface);
 }
 
@@ -102,14 +102,14 @@ TEST_F(SurfacesTest, BlendsComeBackAsTheyWereGiven) {
   using Blend01 = KVNSurfBlend01Data;
   auto blend01 = Framed<Blend01>();
   blend01.m_pHandle1 = curve, blend01.m_pHandle2 = other;
-  ExpectBack(kvn.KVNSurfBlend01Create, kvn.KVNSurfBlend01Get, blend01, &Blend01::m_pHandle1, &Blend01::m_pHandle2,
+  ExpectBack(api.KVNSurfBlend01Create, api.KVNSurfBlend01Get, blend01, &Blend01::m_pHandle1, &Blend01::m_pHandle2,
              &Blend01::m_pHandle3);
 
   using Blend02 = KVNSurfBlend02Data;
   auto blend02 = Framed<Blend02>();
   blend02.m_pHandle1 = blend02.m_pHandle6 = surface, blend02.m_pHandle3 = curve, blend02.m_pHandle5 = other;
   blend02.m_bFlag2 = blend02.m_bVariant = 1, blend02.m_dSignedValue1 = -2, blend02.m_dSignedValue2 = 3;
-  ExpectBack(kvn.KVNSurfBlend02Create, kvn.KVNSurfBlend02Get, blend02, &Blend02::m_pHandle1, &Blend02::m_pHandle2,
+  ExpectBack(api.KVNSurfBlend02Create, api.KVNSurfBlend02Get, blend02, &Blend02::m_pHandle1, &Blend02::m_pHandle2,
              &Blend02::m_pHandle3, &Blend02::m_pHandle4, &Blend02::m_pHandle5, &Blend02::m_pHandle6,
              &Blend02::m_pHandle7, &Blend02::m_bFlag1, &Blend02::m_bFlag2, &Blend02::m_bFlag3,
              &Blend02::m_dSignedValue1, &Blend02::m_dSignedValue2, &Blend02::m_bVariant);
@@ -129,7 +129,7 @@ TEST_F(SurfacesTest, BlendsComeBackAsTheyWereGiven) {
   blend03.m_bFlag3 = 1;
   blend03.m_uiExtraCount = 3, blend03.m_pdExtraValues = extra;
   Blend03 back = blend03;
-  ExpectBack(kvn.KVNSurfBlend03Create, kvn.KVNSurfBlend03Get, back, &Blend03::m_uiSectionCount, &Blend03::m_dValue1,
+  ExpectBack(api.KVNSurfBlend03Create, api.KVNSurfBlend03Get, back, &Blend03::m_uiSectionCount, &Blend03::m_dValue1,
              &Blend03::m_dValue2, &Blend03::m_dValue3, &Blend03::m_dValue4, &Blend03::m_bFlag1, &Blend03::m_bFlag2,
              &Blend03::m_bFlag3, &Blend03::m_uiExtraCount);
   ExpectElements(values[0], back.m_pdValues1, 2);
@@ -145,11 +145,11 @@ TEST_F(SurfacesTest, BlendsComeBackAsTheyWereGiven) {
 
   blend03.m_dValue4 = 0;
   KVNEntityHandle blend = nullptr;
-  ASSERT_EQ(kvn.KVNSurfBlend03Create(&blend03, &blend), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNSurfBlend03Create(&blend03, &blend), KVN_SUCCESS);
   back = Prepared<Blend03>();
-  ASSERT_EQ(kvn.KVNSurfBlend03Get(blend, &back), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNSurfBlend03Get(blend, &back), KVN_SUCCESS);
   EXPECT_EQ(back.m_dValue4, 1);
-  kvn.KVNSurfBlend03Get(nullptr, &back);
+  api.KVNSurfBlend03Get(nullptr, &back);
 }
 
 TEST_F(SurfacesTest, NurbsComeBackAsTheyWereGiven) {
@@ -159,7 +159,7 @@ TEST_F(SurfacesTest, NurbsComeBackAsTheyWereGiven) {
   using Nurbs = KVNSurfNurbsData;
   for (double* w : {weights, static_cast<double*>(nullptr)}) {
     Nurbs nurbs{sizeof(Nurbs), 1, 9, 2, 1, 7, 4, 4, 2, u_knots, v_knots, w, points};
-    ExpectBack(kvn.KVNSurfNurbsCreate, kvn.KVNSurfNurbsGet, nurbs, &Nurbs::m_eKnotKind, &Nurbs::m_eSurfaceForm,
+    ExpectBack(api.KVNSurfNurbsCreate, api.KVNSurfNurbsGet, nurbs, &Nurbs::m_eKnotKind, &Nurbs::m_eSurfaceForm,
                &Nurbs::m_uiUDegree, &Nurbs::m_uiVDegree, &Nurbs::m_uiUKnotCount, &Nurbs::m_uiVKnotCount,
                &Nurbs::m_uiUControlPointCount, &Nurbs::m_uiVControlPointCount);
     ExpectElements(u_knots, nurbs.m_pdUKnots, 7);
@@ -174,7 +174,7 @@ TEST_F(SurfacesTest, NurbsComeBackAsTheyWereGiven) {
     Nurbs data = good;
     change(data);
     KVNEntityHandle surface = nullptr;
-    const KVNResultCode code = kvn.KVNSurfNurbsCreate(&data, &surface);
+    const KVNResultCode code = api.KVNSurfNurbsCreate(&data, &surface);
     EXPECT_EQ(surface, nullptr);
     return code;
   };
@@ -185,7 +185,7 @@ TEST_F(SurfacesTest, NurbsComeBackAsTheyWereGiven) {
 }
 
 TEST_F(SurfacesTest, RefusedSurfacesLeaveTheHandleAlone) {
-  const auto cylinder = [&](auto change) { return Refusal(kvn.KVNSurfCylinderCreate, change); };
+  const auto cylinder = [&](auto change) { return Refusal(api.KVNSurfCylinderCreate, change); };
   using Cylinder = KVNSurfCylinderData;
   EXPECT_EQ(cylinder([](Cylinder&) {}), KVN_SRF_CANNOT_CREATE_CANONICAL);
   EXPECT_EQ(cylinder([](Cylinder& data) { data.m_dRadius = 1, data.m_sTransformation.m_sXAxis = Vector(0, 2, 0); }),
@@ -200,7 +200,7 @@ TEST_F(SurfacesTest, RefusedSurfacesLeaveTheHandleAlone) {
   // The parts of a refused surface stay the host's.
   KVNEntityHandle curve = Polyline(0), plane = Plane();
   const auto extrusion = [&](KVNEntityHandle curve, KVNVector3dData direction, double end) {
-    return Refusal(kvn.KVNSurfExtrusionCreate, [&](KVNSurfExtrusionData& data) {
+    return Refusal(api.KVNSurfExtrusionCreate, [&](KVNSurfExtrusionData& data) {
       data.m_pCurve = curve, data.m_sDirection = direction;
       data.m_sUVParameterization.m_bSwapUV = 0;
       data.m_sUVParameterization.m_sUVDomain.m_sMax.m_dX = end;
@@ -217,8 +217,8 @@ TEST_F(SurfacesTest, RefusedSurfacesLeaveTheHandleAlone) {
   offset.m_pBaseSurface = plane;
   offset.m_sTransformation.m_sXAxis = Vector(7, 7, 7);
   KVNEntityHandle surface = nullptr;
-  EXPECT_EQ(kvn.KVNSurfOffsetCreate(&offset, &surface), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNSurfFromCurvesCreate(nullptr, nullptr), KVN_NOT_IMPLEMENTED);
+  EXPECT_EQ(api.KVNSurfOffsetCreate(&offset, &surface), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNSurfFromCurvesCreate(nullptr, nullptr), KVN_NOT_IMPLEMENTED);
 }
 
 }  // namespace

@@ -16,28 +16,28 @@ constexpr uint32_t Header(uint32_t kind, uint32_t codes) {
 class TessellationMarkupTest : public HostTest {};
 
 TEST_F(TessellationMarkupTest, DrawingsAreDrawn) {
-  EXPECT_EQ(kvn.KVNTessMkpSetLabel("early"), KVN_TESSBASE_BAD_INIT);
-  ASSERT_EQ(kvn.KVNTessMkpInitialize(), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpSetLabel("12 \xb1 0.1"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpSetColor(255, 0, 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpSetLabel("early"), KVN_TESSBASE_BAD_INIT);
+  ASSERT_EQ(api.KVNTessMkpInitialize(), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpSetLabel("12 \xb1 0.1"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpSetColor(255, 0, 0), KVN_SUCCESS);
   for (int line = 0; line < 2; ++line) {
-    kvn.KVNTessMkpBeginPolyLine();
-    for (int x = 0; x < 3; ++x) EXPECT_EQ(kvn.KVNTessMkpAddPolyLinePoint(x, line, 0), KVN_SUCCESS);
-    kvn.KVNTessMkpEndPolyLine();
+    api.KVNTessMkpBeginPolyLine();
+    for (int x = 0; x < 3; ++x) EXPECT_EQ(api.KVNTessMkpAddPolyLinePoint(x, line, 0), KVN_SUCCESS);
+    api.KVNTessMkpEndPolyLine();
   }
   const double matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 5, 6, 7, 1};
-  EXPECT_EQ(kvn.KVNTessMkpBeginMatrixMode(matrix), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpAddTriangle(0, 0, 0, 1, 0, 0, 0, 1, 0), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpEndMatrixMode(), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpSetFont("no such family", 0, 12, 0), KVN_MARKUP_CANNOT_CREATE_FONTKEY);
-  EXPECT_EQ(kvn.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 2), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpSetText(nullptr, 4, 2), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpBeginMatrixMode(matrix), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpAddTriangle(0, 0, 0, 1, 0, 0, 0, 1, 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpEndMatrixMode(), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpSetFont("no such family", 0, 12, 0), KVN_MARKUP_CANNOT_CREATE_FONTKEY);
+  EXPECT_EQ(api.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 2), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpSetText(nullptr, 4, 2), KVN_SUCCESS);
   KVNEntityHandle markup = nullptr;
-  ASSERT_EQ(kvn.KVNTessMkpTerminate(&markup), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTessMkpTerminate(&markup), KVN_TESSBASE_BAD_INIT);
+  ASSERT_EQ(api.KVNTessMkpTerminate(&markup), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessMkpTerminate(&markup), KVN_TESSBASE_BAD_INIT);
 
   auto data = Prepared<KVNTessMarkupData>();
-  ASSERT_EQ(kvn.KVNTessMarkupGet(markup, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessMarkupGet(markup, &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcLabel, "12 \xc2\xb1 0.1");
   ASSERT_EQ(data.m_uiTextsSize, 1u);
   EXPECT_STREQ(data.m_ppcTexts[0], "");
@@ -67,17 +67,17 @@ TEST_F(TessellationMarkupTest, DrawingsAreDrawn) {
                                           0}));
   EXPECT_EQ(codes[16] & 0xff, 2u) << "bold";
   auto points = Prepared<KVNTessBaseData>();
-  kvn.KVNTessBaseGet(markup, &points);
+  api.KVNTessBaseGet(markup, &points);
   EXPECT_EQ(points.m_uiCoordSize, 18u + 16 + 9 + 2);
-  kvn.KVNTessBaseGet(nullptr, &points);
+  api.KVNTessBaseGet(nullptr, &points);
 
   KVNEntityHandle copy;
-  ASSERT_EQ(kvn.KVNTessMarkupCreate(&data, &copy), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessMarkupCreate(&data, &copy), KVN_SUCCESS);
   auto again = Prepared<KVNTessMarkupData>();
-  kvn.KVNTessMarkupGet(copy, &again);
+  api.KVNTessMarkupGet(copy, &again);
   EXPECT_EQ(CodesOf(again), codes);
-  kvn.KVNTessMarkupGet(nullptr, &again);
-  kvn.KVNTessMarkupGet(nullptr, &data);
+  api.KVNTessMarkupGet(nullptr, &again);
+  api.KVNTessMarkupGet(nullptr, &data);
 }
 
 TEST_F(TessellationMarkupTest, WrongDrawingsAreRefused) {
@@ -102,7 +102,7 @@ TEST_F(TessellationMarkupTest, WrongDrawingsAreRefused) {
     data.m_uiCodesSize = static_cast<uint32_t>(codes.size()), data.m_puiCodes = codes.data();
     data.m_uiTextsSize = 1, data.m_ppcTexts = texts;
     KVNEntityHandle markup;
-    EXPECT_EQ(kvn.KVNTessMarkupCreate(&data, &markup), row.code) << "case " << &row - cases;
+    EXPECT_EQ(api.KVNTessMarkupCreate(&data, &markup), row.code) << "case " << &row - cases;
   }
 }
 

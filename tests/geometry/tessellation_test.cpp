@@ -42,7 +42,7 @@ struct SquareMesh {
   }
   SquareMesh(const SquareMesh&) = delete;
 
-  KVNResultCode Create(KVNEntityHandle* mesh) { return kvn.KVNTess3DCreate(&data, mesh); }
+  KVNResultCode Create(KVNEntityHandle* mesh) { return api.KVNTess3DCreate(&data, mesh); }
 };
 
 struct Points : KVNTessBaseData {
@@ -55,9 +55,9 @@ struct Points : KVNTessBaseData {
 
 std::vector<double> PointsOf(KVNEntityHandle tessellation) {
   auto data = Prepared<KVNTessBaseData>();
-  EXPECT_EQ(kvn.KVNTessBaseGet(tessellation, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessBaseGet(tessellation, &data), KVN_SUCCESS);
   const auto points = Array(data.m_pdCoords, data.m_uiCoordSize);
-  kvn.KVNTessBaseGet(nullptr, &data);
+  api.KVNTessBaseGet(nullptr, &data);
   return points;
 }
 
@@ -68,7 +68,7 @@ TEST_F(TessellationTest, MeshComesBackAsItWasGiven) {
   KVNEntityHandle mesh;
   ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
   auto data = Prepared<KVNTess3DData>();
-  ASSERT_EQ(kvn.KVNTess3DGet(mesh, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTess3DGet(mesh, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_bFaceFlag, 1u);
   EXPECT_EQ(data.m_bExtraFlag, 1);
   EXPECT_EQ(data.m_bRecomputeNormals, 0);
@@ -87,8 +87,8 @@ TEST_F(TessellationTest, MeshComesBackAsItWasGiven) {
   EXPECT_EQ(face.m_usBehaviour, 7);
 
   KVNEntityHandle copy;
-  EXPECT_EQ(kvn.KVNTess3DCreate(&data, &copy), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTess3DGet(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTess3DCreate(&data, &copy), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTess3DGet(nullptr, &data), KVN_SUCCESS);
 }
 
 TEST_F(TessellationTest, MeshesThatDontFitTogetherAreRefused) {
@@ -142,21 +142,21 @@ TEST_F(TessellationTest, PointsThatCoincideBecomeOne) {
   KVNEntityHandle mesh;
   ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
   Points points(twice);
-  ASSERT_EQ(kvn.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
   EXPECT_EQ(PointsOf(mesh), Array(kSquare, 12));
   auto data = Prepared<KVNTess3DData>();
-  kvn.KVNTess3DGet(mesh, &data);
+  api.KVNTess3DGet(mesh, &data);
   EXPECT_EQ(data.m_uiNormalSize, 3u);
   EXPECT_EQ(Array(data.m_puiTriangulatedIndexes, 8), Array(square.words, 8));
-  kvn.KVNTess3DGet(nullptr, &data);
+  api.KVNTess3DGet(nullptr, &data);
 
-  EXPECT_EQ(kvn.KVNTessBaseSetNoHash(mesh, &points), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessBaseSetNoHash(mesh, &points), KVN_SUCCESS);
   EXPECT_EQ(PointsOf(mesh).size(), 18u);
   points.m_uiCoordSize = 7;
-  EXPECT_EQ(kvn.KVNTessBaseSet(mesh, &points), KVN_TESSBASE_POINTS_BAD_SIZE);
-  EXPECT_EQ(kvn.KVNTessBaseSet(nullptr, &points), KVN_TESSBASE_INCONSISTENT);
+  EXPECT_EQ(api.KVNTessBaseSet(mesh, &points), KVN_TESSBASE_POINTS_BAD_SIZE);
+  EXPECT_EQ(api.KVNTessBaseSet(nullptr, &points), KVN_TESSBASE_INCONSISTENT);
   points.m_pdCoords = nullptr;
-  EXPECT_EQ(kvn.KVNTessBaseSetNoHash(mesh, &points), KVN_TESSBASE_POINTS_INCONSISTENT_DATA);
+  EXPECT_EQ(api.KVNTessBaseSetNoHash(mesh, &points), KVN_TESSBASE_POINTS_INCONSISTENT_DATA);
 }
 
 TEST_F(TessellationTest, MissingNormalsAreMadeWhenThePointsCome) {
@@ -165,11 +165,11 @@ TEST_F(TessellationTest, MissingNormalsAreMadeWhenThePointsCome) {
   KVNEntityHandle mesh;
   ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
   Points points(Array(kSquare, 12));
-  ASSERT_EQ(kvn.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
   auto data = Prepared<KVNTess3DData>();
-  kvn.KVNTess3DGet(mesh, &data);
+  api.KVNTess3DGet(mesh, &data);
   EXPECT_EQ(Array(data.m_pdNormals, data.m_uiNormalSize), Array(square.normals, 3));
-  kvn.KVNTess3DGet(nullptr, &data);
+  api.KVNTess3DGet(nullptr, &data);
 }
 
 TEST_F(TessellationTest, AMeshWithEdgesKeepsItsPoints) {
@@ -177,7 +177,7 @@ TEST_F(TessellationTest, AMeshWithEdgesKeepsItsPoints) {
   KVNEntityHandle mesh;
   ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
   Points points({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
-  ASSERT_EQ(kvn.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessBaseSet(mesh, &points), KVN_SUCCESS);
   EXPECT_EQ(PointsOf(mesh).size(), 12u);
 }
 
@@ -186,13 +186,13 @@ TEST_F(TessellationTest, ColorsOfAFaceCanBeSet) {
   KVNEntityHandle mesh;
   ASSERT_EQ(square.Create(&mesh), KVN_SUCCESS);
   std::vector<uint8_t> colors(24, 9);
-  ASSERT_EQ(kvn.SetColorPerVertexOnFace(mesh, 0, 1, colors.data()), KVN_SUCCESS);
+  ASSERT_EQ(api.SetColorPerVertexOnFace(mesh, 0, 1, colors.data()), KVN_SUCCESS);
   auto data = Prepared<KVNTess3DData>();
-  kvn.KVNTess3DGet(mesh, &data);
+  api.KVNTess3DGet(mesh, &data);
   EXPECT_EQ(data.m_psFaceTessData[0].m_bIsRGBA, 1);
   EXPECT_EQ(Array(data.m_psFaceTessData[0].m_pucRGBAVertices, data.m_psFaceTessData[0].m_uiRGBAVerticesSize), colors);
-  kvn.KVNTess3DGet(nullptr, &data);
-  EXPECT_EQ(kvn.SetColorPerVertexOnFace(mesh, 1, 1, colors.data()), KVN_TESS3D_FACE_INCONSISTENT_DATA);
+  api.KVNTess3DGet(nullptr, &data);
+  EXPECT_EQ(api.SetColorPerVertexOnFace(mesh, 1, 1, colors.data()), KVN_TESS3D_FACE_INCONSISTENT_DATA);
 }
 
 TEST_F(TessellationTest, PolylinesComeBackAsTheyWereGiven) {
@@ -203,15 +203,15 @@ TEST_F(TessellationTest, PolylinesComeBackAsTheyWereGiven) {
   given.m_bIsSegmentColor = 1;
   given.m_uiRGBAVerticesSize = 12, given.m_pucRGBAVertices = colors;  // the closed one has two segments
   KVNEntityHandle wire;
-  ASSERT_EQ(kvn.KVNTess3DWireCreate(&given, &wire), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTess3DWireCreate(&given, &wire), KVN_SUCCESS);
   auto data = Prepared<KVNTess3DWireData>();
-  ASSERT_EQ(kvn.KVNTess3DWireGet(wire, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTess3DWireGet(wire, &data), KVN_SUCCESS);
   EXPECT_EQ(Array(data.m_puiWireIndexes, data.m_uiWireIndexSize), Array(indexes, 7));
   EXPECT_EQ(Array(data.m_pucRGBAVertices, data.m_uiRGBAVerticesSize), Array(colors, 12));
   EXPECT_EQ(data.m_bIsSegmentColor, 1);
-  kvn.KVNTess3DWireGet(nullptr, &data);
+  api.KVNTess3DWireGet(nullptr, &data);
   given.m_bIsSegmentColor = 0;
-  EXPECT_EQ(kvn.KVNTess3DWireCreate(&given, &wire), KVN_TESSFACE_RGBAVERTICESSIZE_INCONSISTENT_DATA);
+  EXPECT_EQ(api.KVNTess3DWireCreate(&given, &wire), KVN_TESSFACE_RGBAVERTICESSIZE_INCONSISTENT_DATA);
 }
 
 }  // namespace

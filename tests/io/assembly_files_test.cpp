@@ -15,10 +15,10 @@ class AssemblyFilesTest : public IoTest {
   void SetUp() override {
     IoTest::SetUp();
     const auto silent = [](const char*, const char*) { return 0; };
-    kvn.KVNDllSetCallbacksReport(nullptr, silent, silent);
+    api.KVNDllSetCallbacksReport(nullptr, silent, silent);
   }
   void TearDown() override {
-    kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+    api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
     IoTest::TearDown();
   }
 
@@ -29,7 +29,7 @@ class AssemblyFilesTest : public IoTest {
     uint32_t counts[3] = {};
     char** lists[3] = {};
     const auto get = [&](KVNEntityHandle model) {
-      return kvn.KVNAsmGetFilesPathFromModelFile(model, &counts[0], &lists[0], &counts[1], &lists[1], &counts[2],
+      return api.KVNAsmGetFilesPathFromModelFile(model, &counts[0], &lists[0], &counts[1], &lists[1], &counts[2],
                                                  &lists[2]);
     };
     EXPECT_EQ(get(model), KVN_SUCCESS);
@@ -44,16 +44,16 @@ class AssemblyFilesTest : public IoTest {
   std::string Converted(const std::string& file, const std::string& prc) {
     const KVNRWParamsLoadData parameters = KVNReadEverything();
     KVNEntityHandle model = nullptr;
-    kvn.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model);
+    api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model);
     models_.push_back(model);
     const auto data = Prepared<KVNRWParamsExportPrcData>();
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data, Path(prc).c_str(), nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &data, Path(prc).c_str(), nullptr), KVN_SUCCESS);
     return Path(prc);
   }
 
   size_t PartCount(KVNEntityHandle model) {
     uint32_t count = 0;
-    EXPECT_EQ(kvn.KVNAsmModelFileCollectAllParts(model, &count, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileCollectAllParts(model, &count, nullptr), KVN_SUCCESS);
     return count;
   }
 };
@@ -69,7 +69,7 @@ TEST_F(AssemblyFilesTest, Lists) {
 
   Converted(Write("alone.stp", Content(kModels + "references.stp")), "alone.prc");
   EXPECT_THAT(FilesOf(models_.back()).missing, ElementsAre("part_box.stp", "part_rod.stp"));
-  EXPECT_EQ(kvn.KVNAsmGetFilesPathFromModelFile(models_.back(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+  EXPECT_EQ(api.KVNAsmGetFilesPathFromModelFile(models_.back(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
             KVN_INVALID_ENTITY_NULL);
 }
 
@@ -82,7 +82,7 @@ TEST_F(AssemblyFilesTest, AssembliesConvertedFileByFile) {
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNEntityHandle model = nullptr;
   const auto load = [&](uint32_t count, const char* const* prc_files) {
-    return kvn.KVNAsmModelFileLoadFromPRCFiles(top.c_str(), count, prc_files, cad, &parameters, &model);
+    return api.KVNAsmModelFileLoadFromPRCFiles(top.c_str(), count, prc_files, cad, &parameters, &model);
   };
   ASSERT_EQ(load(2, prc), KVN_SUCCESS);
   models_.push_back(model);
@@ -106,14 +106,14 @@ TEST_F(AssemblyFilesTest, PartsAreExchanged) {
   KVNEntityHandle model = nullptr;
   const auto load = [&](const char* const* names, const char* const* files) {
     const KVNResultCode code =
-        kvn.KVNAsmModelFileLoadFromMultiplePrcFile(assembly.c_str(), 1, names, files, &parameters, &model);
+        api.KVNAsmModelFileLoadFromMultiplePrcFile(assembly.c_str(), 1, names, files, &parameters, &model);
     models_.push_back(model);
     return code;
   };
   const auto triangles = [&] {
     auto stl = Prepared<KVNRWParamsExportStlData>();
     stl.m_bStlSwitch = stl.m_bStlWriterOption = 1;
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToStlFile(model, &stl, Path("a.stl").c_str()), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileExportToStlFile(model, &stl, Path("a.stl").c_str()), KVN_SUCCESS);
     return (std::filesystem::file_size(Path("a.stl")) - 84) / 50;
   };
   ASSERT_EQ(load(names, missing), KVN_SUCCESS);

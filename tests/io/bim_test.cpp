@@ -18,30 +18,30 @@ TEST_F(BimTest, RelationshipsNameTheirObjects) {
   KVNEntityHandle file;
   auto parameters = KVNReadEverything();
   parameters.m_sSpecifics.m_sIFC.m_bReadRelationships = 1;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile((kModels + "house.ifc").c_str(), &parameters, &file), KVN_SUCCESS);
-  auto model = GetFrom(kvn.KVNAsmModelFileGet, file);
-  auto bim = GetFrom(kvn.KVNBIMDataGet, model.m_pBIMData);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile((kModels + "house.ifc").c_str(), &parameters, &file), KVN_SUCCESS);
+  auto model = GetFrom(api.KVNAsmModelFileGet, file);
+  auto bim = GetFrom(api.KVNBIMDataGet, model.m_pBIMData);
   ASSERT_EQ(bim.m_uiRelationshipsSize, 5u);
   const KVNEntityHandle voids = bim.m_ppRelationships[3];
   KVNEntityType type;
-  EXPECT_EQ(kvn.KVNEntityGetType(voids, &type), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityGetType(voids, &type), KVN_SUCCESS);
   EXPECT_EQ(type, kKVNTypeBIMRelVoidsElement);
 
-  auto relation = GetFrom(kvn.KVNBIMRelVoidsElementGet, voids);
+  auto relation = GetFrom(api.KVNBIMRelVoidsElementGet, voids);
   ASSERT_EQ(relation.m_uiRelatedObjectsSize, 1u);
-  auto wall = GetFrom(kvn.KVNBIMRootGet, relation.m_pRelatingObject);
+  auto wall = GetFrom(api.KVNBIMRootGet, relation.m_pRelatingObject);
   EXPECT_STREQ(wall.m_pcGlobalId, "wall0000000000000000001");
   EXPECT_STREQ(wall.m_pcName, "North 'wall'");
   EXPECT_STREQ(wall.m_pcDescription, "Carries the roof");
   EXPECT_STREQ(wall.m_pcTypeName, "IfcWall");
   EXPECT_TRUE(IsAlive(wall.m_pEntity));
-  auto other = GetFrom(kvn.KVNBIMRelAggregatesGet, voids);
+  auto other = GetFrom(api.KVNBIMRelAggregatesGet, voids);
   EXPECT_EQ(other.m_pRelatingObject, nullptr) << "of another kind";
-  kvn.KVNBIMRootGet(nullptr, &wall);
-  EXPECT_EQ(kvn.KVNBIMRootGet(file, &wall), KVN_INVALID_ENTITY_TYPE);
+  api.KVNBIMRootGet(nullptr, &wall);
+  EXPECT_EQ(api.KVNBIMRootGet(file, &wall), KVN_INVALID_ENTITY_TYPE);
 
   const std::string xml = Path("house.xml");
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToIfcXMLFile(file, xml.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileExportToIfcXMLFile(file, xml.c_str()), KVN_SUCCESS);
   EXPECT_TRUE(Content(xml).starts_with(R"(<ifcXML>
     <Objects>
         <IfcProject id="1" GlobalId="project0000000000000001" Name="House" LongName="A small house" Phase="Design" />
@@ -59,13 +59,13 @@ TEST_F(BimTest, RelationshipsNameTheirObjects) {
 )"),
             std::string::npos)
       << Content(xml);
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToIfcXMLFile(Load(kModels + "crate.obj"), xml.c_str()), -3001001);
+  EXPECT_EQ(api.KVNAsmModelFileExportToIfcXMLFile(Load(kModels + "crate.obj"), xml.c_str()), -3001001);
 
-  kvn.KVNBIMRootGet(nullptr, &wall);
-  kvn.KVNBIMRelVoidsElementGet(nullptr, &relation);
-  kvn.KVNBIMDataGet(nullptr, &bim);
-  kvn.KVNAsmModelFileGet(nullptr, &model);
-  kvn.KVNAsmModelFileDelete(file);
+  api.KVNBIMRootGet(nullptr, &wall);
+  api.KVNBIMRelVoidsElementGet(nullptr, &relation);
+  api.KVNBIMDataGet(nullptr, &bim);
+  api.KVNAsmModelFileGet(nullptr, &model);
+  api.KVNAsmModelFileDelete(file);
 }
 
 }  // namespace

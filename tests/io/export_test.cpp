@@ -33,21 +33,21 @@ Row RowOf(const char* name, KVNResultCode (*write)(KVNEntityHandle, const D*, co
 }
 
 const Row kRows[] = {
-    RowOf("Prc", kvn.KVNAsmModelFileExportToPrcFile, true),
-    RowOf("Step", kvn.KVNAsmModelFileExportToStepFile, true),
-    RowOf("Iges", kvn.KVNAsmModelFileExportToIgesFile, true),
-    RowOf("Acis", kvn.KVNAsmModelFileExportToAcisFile, true),
-    RowOf("Parasolid", kvn.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
-    RowOf("Jt", kvn.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
-    RowOf("Stl", kvn.KVNAsmModelFileExportToStlFile, false),
-    RowOf("U3d", kvn.KVNAsmModelFileExportToU3DFile, false),
-    RowOf("3mf", kvn.KVNAsmModelFileExportTo3mfFile, false),
-    RowOf("X3d", kvn.KVNAsmModelFileExportToX3dFile, false),
-    RowOf("Obj", kvn.KVNAsmModelFileExportToObjFile, false),
-    RowOf("Fbx", kvn.KVNAsmModelFileExportToFbxFile, false),
-    RowOf("Gltf", kvn.KVNAsmModelFileExportToGltfFile, false),
-    {"Vrml", [](auto model, auto, auto file) { return kvn.KVNAsmModelFileExportToVrmlFile(model, file); }},
-    {"Nvf", [](auto model, auto, auto file) { return kvn.KVNAsmModelFileExportToNVFFile(model, nullptr, file); }, 0,
+    RowOf("Prc", api.KVNAsmModelFileExportToPrcFile, true),
+    RowOf("Step", api.KVNAsmModelFileExportToStepFile, true),
+    RowOf("Iges", api.KVNAsmModelFileExportToIgesFile, true),
+    RowOf("Acis", api.KVNAsmModelFileExportToAcisFile, true),
+    RowOf("Parasolid", api.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Jt", api.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Stl", api.KVNAsmModelFileExportToStlFile, false),
+    RowOf("U3d", api.KVNAsmModelFileExportToU3DFile, false),
+    RowOf("3mf", api.KVNAsmModelFileExportTo3mfFile, false),
+    RowOf("X3d", api.KVNAsmModelFileExportToX3dFile, false),
+    RowOf("Obj", api.KVNAsmModelFileExportToObjFile, false),
+    RowOf("Fbx", api.KVNAsmModelFileExportToFbxFile, false),
+    RowOf("Gltf", api.KVNAsmModelFileExportToGltfFile, false),
+    {"Vrml", [](auto model, auto, auto file) { return api.KVNAsmModelFileExportToVrmlFile(model, file); }},
+    {"Nvf", [](auto model, auto, auto file) { return api.KVNAsmModelFileExportToNVFFile(model, nullptr, file); }, 0,
      true, KVN_ERROR},
 };
 
@@ -63,9 +63,9 @@ TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
   EXPECT_EQ(write(nullptr, file), KVN_INVALID_ENTITY_NULL);
   auto filter_data = Prepared<KVNAsmFilterData>();
   KVNEntityHandle filter;
-  ASSERT_EQ(kvn.KVNAsmFilterCreate(&filter_data, &filter), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmFilterCreate(&filter_data, &filter), KVN_SUCCESS);
   EXPECT_EQ(write(filter, file), KVN_INVALID_ENTITY_TYPE);
-  kvn.KVNEntityDelete(filter);
+  api.KVNEntityDelete(filter);
   if (row.size) {
     EXPECT_EQ(row.write(model, std::nullopt, file), KVN_INVALID_DATA_STRUCT_NULL);
     EXPECT_EQ(row.write(model, row.size + 1, file), KVN_INVALID_DATA_STRUCT_SIZE);
@@ -80,9 +80,9 @@ TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
 
   EXPECT_EQ(write(model, file), row.code);
   EXPECT_EQ(Content(path) == "what was there", row.code != KVN_SUCCESS);
-  kvn.KVNDllTerminate();
+  api.KVNDllTerminate();
   EXPECT_EQ(write(nullptr, file), KVN_INITIALIZE_NOT_CALLED);
-  kvn.KVNDllInitialize(24, 0);
+  api.KVNDllInitialize(24, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Io, EveryExport, testing::ValuesIn(kRows), [](const auto& info) { return info.param.name; });
@@ -94,14 +94,14 @@ TEST_F(ExportTest, StepVariantsAndApplicationTexts) {
   auto data = Prepared<KVNRWParamsExportStepData>();
   const std::string path = Path("a.stp");
   data.m_eStepFormat = 3;
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_INVALID_DATA);
   EXPECT_TRUE(std::filesystem::is_empty(folder_));
   data.m_eStepFormat = kKVNStepAP242;
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
   EXPECT_THAT(Content(path), HasSubstr("'Orvix Travex 24.0.0'"));
   data.m_pcApplicationName = "Host";
   data.m_pcApplicationVersion = "7";
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileExportToStepFile(model, &data, path.c_str()), KVN_SUCCESS);
   EXPECT_THAT(Content(path), AllOf(HasSubstr("'Host 7'"), HasSubstr("'AP242_MANAGED")));
 }
 
@@ -109,24 +109,24 @@ TEST_F(ExportTest, AcisTextInMemory) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");
   const auto data = Prepared<KVNRWParamsExportAcisData>();
   KVNChainedBuffer* buffer = nullptr;
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(nullptr, &data, &buffer), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(model, &data, nullptr), KVN_WRITE_ERROR);
+  EXPECT_EQ(api.KVNAsmModelFileExportToAcisBuffer(nullptr, &data, &buffer), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNAsmModelFileExportToAcisBuffer(model, &data, nullptr), KVN_WRITE_ERROR);
   EXPECT_EQ(buffer, nullptr);
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToAcisBuffer(model, &data, &buffer), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToAcisBuffer(model, &data, &buffer), KVN_SUCCESS);
   const std::string text(reinterpret_cast<char*>(buffer->pData), buffer->uiSize);
   EXPECT_TRUE(text.starts_with("400 0 1 0\n"));
   EXPECT_TRUE(text.ends_with("End-of-ACIS-data\n"));
-  kvn.KVNChainedBufferFree(buffer);
-  EXPECT_EQ(kvn.KVNRepresentationItemExportToAcisBuffer(model, &buffer, 0), KVN_INVALID_ENTITY_TYPE);
+  api.KVNChainedBufferFree(buffer);
+  EXPECT_EQ(api.KVNRepresentationItemExportToAcisBuffer(model, &buffer, 0), KVN_INVALID_ENTITY_TYPE);
 }
 
 TEST_F(ExportTest, U3dFilesComeBackFromMemory) {
   const auto data = Prepared<KVNRWParamsExportU3DData>();
   const std::string path = Path("inches.u3d");
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToU3DFile(Load(kModels + "inches.stp"), &data, path.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToU3DFile(Load(kModels + "inches.stp"), &data, path.c_str()), KVN_SUCCESS);
   const std::string bytes = Content(path);
   const auto load = [](const char* bytes, size_t size, KVNEntityHandle* model) {
-    return kvn.KVNAsmModelFileLoadFromU3dStream(bytes, static_cast<uint32_t>(size), model);
+    return api.KVNAsmModelFileLoadFromU3dStream(bytes, static_cast<uint32_t>(size), model);
   };
   KVNEntityHandle model = nullptr;
   EXPECT_EQ(load(bytes.data(), bytes.size(), &model), KVN_SUCCESS);
@@ -142,7 +142,7 @@ TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {
   const auto data = Prepared<KVNRWParamsExportParasolidData>();
   auto* const before = reinterpret_cast<KVNChainedBuffer*>(0x10);
   KVNChainedBuffer* buffer = before;
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidBuffer(model, &data, &buffer), KVN_WRITE_CANNOT_LOAD_WRITER);
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBuffer(model, &data, &buffer), KVN_WRITE_CANNOT_LOAD_WRITER);
   EXPECT_EQ(buffer, before);
 }
 

@@ -11,20 +11,20 @@ TEST_F(FileQueriesTest, Formats) {
   uint32_t format = 99;
   const std::string step = kModels + "assembly.stp", unknown = Write("a.txt", "nothing that anybody knows");
   const std::string part = Write("bolt.prt.3", "#UGC:2 PART 1162 640 9");
-  EXPECT_EQ(kvn.KVNGetFileFormat(step.c_str(), &format), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGetFileFormat(step.c_str(), &format), KVN_SUCCESS);
   EXPECT_EQ(format, kKVNFormatStep);
-  EXPECT_EQ(kvn.KVNGetFileFormat(part.c_str(), &format), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGetFileFormat(part.c_str(), &format), KVN_SUCCESS);
   EXPECT_EQ(format, kKVNFormatProE);
-  EXPECT_EQ(kvn.KVNGetFileFormat("", &format), KVN_ERROR);
+  EXPECT_EQ(api.KVNGetFileFormat("", &format), KVN_ERROR);
   EXPECT_EQ(format, kKVNFormatUnknown);
-  EXPECT_EQ(kvn.KVNGetFileFormat("/nothing", &format), KVN_LOAD_CANNOT_ACCESS_CADFILE);
-  EXPECT_EQ(kvn.KVNGetFileFormat(unknown.c_str(), &format), KVN_LOAD_INVALID_FILE_FORMAT);
-  EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatStep), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatIges), KVN_LOAD_INVALID_FILE_FORMAT);
-  EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), 1000), KVN_LOAD_INVALID_FILE_FORMAT);
-  EXPECT_EQ(kvn.KVNCheckFileFormat(step.c_str(), kKVNFormatObj), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNGetFileFormat("/nothing", &format), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+  EXPECT_EQ(api.KVNGetFileFormat(unknown.c_str(), &format), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNCheckFileFormat(step.c_str(), kKVNFormatStep), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNCheckFileFormat(step.c_str(), kKVNFormatIges), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNCheckFileFormat(step.c_str(), 1000), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNCheckFileFormat(step.c_str(), kKVNFormatObj), KVN_LOAD_INVALID_FILE_FORMAT);
   const std::string misnamed = Write("part.obj", "ISO-10303-21;\nHEADER;\n");
-  EXPECT_EQ(kvn.KVNGetFileFormat(misnamed.c_str(), &format), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGetFileFormat(misnamed.c_str(), &format), KVN_SUCCESS);
   EXPECT_EQ(format, kKVNFormatStep);
 }
 
@@ -34,41 +34,41 @@ TEST_F(FileQueriesTest, HeadersTellWhereFilesComeFrom) {
       "FILE_NAME('a.stp','2024-01-02T03:04:05',('A','B'),('Us; and ''them'''),'writer 3','Some CAD','');\n"
       "FILE_SCHEMA(('AUTOMOTIVE_DESIGN'));\nENDSEC;\n";
   auto data = Prepared<KVNFileInformationData>();
-  ASSERT_EQ(kvn.KVNGetFileInformation(Write("a.stp", header).c_str(), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGetFileInformation(Write("a.stp", header).c_str(), &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_eModellerType, kKVNFormatStep);
   EXPECT_STREQ(data.m_pcInfoText1, "Some CAD");
   EXPECT_STREQ(data.m_pcInfoText2, "writer 3");
   EXPECT_STREQ(data.m_pcInfoText3, "AUTOMOTIVE_DESIGN");
   EXPECT_STREQ(data.m_pcInfoText4, "2024-01-02T03:04:05");
-  EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGetFileInformation(nullptr, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pcInfoText1, nullptr);
 
-  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "inches.igs").c_str(), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGetFileInformation((kModels + "inches.igs").c_str(), &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_eModellerType, kKVNFormatIges);
   EXPECT_STREQ(data.m_pcInfoText3, "5.3");
-  kvn.KVNGetFileInformation(nullptr, &data);
+  api.KVNGetFileInformation(nullptr, &data);
 
-  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "cart.gltf").c_str(), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGetFileInformation((kModels + "cart.gltf").c_str(), &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcInfoText2, "by hand");
   EXPECT_STREQ(data.m_pcInfoText3, "2.0");
-  kvn.KVNGetFileInformation(nullptr, &data);
-  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "house.ifc").c_str(), &data), KVN_SUCCESS);
+  api.KVNGetFileInformation(nullptr, &data);
+  ASSERT_EQ(api.KVNGetFileInformation((kModels + "house.ifc").c_str(), &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcInfoText3, "IFC4");
-  kvn.KVNGetFileInformation(nullptr, &data);
+  api.KVNGetFileInformation(nullptr, &data);
 
   ++data.m_usDataSize;
-  EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, &data), KVN_INVALID_DATA_STRUCT_SIZE);
-  EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(api.KVNGetFileInformation(nullptr, &data), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNGetFileInformation(nullptr, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
 }
 
 TEST_F(FileQueriesTest, SmallerStructuresGetWhatTheyDeclare) {
   auto data = Prepared<KVNFileInformationData>();
   data.m_usDataSize = 16;  // up to the first text
   data.m_pcInfoText2 = reinterpret_cast<char*>(0x10);
-  ASSERT_EQ(kvn.KVNGetFileInformation((kModels + "assembly.stp").c_str(), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGetFileInformation((kModels + "assembly.stp").c_str(), &data), KVN_SUCCESS);
   EXPECT_NE(data.m_pcInfoText1, nullptr);
   EXPECT_EQ(data.m_pcInfoText2, reinterpret_cast<char*>(0x10));
-  EXPECT_EQ(kvn.KVNGetFileInformation(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGetFileInformation(nullptr, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pcInfoText2, reinterpret_cast<char*>(0x10));
 }
 
@@ -93,12 +93,12 @@ TEST_F(FileQueriesTest, ThumbnailsOfOpenContainers) {
   const std::string picture = "\x89PNG picture";
   const std::string file = Write("a.3mf", Archive({{"3D/a.model", ""}, {"Metadata/Thumbnail.PNG", picture}}));
   auto data = Prepared<KVNFileThumbnailData>();
-  ASSERT_EQ(kvn.KVNExtractFileThumbnail(file.c_str(), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNExtractFileThumbnail(file.c_str(), &data), KVN_SUCCESS);
   EXPECT_EQ(std::string(reinterpret_cast<char*>(data.m_pucThumbnailData), data.m_uiThumbnailSize), picture);
   EXPECT_EQ(data.m_eThumbnailFormat, uint32_t{kKVNPicturePng});
-  kvn.KVNExtractFileThumbnail(nullptr, &data);
+  api.KVNExtractFileThumbnail(nullptr, &data);
   EXPECT_EQ(data.m_pucThumbnailData, nullptr);
-  EXPECT_EQ(kvn.KVNExtractFileThumbnail((kModels + "assembly.stp").c_str(), &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNExtractFileThumbnail((kModels + "assembly.stp").c_str(), &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pucThumbnailData, nullptr);
 }
 
@@ -108,39 +108,39 @@ TEST_F(FileQueriesTest, StreamsOfPdfFiles) {
   KVN3DPDFStreamData* streams = nullptr;
   int32_t count = 7;
   const std::string none = Write("none.pdf", PdfWith("1 0 obj <</Length 3>>\nstream\nabc\nendstream\n"));
-  EXPECT_EQ(kvn.KVNGet3DPDFStreams(none.c_str(), &streams, &count), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGet3DPDFStreams(none.c_str(), &streams, &count), KVN_SUCCESS);
   EXPECT_EQ(count, 0);
   EXPECT_EQ(streams, nullptr);
   const std::string two =
       Write("two.pdf", PdfWith("1 0 obj\n<</Type/3D/Subtype/PRC/Length 3>>\nstream\nabc\nendstream\n"
                                "2 0 obj\n<</Subtype/U3D>>stream\r\ndefg\r\nendstream\n"));
-  ASSERT_EQ(kvn.KVNGet3DPDFStreams(two.c_str(), &streams, &count), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGet3DPDFStreams(two.c_str(), &streams, &count), KVN_SUCCESS);
   ASSERT_EQ(count, 2);
   EXPECT_EQ(streams[0].m_bIsPrc, 1);
   EXPECT_EQ(streams[1].m_bIsPrc, 0);
   EXPECT_EQ(std::string(reinterpret_cast<char*>(streams[1].m_pucStreamData), streams[1].m_uiStreamSize), "defg");
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(kvn.KVNGet3DPDFStreams(nullptr, &streams, &count), KVN_SUCCESS);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(api.KVNGet3DPDFStreams(nullptr, &streams, &count), KVN_SUCCESS);
   EXPECT_EQ(streams, nullptr);
   const std::string locked = Write("locked.pdf",
                                    "%PDF-1.7\n1 0 obj\n<</Subtype/PRC/Length 4>>stream\nabcd\nendstream\n"
                                    "trailer\n<</Encrypt 2 0 R>>\n");
-  EXPECT_EQ(kvn.KVNGet3DPDFStreams(locked.c_str(), &streams, &count), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNGet3DPDFStreams("/nothing", &streams, &count), KVN_LOAD_INVALID_FILE_NAME);
+  EXPECT_EQ(api.KVNGet3DPDFStreams(locked.c_str(), &streams, &count), KVN_ERROR);
+  EXPECT_EQ(api.KVNGet3DPDFStreams("/nothing", &streams, &count), KVN_LOAD_INVALID_FILE_NAME);
   const std::string step = kModels + "assembly.stp";
-  EXPECT_EQ(kvn.KVNGet3DPDFStreams(step.c_str(), &streams, &count), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNGet3DPDFStreams(step.c_str(), &streams, &count), KVN_LOAD_INVALID_FILE_FORMAT);
 }
 
 TEST_F(FileQueriesTest, PdfFilesWithAModelLoadLikeIt) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");
   const auto parameters = Prepared<KVNRWParamsExportPrcData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &parameters, Path("a.prc").c_str(), nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &parameters, Path("a.prc").c_str(), nullptr), KVN_SUCCESS);
   const std::string prc = Content(Path("a.prc"));
   const std::string object =
       "1 0 obj\n<</Subtype/PRC/Length " + std::to_string(prc.size()) + ">>\nstream\n" + prc + "\nendstream\nendobj\n";
   Load(Write("a.pdf", PdfWith(object)));
   KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle none = nullptr;
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(Write("b.pdf", PdfWith(object + object)).c_str(), &everything, &none),
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(Write("b.pdf", PdfWith(object + object)).c_str(), &everything, &none),
             KVN_LOAD_READER_NOT_IMPLEMENTED);
 }
 
@@ -148,10 +148,10 @@ TEST_F(FileQueriesTest, ContextsOfAModel) {
   const KVNEntityHandle model = Load(kModels + "references.stp");
   uint32_t count = 0;
   KVNFileContextData** contexts = nullptr;
-  ASSERT_EQ(kvn.KVNAsmGetFilesContextsFromModelFile(model, &count, &contexts), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmGetFilesContextsFromModelFile(model, &count, &contexts), KVN_SUCCESS);
   ASSERT_GE(count, 2u);
   for (uint32_t i = 0; i < count; ++i) EXPECT_TRUE(std::filesystem::exists(contexts[i]->m_pcFileName));
-  for (int i = 0; i < 2; ++i) kvn.KVNAsmGetFilesContextsFromModelFile(nullptr, &count, &contexts);
+  for (int i = 0; i < 2; ++i) api.KVNAsmGetFilesContextsFromModelFile(nullptr, &count, &contexts);
   EXPECT_EQ(contexts, nullptr);
 }
 

@@ -28,7 +28,7 @@ class IoTest : public HostTest {
   }
   void TearDown() override {
     for (KVNEntityHandle model : models_)
-      if (IsAlive(model)) kvn.KVNAsmModelFileDelete(model);
+      if (IsAlive(model)) api.KVNAsmModelFileDelete(model);
     std::filesystem::remove_all(folder_);
     HostTest::TearDown();
   }
@@ -36,7 +36,7 @@ class IoTest : public HostTest {
   KVNEntityHandle Load(const std::string& file) {
     const KVNRWParamsLoadData parameters = KVNReadEverything();
     KVNEntityHandle model = nullptr;
-    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model), KVN_SUCCESS) << file;
+    EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model), KVN_SUCCESS) << file;
     return models_.emplace_back(model);
   }
   std::string Path(const std::string& name) const { return folder_ + name; }

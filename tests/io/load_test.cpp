@@ -21,7 +21,7 @@ const auto kUntouched = reinterpret_cast<KVNEntityHandle>(0x10);
 class LoadTest : public HostTest {
  protected:
   KVNResultCode Load(const std::string& file) {
-    return kvn.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters_, &model_);
+    return api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters_, &model_);
   }
   std::string Write(const std::string& name, const std::string& content) {
     const auto path = std::filesystem::temp_directory_path() / ("kvn_load_test_" + std::to_string(getpid()) + name);
@@ -30,7 +30,7 @@ class LoadTest : public HostTest {
     return path;
   }
   void TearDown() override {
-    if (IsAlive(model_)) kvn.KVNAsmModelFileDelete(model_);
+    if (IsAlive(model_)) api.KVNAsmModelFileDelete(model_);
     for (const auto& file : files_) std::filesystem::remove(file);
     HostTest::TearDown();
   }
@@ -42,7 +42,7 @@ class LoadTest : public HostTest {
 
 TEST_F(LoadTest, ChecksInOrder) {
   const auto load = [&](const char* file, const KVNRWParamsLoadData* parameters) {
-    return kvn.KVNAsmModelFileLoadFromFile(file, parameters, &model_);
+    return api.KVNAsmModelFileLoadFromFile(file, parameters, &model_);
   };
   EXPECT_EQ(load("a.stp", nullptr), KVN_INVALID_DATA_STRUCT_NULL);
   for (uint16_t* size :
@@ -61,9 +61,9 @@ TEST_F(LoadTest, ChecksInOrder) {
   parameters_.m_sGeneral.m_iReadOption = -5;
   EXPECT_EQ(load("/nothing/a.stp", &parameters_), KVN_LOAD_CANNOT_ACCESS_CADFILE);
   EXPECT_EQ(model_, nullptr);
-  kvn.KVNDllTerminate();
+  api.KVNDllTerminate();
   EXPECT_EQ(load("a.stp", &parameters_), KVN_INITIALIZE_NOT_CALLED);
-  kvn.KVNDllInitialize(24, 0);
+  api.KVNDllInitialize(24, 0);
 }
 
 TEST_F(LoadTest, AnswersWhatAFileIs) {
@@ -76,13 +76,13 @@ TEST_F(LoadTest, AnswersWhatAFileIs) {
                {"a.stp", "ISO-10303-21;\nHEADER;\n", KVN_LOAD_CANNOT_LOAD_MODEL},
                {"a.stl", "solid a\nfacet normal 0 0", KVN_LOAD_CANNOT_LOAD_MODEL}};
   const auto silent = [](const char*, const char*) { return 0; };
-  kvn.KVNDllSetCallbacksReport(nullptr, silent, silent);
+  api.KVNDllSetCallbacksReport(nullptr, silent, silent);
   for (const auto& [name, content, code] : cases) {
     model_ = kUntouched;
     EXPECT_EQ(Load(Write(name, content)), code) << name << ": " << content;
     EXPECT_EQ(model_, nullptr);
   }
-  kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
 }
 
 TEST_F(LoadTest, RefusesIncrementalLoadsThatNoFormatCanDo) {
@@ -96,14 +96,14 @@ TEST_F(LoadTest, RefusesIncrementalLoadsThatNoFormatCanDo) {
 
   auto empty = Prepared<KVNAsmModelFileData>();
   empty.m_dUnit = 1;
-  ASSERT_EQ(kvn.KVNAsmModelFileCreate(&empty, &model_), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileCreate(&empty, &model_), KVN_SUCCESS);
   EXPECT_EQ(Load(Write("a.model", "V5_CFV2")), KVN_INVALID_ENTITY_TYPE);
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(model_, &empty), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileGet(model_, &empty), KVN_SUCCESS);
   parameters_.m_sIncremental.m_uiProductOccurrencesSize = 1;
   parameters_.m_sIncremental.m_ppProductOccurrences = empty.m_ppProductOccurrences;
   EXPECT_EQ(Load(Write("a.CATProduct", "V5_CFV2")), KVN_LOAD_READER_NOT_IMPLEMENTED);
   EXPECT_TRUE(IsAlive(model_));  // a failed load leaves the model that it should have gone into
-  kvn.KVNAsmModelFileGet(nullptr, &empty);
+  api.KVNAsmModelFileGet(nullptr, &empty);
 }
 
 TEST_F(LoadTest, FilesInMemoryComeInChains) {
@@ -126,9 +126,9 @@ TEST_F(LoadTest, FilesInMemoryComeInChains) {
   EXPECT_TRUE(IsAlive(model_));
   name[0] = 'b';
   KVNEntityHandle other = nullptr;
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(name, &parameters_, &other), KVN_LOAD_CANNOT_ACCESS_CADFILE);
-  EXPECT_EQ(kvn.KVNChainedBufferFree(chain), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNChainedBufferFree(nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(name, &parameters_, &other), KVN_LOAD_CANNOT_ACCESS_CADFILE);
+  EXPECT_EQ(api.KVNChainedBufferFree(chain), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNChainedBufferFree(nullptr), KVN_SUCCESS);
 }
 
 TEST_F(LoadTest, MissingComponentsComeWithAModel) {
@@ -139,52 +139,52 @@ TEST_F(LoadTest, MissingComponentsComeWithAModel) {
   }());
   static std::string warnings;
   warnings.clear();
-  kvn.KVNDllSetCallbacksReport(
+  api.KVNDllSetCallbacksReport(
       nullptr, [](const char*, const char* text) { return warnings += text, 0; }, nullptr);
   EXPECT_EQ(Load(path), KVN_LOAD_MISSING_COMPONENTS);
   EXPECT_TRUE(IsAlive(model_));
   EXPECT_THAT(warnings, HasSubstr("part_rod.stp"));
-  kvn.KVNAsmModelFileDelete(model_);
+  api.KVNAsmModelFileDelete(model_);
 
   KVNRWParamsSearchDirData folder{sizeof folder, kModels.c_str(), nullptr, 0};
   const KVNRWParamsSearchDirData* const folders[] = {&folder};
   parameters_.m_sAssembly.m_uiSearchDirectoriesSize = 1;
   parameters_.m_sAssembly.m_ppSearchDirectories = folders;
   EXPECT_EQ(Load(path), KVN_SUCCESS);
-  kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
 }
 
 TEST_F(LoadTest, AModelCanBeReadThroughTheInterface) {
   ASSERT_EQ(Load(kModels + "assembly.stp"), KVN_SUCCESS);
   auto file = Prepared<KVNAsmModelFileData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(model_, &file), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileGet(model_, &file), KVN_SUCCESS);
   EXPECT_EQ(file.m_eModellerType, kKVNFormatStep);
   EXPECT_EQ(file.m_bUnitFromCAD, 1);
   EXPECT_EQ(file.m_dUnit, 1);
   auto top = Prepared<KVNAsmProductOccurrenceData>(), box = Prepared<KVNAsmProductOccurrenceData>(),
        product = Prepared<KVNAsmProductOccurrenceData>();
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGet(file.m_ppProductOccurrences[0], &top), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceGet(file.m_ppProductOccurrences[0], &top), KVN_SUCCESS);
   ASSERT_EQ(top.m_uiChildrenSize, 4u);
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGet(top.m_ppChildren[2], &box), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGet(box.m_pPrototype, &product), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceGet(top.m_ppChildren[2], &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceGet(box.m_pPrototype, &product), KVN_SUCCESS);
   auto part = Prepared<KVNAsmPartDefinitionData>();
-  ASSERT_EQ(kvn.KVNAsmPartDefinitionGet(product.m_pPartDefinition, &part), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmPartDefinitionGet(product.m_pPartDefinition, &part), KVN_SUCCESS);
   EXPECT_NEAR(part.m_sBoundingBox.m_sMax.m_dZ - part.m_sBoundingBox.m_sMin.m_dZ, 3, 1e-6);
   auto item = Prepared<KVNRiRepresentationItemData>();
-  ASSERT_EQ(kvn.KVNRiRepresentationItemGet(part.m_ppRepItems[0], &item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRiRepresentationItemGet(part.m_ppRepItems[0], &item), KVN_SUCCESS);
   EXPECT_TRUE(item.m_pTessBase);
 
   uint32_t count = 0;
   KVNAsmLayerData* layers = nullptr;
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGetLayerList(top.m_ppChildren[2], &count, &layers), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceGetLayerList(top.m_ppChildren[2], &count, &layers), KVN_SUCCESS);
   ASSERT_EQ(count, 2u);
   EXPECT_STREQ(layers[0].m_pcLayerName, "17");
   EXPECT_EQ(layers[0].m_usLayer, 17);
   EXPECT_STREQ(layers[1].m_pcLayerName, "sheets");
-  kvn.KVNAsmProductOccurrenceGetLayerList(nullptr, &count, &layers);
-  kvn.KVNAsmPartDefinitionGet(nullptr, &part);
-  for (auto* data : {&top, &box, &product}) kvn.KVNAsmProductOccurrenceGet(nullptr, data);
-  kvn.KVNAsmModelFileGet(nullptr, &file);
+  api.KVNAsmProductOccurrenceGetLayerList(nullptr, &count, &layers);
+  api.KVNAsmPartDefinitionGet(nullptr, &part);
+  for (auto* data : {&top, &box, &product}) api.KVNAsmProductOccurrenceGet(nullptr, data);
+  api.KVNAsmModelFileGet(nullptr, &file);
 }
 
 }  // namespace

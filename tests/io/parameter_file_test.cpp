@@ -9,7 +9,7 @@ class ParameterFileTest : public IoTest {
  protected:
   int32_t Read(const std::string& sections) {
     const std::string file = "<KVNRWParamsLoadData>" + sections + "</KVNRWParamsLoadData>";
-    return kvn.KVNRWParamsLoadDataFromXML(Write("a.xml", file).c_str(), &parameters_);
+    return api.KVNRWParamsLoadDataFromXML(Write("a.xml", file).c_str(), &parameters_);
   }
   int32_t ReadGeneral(const std::string& members) {
     return Read("<KVNRWParamsGeneralData>" + members + "</KVNRWParamsGeneralData>");
@@ -68,9 +68,9 @@ TEST_F(ParameterFileTest, TextsAndListsBelongToTheCaller) {
 TEST_F(ParameterFileTest, WhatIsntThereStaysAsItWas) {
   parameters_ = KVNReadEverything();
   const KVNRWParamsLoadData before = parameters_;
-  EXPECT_EQ(kvn.KVNRWParamsLoadDataFromXML("/nothing.xml", &parameters_), -1);
-  EXPECT_EQ(kvn.KVNRWParamsLoadDataFromXML(Write("b.xml", "<a>").c_str(), &parameters_), -1);
-  EXPECT_EQ(kvn.KVNRWParamsLoadDataFromXML(Write("c.xml", "<a/>").c_str(), &parameters_), 0);
+  EXPECT_EQ(api.KVNRWParamsLoadDataFromXML("/nothing.xml", &parameters_), -1);
+  EXPECT_EQ(api.KVNRWParamsLoadDataFromXML(Write("b.xml", "<a>").c_str(), &parameters_), -1);
+  EXPECT_EQ(api.KVNRWParamsLoadDataFromXML(Write("c.xml", "<a/>").c_str(), &parameters_), 0);
   EXPECT_EQ(ReadGeneral("<unknown>1</unknown>"), 0);
   EXPECT_EQ(std::memcmp(&before, &parameters_, sizeof before), 0);
 }

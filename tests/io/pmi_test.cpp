@@ -24,14 +24,14 @@ class Pmi : public IoTest {
     return *data;
   }
   KVNEntityHandle PartOf(KVNEntityHandle model) {
-    const auto& file = Read(kvn.KVNAsmModelFileGet, model);
-    return Read(kvn.KVNAsmProductOccurrenceGet, file.m_ppProductOccurrences[0]).m_pPartDefinition;
+    const auto& file = Read(api.KVNAsmModelFileGet, model);
+    return Read(api.KVNAsmProductOccurrenceGet, file.m_ppProductOccurrences[0]).m_pPartDefinition;
   }
   KVNEntityHandle MarkupNamed(KVNEntityHandle part, const std::string& name) {
-    const auto& data = Read(kvn.KVNAsmPartDefinitionGet, part);
+    const auto& data = Read(api.KVNAsmPartDefinitionGet, part);
     for (uint32_t i = 0; i < data.m_uiAnnotationsSize; ++i) {
-      const KVNEntityHandle markup = Read(kvn.KVNMkpAnnotationItemGet, data.m_ppAnnotations[i]).m_pMarkup;
-      if (Read(kvn.KVNRootBaseGet, markup).m_pcName == name) return markup;
+      const KVNEntityHandle markup = Read(api.KVNMkpAnnotationItemGet, data.m_ppAnnotations[i]).m_pMarkup;
+      if (Read(api.KVNRootBaseGet, markup).m_pcName == name) return markup;
     }
     return nullptr;
   }
@@ -44,35 +44,35 @@ TEST_F(Pmi, HostsReadDimensionsAndTolerances) {
   const KVNEntityHandle part = PartOf(Load(kModels + "pmi.stp"));
 
   const KVNEntityHandle diameter = MarkupNamed(part, "D16");
-  const auto& dimension = Read(kvn.KVNMarkupDimensionGet, diameter);
+  const auto& dimension = Read(api.KVNMarkupDimensionGet, diameter);
   EXPECT_EQ(dimension.m_dValue, 16);
-  const auto& value = Read(kvn.KVNMDDimensionValueGet, dimension.m_pDimensionValue);
+  const auto& value = Read(api.KVNMDDimensionValueGet, dimension.m_pDimensionValue);
   EXPECT_NEAR(value.m_dUpperTolerance, 0.1, 1e-12);
   EXPECT_NEAR(value.m_dLowerTolerance, -0.05, 1e-12);
 
-  const auto& markup = Read(kvn.KVNMkpMarkupGet, diameter);
+  const auto& markup = Read(api.KVNMkpMarkupGet, diameter);
   EXPECT_TRUE(markup.m_pTessellation);
   ASSERT_EQ(markup.m_uiLinkedItemsSize, 1u);
-  const auto& link = Read(kvn.KVNMiscMarkupLinkedItemGet, markup.m_ppLinkedItems[0]);
-  const auto& face = Read(kvn.KVNMiscReferenceOnTopologyGet, link.m_pReference);
+  const auto& link = Read(api.KVNMiscMarkupLinkedItemGet, markup.m_ppLinkedItems[0]);
+  const auto& face = Read(api.KVNMiscReferenceOnTopologyGet, link.m_pReference);
   ASSERT_EQ(face.m_uiIndexCount, 1u);
   EXPECT_EQ(face.m_puiIndices[0], 6u);
 
-  const auto& gdt = Read(kvn.KVNMarkupGDTGet, MarkupNamed(part, "position of the hole"));
+  const auto& gdt = Read(api.KVNMarkupGDTGet, MarkupNamed(part, "position of the hole"));
   ASSERT_EQ(gdt.m_uiToleranceSize, 1u);
-  const auto& frame = Read(kvn.KVNMDSemanticFeatureControlFrameGet, gdt.m_ppTolerances[0]);
-  const auto& row = Read(kvn.KVNMDFCFSemanticRowGet, frame.m_ppRows[0]);
-  EXPECT_EQ(Read(kvn.KVNMDFCFToleranceValueGet, row.m_pToleranceValue).m_sValue.m_dValue, 0.05);
-  EXPECT_STREQ(Read(kvn.KVNMDFCFRowDatumGet, row.m_pPrimaryRef).m_pcDatum, "A");
+  const auto& frame = Read(api.KVNMDSemanticFeatureControlFrameGet, gdt.m_ppTolerances[0]);
+  const auto& row = Read(api.KVNMDFCFSemanticRowGet, frame.m_ppRows[0]);
+  EXPECT_EQ(Read(api.KVNMDFCFToleranceValueGet, row.m_pToleranceValue).m_sValue.m_dValue, 0.05);
+  EXPECT_STREQ(Read(api.KVNMDFCFRowDatumGet, row.m_pPrimaryRef).m_pcDatum, "A");
 }
 
 TEST_F(Pmi, HostsLeaveItOut) {
   KVNRWParamsLoadData parameters = KVNReadEverything();
   parameters.m_sGeneral.m_bReadPmis = 0;
   KVNEntityHandle model = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile((kModels + "pmi.stp").c_str(), &parameters, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile((kModels + "pmi.stp").c_str(), &parameters, &model), KVN_SUCCESS);
   models_.push_back(model);
-  const auto& part = Read(kvn.KVNAsmPartDefinitionGet, PartOf(model));
+  const auto& part = Read(api.KVNAsmPartDefinitionGet, PartOf(model));
   EXPECT_EQ(part.m_uiAnnotationsSize, 0u);
   EXPECT_EQ(part.m_uiViewsSize, 0u);
 }

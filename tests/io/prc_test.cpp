@@ -12,25 +12,25 @@ class PrcTest : public IoTest {
  protected:
   std::string NameOf(KVNEntityHandle entity, const KVNRWParamsPrcWriteHelper* helper) {
     char* name = nullptr;
-    EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(entity, nullptr, helper, &name), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNEntityGetPdfNameFromWrite(entity, nullptr, helper, &name), KVN_SUCCESS);
     const std::string copy = name ? name : "";
-    kvn.KVNEntityGetPdfNameFromWrite(nullptr, nullptr, nullptr, &name);
+    api.KVNEntityGetPdfNameFromWrite(nullptr, nullptr, nullptr, &name);
     EXPECT_EQ(name, nullptr);
     return copy;
   }
   KVNEntityHandle FirstRoot(KVNEntityHandle model) {
     auto data = Prepared<KVNAsmModelFileData>();
-    EXPECT_EQ(kvn.KVNAsmModelFileGet(model, &data), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileGet(model, &data), KVN_SUCCESS);
     const KVNEntityHandle root = data.m_uiProductOccurrencesSize ? data.m_ppProductOccurrences[0] : nullptr;
-    kvn.KVNAsmModelFileGet(nullptr, &data);
+    api.KVNAsmModelFileGet(nullptr, &data);
     return root;
   }
   std::vector<std::string> NodeNames(KVNEntityHandle model, const KVNRWParamsPrcReadHelper* helper) {
     char** names = nullptr;
-    EXPECT_EQ(kvn.KVNPDFGetPartsNamesFromReader(model, helper, &names), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFGetPartsNamesFromReader(model, helper, &names), KVN_SUCCESS);
     std::vector<std::string> copies;
     for (char** name = names; *name; ++name) copies.push_back(*name);
-    kvn.KVNPDFGetPartsNamesFromReader(model, helper, &names);
+    api.KVNPDFGetPartsNamesFromReader(model, helper, &names);
     EXPECT_EQ(names, nullptr);
     return copies;
   }
@@ -46,7 +46,7 @@ TEST_F(PrcTest, ExactGeometryStaysAwayWhenItIsNotWanted) {
     data.m_bPrcSwitch3 = without;
     uint8_t* bytes = nullptr;
     uint32_t size = 0, sections[6] = {};
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
     constexpr size_t kOffsets = 71;  // of the sections: header, globals, tree, meshes, geometry, the rest
     EXPECT_GT(size, kOffsets + sizeof sections);
     std::memcpy(sections, bytes + kOffsets, sizeof sections);
@@ -62,10 +62,10 @@ TEST_F(PrcTest, NodesHaveTheSameNamesBeforeWritingAndAfterReading) {
   KVNRWParamsPrcWriteHelper* written = nullptr;
   uint8_t* bytes = nullptr;
   uint32_t size = 0;
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data_, &bytes, &size, &written), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcStream(model, &data_, &bytes, &size, &written), KVN_SUCCESS);
   KVNRWParamsPrcReadHelper* read = nullptr;
   KVNEntityHandle copy = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(bytes, size, &read, &copy), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromPrcStream(bytes, size, &read, &copy), KVN_SUCCESS);
   models_.push_back(copy);
   std::free(bytes);
 
@@ -76,21 +76,21 @@ TEST_F(PrcTest, NodesHaveTheSameNamesBeforeWritingAndAfterReading) {
   EXPECT_EQ(std::set<std::string>(names.begin(), names.end()).size(), names.size());
   for (const std::string& name : names) {
     KVNEntityHandle entity = nullptr, father = nullptr;
-    ASSERT_EQ(kvn.KVNEntityGetPdfEntity(name.c_str(), read, &entity, &father), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNEntityGetPdfEntity(name.c_str(), read, &entity, &father), KVN_SUCCESS);
     char* again = nullptr;
-    ASSERT_EQ(kvn.KVNEntityGetPDFNodeIdFromRead(entity, father, read, &again), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNEntityGetPDFNodeIdFromRead(entity, father, read, &again), KVN_SUCCESS);
     EXPECT_EQ(again, name);
-    kvn.KVNEntityGetPdfNameFromRead(nullptr, nullptr, nullptr, &again);
+    api.KVNEntityGetPdfNameFromRead(nullptr, nullptr, nullptr, &again);
   }
 
   KVNEntityHandle entity = nullptr, father = nullptr;
-  EXPECT_EQ(kvn.KVNEntityGetPdfEntity("nobody.1", read, &entity, &father), KVN_ERROR);
+  EXPECT_EQ(api.KVNEntityGetPdfEntity("nobody.1", read, &entity, &father), KVN_ERROR);
   char* name = nullptr;
-  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(FirstRoot(copy), nullptr, written, &name), KVN_ERROR) << "not its model";
-  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromRead(nullptr, nullptr, read, &name), KVN_INVALID_ENTITY_NULL);
-  kvn.KVNRWParamsPrcWriteHelperFree(written);
-  kvn.KVNRWParamsPrcReadHelperFree(read);
-  EXPECT_EQ(kvn.KVNEntityGetPdfNameFromWrite(FirstRoot(model), nullptr, written, &name), KVN_ERROR) << "released";
+  EXPECT_EQ(api.KVNEntityGetPdfNameFromWrite(FirstRoot(copy), nullptr, written, &name), KVN_ERROR) << "not its model";
+  EXPECT_EQ(api.KVNEntityGetPdfNameFromRead(nullptr, nullptr, read, &name), KVN_INVALID_ENTITY_NULL);
+  api.KVNRWParamsPrcWriteHelperFree(written);
+  api.KVNRWParamsPrcReadHelperFree(read);
+  EXPECT_EQ(api.KVNEntityGetPdfNameFromWrite(FirstRoot(model), nullptr, written, &name), KVN_ERROR) << "released";
 }
 
 TEST_F(PrcTest, HostsGetSmallFilesWhereTheyAskForThem) {
@@ -101,7 +101,7 @@ TEST_F(PrcTest, HostsGetSmallFilesWhereTheyAskForThem) {
     data.m_eToleranceLevel = tolerance_level;
     uint8_t* bytes = nullptr;
     uint32_t size = 0;
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileExportToPrcStream(model, &data, &bytes, &size, nullptr), KVN_SUCCESS);
     std::free(bytes);
     return size;
   };
@@ -112,18 +112,18 @@ TEST_F(PrcTest, HostsGetSmallFilesWhereTheyAskForThem) {
 TEST_F(PrcTest, FilesComeBack) {
   const KVNEntityHandle model = Load(kModels + "assembly.stp");
   const std::string path = Path("model.prc");
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(model, &data_, path.c_str(), nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &data_, path.c_str(), nullptr), KVN_SUCCESS);
   KVNEntityHandle direct = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &direct), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &direct), KVN_SUCCESS);
   models_.push_back(direct);
   KVNRWParamsPrcWriteHelper *original = nullptr, *first = nullptr, *second = nullptr;
-  kvn.KVNAsmModelFileExportToPrcForHelper(model, &data_, &original);
-  kvn.KVNAsmModelFileExportToPrcForHelper(direct, &data_, &first);
+  api.KVNAsmModelFileExportToPrcForHelper(model, &data_, &original);
+  api.KVNAsmModelFileExportToPrcForHelper(direct, &data_, &first);
   const KVNEntityHandle loaded = Load(path);
-  kvn.KVNAsmModelFileExportToPrcForHelper(loaded, &data_, &second);
+  api.KVNAsmModelFileExportToPrcForHelper(loaded, &data_, &second);
   EXPECT_EQ(NameOf(FirstRoot(direct), first), NameOf(FirstRoot(model), original));
   EXPECT_EQ(NameOf(FirstRoot(loaded), second), NameOf(FirstRoot(model), original));
-  for (KVNRWParamsPrcWriteHelper* helper : {original, first, second}) kvn.KVNRWParamsPrcWriteHelperFree(helper);
+  for (KVNRWParamsPrcWriteHelper* helper : {original, first, second}) api.KVNRWParamsPrcWriteHelperFree(helper);
 }
 
 TEST_F(PrcTest, RefusesWhatIsNoPrc) {
@@ -131,26 +131,26 @@ TEST_F(PrcTest, RefusesWhatIsNoPrc) {
   reports.clear();
   const auto keep = [](const char* text) { return reports.push_back(text), 0; };
   const auto keep_with_source = [](const char*, const char* text) { return reports.push_back(text), 0; };
-  kvn.KVNDllSetCallbacksReport(keep, keep_with_source, keep_with_source);
+  api.KVNDllSetCallbacksReport(keep, keep_with_source, keep_with_source);
   KVNEntityHandle model = reinterpret_cast<KVNEntityHandle>(0x10);
   const std::string path = Write("no.prc", "no PRC");
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile("/nothing", nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcFile("/nothing", nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
   EXPECT_EQ(model, nullptr);
   EXPECT_EQ(reports, (std::vector<std::string>{"Starting to load model\n", "Loading completed\n"}));
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &model), KVN_LOADPRC_INITIALIZATION_FAILURE);
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(nullptr, 9, nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcFile(path.c_str(), nullptr, &model), KVN_LOADPRC_INITIALIZATION_FAILURE);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcStream(nullptr, 9, nullptr, &model), KVN_LOADPRC_CANNOT_OPEN_FILE);
 
   KVNRWParamsPrcWriteHelper* helper = nullptr;
   uint8_t* bytes = nullptr;
   uint32_t size = 0;
-  kvn.KVNAsmModelFileExportToPrcStream(Load(kModels + "inches.stp"), &data_, &bytes, &size, &helper);
-  kvn.KVNRWParamsPrcWriteHelperFree(helper);
+  api.KVNAsmModelFileExportToPrcStream(Load(kModels + "inches.stp"), &data_, &bytes, &size, &helper);
+  api.KVNRWParamsPrcWriteHelperFree(helper);
   std::fill(bytes + size / 2, bytes + size, uint8_t{0});
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(bytes, size, nullptr, &model), KVN_LOAD_INVALID_FILE_FORMAT);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcStream(bytes, size, nullptr, &model), KVN_LOAD_INVALID_FILE_FORMAT);
   const std::string damaged = Write("damaged.prc", {reinterpret_cast<char*>(bytes), size});
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(damaged.c_str(), nullptr, &model), KVN_LOADPRC_BUILD_ERROR);
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcFile(damaged.c_str(), nullptr, &model), KVN_LOADPRC_BUILD_ERROR);
   std::free(bytes);
-  kvn.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
 }
 
 TEST_F(PrcTest, AnItemAloneStaysWithItsHost) {
@@ -159,13 +159,13 @@ TEST_F(PrcTest, AnItemAloneStaysWithItsHost) {
   data.m_uiPointsSize = 1;
   data.m_asPoints = &point;
   KVNEntityHandle item = nullptr;
-  ASSERT_EQ(kvn.KVNRiPointSetCreate(&data, &item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRiPointSetCreate(&data, &item), KVN_SUCCESS);
   const std::string path = Path("item.prc");
-  EXPECT_EQ(kvn.KVNRiRepresentationItemExportToPrcFile(item, "/nothing/item.prc"), KVN_WRITE_INVALID_FILE_NAME);
-  EXPECT_EQ(kvn.KVNRiRepresentationItemExportToPrcFile(item, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemExportToPrcFile(item, "/nothing/item.prc"), KVN_WRITE_INVALID_FILE_NAME);
+  EXPECT_EQ(api.KVNRiRepresentationItemExportToPrcFile(item, path.c_str()), KVN_SUCCESS);
   EXPECT_TRUE(IsAlive(item));
   Load(path);
-  EXPECT_EQ(kvn.KVNEntityDelete(item), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityDelete(item), KVN_SUCCESS);
 }
 
 }  // namespace

@@ -22,20 +22,20 @@ std::string Use(const std::string& file, const Export& write, const std::string&
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNEntityHandle model = nullptr;
   auto size = Prepared<KVNPhysicalPropertiesData>();
-  std::string found = std::to_string(kvn.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model));
-  found += ' ' + std::to_string(kvn.KVNComputeModelFilePhysicalProperties(model, &size));
+  std::string found = std::to_string(api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model));
+  found += ' ' + std::to_string(api.KVNComputeModelFilePhysicalProperties(model, &size));
   found += ' ' + std::to_string(size.m_dArea) + ' ' + std::to_string(size.m_dVolume);
   found += ' ' + std::to_string(write(model, target.c_str()));
-  return found + ' ' + std::to_string(kvn.KVNAsmModelFileDelete(model));
+  return found + ' ' + std::to_string(api.KVNAsmModelFileDelete(model));
 }
 
 TEST_F(IoTest, ThreadsWorkOnModelsOfTheirOwn) {
-  const std::pair<const char*, Export> work[] = {{"assembly.stp", With(kvn.KVNAsmModelFileExportToStepFile)},
-                                                 {"inches.igs", With(kvn.KVNAsmModelFileExportToIgesFile)},
-                                                 {"cart.gltf", With(kvn.KVNAsmModelFileExportToGltfFile)},
-                                                 {"house.ifc", With(kvn.KVNAsmModelFileExportToStepFile)},
-                                                 {"crate.obj", With(kvn.KVNAsmModelFileExportToFbxFile)},
-                                                 {"inches.stp", With(kvn.KVNAsmModelFileExportToIgesFile)}};
+  const std::pair<const char*, Export> work[] = {{"assembly.stp", With(api.KVNAsmModelFileExportToStepFile)},
+                                                 {"inches.igs", With(api.KVNAsmModelFileExportToIgesFile)},
+                                                 {"cart.gltf", With(api.KVNAsmModelFileExportToGltfFile)},
+                                                 {"house.ifc", With(api.KVNAsmModelFileExportToStepFile)},
+                                                 {"crate.obj", With(api.KVNAsmModelFileExportToFbxFile)},
+                                                 {"inches.stp", With(api.KVNAsmModelFileExportToIgesFile)}};
   const auto run = [&](size_t i) { return Use(kModels + work[i].first, work[i].second, Path(std::to_string(i))); };
   std::vector<std::string> alone, together(std::size(work));
   for (size_t i = 0; i < std::size(work); ++i) alone.push_back(run(i));

@@ -13,7 +13,7 @@ class AssemblyTest : public HostTest {
 
   static KVNEntityHandle Make(const Occurrence& data) {
     KVNEntityHandle occurrence;
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_SUCCESS);
     return occurrence;
   }
   static KVNEntityHandle MakeOccurrence(std::vector<KVNEntityHandle> children = {}) {
@@ -28,13 +28,13 @@ class AssemblyTest : public HostTest {
   static KVNEntityHandle MakePart() {
     auto data = Prepared<KVNAsmPartDefinitionData>();
     KVNEntityHandle part;
-    EXPECT_EQ(kvn.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
     return part;
   }
   static KVNEntityHandle MakeFilter() {
     auto data = Prepared<KVNAsmFilterData>();
     KVNEntityHandle filter;
-    EXPECT_EQ(kvn.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
     return filter;
   }
   static KVNEntityHandle MakeTranslation(double x) {
@@ -43,12 +43,12 @@ class AssemblyTest : public HostTest {
     data.m_sXAxis.m_dX = data.m_sYAxis.m_dY = 1;
     data.m_sScale.m_dX = data.m_sScale.m_dY = data.m_sScale.m_dZ = 1;
     KVNEntityHandle transformation;
-    EXPECT_EQ(kvn.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
     return transformation;
   }
   static double TranslationOf(KVNEntityHandle transformation) {
     auto data = Prepared<KVNMiscCartesianTransformationData>();
-    EXPECT_EQ(kvn.KVNMiscCartesianTransformationGet(transformation, &data), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMiscCartesianTransformationGet(transformation, &data), KVN_SUCCESS);
     return data.m_sOrigin.m_dX;
   }
   static KVNEntityHandle MakeModelFile(std::vector<KVNEntityHandle> roots) {
@@ -57,14 +57,14 @@ class AssemblyTest : public HostTest {
     data.m_uiProductOccurrencesSize = roots.size();
     data.m_ppProductOccurrences = roots.data();
     KVNEntityHandle file;
-    EXPECT_EQ(kvn.KVNAsmModelFileCreate(&data, &file), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileCreate(&data, &file), KVN_SUCCESS);
     return file;
   }
 
   // What a Get tells; released at the end of the test.
   const Occurrence& Read(KVNEntityHandle occurrence) {
     auto& data = *read_.emplace_back(new Occurrence(Prepared<Occurrence>()));
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceGet(occurrence, &data), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceGet(occurrence, &data), KVN_SUCCESS);
     return data;
   }
   std::vector<KVNEntityHandle> ChildrenOf(KVNEntityHandle occurrence) {
@@ -72,7 +72,7 @@ class AssemblyTest : public HostTest {
     return {data.m_ppChildren, data.m_ppChildren + data.m_uiChildrenSize};
   }
   void TearDown() override {
-    for (auto& data : read_) kvn.KVNAsmProductOccurrenceGet(nullptr, data.get());
+    for (auto& data : read_) api.KVNAsmProductOccurrenceGet(nullptr, data.get());
     HostTest::TearDown();
   }
 
@@ -90,7 +90,7 @@ TEST_F(AssemblyTest, DeletingAModelFileLeavesNothingBehind) {
   const KVNEntityHandle file = MakeModelFile({top});
 
   auto model = Prepared<KVNAsmModelFileData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(file, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileGet(file, &model), KVN_SUCCESS);
   ASSERT_EQ(model.m_uiProductOccurrencesSize, 1u);
   EXPECT_EQ(model.m_dUnit, 25.4);
   EXPECT_EQ(ChildrenOf(model.m_ppProductOccurrences[0]), (std::vector{leaf, twin}));
@@ -101,25 +101,25 @@ TEST_F(AssemblyTest, DeletingAModelFileLeavesNothingBehind) {
   EXPECT_NE(copied_location, location);
   EXPECT_EQ(TranslationOf(copied_location), 1);
 
-  EXPECT_EQ(kvn.KVNEntityDelete(leaf), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityDelete(leaf), KVN_SUCCESS);
   EXPECT_TRUE(IsAlive(leaf)) << "its father holds it";
-  EXPECT_EQ(kvn.KVNAsmModelFileDelete(file), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileDelete(file), KVN_SUCCESS);
   for (KVNEntityHandle entity : {file, top, leaf, twin, part, location, filter, copied_location, copied_filter})
     EXPECT_FALSE(IsAlive(entity));
-  EXPECT_EQ(kvn.KVNAsmModelFileDelete(file), KVN_INVALID_ENTITY_TYPE);
-  kvn.KVNAsmModelFileGet(nullptr, &model);
+  EXPECT_EQ(api.KVNAsmModelFileDelete(file), KVN_INVALID_ENTITY_TYPE);
+  api.KVNAsmModelFileGet(nullptr, &model);
 }
 
 TEST_F(AssemblyTest, ModelFilesWithoutOccurrencesGetOne) {
   const KVNEntityHandle file = MakeModelFile({});
   auto data = Prepared<KVNAsmModelFileData>();
-  EXPECT_EQ(kvn.KVNAsmModelFileGet(file, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileGet(file, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_uiProductOccurrencesSize, 1u);
-  kvn.KVNAsmModelFileGet(nullptr, &data);
+  api.KVNAsmModelFileGet(nullptr, &data);
   for (double unit : {0.0, -1.0}) {
     data.m_dUnit = unit;
     KVNEntityHandle refused = file;
-    EXPECT_EQ(kvn.KVNAsmModelFileCreate(&data, &refused), KVN_MODELFILE_INCONSISTENT_UNIT);
+    EXPECT_EQ(api.KVNAsmModelFileCreate(&data, &refused), KVN_MODELFILE_INCONSISTENT_UNIT);
     EXPECT_EQ(refused, nullptr);
   }
 }
@@ -149,7 +149,7 @@ TEST_F(AssemblyTest, AFailedCreateTakesNothingWithIt) {
     data.m_pLocation = location;
     spoil(data, wrong);
     KVNEntityHandle occurrence = child;
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), code);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceCreate(&data, &occurrence), code);
     EXPECT_EQ(occurrence, nullptr);
   }
   for (KVNEntityHandle entity : {child, part, location}) EXPECT_TRUE(IsAlive(entity));
@@ -159,13 +159,13 @@ TEST_F(AssemblyTest, AFailedCreateLeavesCamerasToTheHost) {
   auto camera_data = Prepared<KVNGraphCameraData>();
   KVNGraphSceneDisplayParametersData scenes[] = {Prepared<KVNGraphSceneDisplayParametersData>(),
                                                  Prepared<KVNGraphSceneDisplayParametersData>()};
-  ASSERT_EQ(kvn.KVNGraphCameraCreate(&camera_data, &scenes[0].m_pCamera), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphCameraCreate(&camera_data, &scenes[0].m_pCamera), KVN_SUCCESS);
   scenes[1].m_pCamera = MakePart();
   auto data = Prepared<Occurrence>();
   data.m_uiSceneDisplayParametersSize = 2;
   data.m_psSceneDisplayParameters = scenes;
   KVNEntityHandle occurrence;
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_INVALID_ENTITY_TYPE);
   EXPECT_TRUE(IsAlive(scenes[0].m_pCamera));
   data.m_uiSceneDisplayParametersSize = 1;
   const Occurrence& read = Read(Make(data));
@@ -176,20 +176,20 @@ TEST_F(AssemblyTest, AFailedCreateLeavesCamerasToTheHost) {
 TEST_F(AssemblyTest, RefusesLinksThatCloseACycle) {
   const KVNEntityHandle leaf = MakeOccurrence(), middle = MakeOccurrence({leaf}), top = MakeOccurrence({middle});
   const KVNEntityHandle instance = MakeOccurrence();
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceInsertProductPrototype(instance, top), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceInsertProductPrototype(instance, top), KVN_SUCCESS);
   for (KVNEntityHandle above : {leaf, middle, top, instance}) {
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceInsertProductOccurrence(leaf, above), KVN_INVALID_DATA);
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceSetProductPrototype(leaf, above), KVN_INVALID_DATA);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceInsertProductOccurrence(leaf, above), KVN_INVALID_DATA);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceSetProductPrototype(leaf, above), KVN_INVALID_DATA);
     std::vector children{above};
     auto data = Prepared<Occurrence>();
     SetChildren(data, children);
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&data, leaf), KVN_INVALID_DATA);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&data, leaf), KVN_INVALID_DATA);
     data = Prepared<Occurrence>();
     data.m_pExternalData = above;
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&data, leaf), KVN_INVALID_DATA);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&data, leaf), KVN_INVALID_DATA);
   }
   EXPECT_EQ(Read(leaf).m_uiChildrenSize, 0u);
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceInsertProductOccurrence(instance, leaf), KVN_SUCCESS) << "shared, no cycle";
+  EXPECT_EQ(api.KVNAsmProductOccurrenceInsertProductOccurrence(instance, leaf), KVN_SUCCESS) << "shared, no cycle";
 }
 
 TEST_F(AssemblyTest, InstancesShowThePrototypesChildrenUntilTheyHaveTheirOwn) {
@@ -202,26 +202,26 @@ TEST_F(AssemblyTest, InstancesShowThePrototypesChildrenUntilTheyHaveTheirOwn) {
   EXPECT_EQ(ChildrenOf(instance), std::vector{child});
   KVNEntityHandle father;
   Occurrence unchanged = Read(instance);
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&unchanged, instance), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(child, &father), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&unchanged, instance), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceGetFather(child, &father), KVN_SUCCESS);
   EXPECT_EQ(father, prototype) << "an edit doesn't move what is inherited";
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceInsertProductOccurrence(instance, own), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceInsertProductOccurrence(instance, own), KVN_SUCCESS);
   EXPECT_EQ(ChildrenOf(instance), std::vector{own});
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(own, &father), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceGetFather(own, &father), KVN_SUCCESS);
   EXPECT_EQ(father, instance);
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceGetFather(instance, &father), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceGetFather(instance, &father), KVN_SUCCESS);
   EXPECT_EQ(father, nullptr);
 }
 
 TEST_F(AssemblyTest, EditReplacesListsAndKeepsWhatStays) {
   const KVNEntityHandle stays = MakeOccurrence(), goes = MakeOccurrence(), comes = MakeOccurrence();
   const KVNEntityHandle part = MakePart(), occurrence = MakeOccurrence({stays, goes});
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceInsertPartDefinition(occurrence, part), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceInsertPartDefinition(occurrence, part), KVN_SUCCESS);
   std::vector children{comes, stays};
   auto data = Prepared<Occurrence>();
   SetChildren(data, children);
   data.m_bOccurrenceFlag = 2;
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&data, occurrence), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&data, occurrence), KVN_SUCCESS);
   EXPECT_EQ(ChildrenOf(occurrence), children);
   EXPECT_FALSE(IsAlive(goes));
   EXPECT_EQ(Read(occurrence).m_pPartDefinition, part) << "null keeps it";
@@ -236,14 +236,14 @@ TEST_F(AssemblyTest, TranslationsFollowTheUnit) {
   data.m_dUnit = 25.4;
   for (int i = 0; i < 2; ++i) {
     data.m_pLocation = i ? Read(other).m_pLocation : location;
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&data, other), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&data, other), KVN_SUCCESS);
     EXPECT_DOUBLE_EQ(TranslationOf(Read(other).m_pLocation), 50.8) << "scaled once";
     EXPECT_EQ(Read(other).m_dUnit, 25.4);
   }
   EXPECT_EQ(TranslationOf(Read(owner).m_pLocation), 2) << "belongs to another occurrence";
   data.m_dUnit = 0;
   data.m_pLocation = Read(other).m_pLocation;
-  EXPECT_EQ(kvn.KVNAsmProductOccurrenceEdit(&data, other), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmProductOccurrenceEdit(&data, other), KVN_SUCCESS);
   EXPECT_DOUBLE_EQ(TranslationOf(Read(other).m_pLocation), 50.8) << "a unit of 0 says nothing";
 }
 
@@ -297,11 +297,11 @@ TEST_F(AssemblyTest, FindsTheUnitInTheTree) {
   const KVNEntityHandle grandchild = Make(data);
   const KVNEntityHandle file = MakeModelFile({MakeOccurrence(), MakeOccurrence({MakeOccurrence({grandchild})})});
   double unit = -1;
-  EXPECT_EQ(kvn.KVNAsmModelFileGetUnit(file, &unit), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileGetUnit(file, &unit), KVN_SUCCESS);
   EXPECT_EQ(unit, 10);
-  EXPECT_EQ(kvn.KVNAsmModelFileGetUnit(MakeModelFile({}), &unit), KVN_ERROR);
+  EXPECT_EQ(api.KVNAsmModelFileGetUnit(MakeModelFile({}), &unit), KVN_ERROR);
   EXPECT_EQ(unit, 0);
-  EXPECT_EQ(kvn.KVNAsmModelFileGetUnit(grandchild, &unit), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNAsmModelFileGetUnit(grandchild, &unit), KVN_INVALID_ENTITY_NULL);
 }
 
 TEST_F(AssemblyTest, CollectsEachPartOnce) {
@@ -316,10 +316,10 @@ TEST_F(AssemblyTest, CollectsEachPartOnce) {
   data.m_pPartDefinition = other;
   const KVNEntityHandle file = MakeModelFile({first, instance, Make(data)});
   uint32_t count = 0;
-  ASSERT_EQ(kvn.KVNAsmModelFileCollectAllParts(file, &count, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileCollectAllParts(file, &count, nullptr), KVN_SUCCESS);
   ASSERT_EQ(count, 2u);
   std::vector<KVNEntityHandle> parts(count);
-  ASSERT_EQ(kvn.KVNAsmModelFileCollectAllParts(file, &count, parts.data()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileCollectAllParts(file, &count, parts.data()), KVN_SUCCESS);
   EXPECT_EQ(parts, (std::vector{part, other}));
 }
 
@@ -333,8 +333,8 @@ TEST_F(AssemblyTest, DeepCopiesStandOnTheirOwn) {
   data.m_pPrototype = leaf;
   const KVNEntityHandle instance = Make(data), top = MakeOccurrence({leaf, instance});
   KVNEntityHandle copy;
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceDeepCopy(top, &copy), KVN_SUCCESS);
-  kvn.KVNEntityDelete(top);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceDeepCopy(top, &copy), KVN_SUCCESS);
+  api.KVNEntityDelete(top);
   EXPECT_FALSE(IsAlive(leaf));
   EXPECT_FALSE(IsAlive(part));
   const auto children = ChildrenOf(copy);
@@ -349,22 +349,22 @@ TEST_F(AssemblyTest, PartsGrowTheirBox) {
   const KVNEntityHandle part = MakePart();
   auto data = Prepared<Part>();
   const auto expect_x = [&](double min, double max) {
-    ASSERT_EQ(kvn.KVNAsmPartDefinitionGet(part, &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmPartDefinitionGet(part, &data), KVN_SUCCESS);
     EXPECT_EQ(data.m_sBoundingBox.m_sMin.m_dX, min);
     EXPECT_EQ(data.m_sBoundingBox.m_sMax.m_dX, max);
   };
   expect_x(0, 0);  // a zeroed structure names the origin
   data.m_sBoundingBox.m_sMin.m_dX = 2;
   data.m_sBoundingBox.m_sMax.m_dX = 5;
-  EXPECT_EQ(kvn.KVNAsmPartDefinitionEdit(&data, part), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmPartDefinitionEdit(&data, part), KVN_SUCCESS);
   expect_x(0, 5);
   data.m_sBoundingBox.m_sMin.m_dX = 9;  // above its maximum: no box
   KVNEntityHandle empty;
-  EXPECT_EQ(kvn.KVNAsmPartDefinitionCreate(&data, &empty), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNAsmPartDefinitionGet(empty, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmPartDefinitionCreate(&data, &empty), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmPartDefinitionGet(empty, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_sBoundingBox.m_sMin.m_dX, 1);
   EXPECT_EQ(data.m_sBoundingBox.m_sMax.m_dX, -1);
-  EXPECT_EQ(kvn.KVNAsmPartDefinitionEdit(&data, part), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmPartDefinitionEdit(&data, part), KVN_SUCCESS);
   expect_x(0, 5);
 }
 
@@ -379,19 +379,19 @@ TEST_F(AssemblyTest, FiltersPointWithoutHolding) {
   data.m_sEntityItem.m_uiEntitiesSize = 1;
   data.m_sEntityItem.m_ppEntities = &entity;
   KVNEntityHandle filter;
-  ASSERT_EQ(kvn.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNAsmFilterGet(filter, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmFilterGet(filter, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_bIsActive, 1);
   EXPECT_EQ(data.m_sLayerItem.m_bIsInclusive, 0);
   ASSERT_EQ(data.m_sLayerItem.m_uiLayerIndexesSize, 2u);
   EXPECT_EQ(data.m_sLayerItem.m_puiLayerIndexes[1], 4464u) << "layers have 16 bits";
   EXPECT_EQ(data.m_sEntityItem.m_ppEntities[0], entity);
-  kvn.KVNAsmFilterGet(nullptr, &data);
-  EXPECT_EQ(kvn.KVNEntityDelete(entity), KVN_SUCCESS);
+  api.KVNAsmFilterGet(nullptr, &data);
+  EXPECT_EQ(api.KVNEntityDelete(entity), KVN_SUCCESS);
   EXPECT_FALSE(IsAlive(entity));
-  ASSERT_EQ(kvn.KVNAsmFilterGet(filter, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmFilterGet(filter, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_sEntityItem.m_uiEntitiesSize, 0u);
-  kvn.KVNAsmFilterGet(nullptr, &data);
+  api.KVNAsmFilterGet(nullptr, &data);
 }
 
 TEST_F(AssemblyTest, TreesTellWhereEverythingIs) {
@@ -407,76 +407,76 @@ TEST_F(AssemblyTest, TreesTellWhereEverythingIs) {
   const KVNEntityHandle file = MakeModelFile({Make(data)});
 
   KVNEntityHandle tree = nullptr, node = nullptr, entity = nullptr, parent = nullptr, transformation = nullptr;
-  ASSERT_EQ(kvn.KVNTreeCompute(file, &tree, nullptr), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNTreeGetRootNode(tree, &node), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNTreeNodeGetParent(tree, node, &parent), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeCompute(file, &tree, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeGetRootNode(tree, &node), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTreeNodeGetParent(tree, node, &parent), KVN_SUCCESS);
   EXPECT_EQ(parent, nullptr);
   int depth = 0;
   for (uint32_t count = 1;; ++depth) {
     KVNEntityHandle* below = nullptr;
-    ASSERT_EQ(kvn.KVNTreeNodeGetChildren(tree, node, &count, &below), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNTreeNodeGetChildren(tree, node, &count, &below), KVN_SUCCESS);
     if (count == 0) break;
-    ASSERT_EQ(kvn.KVNTreeNodeGetParent(tree, below[0], &parent), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNTreeNodeGetParent(tree, below[0], &parent), KVN_SUCCESS);
     EXPECT_EQ(parent, node);
     node = below[0];
-    kvn.KVNTreeNodeGetChildren(nullptr, nullptr, &count, &below);
+    api.KVNTreeNodeGetChildren(nullptr, nullptr, &count, &below);
     EXPECT_EQ(below, nullptr);
   }
   EXPECT_EQ(depth, 3);
-  ASSERT_EQ(kvn.KVNTreeNodeGetEntity(node, &entity), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeNodeGetEntity(node, &entity), KVN_SUCCESS);
   EXPECT_EQ(entity, part);
-  ASSERT_EQ(kvn.KVNTreeNodeGetNetTransformation(node, &transformation), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeNodeGetNetTransformation(node, &transformation), KVN_SUCCESS);
   EXPECT_EQ(TranslationOf(transformation), 11);
-  ASSERT_EQ(kvn.KVNTreeNodeGetTransformation(parent, &transformation), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeNodeGetTransformation(parent, &transformation), KVN_SUCCESS);
   EXPECT_EQ(TranslationOf(transformation), 1);
   uint8_t visible = 0;
-  EXPECT_EQ(kvn.KVNTreeNodeGetNetVisibility(node, &visible), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTreeNodeGetNetVisibility(node, &visible), KVN_SUCCESS);
   EXPECT_EQ(visible, 1);
 
-  EXPECT_EQ(kvn.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
   EXPECT_EQ(tree, nullptr);
-  EXPECT_EQ(kvn.KVNTreeNodeGetEntity(node, &entity), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNTreeNodeGetEntity(node, &entity), KVN_INVALID_ENTITY_TYPE);
 }
 
 // The mesh of the first item below a node, and where its first point lies.
 double FirstPoint(KVNEntityHandle tree, KVNEntityHandle node, uint8_t placed) {
   auto mesh = Prepared<KVNMeshData>();
-  if (kvn.KVNTreeNodeGetGeometry(tree, node, placed, &mesh, nullptr) == KVN_SUCCESS) {
+  if (api.KVNTreeNodeGetGeometry(tree, node, placed, &mesh, nullptr) == KVN_SUCCESS) {
     const double x = mesh.m_pdCoords[0];
-    EXPECT_EQ(kvn.KVNTreeNodeGetGeometry(nullptr, nullptr, 0, &mesh, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNTreeNodeGetGeometry(nullptr, nullptr, 0, &mesh, nullptr), KVN_SUCCESS);
     return x;
   }
   double x = 0;
   uint32_t count = 0;
   KVNEntityHandle* children = nullptr;
-  EXPECT_EQ(kvn.KVNTreeNodeGetChildren(tree, node, &count, &children), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTreeNodeGetChildren(tree, node, &count, &children), KVN_SUCCESS);
   if (count) x = FirstPoint(tree, children[0], placed);
-  kvn.KVNTreeNodeGetChildren(nullptr, nullptr, &count, &children);
+  api.KVNTreeNodeGetChildren(nullptr, nullptr, &count, &children);
   return x;
 }
 
 TEST_F(AssemblyTest, LoadedModelsAreWalkedAsTrees) {
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNEntityHandle file, tree, root;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &parameters, &file), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNTreeCompute(file, &tree, nullptr), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNTreeGetRootNode(tree, &root), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &parameters, &file), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeCompute(file, &tree, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTreeGetRootNode(tree, &root), KVN_SUCCESS);
   EXPECT_NEAR(FirstPoint(tree, root, 1) - FirstPoint(tree, root, 0), 5, 1e-9) << "the first pair stands at x = 5";
-  EXPECT_EQ(kvn.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTreeCompute(nullptr, &tree, nullptr), KVN_SUCCESS);
 
   auto model = Prepared<KVNAsmModelFileData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileGet(file, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileGet(file, &model), KVN_SUCCESS);
   const auto children = ChildrenOf(model.m_ppProductOccurrences[0]);
-  kvn.KVNAsmModelFileGet(nullptr, &model);
+  api.KVNAsmModelFileGet(nullptr, &model);
   uint32_t count = 0;
   KVNAsmLayerData* layers = nullptr;
-  ASSERT_EQ(kvn.KVNAsmProductOccurrenceGetLayerList(children.back(), &count, &layers), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmProductOccurrenceGetLayerList(children.back(), &count, &layers), KVN_SUCCESS);
   std::vector<std::string> names;
   for (uint32_t i = 0; i < count; ++i) names.push_back(layers[i].m_pcLayerName);
   EXPECT_EQ(names, (std::vector<std::string>{"17", "sheets"}));
-  kvn.KVNAsmProductOccurrenceGetLayerList(nullptr, &count, &layers);
+  api.KVNAsmProductOccurrenceGetLayerList(nullptr, &count, &layers);
   EXPECT_EQ(layers, nullptr);
-  EXPECT_EQ(kvn.KVNAsmModelFileDelete(file), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileDelete(file), KVN_SUCCESS);
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace kvn::test {
 class Entities {
  public:
   Entities() {
-#define KVN_ENTITY(create, fill) Make(#create, kvn.create, [&]([[maybe_unused]] auto& data) { fill; });
+#define KVN_ENTITY(create, fill) Make(#create, api.create, [&]([[maybe_unused]] auto& data) { fill; });
 #include "model/entities.inc"
 #undef KVN_ENTITY
   }
@@ -22,14 +22,14 @@ class Entities {
     for (KVNEntityHandle entity : made_) {
       if (TypeOf(entity) == type) return entity;
     }
-    ADD_FAILURE() << "no " << kvn.KVNMiscGetEntityTypeMsg(type) << " was made further up";
+    ADD_FAILURE() << "no " << api.KVNMiscGetEntityTypeMsg(type) << " was made further up";
     return nullptr;
   }
   const std::vector<KVNEntityHandle>& all() const { return made_; }
 
   static KVNEntityType TypeOf(KVNEntityHandle entity) {
     KVNEntityType type{};
-    kvn.KVNEntityGetType(entity, &type);
+    api.KVNEntityGetType(entity, &type);
     return type;
   }
 

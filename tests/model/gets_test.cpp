@@ -66,7 +66,7 @@ void CheckGet(const GetFunction& function, const std::function<bool(KVNEntityHan
 
   const int before = blocks;
   for (KVNEntityHandle entity : entities.all()) {
-    SCOPED_TRACE(kvn.KVNMiscGetEntityTypeMsg(Entities::TypeOf(entity)));
+    SCOPED_TRACE(api.KVNMiscGetEntityTypeMsg(Entities::TypeOf(entity)));
     function.prepare(data);
     EXPECT_EQ(get(entity, data), accepts(entity) ? KVN_SUCCESS : refusal);
     EXPECT_EQ(get(nullptr, data), KVN_SUCCESS);
@@ -75,9 +75,9 @@ void CheckGet(const GetFunction& function, const std::function<bool(KVNEntityHan
   }
 
   EXPECT_EQ(get(static_cast<KVNEntityHandle>(data), data), refusal) << "foreign";
-  kvn.KVNDllTerminate();
+  api.KVNDllTerminate();
   EXPECT_EQ(get(nullptr, data), KVN_INITIALIZE_NOT_CALLED);
-  kvn.KVNDllInitialize(24, 0);
+  api.KVNDllInitialize(24, 0);
   for (KVNEntityHandle entity : entities.all()) EXPECT_EQ(get(entity, data), refusal) << "stale";
 }
 
@@ -88,7 +88,7 @@ struct Row {
 void PrintTo(const Row& row, std::ostream* out) { *out << row.name; }
 
 const Row kRows[] = {
-#define KVN_GET(function, ...) {#function, [] { CheckGet(GetFunction(kvn.function), __VA_ARGS__); }},
+#define KVN_GET(function, ...) {#function, [] { CheckGet(GetFunction(api.function), __VA_ARGS__); }},
 #include "model/gets.inc"
 #undef KVN_GET
 };
@@ -97,7 +97,7 @@ class EveryGet : public HostTest, public testing::WithParamInterface<Row> {
   void SetUp() override {
     HostTest::SetUp();
     blocks = 0;
-    kvn.KVNDllSetCallbacksMemory(AllocateCounted, ReleaseCounted);
+    api.KVNDllSetCallbacksMemory(AllocateCounted, ReleaseCounted);
   }
 };
 

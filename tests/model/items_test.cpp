@@ -27,30 +27,30 @@ bool Equal(const KVNVector3dData& a, const KVNVector3dData& b) {
 
 class Items : public HostTest {
  protected:
-  static KVNEntityHandle Wire() { return Created(kvn.KVNRiPolyWireCreate, Prepared<KVNRiPolyWireData>()); }
+  static KVNEntityHandle Wire() { return Created(api.KVNRiPolyWireCreate, Prepared<KVNRiPolyWireData>()); }
   static KVNEntityHandle Direction(double x) {
     auto data = Prepared<KVNRiDirectionData>();
     data.m_sDirection.m_dX = x;
-    return Created(kvn.KVNRiDirectionCreate, data);
+    return Created(api.KVNRiDirectionCreate, data);
   }
   static KVNEntityHandle SetOf(std::vector<KVNEntityHandle> items) {
     auto data = Prepared<KVNRiSetData>();
     data.m_ppRepItems = items.data(), data.m_uiRepItemsSize = items.size();
-    return Created(kvn.KVNRiSetCreate, data);
+    return Created(api.KVNRiSetCreate, data);
   }
   static std::vector<KVNEntityHandle> MembersOf(KVNEntityHandle set) {
-    auto data = Got(kvn.KVNRiSetGet, set);
+    auto data = Got(api.KVNRiSetGet, set);
     std::vector<KVNEntityHandle> members(data.m_ppRepItems, data.m_ppRepItems + data.m_uiRepItemsSize);
-    kvn.KVNRiSetGet(nullptr, &data);
+    api.KVNRiSetGet(nullptr, &data);
     return members;
   }
 
-  static KVNEntityHandle Plane() { return Created(kvn.KVNSurfPlaneCreate, Unlimited<KVNSurfPlaneData>()); }
+  static KVNEntityHandle Plane() { return Created(api.KVNSurfPlaneCreate, Unlimited<KVNSurfPlaneData>()); }
   static KVNEntityHandle PieceOfPlane() {
     auto data = Unlimited<KVNSurfPlaneData>();
     data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, 0};
     data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 3, 2};
-    return Created(kvn.KVNSurfPlaneCreate, data);
+    return Created(api.KVNSurfPlaneCreate, data);
   }
   // Half a turn, ten high.
   static KVNEntityHandle Cylinder(double radius) {
@@ -58,12 +58,12 @@ class Items : public HostTest {
     data.m_dRadius = radius;
     data.m_sUVParameterization.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, 0};
     data.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), M_PI, 10};
-    return Created(kvn.KVNSurfCylinderCreate, data);
+    return Created(api.KVNSurfCylinderCreate, data);
   }
   static KVNEntityHandle ModelOf(KVNEntityHandle surface) {
     const auto body = Prepared<KVNTopoBodyData>();
     KVNEntityHandle item = nullptr;
-    EXPECT_EQ(kvn.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
     return item;
   }
   static KVNEntityHandle Circle(double radius) {
@@ -71,23 +71,23 @@ class Items : public HostTest {
     data.m_dRadius = radius;
     data.m_sParameterization.m_sInterval.m_dMax = 2 * M_PI, data.m_sParameterization.m_dCoeffA = 1;
     KVNEntityHandle item = nullptr;
-    EXPECT_EQ(kvn.KVNCreateRiCurveFromCurve(Created(kvn.KVNCrvCircleCreate, data), nullptr, item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNCreateRiCurveFromCurve(Created(api.KVNCrvCircleCreate, data), nullptr, item), KVN_SUCCESS);
     return item;
   }
   static KVNEntityHandle Place(double x) {
     auto frame = Prepared<KVNMiscCartesianTransformationData>();
     frame.m_sOrigin.m_dX = x, frame.m_sXAxis.m_dX = 1, frame.m_sYAxis.m_dY = 1, frame.m_sScale = Vector(1, 1, 1);
     auto data = Prepared<KVNRiCoordinateSystemData>();
-    data.m_pTransformation = Created(kvn.KVNMiscCartesianTransformationCreate, frame);
-    return Created(kvn.KVNRiCoordinateSystemCreate, data);
+    data.m_pTransformation = Created(api.KVNMiscCartesianTransformationCreate, frame);
+    return Created(api.KVNRiCoordinateSystemCreate, data);
   }
   static KVNEntityHandle TessellationOf(KVNEntityHandle item) {
-    return Got(kvn.KVNRiRepresentationItemGet, item).m_pTessBase;
+    return Got(api.KVNRiRepresentationItemGet, item).m_pTessBase;
   }
   static uint32_t PointCount(KVNEntityHandle item) {
-    auto data = Got(kvn.KVNTessBaseGet, TessellationOf(item));
+    auto data = Got(api.KVNTessBaseGet, TessellationOf(item));
     const uint32_t count = data.m_uiCoordSize / 3;
-    kvn.KVNTessBaseGet(nullptr, &data);
+    api.KVNTessBaseGet(nullptr, &data);
     return count;
   }
 
@@ -105,14 +105,14 @@ class Items : public HostTest {
 TEST_F(Items, DirectionsHaveAnOriginOrNone) {
   auto data = Prepared<KVNRiDirectionData>();
   data.m_bHasOrigin = 1, data.m_sOrigin = Vector(1, 2, 3), data.m_sDirection = Vector(0, 0, 1);
-  const KVNEntityHandle item = Created(kvn.KVNRiDirectionCreate, data);
-  auto got = Got(kvn.KVNRiDirectionGet, item);
+  const KVNEntityHandle item = Created(api.KVNRiDirectionCreate, data);
+  auto got = Got(api.KVNRiDirectionGet, item);
   EXPECT_TRUE(Equal(got.m_sOrigin, data.m_sOrigin));
   EXPECT_TRUE(Equal(got.m_sDirection, data.m_sDirection));
 
   data.m_bHasOrigin = 0;
-  EXPECT_EQ(kvn.KVNRiDirectionEdit(&data, item), KVN_SUCCESS);
-  got = Got(kvn.KVNRiDirectionGet, item);
+  EXPECT_EQ(api.KVNRiDirectionEdit(&data, item), KVN_SUCCESS);
+  got = Got(api.KVNRiDirectionGet, item);
   EXPECT_EQ(got.m_bHasOrigin, 0);
   EXPECT_EQ(got.m_sOrigin.m_dX, 0);
 }
@@ -121,24 +121,24 @@ TEST_F(Items, PointSetsKeepTheirPoints) {
   KVNVector3dData points[] = {Vector(1, 2, 3), Vector(4, 5, 6)};
   auto data = Prepared<KVNRiPointSetData>();
   data.m_asPoints = points, data.m_uiPointsSize = 2;
-  const KVNEntityHandle item = Created(kvn.KVNRiPointSetCreate, data);
-  auto got = Got(kvn.KVNRiPointSetGet, item);
+  const KVNEntityHandle item = Created(api.KVNRiPointSetCreate, data);
+  auto got = Got(api.KVNRiPointSetGet, item);
   ASSERT_EQ(got.m_uiPointsSize, 2u);
   EXPECT_TRUE(Equal(got.m_asPoints[1], points[1]));
 
   got.m_uiPointsSize = 1;  // read, changed, set on the same item
-  EXPECT_EQ(kvn.KVNRiPointSetEdit(&got, item), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNRiPointSetEdit(&got, Wire()), KVN_INVALID_ENTITY_TYPE);
-  kvn.KVNRiPointSetGet(nullptr, &got);
-  EXPECT_EQ(kvn.KVNRiPointSetInsertPoint(&points[1], item), KVN_SUCCESS);
-  got = Got(kvn.KVNRiPointSetGet, item);
+  EXPECT_EQ(api.KVNRiPointSetEdit(&got, item), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiPointSetEdit(&got, Wire()), KVN_INVALID_ENTITY_TYPE);
+  api.KVNRiPointSetGet(nullptr, &got);
+  EXPECT_EQ(api.KVNRiPointSetInsertPoint(&points[1], item), KVN_SUCCESS);
+  got = Got(api.KVNRiPointSetGet, item);
   ASSERT_EQ(got.m_uiPointsSize, 2u);
   EXPECT_TRUE(Equal(got.m_asPoints[1], points[1]));
-  kvn.KVNRiPointSetGet(nullptr, &got);
+  api.KVNRiPointSetGet(nullptr, &got);
 
   data.m_asPoints = nullptr;
   KVNEntityHandle refused = item;
-  EXPECT_EQ(kvn.KVNRiPointSetCreate(&data, &refused), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNRiPointSetCreate(&data, &refused), KVN_INVALID_DATA);
   EXPECT_EQ(refused, nullptr);
 }
 
@@ -150,17 +150,17 @@ TEST_F(Items, SetsNeverContainThemselves) {
   auto data = Prepared<KVNRiSetData>();
   std::vector items = {b, outer};
   data.m_ppRepItems = items.data(), data.m_uiRepItemsSize = 2;
-  EXPECT_EQ(kvn.KVNRiSetEdit(&data, inner), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNRiSetEdit(&data, inner), KVN_INVALID_DATA);
   items[1] = reinterpret_cast<KVNEntityHandle>(&items);
-  EXPECT_EQ(kvn.KVNRiSetEdit(&data, inner), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNRiSetEdit(&data, inner), KVN_INVALID_ENTITY_TYPE);
   EXPECT_EQ(MembersOf(inner), (std::vector{a, b}));
 
-  EXPECT_EQ(kvn.KVNRiSetInsertRepresentationItem(inner, outer), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNRiSetInsertRepresentationItem(inner, outer), KVN_INVALID_DATA);
 
   data.m_uiRepItemsSize = 1;
-  EXPECT_EQ(kvn.KVNRiSetEdit(&data, inner), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiSetEdit(&data, inner), KVN_SUCCESS);
   EXPECT_EQ(MembersOf(inner), (std::vector{b}));
-  EXPECT_EQ(kvn.KVNRiSetInsertRepresentationItem(inner, a), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiSetInsertRepresentationItem(inner, a), KVN_SUCCESS);
   EXPECT_EQ(MembersOf(inner), (std::vector{b, a}));
   EXPECT_TRUE(IsAlive(a));  // the outer set has it too
 }
@@ -171,24 +171,24 @@ TEST_F(Items, ARefusedStructureLeavesWhatItNames) {
   auto data = Prepared<KVNRiSetData>();
   data.m_ppRepItems = items, data.m_uiRepItemsSize = 2;
   KVNEntityHandle set = nullptr;
-  EXPECT_EQ(kvn.KVNRiSetCreate(&data, &set), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNRiSetCreate(&data, &set), KVN_INVALID_ENTITY_TYPE);
   EXPECT_TRUE(IsAlive(wire));
 
   KVNEntityHandle item;
   const auto model = Prepared<KVNRiBrepModelData>();
-  EXPECT_EQ(kvn.KVNRiBrepModelCreate(&model, &item), KVN_RI_BREPMODEL_INCONSISTENT_DATA);
+  EXPECT_EQ(api.KVNRiBrepModelCreate(&model, &item), KVN_RI_BREPMODEL_INCONSISTENT_DATA);
   const auto curve = Prepared<KVNRiCurveData>();
-  EXPECT_EQ(kvn.KVNRiCurveCreate(&curve, &item), KVN_RI_CRV_INCONSISTENT_DATA);
+  EXPECT_EQ(api.KVNRiCurveCreate(&curve, &item), KVN_RI_CRV_INCONSISTENT_DATA);
   const auto plane = Prepared<KVNRiPlaneData>();
-  EXPECT_EQ(kvn.KVNRiPlaneCreate(&plane, &item), KVN_RI_PLANE_INCONSISTENT_DATA);
+  EXPECT_EQ(api.KVNRiPlaneCreate(&plane, &item), KVN_RI_PLANE_INCONSISTENT_DATA);
   const auto system = Prepared<KVNRiCoordinateSystemData>();
-  EXPECT_EQ(kvn.KVNRiCoordinateSystemCreate(&system, &item), KVN_CSYS_INCONSISTENT_EMPTY);
+  EXPECT_EQ(api.KVNRiCoordinateSystemCreate(&system, &item), KVN_CSYS_INCONSISTENT_EMPTY);
 }
 
 TEST_F(Items, ABodyMadeOfASurfaceIsMeshedWhenItIsFirstAskedFor) {
   const KVNEntityHandle model = ModelOf(Cylinder(5));
   const auto unchanged = Prepared<KVNRiRepresentationItemData>();
-  EXPECT_EQ(kvn.KVNRiRepresentationItemSet(model, &unchanged), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemSet(model, &unchanged), KVN_SUCCESS);
   const KVNEntityHandle tessellation = TessellationOf(model);
   ASSERT_NE(tessellation, nullptr);
   EXPECT_EQ(TessellationOf(model), tessellation);
@@ -197,14 +197,14 @@ TEST_F(Items, ABodyMadeOfASurfaceIsMeshedWhenItIsFirstAskedFor) {
 
   auto options = Prepared<KVNRWParamsTessellationData>();
   options.m_eTessellationLevelOfDetail = kKVNTessellationFinest;
-  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(model, &options), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemComputeTessellation(model, &options), KVN_SUCCESS);
   EXPECT_GT(PointCount(model), coarse);
 
-  EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiReleaseTessellation(model), KVN_SUCCESS);
   EXPECT_EQ(TessellationOf(model), nullptr) << "given up, not left for later";
-  EXPECT_EQ(kvn.KVNRiReleaseTessellation(model), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiReleaseTessellation(model), KVN_SUCCESS);
 
-  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(Wire(), &options), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNRiRepresentationItemComputeTessellation(Wire(), &options), KVN_INVALID_ENTITY_TYPE);
   EXPECT_NE(TessellationOf(Circle(3)), nullptr);
 }
 
@@ -213,72 +213,72 @@ TEST_F(Items, WhatCannotBeMeshedKeepsItsTessellation) {
   EXPECT_EQ(TessellationOf(plane), nullptr);
   auto data = Prepared<KVNRiRepresentationItemData>();
   data.m_pTessBase = TessellationOf(ModelOf(Cylinder(5)));
-  EXPECT_EQ(kvn.KVNRiRepresentationItemSet(plane, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemSet(plane, &data), KVN_SUCCESS);
   const auto options = Prepared<KVNRWParamsTessellationData>();
-  EXPECT_EQ(kvn.KVNRiRepresentationItemComputeTessellation(plane, &options), KVN_ERROR);
+  EXPECT_EQ(api.KVNRiRepresentationItemComputeTessellation(plane, &options), KVN_ERROR);
   EXPECT_EQ(TessellationOf(plane), data.m_pTessBase);
 }
 
 TEST_F(Items, AMeshFollowsItsGeometry) {
   const KVNEntityHandle model = ModelOf(Cylinder(5)), other = ModelOf(Cylinder(7));
   const KVNEntityHandle before = TessellationOf(model);
-  auto data = Got(kvn.KVNRiBrepModelGet, other);
+  auto data = Got(api.KVNRiBrepModelGet, other);
   data.m_bSolid = 1;
-  EXPECT_EQ(kvn.KVNRiBrepModelEdit(&data, model), KVN_SUCCESS);
-  EXPECT_EQ(Got(kvn.KVNRiBrepModelGet, model).m_bSolid, 1);
-  EXPECT_EQ(Got(kvn.KVNRiBrepModelGet, model).m_pBrepData, data.m_pBrepData);
+  EXPECT_EQ(api.KVNRiBrepModelEdit(&data, model), KVN_SUCCESS);
+  EXPECT_EQ(Got(api.KVNRiBrepModelGet, model).m_bSolid, 1);
+  EXPECT_EQ(Got(api.KVNRiBrepModelGet, model).m_pBrepData, data.m_pBrepData);
   EXPECT_NE(TessellationOf(model), nullptr);
   EXPECT_NE(TessellationOf(model), before);
 }
 
 TEST_F(Items, APlaneIsOneFaceWithoutLimits) {
   auto data = Prepared<KVNRiPlaneData>();
-  data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Plane())).m_pBrepData;
-  const KVNEntityHandle plane = Created(kvn.KVNRiPlaneCreate, data);
-  EXPECT_EQ(Got(kvn.KVNRiPlaneGet, plane).m_pBrepData, data.m_pBrepData);
+  data.m_pBrepData = Got(api.KVNRiBrepModelGet, ModelOf(Plane())).m_pBrepData;
+  const KVNEntityHandle plane = Created(api.KVNRiPlaneCreate, data);
+  EXPECT_EQ(Got(api.KVNRiPlaneGet, plane).m_pBrepData, data.m_pBrepData);
   EXPECT_EQ(TessellationOf(plane), nullptr);
   auto bounded = Prepared<KVNRiPlaneData>();
-  bounded.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(PieceOfPlane())).m_pBrepData;
-  EXPECT_NE(TessellationOf(Created(kvn.KVNRiPlaneCreate, bounded)), nullptr);
-  data.m_pBrepData = Got(kvn.KVNRiBrepModelGet, ModelOf(Cylinder(5))).m_pBrepData;
-  EXPECT_EQ(kvn.KVNRiPlaneEdit(&data, plane), KVN_RI_PLANE_INCONSISTENT_DATA);
+  bounded.m_pBrepData = Got(api.KVNRiBrepModelGet, ModelOf(PieceOfPlane())).m_pBrepData;
+  EXPECT_NE(TessellationOf(Created(api.KVNRiPlaneCreate, bounded)), nullptr);
+  data.m_pBrepData = Got(api.KVNRiBrepModelGet, ModelOf(Cylinder(5))).m_pBrepData;
+  EXPECT_EQ(api.KVNRiPlaneEdit(&data, plane), KVN_RI_PLANE_INCONSISTENT_DATA);
 
   KVNEntityHandle support = plane;  // there is none: it stays as it is
-  EXPECT_EQ(kvn.KVNRiPlaneSupportGet(plane, &support), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiPlaneSupportGet(plane, &support), KVN_SUCCESS);
   EXPECT_EQ(support, plane);
-  EXPECT_EQ(kvn.KVNRiCurveSupportGet(plane, &support), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNRiCurveSupportGet(plane, &support), KVN_INVALID_ENTITY_TYPE);
 }
 
 TEST_F(Items, ItemsLieInCoordinateSystems) {
   const KVNEntityHandle wire = Wire(), place = Place(1), other = Place(2);
-  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(place, wire), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(nullptr, wire), KVN_SUCCESS);
-  EXPECT_EQ(Got(kvn.KVNRiRepresentationItemGet, wire).m_pCoordinateSystem, place);
-  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(other, place), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNRiRepresentationItemEditCoordinateSystem(place, other), KVN_INVALID_DATA) << "in a circle";
+  EXPECT_EQ(api.KVNRiRepresentationItemEditCoordinateSystem(place, wire), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemEditCoordinateSystem(nullptr, wire), KVN_SUCCESS);
+  EXPECT_EQ(Got(api.KVNRiRepresentationItemGet, wire).m_pCoordinateSystem, place);
+  EXPECT_EQ(api.KVNRiRepresentationItemEditCoordinateSystem(other, place), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiRepresentationItemEditCoordinateSystem(place, other), KVN_INVALID_DATA) << "in a circle";
 }
 
 TEST_F(Items, CopiesShareNothing) {
   const KVNEntityHandle model = ModelOf(Cylinder(5)), place = Place(1);
-  kvn.KVNMiscRootBaseSetName(model, "Rohr");
-  kvn.KVNRiRepresentationItemEditCoordinateSystem(place, model);
+  api.KVNMiscRootBaseSetName(model, "Rohr");
+  api.KVNRiRepresentationItemEditCoordinateSystem(place, model);
   const KVNEntityHandle set = SetOf({model, model, Circle(2)});
   KVNEntityHandle copy = nullptr;
-  ASSERT_EQ(kvn.KVNRiRepresentationItemDeepCopy(set, &copy), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRiRepresentationItemDeepCopy(set, &copy), KVN_SUCCESS);
 
   const auto members = MembersOf(copy);
   ASSERT_EQ(members.size(), 3u);
   EXPECT_EQ(members[0], members[1]);
   EXPECT_NE(members[0], model);
-  EXPECT_NE(Got(kvn.KVNRiBrepModelGet, members[0]).m_pBrepData, Got(kvn.KVNRiBrepModelGet, model).m_pBrepData);
-  const KVNEntityHandle copied_place = Got(kvn.KVNRiRepresentationItemGet, members[0]).m_pCoordinateSystem;
+  EXPECT_NE(Got(api.KVNRiBrepModelGet, members[0]).m_pBrepData, Got(api.KVNRiBrepModelGet, model).m_pBrepData);
+  const KVNEntityHandle copied_place = Got(api.KVNRiRepresentationItemGet, members[0]).m_pCoordinateSystem;
   EXPECT_NE(copied_place, place);
-  EXPECT_NE(Got(kvn.KVNRiCoordinateSystemGet, copied_place).m_pTransformation,
-            Got(kvn.KVNRiCoordinateSystemGet, place).m_pTransformation);
-  EXPECT_NE(Got(kvn.KVNRiCurveGet, members[2]).m_pBody, nullptr);
-  auto base = Got(kvn.KVNRootBaseGet, members[0]);
+  EXPECT_NE(Got(api.KVNRiCoordinateSystemGet, copied_place).m_pTransformation,
+            Got(api.KVNRiCoordinateSystemGet, place).m_pTransformation);
+  EXPECT_NE(Got(api.KVNRiCurveGet, members[2]).m_pBody, nullptr);
+  auto base = Got(api.KVNRootBaseGet, members[0]);
   EXPECT_STREQ(base.m_pcName, "Rohr");
-  kvn.KVNRootBaseGet(nullptr, &base);
+  api.KVNRootBaseGet(nullptr, &base);
   EXPECT_NE(TessellationOf(members[0]), nullptr);
 }
 
@@ -291,32 +291,32 @@ TEST_F(Items, ParsedDataTravelsWithTheGeometry) {
     char payload[3] = {'a', 0, 'b'};
   } block;
   const auto* const bytes = reinterpret_cast<const uint8_t*>(&block);
-  EXPECT_EQ(kvn.KVNRiSetParsedData(model, 26, bytes), KVN_ERROR) << "longer than the block";
-  ASSERT_EQ(kvn.KVNRiSetParsedData(model, 27, bytes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiSetParsedData(model, 26, bytes), KVN_ERROR) << "longer than the block";
+  ASSERT_EQ(api.KVNRiSetParsedData(model, 27, bytes), KVN_SUCCESS);
   uint32_t size;
   uint8_t* got;
-  ASSERT_EQ(kvn.KVNRiGetParsedData(model, &size, &got), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRiGetParsedData(model, &size, &got), KVN_SUCCESS);
   ASSERT_EQ(size, 27u);
   EXPECT_EQ(std::memcmp(got, bytes, size), 0);
   std::free(got);
-  EXPECT_EQ(kvn.KVNRiGetParsedData(Wire(), &size, &got), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiGetParsedData(Wire(), &size, &got), KVN_SUCCESS);
   EXPECT_EQ(size, 0u);
 }
 
 TEST_F(Items, AModelOfOneItemFindsItsFreeEdges) {
   KVNEntityHandle model_file = nullptr;
-  ASSERT_EQ(kvn.KVNCreateModelFileFromRI(ModelOf(Cylinder(5)), model_file), KVN_SUCCESS);
-  auto data = Got(kvn.KVNAsmModelFileGet, model_file);
+  ASSERT_EQ(api.KVNCreateModelFileFromRI(ModelOf(Cylinder(5)), model_file), KVN_SUCCESS);
+  auto data = Got(api.KVNAsmModelFileGet, model_file);
   EXPECT_EQ(data.m_uiProductOccurrencesSize, 1u);
   EXPECT_EQ(data.m_dUnit, 1);
-  kvn.KVNAsmModelFileGet(nullptr, &data);
+  api.KVNAsmModelFileGet(nullptr, &data);
 
   uint32_t free_edges = 0, thin_triangles = 0;
-  EXPECT_EQ(kvn.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 0, &free_edges, &thin_triangles),
+  EXPECT_EQ(api.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 0, &free_edges, &thin_triangles),
             KVN_TESSELLATION_FREE_EDGES);
   EXPECT_GE(free_edges, 6u);
   EXPECT_EQ(thin_triangles, 0u);
-  EXPECT_EQ(kvn.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 1, &free_edges, &thin_triangles), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmModelFileFindFreeEdgesInTessellation(model_file, 1, &free_edges, &thin_triangles), KVN_SUCCESS);
 }
 
 }  // namespace

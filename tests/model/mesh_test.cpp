@@ -17,9 +17,9 @@ class MeshTest : public HostTest {
     uv.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, -M_PI / 2};
     uv.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 2 * M_PI, M_PI / 2};
     KVNEntityHandle surface = nullptr, item = nullptr;
-    EXPECT_EQ(kvn.KVNSurfSphereCreate(&sphere, &surface), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNSurfSphereCreate(&sphere, &surface), KVN_SUCCESS);
     const auto body = Prepared<KVNTopoBodyData>();
-    EXPECT_EQ(kvn.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
     return item;
   }
   KVNMeshData data = Prepared<KVNMeshData>();
@@ -29,7 +29,7 @@ TEST_F(MeshTest, BodiesAreMeshedWhereTheyAreWanted) {
   const KVNEntityHandle item = MakeSphere(2);
   for (const double x_scale : {1., -1.}) {
     const double placement[16] = {x_scale, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 0, 0, 1};
-    ASSERT_EQ(kvn.KVNRiComputeMesh(item, placement, &data, nullptr), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNRiComputeMesh(item, placement, &data, nullptr), KVN_SUCCESS);
     ASSERT_EQ(data.m_uiFacesSize, 1u);
     ASSERT_GT(data.m_puiFaceCounts[0], 100u);
     ASSERT_EQ(data.m_uiNormalSize, data.m_uiCoordSize);
@@ -51,7 +51,7 @@ TEST_F(MeshTest, BodiesAreMeshedWhereTheyAreWanted) {
                 6;
     }
     EXPECT_NEAR(volume, 32 * M_PI / 3, 1) << "triangles face outwards, mirrored or not";
-    EXPECT_EQ(kvn.KVNRiComputeMesh(nullptr, nullptr, &data, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNRiComputeMesh(nullptr, nullptr, &data, nullptr), KVN_SUCCESS);
     EXPECT_EQ(data.m_pdCoords, nullptr);
     EXPECT_EQ(data.m_uiStyleIndex, 65535u);
   }
@@ -59,18 +59,18 @@ TEST_F(MeshTest, BodiesAreMeshedWhereTheyAreWanted) {
 
 TEST_F(MeshTest, WhatHasNoMeshIsRefused) {
   const KVNEntityHandle sphere = MakeSphere(1);
-  EXPECT_EQ(kvn.KVNRiComputeMesh(sphere, nullptr, nullptr, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNRiComputeMesh(sphere, nullptr, nullptr, nullptr), KVN_INVALID_ENTITY_NULL);
   KVNMeshOptionsData options{};
-  EXPECT_EQ(kvn.KVNRiComputeMesh(sphere, nullptr, &data, &options), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNRiComputeMesh(sphere, nullptr, &data, &options), KVN_INVALID_DATA_STRUCT_SIZE);
   auto points = Prepared<KVNRiPointSetData>();
   KVNVector3dData point = Prepared<KVNVector3dData>();
   points.m_uiPointsSize = 1, points.m_asPoints = &point;
   KVNEntityHandle item;
-  ASSERT_EQ(kvn.KVNRiPointSetCreate(&points, &item), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNRiComputeMesh(item, nullptr, &data, nullptr), KVN_INVALID_ENTITY_TYPE);
+  ASSERT_EQ(api.KVNRiPointSetCreate(&points, &item), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiComputeMesh(item, nullptr, &data, nullptr), KVN_INVALID_ENTITY_TYPE);
   const auto model = Prepared<KVNRiPolyBrepModelData>();
-  ASSERT_EQ(kvn.KVNRiPolyBrepModelCreate(&model, &item), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNRiComputeMesh(item, nullptr, &data, nullptr), -3002002);
+  ASSERT_EQ(api.KVNRiPolyBrepModelCreate(&model, &item), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiComputeMesh(item, nullptr, &data, nullptr), -3002002);
 }
 
 }  // namespace

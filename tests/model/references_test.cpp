@@ -36,8 +36,8 @@ TEST_F(TransformationTest, TellWhatTheyDo) {
     Data data = Identity();
     change(data);
     KVNEntityHandle transformation;
-    ASSERT_EQ(kvn.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNMiscCartesianTransformationGet(transformation, &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMiscCartesianTransformationGet(transformation, &data), KVN_SUCCESS);
     EXPECT_EQ(data.m_ucBehaviour, behaviour);
     EXPECT_EQ(data.m_sScale.m_dZ, z_scale);
   }
@@ -48,22 +48,22 @@ TEST_F(TransformationTest, ValidateMakesAxesThatCreateAccepts) {
   data.m_sXAxis.m_dX = 2;
   data.m_sYAxis.m_dX = 1;
   KVNEntityHandle transformation;
-  EXPECT_EQ(kvn.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
-  EXPECT_EQ(kvn.KVNMiscCartesianTransformationValidate(&data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
+  EXPECT_EQ(api.KVNMiscCartesianTransformationValidate(&data), KVN_SUCCESS);
   EXPECT_EQ(data.m_sXAxis.m_dX, 1);
   EXPECT_EQ(data.m_sYAxis.m_dX, 0);
-  EXPECT_EQ(kvn.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscCartesianTransformationCreate(&data, &transformation), KVN_SUCCESS);
   data.m_sYAxis = data.m_sXAxis;
-  EXPECT_EQ(kvn.KVNMiscCartesianTransformationValidate(&data), KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT) << "parallel";
+  EXPECT_EQ(api.KVNMiscCartesianTransformationValidate(&data), KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT) << "parallel";
 }
 
 TEST_F(TransformationTest, GeneralOnesKeepTheirCoefficients) {
   auto data = Prepared<KVNMiscGeneralTransformationData>();
   for (int i = 0; i < 16; ++i) data.m_adCoeff[i] = i;
   KVNEntityHandle transformation;
-  ASSERT_EQ(kvn.KVNMiscGeneralTransformationCreate(&data, &transformation), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscGeneralTransformationCreate(&data, &transformation), KVN_SUCCESS);
   data = Prepared<KVNMiscGeneralTransformationData>();
-  ASSERT_EQ(kvn.KVNMiscGeneralTransformationGet(transformation, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscGeneralTransformationGet(transformation, &data), KVN_SUCCESS);
   for (int i = 0; i < 16; ++i) EXPECT_EQ(data.m_adCoeff[i], i);
 }
 
@@ -90,18 +90,18 @@ TEST_F(ReferenceTest, OnTopology) {
     auto data = Prepared<KVNMiscReferenceOnTopologyData>();
     KVNEntityHandle reference;
     data.m_eTopoType = given;
-    EXPECT_EQ(kvn.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_INVALID_ENTITY_NULL);
+    EXPECT_EQ(api.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_INVALID_ENTITY_NULL);
     data.m_pBrepData = brep_;
     data.m_uiIndexCount = 3;
-    EXPECT_EQ(kvn.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_INVALID_DATA_STRUCT_NULL);
+    EXPECT_EQ(api.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_INVALID_DATA_STRUCT_NULL);
     data.m_puiIndices = indices;
-    ASSERT_EQ(kvn.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNMiscReferenceOnTopologyGet(reference, &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMiscReferenceOnTopologyCreate(&data, &reference), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMiscReferenceOnTopologyGet(reference, &data), KVN_SUCCESS);
     EXPECT_EQ(data.m_eTopoType, read);
     EXPECT_EQ(data.m_pBrepData, brep_);
     ASSERT_EQ(data.m_uiIndexCount, 3u);
     EXPECT_EQ(data.m_puiIndices[0], 70000u);
-    kvn.KVNMiscReferenceOnTopologyGet(nullptr, &data);
+    api.KVNMiscReferenceOnTopologyGet(nullptr, &data);
   }
 }
 
@@ -123,13 +123,13 @@ TEST_F(ReferenceTest, OnMeshes) {
     data.m_uiIndexCount = count;
     data.m_puiIndices = indices;
     KVNEntityHandle reference;
-    ASSERT_EQ(kvn.KVNMiscReferenceOnTessCreate(&data, &reference), code);
+    ASSERT_EQ(api.KVNMiscReferenceOnTessCreate(&data, &reference), code);
     if (code != KVN_SUCCESS) continue;
-    ASSERT_EQ(kvn.KVNMiscReferenceOnTessGet(reference, &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMiscReferenceOnTessGet(reference, &data), KVN_SUCCESS);
     EXPECT_EQ(data.m_eTessType, type);
     EXPECT_EQ(data.m_pPolyBrepModel, mesh_);
     EXPECT_TRUE(std::equal(indices, indices + count, data.m_puiIndices, data.m_puiIndices + data.m_uiIndexCount));
-    kvn.KVNMiscReferenceOnTessGet(nullptr, &data);
+    api.KVNMiscReferenceOnTessGet(nullptr, &data);
   }
 }
 
@@ -138,28 +138,28 @@ TEST_F(ReferenceTest, EntityReferencesKeepOnlyPointersAlive) {
   item_data.m_pCoordinateSystem = system_;
   item_data.m_usIndex = 5;
   KVNEntityHandle item, reference;
-  ASSERT_EQ(kvn.KVNMiscReferenceOnCsysItemCreate(&item_data, &item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscReferenceOnCsysItemCreate(&item_data, &item), KVN_SUCCESS);
   auto data = Prepared<KVNMiscEntityReferenceData>();
-  EXPECT_EQ(kvn.KVNMiscEntityReferenceCreate(&data, &reference), KVN_ENTITYREFERENCE_INCONSISTENT_REFERENCE);
+  EXPECT_EQ(api.KVNMiscEntityReferenceCreate(&data, &reference), KVN_ENTITYREFERENCE_INCONSISTENT_REFERENCE);
   data.m_pEntity = item;
-  ASSERT_EQ(kvn.KVNMiscEntityReferenceCreate(&data, &reference), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscEntityReferenceCreate(&data, &reference), KVN_SUCCESS);
   data = Prepared<KVNMiscEntityReferenceData>();
-  ASSERT_EQ(kvn.KVNMiscEntityReferenceGet(reference, &data), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNMiscReferenceOnCsysItemGet(data.m_pEntity, &item_data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscEntityReferenceGet(reference, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscReferenceOnCsysItemGet(data.m_pEntity, &item_data), KVN_SUCCESS);
   EXPECT_EQ(item_data.m_pCoordinateSystem, system_);
   EXPECT_EQ(item_data.m_usIndex, 5);
 
   data.m_pEntity = mesh_;
-  EXPECT_EQ(kvn.KVNMiscEntityReferenceSet(reference, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscEntityReferenceSet(reference, &data), KVN_SUCCESS);
   EXPECT_FALSE(IsAlive(item)) << "nothing points through it any more";
-  kvn.KVNEntityDelete(mesh_);
+  api.KVNEntityDelete(mesh_);
   EXPECT_FALSE(IsAlive(mesh_));
-  ASSERT_EQ(kvn.KVNMiscEntityReferenceGet(reference, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscEntityReferenceGet(reference, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pEntity, nullptr);
 
   data.m_pEntity = reference;
-  EXPECT_EQ(kvn.KVNMiscEntityReferenceSet(reference, &data), KVN_ENTITYREFERENCE_INCONSISTENT_REFERENCE);
-  EXPECT_EQ(kvn.KVNMiscEntityReferenceSet(nullptr, &data), KVN_ENTITYREFERENCE_INCONSISTENT);
+  EXPECT_EQ(api.KVNMiscEntityReferenceSet(reference, &data), KVN_ENTITYREFERENCE_INCONSISTENT_REFERENCE);
+  EXPECT_EQ(api.KVNMiscEntityReferenceSet(nullptr, &data), KVN_ENTITYREFERENCE_INCONSISTENT);
 }
 
 }  // namespace

@@ -26,18 +26,18 @@ class ActionTest : public PdfTest {
     for (const char* name : {kButton, "Other", "Next"}) {
       auto data = Prepared<KVNPDFButtonData>();
       data.m_pcName = name;
-      Insert(data, kvn.KVNPDFButtonCreate);
+      Insert(data, api.KVNPDFButtonCreate);
     }
     auto text = Prepared<KVNPDFTextFieldData>();
     text.m_pcName = "Text";
-    Insert(text, kvn.KVNPDFTextFieldCreate);
+    Insert(text, api.KVNPDFTextFieldCreate);
   }
   template <class Data, class Create>
   void Insert(const Data& data, Create create) {
     KVNPDFField field = nullptr;
     ASSERT_EQ(create(document, &data, &field), KVN_SUCCESS);
     const KVNPDFRectData place{sizeof place, 10, 10, 60, 50};
-    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, field, &place), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFPageInsertButton(page, field, &place), KVN_SUCCESS);
   }
   pdf::Document& owner() { return *Find<pdf::Document>(document); }
 
@@ -49,8 +49,8 @@ class ActionTest : public PdfTest {
     fill("SCENE", uid);
     fill("BUTTON", "a \\ &quot;b&quot;, &#10;//&lt;/x&gt;');alert('Ж中");
     xml = "<ZB7NFullXml CurrentVersionFormat=\"700\"><ZB7NActions>" + xml + "</ZB7NActions></ZB7NFullXml>";
-    ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml", xml.c_str()), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml", xml.c_str()), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr), KVN_SUCCESS);
   }
   std::string Run(const std::string& steps, const std::string& options = "") {
     return RunInViewer(Saved(), "var button = \"a \\\\ \\\"b\\\", \\n//</x>');alert('Ж中\";\n" + steps,
@@ -165,8 +165,8 @@ TEST_F(ActionTest, NothingStaysBehind) {
     texts.push_back(pdflib::ScriptOf(owner().file.catalog()["AA"]["WS"]));
     return texts;
   };
-  ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "Other", 7, "mine();"), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentSetActionJavascript(document, 11, "mine();"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageFieldSetActionJavascript(page, "Other", 7, "mine();"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentSetActionJavascript(document, 11, "mine();"), KVN_SUCCESS);
   constexpr const char* kActions = R"(
 <Sequence Id="1"><Field Id="Other"/><Pan><Annot3D Id="SCENE"/></Pan></Sequence>
 <Sequence Id="2"><Node3D Id="SCENE"/><ChangeText id="3" Text="[$M$]"><Field Id="Text"/></ChangeText></Sequence>)";

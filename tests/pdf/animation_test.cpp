@@ -22,10 +22,10 @@ class AnimationTest : public PdfTest {
   void SetUp() override {
     PdfTest::SetUp();
     const KVNRWParamsLoadData everything = KVNReadEverything();
-    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
   }
   void TearDown() override {
-    kvn.KVNEntityDelete(model);
+    api.KVNEntityDelete(model);
     PdfTest::TearDown();
   }
 
@@ -38,7 +38,7 @@ class AnimationTest : public PdfTest {
     if (red >= 0) data.m_psAppearance = &look;
     data.m_uiInterpolationFlags = interpolation;
     KVNPDFAnimKeyFrame frame = nullptr;
-    EXPECT_EQ(kvn.KVNPDFAnimKeyFrameCreate(&data, &frame), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFAnimKeyFrameCreate(&data, &frame), KVN_SUCCESS);
     return frame;
   }
   KVNPDFAnimation AnimationOf(KVNPDFTargetEntity target, std::vector<KVNPDFAnimKeyFrame> frames) {
@@ -49,47 +49,47 @@ class AnimationTest : public PdfTest {
     motion_data.m_iNbKeyFrames = static_cast<int32_t>(frames.size());
     motion_data.m_ppKeyFrames = frames.data();
     KVNPDFAnimMotion motion = nullptr;
-    EXPECT_EQ(kvn.KVNPDFAnimMotionCreate2(&motion_data, &motion), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFAnimMotionCreate2(&motion_data, &motion), KVN_SUCCESS);
     auto data = Prepared<KVNPDFAnimationData>();
     data.m_pcName = "Take \"apart\"";
     data.m_iNbMotions = 1;
     data.m_ppMotions = &motion;
     KVNPDFAnimation animation = nullptr;
-    EXPECT_EQ(kvn.KVNPDFAnimationCreate(&data, &animation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFAnimationCreate(&data, &animation), KVN_SUCCESS);
     return animation;
   }
   KVNPDF3DArtwork ArtworkWith(KVNPDFAnimation animation) {
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
     KVNPDF3DStream stream = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
     auto data = Prepared<KVNPDF3DArtworkData>();
     data.m_pStream = stream;
     data.m_iNbAnimations = animation != nullptr;
     data.m_ppAnimations = &animation;
     KVNPDF3DArtwork artwork = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
     return artwork;
   }
   pdflib::Document SavedWith(KVNPDF3DArtwork artwork) {
     auto data = Prepared<KVNPDF3DAnnotData>();
     data.m_p3DArtwork = artwork;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &shown), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotCreate(document, &data, &shown), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
     page = AddPage();
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, shown, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsert3DAnnot(page, shown, &rectangle), KVN_SUCCESS);
     return Saved();
   }
 
   // On the page that was saved last.
   void AddLink(const KVNPDFActionStartAnimationData& start) {
     KVNPDFAction action = nullptr;
-    EXPECT_EQ(kvn.KVNPDFActionStartAnimationCreate(&start, &action), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFActionStartAnimationCreate(&start, &action), KVN_SUCCESS);
     const auto link_data = Prepared<KVNPDFLinkData>();
     KVNPDFLink link = nullptr;
-    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 100, 150, 120};
-    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
   }
 
   KVNEntityHandle model = nullptr;
@@ -148,14 +148,14 @@ TEST_F(AnimationTest, PlaysInTheScene) {
   const char* const wanted[] = {"blue box", "no such part"};
   KVNPDFTargetEntity** targets = nullptr;
   uint32_t* counts = nullptr;
-  ASSERT_EQ(kvn.KVNPDFGetEntitiesFromName(model, 2, wanted, nullptr, &targets, &counts), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetEntitiesFromName(model, 2, wanted, nullptr, &targets, &counts), KVN_SUCCESS);
   ASSERT_GT(counts[0], 0u);
   EXPECT_EQ(counts[1], 0u);
   EXPECT_EQ(targets[1], nullptr);
 
   const KVNPDF3DArtwork artwork = ArtworkWith(
       AnimationOf(targets[0][0], {KeyFrameAt(1, 0, 3, 0), KeyFrameAt(3, 10, 0, 1), KeyFrameAt(4, 20, 0, -1, 2)}));
-  EXPECT_EQ(kvn.KVNPDFGetEntitiesFromName(nullptr, 2, nullptr, nullptr, &targets, &counts), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFGetEntitiesFromName(nullptr, 2, nullptr, nullptr, &targets, &counts), KVN_SUCCESS);
   EXPECT_EQ(targets, nullptr);
 
   const std::string name = "\"" + box.name + "\"";
@@ -199,13 +199,13 @@ TEST_F(AnimationTest, LinksStartItByName) {
 TEST_F(AnimationTest, HostsEditTheScript) {
   const KVNPDF3DArtwork artwork = ArtworkWith(AnimationOf(nullptr, {KeyFrameAt(0, 0, 0)}));
   const std::string path = TemporaryPath(".js");
-  ASSERT_EQ(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, path.c_str(), 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DArtworkEditAnimationJavascript(artwork, path.c_str(), 1), KVN_SUCCESS);
   const std::string script = ReadFile(path).value_or("");
   EXPECT_THAT(script, HasSubstr("var aKeyFrames=new Array();\naKeyFrames[0]=[0,1,0,0,0,0,0,0,0,];\n"));
   ASSERT_TRUE(WriteFile(path, script + "// cam\xE9ra"));
   const pdflib::Document saved = SavedWith(artwork);
   EXPECT_THAT(pdflib::StreamOf3D(saved.page(0).Annotations().at(0))["OnInstantiate"].Text(), HasSubstr("// caméra"));
-  EXPECT_NE(kvn.KVNPDF3DArtworkEditAnimationJavascript(artwork, "/no/such/folder/a.js", 1), KVN_SUCCESS);
+  EXPECT_NE(api.KVNPDF3DArtworkEditAnimationJavascript(artwork, "/no/such/folder/a.js", 1), KVN_SUCCESS);
 }
 
 TEST_F(AnimationTest, RefusesWhatItCantMove) {
@@ -213,21 +213,21 @@ TEST_F(AnimationTest, RefusesWhatItCantMove) {
   const auto& shown = *std::ranges::find_if(names.nodes(), [](const auto& node) { return node.father.get(); });
   auto target = Prepared<KVNPDFTargetEntityData>();
   KVNPDFTargetEntity made = nullptr;
-  EXPECT_EQ(kvn.KVNPDFTargetEntityCreate(&target, &made), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFTargetEntityCreate(&target, &made), KVN_INVALID_ENTITY_NULL);
   target.m_pEntity = HandleOf(shown.entity);
-  EXPECT_EQ(kvn.KVNPDFTargetEntityCreate(&target, &made), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFTargetEntityCreate(&target, &made), KVNPDF_BAD_PARAMETERS);
 
   auto motion = Prepared<KVNPDFAnimMotionData>();
   const KVNEntityHandle targets[] = {model};
   motion.m_iNbTargets = 1;
   motion.m_ppTargets = targets;
-  EXPECT_EQ(kvn.KVNPDFAnimMotionCreate(&motion, &made), KVN_ERROR);
+  EXPECT_EQ(api.KVNPDFAnimMotionCreate(&motion, &made), KVN_ERROR);
 
   auto animation = Prepared<KVNPDFAnimationData>();
   const KVNPDFAnimMotion motions[] = {nullptr};
   animation.m_iNbMotions = 1;
   animation.m_ppMotions = motions;
-  EXPECT_EQ(kvn.KVNPDFAnimationCreate(&animation, &made), KVNPDF_ANIMATION_NULL_MOTION);
+  EXPECT_EQ(api.KVNPDFAnimationCreate(&animation, &made), KVNPDF_ANIMATION_NULL_MOTION);
 }
 
 struct Sample {

@@ -18,13 +18,13 @@ class Annotation3DTest : public PdfTest {
   void SetUp() override {
     PdfTest::SetUp();
     const KVNRWParamsLoadData everything = KVNReadEverything();
-    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
-    ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
     page = AddPage();
   }
   void TearDown() override {
-    kvn.KVNEntityDelete(model);
+    api.KVNEntityDelete(model);
     PdfTest::TearDown();
   }
 
@@ -33,7 +33,7 @@ class Annotation3DTest : public PdfTest {
     data.m_pStream = stream;
     data.m_bUseDefaultViewOnly = default_view_only;
     KVNPDF3DArtwork artwork = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
     return artwork;
   }
   KVNPDFView AddView(KVNPDF3DArtwork artwork, const char* name, bool is_default) {
@@ -47,8 +47,8 @@ class Annotation3DTest : public PdfTest {
     data.m_eLighting = kKVNPDFLightCad;
     data.m_bIsDefault = is_default;
     KVNPDFView view = nullptr;
-    EXPECT_EQ(kvn.KVNPDFViewCreate(document, &data, &view), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DArtworkAddView(artwork, view), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFViewCreate(document, &data, &view), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkAddView(artwork, view), KVN_SUCCESS);
     return view;
   }
   KVNPDF3DAnnot Insert(KVNPDF3DArtwork artwork, const char* name) {
@@ -61,9 +61,9 @@ class Annotation3DTest : public PdfTest {
     data.m_eRenderingStyle = kKVNPDFRenderSolid;
     data.m_eLighting = kKVNPDFLightWhite;
     KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 300, 150, 380};
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
     return annotation;
   }
 
@@ -90,7 +90,7 @@ TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
   EXPECT_EQ(poster["Height"].Integer(), 240);
 
   double radius, center[3];
-  EXPECT_EQ(kvn.KVNPDF3DArtworkGetBoundingSphere(artwork, &radius, center), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DArtworkGetBoundingSphere(artwork, &radius, center), KVN_SUCCESS);
   EXPECT_GT(radius, 1);
   EXPECT_TRUE(view["RM"]["Subtype"].IsName("Solid"));
   EXPECT_TRUE(view["LS"]["Subtype"].IsName("White"));
@@ -103,12 +103,12 @@ TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
 
 TEST_F(Annotation3DTest, HasRoomForMarkupsBesideTheBodies) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
-  kvn.KVNEntityDelete(model);
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &model), KVN_SUCCESS);
+  api.KVNEntityDelete(model);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &model), KVN_SUCCESS);
   const auto prc = Prepared<KVNRWParamsExportPrcData>();
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
   double radius, center[3];
-  EXPECT_EQ(kvn.KVNPDF3DArtworkGetBoundingSphere(Artwork(), &radius, center), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DArtworkGetBoundingSphere(Artwork(), &radius, center), KVN_SUCCESS);
   constexpr double kOfThePlate = 59.2;
   EXPECT_GT(radius, kOfThePlate + 10);
 }
@@ -120,15 +120,15 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheHost) {
   const KVNPDF3DAnnot annotation = Insert(artwork, "A");
   KVNPDFView* views;
   uint32_t count;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkGetViews(artwork, &count, &views), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DArtworkGetViews(artwork, &count, &views), KVN_SUCCESS);
   EXPECT_EQ(count, 2u);
   EXPECT_EQ(views[1], top);
-  EXPECT_EQ(kvn.KVNPDF3DArtworkGetViews(nullptr, &count, &views), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DArtworkGetViews(nullptr, &count, &views), KVN_SUCCESS);
   char** names;
-  ASSERT_EQ(kvn.KVNPDFGetViewNameList(annotation, &count, &names), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetViewNameList(annotation, &count, &names), KVN_SUCCESS);
   EXPECT_STREQ(names[1], "Oben");
-  for (uint32_t i = 0; i < count; ++i) kvn.KVNPDFFree(names[i]);
-  kvn.KVNPDFFree(names);
+  for (uint32_t i = 0; i < count; ++i) api.KVNPDFFree(names[i]);
+  api.KVNPDFFree(names);
 
   const pdflib::Document saved = Saved();
   const pdflib::Object shown = saved.page(0).Annotations().at(0), all = shown["3DD"]["VA"];
@@ -206,7 +206,7 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
   data.m_pStream = stream;
   data.m_bUseModelDefaultView = 1;
   KVNPDF3DArtwork artwork;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
   AddView(artwork, "Host", true);  // the model has a default view already
   Insert(artwork, "A");
 
@@ -231,10 +231,10 @@ TEST_F(Annotation3DTest, ShowsTheViewsOfTheModel) {
                                             testing::Pair(name_of(hidden), false), testing::Pair("Host", false)));
 
   int32_t filter = 2;
-  EXPECT_EQ(kvn.KVNPDFUpdateViewsFromModelFile(model, nullptr, false, filter, "Schnitt"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFUpdateViewsFromModelFile(model, nullptr, false, filter, "Schnitt"), KVN_SUCCESS);
   uint32_t count;
   KVNPDFView* views;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkGetViews(Artwork(), &count, &views), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DArtworkGetViews(Artwork(), &count, &views), KVN_SUCCESS);
   EXPECT_EQ(count, 0u);
 }
 
@@ -253,7 +253,7 @@ TEST_F(Annotation3DTest, ViewsOfPartsShowTheMarkupsOfTheirPlace) {
   auto data = Prepared<KVNPDF3DArtworkData>();
   data.m_pStream = stream;
   KVNPDF3DArtwork artwork;
-  ASSERT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
   Insert(artwork, "A");
   const kernel::NodeNames names(file);
   const pdflib::Document saved = Saved();
@@ -271,12 +271,12 @@ TEST_F(Annotation3DTest, TakesSnapshotsOfViews) {
   data.m_iWidth = 64;
   data.m_iHeight = 48;
   const std::string path = TemporaryPath(".png");
-  EXPECT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_INVALID_DATA);
   data.m_pView = AddView(Artwork(), "Front", true);
-  ASSERT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVN_SUCCESS);
   EXPECT_EQ(ReadFile(path)->substr(0, 2), "\xFF\xD8");  // a JPEG, whatever its name
   data.m_iWidth = 0;
-  EXPECT_EQ(kvn.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVNPDF_INVALID_DIMENSIONS);
+  EXPECT_EQ(api.KVNPDFMakeSnapshotFromModelFile(model, &data, path.c_str()), KVNPDF_INVALID_DIMENSIONS);
 }
 
 TEST_F(Annotation3DTest, IsFoundAndReadAgain) {
@@ -285,49 +285,49 @@ TEST_F(Annotation3DTest, IsFoundAndReadAgain) {
   Insert(artwork, "Second");
   KVNPDFDocument reopened;
   KVNPDFPage reopened_page;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(reopened, 0, &reopened_page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPage(reopened, 0, &reopened_page), KVN_SUCCESS);
   uint32_t count;
-  EXPECT_EQ(kvn.KVNPDFPageGetNumber3DStreams(reopened_page, &count), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageGetNumber3DStreams(reopened_page, &count), KVN_SUCCESS);
   EXPECT_EQ(count, 2u);
   auto data = Prepared<KVNPDF3DStreamData>();
   char* text;
-  ASSERT_EQ(kvn.KVNPDFPageGet3DStreamData(reopened_page, 1, &data, &text), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageGet3DStreamData(reopened_page, 1, &data, &text), KVN_SUCCESS);
   EXPECT_STREQ(text, "Second");
-  kvn.KVNPDFFree(text);
+  api.KVNPDFFree(text);
   KVNEntityHandle read = nullptr;
-  EXPECT_EQ(kvn.KVNAsmModelFileLoadFromPrcStream(reinterpret_cast<uint8_t*>(data.m_pcStream), data.m_uiStreamSize,
+  EXPECT_EQ(api.KVNAsmModelFileLoadFromPrcStream(reinterpret_cast<uint8_t*>(data.m_pcStream), data.m_uiStreamSize,
                                                  nullptr, &read),
             KVN_SUCCESS);
-  kvn.KVNEntityDelete(read);
-  kvn.KVNPDFFree(data.m_pcStream);
-  EXPECT_EQ(kvn.KVNPDFPageGet3DStreamData(reopened_page, 2, &data, &text), KVNPDF_3D_NOTFOUND_ON_PAGE);
+  api.KVNEntityDelete(read);
+  api.KVNPDFFree(data.m_pcStream);
+  EXPECT_EQ(api.KVNPDFPageGet3DStreamData(reopened_page, 2, &data, &text), KVNPDF_3D_NOTFOUND_ON_PAGE);
 
   KVNPDFAnnotItem first, found;
-  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, nullptr, &first), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&first, &text), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFFind3DAnnotFromUID(reopened, nullptr, &first), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DAnnotUID(&first, &text), KVN_SUCCESS);
   const std::string old_uid = text;
-  kvn.KVNPDFFree(text);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotSet3DAnnotUID(&first, "Ω1"), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&first, "Zb7n_UID", &text), KVN_SUCCESS);
+  api.KVNPDFFree(text);
+  ASSERT_EQ(api.KVNPDF3DAnnotSet3DAnnotUID(&first, "Ω1"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGetJavascriptChunk(&first, "Zb7n_UID", &text), KVN_SUCCESS);
   EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("\"First\") return"), testing::Not(testing::HasSubstr(old_uid))));
-  kvn.KVNPDFFree(text);
-  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "Ω1", &found), KVN_SUCCESS);
+  api.KVNPDFFree(text);
+  ASSERT_EQ(api.KVNPDFFind3DAnnotFromUID(reopened, "Ω1", &found), KVN_SUCCESS);
   EXPECT_EQ(found.m_iNumber, first.m_iNumber);
-  EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(reopened, "none", &found), KVNPDF_3D_ANNOT_REQUIRED);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotName(&first, &text), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFind3DAnnotFromUID(reopened, "none", &found), KVNPDF_3D_ANNOT_REQUIRED);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DAnnotName(&first, &text), KVN_SUCCESS);
   EXPECT_STREQ(text, "First");
-  kvn.KVNPDFFree(text);
+  api.KVNPDFFree(text);
   int32_t type;
-  EXPECT_EQ(kvn.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_SUCCESS);
   EXPECT_EQ(type, -1);
-  kvn.KVNPDFDocumentClose(reopened);
-  EXPECT_EQ(kvn.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_INVALID_ENTITY_TYPE);
+  api.KVNPDFDocumentClose(reopened);
+  EXPECT_EQ(api.KVNPDFGetTypeOfAnnotation(&first, &type), KVN_INVALID_ENTITY_TYPE);
 }
 
 TEST_F(Annotation3DTest, WritesU3dToo) {
   const auto data = Prepared<KVNRWParamsExportU3DData>();
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsU3D(document, model, &data, &stream), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsU3D(document, model, &data, &stream), KVN_SUCCESS);
   Insert(Artwork(), "A");
   const pdflib::Document saved = Saved();
   const pdflib::Object shown = saved.page(0).Annotations().at(0);
@@ -340,14 +340,14 @@ TEST_F(Annotation3DTest, TakesFilesAsStreamsAndResources) {
   const std::string path = TemporaryPath(".u3d");
   ASSERT_TRUE(WriteFile(path, "U3D data"));
   KVNPDF3DStream file_stream;
-  EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, "/no/file.prc", 1, &file_stream), KVN_ERROR);
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 0, &file_stream), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DStreamCreateFromFile(document, "/no/file.prc", 1, &file_stream), KVN_ERROR);
+  ASSERT_EQ(api.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 0, &file_stream), KVN_SUCCESS);
   stream = file_stream;
   const KVNPDF3DArtwork artwork = Artwork();
-  EXPECT_EQ(kvn.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), "early"), KVNPDF_PDFLIB_ERROR);
+  EXPECT_EQ(api.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), "early"), KVNPDF_PDFLIB_ERROR);
   Insert(artwork, "A");
   for (const char* name : {"one", "two"})
-    EXPECT_EQ(kvn.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), name), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkAddResourceFromFile(artwork, path.c_str(), name), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object shown = saved.page(0).Annotations().at(0), data = shown["3DD"];
   EXPECT_TRUE(data["Subtype"].IsName("U3D"));

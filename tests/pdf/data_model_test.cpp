@@ -27,22 +27,22 @@ class DataModelTest : public PdfTest {
     KVNPDFField field = nullptr;
     EXPECT_EQ(create(document, &data, &field), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 50, 50, 250, 75};
-    EXPECT_EQ(kvn.KVNPDFPageInsertListBox(page, field, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertListBox(page, field, &rectangle), KVN_SUCCESS);
     return field;
   }
   KVNPDFField AddList(const char* name, KVNPDFDataTable table, uint32_t column = 0) {
-    const KVNPDFField list = Add(name, kvn.KVNPDFListBoxCreate);
-    EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(list, table, column), KVN_SUCCESS);
+    const KVNPDFField list = Add(name, api.KVNPDFListBoxCreate);
+    EXPECT_EQ(api.KVNPDFListBoxBindToTable(list, table, column), KVN_SUCCESS);
     return list;
   }
   KVNPDFField AddText(const char* name, KVNPDFDataTable table, uint32_t column) {
-    const KVNPDFField text = Add(name, kvn.KVNPDFTextFieldCreate);
-    EXPECT_EQ(kvn.KVNPDFTextFieldBindToTable(text, table, column), KVN_SUCCESS);
+    const KVNPDFField text = Add(name, api.KVNPDFTextFieldCreate);
+    EXPECT_EQ(api.KVNPDFTextFieldBindToTable(text, table, column), KVN_SUCCESS);
     React(nullptr, text, kKVNPDFBehaviourFilter);
     return text;
   }
   void React(KVNPDFWidget source, KVNPDFWidget target, uint32_t behaviour) {
-    EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(source, target, behaviour), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(source, target, behaviour), KVN_SUCCESS);
   }
   std::string Run(const std::string& steps, const std::string& options = "") {
     return RunInViewer(Saved(), steps, {"bolt.1", "nut.2", "washer.3"}, options);
@@ -55,10 +55,10 @@ class DataModelTest : public PdfTest {
 TEST_F(DataModelTest, RowsAndNodesChooseEachOther) {
   const KVNPDF3DAnnot scene = AddScene(page, "Say \"A\"");
   KVNPDFWidget nodes, same;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &same), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(scene, &same), KVN_SUCCESS);
   EXPECT_EQ(nodes, same);
-  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, parts, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DNodeSceneBindToTable(nodes, parts, 1), KVN_SUCCESS);
   const KVNPDFField list = AddList("List", parts);
   AddText("Material", parts, 2);
   React(list, nodes, kKVNPDFBehaviourSelect);
@@ -103,9 +103,9 @@ log(dirty);
 
 TEST_F(DataModelTest, NodesWithoutARowChooseNone) {
   KVNPDFWidget nodes;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(AddScene(page, "A"), &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(AddScene(page, "A"), &nodes), KVN_SUCCESS);
   const KVNPDFDataTable table = AddTable(2, {"Glue", "", "Nut", "nut.2"});
-  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, table, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DNodeSceneBindToTable(nodes, table, 1), KVN_SUCCESS);
   React(nodes, AddList("List", table), kKVNPDFBehaviourSelect);
   EXPECT_EQ(Run(R"js(
 activate();
@@ -125,10 +125,10 @@ TEST_F(DataModelTest, RowsAreChosenFromTheStartAndWithoutRelatives) {
   relationship.m_pEntries = rows;
   relationship.m_pSourceTable = parts;
   relationship.m_pTargetTable = drawings;
-  ASSERT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
   const KVNPDFField list = AddList("List", parts);
   React(list, AddList("Drawings", drawings), kKVNPDFBehaviourSelect);
-  ASSERT_EQ(kvn.KVNPDFDataTableSetInitIndex(parts, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDataTableSetInitIndex(parts, 1), KVN_SUCCESS);
   EXPECT_EQ(Run(R"js(
 function show() { log(getField("List").currentValueIndices, getField("Drawings").currentValueIndices); }
 show();
@@ -143,13 +143,13 @@ show();
 TEST_F(DataModelTest, ScenesHighlightRowsAndFitThem) {
   const KVNPDF3DAnnot scene = AddScene(page, "A");
   KVNPDFWidget nodes;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, parts, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DNodeSceneBindToTable(nodes, parts, 1), KVN_SUCCESS);
   const KVNPDFField list = AddList("List", parts), other = AddList("Other", parts);
   React(list, nodes, kKVNPDFBehaviourHighlight);
   React(other, nodes, kKVNPDFBehaviourSelect);
-  const KVNPDFField fit = Add("Fit", kvn.KVNPDFCheckBoxCreate);
-  ASSERT_EQ(kvn.KVNPDFCheckBoxSetForFitSelectedMode(fit, scene), KVN_SUCCESS);
+  const KVNPDFField fit = Add("Fit", api.KVNPDFCheckBoxCreate);
+  ASSERT_EQ(api.KVNPDFCheckBoxSetForFitSelectedMode(fit, scene), KVN_SUCCESS);
 
   EXPECT_EQ(Run(R"js(
 activate();
@@ -185,11 +185,11 @@ TEST_F(DataModelTest, PmiChooseWhatTheyAreAbout) {
   const std::string highlight =
       ReadFile(scripts + "utf8to16.js").value() + ReadFile(scripts + "pmi_cross_highlight.js").value();
   KVNPDFAnnotItem item;
-  ASSERT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", highlight.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", highlight.c_str()), KVN_SUCCESS);
   KVNPDFWidget nodes;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, AddTable(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(scene, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DNodeSceneBindToTable(nodes, AddTable(1, {"bolt.1", "nut.2"}), 0), KVN_SUCCESS);
   const auto run = [&] {
     const char* const metadata = "<item name=\"PDF Referenced Item ID\" value=\"nut.2\"/>";
     return RunInViewer(Saved(), R"js(
@@ -200,7 +200,7 @@ log(mapAnnot3DControls[getAnnots3D(0)[0].context3D.thisannotuid].idxrowdatainmap
                        {"bolt.1", "nut.2", {{"name", "washer.3"}, {"metadata", metadata}}});
   };
   EXPECT_EQ(run(), "-1\n");
-  ASSERT_EQ(kvn.KVNPDF3DAnnotActivatePMICrossHighlightAndSelect(scene, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotActivatePMICrossHighlightAndSelect(scene, 1), KVN_SUCCESS);
   EXPECT_EQ(run(), "1\n");
 }
 
@@ -208,13 +208,13 @@ TEST_F(DataModelTest, ViewsAreChosenFromListsAndInTheScene) {
   const KVNPDFDataTable views = AddTable(2, {"2", "Third", "1", "Second"});
   const KVNPDF3DAnnot scene = AddScene(page, "A");
   KVNPDFWidget list;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DViewListEnableViewTransitions(list, 0), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DViewListEnableViewTransitions(list, 0), KVN_SUCCESS);
   const KVNPDFField names = AddList("Views", views, 1);
   React(names, list, kKVNPDFBehaviourSelect);
   React(list, names, kKVNPDFBehaviourSelect);
-  EXPECT_EQ(kvn.KVNPDFDataTableSetInitIndex(views, 1), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDataTableSetInitIndex(views, 1), KVN_SUCCESS);
   React(nullptr, list, kKVNPDFBehaviourSelect);
 
   EXPECT_EQ(Run(R"js(
@@ -240,17 +240,17 @@ TEST_F(DataModelTest, FiltersChooseWhatOthersShow) {
   relationship.m_pEntries = rows;
   relationship.m_pSourceTable = materials;
   relationship.m_pTargetTable = parts;
-  ASSERT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
-  Add("Filter", kvn.KVNPDFDropDownListCreate);
+  ASSERT_EQ(api.KVNPDFDataRelationshipCreate(document, &relationship), KVN_SUCCESS);
+  Add("Filter", api.KVNPDFDropDownListCreate);
   KVNPDFWidget filter;
-  EXPECT_EQ(kvn.KVNPDFPageGetDataFilterFromDropDownListField(page, "None", &filter), KVNPDF_UNKNOWN_FIELD);
-  ASSERT_EQ(kvn.KVNPDFPageGetDataFilterFromDropDownListField(page, "Filter", &filter), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageGetDataFilterFromDropDownListField(page, "None", &filter), KVNPDF_UNKNOWN_FIELD);
+  ASSERT_EQ(api.KVNPDFPageGetDataFilterFromDropDownListField(page, "Filter", &filter), KVN_SUCCESS);
   const uint32_t column = 0;
-  ASSERT_EQ(kvn.KVNPDFDataFilterWidgetBindToTable(filter, materials, 1, &column, "all \"parts\""), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDataFilterWidgetBindToTable(filter, materials, 1, &column, "all \"parts\""), KVN_SUCCESS);
   const KVNPDFField list = AddList("List", parts);
   React(filter, list, kKVNPDFBehaviourFilter);
   React(nullptr, filter, kKVNPDFBehaviourSelect);
-  EXPECT_EQ(kvn.KVNPDFDataTableSetInitIndex(materials, 1), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDataTableSetInitIndex(materials, 1), KVN_SUCCESS);
 
   EXPECT_EQ(Run(R"js(
 function show() { log(field("Filter").items.length, getField("Filter").value, field("List").items); }
@@ -272,7 +272,7 @@ show();
 TEST_F(DataModelTest, EverySaveHasAllWidgets) {
   AddList("First", parts);
   AddText("Material", parts, 2);
-  ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "First", 15, "log(\"host\");"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageFieldSetActionJavascript(page, "First", 15, "log(\"host\");"), KVN_SUCCESS);
   const std::string steps = R"js(
 function show(list) { choose(list, 1); log(getField("Material").value); }
 show("First");
@@ -282,9 +282,9 @@ show("First");
   EXPECT_EQ(Run(steps + "show(\"Second\");"), "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n");
 
   const std::string path = Save();
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentClose(document), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &document), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
   AddList("Third", AddTable(1, {"x", "y"}));
   EXPECT_EQ(Run(steps + "show(\"Second\"); log(field(\"Third\").items.length);"),
             "\"host\"\n\"host\"\n\"brass\"\n\"brass\"\n2\n");
@@ -293,8 +293,8 @@ show("First");
 TEST_F(DataModelTest, PaperShowsTheFirstRows) {
   AddList("List", parts);
   const KVNPDFField later = AddText("Later", parts, 2);
-  ASSERT_EQ(kvn.KVNPDFTextFieldSetValue(later, "Choose a part"), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFTextFieldBindToTable(Add("Text", kvn.KVNPDFTextFieldCreate), parts, 2), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextFieldSetValue(later, "Choose a part"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextFieldBindToTable(Add("Text", api.KVNPDFTextFieldCreate), parts, 2), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
   ASSERT_EQ(fields[0]["Opt"].size(), 3u);
@@ -309,11 +309,11 @@ TEST_F(DataModelTest, LayersOfChosenRowsAreShown) {
     auto data = Prepared<KVNPDFLayerData>();
     data.m_pcName = i == 0 ? "Say \"A\"" : "B";
     data.m_bInitiallyVisible = i == 0;
-    ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[i]), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFLayerCreate(document, &data, &layers[i]), KVN_SUCCESS);
   }
-  ASSERT_EQ(kvn.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
   AddList("List", parts);
-  ASSERT_EQ(kvn.KVNPDFFieldSetLayer(AddText("Material", parts, 2), layers[1]), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFFieldSetLayer(AddText("Material", parts, 2), layers[1]), KVN_SUCCESS);
   EXPECT_EQ(Run(R"js(
 function show() { log(getOCGs()[0].state, getOCGs()[1].state); }
 show();
@@ -330,7 +330,7 @@ TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
                                           {parts, 8, "two\\nlines"},
                                           {objects, 0, "{ caption: 'a\\nb',\n  icon: \"c\" }"}}) {
     auto data = Prepared<KVNPDFDataTableData>();
-    ASSERT_EQ(kvn.KVNPDFDataTableGetData(table, &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDataTableGetData(table, &data), KVN_SUCCESS);
     EXPECT_STREQ(data.m_ppcTexts[cell], text);
     for (int i = 0; i < data.m_iNbRows * data.m_iNbColumns; ++i) std::free(data.m_ppcTexts[i]);
     std::free(data.m_ppcTexts);
@@ -343,11 +343,11 @@ TEST_F(DataModelTest, TablesGiveBackWhatScriptsHave) {
 
 TEST_F(DataModelTest, ScriptsForOtherViewers) {
   const std::string path = TemporaryPath(".js");
-  EXPECT_EQ(kvn.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
   EXPECT_FALSE(ReadFile(path)) << "no widgets, no script";
   AddList("List", parts);
-  EXPECT_EQ(kvn.KVNExportModelDataJs(document, "/no/such/folder/a.js"), KVNPDF_CANNOT_ACCESS_FILE);
-  ASSERT_EQ(kvn.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNExportModelDataJs(document, "/no/such/folder/a.js"), KVNPDF_CANNOT_ACCESS_FILE);
+  ASSERT_EQ(api.KVNExportModelDataJs(document, path.c_str()), KVN_SUCCESS);
   // Here they find the classes of the document.
   EXPECT_EQ(Run("getField(\"List\").setItems([]);\n" + ReadFile(path).value() +
                 "log(field(\"List\").items.length);\nInitDataModelInstances(this);\n"
@@ -356,17 +356,17 @@ TEST_F(DataModelTest, ScriptsForOtherViewers) {
 }
 
 TEST_F(DataModelTest, WrongBindingsAreRefused) {
-  const KVNPDFField list = AddList("List", parts), button = Add("Button", kvn.KVNPDFButtonCreate);
+  const KVNPDFField list = AddList("List", parts), button = Add("Button", api.KVNPDFButtonCreate);
   const uint32_t columns[] = {0, 1, 2};
-  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(nullptr, parts, 0), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNPDFListBoxBindToTable(list, list, 0), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNPDFButtonBindToTable(button, parts, 3, columns), KVN_INVALID_DATA);
-  EXPECT_EQ(kvn.KVNPDFButtonBindToTable(button, parts, 1, nullptr), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFListBoxBindToTable(nullptr, parts, 0), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFListBoxBindToTable(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFListBoxBindToTable(list, list, 0), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNPDFButtonBindToTable(button, parts, 3, columns), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNPDFButtonBindToTable(button, parts, 1, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(list, nullptr, 0), KVN_INVALID_ENTITY_NULL);
   auto relationship = Prepared<KVNPDFDataRelationshipData>();
   relationship.m_pSourceTable = relationship.m_pTargetTable = parts;
-  EXPECT_EQ(kvn.KVNPDFDataRelationshipCreate(document, &relationship), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNPDFDataRelationshipCreate(document, &relationship), KVN_INVALID_DATA);
 }
 
 }  // namespace

@@ -33,15 +33,15 @@ class DataWidgetTest : public PdfTest {
   }
   KVNPDFWidget InsertScrollTable(const KVNPDFScrollTableData& data) {
     KVNPDFWidget table = nullptr;
-    EXPECT_EQ(kvn.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsertScrollTable(page, table, 50, 700), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertScrollTable(page, table, 50, 700), KVN_SUCCESS);
     return table;
   }
   std::string NameOf(KVNPDFWidget widget) {
     char* name = nullptr;
-    EXPECT_EQ(kvn.KVNPDFWidgetGetName(widget, &name), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFWidgetGetName(widget, &name), KVN_SUCCESS);
     const std::string text = name;
-    kvn.KVNPDFWidgetGetName(nullptr, &name);
+    api.KVNPDFWidgetGetName(nullptr, &name);
     return text;
   }
 
@@ -67,15 +67,15 @@ TEST_F(DataWidgetTest, ScrollTablesAreGridsOfFields) {
   style.m_eVisibility = 1;  // counts for single fields only
   data.m_pCellStyle = &style;
   KVNPDFWidget table = nullptr;
-  ASSERT_EQ(kvn.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFScrollTableCreate(document, &data, &table), KVN_SUCCESS);
   auto layer_data = Prepared<KVNPDFLayerData>();
   layer_data.m_pcName = const_cast<char*>("Lists");
   KVNPDFLayer layer;
-  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &layer_data, &layer), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, nullptr), KVN_INVALID_ENTITY_NULL);
-  ASSERT_EQ(kvn.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, layer), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLayerCreate(document, &layer_data, &layer), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, nullptr), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(api.KVNPDFPageInsertScrollTableAndSetLayer(page, table, 50, 700, layer), KVN_SUCCESS);
   auto position = Prepared<KVNPDFRectDoubleData>();
-  ASSERT_EQ(kvn.KVNPDFWidgetGetPosition(table, &position), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFWidgetGetPosition(table, &position), KVN_SUCCESS);
   EXPECT_EQ(position.m_dX1, 50);
   EXPECT_EQ(position.m_dY1, 640);
   EXPECT_EQ(position.m_dX2, 220);
@@ -108,7 +108,7 @@ TEST_F(DataWidgetTest, ScrollTablesWithoutSizeAreRefused) {
     auto data = ScrollTableData({100, 0});
     data.m_iNbColumns = 1;
     change(data);
-    return kvn.KVNPDFScrollTableCreate(document, &data, &table);
+    return api.KVNPDFScrollTableCreate(document, &data, &table);
   };
   EXPECT_EQ(create([](auto&) {}), KVN_SUCCESS);
   EXPECT_EQ(create([](auto& data) { data.m_iNbRows = 0; }), KVN_INVALID_DATA);
@@ -122,14 +122,14 @@ TEST_F(DataWidgetTest, ScrollTablesWithoutSizeAreRefused) {
 TEST_F(DataWidgetTest, ScrollTablesAndScenesChooseForEachOther) {
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 60}));
   KVNPDFWidget nodes = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DNodeScene(InsertScene(StreamWithoutModel()), &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DNodeScene(InsertScene(StreamWithoutModel()), &nodes), KVN_SUCCESS);
   const KVNPDFDataTable parts = AddTable(3, {"Bolt \"M8\"", "1", "Bolt.1", "Nut", "2", "Nut.2", "Pin", "3", "Pin.3",
                                              "Ring", "4", "Ring.4", "Gear", "5", "Gear.5"});
   const uint32_t columns[] = {0, 1};
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDF3DNodeSceneBindToTable(nodes, parts, 2), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(table, nodes, kKVNPDFBehaviourSelect), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(nodes, table, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DNodeSceneBindToTable(nodes, parts, 2), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(table, nodes, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(nodes, table, kKVNPDFBehaviourSelect), KVN_SUCCESS);
 
   const pdflib::Document saved = Saved();
   // Paper shows the first rows.
@@ -173,9 +173,9 @@ log(dirty);
 TEST_F(DataWidgetTest, ATableMayStandOnSeveralPages) {
   const uint32_t column = 0;
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}));
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"Bolt", "Nut", "Pin", "Ring"}), 1, &column),
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(table, AddTable(1, {"Bolt", "Nut", "Pin", "Ring"}), 1, &column),
             KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageInsertScrollTable(AddPage(), table, 50, 700), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertScrollTable(AddPage(), table, 50, 700), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   for (int i = 0; i < 2; ++i) {
     std::map<std::string, std::string> values;
@@ -190,13 +190,13 @@ TEST_F(DataWidgetTest, ATableMayStandOnSeveralPages) {
 TEST_F(DataWidgetTest, RemovedPagesTakeTheirTablesAlong) {
   const uint32_t column = 0;
   const KVNPDFDataTable parts = AddTable(1, {"Bolt", "Nut"});
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(InsertScrollTable(ScrollTableData({100})), parts, 1, &column),
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(InsertScrollTable(ScrollTableData({100})), parts, 1, &column),
             KVN_SUCCESS);
   page = AddPage();
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}));
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 1, &column), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(table, parts, 1, &column), KVN_SUCCESS);
   Save();
-  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "log(getField(\"" + NameOf(table) + "Cell-1-0\").value);", {}), "\"Nut\"\n");
 }
 
@@ -206,14 +206,14 @@ TEST_F(DataWidgetTest, NewFieldsMayBearTheNamesOfRemovedOnes) {
     data.m_pcName = "part";
     data.m_pcDefaultValue = "Gear";
     KVNPDFField field = nullptr;
-    EXPECT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 40};
-    EXPECT_EQ(kvn.KVNPDFPageInsertTextField(page, field, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertTextField(page, field, &rectangle), KVN_SUCCESS);
     return field;
   };
-  EXPECT_EQ(kvn.KVNPDFTextFieldBindToTable(insert(), AddTable(1, {"Bolt"}), 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFTextFieldBindToTable(insert(), AddTable(1, {"Bolt"}), 0), KVN_SUCCESS);
   Save();
-  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentRemovePages(document, 0, 0), KVN_SUCCESS);
   page = AddPage();
   insert();
   EXPECT_EQ(RunInViewer(Saved(), "log(getField(\"part\").value);", {}), "\"Gear\"\n");
@@ -223,10 +223,10 @@ TEST_F(DataWidgetTest, CellsLoseTheIconOfAnotherRow) {
   const int32_t types[] = {1};
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100}, types));
   KVNPDFImage image = nullptr;
-  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentAddImageAsIcon(document, image, "bolt"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAddImageAsIcon(document, image, "bolt"), KVN_SUCCESS);
   const uint32_t column = 0;
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, AddTable(1, {"bolt", "", "", ""}), 1, &column), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(table, AddTable(1, {"bolt", "", "", ""}), 1, &column), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object first = pdflib::FindWidget(saved.page(0), NameOf(table) + "Cell-0-0");
   EXPECT_TRUE(static_cast<bool>(first["MK"]["I"])) << "on paper too";
@@ -244,15 +244,15 @@ TEST_F(DataWidgetTest, OneBoxChecksAColumn) {
   const KVNPDFWidget table = InsertScrollTable(ScrollTableData({100, 30}, types));
   const uint32_t columns[] = {0, 1};
   const KVNPDFDataTable parts = AddTable(2, {"A", "1", "B", "0", "C", "", "D", "0"});
-  EXPECT_EQ(kvn.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFScrollTableBindToTable(table, parts, 2, columns), KVN_SUCCESS);
   auto data = Prepared<KVNPDFCheckBoxData>();
   data.m_pcName = "All";
   KVNPDFField box = nullptr;
-  ASSERT_EQ(kvn.KVNPDFCheckBoxCreate(document, &data, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFCheckBoxCreate(document, &data, &box), KVN_SUCCESS);
   const KVNPDFRectData rectangle{sizeof rectangle, 150, 705, 165, 720};
-  ASSERT_EQ(kvn.KVNPDFPageInsertCheckBox(page, box, &rectangle), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 2), KVNPDF_INVALID_INDEX);
-  EXPECT_EQ(kvn.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 1), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageInsertCheckBox(page, box, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 2), KVNPDF_INVALID_INDEX);
+  EXPECT_EQ(api.KVNPDFCheckBoxSetForCheckAllColumn(box, table, 1), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   for (const auto& [cell, state] : {std::pair("Cell-0-1", "Yes"), {"Cell-1-1", "Off"}})
     EXPECT_TRUE(pdflib::FindWidget(saved.page(0), NameOf(table) + cell)["AS"].IsName(state)) << "on paper too";
@@ -273,10 +273,10 @@ show();
 TEST_F(DataWidgetTest, CarouselsShowAndChooseViews) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle model = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &everything, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &everything, &model), KVN_SUCCESS);
   const auto prc = Prepared<KVNRWParamsExportPrcData>();
   KVNPDF3DStream stream = nullptr;
-  ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
   const KVNPDF3DAnnot scene = InsertScene(stream);
 
   const char* const names[] = {"V0", "V1", "Back", "On"};
@@ -285,9 +285,9 @@ TEST_F(DataWidgetTest, CarouselsShowAndChooseViews) {
     auto data = Prepared<KVNPDFButtonData>();
     data.m_pcName = name;
     KVNPDFField button = nullptr;
-    ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, left, 200, left + 50, 240};
-    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
     left += 60;
   }
   auto data = Prepared<KVNPDF3DViewCarouselData>();
@@ -295,27 +295,27 @@ TEST_F(DataWidgetTest, CarouselsShowAndChooseViews) {
   data.m_ppcButtonNames = names;
   data.m_pcPreviousButtonName = "Back";
   KVNPDFWidget carousel = nullptr;
-  EXPECT_EQ(kvn.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_INVALID_DATA);
   data.m_pcNextButtonName = "On";
   data.m_iIncrement = 1;
-  ASSERT_EQ(kvn.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFPageInsert3DViewCarousel(page, carousel), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DViewCarouselCreate(document, &data, &carousel), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageInsert3DViewCarousel(page, carousel), KVN_SUCCESS);
   auto position = Prepared<KVNPDFRectDoubleData>();
-  EXPECT_EQ(kvn.KVNPDFWidgetGetPosition(carousel, &position), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetGetPosition(carousel, &position), KVN_SUCCESS);
   EXPECT_EQ(position.m_dX1, 50);
   EXPECT_EQ(position.m_dX2, 280);
 
   KVNPDFDataTable views = nullptr;
   KVNPDFWidget list = nullptr;
-  ASSERT_EQ(kvn.KVNPDFDataTable3DViewsCreate(document, scene, model, kKVNPDFViewTableAll | kKVNPDFViewTablePosters,
+  ASSERT_EQ(api.KVNPDFDataTable3DViewsCreate(document, scene, model, kKVNPDFViewTableAll | kKVNPDFViewTablePosters,
                                              nullptr, &views),
             KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDF3DViewCarouselBindToTable(carousel, views), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(carousel, list, kKVNPDFBehaviourSelect), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFWidgetSetTargetBehaviour(list, carousel, kKVNPDFBehaviourSelect), KVN_SUCCESS);
-  kvn.KVNEntityDelete(model);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DViewList(scene, &list), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DViewListBindToTable(list, views), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DViewCarouselBindToTable(carousel, views), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(carousel, list, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetSetTargetBehaviour(list, carousel, kKVNPDFBehaviourSelect), KVN_SUCCESS);
+  api.KVNEntityDelete(model);
 
   const pdflib::Document saved = Saved();
   EXPECT_EQ(
@@ -363,11 +363,11 @@ TEST_F(DataWidgetTest, TablesOfViewsAreAsTheHostSays) {
   data.m_pExtraColumns = &extra;
   KVNPDFDataTable table = nullptr;
   const auto create = [&](uint32_t options) {
-    return kvn.KVNPDFDataTable3DViewsCreate(document, scene, nullptr, options, &data, &table);
+    return api.KVNPDFDataTable3DViewsCreate(document, scene, nullptr, options, &data, &table);
   };
   ASSERT_EQ(create(kKVNPDFViewTableGiven), KVN_SUCCESS);
   auto cells = Prepared<KVNPDFDataTableData>();
-  ASSERT_EQ(kvn.KVNPDFDataTableGetData(table, &cells), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDataTableGetData(table, &cells), KVN_SUCCESS);
   ASSERT_EQ(cells.m_iNbRows * cells.m_iNbColumns, 10);
   std::vector<std::string> found(cells.m_ppcTexts, cells.m_ppcTexts + 10);
   EXPECT_THAT(found, ElementsAre("2", "Third", "From \\\"above\\\"", "", "x", "0", "First", "First", "", ""));

@@ -14,33 +14,33 @@ using testing::HasSubstr;
 TEST_F(HostTest, PdfWantsToBeStarted) {
   KVNPDFDocument document;
   uint8_t has_resources = 1;
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
-  EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("/no/such/folder"), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
-  EXPECT_EQ(kvn.KVNPDFInitializePDFLib(), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
+  EXPECT_EQ(api.KVNPDFInitializePDFLibAndResourceDirectory("/no/such/folder"), KVNPDF_CANNOT_INITIALIZE_RESOURCES);
+  EXPECT_EQ(api.KVNPDFInitializePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
   EXPECT_FALSE(has_resources);
-  EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);  // the library's own folder
-  EXPECT_EQ(kvn.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);  // the library's own folder
+  EXPECT_EQ(api.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
   EXPECT_TRUE(has_resources);
 
-  std::thread([&] { EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR); }).join();
-  EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);  // one start is left
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
+  std::thread([&] { EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR); }).join();
+  EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);  // one start is left
+  EXPECT_EQ(api.KVNPDFDocumentClose(document), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
 }
 
 TEST_F(PdfTest, DescribesDocuments) {
-  EXPECT_EQ(kvn.KVNPDFDocumentSave(document, TemporaryPath(".pdf").c_str()), KVNPDF_EMPTY_DOCUMENT);
+  EXPECT_EQ(api.KVNPDFDocumentSave(document, TemporaryPath(".pdf").c_str()), KVNPDF_EMPTY_DOCUMENT);
   AddPage();
-  EXPECT_EQ(kvn.KVNPDFDocumentSave(document, "/no/such/folder/a.pdf"), KVNPDF_CANNOT_ACCESS_FILE);
+  EXPECT_EQ(api.KVNPDFDocumentSave(document, "/no/such/folder/a.pdf"), KVNPDF_CANNOT_ACCESS_FILE);
   auto data = Prepared<KVNPDFDocumentInformationData>();
   data.m_pcTitle = "Getriebe – Übersicht";
   data.m_pcAuthor = "Ada";
-  EXPECT_EQ(kvn.KVNPDFDocumentSetInformation(document, &data), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentSetCustomProperty(document, "Order", "4711"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentSetCustomProperty(document, "", "4711"), KVN_EMPTY_STRING);
+  EXPECT_EQ(api.KVNPDFDocumentSetInformation(document, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentSetCustomProperty(document, "Order", "4711"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentSetCustomProperty(document, "", "4711"), KVN_EMPTY_STRING);
   const pdflib::Document saved = Saved();
   EXPECT_EQ(saved.Information("Title"), "Getriebe – Übersicht");
   EXPECT_EQ(saved.Information("Author"), "Ada");
@@ -48,9 +48,9 @@ TEST_F(PdfTest, DescribesDocuments) {
   EXPECT_EQ(saved.Information("Producer"), "Orvix Lumel 24.0");
 
   char* version = nullptr;
-  EXPECT_EQ(kvn.KVNPDFDocumentGetVersion(document, &version), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetVersion(document, &version), KVN_SUCCESS);
   EXPECT_STREQ(version, "1.7 (Acrobat 8.x)");
-  EXPECT_EQ(kvn.KVNPDFDocumentGetVersion(nullptr, &version), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetVersion(nullptr, &version), KVN_SUCCESS);
   EXPECT_EQ(version, nullptr);
 }
 
@@ -67,13 +67,13 @@ TEST_F(PdfTest, DescribesFilesOfOthers) {
   const std::string path = TemporaryPath(".pdf");
   foreign.Save(path);
   KVNPDFDocument opened;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
   auto data = Prepared<KVNPDFDocumentInformationData>();
   data.m_pcTitle = "Bolts & nuts";
   data.m_pcCreator = "Host";
-  EXPECT_EQ(kvn.KVNPDFDocumentSetInformation(opened, &data), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentSave(opened, path.c_str()), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(opened), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentSetInformation(opened, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentSave(opened, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentClose(opened), KVN_SUCCESS);
   const pdflib::Document saved = pdflib::Document::Open(path);
   const std::string metadata = saved.catalog()["Metadata"].Bytes();
   EXPECT_THAT(metadata, testing::HasSubstr("<rdf:li xml:lang=\"x-default\">Bolts &amp; nuts</rdf:li></rdf:Alt>"));
@@ -85,18 +85,18 @@ TEST_F(PdfTest, DescribesFilesOfOthers) {
 TEST_F(PdfTest, ProtectsFiles) {
   AddPage();
   const std::string path = TemporaryPath(".pdf");
-  EXPECT_EQ(kvn.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAttachmentsOnly),
+  EXPECT_EQ(api.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAttachmentsOnly),
             KVNPDF_OPT_NOT_PERMITTED);
-  ASSERT_EQ(kvn.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAll), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentSaveEx(document, kKVNPDFSaveLinearized, path.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentSetPasswordSecurity(document, "open", "own", 0x4, kKVNPDFEncryptAll), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentSaveEx(document, kKVNPDFSaveLinearized, path.c_str()), KVN_SUCCESS);
   EXPECT_EQ(pdflib::FaultsOf(path, "open"), "");
   EXPECT_EQ(pdflib::PermissionsOf(path, "open") & 0x14, 0x4u);
   KVNPDFDocument opened;
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), static_cast<KVNResultCode>(-1000059));
+  EXPECT_EQ(api.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), static_cast<KVNResultCode>(-1000059));
   EXPECT_EQ(opened, nullptr);
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/checker.png", &opened),
+  EXPECT_EQ(api.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/checker.png", &opened),
             static_cast<KVNResultCode>(-1000058));
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile("/no/file.pdf", &opened), KVNPDF_CANNOT_ACCESS_FILE);
+  EXPECT_EQ(api.KVNPDFDocumentCreateFromPDFFile("/no/file.pdf", &opened), KVNPDF_CANNOT_ACCESS_FILE);
 }
 
 TEST_F(PdfTest, MakesPagesOfAllSizes) {
@@ -112,24 +112,24 @@ TEST_F(PdfTest, MakesPagesOfAllSizes) {
   for (int i = 0; i < 4; ++i) {
     data.m_ePageSize = cases[i].size;
     data.m_ePageOrientation = cases[i].orientation;
-    ASSERT_EQ(kvn.KVNPDFDocumentAppendNewPage2(document, &data, &pages[i]), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentAppendNewPage2(document, &data, &pages[i]), KVN_SUCCESS);
   }
   const pdflib::Document saved = Saved();
   for (int i = 0; i < 4; ++i)
     EXPECT_EQ(saved.page(i).MediaBox(), (pdflib::Rectangle{0, 0, cases[i].width, cases[i].height}));
 
   KVNPDFPage page;
-  EXPECT_EQ(kvn.KVNPDFDocumentCreateUniquePage2(document, &data, &page), KVNPDF_ONLY_ONE_PAGE_AUTHORIZED);
-  EXPECT_EQ(kvn.KVNPDFDocumentGetUniquePage(document, &page), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 1, 4), KVNPDF_INVALID_PAGE_INDEX);
-  EXPECT_EQ(kvn.KVNPDFDocumentRemovePages(document, 1, 2), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentCreateUniquePage2(document, &data, &page), KVNPDF_ONLY_ONE_PAGE_AUTHORIZED);
+  EXPECT_EQ(api.KVNPDFDocumentGetUniquePage(document, &page), KVN_ERROR);
+  EXPECT_EQ(api.KVNPDFDocumentRemovePages(document, 1, 4), KVNPDF_INVALID_PAGE_INDEX);
+  EXPECT_EQ(api.KVNPDFDocumentRemovePages(document, 1, 2), KVN_SUCCESS);
   int32_t count;
-  EXPECT_EQ(kvn.KVNPDFDocumentGetNumberPages(document, &count), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetNumberPages(document, &count), KVN_SUCCESS);
   EXPECT_EQ(count, 2);
-  EXPECT_EQ(kvn.KVNPDFDocumentGetPage(document, 1, &page), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetPage(document, 1, &page), KVN_SUCCESS);
   EXPECT_EQ(page, pages[3]);
   EXPECT_FALSE(IsAlive(pages[1]));
-  EXPECT_EQ(kvn.KVNPDFDocumentGetPage(document, 2, &page), KVNPDF_INVALID_PAGE_INDEX);
+  EXPECT_EQ(api.KVNPDFDocumentGetPage(document, 2, &page), KVNPDF_INVALID_PAGE_INDEX);
 }
 
 TEST_F(PdfTest, TakesPagesOfOtherFilesWithTheirFields) {
@@ -141,9 +141,9 @@ TEST_F(PdfTest, TakesPagesOfOtherFilesWithTheirFields) {
 
   AddPage();
   KVNPDFPage page;
-  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &page), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFileEx(document, path.c_str(), 1, &page), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFileAndSuffixFields(document, path.c_str(), "abc", &page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFileEx(document, path.c_str(), 1, &page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFileAndSuffixFields(document, path.c_str(), "abc", &page), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   std::vector<std::string> names;
   for (int i = 1; i < 4; ++i) names.push_back(pdflib::FullName(saved.page(i).Annotations().at(0)));
@@ -153,18 +153,18 @@ TEST_F(PdfTest, TakesPagesOfOtherFilesWithTheirFields) {
 
 TEST_F(PdfTest, KeepsFilesAndPrivateTexts) {
   AddPage();
-  ASSERT_EQ(kvn.KVNPDFDocumentAddFileAttachment(document, KVN_TEST_MODELS "/checker.png", "A picture"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentAddFileAttachment(document, "/no/file", nullptr), KVNPDF_CANNOT_ACCESS_FILE);
+  ASSERT_EQ(api.KVNPDFDocumentAddFileAttachment(document, KVN_TEST_MODELS "/checker.png", "A picture"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentAddFileAttachment(document, "/no/file", nullptr), KVNPDF_CANNOT_ACCESS_FILE);
   char* text;
   int32_t size;
-  EXPECT_EQ(kvn.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size),
+  EXPECT_EQ(api.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size),
             static_cast<KVNResultCode>(-1000034));
   for (const char* note : {"old", "abc Ω"})
-    ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "Ours", "Note", note), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentStorePrivateData(document, "Ours", "Note", note), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentReadPrivateData(document, "Ours", "Note", &text, &size), KVN_SUCCESS);
   EXPECT_STREQ(text, "abc Ω");
   EXPECT_EQ(size, 7);
-  EXPECT_EQ(kvn.KVNPDFFree(text), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFree(text), KVN_SUCCESS);
 
   const pdflib::Document saved = Saved();
   EXPECT_EQ(saved.catalog()["Ours"]["Note"].Text(), "abc Ω");
@@ -176,26 +176,26 @@ TEST_F(PdfTest, KeepsFilesAndPrivateTexts) {
 TEST_F(PdfTest, ReadsItsLayout) {
   char* xml;
   int32_t size;
-  EXPECT_EQ(kvn.KVNPDFDocumentReadXml(document, &xml, &size), static_cast<KVNResultCode>(-1000034));
+  EXPECT_EQ(api.KVNPDFDocumentReadXml(document, &xml, &size), static_cast<KVNResultCode>(-1000034));
   EXPECT_EQ(xml, nullptr);
-  ASSERT_EQ(kvn.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml",
+  ASSERT_EQ(api.KVNPDFDocumentStorePrivateData(document, "PDFLayout", "ZB7NFullXml",
                                                "<?xml version=\"1.0\"?><ZB7NFullXml a='ö'><b/></ZB7NFullXml>"),
             KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentReadXml(document, &xml, &size), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentReadXml(document, &xml, &size), KVN_SUCCESS);
   EXPECT_STREQ(xml, "<ZB7NFullXml a=\"ö\">\n\t<b />\n</ZB7NFullXml>\n");
   EXPECT_EQ(size, static_cast<int32_t>(strlen(xml) + 1));
-  kvn.KVNPDFFree(xml);
+  api.KVNPDFFree(xml);
 }
 
 TEST_F(PdfTest, HandlesDieWithTheirDocument) {
   KVNPDFDocument second;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDDoc(document, &second), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDDoc(document, &second), KVN_SUCCESS);
   KVNPDFPage page = AddPage(), same;
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPageFromPDPage(second, page, &same), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPageFromPDPage(second, page, &same), KVN_SUCCESS);
   EXPECT_NE(page, same);
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(second), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentClose(second), KVN_SUCCESS);
   EXPECT_FALSE(IsAlive(same));
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(second), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNPDFDocumentClose(second), KVN_INVALID_ENTITY_TYPE);
   EXPECT_TRUE(IsAlive(page));
 }
 

@@ -27,7 +27,7 @@ class FormTest : public PdfTest {
     EXPECT_EQ(create(document, &data, &field), KVN_SUCCESS);
     next_ -= 40;
     const KVNPDFRectData rectangle{sizeof rectangle, 50, next_, 250, next_ + 25};
-    EXPECT_EQ(kvn.KVNPDFPageInsertButton(page, field, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertButton(page, field, &rectangle), KVN_SUCCESS);
     return field;
   }
 
@@ -44,19 +44,19 @@ TEST_F(FormTest, FieldsAreAsTheHostSays) {
   button.m_bHasBorder = 1;
   button.m_eBorderThickness = 2;
   button.m_eBorderStyle = 4;
-  Insert(button, kvn.KVNPDFButtonCreate);
+  Insert(button, api.KVNPDFButtonCreate);
   auto text = Named<KVNPDFTextFieldData>("Text");
   text.m_pcDefaultValue = "Größe";
   text.m_bMultiLine = text.m_bDoNotScroll = text.m_bReadOnly = 1;
   text.m_pcFontName = "Times New Roman";
-  Insert(text, kvn.KVNPDFTextFieldCreate);
+  Insert(text, api.KVNPDFTextFieldCreate);
   auto check = Named<KVNPDFCheckBoxData>("Check");
   check.m_bDefaultState = 1;
   check.m_pcExportValue = "M8 #2";
-  Insert(check, kvn.KVNPDFCheckBoxCreate);
-  Insert(Named<KVNPDFDropDownListData>("List"), kvn.KVNPDFDropDownListCreate);
+  Insert(check, api.KVNPDFCheckBoxCreate);
+  Insert(Named<KVNPDFDropDownListData>("List"), api.KVNPDFDropDownListCreate);
   for (const char* item : {"one", "two"})
-    EXPECT_EQ(kvn.KVNPDFPageFieldListAddItem(page, "List", item, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageFieldListAddItem(page, "List", item, nullptr), KVN_SUCCESS);
 
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
@@ -86,10 +86,10 @@ TEST_F(FormTest, NamesOfFormsWithXfaAreNumbered) {
     foreign.Save(path);
     KVNPDFDocument opened;
     KVNPDFPage first;
-    ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNPDFDocumentGetPage(opened, 0, &first), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, "Total", "5"), expected);
-    EXPECT_EQ(kvn.KVNPDFDocumentClose(opened), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentGetPage(opened, 0, &first), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(first, "Total", "5"), expected);
+    EXPECT_EQ(api.KVNPDFDocumentClose(opened), KVN_SUCCESS);
     pdflib::Form(foreign).Set("XFA", foreign.AddStream("<xdp/>"));
   }
 }
@@ -103,7 +103,7 @@ TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
     data.m_pcRichTextValue = rich;
     data.m_bRichText = 1;
     data.m_bMultiLine = is_multiline;
-    return Insert(data, kvn.KVNPDFTextFieldCreate);
+    return Insert(data, api.KVNPDFTextFieldCreate);
   };
   const KVNPDFField changed = rich_text("Helv", "Nuts & bolts", nullptr);
   rich_text("He", "",
@@ -132,8 +132,8 @@ TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
   for (int i = 0; i < 100000; ++i) nested += "<b>";
   nested += "deep";
   for (int i = 0; i < 100000; ++i) nested += "</b>";
-  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(changed, (nested + "</body>").c_str()), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(changed, "<body><p>new <b>one</b></p></body>"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFTextFieldSetValue(changed, (nested + "</body>").c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFTextFieldSetValue(changed, "<body><p>new <b>one</b></p></body>"), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object field = saved.page(0).Annotations()[0];
   EXPECT_EQ(field["V"].Text(), "new one");
@@ -141,20 +141,20 @@ TEST_F(FormTest, RichTextsStandBesidePlainOnes) {
 }
 
 TEST_F(FormTest, FieldsOnPagesCanBeChanged) {
-  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), kvn.KVNPDFButtonCreate);
-  const KVNPDFField text = Insert(Named<KVNPDFTextFieldData>("Text"), kvn.KVNPDFTextFieldCreate);
-  EXPECT_EQ(kvn.KVNPDFTextFieldSetValue(text, "new"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldButtonSetLabel(page, "Go", "Now"), KVN_SUCCESS);
+  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), api.KVNPDFButtonCreate);
+  const KVNPDFField text = Insert(Named<KVNPDFTextFieldData>("Text"), api.KVNPDFTextFieldCreate);
+  EXPECT_EQ(api.KVNPDFTextFieldSetValue(text, "new"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageFieldButtonSetLabel(page, "Go", "Now"), KVN_SUCCESS);
   KVNPDFImage image;
-  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFButtonSetIcon(button, image), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFButtonSetIcon(button, image), KVN_SUCCESS);
   auto url = Prepared<KVNPDFActionLaunchURLData>();
   url.m_pcURL = "https://example.org";
   KVNPDFAction action;
-  ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldSetVisibility(page, "Text", 0), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "None", "x"), KVNPDF_UNKNOWN_FIELD);
+  ASSERT_EQ(api.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageFieldSetVisibility(page, "Text", 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(page, "None", "x"), KVNPDF_UNKNOWN_FIELD);
 
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> fields = saved.page(0).Annotations();
@@ -175,7 +175,7 @@ TEST_F(FormTest, FieldsOfOneNameAreOne) {
     auto data = Named<KVNPDFRadioButtonData>("bolt.size");
     data.m_pcExportValue = exported;
     data.m_bDefaultState = is_on;
-    Insert(data, kvn.KVNPDFRadioButtonCreate);
+    Insert(data, api.KVNPDFRadioButtonCreate);
   };
   radio("M8", 0);
   radio("M10", 1);
@@ -183,7 +183,7 @@ TEST_F(FormTest, FieldsOfOneNameAreOne) {
   for (const char* value : {"first", ""}) {
     auto text = Named<KVNPDFTextFieldData>("Text");
     text.m_pcDefaultValue = value;
-    Insert(text, kvn.KVNPDFTextFieldCreate);
+    Insert(text, api.KVNPDFTextFieldCreate);
   }
   const auto states = [&] {
     const pdflib::Document saved = Saved();
@@ -198,9 +198,9 @@ TEST_F(FormTest, FieldsOfOneNameAreOne) {
     return states;
   };
   EXPECT_THAT(states(), testing::ElementsAre("Off", "M10", "Off", "first", "first", "M10"));
-  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M12"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M13"), KVNPDF_BAD_PARAMETERS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(page, "Text", "second"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M12"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(page, "bolt.size", "M13"), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(page, "Text", "second"), KVN_SUCCESS);
   EXPECT_THAT(states(), testing::ElementsAre("Off", "Off", "M12", "second", "second", "M12"));
 }
 
@@ -208,17 +208,17 @@ TEST_F(FormTest, FieldsOfOneNameAreOne) {
 TEST_F(FormTest, FormsOfOthersAreFilledIn) {
   KVNPDFDocument form;
   KVNPDFPage first;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/form.pdf", &form), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(form, 0, &first), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(KVN_TEST_MODELS "/form.pdf", &form), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPage(form, 0, &first), KVN_SUCCESS);
   constexpr std::pair<const char*, const char*> kValues[] = {
       {"part.name", "Bolt"}, {"code", "M8X20"}, {"secret", "hidden"}, {"checked", "Yes"}, {"size", "M10"}};
   for (const auto& [name, value] : kValues)
-    EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, name, value), KVN_SUCCESS) << name;
-  EXPECT_EQ(kvn.KVNPDFPageFieldTextSetValue(first, "size", "M11"), KVNPDF_BAD_PARAMETERS);
-  EXPECT_EQ(kvn.KVNPDFPageFieldListAddItem(first, "country", "IT", nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(first, name, value), KVN_SUCCESS) << name;
+  EXPECT_EQ(api.KVNPDFPageFieldTextSetValue(first, "size", "M11"), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFPageFieldListAddItem(first, "country", "IT", nullptr), KVN_SUCCESS);
   const std::string path = TemporaryPath(".pdf");
-  EXPECT_EQ(kvn.KVNPDFDocumentSave(form, path.c_str()), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentClose(form), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentSave(form, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentClose(form), KVN_SUCCESS);
 
   const pdflib::Document saved = pdflib::Document::Open(path);
   const auto field = [&](const char* name) { return pdflib::FindWidget(saved.page(0), name)["Parent"]; };
@@ -237,32 +237,32 @@ TEST_F(FormTest, FormsOfOthersAreFilledIn) {
 }
 
 TEST_F(FormTest, FieldsAreFound) {
-  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), kvn.KVNPDFButtonCreate);
+  const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), api.KVNPDFButtonCreate);
   KVNPDFField* fields;
   uint32_t count;
-  ASSERT_EQ(kvn.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
   ASSERT_EQ(count, 1u);
   EXPECT_EQ(fields[0], button);
-  EXPECT_EQ(kvn.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageGetFields(nullptr, &count, &fields), KVN_INVALID_ENTITY_NULL);
 
   KVNPDFDocument reopened;
   KVNPDFField field, same;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(reopened, 0, &page), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFPageGetField(page, "Go", &field), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFPageGetField(page, "Go", &same), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPage(reopened, 0, &page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageGetField(page, "Go", &field), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageGetField(page, "Go", &same), KVN_SUCCESS);
   EXPECT_EQ(field, same);
   auto data = Prepared<KVNPDFFieldData>();
-  ASSERT_EQ(kvn.KVNPDFFieldGetInformation(field, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFFieldGetInformation(field, &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_acName, "Go");
   EXPECT_EQ(data.m_eFieldType, 1u);
   EXPECT_EQ(data.m_sRect.m_iRight, 250);
   int32_t type;
-  EXPECT_EQ(kvn.KVNPDFWidgetGetType(field, &type), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFWidgetGetType(field, &type), KVN_SUCCESS);
   EXPECT_EQ(type, kKVNPDFWidgetButton);
-  EXPECT_EQ(kvn.KVNPDFPageGetField(page, "None", &field), KVNPDF_UNKNOWN_FIELD);
-  kvn.KVNPDFDocumentClose(reopened);
+  EXPECT_EQ(api.KVNPDFPageGetField(page, "None", &field), KVNPDF_UNKNOWN_FIELD);
+  api.KVNPDFDocumentClose(reopened);
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ class HighlightTest : public PdfTest {
   void SetUp() override {
     PdfTest::SetUp();
     const KVNRWParamsLoadData everything = KVNReadEverything();
-    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &handle), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &handle), KVN_SUCCESS);
     model = Find<kernel::ModelFile>(handle);
     const kernel::NodeNames names(*model);
     for (const auto& node : names.nodes())
@@ -48,7 +48,7 @@ class HighlightTest : public PdfTest {
     body = kernel::As<kernel::BrepModel>(box->InheritedPart()->items.at(0).get());
   }
   void TearDown() override {
-    kvn.KVNEntityDelete(handle);
+    api.KVNEntityDelete(handle);
     PdfTest::TearDown();
   }
 
@@ -75,10 +75,10 @@ class HighlightTest : public PdfTest {
   // Puts the model on a page.
   void AddScene(KVNPDF3DArtworkData2 artwork) {
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
-    ASSERT_EQ(kvn.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
+    ASSERT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, handle, &prc, &artwork.m_pStream, nullptr),
               KVN_SUCCESS);
     KVNPDF3DArtwork made = nullptr;
-    ASSERT_EQ(kvn.KVNPDF3DArtworkCreate2(document, &artwork, &made), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDF3DArtworkCreate2(document, &artwork, &made), KVN_SUCCESS);
     PdfTest::AddScene(AddPage(), nullptr, made);
   }
   // What a viewer finds in the 3D stream.
@@ -87,7 +87,7 @@ class HighlightTest : public PdfTest {
     EXPECT_TRUE(WriteFile(path, pdflib::StreamOf3D(saved.page(0).Annotations().at(0)).Bytes()));
     const KVNRWParamsLoadData everything = KVNReadEverything();
     KVNEntityHandle shown = nullptr;
-    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &shown), KVN_SUCCESS);
     return shown;
   }
 
@@ -159,7 +159,7 @@ TEST_F(HighlightTest, SelectedMarkupsColorTheirFaces) {
       metadata += "<item name=\"" + TextOf(attribute->title) + "\" value=\"" +
                   std::get<std::string>(attribute->values.at(0).value) + "\"/>";
   }
-  kvn.KVNEntityDelete(shown);
+  api.KVNEntityDelete(shown);
 
   const std::string solid = kernel::NodeNames(*model).Find(*body, box)->name;
   for (nlohmann::json& node : nodes)
@@ -211,13 +211,13 @@ TEST_F(HighlightTest, MarkupsTellWhatTheyMean) {
               ElementsAre(" Unit = mm", "\t Tol inf = 0.000000", "\t\t Tol sup = 0.000000", "\t\t\t Value = 12.500000",
                           "\t\t\t\t Dimension type = Distance", "\t\t\t\t\tMarkup Type = DIMENSION",
                           "PDF Referenced Item ID 2 = " + solid + ",5", "PDF Associated Item ID 0 = " + name(gdt)));
-  kvn.KVNEntityDelete(shown);
+  api.KVNEntityDelete(shown);
 }
 
 TEST_F(HighlightTest, MarkupsOfCadFilesComeAlong) {
-  kvn.KVNEntityDelete(handle);
+  api.KVNEntityDelete(handle);
   const KVNRWParamsLoadData everything = KVNReadEverything();
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &handle), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/pmi.stp", &everything, &handle), KVN_SUCCESS);
   auto artwork = Prepared<KVNPDF3DArtworkData2>();
   artwork.m_bAddPMISemanticInformation = 1;
   AddScene(artwork);
@@ -233,14 +233,14 @@ TEST_F(HighlightTest, MarkupsOfCadFilesComeAlong) {
   EXPECT_THAT(AttributesOf(markup), testing::IsSupersetOf({testing::EndsWith(" Primary Datum Ref. = A"),
                                                            testing::EndsWith(" Tolerance Value = 0.050000"),
                                                            testing::EndsWith(" Tolerance as diameter = true")}));
-  kvn.KVNEntityDelete(shown);
+  api.KVNEntityDelete(shown);
 }
 
 TEST_F(HighlightTest, HostsGetTheScripts) {
   const std::string path = TemporaryPath(".js");
-  EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_ERROR);
+  EXPECT_EQ(api.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_ERROR);
   AddMarkup({LinkTo(kernel::Kind::Face, {3})});
-  EXPECT_EQ(kvn.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
 
   auto artwork = Prepared<KVNPDF3DArtworkData2>();
   artwork.m_pcJavaScriptFileName = path.c_str();

@@ -29,9 +29,9 @@ class LayoutWidgetTest : public PdfTest {
     data.m_pcName = name;
     data.m_eTextPosition = 2;
     KVNPDFField button = nullptr;
-    ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
     const KVNPDFRectData place{sizeof place, 10, 10, 60, 50};
-    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
   }
   // What the page has besides the scene, and the scripts and icons of the document that aren't for all.
   size_t CountTraces() {
@@ -49,15 +49,15 @@ TEST_F(LayoutWidgetTest, CarouselsShowTheViewsOfTheirScene) {
   for (const char* name : {"Back", "On", "A \"1\"", "B"}) AddButton(name);
   const KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle model = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &everything, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &everything, &model), KVN_SUCCESS);
   const auto define = [&](std::vector<const char*> buttons) {
-    return kvn.KVNPDFDefineViewCarousel(document, page, scene, model, uint32_t(buttons.size()), buttons.data(), "Back",
+    return api.KVNPDFDefineViewCarousel(document, page, scene, model, uint32_t(buttons.size()), buttons.data(), "Back",
                                         "On", 0, nullptr, nullptr, 1);
   };
   EXPECT_EQ(define({}), KVN_INVALID_ENTITY_NULL);
   EXPECT_EQ(define({"A \"1\"", "C"}), KVNPDF_UNKNOWN_FIELD);
   ASSERT_EQ(define({"A \"1\"", "B"}), KVN_SUCCESS);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
   for (const char* activation : {"now", "later"})
     EXPECT_EQ(RunInViewer(Saved(), R"js(
 function show() { log(field("A \"1\"").caption, field("B").caption, color.equal(getField("B").strokeColor, color.black)); }
@@ -78,11 +78,11 @@ view("Second"); show();
 
   uint32_t count = 0;
   KVNPDFField* fields = nullptr;
-  ASSERT_EQ(kvn.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageGetFields(page, &count, &fields), KVN_SUCCESS);
   auto marker = Prepared<KVNPDFFieldData>();
-  ASSERT_EQ(kvn.KVNPDFFieldGetInformation(fields[count - 1], &marker), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFRemoveViewCarousel(document, document, page, marker.m_acName), KVN_SUCCESS);
-  kvn.KVNPDFPageGetFields(nullptr, &count, &fields);
+  ASSERT_EQ(api.KVNPDFFieldGetInformation(fields[count - 1], &marker), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveViewCarousel(document, document, page, marker.m_acName), KVN_SUCCESS);
+  api.KVNPDFPageGetFields(nullptr, &count, &fields);
   EXPECT_EQ(RunInViewer(Saved(), "press(\"On\"); press(\"B\"); press(\"Back\");", {}), "") << "nothing is left to fail";
 }
 
@@ -112,7 +112,7 @@ TEST_F(LayoutWidgetTest, LayoutsDescribeCarousels) {
   std::ostringstream text;
   description.save(text);
   char* name = nullptr;
-  ASSERT_EQ(kvn.KVNPDFDefineViewCarouselFromXml(document, page, text.str().c_str(), &name), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDefineViewCarouselFromXml(document, page, text.str().c_str(), &name), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object second = pdflib::FindWidget(saved.page(0), "Views_ButSelect1");
   const pdflib::Rectangle place = pdflib::RectangleOf(second["Rect"]);
@@ -127,16 +127,16 @@ log(field("Views_ButSelect0").caption, getAnnots3D(0)[0].context3D.ZB7N_getCurre
 )js",
                         {}),
             "\"First\" \"Views_v0\" \"A \\\"view\\\"\"\n\"A \\\"view\\\"\" 1\n");
-  EXPECT_EQ(kvn.KVNPDFRemoveViewCarousel(document, document, page, ""), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveViewCarousel(document, document, page, ""), KVN_SUCCESS);
   EXPECT_GT(CountTraces(), 0u);
-  EXPECT_EQ(kvn.KVNPDFRemoveViewCarousel(document, document, page, name), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveViewCarousel(document, document, page, name), KVN_SUCCESS);
   EXPECT_EQ(CountTraces(), 0u);
-  kvn.KVNPDFFree(name);
+  api.KVNPDFFree(name);
 
   xml.child("view").attribute("poster") = ToBase64("no picture").c_str();
   text.str("");
   description.save(text);
-  EXPECT_EQ(kvn.KVNPDFDefineViewCarouselFromXml(document, page, text.str().c_str(), &name), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_EQ(api.KVNPDFDefineViewCarouselFromXml(document, page, text.str().c_str(), &name), KVNPDF_IMAGE_UNKNOWNFORMAT);
   EXPECT_EQ(CountTraces(), 0u);
 }
 
@@ -155,8 +155,8 @@ constexpr const char* kSearch = R"(
 
 TEST_F(LayoutWidgetTest, SearchesHighlightWhatTheyFind) {
   char* name = nullptr;
-  EXPECT_EQ(kvn.KVNPDFDefineSearchFromXml(document, page, "<Find/>", &name), KVNPDF_PDFLIB_ERROR);
-  ASSERT_EQ(kvn.KVNPDFDefineSearchFromXml(document, page, kSearch, &name), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDefineSearchFromXml(document, page, "<Find/>", &name), KVNPDF_PDFLIB_ERROR);
+  ASSERT_EQ(api.KVNPDFDefineSearchFromXml(document, page, kSearch, &name), KVN_SUCCESS);
   EXPECT_STREQ(name, "Find-it");
   EXPECT_EQ(RunInViewer(Saved(), R"js(
 activate();
@@ -182,11 +182,11 @@ log(node("Nut.2").color);
                          {{"name", "Mutter Ä.3"}, {"metadata", "<item name=\"M\" value=\"red\"/>"}}}),
             "[\"Bolt.1\"] false\n[] false\n[\"Mutter Ä.3\"] false\n[\"Nut.2\"] true\n[\"Bolt.1\"] false\nnull\n");
   EXPECT_GT(CountTraces(), 0u);
-  EXPECT_EQ(kvn.KVNPDFRemoveSearch(document, document, page, "Find"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveSearch(document, document, page, "Find"), KVN_SUCCESS);
   EXPECT_GT(CountTraces(), 0u);
-  EXPECT_EQ(kvn.KVNPDFRemoveSearch(document, document, page, name), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveSearch(document, document, page, name), KVN_SUCCESS);
   EXPECT_EQ(CountTraces(), 0u);
-  kvn.KVNPDFFree(name);
+  api.KVNPDFFree(name);
 }
 
 TEST_F(LayoutWidgetTest, LanguagesTranslateLabels) {
@@ -211,7 +211,7 @@ log(field("Close \"x\"").caption, ZB7NCurrentDocumentLanguage);
 )js",
                         {}),
             "\"Close\"\n\"閉じる\\\\\" \"日本語\"\n");
-  EXPECT_EQ(kvn.KVNPDFRemoveLanguageSelector(document, nullptr, page, "Tongue"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemoveLanguageSelector(document, nullptr, page, "Tongue"), KVN_SUCCESS);
   EXPECT_EQ(CountTraces(), 1u) << "the button";
 }
 

@@ -11,13 +11,13 @@ class NodeInfoTest : public HostTest {
   void SetUp() override {
     HostTest::SetUp();
     const KVNRWParamsLoadData everything = KVNReadEverything();
-    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/assembly.stp", &everything, &model), KVN_SUCCESS);
     const auto options = Prepared<KVNRWParamsExportPrcData>();
-    ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcForHelper(model, &options, &helper), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileExportToPrcForHelper(model, &options, &helper), KVN_SUCCESS);
   }
   void TearDown() override {
-    kvn.KVNRWParamsPrcWriteHelperFree(helper);
-    kvn.KVNAsmModelFileDelete(model);
+    api.KVNRWParamsPrcWriteHelperFree(helper);
+    api.KVNAsmModelFileDelete(model);
     HostTest::TearDown();
   }
 
@@ -32,7 +32,7 @@ TEST_F(NodeInfoTest, BillsOfMaterialsHaveARowAndItsNodesEach) {
   std::vector<std::string> texts;
   const auto list = [&](uint8_t mode) {
     texts.clear();
-    EXPECT_EQ(kvn.KVNPDFGetBOMInfo(model, helper, mode, &count, &rows, &nodes), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFGetBOMInfo(model, helper, mode, &count, &rows, &nodes), KVN_SUCCESS);
     for (uint32_t i = 0; i < count; ++i) {
       texts.push_back(std::to_string(rows[i].m_iLevel) + " " + rows[i].m_pcName + ":");
       for (uint32_t j = 0; j < nodes[i].m_uiNbNodeNames; ++j) texts.back().append(" ") += nodes[i].m_ppcNodeNames[j];
@@ -41,20 +41,20 @@ TEST_F(NodeInfoTest, BillsOfMaterialsHaveARowAndItsNodesEach) {
   };
   EXPECT_THAT(list(kKVNPDFBOMParts), testing::ElementsAre("-1 first: first.3 first.10 blue box.16 hidden box.19",
                                                           "-1 second: second.6 second.13"));
-  EXPECT_EQ(kvn.KVNPDFFreeBOMInfo(count, rows, nodes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFreeBOMInfo(count, rows, nodes), KVN_SUCCESS);
   EXPECT_THAT(list(kKVNPDFBOMAssembly),
               testing::ElementsAre("1 near: near.2 far.9", "2 first: first.3", "2 second: second.6",
                                    "1 blue box: blue box.16 hidden box.19"));
-  EXPECT_EQ(kvn.KVNPDFFreeBOMInfoElementInfo(count, rows), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFFreeBOMInfoNodesReferences(count, nodes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFreeBOMInfoElementInfo(count, rows), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFreeBOMInfoNodesReferences(count, nodes), KVN_SUCCESS);
   EXPECT_THAT(list(2), testing::IsEmpty());
-  EXPECT_EQ(kvn.KVNPDFGetBOMInfo(nullptr, helper, 0, &count, &rows, &nodes), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFGetBOMInfo(nullptr, helper, 0, &count, &rows, &nodes), KVN_INVALID_ENTITY_NULL);
 }
 
 TEST_F(NodeInfoTest, AttributesComeWithTheirNodes) {
   KVNPDFModelFileAttributesInfo *first = nullptr, *second = nullptr, *with_markups = nullptr;
-  ASSERT_EQ(kvn.KVNPDFGetModelFileAttributesInfo(model, helper, nullptr, &first, &second), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFGetModelFilePMIAttributesInfo(model, helper, nullptr, &with_markups), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetModelFileAttributesInfo(model, helper, nullptr, &first, &second), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetModelFilePMIAttributesInfo(model, helper, nullptr, &with_markups), KVN_SUCCESS);
   EXPECT_NE(first, second);
   EXPECT_EQ(first->m_uiElementsSize, second->m_uiElementsSize);
   ASSERT_GT(first->m_uiElementsSize, 3u);
@@ -67,13 +67,13 @@ TEST_F(NodeInfoTest, AttributesComeWithTheirNodes) {
     for (uint32_t j = 0; j < element.m_uiAttributesSize; ++j) computed += !element.m_ppAttributes[j]->m_bFromModel;
   }
   EXPECT_GT(computed, 0u);
-  for (auto* info : {first, second, with_markups}) EXPECT_EQ(kvn.KVNPDFFreeModelFileAttributesInfo(info), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFFreeModelFileAttributesInfo(nullptr), KVN_SUCCESS);
+  for (auto* info : {first, second, with_markups}) EXPECT_EQ(api.KVNPDFFreeModelFileAttributesInfo(info), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFreeModelFileAttributesInfo(nullptr), KVN_SUCCESS);
 }
 
 TEST_F(NodeInfoTest, NodesKnowTheirOccurrences) {
   KVNPDFModelFileNodes* nodes = nullptr;
-  ASSERT_EQ(kvn.KVNPDFGetModelFileNodes(model, helper, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetModelFileNodes(model, helper, &nodes), KVN_SUCCESS);
   uint32_t items = 0;
   for (uint32_t i = 0; i < nodes->m_uiNodesSize; ++i) {
     const KVNPDFModelFileNode& node = *nodes->m_ppNodes[i];
@@ -82,44 +82,44 @@ TEST_F(NodeInfoTest, NodesKnowTheirOccurrences) {
     ++items;
     char* name = nullptr;
     const KVNEntityHandle occurrence = nodes->m_ppNodes[node.m_iParentIndex]->m_pEntity;
-    ASSERT_EQ(kvn.KVNEntityGetPrcIdFromWrite(node.m_pEntity, occurrence, helper, &name), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNEntityGetPrcIdFromWrite(node.m_pEntity, occurrence, helper, &name), KVN_SUCCESS);
     EXPECT_STREQ(name, node.m_pcNodeName);
-    EXPECT_EQ(kvn.KVNEntityGetPrcIdFromWrite(nullptr, nullptr, helper, &name), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNEntityGetPrcIdFromWrite(nullptr, nullptr, helper, &name), KVN_SUCCESS);
   }
   EXPECT_GT(items, 3u);
-  EXPECT_EQ(kvn.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_SUCCESS);
   EXPECT_EQ(nodes, nullptr);
-  EXPECT_EQ(kvn.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFGetModelFileNodes(nullptr, nullptr, &nodes), KVN_INVALID_ENTITY_NULL);
 }
 
 TEST_F(NodeInfoTest, IdentifiersLeadToNodesAndBack) {
   KVNPDFModelFileNodesData* nodes = nullptr;
-  ASSERT_EQ(kvn.KVNPDFGetModelFileNodesFromWrite(model, helper, &nodes), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFGetModelFileNodesFromWrite(model, helper, &nodes), KVN_SUCCESS);
   KVNPrcIdMap map = nullptr;
-  ASSERT_EQ(kvn.KVNPrcIdMapCreate(model, &map), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPrcIdMapCreate(model, &map), KVN_SUCCESS);
   ASSERT_GT(nodes->m_uiNodesSize, 9u);
   for (uint32_t i = 1; i < nodes->m_uiNodesSize; ++i) {
     const KVNPDFModelFileNodeData& node = *nodes->m_ppNodes[i];
     KVNEntityHandle entity = nullptr, father = nullptr;
-    EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, node.m_pcName, &entity, &father), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPrcIdMapFindEntity(map, node.m_pcName, &entity, &father), KVN_SUCCESS);
     EXPECT_EQ(entity, node.m_pEntity);
     EXPECT_EQ(father, nodes->m_ppNodes[node.m_iParentIndex]->m_pEntity);
     const char* id = nullptr;
-    EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, entity, father, &id), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPrcIdMapFindId(map, entity, father, &id), KVN_SUCCESS);
     EXPECT_STREQ(id, node.m_pcName);
   }
-  EXPECT_EQ(kvn.KVNPDFFreeModelFileNodes(nodes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFreeModelFileNodes(nodes), KVN_SUCCESS);
 
   KVNEntityHandle untouched = model;
-  EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, "nobody.1", &untouched, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPrcIdMapFindEntity(map, "nobody.1", &untouched, nullptr), KVN_SUCCESS);
   EXPECT_EQ(untouched, model);
-  EXPECT_EQ(kvn.KVNPrcIdMapFindEntity(map, "\xff", &untouched, nullptr), KVN_ERROR);
+  EXPECT_EQ(api.KVNPrcIdMapFindEntity(map, "\xff", &untouched, nullptr), KVN_ERROR);
   const char* none = "";
-  EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_SUCCESS);
   EXPECT_EQ(none, nullptr);
-  EXPECT_EQ(kvn.KVNPrcIdMapFindId(model, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNPrcIdMapCreate(nullptr, &map), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNPrcIdMapFindId(model, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNPrcIdMapCreate(nullptr, &map), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPrcIdMapFindId(map, model, nullptr, &none), KVN_INVALID_ENTITY_TYPE);
 }
 
 }  // namespace

@@ -32,28 +32,28 @@ TEST_F(PageTest, TextsCanBeMeasuredAndCopied) {
   data.m_eFontName = kKVNPDFHelveticaBold;
   data.m_iFontSize = 20;
   KVNPDFText text;
-  ASSERT_EQ(kvn.KVNPDFTextCreate(document, &data, &text), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextCreate(document, &data, &text), KVN_SUCCESS);
   double width, again;
-  ASSERT_EQ(kvn.KVNPDFTextGetWidth(text, &width, nullptr), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFTextGetWidth(text, &again, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextGetWidth(text, &width, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextGetWidth(text, &again, nullptr), KVN_SUCCESS);
   EXPECT_GT(width, 200);
   EXPECT_EQ(width, again);
-  EXPECT_EQ(kvn.KVNPDFPageInsertText(page, text, 50, 700), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertText(page, text, 50, 700), KVN_SUCCESS);
 
   auto system = Prepared<KVNPDFTextDataEx>();
   system.m_pcTextString = "Ωμέγα и Болт";
   system.m_pcFontName = "DejaVu Sans";
   system.m_iFontSize = 12;
   system.m_bEmbedFont = 1;
-  ASSERT_EQ(kvn.KVNPDFTextCreateEx(document, &system, &text), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageInsertText(page, text, 50, 600), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextCreateEx(document, &system, &text), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertText(page, text, 50, 600), KVN_SUCCESS);
   EXPECT_THAT(pdflib::CopiedText(Save()),
               testing::AllOf(HasSubstr("Schraube M8 × 20 – größte"), HasSubstr("Ωμέγα и Болт")));
 
   system.m_pcFontName = "No Such Font";
-  EXPECT_EQ(kvn.KVNPDFTextCreateEx(document, &system, &text), KVNPDF_CANNOT_FIND_FONT);
+  EXPECT_EQ(api.KVNPDFTextCreateEx(document, &system, &text), KVNPDF_CANNOT_FIND_FONT);
   data.m_eFontName = 14;
-  EXPECT_EQ(kvn.KVNPDFTextCreate(document, &data, &text), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFTextCreate(document, &data, &text), KVNPDF_BAD_PARAMETERS);
   EXPECT_EQ(text, nullptr);
 }
 
@@ -61,14 +61,14 @@ TEST_F(PageTest, FontsAreFoundInAllTheirForms) {
   uint8_t found;
   char* name;
   for (const char* family : {"DejaVu Sans", "DejaVuSans", "DejaVu Sans Bold", "DejaVuSans,Bold"}) {
-    ASSERT_EQ(kvn.KVNPDFFontCheck(family, &found, &name), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFFontCheck(family, &found, &name), KVN_SUCCESS);
     ASSERT_TRUE(found) << family;
     EXPECT_THAT(name, HasSubstr("DejaVuSans"));
-    kvn.KVNPDFFree(name);
+    api.KVNPDFFree(name);
   }
-  EXPECT_EQ(kvn.KVNPDFFontCheck("No Such Font", &found, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFFontCheck("No Such Font", &found, nullptr), KVN_SUCCESS);
   EXPECT_FALSE(found);
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(kvn.KVNPDFDocumentEmbedFont(document, "DejaVu Sans"), KVN_SUCCESS);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(api.KVNPDFDocumentEmbedFont(document, "DejaVu Sans"), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object fonts = saved.page(0).dictionary()["Resources"]["Font"];
   EXPECT_EQ(fonts.Keys().size(), 1u);
@@ -81,7 +81,7 @@ TEST_F(PageTest, DrawsPaths) {
   rectangle.m_dWidth = 3;
   rectangle.m_dDashSize = 3;
   rectangle.m_dGapSize = 2;
-  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageDrawRectangle(page, &rectangle), KVN_SUCCESS);
   KVNPDFLineData lines[2] = {Prepared<KVNPDFLineData>(), Prepared<KVNPDFLineData>()};
   lines[0].m_dX2 = lines[1].m_dX2 = lines[1].m_dY2 = 10;
   lines[1].m_dX1 = lines[1].m_dY1 = 99;
@@ -91,9 +91,9 @@ TEST_F(PageTest, DrawsPaths) {
   composite.m_peSegmentTypes = types;
   composite.m_psLines = lines;
   composite.m_dWidth = 1;
-  EXPECT_EQ(kvn.KVNPDFPageDrawCompositePath(page, &composite), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageDrawCompositePath(page, &composite), KVN_SUCCESS);
   composite.m_uiNbLines = 1;
-  EXPECT_EQ(kvn.KVNPDFPageDrawCompositePath(page, &composite), KVN_INVALID_DATA) << "two segments, one line";
+  EXPECT_EQ(api.KVNPDFPageDrawCompositePath(page, &composite), KVN_INVALID_DATA) << "two segments, one line";
   const std::string content = Content();
   EXPECT_THAT(content, HasSubstr("1 0 0 RG\n2 w\n2 J\n[ 3 2 ] 0 d\n10 70 m\n10 20 l\n110 20 l\n110 70 l\nh\nS"));
   EXPECT_THAT(content, HasSubstr("0 w\n2 J\n0 0 m\n10 0 l\n10 10 l\nS"));
@@ -102,10 +102,10 @@ TEST_F(PageTest, DrawsPaths) {
   const double points[10] = {};
   curve.m_iNbPoints = 5;
   curve.m_pdPoints = points;
-  EXPECT_EQ(kvn.KVNPDFPageDrawBezierCurve(page, &curve), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNPDFPageDrawBezierCurve(page, &curve), KVN_INVALID_DATA);
   rectangle.m_sColor.m_usDataSize = 0;
-  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, &rectangle), KVN_INVALID_DATA_STRUCT_SIZE);
-  EXPECT_EQ(kvn.KVNPDFPageDrawRectangle(page, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNPDFPageDrawRectangle(page, &rectangle), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNPDFPageDrawRectangle(page, nullptr), KVN_INVALID_ENTITY_NULL);
 }
 
 TEST_F(PageTest, JpegFilesGoInAsTheyAreWhenTheyAreWhole) {
@@ -115,12 +115,12 @@ TEST_F(PageTest, JpegFilesGoInAsTheyAreWhenTheyAreWhole) {
   const KVNPDFRectData rectangle{sizeof rectangle, 0, 0, 64, 64};
   KVNPDFImage image;
   const auto create = [&](size_t size) {
-    return kvn.KVNPDFImageCreateFromStream(document, reinterpret_cast<const char*>(file.data()),
+    return api.KVNPDFImageCreateFromStream(document, reinterpret_cast<const char*>(file.data()),
                                            static_cast<int32_t>(size), kKVNPDFPictureJpeg, &image);
   };
   for (const size_t size : {size_t{20}, file.size() / 2}) EXPECT_EQ(create(size), KVNPDF_IMAGE_UNKNOWNFORMAT);
   ASSERT_EQ(create(file.size()), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object forms = saved.page(0).dictionary()["Resources"]["XObject"];
   EXPECT_TRUE(forms[forms.Keys().at(0)]["Resources"]["XObject"]["Im0"]["Filter"][0].IsName("DCTDecode"));
@@ -128,36 +128,36 @@ TEST_F(PageTest, JpegFilesGoInAsTheyAreWhenTheyAreWhole) {
 
 TEST_F(PageTest, PicturesBecomeImagesAndIcons) {
   KVNPDFImage image;
-  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
   const KVNPDFRectData rectangle{sizeof rectangle, 100, 200, 300, 250};
-  EXPECT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
   char* name = nullptr;
-  ASSERT_EQ(kvn.KVNPDFDocumentAddImageAsIcon2(document, image, nullptr, &name), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAddImageAsIcon2(document, image, nullptr, &name), KVN_SUCCESS);
   const std::string icon = name;
   EXPECT_EQ(icon.substr(0, 3), "ico");
-  EXPECT_EQ(kvn.KVNPDFDocumentAddImageAsIcon2(nullptr, nullptr, nullptr, &name), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentAddImageAsIcon(document, image, "Prüfung"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentAddImageAsIcon2(nullptr, nullptr, nullptr, &name), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentAddImageAsIcon(document, image, "Prüfung"), KVN_SUCCESS);
   std::set<std::string> names;
-  EXPECT_EQ(kvn.KVNPDFDocumentGetEveryImageName(document, names), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetEveryImageName(document, names), KVN_SUCCESS);
   EXPECT_THAT(names, testing::ElementsAre("Prüfung", icon));
-  EXPECT_EQ(kvn.KVNPDFDocumentDeleteImageName(document, icon), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentDeleteImageName(document, icon), KVN_SUCCESS);
 
   KVNPDFDocument reopened;
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &reopened), KVN_SUCCESS);
   char* pixels;
   int32_t width, height, space;
-  ASSERT_EQ(kvn.KVNPDFDocumentGetImageIconAsStream(reopened, "Prüfung", &pixels, width, height, space), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetImageIconAsStream(reopened, "Prüfung", &pixels, width, height, space), KVN_SUCCESS);
   EXPECT_GT(width * height, 0);
   EXPECT_EQ(space, 2);
-  kvn.KVNPDFFree(pixels);
-  EXPECT_EQ(kvn.KVNPDFDocumentGetImageIconAsStream(reopened, icon.c_str(), &pixels, width, height, space),
+  api.KVNPDFFree(pixels);
+  EXPECT_EQ(api.KVNPDFDocumentGetImageIconAsStream(reopened, icon.c_str(), &pixels, width, height, space),
             KVN_INVALID_DATA);
-  kvn.KVNPDFDocumentClose(reopened);
+  api.KVNPDFDocumentClose(reopened);
 
-  EXPECT_EQ(kvn.KVNPDFImageCreateFromFile(document, "/no/picture.png", 0, &image), KVNPDF_CANNOT_ACCESS_FILE);
-  EXPECT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/inches.stp", 0, &image),
+  EXPECT_EQ(api.KVNPDFImageCreateFromFile(document, "/no/picture.png", 0, &image), KVNPDF_CANNOT_ACCESS_FILE);
+  EXPECT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/inches.stp", 0, &image),
             KVNPDF_IMAGE_UNKNOWNFORMAT);
-  EXPECT_EQ(kvn.KVNPDFImageCreateFromStream(document, "x", 1, kKVNPDFPicturePng, &image), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_EQ(api.KVNPDFImageCreateFromStream(document, "x", 1, kKVNPDFPicturePng, &image), KVNPDF_IMAGE_UNKNOWNFORMAT);
 }
 
 }  // namespace

@@ -15,12 +15,12 @@ class PdfTest : public HostTest {
  protected:
   void SetUp() override {
     HostTest::SetUp();
-    ASSERT_EQ(kvn.KVNPDFInitializePDFLib(), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFInitializePDFLib(), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);
   }
   void TearDown() override {
-    EXPECT_EQ(kvn.KVNPDFDocumentClose(document), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFDocumentClose(document), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
     HostTest::TearDown();
   }
 
@@ -28,7 +28,7 @@ class PdfTest : public HostTest {
     auto data = Prepared<KVNPDFPageData>();
     data.m_ePageSize = kKVNPDFPageA4;
     KVNPDFPage page = nullptr;
-    EXPECT_EQ(kvn.KVNPDFDocumentAppendNewPage(document, &data, &page), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFDocumentAppendNewPage(document, &data, &page), KVN_SUCCESS);
     return page;
   }
 
@@ -39,7 +39,7 @@ class PdfTest : public HostTest {
     data.m_iNbRows = static_cast<int32_t>(texts.size()) / columns;
     data.m_ppcTexts = const_cast<char**>(texts.data());
     KVNPDFDataTable table = nullptr;
-    const auto create = has_objects ? kvn.KVNPDFObjectDataTableCreate : kvn.KVNPDFDataTableCreate;
+    const auto create = has_objects ? api.KVNPDFObjectDataTableCreate : api.KVNPDFDataTableCreate;
     EXPECT_EQ(create(document, &data, &table), KVN_SUCCESS);
     return table;
   }
@@ -49,14 +49,14 @@ class PdfTest : public HostTest {
     const std::string path = TemporaryPath(".prc");
     EXPECT_TRUE(WriteFile(path, "PRC"));
     KVNPDF3DStream stream = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &stream), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &stream), KVN_SUCCESS);
     return stream;
   }
   KVNPDF3DArtwork AddArtwork(KVNPDF3DStream stream) {
     auto data = Prepared<KVNPDF3DArtworkData>();
     data.m_pStream = stream;
     KVNPDF3DArtwork artwork = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkCreate(document, &data, &artwork), KVN_SUCCESS);
     // The stand-in of the viewer has views of these names.
     for (const char* name : {"First", "Second", "Third"}) {
       auto view = Prepared<KVNPDFViewData>();
@@ -65,8 +65,8 @@ class PdfTest : public HostTest {
       view.m_sUpVector.m_dY = 1;
       view.m_dZoomFactor = 1;
       KVNPDFView handle = nullptr;
-      EXPECT_EQ(kvn.KVNPDFViewCreate(document, &view, &handle), KVN_SUCCESS);
-      EXPECT_EQ(kvn.KVNPDF3DArtworkAddView(artwork, handle), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNPDFViewCreate(document, &view, &handle), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNPDF3DArtworkAddView(artwork, handle), KVN_SUCCESS);
     }
     return artwork;
   }
@@ -74,7 +74,7 @@ class PdfTest : public HostTest {
     auto artwork = Prepared<KVNPDF3DArtworkData>();
     artwork.m_pStream = StreamWithoutModel();
     KVNPDF3DArtwork made = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DArtworkCreate(document, &artwork, &made), KVN_SUCCESS);
     return AddScene(page, name, made);
   }
   KVNPDF3DAnnot AddScene(KVNPDFPage page, const char* name, KVNPDF3DArtwork artwork) {
@@ -82,16 +82,16 @@ class PdfTest : public HostTest {
     data.m_p3DArtwork = artwork;
     data.m_pcName = name;
     KVNPDF3DAnnot annotation = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotCreate(document, &data, &annotation), KVN_SUCCESS);
     const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
-    EXPECT_EQ(kvn.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsert3DAnnot(page, annotation, &rectangle), KVN_SUCCESS);
     return annotation;
   }
 
   // The path of the saved file, which is sound.
   std::string Save() {
     const std::string path = TemporaryPath(".pdf");
-    EXPECT_EQ(kvn.KVNPDFDocumentSave(document, path.c_str()), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFDocumentSave(document, path.c_str()), KVN_SUCCESS);
     EXPECT_EQ(pdflib::FaultsOf(path), "");
     return path;
   }

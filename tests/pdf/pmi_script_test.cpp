@@ -19,8 +19,8 @@ class PmiScriptTest : public PdfTest {
       script += ReadFile(KVN_TEST_MODELS "/../../resources/js/" + file + ".js").value_or("throw 'missing';");
     AddScene(AddPage(), nullptr);
     KVNPDFAnnotItem item;
-    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", script.c_str()), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "PMI", script.c_str()), KVN_SUCCESS);
     return RunInViewer(Saved(), "activate();\n" + steps, nodes);
   }
 };

@@ -25,10 +25,10 @@ class RefusalTest : public PdfTest {
       EXPECT_EQ(create(document, &wrong, &made), KVN_INVALID_DATA_STRUCT_SIZE);
       EXPECT_EQ(made, nullptr);
     }
-    kvn.KVNDllTerminate();
+    api.KVNDllTerminate();
     EXPECT_EQ(create(document, &data, &made), KVN_INITIALIZE_NOT_CALLED);
     HostTest::SetUp();
-    kvn.KVNPDFDocumentCreateEmpty(&document);
+    api.KVNPDFDocumentCreateEmpty(&document);
     page = AddPage();
   }
 
@@ -37,7 +37,7 @@ class RefusalTest : public PdfTest {
 
 TEST_F(RefusalTest, OfEveryCreateFunction) {
   page = AddPage();
-#define KVN_CHECK(function) Check(#function, kvn.function)
+#define KVN_CHECK(function) Check(#function, api.function)
   KVN_CHECK(KVNPDFDocumentAppendNewPage);
   KVN_CHECK(KVNPDFDocumentAppendNewPage2);
   KVN_CHECK(KVNPDFLayerCreate);

@@ -12,10 +12,10 @@ class RichMediaTest : public PdfTest {
  protected:
   KVNResultCode Insert(const std::string& file, const KVNPDFRichMediaAnnotData& data) {
     KVNPDFRichMediaAnnot media = nullptr;
-    const KVNResultCode code = kvn.KVNPDFRichMediaAnnotCreateFromFile(document, &data, file.c_str(), &media);
+    const KVNResultCode code = api.KVNPDFRichMediaAnnotCreateFromFile(document, &data, file.c_str(), &media);
     if (code != KVN_SUCCESS) return code;
     const KVNPDFRectData place{sizeof place, 10, 20, 110, 80};
-    return kvn.KVNPDFPageInsertRichMediaAnnot(page, media, &place);
+    return api.KVNPDFPageInsertRichMediaAnnot(page, media, &place);
   }
   static std::string SettingsOf(const pdflib::Object& annotation) {
     return annotation["RichMediaContent"]["Configurations"][0]["Instances"][0]["Params"]["FlashVars"].Text();
@@ -36,7 +36,7 @@ TEST_F(RichMediaTest, FilesPlayWithTheirSettings) {
   data.m_iSkinBackgroundAlpha = 100;
   data.m_iVolume = 50;
   data.m_pcName = "Film";
-  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &data.m_pPosterImage),
+  ASSERT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &data.m_pPosterImage),
             KVN_SUCCESS);
   EXPECT_EQ(Insert(folder + "none.mp4", data), KVNPDF_CANNOT_ACCESS_FILE);
   ASSERT_TRUE(WriteFile(folder + "a&b.mp4", "film"));

@@ -44,7 +44,7 @@ class DocumentScriptTest : public PdfTest {
   KVNPDFAnnotItem AddScene(const char* name) {
     scene = PdfTest::AddScene(page, name);
     KVNPDFAnnotItem item;
-    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
     return item;
   }
 
@@ -56,24 +56,24 @@ class DocumentScriptTest : public PdfTest {
 TEST_F(DocumentScriptTest, LinksRunActions) {
   const KVNPDFAnnotItem item = AddScene("Say \"A\"");
   char* uid;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
 
   auto link_data = Prepared<KVNPDFLinkData>();
   link_data.m_eHighlightMode = 2;
   KVNPDFLink link;
-  ASSERT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
   auto view = Prepared<KVNPDFActionSetViewData>();
   KVNPDFAction action;
-  EXPECT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_BAD_PARAMETERS);
   view.m_p3DAnnot = scene;
   view.m_iViewIndex = -1;
-  EXPECT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_INVALID_VIEW_INDEX);
+  EXPECT_EQ(api.KVNPDFActionSetViewCreate(&view, &action), KVNPDF_INVALID_VIEW_INDEX);
   view.m_iViewIndex = 3;
   view.m_bAnimate = 1;
-  ASSERT_EQ(kvn.KVNPDFActionSetViewCreate(&view, &action), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVNPDF_ANNOT_NOT_INSERTED);
-  ASSERT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFActionSetViewCreate(&view, &action), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFLinkAddAction(link, action), KVNPDF_ANNOT_NOT_INSERTED);
+  ASSERT_EQ(api.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
   {
     const pdflib::Document saved = Saved();
     const pdflib::Object written = saved.page(0).Annotations().at(1);
@@ -83,13 +83,13 @@ TEST_F(DocumentScriptTest, LinksRunActions) {
                   "\");\nif (c3d != undefined)\n{\n  c3d.runtime.setView(3, true);\n}\n");
     EXPECT_THAT(pdflib::DocumentScript(saved, "InitDoc"), HasSubstr("function _zb7nSTD_getAnnot3DContext"));
   }
-  kvn.KVNPDFFree(uid);
+  api.KVNPDFFree(uid);
 
   auto url = Prepared<KVNPDFActionLaunchURLData>();
-  EXPECT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVNPDF_BAD_PARAMETERS);
+  EXPECT_EQ(api.KVNPDFActionLaunchURLCreate(&url, &action), KVNPDF_BAD_PARAMETERS);
   url.m_pcURL = "https://example.org/a";
-  ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   EXPECT_EQ(saved.page(0).Annotations().at(1)["A"]["URI"].Bytes(), "https://example.org/a");
 }
@@ -97,19 +97,19 @@ TEST_F(DocumentScriptTest, LinksRunActions) {
 TEST_F(DocumentScriptTest, ScenesHaveSections) {
   const KVNPDFAnnotItem item = AddScene("A");
   char* script;
-  ASSERT_EQ(kvn.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "Mine", "var a = 1;"), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, "Mine", &script), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotSetJavascriptChunk(nullptr, &item, "Mine", "var a = 1;"), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGetJavascriptChunk(&item, "Mine", &script), KVN_SUCCESS);
   EXPECT_STREQ(script, "var a = 1;");
-  kvn.KVNPDFFree(script);
-  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, nullptr, &script), KVN_SUCCESS);
+  api.KVNPDFFree(script);
+  EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDF3DAnnotGetJavascriptChunk(&item, nullptr, &script), KVN_SUCCESS);
   EXPECT_THAT(pdf::SectionNames(script), ElementsAre("Zb7n_UID", "Mine", "ZB7N_Helper section",
                                                      "ZB7N_Std_Event section", "ZB7N_Std_ClippingPlane section"));
-  kvn.KVNPDFFree(script);
-  EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "none"), KVN_SUCCESS);  // takes it away
-  ASSERT_EQ(kvn.KVNPDF3DAnnotGetJavascriptChunk(&item, "ZB7N_Helper section", &script), KVN_SUCCESS);
+  api.KVNPDFFree(script);
+  EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "none"), KVN_SUCCESS);  // takes it away
+  ASSERT_EQ(api.KVNPDF3DAnnotGetJavascriptChunk(&item, "ZB7N_Helper section", &script), KVN_SUCCESS);
   EXPECT_EQ(script, nullptr);
 }
 
@@ -122,9 +122,9 @@ TEST_F(DocumentScriptTest, FieldsRunSequences) {
     form.Save(path);
   }
   KVNPDFPage form_page;
-  ASSERT_EQ(kvn.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &form_page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFile(document, path.c_str(), &form_page), KVN_SUCCESS);
   const auto modify = [&](bool remove, const char* script, const char* name) {
-    EXPECT_EQ(kvn.KVNPDFPageFieldModifyActionSequence(form_page, "Go", remove, script, name), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageFieldModifyActionSequence(form_page, "Go", remove, script, name), KVN_SUCCESS);
   };
   const auto sequence = [&] {
     std::vector<std::string> scripts;
@@ -133,7 +133,7 @@ TEST_F(DocumentScriptTest, FieldsRunSequences) {
       scripts.push_back(pdf::SectionOf(pdflib::ScriptOf(action), pdf::SectionNames(pdflib::ScriptOf(action)).at(0)));
     return scripts;
   };
-  EXPECT_EQ(kvn.KVNPDFPageFieldModifyActionSequence(form_page, "Stop", false, "", ""), KVNPDF_UNKNOWN_FIELD);
+  EXPECT_EQ(api.KVNPDFPageFieldModifyActionSequence(form_page, "Stop", false, "", ""), KVNPDF_UNKNOWN_FIELD);
   modify(false, "one", "Seq1");
   modify(false, "ten", "Seq10");
   modify(false, "two", "Seq2");
@@ -150,7 +150,7 @@ TEST_F(DocumentScriptTest, FieldsRunSequences) {
 
 TEST_F(DocumentScriptTest, EventsHaveScriptsOfTheirOwn) {
   for (const auto& [event, script] : {std::pair{10, "close"}, {11, "save"}, {10, "leave"}})
-    ASSERT_EQ(kvn.KVNPDFDocumentSetActionJavascript(document, event, script), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentSetActionJavascript(document, event, script), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const pdflib::Object actions = saved.catalog()["AA"];
   EXPECT_EQ(pdflib::ScriptOf(actions["WC"]), "leave");
@@ -162,17 +162,17 @@ TEST_F(DocumentScriptTest, ButtonsRunAScriptAndOpenALink) {
   auto data = Prepared<KVNPDFButtonData>();
   data.m_pcName = "Go";
   KVNPDFField button;
-  ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageInsertButton(page, button, &rectangle), KVN_SUCCESS);
   const auto link_to = [&](const char* address) {
     auto url = Prepared<KVNPDFActionLaunchURLData>();
     url.m_pcURL = address;
     KVNPDFAction action;
-    ASSERT_EQ(kvn.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
-    ASSERT_EQ(kvn.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFActionLaunchURLCreate(&url, &action), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFButtonAddAction(button, action), KVN_SUCCESS);
   };
   const auto run = [&](const char* script) {
-    ASSERT_EQ(kvn.KVNPDFPageFieldSetActionJavascript(page, "Go", 7, script), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFPageFieldSetActionJavascript(page, "Go", 7, script), KVN_SUCCESS);
   };
   const auto expect = [&](const char* script, const char* address) {
     const pdflib::Document saved = Saved();
@@ -194,30 +194,30 @@ TEST_F(DocumentScriptTest, LayersSwitchWhatIsOnThem) {
   data.m_pcName = "Maße";
   data.m_bInitiallyVisible = 1;
   KVNPDFLayer layers[2], found;
-  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[0]), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLayerCreate(document, &data, &layers[0]), KVN_SUCCESS);
   data.m_pcName = "Notes";
   data.m_bInitiallyVisible = 2;
-  ASSERT_EQ(kvn.KVNPDFLayerCreate(document, &data, &layers[1]), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFDocumentGetLayerByName(document, "Maße", &found), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFLayerCreate(document, &data, &layers[1]), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentSetLayersRBGroup(document, 2, layers), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetLayerByName(document, "Maße", &found), KVN_SUCCESS);
   EXPECT_EQ(found, layers[0]);
-  EXPECT_EQ(kvn.KVNPDFDocumentGetLayer(document, 2, &found), KVNPDF_INVALID_LAYER_INDEX);
-  ASSERT_EQ(kvn.KVNPDFLayerGet(layers[1], &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFDocumentGetLayer(document, 2, &found), KVNPDF_INVALID_LAYER_INDEX);
+  ASSERT_EQ(api.KVNPDFLayerGet(layers[1], &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcName, "Notes");
   EXPECT_FALSE(data.m_bInitiallyVisible);
-  EXPECT_EQ(kvn.KVNPDFLayerGet(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFLayerGet(nullptr, &data), KVN_SUCCESS);
 
   KVNPDFImage image;
-  ASSERT_EQ(kvn.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFImageSetLayer(image, layers[0]), KVNPDF_IMAGE_NOT_INSERTED);
-  ASSERT_EQ(kvn.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFImageSetLayer(image, layers[0]), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFImageCreateFromFile(document, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFImageSetLayer(image, layers[0]), KVNPDF_IMAGE_NOT_INSERTED);
+  ASSERT_EQ(api.KVNPDFPageInsertImage2(page, image, &rectangle), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFImageSetLayer(image, layers[0]), KVN_SUCCESS);
   auto text_data = Prepared<KVNPDFTextData>();
   text_data.m_pcTextString = "Hidden";
   text_data.m_iFontSize = 12;
   KVNPDFText text;
-  ASSERT_EQ(kvn.KVNPDFTextCreate(document, &text_data, &text), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFPageInsertTextAndSetLayer(page, text, 10, 500, layers[1]), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFTextCreate(document, &text_data, &text), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFPageInsertTextAndSetLayer(page, text, 10, 500, layers[1]), KVN_SUCCESS);
   const pdflib::Document saved = Saved();
   const std::vector<pdflib::Object> groups = pdflib::Layers(saved);
   ASSERT_EQ(groups.size(), 2u);

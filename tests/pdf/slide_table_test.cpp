@@ -13,11 +13,11 @@ class SlideTableTest : public PdfTest {
  protected:
   void SetUp() override {
     PdfTest::SetUp();
-    EXPECT_EQ(kvn.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFInitializePDFLibAndResourceDirectory("."), KVN_SUCCESS);
     page = AddPage();
   }
   void TearDown() override {
-    EXPECT_EQ(kvn.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
     PdfTest::TearDown();
   }
 
@@ -28,7 +28,7 @@ class SlideTableTest : public PdfTest {
     data.m_bHasFillColor = 1;
     data.m_sFillColor = Rgb(1, 1, 1);
     KVNPDFField field = nullptr;
-    EXPECT_EQ(kvn.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFTextFieldCreate(document, &data, &field), KVN_SUCCESS);
     return field;
   }
   // The arrays of a table, row after row.
@@ -55,20 +55,20 @@ class SlideTableTest : public PdfTest {
     const uint32_t heights[] = {20, 20, 20, 20};
     const float widths[] = {40.9f, 160};
     char* given = nullptr;
-    const KVNResultCode code = kvn.KVNPDFDefineBomScrollTable(
+    const KVNResultCode code = api.KVNPDFDefineBomScrollTable(
         document, page, name, uid, static_cast<uint32_t>(nodes.size()), nullptr, nodes.data(), 50, 700, 4, heights, 2,
         widths, 12, 0.5, 0.75, 1, static_cast<uint32_t>(texts.size()), 2, cells.pointers.data(), 1, &given);
     if (used && given) *used = given;
-    if (given) kvn.KVNPDFFree(given);
+    if (given) api.KVNPDFFree(given);
     return code;
   }
   std::string UidOfScene() {
     KVNPDFAnnotItem item;
-    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
     char* uid = nullptr;
-    EXPECT_EQ(kvn.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotGet3DAnnotUID(&item, &uid), KVN_SUCCESS);
     const std::string text = uid ? uid : "";
-    kvn.KVNPDFFree(uid);
+    api.KVNPDFFree(uid);
     return text;
   }
 
@@ -137,7 +137,7 @@ TEST_F(SlideTableTest, AnyViewerWillDo) {
   const std::string uid = UidOfScene();
   ASSERT_EQ(DefineBom("T", uid.c_str(), kParts, {{"Bolt.1"}, {"Nut.2"}}), KVN_SUCCESS);
   char* carousel = nullptr;
-  ASSERT_EQ(kvn.KVNPDFDefineViewCarouselFromXml(
+  ASSERT_EQ(api.KVNPDFDefineViewCarouselFromXml(
                 document, page,
                 ("<ViewCarousel component-unique-id=\"Views\" left=\"50\" right=\"250\" top=\"200\" bottom=\"150\" "
                  "displayed-rows=\"1\" displayed-cols=\"2\" annot3d-unique-id=\"" +
@@ -145,7 +145,7 @@ TEST_F(SlideTableTest, AnyViewerWillDo) {
                     .c_str(),
                 &carousel),
             KVN_SUCCESS);
-  kvn.KVNPDFFree(carousel);
+  api.KVNPDFFree(carousel);
   const pdflib::Document saved = Saved();
   for (const char* viewer :
        {"", "activation=later activated=empty firstView=after viewEvent=before",
@@ -172,8 +172,8 @@ TEST_F(SlideTableTest, WithoutItsScriptsATableIsStill) {
   std::string name;
   AddScene(page, "Scene");
   ASSERT_EQ(DefineBom(nullptr, UidOfScene().c_str(), kParts, {}, &name), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, nullptr), KVN_INVALID_ENTITY_NULL);
-  ASSERT_EQ(kvn.KVNPDFRemovePDFLayoutPageData(document, page), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDFRemovePDFLayoutPageData(document, nullptr), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(api.KVNPDFRemovePDFLayoutPageData(document, page), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "var name = \"" + name + "\";" + R"js(
 press(name + "Cell-0-1");
 press(name + "ButScrollBarArrowDown");
@@ -210,7 +210,7 @@ TEST_F(SlideTableTest, AnotherTableOutlivesTheRemovedOne) {
   const std::string uid = UidOfScene();
   for (const char* name : {"T1", "T12"}) ASSERT_EQ(DefineBom(name, uid.c_str(), kParts, {{"Bolt.1"}}), KVN_SUCCESS);
   const auto remove = [&](const char* name) {
-    return kvn.KVNPDFRemoveBomScrollTable(document, page, name, uid.c_str());
+    return api.KVNPDFRemoveBomScrollTable(document, page, name, uid.c_str());
   };
   EXPECT_EQ(remove("T1"), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), R"js(
@@ -234,13 +234,13 @@ TEST_F(SlideTableTest, ButtonsTurnThePagesOfATableFromHtml) {
     auto data = Prepared<KVNPDFButtonData>();
     data.m_pcName = name;
     KVNPDFField button = nullptr;
-    ASSERT_EQ(kvn.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFButtonCreate(document, &data, &button), KVN_SUCCESS);
     const KVNPDFRectData place{sizeof place, 10, 10, 20, 20};
-    ASSERT_EQ(kvn.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFPageInsertButton(page, button, &place), KVN_SUCCESS);
   }
   Cells cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
   const auto define = [&](const char* html, uint32_t columns) {
-    return kvn.KVNPDFDefineSlideTable(document, page, 50, 700, html, "td { width: 100pt; height: 20pt }", "Back", "On",
+    return api.KVNPDFDefineSlideTable(document, page, 50, 700, html, "td { width: 100pt; height: 20pt }", "Back", "On",
                                       5, columns, cells.pointers.data(), 0);
   };
   constexpr const char* kTable = "<table><tr><td></td></tr><tr><td></td></tr></table>";
@@ -259,13 +259,13 @@ log(getSTObject1() == zb7nST1);
             "\"cd\"\n\"e\"\n\"e\"\n\"cd\"\ntrue\n");
 
   // A table that stands in the file keeps its name and number.
-  ASSERT_EQ(kvn.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &document), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(Save().c_str(), &document), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDocumentGetPage(document, 0, &page), KVN_SUCCESS);
   cells = AddCells({{"a"}, {"b"}, {"c"}, {"d"}, {"e"}});
   ASSERT_EQ(define(kTable, 1), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "log(getSTObject1() == zb7nST1, getSTObject2() == zb7nST2);", {}), "true true\n");
   for (const char* name : {"zb7nST1", "zb7nST2"})
-    EXPECT_EQ(kvn.KVNPDFRemoveBomScrollTable(document, page, name, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFRemoveBomScrollTable(document, page, name, nullptr), KVN_SUCCESS);
   EXPECT_EQ(RunInViewer(Saved(), "press(\"On\"); press(\"Back\");", {}), "") << "nothing is left to fail";
 }
 
@@ -284,11 +284,11 @@ constexpr const char* kBom = R"(
 
 TEST_F(SlideTableTest, LayoutsDescribeTables) {
   char* name = nullptr;
-  EXPECT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, "<BOMTable/>", &name), KVNPDF_PDFLIB_ERROR);
+  EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, "<BOMTable/>", &name), KVNPDF_PDFLIB_ERROR);
   EXPECT_EQ(name, nullptr);
-  ASSERT_EQ(kvn.KVNPDFDefineSlideTableFromXml(document, page, nullptr, kBom, &name), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, kBom, &name), KVN_SUCCESS);
   EXPECT_STREQ(name, "Parts");
-  kvn.KVNPDFFree(name);
+  api.KVNPDFFree(name);
   const pdflib::Document saved = Saved();
   std::map<std::string, pdflib::Object> fields;
   for (const pdflib::Object& widget : saved.page(0).Annotations()) fields[pdflib::FullName(widget)] = widget;

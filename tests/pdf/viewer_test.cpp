@@ -13,10 +13,10 @@ class ViewerTest : public PdfTest {
     page = AddPage();
     scene = AddScene(page, "Say \"B\"");
     KVNPDFAnnotItem item;
-    EXPECT_EQ(kvn.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFFind3DAnnotFromUID(document, nullptr, &item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptHelper(nullptr, &item, "ALL"), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptStandardEventOn3dAnnot(&item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDF3DAnnotAddJavascriptClippingPlaneCalculationOn3dAnnot(&item), KVN_SUCCESS);
     AddScene(page, "Gear");
   }
 
@@ -27,9 +27,9 @@ class ViewerTest : public PdfTest {
     EXPECT_EQ(create(&data, &action), KVN_SUCCESS);
     const auto link_data = Prepared<KVNPDFLinkData>();
     KVNPDFLink link = nullptr;
-    EXPECT_EQ(kvn.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFLinkCreate(document, &link_data, &link), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertLink(page, link, &rectangle), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFLinkAddAction(link, action), KVN_SUCCESS);
   }
 
   const KVNPDFRectData rectangle{sizeof rectangle, 10, 20, 110, 70};
@@ -40,11 +40,11 @@ class ViewerTest : public PdfTest {
 TEST_F(ViewerTest, LinksAndScenesTalkToEachOther) {
   auto view = Prepared<KVNPDFActionSetViewData>();
   view.m_iViewIndex = 2;
-  AddLink(view, kvn.KVNPDFActionSetViewCreate);
+  AddLink(view, api.KVNPDFActionSetViewCreate);
   auto style = Prepared<KVNPDFActionSetRenderingStyleData>();
   style.m_eRenderingStyle = kKVNPDFRenderTransparent;
-  AddLink(style, kvn.KVNPDFActionSetRenderingStyleCreate);
-  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), kvn.KVNPDFActionPauseAnimationCreate);
+  AddLink(style, api.KVNPDFActionSetRenderingStyleCreate);
+  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), api.KVNPDFActionPauseAnimationCreate);
 
   EXPECT_EQ(RunInViewer(Saved(), R"js(
 var heard = [];
@@ -71,9 +71,9 @@ TEST_F(ViewerTest, AnnotationsOfOneArtworkAreToldApart) {
   auto artwork = Prepared<KVNPDF3DArtworkData>();
   const std::string path = TemporaryPath(".prc");
   EXPECT_TRUE(WriteFile(path, "PRC"));
-  EXPECT_EQ(kvn.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DStreamCreateFromFile(document, path.c_str(), 1, &artwork.m_pStream), KVN_SUCCESS);
   KVNPDF3DArtwork shared = nullptr;
-  EXPECT_EQ(kvn.KVNPDF3DArtworkCreate(document, &artwork, &shared), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNPDF3DArtworkCreate(document, &artwork, &shared), KVN_SUCCESS);
   AddScene(page, "Left", shared);
   AddScene(page, "Right", shared);
   EXPECT_EQ(RunInViewer(Saved(), R"js(
@@ -91,9 +91,9 @@ TEST_F(ViewerTest, LinksPlayAnimationsOfTheStream) {
   start.m_bNativeAnimation = 1;
   start.m_dStartTime = 0.5;
   start.m_dEndTime = 2.25;
-  AddLink(start, kvn.KVNPDFActionStartAnimationCreate);
-  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), kvn.KVNPDFActionPauseAnimationCreate);
-  AddLink(Prepared<KVNPDFActionResumeAnimationData>(), kvn.KVNPDFActionResumeAnimationCreate);
+  AddLink(start, api.KVNPDFActionStartAnimationCreate);
+  AddLink(Prepared<KVNPDFActionPauseAnimationData>(), api.KVNPDFActionPauseAnimationCreate);
+  AddLink(Prepared<KVNPDFActionResumeAnimationData>(), api.KVNPDFActionResumeAnimationCreate);
   EXPECT_EQ(RunInViewer(Saved(), R"js(
 link(0, 2);
 var scene = getAnnots3D(0)[0].context3D;

@@ -12,14 +12,14 @@ class AnalysisTest : public SceneTest {
   static KVNVector3dData At(double x, double y, double z) { return {sizeof(KVNVector3dData), x, y, z}; }
   static KVNEntityType TypeOf(KVNEntityHandle entity) {
     KVNEntityType type{};
-    kvn.KVNEntityGetType(entity, &type);
+    api.KVNEntityGetType(entity, &type);
     return type;
   }
   static uint32_t SizeOf(KVNEntityHandle set) {
     auto data = Prepared<KVNRiSetData>();
-    kvn.KVNRiSetGet(set, &data);
+    api.KVNRiSetGet(set, &data);
     const uint32_t size = data.m_uiRepItemsSize;
-    kvn.KVNRiSetGet(nullptr, &data);
+    api.KVNRiSetGet(nullptr, &data);
     return size;
   }
 };
@@ -28,14 +28,14 @@ TEST_F(AnalysisTest, PointsAreProjectedOntoModelsAndItems) {
   const KVNEntityHandle part = Part({Brick()});
   const KVNEntityHandle model = Model({Occurrence("here", {}, part), Occurrence("there", {.x = 10}, part)});
   KVNEntityHandle manager = nullptr;
-  ASSERT_EQ(kvn.KVNProjectPointCloudManagerCreateFromModelFile(model, &manager), KVN_SUCCESS);
-  kvn.KVNAsmModelFileDelete(model);  // the manager doesn't need it
+  ASSERT_EQ(api.KVNProjectPointCloudManagerCreateFromModelFile(model, &manager), KVN_SUCCESS);
+  api.KVNAsmModelFileDelete(model);  // the manager doesn't need it
 
   const KVNVector3dData points[] = {At(0.5, 1, 5), At(10.5, 1, 2.9), At(0.5, 1, 3.0005), At(99, 0, 0)};
   auto options = Prepared<KVNProjectPointCloudOptionsData>();
   options.m_bExactGeometry = options.m_bUseFirstValue = true, options.m_dFirstValue = 10;
   KVNProjectPointCloudResultData* results = nullptr;
-  ASSERT_EQ(kvn.KVNProjectPointCloud3(manager, 4, points, &options, &results), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNProjectPointCloud3(manager, 4, points, &options, &results), KVN_SUCCESS);
   EXPECT_NEAR(results[0].m_dSignedDistance, 2, 1e-9);
   EXPECT_NEAR(results[1].m_dSignedDistance, -0.1, 1e-9);
   EXPECT_NEAR(results[1].m_sProjectedPoint.m_dZ, 3, 1e-9);
@@ -43,31 +43,31 @@ TEST_F(AnalysisTest, PointsAreProjectedOntoModelsAndItems) {
   EXPECT_FALSE(results[0].m_bFlag2);
   EXPECT_TRUE(results[2].m_bFlag2);
   EXPECT_FALSE(results[3].m_bFlag1);
-  EXPECT_EQ(kvn.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results), KVN_SUCCESS);
   EXPECT_EQ(results, nullptr);
 
   options.m_bUseFirstValue = false, options.m_bUseSecondValue = true, options.m_dSecondValue = 100;
-  EXPECT_EQ(kvn.KVNProjectPointCloud3(manager, 3, points, &options, &results), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNProjectPointCloud3(manager, 3, points, &options, &results), KVN_INVALID_DATA);
   const KVNVector3dData pair[] = {At(-5, 1, 1), At(-4, 1, 1)};
-  ASSERT_EQ(kvn.KVNProjectPointCloud3(manager, 2, pair, &options, &results), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNProjectPointCloud3(manager, 2, pair, &options, &results), KVN_SUCCESS);
   EXPECT_NEAR(results[0].m_sProjectedPoint.m_dX, 0, 1e-9);
-  kvn.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results);
-  EXPECT_EQ(kvn.KVNProjectPointCloudManagerDelete(manager), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNProjectPointCloudManagerDelete(nullptr), KVN_SUCCESS);
+  api.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results);
+  EXPECT_EQ(api.KVNProjectPointCloudManagerDelete(manager), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNProjectPointCloudManagerDelete(nullptr), KVN_SUCCESS);
 
   const KVNEntityHandle meshed = MeshedBrick();
-  ASSERT_EQ(kvn.KVNProjectPointCloud(1, &meshed, 1, points, false, 0, &results), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNProjectPointCloud(1, &meshed, 1, points, false, 0, &results), KVN_SUCCESS);
   EXPECT_NEAR(results[0].m_dSignedDistance, 2, 1e-6);
   EXPECT_EQ(results[0].m_pEngineValue, meshed);
-  kvn.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results);
+  api.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &results);
   auto data = Prepared<KVNProjectPointCloudManagerData>();
   KVNEntityHandle items[] = {meshed};
   data.m_uiRepItemsSize = 1, data.m_ppRepItems = items;
-  ASSERT_EQ(kvn.KVNProjectPointCloudManagerCreateFromRI(&data, &manager), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNProjectPointCloud2(manager, 1, points, true, 0, 0, &results), KVN_INVALID_DATA);
-  EXPECT_EQ(kvn.KVNProjectPointCloudManagerDelete(meshed), KVN_INVALID_ENTITY_TYPE);
-  kvn.KVNProjectPointCloudManagerDelete(manager);
-  kvn.KVNEntityDelete(meshed);
+  ASSERT_EQ(api.KVNProjectPointCloudManagerCreateFromRI(&data, &manager), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNProjectPointCloud2(manager, 1, points, true, 0, 0, &results), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNProjectPointCloudManagerDelete(meshed), KVN_INVALID_ENTITY_TYPE);
+  api.KVNProjectPointCloudManagerDelete(manager);
+  api.KVNEntityDelete(meshed);
 }
 
 TEST_F(AnalysisTest, CollisionReportsPairsByTheirPositions) {
@@ -83,15 +83,15 @@ TEST_F(AnalysisTest, CollisionReportsPairsByTheirPositions) {
   uint32_t count = 7;
   KVNCollisionPairData* pairs = nullptr;
   for (const KVNCollisionGroupData* other : {static_cast<const KVNCollisionGroupData*>(nullptr), &second}) {
-    ASSERT_EQ(kvn.KVNCollisionCompute(other ? &first : &all, other, &parameters, &count, &pairs), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNCollisionCompute(other ? &first : &all, other, &parameters, &count, &pairs), KVN_SUCCESS);
     ASSERT_EQ(count, 1u);
     EXPECT_EQ(pairs[0].m_iFirst, 1);
     EXPECT_EQ(pairs[0].m_iSecond, other ? 0 : 2);
     EXPECT_EQ(pairs[0].m_eStatus, kKVNCollisionContactAtFace);
-    EXPECT_EQ(kvn.KVNCollisionCompute(nullptr, nullptr, nullptr, nullptr, &pairs), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNCollisionCompute(nullptr, nullptr, nullptr, nullptr, &pairs), KVN_SUCCESS);
     EXPECT_EQ(pairs, nullptr);
   }
-  EXPECT_EQ(kvn.KVNCollisionCompute(&one, nullptr, &parameters, &count, &pairs), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNCollisionCompute(&one, nullptr, &parameters, &count, &pairs), KVN_INVALID_DATA);
   struct Case {
     double upper, distance, tolerance;
     KVNResultCode code;
@@ -102,10 +102,10 @@ TEST_F(AnalysisTest, CollisionReportsPairsByTheirPositions) {
                            {-1, 0.2, 0.3, KVN_INVALID_DATA},
                            {-1, 0.2, 0.1, KVN_SUCCESS}}) {
     parameters = {sizeof parameters, test.upper, test.distance, test.tolerance};
-    EXPECT_EQ(kvn.KVNCollisionCompute(&all, nullptr, &parameters, &count, &pairs), test.code);
+    EXPECT_EQ(api.KVNCollisionCompute(&all, nullptr, &parameters, &count, &pairs), test.code);
   }
-  kvn.KVNCollisionCompute(nullptr, nullptr, nullptr, nullptr, &pairs);
-  for (KVNEntityHandle item : {brick, mesh}) kvn.KVNEntityDelete(item);
+  api.KVNCollisionCompute(nullptr, nullptr, nullptr, nullptr, &pairs);
+  for (KVNEntityHandle item : {brick, mesh}) api.KVNEntityDelete(item);
 }
 
 // One brick hides a part of another, seen from above.
@@ -115,7 +115,7 @@ TEST_F(AnalysisTest, DrawingsTellWhatIsSeen) {
   KVNHLRViewPlaneData view{sizeof view, {}, {0.8, 0.6, 0}, {-0.36, 0.48, 0.8}, false};
   uint32_t count = 0;
   KVNHLRRepresentationItemData* data = nullptr;
-  ASSERT_EQ(kvn.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_SUCCESS);
   ASSERT_EQ(count, 1u);
   EXPECT_EQ(TypeOf(data->m_pEntity), kKVNTypeRiBrepModel);
   std::array<int, 5> kinds{};
@@ -128,23 +128,23 @@ TEST_F(AnalysisTest, DrawingsTellWhatIsSeen) {
   EXPECT_EQ(kinds[0], 3);
   EXPECT_EQ(data->m_uiGroupsSize, 4u);
   const KVNEntityHandle curve = data->m_pSegments[0].m_pEntity;
-  EXPECT_EQ(kvn.KVNComputeOrthoHLROnRepresentationItems(0, nullptr, nullptr, nullptr, &count, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNComputeOrthoHLROnRepresentationItems(0, nullptr, nullptr, nullptr, &count, &data), KVN_SUCCESS);
   EXPECT_FALSE(IsAlive(curve));
 
   KVNEntityHandle* results = nullptr;
   KVNHLROptionsData options{sizeof options, false, 0, false, true};
-  ASSERT_EQ(kvn.KVNComputeOrthoHLROnModelFile3(model, nullptr, &view, &options, &count, &results), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeOrthoHLROnModelFile3(model, nullptr, &view, &options, &count, &results), KVN_SUCCESS);
   auto read = Prepared<KVNHLRRepresentationItemData>();
-  ASSERT_EQ(kvn.KVNHLRRepresentationItemGet(results[0], &read), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNHLRRepresentationItemGet(results[0], &read), KVN_SUCCESS);
   for (uint32_t i = 0; i < read.m_uiSegmentsSize; ++i) EXPECT_FALSE(read.m_pSegments[i].m_bStatusNotOne);
-  EXPECT_EQ(kvn.KVNHLRRepresentationItemGet(nullptr, &read), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNComputeOrthoHLROnModelFile3(nullptr, nullptr, nullptr, nullptr, &count, &results), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNHLRRepresentationItemGet(nullptr, &read), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNComputeOrthoHLROnModelFile3(nullptr, nullptr, nullptr, nullptr, &count, &results), KVN_SUCCESS);
 
   std::copy_n(view.m_dXDirection, 3, view.m_dYDirection);
-  EXPECT_EQ(kvn.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_ERROR);
+  EXPECT_EQ(api.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_ERROR);
   std::fill_n(view.m_dYDirection, 3, 0);
-  EXPECT_EQ(kvn.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_INVALID_DATA);
-  kvn.KVNAsmModelFileDelete(model);
+  EXPECT_EQ(api.KVNComputeOrthoHLROnModelFile(model, nullptr, &view, &count, &data), KVN_INVALID_DATA);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(AnalysisTest, PlanesCutItemsAndModels) {
@@ -154,30 +154,30 @@ TEST_F(AnalysisTest, PlanesCutItemsAndModels) {
   const KVNEntityHandle model = Model({Occurrence("a", {}, part), Occurrence("b", {.x = 10}, part), hidden});
   KVNPlanarSectionData plane{sizeof plane, At(0, 0, 1), At(0, 0, 1), false, true};
   KVNEntityHandle set = nullptr, *sets = nullptr;
-  ASSERT_EQ(kvn.KVNComputePlanarSectionOnRepresentationItem(brick, &plane, &set), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputePlanarSectionOnRepresentationItem(brick, &plane, &set), KVN_SUCCESS);
   EXPECT_EQ(SizeOf(set), 5u);  // four lines and a face
-  EXPECT_EQ(kvn.KVNComputePlanarSectionOnRepresentationItem(nullptr, nullptr, &set), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNComputePlanarSectionOnRepresentationItem(nullptr, nullptr, &set), KVN_SUCCESS);
   EXPECT_EQ(set, nullptr);
   uint32_t count = 0;
-  ASSERT_EQ(kvn.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &sets), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &sets), KVN_SUCCESS);
   ASSERT_EQ(count, 1u);  // the part is cut where it stands first
-  kvn.KVNEntityDelete(sets[0]);
-  kvn.KVNComputePlanarSectionOnModelFile(nullptr, nullptr, nullptr, &sets);
+  api.KVNEntityDelete(sets[0]);
+  api.KVNComputePlanarSectionOnModelFile(nullptr, nullptr, nullptr, &sets);
 
   KVNVector3dData points[] = {At(0.25, 0, 0), At(0.25, 1, 0)};
   KVNMultiPlanarSectionData profile{sizeof profile, 2, points, At(0, 0, 1), At(1, 0, 0)};
   KVNEntityHandle *pieces = nullptr, *sources = nullptr;
-  ASSERT_EQ(kvn.KVNCutWithMultiPlanarSectionOnModelFile(model, nullptr, &profile, &count, &pieces, &sources),
+  ASSERT_EQ(api.KVNCutWithMultiPlanarSectionOnModelFile(model, nullptr, &profile, &count, &pieces, &sources),
             KVN_SUCCESS);
   ASSERT_EQ(count, 1u);  // the other stands behind the plane
   auto properties = Prepared<KVNPhysicalPropertiesData>();
-  kvn.KVNComputePhysicalProperties(pieces[0], nullptr, &properties);
+  api.KVNComputePhysicalProperties(pieces[0], nullptr, &properties);
   EXPECT_NEAR(properties.m_dVolume, 1.5, 1e-6);
-  kvn.KVNEntityDelete(pieces[0]);
-  kvn.KVNCutWithMultiPlanarSectionOnModelFile(nullptr, nullptr, nullptr, nullptr, &pieces, &sources);
-  EXPECT_EQ(kvn.KVNCutWithMultiPlanarSectionOnModelFile(model, nullptr, nullptr, &count, &pieces, &sources), KVN_ERROR);
-  kvn.KVNEntityDelete(brick);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNEntityDelete(pieces[0]);
+  api.KVNCutWithMultiPlanarSectionOnModelFile(nullptr, nullptr, nullptr, nullptr, &pieces, &sources);
+  EXPECT_EQ(api.KVNCutWithMultiPlanarSectionOnModelFile(model, nullptr, nullptr, &count, &pieces, &sources), KVN_ERROR);
+  api.KVNEntityDelete(brick);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(AnalysisTest, SavedViewsCutWithTheirClippingPlanes) {
@@ -190,38 +190,38 @@ TEST_F(AnalysisTest, SavedViewsCutWithTheirClippingPlanes) {
   parameters.m_dUCoeffA = parameters.m_dVCoeffA = 1;
   auto scene = Prepared<KVNGraphSceneDisplayParametersData>();
   KVNEntityHandle surface = nullptr, view = nullptr;
-  ASSERT_EQ(kvn.KVNSurfPlaneCreate(&plane, &surface), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNSurfPlaneCreate(&plane, &surface), KVN_SUCCESS);
   scene.m_uiPlaneSize = 1, scene.m_ppClippingPlanes = &surface;
   scene.m_uiBackgroundStyleIndex = scene.m_uiDefaultStyleIndex = ~0u;
   auto data = Prepared<KVNMkpViewData>();
-  ASSERT_EQ(kvn.KVNGraphSceneDisplayParametersCreate(&scene, &data.m_pSceneDisplayParameters), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNMkpViewCreate(&data, &view), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSceneDisplayParametersCreate(&scene, &data.m_pSceneDisplayParameters), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMkpViewCreate(&data, &view), KVN_SUCCESS);
 
   const KVNEntityHandle model = Model({Occurrence("a", {}, Part({Brick()}))});
   const KVNHLRViewPlaneData side{sizeof side, {}, {1, 0, 0}, {0, 0, 1}, false};
   KVNEntityHandle* results = nullptr;
   uint32_t count = 0;
-  ASSERT_EQ(kvn.KVNComputeOrthoHLROnModelFile2(model, view, &side, &count, &results), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeOrthoHLROnModelFile2(model, view, &side, &count, &results), KVN_SUCCESS);
   ASSERT_EQ(count, 1u);
   auto drawn = Prepared<KVNHLRRepresentationItemData>();
-  ASSERT_EQ(kvn.KVNHLRRepresentationItemGet(results[0], &drawn), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNHLRRepresentationItemGet(results[0], &drawn), KVN_SUCCESS);
   EXPECT_EQ(TypeOf(drawn.m_pEntity), kKVNTypeRiBrepModel);
   double width = 0;
   for (uint32_t i = 0; i < drawn.m_uiSegmentsSize; ++i) {
     auto line = Prepared<KVNCrvLineData>();
-    ASSERT_EQ(kvn.KVNCrvLineGet(drawn.m_pSegments[i].m_pEntity, &line), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNCrvLineGet(drawn.m_pSegments[i].m_pEntity, &line), KVN_SUCCESS);
     width = std::max(width, line.m_sTransformation.m_sOrigin.m_dX);
   }
   EXPECT_NEAR(width, 0.25, 1e-6);
-  kvn.KVNHLRRepresentationItemGet(nullptr, &drawn);
-  kvn.KVNComputeOrthoHLROnModelFile2(nullptr, nullptr, nullptr, &count, &results);
-  kvn.KVNEntityDelete(view);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNHLRRepresentationItemGet(nullptr, &drawn);
+  api.KVNComputeOrthoHLROnModelFile2(nullptr, nullptr, nullptr, &count, &results);
+  api.KVNEntityDelete(view);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(AnalysisTest, TheHostCanBreakAnything) {
   static int32_t flag = 0;
-  ASSERT_EQ(kvn.KVNDllSetCallbacksProgress(nullptr, nullptr, nullptr, nullptr, nullptr, &flag), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNDllSetCallbacksProgress(nullptr, nullptr, nullptr, nullptr, nullptr, &flag), KVN_SUCCESS);
   const KVNEntityHandle model = Model({Occurrence("a", {}, Part({Brick()}))});
   const KVNHLRViewPlaneData view{sizeof view, {}, {1, 0, 0}, {0, 1, 0}, false};
   const KVNPlanarSectionData plane{sizeof plane, At(0, 0, 1), At(0, 0, 1), false, true};
@@ -229,71 +229,71 @@ TEST_F(AnalysisTest, TheHostCanBreakAnything) {
   KVNEntityHandle manager = nullptr, *handles = nullptr;
   uint32_t count = 0;
   flag = 1;
-  EXPECT_EQ(kvn.KVNComputeOrthoHLROnModelFile2(model, nullptr, &view, &count, &handles), KVN_BREAK);
-  EXPECT_EQ(kvn.KVNProjectPointCloudManagerCreateFromModelFile(model, &manager), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &handles), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNCompareFacesInBrepModels(model, model, 0.01, &compared), KVN_ERROR);
+  EXPECT_EQ(api.KVNComputeOrthoHLROnModelFile2(model, nullptr, &view, &count, &handles), KVN_BREAK);
+  EXPECT_EQ(api.KVNProjectPointCloudManagerCreateFromModelFile(model, &manager), KVN_ERROR);
+  EXPECT_EQ(api.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &handles), KVN_ERROR);
+  EXPECT_EQ(api.KVNCompareFacesInBrepModels(model, model, 0.01, &compared), KVN_ERROR);
   flag = 0;
   EXPECT_FALSE(manager || handles || compared.m_pModelFile);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(AnalysisTest, ComparisonMarksTheFacesThatChanged) {
   const KVNEntityHandle before = Model({Occurrence("a", {}, Part({Brick()}))});
   const KVNEntityHandle after = Model({Occurrence("b", {.x = 0.5}, Part({Brick()}))});
   auto result = Prepared<KVNCompareFacesResultData>();
-  ASSERT_EQ(kvn.KVNCompareFacesInBrepModels(before, after, 0.01, &result), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNCompareFacesInBrepModels(before, after, 0.01, &result), KVN_SUCCESS);
   EXPECT_EQ(result.m_uiOldFacesSize, 6u);
   EXPECT_EQ(std::count(result.m_pbNewFacesMatch, result.m_pbNewFacesMatch + result.m_uiNewFacesSize, 1), 0);
   EXPECT_EQ(TypeOf(result.m_ppOldFaces[0]), kKVNTypeTopoFace);
   EXPECT_EQ(SizeOf(result.m_pCompareSet), 3u);
-  EXPECT_EQ(kvn.KVNCompareFaces(nullptr, &result), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNCompareFaces(nullptr, &result), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNCompareFacesInBrepModels(before, before, 0.01, &result), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNCompareFaces(nullptr, &result), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNCompareFaces(nullptr, &result), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNCompareFacesInBrepModels(before, before, 0.01, &result), KVN_SUCCESS);
   EXPECT_EQ(std::count(result.m_pbOldFacesMatch, result.m_pbOldFacesMatch + 6, 1), 6);
-  kvn.KVNCompareFaces(nullptr, &result);
-  for (KVNEntityHandle model : {before, after}) kvn.KVNAsmModelFileDelete(model);
+  api.KVNCompareFaces(nullptr, &result);
+  for (KVNEntityHandle model : {before, after}) api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(AnalysisTest, PointsLieWithinFacesOrNot) {
   const KVNEntityHandle brick = Brick();
   auto model = Prepared<KVNRiBrepModelData>();
-  kvn.KVNRiBrepModelGet(brick, &model);
+  api.KVNRiBrepModelGet(brick, &model);
   auto body = Prepared<KVNTopoBrepDataData>();
-  kvn.KVNTopoBrepDataGet(model.m_pBrepData, &body);
+  api.KVNTopoBrepDataGet(model.m_pBrepData, &body);
   auto connex = Prepared<KVNTopoConnexData>();
-  kvn.KVNTopoConnexGet(body.m_ppConnexes[0], &connex);
+  api.KVNTopoConnexGet(body.m_ppConnexes[0], &connex);
   auto shell = Prepared<KVNTopoShellData>();
-  kvn.KVNTopoShellGet(connex.m_ppShells[0], &shell);
+  api.KVNTopoShellGet(connex.m_ppShells[0], &shell);
   const KVNFaceUVPointInsideManagerData data{sizeof data, 2};
   KVNEntityHandle manager = nullptr;
-  ASSERT_EQ(kvn.KVNFaceUVPointInsideManagerCreate(&data, &manager), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNFaceUVPointInsideManagerCreate(&data, &manager), KVN_SUCCESS);
   const KVNVector3dData near[] = {At(0, 1, 1.5),   At(1, 1, 1.5), At(0.5, 0, 1.5),
                                   At(0.5, 2, 1.5), At(0.5, 1, 0), At(0.5, 1, 3)};
   KVNProjectPointCloudResultData* places = nullptr;
-  ASSERT_EQ(kvn.KVNProjectPointCloud(1, &brick, 6, near, true, 0, &places), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNProjectPointCloud(1, &brick, 6, near, true, 0, &places), KVN_SUCCESS);
   for (int i = 0; i < 6; ++i) {
     const KVNEntityHandle face = shell.m_ppFaces[places[i].m_uiIndex2];
     KVNVector2dData uv = places[i].m_sParameter;
     uint8_t inside = 7;
-    EXPECT_EQ(kvn.KVNFaceUVPointInside(manager, face, &uv, 0, &inside), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNFaceUVPointInside(manager, face, &uv, 0, &inside), KVN_SUCCESS);
     EXPECT_EQ(inside, 1);
     uv.m_dX += 3.1;
-    EXPECT_EQ(kvn.KVNFaceUVPointInside(manager, face, &uv, 0, &inside), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNFaceUVPointInside(manager, face, &uv, 0, &inside), KVN_SUCCESS);
     EXPECT_EQ(inside, 0);
-    EXPECT_EQ(kvn.KVNFaceUVPointInside(manager, face, &uv, 3, &inside), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNFaceUVPointInside(manager, face, &uv, 3, &inside), KVN_SUCCESS);
     EXPECT_EQ(inside, 1);
   }
-  kvn.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &places);
+  api.KVNProjectPointCloud3(nullptr, 0, nullptr, nullptr, &places);
   KVNVector2dData point{sizeof point, 0, 0};
   uint8_t inside = 7;
-  EXPECT_EQ(kvn.KVNFaceUVPointInside(manager, brick, &point, 0, &inside), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNFaceUVPointInsideManagerDelete(brick), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNFaceUVPointInsideManagerDelete(manager), KVN_SUCCESS);
-  kvn.KVNTopoShellGet(nullptr, &shell);
-  kvn.KVNTopoConnexGet(nullptr, &connex);
-  kvn.KVNTopoBrepDataGet(nullptr, &body);
-  kvn.KVNEntityDelete(brick);
+  EXPECT_EQ(api.KVNFaceUVPointInside(manager, brick, &point, 0, &inside), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNFaceUVPointInsideManagerDelete(brick), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNFaceUVPointInsideManagerDelete(manager), KVN_SUCCESS);
+  api.KVNTopoShellGet(nullptr, &shell);
+  api.KVNTopoConnexGet(nullptr, &connex);
+  api.KVNTopoBrepDataGet(nullptr, &body);
+  api.KVNEntityDelete(brick);
 }
 
 }  // namespace

@@ -89,28 +89,28 @@ class DrawTest : public SceneTest {
     SceneTest::SetUp();
     screen = Screen();
     const KVNDrawCallbacksData functions = Functions();
-    ASSERT_EQ(kvn.KVNDrawInitCallbacks(&functions), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNDrawInitCallbacks(&functions), KVN_SUCCESS);
   }
 
   // A line, and a triangle 100 further.
   static KVNEntityHandle Markup(const char* name) {
-    kvn.KVNTessMkpInitialize();
-    kvn.KVNTessMkpSetColor(255, 0, 0);
-    kvn.KVNTessMkpBeginPolyLine();
-    kvn.KVNTessMkpAddPolyLinePoint(0, 0, 0);
-    kvn.KVNTessMkpAddPolyLinePoint(5, 0, 0);
-    kvn.KVNTessMkpEndPolyLine();
+    api.KVNTessMkpInitialize();
+    api.KVNTessMkpSetColor(255, 0, 0);
+    api.KVNTessMkpBeginPolyLine();
+    api.KVNTessMkpAddPolyLinePoint(0, 0, 0);
+    api.KVNTessMkpAddPolyLinePoint(5, 0, 0);
+    api.KVNTessMkpEndPolyLine();
     Matrix matrix = kIdentity;
     matrix[12] = 100;
-    kvn.KVNTessMkpBeginMatrixMode(matrix.data());
-    kvn.KVNTessMkpBeginTriangles();
-    kvn.KVNTessMkpAddTriangle(0, 0, 0, 1, 0, 0, 0, 1, 0);
-    kvn.KVNTessMkpEndTriangles();
-    kvn.KVNTessMkpEndMatrixMode();
+    api.KVNTessMkpBeginMatrixMode(matrix.data());
+    api.KVNTessMkpBeginTriangles();
+    api.KVNTessMkpAddTriangle(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    api.KVNTessMkpEndTriangles();
+    api.KVNTessMkpEndMatrixMode();
     auto data = Prepared<KVNMkpMarkupData>();
-    EXPECT_EQ(kvn.KVNTessMkpTerminate(&data.m_pTessellation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNTessMkpTerminate(&data.m_pTessellation), KVN_SUCCESS);
     KVNEntityHandle markup = nullptr;
-    EXPECT_EQ(kvn.KVNMkpMarkupCreate(&data, &markup), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMkpMarkupCreate(&data, &markup), KVN_SUCCESS);
     SetName(markup, name);
     return markup;
   }
@@ -118,7 +118,7 @@ class DrawTest : public SceneTest {
     auto data = Prepared<KVNMkpAnnotationItemData>();
     data.m_pMarkup = markup;
     KVNEntityHandle annotation = nullptr;
-    EXPECT_EQ(kvn.KVNMkpAnnotationItemCreate(&data, &annotation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMkpAnnotationItemCreate(&data, &annotation), KVN_SUCCESS);
     return annotation;
   }
 };
@@ -128,12 +128,12 @@ const std::string kMarkup =
 
 TEST_F(DrawTest, TheFirstFunctionsStay) {
   const auto others = Prepared<KVNDrawCallbacksData>();
-  EXPECT_EQ(kvn.KVNDrawInitCallbacks(&others), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNDrawInitCallbacks(nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(api.KVNDrawInitCallbacks(&others), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawInitCallbacks(nullptr), KVN_INVALID_DATA_STRUCT_NULL);
   const KVNEntityHandle brick = Brick();
-  EXPECT_EQ(kvn.KVNDrawRepresentationItem(brick, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawRepresentationItem(brick, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "begin 1 null 12\n8 points\nend 1\n");
-  kvn.KVNEntityDelete(brick);
+  api.KVNEntityDelete(brick);
 }
 
 TEST_F(DrawTest, EntitiesOfABlockHaveTheirOwnLooks) {
@@ -143,20 +143,20 @@ TEST_F(DrawTest, EntitiesOfABlockHaveTheirOwnLooks) {
     line.m_bIs2D = 1;
     line.m_sParameterization.m_sInterval.m_dMax = i + 1, line.m_sParameterization.m_dCoeffA = 1;
     auto curve = Prepared<KVNDrawingCurveData>();
-    ASSERT_EQ(kvn.KVNCrvLineCreate(&line, &curve.m_pCurve), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNCrvLineCreate(&line, &curve.m_pCurve), KVN_SUCCESS);
     curve.m_sInterval.m_dMin = 0, curve.m_sInterval.m_dMax = -1;
-    ASSERT_EQ(kvn.KVNDrawingCurveCreate(&curve, &entities[i]), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNDrawingCurveCreate(&curve, &entities[i]), KVN_SUCCESS);
   }
   SetLook(entities[0], -1, kHidden);
   SetLook(entities[1], 1);
   auto data = Prepared<KVNDrawingBlockBasicData>();
   data.m_uiDrwEntitiesSize = 3, data.m_ppDrwEntities = entities;
   KVNEntityHandle block = nullptr;
-  ASSERT_EQ(kvn.KVNDrawingBlockBasicCreate(&data, &block), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNDrawRepresentationItem(block, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNDrawingBlockBasicCreate(&data, &block), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawRepresentationItem(block, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "own look\nline 0,0,0 2,0,0\nno more\nline 0,0,0 3,0,0\n");
   EXPECT_EQ(screen.red, 1);
-  kvn.KVNEntityDelete(block);
+  api.KVNEntityDelete(block);
 }
 
 TEST_F(DrawTest, AModelComesInOrder) {
@@ -168,10 +168,10 @@ TEST_F(DrawTest, AModelComesInOrder) {
   SetLook(removed, -1, kRemoved);
   const KVNEntityHandle model = Model({Occurrence("root", {.x = 2}, nullptr, {child, removed})});
 
-  EXPECT_EQ(kvn.KVNDraw(model, 0), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDraw(model, 0), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "begin 0 root 0\nplace at 2\nbegin 0 child 0\nplace at 5\npop\nend 0\npop\nend 0\n");
   screen.text.str("");
-  EXPECT_EQ(kvn.KVNDraw(model, kKVNDrawItems | kKVNDrawMarkups), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDraw(model, kKVNDrawItems | kKVNDrawMarkups), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(),
             "begin 0 root 0\nplace at 2\nbegin 0 child 0\nplace at 5\n"
             "begin 1 brick 12\n8 points\nend 1\n" +
@@ -179,7 +179,7 @@ TEST_F(DrawTest, AModelComesInOrder) {
   EXPECT_EQ(screen.matrices.size(), 1u);
   EXPECT_EQ(screen.min_x, 7);
   EXPECT_EQ(screen.max_x, 8);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 // The colour of a part goes for what has none; a mirrored instance is inside out for the host, as its matrix says.
@@ -194,7 +194,7 @@ TEST_F(DrawTest, ColoursAndPlacementsReachTheTriangles) {
   KVNEntityHandle tree = Occurrence("", {.x = 1}, part);
   for (int i = 0; i < 11; ++i) tree = Occurrence("", {.x = 1}, nullptr, {tree});
   const KVNEntityHandle model = Model({tree, mirrored});
-  EXPECT_EQ(kvn.KVNDraw(model, kKVNDrawItems), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDraw(model, kKVNDrawItems), KVN_SUCCESS);
   ASSERT_EQ(screen.volumes.size(), 3u);
   EXPECT_NEAR(screen.volumes[0.5], 6, 1e-6);
   EXPECT_NEAR(screen.volumes[0.25], 6, 1e-6);
@@ -202,10 +202,10 @@ TEST_F(DrawTest, ColoursAndPlacementsReachTheTriangles) {
   EXPECT_EQ(screen.max_x, 13);
 
   auto box = Prepared<KVNBoundingBoxData>();
-  EXPECT_EQ(kvn.KVNDrawGetBoundingBox(model, &box, kKVNDrawItems), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawGetBoundingBox(model, &box, kKVNDrawItems), KVN_SUCCESS);
   EXPECT_NEAR(box.m_sMax.m_dX, 13, 1e-9);
   EXPECT_NEAR(box.m_sMin.m_dZ, -6, 1e-9);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(DrawTest, FansAndPolylinesStayWhatTheyAre) {
@@ -223,55 +223,55 @@ TEST_F(DrawTest, FansAndPolylinesStayWhatTheyAre) {
   auto base = Prepared<KVNTessBaseData>();
   base.m_uiCoordSize = 12, base.m_pdCoords = points;
   auto data = Prepared<KVNRiRepresentationItemData>();
-  ASSERT_EQ(kvn.KVNTess3DCreate(&mesh, &data.m_pTessBase), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNTessBaseSetNoHash(data.m_pTessBase, &base), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTess3DCreate(&mesh, &data.m_pTessBase), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessBaseSetNoHash(data.m_pTessBase, &base), KVN_SUCCESS);
   const auto body = Prepared<KVNRiPolyBrepModelData>();
   KVNEntityHandle item = nullptr;
-  kvn.KVNRiPolyBrepModelCreate(&body, &item);
-  kvn.KVNRiRepresentationItemSet(item, &data);
-  EXPECT_EQ(kvn.KVNDrawRepresentationItem(item, nullptr), KVN_SUCCESS);
+  api.KVNRiPolyBrepModelCreate(&body, &item);
+  api.KVNRiRepresentationItemSet(item, &data);
+  EXPECT_EQ(api.KVNDrawRepresentationItem(item, nullptr), KVN_SUCCESS);
   EXPECT_THAT(screen.text.str(), HasSubstr("begin 1 null 2\n4 points\nfan of 4 from 2, normal 1\n"));
-  kvn.KVNEntityDelete(item);
+  api.KVNEntityDelete(item);
 
   screen.text.str("");
   const auto wire = Prepared<KVNRiPolyWireData>();
-  kvn.KVNRiPolyWireCreate(&wire, &item);
-  kvn.KVNTessWireInitialize(&data.m_pTessBase, false);
+  api.KVNRiPolyWireCreate(&wire, &item);
+  api.KVNTessWireInitialize(&data.m_pTessBase, false);
   for (int x = 0; x < 5; ++x) {
     uint32_t index;
-    kvn.KVNTessWireInsertVertex(data.m_pTessBase, x, 0, 0, &index);
+    api.KVNTessWireInsertVertex(data.m_pTessBase, x, 0, 0, &index);
   }
   const uint32_t open[] = {0, 3}, closed[] = {6, 9, 12};
-  kvn.KVNTessWireInsertSegment(data.m_pTessBase, open, 2, ~0u, ~0u, ~0u, false);
-  kvn.KVNTessWireInsertSegment(data.m_pTessBase, closed, 3, ~0u, ~0u, ~0u, true);
-  ASSERT_EQ(kvn.KVNTessWireTerminate(data.m_pTessBase), KVN_SUCCESS);
-  kvn.KVNRiRepresentationItemSet(item, &data);
-  EXPECT_EQ(kvn.KVNDrawRepresentationItem(item, nullptr), KVN_SUCCESS);
+  api.KVNTessWireInsertSegment(data.m_pTessBase, open, 2, ~0u, ~0u, ~0u, false);
+  api.KVNTessWireInsertSegment(data.m_pTessBase, closed, 3, ~0u, ~0u, ~0u, true);
+  ASSERT_EQ(api.KVNTessWireTerminate(data.m_pTessBase), KVN_SUCCESS);
+  api.KVNRiRepresentationItemSet(item, &data);
+  EXPECT_EQ(api.KVNDrawRepresentationItem(item, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), "line 0,0,0 1,0,0\nline 2,0,0 3,0,0 4,0,0 2,0,0\n");
-  kvn.KVNEntityDelete(item);
+  api.KVNEntityDelete(item);
 }
 
 TEST_F(DrawTest, MarkupsLookAsTheirAttributesSay) {
   const KVNEntityHandle markup = Markup("note");
-  EXPECT_EQ(kvn.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), kMarkup);
   SetLook(markup, -1, kHidden);
-  EXPECT_EQ(kvn.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
   EXPECT_EQ(screen.text.str(), kMarkup) << "nothing more";
-  kvn.KVNEntityDelete(markup);
+  api.KVNEntityDelete(markup);
 }
 
 TEST_F(DrawTest, LettersAreTriangles) {
   for (const char* text : {"l", " "}) {
-    kvn.KVNTessMkpInitialize();
-    EXPECT_EQ(kvn.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 0), KVN_SUCCESS);
-    kvn.KVNTessMkpSetText(text, 1, 4);
+    api.KVNTessMkpInitialize();
+    EXPECT_EQ(api.KVNTessMkpSetFont("DejaVu Sans", 0, 12, 0), KVN_SUCCESS);
+    api.KVNTessMkpSetText(text, 1, 4);
     auto data = Prepared<KVNMkpMarkupData>();
-    kvn.KVNTessMkpTerminate(&data.m_pTessellation);
+    api.KVNTessMkpTerminate(&data.m_pTessellation);
     KVNEntityHandle markup = nullptr;
-    EXPECT_EQ(kvn.KVNMkpMarkupCreate(&data, &markup), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
-    kvn.KVNEntityDelete(markup);
+    EXPECT_EQ(api.KVNMkpMarkupCreate(&data, &markup), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNDrawMarkup(markup, nullptr), KVN_SUCCESS);
+    api.KVNEntityDelete(markup);
   }
   // Two for the stroke of the first, none for the other.
   EXPECT_THAT(screen.text.str(), testing::MatchesRegex("begin 2  0\ntriangles( [-0-9.e]+,[-0-9.e]+,0){6}\nend 2\n"
@@ -297,28 +297,28 @@ TEST_F(BoundingBoxTest, IsExactForTurnedInstances) {
   const double half = std::sqrt(0.5);
   const std::array<double, 6> expected{10 - 2 * half, 0, 0, 10 + half, 3 * half, 3};
 
-  ASSERT_EQ(kvn.KVNMiscComputeBoundingBox(root, nullptr, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscComputeBoundingBox(root, nullptr, &box), KVN_SUCCESS);
   ExpectBox(expected);
-  ASSERT_EQ(kvn.KVNMiscComputeBoundingBox(part, nullptr, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscComputeBoundingBox(part, nullptr, &box), KVN_SUCCESS);
   ExpectBox({0, 0, 0, 1, 2, 3});
-  ASSERT_EQ(kvn.KVNMiscComputeBoundingBox(model, nullptr, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscComputeBoundingBox(model, nullptr, &box), KVN_SUCCESS);
   ExpectBox({expected[0] + 100, 0, 0, expected[3] + 100, expected[4], 3});
   SetLook(turned, -1, kHidden);
-  ASSERT_EQ(kvn.KVNMiscComputeBoundingBox(root, nullptr, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscComputeBoundingBox(root, nullptr, &box), KVN_SUCCESS);
   ExpectBox({1, 1, 1, -1, -1, -1});
-  ASSERT_EQ(kvn.KVNDrawGetBoundingBox(model, &box, kKVNDrawItems), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNDrawGetBoundingBox(model, &box, kKVNDrawItems), KVN_SUCCESS);
   ExpectBox({1e10, 1e10, 1e10, -1e10, -1e10, -1e10});
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(BoundingBoxTest, HoldsMarkupsWhereTheyAreDrawn) {
   const KVNEntityHandle part = Part({Brick()}, {Annotation(Markup("note"))});
   const KVNEntityHandle model = Model({Occurrence("", {.x = 10}, part)});
-  kvn.KVNDrawGetPartDefBoundingBox(part, &box, kKVNDrawMarkups);
+  api.KVNDrawGetPartDefBoundingBox(part, &box, kKVNDrawMarkups);
   ExpectBox({0, 0, 0, 101, 1, 0});
-  kvn.KVNDrawGetBoundingBox(model, &box, kKVNDrawMarkups | kKVNDrawItems);
+  api.KVNDrawGetBoundingBox(model, &box, kKVNDrawMarkups | kKVNDrawItems);
   ExpectBox({10, 0, 0, 111, 2, 3});
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(BoundingBoxTest, StoredBoxesAreAnswered) {
@@ -326,15 +326,15 @@ TEST_F(BoundingBoxTest, StoredBoxesAreAnswered) {
   data.m_sBoundingBox.m_sMin.m_dX = -3;
   data.m_sBoundingBox.m_sMax = {sizeof(KVNVector3dData), 1, 2, 3};
   KVNEntityHandle part = nullptr;
-  ASSERT_EQ(kvn.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNMiscGetBoundingBox(part, &box), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscGetBoundingBox(part, &box), KVN_SUCCESS);
   ExpectBox({-3, 0, 0, 1, 2, 3});
-  EXPECT_EQ(kvn.KVNMiscComputeBoundingBox(part, nullptr, &box), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscComputeBoundingBox(part, nullptr, &box), KVN_SUCCESS);
   ExpectBox({1, 1, 1, -1, -1, -1});
   const KVNEntityHandle occurrence = Occurrence("", {}, part);
-  EXPECT_EQ(kvn.KVNMiscGetBoundingBox(occurrence, &box), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscGetBoundingBox(occurrence, &box), KVN_SUCCESS);
   ExpectBox({});
-  kvn.KVNEntityDelete(occurrence);
+  api.KVNEntityDelete(occurrence);
 }
 
 TEST_F(BoundingBoxTest, RefusesInOrder) {
@@ -342,15 +342,15 @@ TEST_F(BoundingBoxTest, RefusesInOrder) {
   transformation.m_adCoeff[0] = transformation.m_adCoeff[5] = transformation.m_adCoeff[10] =
       transformation.m_adCoeff[15] = 1;
   KVNEntityHandle other = nullptr;
-  ASSERT_EQ(kvn.KVNMiscGeneralTransformationCreate(&transformation, &other), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNMiscGetBoundingBox(other, &box), KVN_BASE_BAD_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNMiscComputeBoundingBox(other, nullptr, &box), KVN_BASE_BAD_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNDrawGetBoundingBox(nullptr, nullptr, 1), KVN_INVALID_DATA_STRUCT_NULL);
-  EXPECT_EQ(kvn.KVNDrawGetBoundingBox(nullptr, &box, 1), KVN_INVALID_ENTITY_NULL);
+  ASSERT_EQ(api.KVNMiscGeneralTransformationCreate(&transformation, &other), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscGetBoundingBox(other, &box), KVN_BASE_BAD_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMiscComputeBoundingBox(other, nullptr, &box), KVN_BASE_BAD_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNDrawGetBoundingBox(nullptr, nullptr, 1), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(api.KVNDrawGetBoundingBox(nullptr, &box, 1), KVN_INVALID_ENTITY_NULL);
   box.m_sMax.m_usDataSize = 24;
-  EXPECT_EQ(kvn.KVNDrawGetBoundingBox(nullptr, &box, 1), KVN_INVALID_DATA_STRUCT_SIZE);
-  EXPECT_EQ(kvn.KVNMiscGetBoundingBox(other, &box), KVN_INVALID_DATA_STRUCT_SIZE);
-  kvn.KVNEntityDelete(other);
+  EXPECT_EQ(api.KVNDrawGetBoundingBox(nullptr, &box, 1), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNMiscGetBoundingBox(other, &box), KVN_INVALID_DATA_STRUCT_SIZE);
+  api.KVNEntityDelete(other);
 }
 
 }  // namespace

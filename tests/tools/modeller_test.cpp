@@ -11,31 +11,31 @@ class ModellerTest : public SceneTest {
   Handles EntitiesOf(int32_t tag) const {
     uint32_t count = 0;
     KVNEntityHandle* entities = nullptr;
-    EXPECT_EQ(kvn.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(mapper_, tag, &count, &entities), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(mapper_, tag, &count, &entities), KVN_SUCCESS);
     return Handles(entities, entities + count);
   }
   std::vector<int32_t> TagsOf(KVNEntityHandle entity, KVNEntityHandle mapper = nullptr) const {
     uint32_t count = 0;
     int32_t* tags = nullptr;
-    EXPECT_EQ(kvn.KVNMiscPKMapperGetPKEntitiesFromKVNEntity(mapper ? mapper : mapper_, entity, &count, &tags),
+    EXPECT_EQ(api.KVNMiscPKMapperGetPKEntitiesFromKVNEntity(mapper ? mapper : mapper_, entity, &count, &tags),
               KVN_SUCCESS);
     return std::vector(tags, tags + count);
   }
   static Handles FacesOf(KVNEntityHandle item, KVNEntityHandle* brep = nullptr) {
     auto model = Prepared<KVNRiBrepModelData>();
-    kvn.KVNRiBrepModelGet(item, &model);
+    api.KVNRiBrepModelGet(item, &model);
     uint32_t count = 0;
     KVNEntityHandle* array = nullptr;
-    EXPECT_EQ(kvn.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &array), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &array), KVN_SUCCESS);
     const Handles faces(array, array + count);
-    kvn.KVNTopoBrepDataGetFaces(nullptr, &count, &array);
+    api.KVNTopoBrepDataGetFaces(nullptr, &count, &array);
     if (brep) *brep = model.m_pBrepData;
     return faces;
   }
   static void Free(void* block) {
     KVNAllocateFunction allocate = nullptr;
     KVNReleaseFunction release = nullptr;
-    kvn.KVNDllGetMemoryFunctions(&allocate, &release);
+    api.KVNDllGetMemoryFunctions(&allocate, &release);
     release(block);
   }
 
@@ -55,10 +55,10 @@ TEST_F(ModellerTest, FacesAreFoundOnBothSidesAllTheWayAndBack) {
   const auto parameters = Parameters();
   uint32_t count = 0;
   int32_t* parts = nullptr;
-  ASSERT_EQ(kvn.KVNAsmModelFileTranslateToPkParts(model, &data, &parameters, &count, &parts), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileTranslateToPkParts(model, &data, &parameters, &count, &parts), KVN_SUCCESS);
   ASSERT_EQ(count, 4u);
   KVNEntityType type{};
-  EXPECT_EQ(kvn.KVNEntityGetType(mapper_, &type), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityGetType(mapper_, &type), KVN_SUCCESS);
   EXPECT_EQ(type, kKVNTypeMiscPKMapper);
   KVNEntityHandle brep = nullptr;
   const Handles faces = FacesOf(brick, &brep);
@@ -69,36 +69,36 @@ TEST_F(ModellerTest, FacesAreFoundOnBothSidesAllTheWayAndBack) {
   EXPECT_EQ(EntitiesOf(999999), Handles());
 
   int32_t* const same = parts;
-  ASSERT_EQ(kvn.KVNHealPkParts(&count, &parts, &parameters), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNHealPkParts(&count, &parts, &parameters), KVN_SUCCESS);
   EXPECT_EQ(parts, same);
   for (KVNEntityHandle each : faces) EXPECT_EQ(TagsOf(each).size(), 2u);
 
   const KVNRWParamsLoadData loading = KVNReadEverything();
   KVNEntityHandle back = nullptr, way_back = nullptr;
-  ASSERT_EQ(kvn.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &way_back), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &way_back), KVN_SUCCESS);
   auto properties = Prepared<KVNPhysicalPropertiesData>();
-  EXPECT_EQ(kvn.KVNComputeModelFilePhysicalProperties(back, &properties), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNComputeModelFilePhysicalProperties(back, &properties), KVN_SUCCESS);
   EXPECT_NEAR(properties.m_dVolume, 2 * (6 + 48), 1e-4);
   // A face of the first model leads to the same one of the second.
   const auto counterpart = [&](int32_t tag) {
     uint32_t found = 0;
     KVNEntityHandle* entities = nullptr;
-    kvn.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(way_back, tag, &found, &entities);
+    api.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(way_back, tag, &found, &entities);
     return found == 1 ? entities[0] : nullptr;
   };
   for (KVNEntityHandle each : faces) {
     double area = 0, area_back = -1;
-    kvn.KVNComputeFaceArea(each, brep, &area);
-    kvn.KVNComputeFaceArea(counterpart(TagsOf(each)[0]), counterpart(parts[0]), &area_back);
+    api.KVNComputeFaceArea(each, brep, &area);
+    api.KVNComputeFaceArea(counterpart(TagsOf(each)[0]), counterpart(parts[0]), &area_back);
     EXPECT_NEAR(area, area_back, 1e-9);
   }
 
   testing::internal::CaptureStdout();
-  EXPECT_EQ(kvn.KVNMiscPKMapperDump(mapper_), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscPKMapperDump(mapper_), KVN_SUCCESS);
   EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("######## 1 -> 2 ########\n"));
 
-  for (KVNEntityHandle mapper : {mapper_, way_back}) kvn.KVNEntityDelete(mapper);
-  for (KVNEntityHandle file : {model, back}) kvn.KVNAsmModelFileDelete(file);
+  for (KVNEntityHandle mapper : {mapper_, way_back}) api.KVNEntityDelete(mapper);
+  for (KVNEntityHandle file : {model, back}) api.KVNAsmModelFileDelete(file);
   Free(parts);
 }
 
@@ -107,11 +107,11 @@ TEST_F(ModellerTest, ItemsShareAMapper) {
   const auto parameters = Parameters();
   uint32_t count = 0, *counts = nullptr;
   int32_t *parts = nullptr, **all = nullptr;
-  ASSERT_EQ(kvn.KVNRepresentationItemTranslateToPkParts(bricks[0], &parameters, 1, &count, &parts), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRepresentationItemTranslateToPkParts(bricks[0], &parameters, 1, &count, &parts), KVN_SUCCESS);
   const KVNEntityHandle mapper = mapper_;
   const double scales[] = {1, 2};
   ASSERT_EQ(
-      kvn.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, bricks.data(), scales, &counts, &all),
+      api.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, bricks.data(), scales, &counts, &all),
       KVN_SUCCESS);
   EXPECT_EQ(mapper_, mapper);
   EXPECT_EQ(counts[1], 1u);
@@ -120,32 +120,32 @@ TEST_F(ModellerTest, ItemsShareAMapper) {
   const std::vector<int32_t> tags = TagsOf(FacesOf(bricks[0])[0]);
   int32_t some[] = {all[0][0], 999999}, *with_unknown = some;
   count = 2;
-  EXPECT_NE(kvn.KVNHealPkParts(&count, &with_unknown, &parameters), KVN_SUCCESS);
+  EXPECT_NE(api.KVNHealPkParts(&count, &with_unknown, &parameters), KVN_SUCCESS);
   EXPECT_EQ(TagsOf(FacesOf(bricks[0])[0]), tags) << "all parts stay as they were";
   EXPECT_EQ(
-      kvn.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, nullptr, nullptr, &counts, &all),
+      api.KVNRepresentationItemsTranslateToPkPartsMultiProcess(4, &parameters, 2, nullptr, nullptr, &counts, &all),
       KVN_SUCCESS);
   EXPECT_EQ(all, nullptr);
   Free(parts);
 
   count = 0;
-  EXPECT_EQ(kvn.KVNHealPkParts(&count, &parts, &parameters), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNHealPkParts(nullptr, &parts, &parameters), KVN_INVALID_ENTITY_NULL);
-  for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) kvn.KVNEntityDelete(entity);
+  EXPECT_EQ(api.KVNHealPkParts(&count, &parts, &parameters), KVN_ERROR);
+  EXPECT_EQ(api.KVNHealPkParts(nullptr, &parts, &parameters), KVN_INVALID_ENTITY_NULL);
+  for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) api.KVNEntityDelete(entity);
 }
 
 TEST_F(ModellerTest, NoFileIsWritten) {
   const KVNEntityHandle model = Model({Occurrence("brick", {}, Part({Brick()}))});
   const std::string file = testing::TempDir() + "kvn_modeller_test.x_t";
   const auto data = Prepared<KVNRWParamsExportParasolidData>();
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidFileWithMapper(model, nullptr, &data, file.c_str()), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidFileWithMapper(model, model, &data, file.c_str()),
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidFileWithMapper(model, nullptr, &data, file.c_str()), KVN_ERROR);
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidFileWithMapper(model, model, &data, file.c_str()),
             KVN_WRITE_CANNOT_LOAD_WRITER);
   KVNChainedBuffer* buffer = nullptr;
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToParasolidBufferWithMapper(model, model, &data, &buffer),
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBufferWithMapper(model, model, &data, &buffer),
             KVN_WRITE_CANNOT_LOAD_WRITER);
   EXPECT_EQ(std::fopen(file.c_str(), "rb"), nullptr);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 }  // namespace

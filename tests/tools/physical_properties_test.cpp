@@ -22,7 +22,7 @@ class PhysicalPropertiesTest : public SceneTest {
 TEST_F(PhysicalPropertiesTest, OfOneBody) {
   const KVNEntityHandle exact = Brick(), meshed = MeshedBrick();
   const KVNVector3dData scale = At(2, 2, 2), stretch = At(1, 1, 2);
-  const auto measure_exact = kvn.KVNComputePhysicalProperties, measure_mesh = kvn.KVNComputePolyBrepPhysicalProperties;
+  const auto measure_exact = api.KVNComputePhysicalProperties, measure_mesh = api.KVNComputePolyBrepPhysicalProperties;
   for (const auto& [measure, item] : {std::pair{measure_exact, exact}, std::pair{measure_mesh, meshed}}) {
     data.m_dAccuracy = 3;
     ASSERT_EQ(measure(item, nullptr, &data), KVN_SUCCESS);
@@ -41,17 +41,17 @@ TEST_F(PhysicalPropertiesTest, OfOneBody) {
     ++data.m_sCenterOfArea.m_usDataSize;
   }
   EXPECT_EQ(measure_exact(meshed, nullptr, &data), KVN_INVALID_ENTITY_TYPE);
-  for (KVNEntityHandle item : {exact, meshed}) kvn.KVNEntityDelete(item);
+  for (KVNEntityHandle item : {exact, meshed}) api.KVNEntityDelete(item);
 }
 
 TEST_F(PhysicalPropertiesTest, AnEmptyMeshLeavesTheResults) {
   const auto mesh = Prepared<KVNRiPolyBrepModelData>();
   KVNEntityHandle item;
-  ASSERT_EQ(kvn.KVNRiPolyBrepModelCreate(&mesh, &item), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNRiPolyBrepModelCreate(&mesh, &item), KVN_SUCCESS);
   data.m_dArea = 7;
-  EXPECT_EQ(kvn.KVNComputePolyBrepPhysicalProperties(item, nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNComputePolyBrepPhysicalProperties(item, nullptr, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_dArea, 7);
-  kvn.KVNEntityDelete(item);
+  api.KVNEntityDelete(item);
 }
 
 // Two bricks that meet in z = 0, one of them mirrored, and one of twice the size far away; what is hidden or suppressed
@@ -64,48 +64,48 @@ TEST_F(PhysicalPropertiesTest, OfAnAssembly) {
   const KVNEntityHandle suppressed = Occurrence("suppressed", {}, nullptr, {Occurrence("inside", {}, part)}, 0x40);
   const KVNEntityHandle model = Model({pair, suppressed, hidden});
 
-  ASSERT_EQ(kvn.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
   EXPECT_NEAR(data.m_dArea, 44, 1e-9);
   ExpectVolume(12, At(10.5, 1, 0), {12 * (4 + 36) / 12., 12 * (1 + 36) / 12., 12 * (1 + 4) / 12.});
   data.m_bIncludeHidden = true;
-  ASSERT_EQ(kvn.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
   EXPECT_NEAR(data.m_dVolume, 18, 1e-9);
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(PhysicalPropertiesTest, ScaledInstancesHaveTheirRightCentres) {
   const KVNEntityHandle part = Part({Brick(), MeshedBrick()});
   const KVNEntityHandle model = Model({Occurrence("large", {.x = 100, .scale = 2}, part)});
-  ASSERT_EQ(kvn.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNComputeModelFilePhysicalProperties(model, &data), KVN_SUCCESS);
   ExpectVolume(96, At(101, 2, 3), {2 * 6.5 * 32, 2 * 5 * 32, 2 * 2.5 * 32});
-  kvn.KVNAsmModelFileDelete(model);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(PhysicalPropertiesTest, OfFaces) {
   const KVNEntityHandle brick = Brick();
   auto model = Prepared<KVNRiBrepModelData>();
-  kvn.KVNRiBrepModelGet(brick, &model);
+  api.KVNRiBrepModelGet(brick, &model);
   const KVNEntityHandle brep = model.m_pBrepData;
   auto data = Prepared<KVNTopoBrepDataData>();
-  kvn.KVNTopoBrepDataGet(brep, &data);
+  api.KVNTopoBrepDataGet(brep, &data);
   auto connex = Prepared<KVNTopoConnexData>();
-  kvn.KVNTopoConnexGet(data.m_ppConnexes[0], &connex);
+  api.KVNTopoConnexGet(data.m_ppConnexes[0], &connex);
   auto shell = Prepared<KVNTopoShellData>();
-  kvn.KVNTopoShellGet(connex.m_ppShells[0], &shell);
+  api.KVNTopoShellGet(connex.m_ppShells[0], &shell);
   double sum = 0;
   for (uint32_t i = 0; i < shell.m_uiFaceSize; ++i) {
     double area = 0;
-    EXPECT_EQ(kvn.KVNComputeFaceArea(shell.m_ppFaces[i], brep, &area), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNComputeFaceArea(shell.m_ppFaces[i], brep, &area), KVN_SUCCESS);
     EXPECT_TRUE(std::abs(area - 2) < 1e-9 || std::abs(area - 3) < 1e-9 || std::abs(area - 6) < 1e-9) << area;
     sum += area;
   }
   EXPECT_NEAR(sum, 22, 1e-9);
-  EXPECT_EQ(kvn.KVNComputeFaceArea(brick, brep, &sum), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNComputeFaceArea(shell.m_ppFaces[0], brep, nullptr), KVN_INVALID_ENTITY_NULL);
-  kvn.KVNTopoShellGet(nullptr, &shell);
-  kvn.KVNTopoConnexGet(nullptr, &connex);
-  kvn.KVNTopoBrepDataGet(nullptr, &data);
-  kvn.KVNEntityDelete(brick);
+  EXPECT_EQ(api.KVNComputeFaceArea(brick, brep, &sum), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNComputeFaceArea(shell.m_ppFaces[0], brep, nullptr), KVN_INVALID_ENTITY_NULL);
+  api.KVNTopoShellGet(nullptr, &shell);
+  api.KVNTopoConnexGet(nullptr, &connex);
+  api.KVNTopoBrepDataGet(nullptr, &data);
+  api.KVNEntityDelete(brick);
 }
 
 }  // namespace

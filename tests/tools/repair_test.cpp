@@ -10,13 +10,13 @@ class RepairTest : public SceneTest {
  protected:
   static double VolumeOf(KVNEntityHandle model) {
     auto properties = Prepared<KVNPhysicalPropertiesData>();
-    EXPECT_EQ(kvn.KVNComputeModelFilePhysicalProperties(model, &properties), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNComputeModelFilePhysicalProperties(model, &properties), KVN_SUCCESS);
     return properties.m_bClosed ? properties.m_dVolume : 0;
   }
   static KVNEntityHandle Load(const char* file) {
     const KVNRWParamsLoadData parameters = KVNReadEverything();
     KVNEntityHandle model = nullptr;
-    EXPECT_EQ(kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(file, &parameters, &model), KVN_SUCCESS);
     return model;
   }
   static inline const KVNSewOptionsData kSewing{sizeof(KVNSewOptionsData), 0};
@@ -27,19 +27,19 @@ TEST_F(RepairTest, FacesOfAnIgesFileBecomeSolids) {
   const std::string file = testing::TempDir() + "kvn_repair_test.igs";
   const KVNEntityHandle solid = Load(KVN_TEST_MODELS "/part_box.stp");
   const auto parameters = Prepared<KVNRWParamsExportIgesData>();
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToIgesFile(solid, &parameters, file.c_str()), KVN_SUCCESS);
-  kvn.KVNAsmModelFileDelete(solid);
+  ASSERT_EQ(api.KVNAsmModelFileExportToIgesFile(solid, &parameters, file.c_str()), KVN_SUCCESS);
+  api.KVNAsmModelFileDelete(solid);
   const KVNEntityHandle model = Load(file.c_str());
   std::remove(file.c_str());
   EXPECT_EQ(VolumeOf(model), 0);
-  ASSERT_EQ(kvn.KVNAsmModelFileSew(&model, 0.01, &kSewing), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileSew(&model, 0.01, &kSewing), KVN_SUCCESS);
   EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
-  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, &kSewing), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNAsmModelFileSew(&model, -1, &kSewing), KVN_INVALID_DATA);
   const KVNSewOptionsData wrong{8, 0};
-  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, &wrong), KVN_INVALID_DATA_STRUCT_SIZE);
-  EXPECT_EQ(kvn.KVNAsmModelFileSew(&model, -1, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
-  EXPECT_EQ(kvn.KVNAsmModelFileSew(nullptr, -1, nullptr), KVN_INVALID_ENTITY_NULL);
-  kvn.KVNAsmModelFileDelete(model);
+  EXPECT_EQ(api.KVNAsmModelFileSew(&model, -1, &wrong), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNAsmModelFileSew(&model, -1, nullptr), KVN_INVALID_DATA_STRUCT_NULL);
+  EXPECT_EQ(api.KVNAsmModelFileSew(nullptr, -1, nullptr), KVN_INVALID_ENTITY_NULL);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(RepairTest, SewnModelsBelongToTheCaller) {
@@ -47,39 +47,39 @@ TEST_F(RepairTest, SewnModelsBelongToTheCaller) {
   const KVNEntityHandle* const given = bricks.data();
   KVNEntityHandle* sewn = nullptr;
   uint32_t count = 0;
-  ASSERT_EQ(kvn.KVNSewBrep(&given, 2, 0, &kSewing, &sewn, &count), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNSewBrep(&given, 2, 0, &kSewing, &sewn, &count), KVN_SUCCESS);
   ASSERT_EQ(count, 2u);
-  for (KVNEntityHandle brick : bricks) kvn.KVNEntityDelete(brick);
+  for (KVNEntityHandle brick : bricks) api.KVNEntityDelete(brick);
   for (uint32_t i = 0; i < count; ++i) {
     EXPECT_TRUE(IsAlive(sewn[i]));
-    kvn.KVNEntityDelete(sewn[i]);
+    api.KVNEntityDelete(sewn[i]);
   }
   KVNAllocateFunction allocate = nullptr;
   KVNReleaseFunction release = nullptr;
-  kvn.KVNDllGetMemoryFunctions(&allocate, &release);
+  api.KVNDllGetMemoryFunctions(&allocate, &release);
   release(sewn);
-  EXPECT_EQ(kvn.KVNSewBrep(&given, 0, 0, &kSewing, &sewn, &count), KVN_INVALID_DATA);
-  EXPECT_EQ(kvn.KVNSewBrep(nullptr, 1, 0, &kSewing, &sewn, &count), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNSewBrep(nullptr, 1, -1, &kSewing, &sewn, &count), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNSewBrep(&given, 0, 0, &kSewing, &sewn, &count), KVN_INVALID_DATA);
+  EXPECT_EQ(api.KVNSewBrep(nullptr, 1, 0, &kSewing, &sewn, &count), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNSewBrep(nullptr, 1, -1, &kSewing, &sewn, &count), KVN_INVALID_DATA);
 }
 
 TEST_F(RepairTest, AdaptationSaysWhatItCannotDo) {
   const KVNEntityHandle brick = Brick(), mesh = MeshedBrick();
   auto data = Prepared<KVNCopyAndAdaptBrepModelData>();
   KVNEntityHandle copy = nullptr;
-  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, nullptr, &copy), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(mesh, &data, &copy), KVN_NOT_IMPLEMENTED);
+  EXPECT_EQ(api.KVNCopyAndAdaptBrepModel(brick, nullptr, &copy), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNCopyAndAdaptBrepModel(mesh, &data, &copy), KVN_NOT_IMPLEMENTED);
   uint32_t curve = kKVNTypeCrvBase, surface = kKVNTypeSurfBase;
   data.m_puiAllowedSurfaces = &surface, data.m_uiAllowedSurfacesSize = 1;
-  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_SRF_INVALID_PARAMETERS);
+  EXPECT_EQ(api.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_SRF_INVALID_PARAMETERS);
   data.m_puiAllowedCurves = &curve, data.m_uiAllowedCurvesSize = 1;
-  EXPECT_EQ(kvn.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_CRV_INVALID_PARAMETER);
+  EXPECT_EQ(api.KVNCopyAndAdaptBrepModel(brick, &data, &copy), KVN_CRV_INVALID_PARAMETER);
   curve = kKVNTypeCrvLine, surface = kKVNTypeSurfPlane;
   uint32_t count = 7, *faults = nullptr;
-  ASSERT_EQ(kvn.KVNCopyAndAdaptBrepModelAdvanced(brick, &data, &copy, &count, &faults), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNCopyAndAdaptBrepModelAdvanced(brick, &data, &copy, &count, &faults), KVN_SUCCESS);
   EXPECT_EQ(count, 0u);
   EXPECT_EQ(faults, nullptr);
-  for (KVNEntityHandle item : {brick, mesh, copy}) kvn.KVNEntityDelete(item);
+  for (KVNEntityHandle item : {brick, mesh, copy}) api.KVNEntityDelete(item);
 }
 
 TEST_F(RepairTest, ModelsAreAdaptedAndSimplified) {
@@ -88,47 +88,47 @@ TEST_F(RepairTest, ModelsAreAdaptedAndSimplified) {
   auto data = Prepared<KVNCopyAndAdaptBrepModelData>();
   uint32_t count = 7;
   KVNAdaptBrepFaultData* faults = nullptr;
-  ASSERT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(model, &data, &count, &faults), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(model, &data, &count, &faults), KVN_SUCCESS);
   EXPECT_EQ(count, 0u);
   EXPECT_FALSE(IsAlive(brick));
   EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
-  EXPECT_EQ(kvn.KVNSimplifyModelFileCurveAndSurfaceAsAnalytic(model, 0.01), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNSimplifyModelFileCurveAndSurfaceAsAnalytic(model, 0.01), KVN_SUCCESS);
   EXPECT_NEAR(VolumeOf(model), 6, 1e-6);
-  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(nullptr, nullptr, &count, &faults), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAdaptAndReplaceAllBrepInModelFileAdvanced(nullptr, nullptr, &count, &faults), KVN_SUCCESS);
   data.m_usDataSize = 8;
-  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFile(model, &data), KVN_INVALID_DATA_STRUCT_SIZE);
-  EXPECT_EQ(kvn.KVNAdaptAndReplaceAllBrepInModelFile(nullptr, &data), KVN_INVALID_ENTITY_NULL);
-  kvn.KVNAsmModelFileDelete(model);
+  EXPECT_EQ(api.KVNAdaptAndReplaceAllBrepInModelFile(model, &data), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNAdaptAndReplaceAllBrepInModelFile(nullptr, &data), KVN_INVALID_ENTITY_NULL);
+  api.KVNAsmModelFileDelete(model);
 }
 
 TEST_F(RepairTest, TopologyKnowsItsOwners) {
   const KVNEntityHandle brick = Brick(), other = Brick();
   auto model = Prepared<KVNRiBrepModelData>();
-  kvn.KVNRiBrepModelGet(brick, &model);
+  api.KVNRiBrepModelGet(brick, &model);
   uint32_t count = 0;
   KVNEntityHandle* faces = nullptr;
-  ASSERT_EQ(kvn.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &faces), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTopoBrepDataGetFaces(model.m_pBrepData, &count, &faces), KVN_SUCCESS);
 
   KVNTopoItemOwnersManager* manager = nullptr;
-  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
   auto* const first = manager;
-  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTopoItemOwnersManagerGet(brick, &manager), KVN_SUCCESS);
   EXPECT_EQ(manager, first);
   const auto owners_of = [&](KVNEntityHandle item) {
     Handles owners;
     KVNTopoItemOwner* owner = nullptr;
-    if (kvn.KVNTopoItemOwnersGet(manager, item, &owner) != KVN_SUCCESS) return owners;
+    if (api.KVNTopoItemOwnersGet(manager, item, &owner) != KVN_SUCCESS) return owners;
     for (; owner; owner = owner->m_pNext) owners.push_back(owner->m_pOwner);
     return owners;
   };
   auto face = Prepared<KVNTopoFaceData>();
-  kvn.KVNTopoFaceGet(faces[0], &face);
+  api.KVNTopoFaceGet(faces[0], &face);
   auto loop = Prepared<KVNTopoLoopData>();
-  kvn.KVNTopoLoopGet(face.m_ppLoops[0], &loop);
+  api.KVNTopoLoopGet(face.m_ppLoops[0], &loop);
   auto coedge = Prepared<KVNTopoCoEdgeData>();
-  kvn.KVNTopoCoEdgeGet(loop.m_ppCoEdges[1], &coedge);
+  api.KVNTopoCoEdgeGet(loop.m_ppCoEdges[1], &coedge);
   auto edge = Prepared<KVNTopoEdgeData>();
-  kvn.KVNTopoEdgeGet(coedge.m_pEdge, &edge);
+  api.KVNTopoEdgeGet(coedge.m_pEdge, &edge);
   EXPECT_EQ(owners_of(face.m_ppLoops[0]), Handles{faces[0]});
   EXPECT_EQ(owners_of(loop.m_ppCoEdges[1]), Handles{face.m_ppLoops[0]});
   EXPECT_THAT(owners_of(coedge.m_pEdge), testing::ElementsAre(loop.m_ppCoEdges[1], testing::_));
@@ -138,20 +138,20 @@ TEST_F(RepairTest, TopologyKnowsItsOwners) {
   const Handles connex = owners_of(shell[0]);
   ASSERT_EQ(connex.size(), 1u);
   KVNTopoItemOwner* owner = nullptr;
-  EXPECT_EQ(kvn.KVNTopoItemOwnersGet(manager, connex[0], &owner), KVN_ERROR);
-  EXPECT_EQ(kvn.KVNTopoItemOwnersGet(nullptr, faces[0], &owner), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNTopoItemOwnersGet(manager, connex[0], &owner), KVN_ERROR);
+  EXPECT_EQ(api.KVNTopoItemOwnersGet(nullptr, faces[0], &owner), KVN_INVALID_ENTITY_NULL);
 
-  ASSERT_EQ(kvn.KVNTopoItemOwnersManagerGet(other, &manager), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTopoItemOwnersManagerGet(other, &manager), KVN_SUCCESS);
   EXPECT_EQ(owners_of(faces[0]), Handles());
-  EXPECT_EQ(kvn.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_SUCCESS);
   EXPECT_EQ(manager, nullptr);
-  EXPECT_EQ(kvn.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNTopoItemOwnersManagerGet(nullptr, &manager), KVN_INVALID_ENTITY_NULL);
 
-  kvn.KVNTopoEdgeGet(nullptr, &edge), kvn.KVNTopoCoEdgeGet(nullptr, &coedge);
-  kvn.KVNTopoLoopGet(nullptr, &loop), kvn.KVNTopoFaceGet(nullptr, &face);
-  kvn.KVNTopoBrepDataGetFaces(nullptr, &count, &faces);
-  kvn.KVNRiBrepModelGet(nullptr, &model);
-  for (KVNEntityHandle item : {brick, other}) kvn.KVNEntityDelete(item);
+  api.KVNTopoEdgeGet(nullptr, &edge), api.KVNTopoCoEdgeGet(nullptr, &coedge);
+  api.KVNTopoLoopGet(nullptr, &loop), api.KVNTopoFaceGet(nullptr, &face);
+  api.KVNTopoBrepDataGetFaces(nullptr, &count, &faces);
+  api.KVNRiBrepModelGet(nullptr, &model);
+  for (KVNEntityHandle item : {brick, other}) api.KVNEntityDelete(item);
 }
 
 }  // namespace

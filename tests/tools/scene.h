@@ -18,38 +18,38 @@ class SceneTest : public HostTest {
     HostTest::SetUp();
     const KVNRWParamsLoadData parameters = KVNReadEverything();
     KVNEntityHandle model = nullptr;
-    ASSERT_EQ(kvn.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &parameters, &model), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/part_box.stp", &parameters, &model), KVN_SUCCESS);
     auto file = Prepared<KVNAsmModelFileData>();
-    kvn.KVNAsmModelFileGet(model, &file);
+    api.KVNAsmModelFileGet(model, &file);
     KVNEntityHandle holder = file.m_ppProductOccurrences[0];
     auto occurrence = Prepared<KVNAsmProductOccurrenceData>();
-    kvn.KVNAsmProductOccurrenceGet(holder, &occurrence);
+    api.KVNAsmProductOccurrenceGet(holder, &occurrence);
     auto part = Prepared<KVNAsmPartDefinitionData>();
-    kvn.KVNAsmPartDefinitionGet(occurrence.m_pPartDefinition, &part);
-    ASSERT_EQ(kvn.KVNRiRepresentationItemDeepCopy(part.m_ppRepItems[0], &brick_), KVN_SUCCESS);
-    kvn.KVNAsmPartDefinitionGet(nullptr, &part);
-    kvn.KVNAsmProductOccurrenceGet(nullptr, &occurrence);
-    kvn.KVNAsmModelFileGet(nullptr, &file);
-    kvn.KVNAsmModelFileDelete(model);
+    api.KVNAsmPartDefinitionGet(occurrence.m_pPartDefinition, &part);
+    ASSERT_EQ(api.KVNRiRepresentationItemDeepCopy(part.m_ppRepItems[0], &brick_), KVN_SUCCESS);
+    api.KVNAsmPartDefinitionGet(nullptr, &part);
+    api.KVNAsmProductOccurrenceGet(nullptr, &occurrence);
+    api.KVNAsmModelFileGet(nullptr, &file);
+    api.KVNAsmModelFileDelete(model);
   }
   void TearDown() override {
-    kvn.KVNEntityDelete(brick_);
+    api.KVNEntityDelete(brick_);
     HostTest::TearDown();
   }
 
   KVNEntityHandle Brick() const {
     KVNEntityHandle copy = nullptr;
-    kvn.KVNRiRepresentationItemDeepCopy(brick_, &copy);
+    api.KVNRiRepresentationItemDeepCopy(brick_, &copy);
     return copy;
   }
   // The same without exact geometry.
   KVNEntityHandle MeshedBrick() const {
     const auto data = Prepared<KVNRiPolyBrepModelData>();
     KVNEntityHandle item = nullptr;
-    EXPECT_EQ(kvn.KVNRiPolyBrepModelCreate(&data, &item), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNRiPolyBrepModelCreate(&data, &item), KVN_SUCCESS);
     auto base = Prepared<KVNRiRepresentationItemData>();
-    kvn.KVNRiRepresentationItemGet(brick_, &base);
-    EXPECT_EQ(kvn.KVNRiRepresentationItemSet(item, &base), KVN_SUCCESS);
+    api.KVNRiRepresentationItemGet(brick_, &base);
+    EXPECT_EQ(api.KVNRiRepresentationItemSet(item, &base), KVN_SUCCESS);
     return item;
   }
 
@@ -58,7 +58,7 @@ class SceneTest : public HostTest {
     data.m_uiRepItemsSize = items.size(), data.m_ppRepItems = items.data();
     data.m_uiAnnotationsSize = annotations.size(), data.m_ppAnnotations = annotations.data();
     KVNEntityHandle part = nullptr;
-    EXPECT_EQ(kvn.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmPartDefinitionCreate(&data, &part), KVN_SUCCESS);
     return part;
   }
 
@@ -78,13 +78,13 @@ class SceneTest : public HostTest {
     placement.m_sScale.m_dX = placement.m_sScale.m_dY = placement.m_sScale.m_dZ = at.scale;
     if (at.mirrors) placement.m_ucBehaviour = kKVNTransformationMirror;
     auto data = Prepared<KVNAsmProductOccurrenceData>();
-    EXPECT_EQ(kvn.KVNMiscCartesianTransformationCreate(&placement, &data.m_pLocation), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNMiscCartesianTransformationCreate(&placement, &data.m_pLocation), KVN_SUCCESS);
     data.m_pPartDefinition = part;
     data.m_uiChildrenSize = children.size(), data.m_ppChildren = children.data();
     data.m_uiProductFlags = flags;
     data.m_eProductLoadStatus = 4;
     KVNEntityHandle occurrence = nullptr;
-    EXPECT_EQ(kvn.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmProductOccurrenceCreate(&data, &occurrence), KVN_SUCCESS);
     SetName(occurrence, name);
     return occurrence;
   }
@@ -94,14 +94,14 @@ class SceneTest : public HostTest {
     data.m_dUnit = 1;
     data.m_uiProductOccurrencesSize = roots.size(), data.m_ppProductOccurrences = roots.data();
     KVNEntityHandle model = nullptr;
-    EXPECT_EQ(kvn.KVNAsmModelFileCreate(&data, &model), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNAsmModelFileCreate(&data, &model), KVN_SUCCESS);
     return model;
   }
 
   static void SetName(KVNEntityHandle entity, const char* name) {
     auto base = Prepared<KVNRootBaseData>();
     base.m_pcName = const_cast<char*>(name);
-    EXPECT_EQ(kvn.KVNRootBaseSet(entity, &base), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNRootBaseSet(entity, &base), KVN_SUCCESS);
   }
 
   // Red from 0 to 1, or negative for none.
@@ -114,15 +114,15 @@ class SceneTest : public HostTest {
       color.m_dRed = red;
       auto style = Prepared<KVNGraphStyleData>();
       style.m_uiLinePatternIndex = ~0u;
-      kvn.KVNGlobalInsertGraphRgbColor(&color, &style.m_uiRgbColorIndex);
+      api.KVNGlobalInsertGraphRgbColor(&color, &style.m_uiRgbColorIndex);
       uint32_t index = 0;
-      EXPECT_EQ(kvn.KVNGlobalInsertGraphStyle(&style, &index), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNGlobalInsertGraphStyle(&style, &index), KVN_SUCCESS);
       graphics.m_uiStyleIndex = index;
     }
     auto data = Prepared<KVNRootBaseWithGraphicsData>();
-    EXPECT_EQ(kvn.KVNGraphicsCreate(&graphics, &data.m_pGraphics), KVN_SUCCESS);
-    EXPECT_EQ(kvn.KVNRootBaseWithGraphicsSet(entity, &data), KVN_SUCCESS);
-    kvn.KVNGraphicsDelete(data.m_pGraphics);
+    EXPECT_EQ(api.KVNGraphicsCreate(&graphics, &data.m_pGraphics), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNRootBaseWithGraphicsSet(entity, &data), KVN_SUCCESS);
+    api.KVNGraphicsDelete(data.m_pGraphics);
   }
   static constexpr uint16_t kHidden = 0, kRemoved = 0x2001;
 

@@ -24,13 +24,13 @@ class PageTest : public IoTest {
 TEST_F(PageTest, HoldsAllThatItNeeds) {
   const KVNEntityHandle model = Load(kModels + "assembly.stp");
   const std::string path = Path("page.html");
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToHTMLFile(model, &html_, path.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToHTMLFile(model, &html_, path.c_str()), KVN_SUCCESS);
   const std::string page = Content(path);
   EXPECT_THAT(page, Not(HasSubstr("src=")));
   EXPECT_THAT(page, HasSubstr("<script id=\"model\" type=\"text/plain\">H4sI"));     // base64 of something packed
   EXPECT_TRUE(std::all_of(page.begin(), page.end(), [](char c) { return c > 0; }));  // survives any way of embedding
   html_.m_bConverterOption = 1;
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToHTMLFile(model, &html_, path.c_str()), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileExportToHTMLFile(model, &html_, path.c_str()), KVN_SUCCESS);
   EXPECT_THAT(Content(path), HasSubstr("<script src=\"/js/Orvix.js\"></script>"));
 }
 
@@ -38,11 +38,11 @@ TEST_F(PageTest, RefusalsLeaveTheOldPage) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");
   const std::string path = Write("page.html", "old"), bare = Write("bare.html", "<html></html>");
   const auto code = [&](KVNEntityHandle model_file, const KVNRWParamsExportHtmlData* data, const std::string& file) {
-    return kvn.KVNAsmModelFileExportToHTMLFile(model_file, data, file.c_str());
+    return api.KVNAsmModelFileExportToHTMLFile(model_file, data, file.c_str());
   };
   EXPECT_EQ(code(nullptr, &html_, path), KVN_INVALID_ENTITY_NULL);
   EXPECT_EQ(code(model, nullptr, path), KVN_INVALID_DATA_STRUCT_NULL);
-  EXPECT_EQ(kvn.KVNAsmModelFileExportToHTMLFile(model, &html_, nullptr), KVN_WRITE_INVALID_FILE_NAME);
+  EXPECT_EQ(api.KVNAsmModelFileExportToHTMLFile(model, &html_, nullptr), KVN_WRITE_INVALID_FILE_NAME);
   EXPECT_EQ(code(model, &html_, Path(std::string(237 - Path("").size(), 'x'))), KVN_WRITE_INVALID_INPUT_FILE_NAME);
   html_.m_pcHtmlTemplatePath = "/no/such/template.html";
   EXPECT_EQ(code(model, &html_, path), KVN_WRITE_INVALID_INPUT_FILE_NAME);
@@ -58,20 +58,20 @@ TEST_F(PageTest, RefusalsLeaveTheOldPage) {
 TEST_F(PageTest, TellsHowPrcNamesWhatThePageShows) {
   const auto prc = Prepared<KVNRWParamsExportPrcData>();
   const std::string file = Path("assembly.prc");
-  ASSERT_EQ(kvn.KVNAsmModelFileExportToPrcFile(Load(kModels + "assembly.stp"), &prc, file.c_str(), nullptr),
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(Load(kModels + "assembly.stp"), &prc, file.c_str(), nullptr),
             KVN_SUCCESS);
   KVNRWParamsPrcReadHelper* helper = nullptr;
   KVNEntityHandle& model = models_.emplace_back();
-  ASSERT_EQ(kvn.KVNAsmModelFileLoadFromPrcFile(file.c_str(), &helper, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromPrcFile(file.c_str(), &helper, &model), KVN_SUCCESS);
   const auto names = [&](const KVNRWParamsPrcReadHelper* read) {
     const auto data = Prepared<KVNRWParamsExportWQSData>();
     KVNAllocateFunction allocate;
     KVNReleaseFunction release;
-    kvn.KVNDllGetMemoryFunctions(&allocate, &release);
+    api.KVNDllGetMemoryFunctions(&allocate, &release);
     uint32_t count = 0;
     WebNodeIdEntry* nodes = nullptr;
     const std::string path = Path("page.wqs");
-    EXPECT_EQ(kvn.KVNAsmModelFileExportToWQSFileFromRead(model, &data, path.c_str(), read, &count, &nodes),
+    EXPECT_EQ(api.KVNAsmModelFileExportToWQSFileFromRead(model, &data, path.c_str(), read, &count, &nodes),
               KVN_SUCCESS);
     EXPECT_TRUE(Content(path).starts_with("glTF"));
     std::vector<std::string> found;
@@ -85,7 +85,7 @@ TEST_F(PageTest, TellsHowPrcNamesWhatThePageShows) {
   };
   EXPECT_THAT(names(helper), testing::IsSupersetOf({"top.1 1", "blue box.16 16"}));
   EXPECT_THAT(names(nullptr), testing::IsSupersetOf({"top 1", "blue box 16"}));
-  kvn.KVNRWParamsPrcReadHelperFree(helper);
+  api.KVNRWParamsPrcReadHelperFree(helper);
 }
 
 }  // namespace

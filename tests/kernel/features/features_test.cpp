@@ -135,85 +135,85 @@ TEST_P(DesignTest, FeatureTreesAreReadDownToTheirValues) {
 
   const KVNEntityHandle shown = HandleOf(Use(0).InheritedChildren()[1]->part);
   uint32_t count = 0;
-  EXPECT_EQ(kvn.KVNAsmPartDefinitionFeatureTreesGet(shown, &count, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNAsmPartDefinitionFeatureTreesGet(shown, &count, nullptr), KVN_SUCCESS);
   ASSERT_EQ(count, 1u);
   KVNEntityHandle* trees = nullptr;
-  ASSERT_EQ(kvn.KVNAsmPartDefinitionFeatureTreesGet(shown, &count, &trees), KVN_SUCCESS);
-  auto root = GetFrom(kvn.KVNFRMTreeGet, trees[0]);
+  ASSERT_EQ(api.KVNAsmPartDefinitionFeatureTreesGet(shown, &count, &trees), KVN_SUCCESS);
+  auto root = GetFrom(api.KVNFRMTreeGet, trees[0]);
   EXPECT_EQ(root.m_uiInternalGeomsSize, 1u);
   ASSERT_EQ(root.m_uiOtherEntitiesSize, 1u);
   EXPECT_EQ(root.m_ppOtherEntities[0], shown);
 
-  auto parameter = GetFrom(kvn.KVNFRMParameterGet, root.m_ppParameters[0]);
+  auto parameter = GetFrom(api.KVNFRMParameterGet, root.m_ppParameters[0]);
   EXPECT_EQ(parameter.m_eType, 0u) << "no such type";
   const KVNEntityHandle feature = parameter.m_ppFeatures[0];
-  auto data = GetFrom(kvn.KVNFRMFeatureGet, feature);
+  auto data = GetFrom(api.KVNFRMFeatureGet, feature);
   EXPECT_EQ(data.m_sType.m_eFamily, 10u);
   EXPECT_EQ(data.m_sType.m_uiType, 4u);
   EXPECT_EQ(data.m_sType.m_eSubKind, 2u);
   EXPECT_EQ(data.m_eDataType, 0u);
   EXPECT_EQ(data.m_bHasGeomEntities, 1);
   KVNFRMGeomEntitiesData made_by{};
-  ASSERT_EQ(kvn.KVNFRMGeomEntitiesExtract(feature, &made_by), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNFRMGeomEntitiesExtract(feature, &made_by), KVN_SUCCESS);
   EXPECT_THAT(NamesOf({made_by.m_ppEntities, made_by.m_uiEntitiesSize}), ElementsAre("axes"));
 
-  const auto link = GetFrom(kvn.KVNFRMLinkedItemGet, data.m_ppLinkedItems[0]);
+  const auto link = GetFrom(api.KVNFRMLinkedItemGet, data.m_ppLinkedItems[0]);
   EXPECT_EQ(link.m_eType, 2u);
   EXPECT_EQ(NameOf(link.m_pTargetProductOccurrence), "plate");
-  const auto axis = GetFrom(kvn.KVNMiscReferenceOnCsysItemGet, link.m_pReference);
+  const auto axis = GetFrom(api.KVNMiscReferenceOnCsysItemGet, link.m_pReference);
   EXPECT_EQ(axis.m_usIndex, 2);
 
-  auto inner = GetFrom(kvn.KVNFRMParameterGet, data.m_ppParameters[0]);
+  auto inner = GetFrom(api.KVNFRMParameterGet, data.m_ppParameters[0]);
   ASSERT_EQ(inner.m_uiFeaturesSize, 6u);
   const KVNEntityHandle* const features = inner.m_ppFeatures;
   int32_t value = 0;
   char* name = nullptr;
-  EXPECT_EQ(kvn.KVNFRMEnumDataGet(features[0], &value, &name), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNFRMEnumDataGet(features[0], &value, &name), KVN_SUCCESS);
   EXPECT_EQ(value, KVNEFRMFeatureType_HOLE);
   EXPECT_STREQ(name, "HOLE");
-  kvn.KVNFRMEnumDataGet(nullptr, nullptr, &name);
-  EXPECT_EQ(kvn.KVNFRMEnumDataGet(features[1], &value, &name), KVN_SUCCESS);
+  api.KVNFRMEnumDataGet(nullptr, nullptr, &name);
+  EXPECT_EQ(api.KVNFRMEnumDataGet(features[1], &value, &name), KVN_SUCCESS);
   EXPECT_EQ(value, KVNEFRMThreadLimitType_V_START) << "models count these otherwise";
   EXPECT_STREQ(name, "V_START");
-  kvn.KVNFRMEnumDataGet(nullptr, nullptr, &name);
-  EXPECT_EQ(kvn.KVNFRMEnumDataGet(features[2], &value, nullptr), KVN_ERROR);
+  api.KVNFRMEnumDataGet(nullptr, nullptr, &name);
+  EXPECT_EQ(api.KVNFRMEnumDataGet(features[2], &value, nullptr), KVN_ERROR);
 
-  auto doubles = GetFrom(kvn.KVNFRMDoubleDataGet, features[2]);
+  auto doubles = GetFrom(api.KVNFRMDoubleDataGet, features[2]);
   EXPECT_THAT(std::span(doubles.m_pdValues, doubles.m_uiValuesSize), ElementsAre(2.5, 3));
-  auto integers = GetFrom(kvn.KVNFRMIntegerDataGet, features[3]);
+  auto integers = GetFrom(api.KVNFRMIntegerDataGet, features[3]);
   EXPECT_THAT(std::span(integers.m_piValues, integers.m_uiValuesSize), ElementsAre(-4));
-  auto strings = GetFrom(kvn.KVNFRMStringDataGet, features[4]);
+  auto strings = GetFrom(api.KVNFRMStringDataGet, features[4]);
   ASSERT_EQ(strings.m_uiValuesSize, 2u);
   EXPECT_STREQ(strings.m_ppcValues[1], "left");
-  EXPECT_EQ(GetFrom(kvn.KVNFRMDoubleDataGet, features[5]).m_uiValuesSize, 0u);
-  EXPECT_EQ(kvn.KVNFRMDoubleDataGet(features[3], &doubles), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(GetFrom(api.KVNFRMDoubleDataGet, features[5]).m_uiValuesSize, 0u);
+  EXPECT_EQ(api.KVNFRMDoubleDataGet(features[3], &doubles), KVN_INVALID_ENTITY_TYPE);
 
   auto untyped = Prepared<KVNFRMFeatureData>();
   untyped.m_sType.m_eFamily = 77;
-  EXPECT_EQ(kvn.KVNFRMFeatureGet(features[4], &untyped), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNFRMFeatureGet(features[4], &untyped), KVN_SUCCESS);
   EXPECT_EQ(untyped.m_sType.m_eFamily, 77u) << "what has no type text leaves the type alone";
   char* text = nullptr;
-  EXPECT_EQ(kvn.KVNFRMFeatureGetTypeAsString(features[3], &text), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNFRMFeatureGetTypeAsString(feature, &text), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNFRMFeatureGetTypeAsString(features[3], &text), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNFRMFeatureGetTypeAsString(feature, &text), KVN_SUCCESS);
   EXPECT_STREQ(text, "HoleFeature");
 
   KVNEntityHandle* holes = nullptr;
-  EXPECT_EQ(kvn.KVNFRMGetSpecificNodes(trees[0], KVNEFRMFeatureType_HOLE, &count, &holes), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNFRMGetSpecificNodes(trees[0], KVNEFRMFeatureType_HOLE, &count, &holes), KVN_SUCCESS);
   EXPECT_THAT(NamesOf({holes, count}), ElementsAre("hole"));
-  EXPECT_EQ(kvn.KVNFRMGetSpecificNodes(trees[0], KVNEFRMFeatureType_FILLET, &count, nullptr), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNFRMGetSpecificNodes(trees[0], KVNEFRMFeatureType_FILLET, &count, nullptr), KVN_SUCCESS);
   EXPECT_EQ(count, 0u);
 
-  kvn.KVNFRMGetSpecificNodes(nullptr, 0, nullptr, &holes);
-  kvn.KVNFRMFeatureGetTypeAsString(nullptr, &text);
-  kvn.KVNFRMStringDataGet(nullptr, &strings);
-  kvn.KVNFRMIntegerDataGet(nullptr, &integers);
-  kvn.KVNFRMDoubleDataGet(nullptr, &doubles);
-  kvn.KVNFRMGeomEntitiesExtract(nullptr, &made_by);
-  kvn.KVNFRMFeatureGet(nullptr, &data);
-  kvn.KVNFRMParameterGet(nullptr, &inner);
-  kvn.KVNFRMParameterGet(nullptr, &parameter);
-  kvn.KVNFRMTreeGet(nullptr, &root);
-  kvn.KVNAsmPartDefinitionFeatureTreesGet(nullptr, nullptr, &trees);
+  api.KVNFRMGetSpecificNodes(nullptr, 0, nullptr, &holes);
+  api.KVNFRMFeatureGetTypeAsString(nullptr, &text);
+  api.KVNFRMStringDataGet(nullptr, &strings);
+  api.KVNFRMIntegerDataGet(nullptr, &integers);
+  api.KVNFRMDoubleDataGet(nullptr, &doubles);
+  api.KVNFRMGeomEntitiesExtract(nullptr, &made_by);
+  api.KVNFRMFeatureGet(nullptr, &data);
+  api.KVNFRMParameterGet(nullptr, &inner);
+  api.KVNFRMParameterGet(nullptr, &parameter);
+  api.KVNFRMTreeGet(nullptr, &root);
+  api.KVNAsmPartDefinitionFeatureTreesGet(nullptr, nullptr, &trees);
 }
 
 TEST_P(DesignTest, ConstraintsNameTheComponentsOfEachUse) {
@@ -240,27 +240,27 @@ TEST_P(DesignTest, ConstraintsNameTheComponentsOfEachUse) {
     const ProductOccurrence& shown = Use(use);
     uint32_t count = 0;
     KVNEntityHandle* components = nullptr;
-    ASSERT_EQ(kvn.KVNAsmGetFixedComponents(HandleOf(&shown), &count, &components), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmGetFixedComponents(HandleOf(&shown), &count, &components), KVN_SUCCESS);
     EXPECT_THAT(NamesOf({components, count}), ElementsAre("plate"));
-    kvn.KVNAsmGetFixedComponents(nullptr, &count, &components);
-    ASSERT_EQ(kvn.KVNAsmGetFlexibleComponents(HandleOf(&shown), &count, &components), KVN_SUCCESS);
+    api.KVNAsmGetFixedComponents(nullptr, &count, &components);
+    ASSERT_EQ(api.KVNAsmGetFlexibleComponents(HandleOf(&shown), &count, &components), KVN_SUCCESS);
     EXPECT_THAT(NamesOf({components, count}), ElementsAre("bolt"));
-    kvn.KVNAsmGetFlexibleComponents(nullptr, &count, &components);
+    api.KVNAsmGetFlexibleComponents(nullptr, &count, &components);
     uint32_t* sizes = nullptr;
-    ASSERT_EQ(kvn.KVNAsmGetFixedTogetherComponents(HandleOf(&shown), &count, &sizes, &components), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNAsmGetFixedTogetherComponents(HandleOf(&shown), &count, &sizes, &components), KVN_SUCCESS);
     ASSERT_EQ(count, 1u);
     EXPECT_THAT(NamesOf({components, sizes[0]}), ElementsAre("plate", "bolt"));
-    kvn.KVNAsmGetFixedTogetherComponents(nullptr, &count, &sizes, &components);
+    api.KVNAsmGetFixedTogetherComponents(nullptr, &count, &sizes, &components);
     EXPECT_EQ(components, nullptr);
     EXPECT_EQ(sizes, nullptr);
   }
 
-  auto definition = GetFrom(kvn.KVNAsmProductOccurrenceGet, HandleOf(Use(0).prototype()));
+  auto definition = GetFrom(api.KVNAsmProductOccurrenceGet, HandleOf(Use(0).prototype()));
   ASSERT_EQ(definition.m_uiConstraintsSize, 1u);
-  auto all = GetFrom(kvn.KVNAsmConstraintGet, definition.m_ppConstraints[0]);
+  auto all = GetFrom(api.KVNAsmConstraintGet, definition.m_ppConstraints[0]);
   EXPECT_EQ(all.m_eConstraintType, 1u);
   ASSERT_EQ(all.m_uiMembersSize, 2u);
-  auto first = GetFrom(kvn.KVNAsmConstraintGet, all.m_ppMembers[0]);
+  auto first = GetFrom(api.KVNAsmConstraintGet, all.m_ppMembers[0]);
   EXPECT_EQ(first.m_eConstraintType, 8u);
   EXPECT_EQ(first.m_uiConstraintFlags, 5u);
   std::string parameters;
@@ -269,15 +269,15 @@ TEST_P(DesignTest, ConstraintsNameTheComponentsOfEachUse) {
                   std::to_string(value.m_eValueType == 6 ? value.m_uValue.m_iValue : int(value.m_uValue.m_dValue)) +
                   ";";
   EXPECT_EQ(parameters, "Value 5;LowerLimit 4;UpperLimit 6;Orientation 3;");
-  auto inner = GetFrom(kvn.KVNAsmConstraintGet, all.m_ppMembers[1]);
-  auto fix = GetFrom(kvn.KVNAsmConstraintGet, inner.m_ppMembers[0]);
+  auto inner = GetFrom(api.KVNAsmConstraintGet, all.m_ppMembers[1]);
+  auto fix = GetFrom(api.KVNAsmConstraintGet, inner.m_ppMembers[0]);
   ASSERT_EQ(fix.m_uiLinkedItemsSize, 1u) << "one for each component";
-  const auto link = GetFrom(kvn.KVNMiscConstraintLinkedItemGet, fix.m_ppLinkedItems[0]);
+  const auto link = GetFrom(api.KVNMiscConstraintLinkedItemGet, fix.m_ppLinkedItems[0]);
   EXPECT_EQ(link.m_uiQualifier, 1u);
   EXPECT_EQ(NameOf(link.m_pTarget), "plate");
   EXPECT_EQ(NameOf(link.m_pReference), "axes");
-  for (auto* data : {&all, &first, &inner, &fix}) kvn.KVNAsmConstraintGet(nullptr, data);
-  kvn.KVNAsmProductOccurrenceGet(nullptr, &definition);
+  for (auto* data : {&all, &first, &inner, &fix}) api.KVNAsmConstraintGet(nullptr, data);
+  api.KVNAsmProductOccurrenceGet(nullptr, &definition);
 }
 
 TEST_P(DesignTest, PublicationsNameElements) {
@@ -288,21 +288,21 @@ TEST_P(DesignTest, PublicationsNameElements) {
   assembly->publications = Make<kernel::PublicationSet>();
   assembly->publications->publications = {publication, Make<kernel::Publication>()};
 
-  auto definition = GetFrom(kvn.KVNAsmProductOccurrenceGet, HandleOf(Use(0).prototype()));
-  auto set = GetFrom(kvn.KVNAsmPublicationSetGet, definition.m_pAuxiliaryData);
+  auto definition = GetFrom(api.KVNAsmProductOccurrenceGet, HandleOf(Use(0).prototype()));
+  auto set = GetFrom(api.KVNAsmPublicationSetGet, definition.m_pAuxiliaryData);
   EXPECT_THAT(NamesOf({set.m_ppPublications, set.m_uiPublicationsSize}), ElementsAre("mounting axis", ""));
-  auto elements = GetFrom(kvn.KVNAsmPublicationGet, set.m_ppPublications[0]);
+  auto elements = GetFrom(api.KVNAsmPublicationGet, set.m_ppPublications[0]);
   ASSERT_EQ(elements.m_uiLinkedItemsSize, 2u);
-  auto link = GetFrom(kvn.KVNAsmPublicationLinkedItemGet, elements.m_ppLinkedItems[0]);
+  auto link = GetFrom(api.KVNAsmPublicationLinkedItemGet, elements.m_ppLinkedItems[0]);
   EXPECT_EQ(NameOf(link.m_pTarget), "plate");
-  EXPECT_EQ(GetFrom(kvn.KVNMiscReferenceOnCsysItemGet, link.m_pReference).m_usIndex, 2);
-  kvn.KVNAsmPublicationLinkedItemGet(nullptr, &link);
+  EXPECT_EQ(GetFrom(api.KVNMiscReferenceOnCsysItemGet, link.m_pReference).m_usIndex, 2);
+  api.KVNAsmPublicationLinkedItemGet(nullptr, &link);
   EXPECT_TRUE(IsAlive(link.m_pReference)) << "it belongs to the model";
-  link = GetFrom(kvn.KVNAsmPublicationLinkedItemGet, elements.m_ppLinkedItems[1]);
+  link = GetFrom(api.KVNAsmPublicationLinkedItemGet, elements.m_ppLinkedItems[1]);
   EXPECT_EQ(link.m_pTarget, nullptr) << "a link to nothing";
-  kvn.KVNAsmPublicationGet(nullptr, &elements);
-  kvn.KVNAsmPublicationSetGet(nullptr, &set);
-  kvn.KVNAsmProductOccurrenceGet(nullptr, &definition);
+  api.KVNAsmPublicationGet(nullptr, &elements);
+  api.KVNAsmPublicationSetGet(nullptr, &set);
+  api.KVNAsmProductOccurrenceGet(nullptr, &definition);
 }
 
 INSTANTIATE_TEST_SUITE_P(Models, DesignTest, testing::Bool(),

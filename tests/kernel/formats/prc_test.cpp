@@ -267,7 +267,7 @@ TEST(PrcTest, EverythingOfAModelComesBack) {
   const auto& values = first.attributes().at(0)->values;
   const auto mass = std::get<RealValue>(values.at(1).value);
   EXPECT_EQ(mass.value, 1.5);
-  EXPECT_EQ(Measures().at(mass.unit)->name, "kilogram");
+  EXPECT_EQ(Measures()[mass.unit]->name, "kilogram");
   EXPECT_EQ(std::get<int32_t>(values.at(2).value), -129);
 
   const auto* set = As<AnnotationSet>(first.annotations.at(0).get());
@@ -702,6 +702,15 @@ TEST(PrcTest, AFaceWithoutSurfaceCostsThatFace) {
   ASSERT_EQ(read.Faces().size(), 1);
   EXPECT_EQ(read.Faces()[0]->surface()->domain(), plane->domain());
   EXPECT_EQ(read.FaceGraphics(0)->style, StyleOf({0, 0, 1}));
+}
+
+// Written before lights, directions and marks moved into our own data, which only grows at its ends.
+TEST(PrcTest, FilesOfOlderVersionsAreRead) {
+  const LoadedModel loaded = Load(Source::File(kModels + "prc/plate_24_0.prc"), Everything());
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& plate = *loaded.model->roots.at(0);
+  EXPECT_EQ(plate.ShownName(), "plate");
+  EXPECT_EQ(plate.InheritedPart()->annotations.size(), 11);
 }
 
 }  // namespace

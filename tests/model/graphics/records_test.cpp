@@ -10,53 +10,53 @@ TEST_F(Graphics, ColoursOfTheHostOutliveTheLastModel) {
   auto file = Prepared<KVNAsmModelFileData>();
   file.m_dUnit = 1;
   KVNEntityHandle model;
-  ASSERT_EQ(kvn.KVNAsmModelFileCreate(&file, &model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileCreate(&file, &model), KVN_SUCCESS);
   auto color = Prepared<KVNGraphRgbColorData>();
   color.m_dRed = 0.25;
   uint32_t index;
-  ASSERT_EQ(kvn.KVNGlobalInsertGraphRgbColor(&color, &index), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNAsmModelFileDelete(model), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index, &color), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalInsertGraphRgbColor(&color, &index), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileDelete(model), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalGetGraphRgbColorData(index, &color), KVN_SUCCESS);
   EXPECT_EQ(color.m_dRed, 0.25);
   Reinitialise(24, 0);
-  EXPECT_EQ(kvn.KVNGlobalGetGraphRgbColorData(index, &color), KVN_INVALID_COLOR_INDEX);
+  EXPECT_EQ(api.KVNGlobalGetGraphRgbColorData(index, &color), KVN_INVALID_COLOR_INDEX);
 }
 
 TEST_F(Graphics, RecordsComeBackAsTheyWereGiven) {
-  RoundTrip(kvn.KVNGraphAmbientLightCreate, kvn.KVNGraphAmbientLightGet,
+  RoundTrip(api.KVNGraphAmbientLightCreate, api.KVNGraphAmbientLightGet,
             &KVNGraphAmbientLightData::m_uiAmbientColorIndex, &KVNGraphAmbientLightData::m_uiDiffuseColorIndex,
             &KVNGraphAmbientLightData::m_uiSpecularColorIndex);
-  RoundTrip(kvn.KVNGraphPointLightCreate, kvn.KVNGraphPointLightGet, &KVNGraphPointLightData::m_uiAmbientColorIndex,
+  RoundTrip(api.KVNGraphPointLightCreate, api.KVNGraphPointLightGet, &KVNGraphPointLightData::m_uiAmbientColorIndex,
             &KVNGraphPointLightData::m_sLocation, &KVNGraphPointLightData::m_dConstantAttenuation,
             &KVNGraphPointLightData::m_dLinearAttenuation, &KVNGraphPointLightData::m_dQuadraticAttenuation);
-  RoundTrip(kvn.KVNGraphSpotLightCreate, kvn.KVNGraphSpotLightGet, &KVNGraphSpotLightData::m_uiAmbientColorIndex,
+  RoundTrip(api.KVNGraphSpotLightCreate, api.KVNGraphSpotLightGet, &KVNGraphSpotLightData::m_uiAmbientColorIndex,
             &KVNGraphSpotLightData::m_sDirection, &KVNGraphSpotLightData::m_dFallOffAngle,
             &KVNGraphSpotLightData::m_dFallOffExponent, &KVNGraphSpotLightData::m_sLocation,
             &KVNGraphSpotLightData::m_dConstantAttenuation, &KVNGraphSpotLightData::m_dLinearAttenuation,
             &KVNGraphSpotLightData::m_dQuadraticAttenuation);
-  RoundTrip(kvn.KVNGraphDirectionalLightCreate, kvn.KVNGraphDirectionalLightGet,
+  RoundTrip(api.KVNGraphDirectionalLightCreate, api.KVNGraphDirectionalLightGet,
             &KVNGraphDirectionalLightData::m_uiSpecularColorIndex, &KVNGraphDirectionalLightData::m_dIntensity,
             &KVNGraphDirectionalLightData::m_sDirection);
-  RoundTrip(kvn.KVNGraphCameraCreate, kvn.KVNGraphCameraGet, &KVNGraphCameraData::m_bIsOrthographic,
+  RoundTrip(api.KVNGraphCameraCreate, api.KVNGraphCameraGet, &KVNGraphCameraData::m_bIsOrthographic,
             &KVNGraphCameraData::m_sLocation, &KVNGraphCameraData::m_sLookAt, &KVNGraphCameraData::m_sUp,
             &KVNGraphCameraData::m_dXFov, &KVNGraphCameraData::m_dYFov, &KVNGraphCameraData::m_dAspectRatio,
             &KVNGraphCameraData::m_dZNear, &KVNGraphCameraData::m_dZFar, &KVNGraphCameraData::m_dZoomFactor);
-  RoundTrip(kvn.KVNGraphicsCreate, kvn.KVNGraphicsGet, &KVNGraphicsData::m_uiLayerIndex,
+  RoundTrip(api.KVNGraphicsCreate, api.KVNGraphicsGet, &KVNGraphicsData::m_uiLayerIndex,
             &KVNGraphicsData::m_uiStyleIndex, &KVNGraphicsData::m_usBehaviour);
-  RoundTrip(kvn.KVNGlobalInsertGraphStyle, kvn.KVNGlobalGetGraphStyleData, &KVNGraphStyleData::m_dWidth,
+  RoundTrip(api.KVNGlobalInsertGraphStyle, api.KVNGlobalGetGraphStyleData, &KVNGraphStyleData::m_dWidth,
             &KVNGraphStyleData::m_bVPicture, &KVNGraphStyleData::m_uiLinePatternIndex, &KVNGraphStyleData::m_bMaterial,
             &KVNGraphStyleData::m_uiRgbColorIndex, &KVNGraphStyleData::m_bIsTransparencyDefined,
             &KVNGraphStyleData::m_ucTransparency, &KVNGraphStyleData::m_bStyleBit2, &KVNGraphStyleData::m_bStyleBit8,
             &KVNGraphStyleData::m_bStyleBit1);
-  RoundTrip(kvn.KVNGlobalInsertGraphMaterial, kvn.KVNGlobalGetGraphMaterialData, &KVNGraphMaterialData::m_uiAmbient,
+  RoundTrip(api.KVNGlobalInsertGraphMaterial, api.KVNGlobalGetGraphMaterialData, &KVNGraphMaterialData::m_uiAmbient,
             &KVNGraphMaterialData::m_uiDiffuse, &KVNGraphMaterialData::m_uiEmissive,
             &KVNGraphMaterialData::m_uiSpecular, &KVNGraphMaterialData::m_dAmbientAlpha,
             &KVNGraphMaterialData::m_dDiffuseAlpha, &KVNGraphMaterialData::m_dEmissiveAlpha,
             &KVNGraphMaterialData::m_dSpecularAlpha, &KVNGraphMaterialData::m_dShininess);
-  RoundTrip(kvn.KVNGlobalInsertGraphDottingPattern, kvn.KVNGlobalGetGraphDottingPatternData,
+  RoundTrip(api.KVNGlobalInsertGraphDottingPattern, api.KVNGlobalGetGraphDottingPatternData,
             &KVNGraphDottingPatternData::m_dPitch, &KVNGraphDottingPatternData::m_bZigZag,
             &KVNGraphDottingPatternData::m_uiColorIndex, &KVNGraphDottingPatternData::m_uiNextPatternIndex);
-  RoundTrip(kvn.KVNGlobalInsertGraphSolidPattern, kvn.KVNGlobalGetGraphSolidPatternData,
+  RoundTrip(api.KVNGlobalInsertGraphSolidPattern, api.KVNGlobalGetGraphSolidPatternData,
             &KVNGraphSolidPatternData::m_bMaterial, &KVNGraphSolidPatternData::m_uiRgbColorIndex,
             &KVNGraphSolidPatternData::m_uiNextPatternIndex);
 }
@@ -68,8 +68,8 @@ TEST_F(Graphics, OldHostsGetOldSpotLights) {
   given.m_dConstantAttenuation = 2;
   KVNEntityHandle light;
   Reinitialise(2, 0);
-  ASSERT_EQ(kvn.KVNGraphSpotLightCreate(&given, &light), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNGraphSpotLightGet(light, &received), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSpotLightCreate(&given, &light), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSpotLightGet(light, &received), KVN_SUCCESS);
   EXPECT_EQ(received.m_dFallOffAngle, 1);
   EXPECT_EQ(received.m_dConstantAttenuation, 0);
 }
@@ -80,16 +80,16 @@ TEST_F(Graphics, KindsAreNotMixedUp) {
   auto ambient = Prepared<KVNGraphAmbientLightData>();
   auto camera = Prepared<KVNGraphCameraData>();
   KVNEntityHandle light;
-  ASSERT_EQ(kvn.KVNGraphPointLightCreate(&point, &light), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNGraphDirectionalLightGet(light, &directional), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNGraphCameraGet(light, &camera), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNGraphAmbientLightGet(light, &ambient), KVN_SUCCESS)
+  ASSERT_EQ(api.KVNGraphPointLightCreate(&point, &light), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGraphDirectionalLightGet(light, &directional), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNGraphCameraGet(light, &camera), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNGraphAmbientLightGet(light, &ambient), KVN_SUCCESS)
       << "every light has the colours of an ambient one";
 
   auto scene = Prepared<KVNGraphSceneDisplayParametersData>();
   scene.m_pCamera = light;
   KVNEntityHandle parameters;
-  EXPECT_EQ(kvn.KVNGraphSceneDisplayParametersCreate(&scene, &parameters), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNGraphSceneDisplayParametersCreate(&scene, &parameters), KVN_INVALID_ENTITY_TYPE);
   EXPECT_TRUE(IsAlive(light)) << "what a refused Create was given stays with the host";
 }
 
@@ -97,8 +97,8 @@ TEST_F(Graphics, SceneDisplayParametersComeBack) {
   auto ambient = Prepared<KVNGraphAmbientLightData>();
   auto camera_data = Prepared<KVNGraphCameraData>();
   KVNEntityHandle lights[2], camera, parameters;
-  for (KVNEntityHandle& light : lights) ASSERT_EQ(kvn.KVNGraphAmbientLightCreate(&ambient, &light), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNGraphCameraCreate(&camera_data, &camera), KVN_SUCCESS);
+  for (KVNEntityHandle& light : lights) ASSERT_EQ(api.KVNGraphAmbientLightCreate(&ambient, &light), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphCameraCreate(&camera_data, &camera), KVN_SUCCESS);
   uint32_t styles[] = {3, 0x10004}, types[] = {1000601, 1000050};
 
   auto given = Prepared<KVNGraphSceneDisplayParametersData>();
@@ -113,10 +113,10 @@ TEST_F(Graphics, SceneDisplayParametersComeBack) {
   given.m_uiStylesPerTypeSize = 2;
   given.m_puiStylePerTypeIndexes = styles;
   given.m_puiStylePerTypeTypes = types;
-  ASSERT_EQ(kvn.KVNGraphSceneDisplayParametersCreate(&given, &parameters), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSceneDisplayParametersCreate(&given, &parameters), KVN_SUCCESS);
 
   auto received = Prepared<KVNGraphSceneDisplayParametersData>();
-  ASSERT_EQ(kvn.KVNGraphSceneDisplayParametersGet(parameters, &received), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphSceneDisplayParametersGet(parameters, &received), KVN_SUCCESS);
   EXPECT_EQ(received.m_bIsActive, 0);
   EXPECT_EQ(received.m_pCamera, camera);
   ASSERT_EQ(received.m_uiLightSize, 2u);
@@ -127,23 +127,23 @@ TEST_F(Graphics, SceneDisplayParametersComeBack) {
   ASSERT_EQ(received.m_uiStylesPerTypeSize, 2u);
   EXPECT_EQ(received.m_puiStylePerTypeIndexes[1], 4u) << "indexes of styles have 16 bits";
   EXPECT_EQ(received.m_puiStylePerTypeTypes[1], 1000050u);
-  EXPECT_EQ(kvn.KVNGraphSceneDisplayParametersGet(nullptr, &received), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGraphSceneDisplayParametersGet(nullptr, &received), KVN_SUCCESS);
   EXPECT_EQ(received.m_ppLights, nullptr);
   EXPECT_EQ(received.m_puiStylePerTypeTypes, nullptr);
 }
 
 TEST_F(Graphics, NoGraphicsMeansShownWithoutStyle) {
   auto data = Prepared<KVNGraphicsData>();
-  EXPECT_EQ(kvn.KVNGraphicsGet(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGraphicsGet(nullptr, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_uiLayerIndex, 65535u);
   EXPECT_EQ(data.m_uiStyleIndex, 65535u);
   EXPECT_EQ(data.m_usBehaviour, kKVNGraphicsShow);
 
   KVNEntityHandle graphics;
-  ASSERT_EQ(kvn.KVNGraphicsCreate(&data, &graphics), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNGraphicsDelete(graphics), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGraphicsCreate(&data, &graphics), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGraphicsDelete(graphics), KVN_SUCCESS);
   EXPECT_FALSE(IsAlive(graphics));
-  EXPECT_EQ(kvn.KVNGraphicsDelete(graphics), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNGraphicsDelete(graphics), KVN_INVALID_ENTITY_TYPE);
 }
 
 TEST_F(Graphics, AttributesCascadeFromEntityToEntity) {
@@ -155,31 +155,31 @@ TEST_F(Graphics, AttributesCascadeFromEntityToEntity) {
     graphics.m_uiStyleIndex = 65535;
     graphics.m_usBehaviour = behaviour;
     KVNEntityHandle handle, record;
-    kvn.KVNMkpMarkupCreate(&markup, &handle);
-    kvn.KVNGraphicsCreate(&graphics, &record);
+    api.KVNMkpMarkupCreate(&markup, &handle);
+    api.KVNGraphicsCreate(&graphics, &record);
     auto link = Prepared<KVNRootBaseWithGraphicsData>();
     link.m_pGraphics = record;
-    EXPECT_EQ(kvn.KVNRootBaseWithGraphicsSet(handle, &link), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNRootBaseWithGraphicsSet(handle, &link), KVN_SUCCESS);
     return handle;
   };
   const KVNEntityHandle father = entity(4, kKVNGraphicsShow | kKVNGraphicsLayerFatherHerit), son = entity(5, 0);
   KVNEntityHandle above, below;
-  ASSERT_EQ(kvn.KVNMiscCascadedAttributesCreate(&above), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNMiscCascadedAttributesCreate(&below), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNMiscCascadedAttributesPush(above, father, nullptr), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNMiscCascadedAttributesPush(below, son, above), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscCascadedAttributesCreate(&above), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscCascadedAttributesCreate(&below), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscCascadedAttributesPush(above, father, nullptr), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscCascadedAttributesPush(below, son, above), KVN_SUCCESS);
   auto data = Prepared<KVNMiscCascadedAttributesData>();
-  ASSERT_EQ(kvn.KVNMiscCascadedAttributesGet(below, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMiscCascadedAttributesGet(below, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_usLayer, 4);
   EXPECT_EQ(data.m_bShow, 0);
   EXPECT_EQ(data.m_sStyle.m_uiRgbColorIndex, 0xffffffff);
   EXPECT_EQ(data.m_sStyle.m_ucTransparency, 255);
 
-  EXPECT_EQ(kvn.KVNMiscCascadedAttributesPush(nullptr, son, above), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMiscCascadedAttributesPush(below, nullptr, above), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMiscCascadedAttributesPush(below, son, son), KVN_INVALID_ENTITY_TYPE);
-  EXPECT_EQ(kvn.KVNMiscCascadedAttributesDelete(below), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNMiscCascadedAttributesGet(below, &data), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMiscCascadedAttributesPush(nullptr, son, above), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMiscCascadedAttributesPush(below, nullptr, above), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMiscCascadedAttributesPush(below, son, son), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMiscCascadedAttributesDelete(below), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMiscCascadedAttributesGet(below, &data), KVN_INVALID_ENTITY_TYPE);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ class Dimensions : public HostTest {
     data.m_dValue = data.m_dSecondValue = value;
     data.m_pcText1 = const_cast<char*>(text);
     data.m_pSecondDimensionValue = second;
-    return Make(kvn.KVNMDDimensionValueCreate, data);
+    return Make(api.KVNMDDimensionValueCreate, data);
   }
   template <class D>
   static D Read(KVNResultCode (*get)(KVNEntityHandle, D*), KVNEntityHandle entity) {
@@ -22,11 +22,11 @@ class Dimensions : public HostTest {
 
 TEST_F(Dimensions, RecordsComeBackAsTheyWereGiven) {
   using Value = KVNMDDimensionValueData;
-  RoundTrip(kvn.KVNMDDimensionValueCreate, kvn.KVNMDDimensionValueGet, &Value::m_uiValueCode, &Value::m_bValueFlag,
+  RoundTrip(api.KVNMDDimensionValueCreate, api.KVNMDDimensionValueGet, &Value::m_uiValueCode, &Value::m_bValueFlag,
             &Value::m_dValue, &Value::m_dSecondValue, &Value::m_dUpperTolerance, &Value::m_dLowerTolerance,
             &Value::m_usValueCode, &Value::m_uiValueFlags, &Value::m_dFlagValue);
   using Dimension = KVNMarkupDimensionData;
-  RoundTrip(kvn.KVNMarkupDimensionCreate, kvn.KVNMarkupDimensionGet, &Dimension::m_eDimensionType, &Dimension::m_dValue,
+  RoundTrip(api.KVNMarkupDimensionCreate, api.KVNMarkupDimensionGet, &Dimension::m_eDimensionType, &Dimension::m_dValue,
             &Dimension::m_uiDimensionCode, &Dimension::m_eSymbol, &Dimension::m_eAdditionalSymbol,
             &Dimension::m_uiPlacementCode, &Dimension::m_uiDisplayCode1, &Dimension::m_usDisplayCode1A,
             &Dimension::m_usDisplayCode1B, &Dimension::m_uiDisplayCode2, &Dimension::m_usDisplayCode2A,
@@ -42,7 +42,7 @@ TEST_F(Dimensions, AFlagValueNeedsItsFlag) {
   } cases[] = {{0x3f, 0x3f, 0.5}, {0x01, 0x01, 0.5}, {0x1fc, 0xfc, 0}};
   for (const auto& test : cases) {
     data.m_uiValueFlags = test.flags;
-    const auto received = Read(kvn.KVNMDDimensionValueGet, Make(kvn.KVNMDDimensionValueCreate, data));
+    const auto received = Read(api.KVNMDDimensionValueGet, Make(api.KVNMDDimensionValueCreate, data));
     EXPECT_EQ(received.m_uiValueFlags, test.flags_read);
     EXPECT_EQ(received.m_dFlagValue, test.read) << test.flags;
   }
@@ -51,25 +51,25 @@ TEST_F(Dimensions, AFlagValueNeedsItsFlag) {
 TEST_F(Dimensions, EachValueOwnsItsSecondValue) {
   const KVNEntityHandle second = ValueWith(2);
   const KVNEntityHandle first_owner = ValueWith(1, nullptr, second), other_owner = ValueWith(1, nullptr, second);
-  EXPECT_EQ(Read(kvn.KVNMDDimensionValueGet, first_owner).m_pSecondDimensionValue, second);
-  const KVNEntityHandle copy = Read(kvn.KVNMDDimensionValueGet, other_owner).m_pSecondDimensionValue;
+  EXPECT_EQ(Read(api.KVNMDDimensionValueGet, first_owner).m_pSecondDimensionValue, second);
+  const KVNEntityHandle copy = Read(api.KVNMDDimensionValueGet, other_owner).m_pSecondDimensionValue;
   EXPECT_NE(copy, second);
-  EXPECT_EQ(Read(kvn.KVNMDDimensionValueGet, copy).m_dValue, 2);
+  EXPECT_EQ(Read(api.KVNMDDimensionValueGet, copy).m_dValue, 2);
 }
 
 TEST_F(Dimensions, CombinedFormatsKeepTheirOrder) {
   auto simple = Prepared<KVNMDDimensionSimpleToleranceFormatData>();
   auto data = Prepared<KVNMDDimensionCombinedToleranceFormatData>();
-  data.m_pFirstFormat = Make(kvn.KVNMDDimensionSimpleToleranceFormatCreate, simple);
-  data.m_pSecondFormat = Make(kvn.KVNMDDimensionSimpleToleranceFormatCreate, simple);
+  data.m_pFirstFormat = Make(api.KVNMDDimensionSimpleToleranceFormatCreate, simple);
+  data.m_pSecondFormat = Make(api.KVNMDDimensionSimpleToleranceFormatCreate, simple);
   const auto received =
-      Read(kvn.KVNMDDimensionCombinedToleranceFormatGet, Make(kvn.KVNMDDimensionCombinedToleranceFormatCreate, data));
+      Read(api.KVNMDDimensionCombinedToleranceFormatGet, Make(api.KVNMDDimensionCombinedToleranceFormatCreate, data));
   EXPECT_EQ(received.m_pFirstFormat, data.m_pFirstFormat);
   EXPECT_EQ(received.m_pSecondFormat, data.m_pSecondFormat);
 
   data.m_pSecondFormat = ValueWith(1);
   KVNEntityHandle untouched = data.m_pFirstFormat;
-  EXPECT_EQ(kvn.KVNMDDimensionCombinedToleranceFormatCreate(&data, &untouched), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMDDimensionCombinedToleranceFormatCreate(&data, &untouched), KVN_INVALID_ENTITY_TYPE);
   EXPECT_EQ(untouched, data.m_pFirstFormat);
 }
 
@@ -78,8 +78,8 @@ TEST_F(Dimensions, CodesComeWithoutTheirOffset) {
   for (const auto& [stored, read] : cases) {
     auto data = Prepared<KVNMarkupDimensionData>();
     data.m_uiDimensionCode = stored;
-    const KVNEntityHandle dimension = Make(kvn.KVNMarkupDimensionCreate, data);
-    EXPECT_EQ(Read(kvn.KVNMarkupDimensionGet, dimension).m_uiDimensionCode, read);
+    const KVNEntityHandle dimension = Make(api.KVNMarkupDimensionCreate, data);
+    EXPECT_EQ(Read(api.KVNMarkupDimensionGet, dimension).m_uiDimensionCode, read);
   }
 }
 
@@ -99,7 +99,7 @@ TEST_F(Dimensions, AChamferTellsItsSecondNumber) {
     data.m_eDimensionType = test.type;
     data.m_pDimensionValue = test.value;
     data.m_sPlacementVector = {sizeof(KVNVector3dData), 3, 4, 7};
-    const auto received = Read(kvn.KVNMarkupDimensionGet, Make(kvn.KVNMarkupDimensionCreate, data));
+    const auto received = Read(api.KVNMarkupDimensionGet, Make(api.KVNMarkupDimensionCreate, data));
     EXPECT_EQ(received.m_dChamferValue, test.read) << &test - cases;
     ExpectSame(received.m_sPlacementVector, {sizeof(KVNVector3dData), 3, 4, 0});
   }
@@ -110,13 +110,13 @@ TEST_F(Dimensions, LinesRefuseANullEntity) {
   auto symbol = Prepared<KVNMDDimensionLineSymbolData>();
   auto funnel = Prepared<KVNMDDimensionFunnelData>();
   auto extension = Prepared<KVNMDDimensionExtentionLineData>();
-  EXPECT_EQ(kvn.KVNMDDimensionLineGet(nullptr, &line), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMDDimensionLineSymbolGet(nullptr, &symbol), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMDDimensionFunnelGet(nullptr, &funnel), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMDDimensionExtentionLineGet(nullptr, &extension), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMDDimensionLineGet(ValueWith(1), &line), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMDDimensionLineGet(nullptr, &line), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMDDimensionLineSymbolGet(nullptr, &symbol), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMDDimensionFunnelGet(nullptr, &funnel), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMDDimensionExtentionLineGet(nullptr, &extension), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMDDimensionLineGet(ValueWith(1), &line), KVN_INVALID_ENTITY_TYPE);
   extension.m_sExtremity2.m_usDataSize = 0;
-  EXPECT_EQ(kvn.KVNMDDimensionExtentionLineGet(nullptr, &extension), KVN_INVALID_DATA_STRUCT_SIZE);
+  EXPECT_EQ(api.KVNMDDimensionExtentionLineGet(nullptr, &extension), KVN_INVALID_DATA_STRUCT_SIZE);
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ class Fonts : public HostTest {
     data.m_eCharset = static_cast<uint32_t>(-1);
     data.m_cAttributes = 2;
     auto key = Prepared<KVNFontKeyData>();
-    EXPECT_EQ(kvn.KVNGlobalFontKeyCreate(&data, &key), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNGlobalFontKeyCreate(&data, &key), KVN_SUCCESS);
     return key;
   }
 };
@@ -26,33 +26,33 @@ class Fonts : public HostTest {
 TEST_F(Fonts, KeysTellTheirFont) {
   const KVNFontKeyData key = KeyOf(12);
   auto data = Prepared<KVNFontData>();
-  ASSERT_EQ(kvn.KVNGlobalFontKeyGet(&key, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalFontKeyGet(&key, &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcFamilyName, "DejaVu Sans");
   EXPECT_THAT(data.m_pcFontFilePath, testing::HasSubstr("Bold"));
   EXPECT_EQ(data.m_uiSize, 12u);
   EXPECT_EQ(data.m_eCharset, static_cast<uint32_t>(-1));
-  EXPECT_EQ(kvn.KVNGlobalFontKeyGet(nullptr, &data), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGlobalFontKeyGet(nullptr, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pcFontFilePath, nullptr);
 
   char family[] = "No Such Family";
   data.m_pcFamilyName = family;
   auto refused = Prepared<KVNFontKeyData>();
-  EXPECT_EQ(kvn.KVNGlobalFontKeyCreate(&data, &refused), KVN_MARKUP_CANNOT_CREATE_FONTKEY);
+  EXPECT_EQ(api.KVNGlobalFontKeyCreate(&data, &refused), KVN_MARKUP_CANNOT_CREATE_FONTKEY);
   refused.m_iFontFamilyIndex = -1;
   double width = 0, height = 0;
-  EXPECT_EQ(kvn.KVNGlobalFontKeyGet(&refused, &data), KVN_MARKUP_INVALID_FONTKEY);
-  EXPECT_EQ(kvn.KVNGlobalFontTextBoxGet(&refused, "a", &width, &height), KVN_MARKUP_INVALID_FONTKEY);
+  EXPECT_EQ(api.KVNGlobalFontKeyGet(&refused, &data), KVN_MARKUP_INVALID_FONTKEY);
+  EXPECT_EQ(api.KVNGlobalFontTextBoxGet(&refused, "a", &width, &height), KVN_MARKUP_INVALID_FONTKEY);
 }
 
 TEST_F(Fonts, TextsHaveTheSizeOfTheirFont) {
   const KVNFontKeyData small = KeyOf(2), large = KeyOf(200);
   double width = 0, height = 0, large_width = 0, large_height = 0, inverse = 0, scale = 0;
-  ASSERT_EQ(kvn.KVNGlobalFontTextBoxGet(&small, "Wide", &width, &height), KVN_SUCCESS);
-  ASSERT_EQ(kvn.KVNGlobalFontTextBoxGet(&large, "Wide", &large_width, &large_height), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalFontTextBoxGet(&small, "Wide", &width, &height), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalFontTextBoxGet(&large, "Wide", &large_width, &large_height), KVN_SUCCESS);
   EXPECT_NEAR(height, 1.46, 0.05);
   EXPECT_NEAR(large_width, 100 * width, 1e-9 * large_width);
   EXPECT_NEAR(large_height, 100 * height, 1e-9 * large_height);
-  ASSERT_EQ(kvn.KVNGlobalFontTextBoxAndScaleGet(&small, "Wide", &large_width, &inverse, &scale), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalFontTextBoxAndScaleGet(&small, "Wide", &large_width, &inverse, &scale), KVN_SUCCESS);
   EXPECT_EQ(large_width, width);
   EXPECT_EQ(inverse, 0.5);
   EXPECT_EQ(scale, 2);
@@ -63,10 +63,10 @@ TEST_F(Fonts, TextsBecomeTriangles) {
   KVNEntityHandle tessellation = nullptr;
   double tolerance = 0;
   // A ring: as high as wide, with nothing in its middle.
-  ASSERT_EQ(kvn.KVNGlobalFontTextTessellationGet(&key, "\u25CB", &tessellation, &tolerance), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNGlobalFontTextTessellationGet(&key, "\u25CB", &tessellation, &tolerance), KVN_SUCCESS);
   EXPECT_GT(tolerance, 0);
   auto data = Prepared<KVNTessBaseData>();
-  ASSERT_EQ(kvn.KVNTessBaseGet(tessellation, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNTessBaseGet(tessellation, &data), KVN_SUCCESS);
   ASSERT_GT(data.m_uiCoordSize, 9u * 20);
   double left = 1e9, right = -1e9, bottom = 1e9, top = -1e9;
   for (uint32_t i = 0; i < data.m_uiCoordSize; i += 3) {
@@ -77,9 +77,9 @@ TEST_F(Fonts, TextsBecomeTriangles) {
   for (uint32_t i = 0; i < data.m_uiCoordSize; i += 3)
     EXPECT_GT(std::hypot(data.m_pdCoords[i] - (left + right) / 2, data.m_pdCoords[i + 1] - (bottom + top) / 2),
               0.35 * (right - left));
-  kvn.KVNTessBaseGet(nullptr, &data);
+  api.KVNTessBaseGet(nullptr, &data);
 
-  EXPECT_EQ(kvn.KVNGlobalFontTextTessellationGet(nullptr, "", &tessellation, &tolerance), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNGlobalFontTextTessellationGet(nullptr, "", &tessellation, &tolerance), KVN_SUCCESS);
   EXPECT_EQ(tessellation, nullptr);
 }
 
@@ -87,17 +87,17 @@ TEST_F(Fonts, TextsBecomeTriangles) {
 std::vector<std::string> FieldsOf(const char* rtf) {
   std::vector<std::string> fields;
   KVNEntityHandle reader = nullptr;
-  if (kvn.KVNMkpRTFInit(rtf, &reader) != KVN_SUCCESS) return fields;
+  if (api.KVNMkpRTFInit(rtf, &reader) != KVN_SUCCESS) return fields;
   auto data = Prepared<KVNMkpRTFFieldData>();
-  while (kvn.KVNMkpRTFGetField(reader, &data) == KVN_SUCCESS) {
+  while (api.KVNMkpRTFGetField(reader, &data) == KVN_SUCCESS) {
     std::ostringstream field;
     field << data.m_pcText << '|' << data.m_pcFontName << '|' << data.m_fFormatValue << '|' << int{data.m_ucFormatFlag}
           << '|' << data.m_uiSymbolClass;
     fields.push_back(field.str());
-    kvn.KVNMkpRTFGetField(nullptr, &data);
+    api.KVNMkpRTFGetField(nullptr, &data);
   }
-  EXPECT_EQ(kvn.KVNMkpRTFDelete(reader), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNMkpRTFDelete(reader), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(api.KVNMkpRTFDelete(reader), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMkpRTFDelete(reader), KVN_INVALID_ENTITY_TYPE);
   return fields;
 }
 

@@ -7,16 +7,16 @@ class Symbols : public HostTest {};
 
 TEST_F(Symbols, ComeBackAsTheyWereGiven) {
   using Fastener = KVNMarkupFastenerData;
-  RoundTrip(kvn.KVNMarkupFastenerCreate, kvn.KVNMarkupFastenerGet, &Fastener::m_dPairA1, &Fastener::m_dPairD2,
+  RoundTrip(api.KVNMarkupFastenerCreate, api.KVNMarkupFastenerGet, &Fastener::m_dPairA1, &Fastener::m_dPairD2,
             &Fastener::m_sVector1, &Fastener::m_sVector3);
   using Point = KVNMarkupMeasurementPointData;
-  RoundTrip(kvn.KVNMarkupMeasurementPointCreate, kvn.KVNMarkupMeasurementPointGet, &Point::m_sVector1,
+  RoundTrip(api.KVNMarkupMeasurementPointCreate, api.KVNMarkupMeasurementPointGet, &Point::m_sVector1,
             &Point::m_sVector2, &Point::m_sVector3, &Point::m_sVector4);
   using Roughness = KVNMarkupRoughnessData;
-  RoundTrip(kvn.KVNMarkupRoughnessCreate, kvn.KVNMarkupRoughnessGet, &Roughness::m_uiRoughnessType,
+  RoundTrip(api.KVNMarkupRoughnessCreate, api.KVNMarkupRoughnessGet, &Roughness::m_uiRoughnessType,
             &Roughness::m_uiRoughnessCode1, &Roughness::m_uiRoughnessCode2);
   using Balloon = KVNMarkupBalloonData;
-  RoundTrip(kvn.KVNMarkupBalloonCreate, kvn.KVNMarkupBalloonGet, &Balloon::m_uiBalloonCode, &Balloon::m_dBalloonValue);
+  RoundTrip(api.KVNMarkupBalloonCreate, api.KVNMarkupBalloonGet, &Balloon::m_uiBalloonCode, &Balloon::m_dBalloonValue);
 }
 
 TEST_F(Symbols, TextsKeepTheirFonts) {
@@ -29,9 +29,9 @@ TEST_F(Symbols, TextsKeepTheirFonts) {
   data.m_ppcTexts = texts;
   data.m_ppcFonts = fonts;
   KVNEntityHandle locator;
-  ASSERT_EQ(kvn.KVNMarkupLocatorCreate(&data, &locator), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupLocatorCreate(&data, &locator), KVN_SUCCESS);
   auto received = Prepared<KVNMarkupLocatorData>();
-  ASSERT_EQ(kvn.KVNMarkupLocatorGet(locator, &received), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupLocatorGet(locator, &received), KVN_SUCCESS);
   EXPECT_EQ(received.m_pcText1, nullptr);
   EXPECT_STREQ(received.m_pcText2, second);
   EXPECT_STREQ(received.m_pcFont2, font);
@@ -39,10 +39,10 @@ TEST_F(Symbols, TextsKeepTheirFonts) {
   EXPECT_STREQ(received.m_ppcTexts[1], second);
   EXPECT_STREQ(received.m_ppcFonts[0], font);
   EXPECT_STREQ(received.m_ppcFonts[1], "");
-  kvn.KVNMarkupLocatorGet(nullptr, &received);
+  api.KVNMarkupLocatorGet(nullptr, &received);
 
   data.m_ppcFonts = nullptr;
-  EXPECT_EQ(kvn.KVNMarkupLocatorCreate(&data, &locator), KVN_INVALID_DATA) << "texts without their fonts";
+  EXPECT_EQ(api.KVNMarkupLocatorCreate(&data, &locator), KVN_INVALID_DATA) << "texts without their fonts";
 }
 
 TEST_F(Symbols, LocatorsDeriveTheirSecondCode) {
@@ -54,9 +54,9 @@ TEST_F(Symbols, LocatorsDeriveTheirSecondCode) {
     data.m_uiLocatorCode2 = second;
     data.m_usLocatorFlags = 0x3f;
     KVNEntityHandle locator;
-    ASSERT_EQ(kvn.KVNMarkupLocatorCreate(&data, &locator), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMarkupLocatorCreate(&data, &locator), KVN_SUCCESS);
     auto received = Prepared<KVNMarkupLocatorData>();
-    ASSERT_EQ(kvn.KVNMarkupLocatorGet(locator, &received), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMarkupLocatorGet(locator, &received), KVN_SUCCESS);
     EXPECT_EQ(received.m_uiLocatorCode2, derived) << first << " " << second;
     EXPECT_EQ(received.m_usLocatorFlags, 0x1f);
   }

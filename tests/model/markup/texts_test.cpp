@@ -15,30 +15,30 @@ TEST_F(MarkupTexts, PropertiesKeepTheLowBytesOfTheirCodes) {
   data.m_bFontFlag = 2;  // only 1 is true
   data.m_dTextValue3 = 1.5;
   data.m_uiTextCode3 = 7;
-  const KVNEntityHandle properties = Make(kvn.KVNMDTextPropertiesCreate, data);
-  ASSERT_EQ(kvn.KVNMDTextPropertiesGet(properties, &data), KVN_SUCCESS);
+  const KVNEntityHandle properties = Make(api.KVNMDTextPropertiesCreate, data);
+  ASSERT_EQ(api.KVNMDTextPropertiesGet(properties, &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcFont, "Größe");
   EXPECT_EQ(data.m_usFontCode1, 2);
   EXPECT_EQ(data.m_bFontFlag, 0);
   EXPECT_EQ(data.m_dTextValue3, 1.5);
   EXPECT_EQ(data.m_uiTextCode3, 7u);
-  kvn.KVNMDTextPropertiesGet(nullptr, &data);
+  api.KVNMDTextPropertiesGet(nullptr, &data);
 }
 
 TEST_F(MarkupTexts, EachMarkupOwnsItsTextPosition) {
   auto place = Prepared<KVNMDTextPositionData>();
   place.m_sVector2.m_dY = 4;
-  const KVNEntityHandle position = Make(kvn.KVNMDTextPositionCreate, place);
+  const KVNEntityHandle position = Make(api.KVNMDTextPositionCreate, place);
   auto data = Prepared<KVNMarkupCoordinateData>();
   data.m_pTextPosition = position;
-  const KVNEntityHandle first = Make(kvn.KVNMarkupCoordinateCreate, data);
-  const KVNEntityHandle second = Make(kvn.KVNMarkupCoordinateCreate, data);
+  const KVNEntityHandle first = Make(api.KVNMarkupCoordinateCreate, data);
+  const KVNEntityHandle second = Make(api.KVNMarkupCoordinateCreate, data);
 
-  ASSERT_EQ(kvn.KVNMarkupCoordinateGet(first, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupCoordinateGet(first, &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pTextPosition, position);
-  ASSERT_EQ(kvn.KVNMarkupCoordinateGet(second, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupCoordinateGet(second, &data), KVN_SUCCESS);
   EXPECT_NE(data.m_pTextPosition, position);
-  ASSERT_EQ(kvn.KVNMDTextPositionGet(data.m_pTextPosition, &place), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMDTextPositionGet(data.m_pTextPosition, &place), KVN_SUCCESS);
   EXPECT_EQ(place.m_sVector2.m_dY, 4);
 }
 
@@ -49,20 +49,20 @@ TEST_F(MarkupTexts, SettingATextMarkupAddsTexts) {
   data.m_uiTextsSize = 3;
   data.m_ppcTexts = texts;
   data.m_eFrameType = kKVNFrameFixedCircle;
-  const KVNEntityHandle markup = Make(kvn.KVNMarkupTextCreate, data);
+  const KVNEntityHandle markup = Make(api.KVNMarkupTextCreate, data);
   data.m_uiTextsSize = 1;
   data.m_pAttachedEntity = markup;
-  ASSERT_EQ(kvn.KVNMarkupTextSet(&data, markup), KVN_SUCCESS);
-  EXPECT_EQ(kvn.KVNMarkupTextSet(&data, nullptr), KVN_INVALID_ENTITY_NULL);
-  EXPECT_EQ(kvn.KVNMarkupTextSet(&data, Make(kvn.KVNMkpMarkupCreate, Prepared<KVNMkpMarkupData>())),
+  ASSERT_EQ(api.KVNMarkupTextSet(&data, markup), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNMarkupTextSet(&data, nullptr), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNMarkupTextSet(&data, Make(api.KVNMkpMarkupCreate, Prepared<KVNMkpMarkupData>())),
             KVN_INVALID_ENTITY_TYPE);
 
-  ASSERT_EQ(kvn.KVNMarkupTextGet(markup, &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupTextGet(markup, &data), KVN_SUCCESS);
   EXPECT_THAT(std::vector<std::string>(data.m_ppcTexts, data.m_ppcTexts + data.m_uiTextsSize),
               testing::ElementsAre("one", "two", "one"));
   EXPECT_EQ(data.m_eFrameType, uint32_t{kKVNFrameFixedCircle});
   EXPECT_EQ(data.m_pAttachedEntity, markup);
-  kvn.KVNMarkupTextGet(nullptr, &data);
+  api.KVNMarkupTextGet(nullptr, &data);
 }
 
 TEST_F(MarkupTexts, RichTextsCountTheirEnd) {
@@ -70,14 +70,14 @@ TEST_F(MarkupTexts, RichTextsCountTheirEnd) {
   auto data = Prepared<KVNMarkupRichTextData>();
   data.m_pcRichText = rtf;
   data.m_uiRichTextSize = 4;
-  const KVNEntityHandle markup = Make(kvn.KVNMarkupRichTextCreate, data);
-  ASSERT_EQ(kvn.KVNMarkupRichTextGet(markup, &data), KVN_SUCCESS);
+  const KVNEntityHandle markup = Make(api.KVNMarkupRichTextCreate, data);
+  ASSERT_EQ(api.KVNMarkupRichTextGet(markup, &data), KVN_SUCCESS);
   EXPECT_STREQ(data.m_pcRichText, "abc");
   EXPECT_EQ(data.m_uiRichTextSize, 4u);
-  kvn.KVNMarkupRichTextGet(nullptr, &data);
+  api.KVNMarkupRichTextGet(nullptr, &data);
 
   data.m_uiRichTextSize = 0;  // and no text at all
-  ASSERT_EQ(kvn.KVNMarkupRichTextGet(Make(kvn.KVNMarkupRichTextCreate, data), &data), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNMarkupRichTextGet(Make(api.KVNMarkupRichTextCreate, data), &data), KVN_SUCCESS);
   EXPECT_EQ(data.m_pcRichText, nullptr);
 }
 
@@ -87,7 +87,7 @@ TEST_F(MarkupTexts, FlatCoordinatesHaveNoZ) {
     data.m_dCoordinateY = 2;
     data.m_dCoordinateZ = 3;
     data.m_bIs3D = is_3d;
-    ASSERT_EQ(kvn.KVNMarkupCoordinateGet(Make(kvn.KVNMarkupCoordinateCreate, data), &data), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNMarkupCoordinateGet(Make(api.KVNMarkupCoordinateCreate, data), &data), KVN_SUCCESS);
     EXPECT_EQ(data.m_bIs3D, is_3d);
     EXPECT_EQ(data.m_dCoordinateY, 2);
     EXPECT_EQ(data.m_dCoordinateZ, is_3d ? 3 : 0);

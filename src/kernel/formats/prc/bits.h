@@ -79,10 +79,24 @@ class BitReader {
 
   size_t position() const { return position_; }
   void MoveTo(size_t position) {
-    if (position > end_) throw Damage();
+    if (position > end_ || position > block_end_) throw Damage();
     position_ = position;
   }
   size_t BitsLeft() const { return position_ < end_ ? end_ - position_ : 0; }
+
+  // While it lives, nothing but zeros comes after these bits: what later versions add to the end of a block is not there
+  // in older files.
+  class Block {
+   public:
+    Block(BitReader& bits, size_t end) : bits_(bits), outer_(bits.block_end_) { bits.block_end_ = end; }
+    ~Block() { bits_.block_end_ = outer_; }
+    Block(const Block&) = delete;
+    Block& operator=(const Block&) = delete;
+
+   private:
+    BitReader& bits_;
+    const size_t outer_;
+  };
 
   // A number of things that follow, each taking some bits at least: no more than there is data for.
   uint32_t Count(size_t least_bits) {
@@ -95,15 +109,18 @@ class BitReader {
   uint64_t Peek() const {  // at least 57 bits
     uint64_t word;
     std::memcpy(&word, data_ + (position_ >> 3), 8);
-    return __builtin_bswap64(word) << (position_ & 7);
+    word = __builtin_bswap64(word) << (position_ & 7);
+    const size_t left = block_end_ - position_;
+    return left >= 64 ? word : left == 0 ? 0 : word & ~uint64_t{0} << (64 - left);
   }
   void Skip(int count) {
     position_ += count;
+    if (position_ > block_end_) position_ = block_end_;
     if (position_ > end_ + 64) throw Damage();
   }
 
   const char* data_;
-  size_t end_, position_ = 0;
+  size_t end_, position_ = 0, block_end_ = SIZE_MAX;
 };
 
 }  // namespace kvn::kernel::prc

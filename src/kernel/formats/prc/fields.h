@@ -162,8 +162,10 @@ class In : public Fields<In> {
   void UserData(uint32_t type, bool, F&& f) {
     if (has_schemas) ReadAdded(type);
     const size_t size = bits.Count(1), end = bits.position() + size;
-    if (size >= 32 && bits.Bits(32) == Out::kSignature) f(*this);
-    if (bits.position() > end) throw Damage();
+    if (size >= 32 && bits.Bits(32) == Out::kSignature) {
+      const BitReader::Block block(bits, end);
+      f(*this);
+    }
     bits.MoveTo(end);
     end_of_user_data_ = end;
   }

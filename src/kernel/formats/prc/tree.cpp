@@ -315,7 +315,7 @@ void OccurrenceRest(S& s, ProductOccurrence& o) {
     o.load_status = static_cast<ProductStatus>(status);
     o.read_mode = static_cast<ReadMode>(mode);
   }
-  s.Bit(o.occurrence_flag), s.Bit(o.marked);
+  s.Bit(o.occurrence_flag);
   s.List(o.layers, 2, [&](Layer& layer) { s.Text(layer.name), s.Uint(layer.index); });
   bool has_information = o.information();
   s.Bit(has_information);
@@ -323,7 +323,9 @@ void OccurrenceRest(S& s, ProductOccurrence& o) {
   bool has_design = !S::kReads && HasDesign(o);
   s.Bit(has_design);
   if (has_design) DesignFields(s, o);
+  // Added later.
   for (const auto& scene : o.scene_display_parameters) Lights(s, *scene);
+  s.Bit(o.marked);
 }
 
 bool HasRest(const ProductOccurrence& o) {
