@@ -240,8 +240,8 @@ TEST(MeshWriteTest, EndlessScenesAreRefused) {
     below = assembly;
   }
   model->roots.push_back(below);
-  constexpr uint32_t kPrc = 24, kU3d = 33;
-  for (const uint32_t format : {kPrc, kU3d, +Stl, +Vrml, +Obj, +X3d, +ThreeMf, +Gltf, +Fbx})
+  constexpr uint32_t kU3d = 33;
+  for (const uint32_t format : {kU3d, +Stl, +Vrml, +Obj, +X3d, +ThreeMf, +Gltf, +Fbx})
     EXPECT_EQ(Write(*model, format, TemporaryPath(".out")), WriteStatus::CannotWrite) << format;
 }
 

@@ -706,7 +706,7 @@ TEST(PrcTest, AFaceWithoutSurfaceCostsThatFace) {
 
 // Written before lights, directions and marks moved into our own data, which only grows at its ends.
 TEST(PrcTest, FilesOfOlderVersionsAreRead) {
-  const LoadedModel loaded = Load(Source::File(kModels + "prc/plate_24_0.prc"), Everything());
+  const LoadedModel loaded = Load(Source::File(kModels + "prc/plate_24_0.prc"), {});
   ASSERT_TRUE(loaded.model);
   const ProductOccurrence& plate = *loaded.model->roots.at(0);
   EXPECT_EQ(plate.ShownName(), "plate");

@@ -76,11 +76,16 @@ FileId IdOf(std::string_view salt, std::span<const std::string> contents) {
 
 class ColorSearch {
  public:
-  void Visit(const ProductOccurrence& occurrence, bool colored) {
-    colored |= HasStyle(occurrence);
-    if (!seen_[colored].insert(&occurrence).second) return;
-    if (const PartDefinition* part = occurrence.InheritedPart()) parts_[colored || HasStyle(*part)].insert(part);
-    for (const auto& child : occurrence.InheritedChildren()) Visit(*child, colored);
+  void Visit(const ProductOccurrence& root) {
+    std::vector<std::pair<const ProductOccurrence*, bool>> open{{&root, false}};  // with a colour from above or without
+    while (!open.empty()) {
+      const ProductOccurrence& occurrence = *open.back().first;
+      const bool colored = open.back().second || HasStyle(occurrence);
+      open.pop_back();
+      if (!seen_[colored].insert(&occurrence).second) continue;
+      if (const PartDefinition* part = occurrence.InheritedPart()) parts_[colored || HasStyle(*part)].insert(part);
+      for (const auto& child : occurrence.InheritedChildren()) open.emplace_back(child.get(), colored);
+    }
   }
   std::unordered_set<const PartDefinition*> Colorless() && {
     for (const PartDefinition* part : parts_[true]) parts_[false].erase(part);
@@ -99,13 +104,12 @@ class ColorSearch {
 }  // namespace
 
 Saver::Saver(const ModelFile& model, const PrcWriteOptions& options) : options(options) {
-  if (!NodeCountOf(model)) throw WriteFailure{};
   const NodeNames names(model);
   next_id = static_cast<uint32_t>(names.nodes().size()) + 1;
   for (size_t i = 0; i < names.nodes().size(); ++i)
     ids.try_emplace(names.nodes()[i].entity.get(), static_cast<uint32_t>(i) + 1);
   ColorSearch search;
-  for (const auto& root : model.roots) search.Visit(*root, false);
+  for (const auto& root : model.roots) search.Visit(*root);
   colorless = std::move(search).Colorless();
 }
 
