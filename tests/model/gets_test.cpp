@@ -32,12 +32,21 @@ bool IsItem(KVNEntityHandle entity) {
          OfType(kKVNTypeDrawingBlockBasic, kKVNTypeDrawingBlockOperator)(entity);
 }
 
+// In place: a copy needn't keep the zeros between members.
+#define KVN_PREPARE_AT(structure)          \
+  inline void PrepareAt(structure* data) { \
+    std::memset(data, 0, sizeof *data);    \
+    KVN_SIZES_##structure(*data)           \
+  }
+KVN_STRUCTURES(KVN_PREPARE_AT)
+#undef KVN_PREPARE_AT
+
 // A Get function without the type of its structure, so that the checks are compiled once and not for each function.
 struct GetFunction {
   template <class D>
   explicit GetFunction(KVNResultCode (*get)(KVNEntityHandle, D*))
       : call([get](KVNEntityHandle entity, void* data) { return get(entity, static_cast<D*>(data)); }),
-        prepare([](void* data) { *static_cast<D*>(data) = Prepared<D>(); }),
+        prepare([](void* data) { PrepareAt(static_cast<D*>(data)); }),
         size(sizeof(D)) {}
 
   std::function<KVNResultCode(KVNEntityHandle, void*)> call;
