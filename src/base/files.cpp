@@ -166,8 +166,14 @@ bool OutputFile::Commit() {
   const bool closed = close(std::exchange(descriptor_, -1)) == 0;
   if (!closed) return false;
   if (!is_beside_) {
+    constexpr auto kOverwrite = fs::copy_options::overwrite_existing;
+    const std::string old = TemporaryPath(".old");
     std::error_code error;
-    return fs::copy_file(temporary_, target_, fs::copy_options::overwrite_existing, error);
+    if (!fs::copy_file(target_, old, error)) return false;
+    const bool is_whole = fs::copy_file(temporary_, target_, kOverwrite, error);
+    if (!is_whole) fs::copy_file(old, target_, kOverwrite, error);
+    fs::remove(old, error);
+    return is_whole;
   }
   if (rename(temporary_.c_str(), target_.c_str()) != 0) return false;
   temporary_.clear();

@@ -79,6 +79,7 @@ void SetFonts(const KVNRWParamsPmiData& pmi) {
 
 KVNResultCode LoadInto(KVNEntityHandle* model_file, const kernel::Source& source, const kernel::LoadOptions& options,
                        decltype(&kernel::Load) load = &kernel::Load) {
+  const std::lock_guard lock(kernel::load_mutex);
   kernel::LoadedModel loaded;
   RunCrashGuarded([&] { loaded = load(source, options); }, !IsSigsegvHandlingDisabled());
   if (loaded.model) *model_file = HandleOf(loaded.model.Release());

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -198,9 +197,6 @@ Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
 }
 
 LoadedModel Load(const Source& source, const LoadOptions& options) {
-  // One at a time: it turns the pictures of all files into what everybody can show.
-  static std::recursive_mutex mutex;
-  const std::lock_guard lock(mutex);
   LoadedModel loaded = LoadWhole(source, options);
   if (loaded.model) Tables().ConvertPictures(true);
   else if (!IsBreakRequested()) Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));

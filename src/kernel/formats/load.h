@@ -1,12 +1,18 @@
 // From a file to a complete model: finds the format, reads, keeps what was asked for, and loads referenced files.
 #pragma once
 
+#include <mutex>
+
 #include "kernel/formats/module.h"
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {
 
 class ProductOccurrence;
+
+// Whoever loads holds this: pictures of all models are converted after a load, and Open CASCADE has one set of messages
+// and parameters for the process. It is taken outside of the crash guard, so that a crash gives it back.
+inline std::recursive_mutex load_mutex;
 
 struct LoadedModel {
   ReadStatus status = ReadStatus::CannotRead;

@@ -27,8 +27,6 @@ class FailurePrinter final : public Message_Printer {
 
 }  // namespace
 
-std::recursive_mutex OcctMessages::mutex_;
-
 OcctMessages::OcctMessages() {
   Message_SequenceOfPrinters& printers = Message::DefaultMessenger()->ChangePrinters();
   printers_ = printers;

@@ -4,7 +4,6 @@
 #include <Message_ProgressIndicator.hxx>
 #include <Message_SequenceOfPrinters.hxx>
 #include <istream>
-#include <mutex>
 #include <streambuf>
 #include <string>
 #include <string_view>
@@ -13,8 +12,7 @@
 
 namespace kvn::kernel {
 
-// Open CASCADE writes to standard output. While this lives, only its failures are heard, as warnings to the host. Its
-// messages and parameters belong to the whole process: other threads that need them wait.
+// Open CASCADE writes to standard output. While this lives, only its failures are heard, as warnings to the host.
 class OcctMessages {
  public:
   OcctMessages();
@@ -23,8 +21,6 @@ class OcctMessages {
   OcctMessages& operator=(const OcctMessages&) = delete;
 
  private:
-  static std::recursive_mutex mutex_;
-  const std::lock_guard<std::recursive_mutex> lock_{mutex_};
   Message_SequenceOfPrinters printers_;  // of the host, if it uses Open CASCADE too
 };
 

@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "kernel/formats/iges/iges.h"
+#include "kernel/formats/load.h"
 #include "kernel/formats/write.h"
 #include "kernel/formats/xcaf_document.h"
 #include "kernel/model/model_file.h"
@@ -14,6 +15,7 @@
 namespace kvn::kernel {
 
 void WriteIges(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+  const std::lock_guard lock(load_mutex);
   const OcctMessages messages;
   ProgressScope progress("Writing IGES file", 100);
   IGESControl_Controller::Init();  // the parameters exist from now on, and the writer looks at them when it is made
