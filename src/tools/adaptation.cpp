@@ -60,19 +60,9 @@ uint32_t* CopyFaults(const std::vector<AdaptationFault>& faults) {
   return array;
 }
 
-// The host hears of a break by its own code.
-template <class Work>
-auto Breakable(Work&& work) {
-  try {
-    return work();
-  } catch (const kernel::Interrupted&) {
-    throw Refused{KVN_BREAK};
-  }
-}
-
 KVNResultCode CopyAndAdapt(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
                            KVNEntityHandle* adapted, uint32_t* fault_count, uint32_t** faults,
-                           bool has_unit_parameters = false) {
+                           bool refuses_parsed_data = true, bool has_unit_parameters = false) {
   return Enter([&] {
     Require(brep_model && data && adapted, KVN_INVALID_ENTITY_NULL);
     *adapted = nullptr;
@@ -80,6 +70,7 @@ KVNResultCode CopyAndAdapt(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrep
     if (faults) *faults = nullptr;
     const auto* const model = kernel::As<BrepModel>(&Need<kernel::Object>(brep_model));
     Require(model, KVN_NOT_IMPLEMENTED);
+    if (refuses_parsed_data) RefuseParsedData(*model);
     kernel::AdaptationOptions options = FromHost(*data);
     options.unit_parameters = has_unit_parameters;
     Require(model->brep.get(), KVN_TOOLS_NURBSCONVERT_GENERAL_FAILURE);
@@ -98,6 +89,7 @@ KVNResultCode AdaptAll(const char* title, KVNEntityHandle model_file, const KVNC
   return Enter([&] {
     auto& model = Need<kernel::ModelFile>(model_file);
     CheckData(data);
+    RefuseParsedData(model);
     const kernel::AdaptationOptions options = FromHost(*data);
 
     std::map<const BrepModel*, AdaptedModel> copies;  // an item may stand in several parts
@@ -153,11 +145,11 @@ KVNResultCode KVNCopyAndAdaptBrepModelAdvanced(KVNEntityHandle brep_model, const
 KVNResultCode KVNCopyAndAdaptBrepModelAdvancedForOCC(KVNEntityHandle brep_model,
                                                      const KVNCopyAndAdaptBrepModelData* data, KVNEntityHandle* adapted,
                                                      uint32_t* fault_count, uint32_t** faults) {
-  return CopyAndAdapt(brep_model, data, adapted, fault_count, faults);
+  return CopyAndAdapt(brep_model, data, adapted, fault_count, faults, false);
 }
 KVNResultCode KVNCopyAndAdaptBrepModelUnitize(KVNEntityHandle brep_model, const KVNCopyAndAdaptBrepModelData* data,
                                               KVNEntityHandle* adapted) {
-  return CopyAndAdapt(brep_model, data, adapted, nullptr, nullptr, true);
+  return CopyAndAdapt(brep_model, data, adapted, nullptr, nullptr, false, true);
 }
 
 KVNResultCode KVNAdaptAndReplaceAllBrepInModelFile(KVNEntityHandle model_file,
@@ -181,6 +173,7 @@ KVNResultCode KVNSimplifyModelFileWithAnalytics(KVNEntityHandle model_file, doub
                                                 const uint32_t* kinds) {
   return Enter([&] {
     auto& model = Need<kernel::ModelFile>(model_file);
+    RefuseParsedData(model);
     kernel::SimplificationOptions options{tolerance, {}, {}};
     if (kinds) {
       const auto has = [&](uint32_t kind) { return std::find(kinds, kinds + kind_count, kind) != kinds + kind_count; };

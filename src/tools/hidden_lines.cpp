@@ -183,7 +183,7 @@ Results DrawInView(const std::vector<PlacedBody>& bodies, const KVNHLRViewPlaneD
   const ViewPlane plane = PlaneFromHost(view);
   ProgressScope progress("", 100);
   return cut_by ? DrawCut(bodies, *cut_by, plane, options, progress) : Draw(bodies, plane, options, progress, 100);
-} catch (const kernel::Interrupted&) {
+} catch (const Interrupted&) {
   throw Refused{KVN_BREAK};
 }
 
@@ -200,6 +200,7 @@ KVNResultCode KVNComputeOrthoHLROnRepresentationItems(uint32_t item_count, const
     Require(view, KVN_INVALID_DATA_STRUCT_NULL);
     PlaneFromHost(*view);
     Require(item_count > 0 && items, KVN_INVALID_DATA);
+    RefuseParsedData({items, item_count});
     RequireOutputs(count, results);
     std::vector<PlacedBody> bodies;
     for (uint32_t i = 0; i < item_count; ++i)
@@ -216,6 +217,7 @@ KVNResultCode KVNComputeOrthoHLROnModelFile(KVNEntityHandle model_file, KVNEntit
     if (!model_file) return ReleaseData(count, results);
     CheckData(view);
     auto& model = Need<kernel::ModelFile>(model_file);
+    RefuseParsedData(model);
     const kernel::View* const target = ViewOf(markup_view);
     RequireOutputs(count, results);
     *count = 0, *results = nullptr;
@@ -239,6 +241,7 @@ KVNResultCode KVNComputeOrthoHLROnModelFile3(KVNEntityHandle model_file, KVNEnti
     auto& model = Need<kernel::ModelFile>(model_file);
     CheckData(view);
     if (options) CheckData(options);
+    RefuseParsedData(model);
     const kernel::View* const target = ViewOf(markup_view);
     RequireOutputs(count, results);
     *count = 0, *results = nullptr;

@@ -2,11 +2,11 @@
 
 #include <unordered_map>
 
-#include "frame/convert.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/walk/model_walk.h"
+#include "tools/bodies.h"
 
 namespace kvn {
 
@@ -104,6 +104,7 @@ KVNResultCode KVNComputePhysicalProperties(KVNEntityHandle brep_model, const KVN
   return Enter([&] {
     const auto& model = Need<kernel::BrepModel>(brep_model);
     CheckProperties(data);
+    RefuseParsedData(model);
     const double accuracy = AccuracyOf(*data);
     Require(model.brep.get(), KVN_RI_BREPMODEL_CANNOT_ACCESS_GEOMETRY);
     Fill(Measured([&] { return PropertiesOf(*model.brep, Scaling(scale), accuracy); }), *data);
@@ -124,6 +125,7 @@ KVNResultCode KVNComputeModelFilePhysicalProperties(KVNEntityHandle model_file, 
   return Enter([&] {
     auto& model = Need<kernel::ModelFile>(model_file);
     CheckProperties(data);
+    RefuseParsedData(model);
     Fill({}, *data);
     BodySum bodies(data->m_bIncludeHidden, AccuracyOf(*data));
     Measured([&] { kernel::ModelWalk(bodies, {.every_instance = true}).Visit(model); });

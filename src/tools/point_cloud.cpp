@@ -141,6 +141,8 @@ KVNResultCode KVNProjectPointCloud2(KVNEntityHandle manager, uint32_t point_coun
 KVNResultCode KVNProjectPointCloud(uint32_t item_count, const KVNEntityHandle* items, uint32_t point_count,
                                    const KVNVector3dData* points, uint8_t exact, uint32_t engine_mode,
                                    KVNProjectPointCloudResultData** results) {
+  const KVNResultCode refusal = Enter([&] { RefuseParsedData(ArrayOf(items, item_count)); });
+  if (refusal != KVN_SUCCESS) return refusal;
   auto data = Prepared<KVNProjectPointCloudManagerData>();
   data.m_uiRepItemsSize = item_count, data.m_ppRepItems = const_cast<KVNEntityHandle*>(items);
   data.m_bExactGeometry = exact;

@@ -98,6 +98,7 @@ KVNResultCode KVNComputePlanarSectionOnRepresentationItem(KVNEntityHandle brep_m
   return Enter([&] {
     auto& model = Need<kernel::BrepModel>(brep_model);
     CheckData(section);
+    RefuseParsedData(model);
     Require(set, KVN_INVALID_ENTITY_NULL);
     kernel::PartMeshes meshes(kernel::PartMeshes::Exact);
     *set = HandleOf(Cut(model, {}, *section, meshes).Release());
@@ -113,6 +114,7 @@ KVNResultCode KVNComputePlanarSectionOnModelFile(KVNEntityHandle model_file, con
     }
     CheckData(section);
     auto& model = Need<kernel::ModelFile>(model_file);
+    RefuseParsedData(model);
     Require(count && sets, KVN_INVALID_ENTITY_NULL);
     ProgressScope progress("", 1);
     SectionVisitor visitor(*section);
@@ -131,6 +133,7 @@ KVNResultCode KVNCutWithMultiPlanarSectionOnRepresentationItems(uint32_t item_co
     if (item_count == 0 && !items && !placements) return ReleaseCut(pieces, sources);
     Require(section, KVN_INVALID_DATA_STRUCT_NULL);
     Require(item_count > 0 && items, KVN_INVALID_DATA);
+    RefuseParsedData({items, item_count});
     Require(count && pieces && sources, KVN_INVALID_ENTITY_NULL);
     std::vector<kernel::PlacedBody> bodies;
     for (uint32_t i = 0; i < item_count; ++i)
@@ -145,6 +148,7 @@ KVNResultCode KVNCutWithMultiPlanarSectionOnModelFile(KVNEntityHandle model_file
   return Enter([&] {
     if (!model_file) return ReleaseCut(pieces, sources);
     auto& model = Need<kernel::ModelFile>(model_file);
+    RefuseParsedData(model);
     Require(count && pieces && sources, KVN_INVALID_ENTITY_NULL);
     *count = 0;
     const auto* const view = NeedOrNull<kernel::View>(markup_view);

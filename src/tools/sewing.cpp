@@ -12,6 +12,7 @@ using namespace kvn;
 KVNResultCode KVNSewBrep(const KVNEntityHandle* const* brep_models, uint32_t count, double tolerance,
                          const KVNSewOptionsData* options, KVNEntityHandle** sewn, uint32_t* sewn_count) {
   return Enter([&] {
+    if (brep_models && *brep_models) RefuseParsedData({*brep_models, count});
     Require(tolerance >= 0, KVN_INVALID_DATA);
     Require(brep_models && *brep_models, KVN_INVALID_ENTITY_NULL);
     Require(count > 0, KVN_INVALID_DATA);
@@ -39,6 +40,7 @@ KVNResultCode KVNAsmModelFileSew(const KVNEntityHandle* model_file, double toler
   return Enter([&] {
     Require(model_file, KVN_INVALID_ENTITY_NULL);
     auto& model = Need<kernel::ModelFile>(*model_file);
+    RefuseParsedData(model);
     CheckData(options);
     Require(tolerance >= 0, KVN_INVALID_DATA);
 
@@ -52,10 +54,6 @@ KVNResultCode KVNAsmModelFileSew(const KVNEntityHandle* model_file, double toler
         return kernel::NewBodies{{}, std::vector<bool>(bodies.size()), {}};
       }
     };
-    try {
-      kernel::ReplaceBodies(model, true, sew, progress);
-    } catch (const kernel::Interrupted&) {
-      throw Refused{KVN_BREAK};
-    }
+    Breakable([&] { kernel::ReplaceBodies(model, true, sew, progress); });
   });
 }

@@ -21,8 +21,6 @@ class ModelFile;
 class RepresentationItem;
 class View;
 
-// Thrown by engines when the host wants them to stop.
-struct Interrupted {};
 inline void StopIf(bool is_asked) {
   if (is_asked) throw Interrupted();
 }

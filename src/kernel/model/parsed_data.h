@@ -1,0 +1,12 @@
+// Bodies of which there is nothing but what their CAD system stored for itself: no geometry was made of it.
+#pragma once
+
+namespace kvn::kernel {
+
+class ModelFile;
+class RepresentationItem;
+
+bool IsOnlyParsedData(const RepresentationItem& item);
+bool IsOnlyParsedData(const ModelFile& model);  // any of its bodies
+
+}  // namespace kvn::kernel
