@@ -37,7 +37,8 @@ bool CurvedMesh::Refine(double height, double angle) {
 }
 
 bool CurvedMesh::HalveSides(bool may_turn) {
-  // The square of a length that is never too long; where the bend is the same everywhere, all above it is.
+  // The square of a length that is never too long. A cylinder bends in one direction only, and evenly: there, all above
+  // it is too long.
   const GeomAbs_SurfaceType type = surface_.GetType();
   const bool is_even = type == GeomAbs_Cylinder;
   const double shortest = is_even ? 2.5 : type > GeomAbs_Torus ? 0.1 : 0.3;
@@ -48,8 +49,8 @@ bool CurvedMesh::HalveSides(bool may_turn) {
       const PolygonMesh::Triangle& triangle = mesh_.triangles[i];
       if (triangle.neighbours[k] <= i) continue;
       const int from = triangle.corners[k], to = triangle.corners[(k + 1) % 3];
-      const gp_XY a = mesh_.points[from], b = mesh_.points[to], middle = (a + b) / 2;
-      if ((a - b).SquareModulus() < shortest) continue;
+      const gp_XY a = mesh_.points[from], b = mesh_.points[to], middle = (a + b) / 2, way = b - a;
+      if ((is_even ? way.X() * way.X() : way.SquareModulus()) < shortest) continue;
       const Spot spot = SpotAt(middle);
       if (!is_even && IsGood(spots_[from], spots_[to], spot, may_turn)) continue;
       mesh_.Halve(i, k, middle);

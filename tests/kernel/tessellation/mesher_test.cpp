@@ -170,6 +170,18 @@ TEST(MesherTest, ChordHeightAndAngleAreHeld) {
     }
 }
 
+TEST(MesherTest, CylindersHaveNoPointsBetweenTheirEnds) {
+  for (const double ratio : {100., 1000., 10000.}) {
+    MeshParameters parameters;
+    parameters.chord_height = 20 / ratio;
+    parameters.angle_tolerance = 40;
+    const auto mesh = Mesh(BRepPrimAPI_MakeCylinder(10, 4).Shape(), parameters);
+    ForAllTriangles(*mesh, [&](const Triangle& triangle) {
+      for (const auto& corner : triangle.corners) EXPECT_THAT(mesh->Point(corner.point).z, testing::AnyOf(0, 4));
+    });
+  }
+}
+
 TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
   for (const Solid& solid : Solids()) {
     SCOPED_TRACE(solid.name);
