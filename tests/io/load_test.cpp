@@ -6,6 +6,7 @@
 #include <fstream>
 #include <sstream>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "host.h"
@@ -153,6 +154,19 @@ TEST_F(LoadTest, MissingComponentsComeWithAModel) {
   EXPECT_EQ(Load(path), KVN_SUCCESS);
   api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need all addresses themselves
+TEST_F(LoadTest, WorksWhereAddressesAreLimited) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, without the addresses of other tests
+  const auto run = [&](bool is_in_use) {
+    if (is_in_use) Load(kModels + "inches.stp");
+    const rlimit limit{size_t{2} << 30, size_t{2} << 30};
+    setrlimit(RLIMIT_AS, &limit);
+    _exit(Load(kModels + "assembly.stp"));
+  };
+  for (const bool is_in_use : {false, true}) EXPECT_EXIT(run(is_in_use), testing::ExitedWithCode(KVN_SUCCESS), "");
+}
+#endif
 
 TEST_F(LoadTest, AModelCanBeReadThroughTheInterface) {
   ASSERT_EQ(Load(kModels + "assembly.stp"), KVN_SUCCESS);
