@@ -9,19 +9,6 @@
 #include "kernel/walk/model_walk.h"
 
 namespace kvn {
-
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoBrepDataData>{&KVNTopoBrepDataData::m_sBoundingBox};
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoFaceData>{&KVNTopoFaceData::m_sDomain};
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoEdgeData>{&KVNTopoEdgeData::m_sInterval};
-template <>
-inline constexpr std::tuple kEmbedded<KVNTopoUniqueVertexData>{&KVNTopoUniqueVertexData::m_sPoint};
-template <>
-inline constexpr std::tuple kEmbedded<KVNPhysicalPropertiesData>{&KVNPhysicalPropertiesData::m_sCenterOfVolume,
-                                                                 &KVNPhysicalPropertiesData::m_sCenterOfArea};
-
 namespace {
 
 kernel::ModelFile& Model() {
