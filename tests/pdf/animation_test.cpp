@@ -58,10 +58,13 @@ class AnimationTest : public PdfTest {
     EXPECT_EQ(api.KVNPDFAnimationCreate(&data, &animation), KVN_SUCCESS);
     return animation;
   }
-  KVNPDF3DArtwork ArtworkWith(KVNPDFAnimation animation) {
+  KVNPDF3DArtwork ArtworkWith(KVNPDFAnimation animation, bool as_u3d = false) {
     const auto prc = Prepared<KVNRWParamsExportPrcData>();
+    const auto u3d = Prepared<KVNRWParamsExportU3DData>();
     KVNPDF3DStream stream = nullptr;
-    EXPECT_EQ(api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr), KVN_SUCCESS);
+    EXPECT_EQ(as_u3d ? api.KVNPDF3DStreamCreateFromModelFileAsU3D(document, model, &u3d, &stream)
+                     : api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr),
+              KVN_SUCCESS);
     auto data = Prepared<KVNPDF3DArtworkData>();
     data.m_pStream = stream;
     data.m_iNbAnimations = animation != nullptr;
@@ -113,31 +116,38 @@ TEST_F(AnimationTest, ModelsPlayTheirOwnAnimations) {
   const kernel::Vec3 whole{1, 1, 1};
   motion->tracks = {
       {"", {{0, place, {}, whole}, {2, place + kernel::Vec3{10, 0, 0}, {}, whole}, {4, place, turned, whole}}}};
-  auto channel = Make<kernel::AnimationChannel>();
-  channel->motion = motion;
-  channel->target = Make<kernel::MarkupLinkedItem>();
-  ASSERT_TRUE(channel->target->SetTarget(occurrence));
-  auto animation = Make<kernel::Animation>();
-  animation->set_name("Swing");
-  animation->time_scale = 2;  // twice as fast
-  animation->channels = {channel};
   file.roots[0]->animations = Make<kernel::AnimationLibrary>();
-  file.roots[0]->animations->animations = {animation};
+  const auto add = [&](const char* name, double speed) {
+    auto channel = Make<kernel::AnimationChannel>();
+    channel->motion = motion;
+    channel->target = Make<kernel::MarkupLinkedItem>();
+    ASSERT_TRUE(channel->target->SetTarget(occurrence));
+    auto animation = Make<kernel::Animation>();
+    animation->set_name(name);
+    animation->time_scale = static_cast<float>(speed);
+    animation->channels = {channel};
+    file.roots[0]->animations->animations.push_back(animation);
+  };
+  add("Swing", 2), add("Slowly", 0.1);  // of the same part: only the first one starts by itself
 
-  SavedWith(ArtworkWith(nullptr));
-  auto start = Prepared<KVNPDFActionStartAnimationData>();
-  start.m_p3DAnnot = shown;
-  start.m_bNativeAnimation = 1;
-  start.m_dStartTime = 0.25;
-  start.m_dEndTime = -1;
-  AddLink(start);
-  const std::string log = "log(at(\"" + box.name + "\"));";
-  EXPECT_EQ(RunInViewer(Saved(),
-                        "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
-                        "log(scene.aAnimName); tick(0.5);" +
-                            log + "tick(0.5);" + log + "link(0, 1); tick(0.25);" + log,
-                        {box.name}),
-            "[\"Swing\"]\n[5,0,0]\n[10,0,0]\n[5,0,0]\n");
+  for (const bool as_u3d : {false, true}) {
+    SCOPED_TRACE(as_u3d);
+    if (as_u3d) api.KVNPDFDocumentClose(document), api.KVNPDFDocumentCreateEmpty(&document);
+    SavedWith(ArtworkWith(nullptr, as_u3d));
+    auto start = Prepared<KVNPDFActionStartAnimationData>();
+    start.m_p3DAnnot = shown;
+    start.m_bNativeAnimation = 1;
+    start.m_dStartTime = 0.25;
+    start.m_dEndTime = -1;
+    AddLink(start);
+    const std::string log = "log(at(\"" + box.name + "\"));";
+    EXPECT_EQ(RunInViewer(Saved(),
+                          "var annot = getAnnots3D(0)[0]; annot.activated = true; var scene = annot.context3D;"
+                          "log(scene.aAnimName); tick(0.5);" +
+                              log + "tick(0.5);" + log + "link(0, 1); tick(0.25);" + log,
+                          {box.name}),
+              "[\"Swing\",\"Slowly\"]\n[5,0,0]\n[10,0,0]\n[5,0,0]\n");
+  }
 }
 
 TEST_F(AnimationTest, PlaysInTheScene) {

@@ -42,6 +42,8 @@ class Motion final : public Of<Entity, Kind::Motion> {
 
 class AnimationChannel final : public Of<Entity, Kind::AnimationChannel> {
  public:
+  static constexpr uint32_t kRepeats = 1;  // among the attributes: again and again
+
   Ref<Motion> motion;
   Ref<MarkupLinkedItem> target;
   uint32_t attributes = 0;

@@ -62,6 +62,9 @@ void Reduce(std::vector<kernel::Ref<KeyFrame>>& frames);
 
 // Those that the occurrences of a model bring along.
 std::vector<kernel::Ref<Animation>> AnimationsOf(const kernel::ModelFile& model);
+// How many of the first ones can play at the same time. Files may have one for each part that moves, or several for the
+// same parts, to choose from.
+size_t CountTogether(const std::vector<kernel::Ref<Animation>>& animations);
 
 // The data of the animations and their player. The model is what the scene was made from; without one, targets are
 // known by the names that the file gave them.

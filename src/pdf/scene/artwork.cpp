@@ -32,6 +32,10 @@ Artwork::Artwork(Stream3D& stream, Options options) : stream_(&stream), options_
     plays_model_animations_ = !options_.animations.empty();
   }
   if (!options_.animations.empty()) animation_script_ = AnimationScript(options_.animations, model);
+  // The player starts them all, unless told otherwise.
+  if (const size_t count = plays_model_animations_ ? CountTogether(options_.animations) : options_.animations.size();
+      count < options_.animations.size())
+    animation_script_ += "\nplayAnims(0, " + std::to_string(count - 1) + ");\n";
 }
 
 void Artwork::Add(View& view) {

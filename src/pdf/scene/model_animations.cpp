@@ -1,6 +1,7 @@
 // The animations that a model brings along, as those that hosts make for a scene.
 #include <cmath>
 #include <numbers>
+#include <unordered_set>
 
 #include "kernel/animation/animation.h"
 #include "pdf/scene/animation.h"
@@ -49,7 +50,6 @@ std::vector<Ref<KeyFrame>> FramesOf(const std::vector<MotionKey>& keys, const Ma
 }
 
 Ref<Motion> MotionOf(const kernel::AnimationChannel& channel, double speed) {
-  constexpr uint32_t kRepeats = 1;
   const kernel::MarkupLinkedItem* const link = channel.target.get();
   auto* const entity = link ? kernel::As<kernel::Entity>(link->target()) : nullptr;
   if (!entity || !channel.motion || channel.motion->tracks.empty()) return nullptr;
@@ -58,7 +58,7 @@ Ref<Motion> MotionOf(const kernel::AnimationChannel& channel, double speed) {
   motion->key_frames = FramesOf(channel.motion->tracks.front().keys, PlaceOf(kernel::As<ProductOccurrence>(entity)),
                                 channel.time_scale > 0 ? speed * channel.time_scale : speed);
   motion->time_offset = channel.time_offset;
-  motion->repeats = channel.attributes & kRepeats;
+  motion->repeats = channel.attributes & kernel::AnimationChannel::kRepeats;
   return motion;
 }
 
@@ -79,6 +79,16 @@ std::vector<Ref<Animation>> AnimationsOf(const kernel::ModelFile& model) {
     }
   }
   return animations;
+}
+
+size_t CountTogether(const std::vector<Ref<Animation>>& animations) {
+  std::unordered_set<const kernel::Entity*> moving;
+  for (size_t i = 0; i < animations.size(); ++i) {
+    for (const auto& motion : animations[i]->motions)
+      if (moving.contains(motion->targets.front()->entity.get())) return i;
+    for (const auto& motion : animations[i]->motions) moving.insert(motion->targets.front()->entity.get());
+  }
+  return animations.size();
 }
 
 }  // namespace kvn::pdf

@@ -69,7 +69,8 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KV
   if (!model_file) document = nullptr;
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
-    return AddStream(document, kernel::WriteU3d(model), &model, false);
+    // The scripts of the artwork play what the model brings along, as they do for PRC.
+    return AddStream(document, kernel::WriteU3d(model, {}, false), &model, false);
   });
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/animation/animation.h"
 #include "kernel/formats/load.h"
 #include "kernel/formats/prc/prc.h"
+#include "kernel/formats/u3d/u3d.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -112,9 +113,11 @@ TEST(AnimationTest, NodesMoveAsTheirFilesSay) {
     SCOPED_TRACE(file);
     const Ref<ModelFile> read = Load(Source::Memory(file, content), {}).model;
     ASSERT_TRUE(read);
-    auto again = Make<ModelFile>();
-    ReadPrc(Source::Memory("model.prc", WritePrc(*read)), {}, *again);
-    for (const Ref<ModelFile>& model : {read, again}) {
+    auto prc = Make<ModelFile>(), u3d = Make<ModelFile>(), silent = Make<ModelFile>();
+    ReadPrc(Source::Memory("model.prc", WritePrc(*read)), {}, *prc);
+    ReadU3d(Source::Memory("model.u3d", WriteU3d(*read)), {}, *u3d);
+    ReadU3d(Source::Memory("silent.u3d", WriteU3d(*read, {}, false)), {}, *silent);
+    for (const Ref<ModelFile>& model : {read, prc, u3d, silent}) {
       const AnimationLibrary* const library = model->roots.front()->animations.get();
       ASSERT_TRUE(library);
       ASSERT_EQ(library->animations.size(), 1u);
@@ -135,6 +138,27 @@ TEST(AnimationTest, NodesMoveAsTheirFilesSay) {
         for (const MotionKey& key : keys) EXPECT_EQ(key.position.x, key.time < 0.5 ? 0 : 3) << key.time;
       }
     }
+  }
+}
+
+// Written by another program: keys as differences to those before, and a node that moves within its own coordinates.
+TEST(AnimationTest, U3dMotionsStartWhereTheNodeStands) {
+  const Ref<ModelFile> model = Load(Source::File(kModels + "moving.u3d"), {}).model;
+  ASSERT_TRUE(model && model->roots.front()->animations);
+  const Animation& animation = *model->roots.front()->animations->animations.at(0);
+  ASSERT_EQ(animation.channels.size(), 2u);
+  const std::vector<MotionKey>& lift = animation.channels[0]->motion->tracks.at(0).keys;
+  EXPECT_EQ(lift.back().time, 1);  // twice as fast as its motion
+  EXPECT_LT(Distance(lift.back().position, {10, 0, 4}), 1e-5);
+  const std::vector<MotionKey>& turn = animation.channels[1]->motion->tracks.at(0).keys;
+  const struct {
+    double time;
+    Vec3 place;  // of the point (1, 0, 0)
+  } expected[] = {{0, {3, 2, 3}}, {0.5, {4.4142, 3.4142, 2}}, {1, {7, 4, 3}}, {2, {1, 8, 2}}};
+  ASSERT_EQ(turn.size(), std::size(expected));
+  for (size_t i = 0; i < turn.size(); ++i) {
+    EXPECT_NEAR(turn[i].time, expected[i].time, 0.002);
+    EXPECT_LT(Distance(turn[i].ToMatrix().TransformPoint({1, 0, 0}), expected[i].place), 0.01) << i;
   }
 }
 

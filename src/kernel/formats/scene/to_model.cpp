@@ -317,6 +317,7 @@ class ModelBuilder {
     if (motion.animation >= animations_.size() || motion.keys.empty()) return;
     for (MotionKey& key : motion.keys) key.position = key.position * factor_;
     auto channel = Make<AnimationChannel>();
+    if (motion.repeats) channel->attributes = AnimationChannel::kRepeats;
     channel->motion = Make<Motion>();
     channel->motion->tracks.push_back({occurrence.name(), std::move(motion.keys)});
     channel->target = Make<MarkupLinkedItem>();

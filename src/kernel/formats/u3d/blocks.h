@@ -27,12 +27,14 @@ enum BlockType : uint32_t {
   kProgressiveMesh = 0xFFFFFF3C,
   kPointSet = 0xFFFFFF3E,
   kLineSet = 0xFFFFFF3F,
+  kAnimationModifier = 0xFFFFFF43,
   kShadingModifier = 0xFFFFFF45,
   kLight = 0xFFFFFF51,
   kView = 0xFFFFFF52,
   kShader = 0xFFFFFF53,
   kMaterial = 0xFFFFFF54,
   kTextureDeclaration = 0xFFFFFF55,
+  kMotion = 0xFFFFFF56,
   kTexture = 0xFFFFFF5C
 };
 
@@ -53,6 +55,10 @@ enum MaterialAttributes : uint32_t {
 
 enum ShaderAttributes : uint32_t { kLighting = 1, kVertexColors = 4 };
 
+// Of an animation as a whole, and of each motion in it.
+enum AnimationAttributes : uint32_t { kPlaying = 1, kSingleTrack = 4 };
+enum MotionAttributes : uint32_t { kLoop = 1 };
+
 enum LightType : uint8_t { kAmbientLight, kDirectionalLight, kPointLight, kSpotLight };
 
 // --- metadata
@@ -64,6 +70,10 @@ inline constexpr std::string_view kProductDataKey = "RHAdobeMeta";
 // Our own files tell what each node stands for, so that they come back with the same entities and names: a letter, a
 // blank and the name.
 inline constexpr std::string_view kEntityKey = "KVNEntity";
+// Which animation a motion belongs to: a number, a blank and the name.
+inline constexpr std::string_view kAnimationKey = "KVNAnimation";
+// What an animation modifier would say, on nodes that viewers mustn't move by themselves.
+inline constexpr std::string_view kMotionsKey = "KVNMotions";
 enum class Stands : char {
   None = 0,
   Occurrence = 'O',
@@ -90,7 +100,7 @@ void Put(BlockWriter& out, const Matrix4x4& matrix);
 
 // The blocks of a file between its header and its end, in their order.
 struct Sections {
-  std::string nodes, resources, textures, looks;  // declarations
+  std::string nodes, resources, textures, looks, motions;  // declarations
   std::string continuations;
 };
 

@@ -29,8 +29,14 @@ void ReadMetadata(std::string_view data, std::unordered_map<std::string, std::st
   for (uint32_t count = in.U32(); count > 0; --count) {
     const bool is_binary = in.U32() & kBinary;
     std::string key = in.Text();
-    if (is_binary) in.Skip(in.U32());
-    else values.emplace(std::move(key), in.Text());
+    if (!is_binary) {
+      values.emplace(std::move(key), in.Text());
+      continue;
+    }
+    const uint32_t size = in.U32();
+    const std::string_view value = in.Rest().substr(0, size);
+    in.Skip(size);
+    values.emplace(std::move(key), value);
   }
 } catch (const Damage&) {
 }
@@ -71,6 +77,10 @@ void Document::ReadBlock(BlockType type, std::string_view data, std::string_view
       return ReadNode(type, in, metadata);
     case kShadingModifier:
       return ReadShadingModifier(in);
+    case kAnimationModifier:
+      return AddMotions(in);
+    case kMotion:
+      return ReadMotion(data, metadata);
     case kMeshDeclaration:
     case kPointSetDeclaration:
     case kLineSetDeclaration:
@@ -145,6 +155,10 @@ void Document::ReadNode(BlockType type, BlockReader& in, std::string_view metada
     node.projection = in.Float();
   }
   ReadMetadata(metadata, node.metadata);
+  if (const auto motions = node.metadata.find(std::string(kMotionsKey)); motions != node.metadata.end()) {
+    BlockReader modifier(motions->second, false);
+    AddMotions(modifier);
+  }
   nodes.push_back(std::move(node));
 }
 
@@ -161,6 +175,21 @@ void Document::ReadShadingModifier(BlockReader& in) {
     first_shaders.push_back(std::move(first));
   }
   shaders_of.emplace(node, std::move(first_shaders));
+}
+
+void Document::AddMotions(BlockReader& in) {
+  std::string node = in.Text();
+  motions_of.emplace(std::move(node), ReadAnimationModifier(in));
+}
+
+void Document::ReadMotion(std::string_view data, std::string_view metadata) {
+  BlockReader in(data, is_plain_);
+  std::string name = in.Text();
+  MotionValues motion{u3d::ReadMotion(in), {}};
+  std::unordered_map<std::string, std::string> notes;
+  ReadMetadata(metadata, notes);
+  motion.animation = notes[std::string(kAnimationKey)];
+  motions.emplace(std::move(name), std::move(motion));
 }
 
 void Document::AddDeclaration(BlockType type, BlockReader& in) {

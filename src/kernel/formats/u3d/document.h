@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kernel/formats/u3d/blocks.h"
+#include "kernel/formats/u3d/motion.h"
 #include "kernel/formats/u3d/resource.h"
 #include "kernel/geometry/vector.h"
 #include "kernel/graphics/style.h"
@@ -68,7 +69,9 @@ class Document {
   const Resource* FindResource(const std::string& name);
 
   std::vector<Node> nodes;
-  std::unordered_map<std::string, std::vector<std::string>> shaders_of;  // of a node, for each shading the first one
+  std::unordered_map<std::string, std::vector<std::string>> shaders_of;   // of a node, for each shading the first one
+  std::unordered_map<std::string, std::vector<PlayedMotion>> motions_of;  // of a node, one after the other
+  std::unordered_map<std::string, MotionValues> motions;
   std::unordered_map<std::string, ShaderValues> shaders;
   std::unordered_map<std::string, MaterialFacts> materials;
   std::unordered_map<std::string, LightValues> lights;
@@ -92,6 +95,8 @@ class Document {
   void ReadNewType(BlockReader& in);
   void ReadNode(BlockType type, BlockReader& in, std::string_view metadata);
   void ReadShadingModifier(BlockReader& in);
+  void AddMotions(BlockReader& in);
+  void ReadMotion(std::string_view data, std::string_view metadata);
   void AddDeclaration(BlockType type, BlockReader& in);
   void ReadShader(BlockReader& in);
   void ReadMaterial(BlockReader& in);

@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "base/progress.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/u3d/document.h"
 #include "kernel/formats/u3d/mesh_builder.h"
@@ -101,6 +102,7 @@ class SceneBuilder {
   SceneBuilder(Document& document, size_t file_size)
       : document_(document),
         materials_(document, scene_),
+        keys_left_(kMostSceneKeys + file_size),
         elements_left_(kElementsPerByte * file_size + kFreeElements) {}
 
   Scene Build(const std::string& title) {
@@ -169,9 +171,43 @@ class SceneBuilder {
       result.is_hidden = node.is_hidden;
       result.body = BodyOfModel(node);
     }
+    result.motions = MotionsOf(node, *child.placement);
     ForEachChild(node, [&](const Child& below) { Add(below, place, result); });
     const bool is_in_tree = node.type == kGroupNode || node.type == kModelNode;
     if (is_in_tree || !result.children.empty()) father.children.push_back(std::move(result));
+  }
+
+  // --- motions
+
+  // Those of our own files tell which animation they belong to; all others play together, and those of one node one
+  // after the other.
+  std::vector<SceneMotion> MotionsOf(const Node& node, const Matrix4x4& placement) {
+    std::vector<SceneMotion> motions;
+    const auto all = document_.motions_of.find(node.name);
+    if (all == document_.motions_of.end()) return motions;
+    double end = 0;
+    for (const PlayedMotion& played : all->second) {
+      const auto found = document_.motions.find(played.motion);
+      if (found == document_.motions.end() || found->second.keys.empty()) continue;
+      const MotionValues& values = found->second;
+      const bool is_own = !values.animation.empty();
+      keys_left_.Take(values.keys.size());
+      SceneMotion& motion = motions.emplace_back();
+      motion.animation = AnimationAt(is_own ? values.animation : std::string());
+      motion.repeats = played.repeats;
+      const double start = played.offset + (is_own ? 0 : end);
+      for (const MotionKey& key : values.keys)
+        motion.keys.push_back(KeyOf(key.ToMatrix() * placement, start + key.time / played.speed));
+      end = motion.keys.back().time;
+      if (!is_own && played.repeats) break;
+    }
+    return motions;
+  }
+
+  uint32_t AnimationAt(const std::string& note) {
+    const auto [known, is_new] = animations_.try_emplace(note, static_cast<uint32_t>(scene_.animations.size()));
+    if (is_new) scene_.animations.push_back(note.empty() ? "Animation" : note.substr(note.find(' ') + 1));
+    return known->second;
   }
 
   // --- bodies: nodes that show the same share one
@@ -319,6 +355,8 @@ class SceneBuilder {
   std::unordered_map<std::string, uint32_t> bodies_;
   std::vector<const Node*> path_;
   size_t node_count_ = 0;
+  std::unordered_map<std::string, uint32_t> animations_;
+  SceneBudget keys_left_;
   uint64_t elements_left_;
 };
 

@@ -10,8 +10,9 @@
 
 namespace kvn::kernel {
 
-// The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h).
-std::string WriteU3d(const ModelFile& model, const WriteOptions& options = {});
+// The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h). Motions that
+// viewers don't play by themselves are there for those that read the file.
+std::string WriteU3d(const ModelFile& model, const WriteOptions& options = {}, bool plays_motions = true);
 void WriteU3d(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 bool IsU3d(const Source& source);

@@ -5,8 +5,11 @@
 
 #include "base/progress.h"
 #include "base/text.h"
+#include "kernel/formats/scene/model_motions.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/formats/u3d/look_writer.h"
+#include "kernel/formats/u3d/motion.h"
 #include "kernel/formats/u3d/product_data.h"
 #include "kernel/formats/u3d/u3d.h"
 #include "kernel/graphics/tables.h"
@@ -34,12 +37,14 @@ Matrix4x4 LookingAlong(Vec3 direction, Vec3 up, Vec3 location) {
 
 class FileWriter {
  public:
-  FileWriter(const ModelFile& model, const WriteOptions& options)
+  FileWriter(const ModelFile& model, const WriteOptions& options, bool plays_motions)
       : model_(model),
         options_(options),
+        plays_motions_(plays_motions),
         unit_(UnitOf(model, options)),
         factor_(model.unit / unit_),
         names_(model),
+        motions_(model),
         next_number_(names_.nodes().size()),
         progress_("Writing U3D file", static_cast<int32_t>(next_number_)),
         materials_(scene_),
@@ -51,7 +56,8 @@ class FileWriter {
     looks_.Write(file_);
 
     std::string file = Block(kPriority, std::string(4, '\0'));
-    for (const std::string* section : {&file_.nodes, &file_.resources, &file_.textures, &file_.looks}) file += *section;
+    for (const std::string* section : {&file_.nodes, &file_.resources, &file_.textures, &file_.looks, &file_.motions})
+      file += *section;
     const size_t declaration_size = kHeaderSize + file.size();
     file += Block(kPriority, std::string{1, 0, 0, 0});
     file += file_.continuations;
@@ -97,20 +103,28 @@ class FileWriter {
     return out;
   }
 
-  std::string MetadataOf(Stands kind, const std::string& name, const std::vector<Ref<Attribute>>& attributes = {}) {
+  std::string MetadataOf(Stands kind, const std::string& name, const std::vector<Ref<Attribute>>& attributes = {},
+                         std::string_view motions = {}) {
     std::vector<std::pair<std::string_view, std::string>> entries;
     entries.emplace_back(kEntityKey, std::string{static_cast<char>(kind), ' '} + name);
     if (file_.nodes.empty()) entries.emplace_back(kUnitKey, NumberText(unit_));
     BlockWriter out;
     std::string data = ProductDataOf(attributes);
-    out.U32(static_cast<uint32_t>(entries.size() + !data.empty()));
+    out.U32(static_cast<uint32_t>(entries.size() + !data.empty() + !motions.empty()));
     for (const auto& [key, value] : entries) out.U32(kHidden), out.Text(key), out.Text(value);
     if (!data.empty()) out.U32(0), out.Text(kProductDataKey), out.Text(data);
+    if (!motions.empty()) {
+      out.U32(kBinary | kHidden), out.Text(kMotionsKey);
+      out.U32(static_cast<uint32_t>(motions.size())), out.Bytes(motions);
+    }
     return out.Finish();
   }
 
-  void AddGroup(std::string_view name, const NodePlace& place, const std::string& metadata) {
-    file_.nodes += Chain(kNodeChain, name, {Block(kGroupNode, NodeHead(name, place).Finish(), metadata)});
+  void AddGroup(std::string_view name, const NodePlace& place, const std::string& metadata,
+                std::string_view motions = {}) {
+    const std::string group = Block(kGroupNode, NodeHead(name, place).Finish(), metadata);
+    file_.nodes += motions.empty() ? Chain(kNodeChain, name, {group})
+                                   : Chain(kNodeChain, name, {group, Block(kAnimationModifier, motions)});
   }
 
   void AddOccurrence(const ProductOccurrence& occurrence, const Place& above, std::string_view parent) {
@@ -121,8 +135,11 @@ class FileWriter {
     std::vector<Ref<Attribute>> attributes = occurrence.attributes();
     if (const ProductOccurrence* prototype = occurrence.prototype())
       attributes.insert(attributes.end(), prototype->attributes().begin(), prototype->attributes().end());
-    AddGroup(name, {parent, place.Within(above, occurrence)},
-             MetadataOf(Stands::Occurrence, occurrence.name(), attributes));
+    const Matrix4x4 placement = place.Within(above, occurrence);
+    const std::string motions = MotionsOf(occurrence, name, placement);
+    AddGroup(name, {parent, placement},
+             MetadataOf(Stands::Occurrence, occurrence.name(), attributes, plays_motions_ ? "" : motions),
+             plays_motions_ ? motions : "");
     if (const PartDefinition* part = occurrence.InheritedPart()) {
       const std::string part_name = NameOf(*part, &occurrence);
       AddGroup(part_name, {name, {}}, MetadataOf(Stands::Part, part->name(), part->attributes()));
@@ -132,6 +149,34 @@ class FileWriter {
     }
     for (const auto& view : occurrence.views) AddView(*view, occurrence, name);
     for (const ProductOccurrence* component : occurrence.Components()) AddOccurrence(*component, place, name);
+  }
+
+  // Viewers move a node from where it stands, the model tells where it comes to. Empty for what stays.
+  std::string MotionsOf(const ProductOccurrence& occurrence, const std::string& node, const Matrix4x4& placement) {
+    std::vector<PlayedMotion> played;
+    const Matrix4x4 back = placement.Inverse();
+    for (SceneMotion& motion : motions_.Of(occurrence, 1)) {
+      Quaternion last;
+      for (MotionKey& key : motion.keys) {
+        key = KeyOf(key.ToMatrix() * back, key.time);
+        key.position = key.position * factor_;
+        // Viewers may turn the longer way between opposite numbers.
+        auto& [w, x, y, z] = key.rotation;
+        if (w * last.w + x * last.x + y * last.y + z * last.z < 0) key.rotation = {-w, -x, -y, -z};
+        last = key.rotation;
+      }
+      // Viewers start a motion with its first key.
+      if (MotionKey first = motion.keys.front(); std::exchange(first.time, 0) > 0)
+        motion.keys.insert(motion.keys.begin(), first);
+      // What has ended goes back to where it started from, so none may end before the others.
+      MotionKey end = motion.keys.back();
+      if (!motion.repeats && end.time < motions_.end()) end.time = motions_.end(), motion.keys.push_back(end);
+      const std::string& animation = motions_.names()[motion.animation];
+      const std::string name = motion_names_.Add(animation, "Motion");
+      file_.motions += MotionBlock(name, motion.keys, std::to_string(motion.animation) + ' ' + animation);
+      played.push_back({name, motion.repeats});
+    }
+    return played.empty() ? std::string() : AnimationModifierOf(node, played);
   }
 
   void AddItem(RepresentationItem& item, const Place& above, const ProductOccurrence& father, std::string_view parent) {
@@ -300,8 +345,10 @@ class FileWriter {
 
   const ModelFile& model_;
   const WriteOptions& options_;
+  const bool plays_motions_;
   const double unit_, factor_;
   const NodeNames names_;
+  const ModelMotions motions_;
   size_t next_number_;
   ProgressScope progress_;
   std::unordered_set<std::string> used_names_;
@@ -311,7 +358,7 @@ class FileWriter {
   std::unordered_map<const RepresentationItem*, std::deque<Shape>> shapes_;
   std::unordered_map<std::string, std::string> resource_names_;
   LookWriter looks_;
-  UniqueNames light_names_;
+  UniqueNames light_names_, motion_names_;
   std::unordered_set<const AmbientLight*> lights_;
   bool has_view_ = false;
 
@@ -321,9 +368,9 @@ class FileWriter {
 }  // namespace
 }  // namespace u3d
 
-std::string WriteU3d(const ModelFile& model, const WriteOptions& options) {
+std::string WriteU3d(const ModelFile& model, const WriteOptions& options, bool plays_motions) {
   if (!NodeCountOf(model)) throw WriteFailure{};
-  return u3d::FileWriter(model, options).Write();
+  return u3d::FileWriter(model, options, plays_motions).Write();
 }
 
 void WriteU3d(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {

@@ -1,0 +1,29 @@
+// The animations of a model, for formats whose nodes say themselves how they move.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/scene/scene.h"
+
+namespace kvn::kernel {
+
+class ModelMotions {
+ public:
+  // Reports what can't be told like this.
+  explicit ModelMotions(const ModelFile& model);
+
+  const std::vector<std::string>& names() const { return names_; }
+  // Of the last motion, in seconds.
+  double end() const { return end_; }
+  // In the unit of the file: the factor takes lengths there.
+  std::vector<SceneMotion> Of(const ProductOccurrence& occurrence, double factor) const;
+
+ private:
+  std::vector<std::string> names_;  // of the animations
+  double end_ = 0;
+  std::unordered_map<const ProductOccurrence*, std::vector<SceneMotion>> motions_;
+};
+
+}  // namespace kvn::kernel
