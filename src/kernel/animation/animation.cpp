@@ -11,6 +11,11 @@ double Cosine(const Quaternion& a, const Quaternion& b) { return a.w * b.w + a.x
 
 }  // namespace
 
+Quaternion Normalized(const Quaternion& q) {
+  const double length = std::sqrt(Cosine(q, q));
+  return length > 0 ? Quaternion{q.w / length, q.x / length, q.y / length, q.z / length} : Quaternion();
+}
+
 double AngleBetween(const Quaternion& a, const Quaternion& b) {
   return 2 * std::acos(std::min(std::abs(Cosine(a, b)), 1.0));
 }

@@ -16,6 +16,8 @@ struct Quaternion {
   double w = 1, x = 0, y = 0, z = 0;
   bool operator==(const Quaternion&) const = default;
 };
+// None for what is no rotation.
+Quaternion Normalized(const Quaternion& q);
 double AngleBetween(const Quaternion& a, const Quaternion& b);
 // At an even speed, the shorter way round.
 Quaternion Between(const Quaternion& a, const Quaternion& b, double part);

@@ -1,6 +1,8 @@
 // Node animations of mesh formats arrive as animations of the model.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "base/files.h"
 #include "kernel/animation/animation.h"
 #include "kernel/formats/load.h"
@@ -138,6 +140,54 @@ TEST(AnimationTest, NodesMoveAsTheirFilesSay) {
         for (const MotionKey& key : keys) EXPECT_EQ(key.position.x, key.time < 0.5 ? 0 : 3) << key.time;
       }
     }
+  }
+}
+
+std::string Replaced(std::string text, std::initializer_list<std::pair<const char*, const char*>> pieces) {
+  for (const auto& [old, piece] : pieces) {
+    const size_t at = text.find(old);
+    EXPECT_NE(at, std::string::npos) << old;
+    text.replace(at, std::strlen(old), piece);
+  }
+  return text;
+}
+
+TEST(AnimationTest, WaysBendBetweenTheirKeys) {
+  const struct {
+    const char* file;
+    std::string content;
+    double time;
+    Vec3 position;
+  } cases[] = {
+      // The numbers of the other tracks, taken for tangents and values.
+      {"door.gltf",
+       Replaced(kGltf, {{R"("input": 3, "output": 4, "interpolation": "STEP")",
+                         R"("input": 1, "output": 5, "interpolation": "CUBICSPLINE")"},
+                        {R"("byteOffset": 84, "byteLength": 24})",
+                         R"("byteOffset": 84, "byteLength": 24}, {"buffer": 0, "byteOffset": 36, "byteLength": 72})"},
+                        {R"("bufferView": 4, "componentType": 5126, "count": 2, "type": "VEC3"})",
+                         R"("bufferView": 4, "componentType": 5126, "count": 2, "type": "VEC3"},
+                            {"bufferView": 5, "componentType": 5126, "count": 6, "type": "VEC3"})"}}),
+       0.5,
+       {-0.08839, 0.08839, 0.4375}},
+      {"crate.dae", Replaced(Dae(), {{"LINEAR LINEAR", "BEZIER LINEAR"}}), 0.5, {0, 0, 31.5625}},
+      {"hinge.fbx",
+       Replaced(Fbx(),
+                {{"\t\tKeyValueFloat",
+                  "\t\tKeyAttrFlags: *1 {\n\t\t\ta: 8\n\t\t}\n\t\tKeyAttrDataFloat: *4 {\n\t\t\ta: 0,0,0,0\n\t\t}\n"
+                  "\t\tKeyAttrRefCount: *1 {\n\t\t\ta: 2\n\t\t}\n\t\tKeyValueFloat"}}),
+       0.25,
+       {1.5625, 0, 5}},
+  };
+  for (const auto& [file, content, time, position] : cases) {
+    SCOPED_TRACE(file);
+    const Ref<ModelFile> model = Load(Source::Memory(file, content), {}).model;
+    ASSERT_TRUE(model && model->roots.front()->animations);
+    const auto& keys = model->roots.front()->animations->motions.at(0)->tracks.at(0).keys;
+    const auto key = std::ranges::find_if(keys, [&](const MotionKey& key) { return std::abs(key.time - time) < 1e-6; });
+    ASSERT_NE(key, keys.end());
+    EXPECT_LT(Distance(key->position, position), 1e-4)
+        << key->position.x << ' ' << key->position.y << ' ' << key->position.z;
   }
 }
 

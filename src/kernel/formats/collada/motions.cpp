@@ -56,15 +56,50 @@ std::optional<size_t> NumberNamed(std::string_view name) {
   return static_cast<size_t>(std::find(std::begin(kNames), std::end(kNames), name) - std::begin(kNames));
 }
 
+std::vector<std::string_view> WordsIn(std::string_view text) {
+  constexpr std::string_view kBlank = " \t\r\n";
+  std::vector<std::string_view> words;
+  for (size_t at = text.find_first_not_of(kBlank); at < text.size(); at = text.find_first_not_of(kBlank, at)) {
+    const size_t end = std::min(text.find_first_of(kBlank, at), text.size());
+    words.push_back(text.substr(at, end - at));
+    at = end;
+  }
+  return words;
+}
+
+struct Sampler {
+  ColladaValues times, values, comes, leaves;  // the last two for ways that bend
+  std::vector<std::string_view> ways;          // from each key to the next
+
+  // What the way at a key is drawn towards. Some files leave out the times: these are a third of the way.
+  Vec2 Towards(const ColladaValues& tangents, size_t key, size_t number, double third) const {
+    const double time = *times.At(key) + third;
+    const float* const tangent = tangents.At(key);
+    const bool has_time = tangents.dimension() > values.dimension();
+    if (!tangent || number + has_time >= tangents.dimension()) return {time, values.At(key)[number]};
+    return {has_time ? tangent[0] : time, tangent[number + has_time]};
+  }
+};
+
 // A curve for each number that the values have, or for the first only.
-std::vector<SceneCurve> CurvesOf(const ColladaValues& times, const ColladaValues& values, bool is_one, bool holds) {
-  std::vector<SceneCurve> curves(is_one ? 1 : std::min<size_t>(values.dimension(), 16));
-  for (size_t i = 0; i < std::min(times.count(), values.count()); ++i)
-    for (size_t j = 0; j < curves.size(); ++j)
-      curves[j].times.push_back(*times.At(i)), curves[j].values.push_back(values.At(i)[j]), curves[j].holds = holds;
-  const std::vector<double>& all = curves[0].times;
-  if (all.empty() || !std::ranges::is_sorted(all) || !std::isfinite(all.front() + all.back())) return {};
-  return curves;
+std::vector<SceneCurve> CurvesOf(const Sampler& sampler, bool is_one) {
+  std::vector<SceneCurve> curves(is_one ? 1 : std::min<size_t>(sampler.values.dimension(), 16));
+  const size_t count = std::min(sampler.times.count(), sampler.values.count());
+  for (size_t i = 0; i < count; ++i) {
+    const double time = *sampler.times.At(i);
+    if (!std::isfinite(time) || (i > 0 && time < *sampler.times.At(i - 1))) return {};
+    const std::string_view way = sampler.ways.empty() ? "" : sampler.ways[std::min(i, sampler.ways.size() - 1)];
+    for (size_t j = 0; j < curves.size(); ++j) {
+      SceneCurve::Key& key = curves[j].keys.emplace_back(SceneCurve::Key{time, sampler.values.At(i)[j]});
+      if (way == "STEP") key.way = SceneCurve::Holds;
+      if (way != "BEZIER" || i + 1 == count) continue;
+      const double third = (*sampler.times.At(i + 1) - time) / 3;
+      key.way = SceneCurve::Bends;
+      key.leaves = sampler.Towards(sampler.leaves, i, j, third);
+      key.comes = sampler.Towards(sampler.comes, i + 1, j, -third);
+    }
+  }
+  return count > 0 ? curves : std::vector<SceneCurve>();
 }
 
 }  // namespace
@@ -107,8 +142,10 @@ void ColladaPlacements::AddChannel(pugi::xml_node animation, pugi::xml_node sour
   const auto input = [&](const char* meaning) {
     return document_.Target(sampler.find_child_by_attribute("input", "semantic", meaning), "source");
   };
-  const bool holds = Trimmed(input("INTERPOLATION").child("Name_array").text().get()).starts_with("STEP");
-  auto curves = CurvesOf(ColladaValues(input("INPUT")), ColladaValues(input("OUTPUT")), number.has_value(), holds);
+  const char* const ways = input("INTERPOLATION").child("Name_array").text().get();
+  auto curves = CurvesOf({ColladaValues(input("INPUT")), ColladaValues(input("OUTPUT")),
+                          ColladaValues(input("IN_TANGENT")), ColladaValues(input("OUT_TANGENT")), WordsIn(ways)},
+                         number.has_value());
   if (!curves.empty())
     channels_[std::string(target.substr(0, slash))][animation_number].push_back(
         {std::string(step.substr(0, end)), number.value_or(0), std::move(curves)});

@@ -57,17 +57,41 @@ class Surroundings {
   Matrix4x4 first_, after_scale_, after_turn_;
 };
 
+// How steep the curve is at a key where programs choose that: level at the ends and where it turns back.
+double SlopeAt(const std::vector<SceneCurve::Key>& keys, size_t i) {
+  if (i == 0 || i + 1 >= keys.size()) return 0;
+  const SceneCurve::Key &before = keys[i - 1], &after = keys[i + 1];
+  if ((keys[i].value - before.value) * (after.value - keys[i].value) <= 0) return 0;
+  return (after.value - before.value) / (after.time - before.time);
+}
+
 SceneCurve CurveOf(const FbxElement& element) {
-  constexpr int64_t kHolds = 2;
+  enum Flags : int64_t { kHolds = 2, kBends = 8, kChosen = 0x100 };
   SceneCurve curve;
-  for (const int64_t ticks : element["KeyTime"].Integers())
-    curve.times.push_back(static_cast<double>(ticks) / kTicksPerSecond);
-  curve.values = element["KeyValueFloat"].Numbers();
-  const std::vector<int64_t> flags = element["KeyAttrFlags"].Integers();
-  curve.holds = !flags.empty() && flags[0] & kHolds;
-  const size_t count = std::min(curve.times.size(), curve.values.size());
-  curve.times.resize(count), curve.values.resize(count);
-  if (!std::ranges::is_sorted(curve.times)) return {};
+  const std::vector<int64_t> times = element["KeyTime"].Integers();
+  const std::vector<double> values = element["KeyValueFloat"].Numbers();
+  for (size_t i = 0; i < std::min(times.size(), values.size()); ++i)
+    curve.keys.push_back({static_cast<double>(times[i]) / kTicksPerSecond, values[i]});
+  if (!std::ranges::is_sorted(curve.keys, {}, &SceneCurve::Key::time)) return {};
+  // Each entry is for so many keys. Its numbers are the slopes behind the key and before the next one.
+  const std::vector<int64_t> flags = element["KeyAttrFlags"].Integers(), counts = element["KeyAttrRefCount"].Integers();
+  const std::vector<double> slopes = element["KeyAttrDataFloat"].Numbers();
+  size_t key = 0;
+  for (size_t entry = 0; entry < flags.size(); ++entry) {
+    const int64_t count = entry < counts.size() ? counts[entry] : INT64_MAX;
+    for (int64_t i = 0; i < count && key + 1 < curve.keys.size(); ++i, ++key) {
+      SceneCurve::Key &from = curve.keys[key], &to = curve.keys[key + 1];
+      if (flags[entry] & kHolds) from.way = SceneCurve::Holds;
+      if (!(flags[entry] & kBends) || slopes.size() < 4 * entry + 2) continue;
+      const bool is_chosen = flags[entry] & kChosen;
+      const double leaving = is_chosen ? SlopeAt(curve.keys, key) : slopes[4 * entry];
+      const double coming = is_chosen ? SlopeAt(curve.keys, key + 1) : slopes[4 * entry + 1];
+      const double third = (to.time - from.time) / 3;
+      from.way = SceneCurve::Bends;
+      from.leaves = {from.time + third, from.value + third * leaving};
+      from.comes = {to.time - third, to.value - third * coming};
+    }
+  }
   return curve;
 }
 
@@ -119,7 +143,7 @@ std::vector<SceneMotion> FbxPlacements::MotionsOf(const FbxObjects::Link& model)
     for (const double time : times) {
       Stand stand = StandOf(*model.object);
       for (const auto& [part, axis, curve] : list)
-        if (!curve.times.empty())
+        if (!curve.keys.empty())
           (axis == 0 ? stand[part].x : axis == 1 ? stand[part].y : stand[part].z) = curve.At(time);
       motion.keys.push_back(KeyOf(surroundings.Place(stand), time));
     }

@@ -222,10 +222,26 @@ class Reader {
   void ForEachKey(const JsonValue& sampler, uint32_t dimension, F&& add) const {
     const std::vector<float> times = buffers_.Floats(sampler["input"], 1);
     const std::vector<float> values = buffers_.Floats(sampler["output"], dimension);
-    // A spline has tangents around each value.
-    const size_t group = sampler["interpolation"].Text() == "CUBICSPLINE" ? 3 : 1;
-    for (size_t i = 0; i < times.size() && (group * i + group) * dimension <= values.size(); ++i)
-      add(times[i], &values[(group * i + group / 2) * dimension]);
+    const bool is_spline = sampler["interpolation"].Text() == "CUBICSPLINE";
+    if (!is_spline) {
+      for (size_t i = 0; i < std::min(times.size(), values.size() / dimension); ++i)
+        add(times[i], &values[i * dimension]);
+      return;
+    }
+    // A spline has tangents around each value: how it comes there, and how it leaves.
+    for (size_t i = 0; i < std::min(times.size(), values.size() / dimension / 3); ++i) {
+      const float *to = &values[(3 * i + 1) * dimension], *comes = to - dimension;
+      const int steps = i > 0 ? StepsOfBend(times[i] - times[i - 1]) : 1;
+      for (int step = 1; step < steps; ++step) {
+        const float *from = to - 3 * dimension, *leaves = from + dimension;
+        const double length = times[i] - times[i - 1], part = double(step) / steps;
+        float between[4];
+        for (uint32_t j = 0; j < dimension; ++j)
+          between[j] = static_cast<float>(Bend(from[j], length * leaves[j], to[j], length * comes[j], part));
+        add(times[i - 1] + length * part, between);
+      }
+      add(times[i], to);
+    }
   }
 
   void AddAnimation(const JsonValue& animation) {
@@ -242,7 +258,7 @@ class Reader {
         auto& track = tracks[node].rotation;
         track.steps = steps;
         ForEachKey(sampler, 4, [&](double time, const float* v) {
-          track.keys.emplace_back(time, Quaternion{v[3], v[0], v[1], v[2]});
+          track.keys.emplace_back(time, Normalized(Quaternion{v[3], v[0], v[1], v[2]}));
         });
       } else if (path == "translation" || path == "scale") {
         auto& track = path == "scale" ? tracks[node].scale : tracks[node].position;

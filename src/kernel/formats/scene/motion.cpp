@@ -47,23 +47,51 @@ std::vector<MotionKey> KeysOf(SceneTracks tracks, const MotionKey& otherwise) {
   return keys;
 }
 
+int StepsOfBend(double length) {
+  constexpr double kPerSecond = 24;
+  return static_cast<int>(std::clamp(std::ceil(length * kPerSecond - 0.01), 1., 32.));
+}
+
+namespace {
+
+// Where the way from one key to the next is at that time. Its times run forward, its values as they like.
+double OnBend(const SceneCurve::Key& from, const SceneCurve::Key& to, double time) {
+  const auto at = [](double a, double b, double c, double d, double part) {
+    const double rest = 1 - part;
+    return rest * rest * (rest * a + 3 * part * b) + part * part * (3 * rest * c + part * d);
+  };
+  const double leaves = std::clamp(from.leaves.x, from.time, to.time);
+  const double comes = std::clamp(from.comes.x, from.time, to.time);
+  double low = 0, high = 1;
+  for (int i = 0; i < 40; ++i) {
+    const double middle = (low + high) / 2;
+    (at(from.time, leaves, comes, to.time, middle) < time ? low : high) = middle;
+  }
+  return at(from.value, from.leaves.y, from.comes.y, to.value, low);
+}
+
+}  // namespace
+
 double SceneCurve::At(double time) const {
-  const auto next = static_cast<size_t>(std::ranges::upper_bound(times, time) - times.begin());
-  if (next == 0) return values.empty() ? 0 : values.front();
-  if (next == times.size() || holds) return values[next - 1];
-  const double part = (time - times[next - 1]) / (times[next] - times[next - 1]);
-  return values[next - 1] + (values[next] - values[next - 1]) * part;
+  const auto next = std::ranges::upper_bound(keys, time, {}, &Key::time);
+  if (next == keys.begin()) return keys.empty() ? 0 : keys.front().value;
+  const Key& from = *(next - 1);
+  if (next == keys.end() || from.way == Holds) return from.value;
+  if (from.way == Bends) return OnBend(from, *next, time);
+  return from.value + (next->value - from.value) * (time - from.time) / (next->time - from.time);
 }
 
 void SceneCurve::AddTimes(bool is_angle, std::vector<double>& all) const {
-  for (size_t i = 0; i < times.size(); ++i) {
-    all.push_back(times[i]);
+  for (size_t i = 0; i < keys.size(); ++i) {
+    all.push_back(keys[i].time);
     if (i == 0) continue;
-    const double start = times[i - 1], length = times[i] - start;
-    if (holds) all.push_back(times[i] - std::min(kInstant, length / 2));
-    const double turn = is_angle && !holds ? std::abs(values[i] - values[i - 1]) : 0;
-    const int steps = static_cast<int>(std::clamp(turn / 90, 0., 1000.)) + 1;
-    for (int step = 1; step < steps; ++step) all.push_back(start + length * step / steps);
+    const Key &from = keys[i - 1], &to = keys[i];
+    const double length = to.time - from.time;
+    if (from.way == Holds) all.push_back(to.time - std::min(kInstant, length / 2));
+    const double turn = is_angle && from.way != Holds ? std::abs(to.value - from.value) : 0;
+    int steps = static_cast<int>(std::clamp(turn / 90, 0., 1000.)) + 1;
+    if (from.way == Bends) steps = std::max(steps, StepsOfBend(length));
+    for (int step = 1; step < steps; ++step) all.push_back(from.time + length * step / steps);
   }
 }
 

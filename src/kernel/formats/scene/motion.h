@@ -21,12 +21,27 @@ struct SceneTracks {
 
 // What has no track stays as in the key that is given.
 std::vector<MotionKey> KeysOf(SceneTracks tracks, const MotionKey& otherwise);
+// Motions go straight from key to key. A way that bends becomes so many of these, for its length in seconds.
+int StepsOfBend(double length);
+// On a curve that leaves and arrives in these directions, from 0 to 1.
+constexpr double Bend(double from, double leaving, double to, double arriving, double part) {
+  const double rest = 1 - part;
+  return rest * rest * (from * (1 + 2 * part) + leaving * part) + part * part * (to * (3 - 2 * part) - arriving * rest);
+}
+
 // How one of the numbers changes that place a node.
 struct SceneCurve {
-  std::vector<double> times, values;  // as many of each, in the order of time
-  bool holds = false;                 // each value until the next, else one turns into the other
+  enum Way : uint8_t { Straight, Holds, Bends };
+  struct Key {
+    double time, value;
+    Way way = Straight;      // to the next one
+    Vec2 leaves{}, comes{};  // for one that bends: the times and values that it is drawn towards on its way
 
-  double At(double time) const;  // 0 without values
+    bool operator==(const Key&) const = default;
+  };
+  std::vector<Key> keys;  // in the order of time
+
+  double At(double time) const;  // 0 without keys
   // When a motion needs a key to follow the curve: between two of them nodes turn the shorter way.
   void AddTimes(bool is_angle, std::vector<double>& times) const;
 };

@@ -141,8 +141,7 @@ std::vector<MotionKey> ReadMotion(BlockReader& in) {
       key.time += in.Float();
       key.position = key.position + VectorOf(in);
       const auto [w, x, y, z] = in.Get<Float4>();
-      const double length = std::hypot(std::hypot(w, x), std::hypot(y, z));
-      key.rotation = length > 0 ? Quaternion{w / length, x / length, y / length, z / length} : Quaternion();
+      key.rotation = Normalized(Quaternion{w, x, y, z});
       key.scale = key.scale + VectorOf(in);
     } else {
       key.time += ReadDifference<1>(in, kTimeSign, {kTime}, time_quant)[0];
