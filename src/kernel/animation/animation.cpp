@@ -36,4 +36,9 @@ Matrix4x4 MotionKey::ToMatrix() const {
   return Matrix4x4(placement, scale);
 }
 
+MotionKey Between(const MotionKey& a, const MotionKey& b, double part) {
+  return {a.time + (b.time - a.time) * part, Between(a.position, b.position, part),
+          Between(a.rotation, b.rotation, part), Between(a.scale, b.scale, part)};
+}
+
 }  // namespace kvn::kernel

@@ -32,6 +32,8 @@ struct MotionKey {
   Matrix4x4 ToMatrix() const;
 };
 
+MotionKey Between(const MotionKey& a, const MotionKey& b, double part);
+
 struct MotionTrack {
   std::string name;
   std::vector<MotionKey> keys;

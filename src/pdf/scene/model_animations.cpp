@@ -41,8 +41,7 @@ std::vector<Ref<KeyFrame>> FramesOf(const std::vector<MotionKey>& keys, const Ma
     const int count = std::isfinite(turn) ? std::max(1, static_cast<int>(std::ceil(turn / kLargestTurn))) : 1;
     for (int j = 0; j < count; ++j) {
       const double part = static_cast<double>(j) / count;
-      const MotionKey key{from.time + (to.time - from.time) * part, Between(from.position, to.position, part),
-                          Between(from.rotation, to.rotation, part), Between(from.scale, to.scale, part)};
+      const MotionKey key = Between(from, to, part);
       frames.push_back(FrameAt(key.time / speed, back * key.ToMatrix()));
     }
   }

@@ -8,6 +8,7 @@
 #include "kernel/formats/load.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/u3d/u3d.h"
+#include "kernel/formats/write.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -119,7 +120,13 @@ TEST(AnimationTest, NodesMoveAsTheirFilesSay) {
     ReadPrc(Source::Memory("model.prc", WritePrc(*read)), {}, *prc);
     ReadU3d(Source::Memory("model.u3d", WriteU3d(*read)), {}, *u3d);
     ReadU3d(Source::Memory("silent.u3d", WriteU3d(*read, {}, false)), {}, *silent);
-    for (const Ref<ModelFile>& model : {read, prc, u3d, silent}) {
+    std::vector<Ref<ModelFile>> models{read, prc, u3d, silent};
+    for (const auto& [code, extension] : {std::pair(49, ".glb"), std::pair(51, ".fbx")}) {
+      const std::string path = TemporaryPath(extension);
+      ASSERT_EQ(Write(*read, code, path), WriteStatus::Written);
+      models.push_back(Load(Source::File(path), {}).model);
+    }
+    for (const Ref<ModelFile>& model : models) {
       const AnimationLibrary* const library = model->roots.front()->animations.get();
       ASSERT_TRUE(library);
       ASSERT_EQ(library->animations.size(), 1u);

@@ -40,6 +40,8 @@ class FbxRecord {
     AddBytes('R', {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   }
   void AddValue(const std::vector<int32_t>& values) { AddArray('i', values); }
+  void AddValue(const std::vector<int64_t>& values) { AddArray('l', values); }
+  void AddValue(const std::vector<float>& values) { AddArray('f', values); }
   void AddValue(const std::vector<double>& values) { AddArray('d', values); }
 
   template <class T>

@@ -4,6 +4,7 @@
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/fbx/record.h"
 #include "kernel/formats/scene/merged.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/formats/scene/placement.h"
 
@@ -35,6 +36,29 @@ Vec3 AnglesOf(const Trs& trs) {
   return {std::atan2(trs.y.z, trs.z.z) * kDegree, y * kDegree, std::atan2(trs.x.y, trs.x.x) * kDegree};
 }
 
+// The same rotation by other numbers, as near to the ones before as there are.
+Vec3 Nearest(Vec3 angles, Vec3 before) {
+  const auto near = [&](Vec3 a) {
+    const auto turns = [](double from, double to) { return 360 * std::round((to - from) / 360); };
+    return a + Vec3{turns(a.x, before.x), turns(a.y, before.y), turns(a.z, before.z)};
+  };
+  const Vec3 one = near(angles), other = near({angles.x + 180, 180 - angles.y, angles.z + 180});
+  return Distance(one, before) <= Distance(other, before) ? one : other;
+}
+
+// Angles change evenly here, each by itself: what turns needs some more keys to look the same.
+std::vector<MotionKey> WithTurns(const std::vector<MotionKey>& keys) {
+  constexpr double kLargestTurn = std::numbers::pi / 36;
+  std::vector<MotionKey> all;
+  for (size_t i = 0; i + 1 < keys.size(); ++i) {
+    const MotionKey &from = keys[i], &to = keys[i + 1];
+    const int steps = std::max(1, static_cast<int>(std::ceil(AngleBetween(from.rotation, to.rotation) / kLargestTurn)));
+    for (int step = 0; step < steps; ++step) all.push_back(Between(from, to, double(step) / steps));
+  }
+  all.push_back(keys.back());
+  return all;
+}
+
 class Writer {
  public:
   explicit Writer(const Scene& scene) : scene_(scene), pictures_(scene.pictures.size()) {}
@@ -43,6 +67,7 @@ class Writer {
     for (size_t i = 0; i < scene_.pictures.size(); ++i) AddPicture(i);
     for (const SceneMaterial& material : scene_.materials) AddMaterial(material);
     for (const SceneBody& body : scene_.bodies) AddGeometry(body);
+    for (const std::string& name : scene_.animations) AddAnimation(name);
     for (const SceneNode& root : scene_.roots) AddNode(root, 0);
     FbxRecord file("");
     file.Add(Header(application));
@@ -113,7 +138,9 @@ class Writer {
 
   FbxRecord& AddObject(const char* type, int64_t id, std::string_view name, const char* kind) {
     ++counts_[type];
-    return objects_.Add(type, id, Named(name, type), kind);
+    std::string word = type;
+    if (word.starts_with("Animation")) word.erase(4, 5);
+    return objects_.Add(type, id, Named(name, word), kind);
   }
   void Connect(int64_t object, int64_t to) { connections_.Add("C", "OO", object, to); }
   void ConnectTo(int64_t object, int64_t to, const char* property) {
@@ -271,7 +298,74 @@ class Writer {
       Connect(geometries_[node.body], id);
       for (const uint32_t material : MaterialsOf(scene_.bodies[node.body])) Connect(MaterialAt(material), id);
     }
+    for (const SceneMotion& motion : node.motions) AddMotion(motion, id);
     for (const SceneNode& child : node.children) AddNode(child, id);
+  }
+
+  // --- animations: a stack with one layer for each, and there a curve for each number that changes
+
+  static constexpr double kTicksPerSecond = 46186158000;
+
+  void AddAnimation(const std::string& name) {
+    const int64_t stack = NewId();
+    layers_.push_back(NewId());
+    double end = 0;
+    for (const SceneNode& root : scene_.roots)
+      end = std::max(end, EndOf(root, static_cast<uint32_t>(layers_.size() - 1)));
+    FbxRecord& properties = AddObject("AnimationStack", stack, name, "").Add("Properties70");
+    for (const char* stop : {"LocalStop", "ReferenceStop"})
+      properties.Add("P", stop, "KTime", "Time", "", static_cast<int64_t>(end * kTicksPerSecond));
+    AddObject("AnimationLayer", layers_.back(), "BaseLayer", "");
+    Connect(layers_.back(), stack);
+  }
+
+  static double EndOf(const SceneNode& node, uint32_t animation) {
+    double end = 0;
+    for (const SceneMotion& motion : node.motions)
+      if (motion.animation == animation) end = std::max(end, motion.keys.back().time);
+    for (const SceneNode& child : node.children) end = std::max(end, EndOf(child, animation));
+    return end;
+  }
+
+  void AddMotion(const SceneMotion& motion, int64_t model) {
+    std::vector<int64_t> times;
+    std::vector<Vec3> positions, angles, scales;
+    for (const MotionKey& key : WithTurns(motion.keys)) {
+      const Trs trs = Decompose(key.ToMatrix());
+      times.push_back(static_cast<int64_t>(std::llround(key.time * kTicksPerSecond)));
+      positions.push_back(trs.translation), scales.push_back(trs.scale);
+      angles.push_back(angles.empty() ? AnglesOf(trs) : Nearest(AnglesOf(trs), angles.back()));
+    }
+    AddCurves("T", "Lcl Translation", times, positions, motion.animation, model);
+    AddCurves("R", "Lcl Rotation", times, angles, motion.animation, model);
+    AddCurves("S", "Lcl Scaling", times, scales, motion.animation, model);
+  }
+
+  void AddCurves(const char* name, const char* property, const std::vector<int64_t>& times,
+                 const std::vector<Vec3>& values, uint32_t animation, int64_t model) {
+    const int64_t node = NewId();
+    FbxRecord properties("Properties70");
+    constexpr std::pair<const char*, double Vec3::*> kParts[] = {
+        {"d|X", &Vec3::x}, {"d|Y", &Vec3::y}, {"d|Z", &Vec3::z}};
+    for (const auto& [part, number] : kParts) AddProperty(properties, part, "Number", values[0].*number);
+    AddObject("AnimationCurveNode", node, name, "").Add(std::move(properties));
+    Connect(node, layers_[animation]);
+    ConnectTo(node, model, property);
+    for (const auto& [part, number] : kParts) {
+      constexpr int32_t kStraight = 4;
+      std::vector<float> numbers;
+      for (const Vec3& value : values) numbers.push_back(static_cast<float>(value.*number));
+      const int64_t id = NewId();
+      FbxRecord& curve = AddObject("AnimationCurve", id, "", "");
+      curve.Add("Default", double{numbers[0]});
+      curve.Add("KeyVer", 4008);
+      curve.Add("KeyTime", times);
+      curve.Add("KeyValueFloat", numbers);
+      curve.Add("KeyAttrFlags", std::vector{kStraight});
+      curve.Add("KeyAttrDataFloat", std::vector<float>(4));
+      curve.Add("KeyAttrRefCount", std::vector{static_cast<int32_t>(times.size())});
+      ConnectTo(id, node, part);
+    }
   }
 
   // What has none needs one too, to keep the places of the others.
@@ -284,16 +378,21 @@ class Writer {
   const Scene& scene_;
   int64_t last_id_ = 1'000'000;
   std::map<std::string, int32_t> counts_;
-  std::vector<int64_t> pictures_, materials_, geometries_;  // their numbers
+  std::vector<int64_t> pictures_, materials_, geometries_, layers_;  // their numbers
   FbxRecord objects_{"Objects"}, connections_{"Connections"};
 };
 
 }  // namespace
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  Scene scene = SceneOf(model, options, UnitOf(model, options));
+  Scene scene = SceneOf(model, options, UnitOf(model, options), {.motions = true});
   // Most programs expect the Y axis to point up, whatever the file says.
-  for (SceneNode& root : scene.roots) root.placement = root.placement * YUpToZUp().Inverse();
+  const Matrix4x4 turned = YUpToZUp().Inverse();
+  for (SceneNode& root : scene.roots) {
+    root.placement = root.placement * turned;
+    for (SceneMotion& motion : root.motions)
+      for (MotionKey& key : motion.keys) key = KeyOf(key.ToMatrix() * turned, key.time);
+  }
   SplitShears(scene.roots);
   const std::string file = Writer(scene).File(options.application.empty() ? "KVNLIBS" : options.application);
   if (file.empty() || !files.main().Write(file)) throw WriteFailure{};

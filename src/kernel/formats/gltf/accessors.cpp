@@ -79,6 +79,14 @@ size_t GltfAccessors::AddIndexes(const std::vector<uint32_t>& indexes, size_t ve
   return Add(Indexes, std::vector<uint16_t>(indexes.begin(), indexes.end()), "SCALAR", indexes.size());
 }
 
+size_t GltfAccessors::AddKeys(const std::vector<float>& values, size_t dimension) {
+  static constexpr const char* kTypes[] = {"SCALAR", "SCALAR", "VEC2", "VEC3", "VEC4"};
+  JsonObject extent;
+  if (dimension == 1 && !values.empty())  // times are in their order
+    extent.Add("min", JsonArray::Of(std::array{values.front()})).Add("max", JsonArray::Of(std::array{values.back()}));
+  return Add(Keys, values, kTypes[dimension], values.size() / dimension, extent);
+}
+
 size_t GltfAccessors::AddFile(const std::vector<uint8_t>& bytes) {
   views_.push_back({Files, {bytes.begin(), bytes.end()}});
   return views_.size() - 1;

@@ -1,9 +1,12 @@
+#include <cmath>
 #include <cstring>
+#include <map>
 
 #include "kernel/formats/gltf/accessors.h"
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/gltf/notes.h"
 #include "kernel/formats/scene/linear_color.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/model/items.h"
 #include "kernel/model/product_occurrence.h"
@@ -45,6 +48,7 @@ class Writer {
     document.AddUnlessEmpty("nodes", nodes_).AddUnlessEmpty("meshes", meshes_).AddUnlessEmpty("materials", materials_);
     document.AddUnlessEmpty("textures", textures_).AddUnlessEmpty("samplers", samplers_);
     document.AddUnlessEmpty("images", images_);
+    document.AddUnlessEmpty("animations", Animations());
     bytes_ = accessors_.Finish(document);
     if (!bytes_.empty()) {
       JsonObject buffer;
@@ -162,7 +166,8 @@ class Writer {
     const SceneBody* const body = source.body < scene_.bodies.size() ? &scene_.bodies[source.body] : nullptr;
     JsonObject node;
     if (!source.name.empty()) node.Add("name", source.name);
-    if (!source.placement.IsIdentity()) node.Add("matrix", JsonArray::Of(source.placement.m));
+    if (!source.motions.empty()) AddStand(source.placement, node);
+    else if (!source.placement.IsIdentity()) node.Add("matrix", JsonArray::Of(source.placement.m));
     if (body) node.Add("mesh", source.body);
     node.AddUnlessEmpty("children", children);
     if (source.is_hidden) {
@@ -173,6 +178,7 @@ class Writer {
     node.Add("extras", ExtrasOf(source, body));
     nodes_.Add(node);
     notes_.AddNode(source, body, nodes_.size() - 1);
+    for (const SceneMotion& motion : source.motions) AddMotion(motion, nodes_.size() - 1);
     return nodes_.size() - 1;
   }
 
@@ -201,6 +207,56 @@ class Writer {
     return extras;
   }
 
+  // --- animations
+
+  static constexpr const char* kPaths[] = {"translation", "rotation", "scale"};
+  static std::array<std::vector<float>, 3> ValuesOf(const MotionKey& key) {
+    const auto& [time, p, q, s] = key;
+    const auto list = [](auto... numbers) { return std::vector{static_cast<float>(numbers)...}; };
+    return {list(p.x, p.y, p.z), list(q.x, q.y, q.z, q.w), list(s.x, s.y, s.z)};
+  }
+
+  // What moves has no matrix.
+  static void AddStand(const Matrix4x4& placement, JsonObject& node) {
+    const auto values = ValuesOf(KeyOf(placement, 0));
+    for (size_t i = 0; i < values.size(); ++i) node.Add(kPaths[i], JsonArray::Of(values[i]));
+  }
+
+  struct Tracks {
+    JsonArray samplers, channels;
+  };
+
+  void AddMotion(const SceneMotion& motion, size_t node) {
+    std::vector<float> times;
+    std::array<std::vector<float>, 3> all;
+    for (const MotionKey& key : motion.keys) {
+      // Each has to be later than the one before, also where a step takes no time.
+      const auto time = static_cast<float>(std::max(key.time, 0.));
+      times.push_back(times.empty() ? time : std::max(time, std::nextafter(times.back(), HUGE_VALF)));
+      const auto values = ValuesOf(key);
+      for (size_t i = 0; i < all.size(); ++i) all[i].insert(all[i].end(), values[i].begin(), values[i].end());
+    }
+    const size_t input = accessors_.AddKeys(times, 1);
+    Tracks& tracks = tracks_[motion.animation];
+    for (size_t i = 0; i < all.size(); ++i) {
+      const size_t output = accessors_.AddKeys(all[i], all[i].size() / times.size());
+      tracks.samplers.Add(JsonObject().Add("input", input).Add("output", output));
+      tracks.channels.Add(JsonObject()
+                              .Add("sampler", tracks.samplers.size() - 1)
+                              .Add("target", JsonObject().Add("node", node).Add("path", kPaths[i])));
+    }
+  }
+
+  JsonArray Animations() const {
+    JsonArray animations;
+    for (const auto& [index, tracks] : tracks_) {
+      JsonObject animation;
+      if (!scene_.animations[index].empty()) animation.Add("name", scene_.animations[index]);
+      animations.Add(animation.Add("samplers", tracks.samplers).Add("channels", tracks.channels));
+    }
+    return animations;
+  }
+
   const ModelFile& model_;
   const Scene& scene_;
   const bool for_page_;
@@ -209,6 +265,7 @@ class Writer {
   GltfNotes notes_;
   bool has_hidden_ = false;
   std::string bytes_;
+  std::map<uint32_t, Tracks> tracks_;  // by animation
   JsonArray images_, samplers_, textures_, materials_, meshes_, nodes_;
 };
 
@@ -252,7 +309,7 @@ std::string GltfForPage(const ModelFile& model) {
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const PathParts path = SplitPath(files.path());
   const bool is_text = options.text || path.extension == ".gltf" || path.extension == ".GLTF";
-  const Scene scene = SceneOf(model, options, model.unit, {.items = true});
+  const Scene scene = SceneOf(model, options, model.unit, {.items = true, .motions = true});
   const std::string buffer_file = is_text ? path.name + ".bin" : std::string();
   Writer writer(model, scene, false);
   const std::string_view generator = options.application.empty() ? kGenerator : options.application;

@@ -5,6 +5,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/scene/materials.h"
+#include "kernel/formats/scene/model_motions.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/write.h"
 #include "kernel/graphics/tables.h"
@@ -185,6 +186,7 @@ class SceneBuilder {
     if (!count) throw WriteFailure{};
     ProgressScope progress("Writing file", static_cast<int32_t>(*count));
     progress_ = &progress;
+    if (content_.motions) motions_.emplace(model), scene_.animations = motions_->names();
     for (const auto& root : model.roots)
       if (auto node = NodeOf(*root, Place())) scene_.roots.push_back(std::move(*node));
     return std::move(scene_);
@@ -200,6 +202,7 @@ class SceneBuilder {
     node.name = occurrence.ShownName();
     node.placement = place.Within(above, occurrence);
     for (int i = 12; i < 15; ++i) node.placement.m[i] *= factor_;
+    if (motions_) node.motions = motions_->Of(occurrence, factor_);
     AddAttributes(occurrence, node);
     if (PartDefinition* part = occurrence.InheritedPart()) node.body = BodyOf(*part, Shown(place));
     node.is_hidden = node.body != kNoIndex && !place.appearance.IsVisible();
@@ -274,6 +277,7 @@ class SceneBuilder {
   const WriteOptions& options_;
   const double factor_;
   const SceneContent content_;
+  std::optional<ModelMotions> motions_;
   ProgressScope* progress_ = nullptr;
   Scene scene_;
   SceneMaterials materials_;

@@ -68,7 +68,7 @@ Trs Decompose(const Matrix4x4& placement) {
 void SplitShears(std::vector<SceneNode>& nodes) {
   for (SceneNode& node : nodes) {
     SplitShears(node.children);
-    if (!IsSheared(node.placement)) continue;
+    if (!node.motions.empty() || !IsSheared(node.placement)) continue;  // motions have no shears
     SceneNode inner;
     inner.placement = StretchedAxes(node.placement);
     inner.body = std::exchange(node.body, kNoIndex);

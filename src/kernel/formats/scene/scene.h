@@ -144,6 +144,7 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 struct SceneContent {
   bool items = false;   // bodies are made of items, whose meshes tell their faces
   bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items
+  bool motions = false;
 };
 
 // What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
