@@ -219,24 +219,30 @@ TEST(DxfTest, TextsLoseTheirCodes) {
 }
 
 // The papers of the file, one with a view of the model at half its size, turned.
-constexpr const char* kTables = "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|";
+constexpr const char* kTables =
+    "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|";
+// A circle, and a text that is seen from behind.
+constexpr const char* kBlocks =
+    "0|BLOCK|2|*Paper_Space0|0|ENDBLK|0|BLOCK|2|*Paper_Space1|0|CIRCLE|67|1|40|3|"
+    "0|TEXT|67|1|10|-5|20|0|40|2|1|I|230|-1|0|ENDBLK|";
 constexpr const char* kLayouts =
     "0|LAYOUT|100|AcDbPlotSettings|4|A4|40|5|41|10|44|210|45|297|72|1|73|1|100|AcDbLayout|1|Plan|71|1|330|1F|"
-    "0|LAYOUT|100|AcDbPlotSettings|4|A4|44|210|45|297|72|1|100|AcDbLayout|1|Unused|71|2|330|2F|";
+    "0|LAYOUT|100|AcDbPlotSettings|4|A4|44|210|45|297|72|1|100|AcDbLayout|1|Unused|71|2|330|2F|"
+    "0|LAYOUT|100|AcDbLayout|1|Details|71|3|330|3F|";
 constexpr const char* kEntities =
     "0|CIRCLE|40|8|0|LINE|67|1|10|0|20|0|11|50|21|0|"
     "0|VIEWPORT|67|1|10|100|20|100|40|60|41|40|68|2|69|2|12|0|22|10|45|80|51|90|0|VIEWPORT|67|1|40|9|41|9|45|9|69|1|";
 
 Ref<ModelFile> ReadPapers() {
-  return ReadLines(Section("TABLES", kTables) + Section("BLOCKS", "0|BLOCK|2|*Paper_Space0|0|ENDBLK|") +
-                   Section("ENTITIES", kEntities) + Section("OBJECTS", kLayouts));
+  return ReadLines(Section("TABLES", kTables) + Section("BLOCKS", kBlocks) + Section("ENTITIES", kEntities) +
+                   Section("OBJECTS", kLayouts));
 }
 
 TEST(DxfTest, LayoutsAreSheetsWithViews) {
   const Ref<ModelFile> model = ReadPapers();
   ASSERT_TRUE(model);
   const auto& sheets = DrawingOf(*model).sheets;
-  ASSERT_THAT(sheets, SizeIs(2));
+  ASSERT_THAT(sheets, SizeIs(3));
   EXPECT_EQ(sheets[0]->name(), "Model");
   EXPECT_EQ(sheets[0]->size, (Vec2{16, 16}));
   const DrawingSheet& paper = *sheets[1];
@@ -250,6 +256,9 @@ TEST(DxfTest, LayoutsAreSheetsWithViews) {
   EXPECT_EQ(view.scale, 0.5);
   EXPECT_THAT(view.target.x, DoubleNear(10, 1e-9));
   EXPECT_EQ(std::get<Domain>(view.clip_frame->shape).u, (Interval{70, 130}));
+  EXPECT_EQ(sheets[2]->name(), "Details");
+  EXPECT_EQ(sheets[2]->corner, (Vec2{-3, -3}));
+  EXPECT_EQ(sheets[2]->size, (Vec2{8, 6}));
 }
 
 TEST(DxfTest, WhatStandsOutIsAModelInSpace) {
@@ -373,7 +382,7 @@ TEST(DxfTest, DrawingsSurvivePrcFiles) {
   const LoadedModel again = Load(Source::Memory("plan.prc", WritePrc(*model)), Everything());
   ASSERT_TRUE(again.model);
   const DrawingModel& drawing = DrawingOf(*again.model);
-  ASSERT_THAT(drawing.sheets, SizeIs(2));
+  ASSERT_THAT(drawing.sheets, SizeIs(3));
   const DrawingSheet& paper = *drawing.sheets[1];
   EXPECT_EQ(paper.name(), "Plan");
   EXPECT_EQ(paper.Size(), sheet.Size());

@@ -32,11 +32,11 @@ bool IsSilent(const Record& record) {
 
 }  // namespace
 
-FlatBlock BlockBuilder::Build(std::span<const Record> records, bool on_paper, const Look& around) {
+FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, const Look& around) {
   FlatBlock result{.block = Make<DrawingBlock>()};
   std::vector<const Record*> endless;
   ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
-    if (IsOnPaper(record) != on_paper) return;
+    if (choice == (IsOnPaper(record) ? OfModel : OfPaper)) return;
     if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
     else Add(record, vertices, around, result);
   });
@@ -55,7 +55,7 @@ const FlatBlock* BlockBuilder::BlockOf(const Block& block, const Look& around) {
   if (content_.IsTooDeep()) return nullptr;
   const auto [found, is_new] = blocks_.try_emplace({&block, around});
   if (!is_new) return found->second.block ? &found->second : nullptr;
-  found->second = Build(block.records, false, around);
+  found->second = Build(block.records, All, around);
   found->second.block->set_name(content_.file.TextOf(block.name));
   return &found->second;
 }
@@ -71,10 +71,9 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   } else if (IsText(record)) {
     constexpr int kInvisible = 1;
     if (record.type == "ATTRIB" && record.Integer(70) & kInvisible) return;
-    const Ref<TextMarkup> markup = content_.texts.MarkupOf(record, look);
+    const Ref<TextMarkup> markup = content_.texts.MarkupOf(record, look, &result.box);
     if (!markup) return;
     result.block->markups.emplace_back(markup.get());
-    result.box.Extend(record.Point(10));
     result.is_empty = false;
   } else if (record.type == "POINT") {
     auto point = Make<DrawingVertices>();

@@ -17,7 +17,8 @@ class BlockBuilder {
  public:
   explicit BlockBuilder(Content& content) : content_(content) {}
 
-  FlatBlock Build(std::span<const Record> records, bool on_paper, const Look& around);
+  enum Choice : uint8_t { All, OfModel, OfPaper };  // records of both may stand together
+  FlatBlock Build(std::span<const Record> records, Choice choice, const Look& around);
 
  private:
   const FlatBlock* BlockOf(const Block& block, const Look& around);  // null within itself

@@ -98,9 +98,11 @@ class DrawingBuilder {
   }
 
   DrawingSheet& AddPaper(std::string name, std::span<const Record> records, bool among_others) {
-    DrawingSheet& sheet = AddSheet(std::move(name), blocks_.Build(records, among_others, content_.looks.OfSheet()));
+    DrawingSheet& sheet = AddSheet(
+        std::move(name),
+        blocks_.Build(records, among_others ? BlockBuilder::OfPaper : BlockBuilder::All, content_.looks.OfSheet()));
     for (const Record& record : records)
-      if (record.type == "VIEWPORT" && IsOnPaper(record) == among_others) AddView(record, sheet);
+      if (record.type == "VIEWPORT" && (IsOnPaper(record) || !among_others)) AddView(record, sheet);
     return sheet;
   }
 
@@ -145,7 +147,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   dxf::Content content(source, options);
   dxf::BlockBuilder blocks(content);
   const dxf::Look plain = content.looks.OfSheet();
-  const dxf::FlatBlock flat = blocks.Build(content.file.entities, false, plain);
+  const dxf::FlatBlock flat = blocks.Build(content.file.entities, dxf::BlockBuilder::OfModel, plain);
 
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());

@@ -168,7 +168,7 @@ std::vector<Texts::Line> Texts::Wrapped(const std::string& text, const fonts::Fo
   return lines;
 }
 
-Ref<TextMarkup> Texts::MarkupOf(const Record& record, const Look& look) const {
+Ref<TextMarkup> Texts::MarkupOf(const Record& record, const Look& look, Box* box) const {
   const Shape shape = record.type == "MTEXT" ? ParagraphOf(record) : LineOf(record);
   auto markup = Make<TextMarkup>();
   auto drawing = Make<TessellationMarkup>();
@@ -190,6 +190,8 @@ Ref<TextMarkup> Texts::MarkupOf(const Record& record, const Look& look) const {
                                   0, origin.x, origin.y, origin.z, 1}));
     writer.AddText(text, width, 1);
     writer.EndMatrix();
+    for (const Vec3& corner : {Vec3(), shape.x * width, shape.y, shape.x * width + shape.y})
+      if (box) box->Extend(origin + corner);
   }
   if (Trimmed(drawing->label).empty()) return nullptr;
   markup->set_name(drawing->label);

@@ -11,8 +11,8 @@ class Texts {
  public:
   explicit Texts(const File& file);
 
-  // Null for records without text.
-  Ref<TextMarkup> MarkupOf(const Record& record, const Look& look) const;
+  // Null for records without text. A box takes it in.
+  Ref<TextMarkup> MarkupOf(const Record& record, const Look& look, Box* box = nullptr) const;
 
  private:
   struct Line {
