@@ -70,6 +70,8 @@ INSTANTIATE_TEST_SUITE_P(
         CurveCase{"Line", "LINE|10|1|20|2|11|4|21|6|", Kind::CurveLine, {1, 2}, {2.5, 4}, {4, 6}, 5},
         CurveCase{"Circle", "CIRCLE|10|1|20|2|40|2|", Kind::CurveCircle, {3, 2}, {-1, 2}, {3, 2}, 4 * kPi},
         CurveCase{"ArcOverZero", "ARC|10|0|20|0|40|1|50|270|51|90|", Kind::CurveCircle, {0, -1}, {1, 0}, {0, 1}, kPi},
+        CurveCase{
+            "ArcWithTurns", "ARC|10|0|20|0|40|1|50|-450|51|450|", Kind::CurveCircle, {0, -1}, {1, 0}, {0, 1}, kPi},
         // Seen from below: x runs the other way.
         CurveCase{"ArcFromBelow",
                   "ARC|10|5|20|0|40|1|50|0|51|90|230|-1|",

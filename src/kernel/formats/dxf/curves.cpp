@@ -30,13 +30,18 @@ Ref<Curve> MakeLine(Vec3 from, Vec3 to) {
   return line;
 }
 
+// What runs forward from one angle to another, however many turns lie between them in the file.
+Interval Forward(double start, double end) {
+  const double way = std::fmod(end - start, kTurn);
+  return {start, start + (way > 1e-9 ? way : way + kTurn)};
+}
+
 // Angles count from the x axis of the plane towards its y axis.
 Ref<Curve> MakeArc(const Placement& plane, Vec2 center, double radius, double start, double end) {
   if (!(radius > 0)) return nullptr;
   auto arc = Make<CurveCircle>(radius);
   arc->set_frame({.placement = {Lifted(plane, center), plane.x, plane.y}});
-  while (end <= start) end += kTurn;
-  arc->Trim({start, std::min(end, start + kTurn)});
+  arc->Trim(Forward(start, end));
   return arc;
 }
 
@@ -97,8 +102,7 @@ Ref<Curve> MakeEllipse(Vec3 center, Vec3 major, Vec3 normal, double ratio, doubl
   if (!ellipse->IsSound()) return nullptr;
   const Vec3 x = Normalized(major);
   ellipse->set_frame({.placement = {center, x, Normalized(Cross(normal, x))}});
-  while (end <= start) end += kTurn;
-  ellipse->Trim({start, std::min(end, start + kTurn)});
+  ellipse->Trim(Forward(start, end));
   return ellipse;
 }
 

@@ -94,7 +94,7 @@ class DrawingBuilder {
     sheet.format = Make<SheetFormat>();
     sheet.format->name = layout.Text(4).empty() ? "Paper" : std::string(layout.Text(4));
     sheet.format->size = size;
-    sheet.corner = {-margin.x, -margin.y};
+    sheet.corner = Vec2{} - margin;
   }
 
   DrawingSheet& AddPaper(std::string name, std::span<const Record> records, bool among_others) {
