@@ -3,12 +3,16 @@
 
 #include <unordered_map>
 
+#include "kernel/animation/animation.h"
+#include "kernel/features/feature.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/markup/markup.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/constraint.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/publication.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
@@ -26,6 +30,7 @@ class Copier {
     }
     // What lies below is complete before it is attached, which keeps the search for cycles short.
     for (auto source = sources_.rbegin(); source != sources_.rend(); ++source) Connect(**source);
+    for (PartDefinition* part : parts_) Relink(part->feature_trees);
     return CopyOf(top);
   }
 
@@ -48,11 +53,16 @@ class Copier {
     if (copy) return static_cast<PartDefinition*>(copy.get());
     auto part = Make<PartDefinition>(source);
     copy = part;
-    for (Ref<RepresentationItem>& item : part->items) {
+    parts_.push_back(part.get());
+    CopyItems(part->items);
+    return part.get();
+  }
+
+  void CopyItems(std::vector<Ref<RepresentationItem>>& items) {
+    for (Ref<RepresentationItem>& item : items) {
       const Ref<RepresentationItem> original = std::exchange(item, DeepCopy(*item));
       Remember(*original, *item);
     }
-    return part.get();
   }
 
   void Remember(const RepresentationItem& source, RepresentationItem& copy) {
@@ -73,21 +83,83 @@ class Copier {
     for (Ref<EntityReference>& reference : copy.entity_references) reference = Counterpart(reference.get());
     for (Ref<Filter>& filter : copy.display_filters) Retarget(*(filter = filter->Clone()));
     if (copy.entity_filter) Retarget(*copy.entity_filter);
+    Relink(copy.animations);
+    Relink(copy.feature_trees);
+    Relink(copy.constraints);
+    RelinkAll(copy.flexible_components);
+    Relink(copy.publications);
   }
 
   Ref<View> CopyOf(const View& source) {
     auto view = Make<View>(source);
-    for (Ref<MarkupLinkedItem>& link : view->linked_items) {
-      link = link->Clone();
-      std::ignore = link->SetTarget(Counterpart(link->target()));
-      link->occurrence = Counterpart(link->occurrence.get());
-    }
+    RelinkAll(view->linked_items);
     for (Ref<Filter>& filter : view->display_filters) Retarget(*(filter = filter->Clone()));
     return view;
   }
 
   void Retarget(Filter& filter) {
     for (Target& entity : filter.entities) entity = Counterpart(entity.get());
+  }
+
+  // --- what is about pieces of the model: in the copy it is about those of the copy
+
+  template <class T>
+  void RelinkAll(std::vector<Ref<T>>& links) {
+    for (Ref<T>& link : links) {
+      if (!link) continue;
+      link = link->Clone();
+      std::ignore = link->SetTarget(Counterpart(link->target()));
+      link->occurrence = Counterpart(link->occurrence.get());
+    }
+  }
+
+  // Each is copied, and the function goes on within it.
+  template <class T, class F>
+  static void ForEachCopy(std::vector<Ref<T>>& entities, F&& function) {
+    for (Ref<T>& entity : entities)
+      if (entity) function(*(entity = Make<T>(*entity)));
+  }
+
+  void Relink(Ref<AnimationLibrary>& library) {
+    if (!library) return;
+    library = Make<AnimationLibrary>(*library);
+    ForEachCopy(library->animations, [&](Animation& animation) {
+      ForEachCopy(animation.channels, [&](AnimationChannel& channel) {
+        std::vector<Ref<MarkupLinkedItem>> target{channel.target};
+        RelinkAll(target);
+        channel.target = target.front();
+      });
+    });
+  }
+
+  void Relink(std::vector<Ref<ConstraintGroup>>& groups) {
+    ForEachCopy(groups, [&](ConstraintGroup& group) {
+      ForEachCopy(group.constraints, [&](Constraint& constraint) { RelinkAll(constraint.linked_items); });
+      Relink(group.groups);
+    });
+  }
+
+  void Relink(Ref<PublicationSet>& set) {
+    if (!set) return;
+    set = Make<PublicationSet>(*set);
+    ForEachCopy(set->publications, [&](Publication& publication) { RelinkAll(publication.linked_items); });
+  }
+
+  void Relink(std::vector<Ref<FeatureTree>>& trees) {
+    ForEachCopy(trees, [&](FeatureTree& tree) {
+      CopyItems(tree.internal_geometry);
+      Relink(tree.parameters);
+      for (Target& other : tree.others) other = Counterpart(other.get());
+    });
+  }
+  void Relink(std::vector<Ref<FeatureParameter>>& parameters) {
+    ForEachCopy(parameters, [&](FeatureParameter& parameter) {
+      ForEachCopy(parameter.features, [&](Feature& feature) {
+        RelinkAll(feature.linked_items);
+        for (Target& made : feature.geometry) made = Counterpart(made.get());
+        Relink(feature.parameters);
+      });
+    });
   }
 
   // What stands in the copy for an object of the source: the object itself when it lies outside.
@@ -117,6 +189,7 @@ class Copier {
   const bool shares_parts_;
   std::unordered_map<const Object*, Ref<Object>> copies_;  // by their source
   std::vector<const ProductOccurrence*> sources_;          // fathers before their children
+  std::vector<PartDefinition*> parts_;                     // of the copy
 };
 
 }  // namespace

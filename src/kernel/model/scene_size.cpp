@@ -1,8 +1,10 @@
 #include "kernel/model/scene_size.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_set>
 
+#include "kernel/animation/animation.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/occurrence_copy.h"
 #include "kernel/model/product_occurrence.h"
@@ -46,6 +48,30 @@ bool SeparateNodes(ModelFile& model) {
   return true;
 }
 
+namespace {
+
+// What moves a root says where it stands in place of its location.
+void ScaleMotionsOfRoots(ModelFile& model, double factor) {
+  std::unordered_set<Motion*> scaled;
+  for (const ProductOccurrence* holder : model.Occurrences()) {
+    if (!holder->animations) continue;
+    for (const auto& animation : holder->animations->animations) {
+      if (!animation) continue;
+      for (const auto& channel : animation->channels) {
+        if (!channel || !channel->target || !channel->motion) continue;
+        if (std::ranges::find(model.roots, channel->target->target(), &Ref<ProductOccurrence>::get) ==
+            model.roots.end())
+          continue;
+        if (!scaled.insert(channel->motion.get()).second) continue;
+        for (MotionTrack& track : channel->motion->tracks)
+          for (MotionKey& key : track.keys) key.position = key.position * factor, key.scale = key.scale * factor;
+      }
+    }
+  }
+}
+
+}  // namespace
+
 void ChangeUnit(ModelFile& model, double unit) {
   const double factor = model.unit / unit;
   if (std::abs(factor - 1) <= 1e-9) return;
@@ -56,6 +82,7 @@ void ChangeUnit(ModelFile& model, double unit) {
     const Matrix4x4 placement = source->location ? source->location->ToMatrix() : Matrix4x4();
     root->location.Reset(MakeTransformation(placement * scale).Release());
   }
+  ScaleMotionsOfRoots(model, factor);
   model.unit = unit;
 }
 

@@ -11,6 +11,7 @@
 #include "kernel/formats/write.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 namespace {
@@ -196,6 +197,17 @@ TEST(AnimationTest, WaysBendBetweenTheirKeys) {
     EXPECT_LT(Distance(key->position, position), 1e-4)
         << key->position.x << ' ' << key->position.y << ' ' << key->position.z;
   }
+}
+
+TEST(AnimationTest, WhatMovesARootKnowsTheUnit) {
+  const Ref<ModelFile> model = Load(Source::File(kModels + "moving.u3d"), {}).model;
+  ASSERT_TRUE(model && model->unit == 1);
+  const Animation& animation = *model->roots.front()->animations->animations.at(0);
+  ASSERT_EQ(animation.channels.at(0)->target->target(), model->roots.front().get());
+  ChangeUnit(*model, 10);
+  const MotionKey& lifted = animation.channels[0]->motion->tracks.at(0).keys.back();
+  EXPECT_LT(Distance(lifted.ToMatrix().TransformPoint({1, 0, 0}), {1, 0.1, 0.4}), 1e-6);
+  EXPECT_EQ(animation.channels[1]->motion->tracks.at(0).keys.front().scale, (Vec3{2, 2, 2}));
 }
 
 // Written by another program: keys as differences to those before, and a node that moves within its own coordinates.
