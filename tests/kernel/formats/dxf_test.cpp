@@ -6,6 +6,7 @@
 #include "kernel/geometry/curve_query.h"
 #include "kernel/graphics/pattern.h"
 #include "kernel/markup/text.h"
+#include "kernel/tessellation/markup_stream.h"
 #include "models.h"
 
 namespace kvn::kernel {
@@ -218,6 +219,28 @@ TEST(DxfTest, TextsLoseTheirCodes) {
   ASSERT_THAT(markups, SizeIs(2));
   EXPECT_THAT(As<TextMarkup>(markups.front().get())->texts, ElementsAre("⌀20 ±0.1"));
   EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2"));
+}
+
+TEST(DxfTest, CodesChangeHowTextsLook) {
+  const Ref<ModelFile> model =
+      ReadLines(Section("ENTITIES", "0|MTEXT|10|0|20|0|40|2|71|1|62|5|1|a b {\\C1;\\H2x;red} \\Lline\\P\\H1;small|"));
+  ASSERT_TRUE(model);
+  const auto& drawing = *As<TessellationMarkup>(BlockOf(*model).markups.at(0)->tessellation.get());
+  std::vector<std::string> pieces;
+  std::string look;
+  double height = 0, top = 0, hangs_from = -1;
+  ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
+    const auto numbers = CoordinatesOf(drawing, entry);
+    if (entry.kind == Drawing::Color) look = *Tables().ColorAt(entry.codes[0]) == Color{1, 0, 0} ? "red" : "plain";
+    if (entry.kind == Drawing::Font && fonts::FontOf(*FontOf(entry))->Has(fonts::Underlined)) look += " underlined";
+    if (entry.kind == Drawing::Matrix && !numbers.empty()) height = numbers[5], top = numbers[13] + height;
+    if (entry.kind == Drawing::Text) {
+      pieces.push_back(*TextOf(drawing, entry) + ", " + look + ' ' + std::to_string(std::lround(height)));
+      if (pieces.size() == 2) hangs_from = top;
+    }
+  });
+  EXPECT_THAT(pieces,
+              ElementsAre("a b, plain 2", "red, red 4", "line, plain underlined 2", "small, plain underlined 1"));
 }
 
 // The papers of the file, one with a view of the model at half its size, turned.

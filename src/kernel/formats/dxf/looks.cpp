@@ -35,6 +35,11 @@ Color FullColor(int rgb) {
 
 }  // namespace
 
+uint32_t NumberedColorIndex(int number) {
+  return number == kByBlock || number == kByLayer ? kNoIndex : Tables().AddColor(NumberedColor(number));
+}
+uint32_t FullColorIndex(int rgb) { return Tables().AddColor(FullColor(rgb)); }
+
 void Look::ApplyTo(GraphicEntity& entity, bool is_face) const {
   Style style;
   style.color = is_face && is_ink ? Tables().AddColor({1, 1, 1}) : color;

@@ -9,6 +9,10 @@
 
 namespace kvn::kernel::dxf {
 
+// Colours in the global table; none for the numbers that leave the choice to others.
+uint32_t NumberedColorIndex(int number);
+uint32_t FullColorIndex(int rgb);
+
 struct Look {
   uint32_t color = kNoIndex;    // in the global table, as the others
   uint32_t pattern = kNoIndex;  // of lines
