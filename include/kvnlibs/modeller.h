@@ -20,7 +20,8 @@ typedef struct KVNRWParamsTranslateToPkPartsData {
 } KVNRWParamsTranslateToPkPartsData;
 KVN_ASSERT_SIZE(KVNRWParamsTranslateToPkPartsData, 64);
 
-/* A part for every body and mesh that is shown, at each of its places, in millimetres. Always makes a new mapper. */
+/* A part for every body and mesh that is shown, at each of its places, in millimetres. It looks as it does there, and a
+   nameless body gets the name of its occurrence. Always makes a new mapper. */
 KVNResultCode KVNAsmModelFileTranslateToPkParts(KVNEntityHandle model_file, const KVNRWParamsExportParasolidData* data,
                                                 const KVNRWParamsTranslateToPkPartsData* parameters, uint32_t* count,
                                                 int32_t** parts);
@@ -36,11 +37,14 @@ KVNResultCode KVNRepresentationItemsTranslateToPkPartsMultiProcess(uint32_t proc
                                                                    const double* scales, uint32_t** counts,
                                                                    int32_t*** parts);
 
-/* Mends the parts, which keep their numbers; new faces, edges and vertices take the places of old ones in the mapper.
- */
+/* Mends what isn't sound, and makes one of neighbouring faces and edges that lie on the same surface or curve, unless
+   they look different. Parts and all that lives on keep their numbers; the mapper learns what took the place of the
+   rest. KVN_TOPO_GEOMETRY_MISSING: a part has faces that can't be evaluated. Then, as after a stop, all parts stay as
+   they were. */
 KVNResultCode KVNHealPkParts(uint32_t* count, int32_t** parts, const KVNRWParamsTranslateToPkPartsData* parameters);
 
-/* A new model in millimetres with a body for each part, and if wished a mapper between both. */
+/* A new model in millimetres with a body for each part, as far as the parameters ask for it, and if wished a mapper
+   between both. */
 KVNResultCode KVNPkPartsTranslateToKVNAsmModelFile(uint32_t count, const int32_t* parts,
                                                    const KVNRWParamsLoadData* parameters, KVNEntityHandle* model_file,
                                                    KVNEntityHandle* mapper);

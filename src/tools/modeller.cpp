@@ -6,10 +6,8 @@
 #include "frame/codes.h"
 #include "io/load_options.h"
 #include "kernel/formats/exclusions.h"
-#include "kernel/model/model_file.h"
-#include "kernel/model/part_definition.h"
-#include "kernel/model/place.h"
-#include "kernel/model/product_occurrence.h"
+#include "kernel/geometry/error.h"
+#include "kernel/walk/model_walk.h"
 #include "tools/bodies.h"
 #include "tools/pk_mapper.h"
 
@@ -17,13 +15,15 @@ namespace kvn {
 namespace {
 
 using kernel::ModellerSession;
-using kernel::PlacedBody;
+using kernel::Place;
 using kernel::Ref;
 using Tag = ModellerSession::Tag;
 
 // Parts that were made before something failed leave the session again.
 class NewParts {
  public:
+  NewParts() = default;
+  NewParts(NewParts&& other) noexcept : tags(other.Release()) {}
   ~NewParts() {
     for (const Tag tag : tags) ModellerSession::Current().Remove(tag);
   }
@@ -31,59 +31,75 @@ class NewParts {
   std::vector<Tag> tags;
 };
 
-kernel::Matrix4x4 Scaled(kernel::Matrix4x4 placement, double scale) {
-  for (size_t i = 0; i < 16; ++i)
-    if (i % 4 != 3) placement.m[i] *= scale;
-  return placement;
+struct Source {
+  kernel::RepresentationItem* item;
+  Place place;
+  std::string name;  // where the item has none
+  double scale;
+};
+
+bool IsBody(const kernel::RepresentationItem& item) {
+  return kernel::Is<kernel::BrepModel>(&item) || kernel::Is<kernel::PolyBrepModel>(&item);
 }
 
-Tag PartFrom(const PlacedBody& body, double scale) {
-  const Ref<kernel::RepresentationItem> copy = DeepCopy(*body.item);
-  const auto system = kernel::Make<kernel::CoordinateSystem>(MakeTransformation(Scaled(body.placement, scale)));
-  Require(copy->SetCoordinateSystem(system.get()), KVN_ERROR);
-  return ModellerSession::Current().Add(copy);
-}
-
-// What a mapper would tell is noted only when all parts are there.
-std::vector<Tag> Translate(const std::vector<PlacedBody>& bodies, double scale, PkMapper* mapper,
-                           ProgressScope& progress) {
-  ProgressScope phase(progress, 1, int32_t(bodies.size()));
-  NewParts parts;
-  for (const PlacedBody& body : bodies) {
-    parts.tags.push_back(PartFrom(body, scale));
-    Require(!phase.Step(), KVN_BREAK);
+class ShownBodies final : public kernel::Visitor {
+ public:
+  explicit ShownBodies(kernel::ModelFile& model) : unit_(model.unit) {
+    kernel::ModelWalk(*this, {.every_instance = true}).Visit(model);
   }
-  for (size_t i = 0; mapper && i < bodies.size(); ++i) mapper->Pair(*bodies[i].item, parts.tags[i]);
-  return parts.Release();
-}
+
+  using kernel::Visitor::Enter;
+  bool Enter(kernel::ProductOccurrence& occurrence, const kernel::Where&) override {
+    return !(occurrence.flags & kernel::ProductSuppressed);
+  }
+  bool Enter(kernel::RepresentationItem& item, const kernel::Where& where) override {
+    if (IsBody(item) && where.place.appearance.IsVisible())
+      sources.push_back({&item, where.place, where.occurrence->ShownName(), unit_});
+    return kernel::Is<kernel::ItemSet>(&item);
+  }
+
+  std::vector<Source> sources;
+
+ private:
+  const double unit_;
+};
 
 // Those of a set too.
-std::vector<PlacedBody> BodiesOf(kernel::RepresentationItem& item) {
-  std::vector<PlacedBody> bodies;
-  ForEachItem(item, kernel::Place().Below(item), [&](kernel::RepresentationItem& body, const kernel::Place& place) {
-    const auto* const model = kernel::As<kernel::BrepModel>(&body);
-    if ((model && model->brep) || kernel::Is<kernel::PolyBrepModel>(&body)) bodies.push_back({&body, place.placement});
+void Collect(kernel::RepresentationItem& item, double scale, std::vector<Source>& sources) {
+  ForEachItem(item, Place().Below(item), [&](kernel::RepresentationItem& body, const Place& place) {
+    if (IsBody(body)) sources.push_back({&body, place, item.name(), scale == 0 ? 1 : scale});
   });
-  return bodies;
 }
 
-// The mapper that the parameters ask for. A new one reaches the host only when all went well.
+NewParts MakeParts(const std::vector<Source>& sources, ProgressScope& progress) {
+  ProgressScope phase(progress, 100, int32_t(sources.size()));
+  NewParts parts;
+  for (const Source& source : sources) {
+    parts.tags.push_back(ModellerSession::Current().Add(*source.item, source.place, source.scale, source.name));
+    Require(!phase.Step(), KVN_BREAK);
+  }
+  return parts;
+}
+
+// The mapper that the parameters ask for. It hears of parts, and the host of a new one, only when all went well.
 class WantedMapper {
  public:
   WantedMapper(const KVNRWParamsTranslateToPkPartsData& parameters, bool is_always_new)
       : place_(parameters.m_ppMapper) {
     if (place_ && *place_ && !is_always_new) known_ = &NeedEngine<PkMapper>(*place_);
-    else if (place_) made_ = kernel::Make<PkMapper>();
   }
-  PkMapper* get() const { return made_ ? made_.get() : known_; }  // null when none is wanted
-  void HandOut() {
-    if (made_) *place_ = HandleOf(made_.Release());
+
+  void Take(const std::vector<Source>& sources, const std::vector<Tag>& parts) {
+    if (!place_) return;
+    Ref<PkMapper> made = known_ ? nullptr : kernel::Make<PkMapper>();
+    PkMapper& mapper = known_ ? *known_ : *made;
+    for (size_t i = 0; i < sources.size(); ++i) mapper.Pair(*sources[i].item, parts[i]);
+    if (made) *place_ = HandleOf(made.Release());
   }
 
  private:
   KVNEntityHandle* const place_;
   PkMapper* known_ = nullptr;
-  Ref<PkMapper> made_;
 };
 
 void CheckAtMost(const auto* data) {
@@ -91,25 +107,52 @@ void CheckAtMost(const auto* data) {
   Require(data->m_usDataSize <= sizeof *data, KVN_INVALID_DATA_STRUCT_SIZE);
 }
 
-void ReleaseAll(uint32_t item_count, uint32_t** counts, int32_t*** parts) {
-  for (uint32_t i = 0; *parts && i < item_count; ++i) FreeAllocated((*parts)[i]);
-  FreeAllocated(std::exchange(*parts, nullptr));
-  FreeAllocated(std::exchange(*counts, nullptr));
+void ReleaseGroups(size_t group_count, uint32_t*& counts, int32_t**& parts) {
+  for (size_t i = 0; parts && i < group_count; ++i) FreeAllocated(parts[i]);
+  FreeAllocated(std::exchange(parts, nullptr));
+  FreeAllocated(std::exchange(counts, nullptr));
 }
 
-Ref<kernel::ModelFile> ModelOf(std::span<const Tag> parts, PkMapper& mapper) {
+// An array for each group of parts, and how many are in it.
+void CopyGroups(std::span<const Tag> tags, const std::vector<size_t>& ends, uint32_t*& counts, int32_t**& parts) {
+  uint32_t* sizes = nullptr;
+  int32_t** groups = nullptr;
+  try {
+    sizes = AllocateArray<uint32_t>(ends.size());
+    groups = AllocateArray<int32_t*>(ends.size());
+    for (size_t i = 0, start = 0; i < ends.size(); start = ends[i++])
+      CopyArray(tags.subspan(start, ends[i] - start), groups[i], sizes[i]);
+  } catch (...) {
+    ReleaseGroups(ends.size(), sizes, groups);
+    throw;
+  }
+  counts = sizes, parts = groups;
+}
+
+// The parts that the options of the load let through, as the host wants to have them.
+Ref<kernel::ModelFile> ModelOf(std::span<const Tag> parts, const kernel::LoadOptions& options, PkMapper& mapper,
+                               ProgressScope& progress) {
+  ProgressScope phase(progress, 100, int32_t(parts.size()));
   auto definition = kernel::Make<kernel::PartDefinition>();
   definition->needs_box = true;
   for (const Tag tag : parts) {
     const auto* const item = ModellerSession::Current().ItemOf(tag);
     Require(item, KVN_INVALID_DATA);
-    definition->items.push_back(DeepCopy(*item));
-    mapper.Pair(*definition->items.back(), tag);
+    const Ref<kernel::ModelFile> alone = kernel::ModelAround(*DeepCopy(*item));
+    try {
+      ApplyExclusions(options, *alone);
+    } catch (const kernel::ReadFailure&) {
+      throw Interrupted{};
+    }
+    for (const kernel::PartDefinition* part : alone->Parts())
+      for (const auto& left : part->items) mapper.Pair(*left, tag), definition->items.push_back(left);
+    if (phase.Step()) throw Interrupted{};
   }
   auto root = kernel::Make<kernel::ProductOccurrence>();
   root->part = definition;
   auto model = kernel::Make<kernel::ModelFile>();
   model->roots = {root};
+  model->unit_from_cad = true;
   return model;
 }
 
@@ -127,9 +170,11 @@ KVNResultCode KVNAsmModelFileTranslateToPkParts(KVNEntityHandle model_file, cons
     CheckAtMost(parameters);
     Require(count && parts, KVN_INVALID_ENTITY_NULL);
     WantedMapper mapper(*parameters, true);
-    ProgressScope progress("KVNAsmModelFileTranslateToPkParts", 1);
-    CopyArray(Translate(VisibleBodiesOf(model), model.unit, mapper.get(), progress), *parts, *count);
-    mapper.HandOut();
+    ProgressScope progress("KVNAsmModelFileTranslateToPkParts", 100);
+    const std::vector<Source> sources = ShownBodies(model).sources;
+    NewParts made = MakeParts(sources, progress);
+    CopyArray(made.tags, *parts, *count);
+    mapper.Take(sources, made.Release());
   });
 }
 
@@ -141,9 +186,12 @@ KVNResultCode KVNRepresentationItemTranslateToPkParts(KVNEntityHandle item,
     CheckAtMost(parameters);
     Require(count && parts, KVN_INVALID_ENTITY_NULL);
     WantedMapper mapper(*parameters, false);
-    ProgressScope progress("", 1);
-    CopyArray(Translate(BodiesOf(source), scale == 0 ? 1 : scale, mapper.get(), progress), *parts, *count);
-    mapper.HandOut();
+    ProgressScope progress("KVNRepresentationItemTranslateToPkParts", 100);
+    std::vector<Source> sources;
+    Collect(source, scale, sources);
+    NewParts made = MakeParts(sources, progress);
+    CopyArray(made.tags, *parts, *count);
+    mapper.Take(sources, made.Release());
   });
 }
 
@@ -155,26 +203,19 @@ KVNResultCode KVNRepresentationItemsTranslateToPkPartsMultiProcess(uint32_t,
   return Enter([&] {
     CheckData(parameters);
     Require(counts && parts, KVN_INVALID_ENTITY_NULL);
-    if (!items) return ReleaseAll(item_count, counts, parts);
-    const auto sources = ObjectsOf<kernel::RepresentationItem>(items, item_count);
+    if (!items) return ReleaseGroups(item_count, *counts, *parts);
+    const auto its_items = ObjectsOf<kernel::RepresentationItem>(items, item_count);
     WantedMapper mapper(*parameters, false);
-    ProgressScope progress("", int32_t(item_count));
-    auto* made_counts = AllocateArray<uint32_t>(item_count);
-    int32_t** made_parts = nullptr;
-    try {
-      made_parts = AllocateArray<int32_t*>(item_count);
-      for (uint32_t i = 0; i < item_count; ++i) {
-        const double scale = scales && scales[i] != 0 ? scales[i] : 1;
-        CopyArray(Translate(BodiesOf(*sources[i]), scale, mapper.get(), progress), made_parts[i], made_counts[i]);
-      }
-    } catch (...) {
-      for (uint32_t i = 0; made_parts && i < item_count; ++i)
-        for (uint32_t k = 0; k < made_counts[i]; ++k) ModellerSession::Current().Remove(made_parts[i][k]);
-      ReleaseAll(item_count, &made_counts, &made_parts);
-      throw;
+    ProgressScope progress("KVNRepresentationItemsTranslateToPkPartsMultiProcess", 100);
+    std::vector<Source> sources;
+    std::vector<size_t> ends;
+    for (uint32_t i = 0; i < item_count; ++i) {
+      Collect(*its_items[i], scales ? scales[i] : 1, sources);
+      ends.push_back(sources.size());
     }
-    *counts = made_counts, *parts = made_parts;
-    mapper.HandOut();
+    NewParts made = MakeParts(sources, progress);
+    CopyGroups(made.tags, ends, *counts, *parts);
+    mapper.Take(sources, made.Release());
   });
 }
 
@@ -185,13 +226,16 @@ KVNResultCode KVNHealPkParts(uint32_t* count, int32_t** parts, const KVNRWParams
     Require(*count >= 1 && *parts, KVN_ERROR);
     PkMapper* const mapper =
         parameters->m_ppMapper && *parameters->m_ppMapper ? &NeedEngine<PkMapper>(*parameters->m_ppMapper) : nullptr;
-    ProgressScope progress("", int32_t(*count));
     const std::vector<Tag> tags(*parts, *parts + *count);
-    std::vector<Tag> old;
-    for (const Tag tag : tags)
-      for (const Tag piece : ModellerSession::Current().TagsOf(tag)) old.push_back(piece);
-    const auto steps = ModellerSession::Current().Heal(tags, [&] { Require(!progress.Step(), KVN_BREAK); });
-    if (mapper) mapper->Follow(old, steps);
+    for (const Tag tag : tags) Require(ModellerSession::Current().ItemOf(tag), KVN_INVALID_DATA);
+    ProgressScope progress("KVNHealPkParts", 100);
+    ProgressScope phase(progress, 100, int32_t(*count));
+    try {
+      const auto changes = Breakable([&] { return ModellerSession::Current().Heal(tags, phase); });
+      if (mapper) mapper->Follow(changes);
+    } catch (const kernel::GeometryError&) {
+      throw Refused{KVN_TOPO_GEOMETRY_MISSING};
+    }
   });
 }
 
@@ -199,13 +243,15 @@ KVNResultCode KVNPkPartsTranslateToKVNAsmModelFile(uint32_t count, const int32_t
                                                    const KVNRWParamsLoadData* parameters, KVNEntityHandle* model_file,
                                                    KVNEntityHandle* mapper) {
   return Enter([&] {
-    constexpr auto kNoParts = static_cast<KVNResultCode>(-105);
-    Require(count > 0, kNoParts);
+    Require(count > 0, kOutputNull);
     CheckData(parameters);
+    Require(parameters->m_sGeneral.m_iReadOption <= 1, kLoadInvalidOption);
     Require(model_file, kOutputNull);
+    *model_file = nullptr;
     auto pairs = kernel::Make<PkMapper>();
-    Ref<kernel::ModelFile> model = ModelOf(ArrayOf(parts, count), *pairs);
-    ApplyExclusions(FromHost(*parameters, ""), *model);
+    ProgressScope progress("KVNPkPartsTranslateToKVNAsmModelFile", 100);
+    const kernel::LoadOptions options = FromHost(*parameters, "");
+    auto model = Breakable([&] { return ModelOf(ArrayOf(parts, count), options, *pairs, progress); });
     *model_file = HandleOf(model.Release());
     if (mapper) *mapper = HandleOf(pairs.Release());
   });

@@ -1,22 +1,15 @@
 #include "tools/pk_mapper.h"
 
-#include <algorithm>
-
 namespace kvn {
 namespace {
 
-std::string Describe(KVNEntityHandle entity) {
-  const kernel::Object* const object = Find(entity);
-  return object ? kernel::InfoOf(object->kind()).name : "Unknown";
-}
-std::string Describe(PkMapper::Tag tag) { return kernel::ModellerSession::Current().Describe(tag); }
-
-template <class Key, class Value>
-std::string Lines(const std::map<Key, std::vector<Value>>& pairs) {
+template <class Key, class Value, class DescribeKey, class DescribeValue>
+std::string Lines(const std::map<Key, std::vector<Value>>& pairs, const DescribeKey& describe_key,
+                  const DescribeValue& describe_value) {
   std::string text;
   for (const auto& [key, values] : pairs) {
-    text += Describe(key) + " -->";
-    for (const Value& value : values) text += " " + Describe(value);
+    text += describe_key(key) + " -->";
+    for (const Value& value : values) text += " " + describe_value(value);
     text += values.empty() ? " NONE\n" : "\n";
   }
   return text;
@@ -26,32 +19,44 @@ std::string Lines(const std::map<Key, std::vector<Value>>& pairs) {
 
 void PkMapper::Pair(kernel::RepresentationItem& item, Tag part) {
   const std::vector<kernel::Object*> pieces = kernel::PiecesOf(item);
-  const std::vector<Tag> numbers = kernel::ModellerSession::Current().TagsOf(part);
+  const std::vector<Tag>& numbers = kernel::ModellerSession::Current().TagsOf(part);
   for (size_t i = 0; i < std::min(pieces.size(), numbers.size()); ++i) {
     tags[HandleOf(pieces[i])].push_back(numbers[i]);
     entities[numbers[i]].push_back(HandleOf(pieces[i]));
   }
 }
 
-void PkMapper::Follow(const std::vector<Tag>& old, const std::vector<std::pair<Tag, Tag>>& steps) {
+// All old pairs go before there are new ones: what took the place of one piece may have been another.
+void PkMapper::Follow(const kernel::ModellerSession::Changes& changes) {
   std::map<Tag, std::vector<KVNEntityHandle>> before;
-  for (const Tag tag : old) {
-    const auto found = entities.find(tag);
+  for (const auto& [old, successors] : changes) {
+    const auto found = entities.find(old);
     if (found == entities.end()) continue;
-    for (KVNEntityHandle entity : found->second) std::erase(tags[entity], tag);
+    for (KVNEntityHandle entity : found->second)
+      if (const auto its_tags = tags.find(entity); std::erase(its_tags->second, old) && its_tags->second.empty())
+        tags.erase(its_tags);
     before.insert(entities.extract(found));
   }
-  for (const auto& [from, to] : steps) {
-    const auto found = before.find(from);
-    if (found == before.end()) continue;
-    for (KVNEntityHandle entity : found->second) tags[entity].push_back(to), entities[to].push_back(entity);
-  }
+  for (const auto& [old, its_entities] : before)
+    for (const Tag successor : changes.at(old))
+      for (KVNEntityHandle entity : its_entities)
+        tags[entity].push_back(successor), entities[successor].push_back(entity);
 }
 
 std::string PkMapper::Describe() const {
+  const auto names = kernel::ModellerSession::Current().Names();
+  const auto describe_tag = [&](Tag tag) {
+    const auto name = names.find(tag);
+    return name == names.end() ? std::string("Unknown") : name->second;
+  };
+  const auto describe_entity = [](KVNEntityHandle entity) {
+    const kernel::Object* const object = Find(entity);
+    return std::string(object ? kernel::InfoOf(object->kind()).name : "Unknown");
+  };
   const std::string line = "########################\n";
-  return line + "######## Mapper ########\n" + line + "\n" + line + "######## 1 -> 2 ########\n" + line + Lines(tags) +
-         "\n\n" + line + "######## 2 -> 1 ########\n" + line + Lines(entities);
+  return line + "######## Mapper ########\n" + line + "\n" + line + "######## 1 -> 2 ########\n" + line +
+         Lines(tags, describe_entity, describe_tag) + "\n\n" + line + "######## 2 -> 1 ########\n" + line +
+         Lines(entities, describe_tag, describe_entity);
 }
 
 }  // namespace kvn

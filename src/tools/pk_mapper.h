@@ -17,8 +17,7 @@ class PkMapper final : public kernel::EngineObject {
 
   // All pieces of an item and of the part that was made of it, or it of the part.
   void Pair(kernel::RepresentationItem& item, Tag part);
-  // New entities take the places of old ones; what isn't among them is gone.
-  void Follow(const std::vector<Tag>& old, const std::vector<std::pair<Tag, Tag>>& steps);
+  void Follow(const kernel::ModellerSession::Changes& changes);
   std::string Describe() const;
 
   std::map<KVNEntityHandle, std::vector<Tag>> tags;

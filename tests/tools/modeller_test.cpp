@@ -32,6 +32,31 @@ class ModellerTest : public SceneTest {
     if (brep) *brep = model.m_pBrepData;
     return faces;
   }
+  // Of a model with one part.
+  static Handles ItemsOf(KVNEntityHandle model) {
+    auto file = Prepared<KVNAsmModelFileData>();
+    EXPECT_EQ(api.KVNAsmModelFileGet(model, &file), KVN_SUCCESS);
+    auto root = Prepared<KVNAsmProductOccurrenceData>();
+    EXPECT_EQ(api.KVNAsmProductOccurrenceGet(file.m_ppProductOccurrences[0], &root), KVN_SUCCESS);
+    auto part = Prepared<KVNAsmPartDefinitionData>();
+    EXPECT_EQ(api.KVNAsmPartDefinitionGet(root.m_pPartDefinition, &part), KVN_SUCCESS);
+    const Handles items(part.m_ppRepItems, part.m_ppRepItems + part.m_uiRepItemsSize);
+    api.KVNAsmPartDefinitionGet(nullptr, &part);
+    api.KVNAsmProductOccurrenceGet(nullptr, &root);
+    api.KVNAsmModelFileGet(nullptr, &file);
+    return items;
+  }
+  static double RedOf(KVNEntityHandle entity) {
+    auto base = Prepared<KVNRootBaseWithGraphicsData>();
+    api.KVNRootBaseWithGraphicsGet(entity, &base);
+    auto graphics = Prepared<KVNGraphicsData>();
+    api.KVNGraphicsGet(base.m_pGraphics, &graphics);
+    auto style = Prepared<KVNGraphStyleData>();
+    EXPECT_EQ(api.KVNGlobalGetGraphStyleData(graphics.m_uiStyleIndex, &style), KVN_SUCCESS);
+    auto color = Prepared<KVNGraphRgbColorData>();
+    EXPECT_EQ(api.KVNGlobalGetGraphRgbColorData(style.m_uiRgbColorIndex, &color), KVN_SUCCESS);
+    return color.m_dRed;
+  }
   static void Free(void* block) {
     KVNAllocateFunction allocate = nullptr;
     KVNReleaseFunction release = nullptr;
@@ -132,6 +157,87 @@ TEST_F(ModellerTest, ItemsShareAMapper) {
   EXPECT_EQ(api.KVNHealPkParts(&count, &parts, &parameters), KVN_ERROR);
   EXPECT_EQ(api.KVNHealPkParts(nullptr, &parts, &parameters), KVN_INVALID_ENTITY_NULL);
   for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) api.KVNEntityDelete(entity);
+}
+
+// Bodies are often nameless in files, and coloured by what stands above them.
+TEST_F(ModellerTest, BodiesKeepWhatTheyInherit) {
+  const KVNEntityHandle part = Part({Brick(), MeshedBrick()}), bolt = Occurrence("bolt", {}, part);
+  SetLook(bolt, 0.5);
+  const KVNEntityHandle model = Model({bolt});
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  const auto parameters = Prepared<KVNRWParamsTranslateToPkPartsData>();
+  uint32_t count = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(api.KVNAsmModelFileTranslateToPkParts(model, &data, &parameters, &count, &parts), KVN_SUCCESS);
+  api.KVNAsmModelFileDelete(model);
+
+  const KVNRWParamsLoadData loading = KVNReadEverything();
+  KVNEntityHandle back = nullptr;
+  ASSERT_EQ(api.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, nullptr), KVN_SUCCESS);
+  for (KVNEntityHandle item : ItemsOf(back)) {
+    auto base = Prepared<KVNRootBaseData>();
+    api.KVNRootBaseGet(item, &base);
+    EXPECT_STREQ(base.m_pcName, "bolt");
+    api.KVNRootBaseGet(nullptr, &base);
+    EXPECT_NEAR(RedOf(item), 0.5, 1e-6);
+  }
+  double unit = 0;
+  EXPECT_EQ(api.KVNAsmModelFileGetUnit(back, &unit), KVN_SUCCESS);
+  EXPECT_EQ(unit, 1);
+  api.KVNAsmModelFileDelete(back);
+  Free(parts);
+}
+
+TEST_F(ModellerTest, MeshesComeBackWhereNoGeometryIsWanted) {
+  const KVNEntityHandle brick = Brick();
+  const auto parameters = Prepared<KVNRWParamsTranslateToPkPartsData>();
+  uint32_t count = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(api.KVNRepresentationItemTranslateToPkParts(brick, &parameters, 1, &count, &parts), KVN_SUCCESS);
+  KVNRWParamsLoadData loading = KVNReadEverything();
+  loading.m_sGeneral.m_eReadGeomTessMode = kKVNReadTessellationOnly;
+  KVNEntityHandle back = nullptr;
+  ASSERT_EQ(api.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &mapper_), KVN_SUCCESS);
+  const Handles items = ItemsOf(back);
+  ASSERT_EQ(items.size(), 1u);
+  EXPECT_EQ(TagsOf(items[0]), std::vector{parts[0]});
+  for (KVNEntityHandle entity : {brick, mapper_}) api.KVNEntityDelete(entity);
+  api.KVNAsmModelFileDelete(back);
+  Free(parts);
+}
+
+TEST_F(ModellerTest, AStopChangesNothing) {
+  static int32_t flag = 0;
+  ASSERT_EQ(api.KVNDllSetCallbacksProgress(nullptr, nullptr, nullptr, nullptr, nullptr, &flag), KVN_SUCCESS);
+  const Handles bricks{Brick(), Brick()};
+  const KVNEntityHandle model = Model({Occurrence("", {}, Part({Brick()}))});
+  const auto parameters = Parameters();
+  uint32_t count = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(api.KVNRepresentationItemTranslateToPkParts(bricks[0], &parameters, 1, &count, &parts), KVN_SUCCESS);
+  const KVNEntityHandle face = FacesOf(bricks[0])[0], mapper = mapper_;
+  const std::vector<int32_t> tags = TagsOf(face);
+
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  const KVNRWParamsLoadData loading = KVNReadEverything();
+  uint32_t new_count = 0, *counts = nullptr;
+  int32_t *new_parts = nullptr, **all = nullptr;
+  KVNEntityHandle back = nullptr, way_back = nullptr;
+  flag = 1;
+  EXPECT_EQ(api.KVNAsmModelFileTranslateToPkParts(model, &data, &parameters, &new_count, &new_parts), KVN_BREAK);
+  EXPECT_EQ(api.KVNRepresentationItemTranslateToPkParts(bricks[0], &parameters, 1, &new_count, &new_parts), KVN_BREAK);
+  EXPECT_EQ(api.KVNRepresentationItemsTranslateToPkPartsMultiProcess(1, &parameters, 2, bricks.data(), nullptr, &counts,
+                                                                     &all),
+            KVN_BREAK);
+  EXPECT_EQ(api.KVNHealPkParts(&count, &parts, &parameters), KVN_BREAK);
+  EXPECT_EQ(api.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &way_back), KVN_BREAK);
+  flag = 0;
+  EXPECT_FALSE(new_parts || counts || all || back || way_back);
+  EXPECT_EQ(mapper_, mapper);
+  EXPECT_EQ(TagsOf(face), tags);
+  for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) api.KVNEntityDelete(entity);
+  api.KVNAsmModelFileDelete(model);
+  Free(parts);
 }
 
 TEST_F(ModellerTest, NoFileIsWritten) {

@@ -23,6 +23,7 @@ class BodyOperation {
   const std::vector<TopoDS_Shape>& shapes() const { return shapes_; }
   // To be told of every step of the way.
   void Follow(const BRepTools_History& step) { steps_.Merge(step); }
+  const BRepTools_History& steps() const { return steps_; }  // so far, from the shapes of the items
 
   struct Piece {
     TopoDS_Shape shape;

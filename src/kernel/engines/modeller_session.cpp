@@ -1,22 +1,197 @@
 #include "kernel/engines/modeller_session.h"
 
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepGProp.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <NCollection_DataMap.hxx>
 #include <ShapeBuild_ReShape.hxx>
 #include <ShapeFix_Shape.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <Standard_Failure.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_ListOfShape.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
+#include <cmath>
+#include <unordered_set>
 
+#include "base/report.h"
 #include "kernel/engines/body_operation.h"
+#include "kernel/engines/placed_mesh.h"
 #include "kernel/geometry/error.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/place.h"
+#include "kernel/occt/out_of_memory.h"
+#include "kernel/occt/session.h"
+#include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
+namespace {
+
+BrepData* BodyOf(const RepresentationItem& item) {
+  const auto* const model = As<BrepModel>(&item);
+  return model ? model->brep.get() : nullptr;
+}
+
+Matrix4x4 Scaled(Matrix4x4 placement, double scale) {
+  for (size_t i = 0; i < 16; ++i)
+    if (i % 4 != 3) placement.m[i] *= scale;
+  return placement;
+}
+
+// What makes an entity look like this when nothing stands above it.
+Graphics GraphicsOf(const Appearance& look, const Graphics* own) {
+  Graphics graphics = own ? *own : Graphics();
+  graphics.layer = look.layer;
+  graphics.style = look.style == Style() ? Graphics::kNone : Tables().AddStyle(look.style);
+  graphics.behaviour = look.imposed;
+  if (look.show) graphics.behaviour |= GraphicsBehaviourShow;
+  if (look.removed) graphics.behaviour |= GraphicsBehaviourRemoved;
+  return graphics;
+}
+
+// References above may say something of single faces. These insist on it where the item imposes its own look.
+Graphics GraphicsOfFace(const RepresentationItem& item, const Appearance& look, uint32_t face, const Graphics* own) {
+  Graphics graphics = GraphicsOf(look.BelowFace(item, face, own ? *own : Graphics()), own);
+  graphics.behaviour |= look.imposed >> 1;
+  return graphics;
+}
+void KeepFaceLooks(const RepresentationItem& item, const Appearance& look, BrepData& copy) {
+  for (uint32_t i = 0; i < copy.Faces().size(); ++i)
+    copy.SetFaceGraphics(i, GraphicsOfFace(item, look, i, copy.FaceGraphics(i)));
+}
+void KeepFaceLooks(const RepresentationItem& item, const Appearance& look, Tessellation3D& copy) {
+  for (uint32_t i = 0; i < copy.faces.size(); ++i) {
+    TessellationFace& face = copy.faces[i];
+    if (face.styles.empty()) face.styles = {Graphics::kNone};
+    uint16_t behaviour = 0;
+    for (uint16_t& style : face.styles) {
+      const Graphics own = GraphicsOf(face, style), whole = GraphicsOfFace(item, look, i, &own);
+      style = whole.style, behaviour = whole.behaviour;
+    }
+    face.behaviour = behaviour;
+  }
+}
+
+void KeepLook(const RepresentationItem& item, const Appearance& look, RepresentationItem& copy) {
+  const Graphics whole = GraphicsOf(look, item.graphics());
+  if (whole != Graphics() || item.graphics()) copy.EditGraphics() = whole;
+  if (Appearance().Below(&whole) == look) return;
+  if (BrepData* const body = BodyOf(copy)) KeepFaceLooks(item, look, *body);
+  else if (auto* const mesh = As<Tessellation3D>(copy.tessellation())) KeepFaceLooks(item, look, *mesh);
+}
+
+// Without the mesh of a body: it can be made again.
+Ref<RepresentationItem> CopyOf(const RepresentationItem& item) {
+  const BrepData* const body = BodyOf(item);
+  if (!body) return DeepCopy(item);
+  auto copy = Make<BrepModel>(Copied(*body), static_cast<const BrepModel&>(item).solid);
+  copy->CopyDetails(item);
+  return copy;
+}
+
+double AreaOf(const TopoDS_Shape& shape) {
+  GProp_GProps properties;
+  BRepGProp::SurfaceProperties(shape, properties);
+  return properties.Mass();
+}
+
+bool IsClosed(const TopoDS_Shape& shape) {
+  for (TopExp_Explorer shell(shape, TopAbs_SHELL); shell.More(); shell.Next())
+    if (!BRep_Tool::IsClosed(shell.Current())) return false;
+  return !TopExp_Explorer(shape, TopAbs_FACE, TopAbs_SHELL).More();
+}
+
+// What was named or coloured apart stays apart.
+bool CanBecomeOne(const Face& a, const Face& b) {
+  if (!a.HasDetails() && !b.HasDetails()) return true;
+  const auto graphics = [](const Face& face) { return face.graphics() ? Graphics(*face.graphics()) : Graphics(); };
+  return a.name() == b.name() && a.attributes().empty() && b.attributes().empty() && graphics(a) == graphics(b);
+}
+
+// Mends a body, then makes one of neighbours that lie on the same surface or curve.
+class Healing {
+ public:
+  explicit Healing(BrepModel& model) : body_(*model.brep), operation_({&model}), shape_(operation_.shapes()[0]) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(shape_, TopAbs_FACE, faces);
+    if (size_t(faces.Extent()) < body_.Faces().size()) throw GeometryError("faces of a body can't be evaluated");
+  }
+
+  // What is sound stays as it is: the algorithm opens some closed shells.
+  void Mend(ProgressScope& progress) {
+    if (BRepCheck_Analyzer(shape_).IsValid()) return;
+    ShapeFix_Shape fix(shape_);
+    {
+      const Handle(OcctProgress) shown = new OcctProgress(progress, 1);
+      fix.Perform(shown->Start());
+    }
+    StopIf(IsBreakRequested());
+    if (IsSound(fix.Shape())) Take(fix.Shape(), *fix.Context()->History());
+    else Report(Severity::Warning, "A part of the modeller has faults that can't be mended");
+  }
+
+  void JoinNeighbours() try {
+    ShapeUpgrade_UnifySameDomain joining(shape_);
+    joining.KeepShapes(Borders());
+    joining.Build();
+    const TopoDS_Shape& joined = joining.Shape();
+    if (joined.IsSame(shape_) || !IsSound(joined)) return;
+    // Surfaces that are nearly the same are not.
+    const double area = AreaOf(shape_);
+    if (std::abs(AreaOf(joined) - area) <= 1e-6 * area) Take(joined, *joining.History());
+  } catch (const Standard_Failure& failure) {  // they are sound as they are
+    ThrowIfOutOfMemory(failure);
+  }
+
+  bool has_changed() const { return has_changed_; }
+  NewBodies Finish(bool is_solid) { return operation_.Finish({{shape_, is_solid, 0}}); }
+
+ private:
+  void Take(const TopoDS_Shape& shape, const BRepTools_History& steps) {
+    operation_.Follow(steps);
+    shape_ = shape;
+    has_changed_ = true;
+  }
+
+  bool IsSound(const TopoDS_Shape& shape) const {
+    return BRepCheck_Analyzer(shape).IsValid() && (!was_closed_ || IsClosed(shape));
+  }
+
+  // The edges between faces that mustn't become one.
+  TopTools_MapOfShape Borders() const {
+    TopTools_MapOfShape borders;
+    NCollection_DataMap<TopoDS_Shape, const Face*, TopTools_ShapeMapHasher> owners;
+    const auto map = MapOf(body_);
+    for (int i = 1; i <= map->faces.Extent(); ++i) {
+      const Face* const face = body_.Faces()[i - 1];
+      for (const TopoDS_Shape& now : operation_.steps().Modified(map->faces(i)))
+        for (TopExp_Explorer edge(now, TopAbs_EDGE); edge.More(); edge.Next()) {
+          const Face* const* const other = owners.Seek(edge.Current());
+          if (!other) owners.Bind(edge.Current(), face);
+          else if (!CanBecomeOne(**other, *face)) borders.Add(edge.Current());
+        }
+    }
+    return borders;
+  }
+
+  const BrepData& body_;
+  BodyOperation operation_;
+  TopoDS_Shape shape_;
+  const bool was_closed_ = IsClosed(shape_);
+  bool has_changed_ = false;
+};
+
+}  // namespace
 
 std::vector<Object*> PiecesOf(RepresentationItem& item) {
-  const auto* const model = As<BrepModel>(&item);
-  if (!model || !model->brep) return {&item};
-  BrepData& body = *model->brep;
-  std::vector<Object*> pieces{&body};
-  pieces.insert(pieces.end(), body.Faces().begin(), body.Faces().end());
-  pieces.insert(pieces.end(), body.Edges().begin(), body.Edges().end());
-  pieces.insert(pieces.end(), body.Vertices().begin(), body.Vertices().end());
+  BrepData* const body = BodyOf(item);
+  if (!body) return {&item};
+  std::vector<Object*> pieces{body};
+  pieces.insert(pieces.end(), body->Faces().begin(), body->Faces().end());
+  pieces.insert(pieces.end(), body->Edges().begin(), body->Edges().end());
+  pieces.insert(pieces.end(), body->Vertices().begin(), body->Vertices().end());
   return pieces;
 }
 
@@ -26,79 +201,85 @@ ModellerSession& ModellerSession::Current() {
   return *current.get();
 }
 
-ModellerSession::Part::Part(const Ref<RepresentationItem>& item)
-    : item(item), face(last_ + 1), edge(face), vertex(face), end(face) {
-  const auto* const model = As<BrepModel>(item.get());
-  if (!model || !model->brep) return;
-  edge = face + Tag(model->brep->Faces().size());
-  vertex = edge + Tag(model->brep->Edges().size());
-  end = vertex + Tag(model->brep->Vertices().size());
-  last_ = end - 1;
-}
-
-ModellerSession::Tag ModellerSession::Add(const Ref<RepresentationItem>& item) {
-  const Tag tag = ++last_;
-  parts_.emplace(tag, item);
+ModellerSession::Tag ModellerSession::Add(const RepresentationItem& item, const Place& place, double scale,
+                                          const std::string& name) {
+  Part part{CopyOf(item), {}};
+  const auto system = Make<CoordinateSystem>(MakeTransformation(Scaled(place.placement, scale)));
+  std::ignore = part.item->SetCoordinateSystem(system.get());
+  KeepLook(item, place.appearance, *part.item);
+  if (item.name().empty() && !name.empty()) part.item->set_name(name);
+  part.tags.resize(PiecesOf(*part.item).size());
+  for (Tag& tag : part.tags) tag = ++last_;
+  const Tag tag = part.tags[0];
+  parts_.emplace(tag, std::move(part));
   return tag;
 }
 
-RepresentationItem* ModellerSession::ItemOf(Tag part) const {
+const RepresentationItem* ModellerSession::ItemOf(Tag part) const {
   const auto found = parts_.find(part);
   return found == parts_.end() ? nullptr : found->second.item.get();
 }
 
-std::vector<ModellerSession::Tag> ModellerSession::TagsOf(Tag part) const {
-  const auto found = parts_.find(part);
-  if (found == parts_.end()) return {};
-  std::vector<Tag> tags{part};
-  for (Tag piece = found->second.face; piece < found->second.end; ++piece) tags.push_back(piece);
-  return tags;
-}
-
-std::string ModellerSession::Describe(Tag entity) const {
-  if (parts_.contains(entity)) return "BODY " + std::to_string(entity);
+std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() const {
+  std::unordered_map<Tag, std::string> names;
   for (const auto& [tag, part] : parts_) {
-    if (entity < part.face || entity >= part.end) continue;
-    const char* const kind = entity < part.edge ? "FACE " : entity < part.vertex ? "EDGE " : "VERTEX ";
-    return kind + std::to_string(entity);
+    const std::vector<Object*> pieces = PiecesOf(*part.item);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+      const char* const kind = i == 0                ? "BODY "
+                               : Is<Face>(pieces[i]) ? "FACE "
+                               : Is<Edge>(pieces[i]) ? "EDGE "
+                                                     : "VERTEX ";
+      names.emplace(part.tags[i], kind + std::to_string(part.tags[i]));
+    }
   }
-  return "Unknown";
+  return names;
 }
 
-ModellerSession::Steps ModellerSession::Heal(const std::vector<Tag>& tags, const std::function<void()>& is_done) {
-  Steps steps;
+ModellerSession::Changes ModellerSession::Heal(const std::vector<Tag>& tags, ProgressScope& progress) {
+  Changes changes;
   std::map<Tag, Part> healed;
   for (const Tag tag : tags) {
-    const auto found = parts_.find(tag);
-    if (found == parts_.end()) throw GeometryError("there is no such part");
-    if (!healed.contains(tag)) healed.emplace(tag, Healed(tag, found->second, steps));
-    is_done();
+    ProgressScope phase(progress, 1, 1);
+    if (!healed.contains(tag)) healed.emplace(tag, Healed(parts_.at(tag), changes, phase));
+    StopIf(IsBreakRequested());
   }
-  for (const auto& [tag, part] : healed) parts_.at(tag) = part;
-  return steps;
+  for (auto& [tag, part] : healed) parts_.at(tag) = std::move(part);
+  std::erase_if(changes, [](const auto& change) { return change.second == std::vector{change.first}; });
+  return changes;
 }
 
-ModellerSession::Part ModellerSession::Healed(Tag tag, const Part& old, Steps& steps) try {
-  steps.emplace_back(tag, tag);
+ModellerSession::Part ModellerSession::Healed(const Part& old, Changes& changes, ProgressScope& progress) try {
   auto* const model = As<BrepModel>(old.item.get());
   if (!model || !model->brep) return old;  // meshes stay as they are
+  Healing healing(*model);
+  healing.Mend(progress);
+  healing.JoinNeighbours();
+  if (!healing.has_changed()) return old;
 
-  BodyOperation operation({model});
-  ShapeFix_Shape fix(operation.shapes()[0]);
-  fix.Perform();
-  operation.Follow(*fix.Context()->History());
-  const NewBodies bodies = operation.Finish({{fix.Shape(), model->solid, 0}});
-
-  const Part part(bodies.items[0].model);
-  const auto follow = [&](const std::vector<History::Step>& items, Tag Part::*first) {
-    for (const auto& [from, to] : items)
-      steps.emplace_back(old.*first + Tag(from.position), part.*first + Tag(to.position));
+  const NewBodies bodies = healing.Finish(model->solid);
+  const Ref<BrepModel>& item = bodies.items[0].model;
+  Part part{item, std::vector<Tag>(PiecesOf(*item).size())};
+  std::unordered_set<Tag> taken{part.tags[0] = old.tags[0]};
+  size_t first_old = 1, first_new = 1;
+  const auto follow = [&](const std::vector<History::Step>& steps, size_t old_count, size_t new_count) {
+    for (size_t i = 0; i < old_count; ++i) changes[old.tags[first_old + i]];
+    for (const auto& [from, to] : steps) {
+      const Tag before = old.tags[first_old + from.position];
+      Tag& now = part.tags[first_new + to.position];
+      if (!now) now = taken.insert(before).second ? before : ++last_;
+      changes[before].push_back(now);
+    }
+    first_old += old_count, first_new += new_count;
   };
-  follow(bodies.histories[0]->faces(), &Part::face);
-  follow(bodies.histories[0]->edges(), &Part::edge);
-  follow(bodies.histories[0]->vertices(), &Part::vertex);
+  const History& history = *bodies.histories[0];
+  follow(history.faces(), model->brep->Faces().size(), item->brep->Faces().size());
+  follow(history.edges(), model->brep->Edges().size(), item->brep->Edges().size());
+  follow(history.vertices(), model->brep->Vertices().size(), item->brep->Vertices().size());
+  for (Tag& tag : part.tags)
+    if (!tag) tag = ++last_;
   return part;
 } catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());
 }
 

@@ -2,14 +2,18 @@
 // vertices by numbers.
 #pragma once
 
-#include <functional>
 #include <map>
+#include <string>
+#include <unordered_map>
 #include <vector>
 
+#include "base/progress.h"
 #include "kernel/engines/engine_object.h"
 #include "kernel/model/items.h"
 
 namespace kvn::kernel {
+
+class Place;
 
 // What of an item has a number of its own: the body, or the whole item where there is none, then faces, edges and
 // vertices.
@@ -22,29 +26,26 @@ class ModellerSession final : public EngineObject {
   // There is one, until the library is terminated.
   static ModellerSession& Current();
 
-  // Takes a body that nobody else holds; its place is that of its coordinate system.
-  Tag Add(const Ref<RepresentationItem>& item);
+  // Makes a part of a body or mesh. It stands and looks as the item does at that place, its lengths multiplied by the
+  // scale; it has this name unless the item has one.
+  Tag Add(const RepresentationItem& item, const Place& place, double scale, const std::string& name);
   void Remove(Tag part) { parts_.erase(part); }
 
-  RepresentationItem* ItemOf(Tag part) const;  // null for none
-  std::vector<Tag> TagsOf(Tag part) const;     // in the order of its pieces
-  std::string Describe(Tag entity) const;
+  const RepresentationItem* ItemOf(Tag part) const;                                // null for none
+  const std::vector<Tag>& TagsOf(Tag part) const { return parts_.at(part).tags; }  // in the order of its pieces
+  std::unordered_map<Tag, std::string> Names() const;                              // of all parts and their pieces
 
-  // Mends parts, which keep their numbers, and tells which new pieces live on in place of old ones. The function hears
-  // of each that is done; when it throws, or anything fails, all parts stay as they were.
-  using Steps = std::vector<std::pair<Tag, Tag>>;
-  Steps Heal(const std::vector<Tag>& parts, const std::function<void()>& is_done);
+  // Mends parts. They keep their numbers, and so do the pieces that live on; the others are told with those that took
+  // their places. Whatever is thrown, all parts stay as they were.
+  using Changes = std::map<Tag, std::vector<Tag>>;
+  Changes Heal(const std::vector<Tag>& parts, ProgressScope& progress);  // on a unit for each
 
  private:
-  // Its pieces are numbered one after the other.
   struct Part {
-    explicit Part(const Ref<RepresentationItem>& item);
-
     Ref<RepresentationItem> item;
-    Tag face, edge, vertex, end;  // where they begin
+    std::vector<Tag> tags;
   };
-
-  static Part Healed(Tag tag, const Part& old, Steps& steps);
+  Part Healed(const Part& old, Changes& changes, ProgressScope& progress);
 
   std::map<Tag, Part> parts_;
   inline static Tag last_ = 0;  // numbers are never used again
