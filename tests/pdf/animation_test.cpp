@@ -121,7 +121,8 @@ TEST_F(AnimationTest, ModelsPlayTheirOwnAnimations) {
     auto channel = Make<kernel::AnimationChannel>();
     channel->motion = motion;
     channel->target = Make<kernel::MarkupLinkedItem>();
-    ASSERT_TRUE(channel->target->SetTarget(occurrence));
+    if (speed < 1) channel->target->occurrence = occurrence;
+    else ASSERT_TRUE(channel->target->SetTarget(occurrence));
     auto animation = Make<kernel::Animation>();
     animation->set_name(name);
     animation->time_scale = static_cast<float>(speed);

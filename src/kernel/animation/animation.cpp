@@ -41,4 +41,9 @@ MotionKey Between(const MotionKey& a, const MotionKey& b, double part) {
           Between(a.rotation, b.rotation, part), Between(a.scale, b.scale, part)};
 }
 
+Entity* AnimationChannel::Moved() const {
+  if (!target) return nullptr;
+  return As<Entity>(target->target() ? target->target() : target->occurrence.get());
+}
+
 }  // namespace kvn::kernel

@@ -48,6 +48,9 @@ class AnimationChannel final : public Of<Entity, Kind::AnimationChannel> {
  public:
   static constexpr uint32_t kRepeats = 1;  // among the attributes: again and again
 
+  // The entity that the target names, or the occurrence where it names no other; null for none.
+  Entity* Moved() const;
+
   Ref<Motion> motion;
   Ref<MarkupLinkedItem> target;
   uint32_t attributes = 0;

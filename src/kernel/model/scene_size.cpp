@@ -58,9 +58,8 @@ void ScaleMotionsOfRoots(ModelFile& model, double factor) {
     for (const auto& animation : holder->animations->animations) {
       if (!animation) continue;
       for (const auto& channel : animation->channels) {
-        if (!channel || !channel->target || !channel->motion) continue;
-        if (std::ranges::find(model.roots, channel->target->target(), &Ref<ProductOccurrence>::get) ==
-            model.roots.end())
+        if (!channel || !channel->motion) continue;
+        if (std::ranges::find(model.roots, channel->Moved(), &Ref<ProductOccurrence>::get) == model.roots.end())
           continue;
         if (!scaled.insert(channel->motion.get()).second) continue;
         for (MotionTrack& track : channel->motion->tracks)

@@ -49,11 +49,11 @@ std::vector<Ref<KeyFrame>> FramesOf(const std::vector<MotionKey>& keys, const Ma
 }
 
 Ref<Motion> MotionOf(const kernel::AnimationChannel& channel, double speed) {
-  const kernel::MarkupLinkedItem* const link = channel.target.get();
-  auto* const entity = link ? kernel::As<kernel::Entity>(link->target()) : nullptr;
+  kernel::Entity* const entity = channel.Moved();
   if (!entity || !channel.motion || channel.motion->tracks.empty()) return nullptr;
   auto motion = Make<Motion>();
-  motion->targets.push_back(Make<AnimationTarget>(entity, kernel::As<ProductOccurrence>(link->occurrence.get())));
+  motion->targets.push_back(
+      Make<AnimationTarget>(entity, kernel::As<ProductOccurrence>(channel.target->occurrence.get())));
   motion->key_frames = FramesOf(channel.motion->tracks.front().keys, PlaceOf(kernel::As<ProductOccurrence>(entity)),
                                 channel.time_scale > 0 ? speed * channel.time_scale : speed);
   motion->time_offset = channel.time_offset;

@@ -29,11 +29,12 @@ ModelMotions::ModelMotions(const ModelFile& model) {
       const auto index = static_cast<uint32_t>(names_.size());
       names_.push_back(animation->name());
       for (const auto& channel : animation->channels) {
-        if (!channel || !channel->target) continue;
+        const Entity* const moved = channel ? channel->Moved() : nullptr;
+        if (!moved) continue;
         auto keys = KeysOf(*channel, animation->time_scale > 0 ? animation->time_scale : 1);
         if (keys.empty()) continue;
         end_ = std::max(end_, keys.back().time);
-        if (const auto* target = As<ProductOccurrence>(channel->target->target()))
+        if (const auto* target = As<ProductOccurrence>(moved))
           motions_[target].push_back({index, std::move(keys), (channel->attributes & AnimationChannel::kRepeats) != 0});
         else is_any_lost = true;
       }
