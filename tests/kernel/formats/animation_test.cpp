@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "kernel/animation/animation.h"
 #include "kernel/formats/load.h"
 #include "kernel/formats/prc/prc.h"
@@ -197,6 +198,15 @@ TEST(AnimationTest, WaysBendBetweenTheirKeys) {
     EXPECT_LT(Distance(key->position, position), 1e-4)
         << key->position.x << ' ' << key->position.y << ' ' << key->position.z;
   }
+}
+
+TEST(AnimationTest, ShapesThatBendAreReported) {
+  static int warnings = 0;
+  SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+  const std::string plain = kGltf, bending = Replaced(plain, {{R"("node": 1, "path": "translation")", R"("node": 1, "path": "weights")"}});
+  for (const std::string& content : {plain, bending}) EXPECT_TRUE(Load(Source::Memory("door.gltf", content), {}).model);
+  SetReportSink(nullptr);
+  EXPECT_EQ(warnings, 1);
 }
 
 TEST(AnimationTest, WhatMovesARootKnowsTheUnit) {

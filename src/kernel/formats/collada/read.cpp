@@ -44,6 +44,7 @@ class Reader {
     if (unit != *scene_.unit) root.placement = root.placement * Scaled(Vec3{1, 1, 1} * (unit / *scene_.unit));
     const pugi::xml_node shown = document_.Target(document_.root().child("scene").child("instance_visual_scene"));
     for (const pugi::xml_node node : shown.children("node")) AddNode(node, root.placement, 0, root);
+    if (!scene_.animations.empty() && document_.root().child("library_controllers").first_child()) ReportBending();
     return root;
   }
 

@@ -7,6 +7,7 @@
 #include "kernel/formats/fbx/geometry.h"
 #include "kernel/formats/fbx/materials.h"
 #include "kernel/formats/fbx/motions.h"
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/viewers.h"
 #include "kernel/graphics/tables.h"
@@ -36,6 +37,7 @@ class Reader {
       if (model.object->type == "Model") AddNode(model, root.placement, 0, root);
       if (progress.Step()) throw ReadFailure{};
     }
+    if (!scene_.animations.empty() && !file_["Objects"]["Deformer"].name.empty()) ReportBending();
     scene_.AddRoot(std::move(root), title);
     return std::move(scene_);
   }

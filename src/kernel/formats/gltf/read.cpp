@@ -67,6 +67,7 @@ class Reader {
       if (progress.Step()) throw ReadFailure{};
     }
     for (const JsonValue& animation : document_["animations"].items()) AddAnimation(animation);
+    if (bends_ || (!scene_.animations.empty() && !document_["skins"].items().empty())) ReportBending();
     const uint32_t shown = document_["scene"].Index();
     const JsonValue& scene = document_["scenes"][shown == kNoIndex ? 0 : shown];
     const JsonValue* const above = NodeAbove(scene);
@@ -254,6 +255,7 @@ class Reader {
       if (node >= motions_.size()) continue;
       const std::string& path = channel["target"]["path"].Text();
       const bool steps = sampler["interpolation"].Text() == "STEP";
+      bends_ |= path == "weights";
       if (path == "rotation") {
         auto& track = tracks[node].rotation;
         track.steps = steps;
@@ -376,6 +378,7 @@ class Reader {
   const JsonValue& document_;
   const Neighbours& neighbours_;
   const GltfBuffers buffers_;
+  bool bends_ = false;
   SceneBudget corners_;  // packed ones take a byte or less
   Scene scene_;
   bool is_own_ = false;

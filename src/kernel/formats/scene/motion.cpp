@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/report.h"
 #include "kernel/formats/scene/output.h"
 
 namespace kvn::kernel {
@@ -100,6 +101,10 @@ void SortTimes(std::vector<double>& times) {
   std::ranges::sort(times);
   times.erase(std::unique(times.begin(), times.end()), times.end());
   if (times.size() > kMostKeys) throw ReadFailure{};
+}
+
+void ReportBending() {
+  Report(Severity::Warning, "Animations bend shapes in this file: these stay as they are, only whole nodes move");
 }
 
 MotionKey KeyOf(const Matrix4x4& placement, double time) {

@@ -48,6 +48,9 @@ struct SceneCurve {
 // Each once, in their order. Throws ReadFailure when there are more than any film has.
 void SortTimes(std::vector<double>& times);
 
+// For animations that bend shapes, by bones or towards other shapes.
+void ReportBending();
+
 // Of a node that stands there at that time. What is skewed can't be told.
 MotionKey KeyOf(const Matrix4x4& placement, double time);
 

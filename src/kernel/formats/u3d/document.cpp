@@ -179,7 +179,8 @@ void Document::ReadShadingModifier(BlockReader& in) {
 
 void Document::AddMotions(BlockReader& in) {
   std::string node = in.Text();
-  motions_of.emplace(std::move(node), ReadAnimationModifier(in));
+  if (auto played = ReadAnimationModifier(in)) motions_of.emplace(std::move(node), std::move(*played));
+  else bends_shapes = true;
 }
 
 void Document::ReadMotion(std::string_view data, std::string_view metadata) {

@@ -72,6 +72,7 @@ class Document {
   std::unordered_map<std::string, std::vector<std::string>> shaders_of;   // of a node, for each shading the first one
   std::unordered_map<std::string, std::vector<PlayedMotion>> motions_of;  // of a node, one after the other
   std::unordered_map<std::string, MotionValues> motions;
+  bool bends_shapes = false;  // by bones
   std::unordered_map<std::string, ShaderValues> shaders;
   std::unordered_map<std::string, MaterialFacts> materials;
   std::unordered_map<std::string, LightValues> lights;

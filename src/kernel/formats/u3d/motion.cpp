@@ -166,12 +166,12 @@ std::string MotionBlock(const std::string& name, std::span<const MotionKey> keys
   return Block(kMotion, out.Finish(), metadata.Finish());
 }
 
-std::vector<PlayedMotion> ReadAnimationModifier(BlockReader& in) {
+std::optional<std::vector<PlayedMotion>> ReadAnimationModifier(BlockReader& in) {
   in.U32();  // place in the chain
-  const bool moves_node = in.U32() & kSingleTrack;
+  if (!(in.U32() & kSingleTrack)) return {};
   const float speed = in.Float();
   std::vector<PlayedMotion> motions;
-  for (uint32_t count = moves_node ? in.Count(2 + 3 * 4) : 0; count > 0; --count) {
+  for (uint32_t count = in.Count(2 + 3 * 4); count > 0; --count) {
     PlayedMotion& motion = motions.emplace_back();
     motion.motion = in.Text();
     motion.repeats = in.U32() & kLoop;

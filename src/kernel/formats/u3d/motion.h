@@ -1,6 +1,7 @@
 // How the nodes of U3D files move.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -26,8 +27,8 @@ struct PlayedMotion {
 std::vector<MotionKey> ReadMotion(BlockReader& in);
 std::string MotionBlock(const std::string& name, std::span<const MotionKey> keys, const std::string& animation);
 
-// The data of an animation modifier behind the name of its node. Of one that moves bones nothing is taken.
-std::vector<PlayedMotion> ReadAnimationModifier(BlockReader& in);
+// The data of an animation modifier behind the name of its node; nothing for one that moves bones.
+std::optional<std::vector<PlayedMotion>> ReadAnimationModifier(BlockReader& in);
 std::string AnimationModifierOf(const std::string& node, std::span<const PlayedMotion> motions);
 
 }  // namespace kvn::kernel::u3d

@@ -116,6 +116,7 @@ class SceneBuilder {
         if (double value = 0; std::from_chars(unit->data(), unit->data() + unit->size(), value).ptr && value > 0)
           scene_.unit = value;
     }
+    if (document_.bends_shapes) ReportBending();
     SceneNode world;
     world.name = title;
     for (const Child& child : children_[""]) Add(child, Matrix4x4(), world);
