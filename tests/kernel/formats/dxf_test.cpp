@@ -243,6 +243,25 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
               ElementsAre("a b, plain 2", "red, red 4", "line, plain underlined 2", "small, plain underlined 1"));
 }
 
+TEST(DxfTest, LeadersPointFromTheirNotes) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("TABLES", "0|DIMSTYLE|2|Fine|40|2|41|3|") +
+      Section("ENTITIES",
+              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|140|2|304|Weld|12|10|22|0|13|1|23|0|302|LEADER{|"
+              "290|1|291|1|10|5|20|0|11|1|21|0|40|2|304|LEADER_LINE{|10|0|20|5|30|0|305|}|303|}|301|}|170|1|"
+              "0|LEADER|3|fine|10|0|20|0|10|-9|20|0|"));
+  ASSERT_TRUE(model);
+  const DrawingBlock& block = BlockOf(*model);
+  ASSERT_THAT(block.entities, SizeIs(4));
+  EXPECT_EQ(As<CurvePolyline>(&CurveAt(block, 0))->points, (std::vector<Vec3>{{0, 5, 0}, {5, 0, 0}, {7, 0, 0}}));
+  EXPECT_THAT(As<TextMarkup>(block.markups.at(0).get())->texts, ElementsAre("Weld"));
+  const auto arrow = [&](size_t i) {
+    return As<CurvePolyline>(As<FilledArea>(block.entities[i].get())->boundaries.at(0).get())->points;
+  };
+  EXPECT_EQ(arrow(1).at(0), (Vec3{0, 5, 0}));
+  EXPECT_EQ(arrow(3).at(1).x, -6);
+}
+
 // The papers of the file, one with a view of the model at half its size, turned.
 constexpr const char* kTables =
     "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|";

@@ -5,6 +5,7 @@
 
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
+#include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/graphics/pattern.h"
 
@@ -87,10 +88,13 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     AddSolid(record, look, result);
   } else if (record.type == "IMAGE") {
     AddPicture(record, look, result);
+  } else if (record.type == "MULTILEADER" || record.type == "MLEADER") {
+    AddNotedLeader(record, look, result);
   } else if (record.type == "MLINE") {
     for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);
   } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
     AddCurve(*curve, look, result);
+    if (record.type == "LEADER" && record.Integer(71, 1)) AddArrowOf(record, look, result);
   } else {
     content_.LeaveOut(record.type);
   }
@@ -131,6 +135,48 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
     result.block->blocks.push_back(std::move(insert));
   }
   result.is_empty = false;
+}
+
+// --- leaders with notes
+
+void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBlock& result) {
+  const NotedLeader leader = NotedLeaderOf(record, content_.file);
+  for (const std::vector<Vec3>& points : leader.lines) {
+    const Ref<Curve> line = MakePolyline(points, false);
+    if (!line) continue;
+    AddCurve(*line, look, result);
+    AddArrow(points, leader.arrow_size, content_.file.BlockNameAt(leader.arrow), look, result);
+  }
+  if (!leader.note.empty()) Add({"MTEXT", leader.note}, {}, look, result);
+  if (leader.ends_at_block) content_.LeaveOut(record.type);  // whose texts would be missing
+}
+
+// Older leaders look as the style of dimensions says.
+void BlockBuilder::AddArrowOf(const Record& leader, const Look& look, FlatBlock& result) {
+  const std::vector<Vec3> line = leader.Points(10);
+  const std::vector<Record>& tables = content_.file.tables;
+  const auto style = std::ranges::find_if(tables, [&](const Record& r) {
+    return r.type == "DIMSTYLE" && UpperCase(r.Text(2)) == UpperCase(leader.Text(3));
+  });
+  if (line.size() < 2 || style == tables.end()) return;
+  const double scale = style->Number(40, 1), size = style->Number(41, 0.18) * (scale > 0 ? scale : 1);
+  AddArrow(line, size, content_.file.BlockNameAt(style->Text(341)), look, result);
+}
+
+// Of a line that begins there. Blocks of arrows are one unit long and point along x.
+void BlockBuilder::AddArrow(const std::vector<Vec3>& line, double size, std::string_view block, const Look& look,
+                            FlatBlock& result) {
+  const Vec3 tip = line[0], back = Normalized(line[1] - tip), across = Vec3{-back.y, back.x, 0} * (size / 6);
+  if (!(size > 0) || back == Vec3()) return;
+  if (!block.empty()) {
+    const double angle = std::atan2(-back.y, -back.x) * 180 / std::numbers::pi;
+    const Group groups[] = {{2, block, 0},  {10, {}, tip.x}, {20, {}, tip.y}, {30, {}, tip.z},
+                            {41, {}, size}, {42, {}, size},  {43, {}, size},  {50, {}, angle}};
+    return AddInsert({"INSERT", groups}, look, result);
+  }
+  const Vec3 end = tip + back * size;
+  if (Ref<Curve> border = MakePolyline({tip, end + across, end - across}, true))
+    AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
 }
 
 // --- filled areas

@@ -27,6 +27,10 @@ class BlockBuilder {
   void AddCurve(const Curve& curve, const Look& look, FlatBlock& result);
   void AddHatch(const Record& record, const Look& look, FlatBlock& result);
   void AddSolid(const Record& record, const Look& look, FlatBlock& result);
+  void AddNotedLeader(const Record& record, const Look& look, FlatBlock& result);
+  void AddArrowOf(const Record& leader, const Look& look, FlatBlock& result);
+  void AddArrow(const std::vector<Vec3>& line, double size, std::string_view block, const Look& look,
+                FlatBlock& result);
   void AddPicture(const Record& record, const Look& look, FlatBlock& result);
   void AddArea(std::vector<Ref<Curve>> boundaries, FillMode mode, uint32_t pattern, const Look& look,
                FlatBlock& result);

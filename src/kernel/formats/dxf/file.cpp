@@ -118,9 +118,10 @@ std::vector<Vec3> PointsOf(std::span<const Group> groups, int code) {
 }
 
 Record Record::Behind(std::string_view subclass) const {
-  for (size_t i = 0; i < groups.size(); ++i)
-    if (groups[i].code == 100 && groups[i].text == subclass) return {type, groups.subspan(i + 1)};
-  return *this;
+  const auto marker = std::ranges::find_if(groups, [&](const Group& g) { return g.code == 100 && g.text == subclass; });
+  if (marker == groups.end()) return *this;
+  const auto next = std::find_if(marker + 1, groups.end(), [](const Group& group) { return group.code == 100; });
+  return {type, {marker + 1, next}};
 }
 
 // --- the file
@@ -235,6 +236,12 @@ const Record* File::Variable(std::string_view name) const {
 const Block* File::FindBlock(std::string_view name) const {
   const auto found = blocks.find(UpperCase(name));
   return found == blocks.end() ? nullptr : &found->second;
+}
+
+std::string_view File::BlockNameAt(std::string_view handle) const {
+  const auto record =
+      std::ranges::find_if(tables, [&](const Record& r) { return r.type == "BLOCK_RECORD" && r.Text(5) == handle; });
+  return record == tables.end() ? std::string_view() : record->Text(2);
 }
 
 std::string File::TextOf(std::string_view raw) const {

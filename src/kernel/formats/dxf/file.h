@@ -30,7 +30,7 @@ struct Record {
   Vec3 Point(int code, Vec3 otherwise = {}) const;
   std::vector<double> Numbers(int code) const;
   std::vector<Vec3> Points(int code) const;
-  // What stands behind a marker of a subclass; all where there is none.
+  // What stands behind a marker of a subclass, up to the next one; all where there is none.
   Record Behind(std::string_view subclass) const;
 };
 // As the three methods above read them, of some groups only.
@@ -55,6 +55,7 @@ class File {
   std::unordered_map<std::string, Block> blocks;  // by name in upper case
 
   const Block* FindBlock(std::string_view name) const;
+  std::string_view BlockNameAt(std::string_view handle) const;  // empty for none
 
  private:
   void ReadText(std::string_view content);
