@@ -133,6 +133,7 @@ function(kvn_structure_sizes)
 
   set(sizes "")
   set(tuples "")
+  set(holders "")
   foreach(name structure IN ZIP_LISTS names structures)
     string(APPEND sizes "#define KVN_SIZES_${name}(data) (data).m_usDataSize = sizeof(data)@")
     set(pointers "")
@@ -149,6 +150,10 @@ function(kvn_structure_sizes)
       endforeach()
     endforeach()
     string(APPEND sizes "\n")
+    string(REGEX REPLACE "(const|void)[^@]*@" "" structure "${structure}")  # what those point to isn't the host's
+    if(structure MATCHES "\\*")
+      string(APPEND holders "template <>\ninline constexpr bool kHoldsPointers<${name}> = true@\n")
+    endif()
     if(pointers)
       string(REPLACE ";" ", " pointers "${pointers}")
       string(APPEND tuples "template <>\ninline constexpr std::tuple kEmbedded<${name}>{${pointers}}@\n")
@@ -167,6 +172,7 @@ ${sizes}
 
 #endif
 ")
-  kvn_write_if_changed(${CMAKE_BINARY_DIR}/generated/embedded_structures.inc "${tuples}")
+  string(REPLACE "@" ";" holders "${holders}")
+  kvn_write_if_changed(${CMAKE_BINARY_DIR}/generated/embedded_structures.inc "${tuples}${holders}")
 endfunction()
 kvn_structure_sizes()

@@ -271,6 +271,13 @@ void WriteReferences(const std::string& folder) {
   model.Write("references.stp", "part_");
 }
 
+// The faces of a box, each for itself.
+void WriteFaces(const std::string& path) {
+  Model model;
+  model.Part("faces", BRepPrimAPI_MakeBox(1, 2, 3).Shape());
+  model.WriteIges(path);
+}
+
 void WriteInches(const std::string& folder) {
   Interface_Static::SetCVal("write.step.unit", "INCH");
   Interface_Static::SetCVal("write.iges.unit", "INCH");
@@ -298,5 +305,6 @@ int main(int argc, char** argv) {
   WritePulleyBlock(root + "/examples/models/pulley_block.stp");
   WriteTestAssembly(root + "/tests/models/assembly.stp");
   WriteReferences(root + "/tests/models");
+  WriteFaces(root + "/tests/models/faces.igs");
   WriteInches(root + "/tests/models");
 }

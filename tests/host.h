@@ -11,9 +11,6 @@
 #include <gtest/gtest.h>
 #include <kvnlibs/loader.h>
 
-#include <cstring>
-#include <tuple>
-
 namespace kvn::test {
 
 extern const KVNInterface api;

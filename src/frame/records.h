@@ -28,6 +28,8 @@ namespace kvn {
 
 template <class D>
 inline constexpr std::tuple<> kEmbedded{};
+template <class D>
+inline constexpr bool kHoldsPointers = false;
 #include "embedded_structures.inc"
 template <class D>
 inline constexpr std::tuple<> kAllocated{};
@@ -98,6 +100,8 @@ void ReleaseMember(D& data, Elements<D, Count, T> elements) {
 // Frees what a Get allocated; a second call finds nothing left.
 template <class D>
 void Release(D& data) {
+  static_assert(!kHoldsPointers<D> || !std::is_same_v<decltype(kAllocated<D>), const std::tuple<>>,
+                "kAllocated must be visible here, else nothing would be freed");
   std::apply([&](auto... member) { (detail::ReleaseMember(data, member), ...); }, kAllocated<D>);
   std::apply([&](auto... member) { (Release(data.*member), ...); }, kEmbedded<D>);
 }

@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <cstring>
 
 #include "io_test.h"
 

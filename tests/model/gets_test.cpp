@@ -1,6 +1,7 @@
 // What every Get function has to stand, for all of them. A new one gets a line in gets.inc; a new type of entity gets a
 // line in entities.inc.
 #include <cstdlib>
+#include <cstring>
 #include <span>
 
 #include "model/entities.h"

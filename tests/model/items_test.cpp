@@ -1,5 +1,6 @@
 // Representation items: made, read, changed; their tessellations, places and copies.
 #include <cmath>
+#include <cstring>
 
 #include "host.h"
 

@@ -23,14 +23,7 @@ class RepairTest : public SceneTest {
 };
 
 TEST_F(RepairTest, FacesOfAnIgesFileBecomeSolids) {
-  // This format has no solids the way it is written here.
-  const std::string file = testing::TempDir() + "kvn_repair_test.igs";
-  const KVNEntityHandle solid = Load(KVN_TEST_MODELS "/part_box.stp");
-  const auto parameters = Prepared<KVNRWParamsExportIgesData>();
-  ASSERT_EQ(api.KVNAsmModelFileExportToIgesFile(solid, &parameters, file.c_str()), KVN_SUCCESS);
-  api.KVNAsmModelFileDelete(solid);
-  const KVNEntityHandle model = Load(file.c_str());
-  std::remove(file.c_str());
+  const KVNEntityHandle model = Load(KVN_TEST_MODELS "/faces.igs");
   EXPECT_EQ(VolumeOf(model), 0);
   ASSERT_EQ(api.KVNAsmModelFileSew(&model, 0.01, &kSewing), KVN_SUCCESS);
   EXPECT_NEAR(VolumeOf(model), 6, 1e-6);

@@ -33,7 +33,31 @@ TopoDS_Shape ShapeOfItem(const RepresentationItem& item) {
   if (const auto* brep = As<BrepModel>(&item)) return brep->brep ? ShapeOf(*brep->brep) : TopoDS_Shape();
   if (const auto* curve = As<CurveItem>(&item))
     return curve->body && curve->body->wire_edge ? TopoDS_Shape(ShapeOf(*curve->body)) : TopoDS_Shape();
-  return {};
+  const auto* const set = As<PointSet>(&item);
+  if (!set) return {};
+  TopoDS_Compound vertices;
+  BRep_Builder().MakeCompound(vertices);
+  for (const Vec3& point : set->points)
+    BRep_Builder().Add(vertices, BRepBuilderAPI_MakeVertex({point.x, point.y, point.z}).Vertex());
+  return vertices;
+}
+
+void CollectFaces(const BrepModel& model, Piece& piece) {
+  TopTools_IndexedMapOfShape originals, faces;  // moving or transforming a shape keeps the order of its faces
+  const std::vector<TopoDS_Face> in_body = FacesOf(*model.brep);
+  for (uint32_t i = 0; i < in_body.size(); ++i) {
+    const Graphics* const graphics = model.brep->FaceGraphics(i);
+    if (!graphics || *graphics == Graphics()) continue;
+    Appearance look = piece.look.BelowFace(model, i, *graphics);
+    if (look.style == piece.look.style && look.show == piece.look.show && look.layer == piece.look.layer) continue;
+    if (faces.IsEmpty()) {
+      TopExp::MapShapes(ShapeOf(*model.brep), TopAbs_FACE, originals);
+      TopExp::MapShapes(piece.shape, TopAbs_FACE, faces);
+    }
+    if (look.layer == piece.look.layer) look.layer = Graphics::kNone;  // said already
+    if (const int place = originals.FindIndex(in_body[i]); place > 0 && place <= faces.Extent())
+      piece.faces.push_back({i, faces(place), look});
+  }
 }
 
 // Tells products apart: two are one when the bytes are the same.
@@ -146,43 +170,8 @@ class TreeBuilder {
       for (const auto& element : set->items()) Collect(*element, placement, look, pieces);
       return;
     }
-    if (const auto* points = As<PointSet>(&item)) {
-      TopoDS_Compound vertices;
-      BRep_Builder().MakeCompound(vertices);
-      for (const Vec3& point : points->points) {
-        const Vec3 placed = placement.TransformPoint(point);
-        BRep_Builder().Add(vertices, BRepBuilderAPI_MakeVertex({placed.x, placed.y, placed.z}).Vertex());
-      }
-      if (!points->points.empty()) pieces.push_back({&item, vertices, look, {}});
-      return;
-    }
-    try {
-      const TopoDS_Shape shape = ShapeOfItem(item);
-      if (!shape.IsNull()) pieces.push_back({&item, Placed(shape, placement), look, {}});
-      else if (!Is<CoordinateSystem>(&item)) ++without_geometry_;
-    } catch (const GeometryError&) {
-      ++without_geometry_;
-      return;
-    }
-    if (const auto* model = As<BrepModel>(&item); model && model->brep) CollectFaces(*model, pieces.back());
-  }
-
-  static void CollectFaces(const BrepModel& model, Piece& piece) {
-    TopTools_IndexedMapOfShape originals, faces;  // moving or transforming a shape keeps the order of its faces
-    const std::vector<TopoDS_Face> in_body = FacesOf(*model.brep);
-    for (uint32_t i = 0; i < in_body.size(); ++i) {
-      const Graphics* const graphics = model.brep->FaceGraphics(i);
-      if (!graphics || *graphics == Graphics()) continue;
-      Appearance look = piece.look.BelowFace(model, i, *graphics);
-      if (look.style == piece.look.style && look.show == piece.look.show && look.layer == piece.look.layer) continue;
-      if (faces.IsEmpty()) {
-        TopExp::MapShapes(ShapeOf(*model.brep), TopAbs_FACE, originals);
-        TopExp::MapShapes(piece.shape, TopAbs_FACE, faces);
-      }
-      if (look.layer == piece.look.layer) look.layer = Graphics::kNone;  // said already
-      if (const int place = originals.FindIndex(in_body[i]); place > 0 && place <= faces.Extent())
-        piece.faces.push_back({i, faces(place), look});
-    }
+    if (std::optional<Piece> piece = ProductTree::PieceOf(item, placement, look)) pieces.push_back(std::move(*piece));
+    else if (!Is<CoordinateSystem>(&item)) ++without_geometry_;
   }
 
   // Whether anything below the occurrence has a colour of its own.
@@ -218,6 +207,17 @@ class TreeBuilder {
 };
 
 }  // namespace
+
+std::optional<Piece> ProductTree::PieceOf(const RepresentationItem& item, const Matrix4x4& placement,
+                                          const Appearance& look) try {
+  const TopoDS_Shape shape = ShapeOfItem(item);
+  if (shape.IsNull()) return {};
+  Piece piece{&item, Placed(shape, placement), look, {}};
+  if (const auto* model = As<BrepModel>(&item)) CollectFaces(*model, piece);
+  return piece;
+} catch (const GeometryError&) {
+  return {};
+}
 
 ProductTree::ProductTree(const ModelFile& model) {
   TreeBuilder builder(*this);

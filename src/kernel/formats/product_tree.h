@@ -4,6 +4,7 @@
 #pragma once
 
 #include <TopoDS_Shape.hxx>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,9 @@ struct ProductTree {
     Appearance look;
     std::vector<Face> faces;  // those that look different
   };
+  // Of an item that is no set; nothing when it has no exact geometry.
+  static std::optional<Piece> PieceOf(const RepresentationItem& item, const Matrix4x4& placement,
+                                      const Appearance& look);
 
   struct Use {
     size_t product;

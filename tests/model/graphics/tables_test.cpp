@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "round_trip.h"
 
 namespace kvn::test {
