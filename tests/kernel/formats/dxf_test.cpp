@@ -6,6 +6,7 @@
 #include "kernel/geometry/curve_query.h"
 #include "kernel/graphics/pattern.h"
 #include "kernel/markup/text.h"
+#include "kernel/model/filter.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "models.h"
 
@@ -264,7 +265,8 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
 
 // The papers of the file, one with a view of the model at half its size, turned.
 constexpr const char* kTables =
-    "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|";
+    "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|"
+    "0|LAYER|5|10|2|shown|0|LAYER|5|11|2|frozen here|";
 // A circle, and a text that is seen from behind.
 constexpr const char* kBlocks =
     "0|BLOCK|2|*Paper_Space0|0|ENDBLK|0|BLOCK|2|*Paper_Space1|0|CIRCLE|67|1|40|3|"
@@ -275,7 +277,8 @@ constexpr const char* kLayouts =
     "0|LAYOUT|100|AcDbLayout|1|Details|71|3|330|3F|";
 constexpr const char* kEntities =
     "0|CIRCLE|40|8|0|LINE|67|1|10|0|20|0|11|50|21|0|"
-    "0|VIEWPORT|67|1|10|100|20|100|40|60|41|40|68|2|69|2|12|0|22|10|45|80|51|90|0|VIEWPORT|67|1|40|9|41|9|45|9|69|1|";
+    "0|VIEWPORT|67|1|10|100|20|100|40|60|41|40|68|2|69|2|12|0|22|10|45|80|51|90|331|11|0|VIEWPORT|67|1|40|9|41|9|45|9|"
+    "69|1|";
 
 Ref<ModelFile> ReadPapers() {
   return ReadLines(Section("TABLES", kTables) + Section("BLOCKS", kBlocks) + Section("ENTITIES", kEntities) +
@@ -300,6 +303,8 @@ TEST(DxfTest, LayoutsAreSheetsWithViews) {
   EXPECT_EQ(view.scale, 0.5);
   EXPECT_THAT(view.target.x, DoubleNear(10, 1e-9));
   EXPECT_EQ(std::get<Domain>(view.clip_frame->shape).u, (Interval{70, 130}));
+  ASSERT_TRUE(view.filter && view.filter->active);
+  EXPECT_THAT(view.filter->layers, ElementsAre(2));
   EXPECT_EQ(sheets[2]->name(), "Details");
   EXPECT_EQ(sheets[2]->corner, (Vec2{-3, -3}));
   EXPECT_EQ(sheets[2]->size, (Vec2{8, 6}));

@@ -64,7 +64,9 @@ Looks::Looks(const File& file) : file_(file), ink_(Tables().AddColor({0, 0, 0}))
   LayerOf("0");
   for (const Record& record : file.tables) {
     if (record.type != "LAYER") continue;
-    LayerLook& layer = layer_looks_[LayerOf(record.Text(2))];
+    const uint16_t place = LayerOf(record.Text(2));
+    handles_.emplace(record.Text(5), place);
+    LayerLook& layer = layer_looks_[place];
     const Look plain = OfSheet();
     ReadColor(record, layer.look, plain, plain);
     layer.off = record.Integer(62) < 0;
@@ -73,6 +75,13 @@ Looks::Looks(const File& file) : file_(file), ink_(Tables().AddColor({0, 0, 0}))
     if (const auto pattern = patterns_.find(UpperCase(record.Text(6))); pattern != patterns_.end())
       layer.look.pattern = pattern->second;
   }
+}
+
+std::vector<uint16_t> Looks::LayersAt(const std::vector<std::string_view>& handles) const {
+  std::vector<uint16_t> found;
+  for (const std::string_view handle : handles)
+    if (const auto place = handles_.find(handle); place != handles_.end()) found.push_back(place->second);
+  return found;
 }
 
 uint16_t Looks::LayerOf(std::string_view name) {

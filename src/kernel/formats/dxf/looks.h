@@ -33,6 +33,8 @@ class Looks {
   // Around it is the look of the insert, which holds for all that the record leaves to it.
   Look Of(const Record& record, const Look& around);
   Look OfSheet() const { return {.color = ink_}; }
+  // The indexes of layers, named by their handles.
+  std::vector<uint16_t> LayersAt(const std::vector<std::string_view>& handles) const;
 
   std::vector<Layer> layers;  // in the order of their indexes
 
@@ -48,6 +50,7 @@ class Looks {
   const uint32_t ink_;
   std::unordered_map<std::string, uint32_t> patterns_;
   std::unordered_map<std::string, uint16_t> places_;  // of layers, by name in upper case
+  std::unordered_map<std::string_view, uint16_t> handles_;
   std::vector<LayerLook> layer_looks_;
 };
 

@@ -8,6 +8,7 @@
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/dxf/space.h"
+#include "kernel/model/filter.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/scene_size.h"
@@ -123,6 +124,14 @@ class DrawingBuilder {
     if (direction.z > 1 - 1e-9) view->blocks.push_back(model_.block);
     else content_.LeaveOut("VIEWPORT");  // that looks from the side
     content_.looks.Of(record, content_.looks.OfSheet()).ApplyTo(*view);
+    std::vector<std::string_view> frozen;  // layers, in this view only
+    for (const Group& group : record.groups)
+      if (group.code == 331) frozen.push_back(group.text);
+    if (!frozen.empty()) {
+      view->filter = Make<Filter>();
+      view->filter->active = true;
+      view->filter->layers = content_.looks.LayersAt(frozen);
+    }
     sheet.views.push_back(std::move(view));
   }
 
