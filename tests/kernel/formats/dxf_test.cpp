@@ -164,17 +164,19 @@ TEST(DxfTest, InsertsPlaceTheirBlocks) {
 }
 
 TEST(DxfTest, ColorsComeFromRecordsAndLayers) {
-  const Ref<ModelFile> model = ReadLines(
-      Section("TABLES", "0|LTYPE|2|DASHED|49|0.5|49|-0.25|0|LAYER|2|axes|62|30|6|DASHED|370|50|0|LAYER|2|off|62|-3|") +
-      Section("ENTITIES",
-              "0|CIRCLE|8|AXES|40|1|0|CIRCLE|8|axes|62|21|40|1|0|CIRCLE|420|1193046|40|1|0|CIRCLE|8|off|40|1|"
-              "0|CIRCLE|40|1|440|33554559|"));
+  const Ref<ModelFile> model =
+      ReadLines(Section("TABLES",
+                        "0|LTYPE|2|DASHED|49|0.5|49|-0.25|0|LAYER|2|axes|62|30|6|DASHED|370|50|0|LAYER|2|off|62|-3|"
+                        "0|LAYER|2|Defpoints|") +
+                Section("ENTITIES",
+                        "0|CIRCLE|8|AXES|40|1|0|CIRCLE|8|axes|62|21|40|1|0|CIRCLE|420|1193046|40|1|0|CIRCLE|8|off|40|1|"
+                        "0|CIRCLE|40|1|440|33554559|0|CIRCLE|8|Defpoints|40|1|"));
   ASSERT_TRUE(model);
   const auto& entities = BlockOf(*model).entities;
   EXPECT_EQ(ColorOf(*entities.at(0)), (Color{1, 0.5f, 0}));
   EXPECT_EQ(ColorOf(*entities[1]), (Color{1, 0.625f, 0.5f}));
   EXPECT_EQ(ColorOf(*entities[2]), (Color{0x12 / 255.f, 0x34 / 255.f, 0x56 / 255.f}));
-  EXPECT_FALSE(entities[3]->graphics()->behaviour & GraphicsBehaviourShow);
+  for (const size_t hidden : {3, 5}) EXPECT_FALSE(entities.at(hidden)->graphics()->behaviour & GraphicsBehaviourShow);
   const Style& style = *Tables().StyleAt(entities[0]->graphics()->style);
   EXPECT_EQ(style.width, 0.5f);
   EXPECT_THAT(Tables().line_patterns.At(style.pattern)->values.lengths, ElementsAre(0.5f, 0.25f));

@@ -70,7 +70,8 @@ Looks::Looks(const File& file) : file_(file), ink_(Tables().AddColor({0, 0, 0}))
     const Look plain = OfSheet();
     ReadColor(record, layer.look, plain, plain);
     layer.off = record.Integer(62) < 0;
-    layer.frozen = record.Integer(70) & 1;
+    // What helps to draw dimensions is never printed.
+    layer.frozen = record.Integer(70) & 1 || UpperCase(record.Text(2)) == "DEFPOINTS";
     if (const int width = record.Integer(370); width > 0) layer.look.width = static_cast<float>(width) / 100;
     if (const auto pattern = patterns_.find(UpperCase(record.Text(6))); pattern != patterns_.end())
       layer.look.pattern = pattern->second;
