@@ -196,11 +196,14 @@ Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
   return container;
 }
 
-LoadedModel Load(const Source& source, const LoadOptions& options) {
+LoadedModel Load(const Source& source, const LoadOptions& options) try {
   LoadedModel loaded = LoadWhole(source, options);
   if (loaded.model) Tables().ConvertPictures(true);
   else if (!IsBreakRequested()) Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));
   return loaded;
+} catch (const std::bad_alloc&) {
+  Report(Severity::Error, "There isn't enough memory: " + source.path());
+  throw;
 }
 
 }  // namespace kvn::kernel

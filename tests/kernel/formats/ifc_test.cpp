@@ -1,9 +1,13 @@
 // IFC files as they are read.
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cmath>
+#include <fstream>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/models.h"
 #include "kernel/model/bim.h"
@@ -135,6 +139,28 @@ TEST_F(IfcTest, SmallSizesAreKept) {
   EXPECT_NEAR(VolumeOf(FirstItem(Child(storey, 5))), M_PI * 4 * M_PI / 2 * 50, 30);
   EXPECT_NEAR(VolumeOf(FirstItem(Child(storey, 3))), 1e-5 * (2 * 20 * 1.5 + 17), 1e-4);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which need all addresses themselves
+// Algorithms that stand without memory crash, or leave a body as it was.
+TEST(IfcMemoryTest, ComesWholeOrNotAtAll) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // processes of their own, without what earlier tests have freed
+  const auto load = [](size_t kilobytes) {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit limit{pages * getpagesize() + (kilobytes << 10), RLIM_INFINITY};
+    setrlimit(RLIMIT_AS, &limit);
+    static int warnings = 0;
+    SetReportSink([](Severity severity, const char*, const char*) { warnings += severity == Severity::Warning; });
+    try {
+      Load(Source::File(kModels + "house.ifc"), Everything());
+    } catch (const std::bad_alloc&) {
+    }
+    _exit(warnings);
+  };
+  for (size_t kilobytes = 0; kilobytes < 20000; kilobytes += 800)
+    EXPECT_EXIT(load(kilobytes), testing::ExitedWithCode(0), "") << kilobytes;
+}
+#endif
 
 // Any text cut out of the file: an answer, and no crash.
 TEST_F(IfcTest, DamageCostsWhatItHits) {

@@ -2,6 +2,7 @@
 // faces.
 #pragma once
 
+#include <BOPAlgo_Operation.hxx>
 #include <TopoDS_Shape.hxx>
 #include <unordered_map>
 
@@ -16,6 +17,9 @@ struct IfcPiece {
   TopoDS_Shape exact;  // null for a mesh
   SceneMesh mesh;
 };
+
+// Throws Standard_Failure when Open CASCADE can't do it.
+TopoDS_Shape Combined(const TopoDS_Shape& first, const TopoDS_Shape& second, BOPAlgo_Operation operation);
 
 class IfcShapes {
  public:
