@@ -19,24 +19,7 @@ using kernel::Place;
 using kernel::Ref;
 using Tag = ModellerSession::Tag;
 
-// Parts that were made before something failed leave the session again.
-class NewParts {
- public:
-  NewParts() = default;
-  NewParts(NewParts&& other) noexcept : tags(other.Release()) {}
-  ~NewParts() {
-    for (const Tag tag : tags) ModellerSession::Current().Remove(tag);
-  }
-  std::vector<Tag> Release() { return std::exchange(tags, {}); }
-  std::vector<Tag> tags;
-};
-
-struct Source {
-  kernel::RepresentationItem* item;
-  Place place;
-  std::string name;  // where the item has none
-  double scale;
-};
+using Sources = std::vector<ModellerSession::Source>;
 
 bool IsBody(const kernel::RepresentationItem& item) {
   return kernel::Is<kernel::BrepModel>(&item) || kernel::Is<kernel::PolyBrepModel>(&item);
@@ -54,31 +37,21 @@ class ShownBodies final : public kernel::Visitor {
   }
   bool Enter(kernel::RepresentationItem& item, const kernel::Where& where) override {
     if (IsBody(item) && where.place.appearance.IsVisible())
-      sources.push_back({&item, where.place, where.occurrence->ShownName(), unit_});
+      sources.push_back({&item, where.place, unit_, where.occurrence->ShownName()});
     return kernel::Is<kernel::ItemSet>(&item);
   }
 
-  std::vector<Source> sources;
+  Sources sources;
 
  private:
   const double unit_;
 };
 
 // Those of a set too.
-void Collect(kernel::RepresentationItem& item, double scale, std::vector<Source>& sources) {
+void Collect(kernel::RepresentationItem& item, double scale, Sources& sources) {
   ForEachItem(item, Place().Below(item), [&](kernel::RepresentationItem& body, const Place& place) {
-    if (IsBody(body)) sources.push_back({&body, place, item.name(), scale == 0 ? 1 : scale});
+    if (IsBody(body)) sources.push_back({&body, place, scale == 0 ? 1 : scale, item.name()});
   });
-}
-
-NewParts MakeParts(const std::vector<Source>& sources, ProgressScope& progress) {
-  ProgressScope phase(progress, 100, int32_t(sources.size()));
-  NewParts parts;
-  for (const Source& source : sources) {
-    parts.tags.push_back(ModellerSession::Current().Add(*source.item, source.place, source.scale, source.name));
-    Require(!phase.Step(), KVN_BREAK);
-  }
-  return parts;
 }
 
 // The mapper that the parameters ask for. It hears of parts, and the host of a new one, only when all went well.
@@ -89,7 +62,7 @@ class WantedMapper {
     if (place_ && *place_ && !is_always_new) known_ = &NeedEngine<PkMapper>(*place_);
   }
 
-  void Take(const std::vector<Source>& sources, const std::vector<Tag>& parts) {
+  void Take(const Sources& sources, const std::vector<Tag>& parts) {
     if (!place_) return;
     Ref<PkMapper> made = known_ ? nullptr : kernel::Make<PkMapper>();
     PkMapper& mapper = known_ ? *known_ : *made;
@@ -101,6 +74,10 @@ class WantedMapper {
   KVNEntityHandle* const place_;
   PkMapper* known_ = nullptr;
 };
+
+ModellerSession::NewParts MakeParts(const Sources& sources, ProgressScope& progress) {
+  return Breakable([&] { return ModellerSession::Current().Add(sources, progress, 100); });
+}
 
 void CheckAtMost(const auto* data) {
   Require(data, KVN_INVALID_DATA_STRUCT_NULL);
@@ -134,25 +111,25 @@ Ref<kernel::ModelFile> ModelOf(std::span<const Tag> parts, const kernel::LoadOpt
                                ProgressScope& progress) {
   ProgressScope phase(progress, 100, int32_t(parts.size()));
   auto definition = kernel::Make<kernel::PartDefinition>();
-  definition->needs_box = true;
-  for (const Tag tag : parts) {
-    const auto* const item = ModellerSession::Current().ItemOf(tag);
-    Require(item, KVN_INVALID_DATA);
-    const Ref<kernel::ModelFile> alone = kernel::ModelAround(*DeepCopy(*item));
-    try {
-      ApplyExclusions(options, *alone);
-    } catch (const kernel::ReadFailure&) {
-      throw Interrupted{};
-    }
-    for (const kernel::PartDefinition* part : alone->Parts())
-      for (const auto& left : part->items) mapper.Pair(*left, tag), definition->items.push_back(left);
-    if (phase.Step()) throw Interrupted{};
-  }
   auto root = kernel::Make<kernel::ProductOccurrence>();
   root->part = definition;
   auto model = kernel::Make<kernel::ModelFile>();
   model->roots = {root};
   model->unit_from_cad = true;
+  std::vector<Ref<kernel::RepresentationItem>> items;
+  for (const Tag tag : parts) {
+    const auto* const item = ModellerSession::Current().ItemOf(tag);
+    Require(item, KVN_INVALID_DATA);
+    definition->items = {DeepCopy(*item)};
+    try {
+      ApplyExclusions(options, *model);
+    } catch (const kernel::ReadFailure&) {
+      throw Interrupted{};
+    }
+    for (const auto& left : definition->items) mapper.Pair(*left, tag), items.push_back(left);
+    if (phase.Step()) throw Interrupted{};
+  }
+  definition->items = std::move(items);
   return model;
 }
 
@@ -171,9 +148,9 @@ KVNResultCode KVNAsmModelFileTranslateToPkParts(KVNEntityHandle model_file, cons
     Require(count && parts, KVN_INVALID_ENTITY_NULL);
     WantedMapper mapper(*parameters, true);
     ProgressScope progress("KVNAsmModelFileTranslateToPkParts", 100);
-    const std::vector<Source> sources = ShownBodies(model).sources;
-    NewParts made = MakeParts(sources, progress);
-    CopyArray(made.tags, *parts, *count);
+    const Sources sources = ShownBodies(model).sources;
+    auto made = MakeParts(sources, progress);
+    CopyArray(made.tags(), *parts, *count);
     mapper.Take(sources, made.Release());
   });
 }
@@ -187,10 +164,10 @@ KVNResultCode KVNRepresentationItemTranslateToPkParts(KVNEntityHandle item,
     Require(count && parts, KVN_INVALID_ENTITY_NULL);
     WantedMapper mapper(*parameters, false);
     ProgressScope progress("KVNRepresentationItemTranslateToPkParts", 100);
-    std::vector<Source> sources;
+    Sources sources;
     Collect(source, scale, sources);
-    NewParts made = MakeParts(sources, progress);
-    CopyArray(made.tags, *parts, *count);
+    auto made = MakeParts(sources, progress);
+    CopyArray(made.tags(), *parts, *count);
     mapper.Take(sources, made.Release());
   });
 }
@@ -207,14 +184,14 @@ KVNResultCode KVNRepresentationItemsTranslateToPkPartsMultiProcess(uint32_t,
     const auto its_items = ObjectsOf<kernel::RepresentationItem>(items, item_count);
     WantedMapper mapper(*parameters, false);
     ProgressScope progress("KVNRepresentationItemsTranslateToPkPartsMultiProcess", 100);
-    std::vector<Source> sources;
+    Sources sources;
     std::vector<size_t> ends;
     for (uint32_t i = 0; i < item_count; ++i) {
       Collect(*its_items[i], scales ? scales[i] : 1, sources);
       ends.push_back(sources.size());
     }
-    NewParts made = MakeParts(sources, progress);
-    CopyGroups(made.tags, ends, *counts, *parts);
+    auto made = MakeParts(sources, progress);
+    CopyGroups(made.tags(), ends, *counts, *parts);
     mapper.Take(sources, made.Release());
   });
 }
@@ -229,9 +206,8 @@ KVNResultCode KVNHealPkParts(uint32_t* count, int32_t** parts, const KVNRWParams
     const std::vector<Tag> tags(*parts, *parts + *count);
     for (const Tag tag : tags) Require(ModellerSession::Current().ItemOf(tag), KVN_INVALID_DATA);
     ProgressScope progress("KVNHealPkParts", 100);
-    ProgressScope phase(progress, 100, int32_t(*count));
     try {
-      const auto changes = Breakable([&] { return ModellerSession::Current().Heal(tags, phase); });
+      const auto changes = Breakable([&] { return ModellerSession::Current().Heal(tags, progress, 100); });
       if (mapper) mapper->Follow(changes);
     } catch (const kernel::GeometryError&) {
       throw Refused{KVN_TOPO_GEOMETRY_MISSING};

@@ -78,15 +78,23 @@ void KeepLook(const RepresentationItem& item, const Appearance& look, Representa
   const Graphics whole = GraphicsOf(look, item.graphics());
   if (whole != Graphics() || item.graphics()) copy.EditGraphics() = whole;
   if (Appearance().Below(&whole) == look) return;
-  if (BrepData* const body = BodyOf(copy)) KeepFaceLooks(item, look, *body);
-  else if (auto* const mesh = As<Tessellation3D>(copy.tessellation())) KeepFaceLooks(item, look, *mesh);
+  if (auto* const model = As<BrepModel>(&copy); model && model->brep) {
+    model->brep = Copied(*model->brep);  // others look different
+    KeepFaceLooks(item, look, *model->brep);
+  } else if (auto* const mesh = As<Tessellation3D>(copy.tessellation())) {
+    KeepFaceLooks(item, look, *mesh);
+  }
 }
 
+using Bodies = std::map<const BrepData*, Ref<BrepData>>;
+
 // Without the mesh of a body: it can be made again.
-Ref<RepresentationItem> CopyOf(const RepresentationItem& item) {
+Ref<RepresentationItem> CopyOf(const RepresentationItem& item, Bodies& copies) {
   const BrepData* const body = BodyOf(item);
   if (!body) return DeepCopy(item);
-  auto copy = Make<BrepModel>(Copied(*body), static_cast<const BrepModel&>(item).solid);
+  Ref<BrepData>& copied = copies[body];
+  if (!copied) copied = Copied(*body);
+  auto copy = Make<BrepModel>(copied, static_cast<const BrepModel&>(item).solid);
   copy->CopyDetails(item);
   return copy;
 }
@@ -137,16 +145,16 @@ class Healing {
     joining.KeepShapes(Borders());
     joining.Build();
     const TopoDS_Shape& joined = joining.Shape();
-    if (joined.IsSame(shape_) || !IsSound(joined)) return;
+    if (joined.IsSame(shape_)) return;
     // Surfaces that are nearly the same are not.
     const double area = AreaOf(shape_);
-    if (std::abs(AreaOf(joined) - area) <= 1e-6 * area) Take(joined, *joining.History());
+    if (std::abs(AreaOf(joined) - area) <= 1e-6 * area && IsSound(joined)) Take(joined, *joining.History());
   } catch (const Standard_Failure& failure) {  // they are sound as they are
     ThrowIfOutOfMemory(failure);
   }
 
-  bool has_changed() const { return has_changed_; }
-  NewBodies Finish(bool is_solid) { return operation_.Finish({{shape_, is_solid, 0}}); }
+  // Nothing when the body was sound.
+  NewBodies Finish() { return has_changed_ ? operation_.Finish({{shape_, false, 0}}) : NewBodies(); }
 
  private:
   void Take(const TopoDS_Shape& shape, const BRepTools_History& steps) {
@@ -201,18 +209,28 @@ ModellerSession& ModellerSession::Current() {
   return *current.get();
 }
 
-ModellerSession::Tag ModellerSession::Add(const RepresentationItem& item, const Place& place, double scale,
-                                          const std::string& name) {
-  Part part{CopyOf(item), {}};
-  const auto system = Make<CoordinateSystem>(MakeTransformation(Scaled(place.placement, scale)));
-  std::ignore = part.item->SetCoordinateSystem(system.get());
-  KeepLook(item, place.appearance, *part.item);
-  if (item.name().empty() && !name.empty()) part.item->set_name(name);
-  part.tags.resize(PiecesOf(*part.item).size());
-  for (Tag& tag : part.tags) tag = ++last_;
-  const Tag tag = part.tags[0];
-  parts_.emplace(tag, std::move(part));
-  return tag;
+ModellerSession::NewParts::~NewParts() {
+  for (const Tag tag : tags_) Current().parts_.erase(tag);
+}
+
+ModellerSession::NewParts ModellerSession::Add(const std::vector<Source>& sources, ProgressScope& progress,
+                                               int32_t units) {
+  ProgressScope phase(progress, units, int32_t(sources.size()));
+  NewParts parts;
+  Bodies copies;
+  for (const auto& [item, place, unit, name] : sources) {
+    Part part{CopyOf(*item, copies), {}};
+    const auto system = Make<CoordinateSystem>(MakeTransformation(Scaled(place.placement, unit)));
+    std::ignore = part.item->SetCoordinateSystem(system.get());
+    KeepLook(*item, place.appearance, *part.item);
+    if (item->name().empty() && !name.empty()) part.item->set_name(name);
+    part.tags.resize(PiecesOf(*part.item).size());
+    for (Tag& tag : part.tags) tag = ++last_;
+    parts.tags_.push_back(part.tags[0]);
+    parts_.emplace(part.tags[0], std::move(part));
+    StopIf(phase.Step());
+  }
+  return parts;
 }
 
 const RepresentationItem* ModellerSession::ItemOf(Tag part) const {
@@ -235,49 +253,59 @@ std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() c
   return names;
 }
 
-ModellerSession::Changes ModellerSession::Heal(const std::vector<Tag>& tags, ProgressScope& progress) {
-  Changes changes;
-  std::map<Tag, Part> healed;
-  for (const Tag tag : tags) {
-    ProgressScope phase(progress, 1, 1);
-    if (!healed.contains(tag)) healed.emplace(tag, Healed(parts_.at(tag), changes, phase));
-    StopIf(IsBreakRequested());
-  }
-  for (auto& [tag, part] : healed) parts_.at(tag) = std::move(part);
-  std::erase_if(changes, [](const auto& change) { return change.second == std::vector{change.first}; });
-  return changes;
-}
+ModellerSession::Part ModellerSession::Renumbered(const Part& old, const NewBodies& made, Changes& changes) {
+  const auto& before = static_cast<const BrepModel&>(*old.item);
+  const auto item = Make<BrepModel>(made.items[0].model->brep, before.solid);
+  item->CopyDetails(before);
+  std::ignore = item->SetCoordinateSystem(before.coordinate_system());
 
-ModellerSession::Part ModellerSession::Healed(const Part& old, Changes& changes, ProgressScope& progress) try {
-  auto* const model = As<BrepModel>(old.item.get());
-  if (!model || !model->brep) return old;  // meshes stay as they are
-  Healing healing(*model);
-  healing.Mend(progress);
-  healing.JoinNeighbours();
-  if (!healing.has_changed()) return old;
-
-  const NewBodies bodies = healing.Finish(model->solid);
-  const Ref<BrepModel>& item = bodies.items[0].model;
   Part part{item, std::vector<Tag>(PiecesOf(*item).size())};
-  std::unordered_set<Tag> taken{part.tags[0] = old.tags[0]};
+  part.tags[0] = old.tags[0];
+  std::unordered_set<Tag> taken;
   size_t first_old = 1, first_new = 1;
   const auto follow = [&](const std::vector<History::Step>& steps, size_t old_count, size_t new_count) {
     for (size_t i = 0; i < old_count; ++i) changes[old.tags[first_old + i]];
     for (const auto& [from, to] : steps) {
-      const Tag before = old.tags[first_old + from.position];
+      const Tag its_tag = old.tags[first_old + from.position];
       Tag& now = part.tags[first_new + to.position];
-      if (!now) now = taken.insert(before).second ? before : ++last_;
-      changes[before].push_back(now);
+      if (!now) now = taken.insert(its_tag).second ? its_tag : ++last_;
+      changes[its_tag].push_back(now);
     }
     first_old += old_count, first_new += new_count;
   };
-  const History& history = *bodies.histories[0];
-  follow(history.faces(), model->brep->Faces().size(), item->brep->Faces().size());
-  follow(history.edges(), model->brep->Edges().size(), item->brep->Edges().size());
-  follow(history.vertices(), model->brep->Vertices().size(), item->brep->Vertices().size());
+  const History& history = *made.histories[0];
+  follow(history.faces(), before.brep->Faces().size(), item->brep->Faces().size());
+  follow(history.edges(), before.brep->Edges().size(), item->brep->Edges().size());
+  follow(history.vertices(), before.brep->Vertices().size(), item->brep->Vertices().size());
   for (Tag& tag : part.tags)
     if (!tag) tag = ++last_;
   return part;
+}
+
+ModellerSession::Changes ModellerSession::Heal(const std::vector<Tag>& tags, ProgressScope& progress,
+                                               int32_t units) try {
+  ProgressScope all(progress, units, int32_t(tags.size()));
+  Changes changes;
+  std::map<Tag, Part> healed;
+  std::map<const BrepData*, NewBodies> bodies;
+  for (const Tag tag : tags) {
+    ProgressScope phase(all, 1, 1);
+    const Part& old = parts_.at(tag);
+    auto* const model = As<BrepModel>(old.item.get());
+    if (!model || !model->brep || healed.contains(tag)) continue;  // meshes stay as they are
+    const auto [body, is_new] = bodies.try_emplace(model->brep.get());
+    if (is_new) {
+      Healing healing(*model);
+      healing.Mend(phase);
+      healing.JoinNeighbours();
+      body->second = healing.Finish();
+    }
+    StopIf(IsBreakRequested());
+    if (!body->second.items.empty()) healed.emplace(tag, Renumbered(old, body->second, changes));
+  }
+  for (auto& [tag, part] : healed) parts_.at(tag) = std::move(part);
+  std::erase_if(changes, [](const auto& change) { return change.second == std::vector{change.first}; });
+  return changes;
 } catch (const Standard_Failure& failure) {
   ThrowIfOutOfMemory(failure);
   throw GeometryError(failure.GetMessageString());

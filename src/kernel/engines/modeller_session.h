@@ -5,15 +5,17 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "base/progress.h"
 #include "kernel/engines/engine_object.h"
 #include "kernel/model/items.h"
+#include "kernel/model/place.h"
 
 namespace kvn::kernel {
 
-class Place;
+struct NewBodies;  // see model_change.h
 
 // What of an item has a number of its own: the body, or the whole item where there is none, then faces, edges and
 // vertices.
@@ -26,10 +28,28 @@ class ModellerSession final : public EngineObject {
   // There is one, until the library is terminated.
   static ModellerSession& Current();
 
-  // Makes a part of a body or mesh. It stands and looks as the item does at that place, its lengths multiplied by the
-  // scale; it has this name unless the item has one.
-  Tag Add(const RepresentationItem& item, const Place& place, double scale, const std::string& name);
-  void Remove(Tag part) { parts_.erase(part); }
+  // A body or mesh at a place in its model, in units of that.
+  struct Source {
+    RepresentationItem* item;
+    Place place;
+    double unit;
+    std::string name;  // where the item has none
+  };
+  // Parts that leave the session again unless somebody releases them.
+  class NewParts {
+   public:
+    NewParts() = default;
+    NewParts(NewParts&& other) noexcept : tags_(other.Release()) {}
+    ~NewParts();
+    const std::vector<Tag>& tags() const { return tags_; }
+    std::vector<Tag> Release() { return std::exchange(tags_, {}); }
+
+   private:
+    friend ModellerSession;
+    std::vector<Tag> tags_;
+  };
+  // A part for each source, which stands and looks as that does.
+  NewParts Add(const std::vector<Source>& sources, ProgressScope& progress, int32_t units);
 
   const RepresentationItem* ItemOf(Tag part) const;                                // null for none
   const std::vector<Tag>& TagsOf(Tag part) const { return parts_.at(part).tags; }  // in the order of its pieces
@@ -38,14 +58,14 @@ class ModellerSession final : public EngineObject {
   // Mends parts. They keep their numbers, and so do the pieces that live on; the others are told with those that took
   // their places. Whatever is thrown, all parts stay as they were.
   using Changes = std::map<Tag, std::vector<Tag>>;
-  Changes Heal(const std::vector<Tag>& parts, ProgressScope& progress);  // on a unit for each
+  Changes Heal(const std::vector<Tag>& parts, ProgressScope& progress, int32_t units);
 
  private:
   struct Part {
-    Ref<RepresentationItem> item;
+    Ref<RepresentationItem> item;  // parts of the same body share its geometry, which never changes
     std::vector<Tag> tags;
   };
-  Part Healed(const Part& old, Changes& changes, ProgressScope& progress);
+  static Part Renumbered(const Part& old, const NewBodies& made, Changes& changes);
 
   std::map<Tag, Part> parts_;
   inline static Tag last_ = 0;  // numbers are never used again

@@ -36,21 +36,16 @@ Graphics Looking(float red, uint16_t behaviour = GraphicsBehaviourShow) {
 
 class ModellerSessionTest : public testing::Test {
  protected:
-  ~ModellerSessionTest() override {
-    for (const Tag part : parts_) session_.Remove(part);
+  Tag Add(RepresentationItem& item, const Place& place = {}) {
+    parts_.push_back(session_.Add({{&item, place, 1, ""}}, progress_, 1));
+    return parts_.back().tags()[0];
   }
-  Tag Add(const RepresentationItem& item, const Place& place = {}) {
-    parts_.push_back(session_.Add(item, place, 1, ""));
-    return parts_.back();
-  }
-  ModellerSession::Changes Heal(Tag part) {
-    ProgressScope progress("", 1);
-    return session_.Heal({part}, progress);
-  }
+  ModellerSession::Changes Heal(Tag part) { return session_.Heal({part}, progress_, 1); }
   const BrepData& BodyOf(Tag part) const { return *As<BrepModel>(session_.ItemOf(part))->brep; }
 
   ModellerSession& session_ = ModellerSession::Current();
-  std::vector<Tag> parts_;
+  ProgressScope progress_{"", 1};
+  std::vector<ModellerSession::NewParts> parts_;
 };
 
 Style StyleOfFace(RepresentationItem& item, const Appearance& look, uint32_t face) {
@@ -123,6 +118,25 @@ TEST_F(ModellerSessionTest, NeighboursOnOneSurfaceBecomeOne) {
     EXPECT_THAT(std::vector(after.begin() + 1, after.begin() + 4), testing::Contains(now[0]));
   }
   EXPECT_TRUE(Heal(part).empty()) << "nothing is left to do";
+}
+
+// They share the work, and nothing else.
+TEST_F(ModellerSessionTest, PartsOfOneBodyKeepTheirOwnPlacesAndNumbers) {
+  const auto halves = Solid(CylinderInHalves());
+  Place there;
+  there.placement.m[12] = 5;
+  const auto parts = session_.Add({{halves.get(), {}, 1, "here"}, {halves.get(), there, 1, "there"}}, progress_, 1);
+  session_.Heal(parts.tags(), progress_, 1);
+  std::vector<Tag> all;
+  for (const Tag part : parts.tags()) {
+    EXPECT_EQ(BodyOf(part).Faces().size(), 3u);
+    all.insert(all.end(), session_.TagsOf(part).begin(), session_.TagsOf(part).end());
+  }
+  std::ranges::sort(all);
+  EXPECT_EQ(std::ranges::adjacent_find(all), all.end());
+  const RepresentationItem& second = *session_.ItemOf(parts.tags()[1]);
+  EXPECT_EQ(second.name(), "there");
+  EXPECT_EQ(second.coordinate_system()->transformation->ToMatrix().m[12], 5);
 }
 
 TEST_F(ModellerSessionTest, WhatLooksDifferentStaysApart) {
