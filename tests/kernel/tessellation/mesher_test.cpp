@@ -203,6 +203,24 @@ TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
   }
 }
 
+// As real files have them: at each corner the long sides run a little past each other.
+TEST(MesherTest, BordersMayCrossByAHair) {
+  BRepBuilderAPI_MakePolygon border;
+  for (const auto& [x, y] : {std::pair(2.96, 2.12),
+                             {-2.96, 2.12},
+                             {-2.92, 2.16},
+                             {-2.92, -2.16},
+                             {-2.96, -2.12},
+                             {2.96, -2.12},
+                             {2.92, -2.16},
+                             {2.92, 2.16}})
+    border.Add(gp_Pnt(x, y, 3));
+  border.Close();
+  const auto mesh = Mesh(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 3), gp_Dir(0, 0, 1)), border.Wire()).Shape());
+  ASSERT_TRUE(mesh);
+  EXPECT_NEAR(std::abs(Measure(*mesh).volume), 5.84 * 4.24, 0.1);  // a pyramid of height 3
+}
+
 // A star's border crosses itself: nobody can say what is inside.
 TEST(MesherTest, AFaceThatCantBeMeshedIsToldOf) {
   BRepBuilderAPI_MakePolygon star;

@@ -30,9 +30,11 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Vertex.hxx>
 
 #include <functional>
 
+#include "kernel/bodies/body_maker.h"
 #include "kernel/geometry/surface_query.h"
 
 namespace kvn::kernel {
@@ -269,6 +271,20 @@ TEST(ShapeTest, TheOuterLoopIsFound) {
     EXPECT_NEAR(std::hypot(start.x, start.y), 10, 1e-6);
   }
   EXPECT_EQ(flat, 2);
+}
+
+TEST(ShapeTest, EdgesEndAtTheirVertices) {
+  const auto curve = MakePolyline({{0, 0, 0}, {1, 0, 0}});
+  const struct {
+    gp_Pnt end;
+    double length;
+  } cases[] = {{{0.96, 0, 0}, 0.96}, {{1.001, 0, 0}, 1}, {{1, 0.001, 0}, 1}};
+  for (const auto& [end, length] : cases) {
+    double first, last;
+    const TopoDS_Edge edge = MakeEdge(curve, MakeVertex({0, 0, 0}), MakeVertex(end));
+    BRep_Tool::Range(edge, first, last);
+    EXPECT_NEAR(curve->Value(first).Distance(curve->Value(last)), length, 1e-9);
+  }
 }
 
 TEST(ShapeTest, LooseEdgesAreBodiesOfTheirOwn) {
