@@ -125,6 +125,7 @@ std::string TemporaryPath(std::string_view extension) {
 OutputFile::OutputFile(std::string target) : target_(WithSlashes(std::move(target))) {
   struct stat info;
   const bool exists = stat(target_.c_str(), &info) == 0;
+  if (!exists && errno == ENAMETOOLONG) return;
   if (exists && (!S_ISREG(info.st_mode) || access(target_.c_str(), W_OK) != 0)) return;
   // A link keeps pointing at its file: that is what gets replaced.
   target_ = FollowLinks(target_).string();

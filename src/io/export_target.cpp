@@ -5,7 +5,9 @@
 #include <cstring>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "frame/codes.h"
+#include "frame/convert.h"
 #include "frame/entry.h"
 
 namespace kvn {
@@ -14,7 +16,9 @@ void CheckTarget(const char* file) {
   Require(file && *file, KVN_WRITE_INVALID_FILE_NAME);
   errno = 0;  // stays 0 for what isn't a regular file
   if (OutputFile(file).IsOpen()) return;
-  switch (errno) {
+  const int reason = errno;
+  Report(Severity::Error, "No file can be made there: " + TextFromHost(file));
+  switch (reason) {
     case ENOENT:
     case ENOTDIR:
     case EINVAL:
@@ -47,6 +51,17 @@ KVNResultCode CodeOf(kernel::WriteStatus status) {
       break;
   }
   return KVN_WRITE_ERROR;
+}
+
+KVNResultCode CodeOfFailure() {
+  const bool is_full = errno == ENOSPC;
+  if (!IsBreakRequested()) Report(Severity::Error, is_full ? "The disk is full" : "The model can't be written whole");
+  return is_full ? kWriteDiskFull : KVN_WRITE_ERROR;
+}
+
+void WriteTarget(const char* file, std::string_view bytes) {
+  errno = 0;
+  if (!WriteFile(file, bytes)) throw Refused{CodeOfFailure()};
 }
 
 KVNChainedBuffer* ToChainedBuffer(std::string_view bytes) {

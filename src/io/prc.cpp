@@ -1,10 +1,7 @@
 // Models to and from PRC files and bytes.
 #include <kvnlibs/prc.h>
 
-#include <cerrno>
-
 #include "base/files.h"
-#include "base/progress.h"
 #include "base/report.h"
 #include "dump/xml/prc_trace.h"
 #include "frame/codes.h"
@@ -27,18 +24,9 @@ using kernel::Make;
 using kernel::ModelFile;
 using kernel::Ref;
 
-std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) try {
+std::string ToPrc(ModelFile& model, const KVNRWParamsExportPrcData& data) {
   if (model.name().empty()) model.set_name("unnamed");
-  return kernel::WritePrc(model, OptionsFrom(data, model));
-} catch (const WriteFailure&) {
-  throw Refused{KVN_WRITE_ERROR};
-} catch (const Interrupted&) {
-  throw Refused{KVN_WRITE_ERROR};
-}
-
-void WriteTarget(const char* file, std::string_view bytes) {
-  errno = 0;
-  if (!WriteFile(file, bytes)) throw Refused{errno == ENOSPC ? kWriteDiskFull : KVN_WRITE_ERROR};
+  return Made([&] { return kernel::WritePrc(model, OptionsFrom(data, model)); });
 }
 
 ModelFile& Checked(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data) {

@@ -45,7 +45,7 @@ KVNResultCode KVNAsmModelFileExportToIfcXMLFile(KVNEntityHandle model_file, cons
     const auto* const data = kernel::As<kernel::BimData>(Need<kernel::ModelFile>(model_file).bim_data.get());
     Require(data && !data->objects.empty(), kNoObjects);
     CheckTarget(file);
-    Require(WriteFile(file, IfcXmlOf(*data)), CodeOf(kernel::WriteStatus::CannotWrite));
+    WriteTarget(file, IfcXmlOf(*data));
     Report(Severity::Message, "XML file saved as " + std::string(file));
   });
 }

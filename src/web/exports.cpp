@@ -49,7 +49,7 @@ const ModelFile& Export(KVNEntityHandle model_file, const D* data, const char* f
   CheckTarget(file);
   const std::string page_template = TemplateFor(*data);
   if (font) kernel::fonts::SetDefaultFontName(font);
-  Require(WriteFile(file, ContentFor(model, *data, page_template)), KVN_WRITE_HTMLCONVERSION_FAILED);
+  WriteTarget(file, Made([&] { return ContentFor(model, *data, page_template); }));
   return model;
 }
 
@@ -100,7 +100,8 @@ KVNResultCode KVNAsmModelFileExportToHTMLFile(KVNEntityHandle model_file, const 
                                               const char* file) {
   return Enter([&] {
     constexpr size_t kLongestPath = 236;
-    if (const std::string path = file ? std::filesystem::absolute(file).string() : ""; path.size() > kLongestPath) {
+    if (const std::string path = file && *file ? std::filesystem::absolute(file).string() : "";
+        path.size() > kLongestPath) {
       std::fprintf(stderr, "Output file '%s' is too long.\n", path.c_str());
       return KVN_WRITE_INVALID_INPUT_FILE_NAME;
     }

@@ -46,6 +46,7 @@ const Row kRows[] = {
     RowOf("Obj", api.KVNAsmModelFileExportToObjFile, false),
     RowOf("Fbx", api.KVNAsmModelFileExportToFbxFile, false),
     RowOf("Gltf", api.KVNAsmModelFileExportToGltfFile, false),
+    RowOf("Wqs", api.KVNAsmModelFileExportToWQSFile, true),
     {"Vrml", [](auto model, auto, auto file) { return api.KVNAsmModelFileExportToVrmlFile(model, file); }},
     {"Nvf", [](auto model, auto, auto file) { return api.KVNAsmModelFileExportToNVFFile(model, nullptr, file); }, 0,
      true, KVN_ERROR},
@@ -76,6 +77,12 @@ TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
   EXPECT_EQ(write(model, Path("nothing/here").c_str()), KVN_WRITE_INVALID_FILE_NAME);
   EXPECT_EQ(write(model, folder_.c_str()), -10408) << "a folder";
   EXPECT_EQ(write(model, "/dev/null"), -10408) << "no regular file";
+  EXPECT_EQ(write(model, Path(std::string(300, 'x')).c_str()), KVN_WRITE_INVALID_FILE_NAME);
+  static int32_t stop;  // the library keeps looking at it
+  stop = 1;
+  api.KVNDllSetCallbacksProgress(nullptr, nullptr, nullptr, nullptr, nullptr, &stop);
+  EXPECT_EQ(write(model, file), row.code == KVN_SUCCESS ? KVN_WRITE_ERROR : row.code);
+  stop = 0;
   EXPECT_EQ(Content(path), "what was there");
 
   EXPECT_EQ(write(model, file), row.code);

@@ -20,7 +20,7 @@ KVNResultCode KVNAsmModelFileExportToGraphVizFile(KVNEntityHandle model_file,
       options = {data->m_bExportGraphics != 0, data->m_bExportDetails != 0, data->m_bExportAttributes != 0,
                  data->m_bExportSubGraphFiles != 0, data->m_bExportViews != 0};
     const graphviz::Graphs graphs = DrawModel(model, options);
-    Require(WriteFile(file, graphs.whole), KVN_ERROR);
+    WriteTarget(file, graphs.whole);
 
     const std::string folder = WithSlashes(file) + "_graph/";
     std::error_code ignored;

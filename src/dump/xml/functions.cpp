@@ -20,14 +20,17 @@ KVNResultCode KVNAsmModelFileExportToXMLFile(KVNEntityHandle model_file, const K
     Require(file, KVN_ERROR);
     CheckTarget(file);
 
-    OutputFile output(file);
-    TextOutput text(output);
-    XmlWriter xml(text, "\t");
     const xml::DumpOptions options{data->m_bExportUserData != 0, data->m_bExportTransformations != 0,
                                    data->m_bExportColorsAndMaterials != 0, data->m_bExportProductInformation != 0};
-    const xml::Ids written = WriteModel(model, options, xml);
-    text.Flush();
-    Require(output.Commit(), KVN_ERROR);
+    const xml::Ids written = Made([&] {
+      OutputFile output(file);
+      TextOutput text(output);
+      XmlWriter xml(text, "\t");
+      xml::Ids ids = WriteModel(model, options, xml);
+      text.Flush();
+      if (!output.Commit()) throw WriteFailure{};
+      return ids;
+    });
     if (!count || !ids || !occurrences) return;
 
     std::vector<std::pair<KVNEntityHandle, uint32_t>> pairs;

@@ -36,7 +36,7 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
   errno = 0;
   try {
     row->write(model, options, files);
-    if (files.Commit()) return WriteStatus::Written;
+    if (!IsBreakRequested() && files.Commit()) return WriteStatus::Written;
   } catch (const WriteFailure&) {
   } catch (const Interrupted&) {
   }

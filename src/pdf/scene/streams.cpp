@@ -2,6 +2,7 @@
 #include <kvnlibs/pdf_3d.h>
 
 #include "base/files.h"
+#include "io/export_target.h"
 #include "io/prc_helpers.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/u3d/u3d.h"
@@ -37,7 +38,7 @@ void Read(const pdflib::Object& annotation, KVNPDF3DStreamData& data, char*& nam
 }  // namespace
 
 Stream3D& kvn::pdf::AddPrcStream(Document& document, kernel::ModelFile& model, const kernel::PrcWriteOptions& options) {
-  Stream3D& stream = AddStream(document, kernel::WritePrc(model, options), &model, true);
+  Stream3D& stream = AddStream(document, Made([&] { return kernel::WritePrc(model, options); }), &model, true);
   stream.options = options;
   return stream;
 }
@@ -70,7 +71,7 @@ KVNResultCode KVNPDF3DStreamCreateFromModelFileAsU3D(KVNPDFDocument document, KV
   return CreatePart(document, data, stream, [&](Document& document, const KVNRWParamsExportU3DData&) -> Part& {
     auto& model = Need<kernel::ModelFile>(model_file);
     // The scripts of the artwork play what the model brings along, as they do for PRC.
-    return AddStream(document, kernel::WriteU3d(model, {}, false), &model, false);
+    return AddStream(document, Made([&] { return kernel::WriteU3d(model, {}, false); }), &model, false);
   });
 }
 

@@ -255,7 +255,9 @@ void WritePart(Out& s, PartDefinition& part) {
   GraphicBase(s, part);
   const bool is_measured = part.needs_box;
   const Box exact = part.BoundingBox(), around = is_measured ? exact : BoxAround(part.items);
-  const Box box = Thickened(around.IsEmpty() ? exact : around);
+  // Once a body has its mesh, the same box may come out a rounding away.
+  const bool is_same = Distance(around.min, exact.min) + Distance(around.max, exact.max) <= 1e-12 * exact.Diagonal();
+  const Box box = Thickened(around.IsEmpty() || is_same ? exact : around);
   s.Box(box);
   s.file.item_style = s.file.colorless.contains(&part) ? s.file.DefaultStyle() : 0;
   PublicItems(s, part.items);
