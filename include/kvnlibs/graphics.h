@@ -184,6 +184,11 @@ typedef struct KVNGraphTextureTransformationData2D {
 } KVNGraphTextureTransformationData2D;
 KVN_ASSERT_SIZE(KVNGraphTextureTransformationData2D, 72);
 
+/* Attributes tell what a texture governs, by bits from the lowest: colour, bumps, opacity, spherical and cubic
+   reflection, refraction, highlights, ambient light, emission. Components tell which of its values do: red 1, green 2,
+   blue 4, alpha 8. Loaded materials of physically based formats have an application for each of their textures: normals
+   are bumps by three components, heights by one; roughness is the green of highlights, metalness the blue; occlusion is
+   the red of ambient light. */
 typedef struct KVNGraphTextureDefinitionData {
   uint16_t m_usDataSize;
   uint32_t m_uiPictureIndex;

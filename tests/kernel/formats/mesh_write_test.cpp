@@ -8,7 +8,9 @@
 #include <cmath>
 #include <filesystem>
 #include <set>
+#include <sstream>
 
+#include "base/base64.h"
 #include "base/files.h"
 #include "base/progress.h"
 #include "kernel/formats/models.h"
@@ -227,6 +229,77 @@ TEST(MeshWriteTest, ShearedPlacementsKeepTheirShape) {
 }
 
 // Forty levels, each used twice by the next: nobody could hold what they show.
+// What the textures of the first face govern, by which components and how much, and the colour that they begin with.
+std::vector<std::string> MapsOf(const ModelFile& model) {
+  std::vector<std::string> maps;
+  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
+    const auto& mesh = dynamic_cast<const Tessellation3D&>(*item.tessellation());
+    const auto& styles = mesh.faces.at(0).styles;
+    const Style style =
+        place.appearance.BelowFace(item, 0, {.style = styles.empty() ? Graphics::kNone : styles[0]}).style;
+    uint32_t next = style.color;
+    while (const auto* application = As<TextureApplication>(Tables().materials.At(next))) {
+      const TextureDefinitionValues& texture = Tables().texture_definitions.At(application->values.definition)->values;
+      std::ostringstream map;
+      map << std::hex << texture.mapping_attributes << ' ' << int{texture.attribute_components.at(0)} << ' '
+          << texture.attribute_intensities.at(0) << std::dec;
+      const Pixels picture = Decode(Tables().pictures.At(texture.picture)->values).value();
+      for (int i = 0; i < 3; ++i) map << ' ' << int{picture.rgba.at(i)};
+      maps.push_back(map.str());
+      next = application->values.next;
+    }
+  });
+  return maps;
+}
+
+TEST(MeshWriteTest, SurfacesKeepAllTheirTextures) {
+  const auto texture = [](const std::string& more = "") { return R"({"index":0)" + more + "}"; };
+  const std::string floats =
+      ToBase64(std::string_view("\0\0\0\0\0\0\0\0\0\0\0\0"
+                                "\0\0\x80\x3f\0\0\0\0\0\0\0\0"
+                                "\0\0\0\0\0\0\x80\x3f\0\0\0\0",
+                                36));
+  const PictureValues png = Encode({1, 1, {10, 100, 200, 255}}, PictureFormat::Png).value();
+  const std::string picture = ToBase64({reinterpret_cast<const char*>(png.bytes.data()), png.bytes.size()});
+  const std::string file =
+      R"({"asset":{"version":"2.0"},"scenes":[{"nodes":[0]}],"nodes":[{"mesh":0}],"meshes":[{"primitives":[{"material":0,)"
+      R"("attributes":{"POSITION":0,"TEXCOORD_0":1}}]}],"buffers":[{"byteLength":36,"uri":"data:;base64,)" +
+      floats +
+      R"("}],"bufferViews":[{"buffer":0,"byteLength":36}],"accessors":[)"
+      R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC3"},)"
+      R"({"bufferView":0,"componentType":5126,"count":3,"type":"VEC2"}],"images":[{"uri":"data:;base64,)" +
+      picture +
+      R"("}],"textures":[{"source":0}],"materials":[{"name":"All","emissiveFactor":[1,1,1],"emissiveTexture":)" +
+      texture() + R"(,"normalTexture":)" + texture(R"(,"scale":0.25)") + R"(,"occlusionTexture":)" +
+      texture(R"(,"strength":0.75)") + R"(,"pbrMetallicRoughness":{"baseColorTexture":)" + texture() +
+      R"(,"metallicRoughnessTexture":)" + texture() + "}}]}";
+  const Ref<ModelFile> original = Load(Source::Memory("all.gltf", file), Everything()).model;
+  ASSERT_TRUE(original);
+  const char *const colors = "1 f 1 10 100 200", *const metal_and_roughness = "40 6 1 10 100 200",
+                    *const normals = "2 7 0.25 10 100 200", *const even_normals = "2 7 1 10 100 200",
+                    *const occlusion = "80 1 0.75 10 100 200", *const even_occlusion = "80 1 1 10 100 200",
+                    *const emission = "100 7 1 10 100 200", *const roughness = "40 2 1 100 100 100",
+                    *const metalness = "40 4 1 200 200 200";
+  EXPECT_THAT(MapsOf(*original), ElementsAre(colors, metal_and_roughness, normals, occlusion, emission));
+  const std::pair<Case, std::vector<std::string>> expected[] = {
+      {{".glb", Gltf}, {colors, metal_and_roughness, normals, occlusion, emission}},
+      {{".obj", Obj}, {colors, emission, even_normals, roughness, metalness}},
+      {{".fbx", Fbx}, {colors, emission, even_normals, roughness, metalness, even_occlusion}},
+      {{".3mf", ThreeMf}, {colors, roughness, metalness}}};
+  for (const auto& [format, maps] : expected) {
+    const std::string path = TemporaryPath(format.extension);
+    ASSERT_EQ(Write(*original, format.code, path, {}), WriteStatus::Written) << path;
+    const Ref<ModelFile> copy = Load(Source::File(path), Everything()).model;
+    ASSERT_TRUE(copy) << path;
+    EXPECT_EQ(MapsOf(*copy), maps) << path;
+    if (format.code == Gltf) continue;
+    // Another writer puts together what this one has taken apart.
+    const std::string joined = TemporaryPath(".glb");
+    ASSERT_EQ(Write(*copy, Gltf, joined, {}), WriteStatus::Written);
+    EXPECT_THAT(MapsOf(*Load(Source::File(joined), Everything()).model), Contains("40 6 1 255 100 200")) << path;
+  }
+}
+
 TEST(MeshWriteTest, EndlessScenesAreRefused) {
   const Ref<ModelFile> model(new ModelFile);
   Ref<ProductOccurrence> below(new ProductOccurrence);

@@ -192,7 +192,7 @@ class Reader {
     if (!text) throw ReadFailure{};
     Part& part = parts_[path];
     const bool is_main = parts_.size() == 1;
-    groups_.clear(), group_of_.clear(), textures_.clear();
+    groups_.clear(), group_of_.clear(), textures_.clear(), surfaces_.clear();
     ProgressScope progress(progress_, is_main ? 90 : 0, static_cast<int32_t>(text->size() / 100'000) + 1);
     for (XmlReader xml(*text); xml.Next();) {
       if (progress.SetPosition(static_cast<int32_t>(xml.position() / 100'000))) throw ReadFailure{};
@@ -202,6 +202,7 @@ class Reader {
       else if (xml.IsStart("colorgroup")) ReadColors(xml);
       else if (xml.IsStart("texture2d")) ReadTexture(xml);
       else if (xml.IsStart("texture2dgroup")) ReadTexturePoints(xml);
+      else if (xml.IsStart("pbmetallictexturedisplayproperties")) ReadSurface(xml);
       else if (xml.IsStart("object")) ReadObject(xml, part);
       else if (xml.IsStart("item") && is_main) items_.push_back(UseOf(xml));
     }
@@ -268,10 +269,28 @@ class Reader {
     scene_.materials.push_back(material);
   }
 
+  void ReadSurface(const XmlReader& xml) {
+    std::vector<SceneMap>& maps = surfaces_[xml.Index("id").value_or(0)];
+    const auto add = [&](const char* texture, MapKind kind, double intensity) {
+      const auto known = textures_.find(xml.Index(texture).value_or(0));
+      if (known == textures_.end()) return;
+      maps.push_back({kind, scene_.materials[known->second].picture, static_cast<float>(intensity)});
+    };
+    add("roughnesstextureid", kRoughness, 1);
+    add("metallictextureid", kMetalness, xml.Number("metallicfactor").value_or(1));
+  }
+
   void ReadTexturePoints(XmlReader& xml) {
     PropertyGroup& group = AddGroup(xml);
     if (const auto texture = textures_.find(xml.Index("texid").value_or(0)); texture != textures_.end())
       group.texture = texture->second;
+    const auto surface = surfaces_.find(xml.Index("displaypropertiesid").value_or(0));
+    if (group.texture < scene_.materials.size() && surface != surfaces_.end()) {
+      SceneMaterial material = scene_.materials[group.texture];
+      material.maps = surface->second;
+      group.texture = static_cast<uint32_t>(scene_.materials.size());
+      scene_.materials.push_back(std::move(material));
+    }
     while (xml.Next() && !xml.IsEnd("texture2dgroup"))
       if (xml.IsStart("tex2coord"))
         group.texture_points.push_back({xml.Number("u").value_or(0), xml.Number("v").value_or(0)});
@@ -368,6 +387,7 @@ class Reader {
   // Of the part that is read.
   std::vector<PropertyGroup> groups_;
   std::unordered_map<uint32_t, uint32_t> group_of_, textures_;  // by id
+  std::unordered_map<uint32_t, std::vector<SceneMap>> surfaces_;
 };
 
 }  // namespace

@@ -143,7 +143,8 @@ class Writer {
     object = next_id_++;
     // What encloses nothing can't be printed, and would spoil a model.
     const bool is_closed = std::ranges::all_of(sides, [](const auto& side) { return side.second == 0; });
-    Text("<object id=\"", object, is_closed ? "\" type=\"model\"" : "\" type=\"surface\"", NameOf(uses_[node.body] == 1 ? node.name : body.name));
+    Text("<object id=\"", object, is_closed ? "\" type=\"model\"" : "\" type=\"surface\"",
+         NameOf(uses_[node.body] == 1 ? node.name : body.name));
     if (base_materials_ > 0) Text(" pid=\"", base_materials_, "\" pindex=\"", *material, "\"");
     Text("><mesh><vertices>\n");
     for (size_t i = 0; i < points.size(); i += 3)
@@ -167,7 +168,7 @@ class Writer {
     const uint32_t picture = material < scene_.materials.size() ? scene_.materials[material].picture : kNoIndex;
     const bool is_textured = picture < textures_.size() && !mesh.texture_points.empty();
     const bool has_own = is_textured || !mesh.colors.empty();
-    const uint32_t group = is_textured            ? AddTexturePoints(mesh, textures_[picture])
+    const uint32_t group = is_textured            ? AddTexturePoints(mesh, scene_.materials[material])
                            : !mesh.colors.empty() ? AddColors(mesh, material)
                                                   : base_materials_;
     const auto add = [&](std::string_view name, uint32_t value) {
@@ -204,12 +205,27 @@ class Writer {
   }
 
   // One for each vertex, in their order.
-  uint32_t AddTexturePoints(const SceneMesh& mesh, uint32_t texture) {
-    const uint32_t id = next_id_++;
-    Text("<m:texture2dgroup id=\"", id, "\" texid=\"", texture, "\">\n");
+  uint32_t AddTexturePoints(const SceneMesh& mesh, const SceneMaterial& material) {
+    const uint32_t surface = AddSurface(material), id = next_id_++;
+    Text("<m:texture2dgroup id=\"", id, "\" texid=\"", textures_[material.picture], "\"");
+    if (surface > 0) Text(" displaypropertiesid=\"", surface, "\"");
+    Text(">\n");
     for (size_t i = 0; i + 2 <= mesh.texture_points.size(); i += 2)
       Text("<m:tex2coord u=\"", mesh.texture_points[i], "\" v=\"", mesh.texture_points[i + 1], "\"/>\n");
     Text("</m:texture2dgroup>\n");
+    return id;
+  }
+
+  // Its roughness and metalness, when textures tell of them; 0 without.
+  uint32_t AddSurface(const SceneMaterial& material) {
+    const auto find = [&](MapKind kind) { return std::ranges::find(material.maps, kind, &SceneMap::kind); };
+    const auto roughness = find(kRoughness), metalness = find(kMetalness), none = material.maps.end();
+    if (roughness == none) return 0;
+    const uint32_t id = next_id_++;
+    Text("<m:pbmetallictexturedisplayproperties id=\"", id, "\" name=\"", XmlText(material.name), "\"");
+    Text(" metallictextureid=\"", textures_[(metalness == none ? roughness : metalness)->picture], "\"");
+    Text(" metallicfactor=\"", metalness == none ? 0 : metalness->intensity, "\"");
+    Text(" roughnesstextureid=\"", textures_[roughness->picture], "\" roughnessfactor=\"1\"/>\n");
     return id;
   }
 
@@ -245,7 +261,7 @@ void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& 
   const auto named = std::find_if(std::begin(kUnits), std::end(kUnits),
                                   [&](const auto& unit) { return std::abs(unit.second / wanted - 1) < 1e-9; });
   const auto& [unit, millimetres] = named == std::end(kUnits) ? kUnits[0] : *named;
-  const Scene scene = SceneOf(model, options, millimetres);
+  const Scene scene = SceneOf(model, options, millimetres, {.maps = {kRoughness, kMetalness}});
   RequireContent(scene, false);
   ZipWriter zip;
   zip.Add("[Content_Types].xml", kContentTypes);

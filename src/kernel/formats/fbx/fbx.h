@@ -2,8 +2,28 @@
 #pragma once
 
 #include "kernel/formats/module.h"
+#include "kernel/formats/scene/maps.h"
 
 namespace kvn::kernel {
+
+// The properties that textures belong to. The format itself knows no metalness: modellers have words of their own.
+inline constexpr MapName kFbxMaps[] = {{"DiffuseColor", kColors},
+                                       {"AmbientColor", kAmbient},
+                                       {"SpecularColor", kHighlights},
+                                       {"EmissiveColor", kEmission},
+                                       {"NormalMap", kNormals},
+                                       {"Bump", kHeights},
+                                       {"Maya|TEX_color_map", kColors},
+                                       {"Maya|TEX_normal_map", kNormals},
+                                       {"Maya|TEX_emissive_map", kEmission},
+                                       {"Maya|TEX_roughness_map", kRoughness},
+                                       {"Maya|TEX_metallic_map", kMetalness},
+                                       {"Maya|TEX_ao_map", kOcclusion},
+                                       {"3dsMax|Parameters|base_color_map", kColors},
+                                       {"3dsMax|Parameters|bump_map", kHeights},
+                                       {"3dsMax|Parameters|emission_map", kEmission},
+                                       {"3dsMax|Parameters|roughness_map", kRoughness},
+                                       {"3dsMax|Parameters|metalness_map", kMetalness}};
 
 bool IsFbx(const Source& source);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);

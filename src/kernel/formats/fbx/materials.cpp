@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/base64.h"
+#include "kernel/formats/fbx/fbx.h"
 
 namespace kvn::kernel {
 namespace {
@@ -49,8 +50,19 @@ SceneMaterial FbxMaterials::Read(const FbxObjects::Link& source) {
   const double exponent = from.NumberOr("ShininessExponent", from.NumberOr("Shininess", 0));
   material.shininess = static_cast<float>(std::clamp(exponent / 128, 0., 1.));
   material.alpha = std::clamp(AlphaOf(from), 0.f, 1.f);
-  for (const FbxObjects::Link& texture : objects_.Of(source.id))
-    if (texture.property == "DiffuseColor" && material.picture == kNoIndex) SetTexture(texture, material);
+  for (const FbxObjects::Link& texture : objects_.Of(source.id)) {
+    const MapName* const map = FindMap(kFbxMaps, texture.property);
+    if (!map) continue;
+    if (map->kind == kColors) {
+      if (material.picture == kNoIndex) SetTexture(texture, material);
+      continue;
+    }
+    SceneMaterial other;  // the texture points are placed for the colours
+    SetTexture(texture, other);
+    if (other.picture == kNoIndex) continue;
+    material.maps.push_back({map->kind, other.picture});
+    if (map->kind == kEmission && material.emissive == Color()) material.emissive.reset();  // the texture stands for it
+  }
   return material;
 }
 

@@ -143,7 +143,7 @@ class Writer {
     return objects_.Add(type, id, Named(name, word), kind);
   }
   void Connect(int64_t object, int64_t to) { connections_.Add("C", "OO", object, to); }
-  void ConnectTo(int64_t object, int64_t to, const char* property) {
+  void ConnectTo(int64_t object, int64_t to, std::string_view property) {
     connections_.Add("C", "OP", object, to, property);
   }
 
@@ -173,14 +173,15 @@ class Writer {
     AddProperty(properties, "ShininessExponent", "Number", source.shininess * 128.);
     AddProperty(properties, "TransparencyFactor", "Number", 1. - source.alpha);
     AddProperty(properties, "Opacity", "double", source.alpha);
-    if (source.picture < pictures_.size()) AddTexture(source);
+    if (source.picture < pictures_.size()) AddTexture(source.picture, kColors, source);
+    for (const SceneMap& map : source.maps) AddTexture(map.picture, map.kind, source);
   }
 
-  void AddTexture(const SceneMaterial& source) {
+  void AddTexture(uint32_t picture, MapKind kind, const SceneMaterial& source) {
     const int64_t id = NewId();
-    const std::string& name = scene_.pictures[source.picture].name;
+    const std::string& name = scene_.pictures[picture].name;
     const std::string file =
-        name + std::to_string(source.picture + 1) + '.' + std::string(ExtensionOf(scene_.pictures[source.picture]));
+        name + std::to_string(picture + 1) + '.' + std::string(ExtensionOf(scene_.pictures[picture]));
     FbxRecord& texture = AddObject("Texture", id, name, "");
     texture.Add("Type", "TextureVideoClip");
     texture.Add("Version", 202);
@@ -190,8 +191,8 @@ class Writer {
     AddProperty(properties, "WrapModeV", source.repeats_t ? 0 : 1);
     texture.Add("FileName", file);
     texture.Add("RelativeFilename", file);
-    ConnectTo(id, materials_.back(), "DiffuseColor");
-    Connect(pictures_[source.picture], id);
+    ConnectTo(id, materials_.back(), NameOf(kFbxMaps, kind));
+    Connect(pictures_[picture], id);
   }
 
   // --- geometry: all triangles of a body; lines and points have no place in a mesh here
@@ -385,7 +386,7 @@ class Writer {
 }  // namespace
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  Scene scene = SceneOf(model, options, UnitOf(model, options), {.motions = true});
+  Scene scene = SceneOf(model, options, UnitOf(model, options), {.motions = true, .maps = KindsOf(kFbxMaps)});
   // Most programs expect the Y axis to point up, whatever the file says.
   const Matrix4x4 turned = YUpToZUp().Inverse();
   for (SceneNode& root : scene.roots) {

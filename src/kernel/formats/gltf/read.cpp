@@ -113,18 +113,51 @@ class Reader {
     // Smooth surfaces have small highlights.
     const double roughness = surface["roughnessFactor"].NumberOr(1);
     material.shininess = static_cast<float>(std::clamp((2 / std::max(roughness * roughness, 0.01) - 2) / 128, 0., 1.));
-    const JsonValue& texture = surface[old ? "diffuseTexture" : "baseColorTexture"];
-    if (texture) SetTexture(document_["textures"][texture["index"].Index()], material);
+    AddMap(surface[old ? "diffuseTexture" : "baseColorTexture"], kColors, 1, material);
+    if (old) AddMap(old["specularGlossinessTexture"], kHighlights, 1, material);
+    else
+      AddMap(surface["metallicRoughnessTexture"], kMetalAndRoughness, surface["metallicFactor"].NumberOr(1), material);
+    AddMap(source["normalTexture"], kNormals, source["normalTexture"]["scale"].NumberOr(1), material);
+    AddMap(source["occlusionTexture"], kOcclusion, source["occlusionTexture"]["strength"].NumberOr(1), material);
+    AddMap(source["emissiveTexture"], kEmission, 1, material);
     scene_.materials.push_back(std::move(material));
+    texture_places_.resize(scene_.materials.size());
   }
 
-  void SetTexture(const JsonValue& texture, SceneMaterial& material) const {
+  // Texture points count from the top of the picture, and a texture may move them.
+  struct TexturePlace {
+    double set = 0;
+    Vec2 offset, scale{1, 1};
+    double rotation = 0;
+    bool operator==(const TexturePlace&) const = default;
+  };
+  static TexturePlace PlaceOfTexture(const JsonValue& texture) {
+    const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
+    return {std::clamp(move["texCoord"].NumberOr(texture["texCoord"].NumberOr(0)), 0., 9.),
+            {move["offset"][0].NumberOr(0), move["offset"][1].NumberOr(0)},
+            {move["scale"][0].NumberOr(1), move["scale"][1].NumberOr(1)},
+            move["rotation"].NumberOr(0)};
+  }
+
+  // The first map of a material places its texture points, since the corners of a model have one.
+  void AddMap(const JsonValue& use, MapKind kind, double intensity, SceneMaterial& material) {
     constexpr uint32_t kClampToEdge = 33071;
+    const JsonValue& texture = document_["textures"][use["index"].Index()];
     const uint32_t picture = texture["source"].Index();
-    if (picture < scene_.pictures.size() && !scene_.pictures[picture].values.bytes.empty()) material.picture = picture;
-    const JsonValue& sampler = document_["samplers"][texture["sampler"].Index()];
-    material.repeats_s = sampler["wrapS"].Index() != kClampToEdge;
-    material.repeats_t = sampler["wrapT"].Index() != kClampToEdge;
+    if (picture >= scene_.pictures.size() || scene_.pictures[picture].values.bytes.empty()) return;
+    const TexturePlace place = PlaceOfTexture(use);
+    const size_t number = scene_.materials.size();
+    if (texture_places_.size() == number) {
+      texture_places_.push_back(place);
+      const JsonValue& sampler = document_["samplers"][texture["sampler"].Index()];
+      material.repeats_s = sampler["wrapS"].Index() != kClampToEdge;
+      material.repeats_t = sampler["wrapT"].Index() != kClampToEdge;
+    } else if (place != texture_places_[number]) {
+      Report(Severity::Warning, "Textures of a material lie differently, so one is left out: " + material.name);
+      return;
+    }
+    if (kind == kColors) material.picture = picture;
+    else material.maps.push_back({kind, picture, static_cast<float>(intensity)});
   }
 
   // --- meshes
@@ -150,9 +183,10 @@ class Reader {
       if (!deformation) mesh.normals = floats("NORMAL", 3);
       SetElements(piece, packed.get(), mesh);
       corners_.Take(mesh.VertexCount() + mesh.indexes.size());
-      const JsonValue& texture = TextureOf(piece);
-      mesh.texture_points = floats("TEXCOORD_" + std::to_string(TextureSet(texture)), 2);
-      PlaceTexture(texture, mesh);
+      const TexturePlace place =
+          mesh.material < texture_places_.size() ? texture_places_[mesh.material] : TexturePlace();
+      mesh.texture_points = floats("TEXCOORD_" + std::to_string(static_cast<int>(place.set)), 2);
+      PlaceTexture(place, mesh);
       const JsonValue& colors = piece["attributes"]["COLOR_0"];
       if (colors) SetColors(colors, floats, mesh);
       const double item = piece["extras"]["item"].NumberOr(0);
@@ -185,22 +219,12 @@ class Reader {
     if (mode == LineLoop && corners.size() > 2) mesh.indexes.insert(mesh.indexes.end(), {corners.back(), corners[0]});
   }
 
-  // Texture points count from the top of the picture, and a texture may move them.
-  const JsonValue& TextureOf(const JsonValue& piece) const {
-    return document_["materials"][piece["material"].Index()]["pbrMetallicRoughness"]["baseColorTexture"];
-  }
-  static int TextureSet(const JsonValue& texture) {
-    const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
-    return static_cast<int>(std::clamp(move["texCoord"].NumberOr(texture["texCoord"].NumberOr(0)), 0., 9.));
-  }
-  static void PlaceTexture(const JsonValue& texture, SceneMesh& mesh) {
-    const JsonValue& move = texture["extensions"]["KHR_texture_transform"];
-    const double cosine = std::cos(move["rotation"].NumberOr(0)), sine = std::sin(move["rotation"].NumberOr(0));
+  static void PlaceTexture(const TexturePlace& place, SceneMesh& mesh) {
+    const double cosine = std::cos(place.rotation), sine = std::sin(place.rotation);
     for (size_t i = 0; i + 1 < mesh.texture_points.size(); i += 2) {
-      const double u = mesh.texture_points[i] * move["scale"][0].NumberOr(1);
-      const double v = mesh.texture_points[i + 1] * move["scale"][1].NumberOr(1);
-      mesh.texture_points[i] = static_cast<float>(cosine * u + sine * v + move["offset"][0].NumberOr(0));
-      mesh.texture_points[i + 1] = static_cast<float>(1 - (cosine * v - sine * u + move["offset"][1].NumberOr(0)));
+      const double u = mesh.texture_points[i] * place.scale.x, v = mesh.texture_points[i + 1] * place.scale.y;
+      mesh.texture_points[i] = static_cast<float>(cosine * u + sine * v + place.offset.x);
+      mesh.texture_points[i + 1] = static_cast<float>(1 - (cosine * v - sine * u + place.offset.y));
     }
   }
 
@@ -381,6 +405,7 @@ class Reader {
   bool bends_ = false;
   SceneBudget corners_;  // packed ones take a byte or less
   Scene scene_;
+  std::vector<TexturePlace> texture_places_;  // of the materials
   bool is_own_ = false;
   std::vector<uint8_t> used_;
   std::vector<Matrix4x4> places_;                  // of the nodes, in the scene

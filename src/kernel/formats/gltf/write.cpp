@@ -14,6 +14,8 @@
 namespace kvn::kernel {
 namespace {
 
+const std::vector<MapKind> kMaps{kMetalAndRoughness, kNormals, kOcclusion, kEmission};
+
 class Writer {
  public:
   Writer(const ModelFile& model, const Scene& scene, bool for_page)
@@ -76,10 +78,19 @@ class Writer {
         ToLinear(source.diffuse.value_or(source.picture == kNoIndex ? Color{0.8f, 0.8f, 0.8f} : Color{1, 1, 1}));
     JsonObject surface;
     surface.Add("baseColorFactor", JsonArray::Of(std::array{color.red, color.green, color.blue, source.alpha}));
-    surface.Add("metallicFactor", 0).Add("roughnessFactor", std::sqrt(2 / (2 + 128 * source.shininess)));
+    surface.Add("roughnessFactor", std::sqrt(2 / (2 + 128 * source.shininess)));
     if (source.picture < scene_.pictures.size())
-      surface.Add("baseColorTexture", JsonObject().Add("index", AddTexture(source)));
+      surface.Add("baseColorTexture", JsonObject().Add("index", AddTexture(source.picture, source)));
     JsonObject material;
+    float metalness = 0;
+    for (const SceneMap& map : source.maps) {
+      JsonObject texture = JsonObject().Add("index", AddTexture(map.picture, source));
+      if (map.kind == kMetalAndRoughness) surface.Add("metallicRoughnessTexture", texture), metalness = map.intensity;
+      if (map.kind == kNormals) material.Add("normalTexture", texture.Add("scale", map.intensity));
+      if (map.kind == kOcclusion) material.Add("occlusionTexture", texture.Add("strength", map.intensity));
+      if (map.kind == kEmission) material.Add("emissiveTexture", texture);
+    }
+    surface.Add("metallicFactor", metalness);
     if (!source.name.empty()) material.Add("name", source.name);
     material.Add("pbrMetallicRoughness", surface).Add("doubleSided", true);  // CAD faces have no back
     if (source.alpha < 1) material.Add("alphaMode", "BLEND");
@@ -90,12 +101,12 @@ class Writer {
     materials_.Add(material);
   }
 
-  size_t AddTexture(const SceneMaterial& source) {
+  size_t AddTexture(uint32_t picture, const SceneMaterial& source) {
     constexpr int kRepeat = 10497, kClampToEdge = 33071;
     samplers_.Add(JsonObject()
                       .Add("wrapS", source.repeats_s ? kRepeat : kClampToEdge)
                       .Add("wrapT", source.repeats_t ? kRepeat : kClampToEdge));
-    textures_.Add(JsonObject().Add("source", source.picture).Add("sampler", samplers_.size() - 1));
+    textures_.Add(JsonObject().Add("source", picture).Add("sampler", samplers_.size() - 1));
     return textures_.size() - 1;
   }
 
@@ -300,7 +311,7 @@ constexpr std::string_view kGenerator = "KVNLIBS";
 }  // namespace
 
 std::string GltfForPage(const ModelFile& model) {
-  const Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true});
+  const Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true, .maps = kMaps});
   Writer writer(model, scene, true);
   const std::string document = writer.Document(kGenerator, {});
   return Binary(document, writer.bytes());
@@ -309,7 +320,7 @@ std::string GltfForPage(const ModelFile& model) {
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const PathParts path = SplitPath(files.path());
   const bool is_text = options.text || path.extension == ".gltf" || path.extension == ".GLTF";
-  const Scene scene = SceneOf(model, options, model.unit, {.items = true, .motions = true});
+  const Scene scene = SceneOf(model, options, model.unit, {.items = true, .motions = true, .maps = kMaps});
   const std::string buffer_file = is_text ? path.name + ".bin" : std::string();
   Writer writer(model, scene, false);
   const std::string_view generator = options.application.empty() ? kGenerator : options.application;

@@ -2,8 +2,14 @@
 #pragma once
 
 #include "kernel/formats/module.h"
+#include "kernel/formats/scene/maps.h"
 
 namespace kvn::kernel {
+
+inline constexpr MapName kObjMaps[] = {{"map_Ka", kAmbient},  {"map_Ks", kHighlights}, {"map_Ke", kEmission},
+                                       {"map_d", kOpacity},   {"map_Bump", kHeights},  {"map_bump", kHeights},
+                                       {"bump", kHeights},    {"norm", kNormals},      {"map_Pr", kRoughness},
+                                       {"map_Pm", kMetalness}};
 
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files);

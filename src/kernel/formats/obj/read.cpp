@@ -268,13 +268,18 @@ class Reader {
         material->alpha = 1 - line.Number().value_or(0);
       } else if (keyword == "map_Kd") {
         SetTexture(line, *material);
+      } else if (const MapName* const map = FindMap(kObjMaps, keyword)) {
+        SceneMaterial texture;  // the texture points are placed for the colours
+        const float intensity = SetTexture(line, texture);
+        if (texture.picture != kNoIndex) material->maps.push_back({map->kind, texture.picture, intensity});
       }
     });
   }
 
-  // Options stand before the name: how many values follow each, and what some of them mean.
-  void SetTexture(Line& line, SceneMaterial& material) {
+  // Options stand before the name: how many values follow each, and what some of them mean. Gives the height of bumps.
+  float SetTexture(Line& line, SceneMaterial& material) {
     std::string name = line.Rest();
+    float height = 1;
     while (name.starts_with('-')) {
       const std::string option(line.Word());
       if (option == "-o" || option == "-s" || option == "-t") {
@@ -290,6 +295,7 @@ class Reader {
         const std::string value(line.Word());
         if (option == "-clamp") material.repeats_s = material.repeats_t = value != "on";
         if (option == "-mm") line.Word();
+        if (option == "-bm") height = Line(value).Number().value_or(1);
       }
       name = line.Rest();
     }
@@ -299,6 +305,7 @@ class Reader {
       scene_.pictures.push_back(PictureOf(name, *file));
     }
     material.picture = known->second;
+    return height;
   }
 
   const Neighbours& neighbours_;

@@ -123,6 +123,11 @@ void WriteMaterial(const SceneMaterial& material, const std::vector<std::string>
   if (material.shininess > 0) output << "Ns " << material.shininess * 128 << '\n';
   if (material.alpha < 1) output << "d " << material.alpha << '\n';
   if (material.picture < pictures.size()) output << "map_Kd " << pictures[material.picture] << '\n';
+  for (const SceneMap& map : material.maps) {
+    output << NameOf(kObjMaps, map.kind) << ' ';
+    if (map.kind == kHeights && map.intensity != 1) output << "-bm " << map.intensity << ' ';
+    output << pictures[map.picture] << '\n';
+  }
 }
 
 // The names of the materials; the last is for what has none, since a material holds until the next is named.
@@ -150,7 +155,7 @@ std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) 
 }  // namespace
 
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  const Scene scene = SceneOf(model, options, UnitOf(model, options));
+  const Scene scene = SceneOf(model, options, UnitOf(model, options), {.maps = KindsOf(kObjMaps)});
   RequireContent(scene, true);
   const std::vector<std::string> materials = WriteMaterials(scene, files);
   TextOutput output(files.main());

@@ -178,8 +178,8 @@ class MeshCollector {
 
 class SceneBuilder {
  public:
-  SceneBuilder(const WriteOptions& options, double factor, SceneContent content)
-      : options_(options), factor_(factor), content_(content), materials_(scene_) {}
+  SceneBuilder(const WriteOptions& options, double factor, const SceneContent& content)
+      : options_(options), factor_(factor), content_(content), materials_(scene_, content.maps) {}
 
   Scene Run(const ModelFile& model) {
     const std::optional<size_t> count = NodeCountOf(model);
@@ -276,7 +276,7 @@ class SceneBuilder {
 
   const WriteOptions& options_;
   const double factor_;
-  const SceneContent content_;
+  const SceneContent& content_;
   std::optional<ModelMotions> motions_;
   ProgressScope* progress_ = nullptr;
   Scene scene_;
@@ -286,7 +286,7 @@ class SceneBuilder {
 
 }  // namespace
 
-Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, SceneContent content) {
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, const SceneContent& content) {
   Scene scene = SceneBuilder(options, model.unit / unit, content).Run(model);
   scene.unit = unit;
   return scene;

@@ -10,6 +10,7 @@
 
 #include "kernel/animation/animation.h"
 #include "kernel/formats/module.h"
+#include "kernel/formats/scene/maps.h"
 #include "kernel/graphics/light.h"
 #include "kernel/pictures/picture.h"
 #include "kernel/tessellation/tessellation.h"
@@ -28,7 +29,8 @@ struct SceneMaterial {
   bool repeats_s = true, repeats_t = true;
   struct {
     Vec2 scale{1, 1}, offset;
-  } texture_place;  // what becomes of the texture points, in this order
+  } texture_place;             // what becomes of the texture points, in this order
+  std::vector<SceneMap> maps;  // beside the colours
 };
 
 struct ScenePicture {
@@ -145,11 +147,12 @@ struct SceneContent {
   bool items = false;   // bodies are made of items, whose meshes tell their faces
   bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items
   bool motions = false;
+  std::vector<MapKind> maps = {};  // that the format knows
 };
 
 // What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
 // given in the unit of the file, in millimetres.
-Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, SceneContent content = {});
+Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, const SceneContent& content = {});
 // For formats without nodes that are worth something by themselves: tells what doesn't go into the file, and throws
 // WriteFailure where nothing is left, since nobody could read it.
 void RequireContent(const Scene& scene, bool holds_lines);

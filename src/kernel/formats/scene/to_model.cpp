@@ -252,7 +252,7 @@ class ModelBuilder {
       pictures_.push_back(Tables().AddPicture(picture.values));
       if (!picture.name.empty()) Tables().pictures.At(pictures_.back())->set_name(picture.name);
     }
-    for (const SceneMaterial& material : scene.materials) styles_.push_back(StyleOf(material));
+    for (SceneMaterial& material : scene.materials) MoveEmission(material), styles_.push_back(StyleOf(material));
     for (SceneBody& body : scene.bodies) PlaceTextures(body.meshes);
     for (const SceneNode& root : scene.roots) CountUses(root);
     for (std::string& name : scene.animations) {
@@ -348,9 +348,17 @@ class ModelBuilder {
     occurrence.SetPrototype(prototypes_[body].get());
   }
 
+  // A surface that emits a picture isn't bright where that is dark, so it has no emissive colour beside.
+  static void MoveEmission(SceneMaterial& material) {
+    const auto map = std::ranges::find(material.maps, kEmission, &SceneMap::kind);
+    if (map == material.maps.end() || !material.emissive) return;
+    map->intensity *= std::max({material.emissive->red, material.emissive->green, material.emissive->blue});
+    material.emissive.reset();
+  }
+
   uint16_t StyleOf(const SceneMaterial& material) const {
     const bool is_plain = material.name.empty() && !material.ambient && !material.specular && !material.emissive &&
-                          material.picture >= pictures_.size();
+                          material.picture >= pictures_.size() && material.maps.empty();
     if (is_plain) return material.diffuse ? kernel::StyleOf(*material.diffuse, material.alpha) : Graphics::kNone;
     const auto index_of = [](const std::optional<Color>& color) {
       return color ? Tables().AddColor(*color) : kNoIndex;
@@ -363,7 +371,7 @@ class ModelBuilder {
     Style style;
     style.has_material = true;
     style.color = Tables().AddMaterial(values, material.name);
-    if (material.picture < pictures_.size()) style.color = Textured(style.color, material);
+    style.color = Textured(style.color, material);
     if (material.alpha < 1) {
       style.has_transparency = true;
       style.transparency = static_cast<uint8_t>(std::lround(std::max(material.alpha, 0.f) * 255));
@@ -371,19 +379,30 @@ class ModelBuilder {
     return Tables().AddStyle(style);
   }
 
+  // The first application of the chain is that of the colours, where there is one.
   uint32_t Textured(uint32_t plain, const SceneMaterial& material) const {
+    std::vector<SceneMap> maps = material.maps;
+    maps.insert(maps.begin(), {kColors, material.picture});
+    uint32_t next = kNoIndex;
+    for (auto map = maps.rbegin(); map != maps.rend(); ++map)
+      if (map->picture < pictures_.size())
+        next = Tables().AddTextureApplication({plain, DefinitionOf(*map, material), 0, {}, next});
+    return next == kNoIndex ? plain : next;
+  }
+
+  uint32_t DefinitionOf(const SceneMap& map, const SceneMaterial& material) const {
     constexpr uint32_t kRepeat = 1, kClampToEdge = 4;
     TextureDefinitionValues texture;
-    texture.picture = pictures_[material.picture];
-    texture.mapping_type = 1;        // by the texture points of the mesh
-    texture.mapping_attributes = 1;  // diffuse
-    texture.attribute_intensities = {1};
-    texture.attribute_components = {0xf};  // red, green, blue, alpha
-    texture.function = 1;                  // modulates the light
+    texture.picture = pictures_[map.picture];
+    texture.mapping_type = 1;  // by the texture points of the mesh
+    texture.mapping_attributes = map.kind.attribute;
+    texture.attribute_intensities = {map.intensity};
+    texture.attribute_components = {map.kind.components};
+    texture.function = 1;  // modulates the light
     texture.applying_mode = 1;
     texture.wrapping_s = material.repeats_s ? kRepeat : kClampToEdge;
     texture.wrapping_t = material.repeats_t ? kRepeat : kClampToEdge;
-    return Tables().AddTextureApplication({plain, Tables().AddTextureDefinition(std::move(texture)), 0, {}, kNoIndex});
+    return Tables().AddTextureDefinition(std::move(texture));
   }
 
   Scene& scene_;
