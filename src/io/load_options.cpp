@@ -48,7 +48,17 @@ std::vector<kernel::SearchFolder> ComponentFolders(const KVNRWParamsLoadData& pa
 kernel::PmiOptions PmiOptionsOf(const KVNRWParamsPmiData& pmi) {
   const auto channel = [](double value) { return static_cast<float>(std::clamp(value, 0.0, 1.0)); };
   const KVNGraphRgbColorData& color = pmi.m_sDefaultColor;
-  return {{channel(color.m_dRed), channel(color.m_dGreen), channel(color.m_dBlue)}, pmi.m_bAlwaysUseDefaultColor != 0};
+  kernel::PmiOptions options;
+  options.color = {channel(color.m_dRed), channel(color.m_dGreen), channel(color.m_dBlue)};
+  options.always_use_color = pmi.m_bAlwaysUseDefaultColor;
+  options.font = TextOf(pmi.m_pcSubstitutionFont);
+  options.always_use_font = pmi.m_bAlwaysSubstituteFont;
+  if (pmi.m_iNumberOfDigitsAfterDot > 0) options.digits = pmi.m_iNumberOfDigitsAfterDot;
+  // Points are what hosts have that chose nothing.
+  const kernel::LengthUnit unit = kernel::LengthUnitOf(pmi.m_eDefaultUnit);
+  if (unit != kernel::LengthUnit::Unknown && unit != kernel::LengthUnit::Point)
+    options.unit = kernel::MillimetresPer(unit);
+  return options;
 }
 
 kernel::StepOptions StepOptionsOf(const KVNRWParamsStepData& step) {

@@ -1,4 +1,5 @@
 // Dimensions and tolerances of a CAD file, as a host reads them.
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -75,6 +76,40 @@ TEST_F(Pmi, HostsLeaveItOut) {
   const auto& part = Read(api.KVNAsmPartDefinitionGet, PartOf(model));
   EXPECT_EQ(part.m_uiAnnotationsSize, 0u);
   EXPECT_EQ(part.m_uiViewsSize, 0u);
+}
+
+// Of the one dimension in a drawing, and of a text beside it.
+TEST_F(Pmi, HostsChooseDigitsAndUnits) {
+  std::string drawing =
+      "0|SECTION|2|HEADER|9|$INSUNITS|70|4|0|ENDSEC|0|SECTION|2|BLOCKS|"
+      "0|BLOCK|2|*D1|0|TEXT|10|0|20|0|40|1|1|50.8|0|ENDBLK|0|ENDSEC|"
+      "0|SECTION|2|ENTITIES|0|DIMENSION|2|*D1|70|32|42|50.8|0|TEXT|10|0|20|9|40|1|1|0.02|0|ENDSEC|0|EOF|";
+  std::ranges::replace(drawing, '|', '\n');
+  const std::string path = Write("plan.dxf", drawing);
+  const auto text_of = [&](const KVNDrawingBlockBasicData& block) {
+    return std::string(Read(api.KVNMarkupTextGet, block.m_ppMarkups[0]).m_ppcTexts[0]);
+  };
+  constexpr uint32_t kPoints = 0, kInches = 1, kNone = 26;
+  const struct {
+    int32_t digits;
+    uint32_t unit;
+    std::string shown;
+  } cases[] = {{0, kNone, "50.8"}, {0, kPoints, "50.8"}, {3, kNone, "50.800"}, {1, kInches, "2.0"}};
+  for (const auto& test : cases) {
+    KVNRWParamsLoadData parameters = KVNReadEverything();
+    parameters.m_sPmi.m_iNumberOfDigitsAfterDot = test.digits;
+    parameters.m_sPmi.m_eDefaultUnit = test.unit;
+    KVNEntityHandle model = nullptr;
+    ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(path.c_str(), &parameters, &model), KVN_SUCCESS);
+    models_.push_back(model);
+    const auto& part = Read(api.KVNAsmPartDefinitionGet, PartOf(model));
+    const auto& sheets = Read(api.KVNDrawingModelGet, part.m_ppDrawingModels[0]);
+    const auto& sheet = Read(api.KVNDrawingSheetGet, sheets.m_ppDrwSheets[0]);
+    const auto& block = Read(api.KVNDrawingBlockBasicGet, sheet.m_ppDrwBlocks[0]);
+    const auto& dimension = Read(api.KVNDrawingBlockBasicGet, block.m_ppDrwBlocks[0]);
+    EXPECT_EQ(text_of(block), "0.02") << "it measures nothing";
+    EXPECT_EQ(text_of(Read(api.KVNDrawingBlockBasicGet, dimension.m_ppDrwBlocks[0])), test.shown);
+  }
 }
 
 }  // namespace

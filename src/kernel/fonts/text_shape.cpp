@@ -207,4 +207,9 @@ TextShape ShapeWithin(double width, double height, std::string_view text, const 
   return shape;
 }
 
+double WidthOf(std::string_view text, const Font& font) {
+  const TextShape shape = ShapeOf(text, font, 1);
+  return shape.height > 0 ? shape.width / shape.height : 0;
+}
+
 }  // namespace kvn::kernel::fonts

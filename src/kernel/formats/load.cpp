@@ -10,6 +10,7 @@
 #include "kernel/formats/component_cache.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/exclusions.h"
+#include "kernel/formats/rebuild_markups.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/occurrence_copy.h"
@@ -42,6 +43,7 @@ class Loader {
       if (!holds_several) return {failure.status, {}};
     }
     ApplyExclusions(options, *model);
+    RebuildMarkups(options.pmi, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
     if (!SeparateNodes(*model)) return {ReadStatus::TooBig, {}};
     for (ProductOccurrence* occurrence : model->Occurrences()) {

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "kernel/graphics/style.h"
+#include "kernel/markup/pmi_options.h"
 #include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel {
@@ -55,12 +55,6 @@ struct StepOptions {
   bool add_result_to_name = false;
   std::string code_page;
   ValidationThresholds thresholds = kUsualThresholds;
-};
-
-// How markups look that are drawn.
-struct PmiOptions {
-  Color color;  // where the file gives none
-  bool always_use_color = false;
 };
 
 struct IfcOptions {

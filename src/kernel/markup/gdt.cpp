@@ -7,6 +7,18 @@ void DatumMarkup::MakeTarget(bool with_diameter) {
   has_diameter_ = with_diameter;
 }
 
+std::vector<const DrawingRow*> GdtMarkup::Rows() const {
+  std::vector<const DrawingRow*> rows;
+  for (const auto& tolerance : tolerances) {
+    const auto* frame = As<FeatureControlFrame>(tolerance.get());
+    if (frame && frame->semantic) frame = frame->semantic.get();
+    if (!frame) continue;
+    for (const auto& row : frame->rows)
+      if (const DrawingRow* const semantic = row->Semantic()) rows.push_back(semantic);
+  }
+  return rows;
+}
+
 std::vector<MarkupLinkedItem*> GdtMarkup::DatumLinks() const {
   std::vector<MarkupLinkedItem*> links;
   for (const auto& tolerance : tolerances) {

@@ -167,6 +167,8 @@ class DatumMarkup final : public MarkupOf<Kind::DatumMarkup, MarkupType::Datum> 
 
 class GdtMarkup final : public MarkupOf<Kind::GdtMarkup, MarkupType::Gdt> {
  public:
+  // What its frames state as data.
+  std::vector<const DrawingRow*> Rows() const;
   // Those of the datums that its tolerances refer to.
   std::vector<MarkupLinkedItem*> DatumLinks() const;
 

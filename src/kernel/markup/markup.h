@@ -125,6 +125,7 @@ class Markup : public Of<GraphicEntity, Kind::Markup> {
   bool definition_flag1 = false, definition_flag2 = false, definition_flag3 = false;
   bool is_on_screen = false;          // stands on the screen, not in the model
   std::optional<Vec2> screen_offset;  // of its anchor
+  std::optional<Placement> reading;   // the plane of its texts, which run along x; nothing where no file tells
 
   static constexpr uint32_t kNoDefinition = 0xffffffff;
 

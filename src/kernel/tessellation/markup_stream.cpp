@@ -19,6 +19,10 @@ std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry) {
   return fonts::FontKey{entry.codes[0], packed >> 24, packed >> 12 & 0xfff, static_cast<uint8_t>(packed)};
 }
 
+std::array<uint32_t, 2> CodesOf(const fonts::FontKey& font) {
+  return {font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes};
+}
+
 const std::string* TextOf(const TessellationMarkup& markup, const DrawingEntry& entry) {
   if (entry.codes.empty() || entry.codes[0] >= markup.texts.size()) return nullptr;
   const std::optional<std::string>& text = markup.texts[entry.codes[0]];
@@ -44,9 +48,7 @@ void SetColors(TessellationMarkup& markup, uint32_t color_index) {
 
 void MarkupWriter::SetColor(uint32_t color_index) { Append(Drawing::Color, std::array{color_index}, {}); }
 
-void MarkupWriter::SetFont(const fonts::FontKey& font) {
-  Append(Drawing::Font, std::array{font.family, font.style << 24 | (font.size & 0xfff) << 12 | font.attributes}, {});
-}
+void MarkupWriter::SetFont(const fonts::FontKey& font) { Append(Drawing::Font, CodesOf(font), {}); }
 
 void MarkupWriter::AddText(std::string text, double width, double height) {
   const auto number = static_cast<uint32_t>(markup_.texts.size());

@@ -81,6 +81,7 @@ inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, co
 
 // Of a font entry; nothing when it is too short.
 std::optional<fonts::FontKey> FontOf(const DrawingEntry& entry);
+std::array<uint32_t, 2> CodesOf(const fonts::FontKey& font);
 // Of a text entry; null when the drawing hasn't got it.
 const std::string* TextOf(const TessellationMarkup& markup, const DrawingEntry& entry);
 
@@ -110,8 +111,10 @@ class MarkupWriter {
   void BeginMatrix(const Matrix4x4& matrix);
   void EndMatrix();
 
- private:
+  // An entry as it is; where it begins.
   size_t Append(Drawing kind, std::span<const uint32_t> codes, std::span<const double> coordinates);
+
+ private:
   void OpenMatrix(const Matrix4x4& matrix);
   void CloseMatrix();
 

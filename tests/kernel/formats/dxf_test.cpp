@@ -265,6 +265,19 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
   EXPECT_EQ(arrow(3).at(1).x, -6);
 }
 
+TEST(DxfTest, DimensionsTellWhatTheyMeasure) {
+  const Ref<ModelFile> model = ReadLines(
+      Section("BLOCKS",
+              "0|BLOCK|2|*D1|0|MTEXT|10|0|20|0|40|1|1|12.5|0|ENDBLK|"
+              "0|BLOCK|2|*D2|0|TEXT|10|0|20|0|40|1|1|45%%d|0|ENDBLK|") +
+      Section("ENTITIES", "0|DIMENSION|2|*D1|70|32|42|12.4996|0|DIMENSION|2|*D2|70|34|42|0.7853981633974483|"));
+  ASSERT_TRUE(model);
+  std::vector<double> values;
+  for (const auto& insert : BlockOf(*model).blocks)
+    values.push_back(As<TextMarkup>(insert->blocks.at(0)->markups.at(0).get())->value);
+  EXPECT_THAT(values, ElementsAre(12.4996, DoubleNear(45, 1e-9)));
+}
+
 // The papers of the file, one with a view of the model at half its size, turned.
 constexpr const char* kTables =
     "0|BLOCK_RECORD|5|1F|2|*Paper_Space|0|BLOCK_RECORD|5|2F|2|*Paper_Space0|0|BLOCK_RECORD|5|3F|2|*Paper_Space1|"

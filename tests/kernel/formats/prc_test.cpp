@@ -367,6 +367,7 @@ TEST(PrcTest, MarkupsKeepTheirMeaning) {
   value->second.Reset(new DimensionValue());
   value->second->lower_tolerance = -0.1;
   dimension->first_value = value;
+  dimension->reading = {{1, 2, 3}, {0, 1, 0}, {0, 0, 1}};
 
   auto gdt = Make<GdtMarkup>();
   auto frame = Make<FeatureControlFrame>();
@@ -404,6 +405,7 @@ TEST(PrcTest, MarkupsKeepTheirMeaning) {
   EXPECT_TRUE(new_datum->is_target() && new_datum->has_diameter());
   EXPECT_EQ(new_dimension->dimension_type, DimensionType::Diameter);
   EXPECT_EQ(new_dimension->line->foreshortened->value, 1.5);
+  EXPECT_EQ(new_dimension->reading, dimension->reading);
   const auto* const new_value = As<ToleranceSizeValue>(new_dimension->first_value.get());
   ASSERT_TRUE(new_value);
   EXPECT_EQ(new_value->second_value, 3);

@@ -179,6 +179,10 @@ TEST_F(StepPmiTest, DrawingsBelongToWhatTheyAreAbout) {
   EXPECT_EQ(filled, 2u);
   EXPECT_NEAR(DrawnBy(*frame).box.min.x, 5, 1e-6);
 
+  ASSERT_TRUE(note->reading);
+  EXPECT_EQ(*note->reading, (Placement{{0, 0, 0}, {1, 0, 0}, {0, 0, -1}}));
+  EXPECT_EQ(frame->reading->origin.y, 3);
+
   options.pmi = {{0, 1, 0}, true};
   const LoadedModel green = LoadText(text_, options);
   EXPECT_EQ(DrawnBy(*FindMarkup(*green.model->roots.at(0)->part, "deburr")).color, (Color{0, 1, 0}));

@@ -25,6 +25,15 @@ bool IsFace(const Record& record) {
          (record.type == "POLYLINE" && record.Integer(70) & kMeshes);
 }
 
+// By a dimension: a length, or an angle in degrees.
+std::optional<double> MeasuredBy(const Record& record) {
+  constexpr int kKind = 7, kAngle = 2, kAngleOfPoints = 5;
+  if (!record.type.ends_with("DIMENSION") || !record.Has(42)) return {};
+  const int kind = record.Integer(70) & kKind;
+  const bool is_angle = kind == kAngle || kind == kAngleOfPoints;
+  return record.Number(42) * (is_angle ? 180 / std::numbers::pi : 1);
+}
+
 // What has no look of its own: the end of a list, viewports, which are read apart, and what is never printed.
 bool IsSilent(const Record& record) {
   constexpr std::string_view kSilent[] = {"SEQEND", "VIEWPORT", "ATTDEF", "WIPEOUT"};
@@ -123,6 +132,9 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
   if (!shown) return content_.LeaveOut(record.type);
   result.stands_out |= shown->stands_out;
   if (shown->is_empty) return;
+  if (const std::optional<double> measured = MeasuredBy(record))
+    for (const auto& markup : shown->block->markups)
+      if (auto* text = As<TextMarkup>(markup.get())) text->value = *measured;
   for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
     content_.Count();
     auto insert = Make<DrawingBlock>();

@@ -8,11 +8,7 @@
 namespace kvn::kernel::dxf {
 namespace {
 
-// Of a text one unit high. What stands at the ends of a text takes room among others only.
-double WidthOf(std::string_view text, const fonts::Font& font) {
-  const fonts::TextShape shape = fonts::ShapeOf(text, font, 1);
-  return shape.height > 0 ? shape.width / shape.height : 0;
-}
+// What stands at the ends of a text takes room among others only.
 double BlankOf(const fonts::Font& font) { return WidthOf("n n", font) - WidthOf("nn", font); }
 
 double NumberIn(std::string_view text) {

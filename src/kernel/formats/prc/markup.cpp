@@ -255,7 +255,7 @@ uint32_t MarkupFields(S& s, Markup& markup) {
   const bool has_definition = markup.definition_code != Markup::kNoDefinition || markup.definition_value;
   const bool has_more = HasMore(markup) || markup.position || has_definition || markup.is_on_screen ||
                         markup.screen_offset || markup.definition_flag1 || markup.definition_flag2 ||
-                        markup.definition_flag3 || MeaningOf(markup);
+                        markup.definition_flag3 || markup.reading || MeaningOf(markup);
   uint32_t missing = 0;
   s.UserData(CodeOf<Markup>(), has_more, [&](auto& s) {
     uint32_t meaning = MeaningOf(markup);
@@ -269,6 +269,7 @@ uint32_t MarkupFields(S& s, Markup& markup) {
       s.Bit(*flag);
     s.Optional(markup.screen_offset, [&](Vec2& offset) { s.Vector2(offset); });
     MeaningFields(s, markup);
+    s.Optional(markup.reading, [&](Placement& plane) { s.Vector(plane.origin), s.Vector(plane.x), s.Vector(plane.y); });
   });
   return missing;
 }

@@ -219,6 +219,24 @@ StepDrawings::StepDrawings(const StepPmiSource& source, StepBodies& curves, cons
     : source_(source), curves_(curves), options_(options) {
   const std::vector<int>& models = source.entities.Of("DRAUGHTING_MODEL");
   main_units_ = source.units.Of(models.empty() ? 0 : models[0]);
+  ForEachSound(source.entities.Of("ANNOTATION_PLANE"), [&](int annotation) {
+    StepValues values = source.entities.Values(annotation, "ANNOTATION_PLANE", 3);
+    for (const int record : source.entities.ReferencesIn(values.Value())) planes_.emplace(record, ItemOf(annotation));
+  });
+}
+
+std::optional<Placement> StepDrawings::PlaneOf(int record) const {
+  std::vector<int> asked = AnnotationsOf(record);
+  asked.push_back(record);
+  for (const int part : asked) {
+    const auto plane = planes_.find(part);
+    if (plane == planes_.end()) continue;
+    const StepText& text = source_.entities.text();
+    int axes = plane->second;
+    if (text.Type(axes) == "PLANE") axes = text.Named(axes).Reference();
+    if (axes && text.Type(axes) == "AXIS2_PLACEMENT_3D") return PlacementOf(text, axes, UnitsOf(record).length);
+  }
+  return {};
 }
 
 std::vector<int> StepDrawings::Records() const {
@@ -235,6 +253,10 @@ std::vector<int> StepDrawings::AnnotationsOf(int record) const {
   return source_.entities.ReferencesIn(values.Value());
 }
 
+const StepUnit& StepDrawings::UnitsOf(int record) const {
+  return source_.units.IsHeld(record) ? source_.units.Of(record) : main_units_;
+}
+
 int StepDrawings::ItemOf(int annotation) const {
   if (source_.entities.text().Type(annotation).empty() && !source_.entities.Is(annotation, "STYLED_ITEM")) return 0;
   StepValues values = source_.entities.Values(annotation, "STYLED_ITEM", 1);
@@ -248,7 +270,7 @@ Ref<TessellationMarkup> StepDrawings::DrawingOf(int record) {
   for (const int annotation : AnnotationsOf(record)) {
     const int item = ItemOf(annotation);
     if (!item) continue;
-    LineReader reader(source_.entities, curves_, source_.units.IsHeld(record) ? source_.units.Of(record) : main_units_);
+    LineReader reader(source_.entities, curves_, UnitsOf(record));
     reader.Read(item);
     std::erase_if(reader.lines, [](const Line& line) { return line.size() < 2; });
     if (reader.lines.empty() && reader.triangles.empty()) continue;
@@ -285,7 +307,6 @@ MarkupType StepDrawings::TypeOf(int record) const {
 }
 
 Color StepDrawings::ColorOf(int annotation) const {
-  if (options_.always_use_color) return options_.color;
   StepValues values = source_.entities.Values(annotation, "STYLED_ITEM", 1);
   for (const int style : source_.entities.ReferencesIn(values.Value()))
     if (const std::optional<Color> color = ColorBelow(style, 0)) return *color;

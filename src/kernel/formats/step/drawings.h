@@ -19,10 +19,13 @@ class StepDrawings {
 
   // All that a callout or a single annotation shows. Null when that is nothing.
   Ref<TessellationMarkup> DrawingOf(int record);
+  // The plane that an annotation lies in, which runs as its texts do.
+  std::optional<Placement> PlaneOf(int record) const;
   // As far as the annotation names it: "general note", "linear dimension", "flatness".
   MarkupType TypeOf(int record) const;
 
  private:
+  const StepUnit& UnitsOf(int record) const;
   int ItemOf(int annotation) const;
   Color ColorOf(int annotation) const;
   std::optional<Color> ColorBelow(int style, int depth) const;
@@ -30,6 +33,7 @@ class StepDrawings {
   const StepPmiSource& source_;
   StepBodies& curves_;
   const PmiOptions& options_;
+  std::unordered_map<int, int> planes_;  // by what lies in them
   StepUnit main_units_;  // of annotations that no model lists
 };
 

@@ -243,6 +243,7 @@ class StepPmi::Reader {
       if (Unite(statements[i], statements[0])) statements.erase(statements.begin() + static_cast<ptrdiff_t>(i));
       else ++i;
     stated.markup->tessellation = drawing;
+    stated.markup->reading = drawings_.PlaneOf(record);
     if (const std::string name = source_.entities.NameOf(record); !name.empty()) stated.markup->set_name(name);
     SetText(TextsOf(record, meanings), *stated.markup);
     Append(about, stated.about);
