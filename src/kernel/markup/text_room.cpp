@@ -39,6 +39,7 @@ class Room {
     size_t item;
     double width;
     Domain box;
+    size_t column = 0;
   };
   // Texts above each other share their room.
   struct Column {
@@ -62,13 +63,14 @@ class Room {
 
   void FindColumns() {
     std::ranges::sort(texts_, {}, [](const Text& text) { return text.box.u.min; });
-    for (const Text& text : texts_) {
+    for (Text& text : texts_) {
       if (!columns_.empty() && text.box.u.min < columns_.back().room.max) {
         columns_.back().room = Joined(columns_.back().room, text.box.u);
         columns_.back().width = std::max(columns_.back().width, text.width);
       } else {
         columns_.push_back({text.box.u, text.width});
       }
+      text.column = columns_.size() - 1;
     }
     for (Column& column : columns_) column.width = std::max(column.width, column.room.Length());
     for (const DrawnItem& item : items_) FitInto(item);
@@ -153,10 +155,9 @@ class Room {
 
   // In the middle of its room, or flush with the texts above and below, or close to the sign that it belongs to.
   void Place(const Text& text) {
-    const auto column =
-        std::ranges::find_if(columns_, [&](const Column& column) { return text.box.u.min <= column.room.max; });
-    const double begin = NewPlace(column->room.min), width = std::min(text.width, column->width);
-    double place = std::min(NewPlace(Middle(text.box.u)) - width / 2, begin + column->width - width);
+    const Column& column = columns_[text.column];
+    const double begin = NewPlace(column.room.min), width = std::min(text.width, column.width);
+    double place = std::min(NewPlace(Middle(text.box.u)) - width / 2, begin + column.width - width);
     place = std::max(place, begin);
     const bool has_left = HasSign(text, text.box.u.min, -1), has_right = HasSign(text, text.box.u.max, 1);
     const bool is_below = std::ranges::any_of(texts_, [&](const Text& other) {

@@ -476,6 +476,7 @@ std::vector<std::string> Described(const ModelFile& model) {
       const Drawn drawn = DrawnBy(*markup);
       text += "red " + std::to_string(drawn.color.red) + " " + text_of(drawn.box.min) + text_of(drawn.box.max);
     }
+    if (const auto& plane = markup->reading) text += text_of(plane->origin) + text_of(plane->x) + text_of(plane->y);
     for (const auto& line : MarkupMeaning(*markup, model).lines)
       if (line.title.find("Unit") == line.title.npos) text += "|" + line.title + " " + line.value;
     all.push_back(text);

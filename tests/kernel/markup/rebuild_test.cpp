@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <limits>
+
 #include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
@@ -158,6 +160,17 @@ TEST(RebuildTest, FramesGrowAwayFromTheirLeader) {
   EXPECT_NEAR(lines[0][1], 4, 1e-5) << "on one side";
   EXPECT_NEAR(lines[1][0], 2.5, 0.1);
   EXPECT_THAT(lines[2], testing::Pointwise(testing::DoubleNear(1e-5), {4, 6, 9}));
+}
+
+TEST(RebuildTest, TextsWithoutAPlaceCostNothingElse) {
+  const auto dimension = Dimension(35);
+  MarkupWriter writer(*dimension->tessellation);
+  writer.BeginMatrix(Matrix4x4(Placement{{std::numeric_limits<double>::quiet_NaN(), 0, 0}}));
+  writer.AddText("35", 2, 1);
+  writer.EndMatrix();
+  writer.AddText("35", 2, 1);
+  Rebuild(*dimension, {.digits = 1}, 1);
+  EXPECT_THAT(TextsOf(*dimension), ElementsAre("35.0", "35.0"));
 }
 
 // --- meaning, fonts and colours

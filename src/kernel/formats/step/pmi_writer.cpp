@@ -104,6 +104,7 @@ void StepPmiWriter::Write(const ProductTree::Product& product, StepRecord shape,
     if (!callout) continue;
     callouts.emplace(markup, callout);
     drawn.push_back(callout);
+    if (const StepRecord plane = WritePlane(*markup, callout, product.placement)) drawn.push_back(plane);
     for (const StepRecord record : meaning) links.push_back({record, callout});
   }
   const StepRecord model = out_.Add("DRAUGHTING_MODEL", "", drawn, context_.context);
@@ -139,6 +140,18 @@ StepRecord StepPmiWriter::Draw(const Markup& markup, const Matrix4x4& placement)
     occurrences.push_back(out_.Add("TESSELLATED_ANNOTATION_OCCURRENCE", "", std::vector{StyleOf(paint.color)}, set));
   }
   return occurrences.empty() ? StepRecord() : out_.Add("DRAUGHTING_CALLOUT", markup.name(), occurrences);
+}
+
+// Which way the texts of an annotation run.
+StepRecord StepPmiWriter::WritePlane(const Markup& markup, StepRecord callout, const Matrix4x4& placement) {
+  if (!markup.reading) return {};
+  const Vec3 origin = placement.TransformPoint(markup.reading->origin);
+  const Vec3 x = Normalized(placement.TransformVector(markup.reading->x));
+  const Vec3 z = Cross(x, Normalized(placement.TransformVector(markup.reading->y)));
+  if (!(Length(z) > 0.5)) return {};
+  const gp_Ax2 axes({origin.x, origin.y, origin.z}, {z.x, z.y, z.z}, {x.x, x.y, x.z});
+  const StepRecord plane = out_.Add("PLANE", "", shapes_.Placement(axes));
+  return out_.Add("ANNOTATION_PLANE", "", std::vector{StyleOf({})}, plane, std::vector{callout});
 }
 
 StepRecord StepPmiWriter::StyleOf(const Color& color) {

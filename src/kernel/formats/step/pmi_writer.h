@@ -21,6 +21,7 @@ class StepPmiWriter {
   using Callouts = std::map<const Markup*, StepRecord>;
 
   StepRecord Draw(const Markup& markup, const Matrix4x4& placement);
+  StepRecord WritePlane(const Markup& markup, StepRecord callout, const Matrix4x4& placement);
   StepRecord StyleOf(const Color& color);
   void WriteText(const std::vector<std::string>& lines, StepRecord callout, StepRecord model);
   StepRecord Write(const View& view, const Callouts& callouts, const Matrix4x4& placement);
