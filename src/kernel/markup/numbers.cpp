@@ -82,6 +82,14 @@ void AddDimension(const DimensionMarkup& dimension, Statements& to) {
   for (const double other : {value + lower, upper, lower}) to.push_back({{Plain(other, is_length)}});
 }
 
+// Tolerances that only the text of a dimension tells.
+void AddSigned(std::string_view text, Statements& to) {
+  for (auto number = NextNumber(text, 0); number; number = NextNumber(text, number->end)) {
+    const std::string_view before = text.substr(0, number->begin);
+    if (before.ends_with('+') || before.ends_with('-') || before.ends_with("\u00B1")) AddLength(number->value, to);
+  }
+}
+
 void AddTolerance(const ToleranceValue& tolerance, Statements& to) {
   AddLength(tolerance.value, to, true);
   if (const auto& unit = tolerance.per_unit) {
@@ -114,6 +122,7 @@ Statements StatementsOf(const Markup& markup) {
       AddLength(side->value, statements, true);
   } else if (const auto* text = As<TextMarkup>(&markup); text && text->value != 0) {
     AddLength(text->value, statements, true);
+    for (const std::string& line : text->texts) AddSigned(line, statements);
   }
   return statements;
 }

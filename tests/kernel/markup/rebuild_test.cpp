@@ -184,12 +184,13 @@ TEST(RebuildTest, TheMeaningSaysWhatIsDrawn) {
   EXPECT_EQ(dimension->value, 25.4);
 
   auto text = Make<TextMarkup>();
-  text->texts = {"25.4"};
+  text->texts = {"25.4 +0.2/-0.1"};
   text->value = 25.4;
   text->tessellation = Make<TessellationMarkup>();
-  MarkupWriter(*text->tessellation).AddText("25.4", 2, 1);
+  MarkupWriter(*text->tessellation).AddText(text->texts[0], 2, 1);
   Rebuild(*text, {.unit = kInch}, 1);
-  EXPECT_THAT(text->texts, ElementsAre("1.000"));
+  EXPECT_THAT(TextsOf(*text), ElementsAre("1.000 +0.008/-0.004"));
+  EXPECT_THAT(text->texts, ElementsAre("1.000 +0.008/-0.004"));
 }
 
 TEST(RebuildTest, FontsAndColorsOfTheFileGiveWay) {
