@@ -8,7 +8,7 @@
 
 KVN_BEGIN
 
-/* Parts are known by numbers, and so are their faces, edges and vertices. Arrays of numbers belong to the caller. */
+/* Parts are known by numbers, and so is all of their topology. Arrays of numbers belong to the caller. */
 
 typedef struct KVNRWParamsTranslateToPkPartsData {
   uint16_t m_usDataSize;
@@ -49,8 +49,8 @@ KVNResultCode KVNPkPartsTranslateToKVNAsmModelFile(uint32_t count, const int32_t
                                                    const KVNRWParamsLoadData* parameters, KVNEntityHandle* model_file,
                                                    KVNEntityHandle* mapper);
 
-/* A mapper knows which parts, faces, edges and vertices of the session belong to which B-rep data, faces, edges and
-   vertices of models; a mesh stands for itself. The arrays belong to the mapper. KVNEntityDelete deletes it. */
+/* A mapper knows which parts of the session belong to which B-rep data of models, and their faces, edges and all other
+   topology to each other; a mesh stands for itself. The arrays belong to the mapper. KVNEntityDelete deletes it. */
 KVNResultCode KVNMiscPKMapperGetPKEntitiesFromKVNEntity(KVNEntityHandle mapper, KVNEntityHandle entity, uint32_t* count,
                                                         int32_t** pk_entities);
 KVNResultCode KVNMiscPKMapperGetKVNEntitiesFromPKEntity(KVNEntityHandle mapper, int32_t pk_entity, uint32_t* count,

@@ -14,6 +14,7 @@
 #include <TopTools_ListOfShape.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <cmath>
+#include <set>
 #include <unordered_set>
 
 #include "base/report.h"
@@ -191,15 +192,67 @@ class Healing {
   bool has_changed_ = false;
 };
 
+// Which pieces of a new body each piece of the old one lives on in. Shells, loops and co-edges have no history of their
+// own: they follow their faces and edges.
+class Successors {
+ public:
+  using Step = std::pair<const Object*, const Object*>;
+
+  Successors(const History& history, const BrepData& before, const BrepData& after) {
+    Add(&before, &after);
+    const auto connexes = ConnexesOf(before), new_connexes = ConnexesOf(after);
+    for (const auto& [from, to] : history.faces()) {
+      const Face &face = *before.Faces()[from.position], &new_face = *after.Faces()[to.position];
+      Add(&face, &new_face);
+      const Shell *const shell = before.ShellOf(face).shell, *const new_shell = after.ShellOf(new_face).shell;
+      Add(shell, new_shell);
+      Add(connexes.at(shell), new_connexes.at(new_shell));
+    }
+    for (const auto& [from, to] : history.edges()) {
+      const Edge &edge = *before.Edges()[from.position], &new_edge = *after.Edges()[to.position];
+      Add(&edge, &new_edge);
+      for (const CoEdge* use : before.CoEdgesOf(edge))
+        for (const CoEdge* new_use : after.CoEdgesOf(new_edge))
+          if (known_.contains({use->loop()->face(), new_use->loop()->face()}))
+            Add(use, new_use), Add(use->loop(), new_use->loop());
+    }
+    for (const auto& [from, to] : history.vertices())
+      Add(before.Vertices()[from.position], after.Vertices()[to.position]);
+  }
+
+  const std::vector<Step>& steps() const { return steps_; }
+
+ private:
+  static std::unordered_map<const Shell*, const Connex*> ConnexesOf(const BrepData& body) {
+    std::unordered_map<const Shell*, const Connex*> connexes;
+    for (const auto& connex : body.connexes())
+      for (const auto& shell : connex->shells) connexes.emplace(shell.get(), connex.get());
+    return connexes;
+  }
+  void Add(const Object* from, const Object* to) {
+    if (known_.emplace(from, to).second) steps_.emplace_back(from, to);
+  }
+
+  std::vector<Step> steps_;
+  std::set<Step> known_;
+};
+
 }  // namespace
 
 std::vector<Object*> PiecesOf(RepresentationItem& item) {
   BrepData* const body = BodyOf(item);
   if (!body) return {&item};
   std::vector<Object*> pieces{body};
-  pieces.insert(pieces.end(), body->Faces().begin(), body->Faces().end());
-  pieces.insert(pieces.end(), body->Edges().begin(), body->Edges().end());
-  pieces.insert(pieces.end(), body->Vertices().begin(), body->Vertices().end());
+  const auto add = [&](const auto& items) {
+    for (const auto& item : items) pieces.push_back(&*item);
+  };
+  add(body->Faces()), add(body->Edges()), add(body->Vertices());
+  add(body->connexes());
+  for (const auto& connex : body->connexes()) add(connex->shells);
+  for (const Face* face : body->Faces()) {
+    add(face->loops());
+    for (const auto& loop : face->loops()) add(loop->coedges());
+  }
   return pieces;
 }
 
@@ -243,11 +296,7 @@ std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() c
   for (const auto& [tag, part] : parts_) {
     const std::vector<Object*> pieces = PiecesOf(*part.item);
     for (size_t i = 0; i < pieces.size(); ++i) {
-      const char* const kind = i == 0                ? "BODY "
-                               : Is<Face>(pieces[i]) ? "FACE "
-                               : Is<Edge>(pieces[i]) ? "EDGE "
-                                                     : "VERTEX ";
-      names.emplace(part.tags[i], kind + std::to_string(part.tags[i]));
+      names.emplace(part.tags[i], std::string(InfoOf(pieces[i]->kind()).name) + " " + std::to_string(part.tags[i]));
     }
   }
   return names;
@@ -259,26 +308,22 @@ ModellerSession::Part ModellerSession::Renumbered(const Part& old, const NewBodi
   item->CopyDetails(before);
   std::ignore = item->SetCoordinateSystem(before.coordinate_system());
 
-  Part part{item, std::vector<Tag>(PiecesOf(*item).size())};
-  part.tags[0] = old.tags[0];
+  const std::vector<Object*> pieces = PiecesOf(*old.item), new_pieces = PiecesOf(*item);
+  std::unordered_map<const Object*, Tag> tags, new_tags;
+  for (size_t i = 0; i < pieces.size(); ++i) tags[pieces[i]] = old.tags[i], changes[old.tags[i]];
   std::unordered_set<Tag> taken;
-  size_t first_old = 1, first_new = 1;
-  const auto follow = [&](const std::vector<History::Step>& steps, size_t old_count, size_t new_count) {
-    for (size_t i = 0; i < old_count; ++i) changes[old.tags[first_old + i]];
-    for (const auto& [from, to] : steps) {
-      const Tag its_tag = old.tags[first_old + from.position];
-      Tag& now = part.tags[first_new + to.position];
-      if (!now) now = taken.insert(its_tag).second ? its_tag : ++last_;
-      changes[its_tag].push_back(now);
-    }
-    first_old += old_count, first_new += new_count;
-  };
-  const History& history = *made.histories[0];
-  follow(history.faces(), before.brep->Faces().size(), item->brep->Faces().size());
-  follow(history.edges(), before.brep->Edges().size(), item->brep->Edges().size());
-  follow(history.vertices(), before.brep->Vertices().size(), item->brep->Vertices().size());
-  for (Tag& tag : part.tags)
-    if (!tag) tag = ++last_;
+  const Successors successors(*made.histories[0], *before.brep, *item->brep);
+  for (const auto& [from, to] : successors.steps()) {
+    const Tag tag = tags.at(from);
+    Tag& now = new_tags[to];
+    if (!now) now = taken.insert(tag).second ? tag : ++last_;
+    changes[tag].push_back(now);
+  }
+  Part part{item, {}};
+  for (const Object* piece : new_pieces) {
+    const Tag tag = new_tags[piece];
+    part.tags.push_back(tag ? tag : ++last_);
+  }
   return part;
 }
 

@@ -1,5 +1,4 @@
-// The solid modeller's session: parts that live apart from all models. Hosts know parts, their faces, edges and
-// vertices by numbers.
+// The solid modeller's session: parts that live apart from all models. Hosts know parts and their topology by numbers.
 #pragma once
 
 #include <map>
@@ -17,8 +16,8 @@ namespace kvn::kernel {
 
 struct NewBodies;  // see model_change.h
 
-// What of an item has a number of its own: the body, or the whole item where there is none, then faces, edges and
-// vertices.
+// What of an item has a number of its own: the body, its faces, edges and vertices, then all other topology; the whole
+// item where there is no body.
 std::vector<Object*> PiecesOf(RepresentationItem& item);
 
 class ModellerSession final : public EngineObject {

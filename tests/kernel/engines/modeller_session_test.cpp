@@ -10,6 +10,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <set>
 
 #include "kernel/engines/mass_properties.h"
 #include "kernel/geometry/error.h"
@@ -111,12 +112,14 @@ TEST_F(ModellerSessionTest, NeighboursOnOneSurfaceBecomeOne) {
   const std::vector<Tag>& after = session_.TagsOf(part);
   EXPECT_EQ(after[0], part);
   // Each face lives on: under its own number, or in the neighbour that it was joined with.
-  for (int i = 1; i <= 6; ++i) {
-    const auto change = changes.find(before[i]);
-    const std::vector<Tag> now = change == changes.end() ? std::vector{before[i]} : change->second;
-    ASSERT_EQ(now.size(), 1u);
-    EXPECT_THAT(std::vector(after.begin() + 1, after.begin() + 4), testing::Contains(now[0]));
+  std::set<Tag> successors;
+  for (const Tag tag : before) {
+    const auto change = changes.find(tag);
+    const std::vector<Tag> now = change == changes.end() ? std::vector{tag} : change->second;
+    EXPECT_TRUE(tag > before[6] || now.size() == 1);
+    successors.insert(now.begin(), now.end());
   }
+  EXPECT_EQ(successors, std::set(after.begin(), after.end())) << "edges, loops and all else come from somewhere too";
   EXPECT_TRUE(Heal(part).empty()) << "nothing is left to do";
 }
 
