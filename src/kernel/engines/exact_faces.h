@@ -8,18 +8,15 @@
 #include <memory>
 #include <vector>
 
+#include "kernel/engines/face_border.h"
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
-
-inline Vec3 ToVec(const gp_XYZ& p) { return {p.X(), p.Y(), p.Z()}; }
-inline gp_Pnt ToPnt(Vec3 p) { return {p.x, p.y, p.z}; }
 
 // Finds the nearest place of a face from a good guess.
 class FaceProjector {
  public:
   explicit FaceProjector(const TopoDS_Face& face);
-  ~FaceProjector();
 
   struct Place {
     Vec3 point;
@@ -27,19 +24,12 @@ class FaceProjector {
     double distance = 0;   // negative behind the face
     bool on_edge = false;  // the face doesn't reach to below the point
   };
-  Place Project(Vec3 p, Vec2 guess);
+  Place Project(Vec3 p, Vec2 guess) const;
   Vec3 NormalAt(Vec2 uv) const;  // out of the material
 
  private:
-  struct Edge;
-  Vec2 FindFoot(Vec3 p, Vec2 guess) const;
-  gp_Pnt NearestOnBorder(Vec3 p) const;
-
-  struct Trim;
-  BRepAdaptor_Surface surface_;
-  std::unique_ptr<Trim> trim_;
-  std::vector<Edge> edges_;
-  std::vector<Vec3> tips_;  // of cones, where a face ends without an edge
+  FootFinder feet_;
+  FaceBorder border_;
   double sign_;
 };
 

@@ -1,14 +1,13 @@
 #include "kernel/engines/face_point_test.h"
 
-#include <BRepTopAdaptor_FClass2d.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2dAPI_ProjectPointOnCurve.hxx>
-#include <Precision.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "kernel/engines/face_border.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/topology/shape.h"
@@ -61,13 +60,13 @@ struct FacePointTest::Known {
         surface(face.surface()),
         from_host(ToOcct(*surface).parameters),
         shape(ShapeOf(face)),
-        classifier(shape, Precision::PConfusion()) {}
+        border(shape) {}
 
   Weak<Face> face;
   const Surface* surface;
   UvMap from_host;
   TopoDS_Face shape;
-  BRepTopAdaptor_FClass2d classifier;
+  FaceBorder border;
 };
 
 FacePointTest::FacePointTest(size_t capacity) : capacity_(std::max<size_t>(capacity, 1)) {}
@@ -84,9 +83,13 @@ bool FacePointTest::IsInside(Face& face, Vec2 uv, double tolerance) try {
     if (known_.size() > capacity_) known_.pop_back();
   }
   Known& known = known_.front();
-  const Vec2 own = known.from_host(uv);
+  const Vec2 own = known.border.Unrolled(known.from_host(uv));
   const gp_Pnt2d point(own.x, own.y);
-  if (known.classifier.Perform(point) != TopAbs_OUT) return true;
+  if (known.border.Contains(own)) return true;
+  // The border itself lies beside something inside.
+  const double step = 1e-9 * (1 + std::abs(own.x) + std::abs(own.y));
+  for (const Vec2 way : {Vec2{1, 1}, {1, -1}, {-1, 1}, {-1, -1}})
+    if (known.border.Contains(own + way * step)) return true;
   return tolerance > 0 && IsNearBorder(known.shape, point, tolerance);
 } catch (const Standard_Failure& failure) {
   throw GeometryError(failure.GetMessageString());

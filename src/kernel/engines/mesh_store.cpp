@@ -10,16 +10,20 @@ constexpr size_t kMostTriangles = 500'000;
 }  // namespace
 
 MeshStore& MeshStore::Current() {
+  static std::mutex mutex;
   static Weak<MeshStore> current;
+  const std::lock_guard lock(mutex);
   if (!current.get()) current = Make<MeshStore>().Release();
   return *current.get();
 }
 
 std::shared_ptr<const PartMesh> MeshStore::Find(const BrepData& body) {
+  const TopoDS_Shape shape = ShapeOf(body);
+  const std::lock_guard lock(mutex_);
   const auto found = places_.find(&body);
   if (found == places_.end()) return nullptr;
   const Place place = found->second;
-  if (place->body.get() != &body || !place->shape.IsSame(ShapeOf(body))) {
+  if (place->body.get() != &body || !place->shape.IsSame(shape)) {
     Drop(place);
     return nullptr;
   }
@@ -28,9 +32,11 @@ std::shared_ptr<const PartMesh> MeshStore::Find(const BrepData& body) {
 }
 
 void MeshStore::Keep(const BrepData& body, std::shared_ptr<const PartMesh> mesh) {
+  const TopoDS_Shape shape = ShapeOf(body);
+  const std::lock_guard lock(mutex_);
   if (const auto old = places_.find(&body); old != places_.end()) Drop(old->second);
   triangles_ += mesh->triangles.size();
-  kept_.push_front({&body, &body, ShapeOf(body), std::move(mesh)});
+  kept_.push_front({&body, &body, shape, std::move(mesh)});
   places_[&body] = kept_.begin();
   while (triangles_ > kMostTriangles) Drop(std::prev(kept_.end()));
 }

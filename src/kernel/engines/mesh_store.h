@@ -1,9 +1,10 @@
 // Meshes that engines made earlier, of bodies that haven't changed since: the next question finds them ready. It keeps
-// what was used last, up to half a million triangles.
+// what was used last, up to half a million triangles. Threads may ask side by side.
 #pragma once
 
 #include <TopoDS_Shape.hxx>
 #include <list>
+#include <mutex>
 #include <unordered_map>
 
 #include "kernel/engines/engine_object.h"
@@ -30,6 +31,7 @@ class MeshStore final : public EngineObject {
   using Place = std::list<Kept>::iterator;
   void Drop(Place place);
 
+  std::mutex mutex_;
   std::list<Kept> kept_;  // what was used last comes first
   std::unordered_map<const BrepData*, Place> places_;
   size_t triangles_ = 0;

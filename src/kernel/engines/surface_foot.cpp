@@ -1,0 +1,128 @@
+#include "kernel/engines/surface_foot.h"
+
+#include <numbers>
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kTurn = 2 * std::numbers::pi;
+
+// Null at a pole.
+Vec3 NormalOf(const gp_Vec& u, const gp_Vec& v) {
+  const gp_Vec normal = u.Crossed(v);
+  const bool is_pole = normal.Magnitude() < 1e-9 * (u.SquareMagnitude() + v.SquareMagnitude());
+  return is_pole ? Vec3() : ToVec(normal.XYZ());
+}
+
+double Near(double angle, double guess) { return angle + kTurn * std::round((guess - angle) / kTurn); }
+
+}  // namespace
+
+FootFinder::FootFinder(const TopoDS_Face& face) : surface_(face, false), type_(surface_.GetType()) {
+  gp_Ax3 frame;
+  switch (type_) {
+    case GeomAbs_Plane:
+      frame = surface_.Plane().Position();
+      break;
+    case GeomAbs_Cylinder:
+      frame = surface_.Cylinder().Position(), radius_ = surface_.Cylinder().Radius();
+      break;
+    case GeomAbs_Sphere:
+      frame = surface_.Sphere().Position(), minor_ = surface_.Sphere().Radius();
+      break;
+    case GeomAbs_Torus:
+      frame = surface_.Torus().Position();
+      radius_ = surface_.Torus().MajorRadius(), minor_ = surface_.Torus().MinorRadius();
+      if (!(radius_ > minor_)) type_ = GeomAbs_OtherSurface;  // it goes through itself
+      break;
+    case GeomAbs_Cone: {
+      const gp_Cone cone = surface_.Cone();
+      frame = cone.Position(), radius_ = cone.RefRadius();
+      sine_ = std::sin(cone.SemiAngle()), cosine_ = std::cos(cone.SemiAngle());
+      const BRepAdaptor_Surface part(face, true);
+      side_ = 2 * radius_ + (part.FirstVParameter() + part.LastVParameter()) * sine_ < 0 ? -1 : 1;
+      break;
+    }
+    default:
+      type_ = GeomAbs_OtherSurface;
+      closes_[0] = surface_.IsUClosed() && !surface_.IsUPeriodic();
+      closes_[1] = surface_.IsVClosed() && !surface_.IsVPeriodic();
+  }
+  origin_ = ToVec(frame.Location().XYZ()), z_ = ToVec(frame.Direction().XYZ());
+  x_ = ToVec(frame.XDirection().XYZ()), y_ = ToVec(frame.YDirection().XYZ());
+  if (!frame.Direct()) hand_ = -1;
+}
+
+FootFinder::Foot FootFinder::Find(Vec3 p, Vec2 guess) const {
+  if (type_ == GeomAbs_OtherSurface) return FindDownhill(p, guess);
+  if (type_ != GeomAbs_Plane) return FindTurned(p, guess);
+  const Vec2 uv{Dot(p - origin_, x_), Dot(p - origin_, y_)};
+  return {uv, origin_ + x_ * uv.x + y_ * uv.y, z_ * hand_};
+}
+
+// In the half-plane through the axis and the point.
+FootFinder::Foot FootFinder::FindTurned(Vec3 p, Vec2 guess) const {
+  const Vec3 d = p - origin_;
+  const double a = Dot(d, x_) * side_, b = Dot(d, y_) * side_, height = Dot(d, z_), radius = std::hypot(a, b);
+  const bool on_axis = !(radius > 1e-12 * (std::abs(height) + radius_ + minor_));
+  const double u = on_axis ? guess.x : Near(std::atan2(b, a), guess.x);
+  const Vec3 out = on_axis ? x_ * std::cos(u) + y_ * std::sin(u) : (x_ * a + y_ * b) * (1 / radius);
+  if (type_ == GeomAbs_Cylinder) return {{u, height}, origin_ + out * radius_ + z_ * height, out * hand_};
+  if (type_ == GeomAbs_Cone) {
+    const double v = (radius * side_ - radius_) * sine_ + height * cosine_;
+    return {{u, v},
+            origin_ + out * (radius_ + v * sine_) + z_ * (v * cosine_),
+            (out * cosine_ - z_ * sine_) * (hand_ * side_)};
+  }
+  const Vec3 center = origin_ + out * radius_;
+  const double across = radius - radius_, away = std::hypot(across, height);
+  const bool in_center = !(away > 1e-12 * minor_);
+  const double v = in_center ? guess.y : std::atan2(height, across);
+  const Vec3 normal = in_center ? out * std::cos(v) + z_ * std::sin(v) : (out * across + z_ * height) * (1 / away);
+  return {{u, radius_ > 0 ? Near(v, guess.y) : v}, center + normal * minor_, normal * hand_};
+}
+
+Vec2 FootFinder::BackInside(Vec2 uv) const {
+  const double u = surface_.FirstUParameter(), v = surface_.FirstVParameter();
+  if (closes_[0]) uv.x = Wrapped(uv.x, u, surface_.LastUParameter() - u);
+  if (closes_[1]) uv.y = Wrapped(uv.y, v, surface_.LastVParameter() - v);
+  return uv;
+}
+
+// Newton, never farther away: at the tip of a cone it would leave for the other half.
+FootFinder::Foot FootFinder::FindDownhill(Vec3 p, Vec2 uv) const {
+  gp_Pnt q;
+  gp_Vec u, v, uu, vv, mixed;
+  Vec2 from = uv, step;
+  double least = std::numeric_limits<double>::max();
+  const auto go_to = [&](Vec2 next) { uv = BackInside(next), from = from + (uv - next); };
+  for (int i = 0; i < 20; ++i) {
+    surface_.D2(uv.x, uv.y, q, u, v, uu, vv, mixed);
+    const gp_Vec r(ToPnt(p), q);
+    if (r * r > least * (1 + 1e-12) + 1e-20) {
+      go_to((uv + from) * 0.5);
+      continue;
+    }
+    least = r * r, from = uv;
+    const double gu = r * u, gv = r * v;
+    double a = u * u, b = u * v, d = v * v;
+    const double a2 = a + r * uu, b2 = b + r * mixed, d2 = d + r * vv;
+    const double share = i < 8 ? 0.1 : 1e-3;
+    if (a2 > share * a && a2 * d2 - b2 * b2 > 0.1 * share * a * d)
+      a = a2, b = b2, d = d2;  // else not near a minimum yet
+    const double det = a * d - b * b;
+    if (det > 1e-14 * a * d) step = {(b * gv - d * gu) / det, (b * gu - a * gv) / det};
+    else if (a > d) step = {-gu / a, 0};  // at a pole only one of them counts
+    else if (d > 0) step = {0, -gv / d};
+    else break;
+    if (step.x * step.x * a + step.y * step.y * d < 1e-16) {  // no need to evaluate it there
+      const gp_Vec way = u * step.x + v * step.y;
+      return {uv + step, ToVec(q.XYZ() + way.XYZ()), NormalOf(u, v)};
+    }
+    go_to(uv + step);
+  }
+  surface_.D1(uv.x, uv.y, q, u, v);
+  return {uv, ToVec(q.XYZ()), NormalOf(u, v)};
+}
+
+}  // namespace kvn::kernel
