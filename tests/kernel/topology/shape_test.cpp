@@ -35,6 +35,7 @@
 #include <functional>
 
 #include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/complete_body.h"
 #include "kernel/geometry/surface_query.h"
 
 namespace kvn::kernel {
@@ -285,6 +286,23 @@ TEST(ShapeTest, EdgesEndAtTheirVertices) {
     BRep_Tool::Range(edge, first, last);
     EXPECT_NEAR(curve->Value(first).Distance(curve->Value(last)), length, 1e-9);
   }
+}
+
+// A lens that ends in a point on both sides. Its parameters are so narrow that the way round such a point is no way.
+TEST(ShapeTest, PolesOfNarrowParametersAreNoLoops) {
+  constexpr double kWidth = 5e-8;
+  const std::vector<gp_Pnt> low = {{0, 0, 0}, {1, -1, 0}, {2, 0, 0}}, high = {{0, 0, 0}, {1, 1, 0}, {2, 0, 0}};
+  const Knots along{{0, 1}, {3, 3}}, across{{0, kWidth}, {2, 2}};
+  std::vector<gp_Pnt> poles;
+  for (size_t i = 0; i < 3; ++i) poles.push_back(low[i]), poles.push_back(high[i]);
+  const TopoDS_Vertex left = MakeVertex(low.front()), right = MakeVertex(low.back());
+  const TopoDS_Edge there = MakeEdge(MakeCurve(2, low, {}, along), left, right),
+                    back = MakeEdge(MakeCurve(2, high, {}, along), left, right);
+  const TopoDS_Face face =
+      MakeFace(MakeSurface({2, 1}, poles, {}, 3, along, across), {{{there, TopoDS::Edge(back.Reversed())}, {}}});
+  GProp_GProps area;
+  BRepGProp::SurfaceProperties(Complete(face, 0.01).shape, area);
+  EXPECT_NEAR(area.Mass(), 4 / 3., 1e-6);
 }
 
 TEST(ShapeTest, LooseEdgesAreBodiesOfTheirOwn) {
