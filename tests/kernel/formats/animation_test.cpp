@@ -200,10 +200,30 @@ TEST(AnimationTest, WaysBendBetweenTheirKeys) {
   }
 }
 
+// As some programs write it: an animation for each number, all of the same node.
+TEST(AnimationTest, ColladaAnimationsPlayTogether) {
+  std::string file = Replaced(
+      Dae(), {{"count=\"32\">1 0 0 0 0 1 0 0 0 0 1 30 0 0 0 1 1 0 0 0 0 1 0 0 0 0 1 40 0 0 0 1", "count=\"2\">30 40"},
+              {"stride=\"16\"", "stride=\"1\""},
+              {"n2/place", "n2/place(3)(2)"}});
+  const size_t begin = file.find("<animation "), end = file.find("</library_animations>");
+  std::string second = Replaced(file.substr(begin, end - begin), {{"30 40", "0 5"}, {"(3)(2)", "(3)(0)"}});
+  for (const char* id : {"\"a\"", "\"t\"", "\"m\"", "\"i\"", "\"s0\"", "\"#t\"", "\"#m\"", "\"#i\"", "\"#s0\""})
+    second.insert(second.find(id) + std::strlen(id) - 1, "2");
+  const Ref<ModelFile> model = Load(Source::Memory("crate.dae", file.insert(end, second)), {}).model;
+  ASSERT_TRUE(model && model->roots.front()->animations);
+  const AnimationLibrary& library = *model->roots.front()->animations;
+  ASSERT_EQ(library.animations.size(), 1u);
+  ASSERT_EQ(library.motions.size(), 1u);
+  EXPECT_LT(Distance(library.motions[0]->tracks.at(0).keys.back().position, {5, 0, 40}), 1e-5);
+}
+
 TEST(AnimationTest, ShapesThatBendAreReported) {
   static int warnings = 0;
   SetReportSink([](Severity, const char*, const char*) { ++warnings; });
-  const std::string plain = kGltf, bending = Replaced(plain, {{R"("node": 1, "path": "translation")", R"("node": 1, "path": "weights")"}});
+  const std::string plain = kGltf,
+                    bending =
+                        Replaced(plain, {{R"("node": 1, "path": "translation")", R"("node": 1, "path": "weights")"}});
   for (const std::string& content : {plain, bending}) EXPECT_TRUE(Load(Source::Memory("door.gltf", content), {}).model);
   SetReportSink(nullptr);
   EXPECT_EQ(warnings, 1);

@@ -104,22 +104,26 @@ std::vector<SceneCurve> CurvesOf(const Sampler& sampler, bool is_one) {
 
 }  // namespace
 
-ColladaPlacements::ColladaPlacements(const ColladaDocument& document, Scene& scene) : document_(document) {
+// All animations of a file play together: programs write one for each thing that moves, or for each number of it.
+ColladaPlacements::ColladaPlacements(const ColladaDocument& document, Scene& scene)
+    : document_(document), animation_(static_cast<uint32_t>(scene.animations.size())) {
+  std::string name;
   for (const pugi::xml_node animation : document.root().child("library_animations").children("animation")) {
-    AddAnimation(animation, static_cast<uint32_t>(scene.animations.size()));
-    scene.animations.push_back(
-        ToUtf8((animation.attribute("name") ? animation.attribute("name") : animation.attribute("id")).value()));
+    const pugi::xml_attribute own = animation.attribute("name");
+    name = name.empty() ? ToUtf8((own ? own : animation.attribute("id")).value()) : "Animation";
+    AddChannels(animation);
   }
+  if (!channels_.empty()) scene.animations.push_back(std::move(name));
 }
 
 Matrix4x4 ColladaPlacements::Of(pugi::xml_node node) {
   return PlacementOf(node, [](pugi::xml_node, std::vector<double>&) {});
 }
 
-// Animations may hold others; these belong to the outermost.
-void ColladaPlacements::AddAnimation(pugi::xml_node animation, uint32_t number) {
+// Animations may hold others.
+void ColladaPlacements::AddChannels(pugi::xml_node animation) {
   for (pugi::xml_node at = animation; at;) {
-    if (std::string_view(at.name()) == "channel") AddChannel(at.parent(), at, number);
+    if (std::string_view(at.name()) == "channel") AddChannel(at.parent(), at);
     const bool is_open = std::string_view(at.name()) == "animation";
     if (const pugi::xml_node below = is_open ? at.first_child() : pugi::xml_node()) {
       at = below;
@@ -130,7 +134,7 @@ void ColladaPlacements::AddAnimation(pugi::xml_node animation, uint32_t number) 
   }
 }
 
-void ColladaPlacements::AddChannel(pugi::xml_node animation, pugi::xml_node source, uint32_t animation_number) {
+void ColladaPlacements::AddChannel(pugi::xml_node animation, pugi::xml_node source) {
   const std::string_view target = source.attribute("target").value();
   const size_t slash = target.find('/');
   if (slash == std::string_view::npos) return;
@@ -147,33 +151,29 @@ void ColladaPlacements::AddChannel(pugi::xml_node animation, pugi::xml_node sour
                           ColladaValues(input("IN_TANGENT")), ColladaValues(input("OUT_TANGENT")), WordsIn(ways)},
                          number.has_value());
   if (!curves.empty())
-    channels_[std::string(target.substr(0, slash))][animation_number].push_back(
+    channels_[std::string(target.substr(0, slash))].push_back(
         {std::string(step.substr(0, end)), number.value_or(0), std::move(curves)});
 }
 
 std::vector<SceneMotion> ColladaPlacements::MotionsOf(pugi::xml_node node) const {
-  std::vector<SceneMotion> motions;
   const auto known = channels_.find(node.attribute("id").value());
-  if (known == channels_.end()) return motions;
-  for (const auto& [animation, channels] : known->second) {
-    SceneMotion motion{animation, {}};
-    std::vector<double> times;
-    for (const ColladaChannel& channel : channels)
-      for (size_t i = 0; i < channel.curves.size(); ++i)
-        channel.curves[i].AddTimes(channel.first_number + i == 3 && channel.curves.size() <= 4, times);
-    SortTimes(times);
-    for (const double time : times) {
-      const Matrix4x4 placement = PlacementOf(node, [&](pugi::xml_node step, std::vector<double>& numbers) {
-        for (const ColladaChannel& channel : channels)
-          for (size_t i = 0; i < channel.curves.size() && channel.step == step.attribute("sid").value(); ++i)
-            if (channel.first_number + i < numbers.size())
-              numbers[channel.first_number + i] = channel.curves[i].At(time);
-      });
-      motion.keys.push_back(KeyOf(placement, time));
-    }
-    motions.push_back(std::move(motion));
+  if (known == channels_.end()) return {};
+  const std::vector<ColladaChannel>& channels = known->second;
+  std::vector<double> times;
+  for (const ColladaChannel& channel : channels)
+    for (size_t i = 0; i < channel.curves.size(); ++i)
+      channel.curves[i].AddTimes(channel.first_number + i == 3 && channel.curves.size() <= 4, times);
+  SortTimes(times);
+  SceneMotion motion{animation_, {}};
+  for (const double time : times) {
+    const Matrix4x4 placement = PlacementOf(node, [&](pugi::xml_node step, std::vector<double>& numbers) {
+      for (const ColladaChannel& channel : channels)
+        for (size_t i = 0; i < channel.curves.size() && channel.step == step.attribute("sid").value(); ++i)
+          if (channel.first_number + i < numbers.size()) numbers[channel.first_number + i] = channel.curves[i].At(time);
+    });
+    motion.keys.push_back(KeyOf(placement, time));
   }
-  return motions;
+  return {motion};
 }
 
 }  // namespace kvn::kernel

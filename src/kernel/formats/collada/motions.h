@@ -25,11 +25,12 @@ class ColladaPlacements {
   std::vector<SceneMotion> MotionsOf(pugi::xml_node node) const;
 
  private:
-  void AddAnimation(pugi::xml_node animation, uint32_t number);
-  void AddChannel(pugi::xml_node animation, pugi::xml_node channel, uint32_t animation_number);
+  void AddChannels(pugi::xml_node animation);
+  void AddChannel(pugi::xml_node animation, pugi::xml_node channel);
 
   const ColladaDocument& document_;
-  std::map<std::string, std::map<uint32_t, std::vector<ColladaChannel>>> channels_;  // by node and animation
+  const uint32_t animation_;                                     // its place in the scene
+  std::map<std::string, std::vector<ColladaChannel>> channels_;  // by node
 };
 
 }  // namespace kvn::kernel
