@@ -7,6 +7,9 @@
 #include "base/report.h"
 #include "kernel/formats/module.h"
 #include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 
@@ -23,6 +26,22 @@ bool OutputFiles::Commit() {
   return AreOpen() && std::all_of(files_.rbegin(), files_.rend(), [](const auto& file) { return file->Commit(); });
 }
 
+namespace {
+
+void ReportWhatIsLeftOut(const ModelFile& model, std::string_view family) {
+  constexpr std::string_view kAnimated[] = {"PRC", "U3D", "GL", "FBX"};
+  const bool has_animations = std::ranges::find(kAnimated, family) != std::end(kAnimated);
+  bool drawings = false, animations = false;
+  for (const ProductOccurrence* occurrence : model.Occurrences()) {
+    drawings |= family != "PRC" && occurrence->part && !occurrence->part->drawings.empty();
+    animations |= !has_animations && occurrence->animations;
+  }
+  if (drawings) Report(Severity::Warning, "The format has no drawings: they are left out");
+  if (animations) Report(Severity::Warning, "The format has no animations: they are left out");
+}
+
+}  // namespace
+
 WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& path, const WriteOptions& options) {
   const std::span<const Format> formats = Formats();
   const auto row =
@@ -36,7 +55,10 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
   errno = 0;
   try {
     row->write(model, options, files);
-    if (!IsBreakRequested() && files.Commit()) return WriteStatus::Written;
+    if (!IsBreakRequested() && files.Commit()) {
+      ReportWhatIsLeftOut(model, row->family);
+      return WriteStatus::Written;
+    }
   } catch (const WriteFailure&) {
   } catch (const Interrupted&) {
   }

@@ -13,11 +13,10 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
+#include "models.h"
 
 namespace kvn::kernel {
 namespace {
-
-const std::string kModels = KVN_TEST_MODELS "/";
 
 // A model of the tests with something put before a piece of its text.
 std::string With(const std::string& model, std::initializer_list<std::pair<const char*, const char*>> insertions) {
@@ -227,6 +226,26 @@ TEST(AnimationTest, ShapesThatBendAreReported) {
   for (const std::string& content : {plain, bending}) EXPECT_TRUE(Load(Source::Memory("door.gltf", content), {}).model);
   SetReportSink(nullptr);
   EXPECT_EQ(warnings, 1);
+}
+
+TEST(AnimationTest, FormatsThatLoseMotionsOrDrawingsSaySo) {
+  const Ref<ModelFile> moving = Load(Source::File(kModels + "moving.u3d"), {}).model;
+  const std::string circle = "0\nSECTION\n2\nENTITIES\n0\nCIRCLE\n40\n1\n0\nENDSEC\n0\nEOF\n";
+  const Ref<ModelFile> drawn = Load(Source::Memory("circle.dxf", circle), {}).model;
+  ASSERT_TRUE(moving && drawn);
+  static int warnings;
+  const struct {
+    const ModelFile* model;
+    uint32_t format;
+    int expected;
+  } cases[] = {{moving.get(), 49, 0}, {moving.get(), 12, 1}, {drawn.get(), 24, 0}, {drawn.get(), 49, 1}};
+  for (const auto& [model, format, expected] : cases) {
+    warnings = 0;
+    SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+    EXPECT_EQ(Write(*model, format, TemporaryPath(".out")), WriteStatus::Written);
+    SetReportSink(nullptr);
+    EXPECT_EQ(warnings, expected) << format;
+  }
 }
 
 TEST(AnimationTest, WhatMovesARootKnowsTheUnit) {
