@@ -71,7 +71,8 @@ std::string Fbx() {
   return With("hinge.fbx", {{"Connections:", "Takes:  {\n}\n"},
                             {"\tMaterial: 5", R"(	AnimationStack: 20, "AnimStack::Swing", "" {
 		Properties70:  {
-			P: "LocalStop", "KTime", "Time", "",46186158000
+			P: "LocalStart", "KTime", "Time", "",46186158000
+			P: "LocalStop", "KTime", "Time", "",92372316000
 		}
 	}
 	AnimationLayer: 21, "AnimLayer::Base", "" {
@@ -87,7 +88,7 @@ std::string Fbx() {
 		Default: 0
 		KeyVer: 4008
 		KeyTime: *2 {
-			a: 0,46186158000
+			a: 46186158000,92372316000
 		}
 		KeyValueFloat: *2 {
 			a: 0,10

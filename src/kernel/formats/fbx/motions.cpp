@@ -104,7 +104,9 @@ FbxPlacements::FbxPlacements(const FbxElement& file, const FbxObjects& objects, 
     for (const FbxObjects::Link& layer : objects.Of(stack))
       for (const FbxObjects::Link& node : objects.Of(layer.id))
         animations_.try_emplace(node.id, static_cast<uint32_t>(scene.animations.size()));
-    scene.animations.push_back(objects.Find(stack) ? objects.Find(stack)->name : std::string());
+    const FbxObject* const object = objects.Find(stack);
+    scene.animations.push_back(object ? object->name : std::string());
+    starts_.push_back(object ? object->NumberOr("LocalStart", 0) / kTicksPerSecond : 0);
   }
 }
 
@@ -145,7 +147,7 @@ std::vector<SceneMotion> FbxPlacements::MotionsOf(const FbxObjects::Link& model)
       for (const auto& [part, axis, curve] : list)
         if (!curve.keys.empty())
           (axis == 0 ? stand[part].x : axis == 1 ? stand[part].y : stand[part].z) = curve.At(time);
-      motion.keys.push_back(KeyOf(surroundings.Place(stand), time));
+      motion.keys.push_back(KeyOf(surroundings.Place(stand), time - starts_[animation]));
     }
     motions.push_back(std::move(motion));
   }

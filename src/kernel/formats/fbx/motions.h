@@ -19,6 +19,7 @@ class FbxPlacements {
  private:
   const FbxObjects& objects_;
   std::map<int64_t, uint32_t> animations_;  // that the nodes of curves belong to
+  std::vector<double> starts_;              // of the animations, in the times of their curves
 };
 
 }  // namespace kvn::kernel
