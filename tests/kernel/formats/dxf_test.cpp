@@ -248,11 +248,13 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
 
 TEST(DxfTest, LeadersPointFromTheirNotes) {
   const Ref<ModelFile> model = ReadLines(
-      Section("TABLES", "0|DIMSTYLE|2|Fine|40|2|41|3|") +
+      Section("TABLES", "0|DIMSTYLE|2|Fine|40|2|41|3|0|BLOCK_RECORD|5|2A|2|tag|") +
+      Section("BLOCKS", "0|BLOCK|2|tag|0|CIRCLE|40|1|0|ATTDEF|5|3A|10|0|20|0|40|1|1|?|0|ENDBLK|") +
       Section("ENTITIES",
               "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|41|1|140|2|304|Weld|12|10|22|0|13|1|23|0|302|LEADER{|"
               "290|1|291|1|10|5|20|0|11|1|21|0|40|2|304|LEADER_LINE{|10|0|20|5|30|0|305|}|303|}|301|}|170|1|"
-              "0|LEADER|3|fine|10|0|20|0|10|-9|20|0|"));
+              "0|LEADER|3|fine|10|0|20|0|10|-9|20|0|"
+              "0|MULTILEADER|100|AcDbMLeader|300|CONTEXT_DATA{|296|1|341|2A|15|9|16|2|26|2|36|2|301|}|330|3A|302|17|"));
   ASSERT_TRUE(model);
   const DrawingBlock& block = BlockOf(*model);
   ASSERT_THAT(block.entities, SizeIs(4));
@@ -263,6 +265,9 @@ TEST(DxfTest, LeadersPointFromTheirNotes) {
   };
   EXPECT_EQ(arrow(1).at(0), (Vec3{0, 5, 0}));
   EXPECT_EQ(arrow(3).at(1).x, -6);
+  const DrawingBlock& tag = *block.blocks.at(0);
+  EXPECT_EQ(tag.coordinate_system()->transformation->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{11, 0, 0}));
+  EXPECT_THAT(As<TextMarkup>(tag.markups.at(0).get())->texts, ElementsAre("17"));
 }
 
 TEST(DxfTest, DimensionsTellWhatTheyMeasure) {

@@ -126,7 +126,8 @@ void BlockBuilder::AddCurve(const Curve& curve, const Look& look, FlatBlock& res
   AddEntity(Make<DrawingCurve>(Flattened(curve)), look, result);
 }
 
-void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& result) {
+void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& result,
+                             std::span<const std::vector<Group>> texts) {
   const Block* const block = content_.file.FindBlock(record.Text(2));
   const FlatBlock* const shown = block ? BlockOf(*block, look) : nullptr;
   if (!shown) return content_.LeaveOut(record.type);
@@ -140,6 +141,9 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
     auto insert = Make<DrawingBlock>();
     insert->set_name(shown->block->name());
     insert->blocks.push_back(shown->block);
+    for (const std::vector<Group>& text : texts)
+      if (const Ref<TextMarkup> markup = content_.texts.MarkupOf({"ATTRIB", text}, look))
+        insert->markups.emplace_back(markup.get());
     if (!placement.IsIdentity())
       std::ignore = insert->SetCoordinateSystem(Make<CoordinateSystem>(MakeTransformation(placement)).get());
     if (!look.shown) SetShow(*insert, false);
@@ -160,7 +164,18 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
     AddArrow(points, leader.arrow_size, content_.file.BlockNameAt(leader.arrow), look, result);
   }
   if (!leader.note.empty()) Add({"MTEXT", leader.note}, {}, look, result);
-  if (leader.ends_at_block) content_.LeaveOut(record.type);  // whose texts would be missing
+  if (leader.insert.empty()) return;
+  // Texts of the block stand where their definitions do.
+  const Record insert{"INSERT", leader.insert};
+  std::vector<std::vector<Group>> texts;
+  if (const Block* const block = content_.file.FindBlock(insert.Text(2)))
+    for (const auto& [definition, text] : leader.texts)
+      for (const Record& record : block->records)
+        if (record.type == "ATTDEF" && record.Text(5) == definition) {
+          texts.push_back({text});
+          texts.back().insert(texts.back().end(), record.groups.begin(), record.groups.end());
+        }
+  AddInsert(insert, look, result, texts);
 }
 
 // Older leaders look as the style of dimensions says.

@@ -23,7 +23,8 @@ class BlockBuilder {
  private:
   const FlatBlock* BlockOf(const Block& block, const Look& around);  // null within itself
   void Add(const Record& record, std::span<const Record> vertices, const Look& around, FlatBlock& result);
-  void AddInsert(const Record& record, const Look& look, FlatBlock& result);
+  void AddInsert(const Record& record, const Look& look, FlatBlock& result,
+                 std::span<const std::vector<Group>> texts = {});
   void AddCurve(const Curve& curve, const Look& look, FlatBlock& result);
   void AddHatch(const Record& record, const Look& look, FlatBlock& result);
   void AddSolid(const Record& record, const Look& look, FlatBlock& result);

@@ -1,6 +1,7 @@
 #include "kernel/formats/dxf/noted_leader.h"
 
 #include <algorithm>
+#include <numbers>
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -35,6 +36,10 @@ class Reader {
         ReadEnd(group);
       } else if (level == Line) {
         ReadPoint(group);
+      } else if (group.code == 330) {
+        definition_ = group.text;
+      } else if (group.code == 302) {
+        result_.texts.push_back({definition_, {1, group.text, 0}});
       } else if (group.code == 342 && group.text != "0") {
         result_.arrow = group.text;
       } else if (group.code == 170 && group.number == 0) {
@@ -42,6 +47,7 @@ class Reader {
       }
     }
     if (!has_note_) result_.note.clear();
+    if (!has_insert_) result_.insert.clear();
     return std::move(result_);
   }
 
@@ -55,7 +61,13 @@ class Reader {
       for (const Record& style : file_.tables)
         if (style.type == "STYLE" && style.Text(5) == group.text) result_.note.push_back({7, style.Text(2), 0});
     has_note_ |= group.code == 304;
-    result_.ends_at_block |= group.code == 296 && group.number != 0;
+
+    static constexpr std::pair<int, int> kInsertCodes[] = {{15, 10}, {25, 20}, {35, 30}, {16, 41}, {26, 42}, {36, 43}};
+    for (const auto& [code, own] : kInsertCodes)
+      if (code == group.code) result_.insert.push_back({own, {}, group.number});
+    if (group.code == 46) result_.insert.push_back({50, {}, group.number * 180 / std::numbers::pi});
+    if (group.code == 341) result_.insert.push_back({2, file_.BlockNameAt(group.text), 0});
+    has_insert_ |= group.code == 296 && group.number != 0;
     if (group.code == 140) result_.arrow_size = group.number;
   }
 
@@ -90,7 +102,8 @@ class Reader {
   size_t first_line_ = 0;
   Vec3 end_, way_;
   double way_length_ = 0;
-  bool has_end_ = false, has_way_ = false, has_note_ = false;
+  bool has_end_ = false, has_way_ = false, has_note_ = false, has_insert_ = false;
+  std::string_view definition_;
 };
 
 }  // namespace
