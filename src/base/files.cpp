@@ -11,6 +11,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 namespace kvn {
@@ -28,19 +29,25 @@ bool IsLeftOver(const fs::path& file, std::string_view process) {
          changed + std::chrono::hours(24) < fs::file_time_type::clock::now();
 }
 
-// Made on first use with access for its owner only, removed when the process ends; those of killed processes go then.
+// What killed processes left in a folder, named by a prefix and the process.
+void RemoveLeftOvers(const fs::path& folder, std::string_view prefix) {
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    std::error_code ignored;
+    if (name.starts_with(prefix) && IsLeftOver(entry->path(), std::string_view(name).substr(prefix.size())))
+      fs::remove_all(entry->path(), ignored);
+  }
+}
+
+// Made on first use with access for its owner only, removed when the process ends.
 class TemporaryFolder {
  public:
   TemporaryFolder() {
     constexpr std::string_view kPrefix = "kvnlibs-";
     std::error_code error;
     const fs::path all = fs::temp_directory_path(error);
-    for (fs::directory_iterator entry(all, error), end; !error && entry != end; entry.increment(error)) {
-      const std::string name = entry->path().filename().string();
-      std::error_code ignored;
-      if (name.starts_with(kPrefix) && IsLeftOver(entry->path(), std::string_view(name).substr(kPrefix.size())))
-        fs::remove_all(entry->path(), ignored);
-    }
+    RemoveLeftOvers(all, kPrefix);
     std::string pattern = (all / kPrefix).string() + std::to_string(getpid()) + "-XXXXXX";
     if (!mkdtemp(pattern.data())) return;
     path_ = pattern + "/";
@@ -130,12 +137,16 @@ OutputFile::OutputFile(std::string target) : target_(WithSlashes(std::move(targe
   // A link keeps pointing at its file: that is what gets replaced.
   target_ = FollowLinks(target_).string();
   const PathParts parts = SplitPath(target_);
+  constexpr std::string_view kPrefix = ".kvnlibs-";
+  thread_local std::optional<std::string> last_folder;  // large ones aren't searched for each of many files
+  if (std::exchange(last_folder, parts.folder) != parts.folder)
+    RemoveLeftOvers(parts.folder.empty() ? "." : parts.folder, kPrefix);
   static std::atomic<uint32_t> number{0};
   while (descriptor_ < 0) {
     // Names may be as long as the file system allows, so that of the target isn't part of this one.
-    temporary_ = is_beside_
-                     ? parts.folder + "." + std::to_string(getpid()) + "-" + std::to_string(++number) + parts.extension
-                     : TemporaryPath(parts.extension);
+    temporary_ = is_beside_ ? parts.folder + std::string(kPrefix) + std::to_string(getpid()) + "-" +
+                                  std::to_string(++number) + parts.extension
+                            : TemporaryPath(parts.extension);
     descriptor_ = open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor_ < 0 && errno == EACCES && exists && is_beside_) {
       is_beside_ = false;

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 
 namespace kvn {
@@ -49,6 +52,26 @@ TEST(OutputFileTest, WritesTheFileThatALinkNames) {
     EXPECT_EQ(ReadFile(target), text);
     EXPECT_TRUE(std::filesystem::is_symlink(link));
   }
+}
+
+TEST(OutputFileTest, RemovesWhatKilledExportsLeft) {
+  const std::string folder = TemporaryPath("/");
+  std::filesystem::create_directories(folder);
+  const pid_t gone = fork();
+  if (gone == 0) _exit(0);
+  waitpid(gone, nullptr, 0);
+  const auto make = [&](const std::string& name, int days) {
+    std::ofstream(folder + name) << "half";
+    const auto then = std::filesystem::file_time_type::clock::now() - std::chrono::hours(24 * days);
+    std::filesystem::last_write_time(folder + name, then);
+  };
+  make(".kvnlibs-" + std::to_string(gone) + "-1.stp", 2);
+  make(".kvnlibs-" + std::to_string(gone) + "-2.stp", 0);  // maybe of another machine
+  make(".kvnlibs-" + std::to_string(getpid()) + "-0.stp", 2);
+  make("." + std::to_string(gone) + "-1.stp", 2);  // of somebody else
+  ASSERT_TRUE(WriteFile(folder + "new.stp", "new"));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 4);
+  EXPECT_FALSE(std::filesystem::exists(folder + ".kvnlibs-" + std::to_string(gone) + "-1.stp"));
 }
 
 TEST(OutputFileTest, RefusesWhatIsNoRegularFile) {

@@ -29,8 +29,9 @@ class Loader {
 
   LoadedModel Read(const Source& source, const LoadOptions& options) {
     const Format* const format = FindFormat(source);
-    // A file that can't be opened has no format: the process may have no handle left.
-    if (!format) return {source.IsReadable() ? ReadStatus::UnknownFormat : ReadStatus::NoSuchFile, {}};
+    // The process may have no handle left. Formats told by their names would take the file for empty.
+    if (!source.IsReadable()) return {ReadStatus::NoSuchFile, {}};
+    if (!format) return {ReadStatus::UnknownFormat, {}};
     if (!format->read) return {ReadStatus::NoReader, {}};
     auto model = Make<ModelFile>();
     model->modellers = {format->code};
@@ -164,10 +165,16 @@ class Loader {
 
 const char* ReasonOf(ReadStatus status) {
   switch (status) {
+    case ReadStatus::NoSuchFile:
+      return "The file can't be opened";
     case ReadStatus::UnknownFormat:
       return "No known format";
     case ReadStatus::NoReader:
       return "Files of this format can't be read";
+    case ReadStatus::TooOld:
+      return "The version of the format is too old";
+    case ReadStatus::TooRecent:
+      return "The version of the format is too recent";
     case ReadStatus::TooBig:
       return "The model is too big";
     case ReadStatus::PasswordProtected:

@@ -518,6 +518,7 @@ TEST(MeshReadTest, DamagedFilesLeaveNothing) {
   EXPECT_EQ(Load(Source::Memory("a.wrl", "#VRML V2.0 utf8\nShape { geometry Box {"), Everything()).status,
             ReadStatus::CannotRead);
   EXPECT_EQ(Load(Source::Memory("a.glb", "glTF garbage"), Everything()).status, ReadStatus::CannotRead);
+  EXPECT_EQ(Load(Source::File("gone.obj"), Everything()).status, ReadStatus::NoSuchFile);
 }
 
 // A few lines that ask for 2^30 nodes.

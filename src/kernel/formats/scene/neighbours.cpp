@@ -49,10 +49,11 @@ class NamesInFolders {
  public:
   // As it was given when there is no such file.
   fs::path Find(const fs::path& path) {
-    const auto [folder, is_new] = folders_.try_emplace(path.parent_path());
+    const fs::path parent = path.has_parent_path() ? path.parent_path() : ".";
+    const auto [folder, is_new] = folders_.try_emplace(parent);
     std::error_code error;
     if (is_new)
-      for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end; entry.increment(error))
+      for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
         folder->second.try_emplace(Lower(entry->path().filename().string()), entry->path());
     const auto known = folder->second.find(Lower(path.filename().string()));
     return known == folder->second.end() ? path : known->second;
