@@ -79,9 +79,25 @@ void ProductOccurrence::MoveLinks(Links& target) {
     if (*link) target.push_back(std::move(*link));
 }
 
+std::optional<bool> ProductOccurrence::HasAbove(const ProductOccurrence& other) const {
+  std::vector<const ProductOccurrence*> open{this};
+  std::unordered_set<const ProductOccurrence*> seen;
+  while (!open.empty()) {
+    const ProductOccurrence* const next = open.back();
+    open.pop_back();
+    if (next->referrers_ != next->fathers_.size()) return {};
+    for (const ProductOccurrence* father : next->fathers_) {
+      if (father == &other) return true;
+      if (seen.insert(father).second) open.push_back(father);
+    }
+  }
+  return false;
+}
+
 bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {
   if (&other == this) return true;
   if (referrers_ == 0 || (other.children_.empty() && !other.prototype_ && !other.external_data_)) return false;
+  if (const std::optional<bool> is_above = HasAbove(other)) return *is_above;
   std::vector<const ProductOccurrence*> open{&other};
   std::unordered_set<const ProductOccurrence*> seen;
   while (!open.empty()) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -131,6 +132,9 @@ class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence
   // The first that the test accepts: itself, its prototypes, then what takes its place.
   template <class Test>
   const ProductOccurrence* FirstSource(Test&& test) const;
+  // Whether the other leads here: there is less above an occurrence than below. Nothing where some of that isn't known,
+  // since prototypes and external data don't know who uses them.
+  std::optional<bool> HasAbove(const ProductOccurrence& other) const;
   static void SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target);
   void LeaveLinks();  // they no longer know this occurrence
   void MoveLinks(Links& target);
