@@ -186,14 +186,15 @@ KVNResultCode KVNAsmModelFileExportToAcisBuffer(KVNEntityHandle model_file, cons
     Require(buffer, KVN_WRITE_ERROR);
     const auto& model = Need<ModelFile>(model_file);
     Declared(data);
-    *buffer = ToChainedBuffer(kernel::ToSat(model, WriteOptions()));
+    *buffer = ToChainedBuffer(Made([&] { return kernel::ToSat(model, WriteOptions()); }));
   });
 }
 
 KVNResultCode KVNRepresentationItemExportToAcisBuffer(KVNEntityHandle item, KVNChainedBuffer** buffer, double scale) {
   return Enter([&] {
     Require(buffer, KVN_WRITE_ERROR);
-    *buffer = ToChainedBuffer(kernel::ToSat(Need<RepresentationItem>(item), scale == 0 ? 1 : scale));
+    const auto& body = Need<RepresentationItem>(item);
+    *buffer = ToChainedBuffer(Made([&] { return kernel::ToSat(body, scale == 0 ? 1 : scale); }));
   });
 }
 

@@ -313,8 +313,8 @@ TEST(MeshWriteTest, EndlessScenesAreRefused) {
     below = assembly;
   }
   model->roots.push_back(below);
-  constexpr uint32_t kU3d = 33;
-  for (const uint32_t format : {kU3d, +Stl, +Vrml, +Obj, +X3d, +ThreeMf, +Gltf, +Fbx})
+  constexpr uint32_t kU3d = 33, kIges = 9, kAcis = 15;
+  for (const uint32_t format : {kU3d, kIges, kAcis, +Stl, +Vrml, +Obj, +X3d, +ThreeMf, +Gltf, +Fbx})
     EXPECT_EQ(Write(*model, format, TemporaryPath(".out")), WriteStatus::CannotWrite) << format;
 }
 

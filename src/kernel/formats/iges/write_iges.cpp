@@ -28,6 +28,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
+#include "kernel/model/scene_size.h"
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
@@ -165,6 +166,7 @@ class ModelWriter {
 }  // namespace
 
 void WriteIges(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+  if (!NodeCountOf(model)) throw WriteFailure{};
   const std::lock_guard lock(load_mutex);
   const OcctMessages messages;
   ProgressScope progress("Writing IGES file", 100);

@@ -21,6 +21,7 @@
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/place.h"
+#include "kernel/model/scene_size.h"
 #include "kernel/topology/placed_shape.h"
 #include "kernel/topology/shape.h"
 
@@ -335,6 +336,7 @@ class SatFile {
 }  // namespace
 
 std::string ToSat(const ModelFile& model, const WriteOptions& options) {
+  if (!NodeCountOf(model)) throw WriteFailure{};
   SatFile file;
   ForEachItem(model, [&](RepresentationItem& item, const Place& place) { file.Collect(item, place); });
   return file.Text(model.unit, options);
