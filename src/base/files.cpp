@@ -104,7 +104,7 @@ bool IsReadableFile(const std::string& path) {
 }
 
 std::optional<std::string> ReadFile(const std::string& path) {
-  const int file = open(WithSlashes(path).c_str(), O_RDONLY | O_CLOEXEC);
+  const int file = open(WithSlashes(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait
   if (file < 0) return {};
   struct stat info;
   std::optional<std::string> content;

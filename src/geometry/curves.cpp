@@ -278,7 +278,9 @@ KVNResultCode KVNCrvCircleGet(KVNEntityHandle curve, KVNCrvCircleData* data) {
   return GetCurve<kernel::CurveCircle>(curve, data, kCircle);
 }
 KVNResultCode KVNCrvCircleCreate(const KVNCrvCircleData* data, KVNEntityHandle* curve) {
-  return CreateCurve<kernel::CurveCircle>(data, curve, KVN_CRV_CIRCLE_CANNOT_CREATE_CANONICAL, kCircle);
+  return CreateCurve<kernel::CurveCircle>(
+      data, curve, KVN_CRV_CIRCLE_CANNOT_CREATE_CANONICAL, kCircle,
+      [](const KVNCrvCircleData& data) { Require(data.m_dRadius > 0, KVN_CRV_CIRCLE_CANNOT_CREATE_CANONICAL); });
 }
 
 KVNResultCode KVNCrvEllipseGet(KVNEntityHandle curve, KVNCrvEllipseData* data) {

@@ -138,7 +138,8 @@ void CurveLine::EvaluateDefinition(double u, int order, Vec3* results) const {
   for (int k = 1; k <= order; ++k) results[k] = {k == 1 ? 1.0 : 0.0, 0, 0};
 }
 
-bool CurveCircle::IsSound() const { return IsPositive(radius); }
+// Ruled surfaces end in circles without radius: discs, and tips of cones.
+bool CurveCircle::IsSound() const { return radius >= 0 && std::isfinite(radius); }
 double CurveCircle::DefinitionPeriod() const { return kTwoPi; }
 std::vector<double> CurveCircle::DefinitionBreaks(Interval part) const { return ConicBreaks(part); }
 void CurveCircle::EvaluateDefinition(double u, int order, Vec3* results) const {

@@ -690,7 +690,12 @@ TEST(PrcTest, AFaceWithoutSurfaceCostsThatFace) {
   auto shell = Make<Shell>();
   auto plane = Make<SurfacePlane>();
   plane->Trim({{0, 1}, {0, 2}});
+  auto disc = Make<SurfaceRuled>();
+  disc->curve1 = Make<CurveCircle>(1), disc->curve2 = Make<CurveCircle>(0);  // others write them like this
+  for (const auto& curve : {disc->curve1, disc->curve2}) curve->TrimToDefinition();
+  disc->TrimToDefinition();
   shell->Add(Make<Face>(nullptr).get()), shell->Add(Make<Face>(plane.get()).get());
+  shell->Add(Make<Face>(disc.get()).get());
   connex->shells = {shell};
   body->Add(connex.get());
   body->SetFaceGraphics(1, {.style = StyleOf({0, 0, 1})});
@@ -701,8 +706,9 @@ TEST(PrcTest, AFaceWithoutSurfaceCostsThatFace) {
   model->roots[0]->part = part;
   const Ref<ModelFile> again = ReadBytes(WritePrc(*model, {.meshes = false}));
   const BrepData& read = *As<BrepModel>(again->Parts().at(0)->items.at(0).get())->brep;
-  ASSERT_EQ(read.Faces().size(), 1);
+  ASSERT_EQ(read.Faces().size(), 2);
   EXPECT_EQ(read.Faces()[0]->surface()->domain(), plane->domain());
+  EXPECT_TRUE(Is<SurfaceRuled>(read.Faces()[1]->surface()));
   EXPECT_EQ(read.FaceGraphics(0)->style, StyleOf({0, 0, 1}));
 }
 

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/module.h"
 #include "kernel/object/object.h"
@@ -150,9 +151,13 @@ IfcFile::IfcFile(std::string text) : text_(std::move(text)) {
   const std::string_view all = text_;
   const size_t start = all.find("DATA;");
   if (start == std::string_view::npos) throw ReadFailure{};
+  bool is_whole = false;
   // "#12 = IFCWALL('...', #5);" and comments between.
   for (size_t at = start + 5; (at = all.find_first_of("#/E", at)) != std::string_view::npos;) {
-    if (all[at] == 'E') break;  // ENDSEC
+    if (all[at] == 'E') {  // ENDSEC
+      is_whole = true;
+      break;
+    }
     if (all[at] == '/') {
       const size_t end = all.find("*/", at);
       if (end == std::string_view::npos) throw ReadFailure{};
@@ -173,6 +178,7 @@ IfcFile::IfcFile(std::string text) : text_(std::move(text)) {
     if (records_.size() % 10'000 == 0 && IsBreakRequested()) throw ReadFailure{};
     at = end + 1;
   }
+  if (!is_whole) Report(Severity::Warning, "The file ends too early");
   const auto by_id = [](const Record& a, const Record& b) { return a.id < b.id; };
   if (!std::is_sorted(records_.begin(), records_.end(), by_id))
     std::stable_sort(records_.begin(), records_.end(), by_id);

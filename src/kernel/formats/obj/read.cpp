@@ -83,8 +83,11 @@ class Reader {
       ReadLine(keyword, line);
     });
     if (has_others_) Report(Severity::Warning, "Curves and surfaces of the OBJ file are left out");
+    if (lost_ > 0)
+      Report(Severity::Warning, std::to_string(lost_) + " faces and lines name points that the OBJ file doesn't have");
     SceneNode root;
     if (scene_.bodies.empty()) AddPoints();
+    if (scene_.bodies.empty()) throw ReadFailure{};  // any text may be called so
     for (uint32_t body = 0; body < scene_.bodies.size(); ++body) {
       if (scene_.bodies[body].meshes.empty()) continue;
       SceneNode& node = root.children.emplace_back();
@@ -169,7 +172,10 @@ class Reader {
     if (corners_.size() == 3) return AddElement(SceneMesh::Triangles, {0, 1, 2});
     polygon_.clear(), triangles_.clear();
     for (const Corner& corner : corners_) {
-      if (corner.point == kNoIndex) return;
+      if (corner.point == kNoIndex) {
+        ++lost_;
+        return;
+      }
       const float* const point = &points_[3 * size_t{corner.point}];
       polygon_.push_back({point[0], point[1], point[2]});
     }
@@ -180,7 +186,10 @@ class Reader {
 
   void AddElement(SceneMesh::Kind kind, std::initializer_list<size_t> corners) {
     for (const size_t corner : corners)
-      if (corners_[corner].point == kNoIndex) return;
+      if (corners_[corner].point == kNoIndex) {
+        ++lost_;
+        return;
+      }
     SceneMesh& mesh = MeshFor(kind);
     for (const size_t corner : corners) AddVertex(corners_[corner], mesh);
   }
@@ -320,6 +329,7 @@ class Reader {
   std::map<std::tuple<uint32_t, uint32_t, SceneMesh::Kind>, uint32_t> meshes_;  // by body, material, kind
   uint32_t body_ = 0, material_ = kNoIndex;
   bool has_others_ = false;
+  size_t lost_ = 0;
 };
 
 }  // namespace
