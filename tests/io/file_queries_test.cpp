@@ -141,7 +141,7 @@ TEST_F(FileQueriesTest, PdfFilesWithAModelLoadLikeIt) {
   KVNRWParamsLoadData everything = KVNReadEverything();
   KVNEntityHandle none = nullptr;
   EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(Write("b.pdf", PdfWith(object + object)).c_str(), &everything, &none),
-            KVN_LOAD_READER_NOT_IMPLEMENTED);
+            KVN_LOAD_INVALID_FILE_FORMAT);
 }
 
 TEST_F(FileQueriesTest, ContextsOfAModel) {

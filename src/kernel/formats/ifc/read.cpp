@@ -46,6 +46,12 @@ std::optional<double> UnitOf(const IfcFile& file, const IfcEntity& project, std:
 
 // --- the tree
 
+int32_t ObjectsIn(const IfcRelations& relations) {
+  size_t count = 0;
+  for (const auto& [whole, parts] : relations.parts) count += parts.size();
+  return static_cast<int32_t>(std::min<size_t>(count, INT32_MAX - 1));
+}
+
 class Reader {
  public:
   Reader(const IfcFile& file, const LoadOptions& options)
@@ -55,7 +61,7 @@ class Reader {
         project_(file.At(relations_.project)),
         looks_(file, relations_),
         shapes_(file, UnitOf(file, project_, "PLANEANGLEUNIT").value_or(1)),
-        progress_("Reading IFC file", 100) {}
+        progress_("Reading IFC file", 1 + ObjectsIn(relations_)) {}
 
   void Read(const std::string& title, ModelFile& model) {
     if (!project_) throw ReadFailure{};
@@ -76,8 +82,7 @@ class Reader {
 
  private:
   Ref<ProductOccurrence> NodeOf(const IfcEntity& object, uint32_t father_placement, int depth) {
-    if (depth > kMaxSceneDepth || progress_.SetPosition(static_cast<int32_t>(occurrences_.size() / 100)))
-      throw ReadFailure{};
+    if (depth > kMaxSceneDepth || progress_.Step()) throw ReadFailure{};
     auto node = Make<ProductOccurrence>();
     occurrences_.emplace(object.id, node);
     node->set_name(object[2].Text());

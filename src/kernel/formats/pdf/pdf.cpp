@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/report.h"
 #include "kernel/formats/prc/deflate.h"
 
 namespace kvn::kernel {
@@ -111,7 +112,10 @@ bool IsPdf(const Source& source) { return source.Head().starts_with("%PDF-"); }
 void ReadPdf(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (IsEncrypted(source.Content())) throw ReadFailure{ReadStatus::PasswordProtected};
   auto streams = Find3DStreams(source.Content());
-  if (!streams || streams->size() != 1) throw ReadFailure{ReadStatus::NoReader};
+  if (!streams || streams->size() != 1) {
+    Report(Severity::Warning, "Only PDF files with one 3D model can be loaded");
+    throw ReadFailure{ReadStatus::UnknownFormat};
+  }
   Pdf3DStream& stream = streams->front();
   const Source carried = Source::Memory(stream.is_prc ? ".prc" : ".u3d", std::move(stream.data));
   const Format* const format = FindFormat(carried);
