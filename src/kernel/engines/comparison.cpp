@@ -5,7 +5,9 @@
 namespace kvn::kernel {
 
 FaceComparison::FaceComparison(std::vector<PlacedMesh> before, std::vector<PlacedMesh> after, double tolerance)
-    : exact_{Projection(std::move(before)), Projection(std::move(after))}, tolerance_(tolerance) {
+    : exact_{Projection(std::move(before)), Projection(std::move(after))},
+      trees_{TriangleTree(TrianglesOf(items(0))), TriangleTree(TrianglesOf(items(1)))},
+      tolerance_(tolerance) {
   for (const Projection& side : exact_)
     for (const PlacedMesh& item : side.items()) sag_ = std::max(sag_, 2 * item.part->sag);
 }
@@ -13,7 +15,7 @@ FaceComparison::FaceComparison(std::vector<PlacedMesh> before, std::vector<Place
 // What the near triangles of the other side leave of a triangle.
 void FaceComparison::FindRest(int side, uint32_t triangle, std::span<const uint32_t> near,
                               std::vector<Polygon>& rest) const {
-  const TreeTriangle& t = exact_[side].tree()[triangle];
+  const TreeTriangle& t = trees_[side][triangle];
   const Vec3 o = t.corners[0], n = Normalized(Cross(t.corners[1] - o, t.corners[2] - o));
   rest.assign(1, Polygon(t.corners, t.corners + 3));
   std::vector<Polygon> next;
@@ -23,7 +25,7 @@ void FaceComparison::FindRest(int side, uint32_t triangle, std::span<const uint3
     return 4 * AreaAndCenter(p).first <= std::min(tolerance_, 1e-3) * length;
   };
   for (const uint32_t j : near) {
-    const TreeTriangle& other = exact_[1 - side].tree()[j];
+    const TreeTriangle& other = trees_[1 - side][j];
     // Only as far as it is close, and as it looks from the side of the triangle.
     Polygon cover(other.corners, other.corners + 3);
     for (const double sign : {1., -1.})
@@ -56,11 +58,10 @@ bool FaceComparison::Differs(int side, const Polygon& polygon) {
 }
 
 std::array<FaceComparison::Side, 2> FaceComparison::Compare(ProgressScope& progress, int32_t units) {
-  const TriangleTree* const trees[2] = {&exact_[0].tree(), &exact_[1].tree()};
   std::vector<std::array<uint32_t, 2>> pairs;
   double gap = tolerance_ + sag_;
-  trees[0]->ForEachPair(*trees[1], {}, gap, [&](uint32_t i, uint32_t j) {
-    const Vec3 *const a = (*trees[0])[i].corners, *const b = (*trees[1])[j].corners;
+  trees_[0].ForEachPair(trees_[1], {}, gap, [&](uint32_t i, uint32_t j) {
+    const Vec3 *const a = trees_[0][i].corners, *const b = trees_[1][j].corners;
     const Vec3 n = Cross(a[1] - a[0], a[2] - a[0]), m = Cross(b[1] - b[0], b[2] - b[0]);
     if (Dot(n, m) > 0.9 * Length(n) * Length(m)) pairs.push_back({i, j});
   });
@@ -76,11 +77,11 @@ std::array<FaceComparison::Side, 2> FaceComparison::Compare(ProgressScope& progr
     }
     std::sort(pairs.begin(), pairs.end(), [&](auto& a, auto& b) { return a[side] < b[side]; });
     size_t at = 0;
-    ProgressScope phase(progress, units / 2, int32_t(trees[side]->size()));
-    for (uint32_t i = 0; i < trees[side]->size(); ++i) {
+    ProgressScope phase(progress, units / 2, int32_t(trees_[side].size()));
+    for (uint32_t i = 0; i < trees_[side].size(); ++i) {
       for (near.clear(); at < pairs.size() && pairs[at][side] == i; ++at) near.push_back(pairs[at][1 - side]);
       FindRest(side, i, near, rest);
-      const TreeTriangle& t = (*trees[side])[i];
+      const TreeTriangle& t = trees_[side][i];
       const uint32_t face = items(side)[t.owner].part->triangles[t.number].face;
       for (Polygon& polygon : rest)
         if (Differs(side, polygon)) sides[side][starts[t.owner] + face].rest.push_back(std::move(polygon));

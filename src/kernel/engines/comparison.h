@@ -27,6 +27,7 @@ class FaceComparison {
   bool Differs(int side, const Polygon& polygon);
 
   Projection exact_[2];
+  TriangleTree trees_[2];  // of everything on a side
   double tolerance_, sag_ = 0;
 };
 

@@ -10,10 +10,9 @@ FaceProjector::FaceProjector(const TopoDS_Face& face)
 FaceProjector::Place FaceProjector::Project(Vec3 p, Vec2 guess) const {
   FootFinder::Foot foot = feet_.Find(p, guess);
   bool on_edge = false;
-  if (!border_.Contains(foot.uv)) {
+  if (foot.at_end || !border_.Contains(foot.uv)) {
     if (const auto nearest = border_.NearestTo(p)) {
       on_edge = true;
-      // Beyond its domain a free surface may fold, and nothing leads back.
       foot = feet_.Find(*nearest, feet_.has_formula() ? foot.uv : guess), foot.point = *nearest;
     }
   }
@@ -24,8 +23,9 @@ FaceProjector::Place FaceProjector::Project(Vec3 p, Vec2 guess) const {
                       (surface.FirstVParameter() + surface.LastVParameter()) / 2};
     normal = NormalAt(foot.uv * 0.9999 + middle * 0.0001);
   }
-  const double distance = Distance(foot.point, p);
-  return {foot.point, foot.uv, Dot(normal, p - foot.point) < 0 ? -distance : distance, on_edge};
+  const double distance = Distance(foot.point, p), height = Dot(normal, p - foot.point);
+  const double facing = distance > 1e-9 ? std::abs(height) / (distance * Length(normal)) : 1;
+  return {foot.point, foot.uv, height < 0 ? -distance : distance, on_edge, facing};
 }
 
 Vec3 FaceProjector::NormalAt(Vec2 uv) const {

@@ -23,6 +23,7 @@ class FaceProjector {
     Vec2 uv;
     double distance = 0;   // negative behind the face
     bool on_edge = false;  // the face doesn't reach to below the point
+    double facing = 1;     // how straight the face looks at the point
   };
   Place Project(Vec3 p, Vec2 guess) const;
   Vec3 NormalAt(Vec2 uv) const;  // out of the material

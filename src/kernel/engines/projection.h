@@ -19,6 +19,7 @@ class Projection {
     Vec2 uv;               // as the surface of the face has it
     double distance = 0;   // negative behind the face
     bool on_edge = false;  // of the face
+    double facing = 1;     // how straight the face looks at the point
   };
 
   explicit Projection(std::vector<PlacedMesh> items);
@@ -27,7 +28,6 @@ class Projection {
   double limit = std::numeric_limits<double>::max();  // places farther away don't count
 
   const std::vector<PlacedMesh>& items() const { return items_; }
-  const TriangleTree& tree() const { return tree_; }
 
   // Points in a sensible order, as scanners deliver them, are found faster: each starts from the last.
   std::optional<Place> Project(Vec3 point);
@@ -36,22 +36,26 @@ class Projection {
   std::optional<Place> Along(Vec3 from, Vec3 to, double reach) const;
 
  private:
+  // A place of a mesh, near a point. Everything is seen from the part: the same tree serves it wherever it stands.
   struct Candidate {
-    uint32_t triangle;
-    double square;
-    Vec3 point;
+    uint32_t item, triangle;  // the latter in the tree of the part
+    double square;            // of the distance
+    Vec3 point, from;
   };
 
-  const MeshTriangle& TriangleOf(uint32_t triangle) const;
-  Place OnMesh(const Candidate& c, Vec3 p) const;
-  Place OnFace(const Candidate& c, Vec3 p) const;
-  Place Refined(const Candidate& c, Vec3 p) const;
-  Candidate FacingMost(Candidate nearest, Vec3 p) const;
-  double SideOf(const Candidate& c, const Place& place, Vec3 p) const;
+  const PartMesh& PartOf(const Candidate& c) const { return *items_[c.item].part; }
+  template <class Near>
+  void SearchItems(Vec3 p, double square, Near&& near) const;
+  std::optional<Candidate> FindNearest(Vec3 p, double reach) const;
+  Place OnMesh(const Candidate& c) const;
+  Place OnFace(const Candidate& c) const;
+  Place Refined(const Candidate& c) const;
+  Candidate FacingMost(Candidate nearest) const;
   void FindRivals(const Place& best, Vec3 p);
+  Place Placed(Place place) const;  // in the model, as the host knows it
 
   std::vector<PlacedMesh> items_;
-  TriangleTree tree_;
+  TriangleTree overview_;  // a triangle across the box of each item
   double max_sag_ = 0;
   std::vector<Matrix4x4> back_;
   std::vector<Candidate> rivals_;

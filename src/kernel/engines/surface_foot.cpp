@@ -45,9 +45,11 @@ FootFinder::FootFinder(const TopoDS_Face& face) : surface_(face, false), type_(s
     }
     default:
       type_ = GeomAbs_OtherSurface;
-      closes_[0] = surface_.IsUClosed() && !surface_.IsUPeriodic();
-      closes_[1] = surface_.IsVClosed() && !surface_.IsVPeriodic();
   }
+  domain_ = {{surface_.FirstUParameter(), surface_.LastUParameter()},
+             {surface_.FirstVParameter(), surface_.LastVParameter()}};
+  if (surface_.IsUClosed() && !surface_.IsUPeriodic()) turn_.x = domain_.u.Length();
+  if (surface_.IsVClosed() && !surface_.IsVPeriodic()) turn_.y = domain_.v.Length();
   origin_ = ToVec(frame.Location().XYZ()), z_ = ToVec(frame.Direction().XYZ());
   x_ = ToVec(frame.XDirection().XYZ()), y_ = ToVec(frame.YDirection().XYZ());
   if (!frame.Direct()) hand_ = -1;
@@ -83,20 +85,31 @@ FootFinder::Foot FootFinder::FindTurned(Vec3 p, Vec2 guess) const {
 }
 
 Vec2 FootFinder::BackInside(Vec2 uv) const {
-  const double u = surface_.FirstUParameter(), v = surface_.FirstVParameter();
-  if (closes_[0]) uv.x = Wrapped(uv.x, u, surface_.LastUParameter() - u);
-  if (closes_[1]) uv.y = Wrapped(uv.y, v, surface_.LastVParameter() - v);
-  return uv;
+  const auto back = [](double t, Interval range, double turn, bool is_periodic) {
+    if (is_periodic) return t;
+    return turn > 0 ? Wrapped(t, range.min, turn) : std::clamp(t, range.min, range.max);
+  };
+  return {back(uv.x, domain_.u, turn_.x, surface_.IsUPeriodic()),
+          back(uv.y, domain_.v, turn_.y, surface_.IsVPeriodic())};
 }
 
-// Newton, never farther away: at the tip of a cone it would leave for the other half.
+// Newton, never farther away, and never off the surface: beyond its ends a spline may fold, and nothing leads back.
 FootFinder::Foot FootFinder::FindDownhill(Vec3 p, Vec2 uv) const {
+  const auto is_end = [](double t, Interval range, double slope) {
+    return (t <= range.min && slope > 0) || (t >= range.max && slope < 0);
+  };
+  const bool has_ends[2] = {turn_.x == 0 && !surface_.IsUPeriodic(), turn_.y == 0 && !surface_.IsVPeriodic()};
   gp_Pnt q;
   gp_Vec u, v, uu, vv, mixed;
-  Vec2 from = uv, step;
+  uv = BackInside(uv);
+  Vec2 from = uv;
   double least = std::numeric_limits<double>::max();
-  const auto go_to = [&](Vec2 next) { uv = BackInside(next), from = from + (uv - next); };
-  for (int i = 0; i < 20; ++i) {
+  const auto go_to = [&](Vec2 next) {
+    uv = BackInside(next);
+    if (turn_.x > 0) from.x += uv.x - next.x;
+    if (turn_.y > 0) from.y += uv.y - next.y;
+  };
+  for (int i = 0; i < 50; ++i) {
     surface_.D2(uv.x, uv.y, q, u, v, uu, vv, mixed);
     const gp_Vec r(ToPnt(p), q);
     if (r * r > least * (1 + 1e-12) + 1e-20) {
@@ -105,24 +118,28 @@ FootFinder::Foot FootFinder::FindDownhill(Vec3 p, Vec2 uv) const {
     }
     least = r * r, from = uv;
     const double gu = r * u, gv = r * v;
-    double a = u * u, b = u * v, d = v * v;
-    const double a2 = a + r * uu, b2 = b + r * mixed, d2 = d + r * vv;
-    const double share = i < 8 ? 0.1 : 1e-3;
-    if (a2 > share * a && a2 * d2 - b2 * b2 > 0.1 * share * a * d)
-      a = a2, b = b2, d = d2;  // else not near a minimum yet
+    const double flat_u = u * u, flat_v = v * v, share = i < 8 ? 0.1 : 1e-3;
+    double a = flat_u + r * uu, b = u * v + r * mixed, d = flat_v + r * vv;
+    // Where the distance hardly bends, or bends down, no minimum is near yet: there the surface tells the step.
+    if (!(a > share * flat_u && d > share * flat_v && a * d - b * b > 0.1 * share * flat_u * flat_v))
+      a = std::max(a, flat_u), b = u * v, d = std::max(d, flat_v);
     const double det = a * d - b * b;
-    if (det > 1e-14 * a * d) step = {(b * gv - d * gu) / det, (b * gu - a * gv) / det};
-    else if (a > d) step = {-gu / a, 0};  // at a pole only one of them counts
-    else if (d > 0) step = {0, -gv / d};
-    else break;
+    const bool u_ends = has_ends[0] && is_end(uv.x, domain_.u, gu), v_ends = has_ends[1] && is_end(uv.y, domain_.v, gv);
+    Vec2 step{u_ends || !(a > 0) ? 0 : -gu / a, v_ends || !(d > 0) ? 0 : -gv / d};
+    if (!u_ends && !v_ends && det > 1e-14 * a * d) step = {(b * gv - d * gu) / det, (b * gu - a * gv) / det};
+    // Where one of them comes to an end, the other makes the best of it.
+    const Vec2 next = BackInside(uv + step);
+    if (has_ends[0] && next.x != uv.x + step.x) step = {next.x - uv.x, d > 0 ? -(gv + b * (next.x - uv.x)) / d : 0};
+    else if (has_ends[1] && next.y != uv.y + step.y)
+      step = {a > 0 ? -(gu + b * (next.y - uv.y)) / a : 0, next.y - uv.y};
     if (step.x * step.x * a + step.y * step.y * d < 1e-16) {  // no need to evaluate it there
       const gp_Vec way = u * step.x + v * step.y;
-      return {uv + step, ToVec(q.XYZ() + way.XYZ()), NormalOf(u, v)};
+      return {uv + step, ToVec(q.XYZ() + way.XYZ()), NormalOf(u, v), u_ends || v_ends};
     }
     go_to(uv + step);
   }
-  surface_.D1(uv.x, uv.y, q, u, v);
-  return {uv, ToVec(q.XYZ()), NormalOf(u, v)};
+  surface_.D1(from.x, from.y, q, u, v);
+  return {from, ToVec(q.XYZ()), NormalOf(u, v)};
 }
 
 }  // namespace kvn::kernel

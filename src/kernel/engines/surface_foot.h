@@ -25,9 +25,11 @@ class FootFinder {
   struct Foot {
     Vec2 uv;  // in the period of the guess
     Vec3 point;
-    Vec3 normal;  // of any length, to the side that u and v tell; null at poles of free surfaces
+    Vec3 normal;          // of any length, to the side that u and v tell; null at poles of free surfaces
+    bool at_end = false;  // of the surface
   };
-  // The nearest one where the surface is a plane, cylinder, cone, sphere or torus, else the next downhill.
+  // The nearest one where the surface is a plane, cylinder, cone, sphere or torus. Else the next downhill, which may
+  // be at the end of the surface.
   Foot Find(Vec3 p, Vec2 guess) const;
 
   const BRepAdaptor_Surface& surface() const { return surface_; }
@@ -44,7 +46,8 @@ class FootFinder {
   double hand_ = 1;                          // -1 for a left-handed frame
   double radius_ = 0, minor_ = 0;            // a torus has both
   double sine_ = 0, cosine_ = 1, side_ = 1;  // of a cone: its angle, and -1 beyond its tip
-  bool closes_[2] = {false, false};          // a free surface that meets itself, without a period
+  Domain domain_;                            // of a free surface; without limits where it goes round
+  Vec2 turn_;                                // where it meets itself without a period
 };
 
 }  // namespace kvn::kernel
