@@ -20,6 +20,15 @@ void Extend(Domain& box, Domain other) {
   box.v = {std::min(box.v.min, other.v.min), std::max(box.v.max, other.v.max)};
 }
 
+bool IsCapital(char32_t c) { return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z'); }
+
+// Only digits, capitals and points are known by their looks; they have to be most of a text.
+bool IsTelling(std::string_view text) {
+  const auto capitals = std::ranges::count_if(text, IsCapital), blanks = std::ranges::count(text, ' ');
+  const auto known = capitals + std::ranges::count(text, '.');
+  return capitals > 0 && 3 * known >= 2 * (std::ssize(text) - blanks);
+}
+
 // Triangles that share corners belong together.
 std::vector<DrawnItem> Separated(const DrawnItem& triangles) {
   std::map<std::array<double, 3>, size_t> points;
@@ -213,8 +222,8 @@ class Page {
 
   bool Fits(char32_t character, const Letter& letter, const Row& row) const {
     if (character == '.' || character == ',') return IsDot(letter, row);
-    const bool is_capital = (character >= '0' && character <= '9') || (character >= 'A' && character <= 'Z');
-    return is_capital ? letter.may_be.find(static_cast<char>(character)) != std::string::npos : !IsDot(letter, row);
+    return IsCapital(character) ? letter.may_be.find(static_cast<char>(character)) != std::string::npos
+                                : !IsDot(letter, row);
   }
 
   static constexpr double kTallest = 1.14, kHighestSign = 1.35;  // capitals; brackets
@@ -299,7 +308,7 @@ class LetterReader {
     std::vector<Form> forms;
     for (size_t i = 0; i < sayings.size(); ++i)
       for (const std::string& text : sayings[i].forms)
-        if (!text.empty()) forms.push_back({&text, i});
+        if (IsTelling(text)) forms.push_back({&text, i});
     std::ranges::stable_sort(forms, std::greater(), [](const Form& form) { return form.text->size(); });
     std::vector<bool> is_found(sayings.size());
     std::vector<Page::Word> found;

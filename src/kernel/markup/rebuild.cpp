@@ -75,7 +75,11 @@ std::vector<Saying> SayingsOf(const Markup& markup) {
     if (!Trimmed(words).empty()) sayings.push_back({{words}, is_needed, true});
   };
   if (const auto* dimension = As<DimensionMarkup>(&markup)) {
-    add(dimension->prefix, false), add(dimension->suffix, false);
+    for (std::string words : {dimension->prefix, dimension->suffix}) {
+      std::erase_if(words,
+                    [](char c) { return std::string_view("[]()").find(c) != std::string_view::npos; });  // frames
+      add(words, false);
+    }
   } else if (const auto* datum = As<DatumMarkup>(&markup)) {
     add(datum->is_target() ? datum->lower_text : datum->upper_text, true);
   } else if (const auto* text = As<TextMarkup>(&markup)) {
@@ -189,7 +193,10 @@ void UpdateMeaning(Markup& markup, const Redrawer& drawer, const PmiOptions& opt
   if (drawer.statements().empty()) return;
   if (auto* text = As<TextMarkup>(&markup)) {
     std::ranges::for_each(text->texts, rewrite);
-    rewrite(text->tessellation->label);
+    std::string& label = text->tessellation->label;
+    const bool is_named_so = text->name() == label;
+    rewrite(label);
+    if (is_named_so) text->set_name(label);
   } else if (auto* datum = As<DatumMarkup>(&markup)) {
     rewrite(datum->upper_text);
   } else if (auto* dimension = As<DimensionMarkup>(&markup); dimension && options.unit && model_unit == 1) {

@@ -101,6 +101,14 @@ TEST(RebuildTest, LettersAreReadByTheMeaning) {
   EXPECT_THAT(TextsOf(*dimension), ElementsAre("20.000", "0.050", "0.100"));
 }
 
+TEST(RebuildTest, SignsAreNotTakenForOthers) {
+  const auto dimension = Dimension(20);
+  dimension->prefix = "2X[", dimension->suffix = "]";
+  DrawLetters("2X \u230020 \u00B1", 0, 0, *dimension);
+  Rebuild(*dimension, {.digits = 1}, 1);
+  EXPECT_THAT(TextsOf(*dimension), ElementsAre("2X", "20.0"));
+}
+
 TEST(RebuildTest, OutlinesOfLettersAreReadToo) {
   const auto dimension = Dimension(0.7);
   DrawLine({{0, 2}, {1, 0}, {3, 0}, {4, 2}, {4, 5}, {3, 7}, {1, 7}, {0, 5}, {0, 2}}, *dimension);
@@ -188,9 +196,17 @@ TEST(RebuildTest, TheMeaningSaysWhatIsDrawn) {
   text->value = 25.4;
   text->tessellation = Make<TessellationMarkup>();
   MarkupWriter(*text->tessellation).AddText(text->texts[0], 2, 1);
+  text->tessellation->label = text->texts[0];
+  text->set_name(text->texts[0]);
   Rebuild(*text, {.unit = kInch}, 1);
   EXPECT_THAT(TextsOf(*text), ElementsAre("1.000 +0.008/-0.004"));
   EXPECT_THAT(text->texts, ElementsAre("1.000 +0.008/-0.004"));
+  EXPECT_EQ(text->name(), text->texts[0]);
+
+  const auto in_inches = Dimension(1.5);
+  MarkupWriter(*in_inches->tessellation).AddText("1.5", 2, 1);
+  Rebuild(*in_inches, {.unit = 1}, kInch);
+  EXPECT_THAT(TextsOf(*in_inches), ElementsAre("38.1"));
 }
 
 TEST(RebuildTest, FontsAndColorsOfTheFileGiveWay) {
