@@ -18,7 +18,6 @@ using kernel::ModellerSession;
 using kernel::Place;
 using kernel::Ref;
 using Tag = ModellerSession::Tag;
-
 using Sources = std::vector<ModellerSession::Source>;
 
 bool IsBody(const kernel::RepresentationItem& item) {

@@ -57,13 +57,6 @@ class ModellerTest : public SceneTest {
     EXPECT_EQ(api.KVNGlobalGetGraphRgbColorData(style.m_uiRgbColorIndex, &color), KVN_SUCCESS);
     return color.m_dRed;
   }
-  static void Free(void* block) {
-    KVNAllocateFunction allocate = nullptr;
-    KVNReleaseFunction release = nullptr;
-    api.KVNDllGetMemoryFunctions(&allocate, &release);
-    release(block);
-  }
-
   KVNRWParamsTranslateToPkPartsData Parameters() {
     auto data = Prepared<KVNRWParamsTranslateToPkPartsData>();
     data.m_ppMapper = &mapper_;

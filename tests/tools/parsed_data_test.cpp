@@ -66,6 +66,26 @@ TEST_F(ParsedDataTest, ToolsRefuseIt) {
   api.KVNAsmModelFileDelete(model);
 }
 
+TEST_F(ParsedDataTest, TheModellerTakesItAsItIs) {
+  const KVNEntityHandle item = Unread();
+  const auto parameters = Prepared<KVNRWParamsTranslateToPkPartsData>();
+  uint32_t count = 0, size = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(api.KVNRepresentationItemTranslateToPkParts(item, &parameters, 1, &count, &parts), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNHealPkParts(&count, &parts, &parameters), KVN_SUCCESS);
+  const KVNRWParamsLoadData loading = KVNReadEverything();
+  KVNEntityHandle back = nullptr, mapper = nullptr, *found = nullptr;
+  ASSERT_EQ(api.KVNPkPartsTranslateToKVNAsmModelFile(count, parts, &loading, &back, &mapper), KVN_SUCCESS);
+  api.KVNMiscPKMapperGetKVNEntitiesFromPKEntity(mapper, parts[0], &size, &found);
+  EXPECT_EQ(size, 1u);
+  auto properties = Prepared<KVNPhysicalPropertiesData>();
+  EXPECT_EQ(api.KVNComputeModelFilePhysicalProperties(back, &properties),
+            KVN_INCOMPATIBLE_FUNCTION_WITH_KEEP_PARSED_ENTITY_MODE);
+  for (KVNEntityHandle entity : {item, mapper}) api.KVNEntityDelete(entity);
+  api.KVNAsmModelFileDelete(back);
+  Free(parts);
+}
+
 TEST_F(ParsedDataTest, GeometryComesFirst) {
   const KVNEntityHandle brick = Brick();
   SetParsedData(brick);

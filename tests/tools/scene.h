@@ -98,6 +98,14 @@ class SceneTest : public HostTest {
     return model;
   }
 
+  // What the library handed out.
+  static void Free(void* block) {
+    KVNAllocateFunction allocate = nullptr;
+    KVNReleaseFunction release = nullptr;
+    api.KVNDllGetMemoryFunctions(&allocate, &release);
+    release(block);
+  }
+
   static void SetName(KVNEntityHandle entity, const char* name) {
     auto base = Prepared<KVNRootBaseData>();
     base.m_pcName = const_cast<char*>(name);

@@ -106,6 +106,13 @@ double AreaOf(const TopoDS_Shape& shape) {
   return properties.Mass();
 }
 
+// Takes its time, so that the host may have lost patience.
+bool IsValid(const TopoDS_Shape& shape) {
+  const bool is_valid = BRepCheck_Analyzer(shape).IsValid();
+  StopIf(IsBreakRequested());
+  return is_valid;
+}
+
 bool IsClosed(const TopoDS_Shape& shape) {
   for (TopExp_Explorer shell(shape, TopAbs_SHELL); shell.More(); shell.Next())
     if (!BRep_Tool::IsClosed(shell.Current())) return false;
@@ -130,7 +137,7 @@ class Healing {
 
   // What is sound stays as it is: the algorithm opens some closed shells.
   void Mend(ProgressScope& progress) {
-    if (BRepCheck_Analyzer(shape_).IsValid()) return;
+    if (IsValid(shape_)) return;
     ShapeFix_Shape fix(shape_);
     {
       const Handle(OcctProgress) shown = new OcctProgress(progress, 1);
@@ -164,9 +171,7 @@ class Healing {
     has_changed_ = true;
   }
 
-  bool IsSound(const TopoDS_Shape& shape) const {
-    return BRepCheck_Analyzer(shape).IsValid() && (!was_closed_ || IsClosed(shape));
-  }
+  bool IsSound(const TopoDS_Shape& shape) const { return IsValid(shape) && (!was_closed_ || IsClosed(shape)); }
 
   // The edges between faces that mustn't become one.
   TopTools_MapOfShape Borders() const {
@@ -295,9 +300,8 @@ std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() c
   std::unordered_map<Tag, std::string> names;
   for (const auto& [tag, part] : parts_) {
     const std::vector<Object*> pieces = PiecesOf(*part.item);
-    for (size_t i = 0; i < pieces.size(); ++i) {
+    for (size_t i = 0; i < pieces.size(); ++i)
       names.emplace(part.tags[i], std::string(InfoOf(pieces[i]->kind()).name) + " " + std::to_string(part.tags[i]));
-    }
   }
   return names;
 }
