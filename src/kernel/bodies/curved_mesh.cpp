@@ -10,7 +10,7 @@ constexpr size_t kMostTriangles = 2000000;
 }
 
 CurvedMesh::CurvedMesh(const GeomAdaptor_Surface& surface, const double (&reach)[2], PolygonMesh& mesh)
-    : surface_(surface), reach_(reach), mesh_(mesh) {
+    : type_(surface.GetType()), surface_(surface), reach_(reach), mesh_(mesh) {
   spots_.reserve(2 * mesh.points.size());
   for (const gp_XY& p : mesh.points) spots_.push_back(SpotAt(p));
 }
@@ -26,7 +26,7 @@ CurvedMesh::Spot CurvedMesh::SpotAt(const gp_XY& p) const {
 
 bool CurvedMesh::Refine(double height, double angle) {
   constexpr int kPasses = 14, kPassesForAngle = 7;  // at a kink of the surface, halving doesn't help
-  height_ = height, angle_ = angle;
+  height_ = height, angle_ = angle, half_turn_ = std::cos(angle / 2);
   for (int pass = 0; pass < kPasses; ++pass) {
     const bool may_turn = pass >= kPassesForAngle;
     if (!HalveSides(may_turn) && (may_turn || !HalveSteep())) break;
@@ -39,9 +39,8 @@ bool CurvedMesh::Refine(double height, double angle) {
 bool CurvedMesh::HalveSides(bool may_turn) {
   // The square of a length that is never too long. A cylinder bends in one direction only, and evenly: there, all above
   // it is too long.
-  const GeomAbs_SurfaceType type = surface_.GetType();
-  const bool is_even = type == GeomAbs_Cylinder;
-  const double shortest = is_even ? 2.5 : type > GeomAbs_Torus ? 0.1 : 0.3;
+  const bool is_even = type_ == GeomAbs_Cylinder;
+  const double shortest = is_even ? 2.5 : type_ > GeomAbs_Torus ? 0.1 : 0.3;
   bool any = false;
   const int count = static_cast<int>(mesh_.triangles.size());
   for (int i = 0; i < count && mesh_.triangles.size() <= kMostTriangles; ++i)
@@ -68,8 +67,7 @@ bool CurvedMesh::IsGood(const Spot& a, const Spot& b, const Spot& middle, bool m
   // A chord leaves its arc at four times the arc's height. Waves, whose middle lies on the chord, show here only.
   if (std::max(std::abs(side.Dot(a.normal)), std::abs(side.Dot(b.normal))) > 5 * height_) return false;
   if (may_turn || !has_normal || side.SquareModulus() < height_ * height_ / 100) return true;
-  const double half = std::cos(angle_ / 2);
-  return !a.Turns(middle.normal, half) && !b.Turns(middle.normal, half);
+  return !a.Turns(middle.normal, half_turn_) && !b.Turns(middle.normal, half_turn_);
 }
 
 // The cosine between a triangle and the surface at its corners, where that is least. Slivers may lie as they like.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/bodies/polygon_mesh.h"
+#include "kernel/geometry/quick_surface.h"
 
 namespace kvn::kernel {
 
@@ -35,11 +36,12 @@ class CurvedMesh {
   bool HalveSteep();
   void LayDown();
 
-  const GeomAdaptor_Surface& surface_;
+  const GeomAbs_SurfaceType type_;
+  const QuickSurface surface_;
   const double (&reach_)[2];
   PolygonMesh& mesh_;
-  std::vector<Spot> spots_;  // of the mesh's points
-  double height_ = 0, angle_ = 0;
+  std::vector<Spot> spots_;                        // of the mesh's points
+  double height_ = 0, angle_ = 0, half_turn_ = 0;  // the last is the cosine of half the angle
 };
 
 }  // namespace kvn::kernel

@@ -212,7 +212,7 @@ void FaceBorder::AddEdge(const TopoDS_Edge& edge) {
     if (i > 0 && count > 1)
       added.reach = std::max(added.reach, kernel::Distance(added.samples[i - 1].second, added.samples[i].second));
   }
-  added.is_closed = kernel::Distance(added.samples.front().second, added.samples.back().second) < 1e-7;
+  added.is_closed = kernel::Distance(added.samples.front().second, added.samples.back().second) <= 1e-3 * added.reach;
   added.ends[0] = added.samples.front().second, added.ends[1] = added.samples.back().second;
   TopoDS_Vertex vertices[2];
   TopExp::Vertices(edge, vertices[0], vertices[1]);
@@ -281,7 +281,12 @@ Vec3 FaceBorder::Downhill(const Edge& edge, Vec3 p) {
     }
     least = r * r, from = t, nearest = kernel::ToVec(on.XYZ());
     const double slope = r * d1, gauss = d1 * d1, bend = gauss + r * d2;
-    if (!(gauss > 0)) break;
+    const double range = last - first;
+    if (!(gauss * range * range > 1e-6 * edge.reach * edge.reach)) {  // some curves stand still at their ends
+      if (step > 0) break;
+      t += (t == first ? 0.02 : -0.02) * range;
+      continue;
+    }
     double next = t - slope / (bend > (step < 8 ? 0.1 : 1e-3) * gauss ? bend : gauss);
     if (edge.is_closed && (next < first || next > last)) {  // on past its start
       const double turn = next < first ? last - first : first - last;

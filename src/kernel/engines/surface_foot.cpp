@@ -110,7 +110,7 @@ FootFinder::Foot FootFinder::FindDownhill(Vec3 p, Vec2 uv) const {
     if (turn_.y > 0) from.y += uv.y - next.y;
   };
   for (int i = 0; i < 50; ++i) {
-    surface_.D2(uv.x, uv.y, q, u, v, uu, vv, mixed);
+    quick_.D2(uv.x, uv.y, q, u, v, uu, vv, mixed);
     const gp_Vec r(ToPnt(p), q);
     if (r * r > least * (1 + 1e-12) + 1e-20) {
       go_to((uv + from) * 0.5);
@@ -138,7 +138,7 @@ FootFinder::Foot FootFinder::FindDownhill(Vec3 p, Vec2 uv) const {
     }
     go_to(uv + step);
   }
-  surface_.D1(from.x, from.y, q, u, v);
+  quick_.D1(from.x, from.y, q, u, v);
   return {from, ToVec(q.XYZ()), NormalOf(u, v)};
 }
 

@@ -4,6 +4,7 @@
 #include <BRepAdaptor_Surface.hxx>
 #include <TopoDS_Face.hxx>
 
+#include "kernel/geometry/quick_surface.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel {
@@ -41,6 +42,7 @@ class FootFinder {
   Vec2 BackInside(Vec2 uv) const;
 
   BRepAdaptor_Surface surface_;
+  QuickSurface quick_{surface_};
   GeomAbs_SurfaceType type_;  // GeomAbs_OtherSurface for what has no formula
   Vec3 origin_, x_, y_, z_;
   double hand_ = 1;                          // -1 for a left-handed frame
