@@ -27,20 +27,31 @@ Ref<View> ViewWithout(ProductOccurrence& hidden) {
   return view;
 }
 
+bool HaveBrowser() { return std::system("command -v chromium-headless-shell > /dev/null") == 0; }
+
+// Makes the page of the model and lets the script look at it.
+void Open(const ModelFile& model, const std::string& script) {
+  const std::string page = TemporaryPath(".html"), log = TemporaryPath(".txt");
+  const std::string page_template = ReadFile(KVN_TEST_MODELS "/../../resources/web/model.html").value();
+  ASSERT_TRUE(WriteFile(page, PageOf(model, page_template, true).value()));
+  const std::string command = "timeout 300 node web/browser/" + script + " '" + page + "' > '" + log + "' 2>&1";
+  EXPECT_EQ(std::system(command.c_str()), 0) << ReadFile(log).value_or("");
+}
+
 TEST(BrowserTest, PageIsUsedWithMouseKeysAndFingers) {
-  if (std::system("command -v chromium-headless-shell > /dev/null") != 0) GTEST_SKIP() << "there is no browser here";
+  if (!HaveBrowser()) GTEST_SKIP() << "there is no browser here";
   const std::string file = KVN_TEST_MODELS "/../../examples/models/pulley_block.stp";
   const Ref<ModelFile> model = Load(Source::File(file), {}).model;
   ProductOccurrence& block = *model->roots.at(0);
   for (const auto& part : block.children())
     if (part->name() == "pulley") block.views = {ViewWithout(*part)};
     else if (part->name() == "shaft") SetShow(*part, false);
+  Open(*model, "use_page.mjs");
+}
 
-  const std::string page = TemporaryPath(".html"), log = TemporaryPath(".txt");
-  const std::string page_template = ReadFile(KVN_TEST_MODELS "/../../resources/web/model.html").value();
-  ASSERT_TRUE(WriteFile(page, PageOf(*model, page_template, true).value()));
-  const std::string command = "timeout 300 node web/browser/use_page.mjs '" + page + "' > '" + log + "' 2>&1";
-  EXPECT_EQ(std::system(command.c_str()), 0) << ReadFile(log).value_or("");
+TEST(BrowserTest, PicturesLieOnTheModel) {
+  if (!HaveBrowser()) GTEST_SKIP() << "there is no browser here";
+  Open(*Load(Source::File(KVN_TEST_MODELS "/crate.obj"), {}).model, "see_pictures.mjs");
 }
 
 }  // namespace

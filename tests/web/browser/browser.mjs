@@ -121,4 +121,15 @@ class Page {
 
   // Of the page as it is seen: a PNG in base64.
   async picture() { return (await this.send('Page.captureScreenshot', { format: 'png' })).data; }
+
+  // Of the same, at one place.
+  async colorAt([x, y]) {
+    return this.run(async (picture, x, y) => {
+      const bytes = Uint8Array.from(atob(picture), c => c.charCodeAt());
+      const bitmap = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
+      const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+      canvas.drawImage(bitmap, -x, -y);
+      return [...canvas.getImageData(0, 0, 1, 1).data.subarray(0, 3)];
+    }, await this.picture(), x, y);
+  }
 }

@@ -51,21 +51,10 @@ function placeOf(page, name) {
 function selected(page) { return page.run(() => [...v.selected].map(node => node.name)); }
 function marked(page) { return page.run(() => [...document.querySelectorAll('.tree [aria-selected=true] .name')].map(row => row.textContent)); }
 
-// Of the page as it is seen, at one place.
-async function colorAt(page, [x, y]) {
-  return page.run(async (picture, x, y) => {
-    const bytes = Uint8Array.from(atob(picture), c => c.charCodeAt());
-    const bitmap = await createImageBitmap(new Blob([bytes], { type: 'image/png' }));
-    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
-    canvas.drawImage(bitmap, -x, -y);
-    return [...canvas.getImageData(0, 0, 1, 1).data.subarray(0, 3)];
-  }, await page.picture(), x, y);
-}
-
 async function clickInModelAndTree(page) {
   await still(page);
   const place = await placeOf(page, 'pulley');
-  const color = await colorAt(page, place), [red, green, blue] = color;
+  const color = await page.colorAt(place), [red, green, blue] = color;
   assert.ok(red > green + 40 && green > blue + 10, `the pulley is ${color}`);
 
   await page.click(...place);
@@ -156,7 +145,7 @@ async function withinAnotherPage({ key, place, color }) {
     <script>const heard = []; addEventListener('message', ({ data }) => heard.push(data));</script>`);
   const page = await browser.open(`file://${outer}`);
   await page.run(key => frames[0].postMessage({ orvix: 'select', nodes: [key] }, '*'), key);
-  await until(async () => (await colorAt(page, place)).join() !== color.join(), 'the pulley lights up');
+  await until(async () => (await page.colorAt(place)).join() !== color.join(), 'the pulley lights up');
   assert.deepEqual(await page.run(() => heard), [], 'who picks knows it already');
   await page.click(place[0], 490); // beside the model
   await page.click(...place);
