@@ -115,9 +115,11 @@ struct PlanarIntegrals {
       TColStd_Array1OfReal breaks(1, curve.NbIntervals(GeomAbs_CN) + 1);
       curve.Intervals(breaks, GeomAbs_CN);
       const int pieces = curve.GetType() == GeomAbs_Line ? 1 : kPieces;
-      for (int i = breaks.Lower(); i < breaks.Upper(); ++i)
+      for (int i = breaks.Lower(); i < breaks.Upper(); ++i) {
+        // The outermost ones may lie beyond the border.
+        const double begin = std::clamp(breaks(i), first, last), end = std::clamp(breaks(i + 1), first, last);
         for (int piece = 0; piece < pieces; ++piece) {
-          const double half = (breaks(i + 1) - breaks(i)) / pieces / 2, middle = breaks(i) + (2 * piece + 1) * half;
+          const double half = (end - begin) / pieces / 2, middle = begin + (2 * piece + 1) * half;
           for (int k = 1; k <= kPoints; ++k) {
             gp_Pnt2d point;
             gp_Vec2d along;
@@ -128,6 +130,7 @@ struct PlanarIntegrals {
             uu += u * u * u / 3 * dv, uv += u * u / 2 * v * dv, vv += u * v * v * dv;
           }
         }
+      }
     }
     if (one < 0)
       for (double* integral : {&one, &this->u, &this->v, &uu, &uv, &vv}) *integral = -*integral;

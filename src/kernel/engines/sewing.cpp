@@ -86,24 +86,65 @@ std::vector<TopoDS_Solid> SolidsOf(const std::vector<TopoDS_Shape>& shells) {
   return solids;
 }
 
+// Where the edges of a face end apart, its corner lies between their ends, and that of its neighbour elsewhere between
+// them. Brings together those that reach each other though they are farther apart than the tolerance. False for none.
+bool GatherCorners(const std::vector<TopoDS_Shape>& faces, double tolerance) {
+  struct Corner {
+    TopoDS_Vertex vertex;
+    size_t face;
+    gp_Pnt point;
+    double reach;
+    bool is_done = false;
+  };
+  std::vector<Corner> corners;
+  double farthest = 0;
+  for (size_t i = 0; i < faces.size(); ++i) {
+    TopTools_IndexedMapOfShape vertices;
+    TopExp::MapShapes(faces[i], TopAbs_VERTEX, vertices);
+    for (int k = 1; k <= vertices.Extent(); ++k) {
+      const TopoDS_Vertex& vertex = TopoDS::Vertex(vertices(k));
+      corners.push_back({vertex, i, BRep_Tool::Pnt(vertex), BRep_Tool::Tolerance(vertex)});
+      farthest = std::max(farthest, corners.back().reach);
+    }
+  }
+  if (farthest <= tolerance) return false;
+  std::ranges::sort(corners, {}, [](const Corner& corner) { return corner.point.X(); });
+  bool has_gathered = false;
+  for (const Corner& wide : corners) {
+    if (wide.reach <= tolerance || wide.is_done) continue;
+    std::map<size_t, Corner*> near;  // the nearest of each face, or its short edges would vanish
+    const double x = wide.point.X() - wide.reach - farthest;
+    for (auto other = std::ranges::lower_bound(corners, x, {}, [](const Corner& corner) { return corner.point.X(); });
+         other != corners.end() && other->point.X() <= wide.point.X() + wide.reach + farthest; ++other) {
+      const double apart = other->point.Distance(wide.point);
+      if (other->is_done || apart > wide.reach + other->reach) continue;
+      Corner*& nearest = near[other->face];
+      if (!nearest || apart < nearest->point.Distance(wide.point)) nearest = &*other;
+    }
+    gp_XYZ middle;
+    for (const auto& [face, corner] : near) middle += corner->point.XYZ() / double(near.size());
+    for (const auto& [face, corner] : near) {
+      const double moved = corner->point.Distance(middle);
+      BRep_Builder().UpdateVertex(corner->vertex, middle, corner->reach + moved);
+      corner->is_done = true, has_gathered |= moved > tolerance / 2;
+    }
+  }
+  return has_gathered;
+}
+
 // One run of the algorithm, and which body each face of the result comes from.
 class Run {
  public:
-  Run(const std::vector<Piece>& pieces, const SewingOptions& options, ProgressScope& progress)
-      : sewing_(new BRepBuilderAPI_Sewing(std::max(options.tolerance, Precision::Confusion()))) {
-    sewing_->SetNonManifoldMode(options.non_manifold);
-    for (const Piece& piece : pieces) {
-      for (TopExp_Explorer face(piece.shape, TopAbs_FACE); face.More(); face.Next()) {
-        faces_.push_back({face.Current(), {}, piece.source});
-        sewing_->Add(face.Current());  // one by one, or the history knows only the whole
-      }
-    }
-    {
-      const Handle(OcctProgress) shown = new OcctProgress(progress, 1);
-      sewing_->Perform(shown->Start());
-    }
-    StopIf(IsBreakRequested());
-    if (sewing_->SewedShape().IsNull()) throw GeometryError("bodies can't be sewn");
+  Run(const std::vector<Piece>& pieces, const SewingOptions& options, ProgressScope& progress) {
+    std::vector<TopoDS_Shape> faces;
+    for (const Piece& piece : pieces)
+      for (TopExp_Explorer face(piece.shape, TopAbs_FACE); face.More(); face.Next())
+        faces.push_back(face.Current()), faces_.push_back({face.Current(), {}, piece.source});
+    ProgressScope phase(progress, 1, 2);
+    const double tolerance = std::max(options.tolerance, Precision::Confusion());
+    Perform(faces, tolerance, options.non_manifold, phase);
+    if (sewing_->NbFreeEdges() > 0 && GatherCorners(faces, tolerance))
+      Perform(faces, tolerance, options.non_manifold, phase);
     if (const int lost = sewing_->NbDeletedFaces())
       Report(Severity::Warning, std::to_string(lost) + " faces are smaller than the sewing tolerance and are left out");
     for (Face& face : faces_) {
@@ -170,6 +211,18 @@ class Run {
     TopoDS_Shape before, after;
     size_t source;
   };
+
+  void Perform(const std::vector<TopoDS_Shape>& faces, double tolerance, bool non_manifold, ProgressScope& progress) {
+    sewing_ = new BRepBuilderAPI_Sewing(tolerance);
+    sewing_->SetNonManifoldMode(non_manifold);
+    for (const TopoDS_Shape& face : faces) sewing_->Add(face);  // one by one, or the history knows only the whole
+    {
+      const Handle(OcctProgress) shown = new OcctProgress(progress, 1);
+      sewing_->Perform(shown->Start());
+    }
+    StopIf(IsBreakRequested());
+    if (sewing_->SewedShape().IsNull()) throw GeometryError("bodies can't be sewn");
+  }
 
   Handle(BRepBuilderAPI_Sewing) sewing_;
   std::vector<Face> faces_;

@@ -8,7 +8,10 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <gp_Pln.hxx>
 
@@ -232,6 +235,24 @@ TEST_F(SewingTest, WholeSpheresAndToriAreSolids) {
   ASSERT_EQ(Solids().size(), 2u);
   EXPECT_NEAR(VolumeOf(*Solids()[0]), 4.18879, 1e-4);
   EXPECT_NEAR(VolumeOf(*Solids()[1]), 98.6960, 1e-3);
+}
+
+// The edges lie on each other; what their faces know of the corners is less exact.
+TEST_F(SewingTest, CornersMeetAsFarAsTheyReach) {
+  const TopoDS_Shape faces = FallenApart(Brick(1, 2, 3));
+  double off = 0;
+  for (TopExp_Explorer face(faces, TopAbs_FACE); face.More(); face.Next(), off += 0.002) {
+    TopTools_IndexedMapOfShape corners;
+    TopExp::MapShapes(face.Current(), TopAbs_VERTEX, corners);
+    for (int i = 1; i <= corners.Extent(); ++i) {
+      const TopoDS_Vertex& corner = TopoDS::Vertex(corners(i));
+      BRep_Builder().UpdateVertex(corner, BRep_Tool::Pnt(corner).Translated(gp_Vec(off, 0, 0)), 0.011);
+    }
+  }
+  part_->items = {Make<BrepModel>(FromShape(faces))};
+  Sew(1e-3);
+  ASSERT_EQ(Solids().size(), 1u);
+  EXPECT_NEAR(VolumeOf(*Solids()[0]), 6, 1e-9);
 }
 
 // A hollow brick comes as one body: the inner faces bound its void.

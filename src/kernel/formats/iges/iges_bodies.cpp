@@ -344,7 +344,9 @@ Handle(Geom_Curve) IgesBodies::BSplineCurve(IgesValues& values) {
   const double to = std::min(values.Number(), curve->LastParameter());
   const double tiny = 1e-9 * (curve->LastParameter() - curve->FirstParameter());
   const bool whole = from < curve->FirstParameter() + tiny && to > curve->LastParameter() - tiny;
-  if (!whole && to > from + tiny) curve->Segment(from, to);
+  // Few algorithms can do with splines that don't begin and end in their poles.
+  const bool has_ends = curve->Multiplicity(1) > degree && curve->Multiplicity(curve->NbKnots()) > degree;
+  if (!(whole && has_ends) && to > from + tiny) curve->Segment(from, to);
   return Handle(Geom_Curve)(curve);
 }
 
@@ -520,9 +522,10 @@ static size_t SeamPartner(const std::vector<Handle(Geom_Curve)>& parts, size_t i
   return i;
 }
 
-// Turns each curve so that it follows the last one; neighbours share a vertex.
+// Turns each curve so that it follows the last one; neighbours share a vertex, and both uses of a seam the same two.
 RawLoop IgesBodies::LoopOf(std::vector<Handle(Geom_Curve)> parts) {
   constexpr double kWidestGap = 0.1;
+  constexpr double kClearly = 1e-5;  // a closed curve keeps its direction, however its ends are rounded
   const auto start = [](const Handle(Geom_Curve)& c) { return c->Value(c->FirstParameter()); };
   const auto end = [](const Handle(Geom_Curve)& c) { return c->Value(c->LastParameter()); };
   parts.erase(std::remove_if(parts.begin(), parts.end(),
@@ -536,25 +539,31 @@ RawLoop IgesBodies::LoopOf(std::vector<Handle(Geom_Curve)> parts) {
   gp_Pnt at = end(parts[0]);
   if (parts.size() > 1) {
     const auto off = [&](const gp_Pnt& p) { return std::min(p.Distance(start(parts[1])), p.Distance(end(parts[1]))); };
-    if (off(start(parts[0])) < off(at) - 1e-9) forward[0] = 0, at = start(parts[0]);
+    if (off(start(parts[0])) < off(at) - kClearly) forward[0] = 0, at = start(parts[0]);
   }
   const gp_Pnt first = forward[0] ? start(parts[0]) : end(parts[0]);
   std::vector<TopoDS_Vertex> vertices{MakeVertex(first)};
   for (size_t i = 1; i < parts.size(); ++i) {
-    forward[i] = at.Distance(start(parts[i])) <= at.Distance(end(parts[i])) + 1e-9;
+    forward[i] = at.Distance(start(parts[i])) <= at.Distance(end(parts[i])) + kClearly;
     const gp_Pnt next = forward[i] ? start(parts[i]) : end(parts[i]);
     if (at.Distance(next) > kWidestGap) throw Unreadable{"gap in a boundary"};
     vertices.push_back(MakeVertex((at.XYZ() + next.XYZ()) / 2));
     at = forward[i] ? end(parts[i]) : start(parts[i]);
   }
   if (at.Distance(first) > kWidestGap) throw Unreadable{"open boundary"};
+  const auto after = [&](size_t i) { return (i + 1) % parts.size(); };
+  std::vector<size_t> seams;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const size_t seam = seams.emplace_back(SeamPartner(parts, i));
+    if (seam < i) vertices[i] = vertices[after(seam)], vertices[after(i)] = vertices[seam];
+  }
   RawLoop loop;
   std::vector<TopoDS_Edge> edges;
   for (size_t i = 0; i < parts.size(); ++i) {
-    const size_t seam = SeamPartner(parts, i);
-    TopoDS_Vertex from = vertices[i], to = vertices[(i + 1) % parts.size()];
+    const size_t seam = seams[i];
+    TopoDS_Vertex from = vertices[i], to = vertices[after(i)];
     if (!forward[i]) std::swap(from, to);
-    edges.push_back(seam < i ? edges[seam] : MakeEdge(parts[i], from, to));
+    edges.push_back(seam < i ? edges[seam] : MakeWholeEdge(parts[i], from, to));
     const bool along = seam < i ? !forward[seam] : forward[i];
     loop.edges.push_back(TopoDS::Edge(edges[i].Oriented(along ? TopAbs_FORWARD : TopAbs_REVERSED)));
   }

@@ -20,6 +20,7 @@
 
 #include "base/report.h"
 #include "kernel/formats/iges/iges.h"
+#include "kernel/formats/iges/open_splines.h"
 #include "kernel/formats/load.h"
 #include "kernel/formats/product_tree.h"
 #include "kernel/formats/write.h"
@@ -69,7 +70,7 @@ class ModelWriter {
     ProgressScope writing(progress, 80, static_cast<int32_t>(items.size()) + 1);
     size_t lost = 0;
     for (const auto& [item, place, name] : items) {
-      const auto piece = ProductTree::PieceOf(*item, place.placement, place.appearance);
+      auto piece = ProductTree::PieceOf(*item, place.placement, place.appearance);
       if (!piece || !Write(*piece, name)) ++lost;
       if (writing.Step()) throw WriteFailure{};
     }
@@ -92,7 +93,8 @@ class ModelWriter {
  private:
   enum Mode { kSurfaces, kSolids };
 
-  bool Write(const ProductTree::Piece& piece, const std::string& name) try {
+  bool Write(ProductTree::Piece& piece, const std::string& name) try {
+    OpenPeriodicSplines(piece);
     std::vector<std::pair<IGESControl_Writer*, TopoDS_Shape>> shapes;
     for (TopExp_Explorer solid(piece.shape, TopAbs_SOLID); solid.More(); solid.Next())
       shapes.emplace_back(&solids_, solid.Current());

@@ -1,0 +1,11 @@
+// Splines without a period, for Open CASCADE's writer of IGES: of a periodic one it loses what lies behind the last
+// knot.
+#pragma once
+
+#include "kernel/formats/product_tree.h"
+
+namespace kvn::kernel {
+
+void OpenPeriodicSplines(ProductTree::Piece& piece);
+
+}  // namespace kvn::kernel
