@@ -24,7 +24,8 @@ class FaceComparison {
 
  private:
   void FindRest(int side, uint32_t triangle, std::span<const uint32_t> near, std::vector<Polygon>& rest) const;
-  bool Differs(int side, const Polygon& polygon);
+  bool Differs(int side, const Polygon& polygon, std::span<const uint32_t> near);
+  Vec3 NormalAt(int side, const Projection::Place& place) const;
 
   Projection exact_[2];
   TriangleTree trees_[2];  // of everything on a side

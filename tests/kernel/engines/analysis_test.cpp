@@ -261,6 +261,11 @@ TEST_F(EnginesTest, ComparisonFindsTheSmallestHole) {
   ASSERT_EQ(sides[1].size(), 7u);
   EXPECT_EQ(changed(sides[0]), 2);  // where the hole begins and ends
   EXPECT_EQ(changed(sides[1]), 1);  // its wall
+  // A part that closes the hole from below is no answer to the face that it touches.
+  RepresentationItem& base = Item(Brick(100, 100, 10, {0, 0, -10}));
+  const auto touched =
+      FaceComparison({At(Item(before)), At(base)}, {At(Item(after)), At(base)}, 0.01).Compare(progress, 10);
+  EXPECT_EQ(changed(touched[0]), 2);
 }
 
 TEST_F(EnginesTest, CutsLeaveClosedPieces) {
