@@ -37,6 +37,7 @@ double Turn(const Vec2& a, const Vec2& b, const Vec2& c) {
 class Filler {
  public:
   explicit Filler(std::span<const std::vector<Vec2>> lines) {
+    FindLevels(lines);
     for (const std::vector<Vec2>& line : lines)
       for (size_t i = 0; i < line.size(); ++i) AddEdge(line[i], line[(i + 1) % line.size()]);
     std::ranges::sort(edges_, {}, [](const Edge& edge) { return edge.low.y; });
@@ -60,11 +61,25 @@ class Filler {
  private:
   static constexpr double kMost = 1e100;  // products of larger numbers may overflow
 
-  void AddEdge(const Vec2& from, const Vec2& to) {
-    if (!(std::abs(from.x) + std::abs(from.y) + std::abs(to.x) + std::abs(to.y) < kMost)) return;
+  static bool IsUsable(const Vec2& point) { return std::abs(point.x) + std::abs(point.y) < kMost; }
+
+  // Points that differ in height by a rounding error are at one height: there is no middle between them.
+  void FindLevels(std::span<const std::vector<Vec2>> lines) {
+    for (const std::vector<Vec2>& line : lines)
+      for (const Vec2& point : line)
+        if (IsUsable(point))
+          levels_.push_back(point.y), size_ = std::max({size_, std::abs(point.x), std::abs(point.y)});
+    std::ranges::sort(levels_);
+    const auto same = std::ranges::unique(levels_, [&](double a, double b) { return b - a <= Hair(); });
+    levels_.erase(same.begin(), same.end());
+  }
+  Vec2 OnLevel(const Vec2& point) const { return {point.x, std::ranges::upper_bound(levels_, point.y)[-1]}; }
+
+  void AddEdge(const Vec2& start, const Vec2& end) {
+    if (!IsUsable(start) || !IsUsable(end)) return;
+    const Vec2 from = OnLevel(start), to = OnLevel(end);
     if (from.y < to.y) edges_.push_back({from, to, 1});
     else if (to.y < from.y) edges_.push_back({to, from, -1});
-    size_ = std::max({size_, std::abs(from.x), std::abs(from.y)});
   }
 
   // Where edges begin, end or cross. Between two heights their order stays the same.
@@ -192,7 +207,8 @@ class Filler {
 
   double Hair() const { return size_ * 1e-9; }
 
-  std::vector<Edge> edges_;  // from the lowest up
+  std::vector<Edge> edges_;     // from the lowest up
+  std::vector<double> levels_;  // of the points
   std::vector<double> heights_;
   double size_ = 0;
   std::vector<Region> regions_;
