@@ -419,19 +419,25 @@ Ref<Surface> Build(Shape shape, const Samples& samples) {
   return surface;
 }
 
-// The first that the samples admit.
+// The simplest that the samples admit, unless another is far nearer: a short chamfer is nearly a sphere too.
 std::optional<Shape> Fit(const Samples& samples, double tolerance, AnalyticSurfaces admitted) {
   const std::pair<bool, Shape (*)(const Samples&)> guesses[] = {{admitted.plane, GuessPlane},
                                                                 {admitted.cylinder, GuessCylinder},
                                                                 {admitted.sphere, GuessSphere},
                                                                 {admitted.cone, GuessCone},
                                                                 {admitted.torus, GuessTorus}};
+  constexpr double kFarNearer = 0.1, kExact = 1e-3;
+  std::optional<Shape> best;
+  double least = tolerance;
   for (const auto& [is_admitted, guess] : guesses) {
     if (!is_admitted) continue;
     const Shape shape = Refined(guess(samples), samples, tolerance);
-    if (shape.LargestDistance(samples) <= tolerance && shape.IsTrulyCurved(samples.size)) return shape;
+    const double distance = shape.LargestDistance(samples);
+    if (!(distance <= least * (best ? kFarNearer : 1)) || !shape.IsTrulyCurved(samples.size)) continue;
+    best = shape, least = distance;
+    if (distance <= kExact * tolerance) break;
   }
-  return {};
+  return best;
 }
 
 std::vector<double> EvenTicks(Interval interval) {

@@ -44,6 +44,7 @@ std::vector<Example> Examples() {
           {"rod", BRepPrimAPI_MakeCylinder(kAskew, 1, 3).Shape()},
           {"half a rod", BRepPrimAPI_MakeCylinder(kAskew, 1, 3, 3).Shape()},
           {"cone", BRepPrimAPI_MakeCone(kAskew, 2, 1, 3).Shape()},
+          {"chamfer, nearly a sphere", BRepPrimAPI_MakeCone(kAskew, 5, 4.9, 0.1).Shape()},
           {"cone with a tip", BRepPrimAPI_MakeCone(kAskew, 2, 0, 3).Shape()},
           {"sphere", BRepPrimAPI_MakeSphere(kAskew, 2).Shape()},
           {"torus", BRepPrimAPI_MakeTorus(kAskew, 5, 1).Shape()}};
