@@ -63,7 +63,7 @@ bool FaceComparison::Differs(int side, const Polygon& polygon, std::span<const u
   if (Dot(NormalAt(1 - side, *there), normal) > -0.5) return false;
   std::set<std::pair<uint32_t, uint32_t>> tried;
   for (const uint32_t j : near) {
-    const TreeTriangle& triangle = exact_[1 - side].tree()[j];
+    const TreeTriangle& triangle = trees_[1 - side][j];
     const PlacedMesh& item = items(1 - side)[triangle.owner];
     const MeshTriangle& t = item.part->triangles[triangle.number];
     if (!tried.emplace(triangle.owner, t.face).second) continue;
