@@ -1,21 +1,34 @@
-// Feeds the reader of one format, which the build names.
+// Loads files of one format, which the build names, as a host does: whole, then the box and the meshes of what is in
+// it.
 #include "base/report.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/xml/xml.h"
 #include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
 #include "kernel/model/units.h"
 
 using namespace kvn::kernel;
 
+static void LoadAndMesh(std::string_view input) {
+  const Source source = Source::Memory(KVN_FUZZED, std::string(input));
+  LoadOptions options;
+  options.read_hidden = options.read_construction = true;
+  const auto load = source.extension() == ".xml" ? LoadDescribedAssembly : Load;
+  const Ref<ModelFile> model = load(source, options).model;
+  if (!model) return;
+  for (PartDefinition* part : model->Parts()) {
+    part->BoundingBox();
+    ForEachItem(*part, {}, [](RepresentationItem& item, const Place&) { item.tessellation(); });
+  }
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   kvn::SetReportSink([](kvn::Severity, const char*, const char*) {});
-  const Source source = Source::Memory(KVN_FUZZED, {reinterpret_cast<const char*>(data), size});
   try {
-    auto model = Make<ModelFile>();
-    for (const Format& format : Formats())
-      if (format.read && format.HasExtension(source.extension())) format.read(source, {}, *model);
-  } catch (const ReadFailure&) {
-  } catch (const std::exception&) {
+    LoadAndMesh({reinterpret_cast<const char*>(data), size});
+  } catch (...) {  // the interface makes a code of it
   }
   Tables().Flush();
   // Nothing may be left of a model, whole or half read: only what stays for the process.

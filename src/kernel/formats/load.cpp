@@ -46,7 +46,7 @@ class Loader {
     ApplyExclusions(options, *model);
     RebuildMarkups(options.pmi, *model);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
-    if (!SeparateNodes(*model)) return {ReadStatus::TooBig, {}};
+    if (!SeparateNodes(*model, MostNodesOf(source.Content().size()))) return {ReadStatus::TooBig, {}};
     for (ProductOccurrence* occurrence : model->Occurrences()) {
       const bool is_known = occurrence->information();  // files of our own tell which system made it
       ProductInformation& information = occurrence->EditInformation();

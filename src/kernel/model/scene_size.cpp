@@ -11,7 +11,7 @@
 
 namespace kvn::kernel {
 
-std::optional<size_t> NodeCountOf(const ModelFile& model) {
+std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most) {
   struct Node {
     const ProductOccurrence* occurrence;
     size_t level;
@@ -22,15 +22,15 @@ std::optional<size_t> NodeCountOf(const ModelFile& model) {
   while (!open.empty()) {
     const Node node = open.back();
     open.pop_back();
-    if (++count > kMostNodes || node.level > kMostLevels) return {};
+    if (++count > most || node.level > kMostLevels) return {};
     for (const ProductOccurrence* component : node.occurrence->Components())
       open.push_back({component, node.level + 1});
   }
   return count;
 }
 
-bool SeparateNodes(ModelFile& model) {
-  if (!NodeCountOf(model)) return false;
+bool SeparateNodes(ModelFile& model, size_t most) {
+  if (!NodeCountOf(model, most)) return false;
   std::vector<ProductOccurrence*> open;
   std::unordered_set<const ProductOccurrence*> used;  // what takes the place of occurrences
   for (const auto& root : model.roots) open.push_back(root.get());

@@ -4,6 +4,7 @@
 // whoever walks, measures or draws the model would never come to an end.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <optional>
 
@@ -13,12 +14,15 @@ class ModelFile;
 
 inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1000;
 
+// Nodes take nearly a kilobyte each. Only a file that has some size itself may need more than a million.
+constexpr size_t MostNodesOf(size_t file_size) { return std::clamp(file_size / 100, size_t{1'000'000}, kMostNodes); }
+
 // The number of occurrences at all their places; null for a scene beyond the limits.
-std::optional<size_t> NodeCountOf(const ModelFile& model);
+std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most = kMostNodes);
 
 // Gives each node of the scene an occurrence of its own where several borrow theirs from one prototype: then the right
 // bolt can be picked without the left one. False, and nothing changes, for a scene beyond the limits.
-bool SeparateNodes(ModelFile& model);
+bool SeparateNodes(ModelFile& model, size_t most = kMostNodes);
 
 // Shows the model in another unit, in millimetres, at the same size: its roots are scaled.
 void ChangeUnit(ModelFile& model, double unit);

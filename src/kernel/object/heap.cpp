@@ -73,7 +73,7 @@ constinit ChunkMap chunks;
 constinit std::atomic<Chunk*> last_chunk;
 constinit std::atomic<size_t> live_count;
 constinit std::mutex mutex;  // for what follows
-constinit SizeClass classes[kLargest / kStep + 1];
+constinit SizeClass classes[kLargest / kStep + 1]{};
 constinit char *reserved, *reserved_end;
 
 struct Place {

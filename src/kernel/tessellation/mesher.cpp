@@ -1,9 +1,15 @@
 #include "kernel/tessellation/mesher.h"
 
 #include <BRepAdaptor_Surface.hxx>
+#include <BRepMesh_Context.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
+#include <IMeshData_Curve.hxx>
+#include <IMeshData_Edge.hxx>
+#include <IMeshData_Face.hxx>
+#include <IMeshData_Model.hxx>
+#include <IMeshData_Wire.hxx>
 #include <Message_ProgressIndicator.hxx>
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
@@ -231,6 +237,25 @@ IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) 
   return occt;
 }
 
+// Borders that cross themselves keep Open CASCADE's mesher busy for the cube of their segments: long ones are left out.
+class LastMesher final : public BRepMesh_Context {
+  Standard_Boolean DiscretizeFaces(const Message_ProgressRange& range) override {
+    constexpr int kLongest = 300;
+    for (int i = 0; i < GetModel()->FacesNb(); ++i)
+      if (const IMeshData::IFaceHandle& face = GetModel()->GetFace(i); SegmentsAround(*face) > kLongest)
+        face->SetStatus(IMeshData_Failure);
+    return BRepMesh_Context::DiscretizeFaces(range);
+  }
+
+  static int SegmentsAround(const IMeshData_Face& face) {
+    int segments = 0;
+    for (int i = 0; i < face.WiresNb(); ++i)
+      for (int k = 0; k < face.GetWire(i)->EdgesNb(); ++k)
+        segments += face.GetWire(i)->GetEdge(k)->GetCurve()->ParametersNb();
+    return segments;
+  }
+};
+
 // Open CASCADE's mesher does what ours can't. It keeps the triangles that there are, and the segments of their edges.
 void MeshFaces(const TopoDS_Shape& placed, const IMeshTools_Parameters& fineness) {
   const TopoDS_Shape shape = placed.Located(TopLoc_Location());
@@ -241,7 +266,14 @@ void MeshFaces(const TopoDS_Shape& placed, const IMeshTools_Parameters& fineness
   BodyMesher mesher(fineness.Deflection, fineness.Angle);
   if (mesher.Mesh(shape) || IsBreakRequested()) return;
   const Handle(BreakListener) listener = new BreakListener;
-  BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
+  if (HasPlacedParts(shape)) {
+    BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
+    return;
+  }
+  BRepMesh_IncrementalMesh rest;
+  rest.SetShape(shape);
+  rest.ChangeParameters() = fineness;
+  rest.Perform(new LastMesher, listener->Start());
   mesher.FillRest();
 }
 

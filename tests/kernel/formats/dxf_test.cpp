@@ -387,6 +387,16 @@ TEST(DxfTest, LinesWithoutEndReachAsFarAsTheDrawing) {
 }
 
 // Beside the drawing, once as it lies and once turned.
+TEST(DxfTest, DamagedNumbersCostTheirRecord) {
+  const Ref<ModelFile> model = ReadLines(Section("ENTITIES",
+                                                 "0|LINE|62|-2147483648|10|0|20|0|11|1|21|0|"
+                                                 "0|SPLINE|71|3|11|1E300|21|0|11|-1E300|21|1|11|0|21|1E300|"
+                                                 "0|XLINE|10|1E300|20|0|11|1E-300|21|0|"
+                                                 "0|LINE|10|0|20|0|11|1|21|0|"));
+  ASSERT_TRUE(model);
+  EXPECT_THAT(BlockOf(*model).entities, SizeIs(testing::Ge(2)));
+}
+
 TEST(DxfTest, PicturesComeFromTheFolderOfTheDrawing) {
   const std::string path = TemporaryPath(".dxf"), folder = SplitPath(path).folder;
   std::filesystem::copy_file(kModels + "checker.png", folder + "checker.png",

@@ -162,6 +162,19 @@ TEST(IfcMemoryTest, ComesWholeOrNotAtAll) {
 }
 #endif
 
+// A file may name any point of a plane, however far from what the plane cuts.
+TEST_F(IfcTest, PlanesCutFarFromTheirOrigins) {
+  const std::string whole = ReadFile(kModels + "house.ifc").value(), origin = "((0.,0.,50.))";
+  const auto roof = [&](const std::string& moved) {
+    std::string text = whole;
+    text.replace(text.find(origin), origin.size(), moved);
+    const Ref<ModelFile> model = Load(Source::Memory("house.ifc", text), Everything()).model;
+    return VolumeOf(FirstItem(Child(Child(Child(*model->roots.at(0), 0), 0), 4)));
+  };
+  EXPECT_NEAR(roof("((1.E8,0.,-99999950.))"), roof(origin), 1e-3);
+  EXPECT_NEAR(roof("((0.,0.,1.E9))"), 100 * 10 * 100, 1e-3);
+}
+
 // Any text cut out of the file: an answer, and no crash.
 TEST_F(IfcTest, DamageCostsWhatItHits) {
   const std::string whole = ReadFile(kModels + "house.ifc").value();

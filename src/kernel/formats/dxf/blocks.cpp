@@ -7,6 +7,7 @@
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/geometry/error.h"
 #include "kernel/graphics/pattern.h"
 
 namespace kvn::kernel::dxf {
@@ -44,18 +45,28 @@ bool IsSilent(const Record& record) {
 
 FlatBlock BlockBuilder::Build(std::span<const Record> records, Choice choice, const Look& around) {
   FlatBlock result{.block = Make<DrawingBlock>()};
+  // What has numbers that make no geometry costs itself.
+  const auto unless_damaged = [&](const Record& record, const auto& add) {
+    try {
+      add();
+    } catch (const GeometryError&) {
+      content_.LeaveOut(record.type);
+    }
+  };
   std::vector<const Record*> endless;
   ForEachRecord(records, [&](const Record& record, std::span<const Record> vertices) {
     if (choice == (IsOnPaper(record) ? OfModel : OfPaper)) return;
     if (record.type == "RAY" || record.type == "XLINE") endless.push_back(&record);
-    else Add(record, vertices, around, result);
+    else unless_damaged(record, [&] { Add(record, vertices, around, result); });
   });
   const Box box = result.box;  // they end where all else does
   for (const Record* record : endless) {
     content_.Count();
-    if (const Ref<Curve> line = EndlessLineOf(*record, box))
-      AddCurve(*line, content_.looks.Of(*record, around), result);
-    else content_.LeaveOut(record->type);
+    unless_damaged(*record, [&] {
+      if (const Ref<Curve> line = EndlessLineOf(*record, box))
+        AddCurve(*line, content_.looks.Of(*record, around), result);
+      else content_.LeaveOut(record->type);
+    });
   }
   return result;
 }

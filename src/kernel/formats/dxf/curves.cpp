@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "kernel/geometry/occt.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -118,7 +119,7 @@ Ref<Curve> MakeSpline(int degree, std::vector<double> knots, std::vector<Vec3> p
   return spline;
 }
 
-Ref<Curve> Interpolate(std::vector<Vec3> points) {
+Ref<Curve> Interpolate(std::vector<Vec3> points) try {
   points.erase(std::unique(points.begin(), points.end()), points.end());
   if (points.size() < 3) return MakePolyline(std::move(points), false);
   const Handle(TColgp_HArray1OfPnt) passed = new TColgp_HArray1OfPnt(1, static_cast<int>(points.size()));
@@ -129,6 +130,9 @@ Ref<Curve> Interpolate(std::vector<Vec3> points) {
   if (!interpolation.IsDone()) return MakePolyline(std::move(points), false);
   const Handle(Geom_BSplineCurve) curve = interpolation.Curve();
   return FromOcct(curve, {curve->FirstParameter(), curve->LastParameter()});
+} catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
+  return nullptr;
 }
 
 Ref<Curve> SplineOf(const Record& record) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/whole.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/scene/polygon.h"
 
@@ -87,7 +88,7 @@ void AddMesh(const Record& record, SceneMesh& mesh) {
   for (auto group = list + 1; left > 0 && group != record.groups.end() && group->code == 90;) {
     std::vector<size_t> corners;
     for (auto count = group++->number; count > 0 && group != record.groups.end() && group->code == 90; --count)
-      corners.push_back(static_cast<size_t>(std::max(group++->number, 0.0)));
+      corners.push_back(static_cast<size_t>(std::max(ToWhole(group++->number), 0)));
     left -= static_cast<double>(corners.size()) + 1;
     if (corners.size() > 2) polygons.Add(corners);
   }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/text.h"
+#include "base/whole.h"
 #include "kernel/formats/module.h"
 
 namespace kvn::kernel::dxf {
@@ -85,9 +86,7 @@ double Record::Number(int code, double otherwise) const {
   return group ? group->number : otherwise;
 }
 
-int Record::Integer(int code, int otherwise) const {
-  return static_cast<int>(std::clamp(Number(code, otherwise), -2147483648.0, 2147483647.0));
-}
+int Record::Integer(int code, int otherwise) const { return ToWhole(Number(code, otherwise)); }
 
 std::string_view Record::Text(int code) const {
   const Group* const group = Find(code);
@@ -135,7 +134,7 @@ File::File(std::string_view content) {
   const Record* const version = Variable("$ACADVER");
   const Record* const page = Variable("$DWGCODEPAGE");
   const bool is_utf8 = version && version->Text(1) >= "AC1021";
-  if (page && !is_utf8) code_page_ = static_cast<int>(NumberOf(page->Text(3).substr(page->Text(3).rfind('_') + 1)));
+  if (page && !is_utf8) code_page_ = ToWhole(NumberOf(page->Text(3).substr(page->Text(3).rfind('_') + 1)));
 }
 
 void File::ReadText(std::string_view content) {
@@ -143,7 +142,7 @@ void File::ReadText(std::string_view content) {
   while (!content.empty()) {
     const std::string_view first = NextLine(content);
     if (Trimmed(first).empty() && content.empty()) break;
-    const int code = static_cast<int>(NumberOf(first));
+    const int code = ToWhole(NumberOf(first));
     const std::string_view text = NextLine(content);
     groups_.push_back({code, code == 1 || code == 3 ? text : Trimmed(text), IsNumber(code) ? NumberOf(text) : 0});
   }

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/whole.h"
+
 namespace kvn::kernel::dxf {
 namespace {
 
@@ -102,7 +104,7 @@ void Looks::ReadColor(const Record& record, Look& look, const Look& of_layer, co
   const Group* const full = record.Find(420);
   if (full || (number != kByBlock && number != kByLayer)) {
     look.is_ink = !full && number == kInk;
-    look.color = Tables().AddColor(full ? FullColor(static_cast<int>(full->number)) : NumberedColor(number));
+    look.color = Tables().AddColor(full ? FullColor(ToWhole(full->number)) : NumberedColor(number));
   } else {
     const Look& source = number == kByBlock ? around : of_layer;
     look.color = source.color, look.is_ink = source.is_ink;

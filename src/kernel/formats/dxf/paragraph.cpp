@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/whole.h"
 #include "kernel/fonts/text_shape.h"
 
 namespace kvn::kernel::dxf {
@@ -75,9 +76,9 @@ class Parser {
     if (code == 'S')  // one above the other
       for (const char part : value) text_ += part == '^' || part == '#' ? '/' : part;
     if (code == 'f' || code == 'F') ReadFont(value);
-    if (code == 'C') Change().color = NumberedColorIndex(static_cast<int>(NumberIn(value)));
+    if (code == 'C') Change().color = NumberedColorIndex(ToWhole(NumberIn(value)));
     if (code == 'c') {  // blue comes first here
-      const int bgr = static_cast<int>(NumberIn(value));
+      const int bgr = ToWhole(NumberIn(value));
       Change().color = FullColorIndex((bgr & 0xff) << 16 | (bgr & 0xff00) | (bgr >> 16 & 0xff));
     }
     if (const double size = NumberIn(value); code == 'H' && size > 0)

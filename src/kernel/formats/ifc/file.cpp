@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -11,8 +12,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-constexpr std::string_view kSpaces = " \t\r\n";
 
 // Past the text that begins here; its quotes are doubled inside.
 size_t EndOfText(std::string_view text, size_t start) {
@@ -94,7 +93,8 @@ double IfcValue::Number(double otherwise) const {
   if (text_.ends_with(')')) return Inner().Number(otherwise);
   double value = 0;
   const std::string_view text = text_.substr(text_.starts_with('+'));
-  return std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc() ? value : otherwise;
+  const bool is_read = std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc();
+  return is_read && std::isfinite(value) ? value : otherwise;
 }
 
 std::string IfcValue::Text() const {

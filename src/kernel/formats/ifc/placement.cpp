@@ -38,6 +38,13 @@ double SizeOf(const IfcValue& length, double smallest) {
   return size;
 }
 
+double AngleOf(const IfcValue& angle, double unit) {
+  constexpr double kMostTurned = 1000;
+  const double radians = angle.Number() * unit;
+  if (!(std::abs(radians) <= kMostTurned)) throw Standard_OutOfRange("IFC angle");
+  return radians;
+}
+
 Vec3 PointOf(const IfcEntity& point) { return VectorIn(point[0]); }
 
 Vec3 DirectionOf(const IfcFile& file, const IfcValue& direction, Vec3 otherwise) {

@@ -12,6 +12,7 @@ namespace kvn::kernel {
 // such ones, which costs the item.
 gp_Pnt ToPoint(Vec3 v);
 double SizeOf(const IfcValue& length, double smallest = 1e-7);  // of a radius, a depth: positive
+double AngleOf(const IfcValue& angle, double unit);             // in radians
 Vec3 PointOf(const IfcEntity& point);                           // Z is 0 for points of a plane
 // The axes of an axis placement, in a plane or in space; the origin where there is none.
 Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement);

@@ -16,6 +16,7 @@
 #include <gp_Circ.hxx>
 #include <gp_Elips.hxx>
 
+#include "base/whole.h"
 #include "kernel/formats/ifc/placement.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/topology/placed_shape.h"
@@ -237,7 +238,7 @@ double IfcProfiles::ParameterOf(const IfcValue& trim, const IfcEntity& basis) co
   const bool is_line = basis.type == "IFCLINE";
   const Matrix4x4 axes = is_line ? Matrix4x4() : AxesOf(file_, basis[0]);
   for (const IfcValue& value : trim.List()) {
-    if (value.Type() == "IFCPARAMETERVALUE") return value.Number() * (is_line ? 1 : angle_unit_);
+    if (value.Type() == "IFCPARAMETERVALUE") return is_line ? value.Number() : AngleOf(value, angle_unit_);
     const Vec3 point = axes.Inverse().TransformPoint(PointOf(file_.At(value)));
     const double height = basis.type == "IFCELLIPSE" ? point.y * basis[1].Number() / basis[2].Number(1) : point.y;
     if (!is_line) return std::atan2(height, point.x);
@@ -299,10 +300,9 @@ void IfcProfiles::AddSpline(const IfcEntity& curve, Edges& edges) const {
     points(i) = ToPoint(PointOf(file_.At(poles[i - 1])));
     weight(i) = weights.size() == poles.size() ? weights[i - 1] : 1;
   }
-  for (int i = 1; i <= knot.Upper(); ++i)
-    knot(i) = knots[i - 1], multiplicity(i) = static_cast<int>(multiplicities[i - 1]);
+  for (int i = 1; i <= knot.Upper(); ++i) knot(i) = knots[i - 1], multiplicity(i) = ToWhole(multiplicities[i - 1]);
   const Handle(Geom_BSplineCurve) spline =
-      new Geom_BSplineCurve(points, weight, knot, multiplicity, static_cast<int>(curve[0].Number()));
+      new Geom_BSplineCurve(points, weight, knot, multiplicity, ToWhole(curve[0].Number()));
   edges.push_back(BRepBuilderAPI_MakeEdge(spline));
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/formats/ifc/properties.h"
 
+#include "base/whole.h"
 #include "kernel/formats/ifc/types.h"
 #include "kernel/formats/load_options.h"
 
@@ -13,7 +14,7 @@ void AddValue(const std::string& title, const IfcValue& value, Attribute& attrib
   const bool is_text = inner.IsNull() || type == "IFCBOOLEAN" || type == "IFCLOGICAL" || type == "IFCLABEL" ||
                        type == "IFCTEXT" || type == "IFCIDENTIFIER";
   if (is_text) attribute.values.push_back({title, inner.Text()});
-  else if (is_integer) attribute.values.push_back({title, static_cast<int32_t>(inner.Number())});
+  else if (is_integer) attribute.values.push_back({title, ToWhole(inner.Number())});
   else attribute.values.push_back({title, RealValue{inner.Number()}});
 }
 

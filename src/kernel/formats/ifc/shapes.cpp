@@ -80,6 +80,9 @@ bool IsMeshType(std::string_view type) {
 }  // namespace
 
 TopoDS_Shape Combined(const TopoDS_Shape& first, const TopoDS_Shape& second, BOPAlgo_Operation operation) {
+  // The algorithm looks for the ends of edges down to a billionth. Larger numbers can't tell that, and it never returns.
+  constexpr double kFarthest = 4e6;
+  if (std::max(ReachOf(first), ReachOf(second)) > kFarthest) throw Standard_OutOfRange("IFC body");
   constexpr size_t kForAny = size_t{32} << 20, kForFace = size_t{128} << 10;  // several times what it takes
   RequireMemory(kForAny + kForFace * (FaceCountOf(first) + FaceCountOf(second)));
   BRepAlgoAPI_BooleanOperation algorithm;
@@ -136,7 +139,7 @@ TopoDS_Shape IfcShapes::SolidOf(const IfcEntity& item, int depth) const {
     const IfcEntity axis = file_.At(item[2]);
     const Vec3 direction = DirectionOf(file_, axis[1], {0, 0, 1});
     const gp_Ax1 about(ToPoint(PointOf(file_.At(axis[0]))), gp_Dir(direction.x, direction.y, direction.z));
-    return Placed(BRepPrimAPI_MakeRevol(faces, about, item[3].Number() * angle_unit_), AxesOf(file_, item[1]));
+    return Placed(BRepPrimAPI_MakeRevol(faces, about, AngleOf(item[3], angle_unit_)), AxesOf(file_, item[1]));
   }
   if (type == "IFCBOOLEANRESULT" || type == "IFCBOOLEANCLIPPINGRESULT") return Combination(item, depth);
   if (type == "IFCCSGSOLID") return SolidOf(file_.At(item[0]), depth);
@@ -160,9 +163,9 @@ TopoDS_Shape IfcShapes::Combination(const IfcEntity& item, int depth) const {
   const IfcEntity other = file_.At(item[2]);
   const bool is_half_space = other.type == "IFCHALFSPACESOLID" || other.type == "IFCPOLYGONALBOUNDEDHALFSPACE" ||
                              other.type == "IFCBOXEDHALFSPACE";
-  const TopoDS_Shape second = is_half_space ? HalfSpace(other, ReachOf(first)) : operand(item[2]);
-  if (second.IsNull()) return first;
   try {
+    const TopoDS_Shape second = is_half_space ? HalfSpace(other, ReachOf(first)) : operand(item[2]);
+    if (second.IsNull()) return first;
     return Combined(first, second,
                     item[0].Is("UNION")          ? BOPAlgo_FUSE
                     : item[0].Is("INTERSECTION") ? BOPAlgo_COMMON
@@ -174,11 +177,16 @@ TopoDS_Shape IfcShapes::Combination(const IfcEntity& item, int depth) const {
   }
 }
 
-// As much of it as matters to a shape of this size.
+// As much of it as matters to a shape that reaches this far from the origin.
 TopoDS_Shape IfcShapes::HalfSpace(const IfcEntity& item, double size) const {
-  const Matrix4x4 plane = AxesOf(file_, file_.At(item[0])[0]);
-  // The box has to reach over the shape from wherever the plane has its origin.
-  const double reach = 2 * (size + Length({plane.m[12], plane.m[13], plane.m[14]})) + 1;
+  Matrix4x4 plane = AxesOf(file_, file_.At(item[0])[0]);
+  // The file may give any point of the plane: the one next to the shape makes the smallest box. Planes further away
+  // than the shape reaches are as good as nearer ones.
+  const Vec3 normal{plane.m[8], plane.m[9], plane.m[10]};
+  const double away = Dot({plane.m[12], plane.m[13], plane.m[14]}, normal);
+  const Vec3 origin = normal * std::clamp(away, -2 * size, 2 * size);
+  plane.m[12] = origin.x, plane.m[13] = origin.y, plane.m[14] = origin.z;
+  const double reach = 4 * size + 1;
   const double bottom = item[1].Is("T") ? -reach : 0;  // the normal points away from the material
   const TopoDS_Shape box =
       Placed(BRepPrimAPI_MakeBox(gp_Pnt(-reach, -reach, bottom), gp_Pnt(reach, reach, bottom + reach)), plane);

@@ -64,8 +64,7 @@ bool HasAnnotations(const StepText& text) {
 class AssemblyBuilder {
  public:
   AssemblyBuilder(const StepText& text, const StepAssembly& assembly, StepBodies& bodies, const LoadOptions& options)
-      : text_(text),
-        assembly_(assembly),
+      : assembly_(assembly),
         bodies_(bodies),
         options_(options),
         notes_(ReadNotes(text, assembly, bodies, options.step)),
@@ -236,7 +235,6 @@ class AssemblyBuilder {
     if (products.size() > 1) common_name_ = *name;
   }
 
-  const StepText& text_;
   const StepAssembly& assembly_;
   StepBodies& bodies_;
   const LoadOptions& options_;

@@ -1,0 +1,16 @@
+#!/bin/sh
+# run.sh BUILD TARGET MINUTES SEEDS...: runs a fuzz target for a while, past all that it finds. What it learned and
+# found is in BUILD/fuzz/TARGET; the words of the dictionary are those that the readers know.
+build=$1 target=$2 minutes=$3
+shift 3
+here=$(cd "$(dirname "$0")" && pwd)
+work=$build/fuzz/$target
+mkdir -p "$work/corpus" "$work/found"
+case $target in
+  dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;; wrl) module=vrml ;; *) module=$target ;;
+esac
+grep -rohE '"[A-Za-z_][A-Za-z0-9_]{2,}"' "$here/../../src/kernel/formats/$module" | sort -u > "$work/words"
+ASAN_OPTIONS=quarantine_size_mb=16:allocator_may_return_null=1:detect_leaks=0 \
+  exec nice -n 19 "$build/bin/${target}_fuzzer" -fork=1 -ignore_crashes=1 -ignore_timeouts=1 -ignore_ooms=1 \
+  -timeout=20 -rss_limit_mb=2048 -max_len=100000 -max_total_time=$((minutes * 60)) -dict="$work/words" \
+  -artifact_prefix="$work/found/" "$work/corpus" "$@"
