@@ -15,6 +15,8 @@ static void LoadAndMesh(std::string_view input) {
   const Source source = Source::Memory(KVN_FUZZED, std::string(input));
   LoadOptions options;
   options.read_hidden = options.read_construction = true;
+  options.step.read_validation_properties = true;
+  options.ifc.read_relationships = options.ifc.read_opening_elements = true;
   const auto load = source.extension() == ".xml" ? LoadDescribedAssembly : Load;
   const Ref<ModelFile> model = load(source, options).model;
   if (!model) return;

@@ -237,16 +237,24 @@ IMeshTools_Parameters ToOcct(const MeshParameters& parameters, double diagonal) 
   return occt;
 }
 
-// Borders that cross themselves keep Open CASCADE's mesher busy for the cube of their segments: long ones are left out.
+// Open CASCADE's mesher looks for crossings between all segments of a border, and spends the cube of their number on
+// one that crosses itself. Faces with long borders are left out.
 class LastMesher final : public BRepMesh_Context {
+  Standard_Boolean HealModel() override {
+    LeaveOutLongBorders();
+    return BRepMesh_Context::HealModel();
+  }
   Standard_Boolean DiscretizeFaces(const Message_ProgressRange& range) override {
+    LeaveOutLongBorders();  // healing makes them longer
+    return BRepMesh_Context::DiscretizeFaces(range);
+  }
+
+  void LeaveOutLongBorders() const {
     constexpr int kLongest = 300;
     for (int i = 0; i < GetModel()->FacesNb(); ++i)
       if (const IMeshData::IFaceHandle& face = GetModel()->GetFace(i); SegmentsAround(*face) > kLongest)
         face->SetStatus(IMeshData_Failure);
-    return BRepMesh_Context::DiscretizeFaces(range);
   }
-
   static int SegmentsAround(const IMeshData_Face& face) {
     int segments = 0;
     for (int i = 0; i < face.WiresNb(); ++i)

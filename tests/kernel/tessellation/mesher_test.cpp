@@ -20,6 +20,7 @@
 #include <gp_Pln.hxx>
 
 #include <algorithm>
+#include <ctime>
 #include <functional>
 #include <map>
 #include <numbers>
@@ -239,6 +240,32 @@ TEST(MesherTest, AFaceThatCantBeMeshedIsToldOf) {
   EXPECT_EQ(mesh->faces.size(), 7u);
   EXPECT_EQ(mesh->faces[0].triangulated_sizes[0], 2);
   EXPECT_EQ(warnings, 1);
+}
+
+// With many corners, looking for the crossings would take minutes.
+TEST(MesherTest, EndlessCrossingsEnd) {
+  constexpr int kCorners = 1001;
+  BRepBuilderAPI_MakePolygon star;
+  for (int i = 0; i < kCorners; ++i) {
+    const double angle = i * 500. / kCorners * 2 * kPi;
+    star.Add(gp_Pnt(std::cos(angle), std::sin(angle), 0));
+  }
+  star.Close();
+  const std::clock_t start = std::clock();
+  Mesh(BRepBuilderAPI_MakeFace(gp_Pln(), star.Wire()).Shape());
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+}
+
+// Two faces share the edge, whose range runs backwards.
+TEST(MesherTest, ADamagedEdgeCostsNoMoreThanItsFaces) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(1, 2, 3).Shape();
+  BRep_Builder().Range(TopoDS::Edge(TopExp_Explorer(box, TopAbs_EDGE).Current()), 1, 0, true);
+  EXPECT_FALSE(BodyMesher(0.1, 0.5).Mesh(box));
+  int meshed = 0;
+  TopLoc_Location place;
+  for (TopExp_Explorer face(box, TopAbs_FACE); face.More(); face.Next())
+    meshed += !BRep_Tool::Triangulation(TopoDS::Face(face.Current()), place).IsNull();
+  EXPECT_EQ(meshed, 4);
 }
 
 TEST(MesherTest, FinerLevelsFollowTheSurfaceMoreClosely) {

@@ -114,7 +114,9 @@ std::vector<IfcPiece> IfcShapes::PiecesOf(uint32_t id, const Matrix4x4& placemen
     try {
       static_cast<void>(ToPoint({placement.m[12], placement.m[13], placement.m[14]}));
       const TopoDS_Shape solid = Placed(SolidOf(item, depth), placement);
-      if (!solid.IsNull()) pieces.push_back({id, solid, {}});
+      if (solid.IsNull()) return pieces;
+      static_cast<void>(ToPoint({ReachOf(solid), 0, 0}));
+      pieces.push_back({id, solid, {}});
     } catch (const Standard_Failure& failure) {
       ThrowIfOutOfMemory(failure);
       Report(Severity::Warning, "IFC item can't be made: #" + std::to_string(id));
