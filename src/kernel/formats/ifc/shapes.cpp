@@ -80,7 +80,8 @@ bool IsMeshType(std::string_view type) {
 }  // namespace
 
 TopoDS_Shape Combined(const TopoDS_Shape& first, const TopoDS_Shape& second, BOPAlgo_Operation operation) {
-  // The algorithm looks for the ends of edges down to a billionth. Larger numbers can't tell that, and it never returns.
+  // The algorithm looks for the ends of edges down to a billionth. Larger numbers can't tell that, and it never
+  // returns.
   constexpr double kFarthest = 4e6;
   if (std::max(ReachOf(first), ReachOf(second)) > kFarthest) throw Standard_OutOfRange("IFC body");
   constexpr size_t kForAny = size_t{32} << 20, kForFace = size_t{128} << 10;  // several times what it takes
