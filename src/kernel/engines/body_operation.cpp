@@ -27,8 +27,7 @@ Matrix4x4 PlacementOf(const BrepModel& item) {
 }
 
 // A copy is built as its original, so both are walked through in the same order.
-BRepTools_History StepsToCopy(const TopoDS_Shape& original, const TopoDS_Shape& copy) {
-  BRepTools_History steps;
+void AddStepsToCopy(const TopoDS_Shape& original, const TopoDS_Shape& copy, BRepTools_History& steps) {
   for (const TopAbs_ShapeEnum type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
     TopTools_IndexedMapOfShape from, to;
     TopExp::MapShapes(original, type, from);
@@ -36,7 +35,6 @@ BRepTools_History StepsToCopy(const TopoDS_Shape& original, const TopoDS_Shape& 
     if (from.Extent() != to.Extent()) throw GeometryError("a shape can't be copied");
     for (int i = 1; i <= from.Extent(); ++i) steps.AddModified(from(i), to(i));
   }
-  return steps;
 }
 
 // The shape has the size that the body has in its part.
@@ -71,7 +69,7 @@ BodyOperation::BodyOperation(const std::vector<BrepModel*>& items) : items_(item
     const TopoDS_Shape original = ShapeOf(*items[i]->brep);
     const TopoDS_Shape placed = Placed(original, keeps_coordinates_ ? Matrix4x4() : placements[i]);
     shapes_.push_back(BRepBuilderAPI_Copy(placed, false).Shape());
-    steps_.Merge(StepsToCopy(original, shapes_.back()));
+    AddStepsToCopy(original, shapes_.back(), steps_);
   }
 }
 

@@ -19,6 +19,7 @@
 #include <TopoDS_Vertex.hxx>
 #include <math.hxx>
 
+#include "base/progress.h"
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/topology/placed_shape.h"
@@ -183,6 +184,7 @@ MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
   GProp_GProps surface(middle), volume(middle);
   MassProperties properties;
   const auto add = [&](const TopoDS_Shape& shape, bool encloses_volume) {
+    if (IsBreakRequested()) throw Interrupted{};  // splines take their time
     const TopoDS_Face face = WithBorders(TopoDS::Face(shape));
     if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
       return AddPlanarFace(face, middle, surface, encloses_volume ? &volume : nullptr);

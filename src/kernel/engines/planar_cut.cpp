@@ -12,6 +12,7 @@
 #include "kernel/engines/section.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/polygon_fill.h"
+#include "kernel/occt/session.h"
 #include "kernel/tessellation/builder.h"
 #include "kernel/topology/history.h"
 #include "kernel/topology/placed_shape.h"
@@ -25,7 +26,7 @@ class Cutter {
   Cutter(const CutProfile& profile, const Box& around);
 
   // Null when nothing is left.
-  Ref<RepresentationItem> Cut(const BrepModel& model, const Matrix4x4& placement) const;
+  Ref<RepresentationItem> Cut(const BrepModel& model, const Matrix4x4& placement, ProgressScope& progress) const;
   Ref<RepresentationItem> Cut(const PlacedMesh& mesh) const;
 
  private:
@@ -78,7 +79,7 @@ std::vector<Vec3> Cutter::AreaOn(bool left) const {
   return area;  // counter-clockwise about the direction
 }
 
-Ref<RepresentationItem> Cutter::Cut(const BrepModel& model, const Matrix4x4& placement) const {
+Ref<RepresentationItem> Cutter::Cut(const BrepModel& model, const Matrix4x4& placement, ProgressScope& progress) const {
   const Ref<BrepData> body = FromShape(Placed(ShapeOf(*model.brep), placement));
   if (!body) throw GeometryError("a body can't be placed");
   const uint32_t face_count = uint32_t(FacesOf(*body).size());
@@ -92,7 +93,9 @@ Ref<RepresentationItem> Cutter::Cut(const BrepModel& model, const Matrix4x4& pla
   const TopoDS_Shape tool =
       BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(wire.Wire(), true).Face(), gp_Vec(way.x, way.y, way.z)).Shape();
   History history({body.get()});
-  BRepAlgoAPI_Cut cut(ShapeOf(*body), tool);
+  const Handle(OcctProgress) shown = new OcctProgress(progress, 1);
+  BRepAlgoAPI_Cut cut(ShapeOf(*body), tool, shown->Start());
+  StopIf(IsBreakRequested());
   if (!cut.IsDone() || cut.HasErrors()) throw GeometryError("a body can't be cut");
   const Ref<BrepData> rest = FromShape(cut.Shape());
   if (!rest || FacesOf(*rest).empty()) return nullptr;
@@ -187,9 +190,10 @@ std::vector<CutPiece> CutAlong(const CutProfile& profile, const std::vector<Plac
   PartMeshes meshes(PartMeshes::Stored);
   ProgressScope phase(progress, units, int32_t(bodies.size()));
   for (const PlacedBody& body : bodies) {
+    ProgressScope part(phase, 1, 1);
     const auto* const model = As<BrepModel>(body.item);
-    const Ref<RepresentationItem> rest =
-        model && model->brep ? cutter.Cut(*model, body.placement) : cutter.Cut(meshes.At(*body.item, body.placement));
+    const Ref<RepresentationItem> rest = model && model->brep ? cutter.Cut(*model, body.placement, part)
+                                                              : cutter.Cut(meshes.At(*body.item, body.placement));
     if (rest) {
       rest->CopyDetails(*body.item);
       if (auto* const mesh = As<PolyBrepModel>(rest.get())) {
@@ -198,7 +202,7 @@ std::vector<CutPiece> CutAlong(const CutProfile& profile, const std::vector<Plac
       }
       pieces.push_back({rest, body.item});
     }
-    StopIf(phase.Step());
+    StopIf(IsBreakRequested());
   }
   return pieces;
 } catch (const Standard_Failure& failure) {

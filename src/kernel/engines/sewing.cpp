@@ -272,7 +272,7 @@ class Sewer {
     }
     for (const TopoDS_Solid& solid : SolidsOf(closed)) closed_.push_back({solid, true, *run.SourcesOf(solid).begin()});
     for (const size_t source : changed) replaced_[source] = true;
-    operation_.Follow(run.StepsOf(changed));
+    if (!changed.empty()) operation_.Follow(run.StepsOf(changed));
   }
 
   const SewingOptions& options_;

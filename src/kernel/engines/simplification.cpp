@@ -71,6 +71,7 @@ struct Findings {
     }
     const auto edges = model->brep->Edges();
     for (uint32_t i = 0; i < edges.size(); ++i) {
+      StopIf(IsBreakRequested());
       if (IsAnalytic(edges[i]->curve())) continue;
       const auto recognize = [&] {
         const Ref<Curve> part(edges[i]->curve()->Clone());

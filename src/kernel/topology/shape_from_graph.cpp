@@ -23,6 +23,7 @@
 #include "kernel/geometry/occt.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/occt/out_of_memory.h"
+#include "kernel/occt/session.h"
 #include "kernel/topology/body_shape.h"
 #include "kernel/topology/lifted_curve.h"
 #include "kernel/topology/surface_between.h"
@@ -313,7 +314,9 @@ class ShapeMaker {
   // Projects missing UV curves, adds missing seams and poles, and turns faces and shells the right way round.
   Outcome Mended() {
     ShapeFix_Shape fixer(all_);
-    fixer.Perform();
+    const Handle(OcctBreak) can_break = new OcctBreak;
+    fixer.Perform(can_break->Start());
+    if (IsBreakRequested()) throw Interrupted{};
     return {fixer.Shape(), [context = fixer.Context()](const TopoDS_Shape& shape) { return context->Apply(shape); }};
   }
 
