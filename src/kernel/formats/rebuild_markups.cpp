@@ -1,11 +1,15 @@
 #include "kernel/formats/rebuild_markups.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "kernel/drawing/drawing.h"
+#include "kernel/graphics/scene.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/markup/rebuild.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
 #include "kernel/walk/model_walk.h"
 
 namespace kvn::kernel {
@@ -16,6 +20,21 @@ class MarkupRebuilder final : public Visitor {
   MarkupRebuilder(const PmiOptions& options, double unit) : options_(options), unit_(unit) {}
 
   using Visitor::Enter;
+  using Visitor::Leave;
+  // A scene may have a colour for markups, which counts for all below its occurrence.
+  bool Enter(ProductOccurrence& occurrence, const Where&) override {
+    colors_above_.push_back(options_.color);
+    for (const auto& scene : occurrence.scene_display_parameters) {
+      const auto found = std::ranges::find(scene->styles_per_type, InfoOf(Kind::Markup).id, &StylePerType::type);
+      const Style* const style = found != scene->styles_per_type.end() ? Tables().StyleAt(found->style) : nullptr;
+      if (style) options_.color = ColorOf(*style).value_or(options_.color);
+    }
+    return true;
+  }
+  void Leave(ProductOccurrence&, const Where&) override {
+    options_.color = colors_above_.back();
+    colors_above_.pop_back();
+  }
   bool Enter(Markup& markup, const Where&) override {
     if (known_.insert(&markup).second) Rebuild(markup, options_, unit_);
     return false;
@@ -45,8 +64,9 @@ class MarkupRebuilder final : public Visitor {
     }
   }
 
-  const PmiOptions& options_;
+  PmiOptions options_;
   const double unit_;
+  std::vector<Color> colors_above_;
   std::unordered_set<const Object*> known_;
 };
 

@@ -6,10 +6,14 @@
 #include <limits>
 
 #include "kernel/fonts/text_shape.h"
+#include "kernel/formats/rebuild_markups.h"
+#include "kernel/graphics/scene.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {
@@ -227,6 +231,42 @@ TEST(RebuildTest, FontsAndColorsOfTheFileGiveWay) {
   EXPECT_EQ(font->family, "DejaVu Serif");
   EXPECT_EQ(font->attributes, fonts::Bold);
   EXPECT_THAT(TextsOf(*note), ElementsAre("deburr"));
+}
+
+TEST(RebuildTest, ScenesMayHaveAColorForTheMarkupsBelow) {
+  constexpr Color kHosts{1, 0, 0}, kScenes{0, 1, 0};
+  const auto make_note = [] {
+    const auto note = Make<TextMarkup>();
+    note->tessellation = Make<TessellationMarkup>();
+    MarkupWriter(*note->tessellation).AddText("deburr", 4, 1);
+    return note;
+  };
+  const auto occurrence_with = [](const Ref<TextMarkup>& note) {
+    const auto item = Make<AnnotationItem>();
+    item->markup = note.get();
+    const auto occurrence = Make<ProductOccurrence>();
+    occurrence->annotations.push_back(item.get());
+    return occurrence;
+  };
+  const auto color_of = [](const TextMarkup& note) {
+    std::optional<Color> color;
+    ForEachDrawing(note.tessellation->codes, [&](const DrawingEntry& entry) {
+      if (entry.kind == Drawing::Color) color = *Tables().ColorAt(entry.codes[0]);
+    });
+    return color;
+  };
+  const auto inner = make_note(), beside = make_note();
+  const auto green = occurrence_with(inner);
+  const auto scene = Make<SceneDisplayParameters>();
+  Style style;
+  style.color = Tables().AddColor(kScenes);
+  scene->styles_per_type = {{Tables().AddStyle(style), InfoOf(Kind::Markup).id}};
+  green->scene_display_parameters.push_back(scene.get());
+  ModelFile model;
+  model.roots = {green, occurrence_with(beside)};
+  RebuildMarkups({.color = kHosts}, model);
+  EXPECT_EQ(color_of(*inner), kScenes);
+  EXPECT_EQ(color_of(*beside), kHosts);
 }
 
 }  // namespace
