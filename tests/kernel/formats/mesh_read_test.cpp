@@ -381,7 +381,8 @@ TEST(MeshReadTest, TexturesArePlacedAsTheFilesSay) {
   const std::string folder = SplitPath(TemporaryPath("")).folder;
   std::filesystem::copy_file(kModels + "checker.png", folder + "Checker.PNG",
                              std::filesystem::copy_options::overwrite_existing);
-  ASSERT_TRUE(WriteFile(folder + "Placed.mtl", "newmtl m\nmap_Kd -s 2 4 -o 0.5 0.25 0 checker.png\n"));
+  ASSERT_TRUE(
+      WriteFile(folder + "Placed.mtl", "newmtl m\nmap_Ka checker.png\nmap_Kd -s 2 4 -o 0.5 0.25 0 checker.png\n"));
   ASSERT_TRUE(
       WriteFile(folder + "a.obj", "mtllib placed.MTL\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 1 1\nusemtl m\nf 1/1 2/1 3/1\n"));
   const std::string fbx =
@@ -390,6 +391,7 @@ TEST(MeshReadTest, TexturesArePlacedAsTheFilesSay) {
                              "P: \"Translation\", \"Vector\", \"\", \"A\",0.5,0.25,0\n}\nRelativeFilename"}});
   ASSERT_TRUE(WriteFile(folder + "a.fbx", fbx));
   for (const char* name : {"a.obj", "a.fbx"}) {
+    const uint32_t before = Tables().texture_definitions.size();
     const Ref<ModelFile> model = Load(Source::File(folder + name), Everything()).model;
     ASSERT_TRUE(model) << name;
     const ProductOccurrence& root = *model->roots.at(0);
@@ -398,6 +400,7 @@ TEST(MeshReadTest, TexturesArePlacedAsTheFilesSay) {
     for (uint32_t i = 0; i + 1 < mesh.texture_coordinates.size(); i += 2)
       largest = {std::max(largest.x, mesh.TexturePoint(i).x), std::max(largest.y, mesh.TexturePoint(i).y)};
     EXPECT_EQ(largest, (Vec2{2.5, 4.25})) << name;
+    EXPECT_EQ(Tables().texture_definitions.size(), before + 1) << "colours and ambient light are the same: " << name;
   }
 }
 

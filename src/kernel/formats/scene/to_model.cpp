@@ -382,6 +382,8 @@ class ModelBuilder {
   // The first application of the chain is that of the colours, where there is one.
   uint32_t Textured(uint32_t plain, const SceneMaterial& material) const {
     std::vector<SceneMap> maps = material.maps;
+    // Many programs write the colours twice.
+    std::erase_if(maps, [&](const SceneMap& map) { return map.kind == kAmbient && map.picture == material.picture; });
     maps.insert(maps.begin(), {kColors, material.picture});
     uint32_t next = kNoIndex;
     for (auto map = maps.rbegin(); map != maps.rend(); ++map)
