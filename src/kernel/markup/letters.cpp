@@ -242,12 +242,15 @@ class LetterReader {
     for (size_t i = 0; i < items_.size(); ++i) AddShape(i);
   }
 
+  // What is needed has letters of one height; tolerances may have smaller ones.
   bool Read(std::span<const Saying> sayings) {
-    for (const double height : LikelyHeights()) {
-      Page page(shapes_, height);
-      if (Find(sayings, page)) return true;
-    }
-    return false;
+    std::vector<Saying> open(sayings.begin(), sayings.end());
+    std::vector<double> heights = LikelyHeights();
+    const auto main =
+        std::ranges::find_if(heights, [&](double height) { return Find(open, height) && !texts_.empty(); });
+    if (main == heights.end()) return false;
+    heights.erase(main);
+    return std::ranges::all_of(heights, [&](double height) { return Find(open, height); });
   }
 
   size_t ShapeCount() const { return shapes_.size(); }
@@ -299,8 +302,9 @@ class LetterReader {
     return likely;
   }
 
-  // The longest ones first: others may be parts of them.
-  bool Find(std::span<const Saying> sayings, Page& page) {
+  // What is found is no longer open. The longest ones first: others may be parts of them.
+  bool Find(std::vector<Saying>& sayings, double height) {
+    Page page(shapes_, height);
     struct Form {
       const std::string* text;
       size_t saying;
@@ -325,8 +329,10 @@ class LetterReader {
     }
     for (size_t i = 0; i < sayings.size(); ++i)
       if (sayings[i].is_needed && !is_found[i]) return false;
-    if (found.empty() || page.HasUnreadDecimals()) return false;
+    if (page.HasUnreadDecimals()) return false;
     for (const Page::Word& word : found) Replace(word);
+    std::erase_if(sayings, [&](const Saying& saying) { return is_found[&saying - sayings.data()]; });
+    std::erase_if(shapes_, [&](const Shape& shape) { return read_.contains(shape.item); });
     return true;
   }
 

@@ -12,6 +12,8 @@
 namespace kvn::kernel {
 namespace {
 
+constexpr std::string_view kDegree = "\u00B0";
+
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
@@ -49,6 +51,14 @@ bool IsWord(std::string_view text, const NumberInText& number) {
   const char before = number.begin > 0 ? text[number.begin - 1] : ' ';
   const char after = number.end < text.size() ? text[number.end] : ' ';
   return (IsLetter(before) && before != 'R') || after == 'x' || after == 'X';
+}
+
+// One value in several numbers: "1 1/4", "30°15'".
+bool GoesOn(std::string_view text, const NumberInText& number) {
+  const auto next = NextNumber(text, number.end);
+  if (!next || number.HasPoint() || next->HasPoint()) return false;
+  const std::string_view between = text.substr(number.end, next->begin - number.end);
+  return between == "/" || between == kDegree;
 }
 
 // The nearest one that the text may show, rounded to its digits.
@@ -128,13 +138,13 @@ Statements StatementsOf(const Markup& markup) {
 }
 
 std::optional<std::string> NumberWriter::Rewritten(std::string_view text, const Statements& statements) const {
-  constexpr std::string_view kDegree = "\u00B0";
   std::string result;
   size_t done = 0;
   for (auto shown = NextNumber(text, 0); shown; shown = NextNumber(text, shown->end)) {
     result += text.substr(done, shown->begin - done);
     done = shown->begin;
     if (IsWord(text, *shown)) continue;
+    if (GoesOn(text, *shown)) return {};
     const StatedNumber* const stated = Find(*shown, statements);
     if (!stated && shown->HasPoint()) return {};
     if (!stated) continue;

@@ -32,7 +32,8 @@ class NumberWriter {
   NumberWriter(const PmiOptions& options, double model_unit) : options_(options), model_unit_(model_unit) {}
 
   bool IsNeeded() const { return options_.digits || options_.unit; }
-  // Nothing when the text shows a decimal that isn't among them: half of a text in inches would be wrong.
+  // Nothing when the text shows a decimal that isn't among them, or a fraction: half of a text in inches would be
+  // wrong.
   std::optional<std::string> Rewritten(std::string_view text, const Statements& statements) const;
 
  private:

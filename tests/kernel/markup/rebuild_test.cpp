@@ -61,6 +61,8 @@ TEST(RebuildTest, NumbersInTextsBecomeWhatTheHostWants) {
                {"35 \u00B10.2", 35, 0.2, -0.2, 1, true, "1.4 \u00B10.008"},  // no tolerance is 0
                {"45\u00B0", 45, 0, 0, 0, true, "45\u00B0"},
                {"35 \u00B10.3", 35, 0.2, -0.2, 0, true, "35 \u00B10.3"},  // of whatever
+               {"30\u00B015'", 30.25, 0, 0, 2, false, "30\u00B015'"},     // one value in two numbers
+               {"1 1/4", 1.25, 0, 0, 2, false, "1 1/4"},
                {"36", 35, 0, 0, 2, false, "36"}};
   for (const auto& test : cases) {
     const auto dimension = Dimension(test.value, test.upper, test.lower);
@@ -83,13 +85,14 @@ const Placement kPlane{{1, 2, 3}, {0, 0, 1}, {0, 1, 0}};
 Vec3 At(double x, double y) { return kPlane.origin + kPlane.x * x + kPlane.y * y; }
 
 // Where it ends.
-double DrawLetters(const std::string& text, double x, double y, Markup& markup) {
+double DrawLetters(const std::string& text, double x, double y, Markup& markup, double size = 1) {
   MarkupWriter writer(*markup.tessellation);
   const fonts::TextShape shape = fonts::ShapeOf(text, kFont);
   for (const Triangle2& triangle : shape.triangles)
-    for (const Vec2& corner : triangle) writer.AddPoint(Drawing::Triangles, At(x + corner.x, y + corner.y));
+    for (const Vec2& corner : triangle)
+      writer.AddPoint(Drawing::Triangles, At(x + size * corner.x, y + size * corner.y));
   markup.reading = kPlane;
-  return x + shape.width;
+  return x + size * shape.width;
 }
 void DrawLine(std::initializer_list<Vec2> points, Markup& markup) {
   MarkupWriter writer(*markup.tessellation);
@@ -97,12 +100,14 @@ void DrawLine(std::initializer_list<Vec2> points, Markup& markup) {
 }
 
 TEST(RebuildTest, LettersAreReadByTheMeaning) {
-  const auto dimension = Dimension(20, 0.05, -0.1);
-  const double end = DrawLetters("20", 0, 0, *dimension);
-  DrawLetters("+0.05", end + 1, 0.6, *dimension);
-  DrawLetters("-0.10", end + 1, -0.6, *dimension);
-  Rebuild(*dimension, {.digits = 3}, 1);
-  EXPECT_THAT(TextsOf(*dimension), ElementsAre("20.000", "0.050", "0.100"));
+  for (const double size : {1., 0.6}) {  // of the tolerances
+    const auto dimension = Dimension(20, 0.05, -0.1);
+    const double end = DrawLetters("20", 0, 0, *dimension);
+    DrawLetters("+0.05", end + 1, 0.6, *dimension, size);
+    DrawLetters("-0.10", end + 1, -0.6, *dimension, size);
+    Rebuild(*dimension, {.digits = 3}, 1);
+    EXPECT_THAT(TextsOf(*dimension), ElementsAre("20.000", "0.050", "0.100"));
+  }
 }
 
 TEST(RebuildTest, SignsAreNotTakenForOthers) {
@@ -131,9 +136,10 @@ TEST(RebuildTest, WhatIsNotUnderstoodStaysAsItIs) {
     return dimension;
   };
   const auto foreign = draw(47.3, "35.2"), half = draw(35, "35  0.25"), placeless = draw(35, "35"),
-             same = draw(35.25, "35.25");
+             same = draw(35.25, "35.25"), half_small = draw(35, "35");
   placeless->reading.reset();
-  for (const auto& dimension : {foreign, half, placeless, same}) {
+  DrawLetters("0.25", 3, 0, *half_small, 0.6);
+  for (const auto& dimension : {foreign, half, placeless, same, half_small}) {
     const Ref<TessellationMarkup> before(dimension->tessellation->Clone());
     Rebuild(*dimension, {.digits = 2}, 1);
     EXPECT_EQ(dimension->tessellation->codes, before->codes);
