@@ -1,6 +1,9 @@
 // Bodies on their way into the session of the solid modeller and back.
 #include <gmock/gmock.h>
 
+#include <set>
+#include <thread>
+
 #include "tools/scene.h"
 
 namespace kvn::test {
@@ -231,6 +234,28 @@ TEST_F(ModellerTest, AStopChangesNothing) {
   for (KVNEntityHandle entity : {bricks[0], bricks[1], mapper}) api.KVNEntityDelete(entity);
   api.KVNAsmModelFileDelete(model);
   Free(parts);
+}
+
+TEST_F(ModellerTest, ThreadsShareTheSession) {
+  const Handles bricks{Brick(), Brick(), Brick(), Brick()};
+  std::vector<std::vector<int32_t>> made(bricks.size());
+  std::vector<std::thread> threads;
+  for (size_t i = 0; i < bricks.size(); ++i)
+    threads.emplace_back([&, i] {
+      const auto parameters = Prepared<KVNRWParamsTranslateToPkPartsData>();
+      for (int round = 0; round < 3000; ++round) {
+        uint32_t count = 0;
+        int32_t* parts = nullptr;
+        api.KVNRepresentationItemTranslateToPkParts(bricks[i], &parameters, 1, &count, &parts);
+        made[i].insert(made[i].end(), parts, parts + count);
+        Free(parts);
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  std::set<int32_t> all;
+  for (const std::vector<int32_t>& parts : made) all.insert(parts.begin(), parts.end());
+  EXPECT_EQ(all.size(), 3000 * bricks.size());
+  for (KVNEntityHandle brick : bricks) api.KVNEntityDelete(brick);
 }
 
 TEST_F(ModellerTest, NoFileIsWritten) {

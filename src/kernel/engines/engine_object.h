@@ -1,6 +1,8 @@
 // What a host holds of an engine. No model ever contains it, so it has no kind of its own among the entities.
 #pragma once
 
+#include <mutex>
+
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {
@@ -10,5 +12,15 @@ class EngineObject : public Object {
   Kind kind() const override { return Kind::Object; }
   virtual int32_t public_type() const { return 0; }  // entity type code of the interface, 0 for none
 };
+
+// The one engine of its kind, until the library is terminated. All threads have the same.
+template <class T>
+T& OnlyOne() {
+  static std::mutex mutex;
+  static Weak<T> one;
+  const std::lock_guard lock(mutex);
+  if (!one.get()) one = Make<T>().Release();
+  return *one.get();
+}
 
 }  // namespace kvn::kernel

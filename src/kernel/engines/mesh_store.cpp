@@ -9,14 +9,6 @@ constexpr size_t kMostTriangles = 500'000;
 
 }  // namespace
 
-MeshStore& MeshStore::Current() {
-  static std::mutex mutex;
-  static Weak<MeshStore> current;
-  const std::lock_guard lock(mutex);
-  if (!current.get()) current = Make<MeshStore>().Release();
-  return *current.get();
-}
-
 std::shared_ptr<const PartMesh> MeshStore::Find(const BrepData& body) {
   const TopoDS_Shape shape = ShapeOf(body);
   const std::lock_guard lock(mutex_);

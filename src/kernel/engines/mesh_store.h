@@ -15,8 +15,7 @@ namespace kvn::kernel {
 
 class MeshStore final : public EngineObject {
  public:
-  // There is one, until the library is terminated.
-  static MeshStore& Current();
+  static MeshStore& Current() { return OnlyOne<MeshStore>(); }
 
   std::shared_ptr<const PartMesh> Find(const BrepData& body);  // null for none
   void Keep(const BrepData& body, std::shared_ptr<const PartMesh> mesh);

@@ -261,14 +261,11 @@ std::vector<Object*> PiecesOf(RepresentationItem& item) {
   return pieces;
 }
 
-ModellerSession& ModellerSession::Current() {
-  static Weak<ModellerSession> current;
-  if (!current.get()) current = Make<ModellerSession>().Release();
-  return *current.get();
-}
-
 ModellerSession::NewParts::~NewParts() {
-  for (const Tag tag : tags_) Current().parts_.erase(tag);
+  if (tags_.empty()) return;
+  ModellerSession& session = Current();
+  const std::lock_guard lock(session.mutex_);
+  for (const Tag tag : tags_) session.parts_.erase(tag);
 }
 
 ModellerSession::NewParts ModellerSession::Add(const std::vector<Source>& sources, ProgressScope& progress,
@@ -285,18 +282,28 @@ ModellerSession::NewParts ModellerSession::Add(const std::vector<Source>& source
     part.tags.resize(PiecesOf(*part.item).size());
     for (Tag& tag : part.tags) tag = ++last_;
     parts.tags_.push_back(part.tags[0]);
-    parts_.emplace(part.tags[0], std::move(part));
+    {
+      const std::lock_guard lock(mutex_);
+      parts_.emplace(part.tags[0], std::move(part));
+    }
     StopIf(phase.Step());
   }
   return parts;
 }
 
+const ModellerSession::Part& ModellerSession::PartAt(Tag part) const {
+  const std::lock_guard lock(mutex_);
+  return parts_.at(part);
+}
+
 const RepresentationItem* ModellerSession::ItemOf(Tag part) const {
+  const std::lock_guard lock(mutex_);
   const auto found = parts_.find(part);
   return found == parts_.end() ? nullptr : found->second.item.get();
 }
 
 std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() const {
+  const std::lock_guard lock(mutex_);
   std::unordered_map<Tag, std::string> names;
   for (const auto& [tag, part] : parts_) {
     const std::vector<Object*> pieces = PiecesOf(*part.item);
@@ -339,7 +346,7 @@ ModellerSession::Changes ModellerSession::Heal(const std::vector<Tag>& tags, Pro
   std::map<const BrepData*, NewBodies> bodies;
   for (const Tag tag : tags) {
     ProgressScope phase(all, 1, 1);
-    const Part& old = parts_.at(tag);
+    const Part& old = PartAt(tag);
     auto* const model = As<BrepModel>(old.item.get());
     if (!model || !model->brep || healed.contains(tag)) continue;  // meshes stay as they are
     const auto [body, is_new] = bodies.try_emplace(model->brep.get());
@@ -352,6 +359,7 @@ ModellerSession::Changes ModellerSession::Heal(const std::vector<Tag>& tags, Pro
     StopIf(IsBreakRequested());
     if (!body->second.items.empty()) healed.emplace(tag, Renumbered(old, body->second, changes));
   }
+  const std::lock_guard lock(mutex_);
   for (auto& [tag, part] : healed) parts_.at(tag) = std::move(part);
   std::erase_if(changes, [](const auto& change) { return change.second == std::vector{change.first}; });
   return changes;

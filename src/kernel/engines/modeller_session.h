@@ -1,7 +1,9 @@
 // The solid modeller's session: parts that live apart from all models. Hosts know parts and their topology by numbers.
 #pragma once
 
+#include <atomic>
 #include <map>
+#include <mutex>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -24,8 +26,7 @@ class ModellerSession final : public EngineObject {
  public:
   using Tag = int32_t;
 
-  // There is one, until the library is terminated.
-  static ModellerSession& Current();
+  static ModellerSession& Current() { return OnlyOne<ModellerSession>(); }
 
   // A body or mesh at a place in its model, in units of that.
   struct Source {
@@ -50,9 +51,9 @@ class ModellerSession final : public EngineObject {
   // A part for each source, which stands and looks as that does.
   NewParts Add(const std::vector<Source>& sources, ProgressScope& progress, int32_t units);
 
-  const RepresentationItem* ItemOf(Tag part) const;                                // null for none
-  const std::vector<Tag>& TagsOf(Tag part) const { return parts_.at(part).tags; }  // in the order of its pieces
-  std::unordered_map<Tag, std::string> Names() const;                              // of all parts and their pieces
+  const RepresentationItem* ItemOf(Tag part) const;                             // null for none
+  const std::vector<Tag>& TagsOf(Tag part) const { return PartAt(part).tags; }  // in the order of its pieces
+  std::unordered_map<Tag, std::string> Names() const;                           // of all parts and their pieces
 
   // Mends parts. They keep their numbers, and so do the pieces that live on; the others are told with those that took
   // their places. Whatever is thrown, all parts stay as they were.
@@ -65,9 +66,11 @@ class ModellerSession final : public EngineObject {
     std::vector<Tag> tags;
   };
   static Part Renumbered(const Part& old, const NewBodies& made, Changes& changes);
+  const Part& PartAt(Tag part) const;
 
+  mutable std::mutex mutex_;  // for the map: each part belongs to one thread at a time
   std::map<Tag, Part> parts_;
-  inline static Tag last_ = 0;  // numbers are never used again
+  inline static std::atomic<Tag> last_ = 0;  // numbers are never used again
 };
 
 }  // namespace kvn::kernel
