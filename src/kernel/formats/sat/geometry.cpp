@@ -17,6 +17,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::sat {
 namespace {
@@ -155,7 +156,15 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
   const Interval u = Clipped(domain.u, defined.u, surface->IsUPeriodic()),
                  v = Clipped(domain.v, defined.v, surface->IsVPeriodic());
   const Handle(Geom_Surface) piece = new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max);
-  AddSpline(words, GeomConvert::SurfaceToBSplineSurface(piece));
+  Handle(Geom_BSplineSurface) spline;
+  try {
+    spline = GeomConvert::SurfaceToBSplineSurface(piece);
+  } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
+    spline = As<Geom_BSplineSurface>(surface->Copy());  // whole: some can't be cut a hair beside a knot
+    if (spline.IsNull()) throw;
+  }
+  AddSpline(words, spline);
   return {words.text()};
 }
 
