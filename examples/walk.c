@@ -155,6 +155,8 @@ static void PrintOccurrence(KVNEntityHandle occurrence, KVNEntityHandle above, i
   if (kvn.KVNAsmProductOccurrenceGet(occurrence, &data) == KVN_SUCCESS) {
     for (i = 0; i < data.m_uiAnnotationsSize; ++i) PrintAnnotation(data.m_ppAnnotations[i], depth + 1);
     for (i = 0; i < data.m_uiChildrenSize; ++i) PrintOccurrence(data.m_ppChildren[i], look, depth + 1);
+    /* What comes from a file of its own. */
+    if (data.m_pExternalData) PrintOccurrence(data.m_pExternalData, look, depth + 1);
   }
   kvn.KVNAsmProductOccurrenceGet(NULL, &data);
   kvn.KVNMiscCascadedAttributesDelete(look);
