@@ -46,6 +46,11 @@ uint32_t DimensionOf(const std::string& type) {
   return type == "SCALAR" ? 1 : type == "VEC2" ? 2 : type == "VEC3" ? 3 : type == "VEC4" ? 4 : type == "MAT4" ? 16 : 0;
 }
 
+size_t BytesIn(const JsonValue& number) {
+  constexpr double kMost = 1e15;
+  return static_cast<size_t>(std::clamp(number.NumberOr(0), 0., kMost));
+}
+
 }  // namespace
 
 std::optional<std::string> GltfBuffers::ContentOf(const std::string& uri, const Neighbours& neighbours) {
@@ -80,8 +85,8 @@ size_t GltfBuffers::size() const {
 std::string_view GltfBuffers::View(const JsonValue& index) const {
   const JsonValue& view = document_["bufferViews"][index.Index()];
   const uint32_t buffer = view["buffer"].Index();
-  const auto offset = static_cast<size_t>(std::max(view["byteOffset"].NumberOr(0), 0.));
-  const auto length = static_cast<size_t>(std::max(view["byteLength"].NumberOr(0), 0.));
+  const auto offset = BytesIn(view["byteOffset"]);
+  const auto length = BytesIn(view["byteLength"]);
   if (buffer >= buffers_.size() || offset > buffers_[buffer].size() || length > buffers_[buffer].size() - offset)
     throw ReadFailure{};
   return buffers_[buffer].substr(offset, length);
@@ -105,9 +110,7 @@ void GltfBuffers::ForEachNumber(const JsonValue& accessor, F&& f) const {
       for (uint32_t j = 0; j < dimension; ++j)
         f(position(i), j, NumberAt(&bytes[offset + i * stride + j * type->size], type->code) * factor);
   };
-  const auto offset_of = [](const JsonValue& of) {
-    return static_cast<size_t>(std::max(of["byteOffset"].NumberOr(0), 0.));
-  };
+  const auto offset_of = [](const JsonValue& of) { return BytesIn(of["byteOffset"]); };
   if (accessor["bufferView"]) {
     const JsonValue& view = document_["bufferViews"][accessor["bufferView"].Index()];
     const uint32_t stride = view["byteStride"].Index();
@@ -147,8 +150,9 @@ std::vector<float> GltfBuffers::Floats(const JsonValue& index, uint32_t dimensio
 
 std::vector<uint32_t> GltfBuffers::Indexes(const JsonValue& index) const {
   std::vector<uint32_t> values;
-  ForEachNumber(document_["accessors"][index.Index()],
-                [&](size_t, uint32_t, double value) { values.push_back(static_cast<uint32_t>(std::max(value, 0.))); });
+  ForEachNumber(document_["accessors"][index.Index()], [&](size_t, uint32_t, double value) {
+    values.push_back(value > 0 ? static_cast<uint32_t>(std::min(value, double{kNoIndex})) : 0);
+  });
   return values;
 }
 
