@@ -92,8 +92,7 @@ class KeyWriter {
     const auto& [w, x, y, z] = last_.rotation;
     const Quaternion turn = Quaternion{w, -x, -y, -z} * rotation;
     const double parts[] = {turn.w, turn.x, turn.y, turn.z};
-    uint32_t signs = 0;
-    for (int i = 0; i < 4; ++i) signs |= (parts[i] < 0) << i;
+    const uint32_t signs = (turn.w < 0) | (turn.x < 0) << 1 | (turn.y < 0) << 2 | (turn.z < 0) << 3;
     out_.Adaptive(kRotationSigns, static_cast<uint8_t>(signs));
     std::array<double, 3> written;
     for (int i = 0; i < 3; ++i) written[i] = AddMagnitude(kRotation, kRotationQuant, parts[i + 1]);
