@@ -35,6 +35,9 @@ FaceBorder::FaceBorder(const TopoDS_Face& given) {
   else if (surface.IsUClosed()) period_.x = length(surface.FirstUParameter(), surface.LastUParameter());
   if (surface.IsVPeriodic()) period_.y = surface.VPeriod();
   else if (surface.IsVClosed()) period_.y = length(surface.FirstVParameter(), surface.LastVParameter());
+  constexpr double kMostTurns = 1000;  // of real faces
+  for (double Vec2::*const k : {&Vec2::x, &Vec2::y})
+    if (!(high_.*k - low_.*k < kMostTurns * period_.*k)) period_.*k = 0;
 }
 
 // --- in the parameters

@@ -1,0 +1,42 @@
+#include "kernel/engines/face_border.h"
+
+#include <gtest/gtest.h>
+#include <BRep_Builder.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_CylindricalSurface.hxx>
+
+namespace kvn::kernel {
+namespace {
+
+// On a cylinder, by its corners in the parameters.
+TopoDS_Face FaceBetween(const std::vector<gp_Pnt2d>& corners) {
+  const BRep_Builder builder;
+  TopoDS_Face face;
+  TopoDS_Wire loop;
+  builder.MakeFace(face, new Geom_CylindricalSurface(gp_Ax3(), 1), 1e-7);
+  builder.MakeWire(loop);
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const gp_Vec2d way(corners[i], corners[(i + 1) % corners.size()]);
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge);
+    builder.UpdateEdge(edge, new Geom2d_Line(corners[i], way), face, 1e-7);
+    builder.Range(edge, 0, way.Magnitude());
+    builder.Add(loop, edge);
+  }
+  builder.Add(face, loop);
+  return face;
+}
+
+// Threads wind round a cylinder several times, but damaged files may do so without end.
+TEST(FaceBorderTest, FacesGoRoundMoreThanOnce) {
+  for (const double end : {20., 1e17}) {
+    const FaceBorder border(
+        FaceBetween({{0, 0}, {end, 0}, {end, 0.1}, {10, 0.1}, {10, 1}, {9, 1}, {9, 0.1}, {0, 0.1}}));
+    EXPECT_TRUE(border.Contains({5, 0.05}));
+    EXPECT_FALSE(border.Contains({5, 0.5}));
+    EXPECT_EQ(border.Contains({3.5, 0.5}), end == 20) << "in the second turn";
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
