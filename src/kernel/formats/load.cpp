@@ -44,7 +44,8 @@ class Loader {
       if (!holds_several) return {failure.status, {}};
     }
     ApplyExclusions(options, *model);
-    RebuildMarkups(options.pmi, *model);
+    RebuildMarkups(options.pmi, *model);  // in the unit that their texts have
+    if (options.unit) ChangeUnit(*model, *options.unit);
     if (model->roots.empty()) model->roots.push_back(Make<ProductOccurrence>());
     if (!SeparateNodes(*model, MostNodesOf(source.Content().size()))) return {ReadStatus::TooBig, {}};
     for (ProductOccurrence* occurrence : model->Occurrences()) {
@@ -144,15 +145,9 @@ class Loader {
     component.is_open = false;
     if (!loaded.model) return component;
     component.node_count = NodeCountOf(*loaded.model).value_or(kMostNodes + 1);
-    component.root = RootOf(*loaded.model, unit);
+    component.root = AsOneOccurrence(*loaded.model);
     component.is_complete = loaded.status == ReadStatus::Read;
     return component;
-  }
-
-  // The component as one occurrence, in the unit of the model that refers to it.
-  static Ref<ProductOccurrence> RootOf(ModelFile& model, double unit) {
-    ChangeUnit(model, unit);
-    return AsOneOccurrence(model);
   }
 
   const LoadOptions& options_;

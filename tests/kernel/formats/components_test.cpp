@@ -5,7 +5,9 @@
 #include "base/report.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/prc/prc.h"
+#include "kernel/markup/text.h"
 #include "kernel/model/place.h"
+#include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {
 namespace {
@@ -28,6 +30,32 @@ class ComponentsTest : public testing::Test {
 
   const std::string folder_ = TemporaryPath("") + "/";
 };
+
+// Texts stay in the unit of their file when the lengths of the model change to another.
+TEST_F(ComponentsTest, MarkupsKnowTheirUnit) {
+  ModelFile part;
+  part.unit = 25.4;
+  part.roots = {Make<ProductOccurrence>()};
+  part.roots[0]->part = Make<PartDefinition>();
+  const auto text = Make<TextMarkup>();
+  text->texts = {"1.5"}, text->value = 1.5;
+  text->tessellation = Make<TessellationMarkup>();
+  MarkupWriter(*text->tessellation).AddText("1.5", 2, 1);
+  const auto annotation = Make<AnnotationItem>();
+  annotation->markup = text;
+  part.roots[0]->part->annotations = {annotation};
+  const Source file = Source::Memory("part.prc", WritePrc(part));
+
+  LoadOptions options = Everything();
+  options.unit = 1;
+  for (const auto& [unit, shown] : {std::pair(25.4, "1.5"), std::pair(1., "38.1")}) {
+    options.pmi.unit = unit;
+    const LoadedModel loaded = Load(file, options);
+    ASSERT_TRUE(loaded.model);
+    const auto* const item = As<AnnotationItem>(loaded.model->Parts().at(0)->annotations.at(0).get());
+    EXPECT_EQ(item->markup->tessellation->texts.at(0), shown);
+  }
+}
 
 TEST_F(ComponentsTest, StandAndLookTheSameInEveryUse) {
   ModelFile part;

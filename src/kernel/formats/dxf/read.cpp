@@ -11,7 +11,6 @@
 #include "kernel/model/filter.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 namespace dxf {
@@ -169,7 +168,6 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   model.unit = unit > 0 ? unit : options.default_unit.value_or(1);
   model.unit_from_cad = unit > 0;
   model.roots.push_back(std::move(root));
-  if (options.unit) ChangeUnit(model, *options.unit);
 }
 
 }  // namespace kvn::kernel

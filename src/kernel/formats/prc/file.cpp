@@ -10,7 +10,6 @@
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/schema.h"
 #include "kernel/model/node_names.h"
-#include "kernel/model/scene_size.h"
 
 namespace kvn::kernel {
 
@@ -236,7 +235,6 @@ class FileReader {
     ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
     if (model.roots.empty()) TakeRoots(model);
     if (model.roots.empty()) throw Damage();
-    if (options.unit) ChangeUnit(model, *options.unit);
   }
 
  private:
