@@ -47,6 +47,8 @@ auto Measured(Measure&& measure) {
     return measure();
   } catch (const kernel::GeometryError&) {
     throw Refused{KVN_TOOLS_PHYSICALPROPERTIES_FAILURE};
+  } catch (const Interrupted&) {
+    throw Refused{KVN_BREAK};
   }
 }
 

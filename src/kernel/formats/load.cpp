@@ -202,6 +202,7 @@ Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model) {
 
 LoadedModel Load(const Source& source, const LoadOptions& options) try {
   LoadedModel loaded = LoadWhole(source, options);
+  if (IsBreakRequested()) return {ReadStatus::CannotRead, {}};  // be it at the very end
   if (loaded.model) Tables().ConvertPictures(true);
   else if (!IsBreakRequested()) Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));
   return loaded;

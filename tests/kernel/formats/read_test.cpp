@@ -480,7 +480,7 @@ TEST_F(ReadTest, ProgressIsShownAndABreakIsHeard) {
     flag = position >= stop_at;
   };
   SetProgressSink({.position = show, .break_flag = &flag});
-  for (const int32_t stop : {1, 60, 1000}) {
+  for (const int32_t stop : {1, 60, 90, 1000}) {
     shown = 0, flag = 0, stop_at = stop;
     const LoadedModel loaded = LoadModel("assembly.stp");
     EXPECT_EQ(loaded.status, stop == 1000 ? ReadStatus::Read : ReadStatus::CannotRead) << stop;
