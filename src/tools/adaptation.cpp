@@ -107,7 +107,7 @@ KVNResultCode AdaptAll(const char* title, KVNEntityHandle model_file, const KVNC
       }
       return made;
     };
-    ProgressScope progress(title, 1);
+    ProgressScope shown(title, 100), progress(shown, 100, 1);
     Breakable([&] { ReplaceBodies(model, false, adapt, progress); });
 
     std::erase_if(copies, [](const auto& copy) { return copy.second.faults.empty(); });
@@ -184,7 +184,7 @@ KVNResultCode KVNSimplifyModelFileWithAnalytics(KVNEntityHandle model_file, doub
                           .torus = has(kKVNTypeSurfTorus)};
       options.curves = {.circle = has(kKVNTypeCrvCircle), .line = has(kKVNTypeCrvLine)};
     }
-    ProgressScope progress("KVNSimplifyModelFileWithAnalytics", 1);
+    ProgressScope shown("KVNSimplifyModelFileWithAnalytics", 100), progress(shown, 100, 1);
     Breakable([&] { Simplify(model, options, progress); });
   });
 }

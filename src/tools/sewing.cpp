@@ -21,7 +21,7 @@ KVNResultCode KVNSewBrep(const KVNEntityHandle* const* brep_models, uint32_t cou
     const auto models = ObjectsOf<kernel::BrepModel>(*brep_models, count);
     for (const kernel::BrepModel* model : models) Require(model->brep.get(), KVN_BREPDATA_INCONSISTENT_DATA);
 
-    ProgressScope progress("KVNSewBrep", 1);
+    ProgressScope shown("KVNSewBrep", 100), progress(shown, 100, 1);
     const kernel::NewBodies bodies =
         kernel::Sew(models, {tolerance, options && options->m_bSewOption == 1}, progress, 1);
     std::vector<kernel::Ref<kernel::RepresentationItem>> results;
@@ -45,7 +45,7 @@ KVNResultCode KVNAsmModelFileSew(const KVNEntityHandle* model_file, double toler
     Require(tolerance >= 0, KVN_INVALID_DATA);
 
     const kernel::SewingOptions sewing{tolerance / model.unit, options->m_bSewOption == 1};
-    ProgressScope progress("KVNAsmModelFileSew", 1);
+    ProgressScope shown("KVNAsmModelFileSew", 100), progress(shown, 100, 1);
     const auto sew = [&](const std::vector<kernel::BrepModel*>& bodies, ProgressScope& phase) {
       try {
         return kernel::Sew(bodies, sewing, phase, 1);

@@ -61,17 +61,18 @@ struct Findings {
   std::vector<std::pair<uint32_t, Ref<Surface>>> surfaces{};
   std::vector<std::pair<uint32_t, Ref<Curve>>> curves{};
 
-  void Search(const SimplificationOptions& options) {
+  void Search(const SimplificationOptions& options, ProgressScope& progress) {
     const auto faces = model->brep->Faces();
+    const auto edges = model->brep->Edges();
+    ProgressScope phase(progress, 1, int32_t(faces.size() + edges.size()));
     for (uint32_t i = 0; i < faces.size(); ++i) {
-      StopIf(IsBreakRequested());
+      StopIf(phase.Step());
       if (IsAnalytic(faces[i]->surface())) continue;
       if (auto found = OrNone([&] { return RecognizeAnalytic(*faces[i], tolerance, options.surfaces); }))
         surfaces.emplace_back(i, std::move(found));
     }
-    const auto edges = model->brep->Edges();
     for (uint32_t i = 0; i < edges.size(); ++i) {
-      StopIf(IsBreakRequested());
+      StopIf(phase.Step());
       if (IsAnalytic(edges[i]->curve())) continue;
       const auto recognize = [&] {
         const Ref<Curve> part(edges[i]->curve()->Clone());
@@ -113,17 +114,18 @@ void Simplify(ModelFile& model, const SimplificationOptions& options, ProgressSc
   ProgressScope phase(progress, 1, int32_t(collector.bodies.size()));
   std::vector<Findings> all;
   for (const auto& [item, scale] : collector.bodies) {
+    ProgressScope part(phase, 1, 2);  // the second half is the trial
     const TopologyContext* const context = item->brep->context.get();
     const double to_millimetres = scale * (context ? context->scale : 1) * model.unit;
     if (to_millimetres > 0) {
       all.push_back({item, options.tolerance / to_millimetres});
-      all.back().Search(options);
+      all.back().Search(options, part);
       if (!all.back().KeepsSize()) {
         Report(Severity::Warning, "a body stays as it is: simplified, it would change its size");
         all.pop_back();
       }
     }
-    StopIf(phase.Step());
+    StopIf(IsBreakRequested());
   }
   for (const Findings& findings : all) {
     findings.Apply(*findings.model->brep);
