@@ -140,9 +140,10 @@ Projection::Place Projection::Placed(Place place) const {
 }
 
 std::optional<Projection::Place> Projection::Project(Vec3 p) {
-  double reach = limit < 1e150 ? limit * (1 + 1e-9) + (is_exact ? max_sag_ : 0) : limit;
-  if (last_) reach = std::min(reach, Distance(p, *last_) * 1.000001 + 1e-9);
-  const auto nearest = FindNearest(p, reach);
+  const double reach = limit < 1e150 ? limit * (1 + 1e-9) + (is_exact ? max_sag_ : 0) : limit;
+  const double to_last = last_ ? Distance(p, *last_) * 1.000001 + 1e-9 : reach;
+  auto nearest = FindNearest(p, std::min(reach, to_last));
+  if (!nearest && to_last < reach) nearest = FindNearest(p, reach);  // far from the origin, rounding moved the last
   if (!nearest) return std::nullopt;
   last_ = items_[nearest->item].placement.TransformPoint(nearest->point);
   Place best = is_exact ? Refined(*nearest) : OnMesh(FacingMost(*nearest));

@@ -87,6 +87,18 @@ TEST_F(EnginesTest, TreeFindsWhatASearchOfAllFinds) {
   EXPECT_FALSE(TriangleTree({}).Nearest({}));
 }
 
+// Buildings stand where the maps of their country have them.
+TEST_F(EnginesTest, PlacesFarFromTheOriginAreFoundAgain) {
+  const Vec3 x = Normalized(Vec3{1, 2, 3});
+  const Placement place{{1e7, 3e6, -1e6}, x, Normalized(Cross(Vec3{0, 0, 1}, x))};
+  Projection projection({At(Item(Brick(10, 10, 10)), Matrix4x4(place))});
+  for (int i = 0; i < 100; ++i) {
+    const auto first = projection.Project(place.origin + place.x * (0.07 * i) + place.y * (0.05 * i));
+    ASSERT_TRUE(first) << i;
+    EXPECT_TRUE(projection.Project(first->point)) << i;
+  }
+}
+
 TEST_F(EnginesTest, ProjectsOntoTheExactSurface) {
   const TopoDS_Shape ball = BRepPrimAPI_MakeSphere(5).Shape(), cone = BRepPrimAPI_MakeCone(3, 0, 4).Shape();
   struct Case {
