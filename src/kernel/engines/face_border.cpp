@@ -35,7 +35,7 @@ FaceBorder::FaceBorder(const TopoDS_Face& given) {
   else if (surface.IsUClosed()) period_.x = length(surface.FirstUParameter(), surface.LastUParameter());
   if (surface.IsVPeriodic()) period_.y = surface.VPeriod();
   else if (surface.IsVClosed()) period_.y = length(surface.FirstVParameter(), surface.LastVParameter());
-  constexpr double kMostTurns = 1000;  // of real faces
+  constexpr double kMostTurns = 200;  // of threads; damaged files may have any number
   for (double Vec2::*const k : {&Vec2::x, &Vec2::y})
     if (!(high_.*k - low_.*k < kMostTurns * period_.*k)) period_.*k = 0;
 }
@@ -159,16 +159,13 @@ bool FaceBorder::Contains(Vec2 uv) const {
 bool FaceBorder::IsWithin(Vec2 uv) const {
   if (!(uv.y >= low_.y && uv.y <= high_.y)) return false;
   const size_t count = strips_.size() - 1;
-  constexpr int kMostTurns = 4;  // more only damaged files have
-  for (int i = 0; i < kMostTurns; ++i) {
-    for (int k = 0; k < kMostTurns; ++k) {
-      const Vec2 at{uv.x + i * period_.x, uv.y + k * period_.y};
-      if (at.x > high_.x || at.y > high_.y) break;
-      const size_t strip = std::min(size_t((at.y - low_.y) / (high_.y - low_.y) * count), count - 1);
+  for (; uv.x <= high_.x; uv.x += period_.x) {
+    for (double v = uv.y; v <= high_.y; v += period_.y) {
+      const size_t strip = std::min(size_t((v - low_.y) / (high_.y - low_.y) * count), count - 1);
       bool is_inside = false;
-      for (uint32_t n = strips_[strip]; n < strips_[strip + 1]; ++n) {
-        const Piece& piece = pieces_[in_strips_[n]];
-        if (at.y >= piece.from.y && at.y < piece.to.y) is_inside ^= IsLeftOf(piece, at);
+      for (uint32_t i = strips_[strip]; i < strips_[strip + 1]; ++i) {
+        const Piece& piece = pieces_[in_strips_[i]];
+        if (v >= piece.from.y && v < piece.to.y) is_inside ^= IsLeftOf(piece, {uv.x, v});
       }
       if (is_inside) return true;
       if (!(period_.y > 0)) break;

@@ -29,12 +29,12 @@ TopoDS_Face FaceBetween(const std::vector<gp_Pnt2d>& corners) {
 
 // Threads wind round a cylinder several times, but damaged files may do so without end.
 TEST(FaceBorderTest, FacesGoRoundMoreThanOnce) {
-  for (const double end : {20., 1e17}) {
+  for (const double end : {50., 1e17}) {
     const FaceBorder border(
-        FaceBetween({{0, 0}, {end, 0}, {end, 0.1}, {10, 0.1}, {10, 1}, {9, 1}, {9, 0.1}, {0, 0.1}}));
+        FaceBetween({{0, 0}, {end, 0}, {end, 0.1}, {42, 0.1}, {42, 1}, {41, 1}, {41, 0.1}, {0, 0.1}}));
     EXPECT_TRUE(border.Contains({5, 0.05}));
     EXPECT_FALSE(border.Contains({5, 0.5}));
-    EXPECT_EQ(border.Contains({3.5, 0.5}), end == 20) << "in the second turn";
+    EXPECT_EQ(border.Contains({3.5, 0.5}), end == 50) << "in the seventh turn";
   }
 }
 
