@@ -67,6 +67,8 @@ class Writer {
     for (size_t i = 0; i < scene_.pictures.size(); ++i) AddPicture(i);
     for (const SceneMaterial& material : scene_.materials) AddMaterial(material);
     for (const SceneBody& body : scene_.bodies) AddGeometry(body);
+    ends_.resize(scene_.animations.size());
+    for (const SceneNode& root : scene_.roots) FindEnds(root);
     for (const std::string& name : scene_.animations) AddAnimation(name);
     for (const SceneNode& root : scene_.roots) AddNode(root, 0);
     FbxRecord file("");
@@ -310,9 +312,7 @@ class Writer {
   void AddAnimation(const std::string& name) {
     const int64_t stack = NewId();
     layers_.push_back(NewId());
-    double end = 0;
-    for (const SceneNode& root : scene_.roots)
-      end = std::max(end, EndOf(root, static_cast<uint32_t>(layers_.size() - 1)));
+    const double end = ends_[layers_.size() - 1];
     FbxRecord& properties = AddObject("AnimationStack", stack, name, "").Add("Properties70");
     for (const char* stop : {"LocalStop", "ReferenceStop"})
       properties.Add("P", stop, "KTime", "Time", "", static_cast<int64_t>(end * kTicksPerSecond));
@@ -320,12 +320,10 @@ class Writer {
     Connect(layers_.back(), stack);
   }
 
-  static double EndOf(const SceneNode& node, uint32_t animation) {
-    double end = 0;
+  void FindEnds(const SceneNode& node) {
     for (const SceneMotion& motion : node.motions)
-      if (motion.animation == animation) end = std::max(end, motion.keys.back().time);
-    for (const SceneNode& child : node.children) end = std::max(end, EndOf(child, animation));
-    return end;
+      ends_[motion.animation] = std::max(ends_[motion.animation], motion.keys.back().time);
+    for (const SceneNode& child : node.children) FindEnds(child);
   }
 
   void AddMotion(const SceneMotion& motion, int64_t model) {
@@ -380,6 +378,7 @@ class Writer {
   int64_t last_id_ = 1'000'000;
   std::map<std::string, int32_t> counts_;
   std::vector<int64_t> pictures_, materials_, geometries_, layers_;  // their numbers
+  std::vector<double> ends_;                                         // of the animations, in seconds
   FbxRecord objects_{"Objects"}, connections_{"Connections"};
 };
 
