@@ -15,7 +15,7 @@ double BlankOf(const fonts::Font& font) { return WidthOf("n n", font) - WidthOf(
 double NumberIn(std::string_view text) {
   double number = 0;
   std::from_chars(text.data(), text.data() + text.size(), number);
-  return std::isfinite(number) ? std::clamp(number, -1e9, 1e9) : 0;  // it may become an integer
+  return std::isfinite(number) ? number : 0;
 }
 
 class Parser {
