@@ -204,7 +204,7 @@ LoadedModel Load(const Source& source, const LoadOptions& options) try {
   LoadedModel loaded = LoadWhole(source, options);
   if (IsBreakRequested()) return {ReadStatus::CannotRead, {}};  // be it at the very end
   if (loaded.model) Tables().ConvertPictures(true);
-  else if (!IsBreakRequested()) Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));
+  else Report(Severity::Error, ReasonOf(loaded.status) + (": " + source.path()));
   return loaded;
 } catch (const std::bad_alloc&) {
   Report(Severity::Error, "There isn't enough memory: " + source.path());
