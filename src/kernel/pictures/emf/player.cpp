@@ -237,7 +237,7 @@ Points Player::Curve(const Points& points) const {
   };
   for (size_t i = 0; i + 3 < points.size(); i += 3) {
     const double pixels = (length(i) + length(i + 1) + length(i + 2)) * scale;
-    const int steps = static_cast<int>(std::clamp(2 * std::sqrt(pixels), 2.0, 200.0));
+    const int steps = static_cast<int>(std::min(std::max(2.0, 2 * std::sqrt(pixels)), 200.0));
     for (int step = 1; step <= steps; ++step) {
       const double t = double(step) / steps, s = 1 - t;
       line.push_back(points[i] * (s * s * s) + points[i + 1] * (3 * s * s * t) + points[i + 2] * (3 * s * t * t) +
@@ -249,7 +249,8 @@ Points Player::Curve(const Points& points) const {
 
 Points Player::Around(Vec2 center, Vec2 radii, double from, double sweep) const {
   const double pixels = std::max(std::abs(radii.x), std::abs(radii.y)) * Scale();
-  const int steps = static_cast<int>(std::clamp(std::abs(sweep) * std::sqrt(pixels), 8.0, 1000.0));
+  // In this order "no number" gives the least: pictures may be scaled by nothing.
+  const int steps = static_cast<int>(std::min(std::max(8.0, std::abs(sweep) * std::sqrt(pixels)), 1000.0));
   Points points;
   for (int i = 0; i <= steps; ++i) {
     const double angle = from + sweep * i / steps;
