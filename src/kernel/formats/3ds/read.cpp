@@ -83,7 +83,7 @@ class Chunk {
   std::vector<T> List(size_t each) {
     std::vector<T> values(Value<uint16_t>() * each);
     if (rest_.size() < values.size() * sizeof(T)) throw ReadFailure{};
-    std::memcpy(values.data(), rest_.data(), values.size() * sizeof(T));
+    if (!values.empty()) std::memcpy(values.data(), rest_.data(), values.size() * sizeof(T));
     rest_.remove_prefix(values.size() * sizeof(T));
     return values;
   }
