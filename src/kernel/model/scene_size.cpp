@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "kernel/animation/animation.h"
@@ -50,22 +51,32 @@ bool SeparateNodes(ModelFile& model, size_t most) {
 
 namespace {
 
-// What moves a root says where it stands in place of its location.
+// What moves a root says where it stands in place of its location. Others that share the motion keep it as it is.
 void ScaleMotionsOfRoots(ModelFile& model, double factor) {
-  std::unordered_set<Motion*> scaled;
+  std::vector<AnimationChannel*> of_roots;
+  std::unordered_set<const Motion*> of_others;
   for (const ProductOccurrence* holder : model.Occurrences()) {
     if (!holder->animations) continue;
     for (const auto& animation : holder->animations->animations) {
       if (!animation) continue;
       for (const auto& channel : animation->channels) {
         if (!channel || !channel->motion) continue;
-        if (std::ranges::find(model.roots, channel->Moved(), &Ref<ProductOccurrence>::get) == model.roots.end())
-          continue;
-        if (!scaled.insert(channel->motion.get()).second) continue;
-        for (MotionTrack& track : channel->motion->tracks)
-          for (MotionKey& key : track.keys) key.position = key.position * factor, key.scale = key.scale * factor;
+        if (std::ranges::find(model.roots, channel->Moved(), &Ref<ProductOccurrence>::get) != model.roots.end())
+          of_roots.push_back(channel.get());
+        else of_others.insert(channel->motion.get());
       }
     }
+  }
+  std::unordered_map<const Motion*, Ref<Motion>> scaled;
+  for (AnimationChannel* channel : of_roots) {
+    const auto [known, is_new] = scaled.try_emplace(channel->motion.get(), channel->motion);
+    Ref<Motion>& motion = known->second;
+    if (is_new) {
+      if (of_others.contains(motion.get())) motion = Make<Motion>(*motion);
+      for (MotionTrack& track : motion->tracks)
+        for (MotionKey& key : track.keys) key.position = key.position * factor, key.scale = key.scale * factor;
+    }
+    channel->motion = motion;
   }
 }
 
