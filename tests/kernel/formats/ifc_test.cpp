@@ -2,6 +2,9 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <unistd.h>
+#include <BRepGProp.hxx>
+#include <GProp_GProps.hxx>
+#include <TopoDS_Shape.hxx>
 
 #include <cmath>
 #include <fstream>
@@ -12,6 +15,7 @@
 #include "kernel/formats/models.h"
 #include "kernel/model/bim.h"
 #include "kernel/tessellation/triangles.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -173,6 +177,31 @@ TEST_F(IfcTest, PlanesCutFarFromTheirOrigins) {
   };
   EXPECT_NEAR(roof("((1.E8,0.,-99999950.))"), roof(origin), 1e-3);
   EXPECT_NEAR(roof("((0.,0.,1.E9))"), 100 * 10 * 100, 1e-3);
+}
+
+// Many programs write the coordinates of a national grid into the bodies themselves.
+TEST_F(IfcTest, BodiesAreCutFarFromTheOrigin) {
+  const std::string whole = ReadFile(kModels + "house.ifc").value();
+  std::string far = whole;
+  for (const auto& [near, there] : {std::pair<std::string, std::string>(",#4,#2,", ",#900,#2,"),
+                                    {"((0.,0.,50.))", "((5.E8,0.,50.))"},
+                                    {"\nENDSEC;\nEND-ISO",
+                                     "\n#901=IFCCARTESIANPOINT((5.E8,0.,0.));\n"
+                                     "#900=IFCAXIS2PLACEMENT3D(#901,$,$);\nENDSEC;\nEND-ISO"}})
+    for (size_t at = far.find(near); at != std::string::npos; at = far.find(near, at + there.size()))
+      far.replace(at, near.size(), there);
+  const auto volumes = [](const std::string& text, double x) {
+    const Ref<ModelFile> model = Load(Source::Memory("house.ifc", text), Everything()).model;
+    const ProductOccurrence& storey = Child(Child(*model->roots.at(0), 0), 0);
+    std::vector<double> volumes;
+    for (const size_t i : {0, 4}) {
+      GProp_GProps volume(gp_Pnt(x, 0, 0));
+      BRepGProp::VolumeProperties(ShapeOf(*dynamic_cast<BrepModel&>(FirstItem(Child(storey, i))).brep), volume);
+      volumes.push_back(volume.Mass());
+    }
+    return volumes;
+  };
+  EXPECT_THAT(volumes(far, 5e8), testing::Pointwise(testing::DoubleNear(1), volumes(whole, 0)));
 }
 
 // Any text cut out of the file: an answer, and no crash.

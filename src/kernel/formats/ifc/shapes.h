@@ -36,7 +36,7 @@ class IfcShapes {
   Pieces PiecesOf(uint32_t item, const Matrix4x4& placement, int depth) const;
   TopoDS_Shape SolidOf(const IfcEntity& item, int depth) const;
   TopoDS_Shape Combination(const IfcEntity& item, int depth) const;
-  TopoDS_Shape HalfSpace(const IfcEntity& item, double size) const;
+  TopoDS_Shape HalfSpace(const IfcEntity& item, Vec3 center, double size) const;
   TopoDS_Shape SweptDisk(const IfcEntity& item) const;
 
   SceneMesh MeshOf(const IfcEntity& item) const;
