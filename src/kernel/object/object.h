@@ -8,6 +8,7 @@
 // and dropped again would delete it. So check everything first, and take objects only when nothing can fail any more.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <utility>
 
@@ -47,7 +48,7 @@ class Object {
   friend class Owned;
   static constexpr uint32_t kOwned = ~0u;
 
-  uint32_t holders_ = 0;
+  std::atomic<uint32_t> holders_ = 0;  // copies of a body share its geometry, and may belong to other threads
 };
 
 // Gives a class its kind: class Face : public Of<TopologyItem, Kind::Face> { ... };
