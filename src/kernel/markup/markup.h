@@ -165,6 +165,8 @@ class AnnotationSet final : public Of<AnnotationEntity, Kind::AnnotationSet> {
   const std::vector<Ref<AnnotationEntity>>& annotations() const { return annotations_; }
 
  private:
+  friend struct LinkList;
+
   std::vector<Ref<AnnotationEntity>> annotations_;
 };
 

@@ -49,6 +49,8 @@ class RepresentationItem : public Of<GraphicEntity, Kind::RepresentationItem> {
   virtual void UpdateLooks(Tessellation&) const {}
 
  private:
+  friend struct LinkList;
+
   Ref<CoordinateSystem> coordinate_system_;
   Ref<Tessellation> tessellation_;
   std::shared_ptr<const MeshParameters> deferred_;
@@ -126,6 +128,8 @@ class ItemSet final : public ItemOf<ItemSet, Kind::ItemSet> {
   [[nodiscard]] bool Assign(const std::vector<RepresentationItem*>& items);
 
  private:
+  friend struct LinkList;
+
   std::vector<Ref<RepresentationItem>> items_;
 };
 
