@@ -127,10 +127,6 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
     options.default_unit = kernel::MillimetresPer(unit);
   options.component_folders = ComponentFolders(parameters, file);
   options.texture_folders = TextsOf(general.m_ppcSearchTextureDirectories, general.m_uiSearchTextureDirectoriesSize);
-  const KVNRWParamsMultiEntriesData& entries = parameters.m_sMultiEntries;
-  options.entries = {entries.m_bLoadAllEntries == 1, TextsOf(entries.m_ppcEntries, entries.m_uiEntriesSize)};
-  const auto& catia = parameters.m_sSpecifics.m_sCatiaV5;
-  if (catia.m_bCacheActivation) options.component_cache = TextOf(catia.m_pcCachePath);
   options.step = StepOptionsOf(parameters.m_sSpecifics.m_sStep);
   options.ifc = IfcOptionsOf(parameters.m_sSpecifics.m_sIFC);
   return options;
@@ -141,8 +137,6 @@ KVNResultCode CodeOf(kernel::ReadStatus status) {
   switch (status) {
     case Read:
       return KVN_SUCCESS;
-    case SeveralModels:
-      return KVN_LOAD_MULTI_MODELS_CADFILE;
     case MissingComponents:
       return KVN_LOAD_MISSING_COMPONENTS;
     case NoSuchFile:
@@ -154,8 +148,6 @@ KVNResultCode CodeOf(kernel::ReadStatus status) {
     case CannotRead:
     case TooBig:
       return KVN_LOAD_CANNOT_LOAD_MODEL;
-    case NoSuchEntry:
-      return KVN_LOAD_CANNOT_LOAD_MULTIENTRY;
     case NoModel:
       return KVN_LOAD_EMPTY_MULTI_MODEL;
     case TooOld:

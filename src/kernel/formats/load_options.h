@@ -66,12 +66,6 @@ struct IfcOptions {
   std::string code_page, attribute_description_path;
 };
 
-// Which models to read of a file that holds several.
-struct EntryOptions {
-  bool all = false;
-  std::vector<std::string> names;
-};
-
 struct LoadOptions {
   bool read_solids = true;
   bool read_surfaces = true;
@@ -91,9 +85,7 @@ struct LoadOptions {
   std::vector<SearchFolder> component_folders;
   // Where the components are known: by reference, exactly as it is written. Nothing is looked for then.
   std::optional<std::map<std::string, std::string>> component_files;
-  std::string component_cache;  // a folder with meshed copies of components; empty for none
   std::vector<std::string> texture_folders;
-  EntryOptions entries;
 
   PmiOptions pmi;
   StepOptions step;

@@ -14,7 +14,7 @@
 namespace kvn::kernel {
 namespace {
 
-enum Modeller : uint32_t { Catia4 = 2, Catia5 = 3, ProE = 16, Jt = 20, SolidWorks = 22, Inventor = 30, SolidEdge = 37 };
+using namespace format;
 
 const std::string& FileOf(const ProductOccurrence& occurrence) {
   static const std::string kNone;
