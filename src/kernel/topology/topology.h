@@ -296,11 +296,6 @@ class SingleWireBody final : public Of<Body, Kind::SingleWireBody> {
   Ref<Curve> ScaledCurve() const;  // with the interval and parameter of its own; null for none
 };
 
-class WireBody final : public Of<Body, Kind::WireBody> {
- public:
-  std::vector<Ref<WireEdge>> wire_edges;
-};
-
 // With the names, attributes and graphics of all items. Curves and surfaces are shared.
 Ref<BrepData> Copied(const BrepData& body);
 Ref<SingleWireBody> Copied(const SingleWireBody& body);

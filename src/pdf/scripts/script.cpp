@@ -86,11 +86,6 @@ void SetSection(std::string& script, std::string_view name, std::string_view con
     script.erase(repeated->begin, repeated->end - repeated->begin);
 }
 
-void AppendToSection(std::string& script, std::string_view name, std::string_view content) {
-  if (name.empty()) script += content;
-  else SetSection(script, name, SectionOf(script, name).append(content));
-}
-
 std::vector<std::string> SectionNames(std::string_view script) {
   constexpr std::string_view kBegin = "//<";
   std::vector<std::string> names;

@@ -31,8 +31,6 @@ bool HasSection(std::string_view script, std::string_view name);
 std::string SectionOf(std::string_view script, std::string_view name);
 // In the place of the section, else at the end. Empty content takes the section away.
 void SetSection(std::string& script, std::string_view name, std::string_view content);
-// Behind what the section has.
-void AppendToSection(std::string& script, std::string_view name, std::string_view content);
 std::vector<std::string> SectionNames(std::string_view script);
 
 }  // namespace kvn::pdf

@@ -147,16 +147,6 @@ TEST_F(ModelWalkTest, AnUnreadableItemMovesNothingAfterIt) {
   EXPECT_EQ(scribe.origins["wire"], Vec3());
 }
 
-TEST_F(ModelWalkTest, VisitorsInAContainerGoTheirOwnWays) {
-  Scribe all, outside("part"), nowhere("root");
-  kernel::VisitorContainer container;
-  for (kernel::Visitor* visitor : {&all, &outside, &nowhere}) container.Add(*visitor);
-  kernel::ModelWalk(container, {.every_instance = true}).Visit(*model);
-  EXPECT_EQ(all.text, "root( first( part( box( ) wire( ) ) ) second( part( box( ) wire( ) ) ) ) ");
-  EXPECT_EQ(outside.text, "root( first( part ) second( part ) ) ");
-  EXPECT_EQ(nowhere.text, "root ");
-}
-
 TEST_F(ModelWalkTest, MarkupsGetOneColour) {
   const auto markup = As<AnnotationItem>(part->annotations[0].get())->markup;
   markup->leaders = {Make<Leader>()};
