@@ -24,7 +24,4 @@ std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most = kMostNod
 // bolt can be picked without the left one. False, and nothing changes, for a scene beyond the limits.
 bool SeparateNodes(ModelFile& model, size_t most = kMostNodes);
 
-// Shows the model in another unit, in millimetres, at the same size: its roots are scaled.
-void ChangeUnit(ModelFile& model, double unit);
-
 }  // namespace kvn::kernel

@@ -251,22 +251,6 @@ TEST(AnimationTest, FormatsThatLoseSomethingSaySo) {
   }
 }
 
-TEST(AnimationTest, WhatMovesARootKnowsTheUnit) {
-  const Ref<ModelFile> model = Load(Source::File(kModels + "moving.u3d"), {}).model;
-  ASSERT_TRUE(model && model->unit == 1);
-  const Animation& animation = *model->roots.front()->animations->animations.at(0);
-  ASSERT_EQ(animation.channels.at(0)->target->target(), model->roots.front().get());
-  ChangeUnit(*model, 10);
-  const MotionKey& lifted = animation.channels[0]->motion->tracks.at(0).keys.back();
-  EXPECT_LT(Distance(lifted.ToMatrix().TransformPoint({1, 0, 0}), {1, 0.1, 0.4}), 1e-6);
-  EXPECT_EQ(animation.channels[1]->motion->tracks.at(0).keys.front().scale, (Vec3{2, 2, 2}));
-
-  animation.channels[0]->motion = animation.channels[1]->motion;  // shared with what stands below
-  ChangeUnit(*model, 1);
-  EXPECT_EQ(animation.channels[0]->motion->tracks.at(0).keys.front().scale, (Vec3{20, 20, 20}));
-  EXPECT_EQ(animation.channels[1]->motion->tracks.at(0).keys.front().scale, (Vec3{2, 2, 2}));
-}
-
 // Written by another program: keys as differences to those before, and a node that moves within its own coordinates.
 TEST(AnimationTest, U3dMotionsStartWhereTheNodeStands) {
   const Ref<ModelFile> model = Load(Source::File(kModels + "moving.u3d"), {}).model;

@@ -474,16 +474,6 @@ TEST(MeshReadTest, KmzShowsAllItsModels) {
 
 // --- what is asked of all
 
-TEST(MeshReadTest, ComesInTheUnitThatIsWanted) {
-  LoadOptions options = Everything();
-  options.unit = 1;
-  const Ref<ModelFile> model = ReadModel("crate.dae", options);
-  EXPECT_EQ(model->unit, 1);
-  const ProductOccurrence& root = *model->roots.at(0);
-  EXPECT_EQ(BoxOf(FirstItem(Child(root, 0))).max, (Vec3{40, 20, 0}));
-  EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 300}));
-}
-
 TEST(MeshReadTest, NamesInAFileLeadNowhereElse) {
   const std::string folder = SplitPath(TemporaryPath("")).folder;
   std::filesystem::create_directories(folder + "model/inner");

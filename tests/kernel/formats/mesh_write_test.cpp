@@ -209,9 +209,8 @@ TEST(MeshWriteTest, StlAsTextInAWantedUnit) {
   const Ref<ModelFile> original = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
   LoadOptions read = Everything();
   read.default_unit = 10;
-  read.unit = 25.4;
   const Ref<ModelFile> model = Load(Source::File(path), read).model;
-  EXPECT_EQ(model->unit, 25.4);
+  EXPECT_EQ(model->unit, 10);
   ExpectNear(ExtentsOf(*model), ExtentsOf(*original), 1e-2, path);
 }
 
