@@ -8,8 +8,6 @@
 
 namespace kvn::kernel {
 
-class ProductOccurrence;
-
 // Whoever loads holds this: pictures of all models are converted after a load, and Open CASCADE has one set of messages
 // and parameters for the process. It is taken outside of the crash guard, so that a crash gives it back.
 inline std::recursive_mutex load_mutex;
@@ -21,8 +19,5 @@ struct LoadedModel {
 
 // Exceptions of a reader pass through; what it had built is gone then.
 LoadedModel Load(const Source& source, const LoadOptions& options);
-
-// What the model shows, to be put into another one.
-Ref<ProductOccurrence> AsOneOccurrence(const ModelFile& model);
 
 }  // namespace kvn::kernel
