@@ -119,6 +119,8 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
   options.read_pmi = general.m_bReadPmis;
   options.pmi = PmiOptionsOf(parameters.m_sPmi);
   options.read_attributes = general.m_bReadAttributes;
+  options.read_features = general.m_bReadFeature;
+  options.read_constraints = general.m_bReadConstraints;
   // Components that are loaded later are loaded whole.
   options.read_hidden = general.m_bReadHiddenObjects || parameters.m_sIncremental.m_bIncrementalOption == 1;
   options.read_construction = general.m_bReadConstructionAndReferences;

@@ -72,6 +72,8 @@ struct LoadOptions {
   bool read_wireframes = true;
   bool read_pmi = true;
   bool read_attributes = true;
+  bool read_features = true;
+  bool read_constraints = true;
   bool read_hidden = false;
   bool read_construction = false;
 
