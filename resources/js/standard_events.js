@@ -64,8 +64,10 @@ runtime.addEventHandler(zb7nViewChangeHandler);
 function ZB7N_nodeIsSelected(node, isSelected) {
   host.zb7nEmitDocumentCallback(this, "3DNODE_SELECTED", { node: node, isSelected: isSelected, selected: isSelected });
 }
+var zb7nSelectionEvents = 0;
 var zb7nNodeSelectionHandler = new SelectionEventHandler();
 zb7nNodeSelectionHandler.onEvent = function (event) {
+  zb7nSelectionEvents++;
   ZB7N_nodeIsSelected(event.node, event.selected);
 };
 runtime.addEventHandler(zb7nNodeSelectionHandler);
