@@ -26,6 +26,8 @@ TEST_F(HostTest, PdfWantsToBeStarted) {
   std::thread([&] { EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR); }).join();
   EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
   EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVN_SUCCESS);  // one start is left
+  EXPECT_EQ(api.KVNPDFCheckPDFLibInitialization(&has_resources), KVN_SUCCESS);
+  EXPECT_TRUE(has_resources);
   EXPECT_EQ(api.KVNPDFDocumentClose(document), KVN_SUCCESS);
   EXPECT_EQ(api.KVNPDFTerminatePDFLib(), KVN_SUCCESS);
   EXPECT_EQ(api.KVNPDFDocumentCreateEmpty(&document), KVNPDF_PDFLIB_ERROR);
