@@ -85,7 +85,6 @@ class Document final : public Of<kernel::Object, Kind::PdfDocument> {
   std::vector<PendingAttachment> attachments;  // read when the document is saved
   std::set<std::string> embedded_fonts;        // whole, by PostScript name
   DataModel data_model;
-  std::optional<unsigned> last_slide_table;  // its number, once somebody asked for it (widgets/slide_table.h)
 
  private:
   std::vector<Ref<Part>> parts_;
