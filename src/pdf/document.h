@@ -7,7 +7,6 @@
 // What a file has already (pages, layers) gets its Part when somebody asks for it.
 #pragma once
 
-#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
