@@ -87,12 +87,14 @@ void Base(In& s, Entity& entity) {
   Attributes(s, attributes);
   if (!attributes.empty()) entity.EditAttributes() = std::move(attributes);
   if (const std::string& name = ReadName(s); !name.empty()) entity.set_name(name);
+  s.End(kPlainBase);
 }
 
 void SkipBase(In& s) {
   std::vector<Ref<Attribute>> attributes;
   Attributes(s, attributes);
   ReadName(s);
+  s.End(kPlainBase);
 }
 
 template <>
@@ -134,6 +136,7 @@ void GraphicBase(In& s, GraphicEntity& entity) {
   RefBase(s, entity);
   if (!s.bits.Bit()) GraphicsFields(s, s.graphics);
   if (s.graphics != Graphics()) entity.EditGraphics() = s.graphics;
+  s.End(kGraphicBase);
 }
 
 bool HasMore(const Entity& entity) {

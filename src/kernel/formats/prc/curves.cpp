@@ -213,6 +213,7 @@ void CurveFields(S& s, Ref<Curve>& curve) {
     bool is_3d = !c.is_2d;
     s.Bit(is_3d);
     c.is_2d = !is_3d;
+    s.End(kCurveBase);
     if constexpr (!std::is_same_v<C, CurveNurbs>) {
       Placement(s, frame, c.is_2d);
       s.Interval(interval), s.Double(map.a), s.Double(map.b);

@@ -97,6 +97,7 @@ template <class S>
 void DrawingFields(S& s, TessellationMarkup& drawing) {
   s.Bit(drawing.is_calculated);
   s.Doubles(drawing.coordinates);
+  s.End(kMeshBase);
   Codes codes;
   if constexpr (!S::kReads) codes = Stored(s.file, drawing.codes);
   s.Uints(codes);

@@ -174,6 +174,7 @@ void SurfaceFields(S& s, Ref<Surface>& surface) {
         SurfaceRevolution, SurfaceRuled, SurfaceFromCurves, SurfaceOffset, SurfacePipe, SurfaceBlend01,
         SurfaceCylindrical, SurfaceTransform, SurfaceBlend02, SurfaceBlend03>(s, surface, [&]<class T>(T& t) {
     GeometryBase(s);
+    s.End(kSurfaceBase);
     if constexpr (!std::is_same_v<T, SurfaceNurbs>) SeenFields(s, seen, std::is_same_v<T, SurfacePlane>);
     OwnFields(s, t);
   });

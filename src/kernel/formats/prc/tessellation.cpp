@@ -122,6 +122,7 @@ template <class S>
 void Coordinates(S& s, Tessellation& tessellation) {
   s.Bit(tessellation.is_calculated);
   s.Doubles(tessellation.coordinates);
+  s.End(kMeshBase);
 }
 
 template <class S>

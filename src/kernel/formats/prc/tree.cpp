@@ -36,6 +36,7 @@ void ItemContent(In& s, RepresentationItem& item) {
   CoordinateSystem* const system = Loader::At(s.file.systems, s.bits.Uint()).get();
   if (system && !item.SetCoordinateSystem(system)) throw Damage();
   if (const Ref<Tessellation> mesh = Loader::At(s.file.meshes, s.bits.Uint())) item.SetTessellation(mesh.get());
+  s.End(kItemBase);
 }
 
 // The exact geometry of an item. One that is lost leaves its mesh.
