@@ -563,6 +563,7 @@ TEST(PrcTest, MeshesTakeAFractionOfTheRoomWithinATolerance) {
     const Ref<ModelFile> model = ModelAround(*item);
     const std::string bytes = WritePrc(*model, {.geometry = false, .mesh_tolerance = 0.001});
     ExpectSoundSections(bytes);
+    Scripted("unfold.py", bytes);
     EXPECT_LT(bytes.size(), WritePrc(*model, {.geometry = false}).size() * 2 / 3);
     const auto before = As<Tessellation3D>(item->tessellation());
     const Ref<ModelFile> again = ReadBytes(bytes);

@@ -299,8 +299,9 @@ def no_meshes():
     w = W(); w.uint(305); w.uint(0); w.bit(0); w.string(''); w.uint(0); w.uint(0)
     return w.bytes()
 
-cube = document(mesh_section(Encoder(corners, cube, [k // 2 for k in range(12)], outward)))
-ball = document(mesh_section(Encoder(ball, skin, [0] * len(skin), None), 2, (0.1, 7.)), 9000)
-turned_bodies = document(no_meshes(), tree=tree_with_bodies(), bodies=turned_bodies(), extra=extra_of_bodies())
-for name, content in (('cube', cube), ('ball', ball), ('turned', turned_bodies)):
-    open('%s/compressed_%s.prc' % (sys.argv[1], name), 'wb').write(content)
+if __name__ == '__main__':
+    cube = document(mesh_section(Encoder(corners, cube, [k // 2 for k in range(12)], outward)))
+    ball = document(mesh_section(Encoder(ball, skin, [0] * len(skin), None), 2, (0.1, 7.)), 9000)
+    turned_bodies = document(no_meshes(), tree=tree_with_bodies(), bodies=turned_bodies(), extra=extra_of_bodies())
+    for name, content in (('cube', cube), ('ball', ball), ('turned', turned_bodies)):
+        open('%s/compressed_%s.prc' % (sys.argv[1], name), 'wb').write(content)
