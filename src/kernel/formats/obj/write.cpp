@@ -156,7 +156,6 @@ std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) 
 
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const Scene scene = SceneOf(model, options, UnitOf(model, options), {.maps = KindsOf(kObjMaps)});
-  RequireContent(scene, true);
   const std::vector<std::string> materials = WriteMaterials(scene, files);
   TextOutput output(files.main());
   if (!materials.empty()) output << "mtllib " << SplitPath(files.path()).name << ".mtl\n";

@@ -289,14 +289,6 @@ Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, 
   return scene;
 }
 
-void RequireContent(const Scene& scene, bool holds_lines) {
-  size_t kept = 0, lost = 0;
-  for (const SceneBody& body : scene.bodies)
-    for (const SceneMesh& mesh : body.meshes) ++(mesh.kind == SceneMesh::Triangles || holds_lines ? kept : lost);
-  if (lost > 0) Report(Severity::Warning, "The format has no lines and points; they are left out");
-  if (kept == 0) throw WriteFailure{};
-}
-
 double UnitOf(const ModelFile& model, const WriteOptions& options) { return options.unit.value_or(model.unit); }
 
 }  // namespace kvn::kernel

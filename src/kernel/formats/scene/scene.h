@@ -153,9 +153,6 @@ struct SceneContent {
 // What is visible of the model, with meshes made where they were deferred. One body for each part; its lengths are
 // given in the unit of the file, in millimetres.
 Scene SceneOf(const ModelFile& model, const WriteOptions& options, double unit, const SceneContent& content = {});
-// For formats without nodes that are worth something by themselves: tells what doesn't go into the file, and throws
-// WriteFailure where nothing is left, since nobody could read it.
-void RequireContent(const Scene& scene, bool holds_lines);
 // The unit of files that don't say which one they have.
 double UnitOf(const ModelFile& model, const WriteOptions& options);
 

@@ -65,7 +65,6 @@ void WriteBinary(const Scene& scene, TextOutput& output) {
 
 void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const Scene scene = SceneOf(model, options, UnitOf(model, options));
-  RequireContent(scene, false);
   TextOutput output(files.main());
   if (options.text) WriteText(scene, output);
   else WriteBinary(scene, output);
