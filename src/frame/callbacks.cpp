@@ -8,10 +8,9 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "frame/allocator.h"
 #include "frame/callbacks.h"
 #include "frame/entry.h"
-#include "trace/trace_text.h"
+#include "frame/trace_text.h"
 
 namespace kvn {
 namespace {

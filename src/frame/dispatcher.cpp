@@ -7,7 +7,7 @@
 #include <unordered_map>
 
 #include "frame/interface_lock.h"
-#include "trace/trace_text.h"
+#include "frame/trace_text.h"
 
 namespace kvn {
 namespace {

@@ -22,7 +22,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "frame/allocator.h"
+#include "frame/callbacks.h"
 
 namespace kvn {
 

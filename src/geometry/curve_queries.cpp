@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "frame/codes.h"
 #include "geometry/curve_data.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/geometry/surface_curve.h"
@@ -82,7 +81,7 @@ kernel::Ref<Curve> RecognizeShared(const Curve& own, const Curve* neighbour, dou
 
 KVNResultCode KVNEntityIsCurve(KVNEntityHandle entity, uint8_t* isCurve) {
   return RunGuarded([&] {
-    Require(isCurve, kOutputNull);
+    Require(isCurve, KVN_INVALID_OUTPUT_NULL);
     *isCurve = 0;
     *isCurve = kernel::Is<Curve>(&Need<kernel::Object>(entity, KVN_INVALID_ENTITY_TYPE));
   });
@@ -180,7 +179,7 @@ KVNResultCode KVNCurveLength(KVNEntityHandle curve, const KVNIntervalData* inter
   return Enter([&] {
     Require(!interval || SizesMatch(*interval), KVN_INVALID_DATA_STRUCT_SIZE);
     const Curve& measured = Need<Curve>(curve);
-    Require(length, kOutputNull);
+    Require(length, KVN_INVALID_OUTPUT_NULL);
     *length = Length(measured, interval ? FromHost(*interval) : measured.interval());
   });
 }
@@ -188,7 +187,7 @@ KVNResultCode KVNCurveLength(KVNEntityHandle curve, const KVNIntervalData* inter
 KVNResultCode KVNTrianglePointDistance(const KVNVector3dData* point, const KVNVector3dData* trianglePoints,
                                        double* distance) {
   return RunGuarded([&] {
-    Require(point && trianglePoints && distance, kOutputNull);
+    Require(point && trianglePoints && distance, KVN_INVALID_OUTPUT_NULL);
     Require(SizesMatch(*point), KVN_INVALID_DATA_STRUCT_SIZE);
     for (int i = 0; i < 3; ++i) Require(SizesMatch(trianglePoints[i]), KVN_INVALID_DATA_STRUCT_SIZE);
     *distance = kernel::DistanceToTriangle(FromHost(*point), FromHost(trianglePoints[0]), FromHost(trianglePoints[1]),

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "frame/codes.h"
 #include "geometry/surface_data.h"
 #include "kernel/geometry/surface_query.h"
 #include "kernel/topology/face_recognition.h"
@@ -89,7 +88,7 @@ void PrepareResult(KVNEntityHandle* result, int32_t* kind) {
 
 KVNResultCode KVNEntityIsSurface(KVNEntityHandle entity, uint8_t* isSurface) {
   return RunGuarded([&] {
-    Require(isSurface, kOutputNull);
+    Require(isSurface, KVN_INVALID_OUTPUT_NULL);
     *isSurface = 0;
     *isSurface = kernel::Is<Surface>(&Need<kernel::Object>(entity, KVN_INVALID_ENTITY_TYPE));
   });

@@ -3,7 +3,6 @@
 
 #include <cmath>
 
-#include "frame/codes.h"
 #include "frame/fields.h"
 #include "kernel/tessellation/indexing.h"
 #include "kernel/tessellation/wires.h"
@@ -138,7 +137,7 @@ Ref<Tessellation3D> MeshFrom(const KVNTess3DData& data) {
   Require(data.m_psFaceTessData, KVN_TESS3D_FACE_INCONSISTENT_DATA);
   const auto normals = ArrayOf(data.m_pdNormals, data.m_uiNormalSize);
   Require(std::none_of(normals.begin(), normals.end(), [](double value) { return std::isnan(value); }),
-          kNormalNotANumber);
+          KVN_TESS3D_NORMALS_NOT_UNIT);
   auto mesh = Make<Tessellation3D>();
   kMesh.Put(data, *mesh);
   mesh->faces.reserve(data.m_uiFaceTessSize);

@@ -3,7 +3,6 @@
 
 #include <unordered_map>
 
-#include "frame/codes.h"
 #include "frame/entry.h"
 #include "kernel/tessellation/builder.h"
 #include "kernel/tessellation/indexing.h"
@@ -82,7 +81,7 @@ using namespace kvn;
 
 KVNResultCode KVNTessInitialize(KVNEntityHandle* tessellation) {
   return Enter([&] {
-    Require(tessellation, kOutputNull);
+    Require(tessellation, KVN_INVALID_OUTPUT_NULL);
     std::erase_if(builders, [](const auto& builder) { return !Find(builder.first); });  // builds that nobody ended
     *tessellation = HandleOf(Make<Tessellation3D>().Release());
   });
@@ -121,7 +120,7 @@ KVNResultCode KVNTessInsertVertex(KVNEntityHandle tessellation, double x, double
 KVNResultCode KVNTessInsertNormal(KVNEntityHandle tessellation, double x, double y, double z, uint32_t* index) {
   return On<Tessellation3D>(tessellation, [&](Tessellation3D& mesh) {
     const Vec3 normal = Normalized({x, y, z});
-    Require(std::abs(Length(normal) - 1) < 1e-6, kNormalNotANumber);
+    Require(std::abs(Length(normal) - 1) < 1e-6, KVN_TESS3D_NORMALS_NOT_UNIT);
     Answer(index, static_cast<uint32_t>(mesh.normals.size()));
     mesh.normals.insert(mesh.normals.end(), {float(normal.x), float(normal.y), float(normal.z)});
   });
@@ -197,7 +196,7 @@ KVNResultCode KVNTessAbort(KVNEntityHandle tessellation) { return Delete<Tessell
 
 KVNResultCode KVNTessWireInitialize(KVNEntityHandle* tessellation, bool with_colors) {
   return Enter([&] {
-    Require(tessellation, kOutputNull);
+    Require(tessellation, KVN_INVALID_OUTPUT_NULL);
     auto wire = Make<TessellationWire>();
     wire->takes_colors = with_colors;
     *tessellation = HandleOf(wire.Release());

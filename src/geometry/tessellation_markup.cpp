@@ -2,7 +2,6 @@
 #include <kvnlibs/tessellation.h>
 
 #include "base/text.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/graphics/tables.h"
@@ -152,7 +151,7 @@ KVNResultCode KVNTessMkpSetText(const char* text, double width, double height) {
 
 KVNResultCode KVNTessMkpTerminate(KVNEntityHandle* tessellation) {
   return Draw([&](MarkupWriter&) {
-    Require(tessellation, kOutputNull);
+    Require(tessellation, KVN_INVALID_OUTPUT_NULL);
     *tessellation = HandleOf(current.markup);
     current.markup = nullptr;
   });

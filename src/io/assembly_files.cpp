@@ -10,10 +10,9 @@
 #include "base/lower_case.h"
 #include "base/report.h"
 #include "dump/xml/prc_trace.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
+#include "frame/load_options.h"
 #include "io/host_path.h"
-#include "io/load_options.h"
 #include "kernel/formats/load.h"
 #include "kernel/model/assembly_files.h"
 #include "kernel/model/product_occurrence.h"
@@ -121,7 +120,7 @@ KVNResultCode KVNAsmModelFileLoadFromPRCFiles(const char* file, uint32_t count, 
   return Enter([&] {
     CheckFiles(file, count, prc_files, parameters);
     Require(prc_files && cad_files, KVN_INVALID_DATA);
-    Require(model_file, kOutputNull);
+    Require(model_file, KVN_INVALID_OUTPUT_NULL);
     const std::vector<std::string> prc = TextsOf(prc_files, count), cad = TextsOf(cad_files, count);
     const kernel::Source source = kernel::Source::File(PathFromHost(file));
     kernel::LoadOptions options = FromHost(*parameters, source.path());

@@ -5,8 +5,8 @@
 #include <kvnlibs/export.h>
 
 #include "frame/convert.h"
-#include "io/export_target.h"
-#include "io/mesh_parameters.h"
+#include "frame/export_target.h"
+#include "frame/mesh_parameters.h"
 #include "kernel/formats/sat/sat.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"

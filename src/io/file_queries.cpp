@@ -5,10 +5,9 @@
 #include <map>
 
 #include "base/files.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
+#include "frame/load_options.h"
 #include "io/host_path.h"
-#include "io/load_options.h"
 #include "kernel/formats/file_information.h"
 #include "kernel/formats/pdf/pdf.h"
 #include "kernel/model/model_file.h"
@@ -95,7 +94,7 @@ using namespace kvn;
 
 KVNResultCode KVNGetFileFormat(const char* file, uint32_t* format) {
   return Enter([&] {
-    Require(format, kOutputNull);
+    Require(format, KVN_INVALID_OUTPUT_NULL);
     *format = kKVNFormatUnknown;
     *format = FormatOf(SourceOf(file)).code;
   });
@@ -133,7 +132,7 @@ KVNResultCode KVNGet3DPDFStreams(const char* file, KVN3DPDFStreamData** streams,
       FreeAllocated(std::exchange(*streams, nullptr));
       return;
     }
-    Require(streams && count, kOutputNull);
+    Require(streams && count, KVN_INVALID_OUTPUT_NULL);
     Require(!*file || IsReadableFile(PathFromHost(file)), KVN_LOAD_INVALID_FILE_NAME);
     const kernel::Source source = SourceOf(file);
     CheckFormat(source, kKVNFormatPdf);
@@ -157,7 +156,7 @@ KVNResultCode KVNAsmGetFilesContextsFromModelFile(KVNEntityHandle model_file, ui
       return;
     }
     const auto& model = Need<kernel::ModelFile>(model_file);
-    Require(count && contexts, kOutputNull);
+    Require(count && contexts, KVN_INVALID_OUTPUT_NULL);
     std::map<std::string, std::vector<std::string>> names_by_file;
     for (const kernel::ProductOccurrence* occurrence : model.Occurrences()) {
       const kernel::ProductInformation* const information = occurrence->information();

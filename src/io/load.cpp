@@ -13,10 +13,9 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "dump/xml/prc_trace.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "frame/entry.h"
-#include "io/load_options.h"
+#include "frame/load_options.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/formats/load.h"
 #include "kernel/formats/xml/xml.h"
@@ -87,7 +86,7 @@ KVNResultCode LoadInto(KVNEntityHandle* model_file, const kernel::Source& source
 KVNResultCode LoadDescription(const kernel::Source& description, const KVNRWParamsLoadData* parameters,
                               KVNEntityHandle* model_file) {
   CheckData(parameters);
-  Require(model_file, kOutputNull);
+  Require(model_file, KVN_INVALID_OUTPUT_NULL);
   SetFonts(parameters->m_sPmi);
   const kernel::LoadOptions options = FromHost(*parameters, description.path());
   const KVNResultCode code = LoadInto(model_file, description, options, &kernel::LoadDescribedAssembly);
@@ -104,13 +103,13 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
   return Enter([&] {
     CheckData(parameters);
     Require(file, KVN_LOAD_INVALID_FILE_NAME);
-    Require(parameters->m_sGeneral.m_iReadOption <= 1, kLoadInvalidOption);
+    Require(parameters->m_sGeneral.m_iReadOption <= 1, KVN_LOAD_INVALID_OPTION);
     const bool in_memory = std::string_view(file).starts_with(kMemoryPrefix);
     const kernel::Source source = in_memory ? MemorySource(file) : kernel::Source::File(file);
     const KVNRWParamsIncrementalLoadData& incremental = parameters->m_sIncremental;
     if (incremental.m_bIncrementalLoad || incremental.m_uiProductOccurrencesSize)
       CheckIncremental(incremental, model_file, FindFormat(source));
-    Require(model_file, kOutputNull);
+    Require(model_file, KVN_INVALID_OUTPUT_NULL);
     if (incremental.m_uiProductOccurrencesSize == 0) *model_file = nullptr;
     Require(in_memory || IsReadableFile(source.path()), KVN_LOAD_CANNOT_ACCESS_CADFILE);
 
@@ -145,7 +144,7 @@ KVNResultCode KVNAsmModelFileLoadFromU3dStream(const char* bytes, uint32_t size,
   return Enter([&] {
     Report(Severity::Message, "Starting to load U3D Stream\n");
     const KVNResultCode code = RunGuarded([&] {
-      Require(model_file, kOutputNull);
+      Require(model_file, KVN_INVALID_OUTPUT_NULL);
       *model_file = nullptr;
       return LoadInto(model_file, kernel::Source::Memory(".u3d", bytes ? std::string(bytes, size) : ""), {});
     });

@@ -3,7 +3,6 @@
 
 #include <unordered_map>
 
-#include "frame/codes.h"
 #include "frame/entry.h"
 
 namespace kvn {
@@ -21,7 +20,7 @@ using namespace kvn;
 
 KVNResultCode KVNMiscMapPtrToPtrCreate(const KVNMiscMapPtrToPtrData* data, KVNEntityHandle* map) {
   return Enter([&] {
-    Require(map, kOutputNull);
+    Require(map, KVN_INVALID_OUTPUT_NULL);
     if (data) *map = HandleOf(kernel::Make<PointerMap>().Release());
     else delete Find<PointerMap>(*map);
   });

@@ -4,11 +4,10 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "dump/xml/prc_trace.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
-#include "io/export_target.h"
+#include "frame/export_target.h"
+#include "frame/prc_helpers.h"
 #include "io/host_path.h"
-#include "io/prc_helpers.h"
 #include "kernel/formats/load_options.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/model/items.h"
@@ -90,7 +89,7 @@ KVNResultCode KVNAsmModelFileExportToPrcStream(KVNEntityHandle model_file, const
                                                uint8_t** bytes, uint32_t* size, KVNRWParamsPrcWriteHelper** helper) {
   return Enter([&] {
     ModelFile& model = Checked(model_file, data);
-    Require(bytes && size, kOutputNull);
+    Require(bytes && size, KVN_INVALID_OUTPUT_NULL);
     TraceModel(&model, "(null)");
     const std::string prc = ToPrc(model, *data);
     Require(prc.size() <= UINT32_MAX, KVN_WRITE_ERROR);
@@ -120,7 +119,7 @@ KVNResultCode KVNRiRepresentationItemExportToPrcFile(KVNEntityHandle item, const
 KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcReadHelper** helper,
                                              KVNEntityHandle* model_file) {
   return Enter([&] {
-    Require(model_file, kOutputNull);
+    Require(model_file, KVN_INVALID_OUTPUT_NULL);
     *model_file = nullptr;
     if (helper) *helper = nullptr;
     Report(Severity::Message, "Starting to load model\n");
@@ -142,7 +141,7 @@ KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcRea
 KVNResultCode KVNAsmModelFileLoadFromPrcStream(const uint8_t* bytes, uint32_t size, KVNRWParamsPrcReadHelper** helper,
                                                KVNEntityHandle* model_file) {
   return Enter([&] {
-    Require(model_file, kOutputNull);
+    Require(model_file, KVN_INVALID_OUTPUT_NULL);
     *model_file = nullptr;
     if (helper) *helper = nullptr;
     Report(Severity::Message, "Starting to load PRC Stream\n");

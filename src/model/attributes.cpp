@@ -3,7 +3,6 @@
 
 #include <kvnlibs/root_base.h>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/model/units.h"
 
@@ -117,7 +116,7 @@ KVNResultCode KVNGlobalGetUnit(uint32_t index, KVNEntityHandle* unit) {
   return Enter([&] {
     Require(unit, KVN_INVALID_ENTITY_NULL);
     *unit = nullptr;
-    Require(index < kernel::Measures().size(), kInvalidUnitIndex);
+    Require(index < kernel::Measures().size(), KVN_INVALID_UNIT_INDEX);
     *unit = HandleOf(kernel::Measures()[index]);
   });
 }

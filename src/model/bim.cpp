@@ -6,7 +6,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "frame/convert.h"
-#include "io/export_target.h"
+#include "frame/export_target.h"
 #include "kernel/formats/ifc/ifc_xml.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"

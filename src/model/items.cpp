@@ -2,7 +2,7 @@
 #include <kvnlibs/items.h>
 
 #include "frame/entry.h"
-#include "io/mesh_parameters.h"
+#include "frame/mesh_parameters.h"
 #include "kernel/drawing/block.h"
 #include "kernel/model/items.h"
 #include "kernel/model/mesh_check.h"

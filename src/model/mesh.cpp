@@ -1,6 +1,5 @@
 #include "model/mesh.h"
 
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/model/transformation.h"
 #include "kernel/tessellation/flat_mesh.h"
@@ -66,11 +65,11 @@ void GetMesh(RepresentationItem& item, const Matrix4x4& placement, KVNMeshData& 
   const bool has_mesh = Is<BrepModel>(&item) || Is<PlaneItem>(&item) || Is<PolyBrepModel>(&item);
   Require(has_mesh, KVN_INVALID_ENTITY_TYPE);
   Tessellation* const tessellation = item.tessellation();
-  Require(tessellation, kMeshWithoutFaces);
+  Require(tessellation, KVN_MESH_NO_FACES);
   const auto* const mesh = As<Tessellation3D>(tessellation);
   Require(mesh, KVN_INVALID_ENTITY_TYPE);
-  Require(!mesh->coordinates.empty(), kMeshWithoutPoints);
-  Require(!mesh->faces.empty(), kMeshWithoutFaces);
+  Require(!mesh->coordinates.empty(), KVN_MESH_NO_POINTS);
+  Require(!mesh->faces.empty(), KVN_MESH_NO_FACES);
   std::optional<FlatMesh> flat = Flatten(*mesh);
   Require(flat.has_value(), KVN_ERROR);
 

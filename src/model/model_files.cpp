@@ -3,7 +3,6 @@
 
 #include <kvnlibs/loader.h>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/part_definition.h"
@@ -52,7 +51,7 @@ KVNResultCode KVNAsmModelFileDelete(KVNEntityHandle model_file) {
 
 KVNResultCode KVNAsmModelFileGetUnit(KVNEntityHandle model_file, double* unit) {
   return Enter([&] {
-    Require(unit, kOutputNull);
+    Require(unit, KVN_INVALID_OUTPUT_NULL);
     *unit = 0;
     if (!model_file) return KVN_ERROR;
     const auto& file = Need<ModelFile>(model_file, KVN_INVALID_ENTITY_NULL, KVN_INVALID_ENTITY_NULL);
@@ -66,7 +65,7 @@ KVNResultCode KVNAsmModelFileGetUnit(KVNEntityHandle model_file, double* unit) {
 KVNResultCode KVNAsmModelFileCollectAllParts(KVNEntityHandle model_file, uint32_t* count, KVNEntityHandle* parts) {
   return Enter([&] {
     const auto& file = Need<ModelFile>(model_file);
-    Require(count, kOutputNull);
+    Require(count, KVN_INVALID_OUTPUT_NULL);
     const auto found = file.Parts();
     *count = static_cast<uint32_t>(found.size());
     if (parts) std::ranges::transform(found, parts, [](const auto* part) { return HandleOf(part); });

@@ -2,7 +2,6 @@
 #include <kvnlibs/assembly.h>
 #include <kvnlibs/load.h>
 
-#include "frame/codes.h"
 #include "frame/fields.h"
 #include "kernel/features/feature.h"
 #include "kernel/geometry/surface.h"
@@ -186,7 +185,7 @@ KVNResultCode KVNAsmProductOccurrenceGet(KVNEntityHandle occurrence, Data* data)
 }
 
 KVNResultCode KVNAsmProductOccurrenceCreate(const Data* data, KVNEntityHandle* occurrence) {
-  if (!occurrence) return Enter([&] { return CheckData(data), kOutputNull; });
+  if (!occurrence) return Enter([&] { return CheckData(data), KVN_INVALID_OUTPUT_NULL; });
   const auto build = [](const Data& data) {
     // Whatever can be refused comes first: a failure must not take the host's entities with it.
     const auto children = ObjectsOf<ProductOccurrence>(data.m_ppChildren, data.m_uiChildrenSize);

@@ -3,7 +3,6 @@
 #include <random>
 
 #include "base/report.h"
-#include "frame/codes.h"
 
 namespace kvn::pdf {
 namespace {
@@ -11,11 +10,11 @@ namespace {
 KVNResultCode CodeOf(pdflib::Failure failure) {
   switch (failure) {
     case pdflib::Failure::Damaged:
-      return kPdfDamaged;
+      return KVNPDF_DAMAGED_FILE;
     case pdflib::Failure::PasswordNeeded:
-      return kPdfPasswordNeeded;
+      return KVNPDF_PASSWORD_PROTECTED;
     case pdflib::Failure::UnsupportedSecurity:
-      return kPdfUnsupportedSecurity;
+      return KVNPDF_UNSUPPORTED_SECURITY;
     case pdflib::Failure::NotPermitted:
       return KVNPDF_OPT_NOT_PERMITTED;
     case pdflib::Failure::CannotAccess:
@@ -25,7 +24,7 @@ KVNResultCode CodeOf(pdflib::Failure failure) {
     case pdflib::Failure::BadFont:
       return KVNPDF_CANNOT_CREATE_FONT;
     case pdflib::Failure::BadContent:
-      return kPdfBadContent;
+      return KVNPDF_INVALID_CONTENT;
     case pdflib::Failure::Other:
       break;
   }

@@ -9,7 +9,6 @@
 
 #include <kvnlibs/pdf_document.h>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "pdf/document.h"
 #include "pdflib/error.h"

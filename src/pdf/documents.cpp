@@ -6,7 +6,6 @@
 
 #include "base/files.h"
 #include "base/report.h"
-#include "frame/codes.h"
 #include "pdf/call.h"
 #include "pdf/layout/layout.h"
 #include "pdf/library.h"
@@ -197,7 +196,7 @@ KVNResultCode KVNPDFDocumentReadXml(KVNPDFDocument document, char** xml, int32_t
   return Call([&] {
     const pdflib::Document& file = Need<Document>(document).file;
     Require(xml && size, KVN_INVALID_ENTITY_NULL);
-    Require(Layout::IsIn(file), kPdfNoPrivateData);
+    Require(Layout::IsIn(file), KVNPDF_NO_LAYOUT_DATA);
     const pugi::xml_document layout = Layout::Read(file);
     const pugi::xml_node root = layout.child(Layout::kRoot);
     Require(root, KVN_ERROR);
@@ -224,7 +223,7 @@ KVNResultCode KVNPDFDocumentReadPrivateData(KVNPDDoc document, const char* dicti
     const pdflib::Document& file = Need<Document>(document).file;
     Require(dictionary && entry && text && size, KVN_INVALID_ENTITY_NULL);
     const pdflib::Object texts = file.catalog()[dictionary];
-    Require(texts.IsDictionary(), kPdfNoPrivateData);
+    Require(texts.IsDictionary(), KVNPDF_NO_LAYOUT_DATA);
     const std::string found = texts[entry].Text();
     *text = CopyText(found);
     *size = static_cast<int32_t>(found.size() + 1);

@@ -3,8 +3,7 @@
 
 #include <cstdio>
 
-#include "frame/codes.h"
-#include "io/load_options.h"
+#include "frame/load_options.h"
 #include "kernel/formats/exclusions.h"
 #include "kernel/geometry/error.h"
 #include "kernel/walk/model_walk.h"
@@ -218,10 +217,10 @@ KVNResultCode KVNPkPartsTranslateToKVNAsmModelFile(uint32_t count, const int32_t
                                                    const KVNRWParamsLoadData* parameters, KVNEntityHandle* model_file,
                                                    KVNEntityHandle* mapper) {
   return Enter([&] {
-    Require(count > 0, kOutputNull);
+    Require(count > 0, KVN_INVALID_OUTPUT_NULL);
     CheckData(parameters);
-    Require(parameters->m_sGeneral.m_iReadOption <= 1, kLoadInvalidOption);
-    Require(model_file, kOutputNull);
+    Require(parameters->m_sGeneral.m_iReadOption <= 1, KVN_LOAD_INVALID_OPTION);
+    Require(model_file, KVN_INVALID_OUTPUT_NULL);
     *model_file = nullptr;
     auto pairs = kernel::Make<PkMapper>();
     ProgressScope progress("KVNPkPartsTranslateToKVNAsmModelFile", 100);

@@ -5,8 +5,8 @@
 #include <pugixml.hpp>
 
 #include "frame/entry.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/gltf/json_value.h"
-#include "kernel/formats/module.h"
 
 namespace kvn::web {
 namespace {

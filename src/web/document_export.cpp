@@ -156,7 +156,7 @@ class Exporter {
 
   // Answers the scene for the description.
   std::string WriteModel(const Artwork& artwork, size_t number) {
-    const kernel::Ref<kernel::ModelFile> model = ModelOf(artwork, kKVNPDFMarkModelViews);
+    const kernel::Ref<kernel::ModelFile> model = ModelOf(artwork, kKVNPDFExcludeModelViews);
     const std::string name = ModelFileName(number);
     const uint32_t kinds = data_.m_uiOutputKinds;
     if (kinds & ModelPages || data_.m_eOfflineHtmlMode != 0) {

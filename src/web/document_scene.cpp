@@ -177,10 +177,10 @@ void LeaveOutViews(const ModelFile& model, uint32_t marking) {
     const bool is_of_pdf = std::ranges::any_of(view.attributes(), [](const auto& attribute) {
       return kernel::TextOf(attribute->title).find(kPdfView) != std::string::npos;
     });
-    const uint32_t kind = !is_of_pdf             ? kKVNPDFMarkModelViews
-                          : view.is_default_view ? kKVNPDFMarkDefaultViews
-                                                 : kKVNPDFMarkOtherViews;
-    if (marking & (kind | (is_inherited ? kKVNPDFMarkInheritedViews : 0)))
+    const uint32_t kind = !is_of_pdf             ? kKVNPDFExcludeModelViews
+                          : view.is_default_view ? kKVNPDFExcludeDefaultViews
+                                                 : kKVNPDFExcludeOtherViews;
+    if (marking & (kind | (is_inherited ? kKVNPDFExcludeInheritedViews : 0)))
       view.EditGraphics() = {.behaviour = kernel::GraphicsBehaviourRemoved};
   }
 }

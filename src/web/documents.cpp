@@ -5,7 +5,6 @@
 #include <cstdio>
 
 #include "base/files.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/model/node_names.h"
@@ -28,7 +27,7 @@ pdflib::Document Open(const std::string& file) {
     return pdflib::Document::Open(file);
   } catch (const pdflib::Error& error) {
     const KVNResultCode code = pdf::CodeOf(error);
-    throw Refused{code == kPdfDamaged ? KVN_LOAD_INVALID_FILE_FORMAT : code};
+    throw Refused{code == KVNPDF_DAMAGED_FILE ? KVN_LOAD_INVALID_FILE_FORMAT : code};
   }
 }
 std::string PathFromHost(const char* file) { return WithSlashes(TextFromHost(file)); }
@@ -92,7 +91,7 @@ KVNResultCode KVNPDFGetStreams(const char* file, uint32_t marking, KVNPDFStreamD
       Release(streams, count);
       return KVN_SUCCESS;
     }
-    Require(streams && count, kOutputNull);
+    Require(streams && count, KVN_INVALID_OUTPUT_NULL);
     *streams = nullptr;
     *count = 0;
     const pdflib::Document document = Open(PathFromHost(file));
@@ -164,7 +163,7 @@ KVNResultCode KVNPDFDocumentExportToWebFormat(KVNPDFDocument document, const KVN
 KVNResultCode KVNExportOfflineHtml(const char* description_file, const char* folder,
                                    const KVNRWParamsExportHtmlData* data) {
   return RunGuarded([&] {
-    Require(data, kOutputNull);
+    Require(data, KVN_INVALID_OUTPUT_NULL);
     Require(description_file && folder, KVN_INVALID_DATA);
     const std::string description = PathFromHost(description_file);
     const std::string page = DocumentPage(description, *data);

@@ -4,10 +4,9 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
-#include "io/export_target.h"
-#include "io/prc_helpers.h"
+#include "frame/export_target.h"
+#include "frame/prc_helpers.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/markup/view.h"
@@ -59,7 +58,7 @@ template <class D>
 KVNResultCode ExportFromRead(KVNEntityHandle model_file, const D* data, const char* file,
                              const KVNRWParamsPrcReadHelper* helper, uint32_t* count, WebNodeIdEntry** nodes) {
   return Enter([&] {
-    Require(count && nodes, kOutputNull);
+    Require(count && nodes, KVN_INVALID_OUTPUT_NULL);
     const NodeNames names(Export(model_file, data, file, "Myriad CAD"));
     const PrcHelper* const read = FindHelper(helper);
     struct Entry {

@@ -8,7 +8,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "frame/allocator.h"
+#include "frame/callbacks.h"
 
 namespace kvn {
 namespace {

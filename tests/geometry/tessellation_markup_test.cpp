@@ -10,7 +10,7 @@ std::vector<uint32_t> CodesOf(const KVNTessMarkupData& data) {
   return {data.m_puiCodes, data.m_puiCodes + data.m_uiCodesSize};
 }
 constexpr uint32_t Header(uint32_t kind, uint32_t codes) {
-  return kKVNDrawingKind | kind << kKVNDrawingKindShift | codes;
+  return kKVNMarkupCodeIsKind | kind << kKVNMarkupCodeKindShift | codes;
 }
 
 class TessellationMarkupTest : public HostTest {};
@@ -45,24 +45,24 @@ TEST_F(TessellationMarkupTest, DrawingsAreDrawn) {
   ASSERT_EQ(codes.size(), 20u);
   EXPECT_EQ(codes[2] % 3, 0u);
   const uint32_t font = codes[15];
-  EXPECT_EQ(codes, (std::vector<uint32_t>{Header(kKVNDrawColor, 1),
+  EXPECT_EQ(codes, (std::vector<uint32_t>{Header(kKVNMarkupCodeColor, 1),
                                           0,
                                           codes[2],  //
                                           0,
                                           9,
                                           0,
                                           9,  //
-                                          kKVNDrawingMatrix | 2,
+                                          kKVNMarkupCodeIsMatrix | 2,
                                           16,  //
-                                          Header(kKVNDrawTriangles, 0),
+                                          Header(kKVNMarkupCodeTriangles, 0),
                                           9,  //
-                                          kKVNDrawingMatrix,
+                                          kKVNMarkupCodeIsMatrix,
                                           0,  //
-                                          Header(kKVNDrawFont, 2),
+                                          Header(kKVNMarkupCodeFont, 2),
                                           0,
                                           font,
                                           codes[16],  //
-                                          Header(kKVNDrawText, 1),
+                                          Header(kKVNMarkupCodeText, 1),
                                           2,
                                           0}));
   EXPECT_EQ(codes[16] & 0xff, 2u) << "bold";
@@ -86,14 +86,15 @@ TEST_F(TessellationMarkupTest, WrongDrawingsAreRefused) {
     int32_t code;
   };
   const Case cases[] = {
-      {{Header(kKVNDrawFont, 2), 0, 999, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
-      {{Header(kKVNDrawFont, 1), 0, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
-      {{Header(kKVNDrawText, 1), 2, 1}, KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
-      {{Header(kKVNDrawText, 1), 2, 0}, KVN_SUCCESS},
-      {{Header(kKVNDrawColor, 9), 0, 0}, KVN_INVALID_DATA},
+      {{Header(kKVNMarkupCodeFont, 2), 0, 999, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
+      {{Header(kKVNMarkupCodeFont, 1), 0, 0}, KVN_TESSMARKUP_HAS_INVALID_FONTKEY},
+      {{Header(kKVNMarkupCodeText, 1), 2, 1}, KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
+      {{Header(kKVNMarkupCodeText, 1), 2, 0}, KVN_SUCCESS},
+      {{Header(kKVNMarkupCodeColor, 9), 0, 0}, KVN_INVALID_DATA},
       // A block's count is that of the codes within it.
-      {{Header(kKVNDrawFrame, 900), 3, Header(kKVNDrawText, 1), 2, 1}, KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
-      {{kKVNDrawingMatrix | 900, 16, 0, 6, kKVNDrawingMatrix, 0}, KVN_SUCCESS},
+      {{Header(kKVNMarkupCodeFrame, 900), 3, Header(kKVNMarkupCodeText, 1), 2, 1},
+       KVN_TESSMARKUP_HAS_INVALID_TEXT_INDEX},
+      {{kKVNMarkupCodeIsMatrix | 900, 16, 0, 6, kKVNMarkupCodeIsMatrix, 0}, KVN_SUCCESS},
   };
   char text[] = "text", *texts[] = {text};
   for (const Case& row : cases) {

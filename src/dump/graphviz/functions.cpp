@@ -6,7 +6,7 @@
 #include "base/report.h"
 #include "dump/graphviz/model_graph.h"
 #include "frame/entry.h"
-#include "io/export_target.h"
+#include "frame/export_target.h"
 
 using namespace kvn;
 

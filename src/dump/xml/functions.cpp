@@ -5,7 +5,7 @@
 
 #include "dump/xml/model_dump.h"
 #include "frame/convert.h"
-#include "io/export_target.h"
+#include "frame/export_target.h"
 #include "kernel/model/product_occurrence.h"
 
 using namespace kvn;

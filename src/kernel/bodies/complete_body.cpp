@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "kernel/bodies/body_mesher.h"
 #include "kernel/bodies/outward.h"
+#include "kernel/tessellation/body_mesher.h"
 
 namespace kvn::kernel {
 namespace {

@@ -4,10 +4,10 @@
 #include <Standard_Failure.hxx>
 
 #include "base/report.h"
-#include "kernel/bodies/body_mesher.h"
 #include "kernel/engines/exact_faces.h"
 #include "kernel/engines/mesh_store.h"
 #include "kernel/geometry/occt_surface.h"
+#include "kernel/tessellation/body_mesher.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/wires.h"
 #include "kernel/topology/placed_shape.h"

@@ -2,7 +2,7 @@
 // exact geometry, it knows its surfaces and how far it is off them.
 //
 //   PartMeshes meshes(PartMeshes::Exact);
-//   for (const PlacedItem& item : VisibleBodiesOf(model)) engine.Add(meshes.At(*item.item, item.placement));
+//   for (const PlacedBody& item : VisibleBodiesOf(model)) engine.Add(meshes.At(*item.item, item.placement));
 #pragma once
 
 #include <compare>

@@ -4,7 +4,7 @@
 
 #include "base/progress.h"
 #include "kernel/features/feature.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/markup/markup.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/constraint.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

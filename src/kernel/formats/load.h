@@ -3,7 +3,7 @@
 
 #include <mutex>
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {

@@ -1,9 +1,10 @@
+#include "kernel/formats/source.h"
+
 #include <algorithm>
 #include <fstream>
 
 #include "base/files.h"
 #include "base/lower_case.h"
-#include "kernel/formats/module.h"
 
 namespace kvn::kernel {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"

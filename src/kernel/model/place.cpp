@@ -105,11 +105,11 @@ Transformation* LocationOf(const Entity& entity) {
   return item && item->coordinate_system() ? item->coordinate_system()->transformation.get() : nullptr;
 }
 
-void ForEachOccurrence(const ModelFile& model, const PlacedOccurrence& function, const Place& root) {
+void ForEachOccurrence(const ModelFile& model, const OccurrenceVisitor& function, const Place& root) {
   for (const auto& occurrence : model.roots) ForEachOccurrence(*occurrence, root.Below(*occurrence), function);
 }
 
-void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const PlacedOccurrence& function) {
+void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const OccurrenceVisitor& function) {
   std::vector<std::pair<ProductOccurrence*, Place>> open{{&occurrence, place}};
   while (!open.empty()) {
     const auto [next, its_place] = std::move(open.back());
@@ -120,22 +120,22 @@ void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const 
   }
 }
 
-void ForEachItem(const ModelFile& model, const PlacedItem& function, const Place& root) {
+void ForEachItem(const ModelFile& model, const ItemVisitor& function, const Place& root) {
   for (const auto& occurrence : model.roots) ForEachItem(*occurrence, root.Below(*occurrence), function);
 }
 
-void ForEachItem(ProductOccurrence& occurrence, const Place& place, const PlacedItem& function) {
+void ForEachItem(ProductOccurrence& occurrence, const Place& place, const ItemVisitor& function) {
   ForEachOccurrence(occurrence, place, [&](const ProductOccurrence& next, const Place& its_place) {
     if (const PartDefinition* part = next.InheritedPart()) ForEachItem(*part, its_place.Below(*part), function);
     return true;
   });
 }
 
-void ForEachItem(const PartDefinition& part, const Place& place, const PlacedItem& function) {
+void ForEachItem(const PartDefinition& part, const Place& place, const ItemVisitor& function) {
   for (const auto& item : part.items) ForEachItem(*item, place.Below(*item), function);
 }
 
-void ForEachItem(RepresentationItem& item, const Place& place, const PlacedItem& function) {
+void ForEachItem(RepresentationItem& item, const Place& place, const ItemVisitor& function) {
   const auto* const set = As<ItemSet>(&item);
   if (!set) return function(item, place);
   for (const auto& member : set->items()) ForEachItem(*member, place.Below(*member), function);

@@ -53,17 +53,17 @@ Transformation* LocationOf(const Entity& entity);
 
 // Calls the function for every occurrence at each of its places, fathers before their children. Below those for which
 // it answers false nothing is visited. However deep the tree is, it costs no stack.
-using PlacedOccurrence = std::function<bool(ProductOccurrence& occurrence, const Place& place)>;
-void ForEachOccurrence(const ModelFile& model, const PlacedOccurrence& function, const Place& root = {});
+using OccurrenceVisitor = std::function<bool(ProductOccurrence& occurrence, const Place& place)>;
+void ForEachOccurrence(const ModelFile& model, const OccurrenceVisitor& function, const Place& root = {});
 // This takes the place of the occurrence itself.
-void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const PlacedOccurrence& function);
+void ForEachOccurrence(ProductOccurrence& occurrence, const Place& place, const OccurrenceVisitor& function);
 
 // Calls the function for every item at each of its places, in the order of the tree. Sets are opened.
-using PlacedItem = std::function<void(RepresentationItem& item, const Place& place)>;
-void ForEachItem(const ModelFile& model, const PlacedItem& function, const Place& root = {});
+using ItemVisitor = std::function<void(RepresentationItem& item, const Place& place)>;
+void ForEachItem(const ModelFile& model, const ItemVisitor& function, const Place& root = {});
 // These take the place of the entity itself.
-void ForEachItem(ProductOccurrence& occurrence, const Place& place, const PlacedItem& function);
-void ForEachItem(const PartDefinition& part, const Place& place, const PlacedItem& function);
-void ForEachItem(RepresentationItem& item, const Place& place, const PlacedItem& function);
+void ForEachItem(ProductOccurrence& occurrence, const Place& place, const ItemVisitor& function);
+void ForEachItem(const PartDefinition& part, const Place& place, const ItemVisitor& function);
+void ForEachItem(RepresentationItem& item, const Place& place, const ItemVisitor& function);
 
 }  // namespace kvn::kernel

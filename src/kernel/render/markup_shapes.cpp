@@ -4,11 +4,11 @@
 #include <cmath>
 #include <numbers>
 
-#include "kernel/engines/item_box.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/graphics/pattern.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/item_box.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"

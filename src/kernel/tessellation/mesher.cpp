@@ -20,10 +20,10 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/occt_surface.h"
 #include "kernel/occt/out_of_memory.h"
+#include "kernel/tessellation/body_mesher.h"
 #include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/refine.h"
 #include "kernel/tessellation/triangles.h"

@@ -1,7 +1,7 @@
 #include "kernel/walk/visible_box.h"
 
-#include "kernel/engines/item_box.h"
 #include "kernel/geometry/error.h"
+#include "kernel/model/item_box.h"
 #include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel {

@@ -69,9 +69,9 @@ void ApplyAttributeFile(const std::string& path, AttributeTable& table) {
   std::vector<std::pair<Selector, pugi::xml_node>> selectors;
   for (const pugi::xml_node& category : categories.children()) {
     const Selector& selector = selectors.emplace_back(SelectorOf(category), category).first;
-    Require(selector && category.attribute("key"), kPdfBadHostFile);
+    Require(selector && category.attribute("key"), KVNPDF_INVALID_DATA_FILE);
     for (const pugi::xml_node& entry : category.children())
-      Require(entry.attribute("name") && entry.attribute("value"), kPdfBadHostFile);
+      Require(entry.attribute("name") && entry.attribute("value"), KVNPDF_INVALID_DATA_FILE);
   }
   for (const auto& [selects, category] : selectors)
     for (auto& [id, node] : table)

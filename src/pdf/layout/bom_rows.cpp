@@ -112,7 +112,7 @@ struct DataFile {
   explicit DataFile(const std::string& path) : document(ReadHostFile(path)) {
     table = Needed(Needed(document, "ZB7NBoms"), "BOMTable");
     for (const xml_node& column : Needed(table, "coldefs").children("col")) {
-      Require(static_cast<bool>(column.attribute("attributename")), kPdfBadHostFile);
+      Require(static_cast<bool>(column.attribute("attributename")), KVNPDF_INVALID_DATA_FILE);
       if (FlagFromXml(column.attribute("is-key").value())) key = columns.size();
       columns.push_back({column.attribute("attributename").value(),
                          std::string_view(column.attribute("is-visible").value()) != "false"});

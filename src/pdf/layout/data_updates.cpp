@@ -64,7 +64,7 @@ KVNResultCode KVNPDFUpdateTextFieldsData(KVNPDDoc document, const char* field_va
   return Call([&] {
     const Document& owner = Need<Document>(document);
     Require(field_values_file, KVN_INVALID_ENTITY_NULL);
-    Require(Layout::IsIn(owner.file), kPdfNoPrivateData);
+    Require(Layout::IsIn(owner.file), KVNPDF_NO_LAYOUT_DATA);
     const Layout layout = Layout::Open(owner.file);
     FillFields(owner, layout, ReadFieldValues(TextFromHost(field_values_file)));
   });
@@ -75,7 +75,7 @@ KVNResultCode KVNPDFUpdatePdfTranslationDataFromTrFileContent(const char* annota
                                                               const KVNPDFModelFileAttributesInfo* attributes,
                                                               const char* language_code, const char* file) {
   return Call([&] {
-    Require(annotation_uid && document, kOutputNull);
+    Require(annotation_uid && document, KVN_INVALID_OUTPUT_NULL);
     constexpr int32_t kTranslations = 2;
     Require(file_format == kTranslations, KVN_LOAD_INVALID_FILE_FORMAT);
     Require(attributes && language_code && file, KVN_INVALID_ENTITY_NULL);
@@ -96,7 +96,7 @@ KVNResultCode KVNPDFUpdateLabelPdfTranslationDataFromFileContent(KVNPDFLayout do
                                                                  KVNPDFTranslationReportData* report, const char* file,
                                                                  const char* language_code) {
   return Call([&] {
-    Require(document, kOutputNull);
+    Require(document, KVN_INVALID_OUTPUT_NULL);
     Require(file && language_code, KVN_INVALID_ENTITY_NULL);
     Layout layout = Layout::Open(Need<Document>(document).file);
     const size_t count = AddLabelTranslations(TextFromHost(file), TextFromHost(language_code), layout);

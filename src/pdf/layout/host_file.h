@@ -4,7 +4,6 @@
 #include <pugixml.hpp>
 #include <string>
 
-#include "frame/codes.h"
 #include "frame/entry.h"
 
 namespace kvn::pdf {

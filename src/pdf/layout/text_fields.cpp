@@ -89,7 +89,7 @@ FieldValues ReadFieldValues(const std::string& path) {
   if (path.empty()) return values;
   const pugi::xml_document file = ReadHostFile(path);
   for (const pugi::xml_node& field : Needed(file, "Fields").children("Field")) {
-    Require(static_cast<bool>(field.attribute("key")), kPdfBadHostFile);
+    Require(static_cast<bool>(field.attribute("key")), KVNPDF_INVALID_DATA_FILE);
     values[field.attribute("key").value()] = field.attribute("value").value();
   }
   return values;

@@ -5,7 +5,7 @@
 #include <span>
 #include <unordered_map>
 
-#include "frame/allocator.h"
+#include "frame/callbacks.h"
 #include "kernel/model/node_names.h"
 #include "pdf/call.h"
 #include "pdf/scene/view.h"

@@ -209,10 +209,10 @@ KVNResultCode KVNPDF3DAnnotGetViewUID(const KVNPDFAnnotItem* annotation, uint32_
     Require(uid, KVN_INVALID_ENTITY_NULL);
     *uid = nullptr;
     const pdflib::Object views = pdflib::StreamOf3D(Need3DAnnotation(annotation).annotation)["VA"];
-    Require(views.IsArray(), kPdfNoView);
+    Require(views.IsArray(), KVNPDF_NO_VIEW);
     if (view_index >= views.size()) return;
     pdflib::Object view = views[size_t{view_index}];
-    Require(view.IsDictionary(), kPdfNoView);
+    Require(view.IsDictionary(), KVNPDF_NO_VIEW);
     if (!view["zb7n-view-uid"]) view.Set("zb7n-view-uid", pdflib::Text(MakeUniqueName("zb7nVw")));
     *uid = CopyText(view["zb7n-view-uid"].Text());
   });

@@ -1,9 +1,8 @@
 // Bills of materials and attributes, as hosts get them.
 #include <kvnlibs/pdf_nodes.h>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
-#include "io/prc_helpers.h"
+#include "frame/prc_helpers.h"
 #include "kernel/walk/node_attributes.h"
 
 namespace kvn {
@@ -61,7 +60,7 @@ KVNResultCode GetBill(KVNEntityHandle model, uint32_t* row_count, KVNPDFBOMInfoE
                       KVNPDFBOMInfoNodesReferences** nodes, List&& list) {
   return Enter([&] {
     auto& model_file = Need<ModelFile>(model);
-    Require(row_count && rows && nodes, kOutputNull);
+    Require(row_count && rows && nodes, KVN_INVALID_OUTPUT_NULL);
     const std::vector<BomRow> listed = list(model_file);
     Bill bill;
     const KVNResultCode code = RunGuarded([&] {
@@ -168,7 +167,7 @@ KVNResultCode KVNPDFGetModelFileAttributesInfo(KVNEntityHandle model_file,
                                                KVNPDFModelFileAttributesInfo** second) {
   return Enter([&] {
     auto& model = Need<ModelFile>(model_file);
-    Require(first && second, kOutputNull);
+    Require(first && second, KVN_INVALID_OUTPUT_NULL);
     const kernel::NodeNames* const names = write_helper ? NamesOf(write_helper) : NamesOf(read_helper);
     const std::vector<NodeAttributes> nodes = AttributesWithBills(model, names);
     auto one = ToHost(nodes), other = ToHost(nodes);
@@ -183,7 +182,7 @@ KVNResultCode KVNPDFGetModelFilePMIAttributesInfo(KVNEntityHandle model_file,
                                                   KVNPDFModelFileAttributesInfo** info) {
   return Enter([&] {
     auto& model = Need<ModelFile>(model_file);
-    Require(info, kOutputNull);
+    Require(info, KVN_INVALID_OUTPUT_NULL);
     const kernel::NodeNames* const names = write_helper ? NamesOf(write_helper) : NamesOf(read_helper);
     *info = ToHost(AttributesOf(model, names, true)).release();
   });

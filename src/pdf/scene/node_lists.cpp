@@ -5,9 +5,8 @@
 
 #include <unordered_map>
 
-#include "frame/codes.h"
 #include "frame/convert.h"
-#include "io/prc_helpers.h"
+#include "frame/prc_helpers.h"
 #include "kernel/model/model_file.h"
 #include "kernel/walk/node_attributes.h"
 
@@ -83,7 +82,7 @@ template <class Helper>
 KVNResultCode GetScene(KVNEntityHandle model_file, const Helper* helper, KVNPDFModelFileNodesData** nodes) {
   return Enter([&] {
     auto& model = Need<ModelFile>(model_file);
-    Require(nodes, kOutputNull);
+    Require(nodes, KVN_INVALID_OUTPUT_NULL);
     const PrcHelper* const found = FindHelper(helper);
     *nodes = ToHost<KVNPDFModelFileNodesData>(ListNodes(model, found ? &found->names : nullptr, false)).release();
   });

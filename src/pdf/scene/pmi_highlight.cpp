@@ -3,7 +3,6 @@
 
 #include "base/files.h"
 #include "base/report.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/model/model_file.h"
 #include "kernel/walk/markup_map.h"

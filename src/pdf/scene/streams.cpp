@@ -2,8 +2,8 @@
 #include <kvnlibs/pdf_3d.h>
 
 #include "base/files.h"
-#include "io/export_target.h"
-#include "io/prc_helpers.h"
+#include "frame/export_target.h"
+#include "frame/prc_helpers.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/formats/u3d/u3d.h"
 #include "kernel/model/model_file.h"

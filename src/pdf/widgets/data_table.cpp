@@ -8,7 +8,6 @@
 #include <ranges>
 #include <span>
 
-#include "frame/codes.h"
 #include "pdf/call.h"
 #include "pdf/scripts/script.h"
 
@@ -115,7 +114,7 @@ KVNResultCode KVNPDFObjectDataTableCreate(KVNPDFDocument document, const KVNPDFD
 
 KVNResultCode KVNPDFDataTableGetData(KVNPDFDataTable table, KVNPDFDataTableData* data) {
   return Call([&] {
-    const auto& object = Need<DataTable>(table, kOutputNull);
+    const auto& object = Need<DataTable>(table, KVN_INVALID_OUTPUT_NULL);
     CheckData(data);
     data->m_ppcTexts = CopyForC(object);
     data->m_iNbRows = object.row_count;

@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/component_search.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 namespace {

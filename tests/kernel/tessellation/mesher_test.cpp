@@ -27,8 +27,8 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/bodies/body_mesher.h"
 #include "kernel/geometry/surface.h"
+#include "kernel/tessellation/body_mesher.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 #include "kernel/topology/shape.h"

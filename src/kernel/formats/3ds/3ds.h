@@ -1,7 +1,7 @@
 // 3DS: chunks within chunks. Meshes stand where they belong in the scene, so a node needs no placement.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -1,7 +1,7 @@
 // 3MF: XML in a zip archive. Core, materials and production extensions are read; written are core and materials.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -1,7 +1,7 @@
 // COLLADA, alone or packed together with its pictures and a description of the place on the globe.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -1,6 +1,6 @@
 #include "kernel/formats/collada/document.h"
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/scene.h"
 
 namespace kvn::kernel {

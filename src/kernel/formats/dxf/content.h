@@ -5,7 +5,7 @@
 
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/neighbours.h"
 
 namespace kvn::kernel::dxf {

@@ -1,7 +1,7 @@
 // DXF: drawings and simple models, as text or binary.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

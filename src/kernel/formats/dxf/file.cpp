@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "base/whole.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel::dxf {
 namespace {

@@ -1,7 +1,7 @@
 // FBX from 7.1 on, binary or text; written as binary 7.4.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/maps.h"
 
 namespace kvn::kernel {

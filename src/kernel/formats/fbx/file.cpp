@@ -9,7 +9,7 @@
 #include <string>
 
 #include "base/text.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/base64.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 namespace {

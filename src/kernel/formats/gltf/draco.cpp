@@ -6,7 +6,7 @@
 #include <draco/compression/decode.h>
 #pragma GCC diagnostic pop
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -11,7 +11,7 @@
 //                first, belong to sharp borders, where the others are hardly seen
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel {

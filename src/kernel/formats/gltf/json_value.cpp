@@ -3,7 +3,7 @@
 #include <charconv>
 
 #include "base/text.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 namespace {

@@ -7,7 +7,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {

@@ -1,7 +1,7 @@
 // IFC: buildings. Objects with their shapes, names, properties and colours; relationships as building information.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

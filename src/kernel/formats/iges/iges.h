@@ -1,7 +1,7 @@
 // IGES files: bodies, surfaces and curves with their colours, levels and names.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -1,7 +1,7 @@
 // OBJ, with its materials in an MTL file beside it.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/maps.h"
 
 namespace kvn::kernel {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/write.h"
 
 namespace kvn::kernel {

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -10,7 +10,7 @@
 #include "base/lower_case.h"
 #include "base/report.h"
 #include "kernel/formats/archive.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace fs = std::filesystem;
 

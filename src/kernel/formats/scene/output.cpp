@@ -17,7 +17,7 @@ std::string UniqueNames::Add(std::string_view wanted, std::string_view otherwise
 namespace {
 
 void ForEachBody(const Scene& scene, const std::vector<SceneNode>& nodes, const Matrix4x4& above,
-                 const PlacedNode& function) {
+                 const SceneBodyVisitor& function) {
   for (const SceneNode& node : nodes) {
     const Matrix4x4 placement = node.placement * above;
     if (node.body < scene.bodies.size()) function(node, scene.bodies[node.body], placement);
@@ -50,7 +50,9 @@ Matrix4x4 StretchedAxes(const Matrix4x4& matrix) {
 
 }  // namespace
 
-void ForEachBody(const Scene& scene, const PlacedNode& function) { ForEachBody(scene, scene.roots, {}, function); }
+void ForEachBody(const Scene& scene, const SceneBodyVisitor& function) {
+  ForEachBody(scene, scene.roots, {}, function);
+}
 
 Trs Decompose(const Matrix4x4& placement) {
   Trs trs;

@@ -26,8 +26,8 @@ class UniqueNames {
 };
 
 // Every node with a body, and how it is placed in the scene.
-using PlacedNode = std::function<void(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement)>;
-void ForEachBody(const Scene& scene, const PlacedNode& function);
+using SceneBodyVisitor = std::function<void(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement)>;
+void ForEachBody(const Scene& scene, const SceneBodyVisitor& function);
 
 // A transformation as most formats want it: scaled along the axes, then turned, then moved.
 struct Trs {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "kernel/animation/animation.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/maps.h"
 #include "kernel/formats/scene/neighbours.h"
 #include "kernel/graphics/light.h"

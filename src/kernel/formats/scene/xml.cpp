@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "base/text.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 namespace {

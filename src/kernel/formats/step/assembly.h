@@ -4,7 +4,7 @@
 // product's name, attributes and part, and all nodes that use it share it. A product that none uses is a root.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/step/step_assembly.h"
 #include "kernel/formats/step/step_bodies.h"
 

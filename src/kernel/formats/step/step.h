@@ -1,7 +1,7 @@
 // STEP files (ISO 10303-21) of the application protocols for mechanical design: 203, 214, 242.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

@@ -7,7 +7,7 @@
 #include <unordered_set>
 
 #include "base/text.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/step/step_places.h"
 #include "kernel/model/scene_size.h"
 #include "kernel/occt/out_of_memory.h"

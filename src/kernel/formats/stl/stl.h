@@ -1,7 +1,7 @@
 // STL: triangles and nothing else, as text or bytes.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

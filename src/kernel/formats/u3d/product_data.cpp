@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "base/xml.h"
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/scene/xml.h"
 
 namespace kvn::kernel::u3d {

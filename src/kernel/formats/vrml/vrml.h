@@ -1,7 +1,7 @@
 // VRML 1.0, VRML 97 and its successor X3D, which says the same in XML.
 #pragma once
 
-#include "kernel/formats/module.h"
+#include "kernel/formats/formats.h"
 
 namespace kvn::kernel {
 

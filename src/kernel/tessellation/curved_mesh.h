@@ -5,8 +5,8 @@
 #include <gp_XYZ.hxx>
 #include <vector>
 
-#include "kernel/bodies/polygon_mesh.h"
 #include "kernel/geometry/quick_surface.h"
+#include "kernel/tessellation/polygon_mesh.h"
 
 namespace kvn::kernel {
 

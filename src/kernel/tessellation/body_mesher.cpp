@@ -1,4 +1,4 @@
-#include "kernel/bodies/body_mesher.h"
+#include "kernel/tessellation/body_mesher.h"
 
 #include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
@@ -21,8 +21,8 @@
 #include <cmath>
 
 #include "base/progress.h"
-#include "kernel/bodies/curved_mesh.h"
 #include "kernel/occt/out_of_memory.h"
+#include "kernel/tessellation/curved_mesh.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {

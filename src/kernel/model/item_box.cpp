@@ -1,4 +1,4 @@
-#include "kernel/engines/item_box.h"
+#include "kernel/model/item_box.h"
 
 #include <algorithm>
 

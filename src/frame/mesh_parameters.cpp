@@ -1,4 +1,4 @@
-#include "io/mesh_parameters.h"
+#include "frame/mesh_parameters.h"
 
 namespace kvn {
 

@@ -1,4 +1,4 @@
-#include "trace/trace_text.h"
+#include "frame/trace_text.h"
 
 #include <charconv>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "kernel/bodies/curved_mesh.h"
+#include "kernel/tessellation/curved_mesh.h"
 
 #include <algorithm>
 #include <cmath>

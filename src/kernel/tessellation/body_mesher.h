@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/bodies/polygon_mesh.h"
+#include "kernel/tessellation/polygon_mesh.h"
 
 namespace kvn::kernel {
 

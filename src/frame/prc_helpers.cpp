@@ -1,7 +1,6 @@
 // Between entities and the names of their scene nodes.
-#include "io/prc_helpers.h"
+#include "frame/prc_helpers.h"
 
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -88,7 +87,7 @@ KVNResultCode KVNPDFGetPartsNamesFromReader(KVNEntityHandle model_file, const KV
                                             char*** names) {
   return Enter([&] {
     Require(model_file, KVN_INVALID_ENTITY_NULL);
-    Require(names, kOutputNull);
+    Require(names, KVN_INVALID_OUTPUT_NULL);
     if (*names) {
       for (char** name = *names; *name; ++name) FreeAllocated(*name);
       FreeAllocated(std::exchange(*names, nullptr));

@@ -1,11 +1,11 @@
-#include "io/load_options.h"
+#include "frame/load_options.h"
 
 #include <algorithm>
 
 #include "base/crash_guard.h"
 #include "base/files.h"
 #include "frame/convert.h"
-#include "io/mesh_parameters.h"
+#include "frame/mesh_parameters.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/units.h"

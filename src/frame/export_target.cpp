@@ -1,4 +1,4 @@
-#include "io/export_target.h"
+#include "frame/export_target.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -6,7 +6,6 @@
 
 #include "base/files.h"
 #include "base/report.h"
-#include "frame/codes.h"
 #include "frame/convert.h"
 #include "frame/entry.h"
 
@@ -29,9 +28,9 @@ void CheckTarget(const char* file) {
     case EPERM:
     case EROFS:
     case EISDIR:
-      throw Refused{kWriteCannotAccessFile};
+      throw Refused{KVN_WRITE_CANNOT_ACCESS_FILE};
     case ENOSPC:
-      throw Refused{kWriteDiskFull};
+      throw Refused{KVN_WRITE_DISK_FULL};
     default:
       throw Refused{KVN_ERROR};
   }
@@ -44,9 +43,9 @@ KVNResultCode CodeOf(kernel::WriteStatus status) {
     case kernel::WriteStatus::NoWriter:
       return KVN_WRITE_CANNOT_LOAD_WRITER;
     case kernel::WriteStatus::CannotOpen:
-      return kWriteCannotAccessFile;
+      return KVN_WRITE_CANNOT_ACCESS_FILE;
     case kernel::WriteStatus::DiskFull:
-      return kWriteDiskFull;
+      return KVN_WRITE_DISK_FULL;
     case kernel::WriteStatus::CannotWrite:
       break;
   }
@@ -56,7 +55,7 @@ KVNResultCode CodeOf(kernel::WriteStatus status) {
 KVNResultCode CodeOfFailure() {
   const bool is_full = errno == ENOSPC;
   if (!IsBreakRequested()) Report(Severity::Error, is_full ? "The disk is full" : "The model can't be written whole");
-  return is_full ? kWriteDiskFull : KVN_WRITE_ERROR;
+  return is_full ? KVN_WRITE_DISK_FULL : KVN_WRITE_ERROR;
 }
 
 void WriteTarget(const char* file, std::string_view bytes) {

@@ -1,4 +1,4 @@
-#include "kernel/bodies/polygon_mesh.h"
+#include "kernel/tessellation/polygon_mesh.h"
 
 #include <algorithm>
 #include <cmath>
