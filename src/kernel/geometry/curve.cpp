@@ -39,14 +39,6 @@ std::vector<double> ConicBreaks(Interval part) {
 
 // --- what all curves have in common
 
-Curve::Curve(const Curve& other)
-    : Of(other),
-      is_2d(other.is_2d),
-      is_placed_(other.is_placed_),
-      interval_(other.interval_),
-      placement_(other.placement_),
-      extras_(other.extras_ ? std::make_unique<Extras>(*other.extras_) : nullptr) {}
-
 Curve::Extras& Curve::EditExtras() {
   if (!extras_) extras_ = std::make_unique<Extras>();
   return *extras_;

@@ -6,10 +6,10 @@
 // surface_curve.h; measuring, projecting and converting curves in curve_query.h.
 #pragma once
 
-#include <memory>
 #include <variant>
 #include <vector>
 
+#include "base/cloned_pointer.h"
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/function.h"
 #include "kernel/geometry/vector.h"
@@ -64,7 +64,7 @@ class Curve : public Of<Object, Kind::Curve> {
 
  protected:
   Curve() = default;
-  Curve(const Curve& other);
+  Curve(const Curve& other) = default;
 
   // The same in the definition's own parameter and frame.
   virtual void EvaluateDefinition(double u, int order, Vec3* results) const = 0;
@@ -82,7 +82,7 @@ class Curve : public Of<Object, Kind::Curve> {
   bool is_placed_ = false;
   Interval interval_;
   Placement placement_;
-  std::unique_ptr<Extras> extras_;  // few curves are scaled or reparameterised
+  ClonedPointer<Extras> extras_;  // few curves are scaled or reparameterised
 };
 
 // Gives a concrete curve its kind and its Clone.

@@ -13,32 +13,7 @@
 namespace kvn::kernel {
 
 ProductOccurrence::ProductOccurrence() = default;
-
-ProductOccurrence::ProductOccurrence(const ProductOccurrence& other)
-    : Of(other),
-      part(other.part),
-      location(other.location),
-      entity_filter(other.entity_filter),
-      display_filters(other.display_filters),
-      entity_references(other.entity_references),
-      annotations(other.annotations),
-      views(other.views),
-      leaders(other.leaders),
-      layers(other.layers),
-      animations(other.animations),
-      feature_trees(other.feature_trees),
-      constraints(other.constraints),
-      flexible_components(other.flexible_components),
-      publications(other.publications),
-      flags(other.flags),
-      load_status(other.load_status),
-      read_mode(other.read_mode),
-      occurrence_flag(other.occurrence_flag),
-      marked(other.marked) {
-  for (const auto& parameters : other.scene_display_parameters)
-    scene_display_parameters.emplace_back(parameters->Clone());
-  if (other.information_) information_ = std::make_unique<ProductInformation>(*other.information_);
-}
+ProductOccurrence::ProductOccurrence(const ProductOccurrence& other) = default;
 
 ProductOccurrence::~ProductOccurrence() {
   // What only this occurrence holds is taken apart here, one by one: a deep tree must not cost a deep stack.
@@ -57,25 +32,25 @@ ProductOccurrence::~ProductOccurrence() {
 }
 
 void ProductOccurrence::Leave(const ProductOccurrence* father) {
-  --referrers_;
-  const auto last = std::find(fathers_.rbegin(), fathers_.rend(), father);
-  if (last != fathers_.rend()) fathers_.erase(std::next(last).base());
+  --tree_.referrers;
+  const auto last = std::find(tree_.fathers.rbegin(), tree_.fathers.rend(), father);
+  if (last != tree_.fathers.rend()) tree_.fathers.erase(std::next(last).base());
 }
 
 void ProductOccurrence::LeaveLinks() {
-  for (const Ref<ProductOccurrence>& child : children_) child->Leave(this);
-  for (const Ref<ProductOccurrence>* link : {&prototype_, &external_data_})
-    if (*link) --(*link)->referrers_;
+  for (const Ref<ProductOccurrence>& child : tree_.children) child->Leave(this);
+  for (const Ref<ProductOccurrence>* link : {&tree_.prototype, &tree_.external_data})
+    if (*link) --(*link)->tree_.referrers;
 }
 
 void ProductOccurrence::MoveLinks(Links& target) {
   // All room comes first: after that nothing can fail halfway.
-  const size_t size = target.size() + children_.size() + 2;
+  const size_t size = target.size() + tree_.children.size() + 2;
   if (size > target.capacity()) target.reserve(std::max(size, 2 * target.capacity()));
   LeaveLinks();
-  std::ranges::move(children_, std::back_inserter(target));
-  children_.clear();
-  for (Ref<ProductOccurrence>* link : {&prototype_, &external_data_})
+  std::ranges::move(tree_.children, std::back_inserter(target));
+  tree_.children.clear();
+  for (Ref<ProductOccurrence>* link : {&tree_.prototype, &tree_.external_data})
     if (*link) target.push_back(std::move(*link));
 }
 
@@ -85,8 +60,8 @@ std::optional<bool> ProductOccurrence::HasAbove(const ProductOccurrence& other) 
   while (!open.empty()) {
     const ProductOccurrence* const next = open.back();
     open.pop_back();
-    if (next->referrers_ != next->fathers_.size()) return {};
-    for (const ProductOccurrence* father : next->fathers_) {
+    if (next->tree_.referrers != next->tree_.fathers.size()) return {};
+    for (const ProductOccurrence* father : next->tree_.fathers) {
       if (father == &other) return true;
       if (seen.insert(father).second) open.push_back(father);
     }
@@ -96,7 +71,8 @@ std::optional<bool> ProductOccurrence::HasAbove(const ProductOccurrence& other) 
 
 bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {
   if (&other == this) return true;
-  if (referrers_ == 0 || (other.children_.empty() && !other.prototype_ && !other.external_data_)) return false;
+  if (tree_.referrers == 0 || (other.tree_.children.empty() && !other.tree_.prototype && !other.tree_.external_data))
+    return false;
   if (const std::optional<bool> is_above = HasAbove(other)) return *is_above;
   std::vector<const ProductOccurrence*> open{&other};
   std::unordered_set<const ProductOccurrence*> seen;
@@ -106,7 +82,7 @@ bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {
     const auto visit = [&](const ProductOccurrence* linked) {
       if (linked && seen.insert(linked).second) open.push_back(linked);
     };
-    for (const auto& child : next->children_) visit(child.get());
+    for (const auto& child : next->tree_.children) visit(child.get());
     visit(next->prototype());
     visit(next->external_data());
     if (seen.contains(this)) return true;
@@ -116,54 +92,54 @@ bool ProductOccurrence::WouldCloseCycle(const ProductOccurrence& other) const {
 
 bool ProductOccurrence::AddChild(ProductOccurrence* child) {
   if (WouldCloseCycle(*child)) return false;
-  children_.emplace_back(child);
-  ++child->referrers_;
-  child->fathers_.push_back(this);
+  tree_.children.emplace_back(child);
+  ++child->tree_.referrers;
+  child->tree_.fathers.push_back(this);
   return true;
 }
 
 bool ProductOccurrence::SetChildren(const std::vector<ProductOccurrence*>& children) {
   for (const ProductOccurrence* child : children)
     if (WouldCloseCycle(*child)) return false;
-  Links old = std::move(children_);  // keeps alive what stays
+  Links old = std::move(tree_.children);  // keeps alive what stays
   for (const auto& child : old) {
     child->Leave(this);
   }
-  children_.assign(children.begin(), children.end());
-  for (const auto& child : children_) {
-    ++child->referrers_;
-    child->fathers_.push_back(this);
+  tree_.children.assign(children.begin(), children.end());
+  for (const auto& child : tree_.children) {
+    ++child->tree_.referrers;
+    child->tree_.fathers.push_back(this);
   }
   return true;
 }
 
 void ProductOccurrence::SetLink(Ref<ProductOccurrence>& link, ProductOccurrence* target) {
-  if (link) --link->referrers_;
+  if (link) --link->tree_.referrers;
   link = target;
-  if (link) ++link->referrers_;
+  if (link) ++link->tree_.referrers;
 }
 
 bool ProductOccurrence::SetPrototype(ProductOccurrence* prototype) {
   if (prototype && WouldCloseCycle(*prototype)) return false;
-  SetLink(prototype_, prototype);
+  SetLink(tree_.prototype, prototype);
   return true;
 }
 
 bool ProductOccurrence::SetExternalData(ProductOccurrence* external_data) {
   if (external_data && WouldCloseCycle(*external_data)) return false;
-  SetLink(external_data_, external_data);
+  SetLink(tree_.external_data, external_data);
   return true;
 }
 
 const std::vector<Ref<ProductOccurrence>>& ProductOccurrence::InheritedChildren() const {
   const ProductOccurrence* source = this;
-  while (source->children_.empty() && source->prototype_) source = source->prototype();
-  return source->children_;
+  while (source->tree_.children.empty() && source->tree_.prototype) source = source->prototype();
+  return source->tree_.children;
 }
 
 ProductOccurrence* ProductOccurrence::InheritedExternalData() const {
   const ProductOccurrence* source = this;
-  while (!source->external_data_ && source->prototype_) source = source->prototype();
+  while (!source->tree_.external_data && source->tree_.prototype) source = source->prototype();
   return source->external_data();
 }
 
@@ -230,7 +206,7 @@ const std::vector<Layer>& ProductOccurrence::InheritedLayers() const {
 
 Transformation* ProductOccurrence::InheritedLocation() const {
   const ProductOccurrence* source = this;
-  while (!source->location && source->prototype_) source = source->prototype();
+  while (!source->location && source->tree_.prototype) source = source->prototype();
   return source->location.get();
 }
 
