@@ -172,7 +172,7 @@ class Run {
     return sources;
   }
 
-  // Those that closed, were joined with others, or have edges that became one.
+  // Sources whose result differs: it is closed, joined with another source, or has fewer edges.
   std::set<size_t> ChangedSources() const {
     std::set<size_t> changed;
     for (const TopoDS_Shape& result : Results())
@@ -236,7 +236,7 @@ class Sewer {
     for (size_t i = 0; i < items.size(); ++i) open_.push_back({operation_.shapes()[i], false, i});
   }
 
-  // Those with the same key together. A piece that is alone was tried before, except in the first round.
+  // Sews pieces of the same key. A group of one was tried in an earlier round, so only the first round sews it.
   template <class KeyOf>
   void SewBy(KeyOf&& key_of, bool is_first = false) {
     std::map<decltype(key_of(size_t())), std::vector<Piece>> groups;

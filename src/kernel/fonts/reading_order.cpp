@@ -101,8 +101,9 @@ bool IsMark(char32_t character) {
          category == HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK || category == HB_UNICODE_GENERAL_CATEGORY_FORMAT;
 }
 
-// The rules of Unicode but for its characters that embed one direction in another: the first letter gives the direction
-// of the line, and numbers run from left to right everywhere.
+// The levels of Unicode's rules, without its characters that embed one direction in another: the first letter gives the
+// direction of the line, and numbers run from left to right everywhere. Signs before numbers stay there (-5), which
+// Unicode moves behind them.
 std::vector<uint8_t> LevelsOf(std::u32string_view text) {
   std::vector<Direction> directions(text.size());
   for (size_t i = 0; i < text.size(); ++i)

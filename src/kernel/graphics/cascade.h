@@ -32,7 +32,7 @@ struct Appearance {
   Style style;           // its bits are always 0
 
   bool IsVisible() const { return show && !removed; }
-  // Then everything below looks the same too.
+  // Equal appearances give everything below equal looks.
   bool operator==(const Appearance&) const = default;
 
   // Of something below that has these graphics, or none (null).

@@ -80,7 +80,7 @@ class ShapeMaker {
     TopoDS_Edge shape;
     Handle(Geom_Curve) curve;
     Interval range;
-    // What it got last: at a seam, a face uses an edge twice.
+    // The face and UV curve added last: a seam edge gets its second UV curve from the same face.
     const Face* face = nullptr;
     Handle(Geom2d_Curve) uv_curve;
     bool is_lost = false;

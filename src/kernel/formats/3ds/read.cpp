@@ -139,19 +139,8 @@ Chunk FirstKey(Chunk track) {
   return track;
 }
 
-Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
-  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
-}
-
 // Angles count against the usual sense.
-Matrix4x4 Turned(double angle, Vec3 axis, Vec3 scale) {
-  axis = Normalized(axis);
-  const double cosine = std::cos(angle), sine = -std::sin(angle);
-  const auto image = [&](Vec3 v) {
-    return axis == Vec3() ? v : v * cosine + Cross(axis, v) * sine + axis * (Dot(axis, v) * (1 - cosine));
-  };
-  return MatrixOf(image({scale.x, 0, 0}), image({0, scale.y, 0}), image({0, 0, scale.z}), {});
-}
+Matrix4x4 Turned(double angle, Vec3 axis, Vec3 scale) { return Scaled(scale) * Rotated(axis, -angle); }
 
 class Reader {
  public:
@@ -333,7 +322,7 @@ class Reader {
       use.place = place;
       // Meshes are stored where they stand. So a use only says how far it lies from there.
       if (use.body != kNoIndex && is_placed && std::abs(matrices_[use.body].Determinant()) > 1e-12) {
-        const Matrix4x4 to_pivot = MatrixOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, -pivot);
+        const Matrix4x4 to_pivot = Moved(-pivot);
         use.moved = matrices_[use.body].Inverse() * to_pivot * place;
         if (IsNearly(use.moved, Matrix4x4())) use.moved = Matrix4x4();
       }

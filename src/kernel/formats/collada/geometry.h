@@ -8,7 +8,7 @@
 
 namespace kvn::kernel {
 
-// What the file calls a material leads to its number in the scene.
+// Maps a material's symbol in the file to its index in the scene.
 using ColladaMaterials = std::function<uint32_t(std::string_view symbol)>;
 
 std::vector<SceneMesh> MeshesOf(const ColladaDocument& document, pugi::xml_node geometry,

@@ -2,12 +2,10 @@
 
 #include <Standard_OutOfRange.hxx>
 
+#include "kernel/formats/scene/placement.h"
+
 namespace kvn::kernel {
 namespace {
-
-Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
-  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
-}
 
 // The part of a vector that stands on a unit vector; some vector that does when there is none.
 Vec3 Across(Vec3 v, Vec3 unit) {

@@ -292,7 +292,7 @@ std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options) {
   Saver file(model, options);
   Out globals(file), tree(file), meshes(file), bodies(file), face_graphics(file), model_section(file);
 
-  // Whoever is written later knows what those before it have asked for.
+  // The order matters: writing the tree collects the bodies, meshes and table entries that later sections must hold.
   WriteTree(tree, model);
   WriteGeometry(bodies, face_graphics);
   globals.Uint(0);  // no schema

@@ -19,7 +19,7 @@ struct SceneTracks {
   SceneTrack<Quaternion> rotation;
 };
 
-// What has no track stays as in the key that is given.
+// Merges the tracks into key frames. A component without a track keeps its value from `otherwise`.
 std::vector<MotionKey> KeysOf(SceneTracks tracks, const MotionKey& otherwise);
 // Motions go straight from key to key. A way that bends becomes so many of these, for its length in seconds.
 int StepsOfBend(double length);

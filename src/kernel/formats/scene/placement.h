@@ -19,17 +19,18 @@ inline Matrix4x4 Scaled(Vec3 by) {
   return matrix;
 }
 
+// Takes the axes and the origin there.
+inline Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
+  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+}
+
+// The identity for an axis without length.
 inline Matrix4x4 Rotated(Vec3 axis, double angle) {
   axis = Normalized(axis);
+  if (axis == Vec3()) return {};
   const double cosine = std::cos(angle), sine = std::sin(angle);
   const auto image = [&](Vec3 v) { return v * cosine + Cross(axis, v) * sine + axis * (Dot(axis, v) * (1 - cosine)); };
-  Matrix4x4 matrix;
-  int at = 0;
-  for (const Vec3 v : {image({1, 0, 0}), image({0, 1, 0}), image({0, 0, 1})}) {
-    matrix.m[at] = v.x, matrix.m[at + 1] = v.y, matrix.m[at + 2] = v.z;
-    at += 4;
-  }
-  return matrix;
+  return MatrixOf(image({1, 0, 0}), image({0, 1, 0}), image({0, 0, 1}), {});
 }
 
 // But for the noise of numbers with few digits.

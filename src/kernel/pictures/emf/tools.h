@@ -41,7 +41,7 @@ Tool StockTool(uint32_t number);
 Pen ReadPen(const Record& record);
 Pen ReadExtendedPen(const Record& record);
 Brush ReadBrush(const Record& record);
-// Of two colours when one is given: the darker one is drawn in it.
+// With `dark`, the darker colour of a two-colour pattern is replaced by it.
 Brush ReadPatternBrush(const Record& record, const Rgb* dark);
 TextFont ReadFont(const Record& record);
 
