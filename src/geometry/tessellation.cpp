@@ -44,7 +44,7 @@ KVNResultCode SetPoints(KVNEntityHandle handle, const KVNTessBaseData* data, boo
     tessellation.is_calculated = data->m_bStateFlag;
     auto* const mesh = As<Tessellation3D>(&tessellation);
     if (merge && mesh && mesh->wire_indexes.empty()) SetMergedPoints(*mesh, points);
-    else tessellation.coordinates.assign(points.begin(), points.end());
+    else tessellation.SetCoordinates(points);
     if (mesh && mesh->recompute_normals && mesh->normals.empty()) ComputeNormals(*mesh);
   });
 }
@@ -172,7 +172,7 @@ using namespace kvn;
 KVNResultCode KVNTessBaseGet(KVNEntityHandle tessellation, KVNTessBaseData* data) {
   return Get<Tessellation>(tessellation, data, [](const Tessellation& tessellation, KVNTessBaseData& data) {
     data.m_bStateFlag = tessellation.is_calculated;
-    CopyArray(tessellation.coordinates, data.m_pdCoords, data.m_uiCoordSize);
+    CopyArray(tessellation.Coordinates(), data.m_pdCoords, data.m_uiCoordSize);
   });
 }
 

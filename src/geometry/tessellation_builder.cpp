@@ -17,6 +17,25 @@ using Fault = TessellationBuilder::Fault;
 // Faces under construction, by tessellation: several can be built side by side.
 std::unordered_map<KVNEntityHandle, TessellationBuilder> builders;
 
+// The points as the host gave them, until all are there and tell which origin suits them.
+std::unordered_map<KVNEntityHandle, std::vector<Vec3>> given_points;
+
+void PlacePoints(KVNEntityHandle handle, PointTessellation& tessellation) {
+  const auto given = given_points.extract(handle);
+  // Others may have set points in the meantime.
+  if (!given || 3 * given.mapped().size() != tessellation.coordinates.size()) return;
+  for (uint32_t i = 0; i < given.mapped().size(); ++i) {
+    const Vec3 p = given.mapped()[i];
+    if (tessellation.Point(3 * i) != Vec3{float(p.x), float(p.y), float(p.z)}) return;
+  }
+  tessellation.SetPoints(given.mapped());
+}
+
+void DropAbandoned() {
+  std::erase_if(builders, [](const auto& builder) { return !Find(builder.first); });
+  std::erase_if(given_points, [](const auto& points) { return !Find(points.first); });
+}
+
 TessellationBuilder& BuilderOf(KVNEntityHandle tessellation) {
   auto& mesh = Need<Tessellation3D>(tessellation);
   return builders.try_emplace(tessellation, mesh).first->second;
@@ -60,13 +79,17 @@ KVNResultCode On(KVNEntityHandle tessellation, F&& f) {
 
 template <class T>
 KVNResultCode InsertPoint(KVNEntityHandle tessellation, Vec3 point, uint32_t* index) {
-  return On<T>(tessellation, [&](T& object) { Answer(index, object.AddPoint(point)); });
+  return On<T>(tessellation, [&](T& object) {
+    Answer(index, object.AddPoint(point));
+    given_points[tessellation].push_back(point);
+  });
 }
 
 template <class T>
 KVNResultCode Delete(KVNEntityHandle tessellation) {
   return On<T>(tessellation, [&](T& object) {
     builders.erase(tessellation);
+    given_points.erase(tessellation);
     if (object.IsFreeStanding()) delete &object;  // else an item or a markup has taken it in the meantime
   });
 }
@@ -82,7 +105,7 @@ using namespace kvn;
 KVNResultCode KVNTessInitialize(KVNEntityHandle* tessellation) {
   return Enter([&] {
     Require(tessellation, KVN_INVALID_OUTPUT_NULL);
-    std::erase_if(builders, [](const auto& builder) { return !Find(builder.first); });  // builds that nobody ended
+    DropAbandoned();
     *tessellation = HandleOf(Make<Tessellation3D>().Release());
   });
 }
@@ -186,6 +209,7 @@ KVNResultCode KVNTessFaceTerminate(KVNEntityHandle tessellation) {
 KVNResultCode KVNTessTerminate(KVNEntityHandle tessellation) {
   return On<Tessellation3D>(tessellation, [&](Tessellation3D& mesh) {
     builders.erase(tessellation);
+    PlacePoints(tessellation, mesh);
     if (mesh.recompute_normals) ComputeNormals(mesh);
   });
 }
@@ -197,6 +221,7 @@ KVNResultCode KVNTessAbort(KVNEntityHandle tessellation) { return Delete<Tessell
 KVNResultCode KVNTessWireInitialize(KVNEntityHandle* tessellation, bool with_colors) {
   return Enter([&] {
     Require(tessellation, KVN_INVALID_OUTPUT_NULL);
+    DropAbandoned();
     auto wire = Make<TessellationWire>();
     wire->takes_colors = with_colors;
     *tessellation = HandleOf(wire.Release());
@@ -222,7 +247,7 @@ KVNResultCode KVNTessWireInsertSegment(KVNEntityHandle tessellation, const uint3
 }
 
 KVNResultCode KVNTessWireTerminate(KVNEntityHandle tessellation) {
-  return On<TessellationWire>(tessellation, [](TessellationWire&) {});
+  return On<TessellationWire>(tessellation, [&](TessellationWire& wire) { PlacePoints(tessellation, wire); });
 }
 
 KVNResultCode KVNTessWireAbort(KVNEntityHandle tessellation) { return Delete<TessellationWire>(tessellation); }

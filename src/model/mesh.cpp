@@ -22,8 +22,8 @@ using namespace kernel;
 
 constexpr uint32_t kWholeMeshHasNoStyle = 0xffffffff;
 
-template <class Transform>
-double* Transformed(const std::vector<float>& values, uint32_t& size, Transform&& transform) {
+template <class Number, class Transform>
+double* Transformed(const std::vector<Number>& values, uint32_t& size, Transform&& transform) {
   double* const array = AllocateArray<double>(values.size());
   for (size_t i = 0; i + 2 < values.size(); i += 3) {
     const Vec3 v = transform(Vec3{values[i], values[i + 1], values[i + 2]});

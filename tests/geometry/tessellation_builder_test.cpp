@@ -167,6 +167,27 @@ TEST_F(TessellationBuilderTest, TexturePointsHaveTwoOrThreeNumbers) {
   EXPECT_EQ(Built().m_uiTextureCoordSize, 5u);
 }
 
+// A strip of 0.2 x 0.1 in a national grid. What hosts give at once goes the same way.
+TEST_F(TessellationBuilderTest, SmallThingsFarAwayKeepTheirShape) {
+  const std::vector<double> points{500000, 5400000.1, 300, 500000.2, 5400000.1, 300, 500000.2, 5400000.2, 300};
+  KVNEntityHandle wire = nullptr;
+  ASSERT_EQ(api.KVNTessWireInitialize(&wire, false), KVN_SUCCESS);
+  for (size_t i = 0; i < points.size(); i += 3) {
+    Vertex(points[i], points[i + 1], points[i + 2]);
+    EXPECT_EQ(api.KVNTessWireInsertVertex(wire, points[i], points[i + 1], points[i + 2], nullptr), KVN_SUCCESS);
+  }
+  EXPECT_EQ(api.KVNTessTerminate(mesh), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNTessWireTerminate(wire), KVN_SUCCESS);
+  for (const KVNEntityHandle tessellation : {mesh, wire}) {
+    auto base = Prepared<KVNTessBaseData>();
+    ASSERT_EQ(api.KVNTessBaseGet(tessellation, &base), KVN_SUCCESS);
+    ASSERT_EQ(base.m_uiCoordSize, points.size());
+    for (size_t i = 0; i < points.size(); ++i) EXPECT_NEAR(base.m_pdCoords[i], points[i], 1e-7);
+    EXPECT_EQ(api.KVNTessBaseGet(nullptr, &base), KVN_SUCCESS);
+  }
+  EXPECT_EQ(api.KVNTessWireAbort(wire), KVN_SUCCESS);
+}
+
 TEST_F(TessellationBuilderTest, Polylines) {
   KVNEntityHandle wire;
   ASSERT_EQ(api.KVNTessWireInitialize(&wire, true), KVN_SUCCESS);

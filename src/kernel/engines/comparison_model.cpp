@@ -39,6 +39,10 @@ Ref<PolyBrepModel> FacetsOf(const std::vector<Polygon>& polygons) {
   auto mesh = Make<Tessellation3D>();
   TessellationBuilder builder(*mesh);
   mesh->has_faces = true;
+  Box box;
+  for (const Polygon& polygon : polygons)
+    for (const Vec3 p : polygon) box.Extend(p);
+  mesh->origin = OriginFor(box);
   builder.BeginFace(0x0002, Graphics::kNone, false);
   for (const Polygon& polygon : polygons) {
     std::vector<uint32_t> points;

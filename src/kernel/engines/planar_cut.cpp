@@ -275,6 +275,9 @@ Ref<PolyBrepModel> Cutter::Cut(const PlacedMesh& item) const {
 
   auto mesh = Make<Tessellation3D>();
   mesh->has_faces = true;
+  Box box;
+  for (const Vec3 point : part.points) box.Extend(point);
+  mesh->origin = OriginFor(box);
   TessellationBuilder builder(*mesh);
   builder.BeginFace(0x0002, Graphics::kNone, false);
   bool is_empty = true;

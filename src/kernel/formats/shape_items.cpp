@@ -122,6 +122,7 @@ class ItemBuilder {
       builder.EndFace();
     }
     if (mesh->faces.empty()) return;
+    mesh->SetPoints(merger.points());
     ComputeNormals(*mesh);
     auto item = Make<PolyBrepModel>();
     item->closed = open_edges.AreNone();

@@ -6,7 +6,7 @@ std::optional<std::vector<DrawnItem>> ItemsOf(const TessellationMarkup& drawing)
   std::vector<DrawnItem> items;
   std::vector<Matrix4x4> placements{{}};
   const bool is_flat = ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
-    const std::span<const float> numbers = CoordinatesOf(drawing, entry);
+    const std::span<const double> numbers = CoordinatesOf(drawing, entry);
     if (entry.kind == Drawing::Matrix) {
       if (numbers.size() == 16) {
         Matrix4x4 matrix;

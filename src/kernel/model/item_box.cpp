@@ -14,6 +14,11 @@ void Extend(Box& box, const BrepData& body, const Matrix4x4& placement) {
   if (const auto placed = body.BoundingBox(placement)) box.Extend(*placed);
 }
 
+void Extend(Box& box, const PointTessellation& mesh, const Matrix4x4& placement) {
+  if (box.Contains(placement.TransformBox(mesh.BoundingBox()))) return;
+  for (uint32_t i = 0; i < mesh.PointCount(); ++i) box.Extend(placement.TransformPoint(mesh.Point(3 * i)));
+}
+
 // Free curves have no box of their own. One that was loaded without a mesh gets a mesh for the moment.
 Ref<Tessellation> MeshToMeasure(RepresentationItem& item) {
   if (Tessellation* const kept = item.tessellation()) return Ref<Tessellation>(kept);
@@ -32,7 +37,7 @@ class MarkupBox {
   }
 
  private:
-  void Add(Drawing kind, std::span<const float> numbers) {
+  void Add(Drawing kind, std::span<const double> numbers) {
     if (kind == Drawing::Matrix) {
       if (numbers.size() < 16) return Close();
       Matrix4x4 matrix;
@@ -42,13 +47,13 @@ class MarkupBox {
       if (numbers.size() < 3) return Close();
       Open(Matrix4x4(Placement{{numbers[0], numbers[1], numbers[2]}}));
     } else if (kind == Drawing::Text && numbers.size() >= 2) {
-      for (const float x : {0.f, numbers[0]})
-        for (const float y : {0.f, numbers[1]}) Add({x, y, 0});
+      for (const double x : {0., numbers[0]})
+        for (const double y : {0., numbers[1]}) Add({x, y, 0});
     } else if (kind == Drawing::Cylinder && numbers.size() >= 3) {
       const double radius = std::max(numbers[0], numbers[1]);
       for (const double x : {-radius, radius})
         for (const double y : {-radius, radius})
-          for (const double z : {0., double(numbers[2])}) Add({x, y, z});
+          for (const double z : {0., numbers[2]}) Add({x, y, z});
     } else if (HasPoints(kind)) {
       for (size_t i = 0; i + 2 < numbers.size(); i += 3) Add({numbers[i], numbers[i + 1], numbers[i + 2]});
     }
@@ -73,9 +78,9 @@ void Extend(Box& box, RepresentationItem& item, const Matrix4x4& placement) {
   } else if (const auto* model = As<BrepModel>(&item); model && model->brep) {
     Extend(box, *model->brep, placement);
   } else if (const Ref<Tessellation> tessellation = MeshToMeasure(item)) {
-    if (box.Contains(placement.TransformBox(tessellation->BoundingBox()))) return;
-    for (uint32_t i = 0; i < tessellation->PointCount(); ++i)
-      box.Extend(placement.TransformPoint(tessellation->Point(3 * i)));
+    if (const auto* mesh = As<Tessellation3D>(tessellation.get())) Extend(box, *mesh, placement);
+    else if (const auto* wire = As<TessellationWire>(tessellation.get())) Extend(box, *wire, placement);
+    else if (const auto* drawing = As<TessellationMarkup>(tessellation.get())) Extend(box, *drawing, placement);
   }
 }
 

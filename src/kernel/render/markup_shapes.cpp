@@ -77,13 +77,13 @@ class Player {
     const size_t outer = placements_.size();
     placements_.push_back(placement);
     ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
-      const std::span<const float> numbers = CoordinatesOf(drawing, entry);
+      const std::span<const double> numbers = CoordinatesOf(drawing, entry);
       if (numbers.size() == entry.coordinate_count) Play(drawing, entry, numbers, outer + 1);
     });
     placements_.resize(outer);
   }
 
-  void Play(const TessellationMarkup& drawing, const DrawingEntry& entry, std::span<const float> numbers,
+  void Play(const TessellationMarkup& drawing, const DrawingEntry& entry, std::span<const double> numbers,
             size_t outermost) {
     const auto& codes = entry.codes;
     switch (entry.kind) {
@@ -128,7 +128,7 @@ class Player {
     }
   }
 
-  Matrix4x4 Block(Drawing kind, std::span<const float> numbers) const {
+  Matrix4x4 Block(Drawing kind, std::span<const double> numbers) const {
     if (kind == Drawing::Matrix) {
       Matrix4x4 matrix;
       std::copy_n(numbers.begin(), std::min<size_t>(numbers.size(), 16), matrix.m.begin());
@@ -140,7 +140,7 @@ class Player {
     return screen_.AxesAt(anchor, scale);
   }
 
-  std::vector<Vec3> PointsOf(std::span<const float> numbers) const {
+  std::vector<Vec3> PointsOf(std::span<const double> numbers) const {
     std::vector<Vec3> points(numbers.size() / 3);
     for (size_t i = 0; i < points.size(); ++i)
       points[i] = placements_.back().TransformPoint({numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2]});
@@ -168,7 +168,7 @@ class Player {
   }
 
   // Two radii and a height, along the axis.
-  void DrawCylinder(std::span<const float> numbers) {
+  void DrawCylinder(std::span<const double> numbers) {
     constexpr int kSides = 16;
     if (numbers.size() < 3) return;
     const auto corner = [&](int side, bool top) {

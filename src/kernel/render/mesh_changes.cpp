@@ -41,6 +41,7 @@ uint64_t CubeAt(Vec3 point, double size) {
 
 Ref<Tessellation3D> Reduced(const Tessellation3D& mesh, double size) {
   auto reduced = Make<Tessellation3D>();
+  reduced->origin = mesh.origin;
   reduced->normals = mesh.normals;
   std::unordered_map<uint64_t, uint32_t> point_in;  // of each cube
   std::vector<uint32_t> becomes(mesh.PointCount());
@@ -60,6 +61,7 @@ Ref<Tessellation3D> Reduced(const Tessellation3D& mesh, double size) {
 
 Ref<Tessellation3D> Above(const Height& height, const Tessellation3D& mesh) {
   auto rest = Make<Tessellation3D>();
+  rest->origin = mesh.origin;
   rest->coordinates = mesh.coordinates;
   rest->normals = mesh.normals;
   ReplaceTriangles(mesh, *rest, [&](const Triangle& triangle, const auto& add) {

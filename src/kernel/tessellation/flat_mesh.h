@@ -6,7 +6,8 @@
 namespace kvn::kernel {
 
 struct FlatMesh {
-  std::vector<float> points, normals;  // x, y, z of each; a point and its normal stand at the same position
+  std::vector<double> points;  // x, y, z of each
+  std::vector<float> normals;  // likewise, at the same positions
   std::vector<float> texture_coordinates;
   std::vector<uint32_t> indexes;                         // positions of x, three for each triangle, face after face
   std::vector<uint32_t> texture_indexes;                 // positions of u, for those faces that have them

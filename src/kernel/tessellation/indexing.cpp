@@ -11,19 +11,21 @@ namespace {
 
 constexpr double kMergeTolerance = 1e-6;
 
-// Merges triples of numbers; the array gets the different ones. Returns for each old triple the index of its new one.
+// Merges triples of numbers. Returns for each the index of the one that stands for it.
 template <class Number>
-std::vector<uint32_t> Merge(std::span<const Number> triples, std::vector<float>& merged) {
-  PointMerger merger(kMergeTolerance, triples.size() / 3);
+std::vector<uint32_t> Merge(std::span<const Number> triples, PointMerger& merger) {
   std::vector<uint32_t> new_indexes;
   new_indexes.reserve(triples.size() / 3);
   for (size_t i = 0; i + 2 < triples.size(); i += 3)
     new_indexes.push_back(3 * merger.Add({double(triples[i]), double(triples[i + 1]), double(triples[i + 2])}));
-  merged.clear();
-  merged.reserve(3 * merger.points().size());
-  for (const Vec3& p : merger.points())
-    for (double value : {p.x, p.y, p.z}) merged.push_back(static_cast<float>(value));
   return new_indexes;
+}
+
+void SetNormals(Tessellation3D& mesh, const std::vector<Vec3>& normals) {
+  mesh.normals.clear();
+  mesh.normals.reserve(3 * normals.size());
+  for (const Vec3& n : normals)
+    for (double value : {n.x, n.y, n.z}) mesh.normals.push_back(static_cast<float>(value));
 }
 
 uint32_t NewIndex(const std::vector<uint32_t>& new_indexes, uint32_t old) {
@@ -101,9 +103,12 @@ class Surroundings {
 }  // namespace
 
 void SetMergedPoints(Tessellation3D& mesh, std::span<const double> coordinates) {
-  const std::vector<uint32_t> points = Merge(coordinates, mesh.coordinates);
-  const std::vector<float> old_normals = std::move(mesh.normals);
-  const std::vector<uint32_t> normals = Merge(std::span(old_normals), mesh.normals);
+  PointMerger merged_points(kMergeTolerance, coordinates.size() / 3);
+  PointMerger merged_normals(kMergeTolerance, mesh.normals.size() / 3);
+  const std::vector<uint32_t> points = Merge(coordinates, merged_points);
+  const std::vector<uint32_t> normals = Merge(std::span<const float>(mesh.normals), merged_normals);
+  mesh.SetPoints(merged_points.points());
+  SetNormals(mesh, merged_normals.points());
   EditGroups(mesh, [&](const TessellationFace&, const TriangleGroup& group, uint32_t* words) {
     if (group.one_normal) *words = NewIndex(normals, *words), ++words;
     for (uint32_t i = 0; i < group.size; ++i, words += group.stride) {
@@ -147,9 +152,7 @@ void ComputeNormals(Tessellation3D& mesh) {
       if (mesh.HasPoint(point)) words[i * group.stride] = 3 * normals.Add(surroundings.Smooth(point, own, min_cosine));
     }
   });
-  mesh.normals.clear();
-  for (const Vec3& n : normals.points())
-    for (double value : {n.x, n.y, n.z}) mesh.normals.push_back(static_cast<float>(value));
+  SetNormals(mesh, normals.points());
 }
 
 }  // namespace kvn::kernel

@@ -1,5 +1,7 @@
 #include "kernel/tessellation/markup_stream.h"
 
+#include <cmath>
+
 namespace kvn::kernel {
 namespace {
 
@@ -35,8 +37,16 @@ size_t MarkupWriter::Append(Drawing kind, std::span<const uint32_t> codes, std::
   markup_.codes.push_back(HeaderOf(kind) | static_cast<uint32_t>(codes.size()));
   markup_.codes.push_back(static_cast<uint32_t>(coordinates.size()));
   markup_.codes.insert(markup_.codes.end(), codes.begin(), codes.end());
-  for (double value : coordinates) markup_.coordinates.push_back(static_cast<float>(value));
+  AddNumbers(coordinates);
   return at;
+}
+
+// Drawings are seen, not measured: files get shorter by numbers of few digits. Far from the origin steps stay fine.
+void MarkupWriter::AddNumbers(std::span<const double> numbers) {
+  constexpr double kNear = 4096;
+  for (const double value : numbers)
+    markup_.coordinates.push_back(std::abs(value) < kNear ? static_cast<float>(value)
+                                                          : std::round(value * kNear) / kNear);
 }
 
 void SetColors(TessellationMarkup& markup, uint32_t color_index) {
@@ -61,13 +71,13 @@ void MarkupWriter::AddPoint(Drawing shape, Vec3 point) {
     open_shape_ = Append(shape, {}, {});
     shape_ = shape;
   }
-  markup_.AddPoint(point);
+  AddNumbers(std::array{point.x, point.y, point.z});
   markup_.codes[open_shape_ + 1] += 3;
 }
 
 void MarkupWriter::AddShape(Drawing shape, std::span<const Vec3> points) {
   const size_t at = Append(shape, {}, {});
-  for (const Vec3& point : points) markup_.AddPoint(point);
+  for (const Vec3& point : points) AddNumbers(std::array{point.x, point.y, point.z});
   markup_.codes[at + 1] = static_cast<uint32_t>(3 * points.size());
 }
 

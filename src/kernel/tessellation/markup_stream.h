@@ -73,8 +73,8 @@ bool ForEachDrawing(std::span<const uint32_t> codes, F&& f) {
 inline bool IsHidden(const TessellationMarkup& markup) { return markup.behaviour & 1; }
 
 // The numbers that an entry takes, as far as the drawing has them.
-inline std::span<const float> CoordinatesOf(const TessellationMarkup& markup, const DrawingEntry& entry) {
-  const std::span<const float> all = markup.coordinates;
+inline std::span<const double> CoordinatesOf(const TessellationMarkup& markup, const DrawingEntry& entry) {
+  const std::span<const double> all = markup.coordinates;
   const size_t begin = std::min(entry.first_coordinate, all.size());
   return all.subspan(begin, std::min<size_t>(entry.coordinate_count, all.size() - begin));
 }
@@ -115,6 +115,7 @@ class MarkupWriter {
   size_t Append(Drawing kind, std::span<const uint32_t> codes, std::span<const double> coordinates);
 
  private:
+  void AddNumbers(std::span<const double> numbers);
   void OpenMatrix(const Matrix4x4& matrix);
   void CloseMatrix();
 

@@ -321,6 +321,7 @@ Ref<Tessellation3D> MeshOf(const BrepData& body, const MeshParameters& parameter
     return nullptr;
   }
   auto mesh = Make<Tessellation3D>();
+  mesh->origin = OriginFor(*box);
   Collector collector(parameters, *mesh);
   const std::vector<TopoDS_Face> faces = FacesOf(body);
   const std::shared_ptr<const ShapeMap> map = parameters.keep_uv ? MapOf(body) : nullptr;

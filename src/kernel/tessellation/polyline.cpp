@@ -9,8 +9,8 @@ namespace {
 
 class Sampler {
  public:
-  Sampler(const Curve& curve, double height, double angle, TessellationWire& wire)
-      : curve_(curve), height_(height), min_cosine_(std::cos(angle * std::numbers::pi / 180)), wire_(wire) {}
+  Sampler(const Curve& curve, double height, double angle, std::vector<Vec3>& points)
+      : curve_(curve), height_(height), min_cosine_(std::cos(angle * std::numbers::pi / 180)), points_(points) {}
 
   struct Sample {
     double t = 0;
@@ -29,7 +29,7 @@ class Sampler {
     const Sample first = At(a.t + 0.37 * (b.t - a.t)), second = At(a.t + 0.68 * (b.t - a.t));
     const bool is_flat = IsFlat(a, first, b) && IsFlat(a, second, b);
     if (depth == kDeepest || (is_flat && IsAlong(a, first) && IsAlong(a, second) && IsAlong(a, b))) {
-      wire_.AddPoint(b.point);
+      points_.push_back(b.point);
       return;
     }
     const Sample middle = At((a.t + b.t) / 2);
@@ -51,7 +51,7 @@ class Sampler {
 
   const Curve& curve_;
   const double height_, min_cosine_;
-  TessellationWire& wire_;
+  std::vector<Vec3>& points_;
 };
 
 // The size of the curve, by a few of its points.
@@ -79,9 +79,8 @@ Ref<TessellationWire> PolylineOf(const Curve& curve, Interval interval, const Me
   const double size = SizeOf(curve, breaks);
   const double height =
       parameters.chord_height > 0 ? parameters.chord_height : size / std::max(parameters.chord_height_ratio, 1.);
-  auto wire = Make<TessellationWire>();
-  Sampler sampler(curve, std::max(height, size * 1e-6), std::clamp(parameters.angle_tolerance, 0.5, 90.), *wire);
-  wire->AddPoint(curve.Point(interval.min));
+  std::vector<Vec3> points{curve.Point(interval.min)};
+  Sampler sampler(curve, std::max(height, size * 1e-6), std::clamp(parameters.angle_tolerance, 0.5, 90.), points);
   for (size_t i = 1; i < breaks.size(); ++i) {
     // The direction at the end of a stretch is the one with which it arrives.
     const double from = breaks[i - 1], to = breaks[i];
@@ -90,6 +89,8 @@ Ref<TessellationWire> PolylineOf(const Curve& curve, Interval interval, const Me
     end.point = curve.Point(to);
     sampler.Add(sampler.At(from), end);
   }
+  auto wire = Make<TessellationWire>();
+  wire->SetPoints(points);
   return wire;
 } catch (const GeometryError&) {
   return nullptr;

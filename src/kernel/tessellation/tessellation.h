@@ -20,15 +20,41 @@ class Tessellation : public Of<Object, Kind::Tessellation> {
  public:
   virtual Tessellation* Clone() const = 0;
 
-  size_t PointCount() const { return coordinates.size() / 3; }
-  Vec3 Point(uint32_t index) const { return {coordinates[index], coordinates[index + 1], coordinates[index + 2]}; }
-  bool HasPoint(uint32_t index) const { return size_t{index} + 2 < coordinates.size(); }
-  uint32_t AddPoint(Vec3 point);  // its index
-  Box BoundingBox() const;        // of all points, used or not
+  // As files and hosts know them.
+  virtual std::vector<double> Coordinates() const = 0;
+  virtual void SetCoordinates(std::span<const double> values) = 0;
 
-  std::vector<float> coordinates;  // x, y, z of each point
-  bool is_calculated = false;      // as the PRC format means it; our mesher leaves it alone
+  bool is_calculated = false;  // as the PRC format means it; our mesher leaves it alone
 };
+
+// What consists of points. They are single floats, but count from an origin beside them: a small thing keeps its shape
+// however far away it is.
+class PointTessellation : public Tessellation {
+ public:
+  size_t PointCount() const { return coordinates.size() / 3; }
+  Vec3 Point(uint32_t index) const {
+    return {origin.x + coordinates[index], origin.y + coordinates[index + 1], origin.z + coordinates[index + 2]};
+  }
+  bool HasPoint(uint32_t index) const { return size_t{index} + 2 < coordinates.size(); }
+  Box BoundingBox() const;  // of all points, used or not
+
+  // All points at once, from an origin that suits them.
+  void SetPoints(std::span<const Vec3> points);
+  std::vector<double> Coordinates() const override;
+  void SetCoordinates(std::span<const double> values) override;
+
+  // One point more; its index. Where many are to come, the origin is set first.
+  uint32_t AddPoint(Vec3 point);
+
+  Vec3 origin;
+  std::vector<float> coordinates;  // x, y, z of each point, from the origin
+
+ private:
+  using Tessellation::kKind;  // no kind of its own, so As can't ask for it
+};
+
+// For points that lie in the box: zero, unless single floats would lose more than a millionth of its size there.
+Vec3 OriginFor(const Box& box);
 
 // Colours of corners or points, in the order in which these are stored.
 struct VertexColors {
@@ -50,7 +76,7 @@ struct TessellationFace {
   uint16_t texture_count = 0;  // texture points of a corner, 0 or 1
 };
 
-class Tessellation3D final : public Of<Tessellation, Kind::Tessellation3D> {
+class Tessellation3D final : public Of<PointTessellation, Kind::Tessellation3D> {
  public:
   Tessellation3D* Clone() const override { return new Tessellation3D(*this); }
 
@@ -71,7 +97,7 @@ class Tessellation3D final : public Of<Tessellation, Kind::Tessellation3D> {
 };
 
 // Polylines.
-class TessellationWire final : public Of<Tessellation, Kind::TessellationWire> {
+class TessellationWire final : public Of<PointTessellation, Kind::TessellationWire> {
  public:
   TessellationWire* Clone() const override { return new TessellationWire(*this); }
 
@@ -85,8 +111,11 @@ class TessellationWire final : public Of<Tessellation, Kind::TessellationWire> {
 class TessellationMarkup final : public Of<Tessellation, Kind::TessellationMarkup> {
  public:
   TessellationMarkup* Clone() const override { return new TessellationMarkup(*this); }
+  std::vector<double> Coordinates() const override { return coordinates; }
+  void SetCoordinates(std::span<const double> values) override { coordinates.assign(values.begin(), values.end()); }
 
   std::vector<uint32_t> codes;
+  std::vector<double> coordinates;
   std::vector<std::optional<std::string>> texts;
   std::string label;
   uint8_t behaviour = 0;

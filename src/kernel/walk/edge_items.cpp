@@ -85,8 +85,9 @@ Ref<RepresentationItem> ItemOf(RepresentationItem& item, const Reference& refere
   });
   if (at.size() == 4) return at[3] < points.size() ? PointItem(points[at[3]], matrix) : nullptr;
   if (points.empty()) return nullptr;
+  for (Vec3& point : points) point = matrix.TransformPoint(point);
   auto line = Make<TessellationWire>();
-  for (const Vec3& point : points) line->AddPoint(matrix.TransformPoint(point));
+  line->SetPoints(points);
   auto wire = Make<PolyWire>();
   wire->SetTessellation(line.get());
   return wire;

@@ -10,6 +10,7 @@
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/item_box.h"
 #include "kernel/model/items.h"
 #include "kernel/model/node_names.h"
 #include "kernel/model/part_definition.h"
@@ -40,7 +41,7 @@ std::array<double, 12> RowsOf(const Matrix4x4& matrix) {
 kernel::Box BoxOf(const std::vector<const kernel::Markup*>& markups) {
   kernel::Box box;
   for (const kernel::Markup* markup : markups)
-    if (markup->tessellation && !markup->is_on_screen) box.Extend(markup->tessellation->BoundingBox());
+    if (markup->tessellation && !markup->is_on_screen) Extend(box, *markup->tessellation, Matrix4x4());
   return box;
 }
 

@@ -10,6 +10,7 @@
 #include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/item_box.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/topology.h"
 #include "kernel/walk/markup_meaning.h"
@@ -146,7 +147,9 @@ Drawn DrawnBy(const Markup& markup) {
   ForEachDrawing(markup.tessellation->codes, [&](const DrawingEntry& entry) {
     if (entry.kind == Drawing::Color && !color) color = *Tables().ColorAt(entry.codes[0]);
   });
-  return {color.value(), markup.tessellation->BoundingBox()};
+  Box box;
+  Extend(box, *markup.tessellation, {});
+  return {color.value(), box};
 }
 
 TEST_F(StepPmiTest, DrawingsBelongToWhatTheyAreAbout) {

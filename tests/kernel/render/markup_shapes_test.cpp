@@ -38,11 +38,11 @@ class MarkupShapesTest : public testing::Test {
   }
   void BeginBlock(Drawing kind, Vec3 anchor) {
     drawing->codes.insert(drawing->codes.end(), {0x04000000 | static_cast<uint32_t>(kind) << 21, 3});
-    drawing->AddPoint(anchor);
+    drawing->coordinates.insert(drawing->coordinates.end(), {anchor.x, anchor.y, anchor.z});
   }
   static void AddSymbol(TessellationMarkup& to, uint32_t pattern, Vec3 place) {
     to.codes.insert(to.codes.end(), {0x04000001 | static_cast<uint32_t>(Drawing::Symbol) << 21, 3, pattern});
-    to.AddPoint(place);
+    to.coordinates.insert(to.coordinates.end(), {place.x, place.y, place.z});
   }
   // Whether the text is at a place of a picture that shows ten units, counted from its middle.
   bool IsSeen(const RenderCamera& camera, double x, double y, const View* view = nullptr) {

@@ -326,7 +326,7 @@ Ref<Tessellation> ReadCompressedMesh(In& s) {
   const Stored stored = ReadStored(s, *mesh);
   Chains chains(stored, *mesh);
   const std::vector<Triangle> triangles = chains.Unfold();
-  for (const Vec3& point : chains.points()) mesh->AddPoint(point);
+  mesh->SetPoints(chains.points());
 
   std::vector<std::vector<uint32_t>> of_faces(stored.face_count);
   for (uint32_t k = 0; k < triangles.size(); ++k) of_faces[static_cast<size_t>(stored.triangle_faces[k])].push_back(k);

@@ -95,9 +95,7 @@ void TextFields(In& s, std::optional<std::string>& text) {
 
 template <class S>
 void DrawingFields(S& s, TessellationMarkup& drawing) {
-  s.Bit(drawing.is_calculated);
-  s.Doubles(drawing.coordinates);
-  s.End(kMeshBase);
+  CoordinateFields(s, drawing);
   Codes codes;
   if constexpr (!S::kReads) codes = Stored(s.file, drawing.codes);
   s.Uints(codes);

@@ -74,6 +74,8 @@ void WriteTessellation(Out& s, Tessellation& tessellation);
 Ref<Tessellation> ReadTessellation(In& s);
 Ref<Tessellation> ReadCompressedMesh(In& s);
 template <class S>
+void CoordinateFields(S& s, Tessellation& tessellation);
+template <class S>
 void DrawingFields(S& s, TessellationMarkup& drawing);
 
 // --- surfaces.cpp

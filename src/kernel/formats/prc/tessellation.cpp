@@ -119,15 +119,8 @@ void AddNormals(Tessellation3D& mesh) {
 }
 
 template <class S>
-void Coordinates(S& s, Tessellation& tessellation) {
-  s.Bit(tessellation.is_calculated);
-  s.Doubles(tessellation.coordinates);
-  s.End(kMeshBase);
-}
-
-template <class S>
 void Mesh(S& s, Tessellation3D& mesh) {
-  Coordinates(s, mesh);
+  CoordinateFields(s, mesh);
   s.Bit(mesh.has_faces);
   if (s.file.version >= 7039) s.Bit(mesh.has_loops);
   bool lacks_normals = false;
@@ -178,7 +171,7 @@ void TakeStoredColors(TessellationWire& wire, const std::vector<uint8_t>& stored
 
 template <class S>
 void Wire(S& s, TessellationWire& wire) {
-  Coordinates(s, wire);
+  CoordinateFields(s, wire);
   s.Uints(wire.wire_indexes);
   VertexColors colors;
   if constexpr (!S::kReads) colors = StoredColors(wire);
@@ -217,16 +210,30 @@ Ref<Tessellation3D> Sound(Tessellation3D& mesh) {
 // On a grid of a power of two numbers are short.
 Ref<Tessellation> Rounded(const Tessellation& tessellation, double tolerance) {
   const Ref<Tessellation> rounded = tessellation.Clone();
-  const auto round = [](std::vector<float>& values, double grid) {
-    for (float& value : values) value = static_cast<float>(std::round(value / grid) * grid);
+  const auto round = []<class Number>(std::vector<Number>& values, double grid) {
+    for (Number& value : values) value = static_cast<Number>(std::round(value / grid) * grid);
   };
-  round(rounded->coordinates, std::exp2(std::floor(std::log2(tolerance))));
+  std::vector<double> coordinates = tessellation.Coordinates();
+  round(coordinates, std::exp2(std::floor(std::log2(tolerance))));
+  rounded->SetCoordinates(coordinates);
   constexpr double kNormalGrid = 1.0 / 512;
   if (auto* mesh = As<Tessellation3D>(rounded.get())) round(mesh->normals, kNormalGrid);
   return rounded;
 }
 
 }  // namespace
+
+template <class S>
+void CoordinateFields(S& s, Tessellation& tessellation) {
+  s.Bit(tessellation.is_calculated);
+  std::vector<double> values;
+  if constexpr (!S::kReads) values = tessellation.Coordinates();
+  s.Doubles(values);
+  if constexpr (S::kReads) tessellation.SetCoordinates(values);
+  s.End(kMeshBase);
+}
+template void CoordinateFields(Out&, Tessellation&);
+template void CoordinateFields(In&, Tessellation&);
 
 void WriteTessellation(Out& s, Tessellation& given) {
   Ref<Tessellation> tessellation = &given;

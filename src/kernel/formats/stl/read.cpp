@@ -73,6 +73,7 @@ class Solid {
   Ref<RepresentationItem> Finish(const std::string& name) {
     if (mesh_->normals.empty()) return {};
     builder_.EndFace();
+    mesh_->SetPoints(merger_.points());
     auto item = Make<PolyBrepModel>();
     if (!name.empty()) item->set_name(name);
     item->closed = open_edges_.AreNone();

@@ -112,7 +112,7 @@ class GeometryBuilder {
     resource_.positions.push_back(Rounded(point));
     return static_cast<uint32_t>(resource_.positions.size() - 1);
   }
-  uint32_t PointAt(const Tessellation& mesh, uint32_t index) {
+  uint32_t PointAt(const PointTessellation& mesh, uint32_t index) {
     uint32_t& place = points_[index / 3];
     if (place == kNoIndex) place = AddPosition(mesh.Point(index));
     return place;
