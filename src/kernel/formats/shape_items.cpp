@@ -174,6 +174,15 @@ class ItemBuilder {
 
 }  // namespace
 
+std::optional<Color> DraughtingColor(std::string_view name) {
+  constexpr std::pair<std::string_view, Color> kColors[] = {
+      {"red", {1, 0, 0}},     {"green", {0, 1, 0}}, {"blue", {0, 0, 1}},  {"yellow", {1, 1, 0}},
+      {"magenta", {1, 0, 1}}, {"cyan", {0, 1, 1}},  {"black", {0, 0, 0}}, {"white", {1, 1, 1}}};
+  for (const auto& [known, color] : kColors)
+    if (known == name) return color;
+  return {};
+}
+
 void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve) {
   const std::optional<Color>& color = is_curve && look.curve_color ? look.curve_color : look.color;
   if (color) SetColor(entity, *color, look.alpha);

@@ -22,6 +22,8 @@ struct Look {
 
   bool IsPlain() const { return !color && !curve_color && alpha == 1 && layer == Graphics::kNone && !hidden; }
 };
+// The colours that ISO 10303 and what follows it know by name.
+std::optional<Color> DraughtingColor(std::string_view name);
 void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve = false);
 
 // What a file says about shapes. Located copies of a shape share its entry.

@@ -1,36 +1,11 @@
 #include "kernel/formats/step/step_notes.h"
 
-#include <charconv>
-#include <set>
-
 #include "base/text.h"
+#include "kernel/formats/layer_numbers.h"
 #include "kernel/formats/step/step_looks.h"
 
 namespace kvn::kernel {
 namespace {
-
-// Layers are numbers to hosts. Names that are numbers keep them, the others get free ones.
-class LayerNumbers {
- public:
-  uint16_t NumberOf(const std::string& name) {
-    const auto [entry, is_new] = numbers_.try_emplace(name, Graphics::kNone);
-    if (!is_new) return entry->second;
-    uint16_t number = Graphics::kNone;
-    const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), number);
-    if (error != std::errc() || *end || number == Graphics::kNone) {
-      while (used_.contains(next_)) ++next_;
-      number = next_;
-    }
-    used_.insert(number);
-    return entry->second = number;
-  }
-  std::map<std::string, uint16_t> Release() { return std::move(numbers_); }
-
- private:
-  std::map<std::string, uint16_t> numbers_;
-  std::set<uint16_t> used_;
-  uint16_t next_ = 0;
-};
 
 class NoteReader {
  public:
