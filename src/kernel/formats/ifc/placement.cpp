@@ -56,8 +56,7 @@ Vec3 DirectionOf(const IfcFile& file, const IfcValue& direction, Vec3 otherwise)
   return v == Vec3() ? otherwise : v;
 }
 
-Matrix4x4 AxesOf(const IfcFile& file, const IfcValue& placement) {
-  const IfcEntity axes = file.At(placement);
+Matrix4x4 AxesOf(const IfcFile& file, const IfcEntity& axes) {
   if (!axes) return {};
   const bool is_2d = axes.type == "IFCAXIS2PLACEMENT2D";
   const Vec3 z = is_2d ? Vec3{0, 0, 1} : DirectionOf(file, axes[1], {0, 0, 1});
