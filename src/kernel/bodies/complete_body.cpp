@@ -49,7 +49,7 @@ TopoDS_Shape ShellsOf(const TopoDS_Shape& solid) {
 
 }  // namespace
 
-CompleteBody Complete(const TopoDS_Shape& raw, double uncertainty, bool free_loops) {
+CompleteBody Complete(const TopoDS_Shape& raw, double uncertainty, const std::optional<FreeLoops>& free_loops) {
   BodyFinisher finisher(uncertainty, free_loops);
   const bool is_finished = finisher.Finish(raw).empty();
   CompleteBody body{raw, nullptr, finisher.AllCuts()};

@@ -1,5 +1,4 @@
 // Makes the graph of a shape: see MakeConnexes.
-#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Plane.hxx>
@@ -150,18 +149,17 @@ class GraphMaker {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
     const bool in_u = surface->IsUPeriodic(), in_v = surface->IsVPeriodic();
     if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) || !(in_u || in_v)) return nullptr;
-    Domain whole, used;
+    Domain whole;
     surface->Bounds(whole.u.min, whole.u.max, whole.v.min, whole.v.max);
-    BRepTools::UVBounds(face, used.u.min, used.u.max, used.v.min, used.v.max);
-    const auto lies_across = [](bool is_periodic, Interval whole, Interval used) {
-      const double slack = 1e-9 * whole.Length();
-      return is_periodic && (used.min < whole.min - slack || used.max > whole.max + slack);
+    const Domain used = ReachOf(face);
+    const auto move = [](Interval& whole, Interval used) {
+      const double slack = 1e-7 * whole.Length(), start = (used.min + used.max - whole.Length()) / 2;
+      if (used.min > whole.min - slack && used.max < whole.max + slack) return false;
+      whole = {start, start + whole.Length()};
+      return true;
     };
-    const bool across_u = lies_across(in_u, whole.u, used.u), across_v = lies_across(in_v, whole.v, used.v);
-    if (!across_u && !across_v) return nullptr;
-    if (across_u) whole.u = {used.u.min, used.u.min + whole.u.Length()};
-    if (across_v) whole.v = {used.v.min, used.v.min + whole.v.Length()};
-    return FromOcct(surface, whole);
+    const bool across_u = in_u && move(whole.u, used.u), across_v = in_v && move(whole.v, used.v);
+    return across_u || across_v ? FromOcct(surface, whole) : nullptr;
   }
 
   // Planes and the like reach as far as their faces.

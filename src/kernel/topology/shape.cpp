@@ -5,7 +5,9 @@
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <BndLib_Add2dCurve.hxx>
 #include <Bnd_Box.hxx>
+#include <Bnd_Box2d.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -203,6 +205,18 @@ std::vector<TopoDS_Face> FacesOf(const BrepData& body) {
       for (const TopoDS_Face& face : FacesOf(shell))
         if (AddNew(seen, face)) faces.push_back(face);
   return faces;
+}
+
+Domain ReachOf(const TopoDS_Face& face) {
+  Bnd_Box2d box;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), face, first, last);
+    if (!curve.IsNull()) BndLib_Add2dCurve::AddOptimal(curve, first, last, 0, box);
+  }
+  Domain reach{kUntrimmed, kUntrimmed};
+  if (!box.IsVoid()) box.Get(reach.u.min, reach.v.min, reach.u.max, reach.v.max);
+  return reach;
 }
 
 uint32_t BodyShape::last_change = 0;

@@ -47,6 +47,9 @@ std::shared_ptr<const ShapeMap> MapOf(const BrepData& body);
 // Its faces in the order of their positions, turned as they are in their shells.
 std::vector<TopoDS_Face> FacesOf(const BrepData& body);
 
+// How far a face reaches in the parameters of its surface, exactly: BRepTools counts in the poles of splines.
+Domain ReachOf(const TopoDS_Face& face);
+
 // The wires of a face and the edges of a wire, in the order of the graph's loops and co-edges.
 std::vector<TopoDS_Wire> LoopsOf(const TopoDS_Face& face);
 std::vector<TopoDS_Edge> CoEdgesOf(const TopoDS_Wire& wire, const TopoDS_Face& face);

@@ -100,7 +100,7 @@ class Reader {
     constexpr double kUncertainty = 0.01;  // what the file states is meant for something else
     const TopoDS_Shape raw = bodies_.Body(entity);
     lost_ += bodies_.Lost();
-    const CompleteBody whole = Complete(raw, kUncertainty, bodies_.HasFreeLoops(entity));
+    const CompleteBody whole = Complete(raw, kUncertainty, bodies_.Loops());
     if (!whole.replaced.IsNull()) replaced_.push_back(whole.replaced);
     TopoDS_Shape& shape = shapes_[entity] = whole.shape;
     Note(entity, shape);

@@ -610,6 +610,46 @@ void IgesBodies::AddFlatParts(int curve, const Handle(Geom_Surface)& surface, st
   parts.push_back(in_space);
 }
 
+// How far curves in the parameters of a surface reach.
+void IgesBodies::Reach(int curve, double (&low)[2], double (&high)[2]) {
+  const Visit visit(*this, curve);
+  if (text_.At(curve).type == 102) {
+    IgesValues values = text_.Values(curve);
+    for (int n = values.Count(); n > 0; --n) Reach(Reference(values), low, high);
+    return;
+  }
+  constexpr int kPieces = 8;
+  const Handle(Geom_Curve) flat = Placed(curve, ReadCurve(curve));
+  for (int i = 0; i <= kPieces; ++i) {
+    const double first = flat->FirstParameter(), last = flat->LastParameter();
+    const gp_Pnt at = flat->Value(first + (last - first) * i / kPieces);
+    for (int k = 0; k < 2; ++k)
+      low[k] = std::min(low[k], at.Coord(k + 1)), high[k] = std::max(high[k], at.Coord(k + 1));
+  }
+}
+
+// On surfaces that close, borders in space leave open how far round the face goes. Its curves in their parameters tell,
+// or else where the surface ends.
+FreeLoops IgesBodies::WidthOf(const Handle(Geom_Surface)& surface, int boundary) {
+  FreeLoops loops;
+  const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface);
+  const Handle(Geom_Surface) whole = trimmed.IsNull() ? surface : trimmed->BasisSurface();
+  const bool is_turned = whole->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution));  // the file has its angle second
+  if (!is_turned && !whole->IsUPeriodic() && !whole->IsVPeriodic()) return loops;
+  double low[2] = {1e300, 1e300}, high[2] = {-1e300, -1e300};
+  if (!trimmed.IsNull()) surface->Bounds(low[0], high[0], low[1], high[1]);
+  IgesValues values = text_.Values(boundary);
+  values.Pass(2);
+  if (const int flat = Reference(values)) try {
+      double from[2] = {1e300, 1e300}, to[2] = {-1e300, -1e300};
+      Reach(flat, from, to);
+      for (int k = 0; k < 2; ++k) low[k] = from[is_turned ? 1 - k : k], high[k] = to[is_turned ? 1 - k : k];
+    } catch (const Unreadable&) {
+    }
+  for (int k = 0; k < 2; ++k) loops.width[k] = std::max(high[k] - low[k], 0.);
+  return loops;
+}
+
 TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   IgesValues values = text_.Values(entity);
   const Handle(Geom_Surface) surface = InMillimetres(Surface(Reference(values)));
@@ -617,7 +657,8 @@ TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   const int holes = values.Count();
   const int outer = Reference(values);
   std::vector<RawLoop> loops;
-  if (trimmed) loops.push_back(CurveOnSurface(outer, surface));
+  loops_.emplace();
+  if (trimmed) loops.push_back(CurveOnSurface(outer, surface)), loops_ = WidthOf(surface, outer);
   for (int i = 0; i < holes; ++i) loops.push_back(CurveOnSurface(Reference(values), surface));
   if (!trimmed && holes) throw Unreadable{"holes in an untrimmed surface"};
   return MakeFace(surface, loops);
@@ -628,6 +669,7 @@ TopoDS_Shape IgesBodies::BoundedSurface(int entity) {
   values.Pass(1);
   const Handle(Geom_Surface) surface = InMillimetres(Surface(Reference(values)));
   std::vector<RawLoop> loops;
+  loops_.emplace();
   for (int n = values.Count(); n > 0; --n) {
     const int boundary = Reference(values);
     if (!boundary || text_.At(boundary).type != 141) throw Unreadable{"boundary expected"};
@@ -744,11 +786,9 @@ TopoDS_Shape IgesBodies::Solid(int entity) {
   return solid;
 }
 
-bool IgesBodies::HasFreeLoops(int entity) const { return text_.At(entity).type == 144 || text_.At(entity).type == 143; }
-
 TopoDS_Shape IgesBodies::Body(int entity) {
   const int type = text_.At(entity).type;
-  body_ = entity, lost_ = 0;
+  body_ = entity, lost_ = 0, loops_.reset();
   switch (type) {
     case 186:
       return Solid(entity);

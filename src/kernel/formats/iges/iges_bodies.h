@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/iges/iges_text.h"
 
@@ -34,8 +35,8 @@ class IgesBodies {
   std::vector<Instance> Instances();
 
   TopLoc_Location Place(int entity);  // of the finished body
-  // Loops of trimmed surfaces (144, 143) run in any direction.
-  bool HasFreeLoops(int entity) const;
+  // Of the last body: those of trimmed surfaces (144, 143) run in any direction.
+  const std::optional<FreeLoops>& Loops() const { return loops_; }
   // The faces of solids and shells, by entity.
   const std::unordered_map<int, TopoDS_Shape>& Faces() const { return faces_; }
 
@@ -73,6 +74,8 @@ class IgesBodies {
   void AddFlatParts(int curve, const Handle(Geom_Surface)& surface, std::vector<Handle(Geom_Curve)>& parts);
   static RawLoop LoopOf(std::vector<Handle(Geom_Curve)> parts);
   RawLoop CurveOnSurface(int entity, const Handle(Geom_Surface)& surface);
+  void Reach(int curve, double (&low)[2], double (&high)[2]);
+  FreeLoops WidthOf(const Handle(Geom_Surface)& surface, int boundary);
   TopoDS_Shape TrimmedSurface(int entity);
   TopoDS_Shape BoundedSurface(int entity);
   TopoDS_Vertex Vertex(int list, int index);
@@ -88,6 +91,7 @@ class IgesBodies {
   const double unit_;
   std::vector<char> is_body_, stands_free_, open_, used_;
   int body_ = 0;  // that is being built
+  std::optional<FreeLoops> loops_;
   int depth_ = 0, lost_ = 0, instance_steps_ = 0;
   std::unordered_map<int, Handle(Geom_Curve)> curves_;
   std::unordered_map<int64_t, TopoDS_Vertex> vertices_;  // by list and index

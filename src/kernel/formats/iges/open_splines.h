@@ -1,5 +1,5 @@
 // Splines without a period, for Open CASCADE's writer of IGES: of a periodic one it loses what lies behind the last
-// knot.
+// knot. Whole ellipses become such splines too.
 #pragma once
 
 #include "kernel/formats/product_tree.h"
