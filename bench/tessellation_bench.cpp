@@ -1,13 +1,19 @@
 // Meshes: reading them against copying them, and taking them over from the mesher against meshing.
 #include <benchmark/benchmark.h>
 #include <kvnlibs/kvnlibs.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepMesh_IncrementalMesh.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <TopoDS_Compound.hxx>
-
+#include <TopoDS_Wire.hxx>
+#include <cmath>
+#include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
 #include <vector>
 
 #include "frame/handles.h"
@@ -65,6 +71,21 @@ void BM_MeshOnly(benchmark::State& state) {
   }
 }
 BENCHMARK(BM_MeshOnly)->Unit(benchmark::kMillisecond);
+
+// A sheet with as many round holes, n to 4 n: the time grows alike.
+void BM_MeshHoles(benchmark::State& state) {
+  const int rows = static_cast<int>(std::sqrt(state.range(0)));
+  const double size = 3. * rows + 3;
+  BRepBuilderAPI_MakeFace sheet(gp_Pln(), 0, size, 0, size);
+  for (int i = 0; i < rows * rows; ++i) {
+    const gp_Pnt middle(3 + i % rows * 3, 3 + i / rows * 3, 0);
+    sheet.Add(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(middle, -gp::DZ()), 1))));
+  }
+  const auto body = FromShape(sheet.Face());
+  for (auto _ : state) benchmark::DoNotOptimize(MeshOf(*body));
+  state.SetItemsProcessed(state.iterations() * rows * rows);
+}
+BENCHMARK(BM_MeshHoles)->ArgName("holes")->Arg(2025)->Arg(4096)->Arg(8100)->Arg(32400)->Unit(benchmark::kMillisecond);
 
 void BM_MeshAndTakeOver(benchmark::State& state) {
   const auto body = FromShape(Parts(20));
