@@ -17,6 +17,7 @@ struct BodyShape {
   static void Drop(const BrepData& body);
   bool IsUpToDate(const BrepData& body);
   static bool HasChanged(const BrepData& body, uint32_t since);
+  static bool IsSound(const BrepData& body);  // it comes from a shape and has not changed since
 
   // Faces and edges remember the number of their last change.
   static uint32_t NextChange() { return ++last_change; }
@@ -34,7 +35,6 @@ std::vector<ConnexShape> ConnexesOf(const TopoDS_Shape& shape);
 std::vector<TopoDS_Face> FacesOf(const TopoDS_Shape& shell);
 
 std::vector<Ref<Connex>> MakeConnexes(const TopoDS_Shape& shape);
-// A sound graph comes from a shape and has not changed since.
 BodyShape MakeShape(const BrepData& body, bool is_sound);
 
 }  // namespace kvn::kernel

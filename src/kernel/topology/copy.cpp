@@ -98,7 +98,7 @@ Ref<BrepData> Copied(const BrepData& body) {
     for (const auto& connex : body.connexes_) copy->connexes_.push_back(copier.CopyOf(*connex));
     CopyNeighbours(body, *copy);
   }
-  copy->comes_from_shape_ = body.comes_from_shape_ && !BodyShape::HasChanged(body, 0);
+  copy->comes_from_shape_ = BodyShape::IsSound(body);
   return copy;
 }
 

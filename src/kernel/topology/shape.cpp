@@ -235,14 +235,12 @@ void BodyShape::MakeGraph(const BrepData& body) {
 }
 
 void BodyShape::Drop(const BrepData& body) {
-  if (body.HasGraph()) body.shape_.reset();
+  if (body.HasGraph() && IsSound(body)) body.shape_.reset();
 }
 
 const BodyShape& BodyShape::Of(const BrepData& body) {
-  if (!body.shape_ || body.shape_->scale != body.Scale() || !body.shape_->IsUpToDate(body)) {
-    const bool is_sound = body.comes_from_shape_ && !HasChanged(body, 0);
-    body.shape_ = std::make_unique<BodyShape>(MakeShape(body, is_sound));
-  }
+  if (!body.shape_ || body.shape_->scale != body.Scale() || !body.shape_->IsUpToDate(body))
+    body.shape_ = std::make_unique<BodyShape>(MakeShape(body, IsSound(body)));
   return *body.shape_;
 }
 
@@ -252,6 +250,8 @@ bool BodyShape::IsUpToDate(const BrepData& body) {
   made = last_change;  // it was another body
   return true;
 }
+
+bool BodyShape::IsSound(const BrepData& body) { return body.comes_from_shape_ && !HasChanged(body, 0); }
 
 bool BodyShape::HasChanged(const BrepData& body, uint32_t since) {
   if (since == last_change || !body.HasGraph()) return false;

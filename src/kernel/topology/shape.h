@@ -28,7 +28,8 @@ std::vector<Ref<SingleWireBody>> WiresFromShape(const TopoDS_Shape& shape);
 TopoDS_Shape ShapeOf(const BrepData& body);
 TopoDS_Edge ShapeOf(const SingleWireBody& body);
 
-// Gives back the memory of a shape that was made from the graph and can be made again.
+// Gives back the memory of a shape that was made from the graph and can quickly be made again. Bodies that others built
+// have to be completed for it, and keep theirs.
 void DropShape(const BrepData& body);
 
 // Had quickly, but up to a fifth too large where there are splines: for tolerances and the like.

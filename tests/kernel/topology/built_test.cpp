@@ -260,7 +260,8 @@ TEST(BuiltTest, AWholePlaneHasNoBox) {
 TEST(BuiltTest, TheShapeFollowsChanges) {
   const auto body = Box(Sense::Same);
   const TopoDS_Shape before = ShapeOf(*body);
-  EXPECT_TRUE(ShapeOf(*body).IsSame(before));
+  DropShape(*body);
+  EXPECT_TRUE(ShapeOf(*body).IsSame(before)) << "it took its time to make";
   const auto other = Box(Sense::Same);
   other->Edges()[0]->SetCurve(other->Edges()[0]->curve());
   EXPECT_TRUE(ShapeOf(*body).IsSame(before)) << "another body has changed";
