@@ -1,6 +1,7 @@
 #include "base/progress.h"
 
 #include <cmath>
+#include <exception>
 #include <utility>
 
 namespace kvn {
@@ -27,6 +28,7 @@ ProgressScope::ProgressScope(const char* title, int32_t size)
       step_(!parent_   ? 1
             : size > 0 ? parent_units_ * parent_->step_ / size
                        : 0),
+      size_(size),
       unreported_(base_) {
   if (parent_) return;
   outermost = this;
@@ -43,8 +45,12 @@ ProgressScope::ProgressScope(ProgressScope& parent, int32_t parent_units, int32_
       unreported_(base_) {}
 
 ProgressScope::~ProgressScope() {
-  if (parent_) parent_->Step(parent_units_);
-  else ReturnTo(nullptr);
+  if (parent_) {
+    parent_->Step(parent_units_);
+  } else {
+    if (total_ < size_ && !std::uncaught_exceptions() && !IsBreakRequested()) Tell(progress_sink.position, size_);
+    ReturnTo(nullptr);
+  }
 }
 
 ProgressScope* ProgressScope::Outermost() { return outermost; }

@@ -31,7 +31,8 @@ struct Interrupted {};
 
 class ProgressScope {
  public:
-  // Inside of another range it covers what that one offers, so that the host hears of one range only.
+  // Inside of another range it covers what that one offers, so that the host hears of one range only. Work that comes
+  // to its end fills the range, whatever it had counted.
   ProgressScope(const char* title, int32_t size);
   // Covers some units of its parent, whatever its own size; its end takes the parent there.
   ProgressScope(ProgressScope& parent, int32_t parent_units, int32_t size);
@@ -57,6 +58,7 @@ class ProgressScope {
   const int32_t parent_units_ = 0;
   const double base_ = 0;  // where this scope's range begins, in units of the host
   const double step_ = 1;  // units of the host for one of this scope
+  const int32_t size_ = 0;
   int32_t offered_ = 0;
   double total_ = 0;
   double unreported_ = 0;

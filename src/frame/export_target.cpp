@@ -60,7 +60,7 @@ KVNResultCode CodeOfFailure() {
 
 void WriteTarget(const char* file, std::string_view bytes) {
   errno = 0;
-  if (!WriteFile(file, bytes)) throw Refused{CodeOfFailure()};
+  if (IsBreakRequested() || !WriteFile(file, bytes)) throw Refused{CodeOfFailure()};
 }
 
 KVNChainedBuffer* ToChainedBuffer(std::string_view bytes) {

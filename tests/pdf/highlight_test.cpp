@@ -261,8 +261,11 @@ TEST_F(HighlightTest, MarkupsOfCadFilesComeAlong) {
 TEST_F(HighlightTest, HostsGetTheScripts) {
   const std::string path = TemporaryPath(".js");
   EXPECT_EQ(api.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_ERROR);
-  AddMarkup({LinkTo(kernel::Kind::Face, {3})});
+  const kernel::Markup& markup = AddMarkup({LinkTo(kernel::Kind::Face, {3})});
   EXPECT_EQ(api.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
+  const auto notes = AttributesOf(markup);
+  EXPECT_EQ(api.KVNPMIHighlight(nullptr, handle, true, true, true, false, false, path.c_str()), KVN_SUCCESS);
+  EXPECT_EQ(AttributesOf(markup), notes);  // once, however often a host asks
 
   auto artwork = Prepared<KVNPDF3DArtworkData2>();
   artwork.m_pcJavaScriptFileName = path.c_str();

@@ -66,7 +66,9 @@ std::vector<double> SurfaceExtrusion::DefinitionBreaks(Direction direction, Inte
   return direction == Direction::U ? curve->Breaks(part) : std::vector<double>();
 }
 
-bool SurfaceRevolution::IsSound() const { return curve && IsDirection(axis_direction); }
+bool SurfaceRevolution::IsSound() const {
+  return curve && IsDirection(axis_direction) && std::isfinite(Length(axis_origin));
+}
 
 void SurfaceRevolution::EvaluateDefinition(Vec2 uv, int order, Vec3* results) const {
   const int n = order + 1;

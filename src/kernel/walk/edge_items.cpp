@@ -141,7 +141,8 @@ class Builder {
     occurrence->set_name("Additional geometry");
     occurrence->part = part_;
     std::vector<ProductOccurrence*> children;  // inherited ones would be gone beside an own one
-    for (const auto& child : Root().InheritedChildren()) children.push_back(child.get());
+    for (const auto& child : Root().InheritedChildren())
+      if (!HoldsEdgeItems(*child)) children.push_back(child.get());  // those of an earlier call
     children.push_back(occurrence.get());
     Root().SetChildren(children);
   }

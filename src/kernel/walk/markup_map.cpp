@@ -1,5 +1,6 @@
 #include "kernel/walk/markup_map.h"
 
+#include <array>
 #include <deque>
 #include <map>
 #include <optional>
@@ -17,6 +18,9 @@
 namespace kvn::kernel {
 namespace {
 
+constexpr const char *kItem = "PDF Referenced Item ID ", *kAssociated = "PDF Associated Item ID ",
+                     *kDatum = "PDF Referenced Datum ID ";
+
 class Mapper {
  public:
   Mapper(const ModelFile& model, const EdgeItems& edge_items, const NoteOptions& options)
@@ -29,6 +33,7 @@ class Mapper {
       Entity* const entity = node.entity.get();
       if (!Is<Markup>(entity) && !Is<View>(entity)) continue;
       if (!seen.insert(entity).second) continue;
+      if (!entity->attributes().empty()) std::erase_if(entity->EditAttributes(), IsNote);  // from an earlier call
       Owner& owner = owners_.emplace_back(Owner{*entity, node});
       if (auto* markup = As<Markup>(entity)) {
         if (options_.meaning) NoteMeaning(*markup, owner);
@@ -55,6 +60,12 @@ class Mapper {
     std::vector<Place> references{};
     std::vector<std::string> datums{};  // labels of those that it names
   };
+
+  static bool IsNote(const Ref<Attribute>& attribute) {
+    const std::string title = kernel::TextOf(attribute->title);
+    return std::ranges::any_of(std::array{kItem, kAssociated, kDatum},
+                               [&](auto note) { return title.starts_with(note); });
+  }
 
   void NoteMeaning(Markup& markup, Owner& owner) {
     MarkupMeaning meaning(markup, model_);
@@ -103,7 +114,7 @@ class Mapper {
     owner.references.push_back(place);
     if (!node) return;
     users_[place].push_back(&owner);
-    owner.entity.AddAttribute("PDF Referenced Item ID " + std::to_string(number), TextOf(place, color));
+    owner.entity.AddAttribute(kItem + std::to_string(number), TextOf(place, color));
   }
 
   static std::string TextOf(const Place& place, const std::string& color = "") {
@@ -118,7 +129,7 @@ class Mapper {
       if (!place.first) continue;
       for (const Owner* other : users_.at(place))
         if (Is<Markup>(&other->entity) && known.insert(other).second)
-          owner.entity.AddAttribute("PDF Associated Item ID " + std::to_string(known.size() - 2), other->node.name);
+          owner.entity.AddAttribute(kAssociated + std::to_string(known.size() - 2), other->node.name);
     }
   }
 
@@ -128,7 +139,7 @@ class Mapper {
     std::set<const Owner*> known;
     size_t number = 0;
     const auto note = [&](const std::string& text) {
-      owner.entity.AddAttribute("PDF Referenced Datum ID " + std::to_string(number++), text);
+      owner.entity.AddAttribute(kDatum + std::to_string(number++), text);
     };
     for (const std::string& label : owner.datums | std::views::reverse)
       for (const Owner* datum : datums_[label]) {

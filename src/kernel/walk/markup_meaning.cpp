@@ -287,8 +287,11 @@ MarkupMeaning::MarkupMeaning(const Markup& markup, const ModelFile& model) { Des
 
 void MarkupMeaning::AddTo(Markup& markup) const {
   std::string tabs;
-  for (auto line = lines.rbegin(); line != lines.rend(); ++line, tabs += '\t')
-    markup.AddAttribute(tabs + line->title, line->value);
+  for (auto line = lines.rbegin(); line != lines.rend(); ++line, tabs += '\t') {
+    const auto attribute = Make<Attribute>(tabs + line->title, line->value);
+    const auto is_same = [&](const Ref<Attribute>& known) { return *known == *attribute; };
+    if (std::ranges::none_of(markup.attributes(), is_same)) markup.EditAttributes().push_back(attribute);
+  }
 }
 
 }  // namespace kvn::kernel
