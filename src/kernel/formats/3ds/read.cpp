@@ -233,7 +233,7 @@ class Reader {
     body.name = name;
     for (auto& [material, mesh] : meshes) {
       mesh.material = material;
-      mesh.points = points;
+      mesh.points.assign(points.begin(), points.end());
       if (texture_points.size() / 2 == points.size() / 3) mesh.texture_points = texture_points;
       body.meshes.push_back(std::move(mesh));
     }

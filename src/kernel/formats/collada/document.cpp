@@ -33,7 +33,7 @@ size_t IndexOr(pugi::xml_attribute attribute, size_t otherwise) {
 }
 
 ColladaValues::ColladaValues(pugi::xml_node source) {
-  numbers_ = NumbersIn<float>(source.child("float_array").text().get());
+  numbers_ = NumbersIn<double>(source.child("float_array").text().get());
   const pugi::xml_node accessor = source.child("technique_common").child("accessor");
   offset_ = IndexOr(accessor.attribute("offset"), 0);
   stride_ = IndexOr(accessor.attribute("stride"), 1);

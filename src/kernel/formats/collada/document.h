@@ -69,10 +69,10 @@ class ColladaValues {
   size_t count() const { return count_; }
   size_t dimension() const { return stride_; }
   // Null where there is none.
-  const float* At(size_t i) const { return i < count_ ? &numbers_[offset_ + i * stride_] : nullptr; }
+  const double* At(size_t i) const { return i < count_ ? &numbers_[offset_ + i * stride_] : nullptr; }
 
  private:
-  std::vector<float> numbers_;
+  std::vector<double> numbers_;
   size_t offset_ = 0, stride_ = 1, count_ = 0;
 };
 

@@ -34,7 +34,7 @@ class GeometryReader {
     const ColladaValues* values = nullptr;
     size_t offset = 0;  // among the indexes of a corner
 
-    const float* At(const uint32_t* corner) const { return values ? values->At(corner[offset]) : nullptr; }
+    const double* At(const uint32_t* corner) const { return values ? values->At(corner[offset]) : nullptr; }
   };
 
   // Points have a list of their own, whose index other values may share.
@@ -94,7 +94,7 @@ class GeometryReader {
   }
 
   Vec3 PointAt(const uint32_t* corner) const {
-    const float* const point = points_.At(corner);
+    const double* const point = points_.At(corner);
     return point ? Vec3{point[0], point[1], point[2]} : Vec3();
   }
 
@@ -127,24 +127,25 @@ class GeometryReader {
     }
   }
 
-  static void Append(std::vector<float>& to, const float* values, size_t dimension) {
-    for (size_t i = 0; i < dimension; ++i) to.push_back(values ? values[i] : 0);
+  template <class Number>
+  static void Append(std::vector<Number>& to, const double* values, size_t dimension) {
+    for (size_t i = 0; i < dimension; ++i) to.push_back(values ? static_cast<Number>(values[i]) : 0);
   }
 
   // Every corner becomes a vertex; one whose point is missing makes its triangle unusable.
   void AddVertex(const uint32_t* corner) {
-    const float* const point = points_.At(corner);
+    const double* const point = points_.At(corner);
     result_->indexes.push_back(point ? static_cast<uint32_t>(result_->VertexCount()) : kNoIndex);
     if (!point) return;
     Append(result_->points, point, 3);
     if (normals_.values) Append(result_->normals, normals_.At(corner), 3);
     if (texture_points_.values) Append(result_->texture_points, texture_points_.At(corner), 2);
     if (!colors_.values) return;
-    const float* const color = colors_.At(corner);
+    const double* const color = colors_.At(corner);
     const size_t dimension = colors_.values->dimension();
     for (size_t i = 0; i < 4; ++i) {
-      const float part = color && i < dimension ? color[i] : 1;
-      result_->colors.push_back(static_cast<uint8_t>(std::lround(std::clamp(part, 0.f, 1.f) * 255)));
+      const double part = color && i < dimension ? color[i] : 1;
+      result_->colors.push_back(static_cast<uint8_t>(std::lround(std::clamp(part, 0., 1.) * 255)));
     }
   }
 

@@ -74,7 +74,7 @@ struct Sampler {
   // What the way at a key is drawn towards. Some files leave out the times: these are a third of the way.
   Vec2 Towards(const ColladaValues& tangents, size_t key, size_t number, double third) const {
     const double time = *times.At(key) + third;
-    const float* const tangent = tangents.At(key);
+    const double* const tangent = tangents.At(key);
     const bool has_time = tangents.dimension() > values.dimension();
     if (!tangent || number + has_time >= tangents.dimension()) return {time, values.At(key)[number]};
     return {has_time ? tangent[0] : time, tangent[number + has_time]};

@@ -16,7 +16,7 @@ class Polygons {
   Polygons(SceneMesh& mesh, const std::vector<Vec3>& points)
       : mesh_(mesh), points_(points), first_(static_cast<uint32_t>(mesh.VertexCount())) {
     for (const Vec3& point : points)
-      for (const double value : {point.x, point.y, point.z}) mesh.points.push_back(static_cast<float>(value));
+      for (const double value : {point.x, point.y, point.z}) mesh.points.push_back(value);
   }
 
   // Corners that aren't there cost the polygon.

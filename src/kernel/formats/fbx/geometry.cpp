@@ -103,7 +103,7 @@ class GeometryReader {
 
   void AddVertex(const Corner& corner, SceneMesh& mesh) const {
     mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
-    for (size_t i = 0; i < 3; ++i) mesh.points.push_back(static_cast<float>(points_[3 * size_t{corner.point} + i]));
+    for (size_t i = 0; i < 3; ++i) mesh.points.push_back(points_[3 * size_t{corner.point} + i]);
     Append(normals_, corner, 3, mesh.normals);
     Append(texture_points_, corner, 2, mesh.texture_points);
     if (colors_.IsEmpty()) return;

@@ -386,6 +386,7 @@ class Writer {
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   Scene scene = SceneOf(model, options, UnitOf(model, options), {.motions = true, .maps = KindsOf(kFbxMaps)});
+  PlaceFarBodies(scene);
   // Most programs expect the Y axis to point up, whatever the file says.
   const Matrix4x4 turned = YUpToZUp().Inverse();
   for (SceneNode& root : scene.roots) {

@@ -13,19 +13,22 @@ JsonArray NumbersOf(Vec3 v) { return JsonArray::Of(std::array{v.x, v.y, v.z}); }
 class Drawn final : public MarkupCanvas {
  public:
   void DrawLine(std::span<const Vec3> points, Color) override {
-    for (size_t i = 1; i < points.size(); ++i) Add(lines, points[i - 1]), Add(lines, points[i]);
+    for (size_t i = 1; i < points.size(); ++i) lines.insert(lines.end(), {points[i - 1], points[i]});
   }
   void DrawTriangle(const std::array<Vec3, 3>& corners, Color) override {
-    for (const Vec3& corner : corners) Add(triangles, corner);
+    triangles.insert(triangles.end(), corners.begin(), corners.end());
   }
 
-  std::vector<float> lines, triangles;
-
- private:
-  static void Add(std::vector<float>& points, Vec3 p) {
-    for (const double value : {p.x, p.y, p.z}) points.push_back(static_cast<float>(value));
-  }
+  std::vector<Vec3> lines, triangles;
 };
+
+std::vector<float> FloatsFrom(Vec3 origin, const std::vector<Vec3>& points) {
+  std::vector<float> floats;
+  for (const Vec3& point : points)
+    for (const double value : {point.x - origin.x, point.y - origin.y, point.z - origin.z})
+      floats.push_back(static_cast<float>(value));
+  return floats;
+}
 
 }  // namespace
 
@@ -34,7 +37,7 @@ GltfNotes::GltfNotes(const ModelFile& model, const NodeNames& names, GltfAccesso
 
 void GltfNotes::AddNode(const SceneNode& node, const SceneBody* body, size_t number) {
   places_.try_emplace(node.source, nodes_.size());
-  nodes_.push_back({node.source, body, number});
+  nodes_.push_back({node.source, body, number, node.origin});
 }
 
 void GltfNotes::WriteTo(JsonObject& extras) {
@@ -53,13 +56,14 @@ void GltfNotes::WriteTo(JsonObject& extras) {
 void GltfNotes::AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations, const Node& node) {
   for (const Markup* markup : MarkupsOf(annotations)) {
     if (markup->is_on_screen || !Appearance().Below(*markup).IsVisible()) continue;
-    const auto& [lines, triangles] = DrawingOf(*markup);
+    const auto& [lines, triangles, origin] = DrawingOf(*markup);
     if (lines == kNoIndex && triangles == kNoIndex) continue;
     if (!numbers_.try_emplace({markup, node.occurrence}, pmi_.size()).second) continue;
     JsonObject entry;
     entry.Add("name", markup->name());
     if (const NodeNames::Node* known = names_.Find(*markup, node.occurrence)) entry.Add("id", known->name);
     entry.Add("node", node.number);
+    if (origin != node.origin) entry.Add("at", NumbersOf(origin - node.origin));
     if (lines != kNoIndex) entry.Add("lines", lines);
     if (triangles != kNoIndex) entry.Add("triangles", triangles);
     JsonArray marks;
@@ -69,13 +73,18 @@ void GltfNotes::AddMarkups(const std::vector<Ref<AnnotationEntity>>& annotations
 }
 
 const GltfNotes::Drawing& GltfNotes::DrawingOf(const Markup& markup) {
-  const auto [known, is_new] = drawings_.try_emplace(&markup, Drawing(kNoIndex, kNoIndex));
+  const auto [known, is_new] = drawings_.try_emplace(&markup);
   if (!is_new) return known->second;
   Drawn drawn;
   DrawMarkup(markup, drawn);
-  if (!drawn.lines.empty()) known->second.first = accessors_.AddPoints(drawn.lines);
-  if (!drawn.triangles.empty()) known->second.second = accessors_.AddPoints(drawn.triangles);
-  return known->second;
+  Box box;
+  for (const auto* points : {&drawn.lines, &drawn.triangles})
+    for (const Vec3& point : *points) box.Extend(point);
+  Drawing& drawing = known->second;
+  drawing.origin = OriginFor(box);
+  if (!drawn.lines.empty()) drawing.lines = accessors_.AddPoints(FloatsFrom(drawing.origin, drawn.lines));
+  if (!drawn.triangles.empty()) drawing.triangles = accessors_.AddPoints(FloatsFrom(drawing.origin, drawn.triangles));
+  return drawing;
 }
 
 void GltfNotes::AddMarks(const MarkupLinkedItem& link, const Node& node, JsonArray& marks) {

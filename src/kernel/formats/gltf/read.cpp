@@ -186,9 +186,10 @@ class Reader {
         return buffers_.Floats(piece["attributes"][name], dimension);
       };
       SceneMesh mesh;
-      mesh.points = floats("POSITION", 3);
-      if (mesh.points.empty()) continue;
-      if (deformation) deformation->Apply(piece, mesh.points);
+      std::vector<float> points = floats("POSITION", 3);
+      if (points.empty()) continue;
+      if (deformation) deformation->Apply(piece, points);
+      mesh.points.assign(points.begin(), points.end());
       mesh.material = piece["material"].Index();
       if (!deformation) mesh.normals = floats("NORMAL", 3);
       SetElements(piece, packed.get(), mesh);

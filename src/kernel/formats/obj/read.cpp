@@ -29,18 +29,20 @@ class Line {
     return word;
   }
   // Nothing for a word that is no number, which stays.
-  std::optional<float> Number() {
+  template <class T = float>
+  std::optional<T> Number() {
     const std::string_view before = rest_;
     std::string_view word = Word();
     if (word.starts_with('+')) word.remove_prefix(1);
-    float value;
+    T value;
     if (std::from_chars(word.data(), word.data() + word.size(), value).ec == std::errc()) return value;
     rest_ = before;
     return {};
   }
-  std::vector<float> Numbers() {
-    std::vector<float> numbers;
-    while (const auto number = Number()) numbers.push_back(*number);
+  template <class T = float>
+  std::vector<T> Numbers() {
+    std::vector<T> numbers;
+    while (const auto number = Number<T>()) numbers.push_back(*number);
     return numbers;
   }
   std::string Rest() const { return std::string(Trimmed(rest_)); }
@@ -100,7 +102,7 @@ class Reader {
  private:
   void ReadLine(std::string_view keyword, Line& line) {
     if (keyword == "v") {
-      AddPoint(line.Numbers());
+      AddPoint(line.Numbers<double>());
     } else if (keyword == "vn" || keyword == "vt") {
       const bool is_normal = keyword == "vn";
       std::vector<float> numbers = line.Numbers();
@@ -129,16 +131,16 @@ class Reader {
   }
 
   // Many programs write a colour behind the coordinates.
-  void AddPoint(std::vector<float> numbers) {
+  void AddPoint(std::vector<double> numbers) {
     const size_t count = numbers.size();
     numbers.resize(std::max<size_t>(count, 3));
     points_.insert(points_.end(), numbers.begin(), numbers.begin() + 3);
     if (count < 6) return;
     colors_.resize(points_.size() / 3 * 4, 255);
     const auto color = numbers.begin() + 3;
-    const float whole = *std::max_element(color, color + 3) > 1 ? 255 : 1;
+    const double whole = *std::max_element(color, color + 3) > 1 ? 255 : 1;
     for (int i = 0; i < 3; ++i)
-      colors_[colors_.size() - 4 + i] = static_cast<uint8_t>(std::lround(std::clamp(color[i] / whole, 0.f, 1.f) * 255));
+      colors_[colors_.size() - 4 + i] = static_cast<uint8_t>(std::lround(std::clamp(color[i] / whole, 0., 1.) * 255));
   }
 
   // --- elements
@@ -176,7 +178,7 @@ class Reader {
         ++lost_;
         return;
       }
-      const float* const point = &points_[3 * size_t{corner.point}];
+      const double* const point = &points_[3 * size_t{corner.point}];
       polygon_.push_back({point[0], point[1], point[2]});
     }
     Triangulate(polygon_, triangles_);
@@ -194,8 +196,8 @@ class Reader {
     for (const size_t corner : corners) AddVertex(corners_[corner], mesh);
   }
 
-  template <size_t kDimension>
-  static void Append(const std::vector<float>& from, uint32_t index, std::vector<float>& to) {
+  template <size_t kDimension, class T>
+  static void Append(const std::vector<T>& from, uint32_t index, std::vector<T>& to) {
     for (size_t i = 0; i < kDimension; ++i) to.push_back(index == kNoIndex ? 0 : from[kDimension * index + i]);
   }
 
@@ -314,7 +316,8 @@ class Reader {
 
   const Neighbours& neighbours_;
   Scene scene_;
-  std::vector<float> points_, normals_, texture_points_;
+  std::vector<double> points_;
+  std::vector<float> normals_, texture_points_;
   std::vector<uint8_t> colors_;  // of the points, as far as they have any
   std::vector<Corner> corners_;  // of the present element
   std::vector<Vec3> polygon_;

@@ -14,17 +14,22 @@ class Writer {
 
   void Write(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement) {
     output_ << "o " << names_.Add(node.name, "object") << '\n';
+    std::vector<std::vector<double>> placed;
+    Box box;
+    for (const SceneMesh& mesh : body.meshes) placed.push_back(Placed(mesh, placement, box));
+    origin_ = OriginFor(box);
     std::vector<float> points, normals, texture_points;
     Merged merged_points(points, 3, 0), merged_normals(normals, 3, 0), merged_texture_points(texture_points, 2, 0);
     std::vector<Corners> corners;
-    for (const SceneMesh& mesh : body.meshes) {
+    for (size_t i = 0; i < body.meshes.size(); ++i) {
+      const SceneMesh& mesh = body.meshes[i];
       const size_t count = mesh.VertexCount();
-      corners.push_back({merged_points.AddAll(Placed(mesh, placement), count),
+      corners.push_back({merged_points.AddAll(placed[i], count, origin_),
                          merged_normals.AddAll(Turned(mesh, placement), count),
                          merged_texture_points.AddAll(mesh.texture_points, count)});
     }
     const bool has_colors = std::ranges::any_of(body.meshes, [](const auto& mesh) { return !mesh.colors.empty(); });
-    const size_t written = has_colors ? WriteColoredPoints(points, body, corners) : WriteValues("v", points, 3);
+    const size_t written = has_colors ? WriteColoredPoints(points, body, corners) : WritePoints(points);
     WriteValues("vn", normals, 3);
     WriteValues("vt", texture_points, 2);
     for (size_t i = 0; i < body.meshes.size(); ++i)
@@ -38,10 +43,14 @@ class Writer {
     std::vector<uint32_t> points, normals, texture_points;  // of each vertex
   };
 
-  static std::vector<float> Placed(const SceneMesh& mesh, const Matrix4x4& placement) {
-    std::vector<float> points;
+  static std::vector<double> Placed(const SceneMesh& mesh, const Matrix4x4& placement, Box& box) {
+    std::vector<double> points;
     points.reserve(mesh.points.size());
-    for (uint32_t i = 0; i < mesh.VertexCount(); ++i) Append(points, placement.TransformPoint(mesh.Point(i)));
+    for (uint32_t i = 0; i < mesh.VertexCount(); ++i) {
+      const Vec3 point = placement.TransformPoint(mesh.Point(i));
+      box.Extend(point);
+      points.insert(points.end(), {point.x, point.y, point.z});
+    }
     return points;
   }
   static std::vector<float> Turned(const SceneMesh& mesh, const Matrix4x4& placement) {
@@ -53,6 +62,18 @@ class Writer {
   }
   static void Append(std::vector<float>& values, Vec3 v) {
     for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
+  }
+
+  // Only what is far away needs the digits of doubles.
+  void WritePoint(const float* point) {
+    output_ << 'v';
+    for (const auto& [from, value] : {std::pair(origin_.x, point[0]), {origin_.y, point[1]}, {origin_.z, point[2]}})
+      if (from == 0) output_ << ' ' << value;
+      else output_ << ' ' << from + value;
+  }
+  size_t WritePoints(const std::vector<float>& points) {
+    for (size_t i = 0; i < points.size(); i += 3) WritePoint(&points[i]), output_ << '\n';
+    return points.size() / 3;
   }
 
   // Colours stand behind the coordinates, as many programs read them: where faces of two colours meet, there are two
@@ -68,8 +89,7 @@ class Writer {
         const uint64_t key = uint64_t{point} << 24 | color[0] << 16 | color[1] << 8 | color[2];
         const auto [place, is_new] = known.try_emplace(key, static_cast<uint32_t>(3 * known.size()));
         if (is_new) {
-          output_ << 'v';
-          for (size_t j = point; j < size_t{point} + 3; ++j) output_ << ' ' << points[j];
+          WritePoint(&points[point]);
           for (const uint8_t part : color) output_ << ' ' << part / 255.f;
           output_ << '\n';
         }
@@ -110,6 +130,7 @@ class Writer {
 
   const std::vector<std::string> materials_;
   TextOutput& output_;
+  Vec3 origin_;               // of the points of the present body
   UniqueNames names_{" \t"};  // readers take objects of one name together
   size_t point_count_ = 0, normal_count_ = 0, texture_point_count_ = 0;
 };

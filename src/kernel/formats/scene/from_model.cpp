@@ -22,8 +22,9 @@
 namespace kvn::kernel {
 namespace {
 
-void Append(std::vector<float>& values, Vec3 v) {
-  for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<float>(value));
+template <class Number>
+void Append(std::vector<Number>& values, Vec3 v) {
+  for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<Number>(value));
 }
 
 // Collects items: one mesh for each material and kind of element.

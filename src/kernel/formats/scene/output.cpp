@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <math_Jacobi.hxx>
 
+#include "kernel/formats/scene/placement.h"
+
 namespace kvn::kernel {
 
 std::string UniqueNames::Add(std::string_view wanted, std::string_view otherwise) {
@@ -79,6 +81,56 @@ void SplitShears(std::vector<SceneNode>& nodes) {
     node.children.clear();
     node.children.push_back(std::move(inner));
   }
+}
+
+namespace {
+
+std::vector<SceneMesh*> MeshesOf(SceneBody& body) {
+  std::vector<SceneMesh*> meshes;
+  for (SceneMesh& mesh : body.meshes) meshes.push_back(&mesh);
+  for (SceneItem& item : body.items)
+    for (SceneMesh& mesh : item.meshes) meshes.push_back(&mesh);
+  return meshes;
+}
+
+// The origin of the body; zero for most.
+Vec3 TakeOrigin(SceneBody& body) {
+  Box box;
+  for (const SceneMesh* mesh : MeshesOf(body)) box.Extend(mesh->BoundingBox());
+  const Vec3 origin = OriginFor(box);
+  if (origin == Vec3()) return origin;
+  const double from[] = {origin.x, origin.y, origin.z};
+  for (SceneMesh* mesh : MeshesOf(body))
+    for (size_t i = 0; i < mesh->points.size(); ++i) mesh->points[i] -= from[i % 3];
+  return origin;
+}
+
+// Above: where the father counts from now.
+void Place(SceneNode& node, const std::vector<Vec3>& origins, Vec3 above) {
+  Vec3 origin = node.body < origins.size() ? origins[node.body] : Vec3();
+  // What turns about its own origin keeps it.
+  if (origin != Vec3() && !node.motions.empty()) {
+    SceneNode inner;
+    inner.body = std::exchange(node.body, kNoIndex);
+    node.children.push_back(std::move(inner));
+    origin = {};
+  }
+  if (origin != Vec3() || above != Vec3()) {
+    node.placement = Moved(origin) * node.placement * Moved(-above);
+    for (SceneMotion& motion : node.motions)
+      for (MotionKey& key : motion.keys) key.position = key.position - above;
+  }
+  node.origin = origin;
+  for (SceneNode& child : node.children) Place(child, origins, origin);
+}
+
+}  // namespace
+
+void PlaceFarBodies(Scene& scene) {
+  std::vector<Vec3> origins;
+  for (SceneBody& body : scene.bodies) origins.push_back(TakeOrigin(body));
+  if (std::ranges::all_of(origins, [](Vec3 origin) { return origin == Vec3(); })) return;
+  for (SceneNode& root : scene.roots) Place(root, origins, {});
 }
 
 SceneMaterial DefaultMaterial() {

@@ -39,6 +39,9 @@ Trs Decompose(const Matrix4x4& placement);
 // Makes two nodes of each that is placed in another way, so that Decompose tells all.
 void SplitShears(std::vector<SceneNode>& nodes);
 
+// Moves the points of far bodies to the origin and their nodes there instead: single floats are fine enough then.
+void PlaceFarBodies(Scene& scene);
+
 // For what has no material, in formats that want one.
 SceneMaterial DefaultMaterial();
 

@@ -49,9 +49,15 @@ struct SceneMesh {
   size_t VertexCount() const { return points.size() / 3; }
   Vec3 Point(uint32_t vertex) const { return {points[3 * vertex], points[3 * vertex + 1], points[3 * vertex + 2]}; }
 
+  Box BoundingBox() const {
+    Box box;
+    for (uint32_t i = 0; i < VertexCount(); ++i) box.Extend(Point(i));
+    return box;
+  }
+
   Kind kind = Triangles;
   uint32_t material = kNoIndex;
-  std::vector<float> points;          // x, y, z of each vertex
+  std::vector<double> points;         // x, y, z of each vertex
   std::vector<float> normals;         // likewise, or none
   std::vector<float> texture_points;  // u, v of each vertex from the lower left of the picture, or none
   std::vector<uint8_t> colors;        // red, green, blue, alpha of each vertex, or none
@@ -100,6 +106,7 @@ struct SceneNode {
   std::vector<Ref<Attribute>> attributes;
   std::vector<SceneNode> children;
   std::vector<SceneMotion> motions;
+  Vec3 origin;  // where its coordinates count from, in those of the source; see PlaceFarBodies
   const ProductOccurrence* source = nullptr;  // in a scene that was made from a model
 };
 

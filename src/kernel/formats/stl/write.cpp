@@ -1,3 +1,4 @@
+#include "base/report.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/formats/stl/stl.h"
 
@@ -61,10 +62,23 @@ void WriteBinary(const Scene& scene, TextOutput& output) {
   });
 }
 
+bool IsTooFar(const Scene& scene) {
+  bool is_too_far = false;
+  ForEachBody(scene, [&](const SceneNode&, const SceneBody& body, const Matrix4x4& placement) {
+    Box box;
+    for (const SceneMesh& mesh : body.meshes) box.Extend(placement.TransformBox(mesh.BoundingBox()));
+    is_too_far |= OriginFor(box) != Vec3();
+  });
+  return is_too_far;
+}
+
 }  // namespace
 
 void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const Scene scene = SceneOf(model, options, UnitOf(model, options));
+  if (IsTooFar(scene))
+    Report(Severity::Warning,
+           "The format has single floats only: what is small and far from the origin loses its details");
   TextOutput output(files.main());
   if (options.text) WriteText(scene, output);
   else WriteBinary(scene, output);

@@ -22,11 +22,12 @@ class GeometryBuilder {
     resource_.channels.resize(CountChannels(resource_.shadings));
     resource_.has_normals = !resource_.normals.empty();
     if (resource_.kind != Resource::Mesh) ChooseSteps();
-    return {std::move(resource_), std::move(looks_)};
+    return {std::move(resource_), std::move(looks_), origin_};
   }
 
   void AddMesh(const RepresentationItem& item, const Tessellation3D& mesh, const Appearance& appearance) {
     resource_.kind = Resource::Mesh;
+    SetOrigin(mesh.BoundingBox());
     resource_.channels.resize(Resource::kTexture + 1);
     points_.assign(mesh.PointCount(), kNoIndex);
     normals_.assign(mesh.normals.size() / 3, kNoIndex);
@@ -51,6 +52,7 @@ class GeometryBuilder {
 
   void AddLines(const TessellationWire& wire, const Appearance& appearance) {
     resource_.kind = Resource::Lines;
+    SetOrigin(wire.BoundingBox());
     resource_.channels.resize(1);
     points_.assign(wire.PointCount(), kNoIndex);
     const bool has_colors = !wire.colors.bytes.empty();
@@ -71,6 +73,9 @@ class GeometryBuilder {
 
   void AddPoints(const PointSet& set, const Appearance& appearance) {
     resource_.kind = Resource::Points;
+    Box box;
+    for (const Vec3& point : set.points) box.Extend(point);
+    SetOrigin(box);
     const uint32_t shading = ShadingOf(appearance.style, false, false);
     for (const Vec3& point : set.points) {
       resource_.shading_of.push_back(shading);
@@ -79,6 +84,8 @@ class GeometryBuilder {
   }
 
  private:
+  void SetOrigin(const Box& box) { origin_ = OriginFor({box.min * factor_, box.max * factor_}); }
+
   uint32_t ShadingOf(const Style& style, bool has_texture, bool has_colors) {
     Look look{materials_.Of(style), has_texture, has_colors};
     look.has_texture &= look.material != kNoIndex && scene_.materials[look.material].picture != kNoIndex;
@@ -108,7 +115,7 @@ class GeometryBuilder {
   // --- values, each stored once
 
   uint32_t AddPosition(Vec3 point) {
-    point = point * factor_;
+    point = point * factor_ - origin_;
     resource_.positions.push_back(Rounded(point));
     return static_cast<uint32_t>(resource_.positions.size() - 1);
   }
@@ -166,6 +173,7 @@ class GeometryBuilder {
   }
 
   const double factor_;
+  Vec3 origin_;
   SceneMaterials& materials_;
   const Scene& scene_;
   Resource resource_;

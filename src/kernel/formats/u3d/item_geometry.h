@@ -17,6 +17,7 @@ struct Look {
 struct ItemGeometry {
   Resource resource;
   std::vector<Look> looks;  // of each shading
+  Vec3 origin;              // where its positions count from, as long as they are
 };
 
 // Without elements for an item that shows nothing. The look is that of a visible item; lengths are multiplied.

@@ -40,7 +40,7 @@ uint32_t MeshBuilder::VertexAt(uint32_t element, int corner, SceneMesh& mesh) {
   last = static_cast<uint32_t>(vertices_.size());
   vertices_.push_back(vertex);
 
-  const auto append = [](std::vector<float>& values, const auto& value, int count) {
+  const auto append = [](auto& values, const auto& value, int count) {
     values.insert(values.end(), value.begin(), value.begin() + count);
   };
   append(mesh.points, resource_.positions[resource_.positions_of[element][corner]], 3);

@@ -26,8 +26,9 @@ const double* ValueAt(const VrmlValues& of, size_t dimension, const Corner& corn
   return is_there ? &of.values[static_cast<size_t>(index) * dimension] : nullptr;
 }
 
-void Append(std::vector<float>& to, const double* values, size_t dimension) {
-  for (size_t i = 0; i < dimension; ++i) to.push_back(values ? static_cast<float>(values[i]) : 0.f);
+template <class Number>
+void Append(std::vector<Number>& to, const double* values, size_t dimension) {
+  for (size_t i = 0; i < dimension; ++i) to.push_back(values ? static_cast<Number>(values[i]) : 0);
 }
 
 // Every corner becomes a vertex of its own.
@@ -186,7 +187,7 @@ SceneMesh TextMesh(const VrmlText& text) {
         mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
         for (const double value :
              {(corner.x - text.justified * shape.width) * text.size, corner.y * text.size + height, 0.})
-          mesh.points.push_back(static_cast<float>(value));
+          mesh.points.push_back(value);
       }
     height -= text.size * text.spacing;
   }
@@ -210,7 +211,7 @@ SceneMesh RevolvedMesh(std::span<const Vec2> profile) {
     for (uint32_t i = 0; i < kSegments; ++i) {
       const double angle = 2 * std::numbers::pi * i / kSegments;
       for (const double value : {point.x * std::sin(angle), point.y, point.x * std::cos(angle)})
-        mesh.points.push_back(static_cast<float>(value));
+        mesh.points.push_back(value);
     }
   for (uint32_t ring = 0; ring + 1 < profile.size(); ++ring)
     for (uint32_t i = 0; i < kSegments; ++i) {

@@ -115,7 +115,7 @@ class Writer {
 
   void WritePoints(const SceneMesh& mesh) {
     output_.Begin("geometry", "PointSet");
-    WriteValues("coord", "Coordinate", "point", mesh.points);
+    WriteValues("coord", "Coordinate", "point", {mesh.points.begin(), mesh.points.end()});
     output_.End();
   }
 
@@ -165,6 +165,7 @@ class Writer {
 
 void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& files, bool is_xml) {
   Scene scene = SceneOf(model, options, options.unit.value_or(kMetre));
+  PlaceFarBodies(scene);
   SplitShears(scene.roots);
   NodeOutput output(files.main(), is_xml);
   output.BeginFile();
