@@ -340,6 +340,7 @@ TEST(MeshReadTest, TheUpwardAxisOfAFileIsThatOfTheModel) {
                {"a.dae", Changed("crate.dae", {{"Z_UP", "X_UP"}}), {1, 0, 0}},
                {"a.dae", Changed("crate.dae", {}), {0, 0, 1}},
                {"a.gltf", Changed("cart.gltf", {}), {0, 1, 0}},
+               {"a.wrl", Changed("lamp.wrl", {}), {0, 1, 0}},
                {"a.fbx", Changed("hinge.fbx", {{"\"\",2\n", "\"\",1\n"}}), {0, 1, 0}},
                {"a.fbx", Changed("hinge.fbx", {}), {0, 0, 1}}};
   for (const auto& [name, content, up] : cases) {

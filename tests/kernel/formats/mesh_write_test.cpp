@@ -155,9 +155,9 @@ TEST(MeshWriteTest, AnotherReaderSeesTheSame) {
     const aiScene* const scene = importer.ReadFile(path, aiProcess_Triangulate | aiProcess_SortByPType);
     ASSERT_TRUE(scene) << path << ' ' << importer.GetErrorString();
     Seen seen;
-    // glTF and X3D measure in metres, and glTF has Y up.
+    // glTF and X3D measure in metres, and have Y up.
     const aiMatrix4x4 z_up(1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1);
-    const bool has_y_up = format.code == Gltf || format.code == Fbx;
+    const bool has_y_up = format.code == Gltf || format.code == X3d || format.code == Fbx;
     See(*scene, *scene->mRootNode, has_y_up ? z_up : aiMatrix4x4(), seen);
     const double unit = format.code == Gltf || format.code == X3d ? 1000 : 1;
     ExpectNear({seen.box.min * unit, seen.box.max * unit}, extents, 1e-2, path);

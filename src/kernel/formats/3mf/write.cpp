@@ -140,7 +140,6 @@ class Writer {
     // Many readers know only the material of an object, so it gets that of its first triangles.
     std::optional<uint32_t> material;
     for (const SceneMesh& mesh : body.meshes) {
-      if (mesh.kind != SceneMesh::Triangles) continue;
       if (!material) material = MaterialOf(mesh);
       AddTriangles(mesh, merged.AddAll(mesh.points, mesh.VertexCount()), *material, triangles, sides);
     }
@@ -266,7 +265,7 @@ void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& 
   const auto named = std::find_if(std::begin(kUnits), std::end(kUnits),
                                   [&](const auto& unit) { return std::abs(unit.second / wanted - 1) < 1e-9; });
   const auto& [unit, millimetres] = named == std::end(kUnits) ? kUnits[0] : *named;
-  Scene scene = SceneOf(model, options, millimetres, {.maps = {kRoughness, kMetalness}});
+  Scene scene = SceneOf(model, options, millimetres, {.lines = false, .maps = {kRoughness, kMetalness}});
   PlaceFarBodies(scene);
   ZipWriter zip;
   zip.Add("[Content_Types].xml", kContentTypes);

@@ -208,7 +208,6 @@ class Writer {
     const bool has_texture = HasAny(body, &SceneMesh::texture_points), has_colors = HasAny(body, &SceneMesh::colors);
     const std::vector<uint32_t> materials = MaterialsOf(body);
     for (const SceneMesh& mesh : body.meshes) {
-      if (mesh.kind != SceneMesh::Triangles) continue;
       const std::vector<uint32_t> of_vertices = merged.AddAll(mesh.points, mesh.VertexCount());
       for (size_t i = 0; i < mesh.indexes.size(); ++i) {
         const uint32_t vertex = mesh.indexes[i];
@@ -250,17 +249,14 @@ class Writer {
   static std::vector<uint32_t> MaterialsOf(const SceneBody& body) {
     std::vector<uint32_t> materials;
     for (const SceneMesh& mesh : body.meshes)
-      if (mesh.kind == SceneMesh::Triangles &&
-          std::find(materials.begin(), materials.end(), mesh.material) == materials.end())
+      if (std::find(materials.begin(), materials.end(), mesh.material) == materials.end())
         materials.push_back(mesh.material);
     return materials;
   }
 
   template <class T>
   static bool HasAny(const SceneBody& body, std::vector<T> SceneMesh::*values) {
-    return std::any_of(body.meshes.begin(), body.meshes.end(), [&](const SceneMesh& mesh) {
-      return mesh.kind == SceneMesh::Triangles && !(mesh.*values).empty();
-    });
+    return std::ranges::any_of(body.meshes, [&](const SceneMesh& mesh) { return !(mesh.*values).empty(); });
   }
 
   static std::vector<int32_t> Counted(size_t count) {
@@ -385,15 +381,10 @@ class Writer {
 }  // namespace
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  Scene scene = SceneOf(model, options, UnitOf(model, options), {.motions = true, .maps = KindsOf(kFbxMaps)});
+  Scene scene =
+      SceneOf(model, options, UnitOf(model, options), {.lines = false, .motions = true, .maps = KindsOf(kFbxMaps)});
   PlaceFarBodies(scene);
-  // Most programs expect the Y axis to point up, whatever the file says.
-  const Matrix4x4 turned = YUpToZUp().Inverse();
-  for (SceneNode& root : scene.roots) {
-    root.placement = root.placement * turned;
-    for (SceneMotion& motion : root.motions)
-      for (MotionKey& key : motion.keys) key = KeyOf(key.ToMatrix() * turned, key.time);
-  }
+  TurnYUp(scene);  // most programs expect that, whatever the file says
   SplitShears(scene.roots);
   const std::string file = Writer(scene).File(options.application.empty() ? "KVNLIBS" : options.application);
   if (file.empty() || !files.main().Write(file)) throw WriteFailure{};

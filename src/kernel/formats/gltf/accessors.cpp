@@ -99,7 +99,8 @@ std::string GltfAccessors::Finish(JsonObject& document) {
     JsonObject entry;
     entry.Add("buffer", 0).Add("byteOffset", all.size()).Add("byteLength", view.bytes.size());
     const int strides[] = {12, small_ ? 4 : 12, 8, 4};  // of what belongs to vertices
-    if (view.kind < Indexes) entry.Add("byteStride", strides[view.kind]);
+    if (view.kind < Indexes) entry.Add("byteStride", strides[view.kind]).Add("target", 34962);
+    if (view.kind == Indexes) entry.Add("target", 34963);
     views.Add(entry);
     all += std::exchange(view.bytes, {});
     all.resize((all.size() + 3) / 4 * 4);

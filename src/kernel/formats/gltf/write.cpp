@@ -311,7 +311,7 @@ constexpr std::string_view kGenerator = "KVNLIBS";
 }  // namespace
 
 std::string GltfForPage(const ModelFile& model) {
-  Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true, .maps = kMaps});
+  Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true, .notes = true, .maps = kMaps});
   PlaceFarBodies(scene);
   Writer writer(model, scene, true);
   const std::string document = writer.Document(kGenerator, {});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <math_Jacobi.hxx>
 
+#include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/placement.h"
 
 namespace kvn::kernel {
@@ -131,6 +132,15 @@ void PlaceFarBodies(Scene& scene) {
   for (SceneBody& body : scene.bodies) origins.push_back(TakeOrigin(body));
   if (std::ranges::all_of(origins, [](Vec3 origin) { return origin == Vec3(); })) return;
   for (SceneNode& root : scene.roots) Place(root, origins, {});
+}
+
+void TurnYUp(Scene& scene) {
+  const Matrix4x4 turned = YUpToZUp().Inverse();
+  for (SceneNode& root : scene.roots) {
+    root.placement = root.placement * turned;
+    for (SceneMotion& motion : root.motions)
+      for (MotionKey& key : motion.keys) key = KeyOf(key.ToMatrix() * turned, key.time);
+  }
 }
 
 SceneMaterial DefaultMaterial() {

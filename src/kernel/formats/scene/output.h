@@ -42,6 +42,9 @@ void SplitShears(std::vector<SceneNode>& nodes);
 // Moves the points of far bodies to the origin and their nodes there instead: single floats are fine enough then.
 void PlaceFarBodies(Scene& scene);
 
+// For formats whose Y axis points up.
+void TurnYUp(Scene& scene);
+
 // For what has no material, in formats that want one.
 SceneMaterial DefaultMaterial();
 

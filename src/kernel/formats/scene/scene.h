@@ -161,8 +161,10 @@ void FillModel(Scene scene, const LoadOptions& options, ModelFile& model);
 
 struct SceneContent {
   bool items = false;   // bodies are made of items, whose meshes tell their faces
+  bool lines = true;    // and points
   bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items
   bool motions = false;
+  bool notes = false;              // the file shows annotations, and may be without bodies
   std::vector<MapKind> maps = {};  // that the format knows
 };
 

@@ -10,7 +10,6 @@ template <class F>
 void ForEachFacet(const SceneBody& body, const Matrix4x4& placement, F&& f) {
   const bool is_mirrored = placement.Determinant() < 0;
   for (const SceneMesh& mesh : body.meshes) {
-    if (mesh.kind != SceneMesh::Triangles) continue;
     for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) {
       Vec3 corners[3];
       for (int j = 0; j < 3; ++j)
@@ -45,8 +44,7 @@ void WriteBinary(const Scene& scene, TextOutput& output) {
   };
   size_t count = 0;
   ForEachBody(scene, [&](const SceneNode&, const SceneBody& body, const Matrix4x4&) {
-    for (const SceneMesh& mesh : body.meshes)
-      if (mesh.kind == SceneMesh::Triangles) count += mesh.indexes.size() / 3;
+    for (const SceneMesh& mesh : body.meshes) count += mesh.indexes.size() / 3;
   });
   if (count > UINT32_MAX) throw WriteFailure{};
   std::string header = "Binary STL";  // what begins with "solid" would be taken for text
@@ -63,11 +61,12 @@ void WriteBinary(const Scene& scene, TextOutput& output) {
 }
 
 bool IsTooFar(const Scene& scene) {
+  constexpr double kRounding = 6e-8, kVisible = 1e-4;
   bool is_too_far = false;
   ForEachBody(scene, [&](const SceneNode&, const SceneBody& body, const Matrix4x4& placement) {
     Box box;
     for (const SceneMesh& mesh : body.meshes) box.Extend(placement.TransformBox(mesh.BoundingBox()));
-    is_too_far |= OriginFor(box) != Vec3();
+    is_too_far |= Length((box.min + box.max) * 0.5) * kRounding > kVisible * box.Diagonal();
   });
   return is_too_far;
 }
@@ -75,7 +74,7 @@ bool IsTooFar(const Scene& scene) {
 }  // namespace
 
 void WriteStl(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  const Scene scene = SceneOf(model, options, UnitOf(model, options));
+  const Scene scene = SceneOf(model, options, UnitOf(model, options), {.lines = false});
   if (IsTooFar(scene))
     Report(Severity::Warning,
            "The format has single floats only: what is small and far from the origin loses its details");

@@ -194,6 +194,7 @@ ItemGeometry GeometryOf(RepresentationItem& item, const Appearance& appearance, 
     const Ref<Tessellation> tessellation = MeshToWrite(item, mesh);
     if (const auto* triangles = As<Tessellation3D>(tessellation.get())) builder.AddMesh(item, *triangles, appearance);
     if (const auto* wire = As<TessellationWire>(tessellation.get())) builder.AddLines(*wire, appearance);
+    if (!tessellation && Is<BrepModel>(&item)) ReportNoMesh(item);
   }
   return builder.Finish();
 }

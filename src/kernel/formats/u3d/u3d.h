@@ -10,6 +10,9 @@
 
 namespace kvn::kernel {
 
+// For ReportLosses.
+constexpr uint16_t kWrittenToU3d = Format::Views | Format::Animations | Format::Lines | Format::Hidden;
+
 // The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h). Motions that
 // viewers don't play by themselves are there for those that read the file.
 std::string WriteU3d(const ModelFile& model, const WriteOptions& options = {}, bool plays_motions = true);

@@ -53,6 +53,7 @@ class FileWriter {
 
   std::string Write() {
     for (const auto& root : model_.roots) AddOccurrence(*root, Place(), {}, {});
+    RequireShown(!file_.resources.empty());
     AddLights();
     looks_.Write(file_);
 

@@ -71,11 +71,13 @@ class Reader {
 
   Scene Read(const VrmlNodes& nodes, bool is_version_1, const std::string& title) {
     SceneNode root;
+    root.placement = YUpToZUp();
     State state;
+    state.above = root.placement;
     Shown shown;
     for (const auto& node : nodes)
       if (is_version_1) AddInOrder(*node, root, shown, state);
-      else AddToGroup(*node, root, shown, Matrix4x4());
+      else AddToGroup(*node, root, shown, root.placement);
     Show(shown, root);
     // What holds nothing but one node needn't be told from it.
     while (root.children.size() == 1 && root.body == kNoIndex && root.name.empty()) {
@@ -83,6 +85,7 @@ class Reader {
       only.placement = only.placement * root.placement;
       root = std::move(only);
     }
+    if (IsNearly(root.placement, {})) root.placement = {};  // turned there and back
     if (root.name.empty()) root.name = title;
     scene_.roots.push_back(std::move(root));
     return std::move(scene_);

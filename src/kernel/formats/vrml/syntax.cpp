@@ -70,7 +70,8 @@ void NodeOutput::Flag(std::string_view field, bool value) {
 
 void NodeOutput::Texts(std::string_view field, std::string_view only) {
   BeginField(field, true);
-  if (is_xml_) output_ << "&quot;" << XmlText(only) << "&quot;";
+  // Twice, as a second place to look: a common reader of X3D refuses files with lists of one text.
+  if (is_xml_) output_ << "&quot;" << XmlText(only) << "&quot; &quot;" << XmlText(only) << "&quot;";
   else output_ << '"' << only << "\" ";
   EndField(true);
 }

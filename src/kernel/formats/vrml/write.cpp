@@ -123,7 +123,14 @@ class Writer {
     const bool has_faces = mesh.kind == SceneMesh::Triangles;
     const size_t count = mesh.VertexCount();
     std::vector<float> points, normals, texture_points;
-    const auto of_points = Merged(points, 3, count / 2).AddAll(mesh.points, count);
+    const bool has_colors = !mesh.colors.empty();
+    std::vector<uint32_t> of_points;
+    if (has_colors) {  // which stand at the points: common readers take no others
+      points.assign(mesh.points.begin(), mesh.points.end());
+      for (uint32_t i = 0; i < count; ++i) of_points.push_back(3 * i);
+    } else {
+      of_points = Merged(points, 3, count / 2).AddAll(mesh.points, count);
+    }
     const auto of_normals = Merged(normals, 3, count / 2).AddAll(mesh.normals, count);
     const auto of_texture_points = Merged(texture_points, 2, count / 2).AddAll(mesh.texture_points, count);
     const auto corners = [&](const std::vector<uint32_t>& of_vertices) {
@@ -137,11 +144,10 @@ class Writer {
     output_.Groups("coordIndex", corners(of_points), mesh.kind, 3);
     if (!of_normals.empty()) output_.Groups("normalIndex", corners(of_normals), mesh.kind, 3);
     if (!of_texture_points.empty()) output_.Groups("texCoordIndex", corners(of_texture_points), mesh.kind, 2);
-    if (!mesh.colors.empty()) output_.Groups("colorIndex", mesh.indexes, mesh.kind, 1);
     WriteValues("coord", "Coordinate", "point", points);
     if (!of_normals.empty()) WriteValues("normal", "Normal", "vector", normals);
     if (!of_texture_points.empty()) WriteValues("texCoord", "TextureCoordinate", "point", texture_points);
-    if (!mesh.colors.empty()) {
+    if (has_colors) {
       std::vector<float> colors;
       for (size_t i = 0; i < mesh.colors.size(); ++i)
         if (i % 4 != 3) colors.push_back(mesh.colors[i] / 255.f);
@@ -166,6 +172,7 @@ class Writer {
 void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& files, bool is_xml) {
   Scene scene = SceneOf(model, options, options.unit.value_or(kMetre));
   PlaceFarBodies(scene);
+  TurnYUp(scene);
   SplitShears(scene.roots);
   NodeOutput output(files.main(), is_xml);
   output.BeginFile();
