@@ -48,6 +48,7 @@ struct Station {
   Vec3 point, before, after;
   Vec3 Way() const { return Normalized(before + after); }
   bool IsKink() const;
+  bool TurnsBack() const;
   // Across the path. In a kink it lies on both sides of it: there a section is longer than elsewhere.
   Vec3 Stretched(Vec3 across) const;
 };
@@ -55,6 +56,9 @@ Station StationAt(const Handle(Geom_Curve)& piece, double share);
 std::vector<Station> JointsOf(const IfcPath& path);    // before each piece, and after the last
 std::vector<Station> StationsOf(const IfcPath& path);  // close to each other where it is round
 bool IsRing(const std::vector<Station>& stations);
+
+// Nothing can follow a path that turns back on the spot: it ends there, and another one begins.
+std::vector<IfcPath> Followable(const IfcPath& path);
 
 // Runs to the left of the path, seen from where a vector points.
 IfcPath Beside(const IfcPath& path, double distance, Vec3 up);
