@@ -9,6 +9,7 @@
 #include "base/progress.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/scene/polygon.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"
@@ -565,6 +566,28 @@ TEST(MeshReadTest, ColladaFilesCantAskForMoreThanThereIs) {
     nested += "</node>";
   }
   EXPECT_EQ(with("<node id=\"n1\"", "<node id=\"g0\"/>" + nested + "<node id=\"n1\""), ReadStatus::CannotRead);
+}
+
+// Holes in a row, along both axes: nothing covers them, and no triangle lies on another.
+TEST(PolygonTest, GoesRoundItsHoles) {
+  const auto square = [](double x, double y, double size) {
+    return std::vector<Vec3>{{x, y, 0}, {x + size, y, 0}, {x + size, y + size, 0}, {x, y + size, 0}};
+  };
+  std::vector<std::vector<Vec3>> outlines{square(0, 0, 10)};
+  for (int x = 1; x < 9; x += 2)
+    for (int y = 1; y < 9; y += 2) outlines.push_back(square(x, y, 1));
+  std::vector<Vec3> points;
+  for (const std::vector<Vec3>& outline : outlines) points.insert(points.end(), outline.begin(), outline.end());
+  std::vector<uint32_t> corners;
+  ASSERT_TRUE(Triangulate(outlines, corners));
+  double area = 0;
+  for (size_t i = 0; i < corners.size(); i += 3) {
+    const Vec3 a = points[corners[i]], b = points[corners[i + 1]], c = points[corners[i + 2]];
+    const double own = Cross(b - a, c - a).z / 2;
+    EXPECT_GT(own, 0);
+    area += own;
+  }
+  EXPECT_NEAR(area, 100 - 16, 1e-9);
 }
 
 TEST(MeshReadTest, HearsTheBreak) {

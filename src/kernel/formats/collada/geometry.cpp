@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <list>
 
+#include "base/report.h"
 #include "kernel/formats/scene/polygon.h"
 
 namespace kvn::kernel {
@@ -116,15 +117,13 @@ class GeometryReader {
         corners.insert(corners.end(), &own[i], &own[i] + stride_);
       }
     }
-    if (outlines.empty()) return;
-    const std::vector<Vec3> joined = JoinHoles(std::move(outlines));
     triangles_.clear();
-    Triangulate(joined, triangles_);
-    for (const uint32_t corner : triangles_) {
-      size_t at = 0;
-      while (at + stride_ < corners.size() && PointAt(&corners[at]) != joined[corner]) at += stride_;
-      AddVertex(&corners[at]);
+    if (outlines.empty()) return;
+    if (!Triangulate(outlines, triangles_)) {
+      Report(Severity::Warning, "Holes that cross the border of their polygon are left out");
+      Triangulate(outlines[0], triangles_);
     }
+    for (const uint32_t corner : triangles_) AddVertex(&corners[corner * stride_]);
   }
 
   template <class Number>

@@ -1,8 +1,9 @@
 #include "kernel/formats/scene/polygon.h"
 
 #include <algorithm>
-#include <limits>
 #include <numeric>
+
+#include "kernel/tessellation/polygon_mesh.h"
 
 namespace kvn::kernel {
 namespace {
@@ -64,12 +65,6 @@ class EarCutter {
   std::vector<uint32_t> rest_;
 };
 
-// Whether the segments cross each other; meeting at an end doesn't count.
-bool DoCross(Vec3 a, Vec3 b, Vec3 c, Vec3 d, Vec3 normal) {
-  const auto side = [&](Vec3 p, Vec3 q, Vec3 r) { return Dot(Cross(q - p, r - p), normal); };
-  return side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0;
-}
-
 bool IsConvex(std::span<const Vec3> polygon, Vec3 normal) {
   const size_t count = polygon.size();
   for (size_t i = 0; i < count; ++i) {
@@ -89,39 +84,26 @@ void Triangulate(std::span<const Vec3> polygon, std::vector<uint32_t>& corners) 
   for (uint32_t i = 1; i + 1 < polygon.size(); ++i) corners.insert(corners.end(), {0, i, i + 1});
 }
 
-std::vector<Vec3> JoinHoles(std::vector<std::vector<Vec3>> polygons) {
-  std::vector<Vec3> joined = std::move(polygons.at(0));
-  const Vec3 normal = AreaOf(joined);
-  polygons[0].clear();
-  const auto crosses = [&](const std::vector<Vec3>& polygon, Vec3 from, Vec3 to) {
-    for (size_t i = 0; i < polygon.size(); ++i)
-      if (DoCross(from, to, polygon[i], polygon[(i + 1) % polygon.size()], normal)) return true;
-    return false;
-  };
-  const auto is_free = [&](Vec3 from, Vec3 to) {
-    return !crosses(joined, from, to) &&
-           std::none_of(polygons.begin(), polygons.end(), [&](const auto& hole) { return crosses(hole, from, to); });
-  };
-  for (size_t h = 1; h < polygons.size(); ++h) {
-    std::vector<Vec3>& hole = polygons[h];
-    if (hole.size() < 3 || joined.empty()) continue;
-    if (Dot(AreaOf(hole), normal) > 0) std::reverse(hole.begin(), hole.end());
-    // The shortest cut that crosses nothing.
-    struct Cut {
-      double length = std::numeric_limits<double>::max();
-      size_t from = 0, to = 0;
-    } best;
-    for (size_t i = 0; i < joined.size(); ++i)
-      for (size_t j = 0; j < hole.size(); ++j)
-        if (const double length = Distance(joined[i], hole[j]); length < best.length && is_free(joined[i], hole[j]))
-          best = {length, i, j};
-    std::rotate(hole.begin(), hole.begin() + static_cast<ptrdiff_t>(best.to), hole.end());
-    hole.push_back(hole.front());
-    hole.push_back(joined[best.from]);
-    joined.insert(joined.begin() + static_cast<ptrdiff_t>(best.from) + 1, hole.begin(), hole.end());
-    hole.clear();
+bool Triangulate(const std::vector<std::vector<Vec3>>& outlines, std::vector<uint32_t>& corners) {
+  if (outlines.empty() || outlines[0].size() < 3) return false;
+  const Vec3 origin = outlines[0][0], z = Normalized(AreaOf(outlines[0]));
+  const Vec3 x = Normalized(Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z)), y = Cross(z, x);
+  PolygonMesh mesh;
+  std::vector<std::vector<int>> loops;
+  for (const std::vector<Vec3>& outline : outlines) {
+    std::vector<int> loop;
+    for (const Vec3 point : outline) {
+      loop.push_back(static_cast<int>(mesh.points.size()));
+      mesh.points.emplace_back(Dot(point - origin, x), Dot(point - origin, y));
+    }
+    if (loop.size() < 3) continue;
+    if (!loops.empty() && Dot(AreaOf(outline), z) > 0) std::ranges::reverse(loop);
+    loops.push_back(std::move(loop));
   }
-  return joined;
+  if (!mesh.Fill(std::move(loops))) return false;
+  for (const PolygonMesh::Triangle& triangle : mesh.triangles)
+    corners.insert(corners.end(), std::begin(triangle.corners), std::end(triangle.corners));
+  return true;
 }
 
 }  // namespace kvn::kernel

@@ -12,7 +12,8 @@ namespace kvn::kernel {
 // Appends the corners of the triangles as positions in the polygon; they turn as the polygon does.
 void Triangulate(std::span<const Vec3> polygon, std::vector<uint32_t>& corners);
 
-// One polygon of several: cuts lead from the first, the outline, to each of the others, its holes.
-std::vector<Vec3> JoinHoles(std::vector<std::vector<Vec3>> polygons);
+// The same for a polygon with holes, which may run either way: positions count on from one outline to the next. False,
+// and nothing is appended, where holes cross the outline or each other.
+bool Triangulate(const std::vector<std::vector<Vec3>>& outlines, std::vector<uint32_t>& corners);
 
 }  // namespace kvn::kernel
