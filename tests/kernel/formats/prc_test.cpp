@@ -551,7 +551,6 @@ TEST(PrcTest, ReadsMeshesWithoutNormals) {
   });
 }
 
-// Made by tests/tools/prc/make_compressed.py.
 TEST(PrcTest, MeshesTakeAFractionOfTheRoomWithinATolerance) {
   const TopoDS_Shape drilled =
       BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(30, 20, 10).Shape(),
@@ -592,6 +591,34 @@ TEST(PrcTest, MeshesTakeAFractionOfTheRoomWithinATolerance) {
   }
 }
 
+// A bent bar of long, thin triangles: along it, the smallest differences between readers would grow.
+TEST(PrcTest, CompressedMeshesDontDependOnHowReadersRound) {
+  constexpr uint32_t kRings = 150, kSides = 8;
+  auto bar = Make<Tessellation3D>();
+  for (uint32_t i = 0; i < kRings * kSides; ++i) {
+    const double along = 2 * std::numbers::pi * (i / kSides) / 60,
+                 around = 2 * std::numbers::pi * (i % kSides) / kSides;
+    const Vec3 out{std::cos(along), std::sin(along), 0};
+    const Vec3 normal = out * std::cos(around) + Vec3{0, 0, std::sin(around)};
+    bar->AddPoint(out * 100 + Vec3{0, 0, 5 * along} + normal);
+    for (const double value : {normal.x, normal.y, normal.z}) bar->normals.push_back(value);
+  }
+  for (uint32_t i = 0; i < (kRings - 1) * kSides; ++i) {
+    const uint32_t next = i % kSides + 1 < kSides ? i + 1 : i + 1 - kSides;
+    for (const uint32_t corner : {i, i + kSides, next, next, i + kSides, next + kSides})
+      bar->triangulated_indexes.insert(bar->triangulated_indexes.end(), {3 * corner, 3 * corner});
+  }
+  TessellationFace face;
+  face.triangle_kinds = 0x0002;
+  face.triangulated_sizes = {2 * (kRings - 1) * kSides};
+  bar->faces = {face};
+  auto item = Make<PolyBrepModel>();
+  item->SetTessellation(bar.get());
+  const std::string bytes = WritePrc(*ModelAround(*item), {.mesh_tolerance = 0.01});
+  EXPECT_LT(bytes.size(), 10'000);
+  Scripted("unfold.py", bytes);
+}
+
 TEST(PrcTest, BodiesTakeLessRoomWithinATolerance) {
   const TopoDS_Shape part = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(30, 20, 10).Shape(),
                                             BRepPrimAPI_MakeTorus(gp_Ax2(gp_Pnt(1, 2, 10), gp::DZ()), 9, 3).Shape());
@@ -622,6 +649,7 @@ TEST(PrcTest, TolerancesAreThoseOfTheModelAndNotOfItsParts) {
   EXPECT_NEAR(As<Tessellation3D>(copy.tessellation())->BoundingBox().max.z, 0.005, 1e-5);
 }
 
+// Made by tests/tools/prc/make_compressed.py.
 TEST(PrcTest, ReadsHighlyCompressedMeshesAndPassesLaterFieldsBy) {
   static int reports;
   reports = 0;
