@@ -26,7 +26,10 @@ std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most) {
   return count;
 }
 
-bool SeparateNodes(ModelFile& model, size_t most) {
+namespace {
+
+// What takes a change back is added to the list, if there is one.
+bool Separate(ModelFile& model, size_t most, std::vector<std::function<void()>>* undo) {
   if (!NodeCountOf(model, most)) return false;
   std::vector<ProductOccurrence*> open;
   std::unordered_set<const ProductOccurrence*> used;  // what takes the place of occurrences
@@ -36,13 +39,30 @@ bool SeparateNodes(ModelFile& model, size_t most) {
     open.pop_back();
     if (occurrence.children().empty()) {
       const auto borrowed = occurrence.InheritedChildren();
+      if (undo && !borrowed.empty()) undo->push_back([&occurrence] { occurrence.SetChildren({}); });
       for (const auto& child : borrowed) occurrence.AddChild(AnotherUseOf(*child).get());
     }
-    if (ProductOccurrence* external = occurrence.InheritedExternalData(); external && !used.insert(external).second)
+    if (ProductOccurrence* external = occurrence.InheritedExternalData(); external && !used.insert(external).second) {
+      if (undo)
+        undo->push_back([&occurrence, own = Ref<ProductOccurrence>(occurrence.external_data())] {
+          occurrence.SetExternalData(own.get());
+        });
       occurrence.SetExternalData(AnotherUseOf(*external).get());
+    }
     for (ProductOccurrence* component : occurrence.Components()) open.push_back(component);
   }
   return true;
+}
+
+}  // namespace
+
+bool SeparateNodes(ModelFile& model, size_t most) { return Separate(model, most, nullptr); }
+
+SeparatedNodes::SeparatedNodes(ModelFile& model) : is_within_limits_(Separate(model, kMostNodes, &undo_)) {}
+
+SeparatedNodes::~SeparatedNodes() {
+  // From the inside: what lies below goes with what is above.
+  for (auto undo = undo_.rbegin(); undo != undo_.rend(); ++undo) (*undo)();
 }
 
 }  // namespace kvn::kernel

@@ -6,13 +6,15 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <functional>
 #include <optional>
+#include <vector>
 
 namespace kvn::kernel {
 
 class ModelFile;
 
-inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1000;
+inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1100;
 
 // Nodes take nearly a kilobyte each. Only a file that has some size itself may need more than a million.
 constexpr size_t MostNodesOf(size_t file_size) { return std::clamp(file_size / 100, size_t{1'000'000}, kMostNodes); }
@@ -23,5 +25,19 @@ std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most = kMostNod
 // Gives each node of the scene an occurrence of its own where several borrow theirs from one prototype: then the right
 // bolt can be picked without the left one. False, and nothing changes, for a scene beyond the limits.
 bool SeparateNodes(ModelFile& model, size_t most = kMostNodes);
+
+// The same for as long as it lives; then the model is as it was. False for a scene beyond the limits.
+class SeparatedNodes {
+ public:
+  explicit SeparatedNodes(ModelFile& model);
+  ~SeparatedNodes();
+  SeparatedNodes(const SeparatedNodes&) = delete;
+  SeparatedNodes& operator=(const SeparatedNodes&) = delete;
+  explicit operator bool() const { return is_within_limits_; }
+
+ private:
+  std::vector<std::function<void()>> undo_;
+  bool is_within_limits_;
+};
 
 }  // namespace kvn::kernel

@@ -209,7 +209,8 @@ TEST_F(ComponentsTest, EndlessScenesAreRefused) {
     below = above;
   }
   model.roots = {below};
-  EXPECT_EQ(Load(Source::Memory("a.prc", WritePrc(model)), Everything()).status, ReadStatus::TooBig);
+  EXPECT_THROW(WritePrc(model), WriteFailure);
+  EXPECT_EQ(Load(Source::File(kModels + "prc/endless.prc"), Everything()).status, ReadStatus::TooBig);
 }
 
 }  // namespace

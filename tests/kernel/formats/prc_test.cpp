@@ -348,6 +348,35 @@ TEST(NodeNamesTest, PartsOfAReusedAssemblyAreToldApart) {
   EXPECT_EQ(entities.size(), 2u);
 }
 
+// Some readers know one root, children and parts only; ExpectSoundSections walks as they do.
+TEST(PrcTest, SimpleReadersSeeAllOfTheModel) {
+  const auto occurrence = [](const char* name, std::initializer_list<ProductOccurrence*> children) {
+    auto made = Named(Make<ProductOccurrence>(), name);
+    for (ProductOccurrence* child : children) EXPECT_TRUE(made->AddChild(child));
+    return made;
+  };
+  const auto bolt = occurrence("bolt", {}), file = occurrence("file", {}), use = occurrence("", {});
+  bolt->part = PartOfEveryKind(), file->part = PartOfEveryKind();
+  const auto bracket = occurrence("bracket", {bolt.get()});
+  bracket->location.Reset(new CartesianTransformation(Frame{{{5, 0, 0}}}));
+  use->SetPrototype(bracket.get());
+  const auto component = occurrence("component", {});
+  component->SetExternalData(file.get());
+  ModelFile model;
+  model.roots = {use, component};
+  const Ref<ModelFile> again = ExpectLossless(model);
+  EXPECT_TRUE(use->children().empty()) << "the model is as it was";
+  ASSERT_EQ(again->roots.size(), 2u);
+  const ProductOccurrence &read = *again->roots[0], &with_file = *again->roots[1];
+  EXPECT_EQ(read.name(), "");
+  EXPECT_EQ(read.ShownName(), "bracket");
+  EXPECT_FALSE(read.location.get());
+  EXPECT_EQ(read.children().at(0)->ShownName(), "bolt");
+  EXPECT_EQ(read.father(), nullptr);
+  EXPECT_TRUE(with_file.children().empty());
+  EXPECT_EQ(with_file.external_data()->name(), "file");
+}
+
 TEST(PrcTest, MarkupsKeepTheirMeaning) {
   auto text = Make<TextMarkup>();
   text->texts = {"deburr", "all edges"};

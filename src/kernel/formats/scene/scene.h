@@ -14,6 +14,7 @@
 #include "kernel/formats/scene/maps.h"
 #include "kernel/formats/scene/neighbours.h"
 #include "kernel/graphics/light.h"
+#include "kernel/model/scene_size.h"
 #include "kernel/pictures/picture.h"
 #include "kernel/tessellation/tessellation.h"
 
@@ -135,8 +136,8 @@ struct Scene {
 
 // The deepest and the largest tree that a reader takes. Real ones end long before, but a few lines that use each other
 // can ask for any number of nodes.
-constexpr int kMaxSceneDepth = 1000;
-constexpr size_t kMaxSceneNodes = 1'000'000;  // each takes almost 1 KB
+constexpr int kMaxSceneDepth = static_cast<int>(kMostLevels) + 20;  // some formats add nodes
+constexpr size_t kMaxSceneNodes = 1'000'000;                        // each takes almost 1 KB
 
 // What else can be used again and again: corners of meshes, keys of motions.
 class SceneBudget {

@@ -411,7 +411,6 @@ class AssemblyReader {
 
   // Each product is measured once, however often it is used: sub-assemblies of sub-assemblies multiply.
   void MeasureTree() const {
-    constexpr size_t kMostLevels = 200;
     const size_t most = MostNodesOf(text_.Size());
     struct Size {
       size_t nodes = 0, levels = 0;  // no nodes: not measured yet
