@@ -247,6 +247,7 @@ class Loader {
     Ref<ProductOccurrence> occurrence;
     // Places from 1; those of children from 0.
     uint32_t part = 0, prototype = 0, external_data = 0;
+    bool has_same_part = false;  // as its prototype, and not from there
     Loader* prototype_file = nullptr;
     Loader* external_file = nullptr;
     std::vector<uint32_t> children;

@@ -321,12 +321,14 @@ struct Borrowed {
   explicit Borrowed(const ProductOccurrence& o)
       : name(o.name().empty() && !o.ShownName().empty()),
         location(!o.location && o.InheritedLocation()),
+        same_part(o.part && o.prototype() && o.prototype()->InheritedPart() == o.part.get()),
         external_data(o.external_data()           ? Own
                       : o.InheritedExternalData() ? OfPrototype
                                                   : None) {}
-  explicit operator bool() const { return name || location || external_data; }
+  explicit operator bool() const { return name || location || same_part || external_data; }
 
   bool name = false, location = false;
+  bool same_part = false;  // this is its own, though it would borrow the same
   uint32_t external_data = None;
 };
 
@@ -352,7 +354,8 @@ void OccurrenceRest(S& s, ProductOccurrence& o, Borrowed& borrowed) {
   // Added later.
   for (const auto& scene : o.scene_display_parameters) Lights(s, *scene);
   s.Bit(o.marked);
-  s.Bit(borrowed.name), s.Bit(borrowed.location), s.Uint(borrowed.external_data);
+  for (bool* is_set : {&borrowed.name, &borrowed.location, &borrowed.same_part}) s.Bit(*is_set);
+  s.Uint(borrowed.external_data);
 }
 
 bool HasRest(const ProductOccurrence& o) {
@@ -453,6 +456,7 @@ void ReadOccurrence(In& s, Loader::Product& links) {
   s.UserData(kOccurrenceCode, true, [&](In& s) { OccurrenceRest(s, o, borrowed); });
   if (borrowed.name) o.set_name("");
   if (borrowed.location) o.location.Reset();
+  links.has_same_part = borrowed.same_part;
   if (!borrowed.external_data || links.children.empty()) return;
   if (borrowed.external_data == Borrowed::Own)
     links.external_data = links.children.back() + 1, links.external_file = &s.file;
@@ -474,7 +478,7 @@ void SetLinks(Loader& file, Loader::Product& product, std::span<Loader::Product*
   if (prototype) o.SetPrototype(prototype->occurrence.get());
   if (external_data) o.SetExternalData(external_data->occurrence.get());
   const Ref<PartDefinition> part = Loader::At(file.parts, product.part);
-  if (part.get() != o.InheritedPart()) o.part = part;  // writers repeat what is borrowed
+  if (product.has_same_part || part.get() != o.InheritedPart()) o.part = part;  // writers repeat what is borrowed
 }
 
 // What comes before others: all that they lead to. The root is the last.
