@@ -10,14 +10,16 @@
 
 namespace kvn::pdflib {
 
-// An annotation for Page::Append; Rect, Subtype and the flag Print are set.
-Object MakeAnnotation(const Document& document, std::string_view subtype, const Rectangle& rectangle);
+// An annotation of this page for Page::Append; Rect, Subtype and the flag Print are set.
+Object MakeAnnotation(const Page& page, std::string_view subtype, const Rectangle& rectangle);
+// Where it stands on the sheet.
+Rectangle PlaceOf(const Document& document, const Object& annotation);
 
 // Border and BS, which viewers read in turn.
 void SetBorder(const Document& document, Object annotation, int width);
 
-// Shows a form (see MakeForm) stretched over the annotation's rectangle.
-void SetAppearance(Object annotation, const Object& form);
+// Shows a form of its own (see MakeForm) upright and stretched over the annotation's rectangle.
+void SetAppearance(const Document& document, Object annotation, Object form);
 
 struct Link {
   Rectangle rectangle{};
@@ -26,6 +28,6 @@ struct Link {
   char highlight = 'I';  // N none, I invert, O outline, P push
   Object action{};
 };
-Object MakeLink(const Document& document, const Link& link);
+Object MakeLink(const Page& page, const Link& link);
 
 }  // namespace kvn::pdflib

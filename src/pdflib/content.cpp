@@ -25,6 +25,10 @@ void WriteTo(std::string& operators, std::initializer_list<double> operands, std
   operators += '\n';
 }
 
+void WriteTo(std::string& operators, const Matrix& m, std::string_view name) {
+  WriteTo(operators, {m.a, m.b, m.c, m.d, m.e, m.f}, name);
+}
+
 // A name as it stands in page content.
 std::string NameText(std::string_view name) { return Qpdf(Name(name)).unparse(); }
 
@@ -117,9 +121,14 @@ Path& Path::ArcTo(double start_x, double start_y, double end_x, double end_y, do
   return *this;
 }
 
+void Content::SaveState() {
+  operators_ += "q\n";
+  if (!(to_file_ == Matrix{})) WriteTo(operators_, to_file_, "cm");
+}
+
 void Content::Draw(const Path& path, const PathStyle& style) {
   if (path.operators().empty() || (!style.stroke && !style.fill)) return;
-  operators_ += "q\n";
+  SaveState();
   if (const auto& color = style.stroke) {
     WriteTo(operators_, {color->red, color->green, color->blue}, "RG");
     WriteTo(operators_, {style.line_width}, "w");
@@ -144,7 +153,7 @@ void Content::DrawText(const Font& font, double size, std::string_view utf8, dou
                        const TextStyle& style) {
   const std::vector<TextRun> layout = font.typeface().LayOut(utf8);
   if (layout.empty()) return;
-  operators_ += "q\n";
+  SaveState();
   WriteTo(operators_, {style.color.red, style.color.green, style.color.blue}, "rg");
   if (style.opacity < 1) {
     Object& state = document_.opacities[style.opacity];
@@ -164,9 +173,9 @@ void Content::DrawText(const Font& font, double size, std::string_view utf8, dou
   operators_ += "ET\nQ\n";
 }
 
-void Content::DrawObject(const Object& object, const Matrix& m) {
-  operators_ += "q\n";
-  WriteTo(operators_, {m.a, m.b, m.c, m.d, m.e, m.f}, "cm");
+void Content::DrawObject(const Object& object, const Matrix& placement) {
+  SaveState();
+  WriteTo(operators_, placement, "cm");
   operators_ += NameOf("XObject", object) + " Do\nQ\n";
 }
 
@@ -183,7 +192,8 @@ std::string Content::NameOf(std::string_view category, const Object& resource) {
   return "/" + name;
 }
 
-PageContent::PageContent(DocumentData& document, const Object& page) : document_(document), page_(page) {
+PageContent::PageContent(DocumentData& document, const Object& page, const Matrix& to_file)
+    : document_(document), page_(page), to_file_(to_file) {
   Guarded([&] {
     resources_ = Wrap(QPDFPageObjectHelper(Qpdf(page)).getAttribute("/Resources", true));
     if (!resources_.IsDictionary()) {
@@ -233,7 +243,7 @@ void PageContent::Split(const std::string& operators) {
 Content PageContent::ContentOf(Piece& piece) {
   changed_ = true;
   if (!piece.operators.empty() && piece.operators.back() != '\n') piece.operators += '\n';
-  return {document_, resources_, piece.operators};
+  return {document_, resources_, piece.operators, to_file_};
 }
 
 Content PageContent::End() {
@@ -274,6 +284,15 @@ Object MakeForm(const Document& document, const Rectangle& box, const std::funct
   return document.AddStream(
       operators,
       {{"Type", Name("XObject")}, {"Subtype", Name("Form")}, {"BBox", ArrayOf(box)}, {"Resources", resources}});
+}
+
+void TurnForm(Object form, int64_t degrees) {
+  const int64_t quarters = (degrees / 90 % 4 + 4) % 4;
+  if (quarters == 0) return;
+  const Rectangle box = RectangleOf(form["BBox"]);
+  const Matrix ways[] = {
+      {}, {0, 1, -1, 0, box.top, 0}, {-1, 0, 0, -1, box.right, box.top}, {0, -1, 1, 0, 0, box.right}};
+  form.Set("Matrix", ArrayOf(ways[quarters]));
 }
 
 }  // namespace kvn::pdflib

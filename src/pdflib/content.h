@@ -49,8 +49,8 @@ struct TextStyle {
 // Writes operators into some content. Everything drawn leaves the graphics state as it was.
 class Content {
  public:
-  Content(DocumentData& document, Object resources, std::string& operators)
-      : document_(document), resources_(std::move(resources)), operators_(operators) {}
+  Content(DocumentData& document, Object resources, std::string& operators, const Matrix& to_file = {})
+      : document_(document), resources_(std::move(resources)), operators_(operators), to_file_(to_file) {}
 
   void Draw(const Path& path, const PathStyle& style);
   // The baseline begins at x, y.
@@ -67,16 +67,19 @@ class Content {
   std::string NameOf(std::string_view category, const Object& resource);  // with its slash
 
  private:
+  void SaveState();  // and measure as the sheet does
+
   DocumentData& document_;
   Object resources_;
   std::string& operators_;
+  Matrix to_file_;
 };
 
-// The content of a page: what it has, split at its outermost marked containers, and what is drawn on it. Goes into the
-// page when the document is saved. A Content is good until the next one is asked for.
+// The content of a page: what it has, split at its outermost marked containers, and what is drawn on it, at places of
+// the sheet. Goes into the page when the document is saved. A Content is good until the next one is asked for.
 class PageContent {
  public:
-  PageContent(DocumentData& document, const Object& page);
+  PageContent(DocumentData& document, const Object& page, const Matrix& to_file);
 
   // Behind all that is there.
   Content End();
@@ -97,11 +100,14 @@ class PageContent {
 
   DocumentData& document_;
   Object page_, resources_;
+  Matrix to_file_;
   std::vector<Piece> pieces_;
   bool changed_ = false;
 };
 
 // A drawing that can be placed like a picture, and serves as the appearance of annotations and buttons.
 Object MakeForm(const Document& document, const Rectangle& box, const std::function<void(Content&)>& draw);
+// Has it stand turned in annotations: by quarters, counter-clockwise.
+void TurnForm(Object form, int64_t degrees);
 
 }  // namespace kvn::pdflib

@@ -293,6 +293,13 @@ Page Document::page(int index) const {
   });
 }
 
+std::optional<Page> Document::PageOf(const Object& annotation) const {
+  if (const Object page = annotation["P"]; page["Type"].IsName("Page")) return Page(data_, page);
+  for (int i = 0; i < page_count(); ++i)  // files needn't say it
+    if (const Page page = this->page(i); page.Has(annotation)) return page;
+  return {};
+}
+
 Page Document::InsertPage(int index, double width, double height) {
   const Object page = Add(Dictionary(
       {{"Type", Name("Page")}, {"MediaBox", ArrayOf(Rectangle{0, 0, width, height})}, {"Resources", Dictionary()}}));

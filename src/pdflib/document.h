@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -61,6 +62,7 @@ class Document {
 
   int page_count() const;
   Page page(int index) const;
+  std::optional<Page> PageOf(const Object& annotation) const;  // that it stands on
   Page AddPage(double width, double height) { return InsertPage(page_count(), width, height); }
   Page InsertPage(int index, double width, double height);
   void RemovePages(int first, int last);

@@ -42,9 +42,10 @@ std::string StandardLike(const Object& font) {
 
 }  // namespace
 
-Object MakeField(const Document& document, const Field& field) {
+Object MakeField(const Page& page, const Field& field) {
+  const Document document = page.document();
   const KindEntry& kind = kKinds[static_cast<int>(field.kind)];
-  Object widget = MakeAnnotation(document, "Widget", field.rectangle);
+  Object widget = MakeAnnotation(page, "Widget", field.rectangle);
   widget.Set("FT", Name(kind.type));
   widget.Set("T", Text(field.name));
   if (!field.tooltip.empty()) widget.Set("TU", Text(field.tooltip));
@@ -52,7 +53,7 @@ Object MakeField(const Document& document, const Field& field) {
   widget.Set("Ff", kind.flags | field.flags);
 
   Object look = Dictionary();
-  if (field.rotation != 0) look.Set("R", field.rotation);
+  if (const int turn = (field.rotation + page.sheet().turn) % 360; turn != 0) look.Set("R", turn);
   if (field.border) {
     look.Set("BC", ArrayOf(field.border->color));
     Object style = Dictionary({{"W", field.border->width}});

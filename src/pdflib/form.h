@@ -43,7 +43,7 @@ struct Field {
   Color text_color{};
 };
 // The entries that all kinds have; a kind's own (V, MK, Q, Opt ...) are the caller's to set.
-Object MakeField(const Document& document, const Field& field);
+Object MakeField(const Page& page, const Field& field);
 
 // Puts the field on its page and into the document's form. Viewers draw fields that have no appearance.
 void AddField(const Page& page, const Object& field);

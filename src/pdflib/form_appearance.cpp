@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "pdflib/annotation.h"
 #include "pdflib/content.h"
 #include "pdflib/field_tree.h"
 
@@ -86,19 +85,7 @@ class WidgetPainter {
       draw_value(content);
       content.Write("Q\nEMC\n");
     });
-    switch (widget_["MK"]["R"].Integer()) {
-      case 90:
-        form.Set("Matrix", ArrayOf(Matrix{0, 1, -1, 0, height_, 0}));
-        break;
-      case 180:
-        form.Set("Matrix", ArrayOf(Matrix{-1, 0, 0, -1, width_, height_}));
-        break;
-      case 270:
-        form.Set("Matrix", ArrayOf(Matrix{0, -1, 1, 0, 0, width_}));
-        break;
-      default:
-        break;
-    }
+    TurnForm(form, widget_["MK"]["R"].Integer());
     return form;
   }
 
@@ -327,6 +314,8 @@ class WidgetPainter {
   Font font_;
 };
 
+void SetLook(Object widget, const Object& form) { widget.Set("AP", Dictionary({{"N", form}})); }
+
 // What users see of a value: the name that an item of a list goes by, and nothing of a password.
 std::string ShownText(const Object& widget, FieldKind kind, const std::string& value) {
   if (kind == FieldKind::Text && Inherited(widget, "Ff").Integer() & kPassword)
@@ -357,7 +346,7 @@ void DrawAppearance(const Document& document, Object widget) {
     widget.Set("AS", Name(value.IsName(on) ? on : "Off"));
     return;
   }
-  SetAppearance(widget, painter.Paint([&](Content& content) {
+  SetLook(widget, painter.Paint([&](Content& content) {
     if (*kind == FieldKind::Button)
       painter.DrawButton(content, caption.Text(), widget["MK"]["I"], widget["MK"]["TP"].Integer());
     else if (*kind == FieldKind::ListBox) painter.DrawItems(content, Inherited(widget, "Opt"), text);
@@ -370,7 +359,7 @@ void DrawAppearance(const Document& document, Object widget) {
 void DrawAppearance(const Document& document, Object widget, const std::vector<Paragraph>& text) {
   const bool is_multiline = (Inherited(widget, "Ff").Integer() & kMultiline) != 0;
   const WidgetPainter painter(document, widget);
-  SetAppearance(widget, painter.Paint([&](Content& content) { painter.DrawStyled(content, text, is_multiline); }));
+  SetLook(widget, painter.Paint([&](Content& content) { painter.DrawStyled(content, text, is_multiline); }));
 }
 
 }  // namespace kvn::pdflib

@@ -1,4 +1,4 @@
-// Colours, rectangles and matrices in the units of a page: points, from its lower left corner.
+// Colours, rectangles and matrices.
 #pragma once
 
 namespace kvn::pdflib {
@@ -18,6 +18,7 @@ struct Rectangle {
 // x' = a x + c y + e, y' = b x + d y + f
 struct Matrix {
   double a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
+  bool operator==(const Matrix&) const = default;
 };
 
 }  // namespace kvn::pdflib

@@ -189,10 +189,13 @@ void LeaveOutViews(const ModelFile& model, uint32_t marking) {
 
 std::vector<Artwork> ArtworksOf(const pdflib::Document& document) {
   std::vector<Artwork> artworks;
-  for (int page = 0; page < document.page_count(); ++page)
-    for (const pdflib::Object& annotation : document.page(page).Annotations())
+  for (int i = 0; i < document.page_count(); ++i) {
+    const pdflib::Page page = document.page(i);
+    for (const pdflib::Object& annotation : page.Annotations())
       if (const pdflib::Object stream = StreamOf3D(annotation); stream && pdf::Is3D(annotation))
-        artworks.push_back({page, annotation, stream, !stream["Subtype"].IsName("U3D")});
+        artworks.push_back({i, page.sheet().FromFile(pdflib::RectangleOf(annotation["Rect"])), annotation, stream,
+                            !stream["Subtype"].IsName("U3D")});
+  }
   return artworks;
 }
 
@@ -215,7 +218,7 @@ Ref<ModelFile> ModelOf(const Artwork& artwork, uint32_t marking) {
   const auto [views, first] = ViewsOf3D(artwork.annotation);
   if (!model->roots.empty()) {
     if (model->name() == "unnamed") model->set_name(model->roots.front()->ShownName());  // what writers call it
-    ViewBuilder builder(*model, pdflib::RectangleOf(artwork.annotation["Rect"]));
+    ViewBuilder builder(*model, artwork.place);
     for (size_t i = 0; i < views.size(); ++i)
       model->roots.front()->views.push_back(builder.Build(pdflib::ReadView3D(views[i]), i == first));
   }

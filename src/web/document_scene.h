@@ -12,6 +12,7 @@ namespace kvn::web {
 // A 3D annotation with data. Its number, counted over all pages, names it wherever the document goes.
 struct Artwork {
   int page;
+  pdflib::Rectangle place;  // on its sheet
   pdflib::Object annotation, stream;
   bool is_prc;  // else U3D
 };

@@ -154,7 +154,7 @@ TEST_F(PdfTest, MakesPagesOfAllSizes) {
 TEST_F(PdfTest, TakesPagesOfOtherFilesWithTheirFields) {
   const pdflib::Document form;
   const pdflib::Page form_page = pdflib::Document(form).AddPage(200, 100);
-  pdflib::AddField(form_page, pdflib::MakeField(form, {.name = "Name", .rectangle = {10, 10, 90, 30}}));
+  pdflib::AddField(form_page, pdflib::MakeField(form_page, {.name = "Name", .rectangle = {10, 10, 90, 30}}));
   const std::string path = TemporaryPath(".pdf");
   form.Save(path);
 

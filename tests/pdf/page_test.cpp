@@ -160,5 +160,71 @@ TEST_F(PageTest, PicturesBecomeImagesAndIcons) {
   EXPECT_EQ(api.KVNPDFImageCreateFromStream(document, "x", 1, kKVNPDFPicturePng, &image), KVNPDF_IMAGE_UNKNOWNFORMAT);
 }
 
+// Plots of CAD programs are often turned, and printed pages cut.
+TEST_F(PageTest, PagesAreMeasuredAsReadersSeeThem) {
+  struct Case {
+    int turn;
+    pdflib::Rectangle media, shown;
+  };
+  const Case cases[] = {{0, {0, 0, 200, 100}, {}},
+                        {0, {-50, 20.5, 150, 120.5}, {}},
+                        {90, {0, 0, 100, 200}, {}},
+                        {180, {-20, -20, 220, 120}, {0, 0, 200, 100}},
+                        {-90, {-10, -30, 170, 230}, {10, 5, 110, 205}}};
+  std::string upright;
+  for (const auto& [turn, media, shown] : cases) {
+    pdflib::Document sheet;
+    pdflib::Object dictionary = sheet.AddPage(1, 1).dictionary();
+    dictionary.Set("MediaBox", ArrayOf(media));
+    if (shown.width() > 0) dictionary.Set("CropBox", ArrayOf(shown));
+    dictionary.Set("Rotate", turn);
+    const std::string path = TemporaryPath(".pdf");
+    sheet.Save(path);
+    KVNPDFDocument opened;
+    ASSERT_EQ(api.KVNPDFDocumentCreateFromPDFFile(path.c_str(), &opened), KVN_SUCCESS);
+    ASSERT_EQ(api.KVNPDFDocumentGetPage(opened, 0, &page), KVN_SUCCESS);
+
+    KVNPDFImage image;
+    ASSERT_EQ(api.KVNPDFImageCreateFromFile(opened, KVN_TEST_MODELS "/checker.png", 0, &image), KVN_SUCCESS);
+    const KVNPDFRectData left{sizeof left, 10, 60, 70, 90}, middle{sizeof left, 80, 60, 140, 90};
+    EXPECT_EQ(api.KVNPDFPageInsertImage2(page, image, &left), KVN_SUCCESS);
+    auto button = Prepared<KVNPDFButtonData>();
+    button.m_pcName = "Next";
+    button.m_pcLabel = "Next";
+    button.m_iFontSize = 12;
+    button.m_bHasBorder = 1;
+    KVNPDFField field;
+    ASSERT_EQ(api.KVNPDFButtonCreate(opened, &button, &field), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertButton(page, field, &middle), KVN_SUCCESS);
+    auto information = Prepared<KVNPDFFieldData>();
+    EXPECT_EQ(api.KVNPDFFieldGetInformation(field, &information), KVN_SUCCESS);
+    EXPECT_EQ(information.m_sRect.m_iLeft, 80);
+    EXPECT_EQ(information.m_sRect.m_iTop, 90);
+    auto media_data = Prepared<KVNPDFRichMediaAnnotData>();
+    media_data.m_pPosterImage = image;
+    KVNPDFRichMediaAnnot video;
+    ASSERT_EQ(api.KVNPDFRichMediaAnnotCreateFromFile(opened, &media_data, path.c_str(), &video), KVN_SUCCESS);
+    const KVNPDFRectData right{sizeof right, 150, 20, 190, 90};
+    EXPECT_EQ(api.KVNPDFPageInsertRichMediaAnnot(page, video, &right), KVN_SUCCESS);
+    auto table_data = Prepared<KVNPDFTableData>();
+    table_data.m_pcHtmlTable = "<table width='100%'><tr><td>a table as wide as the page</td></tr></table>";
+    table_data.m_pcHtmlStyle = "td { border: 1px solid black }";
+    KVNPDFTable table;
+    ASSERT_EQ(api.KVNPDFTableCreate(opened, &table_data, &table), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNPDFPageInsertTable(page, table, 10, 50), KVN_SUCCESS);
+
+    ASSERT_EQ(api.KVNPDFDocumentSave(opened, path.c_str()), KVN_SUCCESS);
+    api.KVNPDFDocumentClose(opened);
+    const std::string picture = TemporaryPath(".ppm");
+    ASSERT_EQ(api.KVNConvertPDFToImage(path.c_str(), 0, 72, kKVNPDFPicturePpm, picture.c_str(), nullptr), KVN_SUCCESS);
+    const std::string pixels = *ReadFile(picture);
+    if (upright.empty()) upright = pixels;
+    ASSERT_EQ(pixels.size(), upright.size());
+    size_t others = 0;
+    for (size_t i = 0; i < pixels.size(); ++i) others += std::abs(uint8_t(pixels[i]) - uint8_t(upright[i])) > 128;
+    EXPECT_LT(others, pixels.size() / 500) << "turned by " << turn;
+  }
+}
+
 }  // namespace
 }  // namespace kvn::test

@@ -117,7 +117,7 @@ TEST_F(DocumentScriptTest, FieldsRunSequences) {
   {
     pdflib::Document form;
     const pdflib::Page form_page = form.AddPage(200, 100);
-    pdflib::AddField(form_page, pdflib::MakeField(form, {.kind = pdflib::FieldKind::Button, .name = "Go"}));
+    pdflib::AddField(form_page, pdflib::MakeField(form_page, {.kind = pdflib::FieldKind::Button, .name = "Go"}));
     form.Save(path);
   }
   KVNPDFPage form_page;

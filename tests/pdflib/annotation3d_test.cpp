@@ -16,7 +16,7 @@ TEST(Annotation3DTest, HoldsTheModelAsItIs) {
   const Object view = MakeView3D(document, {.name = "Vorne", .camera = Camera3D{}, .render_mode = "Solid"});
   SetViews3D(stream, {view});
   page.Append(MakeAnnotation3D(
-      document, {.name = "model", .rectangle = {50, 50, 500, 500}, .stream = stream, .default_view = view}));
+      page, {.name = "model", .rectangle = {50, 50, 500, 500}, .stream = stream, .default_view = view}));
 
   const std::string path = Saved(document);
   EXPECT_THAT(*ReadFile(path), testing::HasSubstr(model)) << "viewers and other programs look for it uncompressed";

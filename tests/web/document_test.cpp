@@ -32,9 +32,9 @@ class DocumentTest : public IoTest {
     std::vector<pdflib::Object> written;
     for (const pdflib::View3D& view : views) written.push_back(MakeView3D(document_, view));
     SetViews3D(stream, written);
-    page.Append(MakeAnnotation3D(document_, {.rectangle = {50, 50, 250, 150},
-                                             .stream = stream,
-                                             .default_view = views.empty() ? pdflib::Object() : written.back()}));
+    page.Append(MakeAnnotation3D(page, {.rectangle = {50, 50, 250, 150},
+                                        .stream = stream,
+                                        .default_view = views.empty() ? pdflib::Object() : written.back()}));
   }
   std::string Save() {
     document_.Save(Path("document.pdf"));

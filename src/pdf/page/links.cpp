@@ -18,7 +18,7 @@ class Link final : public Of<Part, Kind::PdfLink> {
   void PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) {
     settings.rectangle = rectangle;
     settings.action = script.empty() ? pdflib::Object() : pdflib::ScriptAction(document->file, script);
-    annotation = pdflib::MakeLink(document->file, settings);
+    annotation = pdflib::MakeLink(page.page, settings);
     page.page.Append(annotation);
   }
 

@@ -112,14 +112,14 @@ void RichMedia::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) co
     names.Append(pdflib::Bytes(key));
     names.Append(asset);
   }
-  pdflib::Object annotation = pdflib::MakeAnnotation(file, "RichMedia", rectangle);
+  pdflib::Object annotation = pdflib::MakeAnnotation(page.page, "RichMedia", rectangle);
   annotation.Set("NM", pdflib::Text(settings_.name));
   pdflib::SetBorder(file, annotation, settings_.border_width);
   annotation.Set("RichMediaSettings", pdflib::Dictionary({{"Activation", activation}, {"Deactivation", deactivation}}));
   annotation.Set("RichMediaContent", pdflib::Dictionary({{"Assets", pdflib::Dictionary({{"Names", names}})},
                                                          {"Configurations", pdflib::Array({configuration})},
                                                          {"Subtype", settings_.is_sound ? pdflib::Object() : kind}}));
-  if (settings_.poster) pdflib::SetAppearance(annotation, settings_.poster->Form());
+  if (settings_.poster) pdflib::SetAppearance(file, annotation, settings_.poster->Form());
   page.page.Append(annotation);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pdf/call.h"
+#include "pdflib/annotation.h"
 
 namespace kvn::pdf {
 
@@ -27,7 +28,7 @@ pdflib::Object NeedField(const Page& page, const char* name) {
 
 pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Field& field) {
   const pdflib::Document& file = page.document->file;
-  pdflib::Object widget = pdflib::MakeField(file, field);
+  pdflib::Object widget = pdflib::MakeField(page.page, field);
   if (layer) widget.Set("OC", layer->group);
   pdflib::DrawAppearance(file, widget);
   pdflib::AddField(page.page, widget);
@@ -53,10 +54,10 @@ pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<
   return list;
 }
 
-pdflib::Rectangle Around(const std::vector<pdflib::Object>& fields) {
-  pdflib::Rectangle around = pdflib::RectangleOf(fields[0]["Rect"]);
+pdflib::Rectangle Around(const Document& document, const std::vector<pdflib::Object>& fields) {
+  pdflib::Rectangle around = pdflib::PlaceOf(document.file, fields[0]);
   for (const pdflib::Object& field : fields) {
-    const pdflib::Rectangle one = pdflib::RectangleOf(field["Rect"]);
+    const pdflib::Rectangle one = pdflib::PlaceOf(document.file, field);
     around = {std::min(around.left, one.left), std::min(around.bottom, one.bottom), std::max(around.right, one.right),
               std::max(around.top, one.top)};
   }

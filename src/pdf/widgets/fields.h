@@ -21,6 +21,6 @@ pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string
 pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<std::string>& items);
 
 // What all of them cover together.
-pdflib::Rectangle Around(const std::vector<pdflib::Object>& fields);
+pdflib::Rectangle Around(const Document& document, const std::vector<pdflib::Object>& fields);
 
 }  // namespace kvn::pdf

@@ -10,6 +10,7 @@
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/data_table.h"
 #include "pdf/widgets/rich_text.h"
+#include "pdflib/annotation.h"
 #include "pdflib/field_tree.h"
 
 namespace kvn::pdf {
@@ -32,12 +33,12 @@ int32_t FormField::type() const {
 std::string FormField::name() const { return settings.name.empty() ? pdflib::FullName(placed) : settings.name; }
 
 pdflib::Rectangle FormField::rectangle() const {
-  return placed ? pdflib::RectangleOf(placed["Rect"]) : settings.rectangle;
+  return placed ? pdflib::PlaceOf(document->file, placed) : settings.rectangle;
 }
 
 void FormField::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) {
   settings.rectangle = rectangle;
-  placed = pdflib::MakeField(document->file, settings);
+  placed = pdflib::MakeField(page.page, settings);
   for (const auto& [key, value] : entries) placed.Set(key, value);
   for (const auto& [key, value] : looks) placed["MK"].Set(key, value);
   if (icon) SetButtonIcon(*document, placed, icon->Form());

@@ -10,6 +10,7 @@
 #include "pdf/widgets/form_field.h"
 #include "pdf/widgets/rich_text.h"
 #include "pdflib/action.h"
+#include "pdflib/annotation.h"
 #include "pdflib/field_tree.h"
 #include "pdflib/image.h"
 
@@ -302,7 +303,7 @@ KVNResultCode KVNPDFPageFieldSet3DAnnot(KVNPDFPage page, const char* field, KVNP
     const Page& object = Need<Page>(page);
     auto& placed = NeedFor<Annotation3D>(*object.document, annotation);
     const pdflib::Object widget = NeedField(object, field);
-    placed.PlaceOn(object, pdflib::RectangleOf(widget["Rect"]));
+    placed.PlaceOn(object, pdflib::PlaceOf(object.document->file, widget));
     object.page.Remove(widget);
   });
 }

@@ -41,7 +41,7 @@ void SceneCarousel::PlaceOn(const Page& page, const pdflib::Object& annotation) 
   std::vector<pdflib::Object> fields{Button(page, previous), Button(page, next)};
   for (const std::string& button : buttons) fields.push_back(Button(page, button));
   document.changes_itself = true;
-  AddMarker(page, nullptr, name, Around(fields));
+  AddMarker(page, nullptr, name, Around(*page.document, fields));
 
   const std::string object = "_zb7n_controls[" + Quoted(name) + "]";
   const auto set_click = [&](const pdflib::Object& button, const char* call) {

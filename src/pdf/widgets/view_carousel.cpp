@@ -20,7 +20,7 @@ void ViewCarousel::PlaceOn(const Page& page) {
   page_ = &page;
   std::vector<pdflib::Object> buttons;
   ForEachButton([&](const pdflib::Object& button, const std::string&) { buttons.push_back(button); });
-  if (!buttons.empty()) place_ = Around(buttons);
+  if (!buttons.empty()) place_ = Around(*document, buttons);
   AddMarker(page, nullptr, name_, place_);
 }
 
