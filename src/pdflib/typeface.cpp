@@ -110,7 +110,7 @@ GlyphFont* Typeface::FontFor(char32_t character) const {
   std::snprintf(code, sizeof code, "U+%04X", static_cast<unsigned>(character));
   Report(Severity::Warning, std::string("No font here has the character ") + code + ": a box stands for it", "PDF");
   // Each font has a sign for what it lacks; the fonts that every viewer knows aren't there to show theirs.
-  if (const auto file = glyph_font || sign_font_ ? std::nullopt : kernel::fonts::FindFontOrSubstitute(family))
+  if (const auto file = glyph_font || sign_font_ ? std::nullopt : kernel::fonts::FindFontWith(U' ', family))
     if (GlyphFont& font = document_.OpenFont(*file); font.MayBeEmbedded()) sign_font_ = &font;
   return glyph_font ? glyph_font : sign_font_;
 }

@@ -14,14 +14,11 @@ struct Artwork {
   int page;
   pdflib::Rectangle place;  // on its sheet
   pdflib::Object annotation, stream;
-  bool is_prc;  // else U3D
 };
 std::vector<Artwork> ArtworksOf(const pdflib::Document& document);
 
-// The model as the data has it. Throws Refused when it can't be read.
-kernel::Ref<kernel::ModelFile> ReadModel(const Artwork& artwork);
 // The model, with the views of the annotation beside its own; what is to be left out is a sum of
-// KVNPDFExcludedViews.
+// KVNPDFExcludedViews. Throws Refused when it can't be read.
 kernel::Ref<kernel::ModelFile> ModelOf(const Artwork& artwork, uint32_t marking);
 
 }  // namespace kvn::web

@@ -65,6 +65,9 @@ class AnimationTest : public PdfTest {
     EXPECT_EQ(as_u3d ? api.KVNPDF3DStreamCreateFromModelFileAsU3D(document, model, &u3d, &stream)
                      : api.KVNPDF3DStreamCreateFromModelFileAsPRC(document, model, &prc, &stream, nullptr),
               KVN_SUCCESS);
+    return ArtworkWith(animation, stream);
+  }
+  KVNPDF3DArtwork ArtworkWith(KVNPDFAnimation animation, KVNPDF3DStream stream) {
     auto data = Prepared<KVNPDF3DArtworkData>();
     data.m_pStream = stream;
     data.m_iNbAnimations = animation != nullptr;
@@ -184,6 +187,29 @@ TEST_F(AnimationTest, PlaysInTheScene) {
             "[20,0,0] [1,0,0]\n"   // the end, where the colour stays as it was
             "false [\"Take \\\"apart\\\"\"] [0,0,0] [22,0,0]\n"
             "[7.5,0,0] [0.75,0,0]\n");
+}
+
+TEST_F(AnimationTest, MovesTheScenesOfFilesToo) {
+  const char* const wanted[] = {"blue box"};
+  KVNPDFTargetEntity** targets = nullptr;
+  uint32_t* counts = nullptr;
+  ASSERT_EQ(api.KVNPDFGetEntitiesFromName(model, 1, wanted, nullptr, &targets, &counts), KVN_SUCCESS);
+  ASSERT_GT(counts[0], 0u);
+  const std::string prc = TemporaryPath(".prc"), script = TemporaryPath(".js");
+  const auto options = Prepared<KVNRWParamsExportPrcData>();
+  ASSERT_EQ(api.KVNAsmModelFileExportToPrcFile(model, &options, prc.c_str(), nullptr), KVN_SUCCESS);
+  KVNPDF3DStream stream = nullptr;
+  ASSERT_EQ(api.KVNPDF3DStreamCreateFromFile(document, prc.c_str(), 1, &stream), KVN_SUCCESS);
+
+  const KVNPDFAnimation animation = AnimationOf(targets[0][0], {KeyFrameAt(0, 5, 0)});
+  std::vector<std::string> scripts;
+  for (const KVNPDF3DArtwork artwork : {ArtworkWith(animation), ArtworkWith(animation, stream)}) {
+    ASSERT_EQ(api.KVNPDF3DArtworkEditAnimationJavascript(artwork, script.c_str(), 0), KVN_SUCCESS);
+    scripts.push_back(*ReadFile(script));
+  }
+  EXPECT_THAT(scripts[0], HasSubstr("iNbTargets=1;"));
+  EXPECT_EQ(scripts[0], scripts[1]);
+  api.KVNPDFGetEntitiesFromName(nullptr, 1, nullptr, nullptr, &targets, &counts);
 }
 
 TEST_F(AnimationTest, LinksStartItByName) {

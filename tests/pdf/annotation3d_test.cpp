@@ -101,6 +101,18 @@ TEST_F(Annotation3DTest, ShowsTheWholeModelByItself) {
     EXPECT_NEAR(view["C2W"][9 + i].Number() + view["C2W"][6 + i].Number() * view["CO"].Number(), center[i], 1e-5);
 }
 
+TEST_F(Annotation3DTest, HasAPictureWhenTheModelIsGone) {
+  std::string pictures[2];
+  for (std::string& picture : pictures) {
+    const KVNPDF3DArtwork artwork = Artwork();
+    if (&picture == &pictures[1]) api.KVNEntityDelete(std::exchange(model, nullptr));
+    Insert(artwork, "Gearbox");
+    picture = Saved().page(0).Annotations().back()["AP"]["N"]["Resources"]["XObject"]["Im0"].Bytes();
+  }
+  EXPECT_FALSE(pictures[0].empty());
+  EXPECT_EQ(pictures[0], pictures[1]);
+}
+
 TEST_F(Annotation3DTest, HasRoomForMarkupsBesideTheBodies) {
   const KVNRWParamsLoadData everything = KVNReadEverything();
   api.KVNEntityDelete(model);

@@ -10,6 +10,7 @@ namespace kvn::kernel::fonts {
 struct FontFile {
   std::string path;
   int index = 0;  // of the face within the file
+  std::string postscript_name{};
 };
 
 // The font that stands in where a family is missing, or everywhere when it is always to be used.

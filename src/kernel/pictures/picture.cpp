@@ -123,6 +123,7 @@ std::optional<Pixels> DecodePng(const std::vector<uint8_t>& file) {
       !IsAcceptable(png.width, png.height, kMostDecoded))
     return std::nullopt;
   png.format = PNG_FORMAT_RGBA;
+  png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // where the file doesn't say what its numbers mean
   Pixels pixels{png.width, png.height, std::vector<uint8_t>(PNG_IMAGE_SIZE(png))};
   if (!png_image_finish_read(&png, nullptr, pixels.rgba.data(), 0, nullptr)) return std::nullopt;
   return pixels;

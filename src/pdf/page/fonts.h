@@ -2,18 +2,13 @@
 #pragma once
 
 #include <optional>
-#include <string>
+#include <string_view>
 
-#include "pdflib/font.h"
+#include "kernel/fonts/font_manager.h"
 
 namespace kvn::pdf {
 
-struct SystemFont {
-  kernel::fonts::FontFile file;
-  std::string postscript_name;
-};
-
 // "Segoe UI Semibold", "Arial Bold", "Arial,Bold": the family with its style in any of the usual forms.
-std::optional<SystemFont> FindSystemFont(std::string_view family);
+std::optional<kernel::fonts::FontFile> FindSystemFont(std::string_view family);
 
 }  // namespace kvn::pdf

@@ -35,7 +35,7 @@ class Fonts {
  private:
   pdflib::Font Load(const std::optional<std::string>& name) const {
     const auto font = FindSystemFont(name.value_or("MyriadPro"));
-    if (font) return pdflib::Font::System(document_.file, font->file, pdflib::Embedding::Subset);
+    if (font) return pdflib::Font::System(document_.file, *font, pdflib::Embedding::Subset);
     Require(!name || pdflib::Font::IsStandard(*name), KVNPDF_CANNOT_FIND_FONT);
     return pdflib::Font::Standard(document_.file, name.value_or("Helvetica"));
   }

@@ -65,9 +65,8 @@ KVNResultCode KVNPDFTextCreateEx(KVNPDFDocument document, const KVNPDFTextDataEx
     const auto font = FindSystemFont(TextFromHost(data.m_pcFontName));
     Require(font.has_value(), KVNPDF_CANNOT_FIND_FONT);
     const auto embedding = data.m_bEmbedFont == 1 ? pdflib::Embedding::Subset : pdflib::Embedding::None;
-    return document.Add<Text>(TextFromHost(data.m_pcTextString),
-                              pdflib::Font::System(document.file, font->file, embedding), data.m_iFontSize,
-                              FromHost(data.m_sColor));
+    return document.Add<Text>(TextFromHost(data.m_pcTextString), pdflib::Font::System(document.file, *font, embedding),
+                              data.m_iFontSize, FromHost(data.m_sColor));
   });
 }
 

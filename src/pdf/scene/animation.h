@@ -66,8 +66,8 @@ std::vector<kernel::Ref<Animation>> AnimationsOf(const kernel::ModelFile& model)
 // same parts, to choose from.
 size_t CountTogether(const std::vector<kernel::Ref<Animation>>& animations);
 
-// The data of the animations and their player. The model is what the scene was made from; without one, targets are
-// known by the names that the file gave them.
+// The data of the animations and their player. The model is what the scene was made from or what was read back from it;
+// without one, targets are known by the names that the file gave them.
 std::string AnimationScript(const std::vector<kernel::Ref<Animation>>& animations, const kernel::ModelFile* model);
 
 }  // namespace kvn::pdf

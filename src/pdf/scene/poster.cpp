@@ -5,6 +5,8 @@
 #include <cmath>
 
 #include "base/files.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/node_names.h"
 #include "kernel/render/renderer.h"
 #include "pdf/call.h"
 
@@ -39,8 +41,8 @@ constexpr Look kLooks[] = {{kKVNPDFRenderTransparent, RenderOptions::Transparent
                            {kKVNPDFRenderHiddenWireframe, RenderOptions::Plain, true},
                            {kKVNPDFRenderWireframe, RenderOptions::None, true}};
 
-kernel::PixelRows Draw(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
-  const pdflib::View3D& record = view.record;
+kernel::PixelRows Draw(const kernel::ModelFile& model, const pdflib::View3D& record, const kernel::View* source,
+                       uint32_t width, uint32_t height) {
   Require(record.camera.has_value(), KVNPDF_CANNOT_SNAPSHOT_VIEW_WITHOUT_CAMERA);
   RenderOptions options{.width = width, .height = height};
   if (const auto& color = record.background)
@@ -53,7 +55,7 @@ kernel::PixelRows Draw(const kernel::ModelFile& model, const View& view, uint32_
     const auto& normal = section->normal;
     options.section = {{origin[0], origin[1], origin[2]}, {normal[0], normal[1], normal[2]}};
   }
-  return Render(model, CameraOf(*record.camera), options, view.source.get());
+  return Render(model, CameraOf(*record.camera), options, source);
 }
 
 std::string FileOf(const std::vector<uint8_t>& picture) {
@@ -64,11 +66,19 @@ std::string FileOf(const std::vector<uint8_t>& picture) {
 }  // namespace
 
 std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
-  return FileOf(EncodeJpeg(Draw(model, view, width, height)));
+  return FileOf(EncodeJpeg(Draw(model, view.record, view.source.get(), width, height)));
+}
+
+std::string MakeSnapshotOfScene(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
+  const kernel::NodeNames names(model);
+  const kernel::NodeNames::Node* const node = names.Find(view.record.internal_name);
+  const auto* const source = node ? kernel::As<kernel::View>(node->entity.get()) : nullptr;
+  return FileOf(EncodeJpeg(Draw(model, view.record, source, width, height)));
 }
 
 std::string MakePngSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height) {
-  const auto picture = Encode(Collect(Draw(model, view, width, height)), kernel::PictureFormat::Png);
+  const auto picture =
+      Encode(Collect(Draw(model, view.record, view.source.get(), width, height)), kernel::PictureFormat::Png);
   return FileOf(picture ? picture->bytes : std::vector<uint8_t>());
 }
 

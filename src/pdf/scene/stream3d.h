@@ -19,6 +19,9 @@ class Stream3D final : public Of<Part, Kind::PdfStream3D> {
   bool has_artwork = false;
 };
 
+// The model as 3D data have it. Throws Refused when it can't be read.
+kernel::Ref<kernel::ModelFile> ReadModel(const pdflib::Object& stream);
+
 Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, const kernel::PrcWriteOptions& options);
 // For one artwork: it completes the stream with its own views and scripts, so the next one gets a copy.
 Stream3D& TakeStream(Document& document, Stream3D& stream);

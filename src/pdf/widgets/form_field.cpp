@@ -158,8 +158,7 @@ std::string FormFontName(const Document& document, std::string_view name) {
   }
   std::string resource = font->postscript_name;
   std::erase(resource, ' ');
-  pdflib::AddFormFont(document.file, resource,
-                      pdflib::Font::System(document.file, font->file, pdflib::Embedding::Whole));
+  pdflib::AddFormFont(document.file, resource, pdflib::Font::System(document.file, *font, pdflib::Embedding::Whole));
   return resource;
 }
 

@@ -21,6 +21,16 @@ TEST(Picture, PngKeepsEveryPixel) {
   EXPECT_EQ(pixels->rgba, kRawRgba.bytes);
 }
 
+TEST(Picture, PngWithSixteenBitsIsAsBrightAsWithEight) {
+  constexpr char kGrey[] =  // one pixel of 0x7575
+      "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x01\0\0\0\x01\x10\0\0\0\0\x6a\xee\x47\x16\0\0\0\x0bIDAT\x78\x9c\x63\x28\x2d"
+      "\x05"
+      "\0\x01\x62\0\xeb\x86\xb2\xab\x25\0\0\0\0IEND\xae\x42\x60\x82";
+  const auto pixels = Decode({PictureFormat::Png, {std::begin(kGrey), std::end(kGrey)}});
+  ASSERT_TRUE(pixels);
+  EXPECT_THAT(pixels->rgba, ElementsAre(117, 117, 117, 255));
+}
+
 TEST(Picture, FormatsWithoutTransparencyStandOnWhite) {
   const auto bmp = Convert(kRawRgba, PictureFormat::Bmp);
   ASSERT_TRUE(bmp);

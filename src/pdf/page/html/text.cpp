@@ -69,7 +69,7 @@ Font& Fonts::Find(const TextLook& look) {
   if (font) return *font;
   const std::string name = css::FontOf(look.font, look.is_bold, look.is_italic);
   const auto system = pdflib::Font::IsStandard(name) ? std::nullopt : FindSystemFont(name);
-  font = std::make_unique<Font>(system ? pdflib::Font::System(document_, system->file, pdflib::Embedding::Subset)
+  font = std::make_unique<Font>(system ? pdflib::Font::System(document_, *system, pdflib::Embedding::Subset)
                                        : pdflib::Font::Standard(document_, name));
   return *font;
 }
