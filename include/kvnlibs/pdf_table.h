@@ -16,7 +16,7 @@ typedef struct KVNPDFTableData {
   const char*
       m_pcHtmlTable; /* tables with spans and captions, with paragraphs, lists and marked texts in their cells */
   const char* m_pcHtmlStyle; /* CSS for fonts, colours, borders, padding, widths, heights and alignment; selectors by
-                                tag, class, id and place. Others are passed over */
+                                tag, class, id and place. Others are passed over. Never null, but it may be empty */
 } KVNPDFTableData;
 KVN_ASSERT_SIZE(KVNPDFTableData, 24);
 
@@ -32,7 +32,7 @@ typedef struct KVNPDFTableCellStyleData {
   const KVNPDFRgbColorData* m_pBackgroundColor;
   uint32_t m_eHorizontalAlignment; /* 0 left open, 1 left, 2 centred, 3 right */
   uint32_t m_eVerticalAlignment;   /* 0 left open, 1 top, 2 middle, 3 bottom */
-  int32_t m_iHeight, m_iWidth;     /* below 1: left open */
+  int32_t m_iHeight, m_iWidth;     /* below 1: left open; but each cell needs both */
 } KVNPDFTableCellStyleData;
 KVN_ASSERT_SIZE(KVNPDFTableCellStyleData, 80);
 

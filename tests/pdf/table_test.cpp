@@ -168,7 +168,7 @@ TEST_F(TableTest, HtmlTablesFitTheirContent) {
   EXPECT_EQ(text.find("seven eight\nno"), text.npos) << text;
 
   EXPECT_EQ(create("<p>no table</p>", ""), KVNPDF_HTML_TABLE_ERROR);
-  EXPECT_EQ(create("<table><tr><td>A</table>", nullptr), KVN_SUCCESS);
+  EXPECT_EQ(create("<table><tr><td>A</table>", nullptr), KVNPDF_BAD_PARAMETERS);
   EXPECT_EQ(create(nullptr, ""), KVN_INVALID_DATA);
   for (const char* odd :
        {"<td", "<td colspan=-5 rowspan=99999999999>a<td>b", "<tr><td>&#xffffffff;&;&#55555;</tr></td>",

@@ -56,6 +56,7 @@ KVNResultCode KVNPDFTableCreate(KVNPDFDocument document, const KVNPDFTableData* 
     Document& owner = Need<Document>(document);
     Require(data, KVN_INVALID_ENTITY_NULL);
     Require(data->m_pcHtmlTable, KVN_INVALID_DATA);
+    Require(data->m_pcHtmlStyle, KVNPDF_BAD_PARAMETERS);
     const html::Document text(TextFromHost(data->m_pcHtmlTable));
     html::Layout layout(owner.file, text, html::StyleSheet(TextFromHost(data->m_pcHtmlStyle) + text.css()));
     Require(!layout.Cells().empty(), KVNPDF_HTML_TABLE_ERROR);
