@@ -73,6 +73,8 @@ bool LooksLikeShiftJis(std::string_view bytes) {
 
 std::string CodePageName(int code_page) {
   switch (code_page) {
+    case 10000:
+      return "MACINTOSH";
     case 28591:
       return "ISO-8859-1";
     case 65001:

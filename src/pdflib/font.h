@@ -4,6 +4,7 @@
 // shown can be copied and searched.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -29,6 +30,9 @@ class Font {
   static bool IsStandard(std::string_view name);
   // Asked twice, a document gives the same font. A font whose maker forbids embedding isn't embedded.
   static Font System(const Document& document, const kernel::fonts::FontFile& file, Embedding embedding);
+
+  // One that the document has, for texts in fields; nothing when it can't be known how to write with it.
+  static std::optional<Font> OfFile(const Document& document, const Object& dictionary);
 
   const std::string& name() const;  // PostScript name
   // For texts that the viewer lays out itself, as in form fields.

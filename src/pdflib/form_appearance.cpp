@@ -53,6 +53,14 @@ TextLook LookOf(const Object& widget) {
   return look;
 }
 
+// Some programs keep a field's font in its looks alone, where the form, and so a viewer that draws the field anew,
+// doesn't find it.
+Font OwnFont(const Document& document, const Object& widget, const std::string& name) {
+  Object known = document.DictionaryIn(document.DictionaryIn(Form(document), "DR"), "Font");
+  if (!known[name]) known.Set(name, widget["AP"]["N"]["Resources"]["Font"][name]);
+  return FormFont(document, name);
+}
+
 std::optional<Color> ColorOf(const Object& channels) {
   if (channels.size() == 1) return Color{channels[0].Number(), channels[0].Number(), channels[0].Number()};
   if (channels.size() != 3) return {};
@@ -66,7 +74,7 @@ enum CaptionPlace { kNoIcon, kNoCaption, kBelow, kAbove, kRight, kLeft, kOver };
 class WidgetPainter {
  public:
   WidgetPainter(const Document& document, const Object& widget)
-      : document_(document), widget_(widget), look_(LookOf(widget)), font_(FormFont(document, look_.font)) {
+      : document_(document), widget_(widget), look_(LookOf(widget)), font_(OwnFont(document, widget, look_.font)) {
     const Rectangle place = RectangleOf(widget["Rect"]);
     const bool is_on_side = widget["MK"]["R"].Integer() % 180 != 0;
     width_ = is_on_side ? place.height() : place.width();

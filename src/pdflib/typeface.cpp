@@ -18,22 +18,21 @@ using kernel::fonts::TextPiece;
 
 namespace {
 
-uint8_t CodeIn(const SimpleFont& font, char32_t character) {
-  const uint8_t code =
-      font.has_own_characters ? (character < 256 ? static_cast<uint8_t>(character) : 0) : WindowsCodeOf(character);
-  return font.widths[code] > 0 ? code : 0;
-}
-
-std::string BytesIn(const SimpleFont& font, std::u32string_view text, bool right_to_left) {
-  std::string bytes;
-  for (const char32_t character : text) {
+TextRun RunIn(const CodedFont& font, std::u32string_view text, bool right_to_left) {
+  TextRun run{.coded = &font};
+  const auto add = [&](char32_t character) {
     // Brackets open to the side that the text runs to.
-    const uint8_t code =
-        CodeIn(font, right_to_left ? hb_unicode_mirroring(hb_unicode_funcs_get_default(), character) : character);
-    if (code != 0) bytes += static_cast<char>(code);
-  }
-  if (right_to_left) std::ranges::reverse(bytes);
-  return bytes;
+    if (right_to_left) character = hb_unicode_mirroring(hb_unicode_funcs_get_default(), character);
+    const auto known = font.characters.find(character);
+    if (known == font.characters.end()) return;
+    const auto [code, width] = known->second;
+    if (font.code_size == 2) run.bytes += static_cast<char>(code >> 8);
+    run.bytes += static_cast<char>(code);
+    run.width += width;
+  };
+  if (right_to_left) std::for_each(text.rbegin(), text.rend(), add);
+  else std::ranges::for_each(text, add);
+  return run;
 }
 
 // Marks that only tell how the characters around them are written.
@@ -59,20 +58,12 @@ char32_t CharacterOf(uint8_t windows_code) {
   return kCharacters[windows_code];
 }
 
-uint8_t WindowsCodeOf(char32_t character) {
-  if (character < 0x100)
-    return CharacterOf(static_cast<uint8_t>(character)) == character ? static_cast<uint8_t>(character) : 0;
-  for (uint8_t code = 0x80; code < 0xA0; ++code)  // the only ones beyond Latin-1
-    if (CharacterOf(code) == character) return code;
-  return 0;
-}
-
 std::vector<TextRun> Typeface::LayOut(std::string_view utf8) const {
   const std::u32string text = CharactersOf(utf8);
   const std::vector<uint32_t> scripts = ScriptsOf(text);
-  std::vector<GlyphFont*> fonts(text.size());  // null for the simple font
+  std::vector<GlyphFont*> fonts(text.size());  // null for the coded font
   for (size_t i = 0; i < text.size(); ++i) {
-    if (simple && CodeIn(*simple, text[i]) != 0) continue;
+    if (coded && coded->characters.contains(text[i])) continue;
     GlyphFont* const before = i > 0 && IsMark(text[i]) ? fonts[i - 1] : nullptr;
     fonts[i] = before && before->Has(text[i]) ? before : FontFor(text[i]);
   }
@@ -85,9 +76,12 @@ std::vector<TextRun> Typeface::LayOut(std::string_view utf8) const {
     const std::u32string_view characters = std::u32string_view(text).substr(piece.begin, piece.end - piece.begin);
     const bool right_to_left = piece.level % 2 != 0;
     if (GlyphFont* const font = fonts[piece.begin]) {
-      runs.push_back({nullptr, {}, font, font->Shape(characters, right_to_left)});
-    } else if (simple) {  // else no font at all has these
-      runs.push_back({&*simple, BytesIn(*simple, characters, right_to_left), nullptr, {}});
+      TextRun& run = runs.emplace_back();
+      run.glyph_font = font;
+      run.glyphs = font->Shape(characters, right_to_left);
+      for (const PlacedGlyph& glyph : run.glyphs) run.width += glyph.advance;
+    } else if (coded) {  // else no font at all has these
+      runs.push_back(RunIn(*coded, characters, right_to_left));
     }
   }
   return runs;
@@ -115,15 +109,8 @@ GlyphFont* Typeface::FontFor(char32_t character) const {
   return glyph_font ? glyph_font : sign_font_;
 }
 
-int TextRun::Width() const {
-  int width = 0;
-  for (const char code : bytes) width += simple->widths[static_cast<uint8_t>(code)];
-  for (const PlacedGlyph& glyph : glyphs) width += glyph.advance;
-  return width;
-}
-
 void TextRun::Write(std::string& operators, double size) const {
-  if (simple) {
+  if (coded) {
     operators += Qpdf(Bytes(bytes)).unparse() + " Tj\n";
     return;
   }

@@ -1,11 +1,11 @@
 // For the sources of this layer only: what stands behind a Font, and texts laid out in it.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "pdflib/glyph_font.h"
@@ -13,33 +13,39 @@
 
 namespace kvn::pdflib {
 
-// A font with one byte for a character, those of Windows code page 1252.
-struct SimpleFont {
-  Object dictionary;
-  std::array<uint16_t, 256> widths{};  // in thousandths of the font size; 0 where there is no character
-  bool has_own_characters = false;     // of symbols, named by the codes themselves
+// A font that shows characters by codes of its own.
+struct CodedFont {
+  struct Character {
+    uint16_t code;
+    int width;  // in thousandths of the font size
+  };
+  Object dictionary{};
+  size_t code_size = 1;  // bytes
+  std::unordered_map<char32_t, Character> characters{};
 };
+// One that a file brings along; nothing when it can't be known what its codes stand for.
+std::optional<CodedFont> ReadFont(const Object& dictionary);
 
 // A piece of text in one font, from left to right.
 struct TextRun {
-  const SimpleFont* simple = nullptr;
-  std::string bytes;  // shown in the simple font
+  const CodedFont* coded = nullptr;
+  std::string bytes{};  // shown in the coded font
   GlyphFont* glyph_font = nullptr;
-  std::vector<PlacedGlyph> glyphs;  // shown in the other
+  std::vector<PlacedGlyph> glyphs{};  // shown in the other
+  int width = 0;
 
-  const Object& font() const { return simple ? simple->dictionary : glyph_font->dictionary(); }
-  int Width() const;
+  const Object& font() const { return coded ? coded->dictionary : glyph_font->dictionary(); }
   void Write(std::string& operators, double size) const;
 };
 
 class Typeface {
  public:
-  Typeface(DocumentData& document, std::string name, int ascent, int descent, std::optional<SimpleFont> simple,
+  Typeface(DocumentData& document, std::string name, int ascent, int descent, std::optional<CodedFont> coded,
            GlyphFont* glyph_font)
       : name(std::move(name)),
         ascent(ascent),
         descent(descent),
-        simple(std::move(simple)),
+        coded(std::move(coded)),
         glyph_font(glyph_font),
         document_(document) {}
 
@@ -47,7 +53,7 @@ class Typeface {
 
   const std::string name;  // PostScript name
   const int ascent, descent;
-  const std::optional<SimpleFont> simple;
+  const std::optional<CodedFont> coded;
   GlyphFont* const glyph_font;  // null when there is no file, or it may not be embedded
 
  private:
@@ -58,8 +64,7 @@ class Typeface {
   mutable GlyphFont* sign_font_ = nullptr;       // whose sign stands for them when there is no font of its own
 };
 
-// Characters and codes of Windows code page 1252; 0 for none.
+// Of Windows code page 1252; 0 for none.
 char32_t CharacterOf(uint8_t windows_code);
-uint8_t WindowsCodeOf(char32_t character);
 
 }  // namespace kvn::pdflib

@@ -138,5 +138,43 @@ TEST(FormTest, DrawsWhatFieldsHold) {
     EXPECT_THAT(text, testing::HasSubstr(part));
 }
 
+// Templates bring their house fonts, in the form or in the looks of a field.
+TEST(FormTest, TextsAreWrittenInTheFieldsOwnFont) {
+  const Document document;
+  const Page page = Document(document).AddPage(595, 842);
+  const Object simple = document.Add(
+      Dictionary({{"Type", Name("Font")},
+                  {"Subtype", Name("TrueType")},
+                  {"BaseFont", Name("House")},
+                  {"Encoding", Dictionary({{"BaseEncoding", Name("WinAnsiEncoding")},
+                                           {"Differences", Array({200, Name("germandbls"), Name("uni0416")})}})},
+                  {"FirstChar", 65},
+                  {"LastChar", 201},
+                  {"Widths", Array(std::vector<Object>(137, 500))}}));
+  const Object composite = document.Add(Dictionary(
+      {{"Type", Name("Font")},
+       {"Subtype", Name("Type0")},
+       {"BaseFont", Name("ABCDEF+Street")},
+       {"Encoding", Name("Identity-H")},
+       {"DescendantFonts", Array({document.Add(Dictionary({{"Subtype", Name("CIDFontType2")}, {"DW", 600}}))})},
+       {"ToUnicode", document.AddStream("1 beginbfchar <0102> <00DF> endbfchar 2 beginbfrange <0010> <0012> <0041>"
+                                        "<0020> <0021> [<0416> <0417>] endbfrange")}}));
+  document.DictionaryIn(document.DictionaryIn(Form(document), "DR"), "Font").Set("House", simple);
+
+  const auto shown = [&](const char* font, const Object& looks) {
+    Object widget = MakeField(page, {.name = font, .rectangle = {0, 0, 200, 20}});
+    widget.Set("DA", Text(DefaultAppearance(font, 10, {})));
+    widget.Set("V", Text("BA\u00DF\u0416"));
+    widget.Set("AP", looks);
+    DrawAppearance(document, widget);
+    return widget["AP"]["N"].Bytes();
+  };
+  EXPECT_THAT(shown("House", {}), testing::HasSubstr("<4241c8c9> Tj"));
+  const Object look = document.AddStream(
+      "", {{"Resources", Dictionary({{"Font", Dictionary({{"Street", composite}})}})}, {"Subtype", Name("Form")}});
+  EXPECT_THAT(shown("Street", Dictionary({{"N", look}})), testing::HasSubstr("<0011001001020020> Tj"));
+  EXPECT_EQ(Form(document)["DR"]["Font"]["Street"], composite) << "for viewers that draw the field anew";
+}
+
 }  // namespace
 }  // namespace kvn::pdflib
