@@ -10,6 +10,7 @@
 
 #include "frame/callbacks.h"
 #include "frame/entry.h"
+#include "kernel/engines/placed_mesh.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/object/heap.h"
@@ -63,6 +64,7 @@ KVNResultCode KVNDllTerminate() {
   return Enter([] {
     if (--initialization_count > 0) return;
     kernel::heap::DeleteFreeStanding();
+    kernel::DropAbandonedMeshes();
     kernel::Tables().Flush();
     kernel::fonts::RemoveAllFonts();
     ForgetMemoryCallbacks();

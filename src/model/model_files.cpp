@@ -4,6 +4,7 @@
 #include <kvnlibs/loader.h>
 
 #include "frame/convert.h"
+#include "kernel/engines/placed_mesh.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -45,6 +46,7 @@ KVNResultCode KVNAsmModelFileDelete(KVNEntityHandle model_file) {
   return Enter([&] {
     auto& file = Need<ModelFile>(model_file);
     if (file.IsFreeStanding()) delete &file;
+    kernel::DropAbandonedMeshes();
     if (!kernel::Tables().has_host_entries) kernel::Tables().Flush();
   });
 }

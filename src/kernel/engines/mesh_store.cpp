@@ -9,6 +9,11 @@ constexpr size_t kMostTriangles = 500'000;
 
 }  // namespace
 
+MeshStore& MeshStore::Current() {
+  static auto& store = *new MeshStore;  // outlives every static object
+  return store;
+}
+
 std::shared_ptr<const PartMesh> MeshStore::Find(const BrepData& body) {
   const TopoDS_Shape shape = ShapeOf(body);
   const std::lock_guard lock(mutex_);
@@ -31,6 +36,13 @@ void MeshStore::Keep(const BrepData& body, std::shared_ptr<const PartMesh> mesh)
   kept_.push_front({&body, &body, shape, std::move(mesh)});
   places_[&body] = kept_.begin();
   while (triangles_ > kMostTriangles) Drop(std::prev(kept_.end()));
+}
+
+void MeshStore::DropAbandoned() {
+  const std::lock_guard lock(mutex_);
+  for (Place place = kept_.begin(); place != kept_.end();)
+    if (const Place next = std::next(place); place->body.get()) place = next;
+    else Drop(place), place = next;
 }
 
 void MeshStore::Drop(Place place) {

@@ -7,18 +7,19 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "kernel/engines/engine_object.h"
 #include "kernel/engines/placed_mesh.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 
-class MeshStore final : public EngineObject {
+class MeshStore {
  public:
-  static MeshStore& Current() { return OnlyOne<MeshStore>(); }
+  // That of the process.
+  static MeshStore& Current();
 
   std::shared_ptr<const PartMesh> Find(const BrepData& body);  // null for none
   void Keep(const BrepData& body, std::shared_ptr<const PartMesh> mesh);
+  void DropAbandoned();  // meshes of bodies that are gone
 
  private:
   struct Kept {

@@ -22,6 +22,32 @@ TEST_F(Graphics, ColoursOfTheHostOutliveTheLastModel) {
   EXPECT_EQ(api.KVNGlobalGetGraphRgbColorData(index, &color), KVN_INVALID_COLOR_INDEX);
 }
 
+// Whatever was computed of it: a host that runs for weeks would fill its memory with looks of models that are gone.
+TEST_F(Graphics, LooksOfFilesGoWithTheLastModel) {
+  const auto count_styles = [] {
+    KVNEntityHandle global = nullptr;
+    auto tables = Prepared<KVNGlobalData>();
+    EXPECT_EQ(api.KVNGlobalGetPointer(&global), KVN_SUCCESS);
+    EXPECT_EQ(api.KVNGlobalGet(global, &tables), KVN_SUCCESS);
+    const uint32_t count = tables.m_uiStylesSize;
+    EXPECT_EQ(api.KVNGlobalGet(nullptr, &tables), KVN_SUCCESS);
+    return count;
+  };
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle model = nullptr, *sets = nullptr;
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/inches.stp", &everything, &model), KVN_SUCCESS);
+  EXPECT_GT(count_styles(), 0u);
+  auto plane = Prepared<KVNPlanarSectionData>();
+  plane.m_sOrigin.m_dX = 0.1;
+  plane.m_sDirection.m_dX = 1;
+  uint32_t count = 0;
+  EXPECT_EQ(api.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &sets), KVN_SUCCESS);
+  EXPECT_GT(count, 0u);
+  for (uint32_t i = 0; i < count; ++i) api.KVNEntityDelete(sets[i]);
+  ASSERT_EQ(api.KVNAsmModelFileDelete(model), KVN_SUCCESS);
+  EXPECT_EQ(count_styles(), 0u);
+}
+
 TEST_F(Graphics, RecordsComeBackAsTheyWereGiven) {
   RoundTrip(api.KVNGraphAmbientLightCreate, api.KVNGraphAmbientLightGet,
             &KVNGraphAmbientLightData::m_uiAmbientColorIndex, &KVNGraphAmbientLightData::m_uiDiffuseColorIndex,

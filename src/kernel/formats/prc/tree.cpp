@@ -113,7 +113,12 @@ void DirectionFields(In& s, DirectionItem& item) {
     s.Vector(item.direction);
     return std::abs(Length(item.direction) - 1) < 1e-6;
   };
-  if (!read(false) && !read(true)) read(false);
+  if (read(false)) return;
+  try {
+    if (read(true)) return;
+  } catch (const Damage&) {  // hosts may have made a direction of another length
+  }
+  read(false);
 }
 
 // What a CAD system gave along with the body.
