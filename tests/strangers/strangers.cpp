@@ -249,8 +249,9 @@ std::string Differences(const Seen& model, const Seen& other, const Row& row) {
   std::string text;
   const double size = model.box.Diagonal();
   if (other.box.IsEmpty()) return " ! empty";
-  // Curved faces reach a little farther than their meshes.
-  if (Distance(other.box.min, model.box.min) + Distance(other.box.max, model.box.max) > 0.01 * size) text += " box";
+  // Curved faces reach a little farther than their meshes, and many readers count in single floats.
+  const double room = 0.01 * size + 2e-6 * Length(model.box.min);
+  if (Distance(other.box.min, model.box.min) + Distance(other.box.max, model.box.max) > room) text += " box";
   if (row.has_colors) {
     size_t missing = 0;
     for (const std::string& color : model.colors)

@@ -61,6 +61,7 @@ enum class ProductStatus : uint32_t { Unknown = 0, NotLoaded = 1, Unloadable = 3
 struct Layer {
   std::string name;
   uint16_t index = 0;
+  std::string description = {};
 };
 
 class ProductOccurrence final : public Of<GraphicEntity, Kind::ProductOccurrence> {

@@ -1,4 +1,5 @@
 #include "kernel/formats/iges/iges_bodies.h"
+#include "base/report.h"
 #include "kernel/occt/out_of_memory.h"
 
 #include <Adaptor3d_CurveOnSurface.hxx>
@@ -523,6 +524,8 @@ static size_t SeamPartner(const std::vector<Handle(Geom_Curve)>& parts, size_t i
 }
 
 // Turns each curve so that it follows the last one; neighbours share a vertex, and both uses of a seam the same two.
+struct OpenBoundary : Unreadable {};
+
 RawLoop IgesBodies::LoopOf(std::vector<Handle(Geom_Curve)> parts) {
   constexpr double kWidestGap = 0.1;
   constexpr double kClearly = 1e-5;  // a closed curve keeps its direction, however its ends are rounded
@@ -546,11 +549,11 @@ RawLoop IgesBodies::LoopOf(std::vector<Handle(Geom_Curve)> parts) {
   for (size_t i = 1; i < parts.size(); ++i) {
     forward[i] = at.Distance(start(parts[i])) <= at.Distance(end(parts[i])) + kClearly;
     const gp_Pnt next = forward[i] ? start(parts[i]) : end(parts[i]);
-    if (at.Distance(next) > kWidestGap) throw Unreadable{"gap in a boundary"};
+    if (at.Distance(next) > kWidestGap) throw OpenBoundary{{"gap in a boundary"}};
     vertices.push_back(MakeVertex((at.XYZ() + next.XYZ()) / 2));
     at = forward[i] ? end(parts[i]) : start(parts[i]);
   }
-  if (at.Distance(first) > kWidestGap) throw Unreadable{"open boundary"};
+  if (at.Distance(first) > kWidestGap) throw OpenBoundary{{"open boundary"}};
   const auto after = [&](size_t i) { return (i + 1) % parts.size(); };
   std::vector<size_t> seams;
   for (size_t i = 0; i < parts.size(); ++i) {
@@ -650,6 +653,12 @@ FreeLoops IgesBodies::WidthOf(const Handle(Geom_Surface)& surface, int boundary)
   return loops;
 }
 
+bool HasEnds(const Handle(Geom_Surface)& surface) {
+  double ends[4];
+  surface->Bounds(ends[0], ends[1], ends[2], ends[3]);
+  return std::ranges::none_of(ends, [](double end) { return Precision::IsInfinite(end); });
+}
+
 TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   IgesValues values = text_.Values(entity);
   const Handle(Geom_Surface) surface = InMillimetres(Surface(Reference(values)));
@@ -658,7 +667,12 @@ TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   const int outer = Reference(values);
   std::vector<RawLoop> loops;
   loops_.emplace();
-  if (trimmed) loops.push_back(CurveOnSurface(outer, surface)), loops_ = WidthOf(surface, outer);
+  if (trimmed) try {
+      loops.push_back(CurveOnSurface(outer, surface)), loops_ = WidthOf(surface, outer);
+    } catch (const OpenBoundary&) {  // others take the limits of the surface then
+      if (holes || !HasEnds(surface)) throw;
+      Report(Severity::Warning, "A boundary isn't closed: its face reaches as far as the surface");
+    }
   for (int i = 0; i < holes; ++i) loops.push_back(CurveOnSurface(Reference(values), surface));
   if (!trimmed && holes) throw Unreadable{"holes in an untrimmed surface"};
   return MakeFace(surface, loops);

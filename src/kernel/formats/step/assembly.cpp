@@ -83,7 +83,7 @@ class AssemblyBuilder {
 
   Ref<ProductOccurrence> Root(int product) {
     const Ref<ProductOccurrence> root = DefinitionOf(product);
-    for (const auto& [name, index] : notes_.layers) root->layers.push_back({name, index});
+    root->layers.insert(root->layers.end(), notes_.layers.begin(), notes_.layers.end());
     AddComponents(product, *root);
     return root;
   }

@@ -56,8 +56,8 @@ void StepLookWriter::Finish() {
   if (!styled_.empty()) out_.Add("MECHANICAL_DESIGN_GEOMETRIC_PRESENTATION_REPRESENTATION", "", styled_, context_);
   for (const auto& [index, items] : on_layers_) {
     const auto layer = std::ranges::find(layers_, index, &Layer::index);
-    const std::string name = layer == layers_.end() ? std::to_string(index) : layer->name;
-    out_.Add("PRESENTATION_LAYER_ASSIGNMENT", name, "", items);
+    const Layer known = layer == layers_.end() ? Layer{std::to_string(index)} : *layer;
+    out_.Add("PRESENTATION_LAYER_ASSIGNMENT", known.name, known.description, items);
   }
 }
 

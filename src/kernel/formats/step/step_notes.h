@@ -9,6 +9,7 @@
 #include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/step_assembly.h"
 #include "kernel/formats/step/step_bodies.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 
@@ -22,7 +23,7 @@ struct StepNotes {
   ShapeNotes shapes;
   std::unordered_map<int, Look> uses;                  // of products in assemblies
   std::unordered_map<int, std::vector<Place>> places;  // by last use
-  std::map<std::string, uint16_t> layers;
+  std::vector<Layer> layers;
 };
 
 // The bodies are those that were made already.

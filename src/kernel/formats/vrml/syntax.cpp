@@ -46,7 +46,8 @@ void NodeOutput::End() {
   const Level level = open_.back();
   open_.pop_back();
   if (!is_xml_) output_ << (level.has_children ? "]\n}\n" : "}\n");
-  else if (is_tag_open_) output_ << "/>\n";
+  // A common reader of X3D closes empty groups twice.
+  else if (is_tag_open_) output_ << (level.type == "Transform" ? "><WorldInfo/></Transform>\n" : "/>\n");
   else output_ << "</" << level.type << ">\n";
   is_tag_open_ = false;
 }
