@@ -8,10 +8,12 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "kernel/engines/hidden_lines.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/engines/section.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
+#include "kernel/geometry/curve_query.h"
 #include "kernel/model/place.h"
 #include "kernel/model/transformation.h"
 #include "kernel/render/renderer.h"
@@ -153,6 +155,22 @@ TEST(FarTest, EnginesAndPicturesSeeNoDifference) {
     return areas;
   };
   EXPECT_THAT(sections(*far, kFar), testing::Pointwise(testing::DoubleNear(1e-3), sections(*near, {})));
+
+  // Drawings, with the view beside the model or at the origin.
+  const auto drawn = [](ModelFile& model, Vec3 view_at) {
+    HiddenLines view(Matrix4x4(Placement{view_at, {1, 0, 0}, {0, 0.6, 0.8}}).Inverse());
+    PartMeshes meshes(PartMeshes::Exact);
+    for (const PlacedBody& body : VisibleBodiesOf(model)) view.Add(meshes.At(*body.item, body.placement));
+    ProgressScope progress("", 10);
+    double length = 0;
+    for (const ViewLine& line : view.Compute(progress, 10))
+      if (line.visible) length += Length(*line.curve, line.curve->interval());
+    return length;
+  };
+  const double lines = drawn(*near, {});
+  EXPECT_GT(lines, 700);
+  EXPECT_NEAR(drawn(*far, kFar), lines, 0.01);
+  EXPECT_NEAR(drawn(*far, {}), lines, 0.01);
 }
 
 }  // namespace
