@@ -74,8 +74,10 @@ class OurView {
  public:
   OurView(const ModelFile& model, int content) : unit_(model.unit), content_(content) {
     ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
-      if (!place.appearance.IsVisible() || Is<PlaneItem>(&item) || Is<PointSet>(&item)) return;
-      if (content & Exact && Is<PolyBrepModel>(&item)) return;
+      if (!place.appearance.IsVisible() || Is<PlaneItem>(&item)) return;
+      if (const auto* points = As<PointSet>(&item); points && content & Exact)
+        for (const Vec3& point : points->points) Extend(place, point);
+      if (content & Exact && (Is<PolyBrepModel>(&item) || Is<PolyWire>(&item))) return;
       if (const auto* mesh = As<Tessellation3D>(item.tessellation())) Add(item, *mesh, place);
       const auto* const wire = As<TessellationWire>(item.tessellation());
       if (wire && content & Lines)
