@@ -41,7 +41,7 @@ Vec3 ToVec3(const gp_XYZ& p) { return {p.X(), p.Y(), p.Z()}; }
 class Collector {
  public:
   Collector(const MeshParameters& parameters, Tessellation3D& mesh)
-      : parameters_(parameters), mesh_(mesh), edge_points_(1e-7), normals_(1e-6) {
+      : parameters_(parameters), mesh_(mesh), edge_points_(1e-7 + 1e-15 * Length(mesh.origin)), normals_(1e-6) {
     mesh_.has_faces = true;
     mesh_.recompute_normals = !parameters.compute_normals;
   }

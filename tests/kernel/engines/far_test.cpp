@@ -58,6 +58,7 @@ Ref<ModelFile> Plates(Vec3 at) {
 struct Measured {
   Box box;
   double area = 0, volume = 0;
+  size_t points = 0;  // fewer where neighbouring faces share them
 };
 
 // By the triangles of each body, from a point beside it; in millimetres.
@@ -67,6 +68,7 @@ std::vector<Measured> Measure(const ModelFile& model, Vec3 from) {
     const auto* const mesh = As<Tessellation3D>(item.tessellation());
     if (!mesh) return;
     Measured& body = bodies.emplace_back();
+    body.points = mesh->PointCount();
     for (const TessellationFace& face : mesh->faces)
       ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
         Vec3 p[3];
@@ -88,6 +90,7 @@ void ExpectSame(const std::vector<Measured>& far, const std::vector<Measured>& n
   for (size_t i = 0; i < near.size(); ++i) {
     EXPECT_LT(Distance(far[i].box.min, near[i].box.min), shift);
     EXPECT_LT(Distance(far[i].box.max - far[i].box.min, near[i].box.max - near[i].box.min), 1e-4);
+    EXPECT_EQ(far[i].points, near[i].points);
     EXPECT_NEAR(far[i].area, near[i].area, 1e-6 * near[i].area);
     EXPECT_NEAR(far[i].volume, near[i].volume, 1e-6 * near[i].volume);
   }
