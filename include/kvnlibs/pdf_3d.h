@@ -194,7 +194,7 @@ typedef struct KVNPDF3DAnnotData {
   uint32_t m_eRenderingStyle; /* KVNPDFRenderingMode */
   KVNPDF3DArtwork m_p3DArtwork;
   KVNPDFImage m_pPosterImage; /* shown while the 3D is not active; null makes one from the default view */
-  const char* m_pcName;       /* or null */
+  const char* m_pcName;       /* or null. Scripts tell annotations that share an artwork apart by it */
 } KVNPDF3DAnnotData;
 KVN_ASSERT_SIZE(KVNPDF3DAnnotData, 88);
 

@@ -65,7 +65,7 @@ KVNResultCode KVNPDFTableCellDescCreate(const KVNPDFTableCellDescData* data, KVN
 KVNResultCode KVNPDFTableRowDescCreate(const KVNPDFTableRowDescData* data, KVNPDFTableRow* row);
 KVNResultCode KVNPDFTableCreateFromDesc(KVNPDFDocument document, const KVNPDFTableDescData* data, KVNPDFTable* table);
 /* x, y is the upper left corner. What doesn't fit on the page runs off it; scroll and slide tables are for long lists.
- */
+   A table from a description is drawn once; a report tells when it is inserted again. */
 KVNResultCode KVNPDFPageInsertTable(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y);
 KVNResultCode KVNPDFPageInsertTableAndSetLayer(KVNPDFPage page, KVNPDFTable table, int32_t x, int32_t y,
                                                KVNPDFLayer layer);

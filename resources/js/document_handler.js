@@ -84,18 +84,35 @@ function zb7nEmitDocumentCallback(sender, type, args) {
   }
 }
 
+// What widgets show is no change of the document. Viewers that only read have no mark to set.
+function zb7nSetDirty(doc, isdirty) {
+  try {
+    doc.dirty = isdirty;
+  } catch (e) {
+  }
+}
+// Between two events of a field, such as mouse down and mouse up.
+var zb7nDirtyAt = {};
+function zb7nKeepDirty(doc, event) {
+  zb7nDirtyAt[event] = doc.dirty;
+}
+function zb7nRestoreDirty(doc, event) {
+  if (zb7nDirtyAt[event] != undefined) zb7nSetDirty(doc, zb7nDirtyAt[event]);
+}
+
 function ZB7N_setCaption(field, newText) {
   if (field.type == "button") field.buttonSetCaption(newText);
   else if (field.type == "text") field.value = newText;
 }
 function ZB7N_updateLabels(language) {
   if (typeof fieldsToTranslate == "undefined" || typeof ZB7NTransMap == "undefined") return;
-  var texts = ZB7NTransMap[language];
+  var texts = ZB7NTransMap[language], wasdirty = this.dirty;
   for (var i = 0; texts && i < fieldsToTranslate.length; i++) {
     var field = this.getField(fieldsToTranslate[i]);
     var text = texts[fieldsToTranslate[i]];
     if (field && text != undefined) ZB7N_setCaption(field, text);
   }
+  zb7nSetDirty(this, wasdirty);
 }
 
 // Scripts run in the order of their names. What makes a widget waits here until its class is there.

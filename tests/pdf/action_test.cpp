@@ -100,6 +100,13 @@ log(dirty);
         << activation;
 }
 
+// Not every viewer tells which view a scene begins with.
+TEST_F(ActionTest, TheViewAfterTheFirstIsTheSecond) {
+  SetActions(R"(<Sequence Id="next"><Field Id="Next"/><NextView><Annot3D Id="SCENE"/></NextView></Sequence>)");
+  EXPECT_EQ(Run(R"js(press("Next"); wait(1000); log(getAnnots3D(0)[0].context3D.ZB7N_getCurrentViewIndex());)js"),
+            "1\n");
+}
+
 TEST_F(ActionTest, RowsRunStepsInTheirOrder) {
   pugi::xml_document table;
   table.load_string(R"(

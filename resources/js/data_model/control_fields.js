@@ -1,20 +1,5 @@
 // How controls write into their fields.
 
-// What the data model shows is no change of the document. Viewers that only read have no mark to set.
-function zb7nSetDirty(doc, isdirty) {
-  try {
-    doc.dirty = isdirty;
-  } catch (e) {
-  }
-}
-// Between two events of a field, such as mouse down and mouse up.
-var zb7nDirtyAt = {};
-function zb7nKeepDirty(doc, event) {
-  zb7nDirtyAt[event] = doc.dirty;
-}
-function zb7nRestoreDirty(doc, event) {
-  if (zb7nDirtyAt[event] != undefined) zb7nSetDirty(doc, zb7nDirtyAt[event]);
-}
 zb7nControl.prototype.WriteFields = function (write) {
   var wasdirty = this.docObject.dirty;
   try {

@@ -17,9 +17,11 @@ zb7nControlScrollTable.prototype.MeasureScrollBar = function () {
   this.FitScroller();
 };
 zb7nControlScrollTable.prototype.FitScroller = function () {
-  this.scrollerHeight = (this.scrollBarHeight - 2 * this.scrollbarborderSize) / Math.max(1, this.ScrollableNbPages);
-  this.scrollermoveSize = this.scrollerHeight;
-  this.scrollermoveSizeOneLine = this.scrollerHeight / this.ScrollableNbRows;
+  var height = this.scrollBarHeight - 2 * this.scrollbarborderSize, pages = Math.max(1, this.ScrollableNbPages);
+  var smallest = Math.min(8, height / 2);  // one that stands for thousands of rows can still be seen and hit
+  this.scrollerHeight = Math.max(height / pages, smallest);
+  this.scrollermoveSize = pages > 1 ? (height - this.scrollerHeight) / (pages - 1) : this.scrollerHeight;
+  this.scrollermoveSizeOneLine = this.scrollermoveSize / this.ScrollableNbRows;
   this.PlaceScroller(this.scrollBarPosYTop);
 };
 zb7nControlScrollTable.prototype.KeepInBar = function (top) {

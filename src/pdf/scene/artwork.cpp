@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/lower_case.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/model/model_file.h"
 #include "kernel/walk/markup_colors.h"
@@ -176,6 +177,9 @@ std::string Artwork::Picture(const View& view, uint32_t width, uint32_t height) 
 
 void Artwork::AddOwner(const std::string& name, const std::string& uid) {
   pdflib::Object stream = stream_->stream, owners = stream["3DOwners"];
+  for (size_t i = 0; i < owners.size(); ++i)
+    if (owners[i]["Name"].Text() == name && owners[i]["UID"].Text() != uid)
+      Report(Severity::Warning, "Scripts can't tell 3D annotations apart that share artwork and name: " + name);
   const pdflib::Object owner =
       document->file.Add(pdflib::Dictionary({{"Name", pdflib::Text(name)}, {"UID", pdflib::Text(uid)}}));
   if (owners.IsArray()) owners.Append(owner);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pdf/call.h"
+#include "pdf/scripts/script_store.h"
 #include "pdflib/annotation.h"
 
 namespace kvn::pdf {
@@ -52,6 +53,13 @@ pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<
   for (size_t i = 0; i < items.size(); ++i) pdflib::AppendListItem(list, items[i], std::to_string(i));
   pdflib::DrawAppearance(page.document->file, list);
   return list;
+}
+
+void KeepMark(const Document& document, const pdflib::Object& list, std::string_view section) {
+  SetFieldSection(document, list, "D", section, "zb7nKeepDirty(this, \"mouse\");\n");
+  SetFieldSection(document, list, "U", section, "zb7nRestoreDirty(this, \"mouse\");\n");
+  SetFieldSection(document, list, "Fo", section, "zb7nKeepDirty(this, \"focus\");\n");
+  SetFieldSection(document, list, "Bl", section, "zb7nRestoreDirty(this, \"focus\");\n");
 }
 
 pdflib::Rectangle Around(const Document& document, const std::vector<pdflib::Object>& fields) {

@@ -20,6 +20,9 @@ pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string
 // A drop-down list whose items export their places in it. It says at once what was chosen.
 pdflib::Object AddList(const Page& page, pdflib::Field field, const std::vector<std::string>& items);
 
+// Choosing in a list is no change of the document: it keeps its mark. The scripts for that stand in sections of the name.
+void KeepMark(const Document& document, const pdflib::Object& list, std::string_view section);
+
 // What all of them cover together.
 pdflib::Rectangle Around(const Document& document, const std::vector<pdflib::Object>& fields);
 

@@ -9,6 +9,7 @@
 #include "pdf/scripts/places.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/widgets/data_table.h"
+#include "pdf/widgets/fields.h"
 #include "pdf/widgets/rich_text.h"
 #include "pdflib/annotation.h"
 #include "pdflib/field_tree.h"
@@ -75,10 +76,7 @@ void FormField::WriteEventScripts() const {
   // What an item sends is its place in the list. Typed texts send nothing.
   set_clean("K", "if (!event.willCommit && String(event.changeEx) != \"\")\n  " +
                      ClickScript("actionSelectRow(true, Number(event.changeEx))"));
-  set("D", "zb7nKeepDirty(this, \"mouse\");\n");
-  set("U", "zb7nRestoreDirty(this, \"mouse\");\n");
-  set("Fo", "zb7nKeepDirty(this, \"focus\");\n");
-  set("Bl", "zb7nRestoreDirty(this, \"focus\");\n");
+  KeepMark(*document, placed, place::kDataModelEvents);
 }
 
 void FormField::ShowFirstRows() const {

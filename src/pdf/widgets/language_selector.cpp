@@ -66,6 +66,8 @@ std::string PlaceLanguageSelector(const Page& page, const pugi::xml_node& xml, c
       "if (event.willCommit && (typeof zb7nActionEditingMode == \"undefined\" || !zb7nActionEditingMode)) {\n"
       "  ZB7NCurrentDocumentLanguage = event.value;\n  ZB7N_updateLabels(event.value);\n}\n");
 
+  KeepMark(document, list, name);
+
   SetWidgetScript(document, {place::kDocumentHelper, {}}, name + " fns",
                   IfOnPage(look.name, "this.langMap = [" + Joined(languages, Quoted) + "];\n" +
                                           "this.ZB7NCurrentDocumentLanguage = langMap[0] || \"Default Language\";\n" +

@@ -10,6 +10,7 @@
 #include "pdf/scripts/texts.h"
 #include "pdflib/action.h"
 #include "pdflib/content.h"
+#include "pdflib/field_tree.h"
 #include "pdflib/form.h"
 #include "pdflib/name_tree.h"
 
@@ -36,18 +37,24 @@ struct Traces {
 
 const Traces& TracesOf(WidgetKind kind) {
   static const Traces kTraces[] = {
-      {.fields = {"", "RowHeader", "Row-#", "CellHeader-#", "Cell-#", "ButScrollBarArrowUp", "ButScrollBarArrowDown",
+      {.fields = {"RowHeader", "Row-#", "CellHeader-#", "Cell-#", "ButScrollBarArrowUp", "ButScrollBarArrowDown",
                   "ButScrollbar", "ButScroller"},
        .scripts = {" fns", "_BOM fns", "_3DLink fns", "_ACT fns", "_Actions fns", "_TablePresets fns"},
        .icons = {},
        .init = {}},
-      {.fields = {"", "_ScrollPrev", "_ScrollNext", "_ButSelect#"},
+      {.fields = {"_ScrollPrev", "_ScrollNext", "_ButSelect#"},
        .scripts = {" fns"},
        .icons = {"_v#"},
        .init = {"_ScrollPrev", "_ScrollNext"}},
       {.fields = {"_TextToFind", "_Category", "_Validate"}, .scripts = {" fns"}, .icons = {}, .init = {"_Validate"}},
       {.fields = {"_LangCbo"}, .scripts = {" fns"}, .icons = {}, .init = {"_Validate"}}};
   return kTraces[static_cast<int>(kind)];
+}
+
+// A host may have a field of the same name: then both are widgets of one field.
+bool IsMarkerOf(std::string_view widget, const pdflib::Object& annotation) {
+  return annotation["Subtype"].IsName("Widget") && annotation["F"].Integer() & pdflib::kLocked &&
+         pdflib::FullName(pdflib::FieldOf(annotation)) == widget;
 }
 
 }  // namespace
@@ -113,7 +120,7 @@ void RemoveWidget(const Document& document, WidgetKind kind, const Page* page, c
     const pdflib::Page each = document.file.page(i);
     bool was_here = page && page->page == each;
     for (const pdflib::Object& annotation : each.Annotations()) {
-      if (!IsFieldOf(name, annotation, traces.fields)) continue;
+      if (!IsFieldOf(name, annotation, traces.fields) && !IsMarkerOf(name, annotation)) continue;
       icons.erase("zb7n_iconbut_" + pdflib::FullName(annotation));
       was_here |= each.Remove(annotation);
     }

@@ -67,6 +67,8 @@ std::string PlaceSearch(const Page& page, const pugi::xml_node& xml) {
   // The list has its new value a moment later.
   SetFieldSection(document, list, "K", name, "app.setTimeOut(" + Quoted(object + ".DisableTextField();") + ", 10);\n");
 
+  KeepMark(document, list, name);
+
   pdflib::Field button = look;
   button.kind = pdflib::FieldKind::Button;
   button.name = name + "_Validate";

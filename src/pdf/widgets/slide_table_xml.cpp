@@ -13,6 +13,8 @@ namespace {
 
 using pugi::xml_node;
 
+constexpr int64_t kLargestPage = 14'400;  // in points, as the format has it
+
 class Styles {
  public:
   Styles(const Document& document, const xml_node& styles) {
@@ -85,9 +87,9 @@ std::vector<std::string> NodesOf(const xml_node& row) {
 
 std::string PlaceSlideTable(const Page& page, const xml_node& xml) {
   const int visible_rows = xml.attribute("nb-visible-rows").as_int();
-  const int height = xml.attribute("top").as_int() - xml.attribute("bottom").as_int();
-  Require(xml.attribute("nb-rows").as_int() > 0 && visible_rows > 0 && height >= visible_rows && xml.child("coldefs") &&
-              xml.child("styles") && xml.child("tr"),
+  const int64_t height = xml.attribute("top").as_llong() - xml.attribute("bottom").as_llong();
+  Require(xml.attribute("nb-rows").as_int() > 0 && visible_rows > 0 && height >= visible_rows &&
+              height <= kLargestPage && xml.child("coldefs") && xml.child("styles") && xml.child("tr"),
           KVNPDF_PDFLIB_ERROR);
   const Styles styles(*page.document, xml.child("styles"));
   const std::vector<int> widths = ColumnWidths(xml);
@@ -95,7 +97,7 @@ std::string PlaceSlideTable(const Page& page, const xml_node& xml) {
                    .column_count = widths.size(),
                    .has_header = true,
                    .grid = CellGrid(xml.attribute("left").as_int(), xml.attribute("top").as_int(),
-                                    SplitEvenly(height, visible_rows), widths),
+                                    SplitEvenly(static_cast<int>(height), visible_rows), widths),
                    .has_frame = xml.attribute("border").as_int() != 0,
                    .scroll_bar_width = xml.attribute("scrollbar").as_int()};
   NodesOfRows nodes;

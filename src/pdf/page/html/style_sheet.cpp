@@ -139,7 +139,10 @@ StyleSheet::StyleSheet(std::string_view css) {
   std::ranges::stable_sort(rules_, {}, &Rule::weight);
   for (size_t i = 0; i < rules_.size(); ++i) {
     const Step& element = rules_[i].selector.back();
-    rules_by_class_[element.classes.empty() ? "" : element.classes[0]].push_back(i);
+    const std::string key = !element.id.empty()        ? '#' + element.id
+                            : !element.classes.empty() ? '.' + element.classes[0]
+                                                       : element.tag;
+    rules_by_key_[key].push_back(i);
   }
 }
 
@@ -189,11 +192,15 @@ Look StyleSheet::LookOf(const Node& element, const TextLook& around) const {
       else declaration.set(look, declaration.value, around);
   };
   // Grids have a rule for each row and column, so only those are looked at that may fit.
-  std::vector<size_t> candidates = rules_by_class_.at("");
-  for (const std::string_view name : Split(element.Attribute("class"), kBlanks))
-    if (const auto found = rules_by_class_.find(name); found != rules_by_class_.end())
+  std::vector<size_t> candidates;
+  const auto add = [&](const std::string& key) {
+    if (const auto found = rules_by_key_.find(key); found != rules_by_key_.end())
       candidates.insert(candidates.end(), found->second.begin(), found->second.end());
+  };
+  add(""), add(std::string(element.tag)), add('#' + std::string(element.Attribute("id")));
+  for (const std::string_view name : Split(element.Attribute("class"), kBlanks)) add('.' + std::string(name));
   std::ranges::sort(candidates);
+  candidates.erase(std::ranges::unique(candidates).begin(), candidates.end());  // a class may be named twice
   bool has_attributes = false;
   for (const size_t candidate : candidates) {
     const Rule& rule = rules_[candidate];

@@ -48,8 +48,9 @@ class StyleSheet {
   static bool Selects(const std::vector<Step>& selector, const Node& element);
   void Read(std::string_view css, size_t weight);
 
-  std::vector<Rule> rules_;                                                 // the weightiest last
-  std::map<std::string, std::vector<size_t>, std::less<>> rules_by_class_;  // that the element must have, or none
+  std::vector<Rule> rules_;  // the weightiest last
+  std::map<std::string, std::vector<size_t>>
+      rules_by_key_;  // "#id", ".class" or "tag" that the element must have, or ""
   std::vector<Declarations> declarations_;
 };
 
