@@ -2,7 +2,7 @@
 //
 //   ninja -C build strangers && build/bin/strangers MODEL...
 //
-// Each line tells what another reader finds, and behind "!" what differs from the model. assimp and Open CASCADE are
+// With "far" before the models they are moved into a national grid first. Each line tells what another reader finds, and behind "!" what differs from the model. assimp and Open CASCADE are
 // there; three.js and the glTF validator read too where they are installed: npm install three@0.160 gltf-validator
 // jsdom, in any folder that STRANGERS_MODULES names. The files stay in the folder that STRANGERS_FILES names.
 #include <assimp/postprocess.h>
@@ -41,6 +41,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/transformation.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
@@ -292,11 +293,21 @@ void ShowReports() {
   SetReportSink([](Severity, const char*, const char* text) { std::printf("    (%s)\n", text); });
 }
 
-int Try(const std::string& path, const std::string& folder) {
+// Half a million metres east, five million north.
+void MoveFar(const ModelFile& model) {
+  const Vec3 far = Vec3{5e8, 5.4e9, 3e5} * (1 / model.unit);
+  for (const auto& root : model.roots) {
+    const Matrix4x4 place = root->location ? root->location->ToMatrix() : Matrix4x4();
+    root->location.Reset(MakeTransformation(place * Matrix4x4(Placement{far})).Release());
+  }
+}
+
+int Try(const std::string& path, const std::string& folder, bool is_far) {
   std::printf("%s\n", path.c_str());
   LoadOptions options;
   const LoadedModel loaded = Load(Source::File(path), options);
   if (!loaded.model) return std::printf("  ! can't be loaded\n"), 1;
+  if (is_far) MoveFar(*loaded.model);
   Print("model", OurView(*loaded.model, Triangles | Lines).seen, "");
   int faults = 0;
   for (const Row& row : kRows) {
@@ -331,7 +342,8 @@ int main(int count, char** arguments) {
   std::filesystem::create_directories(folder);
   kvn::kernel::ShowReports();
   int faults = 0;
-  for (int i = 1; i < count; ++i) faults += kvn::kernel::Try(arguments[i], folder);
+  const bool is_far = count > 1 && std::string_view(arguments[1]) == "far";
+  for (int i = 1 + is_far; i < count; ++i) faults += kvn::kernel::Try(arguments[i], folder, is_far);
   std::printf("%d faults\n", faults);
   return faults > 0;
 }

@@ -11,7 +11,11 @@ const from = createRequire(pathToFileURL(`${folder}/package.json`));
 const load = name => import(pathToFileURL(from.resolve(name)));
 try {
   const { validateBytes } = (await load('gltf-validator')).default; // before the page that it would take for a browser
-  const { document, DOMParser, Image } = new (await load('jsdom')).JSDOM().window;
+  const { document, DOMParser: Parser, Image } = new (await load('jsdom')).JSDOM().window;
+  // Browsers find elements without their prefix; this one doesn't.
+  class DOMParser extends Parser {
+    parseFromString(text, type) { return super.parseFromString(text.replace(/(<\/?)m:/g, '$1'), type); }
+  }
   Object.assign(globalThis, { self: globalThis, window: globalThis, document, DOMParser, Image });
   document.createElementNS = () => ({ addEventListener() {}, removeEventListener() {}, set src(url) {} }); // pictures stay away
   globalThis.createImageBitmap = async () => ({ width: 1, height: 1, close() {} });

@@ -445,6 +445,17 @@ Parts PartsOf(std::string_view file) {
   return parts;
 }
 
+// Clear coats, sheens and the like.
+void ReportLooks(const JsonValue& document) {
+  std::string lost;
+  for (const JsonValue& extension : document["extensionsUsed"].items()) {
+    const std::string& name = extension.Text();
+    if (!name.starts_with("KHR_materials_") || name == "KHR_materials_pbrSpecularGlossiness") continue;
+    lost += (lost.empty() ? "" : ", ") + name;
+  }
+  if (!lost.empty()) Report(Severity::Warning, "Looks of materials that aren't read: " + lost);
+}
+
 }  // namespace
 
 void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model) {
@@ -458,6 +469,7 @@ void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model
       Report(Severity::Warning, "glTF extension isn't known: " + extension.Text());
       throw ReadFailure{};
     }
+  ReportLooks(document);
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   FillModel(Reader(document, parts.binary, neighbours).Read(source.Title()), options, model);
 }
