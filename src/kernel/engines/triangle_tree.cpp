@@ -1,5 +1,7 @@
 #include "kernel/engines/triangle_tree.h"
 
+#include "kernel/tessellation/tessellation.h"
+
 namespace kvn::kernel {
 
 uint32_t TriangleTree::Split(std::vector<Item>& items, const Range& range) {
@@ -61,10 +63,12 @@ TriangleTree::TriangleTree(std::vector<TreeTriangle> triangles) : triangles_(std
 void TriangleTree::Build() {
   std::vector<Item> items(triangles_.size());
   Range all{0, uint32_t(items.size()), {}};
+  for (const TreeTriangle& triangle : triangles_)
+    for (Vec3 corner : triangle.corners) box_.Extend(corner);
+  origin_ = OriginFor(box_);
   for (uint32_t i = 0; i < items.size(); ++i) {
     Box box;
-    for (Vec3 corner : triangles_[i].corners) box.Extend(corner);
-    box_.Extend(box);
+    for (Vec3 corner : triangles_[i].corners) box.Extend(InBoxes(corner));
     const double ends[6] = {box.min.x, box.min.y, box.min.z, box.max.x, box.max.y, box.max.z};
     for (int k = 0; k < 3; ++k) {
       items[i].bounds.min[k] = std::nextafter(float(ends[k]), -Bounds::kFar);

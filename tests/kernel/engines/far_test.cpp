@@ -176,5 +176,25 @@ TEST(FarTest, EnginesAndPicturesSeeNoDifference) {
   EXPECT_NEAR(drawn(*far, {}), lines, 0.01);
 }
 
+// Single floats there are half a metre apart: boxes that counted from the origin would all overlap.
+TEST(FarTest, SearchesLookAtFewTriangles) {
+  std::vector<TreeTriangle> field;
+  for (int x = 0; x < 100; ++x)
+    for (int y = 0; y < 100; ++y) {
+      const Vec3 at = kFar + Vec3{double(x), double(y), 0};
+      field.push_back({{at, at + Vec3{1, 0, 0}, at + Vec3{0, 1, 0}}});
+    }
+  const TriangleTree tree(std::move(field));
+  const Vec3 from = kFar + Vec3{50.2, 50.2, 3};
+  const auto hit = tree.Nearest(from);
+  ASSERT_TRUE(hit);
+  EXPECT_NEAR(hit->distance, 3, 1e-5);
+  int tried = 0;
+  tree.Search(
+      9.5, [&](const TriangleTree::Boxes& boxes) { return TriangleTree::SquareDistances(boxes, tree.InBoxes(from)); },
+      [&](uint32_t, double limit) { return ++tried, limit; });
+  EXPECT_LT(tried, 50);
+}
+
 }  // namespace
 }  // namespace kvn::kernel
