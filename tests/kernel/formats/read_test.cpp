@@ -13,6 +13,7 @@
 #include "kernel/formats/models.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/model/constraint.h"
+#include "kernel/model/item_box.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/topology.h"
 
@@ -432,6 +433,48 @@ TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
   }
   SetReportSink(nullptr);
   EXPECT_EQ(count_objects(), before);
+}
+
+// Two sides of a square are no boundary: the face reaches to the ends of its surface, as other programs have it.
+TEST_F(ReadTest, IgesFacesWithOpenBoundariesAreShownWhole) {
+  const std::vector<std::string> entities = {
+      "128,1,1,1,1,0,0,1,0,0,0,0,1,1,0,0,1,1,1,1,1,1,0,0,0,10,0,0,0,10,0,10,10,0,0,1,0,1;",
+      "110,0,0,0,10,0,0;",
+      "110,10,0,0,10,10,0;",
+      "102,2,3,5;",
+      "142,0,1,0,7,2;",
+      "144,1,1,0,9;"};
+  char text[90];
+  std::string directory, parameters;
+  int lines = 0;
+  for (size_t i = 0; i < entities.size(); ++i) {
+    const int type = std::stoi(entities[i]), number = static_cast<int>(2 * i + 1), first = lines + 1;
+    for (size_t at = 0; at < entities[i].size(); at += 64) {
+      std::snprintf(text, sizeof text, "%-64s%8dP%7d\n", entities[i].substr(at, 64).c_str(), number, ++lines);
+      parameters += text;
+    }
+    const int status = type == 144 ? 0 : 10000;  // the others depend on it
+    std::snprintf(text, sizeof text, "%8d%8d%8d%8d%8d%8d%8d%8d%08dD%7d\n", type, first, 0, 0, 0, 0, 0, 0, status,
+                  number);
+    directory += text;
+    std::snprintf(text, sizeof text, "%8d%8d%8d%8d%8d%32sD%7d\n", type, 0, 0, lines - first + 1, 0, "", number + 1);
+    directory += text;
+  }
+  std::snprintf(text, sizeof text, "%-72sS      1\n", "");
+  const std::string start = text;
+  std::snprintf(text, sizeof text, "%-72sG      1\n", "1H,,1H;,,,,,32,38,6,308,15,,1.,2,2HMM,1,.01,,1.E-6,10.;");
+  const std::string file =
+      start + text + directory + parameters + "S      1G      1D     12P      7" + std::string(40, ' ') + "T      1\n";
+  static int warnings;
+  warnings = 0;
+  SetReportSink([](Severity, const char*, const char*) { ++warnings; });
+  const LoadedModel loaded = TryLoad("open.igs", file);
+  SetReportSink(nullptr);
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  Box box;
+  Extend(box, *loaded.model->Parts().at(0)->items.at(0), {});
+  EXPECT_LT(Distance(box.max, {10, 10, 0}), 1e-6);
+  EXPECT_EQ(warnings, 1);
 }
 
 // Open CASCADE would follow what these refer to into nothing.
