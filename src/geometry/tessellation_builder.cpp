@@ -1,6 +1,8 @@
 // Making meshes and polylines step by step.
 #include <kvnlibs/tessellation.h>
 
+#include <mutex>
+#include <optional>
 #include <unordered_map>
 
 #include "frame/entry.h"
@@ -14,31 +16,49 @@ namespace {
 using namespace kernel;
 using Fault = TessellationBuilder::Fault;
 
-// Faces under construction, by tessellation: several can be built side by side.
-std::unordered_map<KVNEntityHandle, TessellationBuilder> builders;
+// A tessellation under construction.
+struct Build {
+  std::optional<TessellationBuilder> faces;
+  std::vector<Vec3> points;  // as the host gave them, until all are there and tell which origin suits them
+};
 
-// The points as the host gave them, until all are there and tell which origin suits them.
-std::unordered_map<KVNEntityHandle, std::vector<Vec3>> given_points;
+// Several can be built side by side, by threads too: each has its own, which stays where it is.
+class Builds {
+ public:
+  Build& At(KVNEntityHandle tessellation) {
+    const std::lock_guard lock(mutex_);
+    return builds_[tessellation];
+  }
+  Build Take(KVNEntityHandle tessellation) {
+    const std::lock_guard lock(mutex_);
+    const auto build = builds_.extract(tessellation);
+    return build ? std::move(build.mapped()) : Build();
+  }
+  void DropAbandoned() {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(builds_, [](const auto& build) { return !Find(build.first); });
+  }
 
-void PlacePoints(KVNEntityHandle handle, PointTessellation& tessellation) {
-  const auto given = given_points.extract(handle);
-  // Others may have set points in the meantime.
-  if (!given || 3 * given.mapped().size() != tessellation.coordinates.size()) return;
-  for (uint32_t i = 0; i < given.mapped().size(); ++i) {
-    const Vec3 p = given.mapped()[i];
+ private:
+  std::mutex mutex_;
+  std::unordered_map<KVNEntityHandle, Build> builds_;
+};
+Builds builds;
+
+void Finish(KVNEntityHandle handle, PointTessellation& tessellation) {
+  const std::vector<Vec3> points = builds.Take(handle).points;
+  if (3 * points.size() != tessellation.coordinates.size()) return;  // others have set points in the meantime
+  for (uint32_t i = 0; i < points.size(); ++i) {
+    const Vec3 p = points[i];
     if (tessellation.Point(3 * i) != Vec3{float(p.x), float(p.y), float(p.z)}) return;
   }
-  tessellation.SetPoints(given.mapped());
-}
-
-void DropAbandoned() {
-  std::erase_if(builders, [](const auto& builder) { return !Find(builder.first); });
-  std::erase_if(given_points, [](const auto& points) { return !Find(points.first); });
+  tessellation.SetPoints(points);
 }
 
 TessellationBuilder& BuilderOf(KVNEntityHandle tessellation) {
   auto& mesh = Need<Tessellation3D>(tessellation);
-  return builders.try_emplace(tessellation, mesh).first->second;
+  std::optional<TessellationBuilder>& faces = builds.At(tessellation).faces;
+  return faces ? *faces : faces.emplace(mesh);
 }
 
 KVNResultCode CodeOf(Fault fault) {
@@ -81,15 +101,14 @@ template <class T>
 KVNResultCode InsertPoint(KVNEntityHandle tessellation, Vec3 point, uint32_t* index) {
   return On<T>(tessellation, [&](T& object) {
     Answer(index, object.AddPoint(point));
-    given_points[tessellation].push_back(point);
+    builds.At(tessellation).points.push_back(point);
   });
 }
 
 template <class T>
 KVNResultCode Delete(KVNEntityHandle tessellation) {
   return On<T>(tessellation, [&](T& object) {
-    builders.erase(tessellation);
-    given_points.erase(tessellation);
+    builds.Take(tessellation);
     if (object.IsFreeStanding()) delete &object;  // else an item or a markup has taken it in the meantime
   });
 }
@@ -105,7 +124,7 @@ using namespace kvn;
 KVNResultCode KVNTessInitialize(KVNEntityHandle* tessellation) {
   return Enter([&] {
     Require(tessellation, KVN_INVALID_OUTPUT_NULL);
-    DropAbandoned();
+    builds.DropAbandoned();
     *tessellation = HandleOf(Make<Tessellation3D>().Release());
   });
 }
@@ -208,8 +227,7 @@ KVNResultCode KVNTessFaceTerminate(KVNEntityHandle tessellation) {
 
 KVNResultCode KVNTessTerminate(KVNEntityHandle tessellation) {
   return On<Tessellation3D>(tessellation, [&](Tessellation3D& mesh) {
-    builders.erase(tessellation);
-    PlacePoints(tessellation, mesh);
+    Finish(tessellation, mesh);
     if (mesh.recompute_normals) ComputeNormals(mesh);
   });
 }
@@ -221,7 +239,7 @@ KVNResultCode KVNTessAbort(KVNEntityHandle tessellation) { return Delete<Tessell
 KVNResultCode KVNTessWireInitialize(KVNEntityHandle* tessellation, bool with_colors) {
   return Enter([&] {
     Require(tessellation, KVN_INVALID_OUTPUT_NULL);
-    DropAbandoned();
+    builds.DropAbandoned();
     auto wire = Make<TessellationWire>();
     wire->takes_colors = with_colors;
     *tessellation = HandleOf(wire.Release());
@@ -247,7 +265,7 @@ KVNResultCode KVNTessWireInsertSegment(KVNEntityHandle tessellation, const uint3
 }
 
 KVNResultCode KVNTessWireTerminate(KVNEntityHandle tessellation) {
-  return On<TessellationWire>(tessellation, [&](TessellationWire& wire) { PlacePoints(tessellation, wire); });
+  return On<TessellationWire>(tessellation, [&](TessellationWire& wire) { Finish(tessellation, wire); });
 }
 
 KVNResultCode KVNTessWireAbort(KVNEntityHandle tessellation) { return Delete<TessellationWire>(tessellation); }

@@ -1,3 +1,4 @@
+#include <thread>
 #include <vector>
 
 #include "host.h"
@@ -186,6 +187,23 @@ TEST_F(TessellationBuilderTest, SmallThingsFarAwayKeepTheirShape) {
     EXPECT_EQ(api.KVNTessBaseGet(nullptr, &base), KVN_SUCCESS);
   }
   EXPECT_EQ(api.KVNTessWireAbort(wire), KVN_SUCCESS);
+}
+
+TEST_F(TessellationBuilderTest, ThreadsBuildSideBySide) {
+  const auto build = [] {
+    for (int round = 0; round < 200; ++round) {
+      KVNEntityHandle own = nullptr;
+      EXPECT_EQ(api.KVNTessInitialize(&own), KVN_SUCCESS);
+      for (int i = 0; i < 30; ++i) EXPECT_EQ(api.KVNTessInsertVertex(own, i, i * i, 0, nullptr), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNTessFaceInitialize(own, kKVNTriangles, 0, 0), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNTessFaceTerminate(own), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNTessTerminate(own), KVN_SUCCESS);
+      EXPECT_EQ(api.KVNTessAbort(own), KVN_SUCCESS);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back(build);
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(TessellationBuilderTest, Polylines) {
