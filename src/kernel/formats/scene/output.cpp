@@ -125,9 +125,28 @@ void Place(SceneNode& node, const std::vector<Vec3>& origins, Vec3 above) {
   for (SceneNode& child : node.children) Place(child, origins, origin);
 }
 
+// Positions of motions are single floats: those far away count from a node around.
+void PlaceFarMotions(SceneNode& node) {
+  for (SceneNode& child : node.children) PlaceFarMotions(child);
+  constexpr double kFar = 1 << 17;  // from there floats are a hundredth apart
+  Box way;
+  for (const SceneMotion& motion : node.motions)
+    for (const MotionKey& key : motion.keys) way.Extend(key.position);
+  const Vec3 origin = OriginFor(way);
+  if (Length(origin) < kFar) return;
+  for (SceneMotion& motion : node.motions)
+    for (MotionKey& key : motion.keys) key.position = key.position - origin;
+  node.placement = node.placement * Moved(-origin);
+  SceneNode around;
+  around.placement = Moved(origin);
+  around.children.push_back(std::move(node));
+  node = std::move(around);
+}
+
 }  // namespace
 
 void PlaceFarBodies(Scene& scene) {
+  for (SceneNode& root : scene.roots) PlaceFarMotions(root);
   std::vector<Vec3> origins;
   for (SceneBody& body : scene.bodies) origins.push_back(TakeOrigin(body));
   if (std::ranges::all_of(origins, [](Vec3 origin) { return origin == Vec3(); })) return;
