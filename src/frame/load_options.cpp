@@ -130,6 +130,7 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
   if (const auto unit = kernel::LengthUnitOf(general.m_eDefaultUnit); unit != kernel::LengthUnit::Unknown)
     options.default_unit = kernel::MillimetresPer(unit);
   options.component_folders = ComponentFolders(parameters, file);
+  options.search_beside = parameters.m_sAssembly.m_bUseRootDirectory;
   options.texture_folders = TextsOf(general.m_ppcSearchTextureDirectories, general.m_uiSearchTextureDirectoriesSize);
   options.step = StepOptionsOf(parameters.m_sSpecifics.m_sStep);
   options.ifc = IfcOptionsOf(parameters.m_sSpecifics.m_sIFC);

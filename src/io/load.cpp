@@ -115,7 +115,7 @@ KVNResultCode KVNAsmModelFileLoadFromFile(const char* file, const KVNRWParamsLoa
 
     SetFonts(parameters->m_sPmi);
     const KVNResultCode code = LoadInto(model_file, source, FromHost(*parameters, source.path()));
-    if (code == KVN_SUCCESS) TraceModel(Find<kernel::ModelFile>(*model_file), file);
+    if (code == KVN_SUCCESS) TraceModel(Find<kernel::ModelFile>(*model_file), in_memory ? "(null)" : file);
     return code;
   });
 }

@@ -82,6 +82,7 @@ TEST_F(GraphVizTest, DrawsEachPartOnce) {
   part->items = {Make<PointSet>(), Make<PointSet>()};
   const auto left = Occurrence("left"), right = Occurrence("right");
   left->part = right->part = part;
+  left->flags = kernel::ProductInternal;
   const auto reference = Make<EntityReference>();
   ASSERT_TRUE(reference->SetTarget(part.get()));
   const auto model = Make<ModelFile>();
@@ -96,6 +97,7 @@ TEST_F(GraphVizTest, DrawsEachPartOnce) {
   EXPECT_EQ(count("label = \"2 Rep Items\""), 1u) << graph;
   EXPECT_EQ(count("taillabel=\"part\""), 2u) << graph;
   EXPECT_EQ(count("Entity Ref 0 : Part"), 1u) << graph;
+  EXPECT_EQ(count("<TD COLOR=\"red\">"), 1u) << "of what is internal";
 }
 
 TEST_F(GraphVizTest, NumbersAreForPeople) {

@@ -62,7 +62,7 @@ TEST_F(XmlDumpTest, ShowsWhatAnOccurrenceIs) {
   EXPECT_EQ(Dump(*model, {true, true, true, true}), R"(<!--Version 24.0-->
 <Root>
 	<GlobalData>
-		<ColorTable size="3" data="0.2 1. 0." />
+		<ColorTable size="3" data="0.200000002980232 1. 0." />
 		<Style ColorIndex="0" Transparency="128" Width="0" />
 	</GlobalData>
 	<ModelFile ModellerType="0" Unit="1" UnitFromCAD="0" VM="24" Vm="0">

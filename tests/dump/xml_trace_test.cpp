@@ -63,7 +63,10 @@ TEST_F(XmlTraceTest, HostsTraceWhatTheySee) {
                 <KVNMiscMaterialPropertiesData m_dDensity="-1" />
             </KVNAsmPartDefinition>
 )");
+  testing::internal::CaptureStdout();
   EXPECT_EQ(api.KVNXmlParsing(nullptr, Path("none/a").c_str()), KVN_SUCCESS) << "nobody's work depends on it";
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "Cannot create XML trace file " + Path("none/a") + ".externaltrace.xml\n");
 }
 
 TEST_F(XmlTraceTest, ViewsShowTheirCamerasAndLights) {

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "base/progress.h"
 #include "base/report.h"
 #include "dump/graphviz/model_graph.h"
 #include "frame/entry.h"
@@ -20,6 +21,7 @@ KVNResultCode KVNAsmModelFileExportToGraphVizFile(KVNEntityHandle model_file,
       options = {data->m_bExportGraphics != 0, data->m_bExportDetails != 0, data->m_bExportAttributes != 0,
                  data->m_bExportSubGraphFiles != 0, data->m_bExportViews != 0};
     const graphviz::Graphs graphs = DrawModel(model, options);
+    if (IsBreakRequested()) throw Refused{KVN_WRITE_ERROR};
     WriteTarget(file, graphs.whole);
 
     const std::string folder = WithSlashes(file) + "_graph/";

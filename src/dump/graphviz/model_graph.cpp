@@ -38,11 +38,12 @@ std::string GraphNameOf(const ProductOccurrence& occurrence, uint32_t number) {
 }
 
 // A node whose label is a table. Its title is ready to stand in there.
-DotText TableNode(Node node, const char* background, const std::string& title, const DotText& rows) {
+DotText TableNode(Node node, const char* background, const std::string& title, const DotText& rows,
+                  const char* title_look = "") {
   DotText text;
   text << node << "[shape=plaintext, label = <<TABLE BORDER=\"0\" CELLBORDER=\"1\" CELLSPACING=\"0\"";
   if (*background) text << " BGCOLOR=\"" << background << "\"";
-  return text << ">\n<TR><TD>" << title << "</TD></TR>\n" << rows << "</TABLE>>];\n";
+  return text << ">\n<TR><TD" << title_look << ">" << title << "</TD></TR>\n" << rows << "</TABLE>>];\n";
 }
 
 // Seen in the picture is where the text of the link would be; who reads the graph as text learns what it means.
@@ -167,7 +168,8 @@ bool GraphWriter::Enter(ProductOccurrence& occurrence, const Where& where) {
     }
   }
   const std::string title = "<b>" + HtmlText(Quoted(rows_.PlainTitle(occurrence))) + "</b>";
-  text << TableNode(node, is_child ? "lightyellow2" : "lightblue", title, rows);
+  const bool is_internal = occurrence.flags & ProductInternal;
+  text << TableNode(node, is_child ? "lightyellow2" : "lightblue", title, rows, is_internal ? " COLOR=\"red\"" : "");
 
   Write(text);
 

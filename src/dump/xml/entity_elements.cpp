@@ -59,9 +59,9 @@ void WriteColorTable(XmlWriter& xml) {
     const Color& color = *tables.ColorAt(index);
     for (float component : {color.red, color.green, color.blue}) {
       char text[64];
-      const std::string_view number(
-          text, std::to_chars(text, text + sizeof text, component, std::chars_format::fixed).ptr - text);
-      data.append(number).append(number.find('.') == std::string_view::npos ? ". " : " ");
+      const char* const end = std::to_chars(text, std::end(text), double{component}, std::chars_format::fixed, 15).ptr;
+      const std::string_view number(text, end - text);
+      data.append(number.substr(0, number.find_last_not_of('0') + 1)) += ' ';  // the point stays
     }
   }
   data.pop_back();
@@ -127,7 +127,7 @@ void WriteUserData(const kernel::Entity& entity, XmlWriter& xml) {
   }
 }
 
-void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml) {
+void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml, FiberOrder order) {
   xml.Element("KVNMiscMaterialPropertiesData", [&] {
     const kernel::Graphics* const graphics = entity.graphics();
     const auto* const material =
@@ -140,7 +140,9 @@ void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml) 
     if (constants.names.empty()) return;
     xml.Element(constants.element, [&] {
       for (size_t i = 0; i < constants.names.size(); ++i) {
-        const size_t position = values.kind == kernel::PhysicalMaterialValues::Fiber ? kFiberOrder[i] : i;
+        const bool is_dumped_fiber =
+            values.kind == kernel::PhysicalMaterialValues::Fiber && order == FiberOrder::OfDumps;
+        const size_t position = is_dumped_fiber ? kFiberOrder[i] : i;
         xml.Attribute(constants.names[position], values.constants[position]);
       }
     });

@@ -27,7 +27,8 @@ void WriteLook(const kernel::Style& style, XmlWriter& xml);
 // Elements within the open one.
 void WriteTransformation(const std::string& matrix, XmlWriter& xml);
 void WriteUserData(const kernel::Entity& entity, XmlWriter& xml);
-void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml);
+enum class FiberOrder { OfDumps, OfInterface };  // of the constants of fibres
+void WritePhysicalMaterial(const kernel::GraphicEntity& entity, XmlWriter& xml, FiberOrder order = FiberOrder::OfDumps);
 
 // The tables that styles and colours are numbered by.
 void WriteGlobalData(XmlWriter& xml);

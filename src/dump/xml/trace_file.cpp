@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/console.h"
 #include "base/report.h"
 #include "dump/xml/entity_elements.h"
 
@@ -33,7 +34,9 @@ void WriteTraceFile(const std::string& path, const std::vector<std::string>& com
     for (const std::string& comment : comments) xml.Comment(comment);
     xml.Element("PRC", [&] { write(xml); });
   });
-  Report(Severity::Message, (is_saved ? "XML trace file saved as " : "Cannot create XML trace file ") + path + '\n');
+  const std::string outcome = (is_saved ? "XML trace file saved as " : "Cannot create XML trace file ") + path;
+  PrintLine(outcome);
+  Report(Severity::Message, outcome + '\n');
 }
 
 std::string ComputerComment() {

@@ -10,8 +10,8 @@
 
 namespace kvn::xml {
 
-// Comments come first, then "PRC" with what the function writes into it. The host is told where the trace is; a failure
-// is no concern of whoever makes the trace on the way.
+// Comments come first, then "PRC" with what the function writes into it. Standard output tells where the trace is, or
+// that there is none: that is no concern of whoever makes it on the way.
 void WriteTraceFile(const std::string& path, const std::vector<std::string>& comments,
                     const std::function<void(XmlWriter&)>& write);
 

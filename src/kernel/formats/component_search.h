@@ -1,6 +1,7 @@
 // Finds the files that an assembly refers to.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -13,21 +14,29 @@ namespace kvn::kernel {
 class ComponentSearch {
  public:
   explicit ComponentSearch(const LoadOptions& options)
-      : folders_(options.component_folders), known_files_(options.component_files) {}
+      : folders_(options.component_folders),
+        search_beside_(options.search_beside),
+        known_files_(options.component_files) {}
 
-  // The reference is a path as the source system wrote it, often on another machine. Where the options don't list the
-  // components, it is tried below the folder of the file that refers, its last part also in that folder; then in the
-  // folder whose logical name it begins with; last, the file's name alone is looked for in all folders, and the first
-  // match wins.
+  // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell
+  // upper case from lower. Where the options don't list the components, it is tried below the folder of the file that
+  // refers, its last part also in that folder; then in the folder whose logical name it begins with; last, the file's
+  // name alone is looked for in all folders, and the first match wins.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file);
 
  private:
+  using Names = std::unordered_map<std::string, std::string>;  // by name in lower case
+
+  std::optional<std::string> FindBelow(const std::filesystem::path& folder, const std::filesystem::path& inner);
+  const Names& NamesIn(const std::filesystem::path& folder);
   void ListFolders();
 
   const std::vector<SearchFolder>& folders_;
+  const bool search_beside_;
   const std::optional<std::map<std::string, std::string>>& known_files_;
   bool is_listed_ = false;
-  std::unordered_map<std::string, std::string> files_;  // name in lower case -> path
+  Names files_;                                    // of the folders, with their paths
+  std::unordered_map<std::string, Names> listed_;  // by folder
 };
 
 // The folders listed in a text file, one a line: folder, 1 when it is searched with all below it, logical name. The

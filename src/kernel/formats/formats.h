@@ -64,7 +64,8 @@ struct Format {
     Publications = 0x40,
     Lines = 0x80,  // and points
     Hidden = 0x100,
-    Everything = 0x1ff
+    Files = 0x200,  // that have components, but weren't loaded: their names
+    Everything = 0x3ff
   };
 
   uint32_t code;  // the modeller type of models that come from it

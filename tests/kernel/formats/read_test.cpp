@@ -556,16 +556,19 @@ TEST(ComponentSearchTest, StaysInTheFolders) {
   const std::string folder = SplitPath(TemporaryPath("")).folder + "search/";
   std::filesystem::create_directories(folder + "model/inner");
   for (const char* name : {"secret.stp", "model/near.stp", "model/inner/deep.stp"}) WriteFile(folder + name, "");
-  const LoadOptions options;
+  LoadOptions options;
   const auto finds = [&](const std::string& reference) {
     return ComponentSearch(options).Find(reference, folder + "model/assembly.stp").has_value();
   };
   EXPECT_TRUE(finds("near.stp"));
   EXPECT_TRUE(finds("inner/deep.stp"));
+  EXPECT_TRUE(finds("C:\\Inner\\DEEP.STP"));
   EXPECT_TRUE(finds("D:\\parts\\near.stp"));
   EXPECT_FALSE(finds(folder + "secret.stp"));
   EXPECT_FALSE(finds("../secret.stp"));
   EXPECT_FALSE(finds("inner/../../secret.stp"));
+  options.search_beside = false;
+  EXPECT_FALSE(finds("near.stp"));
 }
 
 }  // namespace
