@@ -145,9 +145,9 @@ void Trace::Write(const Animation& animation, Father father) {
 
 void Trace::Write(const AnimationChannel& channel, Father father) {
   Write(words_.channel, channel, father, [&] {
-    WriteNumber("TimeOffset", channel.time_offset);
-    WriteNumber("TimeScale", channel.time_scale);
-    xml_.Attribute("MotionAttributes", channel.attributes);
+    xml_.Attribute("TimeOffset", channel.time_offset)
+        .Attribute("TimeScale", channel.time_scale)
+        .Attribute("MotionAttributes", channel.attributes);
     if (channel.target) {
       const auto* const moved = words_.is_for_hosts ? nullptr : As<Entity>(channel.target->target());
       Write(words_.target, moved ? *moved : *channel.target, father, [] {});

@@ -356,6 +356,25 @@ TEST_F(ComponentsTest, MoveAsTheirFilesSay) {
   }
 }
 
+// A file may stand away from what it turns about; formats go straight from key to key.
+TEST_F(ComponentsTest, TurnRoundTheCentreOfTheirPlace) {
+  ModelFile model;
+  const auto use = Make<ProductOccurrence>(), file = Make<ProductOccurrence>();
+  model.roots = {use};
+  file->location.Reset(Make<CartesianTransformation>(Frame{{{10, 0, 0}}}).get());
+  use->SetExternalData(file.get());
+  AnimationChannel channel;
+  channel.target = Make<MarkupLinkedItem>();
+  channel.target->occurrence = use.get();
+  channel.motion = Make<Motion>();
+  const double half = std::sqrt(0.5);
+  channel.motion->tracks = {{"", {MotionKey(), MotionKey{1, {}, {half, 0, 0, half}, {1, 1, 1}}}}};
+  const std::vector<MotionKey> keys = MovedNodes(model).Of(channel).keys;
+  ASSERT_GT(keys.size(), 2u);
+  for (size_t i = 1; i < keys.size(); ++i) EXPECT_NEAR(Length(Between(keys[i - 1], keys[i], 0.5).position), 10, 0.02);
+  EXPECT_LT(Distance(keys.back().position, {0, 10, 0}), 1e-9);
+}
+
 // A few hundred bytes can describe a scene without end.
 TEST_F(ComponentsTest, EndlessScenesAreRefused) {
   ModelFile model;
