@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,6 +31,10 @@ struct NodeState3D {
   std::optional<std::array<double, 12>> placement{};
 };
 
+// Views have most of their node states in common.
+using NodeStates3D = std::vector<std::shared_ptr<const NodeState3D>>;
+NodeStates3D StatesOf(const std::vector<NodeState3D>& states);
+
 struct SectionStyle3D {
   double plane_opacity = 0.5;
   Color plane_color{}, intersection_color{};
@@ -45,7 +50,7 @@ struct View3D {
   std::string name{}, internal_name{};
   std::optional<Camera3D> camera{};
   std::optional<Section3D> section{};
-  std::optional<std::vector<NodeState3D>> nodes{};  // other nodes are as the model has them
+  std::optional<NodeStates3D> nodes{};  // other nodes are as the model has them
   std::optional<Color> background{};
   std::string render_mode{}, lighting{};  // names such as Solid and CAD; empty leaves them to the viewer
 };

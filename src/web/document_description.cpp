@@ -55,10 +55,10 @@ Element DescribeView(const pdflib::Object& view) {
   if (record.camera) result.Add(DescribeCamera(*record.camera));
   if (record.nodes) {
     Element& nodes = result.Add(Element::List("Nodes"));
-    for (const pdflib::NodeState3D& state : *record.nodes) {
+    for (const auto& state : *record.nodes) {
       Element& node = nodes.Add(Element("N"));
-      node.Set("n", state.name).Set("o", state.opacity).Set("v", state.visible);
-      if (state.placement) node.Set("tm", Joined(*state.placement));
+      node.Set("n", state->name).Set("o", state->opacity).Set("v", state->visible);
+      if (state->placement) node.Set("tm", Joined(*state->placement));
     }
   }
   if (const pdflib::Object sections = view["SA"]; sections.size() > 0) {

@@ -98,14 +98,14 @@ class ViewBuilder {
   }
 
  private:
-  void SetNodes(const std::vector<pdflib::NodeState3D>& states, kernel::View& view) {
+  void SetNodes(const pdflib::NodeStates3D& states, kernel::View& view) {
     std::unordered_map<const NodeNames::Node*, bool> visible_markups;
     moved_.clear();
-    for (const pdflib::NodeState3D& state : states) {
-      const NodeNames::Node* const node = Find(state.name);
+    for (const auto& state : states) {
+      const NodeNames::Node* const node = Find(state->name);
       if (!node) continue;
-      if (kernel::Is<kernel::Markup>(node->entity.get())) visible_markups[node] = state.visible;
-      else if (auto link = LinkTo(*node, state)) view.linked_items.push_back(std::move(link));
+      if (kernel::Is<kernel::Markup>(node->entity.get())) visible_markups[node] = state->visible;
+      else if (auto link = LinkTo(*node, *state)) view.linked_items.push_back(std::move(link));
     }
     // Markups that the view doesn't mention are as the model has them.
     std::unordered_set<const kernel::Entity*> shown;

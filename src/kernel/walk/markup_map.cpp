@@ -7,6 +7,7 @@
 #include <ranges>
 #include <set>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/gdt.h"
@@ -47,6 +48,8 @@ class Mapper {
         NoteAssociated(owner);
         NoteDatums(owner);
       }
+    if (left_out_)
+      Report(Severity::Warning, "More than 50 markups are about the same thing: each is highlighted with 50 others");
     return noted_;
   }
 
@@ -122,14 +125,20 @@ class Mapper {
     return place.first->name + (has_face ? ',' + std::to_string(place.second) + color : "");
   }
 
-  // The other markups about the same things, each once.
+  // The other markups about the same things, each once. Thousands about one face would each name thousands.
   void NoteAssociated(const Owner& owner) {
+    constexpr size_t kMost = 50;
     std::set<const Owner*> known{&owner};
     for (const Place& place : owner.references) {
       if (!place.first) continue;
-      for (const Owner* other : users_.at(place))
-        if (Is<Markup>(&other->entity) && known.insert(other).second)
-          owner.entity.AddAttribute(kAssociated + std::to_string(known.size() - 2), other->node.name);
+      for (const Owner* other : users_.at(place)) {
+        if (!Is<Markup>(&other->entity) || !known.insert(other).second) continue;
+        if (known.size() - 1 > kMost) {
+          left_out_ = true;
+          return;
+        }
+        owner.entity.AddAttribute(kAssociated + std::to_string(known.size() - 2), other->node.name);
+      }
     }
   }
 
@@ -160,6 +169,7 @@ class Mapper {
   std::map<Place, std::vector<const Owner*>> users_;         // of the things that are referred to
   std::map<std::string, std::vector<const Owner*>> datums_;  // by their labels
   ReferenceNotes noted_;
+  bool left_out_ = false;  // of associated markups
 };
 
 }  // namespace

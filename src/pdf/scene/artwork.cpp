@@ -93,10 +93,8 @@ const pdflib::Object& Artwork::WriteInList(View& view) const {
     record.background.reset();
     record.render_mode = record.lighting = {};
   }
-  // A view's own annotations stand below a node that has its name.
   for (const Ref<View>& other : views_)
-    if (other != &view && record.nodes)
-      record.nodes->push_back({.name = other->record.internal_name, .visible = false});
+    if (other != &view && record.nodes) record.nodes->push_back(other->HiddenAnnotations());
   return view.Write(record);
 }
 

@@ -50,6 +50,12 @@ const pdflib::Object& View::Write(const pdflib::View3D& as) {
   return written = MakeView3D(document->file, as);
 }
 
+const std::shared_ptr<const pdflib::NodeState3D>& View::HiddenAnnotations() {
+  if (!hidden_annotations_ || hidden_annotations_->name != record.internal_name)
+    hidden_annotations_ = std::make_shared<const pdflib::NodeState3D>(pdflib::NodeState3D{record.internal_name, false});
+  return hidden_annotations_;
+}
+
 View& AddView(Document& document, const KVNPDFViewData& data) {
   View& view = document.Add<View>();
   view.is_default = data.m_bIsDefault == 1;

@@ -33,11 +33,17 @@ class View final : public Of<Part, Kind::PdfView3D> {
   const pdflib::Object& Write(const pdflib::View3D& as);
   const pdflib::Object& Write() { return Write(record); }
 
+  // For the other views: a view's own annotations stand below a node that has its name.
+  const std::shared_ptr<const pdflib::NodeState3D>& HiddenAnnotations();
+
   pdflib::View3D record;
   bool is_default = false;
   bool is_automatic = false;                // made because there was no other
   kernel::Weak<const kernel::View> source;  // of the model, when it comes from there
   pdflib::Object written;
+
+ private:
+  std::shared_ptr<const pdflib::NodeState3D> hidden_annotations_;
 };
 
 View& AddView(Document& document, const KVNPDFViewData& data);
