@@ -313,7 +313,7 @@ Page Document::InsertPage(int index, double width, double height) {
 void Document::RemovePages(int first, int last) {
   for (int i = last; i >= first; --i) {
     const Page page = this->page(i);
-    for (const Object& annotation : page.Annotations()) RemoveField(*this, annotation);
+    RemoveFields(*this, page.Annotations());
     data_->contents.erase(Qpdf(page.dictionary()).getObjGen());
     Guarded([&] {
       data_->pdf.removePage(Qpdf(page.dictionary()));

@@ -24,6 +24,6 @@ bool SetValue(const Object& widget, const std::string& value);
 // What a check box or radio button stands for: the name of its look while it is on.
 std::string OnStateOf(const Object& widget);
 Object LooksFor(std::string_view state);  // the "AP" that tells it, until the widget is drawn
-void ShowState(const Object& field);      // at all its widgets
+void ShowState(const Object& field, const std::vector<Object>& widgets);  // of the field
 
 }  // namespace kvn::pdflib

@@ -149,9 +149,9 @@ std::string OnStateOf(const Object& widget) {
 
 Object LooksFor(std::string_view state) { return Dictionary({{"N", Dictionary({{state, Dictionary()}})}}); }
 
-void ShowState(const Object& field) {
+void ShowState(const Object& field, const std::vector<Object>& widgets) {
   const std::string chosen = Inherited(field, "V").Name();
-  for (Object widget : WidgetsOf(field)) widget.Set("AS", Name(chosen == OnStateOf(widget) ? chosen : "Off"));
+  for (Object widget : widgets) widget.Set("AS", Name(chosen == OnStateOf(widget) ? chosen : "Off"));
 }
 
 namespace {
@@ -194,7 +194,7 @@ bool SetValue(const Object& widget, const std::string& value) {
     const std::optional<std::string> state = StateFor(field, value);
     if (!state) return false;
     field.Set("V", Name(*state));
-    ShowState(field);
+    ShowState(field, WidgetsOf(field));
     return true;
   }
   const bool is_list = kind == FieldKind::DropDownList || kind == FieldKind::ListBox;

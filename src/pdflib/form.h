@@ -47,8 +47,8 @@ Object MakeField(const Page& page, const Field& field);
 
 // Puts the field on its page and into the document's form. Viewers draw fields that have no appearance.
 void AddField(const Page& page, const Object& field);
-// Takes the field out of the form; other annotations are no fields and stay as they are. Page::Remove does it too.
-void RemoveField(const Document& document, const Object& widget);
+// Takes the fields of these annotations out of the form. Page::Remove does it too.
+void RemoveFields(const Document& document, const std::vector<Object>& annotations);
 
 Object Form(const Document& document);  // "AcroForm", made when there is none
 // Makes the font known to fields under a resource name. The standard ones come by themselves: Helv, ZaDb and the

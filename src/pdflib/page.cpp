@@ -93,7 +93,7 @@ bool Page::Remove(const Object& annotation) const {
   Object all = dictionary_["Annots"];
   for (size_t i = 0; i < all.size(); ++i) {
     if (!(all[i] == annotation)) continue;
-    RemoveField(document(), annotation);
+    RemoveFields(document(), {annotation});
     all.RemoveAt(i);
     return true;
   }
