@@ -91,7 +91,7 @@ std::shared_ptr<DocumentData> OpenWith(const std::string& password, std::string 
       auto data = NewData();
       data->is_new = false;
       data->pdf.processInputSource(std::make_shared<HeldFile>(bytes), key.c_str());
-      data->pdf.getAllPages();  // what has none is no document
+      if (data->pdf.getAllPages().empty()) throw Error(Failure::Damaged, "the document has no pages");
       return data;
     });
   };
