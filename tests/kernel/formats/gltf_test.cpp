@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <filesystem>
+#include <set>
 
 #include "base/files.h"
 #include "kernel/formats/gltf/json_value.h"
@@ -88,6 +90,33 @@ TEST(GltfTest, BodiesOfAPartStayApart) {
   for (const PartDefinition* each : again->Parts())
     if (each->items.size() == 2) names = {each->items[0]->name(), each->items[1]->name()};
   EXPECT_THAT(names, ElementsAre("one", "two"));
+}
+
+// Readers take triangles without normals for plane ones: with normals the file would be three times as large.
+TEST(GltfTest, LargeScansAreWrittenWithoutNormals) {
+  constexpr uint32_t kSide = 240, kTriangles = 2 * kSide * kSide;
+  std::string stl(80, ' ');
+  const auto add = [&](const auto& value) { stl.append(reinterpret_cast<const char*>(&value), sizeof value); };
+  add(kTriangles);
+  const auto add_triangle = [&](std::array<std::pair<uint32_t, uint32_t>, 3> corners) {
+    add(std::array<float, 3>{});
+    for (const auto& [x, y] : corners) add(std::array{float(x), float(y), float(x * y % 7)});
+    add(uint16_t{0});
+  };
+  for (uint32_t x = 0; x < kSide; ++x)
+    for (uint32_t y = 0; y < kSide; ++y) {
+      add_triangle({{{x, y}, {x + 1, y}, {x, y + 1}}});
+      add_triangle({{{x + 1, y}, {x + 1, y + 1}, {x, y + 1}}});
+    }
+  const Ref<ModelFile> model = Load(Source::Memory("scan.stl", stl), Everything()).model;
+  const std::string path = TemporaryPath(".glb");
+  ASSERT_EQ(Write(*model, kGltf, path), WriteStatus::Written);
+  EXPECT_LT(std::filesystem::file_size(path), 20 * kTriangles);
+  const Ref<ModelFile> again = Load(Source::File(path), Everything()).model;
+  const auto& mesh = *As<Tessellation3D>(again->Parts().at(0)->items.at(0)->tessellation());
+  const auto normals_of = [](const Tessellation3D& mesh) { return std::set(mesh.normals.begin(), mesh.normals.end()); };
+  EXPECT_EQ(normals_of(mesh).size(),
+            normals_of(*As<Tessellation3D>(model->Parts().at(0)->items.at(0)->tessellation())).size());
 }
 
 }  // namespace

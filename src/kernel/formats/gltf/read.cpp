@@ -191,7 +191,7 @@ class Reader {
       if (deformation) deformation->Apply(piece, points);
       mesh.points.assign(points.begin(), points.end());
       mesh.material = piece["material"].Index();
-      if (!deformation) mesh.normals = floats("NORMAL", 3);
+      if (!deformation) mesh.normals = floats("NORMAL", 3), mesh.is_flat = mesh.normals.empty();
       SetElements(piece, packed.get(), mesh);
       corners_.Take(mesh.VertexCount() + mesh.indexes.size());
       const TexturePlace place =

@@ -60,6 +60,7 @@ struct SceneMesh {
   uint32_t material = kNoIndex;
   std::vector<double> points;         // x, y, z of each vertex
   std::vector<float> normals;         // likewise, or none
+  bool is_flat = false;               // without normals nothing is smooth, else only sharp edges are left
   std::vector<float> texture_points;  // u, v of each vertex from the lower left of the picture, or none
   std::vector<uint8_t> colors;        // red, green, blue, alpha of each vertex, or none
   std::vector<uint32_t> indexes;      // vertices of the elements
@@ -166,6 +167,7 @@ struct SceneContent {
   bool hidden = false;  // what is hidden comes too, marked as such: nodes with a body, and items
   bool motions = false;
   bool notes = false;              // the file shows annotations, and may be without bodies
+  bool flat = false;               // readers take triangles without normals for plane ones
   std::vector<MapKind> maps = {};  // that the format knows
 };
 

@@ -155,7 +155,10 @@ class ItemBuilder {
       tessellation->faces.push_back(std::move(face));
     }
     if (tessellation->faces.empty()) return {};
-    if (!have_normals) ComputeNormals(*tessellation);
+    if (!have_normals) {
+      if (std::ranges::all_of(meshes, &SceneMesh::is_flat)) tessellation->crease_angle = 0;
+      ComputeNormals(*tessellation);
+    }
     auto item = Make<PolyBrepModel>();
     item->closed = open_edges.AreNone();
     item->SetTessellation(tessellation.get());
