@@ -12,6 +12,7 @@
 #include "kernel/engines/mass_properties.h"
 #include "kernel/engines/section.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/prc/prc.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/model/place.h"
@@ -114,6 +115,11 @@ TEST(FarTest, EveryFormatKeepsTheShapeOfWhatIsFarAway) {
     }
     ExpectSame(measured[1], measured[0], 1e-3);
   }
+
+  const std::string packed = WritePrc(*far, {.geometry = false, .mesh_tolerance = 0.01});
+  const Ref<ModelFile> again = Load(Source::Memory("far.prc", packed), Everything()).model;
+  ASSERT_TRUE(again);
+  for (const Measured& body : Measure(*again, kFar)) EXPECT_NEAR(body.volume, Measure(*near, {})[0].volume, 100);
 }
 
 // Its points would lie hundreds of millimetres apart: there the host is told.
@@ -153,6 +159,10 @@ TEST(FarTest, EnginesAndPicturesSeeNoDifference) {
       areas.push_back(area);
       const MassProperties mass = PropertiesOf(*As<BrepModel>(body.item)->brep, body.placement);
       EXPECT_NEAR(mass.volume.mass, (80 * 60 - 100 * std::numbers::pi) * 20, 0.1);
+      const auto* const facets = As<Tessellation3D>(body.item->tessellation());
+      const MassProperties rough = PropertiesOf(*facets, body.placement);
+      EXPECT_NEAR(rough.volume.mass, mass.volume.mass, 1e-3 * mass.volume.mass);
+      EXPECT_LT(Distance(rough.volume.center, mass.volume.center), 0.1);
       EXPECT_LT(Distance(mass.volume.center - at, Vec3{areas.size() == 1 ? 40.7 : 141., 30, 10}), 0.1);
     }
     return areas;
