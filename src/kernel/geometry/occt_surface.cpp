@@ -11,6 +11,7 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Precision.hxx>
 #include <Standard_Failure.hxx>
 
@@ -250,7 +251,8 @@ OcctSurface Native(const Surface& surface, double tolerance) {
     const Vec3 axis =
         frame.TransformVector(revolution->axis_direction) * std::copysign(1, Matrix4x4(frame).Determinant());
     const gp_Ax1 about(ToPoint(frame.TransformPoint(revolution->axis_origin)), ToDir(axis));
-    return {new Geom_SurfaceOfRevolution(curve.curve, about), {{}, curve.parameter}};
+    const Interval used = curve.parameter(revolution->curve->interval());
+    return {WithoutTwin(new Geom_SurfaceOfRevolution(curve.curve, about), used), {{}, curve.parameter}};
   }
   if (const auto* offset = As<SurfaceOffset>(&surface); offset && frame.IsIdentity()) {
     const OcctSurface base = ToOcct(*offset->base, tolerance);
@@ -295,6 +297,39 @@ Ref<Surface> FromOcct(const handle<Geom_Surface>& source, Domain domain) {
   } catch (const Standard_Failure& failure) {
     throw GeometryError(failure.GetMessageString());
   }
+}
+
+handle<Geom_Surface> WithoutTwin(const handle<Geom_Surface>& surface, Interval used) {
+  const auto turned = Cast<Geom_SurfaceOfRevolution>(surface);
+  if (!turned || used.IsEmpty()) return surface;
+  handle<Geom_Curve> profile = turned->BasisCurve();
+  if (const auto trimmed = handle<Geom_TrimmedCurve>::DownCast(profile)) profile = trimmed->BasisCurve();
+  const double middle = (used.min + used.max) / 2;
+  const double reach = profile->IsPeriodic() ? profile->Period() / 2 : used.Length();
+  if (!(reach < Precision::Infinite())) return surface;
+  const gp_Ax1 axis = turned->Axis();
+  const auto from_axis = [&](double t) {
+    const gp_Vec off(axis.Location(), profile->Value(t));
+    return off - gp_Vec(axis.Direction()) * off.Dot(axis.Direction());
+  };
+  const gp_Vec outwards = from_axis(middle);
+  const auto is_inside = [&](double t) { return from_axis(t).Dot(outwards) > 0; };
+  double ends[2] = {middle - reach, middle + reach};
+  if (!profile->IsPeriodic())
+    ends[0] = std::max(ends[0], profile->FirstParameter()), ends[1] = std::min(ends[1], profile->LastParameter());
+  bool crosses = false;
+  for (double& end : ends) {
+    constexpr int kPieces = 50, kHalvings = 60;
+    for (int i = 1; i <= kPieces; ++i) {
+      double in = middle + (end - middle) * (i - 1) / kPieces, out = middle + (end - middle) * i / kPieces;
+      if (is_inside(out)) continue;
+      for (int k = 0; k < kHalvings; ++k) (is_inside((in + out) / 2) ? in : out) = (in + out) / 2;
+      end = in, crosses = true;
+      break;
+    }
+  }
+  if (!crosses) return surface;
+  return new Geom_SurfaceOfRevolution(new Geom_TrimmedCurve(profile, ends[0], ends[1]), axis);
 }
 
 }  // namespace kvn::kernel

@@ -3,6 +3,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -83,8 +84,8 @@ class GraphMaker {
   Ref<Face> MakeFace(const TopoDS_Face& shape) {
     TopLoc_Location location;
     const Handle(Geom_Surface)& surface = BRep_Tool::Surface(shape, location);
-    const Ref<Surface> opened = OpenedFor(shape);
-    auto face = Make<Face>(opened ? opened.get() : TheSurface(surface, location));
+    const Ref<Surface> own = OwnSurfaceOf(shape);
+    auto face = Make<Face>(own ? own.get() : TheSurface(surface, location));
     face->tolerance = BRep_Tool::Tolerance(shape);
     const bool is_plane = IsPlane(surface);
     const auto forward = TopoDS::Face(shape.Oriented(TopAbs_FORWARD));
@@ -143,10 +144,14 @@ class GraphMaker {
     return known.surface.get();
   }
 
-  // Periodic splines lose their period here. One that would open within the face gets its ends elsewhere, for this face
-  // alone; null for all others.
-  static Ref<Surface> OpenedFor(const TopoDS_Face& face) {
+  // The face's own surface where the shared one would leave open how it lies on it; null for all others. Periodic splines
+  // lose their period: one that would open within the face gets its ends elsewhere.
+  static Ref<Surface> OwnSurfaceOf(const TopoDS_Face& face) {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
+    if (surface->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution))) {
+      const Handle(Geom_Surface) single = WithoutTwin(surface, ReachOf(face).v);
+      return single == surface ? nullptr : FromOcct(single);
+    }
     const bool in_u = surface->IsUPeriodic(), in_v = surface->IsVPeriodic();
     if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) || !(in_u || in_v)) return nullptr;
     Domain whole;
