@@ -3,6 +3,9 @@
 #include "kernel/occt/out_of_memory.h"
 
 #include <Adaptor3d_CurveOnSurface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepTools.hxx>
+#include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
 #include <GeomAPI.hxx>
@@ -659,6 +662,17 @@ bool HasEnds(const Handle(Geom_Surface)& surface) {
   return std::ranges::none_of(ends, [](double end) { return Precision::IsInfinite(end); });
 }
 
+// Round all of a surface, along its seam where it has one.
+RawLoop IgesBodies::BorderOf(const Handle(Geom_Surface)& surface) {
+  BRepBuilderAPI_MakeFace maker(surface, Precision::Confusion());
+  if (!maker.IsDone()) throw Unreadable{"endless surface"};
+  const TopoDS_Face face = maker;
+  RawLoop loop;
+  for (BRepTools_WireExplorer edge(BRepTools::OuterWire(face), face); edge.More(); edge.Next())
+    if (!BRep_Tool::Degenerated(edge.Current())) loop.edges.push_back(edge.Current());
+  return loop;
+}
+
 TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   IgesValues values = text_.Values(entity);
   const Handle(Geom_Surface) surface = InMillimetres(Surface(Reference(values)));
@@ -670,11 +684,11 @@ TopoDS_Shape IgesBodies::TrimmedSurface(int entity) {
   if (trimmed) try {
       loops.push_back(CurveOnSurface(outer, surface)), loops_ = WidthOf(surface, outer);
     } catch (const OpenBoundary&) {  // others take the limits of the surface then
-      if (holes || !HasEnds(surface)) throw;
+      if (!HasEnds(surface)) throw;
       Report(Severity::Warning, "A boundary isn't closed: its face reaches as far as the surface");
     }
+  if (holes && loops.empty()) loops.push_back(BorderOf(surface));
   for (int i = 0; i < holes; ++i) loops.push_back(CurveOnSurface(Reference(values), surface));
-  if (!trimmed && holes) throw Unreadable{"holes in an untrimmed surface"};
   return MakeFace(surface, loops);
 }
 

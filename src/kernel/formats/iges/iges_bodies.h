@@ -73,6 +73,7 @@ class IgesBodies {
   void AddParts(int curve, std::vector<Handle(Geom_Curve)>& parts);
   void AddFlatParts(int curve, const Handle(Geom_Surface)& surface, std::vector<Handle(Geom_Curve)>& parts);
   static RawLoop LoopOf(std::vector<Handle(Geom_Curve)> parts);
+  static RawLoop BorderOf(const Handle(Geom_Surface)& surface);
   RawLoop CurveOnSurface(int entity, const Handle(Geom_Surface)& surface);
   void Reach(int curve, double (&low)[2], double (&high)[2]);
   FreeLoops WidthOf(const Handle(Geom_Surface)& surface, int boundary);
