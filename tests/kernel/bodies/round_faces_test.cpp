@@ -116,11 +116,13 @@ TEST_P(RoundFacesTest, KeepTheirSide) {
   for (unsigned number = 1; number <= count; ++number) ExpectWhole(GetParam(), number);
 }
 
-// A fillet whose ends cross themselves, one that is mere waves, and a face that no straight seam cuts well.
+// A fillet whose ends cross themselves, a closed one with a gap in its surface, a face that few straight lines cut into
+// one piece, and a long and narrow one.
 TEST(HardSolidsTest, AreWhole) {
   ExpectWhole(RoundKind::Torus, 142);
-  ExpectWhole(RoundKind::Cone, 192);
+  ExpectWhole(RoundKind::Cylinder, 845);
   ExpectWhole(RoundKind::Spline, 86);
+  ExpectWhole(RoundKind::Revolution, 394);
 }
 
 // Both ends of such a face are poles, and its borders alone leave open which way round it goes.
