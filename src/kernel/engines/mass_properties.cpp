@@ -11,6 +11,9 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
@@ -56,7 +59,6 @@ void MakePositive(Moments& volume) {
 // Whether integration with a fixed number of points is exact: it takes a tenth of the time.
 bool IsSimple(const TopoDS_Face& face) {
   const GeomAbs_SurfaceType surface = BRepAdaptor_Surface(face, false).GetType();
-  if (surface == GeomAbs_SurfaceOfExtrusion) return true;
   if (surface != GeomAbs_Cylinder && surface != GeomAbs_Cone) return false;
   for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
@@ -99,40 +101,66 @@ class Sums : public GProp_GProps {
   }
 };
 
+// Calls function(place, way) all along the borders of a face, in the parameters of its surface: what it adds up is an
+// integral, exact for splines. The surface may break at some values of u.
+template <class Function>
+void AlongBorders(const TopoDS_Face& face, const std::vector<double>& u_breaks, const Function& function) {
+  constexpr int kPoints = 10, kPieces = 4;  // of a stretch without breaks
+  math_Vector places(1, kPoints), weights(1, kPoints);
+  math::GaussPoints(kPoints, places), math::GaussWeights(kPoints, weights);
+  for (TopExp_Explorer edges(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+    const TopAbs_Orientation turned = edge.Orientation();
+    double first, last;
+    const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, face, first, last);
+    if (border.IsNull() || (turned != TopAbs_FORWARD && turned != TopAbs_REVERSED)) continue;
+    const Geom2dAdaptor_Curve curve(border, first, last);
+    const auto add = [&](double begin, double end) {
+      const double half = (end - begin) / 2, middle = (begin + end) / 2;
+      for (int k = 1; k <= kPoints; ++k) {
+        gp_Pnt2d place;
+        gp_Vec2d along;
+        curve.D1(middle + half * places(k), place, along);
+        function(place, along * (half * weights(k) * (turned == TopAbs_REVERSED ? -1 : 1)));
+      }
+    };
+    // Up to each place where the border passes a break of the surface.
+    const auto add_parts = [&](double begin, double end) {
+      const double from = curve.Value(begin).X(), to = curve.Value(end).X(), way = to < from ? -1 : 1;
+      std::vector<double> met;
+      for (const double u : u_breaks)
+        if ((u - from) * way > 0 && (to - u) * way > 0) met.push_back(u);
+      if (way < 0) std::ranges::reverse(met);
+      for (const double u : met) {
+        double low = begin, high = end;
+        for (int i = 0; i < 50; ++i)
+          (((curve.Value((low + high) / 2).X() - u) * way < 0) ? low : high) = (low + high) / 2;
+        add(begin, low);
+        begin = low;
+      }
+      add(begin, end);
+    };
+    TColStd_Array1OfReal breaks(1, curve.NbIntervals(GeomAbs_CN) + 1);
+    curve.Intervals(breaks, GeomAbs_CN);
+    const int pieces = curve.GetType() == GeomAbs_Line ? 1 : kPieces;
+    for (int i = breaks.Lower(); i < breaks.Upper(); ++i) {
+      // The outermost ones may lie beyond the border.
+      const double begin = std::clamp(breaks(i), first, last), end = std::clamp(breaks(i + 1), first, last);
+      for (int piece = 0; piece < pieces; ++piece)
+        add_parts(begin + (end - begin) * piece / pieces, begin + (end - begin) * (piece + 1) / pieces);
+    }
+  }
+}
+
 // The integrals of 1, u, v, uu, uv and vv, where u and v are counted from a point near the face. Each is one of u^n dv
 // along the borders.
 struct PlanarIntegrals {
   PlanarIntegrals(const TopoDS_Face& face, const gp_Pnt2d& from) {
-    constexpr int kPoints = 10, kPieces = 4;  // of a stretch without breaks
-    math_Vector places(1, kPoints), weights(1, kPoints);
-    math::GaussPoints(kPoints, places), math::GaussWeights(kPoints, weights);
-    for (TopExp_Explorer edges(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edges.More(); edges.Next()) {
-      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-      const TopAbs_Orientation turned = edge.Orientation();
-      double first, last;
-      const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, face, first, last);
-      if (border.IsNull() || (turned != TopAbs_FORWARD && turned != TopAbs_REVERSED)) continue;
-      const Geom2dAdaptor_Curve curve(border, first, last);
-      TColStd_Array1OfReal breaks(1, curve.NbIntervals(GeomAbs_CN) + 1);
-      curve.Intervals(breaks, GeomAbs_CN);
-      const int pieces = curve.GetType() == GeomAbs_Line ? 1 : kPieces;
-      for (int i = breaks.Lower(); i < breaks.Upper(); ++i) {
-        // The outermost ones may lie beyond the border.
-        const double begin = std::clamp(breaks(i), first, last), end = std::clamp(breaks(i + 1), first, last);
-        for (int piece = 0; piece < pieces; ++piece) {
-          const double half = (end - begin) / pieces / 2, middle = begin + (2 * piece + 1) * half;
-          for (int k = 1; k <= kPoints; ++k) {
-            gp_Pnt2d point;
-            gp_Vec2d along;
-            curve.D1(middle + half * places(k), point, along);
-            const double u = point.X() - from.X(), v = point.Y() - from.Y(),
-                         dv = along.Y() * weights(k) * half * (turned == TopAbs_REVERSED ? -1 : 1);
-            one += u * dv, this->u += u * u / 2 * dv, this->v += u * v * dv;
-            uu += u * u * u / 3 * dv, uv += u * u / 2 * v * dv, vv += u * v * v * dv;
-          }
-        }
-      }
-    }
+    AlongBorders(face, {}, [&](const gp_Pnt2d& place, const gp_Vec2d& way) {
+      const double u = place.X() - from.X(), v = place.Y() - from.Y(), dv = way.Y();
+      one += u * dv, this->u += u * u / 2 * dv, this->v += u * v * dv;
+      uu += u * u * u / 3 * dv, uv += u * u / 2 * v * dv, vv += u * v * v * dv;
+    });
     if (one < 0)
       for (double* integral : {&one, &this->u, &this->v, &uu, &uv, &vv}) *integral = -*integral;
   }
@@ -167,6 +195,57 @@ void AddPlanarFace(const TopoDS_Face& face, const gp_Pnt& location, GProp_GProps
   volume->Add(Sums(location, height * sum.one / 3, first * (height / 4), second * (height / 5)));
 }
 
+// --- extruded faces: exactly too
+
+// Between these a curve is smooth, and not too long.
+std::vector<double> BreaksOf(Handle(Geom_Curve) curve, Interval range) {
+  std::vector<double> breaks;
+  if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve)) curve = trimmed->BasisCurve();
+  const auto spline = Handle(Geom_BSplineCurve)::DownCast(curve);
+  if (spline.IsNull()) {
+    constexpr int kPieces = 8;
+    for (int i = 1; i < kPieces; ++i) breaks.push_back(range.min + range.Length() * i / kPieces);
+    return breaks;
+  }
+  const double period = spline->IsPeriodic() ? spline->Period() : 0;
+  const double turn = period ? std::floor((range.min - spline->FirstParameter()) / period) * period : 0;
+  for (double shift = turn; spline->FirstParameter() + shift < range.max; shift += period) {
+    for (int i = 1; i <= spline->NbKnots(); ++i) breaks.push_back(spline->Knot(i) + shift);
+    if (!period) break;
+  }
+  return breaks;
+}
+
+// Along the direction, all grows with the distance alone: what remains is an integral along the profile.
+void AddExtrudedFace(const TopoDS_Face& face, const gp_Pnt& location, GProp_GProps& surface, GProp_GProps* volume) {
+  const auto extruded = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(BRep_Tool::Surface(face));
+  const gp_XYZ direction = extruded->Direction().XYZ();
+  const Domain reach = ReachOf(face);
+  const Handle(Geom_Curve) profile = extruded->BasisCurve();
+  struct {
+    double mass = 0;
+    gp_XYZ first;
+    gp_Mat second = gp_Mat(0, 0, 0, 0, 0, 0, 0, 0, 0);
+  } area, cone;
+  AlongBorders(face, BreaksOf(profile, reach.u), [&](const gp_Pnt2d& place, const gp_Vec2d& way) {
+    gp_Pnt at;
+    gp_Vec along;
+    profile->D1(place.X(), at, along);
+    const gp_XYZ foot = at.XYZ() + direction * reach.v.min - location.XYZ(), normal = along.XYZ().Crossed(direction);
+    const double v = place.Y() - reach.v.min;
+    const gp_XYZ first = foot * v + direction * (v * v / 2);
+    const gp_Mat second =
+        Product(foot, foot) * v + Product(foot, direction) * (v * v) + Product(direction, direction) * (v * v * v / 3);
+    const auto add = [&](auto& sum, double weight) {
+      sum.mass += weight * v, sum.first += first * weight, sum.second += second * weight;
+    };
+    add(area, -way.X() * normal.Modulus()), add(cone, -way.X() * foot.Dot(normal));
+  });
+  const double side = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+  surface.Add(Sums(location, area.mass, area.first, area.second));
+  if (volume) volume->Add(Sums(location, cone.mass * side / 3, cone.first * (side / 4), cone.second * (side / 5)));
+}
+
 // --- bodies
 
 // A point near the middle keeps the sums exact for bodies that are far from the origin.
@@ -188,6 +267,8 @@ MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
     const TopoDS_Face face = WithBorders(TopoDS::Face(shape));
     if (BRepAdaptor_Surface(face, false).GetType() == GeomAbs_Plane)
       return AddPlanarFace(face, middle, surface, encloses_volume ? &volume : nullptr);
+    if (BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_SurfaceOfLinearExtrusion)))
+      return AddExtrudedFace(face, middle, surface, encloses_volume ? &volume : nullptr);
     const bool is_simple = IsSimple(face);
     AddFace<BRepGProp_Sinert>(face, is_simple, error, middle, surface);
     if (encloses_volume) AddFace<BRepGProp_Vinert>(face, is_simple, error, middle, volume);

@@ -9,12 +9,15 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRep_Builder.hxx>
+#include <GeomAPI_Interpolate.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Wire.hxx>
 #include <gp_Elips.hxx>
 
 #include <numbers>
@@ -83,6 +86,22 @@ TEST(MassProperties, OfPlanarFacesWithCurvedBorders) {
   const MassProperties solid = PropertiesOf(*FromShape(BRepPrimAPI_MakePrism(disc, gp_Vec(0, 0, 5)).Shape()));
   EXPECT_NEAR(solid.volume.mass, 30 * kPi, 1e-5);
   ExpectNear(solid.volume.center, {100, 0, 2.5}, 1e-6);
+}
+
+TEST(MassProperties, OfAnExtrudedSpline) {
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, 5);
+  const double radii[] = {3, 5, 2, 4, 3};
+  for (int i = 0; i < 5; ++i) (*points)(i + 1) = {radii[i] * std::cos(i * 1.2), radii[i] * std::sin(i * 1.2), 0};
+  GeomAPI_Interpolate profile(points, true, 1e-6);
+  profile.Perform();
+  const TopoDS_Face base =
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(profile.Curve())).Wire());
+  const auto area = PropertiesOf(*FromShape(base)).surface.mass;
+  const MassProperties prism = PropertiesOf(*FromShape(BRepPrimAPI_MakePrism(base, gp_Vec(1, -2, 7))));
+  EXPECT_NEAR(prism.volume.mass, 7 * area, 1e-6 * area);
+  const MassProperties upright = PropertiesOf(*FromShape(BRepPrimAPI_MakePrism(base, gp_Vec(0, 0, 7))));
+  EXPECT_NEAR(prism.volume.center.x - upright.volume.center.x, 0.5, 1e-6);
+  EXPECT_NEAR(prism.volume.second[2], upright.volume.second[2], 1e-5 * upright.volume.second[2]);
 }
 
 TEST(MassProperties, OfASplineWithoutBorders) {
