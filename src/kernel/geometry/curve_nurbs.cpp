@@ -113,10 +113,14 @@ struct Joint {
   Vec3 before[3], after[3];  // point and two derivatives on both sides
 
   Joint(const Curve& curve, double t, bool is_break) : t(t) {
-    curve.Evaluate(t, 2, after);
-    if (is_break) curve.EvaluateBefore(t, 2, before);
-    else std::copy_n(after, 3, before);
-    before[0] = after[0];
+    if (is_break) {
+      curve.EvaluateBefore(t, 2, before);
+      curve.EvaluateBefore(t + (std::abs(t) + curve.interval().Length()) * 2e-13, 2, after);  // just after it
+      before[0] = after[0] = curve.Point(t);
+    } else {
+      curve.Evaluate(t, 2, after);
+      std::copy_n(after, 3, before);
+    }
   }
   bool IsSmooth() const {
     const auto equal = [](Vec3 a, Vec3 b) { return Distance(a, b) <= 1e-9 * (Length(a) + Length(b)); };
@@ -162,7 +166,7 @@ void AddJoints(const Curve& curve, Joint end, double tolerance, std::vector<Join
 
 Ref<CurveNurbs> Approximation(const Curve& curve, double tolerance) {
   const std::vector<double> breaks = curve.Breaks();
-  std::vector<Joint> joints{Joint(curve, breaks[0], false)};
+  std::vector<Joint> joints{Joint(curve, breaks[0], true)};
   for (size_t i = 1; i < breaks.size(); ++i) AddJoints(curve, Joint(curve, breaks[i], true), tolerance, joints);
   std::vector<Vec3> points;
   std::vector<double> knots;

@@ -80,6 +80,26 @@ TEST(CurveQueryTest, ProjectionFindsAllFeetNearestFirst) {
   EXPECT_THAT(feet(line, {20'000, 1, 0}), ElementsAre(20'000));
 }
 
+TEST(CurveQueryTest, KinksStayWhicheverWayACurveRuns) {
+  const auto arc = [](Vec3 middle, double from) {
+    auto circle = Make<CurveCircle>();
+    circle->radius = 1;
+    circle->set_frame({{middle, {1, 0, 0}, {0, 1, 0}}, {1, 1, 1}});
+    circle->Trim({from, from + kPi / 2});
+    return circle;
+  };
+  CurveComposite curve;
+  curve.curves = {arc({}, 0), arc({0, 2, 0}, -kPi / 2)};  // they meet in a cusp
+  curve.TrimToDefinition();
+  const Ref<CurveNurbs> forwards = ToNurbs(curve, 1e-6, true);
+  const Interval all = curve.interval();
+  curve.SetParameterization({-1, all.min + all.max}, all);
+  const Ref<CurveNurbs> backwards = ToNurbs(curve, 1e-6, true);
+  EXPECT_EQ(backwards->control_points.size(), forwards->control_points.size());
+  for (double t = all.min; t <= all.max; t += all.Length() / 37)
+    EXPECT_LT(Distance(backwards->Point(t), curve.Point(t)), 1e-6) << "at " << t;
+}
+
 TEST(CurveQueryTest, LocalProjectionStaysInItsValley) {
   CurveNurbs wave;  // two hills and a valley between them
   wave.degree = 3;
