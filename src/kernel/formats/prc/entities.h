@@ -190,6 +190,7 @@ class Saver {
   Places<CoordinateSystem*> systems;
   Places<kernel::Tessellation*> meshes;
   std::vector<Ref<kernel::Tessellation>> kept_meshes;  // some are made for the file alone
+  std::unordered_set<const Object*> exact_meshes;      // whose faces the file has as exact geometry, too
   Places<TopologyContext*> contexts;                   // a null one too
   std::vector<std::vector<Body*>> bodies;
   std::unordered_map<Body*, BodyPlace> body_places;
