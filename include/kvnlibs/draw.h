@@ -60,7 +60,8 @@ typedef struct KVNDrawCallbacksData {
      nor material sets none. */
   void (*m_pfnMaterial)(uint32_t component, const double* values, uint32_t count);
 
-  /* Markups. The first is called where one begins; the library doesn't read what the host writes. */
+  /* Markups. The first is called where one begins; the library doesn't read what the host writes. Texts come as the
+     triangles of their letters. */
   void (*m_pfnGetViewMatrices)(double* matrix1, double* matrix2, void* sixteen_bytes);
   void (*m_pfnMarkupTriangles)(const double* coordinates, uint32_t count);
   void (*m_pfnViewToModel)(const KVNVector3dData* view, KVNVector3dData* model); /* a point of the view's space */

@@ -7,6 +7,19 @@
 
 namespace kvn::kernel {
 
+namespace {
+
+// The same corners, one after the other from any of them.
+bool AreSame(const TreeTriangle& a, const TreeTriangle& b, double tolerance) {
+  for (int turn = 0; turn < 3; ++turn)
+    if (Distance(a.corners[0], b.corners[turn]) <= tolerance)
+      return Distance(a.corners[1], b.corners[(turn + 1) % 3]) <= tolerance &&
+             Distance(a.corners[2], b.corners[(turn + 2) % 3]) <= tolerance;
+  return false;
+}
+
+}  // namespace
+
 FaceComparison::FaceComparison(std::vector<PlacedMesh> before, std::vector<PlacedMesh> after, double tolerance)
     : exact_{Projection(std::move(before)), Projection(std::move(after))},
       trees_{TriangleTree(TrianglesOf(items(0))), TriangleTree(TrianglesOf(items(1)))},
@@ -19,6 +32,8 @@ FaceComparison::FaceComparison(std::vector<PlacedMesh> before, std::vector<Place
 void FaceComparison::FindRest(int side, uint32_t triangle, std::span<const uint32_t> near,
                               std::vector<Polygon>& rest) const {
   const TreeTriangle& t = trees_[side][triangle];
+  rest.clear();
+  if (std::ranges::any_of(near, [&](uint32_t j) { return AreSame(t, trees_[1 - side][j], tolerance_ / 10); })) return;
   const Vec3 o = t.corners[0], n = Normalized(Cross(t.corners[1] - o, t.corners[2] - o));
   rest.assign(1, Polygon(t.corners, t.corners + 3));
   std::vector<Polygon> next;

@@ -15,6 +15,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -250,8 +251,14 @@ class Sewer {
 
   NewBodies Finish() {
     std::vector<Piece> pieces = std::move(closed_);
-    std::ranges::copy_if(open_, std::back_inserter(pieces),
-                         [&](const Piece& piece) { return replaced_[piece.source]; });
+    std::map<size_t, TopoDS_Compound> open;  // what was one body stays one, also where it has gaps
+    for (const Piece& piece : open_) {
+      if (!replaced_[piece.source]) continue;
+      TopoDS_Compound& whole = open[piece.source];
+      if (whole.IsNull()) BRep_Builder().MakeCompound(whole);
+      BRep_Builder().Add(whole, piece.shape);
+    }
+    for (const auto& [source, whole] : open) pieces.push_back({whole, false, source});
     NewBodies bodies = operation_.Finish(std::move(pieces));
     bodies.replaced = replaced_;
     return bodies;

@@ -166,6 +166,24 @@ TEST_F(SewingTest, BodiesKeepTheirFacesToThemselves) {
 }
 
 // An operation that makes copies, whose items have the same positions.
+TEST_F(SewingTest, OneBodyStaysOneWhereItHasGaps) {
+  TopoDS_Compound corners;  // two faces of each of two bricks
+  BRep_Builder builder;
+  builder.MakeCompound(corners);
+  for (const double x : {0., 10.}) {
+    const TopoDS_Shape faces = FallenApart(Brick(1, 2, 3, {x, 0, 0}));
+    TopExp_Explorer face(faces, TopAbs_FACE);
+    builder.Add(corners, face.Current()), face.Next(), face.Next();
+    builder.Add(corners, face.Current());
+  }
+  part_->items = {Make<BrepModel>(FromShape(corners))};
+  Sew();
+  ASSERT_EQ(part_->items.size(), 1u);
+  const BrepData& body = *As<BrepModel>(part_->items[0].get())->brep;
+  EXPECT_EQ(body.Faces().size(), 4u);
+  EXPECT_EQ(body.Edges().size(), 14u);
+}
+
 TEST_F(SewingTest, LinksFollowIntoCopies) {
   const auto brick = Make<BrepModel>(FromShape(Brick(1, 2, 3)), true);
   std::ignore = set_->Add(brick.get());
