@@ -419,6 +419,18 @@ TEST(IfcTypeTest, ShowsItsObjects) {
   EXPECT_EQ(Child(project, 0).prototype(), Child(project, 1).prototype());
 }
 
+TEST(IfcOptionTest, ReadsCodePagesAndHidesCurves) {
+  std::string file = FileOf("#1=IFCPOLYLINE((#2,#3));#2=IFCCARTESIANPOINT((0.,0.));#3=IFCCARTESIANPOINT((1.,0.));");
+  file.replace(file.find("Thing"), 5, "\xc3\xea\xf1");
+  LoadOptions options = Everything();
+  options.ifc.code_page = "windows-1251";
+  options.ifc.hide_wireframes = true;
+  const Ref<ModelFile> model = Load(Source::Memory("a.ifc", file), options).model;
+  const ProductOccurrence& thing = Child(*model->roots.at(0), 0);
+  EXPECT_EQ(thing.name(), "\u0413\u043a\u0441");
+  EXPECT_FALSE(FirstItem(thing).graphics()->behaviour & GraphicsBehaviourShow);
+}
+
 // Two axes that cross at (3, 4), in a grid that stands at (10, 0).
 TEST(IfcPlaceTest, StandsOnAGrid) {
   std::string file = FileOf(

@@ -47,19 +47,11 @@ std::string Unpacked(std::string_view content) {
   return *file;
 }
 
-// "CP932", "windows-1252", "932": the number tells.
-int CodePageOf(const std::string& name) {
-  const size_t digits = name.find_last_not_of("0123456789") + 1;
-  return digits < name.size() ? std::atoi(name.c_str() + digits) : 0;
-}
-
 StepText TextOf(const Source& source, const StepOptions& options) {
   const std::string_view content = source.Content();
   const bool is_packed = content.starts_with("PK") || content.starts_with("\x1F\x8B");
   if (!is_packed && options.code_page.empty()) return StepText::Over(content);
-  std::string text = is_packed ? Unpacked(content) : std::string(content);
-  if (options.code_page.empty()) return StepText(std::move(text));
-  return StepText(FromCodePage(text, CodePageOf(options.code_page)).value_or(text));
+  return StepText(FromNamedCodePage(is_packed ? Unpacked(content) : std::string(content), options.code_page));
 }
 
 // Makes and completes the bodies of all products.
