@@ -79,6 +79,7 @@ class Reader {
     if (root->name().empty()) root->set_name(title);
     for (const auto& [name, number] : looks_.layers()) root->layers.push_back({name, number});
     model.roots.push_back(root);
+    if (model.Parts().empty()) Report(Severity::Warning, "No object of the IFC file has a shape");
     if (options_.ifc.read_relationships) model.bim_data = BuildingInformation();
   }
 
