@@ -34,6 +34,15 @@ std::vector<std::string> CharactersOf(std::string_view utf8) {
   return characters;
 }
 
+// Of one channel grey, of three RGB, of four CMYK.
+std::optional<Color> ColorOf(const std::vector<double>& channels) {
+  if (channels.size() == 1) return Color{channels[0], channels[0], channels[0]};
+  if (channels.size() == 3) return Color{channels[0], channels[1], channels[2]};
+  if (channels.size() != 4) return {};
+  const auto light = [&](double ink) { return 1 - std::min(1.0, ink + channels[3]); };
+  return Color{light(channels[0]), light(channels[1]), light(channels[2])};
+}
+
 // The operands before each operator of a default appearance.
 TextLook LookOf(const Object& widget) {
   TextLook look;
@@ -45,8 +54,7 @@ TextLook LookOf(const Object& widget) {
       numbers.push_back(number);
     else {
       if (word == "Tf" && !numbers.empty()) look.size = numbers.back();
-      if (word == "g" && !numbers.empty()) look.color = {numbers[0], numbers[0], numbers[0]};
-      if (word == "rg" && numbers.size() >= 3) look.color = {numbers[0], numbers[1], numbers[2]};
+      if (word == "g" || word == "rg" || word == "k") look.color = ColorOf(numbers).value_or(look.color);
       numbers.clear();
     }
   }
@@ -62,9 +70,9 @@ Font OwnFont(const Document& document, const Object& widget, const std::string& 
 }
 
 std::optional<Color> ColorOf(const Object& channels) {
-  if (channels.size() == 1) return Color{channels[0].Number(), channels[0].Number(), channels[0].Number()};
-  if (channels.size() != 3) return {};
-  return Color{channels[0].Number(), channels[1].Number(), channels[2].Number()};
+  std::vector<double> numbers;
+  for (size_t i = 0; i < channels.size(); ++i) numbers.push_back(channels[i].Number());
+  return ColorOf(numbers);
 }
 
 // Where the parts of a button stand, by the numbers that files hold.
@@ -137,15 +145,15 @@ class WidgetPainter {
   }
 
   void DrawParagraphs(Content& content, const std::string& text, int alignment) const {
-    const double size = look_.size > 0 ? look_.size : 12;
-    double top = height_ - 2 * Padding();
-    for (size_t at = 0; at <= text.size();) {
-      const size_t end = std::min(text.find_first_of("\r\n", at), text.size());
-      for (const std::string& line : Wrapped(text.substr(at, end - at), size)) {
-        DrawAligned(content, line, size, alignment, top - size);
-        top -= 1.15 * size;
-      }
-      at = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
+    constexpr double kSpacing = 1.15;
+    const double room = height_ - 2 * Padding();
+    double size = look_.size > 0 ? look_.size : 12, top = room;
+    std::vector<std::string> lines = LinesOf(text, size);
+    while (look_.size <= 0 && size > 4 && static_cast<double>(lines.size()) * kSpacing * size > room)
+      lines = LinesOf(text, --size);
+    for (const std::string& line : lines) {
+      DrawAligned(content, line, size, alignment, top - size);
+      top -= kSpacing * size;
     }
   }
 
@@ -274,6 +282,16 @@ class WidgetPainter {
     const double room = width_ - 2 * Padding() - font_.Measure(text, size).width;
     const double x = Padding() + (alignment == 1 ? room / 2 : alignment == 2 ? room : 0);
     content.DrawText(font_, size, text, x, y, {look_.color});
+  }
+
+  std::vector<std::string> LinesOf(const std::string& text, double size) const {
+    std::vector<std::string> lines;
+    for (size_t at = 0; at <= text.size();) {
+      const size_t end = std::min(text.find_first_of("\r\n", at), text.size());
+      std::ranges::move(Wrapped(text.substr(at, end - at), size), std::back_inserter(lines));
+      at = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : 1);
+    }
+    return lines;
   }
 
   std::vector<std::string> Wrapped(const std::string& text, double size) const {

@@ -111,7 +111,11 @@ void SetFieldValue(const Document& document, pdflib::Object widget, const std::s
   } else {
     Require(pdflib::SetValue(widget, text), KVNPDF_BAD_PARAMETERS);
     const std::optional<FieldKind> kind = pdflib::KindOf(widget);
-    if (kind == FieldKind::CheckBox || kind == FieldKind::RadioButton) return;  // they have all their looks
+    if (kind == FieldKind::CheckBox || kind == FieldKind::RadioButton) {  // which have their looks already, or none
+      for (const pdflib::Object& each : pdflib::WidgetsOf(field))
+        if (!each["AP"]["N"]) pdflib::DrawAppearance(document.file, each);
+      return;
+    }
   }
   for (const pdflib::Object& each : pdflib::WidgetsOf(field)) DrawFieldText(document, each);
 }
