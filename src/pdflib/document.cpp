@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <charconv>
 #include <functional>
+#include <mutex>
 
 #include "base/files.h"
 #include "pdflib/form.h"
@@ -58,6 +59,19 @@ class HeldFile final : public BufferInputSource {
   std::shared_ptr<const std::string> bytes_;
 };
 
+// A document of a thousand pages from one template reads from it a thousand times: it's held once.
+std::shared_ptr<const std::string> Held(std::string file) {
+  static std::mutex mutex;
+  static std::vector<std::weak_ptr<const std::string>> files;
+  const std::lock_guard lock(mutex);
+  std::erase_if(files, [](const auto& held) { return held.expired(); });
+  for (const auto& held : files)
+    if (auto same = held.lock(); same && *same == file) return same;
+  const auto held = std::make_shared<const std::string>(std::move(file));
+  files.push_back(held);
+  return held;
+}
+
 // Hands on what is written, in large pieces. Throws nothing, since qpdf finishes pipelines in destructors.
 class FilePipeline final : public Pipeline {
  public:
@@ -85,7 +99,7 @@ class FilePipeline final : public Pipeline {
 
 // Reading into a QPDF that failed before isn't foreseen, so each try gets a new one.
 std::shared_ptr<DocumentData> OpenWith(const std::string& password, std::string file) {
-  const auto bytes = std::make_shared<const std::string>(std::move(file));
+  const std::shared_ptr<const std::string> bytes = Held(std::move(file));
   const auto open = [&](const std::string& key) {
     return Guarded([&] {
       auto data = NewData();
