@@ -126,9 +126,11 @@ void PageTransfer::BringFields(const Page& page, const Page& copy) {
 void PageTransfer::LeadBackToPage(const Object& node, int depth) {
   if (depth > kMaxDepth || node["Type"].IsName("Page") || node["Type"].IsName("Pages")) return;
   const auto lead = [&](const Object& value, auto&& replace) {
-    const auto known = on_page_.find(Document::IdOf(value).number);
+    const int number = Document::IdOf(value).number;
+    const auto known = on_page_.find(number);
     if (known != on_page_.end()) replace(known->second);
-    else if (value.IsDictionary() || value.IsArray()) LeadBackToPage(value, depth + 1);
+    else if ((value.IsDictionary() || value.IsArray()) && (number == 0 || led_back_.insert(number).second))
+      LeadBackToPage(value, depth + 1);
   };
   for (size_t i = 0; i < node.size(); ++i)
     lead(node[i], [&](const Object& value) { Qpdf(node).setArrayItem(static_cast<int>(i), Qpdf(value)); });
