@@ -321,6 +321,11 @@ TEST_F(FormTest, TemplatesKeepTheirFunctionsAndFieldsApart) {
   const pdflib::Object cleared = pdflib::FindWidget(saved.page(2), "clear_3")["A"]["Fields"];
   ASSERT_EQ(cleared.size(), 4);
   EXPECT_EQ(cleared[0].Text(), "price1_3");
+
+  // What came before needn't come again.
+  for (const size_t number : {0, 1, 0, 1, 1})
+    ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFile(document, templates[number].c_str(), &added), KVN_SUCCESS);
+  EXPECT_EQ(pdflib::DocumentScripts(Saved()).size(), pdflib::DocumentScripts(saved).size() + 2);
 }
 
 TEST_F(FormTest, FieldsAreFound) {

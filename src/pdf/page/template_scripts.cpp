@@ -1,6 +1,7 @@
 #include "pdf/page/template_scripts.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -85,22 +86,37 @@ void ChangeScripts(const pdflib::Page& page, const std::function<std::string(std
 }
 
 void KeepApart(const pdflib::Page& page, const pdflib::Document& document) {
-  constexpr int kMostRounds = 10;  // a script that calls what has another name now is another one
-  const std::vector<std::string> present = ScriptsOf(document);
+  const std::vector<std::string> present = ScriptsOf(document), scripts = ScriptsOf(page.document());
+  const auto is_present = [&](const std::string& script) {
+    return std::ranges::find(present, script) != present.end();
+  };
   Names taken;
   for (const std::string& script : present) FindDeclared(script, taken);
-  for (int round = 0; round < kMostRounds && !taken.empty(); ++round) {
-    Names declared;
-    for (const std::string& script : ScriptsOf(page.document()))
-      if (std::ranges::find(present, script) == present.end()) FindDeclared(script, declared);
-    NewNames names;
-    for (const std::string& name : declared) {
-      std::string free = name;
-      for (int number = 2; taken.contains(free); ++number) free = name + "_" + std::to_string(number);
-      if (free != name) names[name] = free;
+  const auto numbered = [](const Names& names, int number) {
+    NewNames renamed;
+    for (const std::string& name : names) renamed[name] = name + "_" + std::to_string(number);
+    return renamed;
+  };
+  // A script that calls what gets another name is another one too, with names of its own.
+  Names shared;
+  for (size_t count = ~size_t{0}; count != shared.size();) {
+    count = shared.size();
+    const NewNames names = numbered(shared, 2);
+    for (const std::string& script : scripts) {
+      Names declared;
+      if (!is_present(script) || Renamed(script, names) != script) FindDeclared(script, declared);
+      std::ranges::set_intersection(declared, taken, std::inserter(shared, shared.end()));
     }
-    if (names.empty()) return;
-    ChangeScripts(page, [&](std::string_view script) { return Renamed(script, names); });
+  }
+  if (shared.empty()) return;
+  // The template may have come before, with the names that it got then.
+  for (int number = 2;; ++number) {
+    const NewNames names = numbered(shared, number);
+    const bool are_free = std::ranges::none_of(names, [&](const auto& name) { return taken.contains(name.second); });
+    const bool was_here =
+        std::ranges::all_of(scripts, [&](const std::string& script) { return is_present(Renamed(script, names)); });
+    if (are_free || was_here)
+      return ChangeScripts(page, [&](std::string_view script) { return Renamed(script, names); });
   }
 }
 
