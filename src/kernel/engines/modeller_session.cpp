@@ -144,7 +144,8 @@ class Healing {
       fix.Perform(shown->Start());
     }
     StopIf(IsBreakRequested());
-    if (IsSound(fix.Shape())) Take(fix.Shape(), *fix.Context()->History());
+    const Handle(BRepTools_History) steps = fix.Context()->History();
+    if (IsSound(fix.Shape()) && KeepsFaces(*steps)) Take(fix.Shape(), *steps);
     else Report(Severity::Warning, "A part of the modeller has faults that can't be mended");
   }
 
@@ -172,6 +173,14 @@ class Healing {
   }
 
   bool IsSound(const TopoDS_Shape& shape) const { return IsValid(shape) && (!was_closed_ || IsClosed(shape)); }
+
+  // But for slivers.
+  bool KeepsFaces(const BRepTools_History& steps) const {
+    double lost = 0;
+    for (TopExp_Explorer face(shape_, TopAbs_FACE); face.More(); face.Next())
+      if (steps.IsRemoved(face.Current())) lost += AreaOf(face.Current());
+    return lost == 0 || lost <= 1e-6 * AreaOf(shape_);
+  }
 
   // The edges between faces that mustn't become one.
   TopTools_MapOfShape Borders() const {
