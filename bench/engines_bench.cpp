@@ -1,4 +1,5 @@
-// What users ask of a loaded assembly: scans projected onto it, sections, drawings, clashes, comparisons.
+// What users ask of a loaded assembly: scans projected onto it, sections, cuts, drawings, clashes, comparisons; and how
+// their cost grows with it.
 //
 //   KVN_BENCH_STEP=folder engines_bench     does the same with each of its STEP files, beside Open CASCADE's drawings
 #include <benchmark/benchmark.h>
@@ -16,6 +17,7 @@
 #include "kernel/engines/collision.h"
 #include "kernel/engines/comparison.h"
 #include "kernel/engines/hidden_lines.h"
+#include "kernel/engines/planar_cut.h"
 #include "kernel/engines/projection.h"
 #include "kernel/engines/section.h"
 #include "kernel/formats/load.h"
@@ -29,19 +31,28 @@ namespace kvn::kernel {
 namespace {
 
 // Drilled and rounded plates in a lattice, each touching the next.
-std::vector<PlacedMesh> Plates(int count) {
-  static PartMeshes meshes(PartMeshes::Exact);
+std::vector<PlacedBody> PlateBodies(int count) {
   static const std::vector<Ref<BrepModel>> parts = [] {
     std::vector<Ref<BrepModel>> parts;
     for (int i = 0; i < 10; ++i) parts.push_back(Make<BrepModel>(FromShape(Plate(i)), true));
     return parts;
   }();
+  std::vector<PlacedBody> bodies;
+  for (int i = 0; i < count; ++i)
+    bodies.push_back({parts[i % 10].get(), Matrix4x4(Placement{{i % 10 * 60., i / 10 % 10 * 40., i / 100 * 10.}})});
+  return bodies;
+}
+
+std::vector<PlacedMesh> Plates(int count) {
+  static PartMeshes meshes(PartMeshes::Exact);
   std::vector<PlacedMesh> items;
-  for (int i = 0; i < count; ++i) {
-    const Vec3 at{i % 10 * 60., i / 10 % 10 * 40., i / 100 * 10.};
-    items.push_back(meshes.At(*parts[i % 10], Matrix4x4(Placement{at})));
-  }
+  for (const PlacedBody& body : PlateBodies(count)) items.push_back(meshes.At(*body.item, body.placement));
   return items;
+}
+
+// n, 2n and 4n; the last lines tell how it grows.
+void Growing(benchmark::internal::Benchmark* benchmark) {
+  benchmark->RangeMultiplier(2)->Range(512, 2048)->Unit(benchmark::kMillisecond)->Complexity();
 }
 
 void Project(benchmark::State& state) {
@@ -63,6 +74,16 @@ void Cut(benchmark::State& state) {
 }
 BENCHMARK(Cut)->Unit(benchmark::kMillisecond);
 
+// A plane through a hundred of the plates: the others cost next to nothing.
+void CutLayer(benchmark::State& state) {
+  const std::vector<PlacedBody> bodies = PlateBodies(int(state.range(0)));
+  const CutProfile plane{{{0, 20, 5}, {0, 21, 5}}, {1, 0, 0}, {0, 0, 1}};
+  ProgressScope progress("", 1);
+  for (auto _ : state) benchmark::DoNotOptimize(CutAlong(plane, bodies, progress, 1));
+  state.SetComplexityN(state.range(0));
+}
+BENCHMARK(CutLayer)->Apply(Growing);
+
 void Draw(benchmark::State& state) {
   const std::vector<PlacedMesh> items = Plates(int(state.range(0)));
   const double half = std::sqrt(0.5);
@@ -72,8 +93,9 @@ void Draw(benchmark::State& state) {
     for (const PlacedMesh& item : items) view.Add(item);
     benchmark::DoNotOptimize(view.Compute(progress, 1));
   }
+  state.SetComplexityN(state.range(0));
 }
-BENCHMARK(Draw)->Arg(10)->Arg(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(Draw)->Apply(Growing);
 
 void Collide(benchmark::State& state) {
   const std::vector<PlacedMesh> items = Plates(int(state.range(0)));
@@ -83,14 +105,17 @@ void Collide(benchmark::State& state) {
     for (const PlacedMesh& item : items) collision.Add(item, 0);
     benchmark::DoNotOptimize(collision.Compute(Collision::WithinGroups, progress, 1));
   }
+  state.SetComplexityN(state.range(0));
 }
-BENCHMARK(Collide)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Collide)->Apply(Growing);
 
 void Compare(benchmark::State& state) {
   ProgressScope progress("", 1);
-  for (auto _ : state) benchmark::DoNotOptimize(FaceComparison(Plates(10), Plates(10), 0.01).Compare(progress, 1));
+  const std::vector<PlacedMesh> plates = Plates(int(state.range(0)));
+  for (auto _ : state) benchmark::DoNotOptimize(FaceComparison(plates, plates, 0.01).Compare(progress, 1));
+  state.SetComplexityN(state.range(0));
 }
-BENCHMARK(Compare)->Unit(benchmark::kMillisecond);
+BENCHMARK(Compare)->Apply(Growing);
 
 // --- models from files
 
