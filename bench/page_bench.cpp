@@ -47,10 +47,12 @@ void WritePage(benchmark::State& state) {
   const ModelFile& model = Model();
   const std::string page_template = ReadFile(KVN_SOURCE "/resources/web/model.html").value();
   const std::string page = TemporaryPath(".html"), gltf = TemporaryPath(".glb");
+  KVNRWParamsExportHtmlData whole{};
+  whole.m_usDataSize = sizeof whole;
   double page_time = 0, gltf_time = 0;
   for (auto _ : state) {
     gltf_time += SecondsOf([&] { Write(model, kGltf, gltf, {}); });
-    const double time = SecondsOf([&] { WriteFile(page, PageOf(model, page_template, true).value()); });
+    const double time = SecondsOf([&] { WriteFile(page, PageOf(model, page_template, whole)); });
     state.SetIterationTime(time);
     page_time += time;
   }

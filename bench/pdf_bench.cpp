@@ -44,7 +44,8 @@ void AppendFiles(benchmark::State& state) {
   const std::string path = kvn::TemporaryPath(".pdf");
   Document source = MakePages(1);
   for (int i = 0; i < 10; ++i)
-    AddField(source.page(0), MakeField(source, {.name = "field" + std::to_string(i), .rectangle = {10, 10, 50, 20}}));
+    AddField(source.page(0),
+             MakeField(source.page(0), {.name = "field" + std::to_string(i), .rectangle = {10, 10, 50, 20}}));
   source.Save(path);
   for (auto _ : state) {
     Document document;

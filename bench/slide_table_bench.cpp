@@ -19,7 +19,7 @@ void Save(size_t row_count, const std::string& path) {
   kvn::pdflib::Document& file = document->file;
   const Page& page = document->PageOf(file.AddPage(595, 842));
   const kvn::pdflib::Object stream = AddStream3D(file, kvn::pdflib::Format3D::Prc, "PRC");
-  const kvn::pdflib::Object scene = MakeAnnotation3D(file, {.name = "Scene", .stream = stream});
+  const kvn::pdflib::Object scene = MakeAnnotation3D(page.page, {.name = "Scene", .stream = stream});
   page.page.Append(scene);
   SlideTable table{.name = "Parts",
                    .column_count = 5,
