@@ -101,8 +101,9 @@ TEST(FarTest, EveryFormatKeepsTheShapeOfWhatIsFarAway) {
   const Ref<ModelFile> near = Plates({}), far = Plates(kFar);
   ExpectSame(Measure(*far, kFar), Measure(*near, {}), 1e-4);
   constexpr std::pair<const char*, uint32_t> kFormats[] = {
-      {".prc", format::Prc}, {".stp", format::Step}, {".u3d", format::U3d},  {".glb", format::Gltf},
-      {".fbx", format::Fbx}, {".obj", format::Obj},  {".wrl", format::Vrml}, {".3mf", format::Manufacturing3d}};
+      {".prc", format::Prc}, {".stp", format::Step}, {".igs", format::Iges},
+      {".u3d", format::U3d}, {".glb", format::Gltf}, {".fbx", format::Fbx},
+      {".obj", format::Obj}, {".wrl", format::Vrml}, {".3mf", format::Manufacturing3d}};
   for (const auto& [extension, format] : kFormats) {
     SCOPED_TRACE(extension);
     std::vector<Measured> measured[2];
