@@ -471,22 +471,32 @@ void ReadOccurrence(In& s, Loader::Product& links) {
   links.children.pop_back();
 }
 
-// Sets the links of an occurrence, once those of all that it leads to are set: then no cycle needs to be looked for.
-void SetLinks(Loader& file, Loader::Product& product, std::span<Loader::Product* const> children,
-              Loader::Product* prototype, Loader::Product* external_data) {
+Loader::Product* ProductAt(Loader* file, size_t place) {
+  return file && place < file->products.size() ? &file->products[place] : nullptr;
+}
+
+// Sets the links of an occurrence, once those of all that it leads to are set: then no cycle needs to be looked for. A
+// link to one that isn't done yet would close one, and is dropped.
+void SetLinks(Loader& file, Loader::Product& product) {
+  const auto linked = [](Loader* other, size_t place) {
+    const Loader::Product* const target = ProductAt(other, place);
+    return target && target->state == Loader::Product::Linked ? target->occurrence.get() : nullptr;
+  };
   ProductOccurrence& o = *product.occurrence;
-  for (const Loader::Product* child : children) {
-    Ref<ProductOccurrence> node = child->occurrence;
-    if (node->father()) {  // each node of the scene has an occurrence of its own
-      node = Make<ProductOccurrence>(*child->occurrence);
-      node->SetPrototype(child->occurrence.get());
+  for (const uint32_t place : product.children) {
+    Ref<ProductOccurrence> child = linked(&file, place);
+    if (!child) continue;
+    if (child->father()) {  // each node of the scene has an occurrence of its own
+      const Ref<ProductOccurrence> first = std::exchange(child, Make<ProductOccurrence>(*child));
+      child->SetPrototype(first.get());
     }
-    o.AddChild(node.get());
+    o.AddChild(child.get());
   }
-  if (prototype) o.SetPrototype(prototype->occurrence.get());
-  if (external_data) o.SetExternalData(external_data->occurrence.get());
+  if (auto* prototype = linked(product.prototype_file, size_t{product.prototype} - 1)) o.SetPrototype(prototype);
+  if (auto* external = linked(product.external_file, size_t{product.external_data} - 1)) o.SetExternalData(external);
   const Ref<PartDefinition> part = Loader::At(file.parts, product.part);
   if (product.has_same_part || part.get() != o.InheritedPart()) o.part = part;  // writers repeat what is borrowed
+  product.state = Loader::Product::Linked;
 }
 
 // What comes before others: all that they lead to. The root is the last.
@@ -562,40 +572,26 @@ void ReadTree(In& s) {
   s.Uint(file.root);  // what follows holds nothing that we need
 }
 
-// Visits what an occurrence leads to before itself. A link that closes a cycle is dropped.
+// What an occurrence leads to has its turn before itself, however deep the tree is.
 void LinkProducts(Loader& file) {
-  using Product = Loader::Product;
-  std::vector<std::pair<Loader*, Product*>> open;
-  for (Product& start : file.products) {
-    open.emplace_back(&file, &start);
+  std::vector<std::pair<Loader*, Loader::Product*>> open;
+  const auto visit = [&](Loader* other, size_t place) {
+    Loader::Product* const product = ProductAt(other, place);
+    if (product && product->state == Loader::Product::New) open.emplace_back(other, product);
+  };
+  for (size_t start = 0; start < file.products.size(); ++start) {
+    visit(&file, start);
     while (!open.empty()) {
       const auto [structure, product] = open.back();
-      const auto at = [](Loader* other, size_t place) {
-        return other && place < other->products.size() ? &other->products[place] : nullptr;
-      };
-      if (product->state == Product::New) {
-        product->state = Product::Open;
-        const auto visit = [&](Loader* other, size_t place) {
-          Product* const target = at(other, place);
-          if (target && target->state == Product::New) open.emplace_back(other, target);
-        };
+      if (product->state == Loader::Product::New) {
+        product->state = Loader::Product::Open;
         for (const uint32_t child : product->children) visit(structure, child);
         visit(product->prototype_file, size_t{product->prototype} - 1);
         visit(product->external_file, size_t{product->external_data} - 1);
         continue;
       }
       open.pop_back();
-      if (product->state == Product::Linked) continue;
-      const auto linked = [&](Loader* other, size_t place) {
-        Product* const target = at(other, place);
-        return target && target->state == Product::Linked ? target : nullptr;
-      };
-      std::vector<Product*> children;
-      for (const uint32_t child : product->children)
-        if (Product* const target = linked(structure, child)) children.push_back(target);
-      SetLinks(*structure, *product, children, linked(product->prototype_file, size_t{product->prototype} - 1),
-               linked(product->external_file, size_t{product->external_data} - 1));
-      product->state = Product::Linked;
+      if (product->state == Loader::Product::Open) SetLinks(*structure, *product);
     }
   }
 }
