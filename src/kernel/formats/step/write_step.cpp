@@ -181,7 +181,7 @@ class ModelWriter {
   // Whoever has the file finds the component in it.
   void ReferTo(const std::string& file, StepRecord definition) {
     if (is_ap203_) {
-      Report(Severity::Warning, "AP203 can't name the files of components that weren't loaded: " + file);
+      Report(Severity::Warning, "AP203 can't name the file of a missing component: " + file);
       return;
     }
     const StepRecord none;
