@@ -378,6 +378,9 @@ def check_tree(o):
             i=open_.pop(); parts.add(products[i].part)
             if any(c>=i for c in products[i].children): raise RuntimeError('a father comes before its child')
             open_+=products[i].children
+        name=lambda p: p.base.base.base.name['value']
+        for p in products:
+            if p.prototype and not name(p) and name(products[p.prototype-1]): raise RuntimeError('a name that is borrowed')
         if set(range(1,g['tree'].part_count+1))-parts: raise RuntimeError('parts that nobody shows')
         # Viewers show nothing of a compressed mesh that claims to have faces where there are no exact ones.
         items=[i for p in g['tree'].parts for i in p['items']]

@@ -79,7 +79,8 @@ template <>
 void Base(Out& s, Entity& entity) {
   if (entity.attributes().empty()) s.Uint(0);
   else Attributes(s, entity.EditAttributes());
-  WriteName(s, entity.name());
+  const auto* const occurrence = As<ProductOccurrence>(&entity);  // viewers call it what it shows
+  WriteName(s, occurrence ? occurrence->ShownName() : entity.name());
 }
 template <>
 void Base(In& s, Entity& entity) {
