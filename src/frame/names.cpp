@@ -14,8 +14,9 @@ const char* KVNMiscGetErrorMsg(KVNResultCode code) {
     return #name;
     KVN_RESULT_CODES(KVN_NAMED_CODE)
 #undef KVN_NAMED_CODE
+    default:
+      return "Unknown code";
   }
-  return "Unknown code";
 }
 
 const char* KVNMiscGetEntityTypeMsg(KVNEntityType type) {

@@ -110,4 +110,12 @@ TEST_F(DispatcherTest, ATraceWithoutCallbackIsAMessage) {
   EXPECT_EQ(trace[1], "KVNDllIsInitialized() -> KVN_SUCCESS");
 }
 
+// Hosts ask whether a code is known; some of ours came later than the names.
+TEST(NamesTest, OfCodes) {
+  EXPECT_STREQ(KVNMiscGetErrorMsg(KVN_SUCCESS), "KVN_SUCCESS");
+  EXPECT_STREQ(KVNMiscGetErrorMsg(KVN_WRITE_INVALID_INPUT_FILE_NAME), "KVN_WRITE_INVALID_INPUT_FILE_NAME");
+  for (const int code : {1, -5, -105, -10012, -10408, -1000034, -1000065, -3002002})
+    EXPECT_STREQ(KVNMiscGetErrorMsg(static_cast<KVNResultCode>(code)), "Unknown code") << code;
+}
+
 }  // namespace

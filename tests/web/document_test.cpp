@@ -174,7 +174,9 @@ class WebDocumentTest : public DocumentTest {
  protected:
   void SetUp() override {
     DocumentTest::SetUp();
+    html_.m_pcHtmlTemplatePath = kModelPage.c_str();
     html_.m_psOfflineHtml = &viewer_;
+    viewer_.m_pcViewerTemplatePath = kDocumentPage.c_str();
     viewer_.m_uiViewerOptions = kKVNWebViewerToolbar;
     std::filesystem::create_directory(Path("web"));
   }
@@ -190,6 +192,8 @@ class WebDocumentTest : public DocumentTest {
     return files;
   }
 
+  const std::string kPages = KVN_TEST_MODELS "/../../resources/web/", kModelPage = kPages + "model.html",
+                    kDocumentPage = kPages + "document.html";
   KVNRWParamsExportHtmlData html_ = Prepared<KVNRWParamsExportHtmlData>();
   KVNRWParamsOfflineHtmlData viewer_ = Prepared<KVNRWParamsOfflineHtmlData>();
 };
@@ -322,6 +326,8 @@ TEST_F(WebDocumentTest, DescriptionsOfOthersCantLeadOutOfTheirFolder) {
                    "\"/></NamedItem></EmbeddedFiles></Names>"),
               KVN_WRITE_HTMLCONVERSION_FAILED);
   EXPECT_EQ(code("<Streams3D><Stream3D id=\"7\"/></Streams3D>"), KVN_LOAD_INVALID_FILE_NAME);
+  viewer_.m_pcViewerTemplatePath = nullptr;
+  EXPECT_EQ(code(""), KVN_INVALID_OUTPUT_NULL);
   EXPECT_THAT(Written(), ElementsAre());
 }
 
