@@ -137,14 +137,25 @@ TEST(MeshReadTest, Fbx) {
   EXPECT_EQ(Tables().StyleAt(leaf.faces[1].styles[0])->transparency, 128);
 }
 
-// Both hold the same scene; the second packs it with its pictures.
+std::string Changed(const std::string& name, std::initializer_list<std::pair<std::string, std::string>> changes) {
+  std::string text = ReadFile(kModels + name).value();
+  for (const auto& [old, changed] : changes) {
+    EXPECT_NE(text.find(old), std::string::npos) << old;
+    text.replace(text.find(old), old.size(), changed);
+  }
+  return text;
+}
+
+// All hold the same scene; the second packs it with its pictures, the third has commas in its numbers.
 TEST(MeshReadTest, DaeAndKmz) {
   ZipWriter zip;
   zip.Add("doc.kml", "<kml/>");
   zip.Add("models/crate.dae", ReadFile(kModels + "crate.dae").value());
   const std::string archive = zip.Finish();
+  const std::string commas = Changed("crate.dae", {{"4 0 0 4 2 0 0 2 0", "4,0 0 0 40,0e-1 2,0 0 0 2 0"}});
   const Ref<ModelFile> models[] = {ReadModel("crate.dae"),
-                                   Load(Source::Memory("crate.kmz", archive), Everything()).model};
+                                   Load(Source::Memory("crate.kmz", archive), Everything()).model,
+                                   Load(Source::Memory("crate.dae", commas), Everything()).model};
   for (const auto& model : models) {
     ASSERT_TRUE(model);
     EXPECT_EQ(model->unit, 10);
@@ -320,15 +331,6 @@ Separator {
   EXPECT_GT(plate.Normal(0).z, 0.99);
   EXPECT_NEAR(VolumeOf(MeshOf(Child(root, 1))) / 6, 48, 1e-6);
   EXPECT_EQ(ColorOf(FirstItem(Child(root, 1))), (Color{0, 0, 1}));
-}
-
-std::string Changed(const std::string& name, std::initializer_list<std::pair<std::string, std::string>> changes) {
-  std::string text = ReadFile(kModels + name).value();
-  for (const auto& [old, changed] : changes) {
-    EXPECT_NE(text.find(old), std::string::npos) << old;
-    text.replace(text.find(old), old.size(), changed);
-  }
-  return text;
 }
 
 // Where the whole file would have its second axis: upwards, except for those that say something else.

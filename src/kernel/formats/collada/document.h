@@ -1,6 +1,7 @@
 // The elements of a COLLADA file, which refer to each other by their ids, and the lists of numbers in them.
 #pragma once
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdint>
@@ -34,6 +35,12 @@ class ColladaDocument {
 // All numbers of a text; a word that is none takes the place of one.
 template <class T>
 std::vector<T> NumbersIn(std::string_view text) {
+  std::string with_points;  // some programs write the commas of their users' language
+  if (std::is_floating_point_v<T> && text.find(',') != text.npos) {
+    with_points = text;
+    std::ranges::replace(with_points, ',', '.');
+    text = with_points;
+  }
   constexpr std::string_view kSpaces = " \t\r\n";
   std::vector<T> numbers;
   const char *at = text.data(), *const end = at + text.size();
