@@ -295,6 +295,11 @@ void Document::Protect(const Protection& protection) {
   data_->protection = protection;
 }
 
+WithoutPasswords::WithoutPasswords(const Document& document) : document_(document) {
+  std::swap(protection_, document_.data().protection);
+}
+WithoutPasswords::~WithoutPasswords() { std::swap(protection_, document_.data().protection); }
+
 int Document::page_count() const {
   return Guarded([&] { return static_cast<int>(data_->pdf.getAllPages().size()); });
 }

@@ -94,4 +94,17 @@ class Document {
   std::shared_ptr<DocumentData> data_;
 };
 
+// While it lives, the document is saved without the passwords that it was given: for copies that only we read.
+class WithoutPasswords {
+ public:
+  explicit WithoutPasswords(const Document& document);
+  ~WithoutPasswords();
+  WithoutPasswords(const WithoutPasswords&) = delete;
+  WithoutPasswords& operator=(const WithoutPasswords&) = delete;
+
+ private:
+  const Document document_;
+  std::optional<Protection> protection_;
+};
+
 }  // namespace kvn::pdflib
