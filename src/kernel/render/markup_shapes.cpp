@@ -112,8 +112,10 @@ class Player {
       case Drawing::Symbol:
         return DrawSymbol(codes, PointsOf(numbers));
       case Drawing::Text:
-        if (const std::string* text = TextOf(drawing, entry); text && numbers.size() >= 2)
+        if (const std::string* text = TextOf(drawing, entry); text && numbers.size() >= 2) {
+          canvas_.BeginText(placements_.back());
           DrawFlat(fonts::ShapeWithin(numbers[0], numbers[1], *text, font_).triangles, placements_.back());
+        }
         return;
       case Drawing::Color:
         if (const Color* color = codes.empty() ? nullptr : Tables().ColorAt(codes[0])) color_ = *color;

@@ -15,6 +15,8 @@ class MarkupCanvas {
  public:
   virtual void DrawLine(std::span<const Vec3> points, Color color) = 0;
   virtual void DrawTriangle(const std::array<Vec3, 3>& corners, Color color) = 0;
+  // Before a text is drawn: it runs along x, and its letters stand along y.
+  virtual void BeginText(const Matrix4x4& /*placement*/) {}
 
  protected:
   ~MarkupCanvas() = default;

@@ -167,7 +167,9 @@ class Writer {
     JsonObject extras;
     extras.Add("unit", *scene_.unit);
     notes_.WriteTo(extras);
-    const std::string& name = model_.name().empty() ? scene_.roots.front().name : model_.name();
+    // PRC exports call a model without a name "unnamed".
+    const bool has_name = !model_.name().empty() && model_.name() != "unnamed";
+    const std::string& name = has_name ? model_.name() : scene_.roots.front().name;
     return JsonObject().Add("name", name).Add("nodes", JsonArray().Add(nodes_.size() - 1)).Add("extras", extras);
   }
 
