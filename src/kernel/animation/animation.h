@@ -16,10 +16,10 @@ struct Quaternion {
   double w = 1, x = 0, y = 0, z = 0;
   bool operator==(const Quaternion&) const = default;
 };
-// None for what is no rotation.
+// The rotation at length 1; none for what is no rotation.
 Quaternion Normalized(const Quaternion& q);
 double AngleBetween(const Quaternion& a, const Quaternion& b);
-// At an even speed, the shorter way round.
+// The rotation at a part of the way from one to the other: at an even speed, the shorter way round.
 Quaternion Between(const Quaternion& a, const Quaternion& b, double part);
 constexpr Vec3 Between(Vec3 a, Vec3 b, double part) { return a + (b - a) * part; }
 

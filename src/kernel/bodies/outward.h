@@ -5,8 +5,8 @@
 
 namespace kvn::kernel {
 
-// Whether its faces look outwards, for sure: one of them lies in a plane that has all of the solid behind it. False
-// says nothing, as for those without planes.
+// Whether the faces of a solid look outwards, for sure: one of them lies in a plane that has all of the solid behind
+// it. False says nothing, as for those without planes.
 bool LooksOutwards(const TopoDS_Shape& solid);
 
 }  // namespace kvn::kernel

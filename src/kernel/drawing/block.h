@@ -18,7 +18,7 @@ class SurfacePlane;
 
 class DrawingEntity : public Of<GraphicEntity, Kind::DrawingEntity> {
  public:
-  // As one shape, whatever its style.
+  // Draws the entity as one shape, whatever its style.
   virtual void Draw(MarkupWriter& writer, const MeshParameters& parameters) const = 0;
 };
 

@@ -21,7 +21,7 @@ class BodyOperation {
   // Copies that the algorithm may change, all in the coordinates of the first item; of the part, where items have
   // others.
   const std::vector<TopoDS_Shape>& shapes() const { return shapes_; }
-  // To be told of every step of the way.
+  // Takes note of one step of the operation: every step has to be told.
   void Follow(const BRepTools_History& step) { steps_.Merge(step); }
   const BRepTools_History& steps() const { return steps_; }  // so far, from the shapes of the items
 

@@ -32,7 +32,7 @@ class Collision {
   double tolerance = 0.01;    // deeper than that is a clash, farther than that no contact
 
   void Add(const PlacedMesh& item, uint32_t group) { items_.push_back({item, group}); }
-  // Pairs of items of the same group only; or of different groups.
+  // Which pairs count: of items of the same group only, or of different groups.
   enum Which : bool { WithinGroups, BetweenGroups };
   std::vector<Pair> Compute(Which which, ProgressScope& progress, int32_t units);
 

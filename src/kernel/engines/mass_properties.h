@@ -37,14 +37,15 @@ struct MassProperties {
 // Nothing when the placement stretches or shears: areas don't follow from those before it then.
 std::optional<MassProperties> Transformed(const MassProperties& properties, const Matrix4x4& placement);
 
-// Of the placed body. Open shells count with their area only. The relative error of each face stays below 1e-6 for an
-// accuracy of 1, and below 1e-2 for 0, which is faster. Throws GeometryError when the body can't be measured.
+// The properties of the placed body. Open shells count with their area only. The relative error of each face stays
+// below 1e-6 for an accuracy of 1, and below 1e-2 for 0, which is faster. Throws GeometryError when the body can't be
+// measured.
 MassProperties PropertiesOf(const BrepData& body, const Matrix4x4& placement = {}, double accuracy = 1);
 
 // Throws GeometryError when the body doesn't have this face.
 double AreaOf(const Face& face, const BrepData& body);
 
-// Of the placed mesh, which is taken as closed.
+// The properties of the placed mesh, which is taken as closed.
 MassProperties PropertiesOf(const Tessellation3D& mesh, const Matrix4x4& placement = {});
 
 }  // namespace kvn::kernel

@@ -14,7 +14,7 @@ namespace kvn::kernel {
 
 class MeshStore {
  public:
-  // That of the process.
+  // The store of the process.
   static MeshStore& Current();
 
   std::shared_ptr<const PartMesh> Find(const BrepData& body);  // null for none

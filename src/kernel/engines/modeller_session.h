@@ -55,8 +55,8 @@ class ModellerSession final : public EngineObject {
   const std::vector<Tag>& TagsOf(Tag part) const { return PartAt(part).tags; }  // in the order of its pieces
   std::unordered_map<Tag, std::string> Names() const;                           // of all parts and their pieces
 
-  // Mends parts. They keep their numbers, and so do the pieces that live on; the others are told with those that took
-  // their places. Whatever is thrown, all parts stay as they were.
+  // Mends parts by the function. They keep their numbers, and so do the pieces that live on; the others are told with
+  // those that took their places. Whatever is thrown, all parts stay as they were.
   using Changes = std::map<Tag, std::vector<Tag>>;
   Changes Heal(const std::vector<Tag>& parts, ProgressScope& progress, int32_t units);
 

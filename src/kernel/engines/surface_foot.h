@@ -12,7 +12,7 @@ namespace kvn::kernel {
 inline Vec3 ToVec(const gp_XYZ& p) { return {p.X(), p.Y(), p.Z()}; }
 inline gp_Pnt ToPnt(Vec3 p) { return {p.x, p.y, p.z}; }
 
-// Into the period that begins at the lowest place; a period of 0 is none.
+// The parameter within the period that begins at the lowest place; a period of 0 is none.
 inline double Wrapped(double t, double low, double period) {
   if (!(period > 0) || (t >= low && t < low + period)) return t;
   const double rest = std::fmod(t - low, period);

@@ -8,7 +8,7 @@
 
 namespace kvn::kernel {
 
-// center + a cos t + b sin t, in the plane of the view.
+// An ellipse in the plane of the view: center + a cos t + b sin t.
 struct ViewEllipse {
   Vec2 center, a, b;
 };

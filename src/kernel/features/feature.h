@@ -53,7 +53,7 @@ class FeatureTree final : public Of<Entity, Kind::FeatureTree> {
   FeatureTree();
   ~FeatureTree() override;
 
-  // Those with this design type, from the top down.
+  // The features with this design type, from the top down.
   std::vector<Feature*> FeaturesOfType(int32_t design_type) const;
 
   std::vector<Ref<FeatureParameter>> parameters;

@@ -23,7 +23,7 @@ struct Font {
   bool Has(FontAttribute attribute) const { return attributes & attribute; }
 };
 
-// For fonts of files, whether or not this machine has them. The same font gets the same key.
+// The key of a font that a file names, whether or not this machine has it. The same font gets the same key.
 FontKey KeyOf(const Font& font);
 
 // Nothing when the key names no font.

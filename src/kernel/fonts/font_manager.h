@@ -28,12 +28,13 @@ void RemoveAllFonts();
 // The English name of a family known under a localised one.
 std::optional<std::string> FindEnglishFontName(const std::string& local_name);
 
-// Exactly this family; nothing when it isn't here.
+// The file of exactly this family; nothing when it isn't here.
 std::optional<FontFile> FindFont(const std::string& family, bool bold = false, bool italic = false);
 // This family, else the default, else what the system thinks nearest; nothing only when there is no font at all.
 std::optional<FontFile> FindFontOrSubstitute(const std::string& family, bool bold = false, bool italic = false);
 
-// By PostScript name, full name or family, all without blanks: "DejaVuSans-Bold", "DejaVuSansBold".
+// The file of a font by its PostScript name, full name or family, all without blanks: "DejaVuSans-Bold",
+// "DejaVuSansBold".
 std::optional<FontFile> FindFontByPlainName(const std::string& name);
 // A font with outlines that has the character, as near to the family as there is.
 std::optional<FontFile> FindFontWith(char32_t character, const std::string& family, bool bold = false,

@@ -8,7 +8,7 @@
 
 namespace kvn::kernel::fonts {
 
-// A line: breaks and tabs are blanks, and what isn't UTF-8 becomes it.
+// The characters of a line: breaks and tabs are blanks, and what isn't UTF-8 becomes it.
 std::u32string CharactersOf(std::string_view text);
 
 // Marks stay with the character before them.
@@ -23,7 +23,7 @@ struct TextPiece {
   size_t begin, end;
   uint8_t level;
 };
-// From the order of reading to that from left to right.
+// Puts pieces from the order of reading into that from left to right.
 void PutInVisualOrder(std::vector<TextPiece>& pieces);
 
 // Cut where the direction changes and where goes_on(i) denies that a character goes with the one before it; from left

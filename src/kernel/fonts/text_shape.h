@@ -24,7 +24,7 @@ TextShape ShapeOf(std::string_view text, const Font& font, double tolerance = kO
 // The same where a drawing leaves room for it: as wide as that, and no higher. Without a width its height counts.
 TextShape ShapeWithin(double width, double height, std::string_view text, const Font& font);
 
-// Of a text whose capitals are one unit high.
+// The width of a text whose capitals are one unit high.
 double WidthOf(std::string_view text, const Font& font);
 
 // The size of the letters: 1 for fonts that give none.

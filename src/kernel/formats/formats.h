@@ -83,10 +83,10 @@ struct Format {
   bool HasExtension(std::string_view extension) const;
 };
 
-// In the order in which they are asked.
+// All formats, in the order in which they are asked.
 std::span<const Format> Formats();
 
-// Null when no format accepts the file.
+// The format of a file; null when none accepts it.
 const Format* FindFormat(const Source& source);
 
 }  // namespace kvn::kernel

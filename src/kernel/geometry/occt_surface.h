@@ -18,7 +18,7 @@ struct OcctSurface {
 // Exact where Open CASCADE has the same surface, else a B-spline within the tolerance and with the same parameters,
 // that covers the domain. Throws GeometryError.
 OcctSurface ToOcct(const Surface& surface, double tolerance = 1e-6);
-// The former only: no surface where Open CASCADE hasn't the same.
+// The exact surface only: null where Open CASCADE hasn't the same.
 OcctSurface ToNativeOcct(const Surface& surface, double tolerance = 1e-6);
 
 // The surface shows the parameters of Open CASCADE. Without a domain it keeps the one of the surface; a periodic

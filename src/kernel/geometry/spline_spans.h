@@ -15,7 +15,7 @@ class SplineSpans {
 
   size_t Count() const { return u_.size() * v_.size(); }
 
-  // Those that may hold places where the surface is perpendicular to the way to the point.
+  // The spans that may hold places where the surface is perpendicular to the way to the point.
   std::vector<Domain> WithFeet() const;
   // Goes through them beginning with those that may come nearest. Look returns the least distance found so far; spans
   // that can't be nearer are left out.

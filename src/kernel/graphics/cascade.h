@@ -35,9 +35,9 @@ struct Appearance {
   // Equal appearances give everything below equal looks.
   bool operator==(const Appearance&) const = default;
 
-  // Of something below that has these graphics, or none (null).
+  // The appearance of something below that has these graphics, or none (null).
   Appearance Below(const Graphics* own) const;
-  // Of an entity below, with what references collected above say about it.
+  // The appearance of an entity below, with what references collected above say about it.
   Appearance Below(const GraphicEntity& entity) const;
   // Of a face of an item's tessellation, which has graphics but is no entity. This is the item's appearance.
   Appearance BelowFace(const RepresentationItem& item, uint32_t face, const Graphics& own) const;

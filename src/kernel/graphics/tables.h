@@ -127,7 +127,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   Known<LinePatternValues> known_line_patterns_;
 };
 
-// There is one for the process.
+// The tables of the process.
 GraphicsTables& Tables();
 
 }  // namespace kvn::kernel

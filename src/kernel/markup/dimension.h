@@ -128,7 +128,7 @@ class DimensionExtremity final : public Of<Object, Kind::DimensionExtremity> {
   std::array<double, 2> values{};
 };
 
-// From the measured geometry to the dimension line.
+// The line from the measured geometry to the dimension line.
 class DimensionExtensionLine final : public Of<Object, Kind::DimensionExtensionLine> {
  public:
   Ref<DimensionFunnel> funnel;

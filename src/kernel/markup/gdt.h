@@ -111,7 +111,7 @@ class DrawingRow final : public Of<FrameRow, Kind::DrawingRow> {
   Ref<RowDatum> primary, secondary, tertiary;
 };
 
-// As it was drawn.
+// A row as it was drawn, without a meaning of its own.
 class DraftingRow final : public Of<FrameRow, Kind::DraftingRow> {
  public:
   const DrawingRow* Semantic() const override { return semantic.get(); }
@@ -167,9 +167,9 @@ class DatumMarkup final : public MarkupOf<Kind::DatumMarkup, MarkupType::Datum> 
 
 class GdtMarkup final : public MarkupOf<Kind::GdtMarkup, MarkupType::Gdt> {
  public:
-  // What its frames state as data.
+  // The rows that its frames state as data.
   std::vector<const DrawingRow*> Rows() const;
-  // Those of the datums that its tolerances refer to.
+  // The links of the datums that its tolerances refer to.
   std::vector<MarkupLinkedItem*> DatumLinks() const;
 
   std::array<std::string, 4> texts;

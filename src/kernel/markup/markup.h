@@ -29,7 +29,7 @@ class MarkupPosition2D final : public Of<MarkupPosition, Kind::MarkupPosition2D>
   double value = 0;
 };
 
-// Beside another entity.
+// A place beside another entity.
 class MarkupPositionReference final : public Of<MarkupPosition, Kind::MarkupPositionReference> {
  public:
   Target reference;
@@ -170,7 +170,7 @@ class AnnotationSet final : public Of<AnnotationEntity, Kind::AnnotationSet> {
   std::vector<Ref<AnnotationEntity>> annotations_;
 };
 
-// Those of the items, also within sets.
+// The markups of the items, also within sets.
 std::vector<const Markup*> MarkupsOf(const std::vector<Ref<AnnotationEntity>>& annotations);
 
 class AnnotationReference final : public Of<AnnotationEntity, Kind::AnnotationReference> {

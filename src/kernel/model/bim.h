@@ -34,7 +34,7 @@ class BimRelationship final : public BimRoot {
   std::vector<Ref<BimRoot>> related;
 };
 
-// Of a model file.
+// The objects and relationships of a model file.
 class BimData final : public Of<Entity, Kind::BimData> {
  public:
   std::vector<Ref<BimRoot>> objects;  // the project first

@@ -29,9 +29,9 @@ std::vector<ComputedCells> ComputedCellsOf(const std::vector<BomRow>& bill);
 std::vector<BomRow> ListParts(ModelFile& model, const NodeNames* names);
 // Parts and assemblies, each once on its level. What stands below an assembly that has a row counts with it.
 std::vector<BomRow> ListAssembly(ModelFile& model, const NodeNames* names);
-// The same without the root, as people want to read it; but a part alone stays.
+// The rows of ListAssembly without the root, as people want to read them; but a part alone stays.
 std::vector<BomRow> ListComponents(ModelFile& model, const NodeNames* names);
-// Every occurrence.
+// One row for every occurrence.
 std::vector<BomRow> ListOccurrences(ModelFile& model, const NodeNames* names);
 
 }  // namespace kvn::kernel

@@ -23,7 +23,7 @@ class ReferenceFinder {
  public:
   explicit ReferenceFinder(const NodeNames& names);
 
-  // The father shows the markup or view that has the link.
+  // What the link leads to. The father shows the markup or view that has it.
   Reference Find(const MarkupLinkedItem& link, const ProductOccurrence* father) const;
 
  private:

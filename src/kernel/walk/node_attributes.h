@@ -21,12 +21,12 @@ struct NodeAttributes {
   std::vector<Row> rows;
 };
 
-// In the order of the tree. Markups have nodes only where there are names of scene nodes.
+// The nodes of the model in the order of the tree. Markups are among them only where there are names of scene nodes.
 std::vector<NodeAttributes> AttributesOf(ModelFile& model, const NodeNames* names, bool with_markups);
 
 // Tells the nodes of each row its number, quantity and name, and once more as they are in a table of levels.
 void AddComputedRows(const std::vector<BomRow>& bill, std::vector<NodeAttributes>& nodes);
-// Without markups, but with the rows of both bills of materials.
+// The nodes without markups, but with the rows of both bills of materials.
 std::vector<NodeAttributes> AttributesWithBills(ModelFile& model, const NodeNames* names);
 
 }  // namespace kvn::kernel

@@ -28,7 +28,7 @@ class Merged {
     return index;
   }
 
-  // Of each vertex; empty when there are fewer values than vertices.
+  // The index of each vertex; empty when there are fewer values than vertices.
   template <class Number>
   std::vector<uint32_t> AddAll(const std::vector<Number>& values, size_t vertices, Vec3 origin = {}) {
     std::vector<uint32_t> indexes;

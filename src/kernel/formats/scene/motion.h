@@ -45,13 +45,13 @@ struct SceneCurve {
   // When a motion needs a key to follow the curve: between two of them nodes turn the shorter way.
   void AddTimes(bool is_angle, std::vector<double>& times) const;
 };
-// Each once, in their order. Throws ReadFailure when there are more than any film has.
+// Sorts the times and keeps each once. Throws ReadFailure when there are more than any film has.
 void SortTimes(std::vector<double>& times);
 
 // For animations that bend shapes, by bones or towards other shapes.
 void ReportBending();
 
-// Of a node that stands there at that time. What is skewed can't be told.
+// The key of a node that stands there at that time. What is skewed can't be told.
 MotionKey KeyOf(const Matrix4x4& placement, double time);
 
 }  // namespace kvn::kernel

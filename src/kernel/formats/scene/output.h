@@ -42,10 +42,10 @@ void SplitShears(std::vector<SceneNode>& nodes);
 // Moves the points of far bodies to the origin and their nodes there instead: single floats are fine enough then.
 void PlaceFarBodies(Scene& scene);
 
-// For formats whose Y axis points up.
+// Turns the scene for formats whose Y axis points up.
 void TurnYUp(Scene& scene);
 
-// For what has no material, in formats that want one.
+// The material of what has none, in formats that want one.
 SceneMaterial DefaultMaterial();
 
 // "png" or "jpg".

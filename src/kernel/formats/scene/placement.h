@@ -19,7 +19,7 @@ inline Matrix4x4 Scaled(Vec3 by) {
   return matrix;
 }
 
-// Takes the axes and the origin there.
+// The matrix that takes the axes and the origin there.
 inline Matrix4x4 MatrixOf(Vec3 x, Vec3 y, Vec3 z, Vec3 origin) {
   return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
 }
@@ -33,14 +33,14 @@ inline Matrix4x4 Rotated(Vec3 axis, double angle) {
   return MatrixOf(image({1, 0, 0}), image({0, 1, 0}), image({0, 0, 1}), {});
 }
 
-// But for the noise of numbers with few digits.
+// Whether both are the same, but for the noise of numbers with few digits.
 inline bool IsNearly(const Matrix4x4& one, const Matrix4x4& other) {
   for (size_t i = 0; i < 16; ++i)
     if (!(std::abs(one.m[i] - other.m[i]) < 1e-4 * (1 + std::abs(other.m[i])))) return false;
   return true;
 }
 
-// From files whose Y axis points up to models, where Z does.
+// Turns files whose Y axis points up to models, where Z does.
 inline Matrix4x4 YUpToZUp() { return Matrix4x4({1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}); }
 
 }  // namespace kvn::kernel

@@ -40,7 +40,8 @@ struct ScenePicture {
   std::string name;
   PictureValues values;
 };
-// Of an encoded file, as formats carry them. The reference is what the model calls it: its last part is the name.
+// The picture in an encoded file, as formats carry them. The reference is what the model calls it: its last part is the
+// name.
 ScenePicture PictureOf(std::string_view reference, std::string_view file);
 
 // Elements of one kind and one material. A vertex is a point with what belongs to it there.
