@@ -6,7 +6,7 @@
 
 namespace kvn {
 
-// In one line, filled up with "=".
+// The text of the bytes in one line, filled up with "=".
 std::string ToBase64(std::string_view bytes);
 // Passes over line breaks and whatever else is no digit.
 std::string FromBase64(std::string_view text);

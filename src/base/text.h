@@ -20,7 +20,7 @@ std::optional<std::string> FromCodePage(std::string_view bytes, int code_page);
 // "CP932", "windows-1252", "932": the number tells. Texts that aren't written in it stay as they are.
 std::string FromNamedCodePage(std::string bytes, std::string_view name);
 
-// Without the white space at both ends.
+// The text without the white space at both ends.
 std::string_view Trimmed(std::string_view text);
 
 // A number as the shortest text that reads back the same, always with a decimal point where one is needed.

@@ -146,7 +146,7 @@ std::vector<T*> PresentObjectsOf(const KVNEntityHandle* array, Count count) {
   return objects;
 }
 
-// For a container that takes them, once nothing can be refused any more.
+// References for a container that takes the objects, once nothing can be refused any more.
 template <class T>
 std::vector<kernel::Ref<T>> RefsTo(const std::vector<T*>& objects) {
   return {objects.begin(), objects.end()};

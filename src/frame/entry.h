@@ -67,7 +67,7 @@ T& Need(KVNEntityHandle handle, KVNResultCode when_null = KVN_INVALID_ENTITY_NUL
   return *object;
 }
 
-// For members that may be null.
+// The object, or null for members that may be null.
 template <class T>
 T* NeedOrNull(KVNEntityHandle handle, KVNResultCode when_other = KVN_INVALID_ENTITY_TYPE) {
   return handle ? &Need<T>(handle, KVN_INVALID_ENTITY_NULL, when_other) : nullptr;

@@ -18,7 +18,7 @@ namespace kvn::pdf {
 // Failures of the PDF layer as result codes; reports them too.
 KVNResultCode CodeOf(const pdflib::Error& error);
 
-// As Enter, with the failures of the PDF layer.
+// Does what Enter does, with the failures of the PDF layer.
 template <class Body>
 KVNResultCode Call(Body&& body) noexcept {
   return Enter([&] {

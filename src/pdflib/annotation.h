@@ -12,7 +12,7 @@ namespace kvn::pdflib {
 
 // An annotation of this page for Page::Append; Rect, Subtype and the flag Print are set.
 Object MakeAnnotation(const Page& page, std::string_view subtype, const Rectangle& rectangle);
-// Where it stands on the sheet.
+// The place of an annotation on the sheet.
 Rectangle PlaceOf(const Document& document, const Object& annotation);
 
 // Border and BS, which viewers read in turn.

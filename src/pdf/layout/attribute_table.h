@@ -32,14 +32,14 @@ struct SceneNode {
 using AttributeTable = std::map<std::string, SceneNode>;  // by the names of nodes
 
 AttributeTable TableOf(const std::vector<kernel::NodeAttributes>& nodes);
-// Those of bills of materials.
+// Whether an attribute is one of bills of materials.
 bool IsComputed(std::string_view attribute);
 
 // --- attributes that hosts give
 
 // Throws a Refused, and changes nothing, when the file is no such file.
 void ApplyAttributeFile(const std::string& path, AttributeTable& table);
-// As layouts keep them for a 3D annotation.
+// The given attributes as layouts keep them for a 3D annotation.
 pugi::xml_document GivenAttributes(const AttributeTable& table, const std::string& annotation_uid);
 void ApplyGivenAttributes(const pugi::xml_node& annotation, AttributeTable& table);
 

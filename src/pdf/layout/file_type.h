@@ -5,7 +5,7 @@
 
 namespace kvn::pdf {
 
-// By the system's list; the extension comes with its dot.
+// What the system's list calls files of an extension, which comes with its dot.
 std::string FileTypeName(const std::string& extension);
 
 }  // namespace kvn::pdf

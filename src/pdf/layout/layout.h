@@ -72,7 +72,7 @@ class Layout {
 
 inline constexpr const char* kComponentId = "component-unique-id";
 std::string IdOf(const pugi::xml_node& entry);
-// As it is stored: a tab for each level.
+// The text of an element as it is stored: a tab for each level.
 std::string TextOf(const pugi::xml_node& element);
 
 }  // namespace kvn::pdf

@@ -27,7 +27,7 @@ struct ModelTexts {
 };
 ModelTexts TextsOf(const std::vector<kernel::NodeAttributes>& nodes);
 
-// As an entry UpdateField of the layout says.
+// Fills a field as an entry UpdateField of the layout says.
 void FillField(const Document& document, const pugi::xml_node& update_field, const ModelTexts& model,
                const FieldValues& values);
 // All visible text fields that ask for one of the values. Those that the layout has for them ask again.

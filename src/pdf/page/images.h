@@ -15,7 +15,7 @@ class Image final : public Of<Part, Kind::PdfImage> {
   Image(pdflib::Object picture, int width, int height) : picture(std::move(picture)), width(width), height(height) {}
 
   void DrawOn(const Page& page, const pdflib::Rectangle& rectangle);
-  // As icons, buttons and posters want it.
+  // The picture as icons, buttons and posters want it.
   pdflib::Object Form() const;
 
   const pdflib::Object picture;

@@ -60,7 +60,7 @@ class Animation final : public kernel::Of<kernel::Object, kernel::Kind::PdfAnima
 // Leaves out the key frames that the player comes through anyway on its way from one neighbour to the other.
 void Reduce(std::vector<kernel::Ref<KeyFrame>>& frames);
 
-// Those that the occurrences of a model bring along.
+// The animations that the occurrences of a model bring along.
 std::vector<kernel::Ref<Animation>> AnimationsOf(const kernel::ModelFile& model);
 // How many of the first ones can play at the same time. Files may have one for each part that moves, or several for the
 // same parts, to choose from.

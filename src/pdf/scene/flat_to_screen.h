@@ -7,7 +7,7 @@
 
 namespace kvn::pdf {
 
-// For the scene of the model; empty when it has no such markup.
+// The script for the scene of the model; empty when it has no such markup.
 std::string FlatToScreenScript(const kernel::ModelFile& model);
 
 }  // namespace kvn::pdf

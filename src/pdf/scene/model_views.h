@@ -9,7 +9,7 @@
 
 namespace kvn::pdf {
 
-// Around all that is visible; nothing for an empty model.
+// A sphere around all that is visible; nothing for an empty model.
 std::optional<Sphere> SphereAround(kernel::ModelFile& model);
 
 // They come without display settings that the model doesn't have. The sphere is around the model.

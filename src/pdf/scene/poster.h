@@ -10,7 +10,7 @@ namespace kvn::pdf {
 
 // A JPEG file. Throws a Refused for a view without camera.
 std::string MakeSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height);
-// For a model that was read back from the 3D data of the view.
+// The picture of a model that was read back from the 3D data of the view.
 std::string MakeSnapshotOfScene(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height);
 // The same as a PNG file.
 std::string MakePngSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height);

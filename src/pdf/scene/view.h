@@ -29,7 +29,7 @@ class View final : public Of<Part, Kind::PdfView3D> {
 
   // Only what the view doesn't say itself.
   void Complete(const Display& display);
-  // As an entry of the document.
+  // Writes the view as an entry of the document.
   const pdflib::Object& Write(const pdflib::View3D& as);
   const pdflib::Object& Write() { return Write(record); }
 

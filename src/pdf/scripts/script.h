@@ -29,7 +29,7 @@ std::string MakeSection(std::string_view name, std::string_view content);
 bool HasSection(std::string_view script, std::string_view name);
 // The content of the first section of this name; empty when there is none.
 std::string SectionOf(std::string_view script, std::string_view name);
-// In the place of the section, else at the end. Empty content takes the section away.
+// Puts the content in the place of the section, else at the end. Empty content takes the section away.
 void SetSection(std::string& script, std::string_view name, std::string_view content);
 std::vector<std::string> SectionNames(std::string_view script);
 

@@ -15,7 +15,7 @@ std::string SceneScriptOf(const pdflib::Object& annotation);
 void SetSceneScript(const Document& document, const pdflib::Object& annotation, const std::string& script);
 void SetSceneSection(const Document& document, const pdflib::Object& annotation, std::string_view name,
                      std::string_view content);
-// By which the scene knows its annotation, and the document the scene.
+// Renews the script by which the scene knows its annotation, and the document the scene.
 void UpdateUidScript(const Document& document, const pdflib::Object& annotation);
 
 // What a scene needs to tell the document of selections and changes of the view.
@@ -23,10 +23,10 @@ std::string StandardEventsScript();
 
 // --- the scripts of a field, by the key of their event: "K", "U" ...
 
-// Without content the section goes.
+// Puts a section into the script of a field's event; without content the section goes.
 void SetFieldSection(const Document& document, pdflib::Object widget, std::string_view key, std::string_view name,
                      std::string_view content);
-// From all events.
+// Removes the section from the scripts of all events.
 void RemoveFieldSections(const Document& document, const pdflib::Object& widget, std::string_view name);
 
 // A click runs actions one after the other: links, scripts with a name, and one of the host's without.

@@ -25,7 +25,7 @@ class xml_node;
 
 namespace kvn::pdf {
 
-// In place of all that the document had. The section of the layout description may be null.
+// Writes the sequences in place of all that the document had. The section of the layout description may be null.
 void SetActions(const Document& document, const pugi::xml_node& section);
 
 // The attributes of nodes that texts ask for when something is selected in this scene.

@@ -70,7 +70,7 @@ size_t IndexOr(pugi::xml_attribute attribute, size_t otherwise);
 // Groups of numbers: points, colours, times.
 class ColladaValues {
  public:
-  // Of a "source" element; empty for anything else.
+  // The values of a "source" element; none for anything else.
   explicit ColladaValues(pugi::xml_node source);
 
   size_t count() const { return count_; }

@@ -23,7 +23,7 @@ struct FbxElement {
   const FbxElement& operator[](std::string_view name) const;
   std::vector<FbxValue> Values() const;
   FbxValue Value(size_t i = 0) const;
-  // Of an array; empty for anything else.
+  // The numbers of an array; none for anything else.
   std::vector<double> Numbers() const;
   std::vector<int64_t> Integers() const;
 };

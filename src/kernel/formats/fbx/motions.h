@@ -12,7 +12,7 @@ class FbxPlacements {
   FbxPlacements(const FbxElement& file, const FbxObjects& objects, Scene& scene);
 
   static Matrix4x4 Of(const FbxObject& model);
-  // Of what the model shows, but nothing below it.
+  // The placement of what the model shows, but of nothing below it.
   static Matrix4x4 OfGeometry(const FbxObject& model);
   std::vector<SceneMotion> MotionsOf(const FbxObjects::Link& model) const;
 

@@ -36,7 +36,7 @@ class FbxObjects {
     const FbxObject* object;
     std::string_view property;  // of the other, which the object stands for; empty when it belongs to all of it
   };
-  // In the order of the file. The root of all models is 0.
+  // The links of an object in the order of the file. The root of all models is 0.
   const std::vector<Link>& Of(int64_t id) const;
 
  private:

@@ -19,7 +19,7 @@ class GltfAccessors {
   size_t AddTexturePoints(const std::vector<float>& points);
   size_t AddColors(const std::vector<uint8_t>& colors);
   size_t AddIndexes(const std::vector<uint32_t>& indexes, size_t vertex_count);
-  // Of an animation: seconds, positions or rotations.
+  // The same for the keys of an animation: seconds, positions or rotations.
   size_t AddKeys(const std::vector<float>& values, size_t dimension);
   // A whole file, as a view.
   size_t AddFile(const std::vector<uint8_t>& bytes);

@@ -32,7 +32,7 @@ class GltfNotes {
  public:
   GltfNotes(const ModelFile& model, const NodeNames& names, GltfAccessors& accessors);
 
-  // To be told of every node of the file. The body is null for nodes without a mesh.
+  // Takes note of a node: it has to be told of every one in the file. The body is null for nodes without a mesh.
   void AddNode(const SceneNode& node, const SceneBody* body, size_t number);
   // When all of them are known.
   void WriteTo(JsonObject& extras);

@@ -49,7 +49,7 @@ class IfcFile {
   explicit IfcFile(std::string text);
   IfcFile(const IfcFile&) = delete;
 
-  // Without a type when there is none of this number.
+  // The entity of a number; without a type when there is none.
   IfcEntity At(uint32_t id) const;
   IfcEntity At(const IfcValue& reference) const { return At(reference.Reference()); }
   std::string_view TypeOf(uint32_t id) const;

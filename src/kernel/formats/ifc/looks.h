@@ -13,9 +13,9 @@ class IfcLooks {
  public:
   IfcLooks(const IfcFile& file, const IfcRelations& relations);
 
-  // Of a representation item that is shown by others: the nearest first.
+  // The look of a representation item that is shown by others: the nearest first.
   Look OfItem(const std::vector<uint32_t>& users) const;
-  // Of what an object, or its type, is made of.
+  // The look of what an object, or its type, is made of.
   Look OfMaterial(uint32_t object) const;
   // One for each face of an item, as far as the file gives them colours of their own.
   std::vector<Look> OfFaces(uint32_t item) const;

@@ -25,8 +25,8 @@ double LengthOf(const Handle(Geom_Curve)& curve);
 bool IsLine(const Handle(Geom_Curve)& curve);
 bool IsArc(const Handle(Geom_Curve)& curve);  // of a circle or an ellipse
 
-// Without gaps. Pieces miss each other by a hair in many files: lines are moved to what they meet. Where pieces miss
-// each other by more, a line leads over.
+// The path without gaps. Pieces miss each other by a hair in many files: lines are moved to what they meet. Where
+// pieces miss each other by more, a line leads over.
 IfcPath Connected(IfcPath path, bool is_outline);
 // An outline ends where it began, whether the file says so or not.
 TopoDS_Wire WireAlong(const IfcPath& path, bool is_outline);

@@ -52,7 +52,7 @@ class IgesBodies {
   gp_Dir Direction(int entity);
   gp_Ax3 Placement(int location, int axis, int reference);
 
-  // In the file's unit, with the entity's own matrix applied.
+  // The curve in the file's unit, with the entity's own matrix applied.
   Handle(Geom_Curve) Curve(int entity);
   Handle(Geom_Curve) ReadCurve(int entity);
   Handle(Geom_Curve) Arc(IgesValues& values);

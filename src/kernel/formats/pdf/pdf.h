@@ -15,7 +15,8 @@ struct Pdf3DStream {
   std::string data;     // unpacked
 };
 
-// In the order of the file; nothing when a stream has no proper dictionary, can't be unpacked, or is encrypted.
+// The 3D streams in the order of the file; nothing when a stream has no proper dictionary, can't be unpacked, or is
+// encrypted.
 std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf);
 
 bool IsPdf(const Source& source);

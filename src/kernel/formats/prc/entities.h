@@ -158,7 +158,7 @@ class Saver {
  public:
   Saver(const ModelFile& model, const PrcWriteOptions& options);
 
-  // As the format stores them: from 1, 0 for none.
+  // Numbers as the format stores them: from 1, 0 for none.
   uint32_t Color(uint32_t index) { return Tables().ColorAt(index) ? 3 * colors.Of(index) - 2 : 0; }
   uint32_t Style(uint32_t index) { return Tables().StyleAt(index) ? styles.Of(index) : 0; }
   uint32_t Material(uint32_t index);

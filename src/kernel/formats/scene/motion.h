@@ -23,7 +23,7 @@ struct SceneTracks {
 std::vector<MotionKey> KeysOf(SceneTracks tracks, const MotionKey& otherwise);
 // Motions go straight from key to key. A way that bends becomes so many of these, for its length in seconds.
 int StepsOfBend(double length);
-// On a curve that leaves and arrives in these directions, from 0 to 1.
+// The place on a curve from 0 to 1 that leaves and arrives in these directions.
 constexpr double Bend(double from, double leaving, double to, double arriving, double part) {
   const double rest = 1 - part;
   return rest * rest * (from * (1 + 2 * part) + leaving * part) + part * part * (to * (3 - 2 * part) - arriving * rest);
@@ -48,7 +48,7 @@ struct SceneCurve {
 // Sorts the times and keeps each once. Throws ReadFailure when there are more than any film has.
 void SortTimes(std::vector<double>& times);
 
-// For animations that bend shapes, by bones or towards other shapes.
+// Tells the host that animations are left out which bend shapes, by bones or towards other shapes.
 void ReportBending();
 
 // The key of a node that stands there at that time. What is skewed can't be told.

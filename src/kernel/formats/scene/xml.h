@@ -28,7 +28,7 @@ class XmlReader {
   std::string_view name() const { return name_; }
   size_t position() const { return at_; }
 
-  // Of the element that starts here; empty when it is missing.
+  // The value of an attribute of the element that starts here; empty when it is missing.
   std::string Text(std::string_view attribute) const;
   std::optional<double> Number(std::string_view attribute) const;
   std::optional<uint32_t> Index(std::string_view attribute) const;

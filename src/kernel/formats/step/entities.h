@@ -18,16 +18,16 @@ class StepEntities {
  public:
   explicit StepEntities(const StepText& text);
 
-  // In the order of the file.
+  // The records of a type in the order of the file.
   const std::vector<int>& Of(std::string_view type) const;
-  // Each record once, though several of its types may be accepted.
+  // The records of some types, each once, though several of its types may be accepted.
   template <class Predicate>
   std::vector<int> Like(const Predicate& accepts) const;
 
   bool Is(int record, std::string_view type) const;
   // The values that a type adds. Where it is the record's only one, they stand behind those that it inherits.
   StepValues Values(int record, std::string_view type, int inherited = 0) const;
-  // Of a representation item.
+  // The name of a representation item.
   std::string NameOf(int item) const;
 
   // All records that a value names, whatever lists and types it has around them.

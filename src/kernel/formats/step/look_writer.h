@@ -15,7 +15,8 @@ class StepLookWriter {
   StepLookWriter(StepRecords& out, StepRecord context, const std::vector<Layer>& layers)
       : out_(out), context_(context), layers_(layers) {}
 
-  // Of a body, curve, point or face. A style context, when there is one, is the place where alone it looks so.
+  // Writes the look of a body, curve, point or face. A style context, when there is one, is the place where alone it
+  // looks so.
   void Add(StepRecord item, const Appearance& look, bool is_curve, StepRecord style_context = {});
   // Lists what was added; to be called once.
   void Finish();

@@ -10,7 +10,7 @@ class StepSavedViews {
  public:
   explicit StepSavedViews(const StepPmiSource& source);
 
-  // Without its annotations. Null for a draughting model that has no camera.
+  // The view of a draughting model without its annotations. Null for a draughting model that has no camera.
   Ref<View> ViewOf(int model) const;
   // The callouts and single annotations that a draughting model lists, also on planes.
   std::vector<int> AnnotationsOf(int model) const;

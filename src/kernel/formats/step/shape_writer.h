@@ -31,7 +31,7 @@ class StepShapeWriter {
   StepRecord SurfaceModel(const std::vector<TopoDS_Shape>& shells, const std::string& name);  // or faces, or both
   StepRecord FreeCurve(const TopoDS_Edge& edge, const std::string& name);
 
-  // Of a face or edge that was written; none for others.
+  // The record of a face or edge that was written; none for others.
   StepRecord RecordOf(const TopoDS_Shape& piece) const;
 
   StepRecord Point(const gp_Pnt& point, const std::string& name = {});

@@ -132,7 +132,7 @@ class BlockReader : private CoderState {
   uint32_t Count(size_t bytes_each);
   void Need(uint64_t count, size_t bytes_each) const;
 
-  // Of plain fields.
+  // The position among plain fields.
   size_t position() const { return position_; }
   std::string_view Rest() const { return data_.substr(position_); }
   size_t size() const { return data_.size(); }

@@ -20,7 +20,8 @@ struct ItemGeometry {
   Vec3 origin;              // where its positions count from, as long as they are
 };
 
-// Without elements for an item that shows nothing. The look is that of a visible item; lengths are multiplied.
+// The geometry of an item; without elements when it shows nothing. The look is that of a visible item; lengths are
+// multiplied.
 ItemGeometry GeometryOf(RepresentationItem& item, const Appearance& appearance, const MeshParameters* mesh,
                         double factor, SceneMaterials& materials, const Scene& scene);
 

@@ -13,7 +13,7 @@ class LookWriter {
 
   // The name of the shader for elements of such a look. Lines and points take no light.
   std::string ShaderOf(const Look& look, bool is_lit);
-  // All that were asked for, when the scene has its materials and pictures.
+  // Writes all looks that were asked for, when the scene has its materials and pictures.
   void Write(Sections& file);
 
  private:

@@ -15,7 +15,7 @@ class NodeOutput {
   // The role is the field of the node above that takes this one.
   void Begin(std::string_view role, std::string_view type, std::string_view name = {});
   void End();
-  // What stands there already, under that name.
+  // Refers to what stands in the file already, under that name.
   void Use(std::string_view role, std::string_view type, std::string_view name);
 
   void Flag(std::string_view field, bool value);

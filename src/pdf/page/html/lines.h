@@ -12,7 +12,7 @@ namespace kvn::pdf::html {
 // The lines around boxes, joined where they go on in each other; of two in one place the thicker one shows.
 class Lines {
  public:
-  // On the edges of the box, or within them.
+  // Adds lines on the edges of the box, or within them.
   void AddBox(const pdflib::Rectangle& box, const std::array<Line, 4>& lines, const pdflib::Color& color, bool within);
   void Draw(pdflib::Content& content, double x, double y) const;
 
