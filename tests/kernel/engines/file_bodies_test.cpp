@@ -91,6 +91,7 @@ TEST(FileBodies, PartsOfACutMakeTheWhole) {
       // Some through the middle, some along the axes: there the planes meet seams, edges and corners.
       const Vec3 axes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
       const Vec3 normal = i % 4 ? Normalized(Vec3{between(-1, 1), between(-1, 1), between(-1, 1)}) : axes[i / 4 % 3];
+      if (std::abs(Dot(box.max - box.min, normal)) < 1e-6) continue;  // a sheet within the plane lies on neither side
       const Vec3 at = i % 4 == 1 ? (box.min + box.max) * 0.5
                                  : Vec3{between(box.min.x, box.max.x), between(box.min.y, box.max.y),
                                         between(box.min.z, box.max.z)};
