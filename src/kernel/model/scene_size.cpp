@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "kernel/markup/view.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/occurrence_copy.h"
 #include "kernel/model/product_occurrence.h"
@@ -28,6 +29,17 @@ std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most) {
 
 namespace {
 
+// Markups and views that an occurrence borrows from a prototype become its own, until that is undone.
+void OwnMarkups(ProductOccurrence& occurrence, std::vector<std::function<void()>>& undo) {
+  const auto has_any = [](const ProductOccurrence& o) { return !o.annotations.empty() || !o.views.empty(); };
+  ProductOccurrence* source = &occurrence;
+  while (!has_any(*source) && source->prototype()) source = source->prototype();
+  if (source == &occurrence || !has_any(*source)) return;
+  undo.push_back([&occurrence] { occurrence.annotations.clear(), occurrence.views.clear(); });
+  const Ref<ProductOccurrence> copy = AnotherUseOf(*source);
+  occurrence.annotations = copy->annotations, occurrence.views = copy->views;
+}
+
 // What takes a change back is added to the list, if there is one.
 bool Separate(ModelFile& model, size_t most, std::vector<std::function<void()>>* undo) {
   if (!NodeCountOf(model, most)) return false;
@@ -42,6 +54,7 @@ bool Separate(ModelFile& model, size_t most, std::vector<std::function<void()>>*
       if (undo && !borrowed.empty()) undo->push_back([&occurrence] { occurrence.SetChildren({}); });
       for (const auto& child : borrowed) occurrence.AddChild(AnotherUseOf(*child).get());
     }
+    if (undo) OwnMarkups(occurrence, *undo);
     if (ProductOccurrence* external = occurrence.InheritedExternalData(); external && !used.insert(external).second) {
       if (undo)
         undo->push_back([&occurrence, own = Ref<ProductOccurrence>(occurrence.external_data())] {
