@@ -2,6 +2,7 @@
 
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
@@ -245,7 +246,9 @@ OcctSurface Native(const Surface& surface, double tolerance) {
   if (const auto* sphere = As<SurfaceSphere>(&surface))
     return {new Geom_SphericalSurface(AxesOf(frame), sphere->radius * x), {}};
   if (const auto* torus = As<SurfaceTorus>(&surface); torus && torus->major_radius >= 0)
-    return {new Geom_ToroidalSurface(AxesOf(frame), torus->major_radius * x, torus->minor_radius * x), {}};
+    return {WithoutTwin(new Geom_ToroidalSurface(AxesOf(frame), torus->major_radius * x, torus->minor_radius * x),
+                        surface.parameterization()(surface.domain()).v),
+            {}};
   if (const auto* revolution = As<SurfaceRevolution>(&surface)) {
     const OcctCurve curve = placed(*revolution->curve);
     const Vec3 axis =
@@ -299,8 +302,20 @@ Ref<Surface> FromOcct(const handle<Geom_Surface>& source, Domain domain) {
   }
 }
 
+// With the same parameters; null unless it runs through its own axis.
+static handle<Geom_SurfaceOfRevolution> TurnedCircle(const Geom_ToroidalSurface& torus) {
+  if (!(torus.MinorRadius() > torus.MajorRadius())) return {};
+  const gp_Ax3 axes = torus.Position();
+  const gp_Dir x = axes.XDirection();
+  const gp_Pnt middle = axes.Location().Translated(gp_Vec(x) * torus.MajorRadius());
+  const handle<Geom_Circle> circle =
+      new Geom_Circle(gp_Ax2(middle, x.Crossed(axes.Direction()), x), torus.MinorRadius());
+  return new Geom_SurfaceOfRevolution(circle, gp_Ax1(axes.Location(), x.Crossed(axes.YDirection())));
+}
+
 handle<Geom_Surface> WithoutTwin(const handle<Geom_Surface>& surface, Interval used) {
-  const auto turned = Cast<Geom_SurfaceOfRevolution>(surface);
+  const auto torus = Cast<Geom_ToroidalSurface>(surface);
+  const auto turned = torus ? TurnedCircle(*torus) : Cast<Geom_SurfaceOfRevolution>(surface);
   if (!turned || used.IsEmpty()) return surface;
   handle<Geom_Curve> profile = turned->BasisCurve();
   if (const auto trimmed = handle<Geom_TrimmedCurve>::DownCast(profile)) profile = trimmed->BasisCurve();

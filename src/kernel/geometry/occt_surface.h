@@ -26,8 +26,8 @@ OcctSurface ToNativeOcct(const Surface& surface, double tolerance = 1e-6);
 Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface);
 Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface, Domain domain);
 
-// A profile that crosses its axis covers all of the surface twice, once inside out: then the piece between the poles
-// around what is used of it, which leaves no choice. Other surfaces are given back.
+// A profile that crosses its axis, as that of a torus without a hole does, covers all of the surface twice, once inside
+// out: then the piece between the poles around what is used of it, which leaves no choice. Other surfaces are given back.
 opencascade::handle<Geom_Surface> WithoutTwin(const opencascade::handle<Geom_Surface>& surface, Interval used);
 
 }  // namespace kvn::kernel

@@ -4,6 +4,7 @@
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -148,7 +149,8 @@ class GraphMaker {
   // lose their period: one that would open within the face gets its ends elsewhere.
   static Ref<Surface> OwnSurfaceOf(const TopoDS_Face& face) {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
-    if (surface->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution))) {
+    if (surface->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution)) ||
+        surface->IsKind(STANDARD_TYPE(Geom_ToroidalSurface))) {
       const Handle(Geom_Surface) single = WithoutTwin(surface, ReachOf(face).v);
       return single == surface ? nullptr : FromOcct(single);
     }
