@@ -62,7 +62,8 @@ class PlaneGrid {
 
  private:
   int Cell(double at, int k) const {
-    return static_cast<int>(std::clamp((at - low_.Coord(k + 1)) / step_[k], 0., side_ - 1.));
+    const double cell = (at - low_.Coord(k + 1)) / step_[k];
+    return cell > 0 ? static_cast<int>(std::min(cell, side_ - 1.)) : 0;  // also for what isn't a number
   }
 
   gp_XY low_;
