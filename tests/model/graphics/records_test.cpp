@@ -44,6 +44,7 @@ TEST_F(Graphics, LooksOfFilesGoWithTheLastModel) {
   EXPECT_EQ(api.KVNComputePlanarSectionOnModelFile(model, &plane, &count, &sets), KVN_SUCCESS);
   EXPECT_GT(count, 0u);
   for (uint32_t i = 0; i < count; ++i) api.KVNEntityDelete(sets[i]);
+  EXPECT_EQ(api.KVNComputePlanarSectionOnModelFile(nullptr, &plane, &count, &sets), KVN_SUCCESS);
   ASSERT_EQ(api.KVNAsmModelFileDelete(model), KVN_SUCCESS);
   EXPECT_EQ(count_styles(), 0u);
 }
