@@ -328,6 +328,21 @@ TEST_F(FormTest, TemplatesKeepTheirFunctionsAndFieldsApart) {
   EXPECT_EQ(pdflib::DocumentScripts(Saved()).size(), pdflib::DocumentScripts(saved).size() + 2);
 }
 
+TEST_F(FormTest, WidgetsKeepTheNamesThatTheirScriptsKnow) {
+  pdflib::Document list;
+  const pdflib::Page form = list.AddPage(300, 300);
+  for (const char* name : {"PartsCell-0-1", "PartsNote"})
+    pdflib::AddField(form, pdflib::MakeField(form, {.name = name, .rectangle = {10, 10, 90, 30}}));
+  pdflib::SetDocumentScript(list, "Parts fns", "new zb7nSlideTable(this, \"Parts\");");
+  const std::string path = TemporaryPath(".pdf");
+  list.Save(path);
+  KVNPDFPage added;
+  ASSERT_EQ(api.KVNPDFDocumentAppendPageFromPDFFileAndSuffixFields(document, path.c_str(), "b", &added), KVN_SUCCESS);
+  const pdflib::Document saved = Saved();
+  EXPECT_TRUE(pdflib::FindWidget(saved.page(1), "PartsCell-0-1"));
+  EXPECT_TRUE(pdflib::FindWidget(saved.page(1), "PartsNote_b"));
+}
+
 TEST_F(FormTest, FieldsAreFound) {
   const KVNPDFField button = Insert(Named<KVNPDFButtonData>("Go"), api.KVNPDFButtonCreate);
   KVNPDFField* fields;

@@ -63,6 +63,29 @@ bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const 
   return annotation["Subtype"].IsName("Widget") && IsPartOf(widget, pdflib::FullName(annotation), endings);
 }
 
+std::vector<pdflib::Object> FieldsOfWidgets(const pdflib::Page& page) {
+  constexpr std::string_view kEnding = " fns";
+  constexpr WidgetKind kKinds[] = {WidgetKind::SlideTable, WidgetKind::Carousel, WidgetKind::Search,
+                                   WidgetKind::LanguageSelector};
+  std::vector<std::string> widgets;
+  std::string scripts;
+  for (const std::string& name : pdflib::DocumentScripts(page.document())) {
+    const std::string script = pdflib::DocumentScript(page.document(), name);
+    if (script.find("zb7n") == script.npos) continue;
+    scripts += script;
+    if (name.ends_with(kEnding)) widgets.push_back(name.substr(0, name.size() - kEnding.size()));
+  }
+  std::vector<pdflib::Object> fields = page.Annotations();
+  std::erase_if(fields, [&](const pdflib::Object& field) {
+    const auto has_field = [&](const std::string& widget) {
+      return std::ranges::any_of(kKinds, [&](auto kind) { return IsFieldOf(widget, field, TracesOf(kind).fields); });
+    };
+    return !field["Subtype"].IsName("Widget") ||
+           (std::ranges::none_of(widgets, has_field) && scripts.find(Quoted(pdflib::FullName(field))) == scripts.npos);
+  });
+  return fields;
+}
+
 std::string IfOnPage(const std::string& field, const std::string& script) {
   return "if (this.getField(" + Quoted(field) + ")) {\n" + script + "}\n";
 }

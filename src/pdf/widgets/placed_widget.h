@@ -34,6 +34,9 @@ using Endings = std::vector<std::string_view>;
 // Another widget's name may begin with this one; its fields are none of this.
 bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings);
 
+// The fields of a page that the library's scripts in its document know by name.
+std::vector<pdflib::Object> FieldsOfWidgets(const pdflib::Page& page);
+
 enum class WidgetKind { SlideTable, Carousel, Search, LanguageSelector };
 
 // Fields, icons, drawings and scripts, also those in fields of others; without a page those of all pages. What else
