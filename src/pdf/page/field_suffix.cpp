@@ -120,17 +120,17 @@ class NewNames {
     if (function == "resetForm" && names.empty())
       return "[" + Joined(names_, [](const auto& name) { return Quoted(name.second); }) + "]";
     std::string renamed;
+    if (function == "AFSimple_Calculate") {  // "SUM" and the like come first
+      const auto comma = std::ranges::find(names, ",", &ScriptPiece::text);
+      const size_t begin = std::min<size_t>(comma - names.begin() + 1, names.size());
+      renamed = In(names.first(begin));
+      names = names.subspan(begin);
+    }
     if (IsWrittenOut(names)) {
       for (const auto& [kind, text] : names)
         renamed +=
             kind == ScriptPiece::Text ? text[0] + InList(text.substr(1, text.size() - 2)) + text[0] : std::string(text);
       return renamed;
-    }
-    if (function == "AFSimple_Calculate") {  // what it does with them comes first
-      const auto comma = std::ranges::find(names, ",", &ScriptPiece::text);
-      const size_t begin = std::min<size_t>(comma - names.begin() + 1, names.size());
-      renamed = In(names.first(begin));
-      names = names.subspan(begin);
     }
     is_used_ = true;
     return renamed + function_ + "(" + In(names) + ")";
