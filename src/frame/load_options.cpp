@@ -123,6 +123,8 @@ kernel::LoadOptions FromHost(const KVNRWParamsLoadData& parameters, const std::s
   options.read_constraints = general.m_bReadConstraints;
   // Components that are loaded later are loaded whole.
   options.read_hidden = general.m_bReadHiddenObjects || parameters.m_sIncremental.m_bIncrementalOption == 1;
+  options.apply_filters = general.m_bReadActiveFilter;
+  options.read_drawings = general.m_eReadingMode2D3D != 0;
   options.read_construction = general.m_bReadConstructionAndReferences;
   options.geometry = general.m_eReadGeomTessMode != kKVNReadTessellationOnly;
   options.meshes = general.m_eReadGeomTessMode != kKVNReadGeometryOnly;

@@ -113,6 +113,8 @@ KVNResultCode KVNMiscCascadedAttributesPushTessFace(KVNEntityHandle attributes, 
 KVNResultCode KVNMiscCascadedAttributesEntityReferencePush(KVNEntityHandle attributes, KVNEntityHandle occurrence) {
   return Enter([&] {
     const auto& product_occurrence = Need<kernel::ProductOccurrence>(occurrence);
-    Need<CascadedAttributes>(attributes).appearance.Collect(product_occurrence.entity_references);
+    Appearance& appearance = Need<CascadedAttributes>(attributes).appearance;
+    appearance.Collect(product_occurrence.entity_references);
+    appearance.filtering.AddFiltersOf(product_occurrence);
   });
 }

@@ -75,6 +75,8 @@ struct LoadOptions {
   bool read_features = true;
   bool read_constraints = true;
   bool read_hidden = false;
+  bool apply_filters = true;  // of occurrences; without, they are read as inactive
+  bool read_drawings = true;  // of files that show bodies too
   bool read_construction = false;
 
   bool geometry = true;  // exact geometry, where the file has it

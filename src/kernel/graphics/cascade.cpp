@@ -138,6 +138,13 @@ Appearance Appearance::With(const Graphics* own, const Object* entity, uint32_t 
 }
 
 Appearance Appearance::Below(const GraphicEntity& entity) const {
+  Appearance below = Cascaded(entity);
+  below.is_left_out_ |= filtering && !below.filtering.Enter(entity, below.layer);
+  below.show = below.show && !below.is_left_out_;
+  return below;
+}
+
+Appearance Appearance::Cascaded(const GraphicEntity& entity) const {
   // What takes the place of an occurrence without children counts as below it.
   if (const auto* occurrence = As<ProductOccurrence>(&entity)) {
     Appearance below = *this;
@@ -158,9 +165,11 @@ Appearance Appearance::Below(const GraphicEntity& entity) const {
 }
 
 Appearance Appearance::BelowFace(const RepresentationItem& item, uint32_t face, const Graphics& own) const {
-  if (!overrides_) return Below(&own);
   const auto* model = As<BrepModel>(&item);
-  return With(&own, model ? static_cast<const Object*>(model->brep.get()) : &item, face);
+  Appearance below =
+      overrides_ ? With(&own, model ? static_cast<const Object*>(model->brep.get()) : &item, face) : Below(&own);
+  below.show = below.show && !is_left_out_ && filtering.Shows(below.layer);
+  return below;
 }
 
 void Appearance::Collect(std::span<const Ref<EntityReference>> references) {

@@ -4,7 +4,7 @@
 // - An entity's own value holds, unless something above it imposes the value it has (the property's father-herit bit)
 //   and the entity does not insist (its son-herit bit). Without a value of its own it takes the one from above.
 // - A hidden entity hides everything below it, except what insists on being shown (the show son-herit bit).
-// - What is removed stays removed, with everything below it.
+// - What is removed stays removed, with everything below it. So does what a filter leaves out.
 //
 // The properties are show, layer, colour or material, transparency, line pattern, line width.
 //
@@ -17,6 +17,7 @@
 #include <span>
 
 #include "kernel/graphics/style.h"
+#include "kernel/model/filtering.h"
 
 namespace kvn::kernel {
 
@@ -32,6 +33,7 @@ struct Appearance {
   Style style;           // its bits are always 0
 
   bool IsVisible() const { return show && !removed; }
+  bool IsLeftOut() const { return is_left_out_; }  // by a filter
   // Equal appearances give everything below equal looks.
   bool operator==(const Appearance&) const = default;
 
@@ -47,10 +49,15 @@ struct Appearance {
   // the occurrence.
   void Collect(std::span<const Ref<EntityReference>> references);
 
+  // What filters leave of the things below. To be added to on the appearance of the occurrence that has them.
+  Filtering filtering;
+
  private:
   struct Overrides;
+  Appearance Cascaded(const GraphicEntity& entity) const;
   Appearance With(const Graphics* own, const Object* entity, uint32_t face) const;
 
+  bool is_left_out_ = false;
   std::shared_ptr<const Overrides> overrides_;
   const BrepData* brep_ = nullptr;  // the body that this is inside of; known only where there are overrides
 };

@@ -143,13 +143,15 @@ void AddModelViews(Document& document, const kernel::ModelFile& model, const Sph
 
     if (source.HidesOtherMarkups()) {
       std::ranges::sort(markups);
+      kernel::Filtering filtering;
+      filtering.Add(source.display_filters);
       for (const NodeNames::Node& other : names.nodes())
         if (const auto* markup = As<kernel::Markup>(other.entity.get())) {
           const uint16_t layer = markup->graphics() ? markup->graphics()->layer : kernel::Graphics::kNone;
           // A view of a part shows the markups of its own place only.
           const bool is_elsewhere = other.father.get() != &occurrence && names.Find(*markup, &occurrence);
-          const bool visible =
-              std::ranges::binary_search(markups, markup) && !is_elsewhere && !HidesLayer(source, layer);
+          const bool visible = std::ranges::binary_search(markups, markup) && !is_elsewhere &&
+                               kernel::Filtering(filtering).Enter(*markup, layer);
           std::shared_ptr<const pdflib::NodeState3D>& state = states[visible][&other];
           if (!state) state = std::make_shared<const pdflib::NodeState3D>(pdflib::NodeState3D{other.name, visible});
           record.nodes->push_back(state);

@@ -107,6 +107,7 @@ void DirectionFields(Out& s, DirectionItem& item) {
 // Some writers begin it like a curve. Only a direction of length 1 tells the two forms apart.
 void DirectionFields(In& s, DirectionItem& item) {
   const size_t start = s.bits.position();
+  const std::string name = s.name;
   const auto read = [&](bool like_curve) {
     s.bits.MoveTo(start);
     if (like_curve && s.bits.Bit()) SkipBase(s), s.Uint(0);
@@ -121,6 +122,7 @@ void DirectionFields(In& s, DirectionItem& item) {
     if (read(true)) return;
   } catch (const Damage&) {  // hosts may have made a direction of another length
   }
+  s.name = name;
   read(false);
 }
 
