@@ -68,8 +68,9 @@ constexpr Word kVocabulary[] = {
 constexpr int32_t kEnumerationCount = 14;
 
 const Word* FindWord(int32_t kind, int32_t stored) {
+  constexpr int32_t kNever = -1;  // what the vocabulary has for words that no model stores
   for (const Word& word : kVocabulary)
-    if (word.kind == kind && word.stored == stored) return &word;
+    if (word.kind == kind && word.stored == stored && stored != kNever) return &word;
   return nullptr;
 }
 

@@ -120,7 +120,8 @@ TEST_P(DesignTest, FeatureTreesAreReadDownToTheirValues) {
                       FeatureOf({5, 12, 0}, "Radius", std::vector<double>{2.5, 3}),
                       FeatureOf({}, "Count", std::vector<int32_t>{-4}),
                       FeatureOf({1, 1, 0}, "", std::vector<std::string>{"M5", "left"}),
-                      FeatureOf({1, 1, 0}, "None", std::vector<double>{})};
+                      FeatureOf({1, 1, 0}, "None", std::vector<double>{}),
+                      FeatureOf({3, 7, 0}, "Limit", int32_t{-1})};
   hole->parameters.push_back(values);
   hole->linked_items = {LinkTo<kernel::FeatureLinkedItem>(SecondAxis().get(), 1, 0b0110)};
   hole->geometry.emplace_back(system.get());
@@ -164,7 +165,7 @@ TEST_P(DesignTest, FeatureTreesAreReadDownToTheirValues) {
   EXPECT_EQ(axis.m_usIndex, 2);
 
   auto inner = GetFrom(api.KVNFRMParameterGet, data.m_ppParameters[0]);
-  ASSERT_EQ(inner.m_uiFeaturesSize, 6u);
+  ASSERT_EQ(inner.m_uiFeaturesSize, 7u);
   const KVNEntityHandle* const features = inner.m_ppFeatures;
   int32_t value = 0;
   char* name = nullptr;
@@ -176,6 +177,8 @@ TEST_P(DesignTest, FeatureTreesAreReadDownToTheirValues) {
   EXPECT_EQ(value, KVNEFRMThreadLimitType_V_START) << "models count these otherwise";
   EXPECT_STREQ(name, "V_START");
   api.KVNFRMEnumDataGet(nullptr, nullptr, &name);
+  EXPECT_EQ(api.KVNFRMEnumDataGet(features[6], &value, &name), KVN_SUCCESS);
+  EXPECT_EQ(value, 0) << "no word";
   EXPECT_EQ(api.KVNFRMEnumDataGet(features[2], &value, nullptr), KVN_ERROR);
 
   auto doubles = GetFrom(api.KVNFRMDoubleDataGet, features[2]);

@@ -124,6 +124,9 @@ TEST(ProductOccurrenceTest, DeepCopiesPointAtTheirOwnContent) {
   source->constraints = {Make<ConstraintGroup>()};
   source->constraints[0]->groups = {Make<ConstraintGroup>()};
   source->constraints[0]->groups[0]->constraints = {constraint};
+  ProEInformation exploded;
+  exploded.exploded_products = {below.get()};
+  source->EditInformation().specific = std::make_shared<ModellerInformation>(exploded);
 
   const auto copy = DeepCopy(*source);
   ASSERT_EQ(copy->children().size(), 1u);
@@ -137,6 +140,11 @@ TEST(ProductOccurrenceTest, DeepCopiesPointAtTheirOwnContent) {
   EXPECT_EQ(copy->entity_references[2]->target(), copied->brep.get());
   EXPECT_EQ(copy->display_filters[0]->entities[0].get(), copy_below.get());
   EXPECT_EQ(copy->constraints[0]->groups[0]->constraints[0]->linked_items[0]->occurrence.get(), copy_below.get());
+  const auto exploded_of = [](const ProductOccurrence& occurrence) {
+    return occurrence.information()->Specific<ProEInformation>()->exploded_products[0].get();
+  };
+  EXPECT_EQ(exploded_of(*copy), copy_below.get());
+  EXPECT_EQ(exploded_of(*source), below.get());
 }
 
 TEST(ProductOccurrenceTest, UnloadsOnlyWhatCanBeLoadedAgain) {
