@@ -64,8 +64,9 @@ struct Format {
     Publications = 0x40,
     Lines = 0x80,  // and points
     Hidden = 0x100,
-    Files = 0x200,  // that have components, but weren't loaded: their names
-    Everything = 0x3ff
+    Files = 0x200,       // that have components, but weren't loaded: their names
+    Attributes = 0x400,  // of occurrences, parts and items
+    Everything = 0x7ff
   };
 
   uint32_t code;  // the modeller type of models that come from it

@@ -80,17 +80,20 @@ class Loader {
     if (!count) return true;
     ProgressScope progress("Reading components", static_cast<int32_t>(count));
     bool complete = true;
-    for (const auto& root : model.roots) complete &= LoadComponents(*root, model, progress);
-    return complete;
-  }
-
-  bool LoadComponents(ProductOccurrence& occurrence, const ModelFile& model, ProgressScope& progress) {
-    bool complete = true;
-    if (IsOpen(&occurrence)) {
-      progress.Offer(1);
-      complete = LoadComponent(occurrence, model);
+    std::vector<ProductOccurrence*> open;
+    const auto visit = [&](const auto& list) {
+      for (size_t i = list.size(); i-- > 0;) open.push_back(list[i].get());
+    };
+    visit(model.roots);
+    while (!open.empty()) {
+      ProductOccurrence& occurrence = *open.back();
+      open.pop_back();
+      if (IsOpen(&occurrence)) {
+        progress.Offer(1);
+        complete &= LoadComponent(occurrence, model);
+      }
+      visit(occurrence.children());
     }
-    for (const auto& child : occurrence.children()) complete &= LoadComponents(*child, model, progress);
     return complete;
   }
 

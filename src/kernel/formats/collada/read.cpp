@@ -44,6 +44,9 @@ class Reader {
     if (!scene_.unit) scene_.unit = unit;
     if (unit != *scene_.unit) root.placement = root.placement * Scaled(Vec3{1, 1, 1} * (unit / *scene_.unit));
     const pugi::xml_node shown = document_.Target(document_.root().child("scene").child("instance_visual_scene"));
+    const auto scenes = document_.root().child("library_visual_scenes").children("visual_scene");
+    if (const auto count = std::distance(scenes.begin(), scenes.end()); count > 1)
+      Report(Severity::Warning, "Of " + std::to_string(count) + " scenes in the file one is read");
     for (const pugi::xml_node node : shown.children("node")) AddNode(node, root.placement, 0, root);
     if (!scene_.animations.empty() && document_.root().child("library_controllers").first_child()) ReportBending();
     return root;

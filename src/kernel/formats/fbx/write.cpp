@@ -291,6 +291,18 @@ class Writer {
     AddProperty(properties, "Lcl Translation", "Lcl Translation", trs.translation);
     AddProperty(properties, "Lcl Rotation", "Lcl Rotation", AnglesOf(trs));
     AddProperty(properties, "Lcl Scaling", "Lcl Scaling", trs.scale);
+    UniqueNames titles;
+    ForEachValue(node, titles, [&]<class T>(const std::string& title, const T& value) {  // as what users have added
+      constexpr bool is_text = std::is_same_v<T, std::string>, is_whole = std::is_same_v<T, int32_t>;
+      properties.Add("P", title,
+                     is_text    ? "KString"
+                     : is_whole ? "int"
+                                : "double",
+                     is_text    ? ""
+                     : is_whole ? "Integer"
+                                : "Number",
+                     "U", value);
+    });
     model.Add("Culling", "CullingOff");
     Connect(id, father);
     if (has_mesh) {

@@ -72,6 +72,8 @@ class Reader {
     if (bends_ || (!scene_.animations.empty() && !document_["skins"].items().empty())) ReportBending();
     const uint32_t shown = document_["scene"].Index();
     const JsonValue& scene = document_["scenes"][shown == kNoIndex ? 0 : shown];
+    if (const size_t count = document_["scenes"].items().size(); count > 1)
+      Report(Severity::Warning, "Of " + std::to_string(count) + " scenes in the file one is read");
     const JsonValue* const above = NodeAbove(scene);
     if (above) scene_.unit = scene["extras"]["unit"].NumberOr(1), is_own_ = true;
     SceneNode root;

@@ -207,16 +207,7 @@ class Writer {
         if (const NodeNames::Node* const known = names_.Find(*item.source, node.source)) items.Add(known->name);
       extras.AddUnlessEmpty(titles.Add("items", {}), items);
     }
-    for (const auto& attribute : node.attributes)
-      for (const AttributeValue& value : attribute->values) {
-        std::string title = TextOf(attribute->title);
-        if (const std::string part = TextOf(value.title); !part.empty()) title += '/' + part;
-        title = titles.Add(title, {});
-        if (const auto* text = std::get_if<std::string>(&value.value)) extras.Add(title, *text);
-        if (const auto* number = std::get_if<int32_t>(&value.value)) extras.Add(title, *number);
-        if (const auto* real = std::get_if<RealValue>(&value.value); real && std::isfinite(real->value))
-          extras.Add(title, real->value);
-      }
+    ForEachValue(node, titles, [&](const std::string& title, const auto& value) { extras.Add(title, value); });
     return extras;
   }
 

@@ -1,6 +1,7 @@
 // What the writers of mesh formats have in common.
 #pragma once
 
+#include <cmath>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -24,6 +25,23 @@ class UniqueNames {
   std::unordered_set<std::string> taken_;
   std::unordered_map<std::string, uint32_t> last_;  // number that a name got at its end
 };
+
+// Calls the function with each value of the attributes of a node, under a title that no other has: with a text, an
+// int32_t, or a double for numbers and times.
+template <class F>
+void ForEachValue(const SceneNode& node, UniqueNames& titles, F&& function) {
+  for (const auto& attribute : node.attributes)
+    for (const AttributeValue& value : attribute->values) {
+      std::string title = TextOf(attribute->title);
+      if (const std::string part = TextOf(value.title); !part.empty()) title += '/' + part;
+      title = titles.Add(title, {});
+      if (const auto* text = std::get_if<std::string>(&value.value)) function(title, *text);
+      if (const auto* whole = std::get_if<int32_t>(&value.value)) function(title, *whole);
+      if (const auto* time = std::get_if<TimeValue>(&value.value)) function(title, static_cast<double>(time->seconds));
+      if (const auto* real = std::get_if<RealValue>(&value.value); real && std::isfinite(real->value))
+        function(title, real->value);
+    }
+}
 
 // Every node with a body, and how it is placed in the scene.
 using SceneBodyVisitor = std::function<void(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement)>;
