@@ -73,18 +73,21 @@ class ItemBuilder {
   void AddMembers(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
     TopoDS_Compound faces;
     std::vector<gp_Pnt> points;
+    Look look_of_points = look;  // that of the first: files style all or none
     for (TopoDS_Iterator member(shape); member.More(); member.Next()) {
       if (member.Value().ShapeType() == TopAbs_FACE) {
         if (faces.IsNull()) BRep_Builder().MakeCompound(faces);
         BRep_Builder().Add(faces, member.Value());
       } else if (member.Value().ShapeType() == TopAbs_VERTEX) {
+        const auto note = notes_.looks.find(ShapeNotes::KeyOf(member.Value()));
+        if (points.empty() && note != notes_.looks.end()) look_of_points = Combined(look, note->second);
         points.push_back(BRep_Tool::Pnt(TopoDS::Vertex(member.Value())));
       } else {
         Add(member.Value(), name, look);
       }
     }
     if (!faces.IsNull()) AddBody(faces, false, name, look);
-    if (!points.empty()) AddPoints(points, name, look);
+    if (!points.empty()) AddPoints(points, name, look_of_points);
   }
 
   // Some files have triangles without any surface behind them.

@@ -91,8 +91,13 @@ class AssemblyBuilder {
   void Finish(const ModelFile& model) const {
     if (!pmi_) return;
     if (!model.roots.empty()) pmi_->AddTo(0, *model.roots[0]);
+    const auto node_of = [&](int use) {
+      const auto node = nodes_.find(use);
+      return node == nodes_.end() ? nullptr : node->second;
+    };
     pmi_->Finish(
-        model, [&](int record) { return bodies_.PiecesOf(record); }, validation_ ? &*validation_ : nullptr);
+        model, [&](int record) { return bodies_.PiecesOf(record); }, node_of, validation_ ? &*validation_ : nullptr);
+    pmi_->ForEachRecord([&](int record, Entity& entity) { AddAttributes(record, entity); });
   }
 
  private:
@@ -163,6 +168,7 @@ class AssemblyBuilder {
       node->annotations = component->annotations;
       node->views = component->views;
       if (pmi_) pmi_->AddTo(use.record, *node);
+      nodes_.try_emplace(use.record, node.get());
       path_.push_back(use.record);
       ApplyLooks(*node);
       AddComponents(use.product, *node);
@@ -253,7 +259,8 @@ class AssemblyBuilder {
   std::string common_name_;
   std::vector<Ref<ProductOccurrence>> definitions_;  // by product
   std::unordered_map<int, TopoDS_Shape> shapes_;
-  std::vector<int> path_;  // the uses that lead to the present node
+  std::vector<int> path_;                              // the uses that lead to the present node
+  std::unordered_map<int, ProductOccurrence*> nodes_;  // by use; the first of several
 };
 
 }  // namespace

@@ -296,7 +296,7 @@ class StepPmi::Reader {
   // --- markups and views
 
   void Add(const StatedMarkup& stated) {
-    for (const int item : source_.aspects.ItemsOf(stated.about)) pmi_.links_.push_back({stated.markup, item});
+    for (const auto& item : source_.aspects.ItemsOf(stated.about)) pmi_.links_.push_back({stated.markup, item});
     for (const int record : stated.records) pmi_.records_.push_back({record, stated.markup});
     const auto [entry, is_new] = items_.try_emplace(stated.markup.get());
     if (!is_new) return;
@@ -320,6 +320,7 @@ class StepPmi::Reader {
             view->annotations.push_back(items_.at(markup));
       }
       pmi_.contents_[SubjectOf(model)].views.push_back(view);
+      pmi_.views_.push_back({model, view});
     });
   }
 
@@ -350,13 +351,20 @@ void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
   else add(occurrence);
 }
 
-void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const StepValidation* validation) const {
+void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const NodeOf& node_of,
+                     const StepValidation* validation) const {
   PieceFinder finder;
-  std::vector<std::pair<Markup*, TopoDS_Shape>> affected;
+  struct Affected {
+    Markup* markup;
+    TopoDS_Shape shape;
+    int use;
+  };
+  std::vector<Affected> affected;
   for (const Link& link : links_) {
-    const std::vector<TopoDS_Shape> shapes = shapes_of(link.item);
-    if (shapes.empty()) affected.push_back({link.markup.get(), {}});
-    for (const TopoDS_Shape& shape : shapes) affected.push_back({link.markup.get(), shape}), finder.Want(shape);
+    const std::vector<TopoDS_Shape> shapes = shapes_of(link.item.record);
+    if (shapes.empty()) affected.push_back({link.markup.get(), {}, 0});
+    for (const TopoDS_Shape& shape : shapes)
+      affected.push_back({link.markup.get(), shape, link.item.use}), finder.Want(shape);
   }
   const bool has_views = std::ranges::any_of(contents_, [](const auto& entry) { return !entry.second.views.empty(); });
   double size = 0;
@@ -367,14 +375,15 @@ void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const St
       if (!links_.empty()) finder.Search(*body);
       if (const auto box = has_views ? RoughBoxOf(*body->brep) : std::nullopt) size = std::max(size, box->Diagonal());
     }
-  for (const auto& [markup, shape] : affected) {
+  for (const auto& [markup, shape, use] : affected) {
     Object* const piece = shape.IsNull() ? nullptr : finder.At(shape);
     auto link = Make<MarkupLinkedItem>();
+    if (use) link->occurrence = node_of(use);
     if (piece && link->SetTarget(piece)) markup->linked_items.push_back(link);
   }
   if (validation) {
     std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> shapes;
-    for (const auto& [markup, shape] : affected) shapes[markup].push_back(shape);
+    for (const auto& [markup, shape, use] : affected) shapes[markup].push_back(shape);
     for (const auto& [record, markup] : records_) validation->Check(record, shapes[markup.get()], *markup);
   }
   for (const auto& [subject, content] : contents_)

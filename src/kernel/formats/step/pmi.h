@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/formats/load_options.h"
+#include "kernel/formats/step/shape_aspects.h"
 #include "kernel/formats/step/step_bodies.h"
 #include "kernel/markup/view.h"
 
@@ -25,7 +26,16 @@ class StepPmi {
 
   // Lets the markups point at the faces, edges and bodies that they are about, once all parts are there.
   using ShapesOf = std::function<std::vector<TopoDS_Shape>(int record)>;  // what was made of the record
-  void Finish(const ModelFile& model, const ShapesOf& shapes_of, const StepValidation* validation) const;
+  using NodeOf = std::function<ProductOccurrence*(int use)>;
+  void Finish(const ModelFile& model, const ShapesOf& shapes_of, const NodeOf& node_of,
+              const StepValidation* validation) const;
+
+  // Markups and views with the records that they come from, of which a markup may have several.
+  template <class Function>
+  void ForEachRecord(const Function& function) const {
+    for (const auto& [record, markup] : records_) function(record, *markup);
+    for (const auto& [record, view] : views_) function(record, *view);
+  }
 
  private:
   class Reader;
@@ -36,11 +46,12 @@ class StepPmi {
   };
   struct Link {
     Ref<Markup> markup;
-    int item;
+    StepShapeAspects::Item item;
   };
   std::unordered_map<int, Content> contents_;  // by subject
   std::vector<Link> links_;
   std::vector<std::pair<int, Ref<Markup>>> records_;  // that draw markups or state what they mean
+  std::vector<std::pair<int, Ref<View>>> views_;
 };
 
 }  // namespace kvn::kernel

@@ -1,5 +1,6 @@
 #include "kernel/formats/step/shape_aspects.h"
 
+#include <set>
 #include <unordered_set>
 
 #include "kernel/formats/step/step_units.h"
@@ -66,16 +67,21 @@ void StepShapeAspects::ReadRelations() {
   });
 }
 
-std::vector<int> StepShapeAspects::ItemsOf(const std::vector<int>& aspects) const {
-  std::vector<int> items, open(aspects.rbegin(), aspects.rend());
-  std::unordered_set<int> known_aspects, known_items;  // a damaged file may refer in a circle
+std::vector<StepShapeAspects::Item> StepShapeAspects::ItemsOf(const std::vector<int>& aspects) const {
+  std::vector<Item> items;
+  std::vector<int> open(aspects.rbegin(), aspects.rend());
+  std::unordered_set<int> known_aspects;  // a damaged file may refer in a circle
+  std::set<std::pair<int, int>> known_items;
   while (!open.empty()) {
     const int next = open.back();
     open.pop_back();
     if (!known_aspects.insert(next).second) continue;
-    if (const auto own = items_.find(next); own != items_.end())
+    if (const auto own = items_.find(next); own != items_.end()) {
+      const int subject = SubjectOf(next);
+      const int use = subject && entities_.text().Type(subject) == "NEXT_ASSEMBLY_USAGE_OCCURRENCE" ? subject : 0;
       for (const int item : own->second)
-        if (known_items.insert(item).second) items.push_back(item);
+        if (known_items.insert({item, use}).second) items.push_back({item, use});
+    }
     const std::vector<int>& sources = SourcesOf(next);
     open.insert(open.end(), sources.rbegin(), sources.rend());
   }

@@ -77,7 +77,7 @@ class ToleranceReader {
     markup->linked_items.push_back(LinkTo(datum, LinkDatumOwner));
     // Its place, and the diameter or the sides of its area.
     bool has_diameter = false;
-    for (const int item : source_.aspects.ItemsOf({target})) {
+    for (const auto [item, use] : source_.aspects.ItemsOf({target})) {
       if (Text().Type(item) == "AXIS2_PLACEMENT_3D") {
         auto position = Make<MarkupPosition3D>();
         position->point = PlacementOf(Text(), item, source_.units.Of(item).length).origin;
