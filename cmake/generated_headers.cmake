@@ -133,6 +133,20 @@ function(kvn_structure_sizes)
     string(REGEX MATCH "#define (KVN_[A-Z0-9_]+) +([^\n]*)" frame "${frame}")
     string(REPLACE "\n  ${CMAKE_MATCH_1}\n" "\n  ${CMAKE_MATCH_2}\n" text "${text}")
   endforeach()
+
+  # For tests that go through all members.
+  string(REGEX REPLACE "union {[^}]*}" "" text "${text}")
+  set(members "")
+  string(REGEX MATCHALL "typedef struct KVN[A-Za-z0-9]+ {[^}]*" structures "${text}")
+  foreach(structure IN LISTS structures)
+    string(REGEX MATCH "KVN[A-Za-z0-9]+" name "${structure}")
+    string(REGEX MATCHALL "m_[A-Za-z0-9_]+" variables "${structure}")
+    list(TRANSFORM variables REPLACE "(.+)" " X(\\1)")
+    string(REPLACE ";" "" variables "${variables}")
+    string(APPEND members "KVN_STRUCTURE(${name},${variables})\n")
+  endforeach()
+  kvn_write_if_changed(${CMAKE_BINARY_DIR}/generated/structure_members.inc "${members}")
+
   string(REGEX MATCHALL "typedef struct [A-Za-z0-9]+ {[ \n]*uint16_t m_usDataSize@[^}]*" structures "${text}")
   string(REGEX REPLACE "typedef struct ([A-Za-z0-9]+) {[^;]*" "\\1" names "${structures}")
 

@@ -92,6 +92,44 @@ TEST_P(EveryExport, ChecksInOrderAndKeepsOldFilesWhenItFails) {
   api.KVNDllInitialize(24, 0);
 }
 
+// Occurrences one below the other; the last shows what the model does.
+KVNEntityHandle Chain(KVNEntityHandle model, int levels) {
+  auto file = Prepared<KVNAsmModelFileData>();
+  EXPECT_EQ(api.KVNAsmModelFileGet(model, &file), KVN_SUCCESS);
+  KVNEntityHandle top = file.m_ppProductOccurrences[0];
+  auto father = Prepared<KVNAsmProductOccurrenceData>();
+  father.m_uiChildrenSize = 1, father.m_ppChildren = &top;
+  for (int i = 1; i < levels; ++i) {
+    KVNEntityHandle made = nullptr;
+    EXPECT_EQ(api.KVNAsmProductOccurrenceCreate(&father, &made), KVN_SUCCESS);
+    top = made;
+  }
+  api.KVNAsmModelFileGet(nullptr, &file);
+  file = Prepared<KVNAsmModelFileData>();
+  file.m_dUnit = 1, file.m_uiProductOccurrencesSize = 1, file.m_ppProductOccurrences = &top;
+  KVNEntityHandle chain = nullptr;
+  EXPECT_EQ(api.KVNAsmModelFileCreate(&file, &chain), KVN_SUCCESS);
+  return chain;
+}
+
+TEST_P(EveryExport, WritesNoAssemblyThatIsTooDeepToBeRead) {
+  const Row& row = GetParam();
+  if (row.code != KVN_SUCCESS) return;
+  const KVNEntityHandle box = Load(kModels + "part_box.stp");
+  const std::string path = Path("deep.") + row.name;
+  const KVNEntityHandle deep = models_.emplace_back(Chain(box, 1001));
+  ASSERT_EQ(row.write(deep, row.size, path.c_str()), KVN_SUCCESS);
+  const KVNRWParamsLoadData everything = KVNReadEverything();
+  KVNEntityHandle read = nullptr;
+  const KVNResultCode code = api.KVNAsmModelFileLoadFromFile(path.c_str(), &everything, &read);
+  const std::string_view name = row.name;
+  const bool can_be_read = name != "Acis" && name != "X3d" && name != "Wqs";
+  EXPECT_TRUE(code == KVN_SUCCESS || !can_be_read) << code;
+  if (read) models_.push_back(read);
+  const KVNEntityHandle deeper = models_.emplace_back(Chain(deep, 1000));
+  EXPECT_EQ(row.write(deeper, row.size, path.c_str()), KVN_WRITE_ERROR);
+}
+
 INSTANTIATE_TEST_SUITE_P(Io, EveryExport, testing::ValuesIn(kRows), [](const auto& info) { return info.param.name; });
 
 class ExportTest : public IoTest {};
