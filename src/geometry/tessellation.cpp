@@ -172,7 +172,9 @@ using namespace kvn;
 KVNResultCode KVNTessBaseGet(KVNEntityHandle tessellation, KVNTessBaseData* data) {
   return Get<Tessellation>(tessellation, data, [](const Tessellation& tessellation, KVNTessBaseData& data) {
     data.m_bStateFlag = tessellation.is_calculated;
-    CopyArray(tessellation.Coordinates(), data.m_pdCoords, data.m_uiCoordSize);
+    data.m_pdCoords = AllocateArray<double>(tessellation.CoordinateCount());
+    data.m_uiCoordSize = static_cast<uint32_t>(tessellation.CoordinateCount());
+    tessellation.CopyCoordinates(data.m_pdCoords);
   });
 }
 

@@ -27,12 +27,15 @@ void PointTessellation::SetPoints(std::span<const Vec3> points) {
   for (const Vec3& point : points) Append(coordinates, point - origin);
 }
 
-std::vector<double> PointTessellation::Coordinates() const {
-  std::vector<double> values(coordinates.begin(), coordinates.end());
-  const double from[] = {origin.x, origin.y, origin.z};
-  if (origin != Vec3())
-    for (size_t i = 0; i < values.size(); ++i) values[i] += from[i % 3];
+std::vector<double> Tessellation::Coordinates() const {
+  std::vector<double> values(CoordinateCount());
+  CopyCoordinates(values.data());
   return values;
+}
+
+void PointTessellation::CopyCoordinates(double* to) const {
+  const double from[] = {origin.x, origin.y, origin.z};
+  for (size_t i = 0; i < coordinates.size(); ++i) to[i] = from[i % 3] + coordinates[i];
 }
 
 void PointTessellation::SetCoordinates(std::span<const double> values) {

@@ -5,6 +5,7 @@
 // arrays. Read them through triangles.h, wires.h and markup_stream.h, which check.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -21,8 +22,10 @@ class Tessellation : public Of<Object, Kind::Tessellation> {
   virtual Tessellation* Clone() const = 0;
 
   // As files and hosts know them.
-  virtual std::vector<double> Coordinates() const = 0;
+  virtual size_t CoordinateCount() const = 0;
+  virtual void CopyCoordinates(double* to) const = 0;
   virtual void SetCoordinates(std::span<const double> values) = 0;
+  std::vector<double> Coordinates() const;
 
   bool is_calculated = false;  // as the PRC format means it; our mesher leaves it alone
 };
@@ -40,7 +43,8 @@ class PointTessellation : public Tessellation {
 
   // All points at once, from an origin that suits them.
   void SetPoints(std::span<const Vec3> points);
-  std::vector<double> Coordinates() const override;
+  size_t CoordinateCount() const override { return coordinates.size(); }
+  void CopyCoordinates(double* to) const override;
   void SetCoordinates(std::span<const double> values) override;
 
   // One point more; its index. Where many are to come, the origin is set first.
@@ -111,7 +115,8 @@ class TessellationWire final : public Of<PointTessellation, Kind::TessellationWi
 class TessellationMarkup final : public Of<Tessellation, Kind::TessellationMarkup> {
  public:
   TessellationMarkup* Clone() const override { return new TessellationMarkup(*this); }
-  std::vector<double> Coordinates() const override { return coordinates; }
+  size_t CoordinateCount() const override { return coordinates.size(); }
+  void CopyCoordinates(double* to) const override { std::copy(coordinates.begin(), coordinates.end(), to); }
   void SetCoordinates(std::span<const double> values) override { coordinates.assign(values.begin(), values.end()); }
 
   std::vector<uint32_t> codes;
