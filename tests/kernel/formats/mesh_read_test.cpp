@@ -520,6 +520,7 @@ TEST(MeshReadTest, DamagedFilesLeaveNothing) {
   const std::string three_mf = Archive3mf("<model><resources><object id=\"1\"><mesh><vertices><vertex x=\"0\"");
   for (const char* name : {"crate.obj", "cart.gltf", "hinge.fbx", "crate.dae", "plan.dxf", "lamp.wrl"}) {
     const std::string whole = ReadFile(kModels + name).value();
+    Tables().Flush();
     const size_t before = heap::LiveCount();
     for (size_t size = whole.size() / 8; size < whole.size(); size += whole.size() / 8)
       Load(Source::Memory(name, whole.substr(0, size)), Everything());
