@@ -3,8 +3,8 @@
 
 #include <kvnlibs/bim.h>
 
-#include "base/files.h"
 #include "base/console.h"
+#include "base/files.h"
 #include "base/progress.h"
 #include "frame/convert.h"
 #include "frame/export_target.h"
