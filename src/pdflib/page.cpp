@@ -107,4 +107,8 @@ bool Page::Has(const Object& annotation) const {
   return false;
 }
 
+void Page::SetOrder(const std::vector<Object>& annotations) const {
+  Object(dictionary_).Set("Annots", Array(annotations));
+}
+
 }  // namespace kvn::pdflib

@@ -46,6 +46,8 @@ class Page {
   void Append(const Object& annotation) const;
   bool Remove(const Object& annotation) const;  // false when it isn't on this page
   bool Has(const Object& annotation) const;
+  // All that it has, the lowest first: each covers those before it.
+  void SetOrder(const std::vector<Object>& annotations) const;
 
  private:
   friend class Document;

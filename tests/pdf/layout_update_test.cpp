@@ -269,6 +269,28 @@ TEST_F(LayoutUpdateTest, NoPictureOfTheFormerModelStays) {
   }
 }
 
+TEST_F(LayoutUpdateTest, WidgetsCoverNothingThatWasPutOnThem) {
+  AddTextField("Below", "");
+  AddWidgets();
+  AddTextField("Above", "");
+  const auto order = [&] {
+    std::vector<std::string> names;
+    const pdflib::Document saved = Saved();
+    for (const pdflib::Object& annotation : saved.page(0).Annotations()) {
+      const std::string name = pdflib::FullName(annotation);
+      const std::string kind = name.substr(0, 5);  // carousels have as many buttons as the model has views
+      if (names.empty() || names.back() != kind) names.push_back(kind);
+    }
+    return names;
+  };
+  const auto expected = ElementsAre("", "Below", "Parts", "Find_", "Views", "Above");
+  EXPECT_THAT(order(), expected);
+  for (const size_t count : {2, 0, 1}) {
+    ASSERT_EQ(Update(ModelOf(count)), KVN_SUCCESS);
+    EXPECT_THAT(order(), expected);
+  }
+}
+
 TEST_F(LayoutUpdateTest, RefusalsLeaveTheDocumentAsItWas) {
   AddWidgets();
   const std::string good = FileWith("<Fields/>"), no_xml = FileWith("<Fields>"), other = FileWith("<Other/>");

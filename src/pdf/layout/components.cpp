@@ -93,6 +93,19 @@ std::optional<pdflib::Page> PageOf(const Document& document, const xml_node& ent
   return {};
 }
 
+// Where it was, so that it covers nothing that a host has put on it.
+void MakeAnew(const Page& page, const Component& component, const xml_node& entry, const Layout& layout) {
+  const std::vector<pdflib::Object> before = page.page.Annotations();
+  RemoveWidget(*page.document, component.kind, &page, IdOf(entry));
+  const std::vector<pdflib::Object> others = page.page.Annotations();
+  component.place(page, entry, layout);
+  const auto place = std::ranges::mismatch(others, before).in1 - others.begin();
+  if (place == std::ssize(others)) return;
+  std::vector<pdflib::Object> all = page.page.Annotations();
+  std::rotate(all.begin() + place, all.begin() + std::ssize(others), all.end());
+  page.page.SetOrder(all);
+}
+
 std::string ReaderCheck() {
   return "if (app.viewerVersion < 11)\n{\n\tapp.alert(\"The viewer used to display this document is not fully "
          "supported. Please use Acrobat XI or a more recent version.\", 1, 0, \"Unsupported reader version\");\n}\n";
@@ -155,9 +168,7 @@ void MakeWidgets(Document& document, const Layout& layout, const std::vector<Sce
     const std::optional<pdflib::Page> found = component ? PageOf(document, entry) : std::nullopt;
     if (!found) return;
     Report(Severity::Message, std::string("  - ") + component->title + " data detected\n");
-    const Page& page = document.PageOf(*found);
-    RemoveWidget(document, component->kind, &page, IdOf(entry));
-    component->place(page, entry, layout);
+    MakeAnew(document.PageOf(*found), *component, entry, layout);
     if (component->section == section::kSearches) {
       SearchedAttributes searched = AttributesFor(entry);
       wanted.names.merge(searched.names);
