@@ -307,6 +307,8 @@ void RemoveFields(const Document& document, const std::vector<Object>& annotatio
   }
 }
 
+std::string FieldName(const Object& widget) { return FullName(FieldOf(widget)); }
+
 std::string FullName(const Object& widget) {
   std::string name = widget["T"].Text();
   const Object parent = widget["Parent"];

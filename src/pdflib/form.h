@@ -59,7 +59,8 @@ std::string DefaultAppearance(std::string_view font, int size, const Color& colo
 
 // Of fields that may have come from any file.
 std::optional<FieldKind> KindOf(const Object& widget);
-std::string FullName(const Object& widget);  // the parents' names and its own (its number when it has none), with dots
+std::string FieldName(const Object& widget);  // of the field that it shows, which may stand at several places
+std::string FullName(const Object& widget);   // the parents' names and its own (its number when it has none), with dots
 Object Inherited(const Object& widget, std::string_view key);     // from the widget or the fields above it
 Object FindWidget(const Page& page, std::string_view full_name);  // null when there is none
 void AppendListItem(Object widget, std::string_view shown, std::string_view exported);

@@ -107,6 +107,22 @@ TEST_F(ActionTest, TheViewAfterTheFirstIsTheSecond) {
             "1\n");
 }
 
+// As those that lead through a document do.
+TEST_F(ActionTest, ButtonsOfOneNameDoTheSame) {
+  auto data = Prepared<KVNPDFButtonData>();
+  data.m_pcName = "Next";
+  Insert(data, api.KVNPDFButtonCreate);
+  SetActions(R"(<Sequence Id="next"><Field Id="Next"/><NextView><Annot3D Id="SCENE"/></NextView></Sequence>)");
+  EXPECT_EQ(Run(R"js(
+for (var place = 0; place < 2; place++) {
+  press("Next", place);
+  wait(1000);
+  log(getAnnots3D(0)[0].context3D.ZB7N_getCurrentViewIndex());
+}
+)js"),
+            "1\n2\n");
+}
+
 TEST_F(ActionTest, RowsRunStepsInTheirOrder) {
   pugi::xml_document table;
   table.load_string(R"(

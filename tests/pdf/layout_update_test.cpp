@@ -291,6 +291,22 @@ TEST_F(LayoutUpdateTest, WidgetsCoverNothingThatWasPutOnThem) {
   }
 }
 
+TEST_F(LayoutUpdateTest, FieldsOfHostsMayHaveTheNamesOfCells) {
+  AddTextField("PartsCell-0-1", "");
+  AddWidgets();
+  ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
+  const size_t count = Saved().page(0).Annotations().size();
+  ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
+  EXPECT_EQ(Saved().page(0).Annotations().size(), count);
+  EXPECT_EQ(RunInViewer(Saved(), R"js(
+activate();
+press("PartsCell-0-1", 1);
+log(getField("PartsCell-0-1").value, node("box.1").color);
+)js",
+                        {"box.1", "rod.4"}),
+            "\"box\" [1,0.502,0]\n");
+}
+
 TEST_F(LayoutUpdateTest, RefusalsLeaveTheDocumentAsItWas) {
   AddWidgets();
   const std::string good = FileWith("<Fields/>"), no_xml = FileWith("<Fields>"), other = FileWith("<Other/>");
@@ -372,7 +388,7 @@ TEST_F(LayoutUpdateTest, TextFieldsAskForValues) {
   AddWidgets();
   AddTextField("Author", "[$Author$]");
   AddTextField("Free", "Author");
-  AddTextField("Size", "");
+  for (int place = 0; place < 2; ++place) AddTextField("Size", "");
   AddTextField("Name", "");
   AddTextField("File", "");
   pugi::xml_document layout = ReadLayout();
@@ -392,7 +408,8 @@ TEST_F(LayoutUpdateTest, TextFieldsAskForValues) {
     const pdflib::Document saved = Saved();
     for (const char* name : {"Author", "Free", "Size", "Name", "File"}) {
       const pdflib::Object field = pdflib::FindWidget(saved.page(0), name);
-      texts.push_back(field["V"].Text() + (field["Ff"].Integer() & pdflib::kReadOnly ? "!" : ""));
+      const bool is_fixed = pdflib::Inherited(field, "Ff").Integer() & pdflib::kReadOnly;
+      texts.push_back(pdflib::Inherited(field, "V").Text() + (is_fixed ? "!" : ""));
     }
     return texts;
   };

@@ -45,7 +45,7 @@ void ForEachTextField(const Document& document, const std::function<void(const p
 
 void FillNamed(const Document& document, const std::string& name, const std::string& value) {
   ForEachTextField(document, [&](const pdflib::Object& field) {
-    if (pdflib::FullName(field) == name) Fill(document, field, value);
+    if (pdflib::FieldName(field) == name) Fill(document, field, value);
   });
 }
 
@@ -130,7 +130,7 @@ void FillFields(const Document& document, const Layout& layout, const FieldValue
       if (std::string_view(entry.attribute("type").value()) == "XML_ATTR")
         asking[IdOf(entry)] = entry.attribute("key").value();
   ForEachTextField(document, [&](const pdflib::Object& field) {
-    const auto asks = asking.find(pdflib::FullName(field));
+    const auto asks = asking.find(pdflib::FieldName(field));
     const std::string text = asks == asking.end() ? pdflib::Inherited(field, "V").Text() : asks->second;
     const bool is_hidden = field["F"].Integer() & pdflib::kHidden;
     const std::optional<std::string> value = is_hidden ? std::nullopt : Find(values, text);

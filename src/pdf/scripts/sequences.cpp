@@ -158,7 +158,7 @@ class ActionWriter {
     for (int i = 0; i < document.file.page_count(); ++i)
       for (const pdflib::Object& annotation : document.file.page(i).Annotations()) {
         if (Is3D(annotation)) scenes_[UidOf(annotation)] = annotation;
-        else if (annotation["Subtype"].IsName("Widget")) fields_[pdflib::FullName(annotation)] = annotation;
+        else if (annotation["Subtype"].IsName("Widget")) fields_.emplace(pdflib::FieldName(annotation), annotation);
       }
   }
 
@@ -200,7 +200,8 @@ class ActionWriter {
                     "zb7nEmitDocumentCallback(this, \"DOC_WILL_SAVE\");\n");
     for (const auto& [where, started] : places) {
       const auto& [kind, id] = where;
-      if (kind == "Field") WriteClicks(fields_.at(id), started);
+      if (kind == "Field")
+        for (auto [field, end] = fields_.equal_range(id); field != end; ++field) WriteClicks(field->second, started);
       if (kind == "BOM") SetWidgetScript(document_, kActions, id + kRowEnding, RowScript(started));
     }
     for (const std::string& uid : scenes) {
@@ -233,9 +234,10 @@ class ActionWriter {
 
   // What a field needs to show what the step gives it.
   void PrepareField(const Step& step, bool is_about_nodes) const {
-    const auto found = fields_.find(step.target.id);
-    if (found == fields_.end()) return;
-    pdflib::Object field = found->second;
+    for (auto [field, end] = fields_.equal_range(step.target.id); field != end; ++field)
+      PrepareField(field->second, step, is_about_nodes);
+  }
+  void PrepareField(pdflib::Object field, const Step& step, bool is_about_nodes) const {
     const std::optional<pdflib::FieldKind> kind = pdflib::KindOf(field);
     const std::string_view element = step.kind->element;
     if (element == "ChangeImage" && kind == pdflib::FieldKind::Button) {
@@ -249,7 +251,8 @@ class ActionWriter {
   }
 
   const Document& document_;
-  std::map<std::string, pdflib::Object> fields_, scenes_;  // by full name and UID
+  std::multimap<std::string, pdflib::Object> fields_;  // each at all its places, by its full name
+  std::map<std::string, pdflib::Object> scenes_;       // by UID
 };
 
 }  // namespace

@@ -31,6 +31,7 @@ pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Fiel
   const pdflib::Document& file = page.document->file;
   pdflib::Object widget = pdflib::MakeField(page.page, field);
   if (layer) widget.Set("OC", layer->group);
+  widget.Set(kPartOfWidget, true);
   pdflib::DrawAppearance(file, widget);
   pdflib::AddField(page.page, widget);
   return widget;

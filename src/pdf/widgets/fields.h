@@ -12,6 +12,9 @@ pdflib::Object FindField(const Page& page, std::string_view name);
 // By the full name; refused when the page hasn't got it.
 pdflib::Object NeedField(const Page& page, const char* name);
 
+// Of fields that are added here: true.
+inline constexpr const char* kPartOfWidget = "zb7n-part";
+
 pdflib::Object AddField(const Page& page, const Layer* layer, const pdflib::Field& field);
 // Unseen, but scripts can tell by it that a widget of this name is there.
 pdflib::Object AddMarker(const Page& page, const Layer* layer, const std::string& name,

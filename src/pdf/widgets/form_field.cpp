@@ -122,7 +122,7 @@ void SetFieldValue(const Document& document, pdflib::Object widget, const std::s
 
 // Scripts know the icon by the name of its button.
 void SetButtonIcon(const Document& document, pdflib::Object widget, const pdflib::Object& form) {
-  AddIcon(document, "zb7n_iconbut_" + pdflib::FullName(pdflib::FieldOf(widget)), form);
+  AddIcon(document, "zb7n_iconbut_" + pdflib::FieldName(widget), form);
   if (!widget["MK"].IsDictionary()) widget.Set("MK", pdflib::Dictionary());
   pdflib::Object looks = widget["MK"];
   if (looks["TP"].Integer() == 0) looks.Set("TP", 1);

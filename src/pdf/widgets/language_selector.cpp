@@ -22,7 +22,7 @@ std::set<std::string> LabelsOf(const pdflib::Document& document) {
       if (!annotation["Subtype"].IsName("Widget")) continue;
       const std::optional<pdflib::FieldKind> kind = pdflib::KindOf(annotation);
       if (kind == pdflib::FieldKind::Text || kind == pdflib::FieldKind::Button)
-        names.insert(pdflib::FullName(annotation));
+        names.insert(pdflib::FieldName(annotation));
     }
   return names;
 }

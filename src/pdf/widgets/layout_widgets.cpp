@@ -116,8 +116,8 @@ KVNResultCode KVNPDFRemovePDFLayoutPageData(KVNPDDoc document, KVNPDPage page) {
   return Call([&] {
     const Document& owner = Need<Document>(document);
     for (const pdflib::Object& annotation : NeedFor<Page>(owner, page).page.Annotations()) {
-      const std::string name = annotation["Subtype"].IsName("Widget") ? pdflib::FullName(annotation) : "";
-      if (name.empty() || pdflib::DocumentScript(owner.file, name + " fns").empty()) continue;
+      const std::string name = pdflib::FieldName(annotation);
+      if (!IsMarkerOf(name, annotation) || pdflib::DocumentScript(owner.file, name + " fns").empty()) continue;
       RemoveWidgetScripts(owner, annotation["ZB7N"] ? WidgetKind::SlideTable : WidgetKind::Carousel, name);
     }
   });

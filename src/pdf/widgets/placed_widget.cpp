@@ -8,6 +8,7 @@
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/script_store.h"
 #include "pdf/scripts/texts.h"
+#include "pdf/widgets/fields.h"
 #include "pdflib/action.h"
 #include "pdflib/content.h"
 #include "pdflib/field_tree.h"
@@ -51,16 +52,18 @@ const Traces& TracesOf(WidgetKind kind) {
   return kTraces[static_cast<int>(kind)];
 }
 
-// A host may have a field of the same name: then both are widgets of one field.
-bool IsMarkerOf(std::string_view widget, const pdflib::Object& annotation) {
-  return annotation["Subtype"].IsName("Widget") && annotation["F"].Integer() & pdflib::kLocked &&
-         pdflib::FullName(pdflib::FieldOf(annotation)) == widget;
-}
-
 }  // namespace
 
+bool IsMarkerOf(std::string_view widget, const pdflib::Object& annotation) {
+  return annotation["Subtype"].IsName("Widget") && annotation["F"].Integer() & pdflib::kLocked &&
+         pdflib::FieldName(annotation) == widget;
+}
+
 bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings) {
-  return annotation["Subtype"].IsName("Widget") && IsPartOf(widget, pdflib::FullName(annotation), endings);
+  if (!annotation["Subtype"].IsName("Widget") || !IsPartOf(widget, pdflib::FieldName(annotation), endings))
+    return false;
+  // A host may have a field of the same name: then both stand for one field.
+  return pdflib::FieldOf(annotation) == annotation || annotation[kPartOfWidget];
 }
 
 std::vector<pdflib::Object> FieldsOfWidgets(const pdflib::Page& page) {
@@ -144,7 +147,7 @@ void RemoveWidget(const Document& document, WidgetKind kind, const Page* page, c
     bool was_here = page && page->page == each;
     for (const pdflib::Object& annotation : each.Annotations()) {
       if (!IsFieldOf(name, annotation, traces.fields) && !IsMarkerOf(name, annotation)) continue;
-      icons.erase("zb7n_iconbut_" + pdflib::FullName(annotation));
+      icons.erase("zb7n_iconbut_" + pdflib::FieldName(annotation));
       was_here |= each.Remove(annotation);
     }
     if (was_here) each.content().RemoveContainers(name);

@@ -29,6 +29,9 @@ std::string AccessorScript(const Document& document, std::string_view accessor, 
 // Goes with the widget.
 void FillArea(const Page& page, const std::string& widget, const pdflib::Rectangle& area, const pdflib::Color& color);
 
+// Scripts can tell by the marker that the widget is there.
+bool IsMarkerOf(std::string_view widget, const pdflib::Object& annotation);
+
 // Endings of the widget's name. A "#" stands for numbers, with dashes between them.
 using Endings = std::vector<std::string_view>;
 // Another widget's name may begin with this one; its fields are none of this.
