@@ -1,22 +1,19 @@
-// Bodies, curves and points from the entities of an IGES file.
+// Bodies from the entities of an IGES file, and the curves, surfaces and points that stand free.
 #pragma once
 
-#include <Geom_Curve.hxx>
-#include <Geom_Surface.hxx>
 #include <TopoDS_Shape.hxx>
-#include <gp_Trsf.hxx>
 #include <unordered_map>
 #include <vector>
 
 #include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/iges/iges_text.h"
+#include "kernel/formats/iges/iges_geometry.h"
 
 namespace kvn::kernel {
 
 // Builds the bodies of an IGES file straight from its text, raw (see body_maker.h).
 // Whatever can't be built throws Unreadable or a Standard_Failure, and concerns only that body.
-class IgesBodies {
+class IgesBodies : private IgesGeometry {
  public:
   // Lengths come out in a unit of so many millimetres. The other holds where the file states none.
   IgesBodies(const IgesText& text, double unit, double unstated);
@@ -41,35 +38,6 @@ class IgesBodies {
   const std::unordered_map<int, TopoDS_Shape>& Faces() const { return faces_; }
 
  private:
-  class Visit;
-  template <class Geometry>
-  Handle(Geometry) Placed(int entity, const Handle(Geometry)& geometry);
-  gp_Trsf Matrix(int entity);
-  gp_Trsf OwnMatrix(int entity) { return Matrix(text_.Find(text_.At(entity).matrix)); }
-  int Reference(IgesValues& values) const { return text_.Find(values.Whole()); }
-  static gp_XYZ Triple(IgesValues& values);
-  gp_Pnt Point(int entity);
-  gp_Dir Direction(int entity);
-  gp_Ax3 Placement(int location, int axis, int reference);
-
-  // The curve in the file's unit, with the entity's own matrix applied.
-  Handle(Geom_Curve) Curve(int entity);
-  Handle(Geom_Curve) ReadCurve(int entity);
-  Handle(Geom_Curve) Arc(IgesValues& values);
-  Handle(Geom_Curve) ConicArc(IgesValues& values);
-  Handle(Geom_Curve) Points(int entity, IgesValues& values);
-  Handle(Geom_Curve) SplineCurve(IgesValues& values);
-  Handle(Geom_Curve) BSplineCurve(IgesValues& values);
-  Handle(Geom_Surface) Surface(int entity);
-  Handle(Geom_Surface) ReadSurface(int entity);
-  Handle(Geom_Surface) Revolution(IgesValues& values);
-  Handle(Geom_Surface) Offset(IgesValues& values);
-  Handle(Geom_Surface) SplineSurface(IgesValues& values);
-  Handle(Geom_Surface) BSplineSurface(IgesValues& values);
-  Handle(Geom_Surface) Analytic(int entity, IgesValues& values);
-
-  template <class Geometry>
-  Handle(Geometry) InMillimetres(const Handle(Geometry)& geometry) const;
   void AddParts(int curve, std::vector<Handle(Geom_Curve)>& parts);
   void AddFlatParts(int curve, const Handle(Geom_Surface)& surface, std::vector<Handle(Geom_Curve)>& parts);
   static RawLoop LoopOf(std::vector<Handle(Geom_Curve)> parts);
@@ -88,13 +56,9 @@ class IgesBodies {
   std::vector<int> PartsOf(int subfigure) const;
   void AddInstances(int entity, const gp_Trsf& place, std::vector<Instance>& instances);
 
-  const IgesText& text_;
-  const double unit_;
-  std::vector<char> is_body_, stands_free_, open_, used_;
-  int body_ = 0;  // that is being built
+  std::vector<char> is_body_, stands_free_;
   std::optional<FreeLoops> loops_;
-  int depth_ = 0, lost_ = 0, instance_steps_ = 0;
-  std::unordered_map<int, Handle(Geom_Curve)> curves_;
+  int lost_ = 0, instance_steps_ = 0;
   std::unordered_map<int64_t, TopoDS_Vertex> vertices_;  // by list and index
   std::unordered_map<int64_t, TopoDS_Edge> edges_;
   std::unordered_map<int, TopoDS_Shape> faces_;
