@@ -5,7 +5,9 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -27,6 +29,7 @@ class IoTest : public HostTest {
     std::filesystem::create_directories(folder_);
   }
   void TearDown() override {
+    for (const auto& release : releases_) release();
     for (KVNEntityHandle model : models_)
       if (IsAlive(model)) api.KVNAsmModelFileDelete(model);
     std::filesystem::remove_all(folder_);
@@ -39,6 +42,19 @@ class IoTest : public HostTest {
     EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters, &model), KVN_SUCCESS) << file;
     return models_.emplace_back(model);
   }
+  // Stays until the end of the test.
+  template <class D>
+  const D& Read(KVNResultCode (*get)(KVNEntityHandle, D*), KVNEntityHandle entity) {
+    const auto data = std::make_shared<D>(Prepared<D>());
+    EXPECT_EQ(get(entity, data.get()), KVN_SUCCESS);
+    releases_.push_back([=] { get(nullptr, data.get()); });
+    return *data;
+  }
+  // What the first root of a model shows.
+  KVNEntityHandle PartOf(KVNEntityHandle model) {
+    const auto& file = Read(api.KVNAsmModelFileGet, model);
+    return Read(api.KVNAsmProductOccurrenceGet, file.m_ppProductOccurrences[0]).m_pPartDefinition;
+  }
   std::string Path(const std::string& name) const { return folder_ + name; }
   std::string Write(const std::string& name, const std::string& content) const {
     std::ofstream(Path(name), std::ios::binary) << content;
@@ -48,6 +64,9 @@ class IoTest : public HostTest {
   const std::string folder_ =
       std::filesystem::temp_directory_path() / ("kvn_io_test_" + std::to_string(getpid()) + "/");
   std::vector<KVNEntityHandle> models_;
+
+ private:
+  std::vector<std::function<void()>> releases_;
 };
 
 }  // namespace kvn::test

@@ -1,7 +1,5 @@
 // Dimensions and tolerances of a CAD file, as a host reads them.
 #include <algorithm>
-#include <functional>
-#include <memory>
 #include <vector>
 
 #include "io_test.h"
@@ -11,23 +9,6 @@ namespace {
 
 class Pmi : public IoTest {
  protected:
-  void TearDown() override {
-    for (const auto& release : releases_) release();
-    IoTest::TearDown();
-  }
-
-  // Stays until the end of the test.
-  template <class D>
-  const D& Read(KVNResultCode (*get)(KVNEntityHandle, D*), KVNEntityHandle entity) {
-    const auto data = std::make_shared<D>(Prepared<D>());
-    EXPECT_EQ(get(entity, data.get()), KVN_SUCCESS);
-    releases_.push_back([=] { get(nullptr, data.get()); });
-    return *data;
-  }
-  KVNEntityHandle PartOf(KVNEntityHandle model) {
-    const auto& file = Read(api.KVNAsmModelFileGet, model);
-    return Read(api.KVNAsmProductOccurrenceGet, file.m_ppProductOccurrences[0]).m_pPartDefinition;
-  }
   KVNEntityHandle MarkupNamed(KVNEntityHandle part, const std::string& name) {
     const auto& data = Read(api.KVNAsmPartDefinitionGet, part);
     for (uint32_t i = 0; i < data.m_uiAnnotationsSize; ++i) {
@@ -36,9 +17,6 @@ class Pmi : public IoTest {
     }
     return nullptr;
   }
-
- private:
-  std::vector<std::function<void()>> releases_;
 };
 
 TEST_F(Pmi, HostsReadDimensionsAndTolerances) {

@@ -10,22 +10,11 @@
 namespace kvn::test {
 namespace {
 
-// What the first root of a model shows.
-KVNAsmPartDefinitionData PartOf(KVNEntityHandle model) {
-  auto file = Prepared<KVNAsmModelFileData>();
-  auto root = Prepared<KVNAsmProductOccurrenceData>();
-  auto part = Prepared<KVNAsmPartDefinitionData>();
-  EXPECT_EQ(api.KVNAsmModelFileGet(model, &file), KVN_SUCCESS);
-  EXPECT_EQ(api.KVNAsmProductOccurrenceGet(file.m_ppProductOccurrences[0], &root), KVN_SUCCESS);
-  EXPECT_EQ(api.KVNAsmPartDefinitionGet(root.m_pPartDefinition, &part), KVN_SUCCESS);
-  return part;
-}
-
 class WholeModels : public IoTest {
  protected:
   void SetUp() override {
     IoTest::SetUp();
-    whole_.emplace(*PartOf(Load(kModels + "part_box.stp")).m_ppRepItems);
+    whole_.emplace(*Read(api.KVNAsmPartDefinitionGet, PartOf(Load(kModels + "part_box.stp"))).m_ppRepItems);
     before_ = ModelText(whole_->model).lines;
   }
 
@@ -94,11 +83,10 @@ TEST_F(WholeModels, BringToStepWhatItHoldsAndTellTheRest) {
 
 TEST_F(IoTest, HostsChooseWhetherFiltersApplyAndDrawingsCome) {
   const KVNEntityHandle model = Load(kModels + "part_box.stp");
-  auto file = Prepared<KVNAsmModelFileData>();
-  api.KVNAsmModelFileGet(model, &file);
+  const auto& file = Read(api.KVNAsmModelFileGet, model);
   auto data = Prepared<KVNAsmFilterData>();
   data.m_bIsActive = data.m_sEntityItem.m_uiEntitiesSize = 1;
-  data.m_sEntityItem.m_ppEntities = PartOf(model).m_ppRepItems;
+  data.m_sEntityItem.m_ppEntities = Read(api.KVNAsmPartDefinitionGet, PartOf(model)).m_ppRepItems;
   KVNEntityHandle filter = nullptr;
   ASSERT_EQ(api.KVNAsmFilterCreate(&data, &filter), KVN_SUCCESS);
   ASSERT_EQ(api.KVNAsmProductOccurrenceInsertDisplayFilter(file.m_ppProductOccurrences[0], filter), KVN_SUCCESS);
@@ -109,7 +97,7 @@ TEST_F(IoTest, HostsChooseWhetherFiltersApplyAndDrawingsCome) {
   KVNRWParamsLoadData parameters = KVNReadEverything();
   const auto load = [&](const std::string& from) {
     EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(from.c_str(), &parameters, &models_.emplace_back()), KVN_SUCCESS);
-    return PartOf(models_.back());
+    return Read(api.KVNAsmPartDefinitionGet, PartOf(models_.back()));
   };
   EXPECT_EQ(load(path).m_uiRepItemsSize, 1u);
   parameters.m_sGeneral.m_bReadHiddenObjects = 0;
