@@ -58,11 +58,17 @@ zb7nControlScrollTable.prototype.butScrollArrowDownFunc = function () {
   this.scrollToSliderPos(eScrollType.godown, this.scrollermoveSizeOneLine);
 };
 zb7nControlScrollTable.prototype.mouseDownOnScrollBar = function () {
-  this.mouseDownY = this.docObject.mouseY;
+  this.mouseDownY = this.GetMouseY();
+};
+// Places of fields count as the page is seen, those of the mouse as the file has it: it may be turned.
+zb7nControlScrollTable.prototype.GetMouseY = function () {
+  var doc = this.docObject, turn = doc.getPageRotation(doc.pageNum);
+  var y = turn % 180 == 0 ? doc.mouseY : doc.mouseX;
+  return turn == 90 || turn == 180 ? doc.getPageBox("Crop", doc.pageNum)[1] - y : y;
 };
 // The scroller goes where it was dragged, or a page towards the click.
 zb7nControlScrollTable.prototype.mouseUpOnScrollBar = function () {
-  var y = this.docObject.mouseY, half = this.scrollerHeight / 2;
+  var y = this.GetMouseY(), half = this.scrollerHeight / 2;
   if (Math.abs(y - this.mouseDownY) > 2)
     this.scrollToSliderPos(eScrollType.gotopos, -1, [this.scrollBarPosX, y + half, this.scrollBarPosX, y - half]);
   else if (y > this.scrollerTop) this.scrollToSliderPos(eScrollType.goup, this.scrollermoveSize);
