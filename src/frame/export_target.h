@@ -33,7 +33,8 @@ auto Made(Function&& function) {
   throw Refused{CodeOfFailure()};
 }
 
-// Writes the whole file, or refuses and leaves the old one as it was, also when the host stops the call at its very end.
+// Writes the whole file, or refuses and leaves the old one as it was, also when the host stops the call at its very
+// end.
 void WriteTarget(const char* file, std::string_view bytes);
 
 // The bytes as the host gets them from exports to memory.

@@ -1,4 +1,5 @@
-// A model that holds one of everything that the interface can make, with values, names, looks and attributes that differ.
+// A model that holds one of everything that the interface can make, each with other values, names, looks and
+// attributes.
 #pragma once
 
 #include "model/entities.h"

@@ -3,9 +3,9 @@
 //   ninja -C build strangers && build/bin/strangers MODEL...
 //
 // Each line tells what another reader finds, and behind "!" what differs from the model. With "far" before the models
-// they are moved into a national grid first. assimp and Open CASCADE are there; three.js and the glTF validator read too
-// where they are installed: npm install three@0.160 gltf-validator jsdom, in any folder that STRANGERS_MODULES names.
-// The files stay in the folder that STRANGERS_FILES names.
+// they are moved into a national grid first. assimp and Open CASCADE are there; three.js and the glTF validator read
+// too where they are installed: npm install three@0.160 gltf-validator jsdom, in any folder that STRANGERS_MODULES
+// names. The files stay in the folder that STRANGERS_FILES names.
 #include <assimp/postprocess.h>
 #include <assimp/scene.h>
 #include <BRepBndLib.hxx>

@@ -1,4 +1,4 @@
-// What the two traces of a model tell alike: the tables of looks, cameras, lights and animations. Each has its own words.
+// What both traces of a model tell, each in words of its own: the tables of looks, cameras, lights and animations.
 #pragma once
 
 #include "base/xml.h"

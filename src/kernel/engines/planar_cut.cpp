@@ -65,8 +65,8 @@ TopoDS_Shape InForm(Form form, const TopoDS_Shape& shape, BRepTools_History& ste
   return shape;
 }
 
-// Open CASCADE may lose a half, or leave the body whole, and call it success. It helps to let it close larger gaps, or to
-// give it another form of the same body.
+// Open CASCADE may lose a half, or leave the body whole, and call it success. It helps to let it close larger gaps, or
+// to give it another form of the same body.
 struct Attempt {
   Form form;
   double gap = 0;  // as a part of the size of the body

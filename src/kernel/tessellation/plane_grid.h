@@ -51,7 +51,8 @@ class PlaneGrid {
     return false;
   }
 
-  // Shows a function what may lie to the right of a place, the near ones first. It answers how far the search has to go.
+  // Shows a function what may lie to the right of a place, the near ones first. It answers how far the search has to
+  // go.
   template <class Function>
   void GoRight(const gp_XY& from, const Function& function) const {
     double end = 1e300;

@@ -69,9 +69,10 @@ std::optional<std::vector<int>> PolygonMesh::Joined(const std::vector<int>& bord
   return ring.Corners();
 }
 
-bool PolygonMesh::FillGrid(const std::vector<int>& loop) {
+// The sides of a rectangle, each with both of its corners: the lower and the upper one to the right, the others
+// upwards. Nothing for a loop that runs round none, or where opposite sides are divided differently.
+std::optional<std::array<std::vector<int>, 4>> PolygonMesh::SidesOfGrid(const std::vector<int>& loop) const {
   constexpr double kSame = 1e-6;
-  constexpr size_t kMostCells = 500000;
   const size_t n = loop.size();
   const auto at = [&](size_t i) { return points[loop[i % n]]; };
   gp_XY low(1e300, 1e300), high(-1e300, -1e300);
@@ -82,15 +83,15 @@ bool PolygonMesh::FillGrid(const std::vector<int>& loop) {
   const gp_XY corners[] = {low, {high.X(), low.Y()}, high, {low.X(), high.Y()}};
   size_t start = 0;
   while (start < n && !at(start).IsEqual(low, kSame)) ++start;
-  if (start == n) return false;
-  std::vector<int> sides[4];  // each with both of its corners
+  if (start == n) return {};
+  std::array<std::vector<int>, 4> sides;
   size_t i = start;
   for (int side = 0; side < 4; ++side) {
     const gp_XY way = corners[(side + 1) % 4] - corners[side];
     sides[side].push_back(loop[i % n]);
     while (!at(i).IsEqual(corners[(side + 1) % 4], kSame)) {
       const gp_XY step = at(i + 1) - at(i);
-      if (++i > start + n || !(step.Dot(way) > 0) || std::abs(step.Crossed(way)) > kSame * way.Modulus()) return false;
+      if (++i > start + n || !(step.Dot(way) > 0) || std::abs(step.Crossed(way)) > kSame * way.Modulus()) return {};
       sides[side].push_back(loop[i % n]);
     }
   }
@@ -100,7 +101,15 @@ bool PolygonMesh::FillGrid(const std::vector<int>& loop) {
       return std::abs(points[one].Coord(coordinate) - points[other].Coord(coordinate)) < kSame;
     });
   };
-  if (i != start + n || !are_alike(sides[0], sides[2], 1) || !are_alike(sides[1], sides[3], 2)) return false;
+  if (i != start + n || !are_alike(sides[0], sides[2], 1) || !are_alike(sides[1], sides[3], 2)) return {};
+  return sides;
+}
+
+bool PolygonMesh::FillGrid(const std::vector<int>& loop) {
+  constexpr size_t kMostCells = 500000;
+  const auto grid = SidesOfGrid(loop);
+  if (!grid) return false;
+  const auto& sides = *grid;
   const int columns = static_cast<int>(sides[0].size()) - 1, rows = static_cast<int>(sides[1].size()) - 1;
   if (static_cast<size_t>(columns) * rows > kMostCells) return false;
 

@@ -43,6 +43,11 @@ class RichMedia final : public Of<Part, Kind::PdfRichMedia> {
   void PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) const;
 
  private:
+  struct Assets {
+    pdflib::Object names;     // of the embedded files, each followed by its file
+    pdflib::Object instance;  // what is played, and how
+  };
+  Assets Embed(const pdflib::Document& file) const;
   std::string PlayerSettings(std::string_view file) const;
 
   const Settings settings_;
@@ -72,13 +77,12 @@ std::string RichMedia::PlayerSettings(std::string_view file) const {
 }
 
 // Viewers play the file themselves. Those of old want a player, which the host may have put into the resources.
-void RichMedia::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) const {
+RichMedia::Assets RichMedia::Embed(const pdflib::Document& file) const {
   const std::optional<std::string> content = ReadFile(settings_.path);
   Require(content.has_value(), KVNPDF_CANNOT_ACCESS_FILE);
-  const pdflib::Document& file = document->file;
-  std::map<std::string, pdflib::Object> assets;  // sorted, as viewers search them
+  std::map<std::string, pdflib::Object> files;  // sorted, as viewers search them
   const auto embed = [&](const std::string& name, const char* type, const std::string& data) {
-    return assets[pdflib::TextStringBytes(name)] = AddFileSpecification(file, {.name = name, .mime_type = type}, data);
+    return files[pdflib::TextStringBytes(name)] = AddFileSpecification(file, {.name = name, .mime_type = type}, data);
   };
   const PathParts path = SplitPath(settings_.path);
   const std::string name = path.name + path.extension;
@@ -90,14 +94,22 @@ void RichMedia::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) co
     const std::optional<std::string> skin = settings_.skin.empty() ? std::nullopt : ReadResource(settings_.skin);
     if (skin && !settings_.is_sound) embed(settings_.skin, kFlash, *skin);
   }
+  pdflib::Object names = pdflib::Array();
+  for (const auto& [key, asset] : files) {
+    names.Append(pdflib::Bytes(key));
+    names.Append(asset);
+  }
+  const pdflib::Object parameters =
+      pdflib::Dictionary({{"Binding", Name("Background")}, {"FlashVars", pdflib::Text(PlayerSettings(name))}});
+  return {names, pdflib::Dictionary({{"Asset", played}, {"Params", parameters}})};
+}
 
+void RichMedia::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) const {
+  const pdflib::Document& file = document->file;
+  const Assets assets = Embed(file);
   const pdflib::Object kind = Name(settings_.is_sound ? "Sound" : "Video");
-  const pdflib::Object instance = pdflib::Dictionary(
-      {{"Asset", played},
-       {"Params",
-        pdflib::Dictionary({{"Binding", Name("Background")}, {"FlashVars", pdflib::Text(PlayerSettings(name))}})}});
   const pdflib::Object configuration =
-      file.Add(pdflib::Dictionary({{"Instances", pdflib::Array({instance})}, {"Subtype", kind}}));
+      file.Add(pdflib::Dictionary({{"Instances", pdflib::Array({assets.instance})}, {"Subtype", kind}}));
   constexpr const char* kBegin[] = {"XA", "PO", "PV"};
   constexpr const char* kEnd[] = {"XD", "PC", "PI"};
   const pdflib::Object activation =
@@ -107,16 +119,11 @@ void RichMedia::PlaceOn(const Page& page, const pdflib::Rectangle& rectangle) co
   const pdflib::Object deactivation =
       pdflib::Dictionary({{"Condition", Name(settings_.deactivation < 3 ? kEnd[settings_.deactivation] : "PI")},
                           {"Type", Name("RichMediaDeactivation")}});
-  pdflib::Object names = pdflib::Array();
-  for (const auto& [key, asset] : assets) {
-    names.Append(pdflib::Bytes(key));
-    names.Append(asset);
-  }
   pdflib::Object annotation = pdflib::MakeAnnotation(page.page, "RichMedia", rectangle);
   annotation.Set("NM", pdflib::Text(settings_.name));
   pdflib::SetBorder(file, annotation, settings_.border_width);
   annotation.Set("RichMediaSettings", pdflib::Dictionary({{"Activation", activation}, {"Deactivation", deactivation}}));
-  annotation.Set("RichMediaContent", pdflib::Dictionary({{"Assets", pdflib::Dictionary({{"Names", names}})},
+  annotation.Set("RichMediaContent", pdflib::Dictionary({{"Assets", pdflib::Dictionary({{"Names", assets.names}})},
                                                          {"Configurations", pdflib::Array({configuration})},
                                                          {"Subtype", settings_.is_sound ? pdflib::Object() : kind}}));
   if (settings_.poster) pdflib::SetAppearance(file, annotation, settings_.poster->Form());

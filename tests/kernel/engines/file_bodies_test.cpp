@@ -1,5 +1,5 @@
-// Bodies from files, cut by planes that nobody has chosen, and drawn beside Open CASCADE's exact algorithm. The same with
-// the STEP files of a folder, 500 planes for each:
+// Bodies from files, cut by planes that nobody has chosen, and drawn beside Open CASCADE's exact algorithm. The same
+// with the STEP files of a folder, 500 planes for each:
 //
 //   KVN_BODIES=folder KVN_CUTS=500 test_kernel_engines --gtest_filter='FileBodies*'
 #include <gtest/gtest.h>

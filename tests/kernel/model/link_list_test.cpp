@@ -1,5 +1,5 @@
-// Reads the headers of the kernel: a member that points into a model and isn't in the list of links would go on pointing
-// at the source of a copy.
+// Reads the headers of the kernel: a member that points into a model and isn't in the list of links would go on
+// pointing at the source of a copy.
 #include <gmock/gmock.h>
 
 #include <filesystem>

@@ -7,13 +7,13 @@
 //              {"id": "Shaft.4", "motion": [...]}]}]
 //
 // An annotation is drawn with lines, two points each, and triangles, in the coordinates of its node; where these are
-// large, the points count from a place there: "at": [500000, 0, 0]. It marks what it is about: a node, a primitive of its
-// mesh, or a stretch of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a "plane" tells the same, but
-// not from which side they are read.
+// large, the points count from a place there: "at": [500000, 0, 0]. It marks what it is about: a node, a primitive of
+// its mesh, or a stretch of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a
+// "plane" tells the same, but not from which side they are read.
 //
-// Cameras and cuts are in the coordinates of the model. A cut is the plane ax + by + cz = d, and takes away one side: of a
-// single one that of the eye. Nodes are what a view shows otherwise, fathers first; a motion is a matrix that takes them
-// from their usual place to that in the view.
+// Cameras and cuts are in the coordinates of the model. A cut is the plane ax + by + cz = d, and takes away one side:
+// of a single one that of the eye. Nodes are what a view shows otherwise, fathers first; a motion is a matrix that
+// takes them from their usual place to that in the view.
 #pragma once
 
 #include <map>

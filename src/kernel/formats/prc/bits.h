@@ -84,8 +84,8 @@ class BitReader {
   }
   size_t BitsLeft() const { return position_ < end_ ? end_ - position_ : 0; }
 
-  // While it lives, nothing but zeros comes after these bits: what later versions add to the end of a block is not there
-  // in older files.
+  // While it lives, nothing but zeros comes after these bits: what later versions add to the end of a block is not
+  // there in older files.
   class Block {
    public:
     Block(BitReader& bits, size_t end) : bits_(bits), outer_(bits.block_end_) { bits.block_end_ = end; }

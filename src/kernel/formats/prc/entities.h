@@ -75,6 +75,9 @@ Ref<Tessellation> ReadTessellation(In& s);
 Ref<Tessellation> ReadCompressedMesh(In& s);
 template <class S>
 void CoordinateFields(S& s, Tessellation& tessellation);
+
+// --- markup_drawing.cpp
+
 template <class S>
 void DrawingFields(S& s, TessellationMarkup& drawing);
 
