@@ -90,6 +90,9 @@ std::optional<Color> ColorOf(const Style& style) {
   const Material* material = style.has_material ? tables.MaterialAt(style.color) : nullptr;
   if (style.has_material && !material) return std::nullopt;
   const Color* color = tables.ColorAt(material ? material->values.diffuse : style.color);
+  // Lines and lamps of some programs are black, but shine.
+  if (material && (!color || *color == Color()))
+    if (const Color* const light = tables.ColorAt(material->values.emissive)) color = light;
   return color ? std::optional(*color) : std::nullopt;
 }
 

@@ -60,7 +60,7 @@ void Canvas::Draw(const ScreenLine& line) {
   };
   if (!is_inside(seen.from) || !is_inside(seen.to)) return;
   const auto [top, bottom] = std::minmax({static_cast<int>(seen.from.y), static_cast<int>(seen.to.y)});
-  const int last = std::min(bottom + Samples::kSide, height_ - 1) / kBandHeight;
+  const int last = std::min(bottom + line.side, height_ - 1) / kBandHeight;
   for (int i = top / kBandHeight; i <= last; ++i) bands_[i].lines.push_back(seen);
 }
 

@@ -119,6 +119,12 @@ struct Paint {
   Color color;
   float alpha;
 
+  // The same where the mesh has this colour of its own; null for none.
+  Paint At(const uint8_t* tint) const {
+    if (!tint) return *this;
+    return {{color.red * tint[0] / 255, color.green * tint[1] / 255, color.blue * tint[2] / 255}, alpha};
+  }
+
   Rgba Lit(float light) const {
     const float dark = std::min(light, 1.0f), white = std::max(light - 1, 0.0f);
     const auto channel = [=](float value) { return value * dark + (1 - value) * white; };
@@ -136,6 +142,7 @@ class Renderer final : public MarkupCanvas {
 
   void Draw(RepresentationItem& item, const Place& place) {
     if (!place.appearance.IsVisible()) return;
+    if (const auto* points = As<PointSet>(&item)) return DrawPoints(*points, place);
     const Tessellation* const tessellation = item.tessellation();
     if (const auto* mesh = As<Tessellation3D>(tessellation)) DrawMesh(*mesh, item, place);
     else if (const auto* wire = As<TessellationWire>(tessellation)) DrawWire(*wire, place);
@@ -173,13 +180,14 @@ class Renderer final : public MarkupCanvas {
     Ref<Tessellation3D> reduced;
     double size = 0;  // of the details that it hasn't any more
   };
-  static constexpr Color kLine{0.1f, 0.1f, 0.12f};
+  static constexpr Color kLine{0.1f, 0.1f, 0.12f}, kBare{0.72f, 0.74f, 0.78f}, kWhite{1, 1, 1};
 
-  Paint PaintOf(const Appearance& appearance) const {
+  // What has no colour gets the usual one.
+  Paint PaintOf(const Appearance& appearance, Color usual) const {
     if (options_.faces == RenderOptions::Plain) return {options_.background, 1};
     const Style& style = appearance.style;
     const float alpha = style.has_transparency ? style.transparency / 255.0f : 1.0f;
-    return {ColorOf(style).value_or(Color{0.72f, 0.74f, 0.78f}),
+    return {ColorOf(style).value_or(usual),
             options_.faces == RenderOptions::Transparent ? std::min(alpha, 0.4f) : alpha};
   }
 
@@ -227,48 +235,67 @@ class Renderer final : public MarkupCanvas {
     // Triangles share points, so each is projected once.
     points_.resize(mesh.PointCount());
     for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
-    const Paint item_paint = PaintOf(place.appearance);
+    const Paint item_paint = PaintOf(place.appearance, kBare);
     const float front = !is_closed ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
       const TessellationFace& face = mesh.faces[i];
+      const bool is_tinted = !face.colors.bytes.empty() && options_.faces != RenderOptions::Plain;
       const auto paint_of = [&](uint16_t style) -> std::optional<Paint> {
-        if (style == Graphics::kNone && !face.behaviour) return item_paint;
+        if (style == Graphics::kNone && !face.behaviour && !is_tinted) return item_paint;
         const Appearance look = place.appearance.BelowFace(item, i, GraphicsOf(face, style));
-        return look.IsVisible() ? std::optional(PaintOf(look)) : std::nullopt;
+        return look.IsVisible() ? std::optional(PaintOf(look, is_tinted ? kWhite : kBare)) : std::nullopt;
       };
       uint16_t style = Graphics::kNone;
       std::optional<Paint> paint = paint_of(style);  // none for what is hidden
       ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
         if (const uint16_t own = StyleOf(face, triangle); own != style) paint = paint_of(style = own);
-        if (paint) DrawTriangle(mesh, triangle, projection, *paint, front);
+        if (paint) DrawTriangle(mesh, triangle, projection, *paint, is_tinted ? &face.colors : nullptr, front);
       });
     }
   }
 
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Projection& projection,
-                    const Paint& paint, float front) {
+                    const Paint& paint, const VertexColors* tints, float front) {
     const auto& corners = triangle.corners;
     ScreenTriangle drawn;
     for (int i = 0; i < 3; ++i) drawn.corners[i] = points_[corners[i].point / 3];
     if (paint.alpha == 1 && DoubleArea(drawn.corners) * front > 0) return;
     const int samples = canvas_.SamplesAround(drawn.corners);
     if (samples == 0) return;
+    float light = 1;
     for (int i = 0; i < 3; ++i) {
-      if (i > 0 && (samples <= 4 || corners[i].normal == corners[i - 1].normal)) drawn.colors[i] = drawn.colors[i - 1];
-      else if (options_.faces == RenderOptions::Plain) drawn.colors[i] = paint.Lit(1);
-      else drawn.colors[i] = paint.Lit(projection.LightOn(NormalOf(mesh, triangle, corners[i])));
+      const bool is_lit_alike = i > 0 && (samples <= 4 || corners[i].normal == corners[i - 1].normal);
+      if (!is_lit_alike && options_.faces != RenderOptions::Plain)
+        light = projection.LightOn(NormalOf(mesh, triangle, corners[i]));
+      if (is_lit_alike && !tints) drawn.colors[i] = drawn.colors[i - 1];
+      else drawn.colors[i] = (tints ? paint.At(ColorAt(*tints, corners[i].number)) : paint).Lit(light);
     }
     canvas_.Draw(drawn);
   }
 
   void DrawWire(const TessellationWire& wire, const Place& place) {
     const Projection projection = projection_.At(place.placement);
-    const Color color = ColorOf(place.appearance.style).value_or(kLine);
+    const Paint paint{ColorOf(place.appearance.style).value_or(wire.colors.bytes.empty() ? kLine : kWhite), 1};
     ForEachPolyline(wire, [&](const Polyline& line) {
-      const size_t size = line.size + (line.closed && line.size > 0 ? 1 : 0);
-      DrawLine(size, color, projection,
-               [&](size_t n) { return wire.Point(line[static_cast<uint32_t>(n % line.size)]); });
+      const uint32_t size = line.size + (line.closed && line.size > 0 ? 1 : 0);
+      const auto point_at = [&](size_t n) { return wire.Point(line[static_cast<uint32_t>(n % line.size)]); };
+      if (wire.colors.bytes.empty()) return DrawLine(size, paint.color, projection, point_at);
+      for (uint32_t i = 0; i + 1 < size; ++i)
+        DrawLine(2, paint.At(ColorAt(wire.colors, line.first_color + i)).color, projection,
+                 [&](size_t n) { return point_at(i + n); });
     });
+  }
+
+  void DrawPoints(const PointSet& set, const Place& place) {
+    constexpr int kSize = 3 * Samples::kSide;
+    const Projection projection = projection_.At(place.placement);
+    const Rgba color = ToRgba(ColorOf(place.appearance.style).value_or(kLine));
+    for (const Vec3& point : set.points) {
+      if (std::ranges::any_of(projection.borders(), [&](const Axis& border) { return border(point) < 0; })) continue;
+      ScreenPoint corner = projection.ToCanvasInFront(point);
+      corner.x -= kSize / 2, corner.y -= kSize / 2;
+      canvas_.Draw(ScreenLine{corner, corner, color, kSize});
+    }
   }
 
   template <class PointAt>

@@ -149,13 +149,13 @@ void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
 }
 
 void Samples::Draw(const ScreenLine& line) {
-  const auto& [from, to, color] = line;
+  const auto& [from, to, color, side] = line;
   const float width = to.x - from.x, height = to.y - from.y, depth = to.depth - from.depth;
   const int steps = std::max(1, static_cast<int>(std::ceil(std::max(std::abs(width), std::abs(height)))));
   // Those in these rows.
   int first = 0, last = steps;
   if (const float growth = height / static_cast<float>(steps); growth != 0) {
-    const float upper = (static_cast<float>(top_ - kSide) - from.y) / growth,
+    const float upper = (static_cast<float>(top_ - side) - from.y) / growth,
                 lower = (static_cast<float>(top_ + height_) - from.y) / growth;
     first = static_cast<int>(std::clamp(std::min(upper, lower), 0.0f, static_cast<float>(steps)));
     last = static_cast<int>(std::clamp(std::max(upper, lower) + 1, 0.0f, static_cast<float>(steps)));
@@ -164,9 +164,9 @@ void Samples::Draw(const ScreenLine& line) {
     const float t = static_cast<float>(i) / static_cast<float>(steps), at = from.depth + t * depth;
     const int x = static_cast<int>(std::floor(from.x + t * width)),
               y = static_cast<int>(std::floor(from.y + t * height)) - top_;
-    const int begin = std::max(0, x), end = std::min(width_, x + kSide);
+    const int begin = std::max(0, x), end = std::min(width_, x + side);
     if (begin >= end) continue;
-    for (int row = std::max(0, y); row < std::min(height_, y + kSide); ++row) {
+    for (int row = std::max(0, y); row < std::min(height_, y + side); ++row) {
       Span& drawn = drawn_[row / kSide];
       drawn = {std::min(drawn.begin, begin), std::max(drawn.end, end)};
       for (size_t sample = size_t(row) * stride_ + begin, past = sample + end - begin; sample < past; ++sample)

@@ -23,8 +23,9 @@ struct ScreenTriangle {
 };
 
 struct ScreenLine {
-  ScreenPoint from, to;
+  ScreenPoint from, to;  // the upper left corners of the squares at its ends
   Rgba color;
+  int side = 2;  // of these
 };
 
 // How many samples have their centre up to here. A shape has those from the count at its one end to that at its other,
@@ -44,7 +45,7 @@ class Samples {
 
   // Each draws where nothing nearer was drawn. Glass is mixed with what is behind, and hides nothing.
   void Draw(const ScreenTriangle& triangle);
-  void Draw(const ScreenLine& line);  // a pixel wide
+  void Draw(const ScreenLine& line);
 
   // Mixes the samples of a row of pixels, and clears them.
   void Take(int row, Rgba* pixels);

@@ -174,5 +174,49 @@ TEST_F(RendererTest, AllUsesOfAPartLookTheSame) {
   EXPECT_LT(PixelAt(pixels, 60, 40)[0], 50);
 }
 
+TEST_F(RendererTest, CornersHaveColorsOfTheirOwn) {
+  auto mesh = Square(4, 0);
+  for (int i = 0; i < 6; ++i) {  // red at the left, blue at the right
+    const bool is_left = i == 0 || i == 3 || i == 5;
+    mesh->faces[0].colors.bytes.insert(mesh->faces[0].colors.bytes.end(),
+                                       {uint8_t(is_left ? 255 : 0), 0, uint8_t(is_left ? 0 : 255)});
+  }
+  auto item = Make<PolyBrepModel>();
+  item->SetTessellation(mesh.get());
+  part->items = {item, item};  // the second use is drawn from a reduced mesh
+  const RenderCamera camera{.position = {0, 0, 9}, .target = {}, .up = {0, 1, 0}, .extent = 8};
+  RenderOptions options{.width = 80, .height = 80};
+  for (const bool is_cut : {false, true}) {
+    if (is_cut) options.section = {{0, 1, 0}, {0, 1, 0.01}};
+    const Pixels pixels = Collect(Render(*model, camera, options));
+    const auto left = PixelAt(pixels, 2, 60), middle = PixelAt(pixels, 40, 60), right = PixelAt(pixels, 77, 60);
+    EXPECT_GT(left[0], 200) << is_cut;
+    EXPECT_LT(left[2], 40) << is_cut;
+    EXPECT_NEAR(middle[0], middle[2], 12) << is_cut;
+    EXPECT_GT(right[2], 200) << is_cut;
+    EXPECT_LT(right[0], 40) << is_cut;
+  }
+}
+
+TEST_F(RendererTest, LinesAndPointsThatOnlyShineShowTheirLight) {
+  MaterialValues values;
+  values.diffuse = Tables().AddColor({}), values.emissive = Tables().AddColor({0, 1, 0});
+  const uint32_t material = Tables().AddMaterial(values);
+  auto wire = Make<TessellationWire>();
+  wire->coordinates = {-3, 2, 0, 3, 2, 0};
+  auto line = Make<PolyWire>();
+  line->SetTessellation(wire.get());
+  auto points = Make<PointSet>();
+  points->points = {{0, -2, 0}};
+  SetMaterial(*line, material);
+  SetMaterial(*points, material);
+  part->items = {line, points};
+  const RenderCamera camera{.position = {0, 0, 9}, .target = {}, .up = {0, 1, 0}, .extent = 8};
+  const Pixels pixels = Collect(Render(*model, camera, {.width = 80, .height = 80}));
+  EXPECT_EQ(PixelAt(pixels, 40, 20), (std::array{0, 255, 0}));
+  EXPECT_EQ(PixelAt(pixels, 40, 60), (std::array{0, 255, 0}));
+  EXPECT_EQ(PixelAt(pixels, 40, 40), (std::array{255, 255, 255}));
+}
+
 }  // namespace
 }  // namespace kvn::kernel
