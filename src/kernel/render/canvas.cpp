@@ -43,12 +43,22 @@ int Canvas::SamplesAround(const std::array<ScreenPoint, 3>& corners) const {
   return (right - left) * (bottom - top);
 }
 
-void Canvas::Draw(const ScreenTriangle& triangle) {
+template <class F>
+void Canvas::ForEachBand(const ScreenTriangle& triangle, F&& f) {
   const auto& [a, b, c] = triangle.corners;
   if (SamplesAround(triangle.corners) == 0) return;
   const int top = CentresTo(std::min({a.y, b.y, c.y}), height_), bottom = CentresTo(std::max({a.y, b.y, c.y}), height_);
-  for (int i = top / kBandHeight; i * kBandHeight < bottom; ++i)
-    (triangle.IsGlass() ? bands_[i].glass : bands_[i].triangles).push_back(triangle);
+  for (int i = top / kBandHeight; i * kBandHeight < bottom; ++i) f(bands_[i]);
+}
+
+void Canvas::Draw(const ScreenTriangle& triangle) {
+  if (triangle.IsGlass()) return Draw(PicturedTriangle{triangle});
+  ForEachBand(triangle, [&](Band& band) { band.triangles.push_back(triangle); });
+}
+
+void Canvas::Draw(const PicturedTriangle& triangle) {
+  const bool is_glass = triangle.IsGlass();
+  ForEachBand(triangle, [&](Band& band) { (is_glass ? band.glass : band.pictured).push_back(triangle); });
 }
 
 void Canvas::Draw(const ScreenLine& line) {
@@ -75,12 +85,13 @@ void Canvas::DrawBand(int number) {
   Band band = std::move(bands_[number]);
   samples_.MoveTo(number * kBandHeight);
   for (const ScreenTriangle& triangle : band.triangles) samples_.Draw(triangle);
+  for (const PicturedTriangle& triangle : band.pictured) samples_.Draw(triangle);
   for (const ScreenLine& line : band.lines) samples_.Draw(line);
   // The farthest first.
-  std::ranges::stable_sort(band.glass, {}, [](const ScreenTriangle& triangle) {
+  std::ranges::stable_sort(band.glass, {}, [](const PicturedTriangle& triangle) {
     return triangle.corners[0].depth + triangle.corners[1].depth + triangle.corners[2].depth;
   });
-  for (const ScreenTriangle& triangle : band.glass) samples_.Draw(triangle);
+  for (const PicturedTriangle& triangle : band.glass) samples_.Draw(triangle);
 }
 
 }  // namespace kvn::kernel

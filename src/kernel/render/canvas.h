@@ -24,6 +24,7 @@ class Canvas {
 
   // In any order.
   void Draw(const ScreenTriangle& triangle);
+  void Draw(const PicturedTriangle& triangle);  // whose picture stays until the last row is taken
   void Draw(const ScreenLine& line);
 
   // Of pixels, from the top; good until the next one is taken.
@@ -31,11 +32,15 @@ class Canvas {
 
  private:
   struct Band {
-    std::vector<ScreenTriangle> triangles, glass;
+    std::vector<ScreenTriangle> triangles;
+    std::vector<PicturedTriangle> pictured, glass;
     std::vector<ScreenLine> lines;
   };
   static constexpr int kBandHeight = 16;
 
+  // Calls f(band) for those that a triangle reaches into.
+  template <class F>
+  void ForEachBand(const ScreenTriangle& triangle, F&& f);
   void DrawBand(int number);
 
   const int width_, height_;

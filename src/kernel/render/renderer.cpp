@@ -9,6 +9,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/place.h"
 #include "kernel/render/canvas.h"
+#include "kernel/render/face_picture.h"
 #include "kernel/render/markup_shapes.h"
 #include "kernel/render/mesh_changes.h"
 #include "kernel/tessellation/wires.h"
@@ -76,6 +77,8 @@ class Projection {
     return {static_cast<float>(center_x_ + right_(point) * size), static_cast<float>(center_y_ + down_(point) * size),
             static_cast<float>(is_parallel_ ? -distance : size)};
   }
+  // How much nearer than others a point counts on the picture of a face.
+  float WeightOf(const ScreenPoint& point) const { return is_parallel_ ? 1 : point.depth; }
   // For lines, which belong in front of the faces that they bound.
   ScreenPoint ToCanvasInFront(Vec3 point) const {
     ScreenPoint raised = ToCanvas(point);
@@ -118,11 +121,13 @@ float DoubleArea(const std::array<ScreenPoint, 3>& corners) {
 struct Paint {
   Color color;
   float alpha;
+  const FacePicture* picture = nullptr;
 
+  bool IsGlass() const { return alpha < 1 || (picture && picture->IsGlass()); }
   // The same where the mesh has this colour of its own; null for none.
   Paint At(const uint8_t* tint) const {
     if (!tint) return *this;
-    return {{color.red * tint[0] / 255, color.green * tint[1] / 255, color.blue * tint[2] / 255}, alpha};
+    return {{color.red * tint[0] / 255, color.green * tint[1] / 255, color.blue * tint[2] / 255}, alpha, picture};
   }
 
   Rgba Lit(float light) const {
@@ -163,7 +168,8 @@ class Renderer final : public MarkupCanvas {
     canvas_.Draw(drawn);
   }
 
-  Canvas Take() { return std::move(canvas_); }
+  // The next row of the picture, when all is drawn.
+  const Rgba* NextRow() { return canvas_.NextRow(); }
 
  private:
   // Many systems write annotations in the colour that shows on their own background: white where ours is white.
@@ -182,13 +188,20 @@ class Renderer final : public MarkupCanvas {
   };
   static constexpr Color kLine{0.1f, 0.1f, 0.12f}, kBare{0.72f, 0.74f, 0.78f}, kWhite{1, 1, 1};
 
-  // What has no colour gets the usual one.
-  Paint PaintOf(const Appearance& appearance, Color usual) const {
+  // What has no colour gets the usual one, or that of its picture.
+  Paint PaintOf(const Appearance& appearance, Color usual, bool may_have_picture = false) {
     if (options_.faces == RenderOptions::Plain) return {options_.background, 1};
     const Style& style = appearance.style;
     const float alpha = style.has_transparency ? style.transparency / 255.0f : 1.0f;
-    return {ColorOf(style).value_or(usual),
-            options_.faces == RenderOptions::Transparent ? std::min(alpha, 0.4f) : alpha};
+    const FacePicture* const picture = may_have_picture && style.has_material ? PictureOf(style.color) : nullptr;
+    return {ColorOf(style).value_or(picture ? kWhite : usual),
+            options_.faces == RenderOptions::Transparent ? std::min(alpha, 0.4f) : alpha, picture};
+  }
+
+  const FacePicture* PictureOf(uint32_t material) {
+    const auto [known, is_new] = pictures_.try_emplace(material);
+    if (is_new) known->second = PictureOn(material);
+    return known->second.get();
   }
 
   void DrawMesh(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place) {
@@ -235,7 +248,8 @@ class Renderer final : public MarkupCanvas {
     // Triangles share points, so each is projected once.
     points_.resize(mesh.PointCount());
     for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
-    const Paint item_paint = PaintOf(place.appearance, kBare);
+    const bool has_spots = !mesh.texture_coordinates.empty();
+    const Paint item_paint = PaintOf(place.appearance, kBare, has_spots);
     const float front = !is_closed ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
       const TessellationFace& face = mesh.faces[i];
@@ -243,7 +257,7 @@ class Renderer final : public MarkupCanvas {
       const auto paint_of = [&](uint16_t style) -> std::optional<Paint> {
         if (style == Graphics::kNone && !face.behaviour && !is_tinted) return item_paint;
         const Appearance look = place.appearance.BelowFace(item, i, GraphicsOf(face, style));
-        return look.IsVisible() ? std::optional(PaintOf(look, is_tinted ? kWhite : kBare)) : std::nullopt;
+        return look.IsVisible() ? std::optional(PaintOf(look, is_tinted ? kWhite : kBare, has_spots)) : std::nullopt;
       };
       uint16_t style = Graphics::kNone;
       std::optional<Paint> paint = paint_of(style);  // none for what is hidden
@@ -257,9 +271,9 @@ class Renderer final : public MarkupCanvas {
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Projection& projection,
                     const Paint& paint, const VertexColors* tints, float front) {
     const auto& corners = triangle.corners;
-    ScreenTriangle drawn;
+    PicturedTriangle drawn;
     for (int i = 0; i < 3; ++i) drawn.corners[i] = points_[corners[i].point / 3];
-    if (paint.alpha == 1 && DoubleArea(drawn.corners) * front > 0) return;
+    if (!paint.IsGlass() && DoubleArea(drawn.corners) * front > 0) return;
     const int samples = canvas_.SamplesAround(drawn.corners);
     if (samples == 0) return;
     float light = 1;
@@ -269,6 +283,13 @@ class Renderer final : public MarkupCanvas {
         light = projection.LightOn(NormalOf(mesh, triangle, corners[i]));
       if (is_lit_alike && !tints) drawn.colors[i] = drawn.colors[i - 1];
       else drawn.colors[i] = (tints ? paint.At(ColorAt(*tints, corners[i].number)) : paint).Lit(light);
+    }
+    if (!paint.picture) return canvas_.Draw(static_cast<const ScreenTriangle&>(drawn));
+    drawn.picture = paint.picture;
+    for (int i = 0; i < 3; ++i) {
+      const Vec2 spot = corners[i].texture == kNoIndex ? Vec2() : mesh.TexturePoint(corners[i].texture);
+      const float weight = projection.WeightOf(drawn.corners[i]);
+      drawn.spots[i] = {static_cast<float>(spot.x) * weight, static_cast<float>(spot.y) * weight, weight};
     }
     canvas_.Draw(drawn);
   }
@@ -324,18 +345,18 @@ class Renderer final : public MarkupCanvas {
   const Projection projection_, markup_projection_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
+  std::unordered_map<uint32_t, std::unique_ptr<FacePicture>> pictures_;  // by material
 };
 
 }  // namespace
 
 PixelRows Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const View* view) {
-  Renderer renderer(camera, options);
+  const auto renderer = std::make_shared<Renderer>(camera, options);
   ForEachItem(
-      model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
+      model, [&](RepresentationItem& item, const Place& place) { renderer->Draw(item, place); },
       view ? Place(*view) : Place());
-  DrawMarkups(model, view, camera, options, renderer);
-  const auto canvas = std::make_shared<Canvas>(renderer.Take());
-  return {options.width, options.height, [canvas] { return reinterpret_cast<const uint8_t*>(canvas->NextRow()); }};
+  DrawMarkups(model, view, camera, options, *renderer);
+  return {options.width, options.height, [renderer] { return reinterpret_cast<const uint8_t*>(renderer->NextRow()); }};
 }
 
 }  // namespace kvn::kernel

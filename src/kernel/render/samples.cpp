@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+#include "kernel/render/face_picture.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -21,7 +23,6 @@ bool IsNone(Ints mask) {
 }
 
 constexpr float kFarthest = std::numeric_limits<float>::lowest();
-constexpr Rgba kHalf = 0x00ff00ff;  // two channels that are worked on at once
 
 // A value that changes evenly over a triangle.
 struct Gradient {
@@ -56,12 +57,14 @@ class Gradients {
 // --- what colours a triangle has
 
 struct FlatShade {
+  static constexpr bool kHides = true;
   explicit FlatShade(const ScreenTriangle& triangle) : color(Colors{} + triangle.colors[0]) {}
   Colors At(Floats, float, Colors) const { return color; }
   const Colors color;
 };
 
 struct SmoothShade {
+  static constexpr bool kHides = true;
   explicit SmoothShade(const ScreenTriangle& triangle) {
     const Gradients gradients(triangle.corners);
     for (int i = 0; i < 3; ++i) {
@@ -83,18 +86,48 @@ struct SmoothShade {
 };
 
 struct GlassShade : SmoothShade {
+  static constexpr bool kHides = false;
   explicit GlassShade(const ScreenTriangle& triangle) : SmoothShade(triangle), alpha(triangle.colors[0] >> 24) {}
   Colors At(Floats column, float row, Colors behind) const {
-    const Colors own = SmoothShade::At(column, row, behind);
-    const auto mix = [&](Colors a, Colors b) {
-      return ((a & kHalf) * (256 - alpha) + (b & kHalf) * alpha) >> 8 & kHalf;
-    };
-    return mix(behind, own) | mix(behind >> 8, own >> 8) << 8;
+    return Mixed(behind, SmoothShade::At(column, row, behind), alpha);
   }
   const Rgba alpha;
 };
 
+template <bool kIsGlass>
+struct PictureShade : SmoothShade {
+  static constexpr bool kHides = !kIsGlass;
+  explicit PictureShade(const PicturedTriangle& triangle)
+      : SmoothShade(triangle), picture(*triangle.picture), alpha(triangle.colors[0] >> 24) {
+    const Gradients gradients(triangle.corners);
+    const auto& [a, b, c] = triangle.spots;
+    s = gradients.Of(a.s, b.s, c.s), t = gradients.Of(a.t, b.t, c.t);
+    weight = gradients.Of(a.weight, b.weight, c.weight);
+  }
+  Colors At(Floats column, float row, Colors behind) const {
+    const Colors light = SmoothShade::At(column, row, behind);
+    const Floats weights = weight.At(column, row), at_s = s.At(column, row) / weights,
+                 at_t = t.At(column, row) / weights;
+    const auto growth = [&](const Gradient& of, float at) {
+      return std::max(std::abs(of.x - at * weight.x), std::abs(of.y - at * weight.y)) / std::abs(weights[0]);
+    };
+    const int level = picture.LevelFor(growth(s, at_s[0]), growth(t, at_t[0]));
+    Colors own;
+    for (int i = 0; i < kLanes; ++i) own[i] = picture.At(at_s[i], at_t[i], level);
+    // The light of each channel from 1 to 256.
+    const auto channel = [&](int shift) { return (own >> shift & 255) * ((light >> shift & 255) + 1) >> 8 << shift; };
+    const Colors lit = channel(0) | channel(8) | channel(16);
+    if constexpr (!kIsGlass) return lit | 0xff000000;
+    return Mixed(behind, lit | 0xff000000, (own >> 24) * (alpha + 1) >> 8);
+  }
+  const FacePicture& picture;
+  const Rgba alpha;
+  Gradient s, t, weight;
+};
+
 }  // namespace
+
+bool PicturedTriangle::IsGlass() const { return ScreenTriangle::IsGlass() || (picture && picture->IsGlass()); }
 
 Samples::Samples(int width, int height, Rgba background)
     : width_(width),
@@ -112,9 +145,14 @@ void Samples::Draw(const ScreenTriangle& triangle) {
   else Fill(triangle, SmoothShade(triangle));
 }
 
+void Samples::Draw(const PicturedTriangle& triangle) {
+  if (!triangle.picture) Draw(static_cast<const ScreenTriangle&>(triangle));
+  else if (triangle.IsGlass()) Fill(triangle, PictureShade<true>(triangle));
+  else Fill(triangle, PictureShade<false>(triangle));
+}
+
 template <class Shade>
 void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
-  constexpr bool kHides = !std::is_same_v<Shade, GlassShade>;
   const auto& corners = triangle.corners;
   const Gradient depth = Gradients(corners).Of(corners[0].depth, corners[1].depth, corners[2].depth);
 
@@ -142,7 +180,7 @@ void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
       const Floats at = depth.At(column, row);
       const Ints is_seen = (at > depths) & (column > static_cast<float>(begin)) & (column < static_cast<float>(end));
       if (IsNone(is_seen)) continue;
-      if constexpr (kHides) depths = is_seen ? at : depths;
+      if constexpr (Shade::kHides) depths = is_seen ? at : depths;
       colors = is_seen ? shade.At(column, row, colors) : colors;
     }
   }

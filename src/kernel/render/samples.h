@@ -6,10 +6,11 @@
 #include <cstdint>
 #include <vector>
 
+#include "kernel/render/rgba.h"
+
 namespace kvn::kernel {
 
-// Red, green, blue and alpha, from the lowest byte on.
-using Rgba = uint32_t;
+class FacePicture;
 
 // In samples from the upper left corner of the picture. Depth grows towards the eye and is linear on the screen.
 struct ScreenPoint {
@@ -20,6 +21,17 @@ struct ScreenTriangle {
   std::array<ScreenPoint, 3> corners;
   std::array<Rgba, 3> colors;  // which have the same alpha
   bool IsGlass() const { return colors[0] >> 24 < 255; }
+};
+
+// One that a picture lies on. Its colours are those of the light.
+struct PicturedTriangle : ScreenTriangle {
+  // Where a corner is on the picture. The spot is s / weight, t / weight; all three are linear on the screen.
+  struct Spot {
+    float s, t, weight;
+  };
+  const FacePicture* picture = nullptr;  // none for glass of one colour
+  std::array<Spot, 3> spots{};
+  bool IsGlass() const;
 };
 
 struct ScreenLine {
@@ -45,6 +57,7 @@ class Samples {
 
   // Each draws where nothing nearer was drawn. Glass is mixed with what is behind, and hides nothing.
   void Draw(const ScreenTriangle& triangle);
+  void Draw(const PicturedTriangle& triangle);
   void Draw(const ScreenLine& line);
 
   // Mixes the samples of a row of pixels, and clears them.

@@ -218,5 +218,35 @@ TEST_F(RendererTest, LinesAndPointsThatOnlyShineShowTheirLight) {
   EXPECT_EQ(PixelAt(pixels, 40, 40), (std::array{255, 255, 255}));
 }
 
+TEST_F(RendererTest, PicturesLieOnFaces) {
+  // From the top: red and green, blue and nothing.
+  PictureValues picture{PictureFormat::RawRgba, {}, 2, 2};
+  picture.bytes = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 0, 0, 0, 0};
+  TextureDefinitionValues texture;
+  texture.picture = Tables().AddPicture(picture);
+  const uint32_t plain = Tables().AddMaterial({.diffuse = Tables().AddColor({1, 1, 1})});
+  auto mesh = Square(4, 0);
+  mesh->texture_coordinates = {0, 0, 1, 0, 1, 1, 0, 1};
+  mesh->faces[0].triangle_kinds = 0x0200;  // triangles with normals and texture points
+  mesh->triangulated_indexes = {0, 0, 0, 0, 2, 3, 0, 4, 6, 0, 0, 0, 0, 4, 6, 0, 6, 9};
+  auto item = Make<PolyBrepModel>();
+  item->SetTessellation(mesh.get());
+  SetMaterial(*item, Tables().AddTextureApplication({plain, Tables().AddTextureDefinition(texture), 0, {}, kNoIndex}));
+  part->items = {item};
+  for (const bool is_parallel : {true, false}) {
+    const RenderCamera camera{.position = {0, 0, 9},
+                              .target = {},
+                              .up = {0, 1, 0},
+                              .orthographic = is_parallel,
+                              .extent = is_parallel ? 8.0 : 47.9};
+    const Pixels pixels = Collect(Render(*model, camera, {.width = 80, .height = 80}));
+    const auto red = PixelAt(pixels, 8, 8), green = PixelAt(pixels, 71, 8), blue = PixelAt(pixels, 8, 71);
+    EXPECT_TRUE(red[0] > 180 && red[1] + red[2] < 20) << is_parallel;
+    EXPECT_TRUE(green[1] > 180 && green[0] + green[2] < 20) << is_parallel;
+    EXPECT_TRUE(blue[2] > 180 && blue[0] + blue[1] < 20) << is_parallel;
+    EXPECT_EQ(PixelAt(pixels, 71, 71), (std::array{255, 255, 255})) << is_parallel;
+  }
+}
+
 }  // namespace
 }  // namespace kvn::kernel
