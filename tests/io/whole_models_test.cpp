@@ -70,14 +70,15 @@ TEST_F(WholeModels, BringToStepWhatItHoldsAndTellTheRest) {
     EXPECT_THAT(warnings, testing::Contains(testing::HasSubstr(lost)));
 
   const std::string described =
-      "AsmProductOccurrence (Root|Wheel)|RiBrepModel body|RiCurve|RiPointSet|MarkupText MarkupText|MarkupDimension|"
-      "MarkupGDT|MkpView";
+      "AsmProductOccurrence (Root|Wheel)|RiBrepModel body|RiCurve|RiPointSet|"
+      "Markup(Text|Dimension|GDT)|MkpAnnotationItem Of|MkpView";
   EXPECT_THAT(
-      Changes(Path("a.stp"), "^(?!(" + described +
-                                 ").* RootBase.(m_pcName|m_ppAttributes)|"
-                                 "MarkupDimension.* MarkupDimension.(m_dValue|m_pcPrefix|m_pcSuffix|m_eDimensionType|"
-                                 "m_pDimensionValue MDDimensionValue.m_(pcText|dUpper|dLower))|"
-                                 "Ri(Curve|PointSet).*Graphics.*(color|Layer))"),
+      Changes(Path("a.stp"),
+              "^(?!(" + described +
+                  ").* RootBase.(m_pcName|m_ppAttributes)|"
+                  "MarkupDimension.* MarkupDimension.(m_dValue|m_pcPrefix|m_pcSuffix|m_eDimensionType|"
+                  "m_pDimensionValue MDDimensionValue.m_(pcText|dUpper|dLower))|"
+                  "(Ri(Curve|PointSet)|Markup(Text|Dimension|GDT)|MkpView).*Graphics.*(color|Layer|Behaviour))"),
       testing::IsEmpty());
 }
 

@@ -29,9 +29,11 @@ class WholeModel : public Entities {
     std::vector<KVNEntityHandle> annotations, drawings, items{body}, filters;
     for (KVNEntityHandle entity : std::vector(all())) {
       const int type = TypeOf(entity);
-      if ((type >= kKVNTypeMarkupText && type <= kKVNTypeMarkupLineWelding) || type == kKVNTypeMkpMarkup)
+      if ((type >= kKVNTypeMarkupText && type <= kKVNTypeMarkupLineWelding) || type == kKVNTypeMkpMarkup) {
         annotations.push_back(
             Make("Of" + NameOf(entity), api.KVNMkpAnnotationItemCreate, [&](auto& data) { data.m_pMarkup = entity; }));
+        Describe(annotations.back());
+      }
       if (type == kKVNTypeDrawingModel) drawings.push_back(entity);
       if (type == kKVNTypeMkpAnnotationSet || type == kKVNTypeMkpAnnotationReference) annotations.push_back(entity);
       if (type >= kKVNTypeRiCurve && type <= kKVNTypeRiCoordinateSystem) items.push_back(entity);

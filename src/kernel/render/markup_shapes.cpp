@@ -276,17 +276,18 @@ void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& c
   for (const auto& occurrence : model.roots) walk.Visit(*occurrence, {root.Below(*occurrence), nullptr});
 }
 
-void DrawMarkup(const Markup& markup, MarkupCanvas& canvas) {
+void DrawMarkup(const Markup& markup, MarkupCanvas& canvas, const Appearance& look) {
   const RenderCamera camera{.position = {0, 0, 1}, .target = {}, .up = {0, 1, 0}};
   const RenderOptions options{.width = 1, .height = 1};
   const Screen screen(camera, options);
   Player player(screen, canvas);
-  const auto color_of = [](const GraphicEntity& entity) {
-    return ColorOf(Appearance().Below(entity).style).value_or(kDark);
-  };
-  if (markup.tessellation) player.Play(*markup.tessellation, {}, color_of(markup));
-  for (const auto& leader : markup.leaders)
-    if (leader->tessellation) player.Play(*leader->tessellation, {}, color_of(*leader));
+  const Appearance own = look.Below(markup);
+  if (markup.tessellation) player.Play(*markup.tessellation, {}, ColorOf(own.style).value_or(kDark));
+  for (const auto& leader : markup.leaders) {
+    const Appearance below = own.Below(*leader);
+    if (leader->tessellation && below.IsVisible() == own.IsVisible())
+      player.Play(*leader->tessellation, {}, ColorOf(below.style).value_or(kDark));
+  }
 }
 
 }  // namespace kvn::kernel

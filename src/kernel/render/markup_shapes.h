@@ -5,6 +5,7 @@
 #include <array>
 #include <span>
 
+#include "kernel/graphics/cascade.h"
 #include "kernel/render/renderer.h"
 
 namespace kvn::kernel {
@@ -26,7 +27,8 @@ class MarkupCanvas {
 void DrawMarkups(const ModelFile& model, const View* view, const RenderCamera& camera, const RenderOptions& options,
                  MarkupCanvas& canvas);
 
-// One markup as it lies in its part. What turns to the viewer is seen from above.
-void DrawMarkup(const Markup& markup, MarkupCanvas& canvas);
+// One markup as it lies in its part, without hidden leaders. What turns to the viewer is seen from above. The look is
+// that of what holds the markup.
+void DrawMarkup(const Markup& markup, MarkupCanvas& canvas, const Appearance& look = {});
 
 }  // namespace kvn::kernel

@@ -207,8 +207,9 @@ class LineReader {
 
 }  // namespace
 
-StepDrawings::StepDrawings(const StepPmiSource& source, StepBodies& curves, const PmiOptions& options)
-    : source_(source), curves_(curves), options_(options) {
+StepDrawings::StepDrawings(const StepPmiSource& source, StepBodies& curves, const Looks& looks,
+                           const PmiOptions& options)
+    : source_(source), curves_(curves), looks_(looks), options_(options) {
   const std::vector<int>& models = source.entities.Of("DRAUGHTING_MODEL");
   main_units_ = source.units.Of(models.empty() ? 0 : models[0]);
   ForEachSound(source.entities.Of("ANNOTATION_PLANE"), [&](int annotation) {
@@ -264,14 +265,15 @@ int StepDrawings::ItemOf(int annotation) const {
 Ref<TessellationMarkup> StepDrawings::DrawingOf(int record) {
   auto drawing = Make<TessellationMarkup>();
   MarkupWriter writer(*drawing);
+  const bool is_hidden = LookOf(record).hidden;
   for (const int annotation : AnnotationsOf(record)) {
     const int item = ItemOf(annotation);
-    if (!item) continue;
+    if (!item || (!is_hidden && OwnLookOf(annotation).hidden)) continue;
     LineReader reader(source_.entities, curves_, UnitsOf(record));
     reader.Read(item);
     std::erase_if(reader.lines, [](const Line& line) { return line.size() < 2; });
     if (reader.lines.empty() && reader.triangles.empty()) continue;
-    writer.SetColor(Tables().AddColor(ColorOf(annotation)));
+    writer.SetColor(Tables().AddColor(ColorOf(annotation).value_or(options_.color)));
     if (source_.entities.text().Type(item) == "ANNOTATION_FILL_AREA") {
       for (const std::array<Vec3, 3>& triangle : FillPolygons(reader.lines))
         for (const Vec3& corner : triangle) writer.AddPoint(Drawing::Triangles, corner);
@@ -303,11 +305,28 @@ MarkupType StepDrawings::TypeOf(int record) const {
   return MarkupType::Unknown;
 }
 
-Color StepDrawings::ColorOf(int annotation) const {
+Look StepDrawings::OwnLookOf(int record) const {
+  const auto known = looks_.find(record);
+  return known == looks_.end() ? Look() : known->second;
+}
+
+Look StepDrawings::LookOf(int record) const {
+  Look look = OwnLookOf(record);
+  const std::vector<int> parts = AnnotationsOf(record);
+  if (parts.empty()) return look;
+  const Look first = OwnLookOf(parts[0]);
+  look.hidden |= std::ranges::all_of(parts, [&](int part) { return OwnLookOf(part).hidden; });
+  if (look.layer == Graphics::kNone) look.layer = first.layer;
+  look.color = ColorOf(parts[0]);
+  return look;
+}
+
+std::optional<Color> StepDrawings::ColorOf(int annotation) const {
+  if (source_.entities.text().Type(annotation).empty() && !source_.entities.Is(annotation, "STYLED_ITEM")) return {};
   StepValues values = source_.entities.Values(annotation, "STYLED_ITEM", 1);
   for (const int style : source_.entities.ReferencesIn(values.Value()))
-    if (const std::optional<Color> color = ColorBelow(style, 0)) return *color;
-  return options_.color;
+    if (const std::optional<Color> color = ColorBelow(style, 0)) return color;
+  return {};
 }
 
 // The first one of a style, whatever it is for.

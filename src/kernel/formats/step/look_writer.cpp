@@ -33,6 +33,11 @@ void StepLookWriter::Add(StepRecord item, const Appearance& look, bool is_curve,
   if (look.layer != Graphics::kNone) on_layers_[look.layer].push_back(item);
 }
 
+void StepLookWriter::AddDrawn(StepRecord item, const std::vector<StepRecord>& drawn, const Appearance& look) {
+  if (!look.IsVisible()) out_.Add("INVISIBILITY", drawn);
+  if (look.layer != Graphics::kNone) on_layers_[look.layer].push_back(item);
+}
+
 StepRecord StepLookWriter::StyleOf(const Paint& paint) {
   StepRecord& style = styles_[paint];
   if (style) return style;

@@ -18,6 +18,9 @@ class StepLookWriter {
   // Writes the look of a body, curve, point or face. A style context, when there is one, is the place where alone it
   // looks so.
   void Add(StepRecord item, const Appearance& look, bool is_curve, StepRecord style_context = {});
+  // Writes layer and visibility of what is drawn in its colours already. The layer takes the item; what can be hidden
+  // are representations and styled items.
+  void AddDrawn(StepRecord item, const std::vector<StepRecord>& drawn, const Appearance& look);
   // Lists what was added; to be called once.
   void Finish();
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/formats/load_options.h"
+#include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/shape_aspects.h"
 #include "kernel/formats/step/step_bodies.h"
 #include "kernel/markup/view.h"
@@ -18,8 +19,9 @@ class StepValidation;
 
 class StepPmi {
  public:
-  // The bodies lend their curves.
-  StepPmi(const StepText& text, StepBodies& bodies, const LoadOptions& options);
+  // The bodies lend their curves. The looks are those of annotations and views, by record.
+  StepPmi(const StepText& text, StepBodies& bodies, const std::unordered_map<int, Look>& looks,
+          const LoadOptions& options);
 
   // The subject is the record of a product definition, or of the use of one in an assembly; 0 for what names neither.
   void AddTo(int subject, ProductOccurrence& occurrence) const;
@@ -30,10 +32,11 @@ class StepPmi {
   void Finish(const ModelFile& model, const ShapesOf& shapes_of, const NodeOf& node_of,
               const StepValidation* validation) const;
 
-  // Markups and views with the records that they come from, of which a markup may have several.
+  // Markups, annotation items and views with the records that tell of them, of which a markup may have several.
   template <class Function>
   void ForEachRecord(const Function& function) const {
     for (const auto& [record, markup] : records_) function(record, *markup);
+    for (const auto& [record, item] : items_) function(record, *item);
     for (const auto& [record, view] : views_) function(record, *view);
   }
 
@@ -51,6 +54,7 @@ class StepPmi {
   std::unordered_map<int, Content> contents_;  // by subject
   std::vector<Link> links_;
   std::vector<std::pair<int, Ref<Markup>>> records_;  // that draw markups or state what they mean
+  std::vector<std::pair<int, Ref<AnnotationItem>>> items_;
   std::vector<std::pair<int, Ref<View>>> views_;
 };
 

@@ -15,11 +15,12 @@ class StepSavedViews {
   // The callouts and single annotations that a draughting model lists, also on planes.
   std::vector<int> AnnotationsOf(int model) const;
 
+  int CameraOf(int model) const;  // 0 for none
+
   static std::vector<int> ItemsOf(const StepEntities& entities, int model);
 
  private:
   struct Volume;
-  int CameraOf(int model) const;
   Volume VolumeOf(int camera, double unit) const;
   Ref<Camera> CameraFrom(const Volume& volume) const;
   void AddPlanes(int clipping, double unit, int depth, SceneDisplayParameters& scene) const;

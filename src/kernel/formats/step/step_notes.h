@@ -23,6 +23,7 @@ struct StepNotes {
   ShapeNotes shapes;
   std::unordered_map<int, Look> uses;                  // of products in assemblies
   std::unordered_map<int, std::vector<Place>> places;  // by last use
+  std::unordered_map<int, Look> drawn;                 // annotations and views
   std::vector<Layer> layers;
 };
 
