@@ -84,8 +84,9 @@ std::vector<pdflib::Object> FieldsOfWidgets(const pdflib::Page& page) {
       return std::ranges::any_of(kKinds, [&](auto kind) { return IsFieldOf(widget, field, TracesOf(kind).fields); });
     };
     return !field["Subtype"].IsName("Widget") ||
-           (std::ranges::none_of(widgets, has_field) && scripts.find(Quoted(pdflib::FullName(field))) == scripts.npos);
+           (std::ranges::none_of(widgets, has_field) && scripts.find(Quoted(pdflib::FieldName(field))) == scripts.npos);
   });
+  std::ranges::transform(fields, fields.begin(), pdflib::FieldOf);
   return fields;
 }
 
