@@ -5,10 +5,12 @@ function ZB7N_changeview(annot3duuid, viewName) {
     if (index != -1) zb7nShowView(scene, index);
   });
 }
-// The first view comes after the last one. Scenes begin with it, and not every viewer says so.
+// The first view comes after the last one. Not every viewer says which one the scene begins with.
 function zb7nShowNextView(annot3duuid, step) {
   zb7nInScene(annot3duuid, function (scene) {
-    var count = scene.runtime.viewCount, index = Math.max(0, scene.ZB7N_getCurrentViewIndex()) + step;
+    var count = scene.runtime.viewCount, index = scene.ZB7N_getCurrentViewIndex();
+    if (index == -1) index = scene.zb7nFirstView;
+    index += step;
     if (count > 0) zb7nShowView(scene, index < 0 ? count - 1 : index % count);
   });
 }

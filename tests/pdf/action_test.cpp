@@ -100,11 +100,17 @@ log(dirty);
         << activation;
 }
 
-// Not every viewer tells which view a scene begins with.
-TEST_F(ActionTest, TheViewAfterTheFirstIsTheSecond) {
-  SetActions(R"(<Sequence Id="next"><Field Id="Next"/><NextView><Annot3D Id="SCENE"/></NextView></Sequence>)");
-  EXPECT_EQ(Run(R"js(press("Next"); wait(1000); log(getAnnots3D(0)[0].context3D.ZB7N_getCurrentViewIndex());)js"),
-            "1\n");
+// Not every viewer tells which view a scene begins with; that needn't be in the list.
+TEST_F(ActionTest, TheNextViewFollowsTheOneThatScenesBeginWith) {
+  const pdflib::Object unlisted =
+      pdflib::Dictionary({{"Type", pdflib::Name("3DView")}, {"XN", pdflib::Text("Automatic")}});
+  for (const auto& [first, next] :
+       {std::pair(pdflib::Object(), "1\n"), {pdflib::Object(2), "3\n"}, {unlisted, "0\n"}}) {
+    pdf::Find3DAnnotation(owner().file, uid).Set("3DV", first);
+    SetActions(R"(<Sequence Id="next"><Field Id="Next"/><NextView><Annot3D Id="SCENE"/></NextView></Sequence>)");
+    EXPECT_EQ(Run(R"js(press("Next"); wait(1000); log(getAnnots3D(0)[0].context3D.ZB7N_getCurrentViewIndex());)js"),
+              next);
+  }
 }
 
 // As those that lead through a document do.

@@ -300,7 +300,7 @@ TEST_F(HighlightTest, MarkupsStayOnTheScreen) {
   EXPECT_EQ(RunInViewer(Saved(),
                         "activate(); var camera = getAnnots3D(0)[0].context3D.scene.cameras.getByIndex(0);"
                         "camera.position.set3(0, 0, 10); camera.targetPosition.set3(0, 0, 0); camera.up.set3(0, 1, 10);"
-                        "camera.fov = Math.PI / 2;" +
+                        "camera.projectionType = camera.TYPE_PERSPECTIVE; camera.fov = Math.PI / 2;" +
                             show + "camera.position.set3(10, 0, 0); camera.up.set3(10, 1, 0);" + show,
                         {name, lower_name}),
             "[10,5.95,0] [-10,-5.95,0]\n[0,5.95,-10] [0,-5.95,10]\n");

@@ -14,6 +14,7 @@
 #include "pdf/scripts/texts.h"
 #include "pdf/widgets/placed_widget.h"
 #include "pdflib/action.h"
+#include "pdflib/annotation3d.h"
 #include "pdflib/field_tree.h"
 #include "pdflib/form.h"
 
@@ -150,6 +151,17 @@ std::string SceneScript(const std::vector<const Sequence*>& sequences) {
 
 // --- documents
 
+// The place in the list of the view with which the scene begins; -1 for one that isn't there.
+int64_t FirstViewOf(const pdflib::Object& annotation) {
+  const pdflib::Object stream = pdflib::StreamOf3D(annotation), views = stream["VA"];
+  const pdflib::Object first = annotation["3DV"] ? annotation["3DV"] : stream["DV"];
+  if (first.IsName("L")) return static_cast<int64_t>(views.size()) - 1;
+  if (!first.IsDictionary()) return first.Integer();
+  for (size_t i = 0; i < views.size(); ++i)
+    if (views[i] == first) return static_cast<int64_t>(i);
+  return -1;
+}
+
 const WidgetClass kActions{place::kActions, kScript_actions};
 
 class ActionWriter {
@@ -209,7 +221,9 @@ class ActionWriter {
       if (scene == scenes_.end()) continue;
       const auto started = places.find({"", uid});
       AddSceneSelection(document_, scene->second);
-      SetSceneSection(document_, scene->second, place::kActions, kScript_scene_actions);
+      SetSceneSection(document_, scene->second, place::kActions,
+                      "var zb7nFirstView = " + std::to_string(FirstViewOf(scene->second)) + ";\n" +
+                          std::string(kScript_scene_actions));
       if (started != places.end())
         SetSceneSection(document_, scene->second, place::kSceneActions,
                         MakeSection(place::kSequences, SceneScript(started->second)));
