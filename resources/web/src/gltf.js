@@ -47,9 +47,9 @@ export class Gltf {
       }
       return layers.get(source) || 0;
     };
-    const looks = materials.map(({ pbrMetallicRoughness: surface, occlusionTexture, normalTexture, emissiveTexture }) => ({
+    const looks = materials.map(({ pbrMetallicRoughness: surface, occlusionTexture, normalTexture, emissiveTexture, alphaMode = 'OPAQUE' }) => ({
       color: colorOf(surface?.baseColorFactor),
-      maps: [layerOf(surface?.baseColorTexture), layerOf(surface?.metallicRoughnessTexture) + 256 * layerOf(occlusionTexture), layerOf(normalTexture), layerOf(emissiveTexture)]
+      maps: [layerOf(surface?.baseColorTexture) + (alphaMode === 'OPAQUE' ? 0 : 256), layerOf(surface?.metallicRoughnessTexture) + 256 * layerOf(occlusionTexture), layerOf(normalTexture), layerOf(emissiveTexture)]
     }));
     return { looks, pictures, bare: { color: colorOf(), maps: [0, 0, 0, 0] } };
   }
@@ -64,7 +64,7 @@ export const shownAs = light => (light <= .0031308 ? light * 12.92 : 1.055 * lig
 export async function loadPictures(model) {
   const side = model.pictures.length > 32 ? 512 : 1024;
   model.pictures = await Promise.all(model.pictures.map(picture =>
-    createImageBitmap(picture, { resizeWidth: side, resizeHeight: side, resizeQuality: 'high' })
+    createImageBitmap(picture, { resizeWidth: side, resizeHeight: side, resizeQuality: 'high', premultiplyAlpha: 'none' })
       .catch(() => new ImageData(new Uint8ClampedArray(4 * side * side).fill(255), side)))); // damaged: white
   return model;
 }

@@ -82,6 +82,8 @@ std::unique_ptr<FacePicture> PictureOn(uint32_t material) {
     if (!picture || !(values.mapping_attributes == 0 || values.mapping_attributes & kColors)) continue;
     std::optional<Pixels> pixels = Decode(picture->values);
     if (!pixels || pixels->rgba.empty()) return nullptr;
+    const bool is_opaque = !values.attribute_components.empty() && values.attribute_components[0] == 7;
+    for (size_t i = 3; is_opaque && i < pixels->rgba.size(); i += 4) pixels->rgba[i] = 255;
     const auto repeats = [](uint32_t mode) { return mode == 0 || mode == kRepeat || mode == kMirroredRepeat; };
     return std::make_unique<FacePicture>(std::move(*pixels), repeats(values.wrapping_s), repeats(values.wrapping_t));
   }

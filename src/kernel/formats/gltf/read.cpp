@@ -121,6 +121,7 @@ class Reader {
     const JsonValue& color = surface[old ? "diffuseFactor" : "baseColorFactor"];
     material.diffuse = ColorOf(color).value_or(Color{1, 1, 1});
     if (source["alphaMode"].Text() == "BLEND") material.alpha = static_cast<float>(color[3].NumberOr(1));
+    material.is_picture_opaque = !source["alphaMode"] || source["alphaMode"].Text() == "OPAQUE";
     material.emissive = ColorOf(source["emissiveFactor"]);
     // Smooth surfaces have small highlights.
     const double roughness = surface["roughnessFactor"].NumberOr(1);

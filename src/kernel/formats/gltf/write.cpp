@@ -94,11 +94,21 @@ class Writer {
     if (!source.name.empty()) material.Add("name", source.name);
     material.Add("pbrMetallicRoughness", surface).Add("doubleSided", true);  // CAD faces have no back
     if (source.alpha < 1) material.Add("alphaMode", "BLEND");
+    else if (source.picture < scene_.pictures.size() && !source.is_picture_opaque &&
+             MayHaveAlpha(scene_.pictures[source.picture].values))
+      material.Add("alphaMode", "MASK");
     if (source.emissive && *source.emissive != Color()) {
       const Color light = ToLinear(*source.emissive);
       material.Add("emissiveFactor", JsonArray::Of(std::array{light.red, light.green, light.blue}));
     }
     materials_.Add(material);
+  }
+
+  static bool MayHaveAlpha(const PictureValues& picture) {
+    constexpr size_t kColorType = 25;  // of PNG files: grey, colours and a palette may have alpha
+    constexpr uint8_t kOpaqueTypes[] = {0, 2};
+    return picture.format == PictureFormat::Png && picture.bytes.size() > kColorType &&
+           std::ranges::find(kOpaqueTypes, picture.bytes[kColorType]) == std::end(kOpaqueTypes);
   }
 
   size_t AddTexture(uint32_t picture, const SceneMaterial& source) {

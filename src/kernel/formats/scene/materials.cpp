@@ -51,7 +51,9 @@ void SceneMaterials::AddTextures(uint32_t index, SceneMaterial& result) {
     const auto repeats = [](uint32_t mode) { return mode == kRepeat || mode == kMirroredRepeat || mode == 0; };
     result.repeats_s = repeats(values.wrapping_s), result.repeats_t = repeats(values.wrapping_t);
     if (values.mapping_attributes & kDiffuse || values.mapping_attributes == 0) {
-      if (result.picture == kNoIndex) result.picture = IndexOf(*picture);
+      if (result.picture != kNoIndex) continue;
+      result.picture = IndexOf(*picture);
+      result.is_picture_opaque = !values.attribute_components.empty() && values.attribute_components[0] == 7;
     } else {
       const uint8_t components = values.attribute_components.empty() ? 7 : values.attribute_components[0] & 7;
       const double intensity = values.attribute_intensities.empty() ? 1 : values.attribute_intensities[0];

@@ -29,6 +29,7 @@ struct SceneMaterial {
   float shininess = 0;
   float alpha = 1;  // 1 is opaque
   uint32_t picture = kNoIndex;
+  bool is_picture_opaque = false;  // whatever its alpha says
   bool repeats_s = true, repeats_t = true;
   struct {
     Vec2 scale{1, 1}, offset;

@@ -406,7 +406,8 @@ class ModelBuilder {
     texture.mapping_type = 1;  // by the texture points of the mesh
     texture.mapping_attributes = map.kind.attribute;
     texture.attribute_intensities = {map.intensity};
-    texture.attribute_components = {map.kind.components};
+    const bool is_opaque = map.kind == kColors && material.is_picture_opaque;
+    texture.attribute_components = {is_opaque ? uint8_t{7} : map.kind.components};
     texture.function = 1;  // modulates the light
     texture.applying_mode = 1;
     texture.wrapping_s = material.repeats_s ? kRepeat : kClampToEdge;
