@@ -15,14 +15,25 @@ namespace {
 
 using kernel::RenderOptions;
 
-kernel::RenderCamera CameraOf(const pdflib::Camera3D& camera) {
+constexpr double kPixelsPerPoint = 3;
+
+// How much of the model the smaller side of a picture shows in parallel projection.
+double ExtentOf(const pdflib::Camera3D& camera, double width, double height) {
+  const double smaller = std::min(width, height);
+  const std::string& side = camera.scale_to;
+  if (side == "Absolute") return smaller / kPixelsPerPoint / camera.scale;
+  const double scaled = side == "W" ? width : side == "H" ? height : side == "Max" ? std::max(width, height) : smaller;
+  return smaller / scaled / camera.scale;
+}
+
+kernel::RenderCamera CameraOf(const pdflib::Camera3D& camera, double width, double height) {
   const auto& m = camera.to_world;
   const kernel::Vec3 position{m[9], m[10], m[11]}, forward{m[6], m[7], m[8]};
   return {.position = position,
           .target = position + forward * (camera.orbit_distance > 0 ? camera.orbit_distance : 1),
           .up = {m[3], m[4], m[5]},
           .orthographic = camera.orthographic,
-          .extent = camera.orthographic ? 1 / camera.scale : camera.field_of_view};
+          .extent = camera.orthographic ? ExtentOf(camera, width, height) : camera.field_of_view};
 }
 
 // How the modes of viewers look here; all others are shaded.
@@ -55,7 +66,7 @@ kernel::PixelRows Draw(const kernel::ModelFile& model, const pdflib::View3D& rec
     const auto& normal = section->normal;
     options.section = {{origin[0], origin[1], origin[2]}, {normal[0], normal[1], normal[2]}};
   }
-  return Render(model, CameraOf(*record.camera), options, source);
+  return Render(model, CameraOf(*record.camera, width, height), options, source);
 }
 
 std::string FileOf(const std::vector<uint8_t>& picture) {
@@ -84,7 +95,8 @@ std::string MakePngSnapshot(const kernel::ModelFile& model, const View& view, ui
 
 PosterSize PosterSizeOf(const pdflib::Rectangle& rectangle) {
   constexpr double kLargest = 2046;
-  const double width = 3 * std::round(rectangle.width()), height = 3 * std::round(rectangle.height());
+  const double width = kPixelsPerPoint * std::round(rectangle.width()),
+               height = kPixelsPerPoint * std::round(rectangle.height());
   Require(width >= 1 && height >= 1, KVNPDF_INVALID_DIMENSIONS);
   const double shrink = std::min(1.0, kLargest / std::max(width, height));
   return {static_cast<uint32_t>(std::max(1.0, width * shrink)), static_cast<uint32_t>(std::max(1.0, height * shrink))};

@@ -15,7 +15,7 @@ std::string MakeSnapshotOfScene(const kernel::ModelFile& model, const View& view
 // The same as a PNG file.
 std::string MakePngSnapshot(const kernel::ModelFile& model, const View& view, uint32_t width, uint32_t height);
 
-// Three pixels a point, within what viewers take.
+// Of a picture that is sharp there, within what viewers take.
 struct PosterSize {
   uint32_t width, height;
 };
