@@ -27,9 +27,10 @@ float DoubleArea(const ScreenPoint& a, const ScreenPoint& b, const ScreenPoint& 
 
 }  // namespace
 
-Canvas::Canvas(uint32_t width, uint32_t height, Rgba background)
+Canvas::Canvas(uint32_t width, uint32_t height, Rgba background, const std::optional<ScreenPlane>& cut)
     : width_(static_cast<int>(width) * Samples::kSide),
       height_(static_cast<int>(height) * Samples::kSide),
+      cut_(cut),
       bands_((height_ + kBandHeight - 1) / kBandHeight),
       samples_(width_, kBandHeight, background),
       row_(width) {}
@@ -61,6 +62,10 @@ void Canvas::Draw(const PicturedTriangle& triangle) {
   ForEachBand(triangle, [&](Band& band) { (is_glass ? band.glass : band.pictured).push_back(triangle); });
 }
 
+void Canvas::DrawInside(const ScreenTriangle& triangle) {
+  ForEachBand(triangle, [&](Band& band) { band.insides.push_back(triangle); });
+}
+
 void Canvas::Draw(const ScreenLine& line) {
   ScreenLine seen = line;
   Clip(&ScreenPoint::x, static_cast<float>(width_), seen);
@@ -86,6 +91,8 @@ void Canvas::DrawBand(int number) {
   samples_.MoveTo(number * kBandHeight);
   for (const ScreenTriangle& triangle : band.triangles) samples_.Draw(triangle);
   for (const PicturedTriangle& triangle : band.pictured) samples_.Draw(triangle);
+  for (const ScreenTriangle& triangle : band.insides) samples_.DrawInside(triangle);
+  if (cut_ && !band.insides.empty()) samples_.Close(*cut_);
   for (const ScreenLine& line : band.lines) samples_.Draw(line);
   // The farthest first.
   std::ranges::stable_sort(band.glass, {}, [](const PicturedTriangle& triangle) {

@@ -13,7 +13,8 @@ namespace kvn::kernel {
 
 class Canvas {
  public:
-  Canvas(uint32_t width, uint32_t height, Rgba background);  // in pixels
+  // The size is in pixels. A plane may cut solids open.
+  Canvas(uint32_t width, uint32_t height, Rgba background, const std::optional<ScreenPlane>& cut = {});
 
   // In samples.
   int width() const { return width_; }
@@ -26,13 +27,14 @@ class Canvas {
   void Draw(const ScreenTriangle& triangle);
   void Draw(const PicturedTriangle& triangle);  // whose picture stays until the last row is taken
   void Draw(const ScreenLine& line);
+  void DrawInside(const ScreenTriangle& triangle);  // of a solid; what is seen of it shows the cut
 
   // Of pixels, from the top; good until the next one is taken.
   const Rgba* NextRow();
 
  private:
   struct Band {
-    std::vector<ScreenTriangle> triangles;
+    std::vector<ScreenTriangle> triangles, insides;
     std::vector<PicturedTriangle> pictured, glass;
     std::vector<ScreenLine> lines;
   };
@@ -44,6 +46,7 @@ class Canvas {
   void DrawBand(int number);
 
   const int width_, height_;
+  const std::optional<ScreenPlane> cut_;
   std::vector<Band> bands_;
   Samples samples_;
   std::vector<Rgba> row_;

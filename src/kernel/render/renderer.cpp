@@ -52,6 +52,14 @@ class Projection {
     if (section) {
       const Vec3 away = Dot(section->normal, forward) > 1e-9 ? section->normal : -section->normal;
       borders_.push_back({away, -Dot(away, section->origin)});
+      // Where the rays of the picture meet it.
+      const double ahead = Dot(away, forward), x = Dot(away, right) / scale, y = Dot(away, down) / scale;
+      const double start = ahead - center_x_ * x - center_y_ * y, height = Dot(away, section->origin - camera.position);
+      if (!is_parallel_ && height > 0)
+        cut_ = {static_cast<float>(start / height), static_cast<float>(x / height), static_cast<float>(y / height)};
+      else if (is_parallel_ && ahead > 1e-9)
+        cut_ = {static_cast<float>((start - ahead - height) / ahead), static_cast<float>(x / ahead),
+                static_cast<float>(y / ahead)};
     }
   }
 
@@ -70,6 +78,7 @@ class Projection {
 
   // Only what is above all of these can be seen, and has a place on the canvas.
   const std::vector<Axis>& borders() const { return borders_; }
+  const std::optional<ScreenPlane>& cut() const { return cut_; }
 
   ScreenPoint ToCanvas(Vec3 point) const {
     const double distance = forward_(point);
@@ -102,6 +111,7 @@ class Projection {
   double center_x_, center_y_;
   Axis right_, down_, forward_;
   std::vector<Axis> borders_;
+  std::optional<ScreenPlane> cut_;                                  // the section, if it is seen from the front
   std::array<Vec3, 3> normals_{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};  // where the axes of normals point
   Vec3 lamp_;
   float pixel_;
@@ -141,9 +151,9 @@ class Renderer final : public MarkupCanvas {
  public:
   Renderer(const RenderCamera& camera, const RenderOptions& options)
       : options_(options),
-        canvas_(options.width, options.height, ToRgba(options.background)),
-        projection_(camera, canvas_.width(), canvas_.height(), options.section),
-        markup_projection_(camera, canvas_.width(), canvas_.height(), {}) {}
+        projection_(camera, SamplesOf(options.width), SamplesOf(options.height), options.section),
+        markup_projection_(camera, SamplesOf(options.width), SamplesOf(options.height), {}),
+        canvas_(options.width, options.height, ToRgba(options.background), projection_.cut()) {}
 
   void Draw(RepresentationItem& item, const Place& place) {
     if (!place.appearance.IsVisible()) return;
@@ -172,6 +182,8 @@ class Renderer final : public MarkupCanvas {
   const Rgba* NextRow() { return canvas_.NextRow(); }
 
  private:
+  static int SamplesOf(uint32_t pixels) { return static_cast<int>(pixels) * Samples::kSide; }
+
   // Many systems write annotations in the colour that shows on their own background: white where ours is white.
   Color Legible(const Color& color) const {
     constexpr float kAlike = 0.1f;
@@ -231,10 +243,13 @@ class Renderer final : public MarkupCanvas {
       const Tessellation3D& mesh = rest ? *rest : whole;
       if (!IsAbove(border, mesh)) rest = Above(border, mesh);
     }
-    // Nobody sees the inside of a solid.
     const auto* const body = As<BrepModel>(&item);
-    const bool is_closed = body && body->solid && !rest;
-    DrawFaces(rest ? *rest : whole, item, place, projection, is_closed);
+    const auto* const mesh = As<PolyBrepModel>(&item);
+    const bool is_open = rest && projection.cut();
+    const bool is_solid = body ? body->solid : mesh && mesh->closed && is_open;
+    Inside inside{0, is_open};
+    if (is_solid && (is_open || !rest)) inside.turn = place.placement.Determinant() > 0 ? 1 : -1;
+    DrawFaces(rest ? *rest : whole, item, place, projection, inside);
   }
 
   static bool IsAbove(const Axis& border, const Tessellation3D& mesh) {
@@ -243,14 +258,19 @@ class Renderer final : public MarkupCanvas {
     return true;
   }
 
+  // Of a solid.
+  struct Inside {
+    float turn;    // the sign of triangles on the canvas that show it; 0 for what is no solid
+    bool is_open;  // to be seen, through a cut
+  };
+
   void DrawFaces(const Tessellation3D& mesh, const RepresentationItem& item, const Place& place,
-                 const Projection& projection, bool is_closed) {
+                 const Projection& projection, Inside inside) {
     // Triangles share points, so each is projected once.
     points_.resize(mesh.PointCount());
     for (uint32_t i = 0; i < points_.size(); ++i) points_[i] = projection.ToCanvas(mesh.Point(3 * i));
     const bool has_spots = !mesh.texture_coordinates.empty();
     const Paint item_paint = PaintOf(place.appearance, kBare, has_spots);
-    const float front = !is_closed ? 0 : place.placement.Determinant() > 0 ? 1 : -1;
     for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
       const TessellationFace& face = mesh.faces[i];
       const bool is_tinted = !face.colors.bytes.empty() && options_.faces != RenderOptions::Plain;
@@ -263,17 +283,23 @@ class Renderer final : public MarkupCanvas {
       std::optional<Paint> paint = paint_of(style);  // none for what is hidden
       ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
         if (const uint16_t own = StyleOf(face, triangle); own != style) paint = paint_of(style = own);
-        if (paint) DrawTriangle(mesh, triangle, projection, *paint, is_tinted ? &face.colors : nullptr, front);
+        if (paint) DrawTriangle(mesh, triangle, projection, *paint, is_tinted ? &face.colors : nullptr, inside);
       });
     }
   }
 
   void DrawTriangle(const Tessellation3D& mesh, const Triangle& triangle, const Projection& projection,
-                    const Paint& paint, const VertexColors* tints, float front) {
+                    const Paint& paint, const VertexColors* tints, Inside inside) {
     const auto& corners = triangle.corners;
     PicturedTriangle drawn;
     for (int i = 0; i < 3; ++i) drawn.corners[i] = points_[corners[i].point / 3];
-    if (!paint.IsGlass() && DoubleArea(drawn.corners) * front > 0) return;
+    // Nobody sees the inside of a solid, unless it is cut open.
+    if (!paint.IsGlass() && DoubleArea(drawn.corners) * inside.turn > 0) {
+      constexpr float kCutLight = 0.75f;
+      if (!inside.is_open) return;
+      drawn.colors.fill(paint.Lit(options_.faces == RenderOptions::Plain ? 1 : kCutLight));
+      return canvas_.DrawInside(drawn);
+    }
     const int samples = canvas_.SamplesAround(drawn.corners);
     if (samples == 0) return;
     float light = 1;
@@ -341,8 +367,8 @@ class Renderer final : public MarkupCanvas {
   }
 
   const RenderOptions options_;
-  Canvas canvas_;
   const Projection projection_, markup_projection_;
+  Canvas canvas_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
   std::unordered_map<uint32_t, std::unique_ptr<FacePicture>> pictures_;  // by material

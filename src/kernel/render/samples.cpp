@@ -63,6 +63,13 @@ struct FlatShade {
   const Colors color;
 };
 
+// Its alpha marks what Close has to find.
+struct InsideShade : FlatShade {
+  static constexpr Rgba kMark = 254;
+  explicit InsideShade(const ScreenTriangle& triangle) : FlatShade(triangle) {}
+  Colors At(Floats, float, Colors) const { return (color & 0xffffff) | kMark << 24; }
+};
+
 struct SmoothShade {
   static constexpr bool kHides = true;
   explicit SmoothShade(const ScreenTriangle& triangle) {
@@ -151,10 +158,26 @@ void Samples::Draw(const PicturedTriangle& triangle) {
   else Fill(triangle, PictureShade<false>(triangle));
 }
 
+void Samples::DrawInside(const ScreenTriangle& triangle) { Fill(triangle, InsideShade(triangle)); }
+
+void Samples::Close(const ScreenPlane& cut) {
+  for (int y = 0; y < height_; ++y) {
+    const float start = cut.at_origin + cut.y * (static_cast<float>(top_ + y) + 0.5f);
+    for (int x = drawn_[y / kSide].begin; x < drawn_[y / kSide].end; ++x) {
+      const size_t sample = size_t(y) * stride_ + x;
+      if (colors_[sample] >> 24 != InsideShade::kMark) continue;
+      colors_[sample] |= 0xff000000;
+      depths_[sample] = start + cut.x * (static_cast<float>(x) + 0.5f);
+    }
+  }
+}
+
 template <class Shade>
 void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
   const auto& corners = triangle.corners;
-  const Gradient depth = Gradients(corners).Of(corners[0].depth, corners[1].depth, corners[2].depth);
+  Gradient depth = Gradients(corners).Of(corners[0].depth, corners[1].depth, corners[2].depth);
+  if constexpr (std::is_same_v<Shade, InsideShade>)
+    depth.at_origin += kSide * (std::abs(depth.x) + std::abs(depth.y));  // a pixel's difference
 
   // From top to bottom. Triangles that share a side compute the same on it.
   const ScreenPoint *a = &corners[0], *b = &corners[1], *c = &corners[2];

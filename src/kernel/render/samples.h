@@ -34,6 +34,11 @@ struct PicturedTriangle : ScreenTriangle {
   bool IsGlass() const;
 };
 
+// The depth of a plane, which changes evenly over the picture.
+struct ScreenPlane {
+  float at_origin, x, y;
+};
+
 struct ScreenLine {
   ScreenPoint from, to;  // the upper left corners of the squares at its ends
   Rgba color;
@@ -59,6 +64,10 @@ class Samples {
   void Draw(const ScreenTriangle& triangle);
   void Draw(const PicturedTriangle& triangle);
   void Draw(const ScreenLine& line);
+  // The inside of a solid that a plane has cut open. What stands at the same place is covered.
+  void DrawInside(const ScreenTriangle& triangle);
+  // Lays the insides that are seen into the plane: there the solid begins.
+  void Close(const ScreenPlane& cut);
 
   // Mixes the samples of a row of pixels, and clears them.
   void Take(int row, Rgba* pixels);

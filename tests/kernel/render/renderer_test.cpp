@@ -248,5 +248,30 @@ TEST_F(RendererTest, PicturesLieOnFaces) {
   }
 }
 
+TEST_F(RendererTest, SolidsThatAreCutOpenAreFull) {
+  auto box = Make<BrepModel>(FromShape(BRepPrimAPI_MakeBox(gp_Pnt(-2, -2, -2), 4, 4, 4).Shape()));
+  box->solid = true;
+  SetColor(*box, {1, 0, 0});
+  auto wire = Make<TessellationWire>();  // within the box, below the cut
+  wire->coordinates = {-1, 0, -1, 1, 0, -1};
+  auto line = Make<PolyWire>();
+  line->SetTessellation(wire.get());
+  part->items = {box, line};
+  RenderOptions options{.width = 80, .height = 80};
+  options.section = {{}, {0, 0, 1}};
+  for (const bool is_parallel : {true, false}) {
+    const RenderCamera camera{.position = {0, -8, 8},
+                              .target = {},
+                              .up = Normalized(Vec3{0, 1, 1}),
+                              .orthographic = is_parallel,
+                              .extent = is_parallel ? 8.0 : 40.0};
+    const Pixels pixels = Collect(Render(*model, camera, options));
+    const auto middle = PixelAt(pixels, 40, 40);
+    EXPECT_GT(middle[0], 150);
+    for (uint32_t y = 32; y < 48; ++y)
+      for (uint32_t x = 32; x < 48; ++x) ASSERT_EQ(PixelAt(pixels, x, y), middle) << x << ", " << y;
+  }
+}
+
 }  // namespace
 }  // namespace kvn::kernel
