@@ -147,6 +147,9 @@ struct Paint {
   }
 };
 
+// By material.
+using FacePictures = std::unordered_map<uint32_t, std::unique_ptr<FacePicture>>;
+
 class Renderer final : public MarkupCanvas {
  public:
   Renderer(const RenderCamera& camera, const RenderOptions& options)
@@ -178,8 +181,12 @@ class Renderer final : public MarkupCanvas {
     canvas_.Draw(drawn);
   }
 
-  // The next row of the picture, when all is drawn.
-  const Rgba* NextRow() { return canvas_.NextRow(); }
+  // What it takes to give the rows of the picture.
+  struct Result {
+    Canvas canvas;
+    FacePictures pictures;
+  };
+  Result Take() { return {std::move(canvas_), std::move(pictures_)}; }
 
  private:
   static int SamplesOf(uint32_t pixels) { return static_cast<int>(pixels) * Samples::kSide; }
@@ -371,18 +378,20 @@ class Renderer final : public MarkupCanvas {
   Canvas canvas_;
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
-  std::unordered_map<uint32_t, std::unique_ptr<FacePicture>> pictures_;  // by material
+  FacePictures pictures_;
 };
 
 }  // namespace
 
 PixelRows Render(const ModelFile& model, const RenderCamera& camera, const RenderOptions& options, const View* view) {
-  const auto renderer = std::make_shared<Renderer>(camera, options);
+  Renderer renderer(camera, options);
   ForEachItem(
-      model, [&](RepresentationItem& item, const Place& place) { renderer->Draw(item, place); },
+      model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
       view ? Place(*view) : Place());
-  DrawMarkups(model, view, camera, options, *renderer);
-  return {options.width, options.height, [renderer] { return reinterpret_cast<const uint8_t*>(renderer->NextRow()); }};
+  DrawMarkups(model, view, camera, options, renderer);
+  const auto result = std::make_shared<Renderer::Result>(renderer.Take());
+  return {options.width, options.height,
+          [result] { return reinterpret_cast<const uint8_t*>(result->canvas.NextRow()); }};
 }
 
 }  // namespace kvn::kernel

@@ -291,14 +291,14 @@ TEST(MeshWriteTest, SurfacesKeepAllTheirTextures) {
       R"(,"metallicRoughnessTexture":)" + texture() + "}}]}";
   const Ref<ModelFile> original = Load(Source::Memory("all.gltf", file), Everything()).model;
   ASSERT_TRUE(original);
-  const char *const colors = "1 f 1 10 100 200", *const metal_and_roughness = "40 6 1 10 100 200",
-                    *const normals = "2 7 0.25 10 100 200", *const even_normals = "2 7 1 10 100 200",
-                    *const occlusion = "80 1 0.75 10 100 200", *const even_occlusion = "80 1 1 10 100 200",
-                    *const emission = "100 7 1 10 100 200", *const roughness = "40 2 1 100 100 100",
-                    *const metalness = "40 4 1 200 200 200";
-  EXPECT_THAT(MapsOf(*original), ElementsAre(colors, metal_and_roughness, normals, occlusion, emission));
+  const char *const colors = "1 f 1 10 100 200", *const opaque_colors = "1 7 1 10 100 200",
+                    *const metal_and_roughness = "40 6 1 10 100 200", *const normals = "2 7 0.25 10 100 200",
+                    *const even_normals = "2 7 1 10 100 200", *const occlusion = "80 1 0.75 10 100 200",
+                    *const even_occlusion = "80 1 1 10 100 200", *const emission = "100 7 1 10 100 200",
+                    *const roughness = "40 2 1 100 100 100", *const metalness = "40 4 1 200 200 200";
+  EXPECT_THAT(MapsOf(*original), ElementsAre(opaque_colors, metal_and_roughness, normals, occlusion, emission));
   const std::pair<Case, std::vector<std::string>> expected[] = {
-      {{".glb", Gltf}, {colors, metal_and_roughness, normals, occlusion, emission}},
+      {{".glb", Gltf}, {opaque_colors, metal_and_roughness, normals, occlusion, emission}},
       {{".obj", Obj}, {colors, emission, even_normals, roughness, metalness}},
       {{".fbx", Fbx}, {colors, emission, even_normals, roughness, metalness, even_occlusion}},
       {{".3mf", ThreeMf}, {colors, roughness, metalness}}};
