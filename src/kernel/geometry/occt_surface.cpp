@@ -347,4 +347,9 @@ handle<Geom_Surface> WithoutTwin(const handle<Geom_Surface>& surface, Interval u
   return new Geom_SurfaceOfRevolution(new Geom_TrimmedCurve(profile, ends[0], ends[1]), axis);
 }
 
+bool MayHaveTwin(const Geom_Surface& surface) {
+  const auto* torus = dynamic_cast<const Geom_ToroidalSurface*>(&surface);
+  return torus ? torus->MinorRadius() > torus->MajorRadius() : surface.IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution));
+}
+
 }  // namespace kvn::kernel

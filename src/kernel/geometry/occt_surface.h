@@ -29,5 +29,6 @@ Ref<Surface> FromOcct(const opencascade::handle<Geom_Surface>& surface, Domain d
 // A profile that crosses its axis, as that of a torus without a hole does, covers all of the surface twice, once inside
 // out: then the piece between the poles around what is used of it, which leaves no choice. Other surfaces are given back.
 opencascade::handle<Geom_Surface> WithoutTwin(const opencascade::handle<Geom_Surface>& surface, Interval used);
+bool MayHaveTwin(const Geom_Surface& surface);  // else nobody need find out what is used, which takes long
 
 }  // namespace kvn::kernel

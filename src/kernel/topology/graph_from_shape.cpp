@@ -149,8 +149,7 @@ class GraphMaker {
   // lose their period: one that would open within the face gets its ends elsewhere.
   static Ref<Surface> OwnSurfaceOf(const TopoDS_Face& face) {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
-    if (surface->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution)) ||
-        surface->IsKind(STANDARD_TYPE(Geom_ToroidalSurface))) {
+    if (MayHaveTwin(*surface)) {
       const Handle(Geom_Surface) single = WithoutTwin(surface, ReachOf(face).v);
       return single == surface ? nullptr : FromOcct(single);
     }
