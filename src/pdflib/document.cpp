@@ -216,6 +216,7 @@ Document Document::Read(const std::string& bytes, const std::string& password) {
 void DocumentData::Complete() {
   for (const auto& [id, content] : contents) content->WriteBack();
   CompleteFonts();
+  CompleteFields();
   CompleteNameTrees();
 }
 

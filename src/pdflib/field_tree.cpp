@@ -283,11 +283,10 @@ void PutCopiedFields(const Document& document, const std::vector<Object>& fields
 
 void RemoveFields(const Document& document, const std::vector<Object>& annotations) {
   FieldsByName& fields = FieldsOf(document);
-  std::set<QPDFObjGen> gone;
   for (const Object& widget : annotations) {
     Object node = widget["Subtype"].IsName("Widget") ? widget : Object();
     for (int depth = 0; node && depth < kMaxDepth; ++depth) {
-      gone.insert(Qpdf(node).getObjGen());
+      document.data().removed_fields.insert(Qpdf(node).getObjGen());
       if (IsNamed(node))
         for (auto [entry, end] = fields.equal_range(FullName(node)); entry != end;)
           entry = entry->second == node ? fields.erase(entry) : std::next(entry);
@@ -297,14 +296,19 @@ void RemoveFields(const Document& document, const std::vector<Object>& annotatio
       node = siblings.size() > 0 ? Object() : parent;  // left without kids
     }
   }
-  if (gone.empty()) return;
-  // The lists of a whole document are long, and qpdf moves all that follows an item that goes.
-  for (const Object& list : {document.catalog()["AcroForm"]["Fields"], CalculatedFields(document)}) {
+}
+
+// The lists of a whole document are long: they are gone through once, however many pages were removed.
+void DocumentData::CompleteFields() {
+  if (removed_fields.empty()) return;
+  const auto is_removed = [&](const QPDFObjectHandle& item) { return removed_fields.contains(item.getObjGen()); };
+  const Object form = Wrap(pdf.getRoot())["AcroForm"];
+  for (const Object& list : {form["Fields"], form["CO"]}) {
     if (!list.IsArray()) continue;
     std::vector<QPDFObjectHandle> items = Qpdf(list).getArrayAsVector();
-    if (std::erase_if(items, [&](const QPDFObjectHandle& item) { return gone.contains(item.getObjGen()); }) > 0)
-      Qpdf(list).setArrayFromVector(items);
+    if (std::erase_if(items, is_removed) > 0) Qpdf(list).setArrayFromVector(items);
   }
+  removed_fields.clear();
 }
 
 std::string FieldName(const Object& widget) { return FullName(FieldOf(widget)); }

@@ -69,6 +69,7 @@ Object MakeField(const Page& page, const Field& field) {
 }
 
 Object Form(const Document& document) {
+  document.data().CompleteFields();
   const Object form = document.DictionaryIn(document.catalog(), "AcroForm");
   if (!form["Fields"].IsArray()) Object(form).Set("Fields", Array());
   return form;

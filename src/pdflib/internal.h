@@ -66,6 +66,7 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   void Complete();
   void CompleteNameTrees();
   void CompleteFonts();
+  void CompleteFields();
   GlyphFont& OpenFont(const kernel::fonts::FontFile& file);
   std::map<std::string, std::map<std::string, Object>> name_trees;
   std::map<QPDFObjGen, std::unique_ptr<PageContent>> contents;
@@ -76,6 +77,7 @@ struct DocumentData : std::enable_shared_from_this<DocumentData> {
   std::unordered_map<std::string, Object> equal_states;                        // by what they say
   std::map<std::string, Font, std::less<>> form_fonts;                         // by resource name
   std::unique_ptr<FieldsByName> fields;                                        // null until somebody asks
+  std::set<QPDFObjGen> removed_fields;                                         // that the form may still list
   std::unique_ptr<QPDFAcroFormDocumentHelper> form;                            // for taking over fields
 
   // An object with all below it, or the one that came before and is equal to it.
