@@ -33,7 +33,7 @@ size_t NodeNames::Hash::operator()(const Key& key) const {
 }
 
 NodeNames::NodeNames(const ModelFile& model) {
-  const bool is_endless = !NodeCountOf(model);
+  const bool is_endless = !NodeCountOf(model, kMostNodes, kMostLevels);
   for (const auto& root : model.roots) AddTree(*root, is_endless);
 }
 

@@ -1,5 +1,7 @@
 #include "kernel/model/scene_size.h"
 
+#include <pthread.h>
+
 #include <unordered_set>
 
 #include "kernel/markup/view.h"
@@ -9,7 +11,22 @@
 
 namespace kvn::kernel {
 
-std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most) {
+size_t MostLevelsHere() {
+  constexpr size_t kPerLevel = 4096, kOthers = 100'000;
+  static thread_local const char* const end = [] {
+    pthread_attr_t thread;
+    void* lowest = nullptr;
+    size_t size = 0;
+    if (pthread_getattr_np(pthread_self(), &thread) != 0) return static_cast<char*>(nullptr);
+    pthread_attr_getstack(&thread, &lowest, &size);
+    pthread_attr_destroy(&thread);
+    return static_cast<char*>(lowest);
+  }();
+  const size_t left = static_cast<const char*>(__builtin_frame_address(0)) - end;
+  return std::min(kMostLevels, (left - std::min(left, kOthers)) / kPerLevel);
+}
+
+std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most, size_t most_levels) {
   struct Node {
     const ProductOccurrence* occurrence;
     size_t level;
@@ -20,7 +37,7 @@ std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most) {
   while (!open.empty()) {
     const Node node = open.back();
     open.pop_back();
-    if (++count > most || node.level > kMostLevels) return {};
+    if (++count > most || node.level > most_levels) return {};
     for (const ProductOccurrence* component : node.occurrence->Components())
       open.push_back({component, node.level + 1});
   }

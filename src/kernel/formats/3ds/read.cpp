@@ -332,7 +332,7 @@ class Reader {
   }
 
   void AddNode(uint32_t number, const Matrix4x4& above, int depth, SceneNode& father) const {
-    if (depth > kMaxSceneDepth) throw ReadFailure{};
+    if (IsTooDeep(depth)) throw ReadFailure{};
     const Use& use = uses_[number];
     SceneNode node;
     node.name = use.name;

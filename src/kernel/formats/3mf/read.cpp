@@ -353,7 +353,7 @@ class Reader {
   size_t CountNodes(const Use& use, const std::string& user, int depth) {
     const auto [object, path] = Find(use, user);
     if (object.node_count > 0) return object.node_count;
-    if (depth > kMaxSceneDepth) throw ReadFailure{};  // or used by itself
+    if (IsTooDeep(depth)) throw ReadFailure{};  // or used by itself
     size_t count = 1;
     for (const Use& component : object.components) count += CountNodes(component, path, depth + 1);
     if (count > kMaxSceneNodes) throw ReadFailure{};

@@ -54,7 +54,7 @@ class Reader {
 
  private:
   void AddNode(pugi::xml_node source, const Matrix4x4& above, int depth, SceneNode& father) {
-    if (IsBreakRequested() || depth > kMaxSceneDepth) throw ReadFailure{};
+    if (IsBreakRequested() || IsTooDeep(depth)) throw ReadFailure{};
     nodes_.Take(1);
     SceneNode node;
     node.name = NameOf(source);

@@ -59,7 +59,7 @@ class Reader {
   }
 
   void AddNode(const FbxObjects::Link& model, const Matrix4x4& above, int depth, SceneNode& father) {
-    if (IsBreakRequested() || depth > kMaxSceneDepth) throw ReadFailure{};
+    if (IsBreakRequested() || IsTooDeep(depth)) throw ReadFailure{};
     nodes_.Take(1);
     SceneNode node;
     node.name = model.object->name;

@@ -318,7 +318,7 @@ class Reader {
   void SetPlaces(uint32_t index, const Matrix4x4& above, int depth) {
     const JsonValue& source = document_["nodes"][index];
     // A node stands at one place.
-    if (!source || depth > kMaxSceneDepth || std::exchange(used_[index], 1)) throw ReadFailure{};
+    if (!source || IsTooDeep(depth) || std::exchange(used_[index], 1)) throw ReadFailure{};
     places_[index] = PlacementOf(source) * above;
     for (const JsonValue& child : source["children"].items()) SetPlaces(child.Index(), places_[index], depth + 1);
   }

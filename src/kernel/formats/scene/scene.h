@@ -140,7 +140,8 @@ struct Scene {
 // The deepest and the largest tree that a reader takes. Real ones end long before, but a few lines that use each other
 // can ask for any number of nodes.
 constexpr int kMaxSceneDepth = static_cast<int>(kMostLevels) + 20;  // some formats add nodes
-constexpr size_t kMaxSceneNodes = 1'000'000;                        // each takes almost 1 KB
+inline bool IsTooDeep(int depth) { return depth > kMaxSceneDepth || MostLevelsHere() == 0; }
+constexpr size_t kMaxSceneNodes = 1'000'000;  // each takes almost 1 KB
 
 // What else can be used again and again: corners of meshes, keys of motions.
 class SceneBudget {

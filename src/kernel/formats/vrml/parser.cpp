@@ -130,7 +130,7 @@ class Parser {
       word = Word();
     }
     node->type = word;
-    if (!Take('{') || ++depth_ > kMaxSceneDepth) throw ReadFailure{};
+    if (!Take('{') || IsTooDeep(++depth_)) throw ReadFailure{};
     while (!Take('}')) ReadMember(*node);
     --depth_;
     if (node->node_count > kMaxSceneNodes) throw ReadFailure{};
