@@ -14,17 +14,17 @@ class Writer {
 
   void Write(const SceneNode& node, const SceneBody& body, const Matrix4x4& placement) {
     output_ << "o " << names_.Add(node.name, "object") << '\n';
-    std::vector<std::vector<double>> placed;
     Box box;
-    for (const SceneMesh& mesh : body.meshes) placed.push_back(Placed(mesh, placement, box));
+    for (const SceneMesh& mesh : body.meshes)
+      for (uint32_t i = 0; i < mesh.VertexCount(); ++i) box.Extend(placement.TransformPoint(mesh.Point(i)));
     origin_ = OriginFor(box);
     std::vector<float> points, normals, texture_points;
     Merged merged_points(points, 3, 0), merged_normals(normals, 3, 0), merged_texture_points(texture_points, 2, 0);
     std::vector<Corners> corners;
-    for (size_t i = 0; i < body.meshes.size(); ++i) {
-      const SceneMesh& mesh = body.meshes[i];
+    for (const SceneMesh& mesh : body.meshes) {
       const size_t count = mesh.VertexCount();
-      corners.push_back({merged_points.AddAll(placed[i], count, origin_),
+      const std::vector<double> placed = placement.IsIdentity() ? std::vector<double>() : Placed(mesh, placement);
+      corners.push_back({merged_points.AddAll(placed.empty() ? mesh.points : placed, count, origin_),
                          merged_normals.AddAll(Turned(mesh, placement), count),
                          merged_texture_points.AddAll(mesh.texture_points, count)});
     }
@@ -43,12 +43,11 @@ class Writer {
     std::vector<uint32_t> points, normals, texture_points;  // of each vertex
   };
 
-  static std::vector<double> Placed(const SceneMesh& mesh, const Matrix4x4& placement, Box& box) {
+  static std::vector<double> Placed(const SceneMesh& mesh, const Matrix4x4& placement) {
     std::vector<double> points;
     points.reserve(mesh.points.size());
     for (uint32_t i = 0; i < mesh.VertexCount(); ++i) {
       const Vec3 point = placement.TransformPoint(mesh.Point(i));
-      box.Extend(point);
       points.insert(points.end(), {point.x, point.y, point.z});
     }
     return points;
