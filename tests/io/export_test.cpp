@@ -1,5 +1,6 @@
 // What every export has to stand, and what hosts read back.
 #include <gmock/gmock.h>
+#include <pthread.h>
 
 #include <functional>
 #include <optional>
@@ -112,6 +113,18 @@ KVNEntityHandle Chain(KVNEntityHandle model, int levels) {
   return chain;
 }
 
+// As hosts do that have many threads.
+void OnSmallStack(std::function<void()> call) {
+  pthread_attr_t small;
+  pthread_t thread;
+  pthread_attr_init(&small);
+  pthread_attr_setstacksize(&small, 512 * 1024);
+  const auto run = [](void* call) -> void* { return (*static_cast<std::function<void()>*>(call))(), nullptr; };
+  ASSERT_EQ(pthread_create(&thread, &small, run, &call), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&small);
+}
+
 #if defined(__SANITIZE_ADDRESS__)
 constexpr int kDeep = 200;  // calls take many times the stack there
 #else
@@ -132,6 +145,7 @@ TEST_P(EveryExport, WritesNoAssemblyThatIsTooDeepToBeRead) {
   const bool can_be_read = name != "Acis" && name != "X3d" && name != "Wqs";
   EXPECT_TRUE(code == KVN_SUCCESS || !can_be_read) << code;
   if (read) models_.push_back(read);
+  OnSmallStack([&] { EXPECT_EQ(row.write(deep, row.size, path.c_str()), KVN_WRITE_ERROR); });
   const KVNEntityHandle deeper = models_.emplace_back(Chain(deep, 1000));
   EXPECT_EQ(row.write(deeper, row.size, path.c_str()), KVN_WRITE_ERROR);
 }

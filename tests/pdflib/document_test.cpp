@@ -326,9 +326,11 @@ TEST(DocumentTest, EqualFontsOfManyPagesAreStoredOnce) {
   Document source;
   const Font font = Font::System(source, *kernel::fonts::FindFont("DejaVu Sans"), Embedding::Whole);
   source.AddPage(595, 842).content().End().DrawText(font, 12, "Template", 50, 700);
+  AddField(source.page(0), MakeField(source.page(0), {.name = "Part", .rectangle = {10, 10, 100, 30}}));
   const std::string path = Saved(source);
   Document document;
   for (int i = 0; i < 30; ++i) document.AppendPages(Document::Open(path), 0, 1);
+  EXPECT_EQ(Form(document)["DR"]["Font"].Keys().size(), 1);
   const std::string whole = Saved(document);
   EXPECT_LT(std::filesystem::file_size(whole), 1.2 * std::filesystem::file_size(path));
   const std::string copied = CopiedText(whole);
