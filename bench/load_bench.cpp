@@ -1,5 +1,6 @@
 // Loading a STEP file to the last mesh, beside Open CASCADE's bare read, transfer and mesh of the same file. Both run
-// in turn in every iteration; "ratio" is ours by theirs.
+// in turn in every iteration; "ratio" is ours by theirs. Then every format that is written, and read back, at three
+// sizes: the times should grow with these only.
 //
 //   KVN_BENCH_STEP=part.stp load_bench     measures another file, or each of a folder
 #include <benchmark/benchmark.h>
@@ -14,9 +15,13 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <map>
 #include <numbers>
 
+#include "base/files.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/load.h"
+#include "kernel/formats/write.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -109,6 +114,46 @@ void LoadLargeAssembly(benchmark::State& state) {
   LoadStep(state, path);
 }
 BENCHMARK(LoadLargeAssembly)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(3);
+
+const ModelFile& Assembly(int64_t size) {
+  static std::map<int64_t, LoadedModel> models;
+  LoadedModel& loaded = models[size];
+  if (!loaded.model) loaded = Load(Source::File(LargeAssembly(static_cast<int>(size))), {});
+  return *loaded.model;
+}
+
+void WriteFormat(benchmark::State& state, const Format& format, const std::string& path) {
+  const ModelFile& model = Assembly(state.range(0));
+  for (auto _ : state)
+    if (Write(model, format.code, path, {}) != WriteStatus::Written) state.SkipWithError("not written");
+  state.SetComplexityN(state.range(0));
+}
+
+void ReadFormat(benchmark::State& state, const Format& format, const std::string& path) {
+  Write(Assembly(state.range(0)), format.code, path, {});
+  for (auto _ : state)
+    if (!Load(Source::File(path), {}).model) state.SkipWithError("not read");
+  state.SetComplexityN(state.range(0));
+}
+
+const bool kHasFormats = [] {
+  for (const Format& format : Formats()) {
+    if (!format.write) continue;
+    const std::string extension(format.extensions.substr(0, format.extensions.find(' ')));
+    const auto add = [&](const char* name, auto* run) {
+      const std::string path = TemporaryPath("." + extension);
+      benchmark::RegisterBenchmark((name + extension).c_str(),
+                                   [=, &format](benchmark::State& state) { run(state, format, path); })
+          ->RangeMultiplier(2)
+          ->Range(8, 32)
+          ->Unit(benchmark::kMillisecond)
+          ->Complexity();
+    };
+    add("Write/", WriteFormat);
+    if (format.read) add("Read/", ReadFormat);
+  }
+  return true;
+}();
 
 }  // namespace
 }  // namespace kvn::kernel

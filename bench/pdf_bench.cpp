@@ -52,8 +52,26 @@ void AppendFiles(benchmark::State& state) {
     for (int64_t i = 0; i < state.range(0); ++i) document.AppendPages(Document::Open(path), 0, 1);
     document.Save(path + ".out");
   }
+  state.SetComplexityN(state.range(0));
 }
-BENCHMARK(AppendFiles)->Arg(100)->Arg(400)->Unit(benchmark::kMillisecond);
+BENCHMARK(AppendFiles)->RangeMultiplier(2)->Range(128, 512)->Unit(benchmark::kMillisecond)->Complexity();
+
+// One by one, each with ten fields.
+void RemovePages(benchmark::State& state) {
+  const int count = static_cast<int>(state.range(0));
+  for (auto _ : state) {
+    state.PauseTiming();
+    Document document;
+    for (int i = 0; i < 10 * count; ++i) {
+      const Page page = i % 10 ? document.page(i / 10) : document.AddPage(595, 842);
+      AddField(page, MakeField(page, {.name = "field" + std::to_string(i), .rectangle = {10, 10, 50, 20}}));
+    }
+    state.ResumeTiming();
+    for (int i = 1; i < count; ++i) document.RemovePages(0, 0);
+  }
+  state.SetComplexityN(count);
+}
+BENCHMARK(RemovePages)->RangeMultiplier(2)->Range(512, 2048)->Unit(benchmark::kMillisecond)->Complexity();
 
 // Cells of tables, each drawn on its own into its widget's container.
 void DrawCells(benchmark::State& state) {
