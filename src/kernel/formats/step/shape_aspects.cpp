@@ -3,7 +3,7 @@
 #include <set>
 #include <unordered_set>
 
-#include "kernel/formats/step/step_units.h"
+#include "kernel/formats/step/step_assembly.h"
 
 namespace kvn::kernel {
 namespace {
@@ -78,7 +78,7 @@ std::vector<StepShapeAspects::Item> StepShapeAspects::ItemsOf(const std::vector<
     if (!known_aspects.insert(next).second) continue;
     if (const auto own = items_.find(next); own != items_.end()) {
       const int subject = SubjectOf(next);
-      const int use = subject && entities_.text().Type(subject) == "NEXT_ASSEMBLY_USAGE_OCCURRENCE" ? subject : 0;
+      const int use = subject && IsUsage(entities_.text().Type(subject)) ? subject : 0;
       for (const int item : own->second)
         if (known_items.insert({item, use}).second) items.push_back({item, use});
     }
