@@ -66,19 +66,19 @@ TEST_F(WholeModels, BringToStepWhatItHoldsAndTellTheRest) {
   ASSERT_EQ(api.KVNAsmModelFileExportToStepFile(whole_->model, &parameters, Path("a.stp").c_str()), KVN_SUCCESS);
   api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
   for (const char* lost : {"animations", "drawings", "textures", "without exact geometry", "a second value",
-                           "further texts", "What a view hides", "only the name is written"})
+                           "further texts", "What a view hides", "colour of a view", "only the name is written"})
     EXPECT_THAT(warnings, testing::Contains(testing::HasSubstr(lost)));
 
   const std::string described =
       "AsmProductOccurrence (Root|Wheel)|RiBrepModel body|RiCurve|RiPointSet|"
       "Markup(Text|Dimension|GDT)|MkpAnnotationItem Of|MkpView";
   EXPECT_THAT(
-      Changes(Path("a.stp"),
-              "^(?!(" + described +
-                  ").* RootBase.(m_pcName|m_ppAttributes)|"
-                  "MarkupDimension.* MarkupDimension.(m_dValue|m_pcPrefix|m_pcSuffix|m_eDimensionType|"
-                  "m_pDimensionValue MDDimensionValue.m_(pcText|dUpper|dLower))|"
-                  "(Ri(Curve|PointSet)|Markup(Text|Dimension|GDT)|MkpView).*Graphics.*(color|Layer|Behaviour))"),
+      Changes(Path("a.stp"), "^(?!(" + described +
+                                 ").* RootBase.(m_pcName|m_ppAttributes)|"
+                                 "MarkupDimension.* MarkupDimension.(m_dValue|m_pcPrefix|m_pcSuffix|m_eDimensionType|"
+                                 "m_pDimensionValue MDDimensionValue.m_(pcText|dUpper|dLower))|"
+                                 "(Ri(Curve|PointSet)|Markup(Text|Dimension|GDT)).*Graphics.*(color|Layer|Behaviour)|"
+                                 "MkpView.*Graphics.*(Layer|Behaviour))"),
       testing::IsEmpty());
 }
 

@@ -46,6 +46,7 @@ class WholeModel : public Entities {
       data.m_pSceneDisplayParameters = An(kKVNTypeGraphSceneDisplayParameters);
       data.m_pPlane = An(kKVNTypeSurfPlane);
     });
+    Describe(view);
     auto markup = Prepared<KVNMkpMarkupData>();
     markup.m_uiLeadersSize = markup.m_uiLinkedItemsSize = 1;
     markup.m_ppLeaders = List({An(kKVNTypeMkpLeader)}), markup.m_ppLinkedItems = List({link});
@@ -122,7 +123,9 @@ class WholeModel : public Entities {
   void SetStyle(KVNEntityHandle entity, const KVNGraphStyleData& style) {
     auto look = Prepared<KVNGraphicsData>();
     api.KVNGlobalInsertGraphStyle(&style, &look.m_uiStyleIndex);
-    look.m_uiLayerIndex = described_, look.m_usBehaviour = kKVNGraphicsShow;
+    const int type = TypeOf(entity);
+    const bool is_hidden = type == kKVNTypeMarkupText || type == kKVNTypeMkpView;
+    look.m_uiLayerIndex = described_, look.m_usBehaviour = is_hidden ? 0 : kKVNGraphicsShow;
     auto graphics = Prepared<KVNRootBaseWithGraphicsData>();
     EXPECT_EQ(api.KVNGraphicsCreate(&look, &graphics.m_pGraphics), KVN_SUCCESS);
     api.KVNRootBaseWithGraphicsSet(entity, &graphics);
