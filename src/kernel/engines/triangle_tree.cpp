@@ -60,12 +60,9 @@ TriangleTree::TriangleTree(std::vector<TreeTriangle> triangles) : triangles_(std
   Build();
 }
 
-void TriangleTree::Build() {
+// Boxes as floats, which hold their triangles for sure.
+std::vector<TriangleTree::Item> TriangleTree::Items() const {
   std::vector<Item> items(triangles_.size());
-  Range all{0, uint32_t(items.size()), {}};
-  for (const TreeTriangle& triangle : triangles_)
-    for (Vec3 corner : triangle.corners) box_.Extend(corner);
-  origin_ = OriginFor(box_);
   for (uint32_t i = 0; i < items.size(); ++i) {
     Box box;
     for (Vec3 corner : triangles_[i].corners) box.Extend(InBoxes(corner));
@@ -75,9 +72,37 @@ void TriangleTree::Build() {
       items[i].bounds.max[k] = std::nextafter(float(ends[k + 3]), Bounds::kFar);
     }
     items[i].number = i;
-    all.bounds.Extend(items[i].bounds);
   }
+  return items;
+}
+
+// Parts a range in up to four, the largest first; leaves stay whole.
+std::vector<TriangleTree::Range> TriangleTree::Quarters(std::vector<Item>& items, const Range& range, bool is_steep) {
+  std::vector<Range> parts{range};
+  parts.reserve(4);
+  while (parts.size() < 4) {
+    Range* largest = nullptr;
+    for (Range& part : parts)
+      if (part.end - part.begin > kLeaf && (!largest || part.bounds.Area() > largest->bounds.Area())) largest = &part;
+    if (!largest) break;
+    const Range whole = *largest;
+    const uint32_t middle = is_steep ? (whole.begin + whole.end) / 2 : Split(items, whole);
+    Range halves[2] = {{whole.begin, middle, {}}, {middle, whole.end, {}}};
+    for (Range& half : halves)
+      for (uint32_t i = half.begin; i < half.end; ++i) half.bounds.Extend(items[i].bounds);
+    *largest = halves[0], parts.push_back(halves[1]);
+  }
+  return parts;
+}
+
+void TriangleTree::Build() {
+  for (const TreeTriangle& triangle : triangles_)
+    for (Vec3 corner : triangle.corners) box_.Extend(corner);
+  origin_ = OriginFor(box_);
+  std::vector<Item> items = Items();
   if (items.empty()) return;
+  Range all{0, uint32_t(items.size()), {}};
+  for (const Item& item : items) all.bounds.Extend(item.bounds);
   struct Open {
     uint32_t node, level;
     Range range;
@@ -87,30 +112,14 @@ void TriangleTree::Build() {
   while (!open.empty()) {
     const auto [at, level, range] = open.back();
     open.pop_back();
-    Range parts[4] = {range};
-    int count = 1;
-    while (count < 4) {  // part the largest that isn't a leaf yet
-      int largest = -1;
-      for (int i = 0; i < count; ++i)
-        if (parts[i].end - parts[i].begin > kLeaf &&
-            (largest < 0 || parts[i].bounds.Area() > parts[largest].bounds.Area()))
-          largest = i;
-      if (largest < 0) break;
-      const Range whole = parts[largest];
-      const uint32_t middle = level < kSteepLevels ? Split(items, whole) : (whole.begin + whole.end) / 2;
-      Range halves[2] = {{whole.begin, middle, {}}, {middle, whole.end, {}}};
-      for (Range& half : halves)
-        for (uint32_t i = half.begin; i < half.end; ++i) half.bounds.Extend(items[i].bounds);
-      parts[largest] = halves[0], parts[count++] = halves[1];
-    }
+    std::vector<Range> parts = Quarters(items, range, level >= kSteepLevels);
+    const size_t count = parts.size();
+    parts.resize(4);  // boxes that nothing meets fill the node
     Node node;
-    for (int i = 0; i < 4; ++i) {
+    for (size_t i = 0; i < 4; ++i) {
       const Range& part = parts[i];
-      for (int k = 0; k < 3; ++k) {
-        node.boxes.min[k][i] = i < count ? part.bounds.min[k] : Bounds::kFar;
-        node.boxes.max[k][i] = i < count ? part.bounds.max[k] : -Bounds::kFar;
-      }
-      if (i >= count) continue;
+      for (int k = 0; k < 3; ++k) node.boxes.min[k][i] = part.bounds.min[k], node.boxes.max[k][i] = part.bounds.max[k];
+      if (i >= count) break;
       const uint32_t size = part.end - part.begin;
       const bool is_leaf = size <= kLeaf;
       node.firsts[i] = is_leaf ? part.begin : uint32_t(nodes_.size());

@@ -19,8 +19,8 @@ std::vector<Shading> ReadShadings(BlockReader& in) {
   return shadings;
 }
 
-uint32_t ReadShading(BlockReader& in, const Resource& resource, uint32_t context) {
-  const uint32_t shading = in.Adaptive(context);
+uint32_t ReadShading(BlockReader& in, const Resource& resource) {
+  const uint32_t shading = in.Adaptive(1);
   if (shading >= resource.shadings.size()) throw Damage{};
   return shading;
 }
@@ -76,7 +76,7 @@ class SetReader {
 
   void ReadElement(uint32_t position, uint32_t split, size_t first) {
     in_.Spend(kWorkPerElement);
-    const uint32_t shading = ReadShading(in_, set_, 1);
+    const uint32_t shading = ReadShading(in_, set_);
     Corners corners{position, 0, 0}, colors{};
     if (set_.kind == Resource::Lines) {
       corners = {in_.Range(position), position, 0};
@@ -176,7 +176,7 @@ void ReadBaseMesh(BlockReader& in, Resource& mesh) {
   std::vector<uint32_t> channels;
   for (uint32_t i = 0; i < faces; ++i) {
     in.Spend(kWorkPerElement);
-    const uint32_t shading = ReadShading(in, mesh, 1);
+    const uint32_t shading = ReadShading(in, mesh);
     channels.clear();
     for (uint32_t channel = 0; channel < mesh.channels.size(); ++channel) {
       mesh.channels[channel].emplace_back();

@@ -10,8 +10,9 @@
 namespace kvn::pdf::html {
 namespace {
 
-size_t CountOf(std::string_view text, size_t otherwise) {
-  size_t count = otherwise;
+// A number that an attribute gives; 1 without one.
+size_t CountOf(std::string_view text) {
+  size_t count = 1;
   std::from_chars(text.data(), text.data() + text.size(), count);
   return count;
 }
@@ -76,7 +77,7 @@ class Builder {
   std::unique_ptr<Flow> MakeFlow(const Node& node, const Look& look) {
     auto flow = std::make_unique<Flow>(look);
     if (node.tag == "li") {
-      const std::string marker = MarkerOf(look.marker, node.place - 1 + CountOf(node.parent->Attribute("start"), 1));
+      const std::string marker = MarkerOf(look.marker, node.place - 1 + CountOf(node.parent->Attribute("start")));
       auto text = std::make_unique<Paragraph>(look);
       text->Add(marker, look, fonts_.Find(look));
       if (!marker.empty()) flow->SetMarker(std::move(text));
@@ -110,7 +111,7 @@ class Builder {
   }
 
   void AddColumns(Table& table, const Node& node, const TextLook& around) {
-    table.AddColumns(sheet_.LookOf(node, around).width, CountOf(node.Attribute("span"), 1));
+    table.AddColumns(sheet_.LookOf(node, around).width, CountOf(node.Attribute("span")));
   }
 
   void AddRow(Table& table, const Node& node, const Look& section) {
@@ -124,7 +125,7 @@ class Builder {
       Flow content;  // what is around the text belongs to the cell
       Fill(content, *cell, look);
       table.AddCell(
-          {look, std::move(content), CountOf(cell->Attribute("colspan"), 1), CountOf(cell->Attribute("rowspan"), 1)});
+          {look, std::move(content), CountOf(cell->Attribute("colspan")), CountOf(cell->Attribute("rowspan"))});
     }
   }
 

@@ -49,8 +49,8 @@ class StyleSheet {
   void Read(std::string_view css, size_t weight);
 
   std::vector<Rule> rules_;  // the weightiest last
-  std::map<std::string, std::vector<size_t>>
-      rules_by_key_;  // "#id", ".class" or "tag" that the element must have, or ""
+  // By what the element must have: "#id", ".class", "tag" or "".
+  std::map<std::string, std::vector<size_t>> rules_by_key_;
   std::vector<Declarations> declarations_;
 };
 
