@@ -3,7 +3,7 @@
 //
 //   KVNResultCode KVNTopoLoopGet(KVNEntityHandle loop, KVNTopoLoopData* data) {
 //     return Get<kernel::Loop>(loop, data, [](const kernel::Loop& loop, KVNTopoLoopData& data) {
-//       data.m_eOrientation = loop.orientation();
+//       data.m_ucOrientation = static_cast<uint8_t>(loop.sense());
 //       CopyHandles(loop.coedges(), data.m_ppCoEdges, data.m_uiCoEdgeSize);
 //     });
 //   }
