@@ -92,6 +92,7 @@ class GraphWriter final : public Visitor {
 
   int DepthOf(const ProductOccurrence& occurrence);
   size_t ViewsOf(const ProductOccurrence& occurrence) const { return options_.views ? occurrence.views.size() : 0; }
+  void WriteReferences(const ProductOccurrence& occurrence, DotText& rows);
   void WritePrototype(const ProductOccurrence& occurrence, const ProductOccurrence& prototype);
   void WriteExternalData(const ProductOccurrence& occurrence, const ProductOccurrence& external_data);
   void WriteChain(const ProductOccurrence& occurrence, const ProductOccurrence& target);
@@ -152,21 +153,7 @@ bool GraphWriter::Enter(ProductOccurrence& occurrence, const Where& where) {
   }
 
   DotText rows = rows_.Details(occurrence);
-  if (options_.looks) {
-    for (size_t i = 0; i < occurrence.entity_references.size(); ++i) {
-      const EntityReference& reference = *occurrence.entity_references[i];
-      const Object* const target = reference.target();
-      rows << "<TR><TD CELLPADDING=\"0\" PORT=\"port" << i << "\">Entity Ref " << i << " : "
-           << rows_.TitleWithType(target) << "</TD></TR>\n";
-      const Object* const shown = NodeFor(target);
-      if (!shown) continue;
-      links_ << node << ":port" << i << " -> " << NodeOf(*shown)
-             << " [color = blue, splines = curved, constraint = false, taillabel=\"po_reference\"";
-      const DotText looks = LooksTable(reference, target);
-      if (looks.empty()) links_ << ", fontcolor=\"invis\"];\n";
-      else links_ << ", headlabel = < " << looks << ">];\n";
-    }
-  }
+  if (options_.looks) WriteReferences(occurrence, rows);
   const std::string title = "<b>" + HtmlText(Quoted(rows_.PlainTitle(occurrence))) + "</b>";
   const bool is_internal = occurrence.flags & ProductInternal;
   text << TableNode(node, is_child ? "lightyellow2" : "lightblue", title, rows, is_internal ? " COLOR=\"red\"" : "");
@@ -184,6 +171,23 @@ bool GraphWriter::Enter(ProductOccurrence& occurrence, const Where& where) {
     Write(Text("subgraph cluster", node.number, "_children\n{\n", kInvisible));
   }
   return true;
+}
+
+// A row for each entity that looks otherwise below the occurrence, and a link to it.
+void GraphWriter::WriteReferences(const ProductOccurrence& occurrence, DotText& rows) {
+  for (size_t i = 0; i < occurrence.entity_references.size(); ++i) {
+    const EntityReference& reference = *occurrence.entity_references[i];
+    const Object* const target = reference.target();
+    rows << "<TR><TD CELLPADDING=\"0\" PORT=\"port" << i << "\">Entity Ref " << i << " : "
+         << rows_.TitleWithType(target) << "</TD></TR>\n";
+    const Object* const shown = NodeFor(target);
+    if (!shown) continue;
+    links_ << NodeOf(occurrence) << ":port" << i << " -> " << NodeOf(*shown)
+           << " [color = blue, splines = curved, constraint = false, taillabel=\"po_reference\"";
+    const DotText looks = LooksTable(reference, target);
+    if (looks.empty()) links_ << ", fontcolor=\"invis\"];\n";
+    else links_ << ", headlabel = < " << looks << ">];\n";
+  }
 }
 
 void GraphWriter::Leave(ProductOccurrence& occurrence, const Where&) {

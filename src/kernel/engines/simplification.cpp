@@ -143,7 +143,7 @@ void Simplify(ModelFile& model, const SimplificationOptions& options, ProgressSc
   ProgressScope phase(progress, 1, int32_t(collector.bodies.size()));
   std::vector<Findings> all;
   for (const auto& [item, scale] : collector.bodies) {
-    ProgressScope part(phase, 1, 2);  // the second half is the trial
+    ProgressScope part(phase, 1, 2);  // the second half is for DropUnsound
     const TopologyContext* const context = item->brep->context.get();
     const double to_millimetres = scale * (context ? context->scale : 1) * model.unit;
     if (to_millimetres > 0) {
