@@ -1,5 +1,5 @@
-/* Key-frame animations that product occurrences bring along: a library has animations, an animation has a channel for each
-   thing that it moves, and a channel plays a motion. */
+/* Key-frame animations that product occurrences bring along: a library has animations, an animation has a channel for
+   each thing that it moves, and a channel plays a motion. */
 #ifndef KVNLIBS_ANIMATION_H
 #define KVNLIBS_ANIMATION_H
 

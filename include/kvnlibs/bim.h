@@ -28,7 +28,7 @@ KVN_ASSERT_SIZE(KVNBIMDataData, 24);
 KVNResultCode KVNBIMRootGet(KVNEntityHandle object, KVNBIMRootData* data);
 KVNResultCode KVNBIMDataGet(KVNEntityHandle bim_data, KVNBIMDataData* data);
 
-/* Writes the objects and relationships as XML. A model file without any answers -3001001. */
+/* Writes the objects and relationships as XML. A model file without any answers KVN_BIM_NO_OBJECTS. */
 KVNResultCode KVNAsmModelFileExportToIfcXMLFile(KVNEntityHandle model_file, const char* file);
 
 /* Relationships, each by its kind. Asked about one of another kind, a function leaves the structure empty. */

@@ -50,8 +50,8 @@ KVN_ASSERT_SIZE(KVNMiscConstraintLinkedItemData, 24);
 KVNResultCode KVNAsmConstraintGet(KVNEntityHandle constraint, KVNAsmConstraintData* data);
 KVNResultCode KVNMiscConstraintLinkedItemGet(KVNEntityHandle linked_item, KVNMiscConstraintLinkedItemData* data);
 
-/* The components below an occurrence that its definition fixes or calls flexible. A null occurrence releases the arrays.
-   KVN_ERROR when a component isn't found there. */
+/* The components below an occurrence that its definition fixes or calls flexible. A null occurrence releases the
+   arrays. KVN_ERROR when a component isn't found there. */
 KVNResultCode KVNAsmGetFixedComponents(KVNEntityHandle occurrence, uint32_t* count, KVNEntityHandle** components);
 /* One group after the other. */
 KVNResultCode KVNAsmGetFixedTogetherComponents(KVNEntityHandle occurrence, uint32_t* group_count,

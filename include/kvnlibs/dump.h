@@ -48,7 +48,7 @@ KVNResultCode KVNAsmModelFileLoadFromXMLStream(const char* text, const KVNRWPara
                                                KVNEntityHandle* model_file);
 
 /* Writes "FILE.externaltrace.xml": what a host sees of the model, for a person who looks into a problem. Always answers
-   KVN_SUCCESS; a message tells where the trace is. */
+   KVN_SUCCESS; a line of standard output tells where the trace is, or that there is none. */
 KVNResultCode KVNXmlParsing(KVNEntityHandle model_file, const char* file);
 
 KVN_END

@@ -105,7 +105,7 @@ KVNResultCode KVNFRMEnumDataGet(KVNEntityHandle feature, int32_t* value, char** 
 /* As the source system calls it. A null feature releases the text. */
 KVNResultCode KVNFRMFeatureGetTypeAsString(KVNEntityHandle feature, char** text);
 
-/* The features of one KVNEFRMFeatureType. With null nodes only the count is answered; a null tree releases the array. */
+/* The features of one KVNEFRMFeatureType. With null nodes only the count is given; a null tree releases the array. */
 KVNResultCode KVNFRMGetSpecificNodes(KVNEntityHandle tree, uint32_t feature_type, uint32_t* count,
                                      KVNEntityHandle** nodes);
 /* What the feature made. A null feature releases the array. */

@@ -217,8 +217,8 @@ KVNResultCode KVNPDFGetTypeOfAnnotation(const KVNPDFAnnotItem* annotation, int32
 
    A transformation moves a part from where it stands in the model, in the coordinates of its assembly: the identity
    leaves it there. A part that a key frame doesn't speak of goes on as the key frames around it say. The animations of
-   an artwork start when the reader opens the 3D view; actions start them again, see pdf_script.h. An artwork without any
-   plays those of its model, up to the first one that moves a part again. */
+   an artwork start when the reader opens the 3D view; actions start them again, see pdf_script.h. An artwork without
+   any plays those of its model, up to the first one that moves a part again. */
 
 typedef struct KVNPDFAnimAppearanceData {
   uint16_t m_usDataSize;

@@ -161,8 +161,8 @@ KVNResultCode KVNPDFPageInsertScrollTableAndSetLayer(KVNPDFPage page, KVNPDFWidg
                                                      KVNPDFLayer layer);
 
 /*
- * --- slide tables: they carry their own texts and scroll through them
- *
+ * --- slide tables: they carry their own texts and scroll through them. They are made by a library that was started
+ * with a folder of resources (KVNPDFInitializePDFLibAndResourceDirectory).
  * Cells are text fields that no page has: row by row their values and looks. With has_header the first row stays.
  */
 

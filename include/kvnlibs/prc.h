@@ -29,7 +29,7 @@ KVNResultCode KVNAsmModelFileExportToPrcStream(KVNEntityHandle model_file, const
                                                uint8_t** bytes, uint32_t* size, KVNRWParamsPrcWriteHelper** helper);
 KVNResultCode KVNAsmModelFileExportToPrcForHelper(KVNEntityHandle model_file, const KVNRWParamsExportPrcData* data,
                                                   KVNRWParamsPrcWriteHelper** helper);
-/* A file with this item alone. Its numbers stay as they are and count as millimetres, whatever the unit of its model. */
+/* A file with this item alone. Its numbers stay as they are and are read as mm, whatever the unit of its model. */
 KVNResultCode KVNRiRepresentationItemExportToPrcFile(KVNEntityHandle item, const char* file);
 
 KVNResultCode KVNAsmModelFileLoadFromPrcFile(const char* file, KVNRWParamsPrcReadHelper** helper,

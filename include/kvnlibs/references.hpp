@@ -16,12 +16,12 @@ KVNResultCode KVNCreateRiCurveFromCurve(KVNEntityHandle curve, const KVNTopoBody
 // One occurrence with one part that holds the item; the unit is the millimetre.
 KVNResultCode KVNCreateModelFileFromRI(KVNEntityHandle item, KVNEntityHandle& model_file);
 
-// The English name of a font family that is known under a localised one; the caller releases it. KVN_ERROR, and the name
-// stays as it was, for a font that isn't here.
+// The English name of a font family that is known under a localised one; the caller releases it. KVN_ERROR, and the
+// name stays as it was, for a font that isn't here.
 KVNResultCode KVNMiscGetEnglishFontNameFromLocalFontName(const char16_t* local_name, char*& english_name);
 
-// Chooses which views of a model become views of its 3D PDF, and turns their cameras around the model. Filter 1 keeps the
-// views whose names contain the text, 2 those whose names don't; 0 keeps all.
+// Chooses which views of a model become views of its 3D PDF, and turns their cameras around the model. Filter 1 keeps
+// the views whose names contain the text, 2 those whose names don't; 0 keeps all.
 KVNResultCode KVNPDFUpdateViewsFromModelFile(KVNEntityHandle model_file, const KVNRWParamsPrcWriteHelper* helper,
                                              bool exclude_inherited, int32_t& filter, const char* text);
 
