@@ -54,7 +54,7 @@ KVNResultCode CodeOf(kernel::WriteStatus status) {
 
 KVNResultCode CodeOfFailure() {
   const bool is_full = errno == ENOSPC;
-  if (!IsBreakRequested()) Report(Severity::Error, is_full ? "The disk is full" : "The model can't be written whole");
+  if (!IsBreakRequested()) Report(Severity::Error, is_full ? "The disk is full" : "Nothing was written");
   return is_full ? KVN_WRITE_DISK_FULL : KVN_WRITE_ERROR;
 }
 

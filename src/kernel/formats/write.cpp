@@ -124,8 +124,7 @@ WriteStatus Write(const ModelFile& model, uint32_t format, const std::string& pa
   } catch (const Interrupted&) {
   }
   const bool is_full = errno == ENOSPC;
-  if (!IsBreakRequested())
-    Report(Severity::Error, (is_full ? "The disk is full: " : "The model can't be written whole: ") + path);
+  if (!IsBreakRequested()) Report(Severity::Error, (is_full ? "The disk is full: " : "Nothing was written: ") + path);
   return is_full ? WriteStatus::DiskFull : WriteStatus::CannotWrite;
 }
 
