@@ -1,7 +1,7 @@
 // Shows what the library does with a model, as a host sees it, and writes it to other formats.
 //
 //   demo [model]
-#include <kvnlibs/loader.h>
+#include <kvnlibs/helpers.h>
 
 #include <cstdio>
 #include <cstring>
@@ -15,30 +15,8 @@ namespace {
 
 KVNInterface kvn;
 
-// What a Get function tells of an entity. The library's memory in it goes back at the end.
-template <class Data>
-class Got {
- public:
-  using Get = KVNResultCode (*)(KVNEntityHandle, Data*);
-
-  Got(Get get, KVNEntityHandle entity) : get_(get), data_(KVNPrepared<Data>()) {
-    code_ = entity ? get(entity, &data_) : KVN_INVALID_ENTITY_NULL;
-  }
-  ~Got() { get_(nullptr, &data_); }
-  Got(const Got&) = delete;
-  Got& operator=(const Got&) = delete;
-
-  const Data* operator->() const { return &data_; }
-  explicit operator bool() const { return code_ == KVN_SUCCESS; }
-
- private:
-  Get get_;
-  Data data_;
-  KVNResultCode code_;
-};
-
 std::string NameOf(KVNEntityHandle entity) {
-  const Got<KVNRootBaseData> base(kvn.KVNRootBaseGet, entity);
+  const KVNGot<KVNRootBaseData> base(kvn.KVNRootBaseGet, entity);
   return base && base->m_pcName ? base->m_pcName : "(no name)";
 }
 
@@ -56,7 +34,7 @@ class Look {
   operator KVNEntityHandle() const { return attributes_; }
 
   std::string Color() const {
-    const Got<KVNMiscCascadedAttributesData> data(kvn.KVNMiscCascadedAttributesGet, attributes_);
+    const KVNGot<KVNMiscCascadedAttributesData> data(kvn.KVNMiscCascadedAttributesGet, attributes_);
     auto rgb = KVNPrepared<KVNGraphRgbColorData>();
     if (data->m_sStyle.m_bMaterial ||
         kvn.KVNGlobalGetGraphRgbColorData(data->m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
@@ -104,11 +82,11 @@ void AddItem(KVNEntityHandle item, Contents& contents) {
 
 // The part of an occurrence is its own or that of its prototype.
 Contents ContentsOf(KVNEntityHandle occurrence, const Look& look) {
-  const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
+  const KVNGot<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
   Contents contents;
   if (!data) return contents;
   if (!data->m_pPartDefinition) return ContentsOf(data->m_pPrototype, look);
-  const Got<KVNAsmPartDefinitionData> part(kvn.KVNAsmPartDefinitionGet, data->m_pPartDefinition);
+  const KVNGot<KVNAsmPartDefinitionData> part(kvn.KVNAsmPartDefinitionGet, data->m_pPartDefinition);
   const Look part_look(data->m_pPartDefinition, look);
   for (uint32_t i = 0; i < part->m_uiRepItemsSize; ++i) {
     if (i == 0) contents.color = Look(part->m_ppRepItems[i], part_look).Color();
@@ -118,7 +96,7 @@ Contents ContentsOf(KVNEntityHandle occurrence, const Look& look) {
 }
 
 void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above) {
-  const Got<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
+  const KVNGot<KVNAsmProductOccurrenceData> data(kvn.KVNAsmProductOccurrenceGet, occurrence);
   const Look look(occurrence, above);
   const Contents contents = ContentsOf(occurrence, look);
   const std::string line = std::string(2 * depth, ' ') + NameOf(occurrence);
@@ -141,12 +119,9 @@ void Export(KVNEntityHandle model, const std::string& title) {
     else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
   };
   const auto prc = KVNPrepared<KVNRWParamsExportPrcData>();
-  const auto step = KVNPrepared<KVNRWParamsExportStepData>();
+  const KVNRWParamsExportStepData step = KVNWriteStep();
   const auto gltf = KVNPrepared<KVNRWParamsExportGltfData>();
-  auto stl = KVNPrepared<KVNRWParamsExportStlData>();
-  stl.m_bStlSwitch = 1;  // binary
-  stl.m_eTessellationLevelOfDetail = kKVNTessellationMedium;
-  stl.m_eUnit = 2;  // millimetres
+  const KVNRWParamsExportStlData stl = KVNWriteStl();
   auto page = KVNPrepared<KVNRWParamsExportHtmlData>();
   page.m_pcHtmlTemplatePath = "resources/web/model.html";
   std::printf("\nWritten:\n");
@@ -175,7 +150,7 @@ int ShowModel(const char* file) {
   if (code != KVN_SUCCESS) std::fprintf(stderr, "%s: %s\n", file, kvn.KVNMiscGetErrorMsg(code));
   if (!model) return 1;
   {
-    const Got<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
+    const KVNGot<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
       PrintTree(data->m_ppProductOccurrences[i], 0, nullptr);
