@@ -43,7 +43,8 @@ kernel::Frame FromHost(const KVNMiscCartesianTransformationData& data) {
   const kernel::Vec3 scale = FromHost(data.m_sScale);
   const bool is_finite = std::isfinite(Length(placement.origin)) && std::isfinite(Length(scale));
   Require(IsOrthonormal(placement) && is_finite, KVN_TRANSFORMATION3D_NON_ORTHO_NOR_UNIT);
-  return {placement, scale};
+  // A scale that the host left as it was prepared: nothing could be seen at 0.
+  return {placement, scale == kernel::Vec3() ? kernel::Vec3{1, 1, 1} : scale};
 }
 
 kernel::Frame TransformationFromHost(const KVNMiscCartesianTransformationData& data) {

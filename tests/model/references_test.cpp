@@ -29,6 +29,7 @@ TEST_F(TransformationTest, TellWhatTheyDo) {
       {"scaled", [](Data& d) { d.m_sScale.m_dX = d.m_sScale.m_dY = d.m_sScale.m_dZ = 2; }, kKVNTransformationScale, 2},
       {"stretched", [](Data& d) { d.m_sScale.m_dZ = 3; }, kKVNTransformationNonUniformScale, 3},
       {"mirrored", [](Data& d) { d.m_ucBehaviour = kKVNTransformationMirror; }, kKVNTransformationMirror, -1},
+      {"without a scale", [](Data& d) { d.m_sScale.m_dX = d.m_sScale.m_dY = d.m_sScale.m_dZ = 0; }, 0, 1},
       {"the bit alone mirrors", [](Data& d) { d.m_sScale.m_dZ = -1; }, 0, 1},
   };
   for (const auto& [name, change, behaviour, z_scale] : cases) {
