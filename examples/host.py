@@ -11,6 +11,13 @@ import subprocess
 import sys
 from ctypes import byref, sizeof
 
+DECLARATION = re.compile(r'''
+    enum\ \w*\s*{(?P<values>.*?)}
+    | typedef\ (?P<shape>struct|union)\ \w+\ {(?P<body>(?:[^{}]|{[^{}]*})*)}\ (?P<structure>\w+);
+    | typedef\ (?P<known>[\w\ ]+\W*)\b(?P<alias>\w+);
+    | ^(?:typedef\ )?(?P<result>(?:const\ )?\w+\W+?)(?P<callback>\(\*)?(?P<function>\w+)\)?\((?P<arguments>[^()]*)\);
+    ''', re.S | re.M | re.X)
+
 
 class Prepared:
     """A structure or union that knows its size, as all structures within it do."""
@@ -32,30 +39,28 @@ class Interface:
         text = self._run(['cc', '-E', '-P', *self._package('--cflags').split(), '-'], headers)
         library = ctypes.CDLL(self._package('--variable=libdir').strip() + '/libKVNLIBS.so')
         library.KVNGetProcAddress.restype = ctypes.c_void_p
-        self._kinds = {'char': ctypes.c_char, 'float': ctypes.c_float, 'double': ctypes.c_double, '_Bool': ctypes.c_bool,
-                       'size_t': ctypes.c_size_t, 'void': None}
+        self._kinds = {'char': ctypes.c_char, '_Bool': ctypes.c_bool, 'float': ctypes.c_float,
+                       'double': ctypes.c_double, 'size_t': ctypes.c_size_t, 'void': None}
         for kind in (f'{sign}int{bits}' for sign in ('', 'u') for bits in (8, 16, 32, 64)):
             self._kinds[kind + '_t'] = getattr(ctypes, 'c_' + kind)
-        for values, shape, body, name, alias, new_name, result, is_type, function, arguments in re.findall(
-                r'enum \w*\s*{(.*?)}|typedef (struct|union) \w+ {((?:[^{}]|{[^{}]*})*)} (\w+);'
-                r'|typedef ([\w ]+\W*)\b(\w+);'
-                r'|^(?:typedef )?((?:const )?\w+\W+?)(\(\*)?(\w+)\)?\(([^()]*)\);', text, re.S | re.M):
-            if values:
-                self._add_values(values)
-            elif name:
-                base = ctypes.Union if shape == 'union' else ctypes.Structure
-                self._kinds[name] = type(name, (Prepared, base), {'_fields_': list(self._members(body))})
+        for found in DECLARATION.finditer(text):
+            if found['values']:
+                self._add_values(found['values'])
+            elif name := found['structure']:
+                base = ctypes.Union if found['shape'] == 'union' else ctypes.Structure
+                self._kinds[name] = type(name, (Prepared, base), {'_fields_': list(self._members(found['body']))})
                 setattr(self, name, self._kinds[name])
-            elif new_name:
-                self._kinds.setdefault(new_name, self._kind(alias))
-            elif function:
-                kinds = [self._kind(argument) for argument in arguments.split(',') if argument != 'void']
+            elif name := found['alias']:
+                self._kinds.setdefault(name, self._kind(found['known']))
+            else:
+                name, result = found['function'], found['result']
+                kinds = [self._kind(argument) for argument in found['arguments'].split(',') if argument != 'void']
                 kind = ctypes.CFUNCTYPE(ctypes.c_char_p if 'char' in result else self._kind(result), *kinds)
-                if is_type:  # of callbacks: kvn.KVNMessageFunction(a_python_function)
-                    self._kinds[function] = kind
-                    setattr(self, function, kind)
-                elif address := library.KVNGetProcAddress(function.encode(), 0):
-                    setattr(self, function, kind(address))
+                if found['callback']:  # its type: kvn.KVNMessageFunction(a_python_function)
+                    self._kinds[name] = kind
+                    setattr(self, name, kind)
+                elif address := library.KVNGetProcAddress(name.encode(), 0):
+                    setattr(self, name, kind(address))
 
     @staticmethod
     def _run(command, text=None):
@@ -83,7 +88,8 @@ class Interface:
             for name in names.split(',') if names else ():
                 kind_of_name = self._kind(kind + ' ' + name)
                 count = re.search(r'\[(\w+)\]', name)
-                yield re.search(r'\w+', name.replace('const', ''))[0], kind_of_name * int(count[1]) if count else kind_of_name
+                own_name = re.search(r'\w+', name.replace('const', ''))[0]
+                yield own_name, kind_of_name * int(count[1]) if count else kind_of_name
 
 
 def elements(address, count, kind=ctypes.c_void_p):
@@ -102,6 +108,8 @@ def read_everything(kvn):
     parameters.m_sGeneral.m_eDefaultUnit = parameters.m_sPmi.m_eDefaultUnit = 26
     parameters.m_sTessellation.m_eTessellationLevelOfDetail = kvn.kKVNTessellationMedium
     parameters.m_sAssembly.m_bUseRootDirectory = 1
+    parameters.m_sSpecifics.m_sIFC.m_bReadRelationships = 1
+    parameters.m_sSpecifics.m_sStep.m_eNameFromNAUO = kvn.kKVNStepNameOfUseOrProduct
     return parameters
 
 
@@ -119,7 +127,7 @@ def print_occurrence(kvn, occurrence, depth=0):
 
 
 def main(file):
-    kvn, model, data = Interface(), ctypes.c_void_p(), None
+    kvn, model = Interface(), ctypes.c_void_p()
     kvn.KVNDllInitialize(kvn.MAJOR, kvn.MINOR)
     code = kvn.KVNAsmModelFileLoadFromFile(file.encode(), byref(read_everything(kvn)), byref(model))
     if code not in (kvn.KVN_SUCCESS, kvn.KVN_LOAD_MISSING_COMPONENTS):

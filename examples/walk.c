@@ -127,6 +127,7 @@ static void PrintPart(KVNEntityHandle part, KVNEntityHandle above, int depth) {
   KVNAsmPartDefinitionData data = KVN_PREPARED(KVNAsmPartDefinitionData);
   KVNEntityHandle look = LookBelow(part, above);
   uint32_t i;
+  PrintEntity("part", part, depth);
   if (kvn.KVNAsmPartDefinitionGet(part, &data) == KVN_SUCCESS) {
     for (i = 0; i < data.m_uiRepItemsSize; ++i) {
       KVNEntityHandle item_look = LookBelow(data.m_ppRepItems[i], look);
@@ -148,6 +149,7 @@ static void PrintOccurrence(KVNEntityHandle occurrence, KVNEntityHandle above, i
   /* What an occurrence lacks, its prototype has; children come from there by themselves. */
   while (kvn.KVNAsmProductOccurrenceGet(source, &data) == KVN_SUCCESS && !data.m_pPartDefinition && data.m_pPrototype) {
     source = data.m_pPrototype;
+    PrintEntity("prototype", source, depth + 1);
     kvn.KVNAsmProductOccurrenceGet(NULL, &data);
   }
   if (data.m_pPartDefinition) PrintPart(data.m_pPartDefinition, look, depth + 1);

@@ -18,8 +18,8 @@ typedef struct KVNAnimU3DKeyFrameData {
   uint16_t m_usDataSize;
   double m_dTime; /* seconds */
   KVNVector3dData m_sPosition;
-  KVNQuaternionData m_sRotation;
-  KVNVector3dData m_sScale;
+  KVNQuaternionData m_sRotation; /* zeros for none */
+  KVNVector3dData m_sScale;      /* 1 along each axis for none: nothing is seen at 0 */
 } KVNAnimU3DKeyFrameData;
 KVN_ASSERT_SIZE(KVNAnimU3DKeyFrameData, 120);
 

@@ -265,7 +265,7 @@ typedef struct KVNGraphicsData {
 } KVNGraphicsData;
 KVN_ASSERT_SIZE(KVNGraphicsData, 16);
 
-/* A null handle gives what an entity without graphics has: no layer, no style, shown. */
+/* A null handle gives what new graphics begin with: no layer, no style, shown. Zeros would hide the entity. */
 KVNResultCode KVNGraphicsGet(KVNEntityHandle graphics, KVNGraphicsData* data);
 KVNResultCode KVNGraphicsCreate(const KVNGraphicsData* data, KVNEntityHandle* graphics);
 KVNResultCode KVNGraphicsDelete(KVNEntityHandle graphics);
