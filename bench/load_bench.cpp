@@ -139,9 +139,9 @@ void ReadFormat(benchmark::State& state, const Format& format, const std::string
 const bool kHasFormats = [] {
   for (const Format& format : Formats()) {
     if (!format.write) continue;
-    const std::string extension(format.extensions.substr(0, format.extensions.find(' ')));
+    const std::string extension(format.extensions.substr(0, format.extensions.find(' ')));  // with its dot
     const auto add = [&](const char* name, auto* run) {
-      const std::string path = TemporaryPath("." + extension);
+      const std::string path = TemporaryPath(extension);
       benchmark::RegisterBenchmark((name + extension).c_str(),
                                    [=, &format](benchmark::State& state) { run(state, format, path); })
           ->RangeMultiplier(2)
@@ -149,8 +149,8 @@ const bool kHasFormats = [] {
           ->Unit(benchmark::kMillisecond)
           ->Complexity();
     };
-    add("Write/", WriteFormat);
-    if (format.read) add("Read/", ReadFormat);
+    add("Write", WriteFormat);
+    if (format.read) add("Read", ReadFormat);
   }
   return true;
 }();

@@ -11,6 +11,12 @@ namespace kvn::kernel {
 ModelFile::ModelFile() = default;
 ModelFile::~ModelFile() = default;
 
+// Whether it wasn't met before. Only what several hold can be met again, which is little of a large assembly.
+template <class T>
+static bool IsNew(const T& object, std::unordered_set<const T*>& seen) {
+  return object.HasOneHolder() || seen.insert(&object).second;
+}
+
 std::vector<ProductOccurrence*> ModelFile::Occurrences() const {
   std::vector<ProductOccurrence*> occurrences, open;
   std::unordered_set<const ProductOccurrence*> seen;
@@ -18,7 +24,7 @@ std::vector<ProductOccurrence*> ModelFile::Occurrences() const {
   while (!open.empty()) {
     ProductOccurrence* const next = open.back();
     open.pop_back();
-    if (!next || !seen.insert(next).second) continue;
+    if (!next || !IsNew(*next, seen)) continue;
     occurrences.push_back(next);
     open.push_back(next->external_data());
     open.push_back(next->prototype());
@@ -32,7 +38,7 @@ std::vector<PartDefinition*> ModelFile::Parts() const {
   std::vector<PartDefinition*> parts;
   std::unordered_set<const PartDefinition*> seen;
   for (const ProductOccurrence* occurrence : Occurrences())
-    if (occurrence->part && seen.insert(occurrence->part.get()).second) parts.push_back(occurrence->part.get());
+    if (occurrence->part && IsNew(*occurrence->part, seen)) parts.push_back(occurrence->part.get());
   return parts;
 }
 
