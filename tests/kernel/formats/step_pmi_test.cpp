@@ -11,6 +11,7 @@
 #include "kernel/markup/text.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/item_box.h"
+#include "kernel/model/place.h"
 #include "kernel/tessellation/markup_stream.h"
 #include "kernel/topology/topology.h"
 #include "kernel/walk/markup_meaning.h"
@@ -206,6 +207,19 @@ TEST_F(StepPmiTest, SavedViewsHaveACameraAndShowSomeMarkups) {
   EXPECT_NEAR(Distance(camera.up, {0, 0, 1}), 0, 1e-9);
   EXPECT_EQ(camera.x_fov, 80);
   EXPECT_EQ(camera.y_fov, 60);
+}
+
+TEST_F(StepPmiTest, WhatAViewHidesIsSeenElsewhere) {
+  const Ref<ModelFile> model = LoadWith(
+      "#9001=PRESENTATION_STYLE_ASSIGNMENT((NULL_STYLE(.NULL.)));\n#9002=STYLED_ITEM('',(#9001),#15);\n"
+      "#9003=CONTEXT_DEPENDENT_INVISIBILITY((#9002),#400);\n");
+  const PartDefinition& part = *model->roots.at(0)->part;
+  const RepresentationItem& body = *part.items.at(0);
+  const View& view = *part.views.at(0);
+  EXPECT_TRUE(Appearance().Below(body).IsVisible());
+  ASSERT_EQ(view.linked_items.size(), 1u);
+  EXPECT_EQ(view.linked_items[0]->target(), &body);
+  EXPECT_FALSE(Place(view).Below(*model->roots[0]).Below(part).Below(body).appearance.IsVisible());
 }
 
 TEST_F(StepPmiTest, TolerancesHaveAllTheirValuesInAnyForm) {

@@ -10,6 +10,7 @@
 #include "kernel/formats/step/saved_views.h"
 #include "kernel/formats/step/stated_markups.h"
 #include "kernel/formats/step/validation.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -89,12 +90,11 @@ std::vector<std::string> LinesOf(std::string_view text) {
 
 class StepPmi::Reader {
  public:
-  Reader(const StepText& text, StepBodies& bodies, const StepDrawings::Looks& looks, const LoadOptions& options,
-         StepPmi& pmi)
+  Reader(const StepText& text, StepBodies& bodies, const StepNotes& notes, const LoadOptions& options, StepPmi& pmi)
       : text_(text),
         source_(text, bodies.Units()),
-        looks_(looks),
-        drawings_(source_, bodies, looks, options.pmi),
+        notes_(notes),
+        drawings_(source_, bodies, notes.drawn, options.pmi),
         pmi_(pmi) {}
 
   void Read() {
@@ -341,7 +341,9 @@ class StepPmi::Reader {
             view->annotations.push_back(items_.at(markup));
       }
       for (const int record : {model, views.CameraOf(model)})
-        if (const auto look = looks_.find(record); look != looks_.end()) ApplyLook(*view, look->second);
+        if (const auto look = notes_.drawn.find(record); look != notes_.drawn.end()) ApplyLook(*view, look->second);
+      if (const auto hidden = notes_.hidden.find(model); hidden != notes_.hidden.end())
+        for (const int item : hidden->second) pmi_.links_.push_back({nullptr, {item}, view});
       pmi_.contents_[SubjectOf(model)].views.push_back(view);
       pmi_.views_.push_back({model, view});
     });
@@ -349,7 +351,7 @@ class StepPmi::Reader {
 
   const StepText& text_;
   const StepPmiSource source_;
-  const StepDrawings::Looks& looks_;
+  const StepNotes& notes_;
   StepDrawings drawings_;
   StepPmi& pmi_;
   std::vector<StatedMarkup> stated_;
@@ -360,9 +362,8 @@ class StepPmi::Reader {
   std::unordered_map<const Markup*, Ref<AnnotationItem>> items_;
 };
 
-StepPmi::StepPmi(const StepText& text, StepBodies& bodies, const std::unordered_map<int, Look>& looks,
-                 const LoadOptions& options) {
-  if (options.read_pmi) Reader(text, bodies, looks, options, *this).Read();
+StepPmi::StepPmi(const StepText& text, StepBodies& bodies, const StepNotes& notes, const LoadOptions& options) {
+  if (options.read_pmi) Reader(text, bodies, notes, options, *this).Read();
 }
 
 void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
@@ -383,13 +384,14 @@ void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const No
     Markup* markup;
     TopoDS_Shape shape;
     int use;
+    View* view;
   };
   std::vector<Affected> affected;
   for (const Link& link : links_) {
     const std::vector<TopoDS_Shape> shapes = shapes_of(link.item.record);
-    if (shapes.empty()) affected.push_back({link.markup.get(), {}, 0});
+    if (shapes.empty()) affected.push_back({link.markup.get(), {}, 0, link.view.get()});
     for (const TopoDS_Shape& shape : shapes)
-      affected.push_back({link.markup.get(), shape, link.item.use}), finder.Want(shape);
+      affected.push_back({link.markup.get(), shape, link.item.use, link.view.get()}), finder.Want(shape);
   }
   const bool has_views = std::ranges::any_of(contents_, [](const auto& entry) { return !entry.second.views.empty(); });
   double size = 0;
@@ -400,15 +402,16 @@ void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const No
       if (!links_.empty()) finder.Search(*body);
       if (const auto box = has_views ? RoughBoxOf(*body->brep) : std::nullopt) size = std::max(size, box->Diagonal());
     }
-  for (const auto& [markup, shape, use] : affected) {
+  for (const auto& [markup, shape, use, view] : affected) {
     Object* const piece = shape.IsNull() ? nullptr : finder.At(shape);
     auto link = Make<MarkupLinkedItem>();
     if (use) link->occurrence = node_of(use);
-    if (piece && link->SetTarget(piece)) markup->linked_items.push_back(link);
+    if (view) SetShow(*link, false);
+    if (piece && link->SetTarget(piece)) (view ? view->linked_items : markup->linked_items).push_back(link);
   }
   if (validation) {
     std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> shapes;
-    for (const auto& [markup, shape, use] : affected) shapes[markup].push_back(shape);
+    for (const auto& [markup, shape, use, view] : affected) shapes[markup].push_back(shape);
     for (const auto& [record, markup] : records_) validation->Check(record, shapes[markup.get()], *markup);
   }
   for (const auto& [subject, content] : contents_)

@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "kernel/formats/load_options.h"
-#include "kernel/formats/shape_items.h"
 #include "kernel/formats/step/shape_aspects.h"
 #include "kernel/formats/step/step_bodies.h"
+#include "kernel/formats/step/step_notes.h"
 #include "kernel/markup/view.h"
 
 namespace kvn::kernel {
@@ -19,9 +19,8 @@ class StepValidation;
 
 class StepPmi {
  public:
-  // The bodies lend their curves. The looks are those of annotations and views, by record.
-  StepPmi(const StepText& text, StepBodies& bodies, const std::unordered_map<int, Look>& looks,
-          const LoadOptions& options);
+  // The bodies lend their curves. The notes tell how annotations look, and what views hide.
+  StepPmi(const StepText& text, StepBodies& bodies, const StepNotes& notes, const LoadOptions& options);
 
   // The subject is the record of a product definition, or of the use of one in an assembly; 0 for what names neither.
   void AddTo(int subject, ProductOccurrence& occurrence) const;
@@ -50,6 +49,7 @@ class StepPmi {
   struct Link {
     Ref<Markup> markup;
     StepShapeAspects::Item item;
+    Ref<View> view = nullptr;  // that hides the item, in place of a markup
   };
   std::unordered_map<int, Content> contents_;  // by subject
   std::vector<Link> links_;

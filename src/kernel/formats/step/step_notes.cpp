@@ -15,6 +15,7 @@ class NoteReader {
   StepNotes Read(const StepAssembly& assembly) {
     for (const StepLayer& layer : looks_.Layers()) layers_.push_back(numbers_.NumberOf(layer.name));
     for (const int record : looks_.Records()) Note(record, LookOf(*looks_.Of(record)));
+    notes_.hidden = looks_.HiddenInViews();
     for (const StepLookInUse& placed : looks_.InUses()) {
       const Look look = LookOf(placed.look);
       if (placed.uses.size() == 1) notes_.uses[placed.uses[0]] = look;

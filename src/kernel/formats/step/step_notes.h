@@ -24,6 +24,7 @@ struct StepNotes {
   std::unordered_map<int, Look> uses;                  // of products in assemblies
   std::unordered_map<int, std::vector<Place>> places;  // by last use
   std::unordered_map<int, Look> drawn;                 // annotations and views
+  std::unordered_map<int, std::vector<int>> hidden;    // by saved view, what is hidden in it alone
   std::vector<Layer> layers;
 };
 
