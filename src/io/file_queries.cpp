@@ -6,7 +6,6 @@
 
 #include "base/files.h"
 #include "frame/convert.h"
-#include "frame/load_options.h"
 #include "io/host_path.h"
 #include "kernel/formats/file_information.h"
 #include "kernel/formats/pdf/pdf.h"

@@ -11,7 +11,6 @@
 
 #include "base/files.h"
 #include "base/report.h"
-#include "base/text.h"
 #include "dump/xml/prc_trace.h"
 #include "frame/convert.h"
 #include "frame/entry.h"

@@ -12,7 +12,6 @@
 #include "kernel/formats/prc/prc.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
-#include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
 

@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "frame/entry.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/view.h"

@@ -7,7 +7,6 @@
 #include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/archive.h"
-#include "kernel/formats/ifc/ifc.h"
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/step/step.h"
 

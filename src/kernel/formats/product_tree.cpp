@@ -13,7 +13,6 @@
 #include <unordered_set>
 
 #include "base/report.h"
-#include "kernel/formats/formats.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"

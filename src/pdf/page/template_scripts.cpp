@@ -7,7 +7,6 @@
 
 #include "pdf/scripts/script_pieces.h"
 #include "pdflib/action.h"
-#include "pdflib/field_tree.h"
 
 namespace kvn::pdf {
 namespace {

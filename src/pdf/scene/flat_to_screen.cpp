@@ -3,7 +3,6 @@
 #include "base/text.h"
 #include "kernel/markup/markup.h"
 #include "kernel/model/node_names.h"
-#include "kernel/tessellation/tessellation.h"
 #include "pdf/scripts/script.h"
 #include "pdf/scripts/texts.h"
 

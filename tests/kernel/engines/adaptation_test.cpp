@@ -12,7 +12,6 @@
 #include "kernel/engines/placed_mesh.h"
 #include "kernel/engines/simplification.h"
 #include "kernel/model/model_file.h"
-#include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/topology/shape.h"
 

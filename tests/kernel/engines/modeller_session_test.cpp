@@ -15,7 +15,6 @@
 #include "kernel/engines/mass_properties.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
-#include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/triangles.h"

@@ -15,7 +15,6 @@
 #include "kernel/formats/write.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/model/scene_size.h"
 #include "models.h"
 
 namespace kvn::kernel {

@@ -5,7 +5,6 @@
 
 #include "base/base64.h"
 #include "kernel/formats/models.h"
-#include "kernel/tessellation/mesher.h"
 
 namespace kvn::kernel {
 namespace {

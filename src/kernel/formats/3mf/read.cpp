@@ -4,7 +4,6 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "base/text.h"
 #include "kernel/formats/3mf/3mf.h"
 #include "kernel/formats/archive.h"
 #include "kernel/formats/scene/scene.h"

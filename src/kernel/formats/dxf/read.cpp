@@ -5,7 +5,6 @@
 #include <numbers>
 
 #include "kernel/formats/dxf/blocks.h"
-#include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/dxf/space.h"
 #include "kernel/model/filter.h"

@@ -2,7 +2,6 @@
 #include <numbers>
 
 #include "base/progress.h"
-#include "base/report.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/fbx/geometry.h"
 #include "kernel/formats/fbx/materials.h"

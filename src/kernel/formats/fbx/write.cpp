@@ -6,7 +6,6 @@
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
-#include "kernel/formats/scene/placement.h"
 
 namespace kvn::kernel {
 namespace {

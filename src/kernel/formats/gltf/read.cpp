@@ -4,7 +4,6 @@
 #include "base/allowance.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "base/text.h"
 #include "kernel/formats/gltf/buffers.h"
 #include "kernel/formats/gltf/deformation.h"
 #include "kernel/formats/gltf/draco.h"

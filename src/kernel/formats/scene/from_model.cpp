@@ -3,7 +3,6 @@
 #include <unordered_map>
 
 #include "base/progress.h"
-#include "base/report.h"
 #include "kernel/formats/scene/materials.h"
 #include "kernel/formats/scene/model_motions.h"
 #include "kernel/formats/scene/scene.h"

@@ -3,7 +3,6 @@
 #include <numbers>
 
 #include "base/progress.h"
-#include "base/text.h"
 #include "kernel/formats/scene/neighbours.h"
 #include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/viewers.h"
