@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "kernel/bodies/slits.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
@@ -80,6 +81,7 @@ NewBodies BodyOperation::Finish(std::vector<Piece> pieces) {
   std::vector<BrepData*> after;
   for (const Piece& piece : pieces) {
     const BrepModel& source = *items_[piece.source];
+    MakeSlits(piece.shape);
     const Ref<BrepData> body = FromShape(piece.shape);
     if (!body) throw GeometryError("an operation leaves a body without faces");
     body->CopyDetails(*source.brep);
