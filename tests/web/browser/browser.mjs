@@ -11,6 +11,10 @@ export class Browser {
     this.process = spawn(program, kArguments, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
     this.calls = new Map();
     this.pages = new Map();
+    this.ended = new Promise(resolve => this.process.on('exit', () => {
+      for (const { reject } of this.calls.values()) reject(new Error('the browser has ended'));
+      resolve();
+    }));
     let text = '';
     this.process.stdio[4].setEncoding('utf8').on('data', data => {
       const messages = (text + data).split('\0');
@@ -48,7 +52,11 @@ export class Browser {
     return page;
   }
 
-  close() { return this.send('Browser.close'); }
+  // It may end before it answers.
+  close() {
+    this.send('Browser.close').catch(() => {});
+    return this.ended;
+  }
 }
 
 class Page {
