@@ -549,6 +549,32 @@ TEST(MeshReadTest, NestedUsesEnd) {
   EXPECT_EQ(Load(Source::Memory("a.3mf", Archive3mf(model)), Everything()).status, ReadStatus::CannotRead);
 }
 
+// An accessor of a few bytes that stands for 3 GB of zeros, and others that are read for each of many shapes.
+TEST(MeshReadTest, GltfFilesCantAskForMoreNumbersThanTheyHave) {
+  const auto with = [](const std::string& type, uint32_t count, const std::string& rest) {
+    const std::string triangle = "AAAAAAAAAAAAAAAAAACAPwAAAAAAAAAAAAAAAAAAgD8", zeros(91, 'A');
+    const std::string sparse = R"({"componentType": 5126, "type": ")" + type + R"(", "count": )" +
+                               std::to_string(count) + R"(, "sparse": {"count": 1, "values": {"bufferView": 1},
+                               "indices": {"bufferView": 1, "componentType": 5125}}})";
+    const std::string text = R"({"asset": {"version": "2.0"}, "scenes": [{"nodes": [0]}],
+        "bufferViews": [{"buffer": 0, "byteLength": 36}, {"buffer": 0, "byteOffset": 36, "byteLength": 64}],
+        "accessors": [{"bufferView": 0, "componentType": 5126, "type": "VEC3", "count": 3}, )" +
+                             sparse + R"(], "buffers": [{"byteLength": 100, "uri": "data:;base64,)" + triangle + zeros +
+                             "==\"}], " + rest + "}";
+    return Load(Source::Memory("a.gltf", text), Everything()).status;
+  };
+  const std::string skinned = R"("meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
+      "skins": [{"joints": [0], "inverseBindMatrices": 1}], "nodes": [{"mesh": 0, "skin": 0}])";
+  EXPECT_EQ(with("MAT4", 3, skinned), ReadStatus::Read);
+  EXPECT_EQ(with("MAT4", 50'000'000, skinned), ReadStatus::CannotRead);
+  std::string targets = R"({"POSITION": 1})", weights = "1";
+  for (int i = 0; i < 100; ++i) targets += R"(, {"POSITION": 1})", weights += ", 1";
+  const std::string mixed = R"("nodes": [{"mesh": 0}], "meshes": [{"weights": [)" + weights +
+                            R"(], "primitives": [{"attributes": {"POSITION": 0}, "targets": [)" + targets + "]}]}]";
+  EXPECT_EQ(with("VEC3", 3, mixed), ReadStatus::Read);
+  EXPECT_EQ(with("VEC3", 1'000'000, mixed), ReadStatus::CannotRead);
+}
+
 // Numbers and nodes that a library behind the reader would believe.
 TEST(MeshReadTest, ColladaFilesCantAskForMoreThanThereIs) {
   const std::string whole = ReadFile(kModels + "crate.dae").value();

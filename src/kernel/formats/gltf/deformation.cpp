@@ -4,36 +4,44 @@
 
 namespace kvn::kernel {
 
-GltfDeformation::GltfDeformation(const JsonValue& document, const GltfBuffers& buffers,
-                                 const std::vector<Matrix4x4>& places, uint32_t number)
-    : buffers_(buffers),
-      weights_(document["nodes"][number]["weights"]
-                   ? document["nodes"][number]["weights"]
-                   : document["meshes"][document["nodes"][number]["mesh"].Index()]["weights"]) {
-  const JsonValue& skin = document["skins"][document["nodes"][number]["skin"].Index()];
+const JsonValue& GltfDeformations::WeightsOf(uint32_t node) const {
+  const JsonValue& source = document_["nodes"][node];
+  return source["weights"] ? source["weights"] : document_["meshes"][source["mesh"].Index()]["weights"];
+}
+
+const std::vector<Matrix4x4>& GltfDeformations::JointsOf(uint32_t node) {
+  const uint32_t number = document_["nodes"][node]["skin"].Index();
+  const auto [known, is_new] = joints_.try_emplace(number);
+  if (!is_new) return known->second;
+  const JsonValue& skin = document_["skins"][number];
   const std::vector<float> inverses =
-      skin["inverseBindMatrices"] ? buffers.Floats(skin["inverseBindMatrices"], 16) : std::vector<float>();
-  const Matrix4x4 to_node = places[number].Inverse();
+      skin["inverseBindMatrices"] ? buffers_.Floats(skin["inverseBindMatrices"], 16) : std::vector<float>();
   size_t at = 0;
   for (const JsonValue& joint : skin["joints"].items()) {
     Matrix4x4 matrix;
     if (at + 16 <= inverses.size()) std::copy_n(&inverses[at], 16, matrix.m.begin());
     at += 16;
-    joints_.push_back(matrix * (joint.Index() < places.size() ? places[joint.Index()] : Matrix4x4()) * to_node);
+    known->second.push_back(joint.Index() < places_.size() ? matrix * places_[joint.Index()] : matrix);
   }
+  return known->second;
 }
 
-void GltfDeformation::Apply(const JsonValue& piece, std::vector<float>& points) const {
+bool GltfDeformations::Has(uint32_t node) { return WeightsOf(node) || !JointsOf(node).empty(); }
+
+void GltfDeformations::Apply(uint32_t node, const JsonValue& piece, std::vector<float>& points) {
+  const JsonValue& shares = WeightsOf(node);
   size_t shape = 0;
   for (const JsonValue& target : piece["targets"].items()) {
-    const double weight = weights_[shape++].NumberOr(0);
+    const double weight = shares[shape++].NumberOr(0);
     if (weight == 0) continue;
     const std::vector<float> moves = buffers_.Floats(target["POSITION"], 3);
     for (size_t i = 0; i < std::min(moves.size(), points.size()); ++i)
       points[i] += static_cast<float>(weight * moves[i]);
   }
   const JsonValue& attributes = piece["attributes"];
-  if (joints_.empty() || !attributes["JOINTS_0"]) return;
+  const std::vector<Matrix4x4>& joints = JointsOf(node);
+  if (joints.empty() || !attributes["JOINTS_0"]) return;
+  const Matrix4x4 to_node = places_[node].Inverse();
   const std::vector<float> numbers = buffers_.Floats(attributes["JOINTS_0"], 4);
   const std::vector<float> weights = buffers_.Floats(attributes["WEIGHTS_0"], 4);
   for (size_t vertex = 0; 3 * vertex + 3 <= points.size() && 4 * vertex + 4 <= std::min(numbers.size(), weights.size());
@@ -42,12 +50,12 @@ void GltfDeformation::Apply(const JsonValue& piece, std::vector<float>& points) 
     Vec3 moved;
     double whole = 0;
     for (size_t i = 4 * vertex; i < 4 * vertex + 4; ++i)
-      if (weights[i] > 0 && numbers[i] >= 0 && numbers[i] < static_cast<float>(joints_.size())) {
-        moved = moved + joints_[static_cast<size_t>(numbers[i])].TransformPoint(point) * weights[i];
+      if (weights[i] > 0 && numbers[i] >= 0 && numbers[i] < static_cast<float>(joints.size())) {
+        moved = moved + joints[static_cast<size_t>(numbers[i])].TransformPoint(point) * weights[i];
         whole += weights[i];
       }
     if (whole <= 0) continue;
-    moved = moved * (1 / whole);
+    moved = to_node.TransformPoint(moved * (1 / whole));
     points[3 * vertex] = static_cast<float>(moved.x), points[3 * vertex + 1] = static_cast<float>(moved.y);
     points[3 * vertex + 2] = static_cast<float>(moved.z);
   }

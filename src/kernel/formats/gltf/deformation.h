@@ -6,21 +6,27 @@
 
 namespace kvn::kernel {
 
-class GltfDeformation {
+class GltfDeformations {
  public:
-  // The place is that of each node in the scene; the node shows the mesh.
-  GltfDeformation(const JsonValue& document, const GltfBuffers& buffers, const std::vector<Matrix4x4>& places,
-                  uint32_t node);
+  // The places are those of the nodes in the scene, and all known before the first node is asked for.
+  GltfDeformations(const JsonValue& document, const GltfBuffers& buffers, const std::vector<Matrix4x4>& places)
+      : document_(document), buffers_(buffers), places_(places) {}
 
   // False for nodes that show their meshes as these are stored.
-  bool IsAny() const { return weights_ || !joints_.empty(); }
-  // The points are those of a piece of the mesh.
-  void Apply(const JsonValue& piece, std::vector<float>& points) const;
+  bool Has(uint32_t node);
+  // The points are those of a piece of the mesh that the node shows.
+  void Apply(uint32_t node, const JsonValue& piece, std::vector<float>& points);
 
  private:
+  // How much each shape counts that is mixed into the mesh.
+  const JsonValue& WeightsOf(uint32_t node) const;
+  // What each joint of the node's skin does to a point, on its way into the scene. Many nodes may share a skin.
+  const std::vector<Matrix4x4>& JointsOf(uint32_t node);
+
+  const JsonValue& document_;
   const GltfBuffers& buffers_;
-  const JsonValue& weights_;       // of the shapes that are mixed
-  std::vector<Matrix4x4> joints_;  // what each does to a point, in the coordinates of the node
+  const std::vector<Matrix4x4>& places_;
+  std::map<uint32_t, std::vector<Matrix4x4>> joints_;  // by skin
 };
 
 }  // namespace kvn::kernel

@@ -56,6 +56,7 @@ class Reader {
         views_left_(buffers_.size()),
         used_(document["nodes"].items().size()),
         places_(used_.size()),
+        deformations_(document, buffers_, places_),
         motions_(used_.size()) {}
 
   Scene Read(const std::string& title) {
@@ -64,7 +65,7 @@ class Reader {
     for (const JsonValue& material : document_["materials"].items()) AddMaterial(material);
     ProgressScope progress("Reading glTF file", static_cast<int32_t>(document_["meshes"].items().size()) + 1);
     for (const JsonValue& mesh : document_["meshes"].items()) {
-      AddBody(mesh, nullptr);
+      AddBody(mesh, kNoIndex);
       if (progress.Step()) throw ReadFailure{};
     }
     for (const JsonValue& animation : document_["animations"].items()) AddAnimation(animation);
@@ -174,7 +175,9 @@ class Reader {
 
   // --- meshes
 
-  void AddBody(const JsonValue& source, const GltfDeformation* deformation) {
+  // A node that deforms the mesh has a body of its own.
+  void AddBody(const JsonValue& source, uint32_t node) {
+    const bool is_deformed = node != kNoIndex;
     SceneBody& body = scene_.bodies.emplace_back();
     body.name = source["name"].Text();
     for (const JsonValue& item : source["extras"]["items"].items()) {
@@ -190,12 +193,13 @@ class Reader {
       SceneMesh mesh;
       std::vector<float> points = floats("POSITION", 3);
       if (points.empty()) continue;
-      if (deformation) deformation->Apply(piece, points);
+      corners_.Take(points.size() / 3);
+      if (is_deformed) deformations_.Apply(node, piece, points);
       mesh.points.assign(points.begin(), points.end());
       mesh.material = piece["material"].Index();
-      if (!deformation) mesh.normals = floats("NORMAL", 3), mesh.is_flat = mesh.normals.empty();
+      if (!is_deformed) mesh.normals = floats("NORMAL", 3), mesh.is_flat = mesh.normals.empty();
       SetElements(piece, packed.get(), mesh);
-      corners_.Take(mesh.VertexCount() + mesh.indexes.size());
+      corners_.Take(mesh.indexes.size());
       const TexturePlace place =
           mesh.material < texture_places_.size() ? texture_places_[mesh.material] : TexturePlace();
       mesh.texture_points = floats("TEXCOORD_" + std::to_string(static_cast<int>(place.set)), 2);
@@ -325,9 +329,8 @@ class Reader {
   uint32_t BodyOf(uint32_t node) {
     const uint32_t mesh = document_["nodes"][node]["mesh"].Index();
     if (mesh >= document_["meshes"].items().size()) return kNoIndex;
-    const GltfDeformation deformation(document_, buffers_, places_, node);
-    if (!deformation.IsAny()) return mesh;
-    AddBody(document_["meshes"][mesh], &deformation);
+    if (!deformations_.Has(node)) return mesh;
+    AddBody(document_["meshes"][mesh], node);
     return static_cast<uint32_t>(scene_.bodies.size() - 1);
   }
 
@@ -423,7 +426,8 @@ class Reader {
   std::vector<TexturePlace> texture_places_;  // of the materials
   bool is_own_ = false;
   std::vector<uint8_t> used_;
-  std::vector<Matrix4x4> places_;                  // of the nodes, in the scene
+  std::vector<Matrix4x4> places_;  // of the nodes, in the scene
+  GltfDeformations deformations_;
   std::vector<std::vector<SceneMotion>> motions_;  // by node
 };
 
