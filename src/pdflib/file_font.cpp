@@ -74,7 +74,7 @@ uint32_t CodeOf(std::string_view bytes) {
 
 // What a reader copies for each code: "<01> <0041>", "<20> <7E> <0020>", "<02> <03> [<00C4> <00D6>]".
 void ReadToUnicode(const std::string& table, Characters& characters) {
-  constexpr uint32_t kMostCodes = 0x10000;
+  uint32_t codes_left = 0x10000;  // for ranges: no font has more, but a file may list the same ones for ever
   QPDFTokenizer tokenizer;
   tokenizer.allowEOF();
   const auto input = std::make_shared<BufferInputSource>("codes", table);
@@ -85,8 +85,9 @@ void ReadToUnicode(const std::string& table, Characters& characters) {
       characters[code] = character + further;
   };
   const auto set_range = [&](size_t at) {
-    const uint32_t first = CodeOf(texts[at]), last = std::min(CodeOf(texts[at + 1]), first + kMostCodes);
-    for (uint32_t code = first; code <= last; ++code) set(code, texts[at + 2], code - first);
+    const uint32_t first = CodeOf(texts[at]), last = std::min(CodeOf(texts[at + 1]), 0xFFFFu);
+    for (uint32_t code = first; code <= last && codes_left > 0; ++code, --codes_left)
+      set(code, texts[at + 2], code - first);
   };
   for (QPDFTokenizer::Token token; token.getType() != QPDFTokenizer::tt_eof;) {
     token = tokenizer.readToken(input, "codes", true);
@@ -113,6 +114,7 @@ Widths WidthsOfComposite(const Object& font, const Characters& characters) {
   Widths widths;
   const Object usual = font["DW"], list = font["W"];
   for (const auto& [code, character] : characters) widths[code] = usual ? static_cast<int>(usual.Integer()) : 1000;
+  size_t steps_left = 16 * widths.size();  // ranges seldom lie over each other
   for (size_t i = 0; i + 1 < list.size();) {
     const auto first = static_cast<uint32_t>(list[i].Integer());
     if (const Object own = list[i + 1]; own.IsArray()) {
@@ -121,7 +123,8 @@ Widths WidthsOfComposite(const Object& font, const Characters& characters) {
       i += 2;
     } else {
       const auto last = static_cast<uint32_t>(own.Integer());
-      for (auto width = widths.lower_bound(first); width != widths.end() && width->first <= last; ++width)
+      for (auto width = widths.lower_bound(first); width != widths.end() && width->first <= last && steps_left > 0;
+           ++width, --steps_left)
         width->second = static_cast<int>(list[i + 2].Number());
       i += 3;
     }

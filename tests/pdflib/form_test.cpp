@@ -157,7 +157,9 @@ TEST(FormTest, TextsAreWrittenInTheFieldsOwnFont) {
        {"BaseFont", Name("ABCDEF+Street")},
        {"Encoding", Name("Identity-H")},
        {"DescendantFonts", Array({document.Add(Dictionary({{"Subtype", Name("CIDFontType2")}, {"DW", 600}}))})},
-       {"ToUnicode", document.AddStream("1 beginbfchar <0102> <00DF> endbfchar 2 beginbfrange <0010> <0012> <0041>"
+       // The first range would have no end.
+       {"ToUnicode", document.AddStream("1 beginbfrange <FFFEFFFF> <FFFFFFFF> <0041> endbfrange 1 beginbfchar <0102> "
+                                        "<00DF> endbfchar 2 beginbfrange <0010> <0012> <0041>"
                                         "<0020> <0021> [<0416> <0417>] endbfrange")}}));
   document.DictionaryIn(document.DictionaryIn(Form(document), "DR"), "Font").Set("House", simple);
 
