@@ -23,12 +23,14 @@ bool IsGroup(const Object& field) {
   return kids.IsArray() && (kids.size() == 0 || IsNamed(kids[0]));
 }
 
-void Index(FieldsByName& fields, const Object& field, const std::string& above, std::set<QPDFObjGen>& seen) {
-  if (!IsNamed(field) || !seen.insert(Qpdf(field).getObjGen()).second) return;  // foreign files may hold circles
+void Index(FieldsByName& fields, const Object& field, const std::string& above, std::set<QPDFObjGen>& seen,
+           int depth = 0) {
+  // Foreign files may hold circles.
+  if (depth > kMaxDepth || !IsNamed(field) || !seen.insert(Qpdf(field).getObjGen()).second) return;
   const std::string name = Joined(above, field["T"].Text());
   fields.emplace(name, field);
   const Object kids = field["Kids"];
-  for (size_t i = 0; i < kids.size(); ++i) Index(fields, kids[i], name, seen);
+  for (size_t i = 0; i < kids.size(); ++i) Index(fields, kids[i], name, seen, depth + 1);
 }
 
 FieldsByName& FieldsOf(const Document& document) {

@@ -14,6 +14,7 @@
 #include "pdflib/annotation.h"
 #include "pdflib/content.h"
 #include "pdflib/error.h"
+#include "pdflib/field_tree.h"
 #include "pdflib/form.h"
 #include "pdflib/layer.h"
 #include "pdflib/name_tree.h"
@@ -376,6 +377,17 @@ TEST(DocumentTest, SurvivesDamagedFiles) {
     }
   }
   EXPECT_GT(saved, 100);
+}
+
+TEST(DocumentTest, RefusesEndlessChains) {
+  Document document, target;
+  Object field = document.Add(Dictionary({{"T", Text("last")}}));
+  for (int i = 0; i < 100'000; ++i) field = document.Add(Dictionary({{"T", Text("a")}, {"Kids", Array({field})}}));
+  Form(document).Set("Fields", Array({field}));
+  const Page page = document.AddPage(100, 100);
+  Object(page.dictionary()).Set("Annots", Array({field}));
+  EXPECT_FALSE(FindWidget(page, "a.a"));
+  EXPECT_EQ(FailureOf([&] { target.AppendPages(document, 0, 1); }), Failure::Damaged);
 }
 
 TEST(DocumentTest, PagesGoWithTheirFields) {
