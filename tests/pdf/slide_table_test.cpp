@@ -293,6 +293,9 @@ constexpr const char* kBom = R"(
 TEST_F(SlideTableTest, LayoutsDescribeTables) {
   char* name = nullptr;
   EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, "<BOMTable/>", &name), KVNPDF_PDFLIB_ERROR);
+  const char* const far = R"(<BOMTable left="-2147483648" top="700" right="250" bottom="640" nb-rows="1"
+      nb-visible-rows="1"><coldefs><column width="1"/></coldefs><styles/><tr/></BOMTable>)";
+  EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, far, &name), KVNPDF_PDFLIB_ERROR);
   EXPECT_EQ(name, nullptr);
   ASSERT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, kBom, &name), KVN_SUCCESS);
   EXPECT_STREQ(name, "Parts");
