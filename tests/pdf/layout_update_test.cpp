@@ -291,10 +291,14 @@ TEST_F(LayoutUpdateTest, WidgetsCoverNothingThatWasPutOnThem) {
   }
 }
 
-TEST_F(LayoutUpdateTest, FieldsOfHostsMayHaveTheNamesOfCells) {
+TEST_F(LayoutUpdateTest, FieldsOfHostsMayHaveTheNamesOfWidgetsAndCells) {
+  AddTextField("Parts", "[$Author$]");
   AddTextField("PartsCell-0-1", "");
   AddWidgets();
+  const std::string values = FileWith("<Fields><Field key='Author' value='M'/></Fields>");
+  ASSERT_EQ(api.KVNPDFUpdateTextFieldsData(document, values.c_str()), KVN_SUCCESS);
   ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
+  EXPECT_EQ(pdflib::FindWidget(Saved().page(0), "Parts")["V"].Text(), "M");
   const size_t count = Saved().page(0).Annotations().size();
   ASSERT_EQ(Update(ModelOf(2)), KVN_SUCCESS);
   EXPECT_EQ(Saved().page(0).Annotations().size(), count);

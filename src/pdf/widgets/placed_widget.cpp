@@ -56,7 +56,7 @@ const Traces& TracesOf(WidgetKind kind) {
 
 bool IsMarkerOf(std::string_view widget, const pdflib::Object& annotation) {
   return annotation["Subtype"].IsName("Widget") && annotation["F"].Integer() & pdflib::kLocked &&
-         pdflib::FieldName(annotation) == widget;
+         pdflib::KindOf(annotation) == pdflib::FieldKind::Button && pdflib::FieldName(annotation) == widget;
 }
 
 bool IsFieldOf(std::string_view widget, const pdflib::Object& annotation, const Endings& endings) {
