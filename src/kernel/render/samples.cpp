@@ -176,8 +176,9 @@ template <class Shade>
 void Samples::Fill(const ScreenTriangle& triangle, const Shade& shade) {
   const auto& corners = triangle.corners;
   Gradient depth = Gradients(corners).Of(corners[0].depth, corners[1].depth, corners[2].depth);
-  if constexpr (std::is_same_v<Shade, InsideShade>)
-    depth.at_origin += kSide * (std::abs(depth.x) + std::abs(depth.y));  // a pixel's difference
+  // Insides and glass cover what they touch: they are a pixel's difference nearer.
+  if constexpr (!Shade::kHides || std::is_same_v<Shade, InsideShade>)
+    depth.at_origin += kSide * (std::abs(depth.x) + std::abs(depth.y)) + std::abs(corners[0].depth) * 1e-6f;
 
   // From top to bottom. Triangles that share a side compute the same on it.
   const ScreenPoint *a = &corners[0], *b = &corners[1], *c = &corners[2];

@@ -98,6 +98,15 @@ TEST_F(RendererTest, GlassLetsLightThroughInAnyOrder) {
   EXPECT_GT(mixed[0], 100);
 }
 
+TEST_F(RendererTest, GlassCoversWhatItLiesOn) {
+  AddSquare(1, 0, {1, 0, 0});
+  AddSquare(2, 0, {0, 0, 1}, 0.5f);
+  const RenderCamera camera{.position = {3, 0, 6}, .target = {}, .up = {0, 1, 0}, .extent = 1.5};
+  const Pixels pixels = Collect(Render(*model, camera, {.width = 20, .height = 20}));
+  for (uint32_t y = 0; y < 20; ++y)
+    for (uint32_t x = 0; x < 20; ++x) ASSERT_GT(PixelAt(pixels, x, y)[2], 80) << x << ", " << y;
+}
+
 TEST_F(RendererTest, TrianglesMeetWithoutGapOrOverlap) {
   // Glass tells both. The triangles turn around the middle, so their sides run in all directions.
   auto mesh = Make<Tessellation3D>();
