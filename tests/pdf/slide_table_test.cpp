@@ -293,9 +293,16 @@ constexpr const char* kBom = R"(
 TEST_F(SlideTableTest, LayoutsDescribeTables) {
   char* name = nullptr;
   EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, "<BOMTable/>", &name), KVNPDF_PDFLIB_ERROR);
-  const char* const far = R"(<BOMTable left="-2147483648" top="700" right="250" bottom="640" nb-rows="1"
-      nb-visible-rows="1"><coldefs><column width="1"/></coldefs><styles/><tr/></BOMTable>)";
-  EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, far, &name), KVNPDF_PDFLIB_ERROR);
+  const std::string table = R"(<BOMTable left="50" top="700" right="250" bottom="640" scrollbar="12" nb-rows="1"
+      nb-visible-rows="1"><coldefs><column/></coldefs><styles/><tr/></BOMTable>)";
+  for (const char* side : {"left=\"50", "top=\"700", "right=\"250", "bottom=\"640", "scrollbar=\"12"})
+    for (const char* far : {"-2147483648", "-9223372036854775808", "9223372036854775807"}) {
+      std::string beyond = table;
+      const size_t number = beyond.find(side) + std::string_view(side).find('"') + 1;
+      beyond.replace(number, beyond.find('"', number) - number, far);
+      EXPECT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, beyond.c_str(), &name), KVNPDF_PDFLIB_ERROR)
+          << beyond;
+    }
   EXPECT_EQ(name, nullptr);
   ASSERT_EQ(api.KVNPDFDefineSlideTableFromXml(document, page, nullptr, kBom, &name), KVN_SUCCESS);
   EXPECT_STREQ(name, "Parts");
