@@ -1,0 +1,28 @@
+// Parasolid's transmit files: parts, assemblies and partitions, as text and binary.
+//
+// Other formats hold the same streams within their files. They read them from memory.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "kernel/formats/formats.h"
+#include "kernel/model/items.h"
+
+namespace kvn::kernel {
+
+bool IsParasolid(const Source& source);
+void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model);
+
+// Something to show of a body, with its name, attributes and looks.
+struct TransmittedItem {
+  Ref<RepresentationItem> item;
+  uint32_t body = 0;            // its number in the stream; several items may have the same
+  std::vector<uint32_t> faces;  // their identifiers in that body, by their positions in the item's; 0 for none
+};
+
+// The bodies of a stream, each once and where it was modelled, in units of which a metre has so many. Throws ReadFailure
+// for a stream that can't be read; bodies and faces that can't are reported.
+std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre = 1000);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,421 @@
+#include "kernel/formats/parasolid/transmission.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <limits>
+
+#include "base/text.h"
+#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/formats.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
+constexpr double kUnsetReal = -3.14158e13, kUnsetWhole = -32764;  // as binary files have them
+
+struct Damaged {};  // from here on the file makes no sense
+
+// Numbers end with a blank, letters with nothing. Lines end anywhere.
+class TextInput {
+ public:
+  explicit TextInput(std::string_view content) {
+    text_.reserve(content.size());
+    for (size_t at = 0; at < content.size();) {
+      const size_t end = std::min(content.find_first_of("\r\n", at), content.size());
+      std::string_view line = content.substr(at, end - at);
+      at = std::min(content.find_first_not_of("\r\n", end), content.size());
+      // Blanks that fill up a line: the one that counts begins the next.
+      if (at < content.size() && content[at] == ' ') line = line.substr(0, line.find_last_not_of(' ') + 1);
+      text_ += line;
+    }
+  }
+
+  void SetVersion(int modeller) { has_escapes_ = modeller >= 1201000; }
+  size_t Left() const { return text_.size() - at_; }
+
+  char Letter() {
+    if (blanks_ > 0) return --blanks_, ' ';
+    const char c = Take();
+    if (c != '\\' || !has_escapes_) return c;
+    switch (const char code = Take()) {
+      case '0':
+        return '\0';
+      case 'n':
+        return '\n';
+      case 'r':
+        return '\r';
+      case '9':  // as many blanks
+        blanks_ = 8;
+        return ' ';
+      default:
+        return code;
+    }
+  }
+  char Peek() const { return at_ < text_.size() ? text_[at_] : '\0'; }
+  bool Logical() { return Take() == 'T'; }
+
+  double Real() {
+    while (Peek() == ' ') ++at_;
+    if (Peek() == '?') return ++at_, kUnset;
+    const char* const end = text_.data() + text_.size();
+    double value = 0;
+    const auto [rest, error] = std::from_chars(text_.data() + at_, end, value);
+    if (error != std::errc() && error != std::errc::result_out_of_range) throw Damaged();
+    at_ = rest - text_.data();
+    if (Peek() == ' ') ++at_;
+    return value;
+  }
+  double Whole() { return Real(); }
+  double Short() { return Real(); }
+  double Byte() { return Real(); }
+  double Index() { return Real(); }
+  void Reals(double* values, size_t count) {  // one mark unsets all
+    const bool is_unset = Peek() == '?';
+    values[0] = Real();
+    for (size_t i = 1; i < count; ++i) values[i] = is_unset ? kUnset : Real();
+  }
+
+ private:
+  char Take() {
+    if (at_ >= text_.size()) throw Damaged();
+    return text_[at_++];
+  }
+
+  std::string text_;
+  size_t at_ = 0;
+  bool has_escapes_ = false;
+  int blanks_ = 0;
+};
+
+// How machines of the eighties wrote doubles: the words in their own order, another exponent, no infinities.
+double FromVax(uint64_t bits) {
+  uint64_t words = 0;
+  for (int i = 0; i < 4; ++i) words = words << 16 | (bits >> 16 * i & 0xffff);
+  const int exponent = static_cast<int>(words >> 55 & 0xff);
+  if (exponent == 0) return 0;
+  const double share = static_cast<double>((words & 0x7fffffffffffff) | 0x80000000000000) / 0x100000000000000;
+  return std::ldexp(words >> 63 ? -share : share, exponent - 128);
+}
+
+class BinaryInput {
+ public:
+  BinaryInput(std::string_view content, bool is_little, bool is_vax)
+      : content_(content), is_little_(is_little), is_vax_(is_vax) {}
+
+  void SetVersion(int) {}
+  size_t Left() const { return content_.size() - at_; }
+
+  char Letter() { return static_cast<char>(Take<uint8_t>()); }
+  char Peek() const { return at_ < content_.size() ? content_[at_] : '\0'; }
+  bool Logical() { return Take<uint8_t>() != 0; }
+  double Byte() { return Take<uint8_t>(); }
+  double Short() { return OrUnset(static_cast<int16_t>(Take<uint16_t>())); }
+  double Whole() { return OrUnset(static_cast<int32_t>(Take<uint32_t>())); }
+  double Real() {
+    const uint64_t bits = Take<uint64_t>();
+    const double value = is_vax_ ? FromVax(bits) : std::bit_cast<double>(bits);
+    return std::abs(value / kUnsetReal - 1) < 1e-12 ? kUnset : value;
+  }
+  double Index() {  // one short where that is enough
+    int low = static_cast<int16_t>(Take<uint16_t>()), high = 0;
+    if (low < 0) low = -low, high = static_cast<int16_t>(Take<uint16_t>());
+    return high * 32767. + low - 1;
+  }
+  void Reals(double* values, size_t count) {
+    std::generate_n(values, count, [this] { return Real(); });
+  }
+
+ private:
+  static double OrUnset(int32_t value) { return value == kUnsetWhole ? kUnset : value; }
+
+  template <class Bits>
+  Bits Take() {
+    if (Left() < sizeof(Bits)) throw Damaged();
+    unsigned char bytes[sizeof(Bits)];
+    std::memcpy(bytes, content_.data() + at_, sizeof(Bits));
+    at_ += sizeof(Bits);
+    if (is_little_) std::reverse(std::begin(bytes), std::end(bytes));
+    Bits bits = 0;
+    for (const unsigned char byte : bytes) bits = static_cast<Bits>(static_cast<uint64_t>(bits) << 8 | byte);
+    return bits;
+  }
+
+  const std::string_view content_;
+  size_t at_ = 0;
+  const bool is_little_, is_vax_;
+};
+
+// The part after an underscore, and the first before any.
+int PartOf(std::string_view schema, int part) {
+  for (; part > 0; --part) {
+    const size_t end = schema.find('_');
+    if (end == std::string_view::npos) return 0;
+    schema.remove_prefix(end + 1);
+  }
+  int number = 0;
+  std::from_chars(schema.data(), schema.data() + schema.size(), number);
+  return number;
+}
+
+}  // namespace
+
+template <class Input>
+class NodeReader {
+ public:
+  NodeReader(Input& input, Transmission& file) : input_(input), file_(file) {}
+
+  void ReadHeader() {
+    file_.creator_ = String(static_cast<size_t>(input_.Short()));
+    const size_t version = file_.creator_.find_last_not_of("0123456789") + 1;
+    int modeller = 0;
+    std::from_chars(file_.creator_.data() + version, file_.creator_.data() + file_.creator_.size(), modeller);
+    input_.SetVersion(modeller);
+    const std::string schema = String(static_cast<size_t>(input_.Whole()));
+    if (!schema.starts_with("SCH_")) throw Damaged();
+    version_ = PartOf(schema, 2);
+    describes_itself_ = PartOf(schema, 3) != 0;
+    if (describes_itself_) input_.Short();  // how many types there are
+    user_fields_ = input_.Whole();
+    if (!(user_fields_ >= 0 && user_fields_ <= 16)) throw Damaged();
+  }
+
+  void ReadNodes() {
+    constexpr int kEnd = 1;
+    while (true) {
+      const double type = input_.Short();
+      if (type == kEnd) break;
+      if (!(type > kEnd && type < 0x8000)) throw Damaged();
+      ReadNode(LayoutFor(static_cast<uint16_t>(type)));
+    }
+    file_.is_whole_ = true;
+  }
+
+ private:
+  std::string String(size_t length) {
+    if (length > input_.Left()) throw Damaged();
+    std::string text(length, ' ');
+    for (char& c : text) c = input_.Letter();
+    return text;
+  }
+
+  const NodeLayout& LayoutFor(uint16_t type) {
+    std::unique_ptr<NodeLayout>& layout = file_.layouts_[type];
+    if (layout) return *layout;
+    std::optional<NodeLayout> known = LayoutOf(type, describes_itself_ ? kBaseVersion : version_);
+    if (describes_itself_) known = Described(type, known);
+    if (!known) throw Damaged();
+    layout = std::make_unique<NodeLayout>(std::move(*known));
+    return *layout;
+  }
+
+  // How the type differs from the one of the base version, or, where that hasn't it, all of its fields.
+  std::optional<NodeLayout> Described(uint16_t type, const std::optional<NodeLayout>& base) {
+    constexpr int kUnchanged = 255;
+    constexpr std::string_view kSteps = "CDIAZ";
+    const double count = input_.Byte();
+    if (count == kUnchanged) return base;
+    NodeLayout layout{type, {}};
+    if (kSteps.find(input_.Peek()) == std::string_view::npos) {
+      String(static_cast<size_t>(input_.Byte()));  // its name
+      String(static_cast<size_t>(input_.Byte()));  // what it is
+      for (int i = 0; i < count; ++i) layout.Add(DescribedField());
+      return layout;
+    }
+    for (size_t next = 0;;) {
+      const char step = input_.Letter();
+      if (step == 'Z') return layout;
+      if (step == 'I' || step == 'A') {
+        layout.Add(DescribedField());
+        continue;
+      }
+      if ((step != 'C' && step != 'D') || !base || next >= base->fields.size()) throw Damaged();
+      if (step == 'C') layout.Add(base->fields[next]);
+      ++next;
+    }
+  }
+
+  NodeField DescribedField() {
+    const std::string name = String(static_cast<size_t>(input_.Byte()));
+    NodeField field{FieldName::Of(name), 'p'};
+    const bool is_pointer = input_.Short() != 0;
+    const double count = input_.Index();
+    if (!(count >= 0 && count < 0x10000)) throw Damaged();
+    if (!is_pointer) {
+      const std::string type = String(static_cast<size_t>(input_.Byte()));
+      if (type.size() != 1) throw Damaged();
+      field.type = type[0];
+    }
+    // 0 is for a single value, 1 for as many as the node says. Some of these aren't there, only their number is.
+    field.count = count == 0 ? 1 : count == 1 ? 0 : static_cast<uint32_t>(count);
+    if (field.count == 0 && !input_.Logical()) field.type = NodeField::kAbsent;
+    return field;
+  }
+
+  void ReadNode(const NodeLayout& layout) {
+    const double repeated = layout.IsVariable() ? input_.Whole() : 0;
+    const double index = input_.Index();
+    if (!(repeated >= 0 && repeated <= input_.Left()) || !(index >= 1 && index < 0x80000000)) throw Damaged();
+    const Transmission::Record record{&layout, file_.values_.size(), static_cast<uint32_t>(repeated)};
+    for (const NodeField& field : layout.fields)
+      for (uint32_t i = field.count ? field.count : record.repeated; i > 0; --i) ReadValue(field.type);
+    if (IsVisible(layout.type))
+      for (int i = 0; i < user_fields_; ++i) input_.Whole();
+    file_.nodes_.try_emplace(static_cast<uint32_t>(index), record);
+  }
+
+  void ReadValue(char type) {
+    std::vector<double>& values = file_.values_;
+    switch (type) {
+      case 'u':
+        values.push_back(input_.Byte());
+        return;
+      case 'c':
+        values.push_back(static_cast<unsigned char>(input_.Letter()));
+        return;
+      case 'l':
+        values.push_back(input_.Logical());
+        return;
+      case 'n':
+      case 'w':
+        values.push_back(input_.Short());
+        return;
+      case 'd':
+      case 't':
+        values.push_back(input_.Whole());
+        return;
+      case 'p':
+        values.push_back(input_.Index());
+        return;
+      case 'f':
+        values.push_back(input_.Real());
+        return;
+      case 'i':
+      case 'v':
+      case 'h':
+      case 'b': {
+        const size_t count = NodeField{"", type}.Size();
+        values.resize(values.size() + count);
+        input_.Reals(values.data() + values.size() - count, count);
+        return;
+      }
+      case NodeField::kAbsent:
+        return;
+    }
+    throw Damaged();
+  }
+
+  Input& input_;
+  Transmission& file_;
+  int version_ = 0;
+  bool describes_itself_ = false;
+  double user_fields_ = 0;
+};
+
+// Behind the lines for people, which not all files have.
+static std::string_view WithoutPreface(std::string_view content) {
+  constexpr std::string_view kEnd = "**END_OF_HEADER";
+  const size_t end = content.find(kEnd);
+  if (end != std::string_view::npos) content.remove_prefix(end + kEnd.size());
+  return content.substr(std::min(content.find_first_not_of("*\r\n "), content.size()));
+}
+
+Transmission::Transmission(std::string_view content) {
+  content = WithoutPreface(content);
+  const auto read = [this](auto input) {
+    NodeReader reader(input, *this);
+    try {
+      reader.ReadHeader();
+    } catch (const Damaged&) {
+      throw ReadFailure{};
+    }
+    try {
+      reader.ReadNodes();
+    } catch (const Damaged&) {
+      // What came before it is there.
+    }
+  };
+  if (content.starts_with('T')) {
+    read(TextInput(content.substr(1)));
+  } else if (content.starts_with(std::string_view("PS\0\0", 4))) {
+    read(BinaryInput(content.substr(4), false, false));
+  } else if (content.starts_with(std::string_view("PS\0\1", 4)) && content.size() > 7) {
+    if (content[6] != 0) throw ReadFailure{};  // letters of other machines than ours
+    read(BinaryInput(content.substr(7), content[4] != 0, content[5] != 0));
+  } else if (content.starts_with('B') && content.size() > 2) {
+    read(BinaryInput(content.substr(1), content[1] != 0, false));  // the length of the next text is a small number
+  } else {
+    throw ReadFailure{};
+  }
+  if (!Root()) throw ReadFailure{};
+}
+
+Node Transmission::At(uint32_t index) const {
+  const auto found = nodes_.find(index);
+  Node node;
+  if (found == nodes_.end()) return node;
+  node.file_ = this;
+  node.layout_ = found->second.layout;
+  node.values_ = values_.data() + found->second.first;
+  node.repeated_ = found->second.repeated;
+  node.index_ = index;
+  return node;
+}
+
+std::vector<Node> Transmission::Chain(Node first, FieldName next) const {
+  constexpr size_t kMostSteps = 1000;  // for each node
+  std::vector<Node> chain;
+  for (Node node = first; node; node = node.To(next)) {
+    if (node == first && !chain.empty()) break;
+    if (chain.size() > nodes_.size() || ++steps_ > kMostSteps * nodes_.size()) throw Unreadable{"nodes in a circle"};
+    chain.push_back(node);
+  }
+  return chain;
+}
+
+std::pair<const NodeField*, size_t> Node::Find(FieldName field) const {
+  const NodeField* const found = layout_ ? layout_->Find(field) : nullptr;
+  return {found, !found ? 0 : found->count ? found->count : repeated_};
+}
+
+size_t Node::Count(FieldName field) const { return Find(field).second; }
+
+double Node::Number(FieldName field, size_t i) const {
+  const auto [found, count] = Find(field);
+  return i < count && found->Size() > 0 ? values_[found->at + i * found->Size()] : kUnset;
+}
+
+int Node::Whole(FieldName field, size_t i) const {
+  const double number = Number(field, i);
+  return std::abs(number) < 0x7fffffff ? static_cast<int>(number) : 0;
+}
+
+char Node::Letter(FieldName field, size_t i) const { return static_cast<char>(Whole(field, i)); }
+
+gp_XYZ Node::Triple(FieldName field, size_t i) const {
+  const auto [found, count] = Find(field);
+  if (i >= count || found->Size() != 3) return {kUnset, kUnset, kUnset};
+  const double* const values = values_ + found->at + 3 * i;
+  return {values[0], values[1], values[2]};
+}
+
+std::string Node::Text(FieldName field) const {
+  const size_t count = Count(field);
+  if (type() == 98) {
+    std::u16string text;
+    for (size_t i = 0; i < count; ++i) text += static_cast<char16_t>(Whole(field, i));
+    return Utf16ToUtf8(text).value_or("");
+  }
+  std::string text;
+  for (size_t i = 0; i < count; ++i) text += Letter(field, i);
+  return ToUtf8(text);
+}
+
+Node Node::To(FieldName field, size_t i) const {
+  const double index = Number(field, i);
+  return index > 0 && index < 0x80000000 ? file_->At(static_cast<uint32_t>(index)) : Node();
+}
+
+}  // namespace kvn::kernel
