@@ -364,6 +364,14 @@ Node Transmission::At(uint32_t index) const {
   return node;
 }
 
+std::vector<Node> Transmission::AllOf(uint16_t type) const {
+  std::vector<Node> found;
+  for (const auto& [index, record] : nodes_)
+    if (record.layout->type == type) found.push_back(At(index));
+  std::ranges::sort(found, {}, &Node::index);
+  return found;
+}
+
 std::vector<Node> Transmission::Chain(Node first, FieldName next) const {
   constexpr size_t kMostSteps = 1000;  // for each node
   std::vector<Node> chain;

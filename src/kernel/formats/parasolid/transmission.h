@@ -52,7 +52,8 @@ class Transmission {
   Transmission(const Transmission&) = delete;
 
   Node Root() const { return At(1); }
-  Node At(uint32_t index) const;  // none where a file says nothing of it
+  Node At(uint32_t index) const;                 // none where a file says nothing of it
+  std::vector<Node> AllOf(uint16_t type) const;  // by their numbers
   size_t Size() const { return nodes_.size(); }
 
   // The nodes that follow each other, until there is none or one comes again. Damaged files lead in circles: then this

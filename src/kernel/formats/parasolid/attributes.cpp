@@ -1,0 +1,66 @@
+#include "kernel/formats/parasolid/attributes.h"
+
+#include <algorithm>
+
+namespace kvn::kernel {
+namespace {
+
+constexpr uint16_t kAttribute = 81, kWholes = 82, kReals = 83, kLetters = 84, kUnicode = 98;
+
+void AddValues(const Node& field, const std::string& title, Attribute& attribute) {
+  const size_t count = field.Count("values");
+  if (field.type() == kLetters || field.type() == kUnicode) {
+    attribute.values.push_back({title, field.Text("values")});
+    return;
+  }
+  for (size_t i = 0; i < count; ++i) {
+    if (field.type() == kWholes) {
+      attribute.values.push_back({title, int32_t{field.Whole("values", i)}});
+    } else if (field.type() == kReals) {
+      attribute.values.push_back({title, RealValue{field.Number("values", i)}});
+    } else if (const gp_XYZ triple = field.Triple("values", i); std::isfinite(triple.X())) {  // points and directions
+      for (int k = 1; k <= 3; ++k) attribute.values.push_back({title, RealValue{triple.Coord(k)}});
+    }
+  }
+}
+
+Ref<Attribute> Listed(const Node& node, const std::string& title) {
+  auto attribute = Make<Attribute>(title);
+  const Node names = node.To("definition").To("field_names");
+  const size_t count = node.Count("fields");
+  for (size_t i = 0; i < count; ++i) AddValues(node.To("fields", i), names.To("names", i).Text("values"), *attribute);
+  return attribute;
+}
+
+}  // namespace
+
+TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity) {
+  for (const Node& node : file.Chain(entity.To("attributes_features"), "next")) {
+    if (node.type() != kAttribute) continue;  // a group, or that the entity belongs to one
+    const std::string title = node.To("definition").To("identifier").Text("string");
+    const Node first = node.To("fields");
+    const auto share = [&](size_t i) { return static_cast<float>(std::clamp(first.Number("values", i), 0., 1.)); };
+    const bool has_value = std::isfinite(first.Number("values"));
+    if (title == "SDL/TYSA_NAME" || title == "SDL/TYSA_UNAME") {
+      if (std::string text = first.Text("values"); !text.empty()) name = std::move(text);
+    } else if (title == "SDL/TYSA_COLOUR" || title == "SDL/TYSA_COLOUR_2") {
+      if (first.Count("values") == 3 && has_value) look.color = Color{share(0), share(1), share(2)};
+    } else if (title == "SDL/TYSA_TRANSLUCENCY" || title == "SDL/TYSA_TRANSLUCENCY_2") {
+      if (has_value) look.alpha = 1 - share(0);
+    } else if (title == "SDL/TYSA_TRANSPARENCY") {
+      if (first.Whole("values") != 0 && look.alpha == 1) look.alpha = 0.5f;
+    } else if (title == "SDL/TYSA_INVISIBLE") {
+      look.hidden = true;
+    } else if (title == "SDL/TYSA_DENSITY") {
+      if (has_value) density = first.Number("values");
+    } else if (title == "SDL/TYSA_LAYER") {
+      layer = node.To("fields", 1).Text("values");
+      if (layer.empty()) layer = first.Text("values");
+      if (node.To("fields", 3).Whole("values") == 1) look.hidden = true;
+    } else if (!title.empty()) {
+      attributes.push_back(Listed(node, title));
+    }
+  }
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,68 @@
+// The bodies of a transmit file as items of parts.
+#pragma once
+
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/layer_numbers.h"
+#include "kernel/formats/parasolid/attributes.h"
+#include "kernel/formats/parasolid/geometry.h"
+#include "kernel/formats/parasolid/parasolid.h"
+
+namespace kvn::kernel {
+
+class TransmittedBodies {
+ public:
+  TransmittedBodies(const Transmission& file, double metre) : file_(file), metre_(metre), geometry_(file, metre) {}
+
+  std::vector<TransmittedItem> ItemsOf(const Node& body);
+  void ReportLosses() const;
+  LayerNumbers& Layers() { return layers_; }
+
+ private:
+  struct Edge {
+    TopoDS_Edge shape;      // along its curve
+    bool is_along = false;  // as the file's runs
+  };
+  // What a body is made of, by what becomes of it.
+  struct Parts {
+    std::vector<TopoDS_Shape> solids, sheets, meshes, curves, points;
+  };
+
+  Parts PartsOf(const Node& body);
+  void AddRegion(const Node& region, Parts& parts);
+  template <class Function>
+  bool Guarded(const Function& function);
+  void Lose(const std::string& why);
+
+  TopoDS_Vertex Vertex(const Node& node);
+  const Edge& EdgeOf(const Node& node);
+  Edge MakeEdge(const Node& node);
+  TransmittedCurve CurveOf(const Node& edge, bool& is_along);
+  TopoDS_Face Face(const Node& node);  // its normal is that of the file's
+  TopoDS_Face MakeFace(const Node& node);
+
+  TopoDS_Shape Completed(const TopoDS_Shape& shape);
+  void NoteFaces(ShapeNotes& notes);
+  void AddItems(const Parts& parts, const TransmittedNotes& notes, const Node& body,
+                std::vector<TransmittedItem>& items);
+
+  const Transmission& file_;
+  const double metre_;
+  TransmittedGeometry geometry_;
+  LayerNumbers layers_;
+  std::unordered_map<uint32_t, TopoDS_Vertex> vertices_;
+  std::unordered_map<uint32_t, Edge> edges_;
+  std::unordered_map<uint32_t, TopoDS_Face> faces_;  // of the body
+  std::unordered_set<uint32_t> taken_;               // surfaces that a face has already
+  double widest_ = 0;                                // tolerance of the body
+  int lost_ = 0;
+  std::string why_;  // the first was lost
+};
+
+}  // namespace kvn::kernel

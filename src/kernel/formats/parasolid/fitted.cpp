@@ -1,0 +1,84 @@
+#include "kernel/formats/parasolid/fitted.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/bodies/body_maker.h"
+
+namespace kvn::kernel {
+namespace {
+
+// Halfway between two places, on the cubic that has both speeds.
+CurvePlace Halfway(const CurvePlace& a, const CurvePlace& b) {
+  const double length = b.parameter - a.parameter;
+  return {(a.parameter + b.parameter) / 2, (a.point + b.point) / 2 + (a.speed - b.speed) * (length / 8),
+          (b.point - a.point) * (1.5 / length) - (a.speed + b.speed) / 4};
+}
+
+Handle(Geom_BSplineCurve) SplineThrough(const std::vector<CurvePlace>& places) {
+  std::vector<gp_Pnt> poles;
+  Knots knots;
+  for (size_t i = 0; i < places.size(); ++i) {
+    const bool is_first = i == 0, is_last = i + 1 == places.size();
+    const CurvePlace& place = places[i];
+    if (is_first) poles.emplace_back(place.point);
+    else poles.emplace_back(place.point - place.speed * ((place.parameter - places[i - 1].parameter) / 3));
+    if (is_last) poles.emplace_back(place.point);
+    else poles.emplace_back(place.point + place.speed * ((places[i + 1].parameter - place.parameter) / 3));
+    knots.values.push_back(place.parameter), knots.multiplicities.push_back(is_first || is_last ? 4 : 2);
+  }
+  return MakeCurve(3, poles, {}, knots);
+}
+
+}  // namespace
+
+Handle(Geom_BSplineCurve) FitCurve(std::vector<CurvePlace> places, const TruePlace& true_place, double tolerance) {
+  constexpr int kMostRounds = 12;
+  constexpr size_t kMostPlaces = 20000;
+  if (places.size() < 2) throw Unreadable{"curve without length"};
+  std::vector<char> is_good(places.size());  // from a place to the next
+  for (int round = 0; round < kMostRounds && places.size() < kMostPlaces; ++round) {
+    std::vector<CurvePlace> finer;
+    std::vector<char> finer_good;
+    bool has_changed = false;
+    for (size_t i = 0; i < places.size(); ++i) {
+      finer.push_back(places[i]), finer_good.push_back(is_good[i]);
+      if (i + 1 == places.size() || is_good[i]) continue;
+      const CurvePlace guess = Halfway(places[i], places[i + 1]), real = true_place(guess);
+      if ((guess.point - real.point).Modulus() <= tolerance) {
+        finer_good.back() = true;
+      } else {
+        finer.push_back(real), finer_good.push_back(false), has_changed = true;
+      }
+    }
+    places = std::move(finer), is_good = std::move(finer_good);
+    if (!has_changed) break;
+  }
+  return SplineThrough(places);
+}
+
+Handle(Geom_BSplineCurve) FitCurve(const std::vector<gp_XYZ>& points) {
+  std::vector<CurvePlace> places;
+  for (const gp_XYZ& point : points) {
+    const double way = places.empty() ? 0 : (point - places.back().point).Modulus();
+    if (places.empty() || way > 1e-9) places.push_back({places.empty() ? 0 : places.back().parameter + way, point, {}});
+  }
+  const size_t n = places.size();
+  if (n < 2) throw Unreadable{"curve without length"};
+  const bool is_closed = n > 3 && (places[0].point - places[n - 1].point).Modulus() < 1e-6;
+  const auto slope = [&](size_t i) {
+    return (places[i + 1].point - places[i].point) / (places[i + 1].parameter - places[i].parameter);
+  };
+  const auto span = [&](size_t i) { return places[i + 1].parameter - places[i].parameter; };
+  // Of the parabola through a place and those beside it.
+  const auto between = [&](size_t before, size_t after) {
+    return (slope(before) * span(after) + slope(after) * span(before)) / (span(before) + span(after));
+  };
+  for (size_t i = 1; i + 1 < n; ++i) places[i].speed = between(i - 1, i);
+  if (is_closed) places[0].speed = places[n - 1].speed = between(n - 2, 0);
+  else if (n == 2) places[0].speed = places[1].speed = slope(0);
+  else places[0].speed = slope(0) * 2 - places[1].speed, places[n - 1].speed = slope(n - 2) * 2 - places[n - 2].speed;
+  return SplineThrough(places);
+}
+
+}  // namespace kvn::kernel
