@@ -50,7 +50,9 @@ std::optional<double> CurveFoot::Newton(const gp_XYZ& near, double start) const 
     if (!curve_->IsPeriodic()) next = std::clamp(next, low, high);
     const double moved = std::abs(next - t) * first.Magnitude();
     t = next;
-    if (moved < kSettled) return t;
+    if (moved >= kSettled) continue;
+    const double distance = off.Magnitude();
+    return std::abs(distance - distance_) < 0.1 * distance_ + 1e-3 ? std::optional(t) : std::nullopt;
   }
   return {};
 }

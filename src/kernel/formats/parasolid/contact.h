@@ -43,10 +43,11 @@ class OffsetContact final : public Contact {
   const double distance_;  // along its normal
 };
 
-// The nearest place of a curve, found from the last one.
+// The nearest place of a curve, found from the last one. Where that leads to one that isn't at the wanted distance, all
+// of the curve is searched.
 class CurveFoot {
  public:
-  explicit CurveFoot(const Handle(Geom_Curve)& curve) : curve_(curve) {}
+  CurveFoot(const Handle(Geom_Curve)& curve, double distance) : curve_(curve), distance_(distance) {}
   double At(const gp_XYZ& near);
   void Restart() { last_.reset(); }
   const Handle(Geom_Curve)& curve() const { return curve_; }
@@ -55,6 +56,7 @@ class CurveFoot {
   std::optional<double> Newton(const gp_XYZ& near, double start) const;
 
   const Handle(Geom_Curve) curve_;
+  const double distance_;
   std::optional<double> last_;
 };
 
@@ -62,7 +64,7 @@ class CurveFoot {
 class PipeContact final : public Contact {
  public:
   PipeContact(const Handle(Geom_Curve)& spine, double radius, bool looks_inwards)
-      : spine_(spine), radius_(radius), looks_inwards_(looks_inwards) {}
+      : spine_(spine, radius), radius_(radius), looks_inwards_(looks_inwards) {}
   Place At(const gp_XYZ& near) override;
   void Restart() override { spine_.Restart(); }
 

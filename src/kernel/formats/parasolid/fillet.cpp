@@ -25,8 +25,16 @@ gp_XYZ Across(const gp_XYZ& along) {
 
 }  // namespace
 
+CurvePlace Fillet::CentreAt(double along) const {
+  gp_Pnt centre;
+  gp_Vec speed;
+  spine_->D1(along, centre, speed);
+  const CurvePlace place{along, centre.XYZ(), speed.XYZ()};
+  return onto_spine_ ? onto_spine_(place) : place;
+}
+
 gp_XYZ Fillet::TouchedNear(int support, const gp_XYZ& near) {
-  return supports_[support]->At(spine_->Value(foot_.At(near)).XYZ()).point;
+  return supports_[support]->At(CentreAt(foot_.At(near)).point).point;
 }
 
 CurvePlace Fillet::BorderNear(int support, const CurvePlace& guess) {
@@ -34,7 +42,7 @@ CurvePlace Fillet::BorderNear(int support, const CurvePlace& guess) {
   const bool is_open = !spine_->IsPeriodic();
   const double before = is_open ? std::max(t - step, spine_->FirstParameter()) : t - step;
   const double after = is_open ? std::min(t + step, spine_->LastParameter()) : t + step;
-  const auto at = [&](double place) { return supports_[support]->At(spine_->Value(place).XYZ()).point; };
+  const auto at = [&](double place) { return supports_[support]->At(CentreAt(place).point).point; };
   const gp_XYZ point = at(t), way = at(after) - at(before);
   const double length = way.Modulus();
   if (!(length > 1e-12)) return {guess.parameter, point, guess.speed};
@@ -43,13 +51,11 @@ CurvePlace Fillet::BorderNear(int support, const CurvePlace& guess) {
 }
 
 Fillet::Arc Fillet::ArcAt(double along) {
-  gp_Pnt centre;
-  gp_Vec speed;
-  spine_->D1(along, centre, speed);
-  const gp_XYZ tangent = Unit(speed.XYZ());
+  const CurvePlace centre = CentreAt(along);
+  const gp_XYZ tangent = Unit(centre.speed);
   gp_XYZ ends[2];
   for (int i = 0; i < 2; ++i) {
-    const gp_XYZ way = supports_[i]->At(centre.XYZ()).point - centre.XYZ();
+    const gp_XYZ way = supports_[i]->At(centre.point).point - centre.point;
     if (std::abs(way.Modulus() - radius_) > 0.01 * radius_) throw Unreadable{"a ball doesn't touch its surface"};
     ends[i] = Unit(way - tangent * way.Dot(tangent));
   }
@@ -57,7 +63,7 @@ Fillet::Arc Fillet::ArcAt(double along) {
   const gp_XYZ side = tangent.Crossed(ends[0]) * turn_;
   double angle = std::atan2(ends[1].Dot(side), ends[1].Dot(ends[0]));
   if (angle < -0.5) angle += 2 * kPi;
-  return {centre.XYZ(), ends[0], side, std::max(angle, 0.)};
+  return {centre.point, ends[0], side, std::max(angle, 0.)};
 }
 
 gp_XYZ Fillet::At(double along, double share) {
@@ -69,11 +75,9 @@ Fillet::Section Fillet::SectionAt(double along, int pieces, bool is_whole) {
   Arc arc;
   double first = 0;
   if (is_whole) {
-    gp_Pnt centre;
-    gp_Vec speed;
-    spine_->D1(along, centre, speed);
-    const gp_XYZ tangent = Unit(speed.XYZ()), start = Across(tangent);
-    arc = {centre.XYZ(), start, tangent.Crossed(start), 2 * kPi};
+    const CurvePlace centre = CentreAt(along);
+    const gp_XYZ tangent = Unit(centre.speed), start = Across(tangent);
+    arc = {centre.point, start, tangent.Crossed(start), 2 * kPi};
   } else {
     constexpr double kBeyond = 0.05;  // edges may lie a little outside
     arc = ArcAt(along);

@@ -10,8 +10,13 @@ namespace kvn::kernel {
 
 class Fillet {
  public:
-  Fillet(const Handle(Geom_Curve)& spine, Contact& first, Contact& second, double radius)
-      : spine_(spine), foot_(spine), supports_{&first, &second}, radius_(radius) {}
+  // Where the spine isn't exact, `onto_spine` tells where it runs near a place on it; else it is empty.
+  Fillet(const Handle(Geom_Curve)& spine, TruePlace onto_spine, Contact& first, Contact& second, double radius)
+      : spine_(spine),
+        onto_spine_(std::move(onto_spine)),
+        foot_(spine, radius),
+        supports_{&first, &second},
+        radius_(radius) {}
 
   const Handle(Geom_Curve)& spine() const { return spine_; }
 
@@ -31,11 +36,13 @@ class Fillet {
     gp_XYZ centre, start, side;  // the latter two of unit length; the arc begins at the first and turns to the second
     double angle;
   };
+  CurvePlace CentreAt(double along) const;
   Arc ArcAt(double along);
   using Section = std::vector<double>;  // poles times their weights, and the weights
   Section SectionAt(double along, int pieces, bool is_whole);
 
   const Handle(Geom_Curve) spine_;
+  const TruePlace onto_spine_;
   CurveFoot foot_;
   Contact* const supports_[2];
   const double radius_;

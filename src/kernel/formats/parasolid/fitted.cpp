@@ -45,7 +45,9 @@ Handle(Geom_BSplineCurve) FitCurve(std::vector<CurvePlace> places, const TruePla
       finer.push_back(places[i]), finer_good.push_back(is_good[i]);
       if (i + 1 == places.size() || is_good[i]) continue;
       const CurvePlace guess = Halfway(places[i], places[i + 1]), real = true_place(guess);
-      if ((guess.point - real.point).Modulus() <= tolerance) {
+      const auto is_near = [&](const CurvePlace& end) { return (end.point - real.point).Modulus() < 50 * tolerance; };
+      const bool is_short = is_near(places[i]) && is_near(places[i + 1]);
+      if (is_short || (guess.point - real.point).Modulus() <= tolerance) {
         finer_good.back() = true;
       } else {
         finer.push_back(real), finer_good.push_back(false), has_changed = true;

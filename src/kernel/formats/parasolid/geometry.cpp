@@ -139,11 +139,10 @@ TransmittedSurface TransmittedGeometry::ReadSurface(const Node& node) {
       return {new Geom_Plane(frame("pvec", "normal")), false, metre_, metre_};
     case kCylinder:
       return {new Geom_CylindricalSurface(frame("pvec", "axis"), length("radius")), false, 1, metre_};
-    case kCone: {  // its axis points away from the half that counts
-      gp_Ax3 axes = frame("pvec", "axis");
-      axes = gp_Ax3(axes.Location(), axes.Direction().Reversed(), axes.XDirection());
+    case kCone: {  // it widens along its axis
       const double sine = Checked(node.Number("sin_half_angle")), cosine = Checked(node.Number("cos_half_angle"));
-      return {new Geom_ConicalSurface(axes, std::atan2(sine, cosine), length("radius")), false, 1, metre_ / cosine};
+      return {new Geom_ConicalSurface(frame("pvec", "axis"), std::atan2(sine, cosine), length("radius")), false, 1,
+              metre_ / cosine};
     }
     case kSphere:
       return {new Geom_SphericalSurface(frame("centre", "axis"), length("radius"))};
@@ -220,7 +219,9 @@ Fillet& TransmittedGeometry::FilletOf(const Node& blend) {
   const double radius = std::max(std::abs(blend.Number("range")), std::abs(blend.Number("range", 1))) * metre_;
   const Handle(Geom_Curve) spine = Curve(blend.To("spine")).curve;
   Contact &first = ContactWith(blend.To("surface")), &second = ContactWith(blend.To("surface", 1));
-  return *(fillets_[blend.index()] = std::make_unique<Fillet>(spine, first, second, Checked(radius)));
+  const auto exactly = exactly_.find(blend.To("spine").index());
+  return *(fillets_[blend.index()] = std::make_unique<Fillet>(
+               spine, exactly == exactly_.end() ? TruePlace() : exactly->second, first, second, Checked(radius)));
 }
 
 TransmittedSurface TransmittedGeometry::Blend(const Node& node) {
@@ -347,7 +348,7 @@ TransmittedCurve TransmittedGeometry::Intersection(const Node& node) {
     return {FitCurve(points), metre_};
   }
   const double farthest = std::max(1e-6 * metre_, 2 * Checked(std::max(chart.Number("chordal_error"), 0.)) * metre_);
-  const TruePlace careful = [&onto, farthest](const CurvePlace& guess) {
+  const TruePlace careful = [onto, farthest](const CurvePlace& guess) {
     try {
       const CurvePlace place = onto(guess);
       if ((place.point - guess.point).Modulus() <= farthest) return place;
@@ -376,7 +377,20 @@ TransmittedCurve TransmittedGeometry::Intersection(const Node& node) {
     }
     places[i].speed = places[i].speed.Normalized() / (rate * lean(i, std::min(i, n - 2)));
   }
-  return {FitCurve(std::move(places), careful, kFit * metre_), metre_};
+  exactly_[node.index()] = careful;
+  // Where the surfaces touch, the curve ends a little beyond the last of its points.
+  const auto add_end = [&](const Node& limit, bool is_start) {
+    if (limit.Letter("type") != 'T') return;
+    CurvePlace end{0, Position(limit, "hvec"), {}};
+    const CurvePlace& next = is_start ? places.front() : places.back();
+    const double way = (end.point - next.point).Modulus() * next.speed.Modulus();
+    if (!(way > 1e-9 * metre_)) return;
+    end.parameter = is_start ? next.parameter - way : next.parameter + way;
+    end.speed = (end.point - next.point) * (2 / (end.parameter - next.parameter)) - next.speed;
+    places.insert(is_start ? places.begin() : places.end(), end);
+  };
+  add_end(node.To("start"), true), add_end(node.To("end"), false);
+  return {Periodic(FitCurve(std::move(places), careful, kFit * metre_)), metre_};
 }
 
 TransmittedCurve TransmittedGeometry::Trimmed(const Node& node) {

@@ -68,7 +68,8 @@ class TransmittedGeometry {
   std::unordered_map<uint32_t, TransmittedCurve> curves_;
   std::unordered_map<uint32_t, std::unique_ptr<Contact>> contacts_;
   std::unordered_map<uint32_t, std::unique_ptr<Fillet>> fillets_;
-  std::unordered_set<uint32_t> open_;  // what is being read: damaged files lead back there
+  std::unordered_map<uint32_t, TruePlace> exactly_;  // how places near an intersection get onto it
+  std::unordered_set<uint32_t> open_;                // what is being read: damaged files lead back there
 };
 
 }  // namespace kvn::kernel
