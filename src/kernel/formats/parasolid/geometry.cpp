@@ -60,10 +60,11 @@ gp_XYZ Checked(const gp_XYZ& triple) {
 
 gp_Dir DirectionOf(const Node& node, FieldName field) { return gp_Dir(Checked(node.Triple(field))); }
 
-Knots KnotsOf(const Node& values, const Node& multiplicities) {
+// Some files have more room for them than they need.
+Knots KnotsOf(const Node& values, const Node& multiplicities, int count) {
   Knots knots;
-  const size_t count = values.Count("knots");
-  for (size_t i = 0; i < count; ++i) {
+  if (count < 2 || static_cast<size_t>(count) > values.Count("knots")) throw Unreadable{"knots"};
+  for (int i = 0; i < count; ++i) {
     knots.values.push_back(Checked(values.Number("knots", i)));
     knots.multiplicities.push_back(multiplicities.Whole("mult", i));
   }
@@ -77,7 +78,7 @@ struct Poles {
 // Those with weights are multiplied by them. Curves in the parameters of a surface have one coordinate less.
 Poles PolesOf(const Node& vertices, size_t count, int dimension, bool is_rational, double scale) {
   const int coordinates = dimension - is_rational;
-  if (coordinates < 2 || coordinates > 3 || count * dimension != vertices.Count("vertices")) throw Unreadable{"poles"};
+  if (coordinates < 2 || coordinates > 3 || count * dimension > vertices.Count("vertices")) throw Unreadable{"poles"};
   Poles poles;
   for (size_t i = 0; i < count; ++i) {
     const auto at = [&](int k) { return Checked(vertices.Number("vertices", i * dimension + k)); };
@@ -186,8 +187,8 @@ TransmittedSurface TransmittedGeometry::Spline(const Node& node) const {
   if (columns < 2 || rows < 2) throw Unreadable{"poles of a surface"};
   const Poles poles = PolesOf(node.To("bspline_vertices"), static_cast<size_t>(columns) * rows,
                               node.Whole("vertex_dim"), is_rational, metre_);
-  const Knots u = KnotsOf(node.To("u_knots"), node.To("u_knot_mult"));
-  const Knots v = KnotsOf(node.To("v_knots"), node.To("v_knot_mult"));
+  const Knots u = KnotsOf(node.To("u_knots"), node.To("u_knot_mult"), node.Whole("n_u_knots"));
+  const Knots v = KnotsOf(node.To("v_knots"), node.To("v_knot_mult"), node.Whole("n_v_knots"));
   const Handle(Geom_Surface) surface = MakeSurface({node.Whole("u_degree"), node.Whole("v_degree")}, poles.points,
                                                    poles.weights, static_cast<size_t>(columns), u, v);
   return {surface};
@@ -295,7 +296,8 @@ Handle(Geom_BSplineCurve) TransmittedGeometry::SplineCurve(const Node& node, boo
   const Poles poles = PolesOf(node.To("bspline_vertices"), count, node.Whole("vertex_dim"), node.Whole("rational"),
                               is_flat ? 1 : metre_);
   const Handle(Geom_BSplineCurve) curve =
-      MakeCurve(node.Whole("degree"), poles.points, poles.weights, KnotsOf(node.To("knots"), node.To("knot_mult")));
+      MakeCurve(node.Whole("degree"), poles.points, poles.weights,
+                KnotsOf(node.To("knots"), node.To("knot_mult"), node.Whole("n_knots")));
   CutToRange(curve);
   if (node.Whole("periodic") && !is_flat && curve->IsClosed()) curve->SetPeriodic();
   return curve;

@@ -20,18 +20,18 @@ constexpr std::string_view kCommon =
 constexpr Definition kDefinitions[] = {
     {10,
      "highest_node_id:d attributes_features:p attribute_chains:p list:p lattice:p@33000 surface:p curve:p point:p "
-     "mesh:p@28000 polyline:p@28000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
+     "mesh:p@30000 polyline:p@30000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
      "type:u sub_instance:p mesh_offset_data:p@31000"},
     {11,
      "node_id:d attributes_features:p type:u part:p transform:p assembly:p next_in_part:p prev_in_part:p "
      "next_of_part:p prev_of_part:p"},
     {12,
      "highest_node_id:d attributes_features:p attribute_chains:p lattice:p@33000 surface:p curve:p point:p "
-     "mesh:p@28000 polyline:p@28000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
-     "body_type:u nom_geom_state:u shell:p boundary_surface:p boundary_curve:p boundary_point:p "
-     "boundary_mesh:p@28000 boundary_polyline:p@28000 region:p edge:p vertex:p index_map_offset:d@20000 "
-     "index_map:p@20000 node_id_index_map:p@20000 schema_embedding_map:p@20000 child:p@28000 lowest_node_id:d@28000 "
-     "mesh_offset_data:p@31000"},
+     "mesh:p@30000 polyline:p@30000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
+     "body_type:u nom_geom_state:u@10000 shell:p boundary_surface:p boundary_curve:p boundary_point:p "
+     "boundary_lattice:p@34100 boundary_mesh:p@30000 boundary_polyline:p@30000 region:p edge:p vertex:p "
+     "boundary_mesh:p@28000-29999 index_map_offset:d@20000 index_map:p@20000 node_id_index_map:p@20000 "
+     "schema_embedding_map:p@20000 child:p@25000 lowest_node_id:d@25000 mesh_offset_data:p@31000"},
     {13, "node_id:d attributes_features:p body:p next:p face:p edge:p vertex:p region:p front_face:p"},
     {14,
      "node_id:d attributes_features:p tolerance:f next:p previous:p loop:p shell:p surface:p sense:c next_on_surface:p "
@@ -43,14 +43,14 @@ constexpr Definition kDefinitions[] = {
     {17,
      "attributes_features:p@11000 loop:p forward:p backward:p vertex:p other:p edge:p curve:p next_at_vx:p sense:c"},
     {18, "node_id:d attributes_features:p halfedge:p previous:p next:p point:p tolerance:f owner:p"},
-    {19, "node_id:d attributes_features:p body:p next:p previous:p shell:p type:c owner:p@28000"},
+    {19, "node_id:d attributes_features:p body:p next:p previous:p shell:p frame:p@34100 type:c owner:p@25000"},
     {29, "node_id:d attributes_features:p owner:p next:p previous:p pvec:v"},
     {30, "$pvec:v direction:v"},
     {31, "$centre:v normal:v x_axis:v radius:f"},
     {32, "$centre:v normal:v x_axis:v major_radius:f minor_radius:f"},
     {38, "$surface:p2 chart:p start:p end:p intersection_data:p@30000"},
     {40, "base_parameter:f base_scale:f chart_count:d chordal_error:f angular_error:f parameter_error:f2 hvec:h*"},
-    {41, "type:c term_use:c@28000 hvec:h*"},
+    {41, "type:c term_use:c@30000 hvec:h*"},
     {45, "vertices:f*"},
     {50, "$pvec:v normal:v x_axis:v"},
     {51, "$pvec:v axis:v radius:f x_axis:v"},
@@ -63,14 +63,14 @@ constexpr Definition kDefinitions[] = {
     {67, "$section:p sweep:v scale:f"},
     {68, "$profile:p base:v axis:v start:v end:v start_param:f end_param:f x_axis:v scale:f"},
     {70,
-     "node_id:d list_type:u@20000 notransmit:l@20000 owner:p next:p previous:p list_type:d@0-19999 list_length:d "
-     "block_length:d size_of_entry:d@0-19999 finger_index:d@20000 finger_block:p list_block:p finger_index:d@0-19999 "
-     "notransmit:l@0-19999"},
+     "node_id:d list_type:u@14000 notransmit:l@14000 owner:p next:p previous:p list_type:d@0-13999 list_length:d "
+     "block_length:d size_of_entry:d@0-13999 finger_index:d@14000 finger_block:p list_block:p finger_index:d@0-13999 "
+     "notransmit:l@9008-13999"},
     {74, "n_entries:d index_map_offset:d@20000 next_block:p entries:p*"},
     {79, "string:c*"},
     {80,
-     "next:p identifier:p type_id:d actions:u8 field_names:p@13000 legal_owners:l13@0-12999 legal_owners:l14@13000 "
-     "fields:u*"},
+     "next:p identifier:p type_id:d actions:u8 field_names:p@12100 legal_owners:l13@0-11999 "
+     "legal_owners:l14@12000-36999 legal_owners:l17@37000 fields:u*"},
     {81, "node_id:d definition:p owner:p next:p previous:p next_of_type:p previous_of_type:p fields:p*"},
     {82, "values:d*"},
     {83, "values:f*"},
@@ -88,8 +88,8 @@ constexpr Definition kDefinitions[] = {
      "node_id:d owner:p next:p previous:p rotation_matrix:f9 translation_vector:v scale:f flag:d "
      "perspective_vector:v precision:p@34000"},
     {101,
-     "assembly:p attribute:p body:p transform:p lattice:p@33000 surface:p curve:p point:p mesh:p@28000 "
-     "polyline:p@28000 alive:l attrib_def:p attdef_list:p@20000 highest_id:d current_id:d index_map_offset:d@20000 "
+     "assembly:p attribute:p body:p transform:p lattice:p@33000 surface:p curve:p point:p mesh:p@30000 "
+     "polyline:p@30000 alive:l attrib_def:p attdef_list:p@20000 highest_id:d current_id:d index_map_offset:d@20000 "
      "index_map:p@20000 schema_embedding_map:p@20000 mesh_offset_data:p@31000"},
     {102, "string:c*"},
     {120, "$type:c data:p tf:p internal_geom:p*"},
@@ -110,7 +110,7 @@ constexpr Definition kDefinitions[] = {
     {130, "$type:c data:p tf:p internal_geom:p*"},
     {133, "$basis_curve:p point_1:v point_2:v parm_1:f parm_2:f"},
     {134, "$nurbs:p data:p"},
-    {135, "self_int:u analytic_form:p"},
+    {135, "self_int:u analytic_form:p@12000"},
     {136,
      "degree:n n_vertices:d vertex_dim:n n_knots:d knot_type:u periodic:l closed:l rational:l curve_form:u "
      "bspline_vertices:p knot_mult:p knots:p"},
@@ -212,6 +212,12 @@ void NodeLayout::Add(NodeField field) {
 const NodeField* NodeLayout::Find(FieldName name) const {
   const auto found = std::ranges::find(fields, name, &NodeField::name);
   return found == fields.end() ? nullptr : &*found;
+}
+
+std::span<const int> LayoutChanges() {
+  static constexpr int kChanges[] = {9000,  9008,  10000, 11000, 12000, 12100, 14000, 20000,
+                                     25000, 28000, 30000, 31000, 33000, 34000, 34100, 37000};
+  return kChanges;
 }
 
 std::optional<NodeLayout> LayoutOf(uint16_t type, int version) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -50,6 +51,8 @@ struct NodeLayout {
 
 // The layout of a type in a version of the schema; nothing where that has no such nodes, or nobody knows them.
 std::optional<NodeLayout> LayoutOf(uint16_t type, int version);
+// The versions that changed any of them.
+std::span<const int> LayoutChanges();
 constexpr int kBaseVersion = 13006;  // which newer files refer to
 
 // Whether nodes of a type belong to what hosts of the modeller see. These may have fields of their own.

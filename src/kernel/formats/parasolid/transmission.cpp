@@ -165,7 +165,8 @@ int PartOf(std::string_view schema, int part) {
 template <class Input>
 class NodeReader {
  public:
-  NodeReader(Input& input, Transmission& file) : input_(input), file_(file) {}
+  // With another version than the file states, where that isn't 0.
+  NodeReader(Input& input, Transmission& file, int version) : input_(input), file_(file), version_(version) {}
 
   void ReadHeader() {
     file_.creator_ = String(static_cast<size_t>(input_.Short()));
@@ -175,12 +176,15 @@ class NodeReader {
     input_.SetVersion(modeller);
     const std::string schema = String(static_cast<size_t>(input_.Whole()));
     if (!schema.starts_with("SCH_")) throw Damaged();
-    version_ = PartOf(schema, 2);
+    if (version_ == 0) version_ = PartOf(schema, 2);
     describes_itself_ = PartOf(schema, 3) != 0;
     if (describes_itself_) input_.Short();  // how many types there are
     user_fields_ = input_.Whole();
     if (!(user_fields_ >= 0 && user_fields_ <= 16)) throw Damaged();
   }
+
+  int Version() const { return version_; }
+  bool DescribesItself() const { return describes_itself_; }
 
   void ReadNodes() {
     constexpr int kEnd = 1;
@@ -309,7 +313,7 @@ class NodeReader {
 
   Input& input_;
   Transmission& file_;
-  int version_ = 0;
+  int version_;
   bool describes_itself_ = false;
   double user_fields_ = 0;
 };
@@ -322,32 +326,44 @@ static std::string_view WithoutPreface(std::string_view content) {
   return content.substr(std::min(content.find_first_not_of("*\r\n "), content.size()));
 }
 
-Transmission::Transmission(std::string_view content) {
-  content = WithoutPreface(content);
-  const auto read = [this](auto input) {
-    NodeReader reader(input, *this);
+template <class Input>
+void Transmission::Read(const Input& content) {
+  // Nobody published in which version fields were added: where the stated one doesn't lead to the end, others may.
+  std::vector<int> versions{0};
+  size_t most = 0;
+  for (size_t i = 0; i < versions.size() && !is_whole_; ++i) {
+    Transmission attempt;
+    Input input = content;
+    NodeReader reader(input, attempt, versions[i]);
     try {
       reader.ReadHeader();
-    } catch (const Damaged&) {
-      throw ReadFailure{};
-    }
-    try {
+      if (i == 0 && !reader.DescribesItself()) {
+        for (const int change : LayoutChanges()) versions.push_back(change);
+        std::ranges::sort(versions.begin() + 1, versions.end(), {},
+                          [&](int version) { return std::abs(version - reader.Version()); });
+      }
       reader.ReadNodes();
     } catch (const Damaged&) {
       // What came before it is there.
     }
-  };
+    if (!attempt.is_whole_ && attempt.nodes_.size() <= most) continue;
+    most = attempt.nodes_.size();
+    std::swap(creator_, attempt.creator_), std::swap(layouts_, attempt.layouts_), std::swap(nodes_, attempt.nodes_);
+    std::swap(values_, attempt.values_), std::swap(is_whole_, attempt.is_whole_);
+  }
+}
+
+Transmission::Transmission(std::string_view content) {
+  content = WithoutPreface(content);
   if (content.starts_with('T')) {
-    read(TextInput(content.substr(1)));
+    Read(TextInput(content.substr(1)));
   } else if (content.starts_with(std::string_view("PS\0\0", 4))) {
-    read(BinaryInput(content.substr(4), false, false));
+    Read(BinaryInput(content.substr(4), false, false));
   } else if (content.starts_with(std::string_view("PS\0\1", 4)) && content.size() > 7) {
     if (content[6] != 0) throw ReadFailure{};  // letters of other machines than ours
-    read(BinaryInput(content.substr(7), content[4] != 0, content[5] != 0));
+    Read(BinaryInput(content.substr(7), content[4] != 0, content[5] != 0));
   } else if (content.starts_with('B') && content.size() > 2) {
-    read(BinaryInput(content.substr(1), content[1] != 0, false));  // the length of the next text is a small number
-  } else {
-    throw ReadFailure{};
+    Read(BinaryInput(content.substr(1), content[1] != 0, false));  // the length of the next text is a small number
   }
   if (!Root()) throw ReadFailure{};
 }

@@ -66,6 +66,10 @@ class Transmission {
  private:
   template <class Input>
   friend class NodeReader;
+  Transmission() = default;
+  template <class Input>
+  void Read(const Input& content);
+
   struct Record {
     const NodeLayout* layout;
     size_t first;  // of its values
