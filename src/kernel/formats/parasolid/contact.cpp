@@ -9,8 +9,27 @@
 
 namespace kvn::kernel {
 
+// Splines go on behind their ends, as far as others need them there.
+void SurfaceContact::LookBeyond(const gp_XYZ& near, gp_Pnt2d& foot) {
+  if (surface_.type != GeomAbs_BSplineSurface) return;
+  bool is_at_end = false;
+  for (int k = 0; k < 2; ++k) {
+    const double at = foot.Coord(k + 1), little = 1e-9 * (surface_.high[k] - surface_.low[k]);
+    is_at_end |= surface_.period[k] == 0 && (at < surface_.low[k] + little || at > surface_.high[k] - little);
+  }
+  if (!is_at_end) return;
+  double range[2];
+  for (int k = 0; k < 2; ++k) {
+    range[k] = surface_.period[k] == 0 ? (surface_.high[k] - surface_.low[k]) / 4 : 0;
+    surface_.low[k] -= range[k], surface_.high[k] += range[k];
+  }
+  foot = surface_.Foot(near, &foot);
+  for (int k = 0; k < 2; ++k) surface_.low[k] += range[k], surface_.high[k] -= range[k];
+}
+
 Contact::Place SurfaceContact::At(const gp_XYZ& near) {
-  const gp_Pnt2d foot = surface_.Foot(near, last_ ? &*last_ : nullptr);
+  gp_Pnt2d foot = surface_.Foot(near, last_ ? &*last_ : nullptr);
+  LookBeyond(near, foot);
   last_ = foot;
   gp_Pnt point;
   gp_Vec u, v;

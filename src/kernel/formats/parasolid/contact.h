@@ -27,6 +27,8 @@ class SurfaceContact final : public Contact {
   void Restart() override { last_.reset(); }
 
  private:
+  void LookBeyond(const gp_XYZ& near, gp_Pnt2d& foot);
+
   FlatSurface surface_;
   const bool is_flipped_;
   std::optional<gp_Pnt2d> last_;

@@ -59,6 +59,20 @@ Handle(Geom_BSplineCurve) FitCurve(std::vector<CurvePlace> places, const TruePla
   return SplineThrough(places);
 }
 
+Handle(Geom_BSplineCurve) Chained(const std::vector<Handle(Geom_BSplineCurve)>& parts) {
+  if (parts.size() == 1) return parts[0];
+  std::vector<gp_Pnt> poles;
+  Knots knots;
+  for (const Handle(Geom_BSplineCurve)& part : parts) {
+    const int degree = part->Degree();
+    for (int i = poles.empty() ? 1 : 2; i <= part->NbPoles(); ++i) poles.push_back(part->Pole(i));
+    if (!knots.multiplicities.empty()) knots.multiplicities.back() = degree;
+    for (int i = knots.values.empty() ? 1 : 2; i <= part->NbKnots(); ++i)
+      knots.values.push_back(part->Knot(i)), knots.multiplicities.push_back(part->Multiplicity(i));
+  }
+  return MakeCurve(parts[0]->Degree(), poles, {}, knots);
+}
+
 Handle(Geom_BSplineCurve) FitCurve(const std::vector<gp_XYZ>& points) {
   std::vector<CurvePlace> places;
   for (const gp_XYZ& point : points) {

@@ -18,6 +18,9 @@ struct CurvePlace {
 using TruePlace = std::function<CurvePlace(const CurvePlace& guess)>;
 Handle(Geom_BSplineCurve) FitCurve(std::vector<CurvePlace> places, const TruePlace& true_place, double tolerance);
 
+// Curves of which each goes on where the one before ends, also in its parameter.
+Handle(Geom_BSplineCurve) Chained(const std::vector<Handle(Geom_BSplineCurve)>& parts);
+
 // The same where only the points are known: smooth through them.
 Handle(Geom_BSplineCurve) FitCurve(const std::vector<gp_XYZ>& points);
 

@@ -20,6 +20,7 @@
 #include <gp_Ax3.hxx>
 
 #include "kernel/bodies/body_maker.h"
+#include "kernel/formats/parasolid/traced.h"
 
 namespace kvn::kernel {
 namespace {
@@ -227,8 +228,8 @@ Fillet& TransmittedGeometry::FilletOf(const Node& blend) {
 
 TransmittedSurface TransmittedGeometry::Blend(const Node& node) {
   Fillet& fillet = FilletOf(node);
-  const bool is_flipped = !node.To("spine").IsPositive();
-  return {fillet.Surface(kFit * metre_), is_flipped};
+  // Its v begins at the second surface, or at the first where the spine runs backwards.
+  return {fillet.Surface(kFit * metre_), node.To("spine").IsPositive()};
 }
 
 Contact& TransmittedGeometry::ContactWith(const Node& surface) {
@@ -244,7 +245,7 @@ Contact& TransmittedGeometry::ContactWith(const Node& surface) {
     const Visit visit(*this, surface);
     const Node spine = surface.To("spine");
     const double radius = std::max(std::abs(surface.Number("range")), std::abs(surface.Number("range", 1))) * metre_;
-    contact = std::make_unique<PipeContact>(Curve(spine).curve, Checked(radius), spine.IsPositive());
+    contact = std::make_unique<PipeContact>(Curve(spine).curve, Checked(radius), !spine.IsPositive());
   } else {
     const TransmittedSurface& made = Surface(surface);
     contact = std::make_unique<SurfaceContact>(made.surface, made.is_flipped);
@@ -349,62 +350,32 @@ TransmittedCurve TransmittedGeometry::Intersection(const Node& node) {
   } catch (const Standard_Failure&) {
     return {FitCurve(points), metre_};
   }
-  const double farthest = std::max(1e-6 * metre_, 2 * Checked(std::max(chart.Number("chordal_error"), 0.)) * metre_);
-  const TruePlace careful = [onto, farthest](const CurvePlace& guess) {
-    try {
-      const CurvePlace place = onto(guess);
-      if ((place.point - guess.point).Modulus() <= farthest) return place;
-    } catch (const Unreadable&) {
-    }
-    return guess;
-  };
-
-  std::vector<CurvePlace> places(n);
-  const auto chord = [&](size_t i) { return (points[i + 1] - points[i]).Normalized(); };
-  for (size_t i = 0; i < n; ++i) {
-    const gp_XYZ along = i == 0 ? chord(0) : i + 1 == n ? chord(n - 2) : (chord(i - 1) + chord(i)).Normalized();
-    places[i] = careful({0, points[i], along});
-    places[i].point = points[i];
+  const double base = chart.Number("base_parameter"), rate = chart.Number("base_scale");
+  TracedCurve traced(points, onto, std::isfinite(base) ? base * metre_ : 0, rate > 0 ? rate : 1);
+  for (const bool is_first : {true, false}) {
+    const Node limit = is_first ? node.To("start") : node.To("end");
+    if (limit.Letter("type") == 'T') traced.AddEnd(Position(limit, "hvec"), is_first);
   }
-  // The parameter grows with the way along each chord, at speeds that fit where two meet.
-  double rate = chart.Number("base_scale");
-  if (!(rate > 0)) rate = 1;
-  const double base = chart.Number("base_parameter");
-  places[0].parameter = std::isfinite(base) ? base * metre_ : 0;
-  const auto lean = [&](size_t i, size_t from) { return std::max(places[i].speed.Normalized().Dot(chord(from)), 0.2); };
-  for (size_t i = 0; i < n; ++i) {
-    if (i > 0) {
-      places[i].parameter = places[i - 1].parameter + rate * (points[i] - points[i - 1]).Modulus();
-      if (i + 1 < n) rate *= lean(i, i - 1) / lean(i, i);
-    }
-    places[i].speed = places[i].speed.Normalized() / (rate * lean(i, std::min(i, n - 2)));
-  }
-  exactly_[node.index()] = careful;
-  // Where the surfaces touch, the curve ends a little beyond the last of its points.
-  const auto add_end = [&](const Node& limit, bool is_start) {
-    if (limit.Letter("type") != 'T') return;
-    CurvePlace end{0, Position(limit, "hvec"), {}};
-    const CurvePlace& next = is_start ? places.front() : places.back();
-    const double way = (end.point - next.point).Modulus() * next.speed.Modulus();
-    if (!(way > 1e-9 * metre_)) return;
-    end.parameter = is_start ? next.parameter - way : next.parameter + way;
-    end.speed = (end.point - next.point) * (2 / (end.parameter - next.parameter)) - next.speed;
-    places.insert(is_start ? places.begin() : places.end(), end);
-  };
-  add_end(node.To("start"), true), add_end(node.To("end"), false);
-  return {Periodic(FitCurve(std::move(places), careful, kFit * metre_)), metre_};
+  exactly_[node.index()] = traced;
+  return {Periodic(traced.Spline(kFit * metre_)), metre_};
 }
 
 TransmittedCurve TransmittedGeometry::Trimmed(const Node& node) {
   TransmittedCurve curve = Curve(node.To("basis_curve"));
-  double first = Checked(node.Number("parm_1")) * curve.parameter;
-  double last = Checked(node.Number("parm_2")) * curve.parameter;
-  curve.is_trimmed = true, curve.is_reversed = last < first;
+  // The points know better than the parameters where the curve isn't the same as that of the file.
+  const auto place = [&](FieldName parameter, FieldName point) {
+    const double period = curve.curve->IsPeriodic() ? curve.curve->Period() : 0;
+    double at = Checked(node.Number(parameter)) * curve.parameter;
+    if (period == 0) at = std::clamp(at, curve.curve->FirstParameter(), curve.curve->LastParameter());
+    const gp_Pnt end = Position(node, point), near = curve.curve->Value(at);
+    if (near.Distance(end) < 1e-6 * metre_) return at;
+    const double foot = FootOn(curve.curve, end);
+    if (curve.curve->Value(foot).Distance(end) > 0.5 * near.Distance(end)) return at;
+    return period > 0 ? foot + period * std::round((at - foot) / period) : foot;
+  };
+  double first = place("parm_1", "point_1"), last = place("parm_2", "point_2");
+  curve.is_trimmed = true, curve.is_reversed = node.Number("parm_2") < node.Number("parm_1");
   if (curve.is_reversed) std::swap(first, last);
-  if (!curve.curve->IsPeriodic()) {
-    first = std::clamp(first, curve.curve->FirstParameter(), curve.curve->LastParameter());
-    last = std::clamp(last, curve.curve->FirstParameter(), curve.curve->LastParameter());
-  }
   if (!(last > first)) throw Unreadable{"trimmed curve without length"};
   curve.first = first, curve.last = last;
   return curve;
@@ -424,7 +395,7 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     Fillet& fillet = FilletOf(on);
     const bool is_positive = on.To("spine").IsPositive();
     const auto place = [&fillet, is_positive, this](const gp_XYZ& uv) {
-      return fillet.At(uv.X() * metre_, is_positive ? uv.Y() : 1 - uv.Y());
+      return fillet.At(uv.X() * metre_, is_positive ? 1 - uv.Y() : uv.Y());
     };
     at = [flat_at, place](double t, int span) {
       constexpr double kStep = 1e-5;
@@ -446,7 +417,7 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     };
   }
   // It may have corners at its knots.
-  std::vector<Handle(Geom_Curve)> parts;
+  std::vector<Handle(Geom_BSplineCurve)> parts;
   for (int first = 1, last = 2; last <= flat->NbKnots(); ++last) {
     if (last < flat->NbKnots() && flat->Multiplicity(last) < flat->Degree()) continue;
     std::vector<CurvePlace> places;
@@ -459,8 +430,7 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     parts.push_back(FitCurve(std::move(places), exactly, kFit * metre_));
     first = last;
   }
-  if (parts.size() == 1) return {parts[0]};
-  return {Join(parts, 1e-5 * metre_)};
+  return {Chained(parts)};
 }
 
 }  // namespace kvn::kernel
