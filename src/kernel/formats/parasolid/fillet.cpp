@@ -17,11 +17,7 @@ gp_XYZ Unit(const gp_XYZ& vector) {
   return vector / length;
 }
 
-// Whatever lies across a direction, and changes little while that does.
-gp_XYZ Across(const gp_XYZ& along) {
-  const gp_XYZ axis = std::abs(along.Z()) < 0.9 ? gp_XYZ(0, 0, 1) : gp_XYZ(1, 0, 0);
-  return Unit(axis - along * axis.Dot(along));
-}
+gp_XYZ Across(const gp_XYZ& vector, const gp_XYZ& along) { return vector - along * vector.Dot(along); }
 
 }  // namespace
 
@@ -50,20 +46,39 @@ CurvePlace Fillet::BorderNear(int support, const CurvePlace& guess) {
   return {guess.parameter, point, way * (way.Dot(guess.speed) < 0 ? -speed : speed)};
 }
 
-Fillet::Arc Fillet::ArcAt(double along) {
+Fillet::Touch Fillet::TouchAt(double along) {
   const CurvePlace centre = CentreAt(along);
-  const gp_XYZ tangent = Unit(centre.speed);
-  gp_XYZ ends[2];
+  Touch touch{centre.point, Unit(centre.speed), {}};
   for (int i = 0; i < 2; ++i) {
     const gp_XYZ way = supports_[i]->At(centre.point).point - centre.point;
     if (std::abs(way.Modulus() - radius_) > 0.01 * radius_) throw Unreadable{"a ball doesn't touch its surface"};
-    ends[i] = Unit(way - tangent * way.Dot(tangent));
+    touch.ends[i] = Unit(Across(way, touch.tangent));
   }
-  if (turn_ == 0) turn_ = tangent.Dot(ends[0].Crossed(ends[1])) < 0 ? -1 : 1;
-  const gp_XYZ side = tangent.Crossed(ends[0]) * turn_;
-  double angle = std::atan2(ends[1].Dot(side), ends[1].Dot(ends[0]));
+  return touch;
+}
+
+// Where the arcs are widest they show it best.
+void Fillet::FindTurn() {
+  constexpr int kStations = 16;
+  const double low = spine_->FirstParameter(), range = spine_->LastParameter() - low;
+  double clearest = 0;
+  turn_ = 1;
+  for (int i = 0; i <= kStations; ++i) try {
+      const Touch touch = TouchAt(low + range * i / kStations);
+      const double turn = touch.tangent.Dot(touch.ends[0].Crossed(touch.ends[1]));
+      if (std::abs(turn) > clearest) clearest = std::abs(turn), turn_ = turn < 0 ? -1 : 1;
+    } catch (const Unreadable&) {
+      // Another place will tell.
+    }
+}
+
+Fillet::Arc Fillet::ArcAt(double along) {
+  if (turn_ == 0) FindTurn();
+  const Touch touch = TouchAt(along);
+  const gp_XYZ side = touch.tangent.Crossed(touch.ends[0]) * turn_;
+  double angle = std::atan2(touch.ends[1].Dot(side), touch.ends[1].Dot(touch.ends[0]));
   if (angle < -0.5) angle += 2 * kPi;
-  return {centre.point, ends[0], side, std::max(angle, 0.)};
+  return {touch.centre, touch.ends[0], side, std::max(angle, 0.)};
 }
 
 gp_XYZ Fillet::At(double along, double share) {
@@ -71,13 +86,86 @@ gp_XYZ Fillet::At(double along, double share) {
   return arc.centre + (arc.start * std::cos(share * arc.angle) + arc.side * std::sin(share * arc.angle)) * radius_;
 }
 
-Fillet::Section Fillet::SectionAt(double along, int pieces, bool is_whole) {
+// The part of the spine next to the border.
+Interval Fillet::Reach(const std::vector<gp_XYZ>& border) {
+  const Interval whole{spine_->FirstParameter(), spine_->LastParameter()};
+  if (border.empty()) return whole;
+  std::vector<double> feet;
+  foot_.Restart();
+  for (const gp_XYZ& point : border) feet.push_back(foot_.At(point));
+  const double period = spine_->IsPeriodic() ? spine_->Period() : 0;
+  if (period > 0)
+    for (double& foot : feet) foot -= period * std::floor((foot - whole.min) / period);
+  std::ranges::sort(feet);
+  Interval reach{feet.front(), feet.back()};
+  if (period > 0) {  // all but the longest part without a point
+    double gap = feet.front() + period - feet.back();
+    for (size_t i = 1; i < feet.size(); ++i)
+      if (feet[i] - feet[i - 1] > gap) gap = feet[i] - feet[i - 1], reach = {feet[i], feet[i - 1] + period};
+    if (gap < 0.2 * period) return whole;
+  }
+  const double more = 0.02 * reach.Length() + 0.01 * radius_;
+  reach = {reach.min - more, reach.max + more};
+  if (period == 0) reach = {std::max(reach.min, whole.min), std::min(reach.max, whole.max)};
+  if (!(reach.Length() > 0)) throw Unreadable{"fillet without length"};
+  return reach;
+}
+
+Fillet::Window Fillet::WindowOf(const std::vector<gp_XYZ>& border, Interval along) {
+  constexpr int kStations = 32;
+  std::vector<gp_XYZ> tangents;
+  gp_XYZ bend, outwards;
+  for (int i = 0; i <= kStations; ++i) {
+    tangents.push_back(Unit(CentreAt(along.min + along.Length() * i / kStations).speed));
+    if (i > 0) bend += tangents[i - 1].Crossed(tangents[i]);
+  }
+  std::vector<double> feet;
+  for (const gp_XYZ& point : border) {
+    feet.push_back(foot_.At(point));
+    outwards += point - spine_->Value(feet.back()).XYZ();
+  }
+  // Angles begin at a direction that lies across the spine everywhere.
+  constexpr double kClearly = 0.1;
+  Window window{{}, 0, 2 * kPi};
+  double best = kClearly;
+  for (const gp_XYZ& start : {outwards, bend, gp_XYZ(1, 0, 0), gp_XYZ(0, 1, 0), gp_XYZ(0, 0, 1)}) {
+    if (!(start.Modulus() > 1e-9)) continue;
+    double least = 1;
+    for (const gp_XYZ& tangent : tangents) least = std::min(least, Across(start.Normalized(), tangent).Modulus());
+    if (least > best + kClearly) best = least, window.start = start.Normalized();
+  }
+  if (best == kClearly) throw Unreadable{"fillet round all corners"};
+  std::vector<double> angles;
+  double cosines = 0, sines = 0;
+  for (size_t i = 0; i < border.size(); ++i) {
+    gp_Pnt centre;
+    gp_Vec speed;
+    spine_->D1(feet[i], centre, speed);
+    const gp_XYZ tangent = Unit(speed.XYZ()), out = border[i] - centre.XYZ();
+    const gp_XYZ start = Unit(Across(window.start, tangent));
+    angles.push_back(std::atan2(out.Dot(tangent.Crossed(start)) * turn_, out.Dot(start)));
+    cosines += std::cos(angles.back()), sines += std::sin(angles.back());
+  }
+  if (angles.empty()) return window;
+  const double middle = std::atan2(sines, cosines);
+  double low = 0, high = 0;
+  for (const double angle : angles) {
+    const double off = std::remainder(angle - middle, 2 * kPi);
+    low = std::min(low, off), high = std::max(high, off);
+  }
+  const double more = 0.05 + 0.05 * (high - low);
+  if (high - low + 2 * more < 1.8 * kPi) window = {window.start, middle + low - more, high - low + 2 * more};
+  return window;
+}
+
+Fillet::Section Fillet::SectionAt(double along, int pieces, const Window* window) {
   Arc arc;
   double first = 0;
-  if (is_whole) {
+  if (window) {
     const CurvePlace centre = CentreAt(along);
-    const gp_XYZ tangent = Unit(centre.speed), start = Across(tangent);
-    arc = {centre.point, start, tangent.Crossed(start), 2 * kPi};
+    const gp_XYZ tangent = Unit(centre.speed), start = Unit(Across(window->start, tangent));
+    arc = {centre.point, start, tangent.Crossed(start) * turn_, window->angle};
+    first = window->first;
   } else {
     constexpr double kBeyond = 0.05;  // edges may lie a little outside
     arc = ArcAt(along);
@@ -85,6 +173,7 @@ Fillet::Section Fillet::SectionAt(double along, int pieces, bool is_whole) {
   }
   Section section;
   const double half = arc.angle / pieces / 2, weight = std::cos(half);
+  if (!(weight > 0.2)) throw Unreadable{"fillet that opens too fast"};
   for (int i = 0; i <= 2 * pieces; ++i) {
     const double angle = first + i * half, w = i % 2 ? weight : 1, reach = i % 2 ? radius_ / weight : radius_;
     const gp_XYZ pole = arc.centre + (arc.start * std::cos(angle) + arc.side * std::sin(angle)) * reach;
@@ -93,28 +182,35 @@ Fillet::Section Fillet::SectionAt(double along, int pieces, bool is_whole) {
   return section;
 }
 
-Handle(Geom_Surface) Fillet::Surface(double tolerance) {
+Handle(Geom_Surface) Fillet::Surface(const std::vector<gp_XYZ>& border, double tolerance) {
+  constexpr int kStations = 16;
+  constexpr double kWidest = 1.8;  // piece of an arc
+  const Interval along = Reach(border);
+  supports_[0]->Restart(), supports_[1]->Restart();
+  try {
+    double widest = 0;
+    for (int i = 0; i <= kStations; ++i)
+      widest = std::max(widest, ArcAt(along.min + along.Length() * i / kStations).angle);
+    return Skin(along, 1 + static_cast<int>(1.2 * widest / kWidest), nullptr, tolerance);
+  } catch (const Unreadable&) {
+    // The ball leaves a support somewhere. The face lies on the pipe round the spine all the same.
+    const Window window = WindowOf(border, along);
+    return Skin(along, 1 + static_cast<int>(window.angle / kWidest), &window, tolerance);
+  }
+}
+
+Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* window, double tolerance) {
   constexpr int kFirst = 8, kMostRounds = 10;
   constexpr size_t kMost = 4000;
-  const double low = spine_->FirstParameter(), high = spine_->LastParameter(), step = 1e-5 * (high - low);
-  // Where the supports don't help, the face lies somewhere on the whole pipe.
-  double widest = 0;
-  bool is_whole = false;
-  try {
-    for (int i = 0; i <= kFirst; ++i) widest = std::max(widest, ArcAt(low + (high - low) * i / kFirst).angle);
-  } catch (const Unreadable&) {
-    is_whole = true;
-  }
-  const int pieces = is_whole ? 4 : 1 + static_cast<int>(widest * 1.2 / 1.8);
-
+  const double step = 1e-5 * along.Length();
   struct Station {
     double along;
     Section section, slope;
   };
-  const auto make = [&](double along) {
-    const double before = std::max(along - step, low), after = std::min(along + step, high);
-    Station station{along, SectionAt(along, pieces, is_whole), SectionAt(after, pieces, is_whole)};
-    const Section other = SectionAt(before, pieces, is_whole);
+  const auto make = [&](double at) {
+    const double before = std::max(at - step, along.min), after = std::min(at + step, along.max);
+    Station station{at, SectionAt(at, pieces, window), SectionAt(after, pieces, window)};
+    const Section other = SectionAt(before, pieces, window);
     for (size_t i = 0; i < other.size(); ++i) station.slope[i] = (station.slope[i] - other[i]) / (after - before);
     return station;
   };
@@ -130,7 +226,7 @@ Handle(Geom_Surface) Fillet::Surface(double tolerance) {
     return true;
   };
   std::vector<Station> stations;
-  for (int i = 0; i <= kFirst; ++i) stations.push_back(make(low + (high - low) * i / kFirst));
+  for (int i = 0; i <= kFirst; ++i) stations.push_back(make(along.min + along.Length() * i / kFirst));
   std::vector<char> is_good(stations.size());
   for (int round = 0; round < kMostRounds && stations.size() < kMost; ++round) {
     std::vector<Station> finer;

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <Geom_Surface.hxx>
+#include <vector>
 
 #include "kernel/formats/parasolid/contact.h"
 #include "kernel/formats/parasolid/fitted.h"
+#include "kernel/geometry/vector.h"
 
 namespace kvn::kernel {
 
@@ -18,8 +20,6 @@ class Fillet {
         supports_{&first, &second},
         radius_(radius) {}
 
-  const Handle(Geom_Curve)& spine() const { return spine_; }
-
   // Where the ball touches a support while its centre is next to the point.
   gp_XYZ TouchedNear(int support, const gp_XYZ& near);
   CurvePlace BorderNear(int support, const CurvePlace& guess);
@@ -27,26 +27,40 @@ class Fillet {
   // At a share of the way from the first support to the second, with the centre at a parameter of the spine.
   gp_XYZ At(double along, double share);
 
-  // A spline along the spine (u) and from the first support to the second (v). Lines and circles as spines have no
-  // need of it.
-  Handle(Geom_Surface) Surface(double tolerance);
+  // Its v runs as the arcs turn. It covers the border of a face; all of the spine where that has no points.
+  Handle(Geom_Surface) Surface(const std::vector<gp_XYZ>& border, double tolerance);
 
  private:
   struct Arc {
-    gp_XYZ centre, start, side;  // the latter two of unit length; the arc begins at the first and turns to the second
+    gp_XYZ centre, start, side;  // the latter two of unit length: the arc begins at the first and turns to the second
     double angle;
   };
-  CurvePlace CentreAt(double along) const;
-  Arc ArcAt(double along);
   using Section = std::vector<double>;  // poles times their weights, and the weights
-  Section SectionAt(double along, int pieces, bool is_whole);
+
+  CurvePlace CentreAt(double along) const;
+  struct Touch {
+    gp_XYZ centre, tangent, ends[2];  // directions, of unit length
+  };
+  Touch TouchAt(double along);
+  void FindTurn();
+  Arc ArcAt(double along);
+
+  // How its sections lie about the spine where the supports don't tell.
+  struct Window {
+    gp_XYZ start;  // where angles begin, as far as the spine lets them
+    double first, angle;
+  };
+  Interval Reach(const std::vector<gp_XYZ>& border);
+  Window WindowOf(const std::vector<gp_XYZ>& border, Interval along);
+  Section SectionAt(double along, int pieces, const Window* window);
+  Handle(Geom_Surface) Skin(Interval along, int pieces, const Window* window, double tolerance);
 
   const Handle(Geom_Curve) spine_;
   const TruePlace onto_spine_;
   CurveFoot foot_;
   Contact* const supports_[2];
   const double radius_;
-  double turn_ = 0;  // how the arcs turn about the spine: 1 or -1
+  double turn_ = 0;  // 1 where the arcs turn as a right-handed screw that moves along the spine, or -1; 0 not yet known
 };
 
 }  // namespace kvn::kernel

@@ -131,6 +131,12 @@ const TransmittedSurface& TransmittedGeometry::Surface(const Node& node) {
   return surfaces_[node.index()] = std::move(surface);
 }
 
+TransmittedSurface TransmittedGeometry::Surface(const Node& node, const std::vector<gp_XYZ>& border) {
+  if (node.type() != kBlendedEdge) return Surface(node);
+  const Visit visit(*this, node);
+  return Blend(node, border);
+}
+
 TransmittedSurface TransmittedGeometry::ReadSurface(const Node& node) {
   const auto frame = [&](FieldName origin, FieldName axis) {
     return gp_Ax3(Position(node, origin), DirectionOf(node, axis), DirectionOf(node, "x_axis"));
@@ -162,7 +168,7 @@ TransmittedSurface TransmittedGeometry::ReadSurface(const Node& node) {
     case kSpun:
       return Spun(node);
     case kBlendedEdge:
-      return Blend(node);
+      return Blend(node, {});
     default:
       throw Unreadable{"surface of kind " + std::to_string(node.type())};
   }
@@ -226,10 +232,9 @@ Fillet& TransmittedGeometry::FilletOf(const Node& blend) {
                spine, exactly == exactly_.end() ? TruePlace() : exactly->second, first, second, Checked(radius)));
 }
 
-TransmittedSurface TransmittedGeometry::Blend(const Node& node) {
-  Fillet& fillet = FilletOf(node);
-  // Its v begins at the second surface, or at the first where the spine runs backwards.
-  return {fillet.Surface(kFit * metre_), node.To("spine").IsPositive()};
+// Its v begins at the second support, or at the first where the spine runs backwards.
+TransmittedSurface TransmittedGeometry::Blend(const Node& node, const std::vector<gp_XYZ>& border) {
+  return {FilletOf(node).Surface(border, kFit * metre_), node.To("spine").IsPositive()};
 }
 
 Contact& TransmittedGeometry::ContactWith(const Node& surface) {

@@ -38,6 +38,8 @@ class TransmittedGeometry {
 
   gp_XYZ Position(const Node& node, FieldName field, size_t i = 0) const;
   const TransmittedSurface& Surface(const Node& node);
+  // For a face with such points on its border: fillets are made for each face, where it needs them.
+  TransmittedSurface Surface(const Node& node, const std::vector<gp_XYZ>& border);
   const TransmittedCurve& Curve(const Node& node);
 
  private:
@@ -53,7 +55,7 @@ class TransmittedGeometry {
   TransmittedSurface Offset(const Node& node);
   TransmittedSurface Swept(const Node& node);
   TransmittedSurface Spun(const Node& node);
-  TransmittedSurface Blend(const Node& node);
+  TransmittedSurface Blend(const Node& node, const std::vector<gp_XYZ>& border);
 
   TransmittedCurve ReadCurve(const Node& node);
   Handle(Geom_BSplineCurve) SplineCurve(const Node& node, bool is_flat) const;
