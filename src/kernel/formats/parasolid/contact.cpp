@@ -9,31 +9,63 @@
 
 namespace kvn::kernel {
 
-// Splines go on behind their ends, as far as others need them there.
-void SurfaceContact::LookBeyond(const gp_XYZ& near, gp_Pnt2d& foot) {
-  if (surface_.type != GeomAbs_BSplineSurface) return;
-  bool is_at_end = false;
-  for (int k = 0; k < 2; ++k) {
-    const double at = foot.Coord(k + 1), little = 1e-9 * (surface_.high[k] - surface_.low[k]);
-    is_at_end |= surface_.period[k] == 0 && (at < surface_.low[k] + little || at > surface_.high[k] - little);
+// Splines go on behind their ends, as far as others need them there. Far from the surface its curvature counts, which
+// FlatSurface leaves out.
+std::optional<gp_Pnt2d> SurfaceContact::Newton(const gp_XYZ& near, const gp_Pnt2d& start, double beyond) const {
+  constexpr int kSteps = 30;
+  constexpr double kSettled = 1e-9;
+  double x[2] = {start.X(), start.Y()};
+  for (int i = 0; i < kSteps; ++i) {
+    gp_Pnt q;
+    gp_Vec u, v, uu, vv, uv;
+    surface_.adaptor.D2(x[0], x[1], q, u, v, uu, vv, uv);
+    const gp_Vec off(q, near);
+    const double a = u.Dot(u) - off.Dot(uu), b = u.Dot(v) - off.Dot(uv), c = v.Dot(v) - off.Dot(vv);
+    const double determinant = a * c - b * b, along_u = off.Dot(u), along_v = off.Dot(v);
+    if (!(determinant > 1e-9 * u.Dot(u) * v.Dot(v)) || !(a > 0))
+      return {};  // no place that is nearer than those around
+    const double step[2] = {(along_u * c - along_v * b) / determinant, (along_v * a - along_u * b) / determinant};
+    double moved = 0;
+    for (int k = 0; k < 2; ++k) {
+      const double range = surface_.high[k] - surface_.low[k], old = x[k];
+      x[k] += std::clamp(step[k], -range / 4, range / 4);
+      if (surface_.period[k] == 0)
+        x[k] = std::clamp(x[k], surface_.low[k] - beyond * range, surface_.high[k] + beyond * range);
+      moved += std::abs(x[k] - old) * (k == 0 ? u : v).Magnitude();
+    }
+    if (moved < kSettled) return gp_Pnt2d(x[0], x[1]);
   }
-  if (!is_at_end) return;
-  double range[2];
-  for (int k = 0; k < 2; ++k) {
-    range[k] = surface_.period[k] == 0 ? (surface_.high[k] - surface_.low[k]) / 4 : 0;
-    surface_.low[k] -= range[k], surface_.high[k] += range[k];
+  return {};
+}
+
+gp_Pnt2d SurfaceContact::FootOf(const gp_XYZ& near) {
+  constexpr double kBeyond = 0.25;
+  if (surface_.type != GeomAbs_BSplineSurface && surface_.type != GeomAbs_OffsetSurface)
+    return surface_.Foot(near, last_ ? &*last_ : nullptr);
+  if (last_)
+    if (const std::optional<gp_Pnt2d> foot = Newton(near, *last_, kBeyond)) return *foot;
+  if (grid_.empty()) {
+    const int parts[2] = {
+        surface_.type == GeomAbs_BSplineSurface ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, 60) : 20,
+        surface_.type == GeomAbs_BSplineSurface ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, 60) : 20};
+    for (int i = 0; i <= parts[0]; ++i)
+      for (int j = 0; j <= parts[1]; ++j) {
+        const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / parts[0],
+                          surface_.low[1] + (surface_.high[1] - surface_.low[1]) * j / parts[1]);
+        grid_.push_back({surface_.adaptor.Value(at.X(), at.Y()), at});
+      }
   }
-  foot = surface_.Foot(near, &foot);
-  for (int k = 0; k < 2; ++k) surface_.low[k] += range[k], surface_.high[k] -= range[k];
+  const auto nearest =
+      std::ranges::min_element(grid_, {}, [&](const auto& node) { return node.first.SquareDistance(gp_Pnt(near)); });
+  if (const std::optional<gp_Pnt2d> foot = Newton(near, nearest->second, kBeyond)) return *foot;
+  return surface_.Foot(near, nullptr);
 }
 
 Contact::Place SurfaceContact::At(const gp_XYZ& near) {
-  gp_Pnt2d foot = surface_.Foot(near, last_ ? &*last_ : nullptr);
-  LookBeyond(near, foot);
-  last_ = foot;
+  last_ = FootOf(near);
   gp_Pnt point;
   gp_Vec u, v;
-  surface_.adaptor.D1(foot.X(), foot.Y(), point, u, v);
+  surface_.adaptor.D1(last_->X(), last_->Y(), point, u, v);
   gp_XYZ normal = u.XYZ().Crossed(v.XYZ());
   const double length = normal.Modulus();
   if (!(length > 1e-12 * u.Magnitude() * v.Magnitude())) throw Unreadable{"surface without normal"};

@@ -4,6 +4,7 @@
 #include <Geom_Curve.hxx>
 #include <gp_XYZ.hxx>
 #include <optional>
+#include <vector>
 
 #include "kernel/bodies/flat_surface.h"
 
@@ -27,10 +28,12 @@ class SurfaceContact final : public Contact {
   void Restart() override { last_.reset(); }
 
  private:
-  void LookBeyond(const gp_XYZ& near, gp_Pnt2d& foot);
+  std::optional<gp_Pnt2d> Newton(const gp_XYZ& near, const gp_Pnt2d& start, double beyond) const;
+  gp_Pnt2d FootOf(const gp_XYZ& near);
 
   FlatSurface surface_;
   const bool is_flipped_;
+  std::vector<std::pair<gp_Pnt, gp_Pnt2d>> grid_;  // places and their parameters, to begin from
   std::optional<gp_Pnt2d> last_;
 };
 

@@ -58,13 +58,12 @@ Fillet::Touch Fillet::TouchAt(double along) {
 }
 
 // Where the arcs are widest they show it best.
-void Fillet::FindTurn() {
+void Fillet::FindTurn(Interval along) {
   constexpr int kStations = 16;
-  const double low = spine_->FirstParameter(), range = spine_->LastParameter() - low;
   double clearest = 0;
   turn_ = 1;
   for (int i = 0; i <= kStations; ++i) try {
-      const Touch touch = TouchAt(low + range * i / kStations);
+      const Touch touch = TouchAt(along.min + along.Length() * i / kStations);
       const double turn = touch.tangent.Dot(touch.ends[0].Crossed(touch.ends[1]));
       if (std::abs(turn) > clearest) clearest = std::abs(turn), turn_ = turn < 0 ? -1 : 1;
     } catch (const Unreadable&) {
@@ -73,7 +72,7 @@ void Fillet::FindTurn() {
 }
 
 Fillet::Arc Fillet::ArcAt(double along) {
-  if (turn_ == 0) FindTurn();
+  if (turn_ == 0) FindTurn({spine_->FirstParameter(), spine_->LastParameter()});
   const Touch touch = TouchAt(along);
   const gp_XYZ side = touch.tangent.Crossed(touch.ends[0]) * turn_;
   double angle = std::atan2(touch.ends[1].Dot(side), touch.ends[1].Dot(touch.ends[0]));
@@ -187,6 +186,7 @@ Handle(Geom_Surface) Fillet::Surface(const std::vector<gp_XYZ>& border, double t
   constexpr double kWidest = 1.8;  // piece of an arc
   const Interval along = Reach(border);
   supports_[0]->Restart(), supports_[1]->Restart();
+  FindTurn(along);
   try {
     double widest = 0;
     for (int i = 0; i <= kStations; ++i)

@@ -42,7 +42,7 @@ class Fillet {
     gp_XYZ centre, tangent, ends[2];  // directions, of unit length
   };
   Touch TouchAt(double along);
-  void FindTurn();
+  void FindTurn(Interval along);
   Arc ArcAt(double along);
 
   // How its sections lie about the spine where the supports don't tell.
