@@ -39,11 +39,13 @@ CurvePlace Fillet::BorderNear(int support, const CurvePlace& guess) {
   const double before = is_open ? std::max(t - step, spine_->FirstParameter()) : t - step;
   const double after = is_open ? std::min(t + step, spine_->LastParameter()) : t + step;
   const auto at = [&](double place) { return supports_[support]->At(CentreAt(place).point).point; };
-  const gp_XYZ point = at(t), way = at(after) - at(before);
+  const gp_XYZ point = at(t);
+  gp_XYZ way = at(after) - at(before);
   const double length = way.Modulus();
   if (!(length > 1e-12)) return {guess.parameter, point, guess.speed};
-  const double speed = guess.speed.Modulus() / length;
-  return {guess.parameter, point, way * (way.Dot(guess.speed) < 0 ? -speed : speed)};
+  way /= way.Dot(guess.speed) < 0 ? -length : length;
+  // The ball may touch a little before or behind the guess: the curve passes beside it all the same.
+  return {guess.parameter, point + way * way.Dot(guess.point - point), way * guess.speed.Modulus()};
 }
 
 Fillet::Touch Fillet::TouchAt(double along) {

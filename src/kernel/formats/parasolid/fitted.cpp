@@ -35,25 +35,29 @@ Handle(Geom_BSplineCurve) SplineThrough(const std::vector<CurvePlace>& places) {
 Handle(Geom_BSplineCurve) FitCurve(std::vector<CurvePlace> places, const TruePlace& true_place, double tolerance) {
   constexpr int kMostRounds = 12;
   constexpr size_t kMostPlaces = 20000;
+  constexpr double kDone = 0, kUnknown = 1e300;
   if (places.size() < 2) throw Unreadable{"curve without length"};
-  std::vector<char> is_good(places.size());  // from a place to the next
+  std::vector<double> gaps(places.size(), kUnknown);  // of the piece behind a place, before it was halved last
   for (int round = 0; round < kMostRounds && places.size() < kMostPlaces; ++round) {
     std::vector<CurvePlace> finer;
-    std::vector<char> finer_good;
+    std::vector<double> finer_gaps;
     bool has_changed = false;
     for (size_t i = 0; i < places.size(); ++i) {
-      finer.push_back(places[i]), finer_good.push_back(is_good[i]);
-      if (i + 1 == places.size() || is_good[i]) continue;
+      finer.push_back(places[i]), finer_gaps.push_back(gaps[i]);
+      if (i + 1 == places.size() || gaps[i] == kDone) continue;
       const CurvePlace guess = Halfway(places[i], places[i + 1]), real = true_place(guess);
+      const double gap = (guess.point - real.point).Modulus();
       const auto is_near = [&](const CurvePlace& end) { return (end.point - real.point).Modulus() < 50 * tolerance; };
       const bool is_short = is_near(places[i]) && is_near(places[i + 1]);
-      if (is_short || (guess.point - real.point).Modulus() <= tolerance) {
-        finer_good.back() = true;
+      const bool is_rough = gap < 50 * tolerance && gap > 0.7 * gaps[i];  // halves are no better than the whole
+      if (gap <= tolerance || is_short || is_rough) {
+        finer_gaps.back() = kDone;
       } else {
-        finer.push_back(real), finer_good.push_back(false), has_changed = true;
+        finer_gaps.back() = gap, has_changed = true;
+        finer.push_back(real), finer_gaps.push_back(gap);
       }
     }
-    places = std::move(finer), is_good = std::move(finer_good);
+    places = std::move(finer), gaps = std::move(finer_gaps);
     if (!has_changed) break;
   }
   return SplineThrough(places);

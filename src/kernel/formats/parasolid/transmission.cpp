@@ -321,7 +321,7 @@ class NodeReader {
 // Behind the lines for people, which not all files have.
 static std::string_view WithoutPreface(std::string_view content) {
   constexpr std::string_view kEnd = "**END_OF_HEADER";
-  const size_t end = content.find(kEnd);
+  const size_t end = content.starts_with("**") ? content.find(kEnd) : std::string_view::npos;
   if (end != std::string_view::npos) content.remove_prefix(end + kEnd.size());
   return content.substr(std::min(content.find_first_not_of("*\r\n "), content.size()));
 }
