@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "kernel/bodies/body_maker.h"
 #include "kernel/formats/layer_numbers.h"
 #include "kernel/formats/parasolid/attributes.h"
 #include "kernel/formats/parasolid/geometry.h"
@@ -47,9 +48,12 @@ class TransmittedBodies {
   TopoDS_Face Face(const Node& node);  // its normal is that of the file's
   TopoDS_Face MakeFace(const Node& node);
 
+  // Null where a face has to be made again, between its borders.
   TopoDS_Shape Completed(const TopoDS_Shape& shape);
+  std::vector<TopoDS_Shape> CompletedBodies(Parts& parts, const Node& body, bool& is_solid);
+  static Handle(Geom_Surface) Between(const std::vector<RawLoop>& loops, bool& is_same);
   void NoteFaces(ShapeNotes& notes);
-  void AddItems(const Parts& parts, const TransmittedNotes& notes, const Node& body,
+  void AddItems(const std::vector<TopoDS_Shape>& bodies, bool is_solid, const Parts& parts, const Node& body,
                 std::vector<TransmittedItem>& items);
 
   const Transmission& file_;
@@ -60,8 +64,10 @@ class TransmittedBodies {
   std::unordered_map<uint32_t, Edge> edges_;
   std::unordered_map<uint32_t, TopoDS_Face> faces_;  // of the body
   std::unordered_set<uint32_t> taken_;               // surfaces that a face has already
+  std::unordered_set<uint32_t> filled_;  // faces whose surface doesn't fit their borders
+  bool may_fill_ = true;
   double widest_ = 0;                                // tolerance of the body
-  int lost_ = 0;
+  int lost_ = 0, filled_count_ = 0;
   std::string why_;  // the first was lost
 };
 
