@@ -64,7 +64,7 @@ class TransmittedBodies {
   std::unordered_map<uint32_t, Edge> edges_;
   std::unordered_map<uint32_t, TopoDS_Face> faces_;  // of the body
   std::unordered_set<uint32_t> taken_;               // surfaces that a face has already
-  std::unordered_set<uint32_t> filled_;  // faces whose surface doesn't fit their borders
+  std::unordered_set<uint32_t> misfits_, filled_;  // faces whose surface doesn't fit their borders; those with another
   bool may_fill_ = true;
   double widest_ = 0;                                // tolerance of the body
   int lost_ = 0, filled_count_ = 0;

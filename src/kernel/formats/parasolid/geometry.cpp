@@ -435,7 +435,7 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     parts.push_back(FitCurve(std::move(places), exactly, kFit * metre_));
     first = last;
   }
-  return {Chained(parts)};
+  return {Periodic(Chained(parts))};
 }
 
 }  // namespace kvn::kernel
