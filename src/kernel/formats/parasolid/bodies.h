@@ -66,7 +66,7 @@ class TransmittedBodies {
   std::unordered_set<uint32_t> taken_;               // surfaces that a face has already
   std::unordered_set<uint32_t> misfits_, filled_;  // faces whose surface doesn't fit their borders; those with another
   bool may_fill_ = true;
-  double widest_ = 0;                                // tolerance of the body
+  double widest_ = 0;  // tolerance of the body
   int lost_ = 0, filled_count_ = 0;
   std::string why_;  // the first was lost
 };

@@ -38,23 +38,27 @@ std::optional<gp_Pnt2d> SurfaceContact::Newton(const gp_XYZ& near, const gp_Pnt2
   return {};
 }
 
+void SurfaceContact::MakeGrid() {
+  const bool is_spline = surface_.type == GeomAbs_BSplineSurface;
+  const int columns = is_spline ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, 60) : 20;
+  const int rows = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, 60) : 20;
+  for (int i = 0; i <= columns; ++i)
+    for (int j = 0; j <= rows; ++j) {
+      const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / columns,
+                        surface_.low[1] + (surface_.high[1] - surface_.low[1]) * j / rows);
+      grid_.push_back({surface_.adaptor.Value(at.X(), at.Y()), at});
+    }
+  for (const auto& [point, at] : grid_) size_ = std::max(size_, point.Distance(grid_.front().first));
+}
+
 gp_Pnt2d SurfaceContact::FootOf(const gp_XYZ& near) {
   constexpr double kBeyond = 0.25;
   if (surface_.type != GeomAbs_BSplineSurface && surface_.type != GeomAbs_OffsetSurface)
     return surface_.Foot(near, last_ ? &*last_ : nullptr);
-  if (last_)
+  if (grid_.empty()) MakeGrid();
+  // From another place the last one would lead astray.
+  if (last_ && (near - last_near_).Modulus() < size_ / 20)
     if (const std::optional<gp_Pnt2d> foot = Newton(near, *last_, kBeyond)) return *foot;
-  if (grid_.empty()) {
-    const int parts[2] = {
-        surface_.type == GeomAbs_BSplineSurface ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, 60) : 20,
-        surface_.type == GeomAbs_BSplineSurface ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, 60) : 20};
-    for (int i = 0; i <= parts[0]; ++i)
-      for (int j = 0; j <= parts[1]; ++j) {
-        const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / parts[0],
-                          surface_.low[1] + (surface_.high[1] - surface_.low[1]) * j / parts[1]);
-        grid_.push_back({surface_.adaptor.Value(at.X(), at.Y()), at});
-      }
-  }
   const auto nearest =
       std::ranges::min_element(grid_, {}, [&](const auto& node) { return node.first.SquareDistance(gp_Pnt(near)); });
   if (const std::optional<gp_Pnt2d> foot = Newton(near, nearest->second, kBeyond)) return *foot;
@@ -62,7 +66,7 @@ gp_Pnt2d SurfaceContact::FootOf(const gp_XYZ& near) {
 }
 
 Contact::Place SurfaceContact::At(const gp_XYZ& near) {
-  last_ = FootOf(near);
+  last_ = FootOf(near), last_near_ = near;
   gp_Pnt point;
   gp_Vec u, v;
   surface_.adaptor.D1(last_->X(), last_->Y(), point, u, v);

@@ -29,11 +29,14 @@ class SurfaceContact final : public Contact {
 
  private:
   std::optional<gp_Pnt2d> Newton(const gp_XYZ& near, const gp_Pnt2d& start, double beyond) const;
+  void MakeGrid();
   gp_Pnt2d FootOf(const gp_XYZ& near);
 
   FlatSurface surface_;
   const bool is_flipped_;
   std::vector<std::pair<gp_Pnt, gp_Pnt2d>> grid_;  // places and their parameters, to begin from
+  double size_ = 0;
+  gp_XYZ last_near_;
   std::optional<gp_Pnt2d> last_;
 };
 

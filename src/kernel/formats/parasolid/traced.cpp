@@ -65,10 +65,16 @@ CurvePlace TracedCurve::At(const CurvePlace& guess) const {
   if (std::isnan(before.X()) || std::isnan(behind.X())) return guess;
   const double length = places_[i + 1].parameter - places_[i].parameter;
   const double share = std::clamp((guess.parameter - places_[i].parameter) / length, 0., 1.);
-  const gp_XYZ gap = before * (1 - share) + behind * share;
+  const double chord = (places_[i + 1].point - places_[i].point).Modulus();
+  // A large gap means that a surface ends there for us: what is farther away doesn't follow.
+  const auto pull = [chord](const gp_XYZ& end, double distance) {
+    if (end.Modulus() < 1e-4 * chord) return 1 - distance;
+    const double near = std::max(1 - 5 * distance, 0.);
+    return near * near;
+  };
+  const gp_XYZ gap = before * pull(before, share) + behind * pull(behind, 1 - share);
   try {
-    CurvePlace place = Onto({guess.parameter, guess.point - gap, guess.speed},
-                            (places_[i + 1].point - places_[i].point).Modulus() / 2);
+    CurvePlace place = Onto({guess.parameter, guess.point - gap, guess.speed}, chord / 2);
     place.point += gap;
     return place;
   } catch (const Unreadable&) {
