@@ -40,8 +40,10 @@ std::optional<gp_Pnt2d> SurfaceContact::Newton(const gp_XYZ& near, const gp_Pnt2
 
 void SurfaceContact::MakeGrid() {
   const bool is_spline = surface_.type == GeomAbs_BSplineSurface;
-  const int columns = is_spline ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, 60) : 20;
-  const int rows = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, 60) : 20;
+  constexpr int kMost = 4000, kUsual = 60;
+  const int few = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, kUsual) : 20;
+  const int columns = is_spline ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, kMost / few) : 20;
+  const int rows = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, std::max(kUsual, kMost / columns)) : 20;
   for (int i = 0; i <= columns; ++i)
     for (int j = 0; j <= rows; ++j) {
       const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / columns,
