@@ -346,7 +346,7 @@ void Transmission::Read(const Input& content) {
     } catch (const Damaged&) {
       // What came before it is there.
     }
-    if (!attempt.is_whole_ && attempt.nodes_.size() <= most) continue;
+    if (attempt.nodes_.size() <= most) continue;
     most = attempt.nodes_.size();
     std::swap(creator_, attempt.creator_), std::swap(layouts_, attempt.layouts_), std::swap(nodes_, attempt.nodes_);
     std::swap(values_, attempt.values_), std::swap(is_whole_, attempt.is_whole_);
