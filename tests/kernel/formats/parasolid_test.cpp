@@ -12,6 +12,7 @@
 
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/engines/mass_properties.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/layouts.h"
@@ -25,6 +26,7 @@ using testing::HasSubstr;
 using testing::UnorderedElementsAre;
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
+constexpr std::string_view kReals = "fvhbi";
 
 struct Written {
   uint16_t type;
@@ -37,8 +39,7 @@ struct Written {
     for (const auto& [name, given] : values)
       if (FieldName::Of(name) == field.name) return given;
     const size_t count = field.count * field.Size();
-    return std::vector<double>(count,
-                               std::string_view("fvhbi").find(field.type) != std::string_view::npos ? kUnset : 0);
+    return std::vector<double>(count, kReals.find(field.type) != std::string_view::npos ? kUnset : 0);
   }
 };
 
@@ -115,7 +116,7 @@ class Binary final : public Form {
     Put(0, 4);
   }
   void Number(char type, double value) override {
-    if (type == 'f' || type == 'v' || type == 'h')
+    if (kReals.find(type) != std::string_view::npos)
       return Put(std::bit_cast<uint64_t>(std::isnan(value) ? -3.14158e13 : value), 8);
     const auto whole = static_cast<int64_t>(value);
     if (type == 'p' && whole >= 32767) Put(-(whole % 32767 + 1), 2), Put(whole / 32767, 2);
@@ -193,6 +194,7 @@ void ExpectCylinder(const std::string& file) {
   const size_t top = std::ranges::find(items[0].faces, 62u) - items[0].faces.begin();
   for (size_t i = 0; i < 3; ++i)
     EXPECT_EQ(ColorOf(*pin.brep->Faces()[i]), i == top ? std::optional(Color{1, 0, 0}) : std::nullopt);
+  EXPECT_NEAR(PropertiesOf(*pin.brep).volume.mass, 250 * std::numbers::pi, 1e-3);
   const Box box = pin.brep->BoundingBox().value();
   EXPECT_NEAR(Distance(box.min, {-5, -5, 0}), 0, 1e-6);
   EXPECT_NEAR(Distance(box.max, {5, 5, 10}), 0, 1e-6);
@@ -263,6 +265,30 @@ TEST(ParasolidTest, WhatIsMissingIsSaid) {
   ASSERT_EQ(items.size(), 1u);
   EXPECT_FALSE(dynamic_cast<BrepModel&>(*items[0].item).solid);
   SetReportSink(nullptr);
+}
+
+TEST(ParasolidTest, TrianglesMakeAClosedMesh) {
+  // A tetrahedron. Its arrays are in pieces of two points and of eight numbers; the face looks against its mesh.
+  const std::vector<Written> nodes = {{12, 1, {{"region", {2}}, {"body_type", {1}}}},
+                                      {19, 2, {{"next", {3}}, {"shell", {4}}, {"type", {'V'}}}},
+                                      {19, 3, {{"shell", {5}}, {"type", {'S'}}}},
+                                      {13, 4, {{"region", {2}}, {"front_face", {6}}}},
+                                      {13, 5, {{"region", {3}}, {"face", {6}}}},
+                                      {14, 6, {{"surface", {7}}, {"sense", {'-'}}, {"front_shell", {4}}}},
+                                      {201, 7, {{"sense", {'+'}}, {"psm_imesh", {8}}}},
+                                      {189, 8, {{"position_pool", {9}}, {"position_indices", {12}}}},
+                                      {193, 9, {{"n_vectors", {4}}, {"shift", {1}}, {"teeth", {10, 11}}}},
+                                      {192, 10, {{"values", {0, 0, 0, 0.001, 0, 0}}}},
+                                      {192, 11, {{"values", {0, 0.001, 0, 0, 0, 0.001}}}},
+                                      {191, 12, {{"n_integers", {12}}, {"shift", {3}}, {"teeth", {13, 14}}}},
+                                      {190, 13, {{"values", {0, 1, 2, 0, 3, 1, 0, 2}}}},
+                                      {190, 14, {{"values", {3, 1, 3, 2, 0, 0, 0, 0}}}}};
+  const std::vector<TransmittedItem> items =
+      ReadTransmittedBodies(Binary(false).Write(nodes, 34000, "SCH_3400000_34000"));
+  ASSERT_EQ(items.size(), 1u);
+  auto& mesh = dynamic_cast<PolyBrepModel&>(*items[0].item);
+  EXPECT_TRUE(mesh.closed);
+  EXPECT_NEAR(PropertiesOf(dynamic_cast<Tessellation3D&>(*mesh.tessellation())).volume.mass, 1 / 6., 1e-6);
 }
 
 // --- geometry that others define
