@@ -40,10 +40,15 @@ std::optional<gp_Pnt2d> SurfaceContact::Newton(const gp_XYZ& near, const gp_Pnt2
 
 void SurfaceContact::MakeGrid() {
   const bool is_spline = surface_.type == GeomAbs_BSplineSurface;
-  constexpr int kMost = 4000, kUsual = 60;
-  const int few = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, kUsual) : 20;
-  const int columns = is_spline ? std::clamp(2 * surface_.adaptor.NbUKnots(), 8, kMost / few) : 20;
-  const int rows = is_spline ? std::clamp(2 * surface_.adaptor.NbVKnots(), 8, std::max(kUsual, kMost / columns)) : 20;
+  constexpr int kUsual = 60;
+  // Threads have a knot or more for each of their many turns, and few across.
+  const auto nodes = [&](int knots, int across) {
+    const int most = across <= 8 ? 4000 : std::max(kUsual, 4000 / across);
+    return is_spline ? std::clamp(2 * knots, 8, most) : 20;
+  };
+  const int u_knots = is_spline ? surface_.adaptor.NbUKnots() : 0,
+            v_knots = is_spline ? surface_.adaptor.NbVKnots() : 0;
+  const int columns = nodes(u_knots, std::min(nodes(v_knots, 0), kUsual)), rows = nodes(v_knots, columns);
   for (int i = 0; i <= columns; ++i)
     for (int j = 0; j <= rows; ++j) {
       const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / columns,

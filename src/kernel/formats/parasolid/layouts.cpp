@@ -89,7 +89,7 @@ constexpr Definition kDefinitions[] = {
      "perspective_vector:v precision:p@34000"},
     {101,
      "assembly:p attribute:p body:p transform:p lattice:p@33000 surface:p curve:p point:p mesh:p@30000 "
-     "polyline:p@30000 alive:l attrib_def:p attdef_list:p@20000 highest_id:d current_id:d index_map_offset:d@20000 "
+     "polyline:p@30000 alive:l attrib_def:p attdef_list:p@18000 highest_id:d current_id:d index_map_offset:d@20000 "
      "index_map:p@20000 schema_embedding_map:p@20000 mesh_offset_data:p@31000"},
     {102, "string:c*"},
     {120, "$type:c data:p tf:p internal_geom:p*"},
@@ -215,7 +215,7 @@ const NodeField* NodeLayout::Find(FieldName name) const {
 }
 
 std::span<const int> LayoutChanges() {
-  static constexpr int kChanges[] = {9000,  9008,  10000, 11000, 12000, 12100, 14000, 20000,
+  static constexpr int kChanges[] = {9000,  9008,  10000, 11000, 12000, 12100, 14000, 18000, 20000,
                                      25000, 28000, 30000, 31000, 33000, 34000, 34100, 37000};
   return kChanges;
 }
