@@ -21,6 +21,7 @@ class TransmittedBodies {
  public:
   TransmittedBodies(const Transmission& file, double metre) : file_(file), metre_(metre), geometry_(file, metre) {}
 
+  std::vector<Node> All() const;  // but those that make up others
   std::vector<TransmittedItem> ItemsOf(const Node& body);
   void ReportLosses() const;
   LayerNumbers& Layers() { return layers_; }
@@ -35,6 +36,7 @@ class TransmittedBodies {
     std::vector<TopoDS_Shape> solids, sheets, meshes, curves, points;
   };
 
+  std::vector<TransmittedItem> ItemsOfOne(const Node& body);
   Parts PartsOf(const Node& body);
   void AddRegion(const Node& region, Parts& parts);
   template <class Function>
@@ -68,6 +70,7 @@ class TransmittedBodies {
   bool may_fill_ = true;
   double widest_ = 0;  // tolerance of the body
   int lost_ = 0, filled_count_ = 0;
+  bool has_lattices_ = false;
   std::string why_;  // the first was lost
 };
 

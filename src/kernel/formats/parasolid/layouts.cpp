@@ -20,17 +20,17 @@ constexpr std::string_view kCommon =
 constexpr Definition kDefinitions[] = {
     {10,
      "highest_node_id:d attributes_features:p attribute_chains:p list:p lattice:p@33000 surface:p curve:p point:p "
-     "mesh:p@30000 polyline:p@30000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
+     "mesh:p@28100 polyline:p@28100 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
      "type:u sub_instance:p mesh_offset_data:p@31000"},
     {11,
      "node_id:d attributes_features:p type:u part:p transform:p assembly:p next_in_part:p prev_in_part:p "
      "next_of_part:p prev_of_part:p"},
     {12,
      "highest_node_id:d attributes_features:p attribute_chains:p lattice:p@33000 surface:p curve:p point:p "
-     "mesh:p@30000 polyline:p@30000 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
+     "mesh:p@28100 polyline:p@28100 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
      "body_type:u nom_geom_state:u@10000 shell:p boundary_surface:p boundary_curve:p boundary_point:p "
-     "boundary_lattice:p@34100 boundary_mesh:p@30000 boundary_polyline:p@30000 region:p edge:p vertex:p "
-     "boundary_mesh:p@28000-29999 index_map_offset:d@20000 index_map:p@20000 node_id_index_map:p@20000 "
+     "boundary_lattice:p@34100 boundary_mesh:p@28100 boundary_polyline:p@28100 region:p edge:p vertex:p "
+     "boundary_mesh:p@28000-28099 index_map_offset:d@20000 index_map:p@20000 node_id_index_map:p@20000 "
      "schema_embedding_map:p@20000 child:p@25000 lowest_node_id:d@25000 mesh_offset_data:p@31000"},
     {13, "node_id:d attributes_features:p body:p next:p face:p edge:p vertex:p region:p front_face:p"},
     {14,
@@ -50,7 +50,7 @@ constexpr Definition kDefinitions[] = {
     {32, "$centre:v normal:v x_axis:v major_radius:f minor_radius:f"},
     {38, "$surface:p2 chart:p start:p end:p intersection_data:p@30000"},
     {40, "base_parameter:f base_scale:f chart_count:d chordal_error:f angular_error:f parameter_error:f2 hvec:h*"},
-    {41, "type:c term_use:c@30000 hvec:h*"},
+    {41, "type:c term_use:c@28100 hvec:h*"},
     {45, "vertices:f*"},
     {50, "$pvec:v normal:v x_axis:v"},
     {51, "$pvec:v axis:v radius:f x_axis:v"},
@@ -88,8 +88,8 @@ constexpr Definition kDefinitions[] = {
      "node_id:d owner:p next:p previous:p rotation_matrix:f9 translation_vector:v scale:f flag:d "
      "perspective_vector:v precision:p@34000"},
     {101,
-     "assembly:p attribute:p body:p transform:p lattice:p@33000 surface:p curve:p point:p mesh:p@30000 "
-     "polyline:p@30000 alive:l attrib_def:p attdef_list:p@18000 highest_id:d current_id:d index_map_offset:d@20000 "
+     "assembly:p attribute:p body:p transform:p lattice:p@33000 surface:p curve:p point:p mesh:p@28100 "
+     "polyline:p@28100 alive:l attrib_def:p attdef_list:p@18000 highest_id:d current_id:d index_map_offset:d@20000 "
      "index_map:p@20000 schema_embedding_map:p@20000 mesh_offset_data:p@31000"},
     {102, "string:c*"},
     {120, "$type:c data:p tf:p internal_geom:p*"},
@@ -216,7 +216,7 @@ const NodeField* NodeLayout::Find(FieldName name) const {
 
 std::span<const int> LayoutChanges() {
   static constexpr int kChanges[] = {9000,  9008,  10000, 11000, 12000, 12100, 14000, 18000, 20000,
-                                     25000, 28000, 30000, 31000, 33000, 34000, 34100, 37000};
+                                     25000, 28000, 28100, 30000, 31000, 33000, 34000, 34100, 37000};
   return kChanges;
 }
 

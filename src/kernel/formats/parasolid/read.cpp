@@ -28,7 +28,7 @@ class Reader {
       : file_(file), options_(options), bodies_(file, kMetre) {}
 
   void Read(const std::string& title, ProgressScope& progress, ModelFile& model) {
-    const std::vector<Node> bodies = file_.AllOf(kBody), assemblies = file_.AllOf(kAssembly);
+    const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(kAssembly);
     ProgressScope reading(progress, 90, std::max(static_cast<int32_t>(bodies.size()), 1));
     for (const Node& body : bodies) {
       Describe(*(parts_[body.index()] = Make<ProductOccurrence>()), body);
@@ -37,7 +37,9 @@ class Reader {
     }
     for (const Node& assembly : assemblies) Describe(*(parts_[assembly.index()] = Make<ProductOccurrence>()), assembly);
     for (const Node& assembly : assemblies) AddInstances(assembly);
+    if (parts_.empty()) throw ReadFailure{};
     bodies_.ReportLosses();
+    if (options_.read_construction) ReportConstruction();
     AddRoot(title, model);
   }
 
@@ -49,6 +51,15 @@ class Reader {
     ApplyLook(occurrence, notes.look);
     if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer));
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
+  }
+
+  // Curves, surfaces and points that belong to no face or edge.
+  void ReportConstruction() const {
+    const bool any = std::ranges::any_of(parts_, [&](const auto& part) {
+      const Node entity = file_.At(part.first);
+      return entity.To("surface") || entity.To("curve") || entity.To("point");
+    });
+    if (any) Report(Severity::Warning, "Construction geometry is left out");
   }
 
   void AddBody(const Node& body) {
@@ -98,11 +109,11 @@ class Reader {
   void AddRoot(const std::string& title, ModelFile& model) {
     std::vector<ProductOccurrence*> tops;
     bool are_parts = true;
-    for (const uint16_t type : {kAssembly, kBody})
-      for (const Node& part : file_.AllOf(type))
+    for (const std::vector<Node>& entities : {file_.AllOf(kAssembly), bodies_.All()})
+      for (const Node& part : entities)
         if (!used_.contains(part.index())) {
           tops.push_back(parts_[part.index()].get());
-          are_parts &= type == kBody;
+          are_parts &= part.type() == kBody;
         }
     Ref<ProductOccurrence> root;
     if (tops.size() == 1 && !are_parts) {
@@ -123,7 +134,7 @@ class Reader {
   }
 
   const Transmission& file_;
-  [[maybe_unused]] const LoadOptions& options_;
+  const LoadOptions& options_;
   TransmittedBodies bodies_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> parts_;  // assemblies too
   std::unordered_set<uint32_t> used_;
@@ -154,7 +165,7 @@ std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, doub
   ReportEnd(file);
   TransmittedBodies bodies(file, metre);
   std::vector<TransmittedItem> items;
-  for (const Node& body : file.AllOf(kBody)) std::ranges::move(bodies.ItemsOf(body), std::back_inserter(items));
+  for (const Node& body : bodies.All()) std::ranges::move(bodies.ItemsOf(body), std::back_inserter(items));
   bodies.ReportLosses();
   return items;
 } catch (const Unreadable&) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/formats.h"
@@ -355,6 +356,10 @@ void Transmission::Read(const Input& content) {
 
 Transmission::Transmission(std::string_view content) {
   content = WithoutPreface(content);
+  if (content.substr(0, 100).find("(deltas)") != std::string_view::npos) {
+    Report(Severity::Warning, "Changes between the states of a partition can't be read without it");
+    throw ReadFailure{};
+  }
   if (content.starts_with('T')) {
     Read(TextInput(content.substr(1)));
   } else if (content.starts_with(std::string_view("PS\0\0", 4))) {
