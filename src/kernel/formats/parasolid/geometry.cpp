@@ -399,8 +399,8 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
   if (on.type() == kBlendedEdge) {
     Fillet& fillet = FilletOf(on);
     const bool is_positive = on.To("spine").IsPositive();
-    const auto place = [&fillet, is_positive, this](const gp_XYZ& uv) {
-      return fillet.At(uv.X() * metre_, is_positive ? 1 - uv.Y() : uv.Y());
+    const auto place = [&fillet, is_positive, along = Curve(on.To("spine")).parameter](const gp_XYZ& uv) {
+      return fillet.At(uv.X() * along, is_positive ? 1 - uv.Y() : uv.Y());
     };
     at = [flat_at, place](double t, int span) {
       constexpr double kStep = 1e-5;
