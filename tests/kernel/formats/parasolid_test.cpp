@@ -247,6 +247,27 @@ TEST(ParasolidTest, InstancesShareTheirPart) {
   EXPECT_NEAR(Distance(Child(top, 1).location->ToMatrix().TransformPoint({1, 0, 0}), {0, 1, 200}), 0, 1e-9);
 }
 
+TEST(ParasolidTest, BodiesThatMakeUpAnotherAreReadOnce) {
+  // The regions of both are in one chain.
+  const std::vector<Written> nodes = {
+      {12, 1, {{"region", {4}}, {"child", {2}}}},
+      {12, 2, {{"region", {4}}, {"owner", {1}}, {"next", {3}}}},
+      {12, 3, {{"region", {5}}, {"owner", {1}}}},
+      {19, 4, {{"next", {5}}, {"owner", {2}}, {"shell", {6}}, {"type", {'V'}}}},
+      {19, 5, {{"owner", {3}}, {"shell", {7}}, {"type", {'V'}}}},
+      {13, 6, {{"region", {4}}, {"vertex", {8}}}},
+      {13, 7, {{"region", {5}}, {"vertex", {9}}}},
+      {18, 8, {{"point", {10}}}},
+      {18, 9, {{"point", {11}}}},
+      {29, 10, {{"pvec", {0, 0, 0}}}},
+      {29, 11, {{"pvec", {0.01, 0, 0}}}},
+  };
+  std::vector<uint32_t> bodies;
+  for (const TransmittedItem& item : ReadTransmittedBodies(Text().Write(nodes, 30000, "SCH_3000000_30000")))
+    bodies.push_back(item.body);
+  EXPECT_THAT(bodies, ElementsAre(2, 3));
+}
+
 TEST(ParasolidTest, WhatIsMissingIsSaid) {
   static std::string said;
   SetReportSink([](Severity, const char*, const char* text) { said += text; });
