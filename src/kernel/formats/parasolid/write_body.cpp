@@ -1,0 +1,596 @@
+#include "kernel/formats/parasolid/write_body.h"
+
+#include <BRepBndLib.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
+#include <BRepGProp.hxx>
+#include <BRepLib.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <numeric>
+
+#include "base/report.h"
+#include "kernel/formats/parasolid/write_geometry.h"
+#include "kernel/formats/parasolid/write_sides.h"
+#include "kernel/geometry/error.h"
+#include "kernel/occt/out_of_memory.h"
+#include "kernel/topology/seamless_loops.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr int kNone = -1;
+constexpr int kSolid = 1, kWire = 2, kSheet = 3, kGeneral = 6;  // types of bodies
+
+// Nodes that point at the next of their kind, and mostly at the one before.
+class Chain {
+ public:
+  explicit Chain(FieldName next) : next_(next) {}
+  Chain(FieldName next, FieldName previous) : next_(next), previous_(previous) {}
+
+  void Add(WrittenNodes& nodes, uint32_t node) {
+    if (last_) nodes.Set(last_, {next_, node});
+    if (last_ && previous_) nodes.Set(node, {*previous_, last_});
+    if (!first_) first_ = node;
+    last_ = node;
+  }
+  uint32_t first() const { return first_; }
+
+ private:
+  const FieldName next_;
+  const std::optional<FieldName> previous_;
+  uint32_t first_ = 0, last_ = 0;
+};
+
+// Of a point from a surface, which is nearest about there. What a spline would be beyond its border doesn't count.
+double DistanceNear(const Geom_Surface& surface, gp_Pnt2d uv, const gp_Pnt& point) {
+  double u1, u2, v1, v2, distance = 0;
+  surface.Bounds(u1, u2, v1, v2);
+  for (int step = 0; step < 3; ++step) {
+    gp_Pnt foot;
+    gp_Vec du, dv;
+    surface.D1(uv.X(), uv.Y(), foot, du, dv);
+    const gp_Vec gap(foot, point);
+    if (step > 0 && gap.Magnitude() >= distance) break;
+    distance = gap.Magnitude();
+    const double uu = du.Dot(du), uv_ = du.Dot(dv), vv = dv.Dot(dv), determinant = uu * vv - uv_ * uv_;
+    if (determinant <= 1e-12 * uu * vv) break;
+    const double along_u = gap.Dot(du), along_v = gap.Dot(dv);
+    uv.ChangeCoord() += gp_XY(along_u * vv - along_v * uv_, along_v * uu - along_u * uv_) / determinant;
+    if (!surface.IsUPeriodic()) uv.SetX(std::clamp(uv.X(), u1, u2));
+    if (!surface.IsVPeriodic()) uv.SetY(std::clamp(uv.Y(), v1, v2));
+  }
+  return distance;
+}
+
+class BodyBuilder {
+ public:
+  BodyBuilder(WrittenNodes& nodes, double metre)
+      : nodes_(nodes),
+        metre_(metre),
+        body_(nodes.Add(
+            NodeType::Body,
+            {{"res_size", kSizeOfSpace}, {"res_linear", kLinearResolution}, {"state", 1}, {"nom_geom_state", 1}})),
+        geometry_(nodes, body_, metre) {}
+
+  WrittenBody Build(const TopoDS_Shape& shape) {
+    CheckSize(shape);
+    CollectFaces(shape);
+    for (size_t i = 0; i < faces_.size(); ++i) AddLoops(i);
+    if (faces_.empty()) CollectWires(shape);
+    for (Edge& edge : edges_) Measure(edge);
+    AddVertices();
+    for (Edge& edge : edges_) AddEdge(edge);
+    if (faces_.empty()) AddWireShells();
+    else AddFaceShells();
+    if (!regions_.first()) throw GeometryError("a body without faces, edges and points");
+    geometry_.Finish();
+    nodes_.Set(body_, {"region", regions_.first()});
+    nodes_.Set(body_, {"vertex", vertex_chain_.first()});
+    WrittenBody body{body_, {}};
+    for (const Face& face : faces_) body.faces.Bind(face.shape, static_cast<int>(face.node));
+    return body;
+  }
+
+ private:
+  struct Face {
+    TopoDS_Face shape;  // turned as it is in its shell
+    uint32_t node = 0;
+    int solids[2] = {kNone, kNone};  // that lie behind it and before it
+    WrittenGeometry::Surface surface = {};
+  };
+  struct FinOfEdge {
+    uint32_t node = 0;
+    Fin fin;
+    TopoDS_Edge use;  // as it stands in the face
+    Handle(Geom2d_Curve) on_surface;
+    Interval part;
+  };
+  struct Edge {
+    TopoDS_Edge shape;  // along its curve
+    uint32_t node = 0;
+    int start = kNone, end = kNone;  // vertices; a ring has none
+    std::vector<FinOfEdge> fins;
+    Handle(Geom_Curve) curve;
+    Interval part;
+    double tolerance = 0;  // in metres; 0 where the curve lies in all surfaces
+  };
+  struct Vertex {
+    gp_XYZ place;
+    uint32_t node = 0;
+    double tolerance = 0;
+    std::vector<gp_XYZ> ends = {};  // of its edges
+    Chain fins{"next_at_vx"};
+  };
+
+  void CheckSize(const TopoDS_Shape& shape) const {
+    Bnd_Box box;
+    BRepBndLib::Add(shape, box, false);
+    if (box.IsVoid()) return;
+    for (const gp_Pnt& corner : {box.CornerMin(), box.CornerMax()})
+      for (int i = 1; i <= 3; ++i)
+        if (!(std::abs(corner.Coord(i)) * metre_ <= kSizeOfSpace / 2))
+          throw GeometryError("it reaches farther from the origin than these files allow, 500 m");
+  }
+
+  // --- faces
+
+  void CollectFaces(const TopoDS_Shape& shape) {
+    int solid = 0;
+    for (TopExp_Explorer it(shape, TopAbs_SOLID); it.More(); it.Next(), ++solid)
+      for (TopExp_Explorer face(it.Current(), TopAbs_FACE); face.More(); face.Next())
+        AddFace(TopoDS::Face(face.Current()), solid);
+    for (TopExp_Explorer face(shape, TopAbs_FACE, TopAbs_SOLID); face.More(); face.Next())
+      AddFace(TopoDS::Face(face.Current()), kNone);
+  }
+
+  // A face may bound two solids, one on each side.
+  void AddFace(const TopoDS_Face& shape, int solid) {
+    const int known = face_map_.FindIndex(shape);
+    if (known > 0) {
+      Face& face = faces_[known - 1];
+      int& side = face.solids[face.shape.Orientation() != shape.Orientation()];
+      if (side == kNone) side = solid;
+      return;
+    }
+    Face face{shape};
+    face.solids[0] = solid;
+    try {
+      face.surface = geometry_.AddSurface(BRep_Tool::Surface(shape), ReachOf(shape));
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
+      Report(Severity::Warning, "A face whose surface can't be written is left out");
+      return;
+    }
+    const bool is_turned = shape.Orientation() == TopAbs_REVERSED;
+    face.node = nodes_.Add(NodeType::Face, {{"surface", face.surface.node},
+                                            {"sense", face.surface.parameters.FlipsNormal() != is_turned ? '-' : '+'}});
+    nodes_.Set(face.surface.node, {"owner", face.node});
+    face_map_.Add(shape);
+    faces_.push_back(std::move(face));
+  }
+
+  void AddLoops(size_t index) {
+    const Face& face = faces_[index];
+    Chain loops("next");
+    for (const LoopEdges& edges : SeamlessLoopsOf(face.shape)) {
+      if (BRep_Tool::Degenerated(edges[0].edge)) {
+        if (face.surface.has_tips) loops.Add(nodes_, AddTip(TopExp::FirstVertex(edges[0].edge), face.node));
+        continue;
+      }
+      const uint32_t loop = nodes_.Add(NodeType::Loop, {{"face", face.node}});
+      loops.Add(nodes_, loop);
+      std::vector<uint32_t> fins;
+      for (const auto& [use, is_reversed] : edges) {
+        Edge& edge = EdgeOf(use);
+        const uint32_t fin =
+            nodes_.Add(NodeType::Fin, {{"loop", loop}, {"edge", edge.node}, {"sense", is_reversed ? '-' : '+'}});
+        FinOfEdge& of_edge =
+            edge.fins.emplace_back(FinOfEdge{fin, {static_cast<uint32_t>(index), !is_reversed}, use, nullptr, {}});
+        const TopoDS_Face plain = TopoDS::Face(face.shape.Oriented(TopAbs_FORWARD));
+        of_edge.on_surface = BRep_Tool::CurveOnSurface(use, plain, of_edge.part.min, of_edge.part.max);
+        fins.push_back(fin);
+      }
+      for (size_t i = 0; i < fins.size(); ++i) {
+        const uint32_t next = fins[(i + 1) % fins.size()];
+        nodes_.Set(fins[i], {"forward", next});
+        nodes_.Set(next, {"backward", fins[i]});
+      }
+      nodes_.Set(loop, {"halfedge", fins[0]});
+    }
+    nodes_.Set(face.node, {"loop", loops.first()});
+  }
+
+  // A loop that is a point has a fin without an edge.
+  uint32_t AddTip(const TopoDS_Vertex& shape, uint32_t face) {
+    const uint32_t loop = nodes_.Add(NodeType::Loop, {{"face", face}}),
+                   fin = nodes_.Add(NodeType::Fin, {{"loop", loop}});
+    nodes_.Set(fin, {"forward", fin});
+    nodes_.Set(fin, {"backward", fin});
+    nodes_.Set(loop, {"halfedge", fin});
+    tips_.emplace_back(VertexOf(shape), fin);
+    return loop;
+  }
+
+  // --- edges
+
+  Edge& EdgeOf(const TopoDS_Edge& use) {
+    const auto index = static_cast<size_t>(edge_map_.Add(use)) - 1;
+    if (index < edges_.size()) return edges_[index];
+    Edge& edge = edges_.emplace_back();
+    edge.shape = TopoDS::Edge(use.Oriented(TopAbs_FORWARD));
+    edge.curve = BRep_Tool::Curve(edge.shape, edge.part.min, edge.part.max);
+    if (edge.curve.IsNull() && BRepLib::BuildCurve3d(edge.shape))
+      edge.curve = BRep_Tool::Curve(edge.shape, edge.part.min, edge.part.max);
+    if (edge.curve.IsNull()) throw GeometryError("an edge has no curve");
+    TopoDS_Vertex start, end;
+    TopExp::Vertices(edge.shape, start, end);
+    if (start.IsNull() || end.IsNull()) throw GeometryError("an edge has no ends");
+    edge.start = VertexOf(start), edge.end = VertexOf(end);
+    edge.node = nodes_.Add(NodeType::Edge);
+    ++uses_[edge.start], ++uses_[edge.end];
+    return edge;
+  }
+
+  int VertexOf(const TopoDS_Vertex& shape) {
+    const int index = vertex_map_.Add(shape) - 1;
+    if (index < static_cast<int>(vertices_.size())) return index;
+    vertices_.push_back({geometry_.Metres(BRep_Tool::Pnt(shape))});
+    uses_.push_back(0);
+    return index;
+  }
+
+  bool IsClosedAndSmooth(const Edge& edge) const {
+    if (edge.start != edge.end) return false;
+    gp_Pnt point;
+    gp_Vec first, last;
+    edge.curve->D1(edge.part.min, point, first);
+    edge.curve->D1(edge.part.max, point, last);
+    return IsSmooth(first, last);
+  }
+
+  // How far the curve lies beside the surfaces of the edge's faces. Where that is more than nothing, the edge has no
+  // curve of its own, and each face its idea of it.
+  void Measure(Edge& edge) {
+    constexpr int kSamples = 37;  // splines often fit at halves and quarters, and nowhere else
+    double beside = 0, apart = 0;
+    for (const FinOfEdge& fin : edge.fins) {
+      if (fin.on_surface.IsNull()) continue;
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
+      const double stretch = fin.part.Length() / edge.part.Length();
+      for (int i = 0; i <= kSamples; ++i) {
+        const double t = edge.part.min + edge.part.Length() * i / kSamples;
+        const gp_Pnt2d uv = fin.on_surface->Value(fin.part.min + (t - edge.part.min) * stretch);
+        gp_Pnt point;
+        gp_Vec along;
+        edge.curve->D1(t, point, along);
+        const gp_Vec gap(point, surface->Value(uv.X(), uv.Y()));
+        apart = std::max(apart,
+                         along.Magnitude() > 0 ? gap.Crossed(along).Magnitude() / along.Magnitude() : gap.Magnitude());
+        beside = std::max(beside, DistanceNear(*surface, uv, point));
+      }
+    }
+    if (beside * metre_ > kLinearResolution) edge.tolerance = 2 * std::max(apart, beside) * metre_;
+    const bool is_ring = uses_[edge.start] == 2 && IsClosedAndSmooth(edge);
+    if (is_ring) {
+      edge.start = edge.end = kNone;
+      return;
+    }
+    const auto note = [&](int vertex, const gp_XYZ& end) {
+      vertices_[vertex].ends.push_back(end);
+      vertices_[vertex].tolerance = std::max(vertices_[vertex].tolerance, edge.tolerance);
+    };
+    note(edge.start, geometry_.Metres(edge.curve->Value(edge.part.min)));
+    note(edge.end, geometry_.Metres(edge.curve->Value(edge.part.max)));
+  }
+
+  // --- vertices
+
+  void AddVertices() {
+    for (const auto& [vertex, fin] : tips_) vertices_[vertex].ends.push_back(vertices_[vertex].place);
+    for (Vertex& vertex : vertices_) {
+      if (vertex.ends.empty()) continue;  // of a ring
+      const auto farthest = [&](const gp_XYZ& place) {
+        double distance = 0;
+        for (const gp_XYZ& end : vertex.ends) distance = std::max(distance, (end - place).Modulus());
+        return distance;
+      };
+      double distance = farthest(vertex.place);
+      if (distance > kLinearResolution / 2) {  // it is where its edges meet
+        const gp_XYZ middle =
+            std::accumulate(vertex.ends.begin(), vertex.ends.end(), gp_XYZ()) / double(vertex.ends.size());
+        if (farthest(middle) < distance) vertex.place = middle, distance = farthest(middle);
+      }
+      if (vertex.tolerance > 0 || distance > kLinearResolution) vertex.tolerance += 1.01 * distance;
+      vertex.node = AddVertex(vertex.place, vertex.tolerance);
+      nodes_.Set(vertex.node, {"owner", body_});
+      vertex_chain_.Add(nodes_, vertex.node);
+    }
+    for (const auto& [vertex, fin] : tips_) AddFinAt(vertex, fin);
+  }
+
+  uint32_t AddVertex(const gp_XYZ& place, double tolerance) {
+    const uint32_t point = geometry_.AddPoint(place), node = nodes_.Add(NodeType::Vertex, {{"point", point}});
+    if (tolerance > 0) nodes_.Set(node, {"tolerance", tolerance});
+    nodes_.Set(point, {"owner", node});
+    return node;
+  }
+
+  // Where the fin leads to.
+  void AddFinAt(int vertex, uint32_t fin) {
+    if (vertex == kNone) return;
+    Vertex& at = vertices_[vertex];
+    nodes_.Set(fin, {"vertex", at.node});
+    at.fins.Add(nodes_, fin);
+    nodes_.Set(at.node, {"halfedge", at.fins.first()});
+  }
+
+  // --- edges with their fins
+
+  void AddEdge(Edge& edge) {
+    if (edge.fins.size() > 2) SortAround(edge);
+    if (edge.tolerance > 0) {
+      nodes_.Set(edge.node, {"tolerance", edge.tolerance});
+      for (const FinOfEdge& fin : edge.fins) AddFinCurve(fin);
+    } else {
+      const bool is_loose = (edge.start != kNone && vertices_[edge.start].tolerance > 0) ||
+                            (edge.end != kNone && vertices_[edge.end].tolerance > 0);
+      const WrittenGeometry::Curve whole = geometry_.AddCurve(edge.curve, edge.part, IsClosedAndSmooth(edge));
+      const uint32_t curve = is_loose
+                                 ? geometry_.Trim(whole, edge.part, geometry_.Metres(edge.curve->Value(edge.part.min)),
+                                                  geometry_.Metres(edge.curve->Value(edge.part.max)))
+                                 : whole.node;
+      nodes_.Set(edge.node, {"curve", curve});
+      nodes_.Set(curve, {"owner", edge.node});
+    }
+    // An edge begins with a fin along it and one against it; where no face has such a one, it belongs to none.
+    struct OrderedFin {
+      uint32_t node;
+      bool positive;
+    };
+    std::vector<OrderedFin> ring;
+    for (const FinOfEdge& fin : edge.fins) ring.push_back({fin.node, fin.fin.positive});
+    for (const bool positive : {true, false})
+      if (std::ranges::none_of(ring, [&](const OrderedFin& fin) { return fin.positive == positive; }))
+        ring.push_back({nodes_.Add(NodeType::Fin, {{"edge", edge.node}, {"sense", positive ? '+' : '-'}}), positive});
+    for (size_t i = 0; !ring[0].positive || ring[1].positive; ++i) std::ranges::rotate(ring, ring.begin() + 1);
+    nodes_.Set(edge.node, {"halfedge", ring[0].node});
+    for (size_t i = 0; i < ring.size(); ++i) {
+      nodes_.Set(ring[i].node, {"other", ring[(i + 1) % ring.size()].node});
+      AddFinAt(ring[i].positive ? edge.end : edge.start, ring[i].node);
+    }
+  }
+
+  // A fin's curve runs along the fin.
+  void AddFinCurve(const FinOfEdge& fin) {
+    if (fin.on_surface.IsNull()) throw GeometryError("an edge has no curve on a surface");
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
+    Handle(Geom2d_Curve) curve = fin.on_surface;
+    Interval part = fin.part;
+    if (!fin.fin.positive) {
+      part = {curve->ReversedParameter(part.max), curve->ReversedParameter(part.min)};
+      curve = curve->Reversed();
+    }
+    const auto point = [&](double t) {
+      const gp_Pnt2d uv = curve->Value(t);
+      return geometry_.Metres(surface->Value(uv.X(), uv.Y()));
+    };
+    const uint32_t node =
+        geometry_.AddCurveOn(faces_[fin.fin.face].surface, curve, part, point(part.min), point(part.max));
+    nodes_.Set(fin.node, {"curve", node});
+    nodes_.Set(node, {"owner", fin.node});
+  }
+
+  // Clockwise, looking along the edge.
+  void SortAround(Edge& edge) {
+    gp_Pnt point;
+    gp_Vec along;
+    edge.curve->D1((edge.part.min + edge.part.max) / 2, point, along);
+    std::vector<std::pair<double, size_t>> angles;
+    gp_Vec zero;
+    for (size_t i = 0; i < edge.fins.size(); ++i) {
+      const FinOfEdge& fin = edge.fins[i];
+      const TopoDS_Face& face = faces_[fin.fin.face].shape;
+      gp_Vec du, dv;
+      if (!fin.on_surface.IsNull()) {
+        const gp_Pnt2d uv = fin.on_surface->Value((fin.part.min + fin.part.max) / 2);
+        BRep_Tool::Surface(face)->D1(uv.X(), uv.Y(), point, du, dv);
+      }
+      gp_Vec into = du.Crossed(dv).Crossed(along);
+      if ((face.Orientation() == TopAbs_REVERSED) == fin.fin.positive) into.Reverse();
+      if (i == 0) zero = into;
+      const double angle = into.Magnitude() > 0 && zero.Magnitude() > 0 ? zero.AngleWithRef(into, along) : 0;
+      angles.emplace_back(angle < -1e-9 ? angle + 2 * M_PI : angle, i);
+    }
+    std::ranges::sort(angles);
+    std::vector<FinOfEdge> sorted;
+    for (const auto& [angle, i] : angles) sorted.push_back(edge.fins[i]);
+    edge.fins = std::move(sorted);
+  }
+
+  // --- shells and regions
+
+  uint32_t AddRegion(bool is_solid) {
+    const uint32_t region = nodes_.Add(NodeType::Region, {{"body", body_}, {"type", is_solid ? 'S' : 'V'}});
+    regions_.Add(nodes_, region);
+    return region;
+  }
+
+  uint32_t AddShell(uint32_t region) {
+    const uint32_t shell = nodes_.Add(NodeType::Shell, {{"region", region}});
+    shells_.try_emplace(region, Chain("next")).first->second.Add(nodes_, shell);
+    nodes_.Set(region, {"shell", shells_.at(region).first()});
+    return shell;
+  }
+
+  int TypeOfFaces() const {
+    bool has_solids = false, has_surfaces = false;
+    for (const Face& face : faces_) {
+      (face.solids[0] != kNone ? has_solids : has_surfaces) = true;
+      if (face.solids[1] != kNone) return kGeneral;
+    }
+    if (has_solids && has_surfaces) return kGeneral;
+    for (const Edge& edge : edges_) {
+      const size_t count = edge.fins.size();
+      if (count > 2 || (count == 2 && edge.fins[0].fin.positive == edge.fins[1].fin.positive)) return kGeneral;
+      if (count == 1) has_surfaces = true;
+    }
+    return has_surfaces ? kSheet : kSolid;
+  }
+
+  void AddFaceShells() {
+    const int type = TypeOfFaces();
+    std::vector<std::vector<Fin>> fins;
+    for (const Edge& edge : edges_) {
+      std::vector<Fin>& around = fins.emplace_back();
+      for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
+    }
+    const std::vector<ShellOfSides> shells = ShellsOfSides(faces_.size(), fins);
+    const uint32_t outside = AddRegion(false);
+    std::unordered_map<int, uint32_t> solids;
+    uint32_t first_shell = 0;
+    size_t open_shells = shells.size();
+    for (const ShellOfSides& shell : shells) {
+      const FaceSide& side = shell.sides[0];
+      const int solid = type == kSheet ? kNone : faces_[side.face].solids[side.front];
+      uint32_t region = outside;
+      if (solid != kNone) {
+        uint32_t& known = solids[solid];
+        if (!known) known = AddRegion(true);
+        region = known;
+        --open_shells;
+      } else if (shells.size() > 2 || (type != kSolid && shells.size() > 1)) {
+        if (EnclosesSpace(shell)) region = AddRegion(false);
+      }
+      const uint32_t node = AddShell(region);
+      if (type == kSheet || (type == kSolid && solid != kNone)) {
+        nodes_.Set(node, {"body", body_});
+        if (!first_shell) first_shell = node;
+      }
+      Chain back("next", "previous"), front("next_front", "previous_front");
+      for (const FaceSide& side : shell.sides) {
+        const uint32_t face = faces_[side.face].node;
+        (side.front ? front : back).Add(nodes_, face);
+        if (side.front) nodes_.Set(face, {"front_shell", node});
+        else nodes_.Set(face, {"shell", node});
+      }
+      nodes_.Set(node, {"face", back.first()});
+      nodes_.Set(node, {"front_face", front.first()});
+    }
+    Chain edges("next", "previous");
+    for (const Edge& edge : edges_) {
+      edges.Add(nodes_, edge.node);
+      nodes_.Set(edge.node, {"owner", body_});
+    }
+    nodes_.Set(body_, {"edge", edges.first()});
+    nodes_.Set(body_, {"body_type", type});
+    nodes_.Set(body_, {"shell", first_shell});
+  }
+
+  // Whether the sides look into a space of their own.
+  bool EnclosesSpace(const ShellOfSides& shell) const {
+    std::vector<bool> met(faces_.size());
+    TopoDS_Shell faces;
+    BRep_Builder builder;
+    builder.MakeShell(faces);
+    for (const FaceSide& side : shell.sides) {
+      if (met[side.face]) return false;  // it goes around the border of a sheet
+      met[side.face] = true;
+      const TopoDS_Face& face = faces_[side.face].shape;
+      builder.Add(faces, side.front ? face.Reversed() : TopoDS_Shape(face));
+    }
+    GProp_GProps volume;
+    BRepGProp::VolumeProperties(faces, volume);
+    return volume.Mass() > 0;
+  }
+
+  // --- bodies without faces
+
+  void CollectWires(const TopoDS_Shape& shape) {
+    for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
+      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) EdgeOf(TopoDS::Edge(edge.Current()));
+    if (!edges_.empty()) return;
+    for (TopExp_Explorer vertex(shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
+      points_.push_back(geometry_.Metres(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))));
+  }
+
+  void AddWireShells() {
+    if (edges_.empty() && points_.empty()) return;
+    const uint32_t region = AddRegion(false);
+    uint32_t first_shell = 0;
+    const auto add_shell = [&] {
+      const uint32_t shell = AddShell(region);
+      if (!first_shell) first_shell = shell;
+      return shell;
+    };
+    for (const gp_XYZ& place : points_) {
+      const uint32_t shell = add_shell(), vertex = AddVertex(place, 0);
+      nodes_.Set(vertex, {"owner", shell});
+      nodes_.Set(shell, {"vertex", vertex});
+      vertex_chain_.Add(nodes_, vertex);
+    }
+    // Edges that meet are one shell.
+    std::vector<int> above(vertices_.size());
+    std::iota(above.begin(), above.end(), 0);
+    const auto top = [&](int vertex) {
+      while (above[vertex] != vertex) vertex = above[vertex] = above[above[vertex]];
+      return vertex;
+    };
+    for (const Edge& edge : edges_)
+      if (edge.start != kNone) above[top(edge.start)] = top(edge.end);
+    std::unordered_map<int, std::pair<uint32_t, Chain>> shells;
+    int rings = 0;
+    for (const Edge& edge : edges_) {
+      const int key = edge.start == kNone ? --rings : top(edge.start);
+      auto found = shells.find(key);
+      if (found == shells.end()) found = shells.emplace(key, std::pair(add_shell(), Chain("next", "previous"))).first;
+      auto& [shell, chain] = found->second;
+      chain.Add(nodes_, edge.node);
+      nodes_.Set(edge.node, {"owner", shell});
+      nodes_.Set(shell, {"edge", chain.first()});
+    }
+    const bool is_wire =
+        edges_.empty() ? points_.size() == 1 : std::ranges::all_of(uses_, [](int uses) { return uses <= 2; });
+    nodes_.Set(body_, {"body_type", is_wire ? kWire : kGeneral});
+    if (!is_wire) return;
+    nodes_.Set(body_, {"shell", first_shell});
+    for (uint32_t shell = first_shell; shell; shell = static_cast<uint32_t>(nodes_.Get(shell, "next")))
+      nodes_.Set(shell, {"body", body_});
+  }
+
+  WrittenNodes& nodes_;
+  const double metre_;
+  const uint32_t body_;
+  WrittenGeometry geometry_;
+
+  TopTools_IndexedMapOfShape face_map_, edge_map_, vertex_map_;
+  std::vector<Face> faces_;
+  std::vector<Edge> edges_;
+  std::vector<Vertex> vertices_;
+  std::vector<int> uses_;  // of the vertices, by ends of edges
+  std::vector<std::pair<int, uint32_t>> tips_;
+  std::vector<gp_XYZ> points_;
+  Chain regions_{"next", "previous"}, vertex_chain_{"next", "previous"};
+  std::unordered_map<uint32_t, Chain> shells_;  // of regions
+};
+
+}  // namespace
+
+WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre) try {
+  return BodyBuilder(nodes, metre).Build(shape);
+} catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
+  throw GeometryError(failure.GetMessageString());
+}
+
+}  // namespace kvn::kernel

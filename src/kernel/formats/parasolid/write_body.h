@@ -1,0 +1,20 @@
+// A shape as the nodes of one body.
+#pragma once
+
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS_Shape.hxx>
+
+#include "kernel/formats/parasolid/write_nodes.h"
+
+namespace kvn::kernel {
+
+struct WrittenBody {
+  uint32_t node = 0;
+  TopTools_DataMapOfShapeInteger faces;  // their nodes
+};
+
+// The solids and surfaces of the shape; else its edges, else its points. A unit of the shape has so many metres. Faces
+// that can't be written are reported. Throws GeometryError where nothing is left, or the body is too far out.
+WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre);
+
+}  // namespace kvn::kernel
