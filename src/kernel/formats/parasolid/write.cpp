@@ -1,4 +1,5 @@
 // A model as a transmit file. Its parts are bodies, and assemblies of their instances.
+#include <TopoDS.hxx>
 #include <algorithm>
 
 #include "base/progress.h"
@@ -65,7 +66,7 @@ class PartWriter {
       attributes_.AddName(body.node, name.empty() ? piece.item->name() : name);
       attributes_.AddLook(body.node, piece.look);
       for (const ProductTree::Face& face : piece.faces)
-        if (const int* node = body.faces.Seek(face.shape)) attributes_.AddFaceLook(*node, face.look);
+        for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape))) attributes_.AddFaceLook(node, face.look);
       attributes_.Finish(body.node);
       nodes_.Set(body.node, {"highest_node_id", nodes_.Identify(before)});
       return body.node;

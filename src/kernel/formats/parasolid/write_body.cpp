@@ -83,8 +83,10 @@ class BodyBuilder {
             {{"res_size", kSizeOfSpace}, {"res_linear", kLinearResolution}, {"state", 1}, {"nom_geom_state", 1}})),
         geometry_(nodes, body_, metre) {}
 
-  WrittenBody Build(const TopoDS_Shape& shape) {
-    CheckSize(shape);
+  WrittenBody Build(const TopoDS_Shape& whole) {
+    CheckSize(whole);
+    const SmoothPieces pieces(whole, kLinearResolution / metre_);
+    const TopoDS_Shape& shape = pieces.shape();
     CollectFaces(shape);
     for (size_t i = 0; i < faces_.size(); ++i) AddLoops(i);
     if (faces_.empty()) CollectWires(shape);
@@ -97,7 +99,7 @@ class BodyBuilder {
     geometry_.Finish();
     nodes_.Set(body_, {"region", regions_.first()});
     nodes_.Set(body_, {"vertex", vertex_chain_.first()});
-    WrittenBody body{body_, {}};
+    WrittenBody body{body_, pieces, {}};
     for (const Face& face : faces_) body.faces.Bind(face.shape, static_cast<int>(face.node));
     return body;
   }
@@ -251,12 +253,7 @@ class BodyBuilder {
   }
 
   bool IsClosedAndSmooth(const Edge& edge) const {
-    if (edge.start != edge.end) return false;
-    gp_Pnt point;
-    gp_Vec first, last;
-    edge.curve->D1(edge.part.min, point, first);
-    edge.curve->D1(edge.part.max, point, last);
-    return IsSmooth(first, last);
+    return edge.start == edge.end && ClosureOf(*edge.curve, edge.part, kLinearResolution / metre_).is_smooth;
   }
 
   // How far the curve lies beside the surfaces of the edge's faces. Where that is more than nothing, the edge has no
@@ -585,6 +582,13 @@ class BodyBuilder {
 };
 
 }  // namespace
+
+std::vector<uint32_t> WrittenBody::NodesOf(const TopoDS_Face& face) const {
+  std::vector<uint32_t> nodes;
+  for (const TopoDS_Face& piece : pieces.Of(face))
+    if (const int* const piece_node = faces.Seek(piece)) nodes.push_back(*piece_node);
+  return nodes;
+}
 
 WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre) try {
   return BodyBuilder(nodes, metre).Build(shape);

@@ -5,12 +5,16 @@
 #include <TopoDS_Shape.hxx>
 
 #include "kernel/formats/parasolid/write_nodes.h"
+#include "kernel/formats/parasolid/write_smooth.h"
 
 namespace kvn::kernel {
 
 struct WrittenBody {
   uint32_t node = 0;
-  TopTools_DataMapOfShapeInteger faces;  // their nodes
+  SmoothPieces pieces;  // that it was written as
+  TopTools_DataMapOfShapeInteger faces;
+
+  std::vector<uint32_t> NodesOf(const TopoDS_Face& face) const;  // of the shape given
 };
 
 // The solids and surfaces of the shape; else its edges, else its points. A unit of the shape has so many metres. Faces

@@ -13,12 +13,15 @@
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
-#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Precision.hxx>
 #include <algorithm>
 #include <numbers>
+
+#include "kernel/formats/parasolid/write_smooth.h"
+#include "kernel/geometry/occt_surface.h"
 
 namespace kvn::kernel {
 namespace {
@@ -62,51 +65,7 @@ bool IsClamped(const TColStd_Array1OfInteger& multiplicities, int degree) {
 
 bool Covers(Interval part, Interval whole) { return part.Length() >= whole.Length() * (1 - 1e-7); }
 
-// One direction of a surface: it needn't care which.
-struct Closure {
-  bool is_closed, is_smooth;
-};
-Closure ClosureOf(const Geom_BSplineSurface& surface, bool along_u, double resolution) {
-  double u1, u2, v1, v2;
-  surface.Bounds(u1, u2, v1, v2);
-  const int count = along_u ? surface.NbVPoles() : surface.NbUPoles(),
-            last = along_u ? surface.NbUPoles() : surface.NbVPoles();
-  const auto pole = [&](int along, int across) {
-    return along_u ? surface.Pole(along, across) : surface.Pole(across, along);
-  };
-  const auto weight = [&](int along, int across) {
-    return along_u ? surface.Weight(along, across) : surface.Weight(across, along);
-  };
-  Closure closure{true, true};
-  for (int i = 1; i <= count; ++i) {
-    closure.is_closed &= pole(1, i).Distance(pole(last, i)) <= resolution;
-    closure.is_smooth &= std::abs(weight(1, i) - weight(last, i)) < 1e-9;
-  }
-  if (!closure.is_closed) return {false, false};
-  constexpr int kSamples = 16;
-  for (int i = 0; i <= kSamples && closure.is_smooth; ++i) {
-    const double share = static_cast<double>(i) / kSamples;
-    gp_Pnt point;
-    gp_Vec du1, dv1, du2, dv2;
-    if (along_u) {
-      const double v = v1 + share * (v2 - v1);
-      surface.D1(u1, v, point, du1, dv1), surface.D1(u2, v, point, du2, dv2);
-    } else {
-      const double u = u1 + share * (u2 - u1);
-      surface.D1(u, v1, point, du1, dv1), surface.D1(u, v2, point, du2, dv2);
-    }
-    closure.is_smooth = IsSmooth(du1.Crossed(dv1), du2.Crossed(dv2));
-  }
-  return closure;
-}
-
 }  // namespace
-
-bool IsSmooth(const gp_Vec& before, const gp_Vec& after) {
-  constexpr double kAngle = 1e-3;
-  const double lengths = before.Magnitude() * after.Magnitude();
-  return lengths < 1e-30 || (before.Dot(after) > 0 && before.Crossed(after).Magnitude() < kAngle * lengths);
-}
 
 // --- chains
 
@@ -185,9 +144,10 @@ WrittenGeometry::Curve WrittenGeometry::AddCurve(const Handle(Geom_Curve)& given
   if (is_periodic) {
     spline->Segment(part.min, part.max);
     if (spline->IsPeriodic()) spline->SetNotPeriodic();
-  } else if (!is_whole && spline->StartPoint().Distance(spline->EndPoint()) * metre_ <= kLinearResolution) {
-    const Interval used = Clipped(part, {spline->FirstParameter(), spline->LastParameter()});
-    spline->Segment(used.min, used.max);
+  } else if (!is_whole) {
+    const Interval whole{spline->FirstParameter(), spline->LastParameter()}, used = Clipped(part, whole);
+    const bool is_closed = spline->StartPoint().Distance(spline->EndPoint()) * metre_ <= kLinearResolution;
+    if (is_closed || !KinksOf(spline, whole).empty()) spline->Segment(used.min, used.max);
   }
   return {AddSpline(*spline, is_whole), {1, is_periodic ? spline->FirstParameter() - part.min : 0}};
 }
@@ -322,6 +282,65 @@ std::optional<WrittenGeometry::Surface> WrittenGeometry::AddElementary(const Han
   return {};
 }
 
+std::optional<WrittenGeometry::Curve> WrittenGeometry::AddGenerator(const Handle(Geom_Curve)& given, Interval part) {
+  Handle(Geom_Curve) curve = given;
+  while (const auto trimmed = As<Geom_TrimmedCurve>(curve)) curve = trimmed->BasisCurve();
+  const bool is_conic = !As<Geom_Circle>(curve).IsNull() || !As<Geom_Ellipse>(curve).IsNull();
+  if (!is_conic && As<Geom_BSplineCurve>(curve).IsNull()) return {};
+  const Interval whole{curve->FirstParameter(), curve->LastParameter()};
+  return AddCurve(curve, part,
+                  !is_conic && !curve->IsPeriodic() && ClosureOf(*curve, whole, kLinearResolution / metre_).is_smooth);
+}
+
+std::optional<WrittenGeometry::Surface> WrittenGeometry::AddSwept(const Geom_SurfaceOfLinearExtrusion& surface,
+                                                                  const Domain& part) {
+  const std::optional<Curve> section = AddGenerator(surface.BasisCurve(), part.u);
+  if (!section) return {};
+  const uint32_t node =
+      Add(NodeType::SweptSurface, {{"section", section->node}, {"sweep", surface.Direction().XYZ()}}, surfaces_);
+  Depend(node, section->node);
+  return Surface{node, {section->parameter, {metre_, 0}}};
+}
+
+std::optional<WrittenGeometry::Surface> WrittenGeometry::AddSpun(const Handle(Geom_Surface)& given,
+                                                                 const Domain& part) {
+  const auto surface = As<Geom_SurfaceOfRevolution>(WithoutTwin(given, part.v));
+  const Handle(Geom_Curve) profile = surface->BasisCurve();
+  const gp_Ax1 axis = surface->Axis();
+  const std::optional<Curve> curve = AddGenerator(profile, part.v);
+  if (!curve) return {};
+  const uint32_t node =
+      Add(NodeType::SpunSurface,
+          {{"profile", curve->node}, {"base", Metres(axis.Location())}, {"axis", axis.Direction().XYZ()}}, surfaces_);
+  Depend(node, curve->node);
+  const auto from_axis = [&](double t) {
+    const gp_Vec off(axis.Location(), profile->Value(t));
+    return off - gp_Vec(axis.Direction()) * off.Dot(axis.Direction());
+  };
+  // It ends where it meets its axis.
+  const double tolerance = kLinearResolution / metre_, first = profile->FirstParameter(),
+               last = profile->LastParameter();
+  if (from_axis(first).Magnitude() <= tolerance) {
+    nodes_.Set(node, {"start", Metres(profile->Value(first))});
+    nodes_.Set(node, {"start_param", curve->parameter(first)});
+  }
+  if (from_axis(last).Magnitude() <= tolerance) {
+    nodes_.Set(node, {"end", Metres(profile->Value(last))});
+    nodes_.Set(node, {"end_param", curve->parameter(last)});
+  }
+  // A profile in one plane with the axis has it for its x axis.
+  constexpr int kSamples = 20;
+  const gp_Vec out = from_axis((part.v.min + part.v.max) / 2);
+  if (out.Magnitude() > tolerance) {
+    const gp_Vec x = out.Normalized(), aside = gp_Vec(axis.Direction()).Crossed(x);
+    bool is_flat = true;
+    for (int i = 0; i <= kSamples && is_flat; ++i)
+      is_flat = std::abs(from_axis(part.v.min + part.v.Length() * i / kSamples).Dot(aside)) <= tolerance;
+    if (is_flat) nodes_.Set(node, {"x_axis", x.XYZ()});
+  }
+  return Surface{node, {{}, curve->parameter, true}};
+}
+
 WrittenGeometry::Surface WrittenGeometry::AddSurface(const Handle(Geom_Surface)& given, const Domain& part) {
   Handle(Geom_Surface) surface = given;
   while (const auto trimmed = As<Geom_RectangularTrimmedSurface>(surface)) surface = trimmed->BasisSurface();
@@ -336,6 +355,10 @@ WrittenGeometry::Surface WrittenGeometry::AddSurface(const Handle(Geom_Surface)&
     return {node, base.parameters};
   }
   if (const std::optional<Surface> elementary = AddElementary(surface, part)) return *elementary;
+  if (const auto extrusion = As<Geom_SurfaceOfLinearExtrusion>(surface))
+    if (const std::optional<Surface> swept = AddSwept(*extrusion, part)) return *swept;
+  if (surface->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution)))
+    if (const std::optional<Surface> spun = AddSpun(surface, part)) return *spun;
   if (const auto spline = As<Geom_BSplineSurface>(surface))
     return AddSpline(As<Geom_BSplineSurface>(spline->Copy()), part);
   Domain whole;
@@ -358,10 +381,11 @@ WrittenGeometry::Surface WrittenGeometry::AddSpline(Handle(Geom_BSplineSurface) 
   // A closed surface has to be periodic. Where it isn't smooth there, the face can't go around it.
   const Closure u = ClosureOf(*spline, true, kLinearResolution / metre_),
                 v = ClosureOf(*spline, false, kLinearResolution / metre_);
-  const auto used = [](const Closure& closure, Interval part, Interval whole) {
-    return closure.is_closed && !closure.is_smooth && !Covers(part, whole) ? Clipped(part, whole) : whole;
+  const auto used = [&](const Closure& closure, bool along_u, Interval part, Interval whole_part) {
+    const bool is_rough = (closure.is_closed && !closure.is_smooth) || !KinksOf(spline, along_u, whole).empty();
+    return is_rough && !Covers(part, whole_part) ? Clipped(part, whole_part) : whole_part;
   };
-  const Interval in_u = used(u, part.u, whole.u), in_v = used(v, part.v, whole.v);
+  const Interval in_u = used(u, true, part.u, whole.u), in_v = used(v, false, part.v, whole.v);
   if (in_u != whole.u || in_v != whole.v) spline->Segment(in_u.min, in_u.max, in_v.min, in_v.max);
   const bool is_rational = spline->IsURational() || spline->IsVRational();
   const int u_count = spline->NbUPoles(), v_count = spline->NbVPoles();

@@ -6,6 +6,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <unordered_map>
 #include <vector>
 
@@ -13,9 +14,6 @@
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
-
-// Whether directions count as one, where pieces of a curve or surface meet.
-bool IsSmooth(const gp_Vec& before, const gp_Vec& after);
 
 class WrittenGeometry {
  public:
@@ -55,6 +53,10 @@ class WrittenGeometry {
   uint32_t AddSpline(const Geom_BSplineCurve& spline, bool is_periodic);
   Surface AddSpline(Handle(Geom_BSplineSurface) spline, const Domain& part);
   std::optional<Surface> AddElementary(const Handle(Geom_Surface)& surface, const Domain& part);
+  // Nothing where the format doesn't want the curve, or has it in another parameter.
+  std::optional<Surface> AddSwept(const Geom_SurfaceOfLinearExtrusion& surface, const Domain& part);
+  std::optional<Surface> AddSpun(const Handle(Geom_Surface)& surface, const Domain& part);
+  std::optional<Curve> AddGenerator(const Handle(Geom_Curve)& curve, Interval part);
 
   WrittenNodes& nodes_;
   const uint32_t body_;
