@@ -158,13 +158,13 @@ bool IsText(const std::string& path) {
 }  // namespace
 
 void WriteParasolid(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  const ProductTree tree(model);
+  const ProductTree tree(model, options.meshes_as_bodies);
   if (!files.main().Write(Written(tree, model.unit, options, IsText(files.path())))) throw WriteFailure{};
 }
 
 std::string ToParasolid(const ModelFile& model, const WriteOptions& options) {
   if (!NodeCountOf(model)) throw WriteFailure{};
-  return Written(ProductTree(model), model.unit, options, true);
+  return Written(ProductTree(model, options.meshes_as_bodies), model.unit, options, true);
 }
 
 std::string ToParasolid(const RepresentationItem& item, double unit, const std::string& path) {

@@ -132,7 +132,7 @@ bool HasKinks(const TopoDS_Shape& shape, double tolerance) {
 }  // namespace
 
 bool IsSmooth(const gp_Vec& before, const gp_Vec& after) {
-  constexpr double kAngle = 1e-3;
+  constexpr double kAngle = 1e-4;
   const double lengths = before.Magnitude() * after.Magnitude();
   return lengths < 1e-30 || (before.Dot(after) > 0 && before.Crossed(after).Magnitude() < kAngle * lengths);
 }
