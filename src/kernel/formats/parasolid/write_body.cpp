@@ -453,24 +453,33 @@ class BodyBuilder {
       for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
     }
     const std::vector<ShellOfSides> shells = ShellsOfSides(faces_.size(), fins);
-    const uint32_t outside = AddRegion(false);
-    std::unordered_map<int, uint32_t> solids;
-    uint32_t first_shell = 0;
-    size_t open_shells = shells.size();
-    for (const ShellOfSides& shell : shells) {
+    const auto solid_of = [&](const ShellOfSides& shell) {
       const FaceSide& side = shell.sides[0];
-      const int solid = type == kSheet ? kNone : faces_[side.face].solids[side.front];
-      uint32_t region = outside;
-      if (solid != kNone) {
-        uint32_t& known = solids[solid];
-        if (!known) known = AddRegion(true);
-        region = known;
-        --open_shells;
-      } else if (shells.size() > 2 || (type != kSolid && shells.size() > 1)) {
-        if (EnclosesSpace(shell)) region = AddRegion(false);
+      return type == kSheet ? kNone : faces_[side.face].solids[side.front];
+    };
+    const uint32_t outside = AddRegion(false);
+    std::vector<uint32_t> regions(shells.size(), outside);
+    std::unordered_map<int, uint32_t> solids;
+    std::vector<Cavity> cavities;
+    const bool has_cavities = shells.size() > (type == kSolid ? 2 : 1);
+    for (size_t i = 0; i < shells.size(); ++i) {
+      if (const int solid = solid_of(shells[i]); solid != kNone) {
+        uint32_t& region = solids[solid];
+        if (!region) region = AddRegion(true);
+        regions[i] = region;
+      } else if (const TopoDS_Solid space = has_cavities ? SpaceIn(shells[i]) : TopoDS_Solid(); !space.IsNull()) {
+        regions[i] = AddRegion(false);
+        cavities.push_back({regions[i], space, VolumeOf(space)});
       }
-      const uint32_t node = AddShell(region);
-      if (type == kSheet || (type == kSolid && solid != kNone)) {
+    }
+    std::ranges::sort(cavities, {}, &Cavity::volume);
+    uint32_t first_shell = 0;
+    for (size_t i = 0; i < shells.size(); ++i) {
+      const ShellOfSides& shell = shells[i];
+      const bool is_solid = solid_of(shell) != kNone;
+      if (regions[i] == outside) regions[i] = RegionAround(shell, cavities).value_or(outside);
+      const uint32_t node = AddShell(regions[i]);
+      if (type == kSheet || (type == kSolid && is_solid)) {
         nodes_.Set(node, {"body", body_});
         if (!first_shell) first_shell = node;
       }
@@ -494,21 +503,46 @@ class BodyBuilder {
     nodes_.Set(body_, {"shell", first_shell});
   }
 
-  // Whether the sides look into a space of their own.
-  bool EnclosesSpace(const ShellOfSides& shell) const {
+  struct Cavity {
+    uint32_t region;
+    TopoDS_Solid space;
+    double volume;
+  };
+
+  static double VolumeOf(const TopoDS_Shape& shape) {
+    GProp_GProps volume;
+    BRepGProp::VolumeProperties(shape, volume);
+    return volume.Mass();
+  }
+
+  // The space that the sides look into, if they enclose one.
+  TopoDS_Solid SpaceIn(const ShellOfSides& shell) const {
     std::vector<bool> met(faces_.size());
     TopoDS_Shell faces;
     BRep_Builder builder;
     builder.MakeShell(faces);
     for (const FaceSide& side : shell.sides) {
-      if (met[side.face]) return false;  // it goes around the border of a sheet
+      if (met[side.face]) return {};  // it goes around the border of a sheet
       met[side.face] = true;
       const TopoDS_Face& face = faces_[side.face].shape;
       builder.Add(faces, side.front ? face.Reversed() : TopoDS_Shape(face));
     }
-    GProp_GProps volume;
-    BRepGProp::VolumeProperties(faces, volume);
-    return volume.Mass() > 0;
+    if (VolumeOf(faces) <= 0) return {};
+    TopoDS_Solid space;
+    builder.MakeSolid(space);
+    builder.Add(space, faces);
+    return space;
+  }
+
+  // That of the smallest cavity that the shell lies in.
+  std::optional<uint32_t> RegionAround(const ShellOfSides& shell, const std::vector<Cavity>& cavities) const {
+    const TopExp_Explorer vertex(faces_[shell.sides[0].face].shape, TopAbs_VERTEX);
+    if (cavities.empty() || !vertex.More()) return {};
+    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+    for (const Cavity& cavity : cavities)
+      if (BRepClass3d_SolidClassifier(cavity.space, point, kLinearResolution / metre_).State() == TopAbs_IN)
+        return cavity.region;
+    return {};
   }
 
   // --- bodies without faces

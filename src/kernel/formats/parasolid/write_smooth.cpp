@@ -53,6 +53,21 @@ gp_Vec NormalOf(const Geom_Surface& surface, double u, double v) {
   return du.Crossed(dv);
 }
 
+Handle(Geom_Surface) UntrimmedOf(Handle(Geom_Surface) surface) {
+  while (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface))
+    surface = trimmed->BasisSurface();
+  return surface;
+}
+
+// The curve that was moved or turned to make the surface, where its parameter is the one asked for.
+Handle(Geom_Curve) GeneratorOf(const Handle(Geom_Surface)& surface, bool along_u) {
+  if (const auto extrusion = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(surface); !extrusion.IsNull() && along_u)
+    return extrusion->BasisCurve();
+  if (const auto revolution = Handle(Geom_SurfaceOfRevolution)::DownCast(surface); !revolution.IsNull() && !along_u)
+    return revolution->BasisCurve();
+  return {};
+}
+
 void Put(const std::vector<double>& values, TColStd_SequenceOfReal& sorted) {
   for (const double value : values) {
     int i = 1;
@@ -62,24 +77,27 @@ void Put(const std::vector<double>& values, TColStd_SequenceOfReal& sorted) {
   }
 }
 
+std::vector<double> CutsOf(const Handle(Geom_Curve)& curve, Interval part, double tolerance) {
+  std::vector<double> cuts = KinksOf(curve, part);
+  const Closure closure = ClosureOf(*curve, part, tolerance);
+  if (cuts.empty() && closure.is_closed && !closure.is_smooth) cuts.push_back((part.min + part.max) / 2);
+  return cuts;
+}
+
 // A surface that meets itself in a kink can't have a face all around.
-std::vector<double> CutsOf(const Handle(Geom_Surface)& surface, bool along_u, const Domain& part, double tolerance) {
+std::vector<double> CutsOf(const Handle(Geom_Surface)& given, bool along_u, const Domain& part, double tolerance) {
+  const Handle(Geom_Surface) surface = UntrimmedOf(given);
+  const Interval along = along_u ? part.u : part.v;
+  if (const Handle(Geom_Curve) curve = GeneratorOf(surface, along_u); !curve.IsNull())
+    return CutsOf(curve, along, tolerance);
   std::vector<double> cuts = KinksOf(surface, along_u, part);
   const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
   if (!cuts.empty() || spline.IsNull() || (along_u ? spline->IsUPeriodic() : spline->IsVPeriodic())) return cuts;
   Domain whole;
   spline->Bounds(whole.u.min, whole.u.max, whole.v.min, whole.v.max);
-  const Interval along = along_u ? part.u : part.v;
   if (along.Length() < (along_u ? whole.u : whole.v).Length() * (1 - 1e-7)) return cuts;
   const Closure closure = ClosureOf(*spline, along_u, tolerance);
   if (closure.is_closed && !closure.is_smooth) cuts.push_back((along.min + along.max) / 2);
-  return cuts;
-}
-
-std::vector<double> CutsOf(const Handle(Geom_Curve)& curve, Interval part, double tolerance) {
-  std::vector<double> cuts = KinksOf(curve, part);
-  const Closure closure = ClosureOf(*curve, part, tolerance);
-  if (cuts.empty() && closure.is_closed && !closure.is_smooth) cuts.push_back((part.min + part.max) / 2);
   return cuts;
 }
 
@@ -105,6 +123,10 @@ class SurfaceCutter final : public ShapeUpgrade_SplitSurface {
     Put(CutsOf(mySurface, true, part, tolerance_), myUSplitValues->ChangeSequence());
     Put(CutsOf(mySurface, false, part, tolerance_), myVSplitValues->ChangeSequence());
     ShapeUpgrade_SplitSurface::Compute(segment);
+  }
+  // The pieces of swept surfaces aren't made otherwise.
+  void Build(bool) override {
+    ShapeUpgrade_SplitSurface::Build(myUSplitValues->Length() > 2 || myVSplitValues->Length() > 2);
   }
 
  private:
@@ -152,14 +174,9 @@ std::vector<double> KinksOf(const Handle(Geom_Curve)& given, Interval part) {
 }
 
 std::vector<double> KinksOf(const Handle(Geom_Surface)& given, bool along_u, const Domain& part) {
-  Handle(Geom_Surface) surface = given;
-  while (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface))
-    surface = trimmed->BasisSurface();
+  const Handle(Geom_Surface) surface = UntrimmedOf(given);
   const Interval along = along_u ? part.u : part.v, across = along_u ? part.v : part.u;
-  if (const auto extrusion = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(surface))
-    return along_u ? KinksOf(extrusion->BasisCurve(), along) : std::vector<double>();
-  if (const auto revolution = Handle(Geom_SurfaceOfRevolution)::DownCast(surface))
-    return along_u ? std::vector<double>() : KinksOf(revolution->BasisCurve(), along);
+  if (const Handle(Geom_Curve) curve = GeneratorOf(surface, along_u); !curve.IsNull()) return KinksOf(curve, along);
   const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
   std::vector<double> kinks;
   if (spline.IsNull()) return kinks;
@@ -219,13 +236,16 @@ SmoothPieces::SmoothPieces(const TopoDS_Shape& shape, double tolerance) : shape_
   ShapeUpgrade_ShapeDivide cutting(shape);
   cutting.SetSplitFaceTool(faces);
   cutting.SetSurfaceSegmentMode(false);
+  // Faces that close in both directions may be cut wrongly, and have vertices that reach far.
+  const double looseness = 10 * (BRep_Tool::MaxTolerance(shape, TopAbs_VERTEX) + tolerance);
+  bool is_cut = false;
   try {
-    if (!cutting.Perform() || cutting.Status(ShapeExtend_FAIL)) {
-      Report(Severity::Warning, "A body has kinks where it can't be cut");
-      return;
-    }
+    is_cut = cutting.Perform() && !cutting.Status(ShapeExtend_FAIL) &&
+             BRep_Tool::MaxTolerance(cutting.Result(), TopAbs_VERTEX) <= looseness;
   } catch (const Standard_Failure& failure) {
     ThrowIfOutOfMemory(failure);
+  }
+  if (!is_cut) {
     Report(Severity::Warning, "A body has kinks where it can't be cut");
     return;
   }
