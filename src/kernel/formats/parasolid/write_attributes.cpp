@@ -109,7 +109,6 @@ void WrittenAttributes::Finish(uint32_t part) {
                                                     {"list_type", 4},
                                                     {"list_length", heads.size()},
                                                     {"block_length", kMostInBlock},
-                                                    {"size_of_entry", 4},
                                                     {"list_block", block},
                                                     {"finger_block", block},
                                                     {"finger_index", 1},

@@ -12,9 +12,10 @@ namespace {
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
 
-// Every program that reads these files knows this version: newer files are described by what they change of it.
-constexpr std::string_view kCreator = ": TRANSMIT FILE created by modeller version 1300000";
-constexpr std::string_view kSchema = "SCH_1300000_13006";
+// From 2010. Before version 14, nobody says which bytes binary lists have.
+constexpr int kVersion = 20000;
+constexpr std::string_view kCreator = ": TRANSMIT FILE created by modeller version 2300000";
+constexpr std::string_view kSchema = "SCH_2300000_20000";
 
 // Numbers end with a blank, letters with nothing.
 class NodeText {
@@ -173,7 +174,7 @@ std::string Preface(bool is_text, std::string_view application) {
 
 uint32_t WrittenNodes::Add(NodeType type, std::initializer_list<Field> fields, size_t repeated) {
   std::unique_ptr<NodeLayout>& layout = layouts_[static_cast<uint16_t>(type)];
-  if (!layout) layout = std::make_unique<NodeLayout>(*LayoutOf(static_cast<uint16_t>(type), kBaseVersion));
+  if (!layout) layout = std::make_unique<NodeLayout>(*LayoutOf(static_cast<uint16_t>(type), kVersion));
   nodes_.push_back({layout.get(), values_.size(), static_cast<uint32_t>(repeated)});
   for (const NodeField& field : layout->fields) {
     const bool is_real = std::string_view("fvhib").find(field.type) != std::string_view::npos;
