@@ -11,6 +11,7 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
@@ -88,9 +89,13 @@ class BodyBuilder {
     const SmoothPieces pieces(whole, kLinearResolution / metre_);
     const TopoDS_Shape& shape = pieces.shape();
     CollectFaces(shape);
-    for (size_t i = 0; i < faces_.size(); ++i) AddLoops(i);
+    for (size_t i = 0; i < faces_.size(); ++i) CollectLoops(i);
     if (faces_.empty()) CollectWires(shape);
     for (Edge& edge : edges_) Measure(edge);
+    JoinEdges();
+    AddLoops();
+    std::erase_if(edges_, [](const Edge& edge) { return edge.is_joined; });
+    for (Edge& edge : edges_) AddEnds(edge);
     AddVertices();
     for (Edge& edge : edges_) AddEdge(edge);
     if (faces_.empty()) AddWireShells();
@@ -114,18 +119,22 @@ class BodyBuilder {
   struct FinOfEdge {
     uint32_t node = 0;
     Fin fin;
-    TopoDS_Edge use;  // as it stands in the face
     Handle(Geom2d_Curve) on_surface;
     Interval part;
   };
   struct Edge {
-    TopoDS_Edge shape;  // along its curve
     uint32_t node = 0;
     int start = kNone, end = kNone;  // vertices; a ring has none
     std::vector<FinOfEdge> fins;
     Handle(Geom_Curve) curve;
     Interval part;
-    double tolerance = 0;  // in metres; 0 where the curve lies in all surfaces
+    double tolerance = 0;    // in metres; 0 where the curve lies in all surfaces
+    bool is_joined = false;  // another one goes on as this
+  };
+  struct Loop {
+    size_t face;
+    std::vector<std::pair<size_t, size_t>> fins = {};  // by their edges
+    int tip = kNone;                                   // the vertex that it is, where it has no fins
   };
   struct Vertex {
     gp_XYZ place;
@@ -182,66 +191,78 @@ class BodyBuilder {
     faces_.push_back(std::move(face));
   }
 
-  void AddLoops(size_t index) {
+  void CollectLoops(size_t index) {
     const Face& face = faces_[index];
-    Chain loops("next");
+    const TopoDS_Face plain = TopoDS::Face(face.shape.Oriented(TopAbs_FORWARD));
     for (const LoopEdges& edges : SeamlessLoopsOf(face.shape)) {
+      Loop loop{index};
       if (BRep_Tool::Degenerated(edges[0].edge)) {
-        if (face.surface.has_tips) loops.Add(nodes_, AddTip(TopExp::FirstVertex(edges[0].edge), face.node));
-        continue;
+        if (!face.surface.has_tips) continue;
+        loop.tip = VertexOf(TopExp::FirstVertex(edges[0].edge));
+        ++uses_[loop.tip];
+      } else {
+        for (const auto& [use, is_reversed] : edges) {
+          const size_t edge = EdgeOf(use);
+          FinOfEdge fin{0, {static_cast<uint32_t>(index), !is_reversed}, nullptr, {}};
+          fin.on_surface = BRep_Tool::CurveOnSurface(use, plain, fin.part.min, fin.part.max);
+          loop.fins.emplace_back(edge, edges_[edge].fins.size());
+          edges_[edge].fins.push_back(std::move(fin));
+        }
       }
-      const uint32_t loop = nodes_.Add(NodeType::Loop, {{"face", face.node}});
-      loops.Add(nodes_, loop);
+      loops_.push_back(std::move(loop));
+    }
+    for (TopExp_Explorer it(plain, TopAbs_EDGE); it.More(); it.Next())
+      if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); BRep_Tool::IsClosed(edge, plain))
+        for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next()) seam_ends_.Add(end.Current());
+  }
+
+  void AddLoops() {
+    for (Edge& edge : edges_)
+      if (!edge.is_joined) edge.node = nodes_.Add(NodeType::Edge);
+    std::vector<Chain> of_faces(faces_.size(), Chain("next"));
+    for (const Loop& loop : loops_) {
+      const uint32_t face = faces_[loop.face].node, node = nodes_.Add(NodeType::Loop, {{"face", face}});
+      of_faces[loop.face].Add(nodes_, node);
+      nodes_.Set(face, {"loop", of_faces[loop.face].first()});
       std::vector<uint32_t> fins;
-      for (const auto& [use, is_reversed] : edges) {
-        Edge& edge = EdgeOf(use);
-        const uint32_t fin =
-            nodes_.Add(NodeType::Fin, {{"loop", loop}, {"edge", edge.node}, {"sense", is_reversed ? '-' : '+'}});
-        FinOfEdge& of_edge =
-            edge.fins.emplace_back(FinOfEdge{fin, {static_cast<uint32_t>(index), !is_reversed}, use, nullptr, {}});
-        const TopoDS_Face plain = TopoDS::Face(face.shape.Oriented(TopAbs_FORWARD));
-        of_edge.on_surface = BRep_Tool::CurveOnSurface(use, plain, of_edge.part.min, of_edge.part.max);
-        fins.push_back(fin);
+      for (const auto& [index, position] : loop.fins) {
+        Edge& edge = edges_[index];
+        if (edge.is_joined) continue;
+        FinOfEdge& fin = edge.fins[position];
+        fin.node =
+            nodes_.Add(NodeType::Fin, {{"loop", node}, {"edge", edge.node}, {"sense", fin.fin.positive ? '+' : '-'}});
+        fins.push_back(fin.node);
+      }
+      if (loop.tip != kNone) {  // a fin without an edge
+        fins.push_back(nodes_.Add(NodeType::Fin, {{"loop", node}}));
+        tips_.emplace_back(loop.tip, fins[0]);
       }
       for (size_t i = 0; i < fins.size(); ++i) {
         const uint32_t next = fins[(i + 1) % fins.size()];
         nodes_.Set(fins[i], {"forward", next});
         nodes_.Set(next, {"backward", fins[i]});
       }
-      nodes_.Set(loop, {"halfedge", fins[0]});
+      nodes_.Set(node, {"halfedge", fins[0]});
     }
-    nodes_.Set(face.node, {"loop", loops.first()});
-  }
-
-  // A loop that is a point has a fin without an edge.
-  uint32_t AddTip(const TopoDS_Vertex& shape, uint32_t face) {
-    const uint32_t loop = nodes_.Add(NodeType::Loop, {{"face", face}}),
-                   fin = nodes_.Add(NodeType::Fin, {{"loop", loop}});
-    nodes_.Set(fin, {"forward", fin});
-    nodes_.Set(fin, {"backward", fin});
-    nodes_.Set(loop, {"halfedge", fin});
-    tips_.emplace_back(VertexOf(shape), fin);
-    return loop;
   }
 
   // --- edges
 
-  Edge& EdgeOf(const TopoDS_Edge& use) {
+  size_t EdgeOf(const TopoDS_Edge& use) {
     const auto index = static_cast<size_t>(edge_map_.Add(use)) - 1;
-    if (index < edges_.size()) return edges_[index];
+    if (index < edges_.size()) return index;
     Edge& edge = edges_.emplace_back();
-    edge.shape = TopoDS::Edge(use.Oriented(TopAbs_FORWARD));
-    edge.curve = BRep_Tool::Curve(edge.shape, edge.part.min, edge.part.max);
-    if (edge.curve.IsNull() && BRepLib::BuildCurve3d(edge.shape))
-      edge.curve = BRep_Tool::Curve(edge.shape, edge.part.min, edge.part.max);
+    const TopoDS_Edge shape = TopoDS::Edge(use.Oriented(TopAbs_FORWARD));
+    edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
+    if (edge.curve.IsNull() && BRepLib::BuildCurve3d(shape))
+      edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
     if (edge.curve.IsNull()) throw GeometryError("an edge has no curve");
     TopoDS_Vertex start, end;
-    TopExp::Vertices(edge.shape, start, end);
+    TopExp::Vertices(shape, start, end);
     if (start.IsNull() || end.IsNull()) throw GeometryError("an edge has no ends");
     edge.start = VertexOf(start), edge.end = VertexOf(end);
-    edge.node = nodes_.Add(NodeType::Edge);
     ++uses_[edge.start], ++uses_[edge.end];
-    return edge;
+    return index;
   }
 
   int VertexOf(const TopoDS_Vertex& shape) {
@@ -278,6 +299,31 @@ class BodyBuilder {
       }
     }
     if (beside * metre_ > kLinearResolution) edge.tolerance = 2 * std::max(apart, beside) * metre_;
+  }
+
+  // Where a seam cut a curve in two, there is no vertex without it.
+  void JoinEdges() {
+    std::vector<int> ending(vertices_.size(), kNone), starting = ending;
+    for (size_t i = 0; i < edges_.size(); ++i) ending[edges_[i].end] = starting[edges_[i].start] = static_cast<int>(i);
+    for (size_t i = 0; i < vertices_.size(); ++i) {
+      const int before = ending[i], after = starting[i];
+      if (uses_[i] != 2 || before == kNone || after == kNone || before == after ||
+          !seam_ends_.Contains(vertex_map_(static_cast<int>(i) + 1)))
+        continue;
+      Edge &edge = edges_[before], &rest = edges_[after];
+      if (edge.curve != rest.curve || edge.tolerance + rest.tolerance > 0 || edge.fins.size() > 2) continue;
+      double gap = edge.part.max - rest.part.min;
+      if (edge.curve->IsPeriodic()) gap -= std::round(gap / edge.curve->Period()) * edge.curve->Period();
+      if (std::abs(gap) > 1e-7 * edge.part.Length()) continue;
+      edge.part.max += rest.part.Length();
+      edge.end = rest.end;
+      ending[edge.end] = before;
+      rest.is_joined = true;
+    }
+  }
+
+  // A ring has none.
+  void AddEnds(Edge& edge) {
     const bool is_ring = uses_[edge.start] == 2 && IsClosedAndSmooth(edge);
     if (is_ring) {
       edge.start = edge.end = kNone;
@@ -605,10 +651,12 @@ class BodyBuilder {
   WrittenGeometry geometry_;
 
   TopTools_IndexedMapOfShape face_map_, edge_map_, vertex_map_;
+  TopTools_MapOfShape seam_ends_;  // vertices
   std::vector<Face> faces_;
+  std::vector<Loop> loops_;
   std::vector<Edge> edges_;
   std::vector<Vertex> vertices_;
-  std::vector<int> uses_;  // of the vertices, by ends of edges
+  std::vector<int> uses_;  // of the vertices, by ends of edges and by tips
   std::vector<std::pair<int, uint32_t>> tips_;
   std::vector<gp_XYZ> points_;
   Chain regions_{"next", "previous"}, vertex_chain_{"next", "previous"};
