@@ -218,5 +218,20 @@ TEST_F(ExportTest, ParasolidDataInMemory) {
   api.KVNChainedBufferFree(buffer);
 }
 
+TEST_F(ExportTest, ItemsAsBinaryParasolidFiles) {
+  auto data = Prepared<KVNRiPointSetData>();
+  auto point = Prepared<KVNVector3dData>();
+  point.m_dX = 2;
+  data.m_uiPointsSize = 1;
+  data.m_asPoints = &point;
+  KVNEntityHandle item = nullptr;
+  ASSERT_EQ(api.KVNRiPointSetCreate(&data, &item), KVN_SUCCESS);
+  const std::string path = Path("point.x_b");
+  EXPECT_EQ(api.KVNRepresentationItemExportToParasolidFile(item, path.c_str(), 25.4), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityDelete(item), KVN_SUCCESS);
+  EXPECT_THAT(Content(path), HasSubstr("FORMAT=binary"));
+  Load(path);
+}
+
 }  // namespace
 }  // namespace kvn::test
