@@ -12,10 +12,10 @@ namespace {
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
 
-// From 2010. Before version 14, nobody says which bytes binary lists have.
-constexpr int kVersion = 20000;
-constexpr std::string_view kCreator = ": TRANSMIT FILE created by modeller version 2300000";
-constexpr std::string_view kSchema = "SCH_2300000_20000";
+// From 2006. Before version 14, nobody says which bytes binary lists have.
+constexpr int kVersion = 18106;
+constexpr std::string_view kCreator = ": TRANSMIT FILE created by modeller version 1801221";
+constexpr std::string_view kSchema = "SCH_1801221_18106";
 
 // Numbers end with a blank, letters with nothing.
 class NodeText {
