@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <BOPAlgo_MakerVolume.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
@@ -20,9 +21,10 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
-#include <Geom_Circle.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <gp_Circ.hxx>
@@ -247,28 +249,43 @@ INSTANTIATE_TEST_SUITE_P(
                      },
                      kWire, 1, 0, 0, 1, false}));
 
-// Data of other programs often has edges beside their faces. Then each face says where the edge runs for it.
-TEST(ParasolidWriteTest, LooseEdgesHaveATolerance) {
-  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(1, 2).Shape();
-  for (TopExp_Explorer it(cylinder, TopAbs_EDGE); it.More(); it.Next()) {
-    const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
+// Moves the curves of edges that are asked for, as they often lie in data of other programs.
+template <class Predicate>
+void Loosen(const TopoDS_Shape& shape, const Predicate& is_asked) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); ++i) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges(i));
     double start, end;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, start, end);
-    if (!curve->IsKind(STANDARD_TYPE(Geom_Circle))) continue;
-    BRep_Builder().UpdateEdge(edge, new Geom_Circle(gp_Ax2(curve->Value(0).XYZ() - gp_XYZ(1, 0, 0), gp::DZ()), 1.001),
-                              2e-3);
+    if (!is_asked(*curve, curve->Value((start + end) / 2))) continue;
+    const gp_Vec move(0, 1e-3, 1e-3);
+    BRep_Builder().UpdateEdge(edge, Handle(Geom_Curve)::DownCast(curve->Translated(move)), 2e-3);
   }
-  const std::string content = Written(cylinder);
-  const WrittenFile file(content);
-  file.Check();
-  ASSERT_EQ(file.Count(NodeType::Edge), 2u);
-  for (const Node& edge : file.All(NodeType::Edge)) {
-    EXPECT_GT(edge.Number("tolerance"), 1e-6);
-    EXPECT_LT(edge.Number("tolerance"), 1e-5);
+}
+
+// Where faces cross, the exact curve is found. Where they go on smoothly, each says where the edge runs for it.
+TEST(ParasolidWriteTest, LooseEdges) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(1, 2).Shape(),
+                     boxes = BRepAlgoAPI_Fuse(Box(0), Box(2)).Shape();
+  Loosen(cylinder, [](const Geom_Curve& curve, const gp_Pnt&) { return curve.IsPeriodic(); });
+  Loosen(boxes, [](const Geom_Curve&, const gp_Pnt& middle) { return middle.X() == 2; });
+  const struct {
+    TopoDS_Shape shape;
+    double volume;
+    size_t edges, loose;
+  } cases[] = {{cylinder, 2 * M_PI, 2, 0}, {boxes, 48, 20, 4}};
+  for (const auto& [shape, volume, edges, loose] : cases) {
+    const std::string content = Written(shape);
+    const WrittenFile file(content);
+    file.Check();
+    EXPECT_EQ(file.Count(NodeType::Edge), edges);
+    const auto is_loose = [](const Node& edge) { return edge.Number("tolerance") > 1e-6 && !edge.To("curve"); };
+    EXPECT_EQ(std::ranges::count_if(file.All(NodeType::Edge), is_loose), loose);
+    const std::vector<TransmittedItem> items = ReadTransmittedBodies(content);
+    ASSERT_EQ(items.size(), 1u);
+    EXPECT_NEAR(PropertiesOf(*As<BrepModel>(items[0].item.get())->brep).volume.mass, volume, loose ? 1e-2 : 1e-5);
   }
-  const std::vector<TransmittedItem> items = ReadTransmittedBodies(content);
-  ASSERT_EQ(items.size(), 1u);
-  EXPECT_NEAR(PropertiesOf(*As<BrepModel>(items[0].item.get())->brep).volume.mass, 2 * M_PI, 1e-2);
 }
 
 TEST(ParasolidWriteTest, SpaceHasAnEnd) {

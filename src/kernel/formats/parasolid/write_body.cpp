@@ -20,6 +20,7 @@
 #include <numeric>
 
 #include "base/report.h"
+#include "kernel/formats/parasolid/write_crossings.h"
 #include "kernel/formats/parasolid/write_geometry.h"
 #include "kernel/formats/parasolid/write_sides.h"
 #include "kernel/geometry/error.h"
@@ -53,27 +54,6 @@ class Chain {
   uint32_t first_ = 0, last_ = 0;
 };
 
-// Of a point from a surface, which is nearest about there. What a spline would be beyond its border doesn't count.
-double DistanceNear(const Geom_Surface& surface, gp_Pnt2d uv, const gp_Pnt& point) {
-  double u1, u2, v1, v2, distance = 0;
-  surface.Bounds(u1, u2, v1, v2);
-  for (int step = 0; step < 3; ++step) {
-    gp_Pnt foot;
-    gp_Vec du, dv;
-    surface.D1(uv.X(), uv.Y(), foot, du, dv);
-    const gp_Vec gap(foot, point);
-    if (step > 0 && gap.Magnitude() >= distance) break;
-    distance = gap.Magnitude();
-    const double uu = du.Dot(du), uv_ = du.Dot(dv), vv = dv.Dot(dv), determinant = uu * vv - uv_ * uv_;
-    if (determinant <= 1e-12 * uu * vv) break;
-    const double along_u = gap.Dot(du), along_v = gap.Dot(dv);
-    uv.ChangeCoord() += gp_XY(along_u * vv - along_v * uv_, along_v * uu - along_u * uv_) / determinant;
-    if (!surface.IsUPeriodic()) uv.SetX(std::clamp(uv.X(), u1, u2));
-    if (!surface.IsVPeriodic()) uv.SetY(std::clamp(uv.Y(), v1, v2));
-  }
-  return distance;
-}
-
 class BodyBuilder {
  public:
   BodyBuilder(WrittenNodes& nodes, double metre)
@@ -92,6 +72,7 @@ class BodyBuilder {
     for (size_t i = 0; i < faces_.size(); ++i) CollectLoops(i);
     if (faces_.empty()) CollectWires(shape);
     for (Edge& edge : edges_) Measure(edge);
+    CorrectEdges();
     JoinEdges();
     AddLoops();
     std::erase_if(edges_, [](const Edge& edge) { return edge.is_joined; });
@@ -141,6 +122,7 @@ class BodyBuilder {
     uint32_t node = 0;
     double tolerance = 0;
     std::vector<gp_XYZ> ends = {};  // of its edges
+    bool has_moved = false;
     Chain fins{"next_at_vx"};
   };
 
@@ -295,10 +277,85 @@ class BodyBuilder {
         const gp_Vec gap(point, surface->Value(uv.X(), uv.Y()));
         apart = std::max(apart,
                          along.Magnitude() > 0 ? gap.Crossed(along).Magnitude() / along.Magnitude() : gap.Magnitude());
-        beside = std::max(beside, DistanceNear(*surface, uv, point));
+        SurfaceNear near{surface, uv};
+        beside = std::max(beside, Approach(near, point));
       }
     }
     if (beside * metre_ > kLinearResolution) edge.tolerance = 2 * std::max(apart, beside) * metre_;
+  }
+
+  static gp_Pnt2d OnSurface(const FinOfEdge& fin, double share) {
+    return fin.on_surface->Value(fin.part.min + share * fin.part.Length());
+  }
+
+  // Exact curves and vertices, where the faces of rough edges cross.
+  void CorrectEdges() {
+    struct Corner {
+      double reach = 0;
+      std::vector<SurfaceNear> surfaces = {};
+    };
+    std::unordered_map<int, Corner> corners;
+    for (const Edge& edge : edges_)
+      if (edge.tolerance > 0)
+        for (const int vertex : {edge.start, edge.end})
+          corners[vertex].reach = std::max(corners[vertex].reach, edge.tolerance / metre_);
+    if (corners.empty()) return;
+    for (const Edge& edge : edges_)
+      for (const bool at_end : {false, true}) {
+        const auto corner = corners.find(at_end ? edge.end : edge.start);
+        if (corner == corners.end()) continue;
+        std::vector<SurfaceNear>& surfaces = corner->second.surfaces;
+        for (const FinOfEdge& fin : edge.fins) {
+          const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
+          if (!fin.on_surface.IsNull() &&
+              std::ranges::none_of(surfaces, [&](const SurfaceNear& known) { return known.surface == surface; }))
+            surfaces.push_back({surface, OnSurface(fin, at_end)});
+        }
+      }
+    const double tolerance = kLinearResolution / metre_ / 2;
+    std::unordered_map<int, gp_Pnt> places;
+    for (auto& [vertex, corner] : corners) {
+      const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex_map_(vertex + 1)));
+      const std::optional<gp_Pnt> meeting = MeetingOf(corner.surfaces, place, tolerance / 4, corner.reach);
+      places.emplace(vertex, meeting.value_or(place));
+      if (meeting) vertices_[vertex].place = geometry_.Metres(*meeting), vertices_[vertex].has_moved = true;
+    }
+    for (Edge& edge : edges_) {
+      if (edge.tolerance == 0 || edge.fins.size() != 2 || edge.fins[0].on_surface.IsNull() ||
+          edge.fins[1].on_surface.IsNull())
+        continue;
+      const bool is_ring = uses_[edge.start] == 2 && IsClosedAndSmooth(edge);
+      const auto rough = [&](double share) {
+        RoughPlace place;
+        edge.curve->D1(edge.part.min + share * edge.part.Length(), place.point, place.along);
+        if (!is_ring && share == 0) place.point = places.at(edge.start);
+        if (!is_ring && share == 1) place.point = places.at(edge.end);
+        for (const int side : {0, 1}) place.uv[side] = OnSurface(edge.fins[side], share);
+        return place;
+      };
+      const Handle(Geom_Curve) curve = CrossingOf({BRep_Tool::Surface(faces_[edge.fins[0].fin.face].shape),
+                                                   BRep_Tool::Surface(faces_[edge.fins[1].fin.face].shape)},
+                                                  rough, is_ring, tolerance, edge.tolerance / metre_);
+      if (curve.IsNull()) continue;
+      edge.curve = curve;
+      edge.part = {curve->FirstParameter(), curve->LastParameter()};
+      edge.tolerance = 0;
+    }
+  }
+
+  // Where the curve is nearest to its end, which may have moved a little.
+  double EndOf(const Edge& edge, double t, const Vertex& vertex) const {
+    if (!vertex.has_moved || edge.tolerance > 0) return t;
+    const gp_Pnt place = vertex.place / metre_;
+    for (int step = 0; step < 3; ++step) {
+      gp_Pnt point;
+      gp_Vec along;
+      edge.curve->D1(t, point, along);
+      if (along.SquareMagnitude() == 0) break;
+      t += along.Dot(gp_Vec(point, place)) / along.SquareMagnitude();
+      if (!edge.curve->IsPeriodic()) t = std::clamp(t, edge.curve->FirstParameter(), edge.curve->LastParameter());
+    }
+    return t;
   }
 
   // Where a seam cut a curve in two, there is no vertex without it.
@@ -329,6 +386,7 @@ class BodyBuilder {
       edge.start = edge.end = kNone;
       return;
     }
+    edge.part = {EndOf(edge, edge.part.min, vertices_[edge.start]), EndOf(edge, edge.part.max, vertices_[edge.end])};
     const auto note = [&](int vertex, const gp_XYZ& end) {
       vertices_[vertex].ends.push_back(end);
       vertices_[vertex].tolerance = std::max(vertices_[vertex].tolerance, edge.tolerance);
