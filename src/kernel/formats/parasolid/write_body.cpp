@@ -3,35 +3,29 @@
 #include <BRepBndLib.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepGProp.hxx>
-#include <BRepLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
-#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
-#include <TopTools_MapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <numeric>
 
 #include "base/report.h"
-#include "kernel/formats/parasolid/write_crossings.h"
+#include "kernel/formats/parasolid/write_edges.h"
 #include "kernel/formats/parasolid/write_geometry.h"
-#include "kernel/formats/parasolid/write_sides.h"
 #include "kernel/geometry/error.h"
 #include "kernel/occt/out_of_memory.h"
-#include "kernel/topology/seamless_loops.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
 
-constexpr int kNone = -1;
+constexpr int kNone = WrittenEdges::kNone;
 constexpr int kSolid = 1, kWire = 2, kSheet = 3, kGeneral = 6;  // types of bodies
 
 // Nodes that point at the next of their kind, and mostly at the one before.
@@ -69,19 +63,16 @@ class BodyBuilder {
     const SmoothPieces pieces(whole, kLinearResolution / metre_);
     const TopoDS_Shape& shape = pieces.shape();
     CollectFaces(shape);
-    for (size_t i = 0; i < faces_.size(); ++i) CollectLoops(i);
-    if (faces_.empty()) CollectWires(shape);
-    for (Edge& edge : edges_) Measure(edge);
-    CorrectEdges();
-    JoinEdges();
+    std::vector<TopoDS_Face> faces;
+    for (const Face& face : faces_) faces.push_back(face.shape);
+    const double resolution = kLinearResolution / metre_;
+    parts_ = faces.empty() ? WiresOf(shape, resolution) : EdgesOf(faces, resolution);
+    for (size_t i = 0; i < parts_.edges.size(); ++i) edges_.push_back(nodes_.Add(NodeType::Edge));
     AddLoops();
-    std::erase_if(edges_, [](const Edge& edge) { return edge.is_joined; });
-    for (Edge& edge : edges_) AddEnds(edge);
     AddVertices();
-    for (Edge& edge : edges_) AddEdge(edge);
-    if (faces_.empty()) AddWireShells();
+    for (size_t i = 0; i < edges_.size(); ++i) AddEdge(parts_.edges[i], edges_[i]);
+    if (faces_.empty()) AddWireShells(shape);
     else AddFaceShells();
-    if (!regions_.first()) throw GeometryError("a body without faces, edges and points");
     geometry_.Finish();
     nodes_.Set(body_, {"region", regions_.first()});
     nodes_.Set(body_, {"vertex", vertex_chain_.first()});
@@ -97,34 +88,9 @@ class BodyBuilder {
     int solids[2] = {kNone, kNone};  // that lie behind it and before it
     WrittenGeometry::Surface surface = {};
   };
-  struct FinOfEdge {
-    uint32_t node = 0;
-    Fin fin;
-    Handle(Geom2d_Curve) on_surface;
-    Interval part;
-  };
-  struct Edge {
-    uint32_t node = 0;
-    int start = kNone, end = kNone;  // vertices; a ring has none
-    std::vector<FinOfEdge> fins;
-    Handle(Geom_Curve) curve;
-    Interval part;
-    double tolerance = 0;    // in metres; 0 where the curve lies in all surfaces
-    bool is_joined = false;  // another one goes on as this
-  };
-  struct Loop {
-    size_t face;
-    std::vector<std::pair<size_t, size_t>> fins = {};  // by their edges
-    int tip = kNone;                                   // the vertex that it is, where it has no fins
-  };
-  struct Vertex {
-    gp_XYZ place;
-    uint32_t node = 0;
-    double tolerance = 0;
-    std::vector<gp_XYZ> ends = {};  // of its edges
-    bool has_moved = false;
-    Chain fins{"next_at_vx"};
-  };
+  using Edge = WrittenEdges::Edge;
+  using FinOfEdge = WrittenEdges::FinOfEdge;
+  using Vertex = WrittenEdges::Vertex;
 
   void CheckSize(const TopoDS_Shape& shape) const {
     Bnd_Box box;
@@ -173,46 +139,17 @@ class BodyBuilder {
     faces_.push_back(std::move(face));
   }
 
-  void CollectLoops(size_t index) {
-    const Face& face = faces_[index];
-    const TopoDS_Face plain = TopoDS::Face(face.shape.Oriented(TopAbs_FORWARD));
-    for (const LoopEdges& edges : SeamlessLoopsOf(face.shape)) {
-      Loop loop{index};
-      if (BRep_Tool::Degenerated(edges[0].edge)) {
-        if (!face.surface.has_tips) continue;
-        loop.tip = VertexOf(TopExp::FirstVertex(edges[0].edge));
-        ++uses_[loop.tip];
-      } else {
-        for (const auto& [use, is_reversed] : edges) {
-          const size_t edge = EdgeOf(use);
-          FinOfEdge fin{0, {static_cast<uint32_t>(index), !is_reversed}, nullptr, {}};
-          fin.on_surface = BRep_Tool::CurveOnSurface(use, plain, fin.part.min, fin.part.max);
-          loop.fins.emplace_back(edge, edges_[edge].fins.size());
-          edges_[edge].fins.push_back(std::move(fin));
-        }
-      }
-      loops_.push_back(std::move(loop));
-    }
-    for (TopExp_Explorer it(plain, TopAbs_EDGE); it.More(); it.Next())
-      if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); BRep_Tool::IsClosed(edge, plain))
-        for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next()) seam_ends_.Add(end.Current());
-  }
-
   void AddLoops() {
-    for (Edge& edge : edges_)
-      if (!edge.is_joined) edge.node = nodes_.Add(NodeType::Edge);
     std::vector<Chain> of_faces(faces_.size(), Chain("next"));
-    for (const Loop& loop : loops_) {
+    for (const WrittenEdges::Loop& loop : parts_.loops) {
       const uint32_t face = faces_[loop.face].node, node = nodes_.Add(NodeType::Loop, {{"face", face}});
       of_faces[loop.face].Add(nodes_, node);
       nodes_.Set(face, {"loop", of_faces[loop.face].first()});
       std::vector<uint32_t> fins;
-      for (const auto& [index, position] : loop.fins) {
-        Edge& edge = edges_[index];
-        if (edge.is_joined) continue;
-        FinOfEdge& fin = edge.fins[position];
-        fin.node =
-            nodes_.Add(NodeType::Fin, {{"loop", node}, {"edge", edge.node}, {"sense", fin.fin.positive ? '+' : '-'}});
+      for (const auto& [edge, position] : loop.fins) {
+        FinOfEdge& fin = parts_.edges[edge].fins[position];
+        fin.node = nodes_.Add(NodeType::Fin,
+                              {{"loop", node}, {"edge", edges_[edge]}, {"sense", fin.fin.positive ? '+' : '-'}});
         fins.push_back(fin.node);
       }
       if (loop.tip != kNone) {  // a fin without an edge
@@ -228,194 +165,14 @@ class BodyBuilder {
     }
   }
 
-  // --- edges
-
-  size_t EdgeOf(const TopoDS_Edge& use) {
-    const auto index = static_cast<size_t>(edge_map_.Add(use)) - 1;
-    if (index < edges_.size()) return index;
-    Edge& edge = edges_.emplace_back();
-    const TopoDS_Edge shape = TopoDS::Edge(use.Oriented(TopAbs_FORWARD));
-    edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
-    if (edge.curve.IsNull() && BRepLib::BuildCurve3d(shape))
-      edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
-    if (edge.curve.IsNull()) throw GeometryError("an edge has no curve");
-    TopoDS_Vertex start, end;
-    TopExp::Vertices(shape, start, end);
-    if (start.IsNull() || end.IsNull()) throw GeometryError("an edge has no ends");
-    edge.start = VertexOf(start), edge.end = VertexOf(end);
-    ++uses_[edge.start], ++uses_[edge.end];
-    return index;
-  }
-
-  int VertexOf(const TopoDS_Vertex& shape) {
-    const int index = vertex_map_.Add(shape) - 1;
-    if (index < static_cast<int>(vertices_.size())) return index;
-    vertices_.push_back({geometry_.Metres(BRep_Tool::Pnt(shape))});
-    uses_.push_back(0);
-    return index;
-  }
-
-  bool IsClosedAndSmooth(const Edge& edge) const {
-    return edge.start == edge.end && ClosureOf(*edge.curve, edge.part, kLinearResolution / metre_).is_smooth;
-  }
-
-  // How far the curve lies beside the surfaces of the edge's faces. Where that is more than nothing, the edge has no
-  // curve of its own, and each face its idea of it.
-  void Measure(Edge& edge) {
-    constexpr int kSamples = 37;  // splines often fit at halves and quarters, and nowhere else
-    double beside = 0, apart = 0;
-    for (const FinOfEdge& fin : edge.fins) {
-      if (fin.on_surface.IsNull()) continue;
-      const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
-      const double stretch = fin.part.Length() / edge.part.Length();
-      for (int i = 0; i <= kSamples; ++i) {
-        const double t = edge.part.min + edge.part.Length() * i / kSamples;
-        const gp_Pnt2d uv = fin.on_surface->Value(fin.part.min + (t - edge.part.min) * stretch);
-        gp_Pnt point;
-        gp_Vec along;
-        edge.curve->D1(t, point, along);
-        const gp_Vec gap(point, surface->Value(uv.X(), uv.Y()));
-        apart = std::max(apart,
-                         along.Magnitude() > 0 ? gap.Crossed(along).Magnitude() / along.Magnitude() : gap.Magnitude());
-        SurfaceNear near{surface, uv};
-        beside = std::max(beside, Approach(near, point));
-      }
-    }
-    if (beside * metre_ > kLinearResolution) edge.tolerance = 2 * std::max(apart, beside) * metre_;
-  }
-
-  static gp_Pnt2d OnSurface(const FinOfEdge& fin, double share) {
-    return fin.on_surface->Value(fin.part.min + share * fin.part.Length());
-  }
-
-  // Exact curves and vertices, where the faces of rough edges cross.
-  void CorrectEdges() {
-    struct Corner {
-      double reach = 0;
-      std::vector<SurfaceNear> surfaces = {};
-    };
-    std::unordered_map<int, Corner> corners;
-    for (const Edge& edge : edges_)
-      if (edge.tolerance > 0)
-        for (const int vertex : {edge.start, edge.end})
-          corners[vertex].reach = std::max(corners[vertex].reach, edge.tolerance / metre_);
-    if (corners.empty()) return;
-    for (const Edge& edge : edges_)
-      for (const bool at_end : {false, true}) {
-        const auto corner = corners.find(at_end ? edge.end : edge.start);
-        if (corner == corners.end()) continue;
-        std::vector<SurfaceNear>& surfaces = corner->second.surfaces;
-        for (const FinOfEdge& fin : edge.fins) {
-          const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
-          if (!fin.on_surface.IsNull() &&
-              std::ranges::none_of(surfaces, [&](const SurfaceNear& known) { return known.surface == surface; }))
-            surfaces.push_back({surface, OnSurface(fin, at_end)});
-        }
-      }
-    const double tolerance = kLinearResolution / metre_ / 2;
-    std::unordered_map<int, gp_Pnt> places;
-    for (auto& [vertex, corner] : corners) {
-      const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex_map_(vertex + 1)));
-      const std::optional<gp_Pnt> meeting = MeetingOf(corner.surfaces, place, tolerance / 4, corner.reach);
-      places.emplace(vertex, meeting.value_or(place));
-      if (meeting) vertices_[vertex].place = geometry_.Metres(*meeting), vertices_[vertex].has_moved = true;
-    }
-    for (Edge& edge : edges_) {
-      if (edge.tolerance == 0 || edge.fins.size() != 2 || edge.fins[0].on_surface.IsNull() ||
-          edge.fins[1].on_surface.IsNull())
-        continue;
-      const bool is_ring = uses_[edge.start] == 2 && IsClosedAndSmooth(edge);
-      const auto rough = [&](double share) {
-        RoughPlace place;
-        edge.curve->D1(edge.part.min + share * edge.part.Length(), place.point, place.along);
-        if (!is_ring && share == 0) place.point = places.at(edge.start);
-        if (!is_ring && share == 1) place.point = places.at(edge.end);
-        for (const int side : {0, 1}) place.uv[side] = OnSurface(edge.fins[side], share);
-        return place;
-      };
-      const Handle(Geom_Curve) curve = CrossingOf({BRep_Tool::Surface(faces_[edge.fins[0].fin.face].shape),
-                                                   BRep_Tool::Surface(faces_[edge.fins[1].fin.face].shape)},
-                                                  rough, is_ring, tolerance, edge.tolerance / metre_);
-      if (curve.IsNull()) continue;
-      edge.curve = curve;
-      edge.part = {curve->FirstParameter(), curve->LastParameter()};
-      edge.tolerance = 0;
-    }
-  }
-
-  // Where the curve is nearest to its end, which may have moved a little.
-  double EndOf(const Edge& edge, double t, const Vertex& vertex) const {
-    if (!vertex.has_moved || edge.tolerance > 0) return t;
-    const gp_Pnt place = vertex.place / metre_;
-    for (int step = 0; step < 3; ++step) {
-      gp_Pnt point;
-      gp_Vec along;
-      edge.curve->D1(t, point, along);
-      if (along.SquareMagnitude() == 0) break;
-      t += along.Dot(gp_Vec(point, place)) / along.SquareMagnitude();
-      if (!edge.curve->IsPeriodic()) t = std::clamp(t, edge.curve->FirstParameter(), edge.curve->LastParameter());
-    }
-    return t;
-  }
-
-  // Where a seam cut a curve in two, there is no vertex without it.
-  void JoinEdges() {
-    std::vector<int> ending(vertices_.size(), kNone), starting = ending;
-    for (size_t i = 0; i < edges_.size(); ++i) ending[edges_[i].end] = starting[edges_[i].start] = static_cast<int>(i);
-    for (size_t i = 0; i < vertices_.size(); ++i) {
-      const int before = ending[i], after = starting[i];
-      if (uses_[i] != 2 || before == kNone || after == kNone || before == after ||
-          !seam_ends_.Contains(vertex_map_(static_cast<int>(i) + 1)))
-        continue;
-      Edge &edge = edges_[before], &rest = edges_[after];
-      if (edge.curve != rest.curve || edge.tolerance + rest.tolerance > 0 || edge.fins.size() > 2) continue;
-      double gap = edge.part.max - rest.part.min;
-      if (edge.curve->IsPeriodic()) gap -= std::round(gap / edge.curve->Period()) * edge.curve->Period();
-      if (std::abs(gap) > 1e-7 * edge.part.Length()) continue;
-      edge.part.max += rest.part.Length();
-      edge.end = rest.end;
-      ending[edge.end] = before;
-      rest.is_joined = true;
-    }
-  }
-
-  // A ring has none.
-  void AddEnds(Edge& edge) {
-    const bool is_ring = uses_[edge.start] == 2 && IsClosedAndSmooth(edge);
-    if (is_ring) {
-      edge.start = edge.end = kNone;
-      return;
-    }
-    edge.part = {EndOf(edge, edge.part.min, vertices_[edge.start]), EndOf(edge, edge.part.max, vertices_[edge.end])};
-    const auto note = [&](int vertex, const gp_XYZ& end) {
-      vertices_[vertex].ends.push_back(end);
-      vertices_[vertex].tolerance = std::max(vertices_[vertex].tolerance, edge.tolerance);
-    };
-    note(edge.start, geometry_.Metres(edge.curve->Value(edge.part.min)));
-    note(edge.end, geometry_.Metres(edge.curve->Value(edge.part.max)));
-  }
-
   // --- vertices
 
   void AddVertices() {
-    for (const auto& [vertex, fin] : tips_) vertices_[vertex].ends.push_back(vertices_[vertex].place);
-    for (Vertex& vertex : vertices_) {
-      if (vertex.ends.empty()) continue;  // of a ring
-      const auto farthest = [&](const gp_XYZ& place) {
-        double distance = 0;
-        for (const gp_XYZ& end : vertex.ends) distance = std::max(distance, (end - place).Modulus());
-        return distance;
-      };
-      double distance = farthest(vertex.place);
-      if (distance > kLinearResolution / 2) {  // it is where its edges meet
-        const gp_XYZ middle =
-            std::accumulate(vertex.ends.begin(), vertex.ends.end(), gp_XYZ()) / double(vertex.ends.size());
-        if (farthest(middle) < distance) vertex.place = middle, distance = farthest(middle);
-      }
-      if (vertex.tolerance > 0 || distance > kLinearResolution) vertex.tolerance += 1.01 * distance;
-      vertex.node = AddVertex(vertex.place, vertex.tolerance);
-      nodes_.Set(vertex.node, {"owner", body_});
-      vertex_chain_.Add(nodes_, vertex.node);
+    for (const Vertex& vertex : parts_.vertices) {
+      const uint32_t node = vertex.is_there ? AddVertex(geometry_.Metres(vertex.place), vertex.tolerance * metre_) : 0;
+      vertices_.push_back(node);
+      fins_at_.push_back(Chain("next_at_vx"));
+      if (node) nodes_.Set(node, {"owner", body_});
     }
     for (const auto& [vertex, fin] : tips_) AddFinAt(vertex, fin);
   }
@@ -424,35 +181,35 @@ class BodyBuilder {
     const uint32_t point = geometry_.AddPoint(place), node = nodes_.Add(NodeType::Vertex, {{"point", point}});
     if (tolerance > 0) nodes_.Set(node, {"tolerance", tolerance});
     nodes_.Set(point, {"owner", node});
+    vertex_chain_.Add(nodes_, node);
     return node;
   }
 
   // Where the fin leads to.
   void AddFinAt(int vertex, uint32_t fin) {
     if (vertex == kNone) return;
-    Vertex& at = vertices_[vertex];
-    nodes_.Set(fin, {"vertex", at.node});
-    at.fins.Add(nodes_, fin);
-    nodes_.Set(at.node, {"halfedge", at.fins.first()});
+    nodes_.Set(fin, {"vertex", vertices_[vertex]});
+    fins_at_[vertex].Add(nodes_, fin);
+    nodes_.Set(vertices_[vertex], {"halfedge", fins_at_[vertex].first()});
   }
 
   // --- edges with their fins
 
-  void AddEdge(Edge& edge) {
+  void AddEdge(Edge& edge, uint32_t node) {
     if (edge.fins.size() > 2) SortAround(edge);
     if (edge.tolerance > 0) {
-      nodes_.Set(edge.node, {"tolerance", edge.tolerance});
+      nodes_.Set(node, {"tolerance", edge.tolerance * metre_});
       for (const FinOfEdge& fin : edge.fins) AddFinCurve(fin);
     } else {
-      const bool is_loose = (edge.start != kNone && vertices_[edge.start].tolerance > 0) ||
-                            (edge.end != kNone && vertices_[edge.end].tolerance > 0);
-      const WrittenGeometry::Curve whole = geometry_.AddCurve(edge.curve, edge.part, IsClosedAndSmooth(edge));
+      const bool is_loose =
+          edge.start != kNone && (parts_.vertices[edge.start].tolerance > 0 || parts_.vertices[edge.end].tolerance > 0);
+      const WrittenGeometry::Curve whole = geometry_.AddCurve(edge.curve, edge.part, edge.is_smooth);
       const uint32_t curve = is_loose
                                  ? geometry_.Trim(whole, edge.part, geometry_.Metres(edge.curve->Value(edge.part.min)),
                                                   geometry_.Metres(edge.curve->Value(edge.part.max)))
                                  : whole.node;
-      nodes_.Set(edge.node, {"curve", curve});
-      nodes_.Set(curve, {"owner", edge.node});
+      nodes_.Set(node, {"curve", curve});
+      nodes_.Set(curve, {"owner", node});
     }
     // An edge begins with a fin along it and one against it; where no face has such a one, it belongs to none.
     struct OrderedFin {
@@ -463,9 +220,9 @@ class BodyBuilder {
     for (const FinOfEdge& fin : edge.fins) ring.push_back({fin.node, fin.fin.positive});
     for (const bool positive : {true, false})
       if (std::ranges::none_of(ring, [&](const OrderedFin& fin) { return fin.positive == positive; }))
-        ring.push_back({nodes_.Add(NodeType::Fin, {{"edge", edge.node}, {"sense", positive ? '+' : '-'}}), positive});
-    for (size_t i = 0; !ring[0].positive || ring[1].positive; ++i) std::ranges::rotate(ring, ring.begin() + 1);
-    nodes_.Set(edge.node, {"halfedge", ring[0].node});
+        ring.push_back({nodes_.Add(NodeType::Fin, {{"edge", node}, {"sense", positive ? '+' : '-'}}), positive});
+    while (!ring[0].positive || ring[1].positive) std::ranges::rotate(ring, ring.begin() + 1);
+    nodes_.Set(node, {"halfedge", ring[0].node});
     for (size_t i = 0; i < ring.size(); ++i) {
       nodes_.Set(ring[i].node, {"other", ring[(i + 1) % ring.size()].node});
       AddFinAt(ring[i].positive ? edge.end : edge.start, ring[i].node);
@@ -474,7 +231,6 @@ class BodyBuilder {
 
   // A fin's curve runs along the fin.
   void AddFinCurve(const FinOfEdge& fin) {
-    if (fin.on_surface.IsNull()) throw GeometryError("an edge has no curve on a surface");
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(faces_[fin.fin.face].shape);
     Handle(Geom2d_Curve) curve = fin.on_surface;
     Interval part = fin.part;
@@ -493,7 +249,7 @@ class BodyBuilder {
   }
 
   // Clockwise, looking along the edge.
-  void SortAround(Edge& edge) {
+  void SortAround(Edge& edge) const {
     gp_Pnt point;
     gp_Vec along;
     edge.curve->D1((edge.part.min + edge.part.max) / 2, point, along);
@@ -502,11 +258,9 @@ class BodyBuilder {
     for (size_t i = 0; i < edge.fins.size(); ++i) {
       const FinOfEdge& fin = edge.fins[i];
       const TopoDS_Face& face = faces_[fin.fin.face].shape;
+      const gp_Pnt2d uv = fin.on_surface->Value((fin.part.min + fin.part.max) / 2);
       gp_Vec du, dv;
-      if (!fin.on_surface.IsNull()) {
-        const gp_Pnt2d uv = fin.on_surface->Value((fin.part.min + fin.part.max) / 2);
-        BRep_Tool::Surface(face)->D1(uv.X(), uv.Y(), point, du, dv);
-      }
+      BRep_Tool::Surface(face)->D1(uv.X(), uv.Y(), point, du, dv);
       gp_Vec into = du.Crossed(dv).Crossed(along);
       if ((face.Orientation() == TopAbs_REVERSED) == fin.fin.positive) into.Reverse();
       if (i == 0) zero = into;
@@ -541,7 +295,7 @@ class BodyBuilder {
       if (face.solids[1] != kNone) return kGeneral;
     }
     if (has_solids && has_surfaces) return kGeneral;
-    for (const Edge& edge : edges_) {
+    for (const Edge& edge : parts_.edges) {
       const size_t count = edge.fins.size();
       if (count > 2 || (count == 2 && edge.fins[0].fin.positive == edge.fins[1].fin.positive)) return kGeneral;
       if (count == 1) has_surfaces = true;
@@ -552,7 +306,7 @@ class BodyBuilder {
   void AddFaceShells() {
     const int type = TypeOfFaces();
     std::vector<std::vector<Fin>> fins;
-    for (const Edge& edge : edges_) {
+    for (const Edge& edge : parts_.edges) {
       std::vector<Fin>& around = fins.emplace_back();
       for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
     }
@@ -598,9 +352,9 @@ class BodyBuilder {
       nodes_.Set(node, {"front_face", front.first()});
     }
     Chain edges("next", "previous");
-    for (const Edge& edge : edges_) {
-      edges.Add(nodes_, edge.node);
-      nodes_.Set(edge.node, {"owner", body_});
+    for (const uint32_t edge : edges_) {
+      edges.Add(nodes_, edge);
+      nodes_.Set(edge, {"owner", body_});
     }
     nodes_.Set(body_, {"edge", edges.first()});
     nodes_.Set(body_, {"body_type", type});
@@ -651,16 +405,7 @@ class BodyBuilder {
 
   // --- bodies without faces
 
-  void CollectWires(const TopoDS_Shape& shape) {
-    for (TopExp_Explorer edge(shape, TopAbs_EDGE); edge.More(); edge.Next())
-      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) EdgeOf(TopoDS::Edge(edge.Current()));
-    if (!edges_.empty()) return;
-    for (TopExp_Explorer vertex(shape, TopAbs_VERTEX); vertex.More(); vertex.Next())
-      points_.push_back(geometry_.Metres(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()))));
-  }
-
-  void AddWireShells() {
-    if (edges_.empty() && points_.empty()) return;
+  void AddWireShells(const TopoDS_Shape& shape) {
     const uint32_t region = AddRegion(false);
     uint32_t first_shell = 0;
     const auto add_shell = [&] {
@@ -668,34 +413,38 @@ class BodyBuilder {
       if (!first_shell) first_shell = shell;
       return shell;
     };
-    for (const gp_XYZ& place : points_) {
-      const uint32_t shell = add_shell(), vertex = AddVertex(place, 0);
+    size_t points = 0;
+    for (TopExp_Explorer it(shape, TopAbs_VERTEX); edges_.empty() && it.More(); it.Next(), ++points) {
+      const uint32_t shell = add_shell(),
+                     vertex = AddVertex(geometry_.Metres(BRep_Tool::Pnt(TopoDS::Vertex(it.Current()))), 0);
       nodes_.Set(vertex, {"owner", shell});
       nodes_.Set(shell, {"vertex", vertex});
-      vertex_chain_.Add(nodes_, vertex);
     }
     // Edges that meet are one shell.
-    std::vector<int> above(vertices_.size());
+    std::vector<int> above(vertices_.size()), ends(vertices_.size());
     std::iota(above.begin(), above.end(), 0);
     const auto top = [&](int vertex) {
       while (above[vertex] != vertex) vertex = above[vertex] = above[above[vertex]];
       return vertex;
     };
-    for (const Edge& edge : edges_)
-      if (edge.start != kNone) above[top(edge.start)] = top(edge.end);
+    for (const Edge& edge : parts_.edges) {
+      if (edge.start == kNone) continue;
+      above[top(edge.start)] = top(edge.end);
+      ++ends[edge.start], ++ends[edge.end];
+    }
     std::unordered_map<int, std::pair<uint32_t, Chain>> shells;
     int rings = 0;
-    for (const Edge& edge : edges_) {
-      const int key = edge.start == kNone ? --rings : top(edge.start);
+    for (size_t i = 0; i < edges_.size(); ++i) {
+      const int start = parts_.edges[i].start, key = start == kNone ? --rings : top(start);
       auto found = shells.find(key);
       if (found == shells.end()) found = shells.emplace(key, std::pair(add_shell(), Chain("next", "previous"))).first;
       auto& [shell, chain] = found->second;
-      chain.Add(nodes_, edge.node);
-      nodes_.Set(edge.node, {"owner", shell});
+      chain.Add(nodes_, edges_[i]);
+      nodes_.Set(edges_[i], {"owner", shell});
       nodes_.Set(shell, {"edge", chain.first()});
     }
-    const bool is_wire =
-        edges_.empty() ? points_.size() == 1 : std::ranges::all_of(uses_, [](int uses) { return uses <= 2; });
+    if (!first_shell) throw GeometryError("a body without faces, edges and points");
+    const bool is_wire = points <= 1 && std::ranges::all_of(ends, [](int count) { return count <= 2; });
     nodes_.Set(body_, {"body_type", is_wire ? kWire : kGeneral});
     if (!is_wire) return;
     nodes_.Set(body_, {"shell", first_shell});
@@ -708,15 +457,12 @@ class BodyBuilder {
   const uint32_t body_;
   WrittenGeometry geometry_;
 
-  TopTools_IndexedMapOfShape face_map_, edge_map_, vertex_map_;
-  TopTools_MapOfShape seam_ends_;  // vertices
+  TopTools_IndexedMapOfShape face_map_;
   std::vector<Face> faces_;
-  std::vector<Loop> loops_;
-  std::vector<Edge> edges_;
-  std::vector<Vertex> vertices_;
-  std::vector<int> uses_;  // of the vertices, by ends of edges and by tips
+  WrittenEdges parts_;
+  std::vector<uint32_t> edges_, vertices_;  // nodes; 0 for vertices of rings
+  std::vector<Chain> fins_at_;              // vertices
   std::vector<std::pair<int, uint32_t>> tips_;
-  std::vector<gp_XYZ> points_;
   Chain regions_{"next", "previous"}, vertex_chain_{"next", "previous"};
   std::unordered_map<uint32_t, Chain> shells_;  // of regions
 };

@@ -264,7 +264,7 @@ std::optional<WrittenGeometry::Surface> WrittenGeometry::AddElementary(const Han
     const uint32_t node =
         Add(NodeType::Sphere, {{"centre", origin}, {"radius", sphere->Radius() * metre_}, {"axis", z}, {"x_axis", x}},
             surfaces_);
-    return Surface{node, {angle, {}}, false};
+    return Surface{node, {angle, {}}};
   }
   if (const auto torus = As<Geom_ToroidalSurface>(surface)) {
     // One that crosses itself has an outer part and an inner one.

@@ -30,8 +30,7 @@ class WrittenGeometry {
 
   struct Surface {
     uint32_t node = 0;
-    UvMap parameters;      // from those of the surface given
-    bool has_tips = true;  // where it shrinks to a point, it isn't smooth
+    UvMap parameters;  // from those of the surface given
   };
   // Of a face that lies in this part of it.
   Surface AddSurface(const Handle(Geom_Surface)& surface, const Domain& part);
