@@ -1,5 +1,5 @@
 /* Parts of the solid modeller: bodies in a session of their own, apart from all models. The session lives in this
-   library and until it is terminated; it neither reads nor writes files. */
+   library and until it is terminated. */
 #ifndef KVNLIBS_MODELLER_H
 #define KVNLIBS_MODELLER_H
 
@@ -57,7 +57,8 @@ KVNResultCode KVNMiscPKMapperGetKVNEntitiesFromPKEntity(KVNEntityHandle mapper, 
                                                         KVNEntityHandle** entities);
 KVNResultCode KVNMiscPKMapperDump(KVNEntityHandle mapper); /* to standard output */
 
-/* There is no writer for these: they check what they are given and answer KVN_WRITE_CANNOT_LOAD_WRITER. */
+/* As the exports of export.h, but bodies that the mapper knows are written as their parts have them, healed ones too.
+   KVNRiGetParsedData has the transmit data of each of these parts then. */
 KVNResultCode KVNAsmModelFileExportToParasolidFileWithMapper(KVNEntityHandle model_file, KVNEntityHandle mapper,
                                                              const KVNRWParamsExportParasolidData* data,
                                                              const char* file);

@@ -5,6 +5,7 @@
 
 #include "frame/load_options.h"
 #include "kernel/formats/exclusions.h"
+#include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/geometry/error.h"
 #include "kernel/walk/model_walk.h"
 #include "tools/bodies.h"
@@ -130,6 +131,37 @@ Ref<kernel::ModelFile> ModelOf(std::span<const Tag> parts, const kernel::LoadOpt
   definition->items = std::move(items);
   return model;
 }
+
+// While this lives, the bodies of a model are those of their parts, as far as the mapper knows any. Afterwards they have
+// the parts' data with them.
+class PartsForItems {
+ public:
+  PartsForItems(const kernel::ModelFile& model, const PkMapper& mapper) {
+    ForEachItem(model, [&](kernel::RepresentationItem& item, const Place&) {
+      auto* const body = kernel::As<kernel::BrepModel>(&item);
+      if (!body || !body->brep || known_.contains(body)) return;
+      const auto tags = mapper.tags.find(HandleOf(body->brep.get()));
+      if (tags == mapper.tags.end() || tags->second.empty()) return;
+      const auto* const part = kernel::As<kernel::BrepModel>(ModellerSession::Current().ItemOf(tags->second.front()));
+      if (!part || !part->brep) return;
+      constexpr uint32_t kTransmitData = 1;
+      try {
+        body->brep->parsed_data = {kTransmitData, 0, kernel::ToParasolid(*part, 1)};
+      } catch (const WriteFailure&) {
+        return;
+      }
+      known_.emplace(body, body->brep);
+      body->brep = part->brep;
+    });
+  }
+  ~PartsForItems() {
+    for (const auto& [item, body] : known_) item->brep = body;
+  }
+  PartsForItems(const PartsForItems&) = delete;
+
+ private:
+  std::map<kernel::BrepModel*, Ref<kernel::BrepData>> known_;
+};
 
 }  // namespace
 }  // namespace kvn
@@ -261,11 +293,19 @@ KVNResultCode KVNMiscPKMapperDump(KVNEntityHandle mapper) {
 KVNResultCode KVNAsmModelFileExportToParasolidFileWithMapper(KVNEntityHandle model_file, KVNEntityHandle mapper,
                                                              const KVNRWParamsExportParasolidData* data,
                                                              const char* file) {
-  return model_file && mapper ? KVNAsmModelFileExportToParasolidFile(model_file, data, file) : KVN_ERROR;
+  if (!model_file || !mapper) return KVN_ERROR;
+  return Enter([&] {
+    const PartsForItems parts(Need<kernel::ModelFile>(model_file), NeedEngine<PkMapper>(mapper));
+    return KVNAsmModelFileExportToParasolidFile(model_file, data, file);
+  });
 }
 
 KVNResultCode KVNAsmModelFileExportToParasolidBufferWithMapper(KVNEntityHandle model_file, KVNEntityHandle mapper,
                                                                const KVNRWParamsExportParasolidData* data,
                                                                KVNChainedBuffer** buffer) {
-  return model_file && mapper ? KVNAsmModelFileExportToParasolidBuffer(model_file, data, buffer) : KVN_ERROR;
+  if (!model_file || !mapper) return KVN_ERROR;
+  return Enter([&] {
+    const PartsForItems parts(Need<kernel::ModelFile>(model_file), NeedEngine<PkMapper>(mapper));
+    return KVNAsmModelFileExportToParasolidBuffer(model_file, data, buffer);
+  });
 }

@@ -38,7 +38,7 @@ const Row kRows[] = {
     RowOf("Step", api.KVNAsmModelFileExportToStepFile, true),
     RowOf("Iges", api.KVNAsmModelFileExportToIgesFile, true),
     RowOf("Acis", api.KVNAsmModelFileExportToAcisFile, true),
-    RowOf("Parasolid", api.KVNAsmModelFileExportToParasolidFile, true, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Parasolid", api.KVNAsmModelFileExportToParasolidFile, true),
     RowOf("Jt", api.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
     RowOf("Stl", api.KVNAsmModelFileExportToStlFile, false),
     RowOf("U3d", api.KVNAsmModelFileExportToU3DFile, false),
@@ -202,13 +202,35 @@ TEST_F(ExportTest, U3dFilesComeBackFromMemory) {
   EXPECT_EQ(load(nullptr, 0, &model), KVN_LOAD_INVALID_FILE_FORMAT);
 }
 
-TEST_F(ExportTest, ParasolidBuffersAreRefusedWithoutTouchingThem) {
+TEST_F(ExportTest, ParasolidDataInMemory) {
   const KVNEntityHandle model = Load(kModels + "inches.stp");
   const auto data = Prepared<KVNRWParamsExportParasolidData>();
-  auto* const before = reinterpret_cast<KVNChainedBuffer*>(0x10);
-  KVNChainedBuffer* buffer = before;
-  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBuffer(model, &data, &buffer), KVN_WRITE_CANNOT_LOAD_WRITER);
-  EXPECT_EQ(buffer, before);
+  KVNChainedBuffer* buffer = nullptr;
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBuffer(nullptr, &data, &buffer), KVN_INVALID_ENTITY_NULL);
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBuffer(model, &data, nullptr), KVN_WRITE_ERROR);
+  EXPECT_EQ(buffer, nullptr);
+  char name[40];
+  std::snprintf(name, sizeof name, "BUFFER:%p", static_cast<void*>(&buffer));
+  ASSERT_EQ(api.KVNAsmModelFileExportToParasolidFile(model, &data, name), KVN_SUCCESS);
+  ASSERT_NE(buffer, nullptr);
+  std::snprintf(name, sizeof name, "BUFFER:%p .x_t", static_cast<void*>(buffer));
+  EXPECT_TRUE(Load(name));
+  api.KVNChainedBufferFree(buffer);
+}
+
+TEST_F(ExportTest, ItemsAsBinaryParasolidFiles) {
+  auto data = Prepared<KVNRiPointSetData>();
+  auto point = Prepared<KVNVector3dData>();
+  point.m_dX = 2;
+  data.m_uiPointsSize = 1;
+  data.m_asPoints = &point;
+  KVNEntityHandle item = nullptr;
+  ASSERT_EQ(api.KVNRiPointSetCreate(&data, &item), KVN_SUCCESS);
+  const std::string path = Path("point.x_b");
+  EXPECT_EQ(api.KVNRepresentationItemExportToParasolidFile(item, path.c_str(), 25.4), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNEntityDelete(item), KVN_SUCCESS);
+  EXPECT_THAT(Content(path), HasSubstr("FORMAT=binary"));
+  Load(path);
 }
 
 }  // namespace

@@ -258,18 +258,32 @@ TEST_F(ModellerTest, ThreadsShareTheSession) {
   for (KVNEntityHandle brick : bricks) api.KVNEntityDelete(brick);
 }
 
-TEST_F(ModellerTest, NoFileIsWritten) {
-  const KVNEntityHandle model = Model({Occurrence("brick", {}, Part({Brick()}))});
-  const std::string file = testing::TempDir() + "kvn_modeller_test.x_t";
+TEST_F(ModellerTest, FilesHaveThePartsOfTheMapper) {
+  const KVNEntityHandle known = Brick(), model = Model({Occurrence("", {}, Part({known, Brick()}))});
+  const auto parameters = Parameters();
   const auto data = Prepared<KVNRWParamsExportParasolidData>();
-  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidFileWithMapper(model, nullptr, &data, file.c_str()), KVN_ERROR);
-  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidFileWithMapper(model, model, &data, file.c_str()),
-            KVN_WRITE_CANNOT_LOAD_WRITER);
+  uint32_t count = 0;
+  int32_t* parts = nullptr;
+  ASSERT_EQ(api.KVNRepresentationItemTranslateToPkParts(known, &parameters, 1, &count, &parts), KVN_SUCCESS);
   KVNChainedBuffer* buffer = nullptr;
+  EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBufferWithMapper(model, nullptr, &data, &buffer), KVN_ERROR);
   EXPECT_EQ(api.KVNAsmModelFileExportToParasolidBufferWithMapper(model, model, &data, &buffer),
-            KVN_WRITE_CANNOT_LOAD_WRITER);
-  EXPECT_EQ(std::fopen(file.c_str(), "rb"), nullptr);
+            KVN_INVALID_ENTITY_TYPE);
+  ASSERT_EQ(api.KVNAsmModelFileExportToParasolidBufferWithMapper(model, mapper_, &data, &buffer), KVN_SUCCESS);
+  EXPECT_GT(buffer->uiSize, 0u);
+  api.KVNChainedBufferFree(buffer);
+  for (KVNEntityHandle item : ItemsOf(model)) {
+    uint32_t size = 0;
+    uint8_t* block = nullptr;
+    EXPECT_EQ(api.KVNRiGetParsedData(item, &size, &block), KVN_SUCCESS);
+    constexpr size_t kHead = 24;
+    const std::string transmitted = size > kHead ? std::string(block + kHead, block + size) : "";
+    EXPECT_EQ(transmitted.find("TRANSMIT FILE") != std::string::npos, item == known);
+    std::free(block);
+  }
+  api.KVNEntityDelete(mapper_);
   api.KVNAsmModelFileDelete(model);
+  Free(parts);
 }
 
 }  // namespace

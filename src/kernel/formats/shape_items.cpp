@@ -193,6 +193,12 @@ void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve) {
   if (look.hidden) SetShow(entity, false);
 }
 
+void ImposeLook(GraphicEntity& entity, const Look& look) {
+  ApplyLook(entity, look);
+  if (look.color)
+    entity.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
+}
+
 void AddItems(const TopoDS_Shape& shape, const ShapeNotes& notes, PartDefinition& part) {
   if (!shape.IsNull()) ItemBuilder(notes, part).Add(shape, {}, {});
 }

@@ -25,6 +25,8 @@ struct Look {
 // The colours that ISO 10303 and what follows it know by name.
 std::optional<Color> DraughtingColor(std::string_view name);
 void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve = false);
+// Of one use of a part: its colour goes before those of the part.
+void ImposeLook(GraphicEntity& entity, const Look& look);
 
 // What a file says about shapes. Located copies of a shape share its entry.
 struct ShapeNotes {

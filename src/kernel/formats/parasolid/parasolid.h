@@ -3,6 +3,7 @@
 // Other formats hold the same streams within their files. They read them from memory.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -24,5 +25,12 @@ struct TransmittedItem {
 // The bodies of a stream, each once and where it was modelled, in units of which a metre has so many. Throws ReadFailure
 // for a stream that can't be read; bodies and faces that can't are reported.
 std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre = 1000);
+
+// Binary for the extensions that say so, else text.
+void WriteParasolid(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+// The same as text in memory. Throws WriteFailure.
+std::string ToParasolid(const ModelFile& model, const WriteOptions& options);
+// An item whose unit has so many millimetres, as the file wants it that it is for.
+std::string ToParasolid(const RepresentationItem& item, double unit, const std::string& path = {});
 
 }  // namespace kvn::kernel

@@ -14,7 +14,7 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr uint16_t kAssembly = 10, kBody = 12, kWorld = 101;
+constexpr uint16_t kAssembly = 10, kInstance = 11, kBody = 12, kWorld = 101;
 constexpr double kMetre = 1000;
 
 void ReportEnd(const Transmission& file) {
@@ -48,7 +48,8 @@ class Reader {
     const TransmittedNotes notes(file_, entity);
     if (!notes.name.empty()) occurrence.set_name(notes.name);
     if (entity.type() == kBody) return;  // the rest is said of what it shows
-    ApplyLook(occurrence, notes.look);
+    if (entity.type() == kInstance) ImposeLook(occurrence, notes.look);
+    else ApplyLook(occurrence, notes.look);
     if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer));
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
   }

@@ -211,18 +211,11 @@ class AssemblyBuilder {
   }
 
   void ApplyLooks(ProductOccurrence& node) const {
-    if (const auto look = notes_.uses.find(path_.back()); look != notes_.uses.end()) Impose(look->second, node);
+    if (const auto look = notes_.uses.find(path_.back()); look != notes_.uses.end()) ImposeLook(node, look->second);
     const auto places = notes_.places.find(path_.back());
     if (places == notes_.places.end()) return;
     for (const StepNotes::Place& place : places->second)
-      if (IsHere(place.uses)) Impose(place.look, node);
-  }
-
-  // The look of one use goes before that of the product.
-  static void Impose(const Look& look, ProductOccurrence& node) {
-    ApplyLook(node, look);
-    if (look.color)
-      node.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
+      if (IsHere(place.uses)) ImposeLook(node, place.look);
   }
 
   // --- texts

@@ -1,0 +1,24 @@
+// A shape as the nodes of one body.
+#pragma once
+
+#include <TopTools_DataMapOfShapeInteger.hxx>
+#include <TopoDS_Shape.hxx>
+
+#include "kernel/formats/parasolid/write_nodes.h"
+#include "kernel/formats/parasolid/write_smooth.h"
+
+namespace kvn::kernel {
+
+struct WrittenBody {
+  uint32_t node = 0;
+  SmoothPieces pieces;  // that it was written as
+  TopTools_DataMapOfShapeInteger faces;
+
+  std::vector<uint32_t> NodesOf(const TopoDS_Face& face) const;  // of the shape given
+};
+
+// The solids and surfaces of the shape; else its edges, else its points. A unit of the shape has so many metres. Faces
+// that can't be written are reported. Throws GeometryError where nothing is left, or the body is too far out.
+WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre);
+
+}  // namespace kvn::kernel

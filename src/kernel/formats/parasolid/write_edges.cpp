@@ -1,0 +1,297 @@
+#include "kernel/formats/parasolid/write_edges.h"
+
+#include <BRepLib.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <algorithm>
+#include <numeric>
+#include <unordered_map>
+
+#include "kernel/formats/parasolid/write_crossings.h"
+#include "kernel/formats/parasolid/write_smooth.h"
+#include "kernel/geometry/error.h"
+#include "kernel/topology/seamless_loops.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr int kNone = WrittenEdges::kNone;
+
+// Spheres go on smoothly where they shrink to a point.
+bool HasTips(Handle(Geom_Surface) surface) {
+  while (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface))
+    surface = trimmed->BasisSurface();
+  return !surface->IsKind(STANDARD_TYPE(Geom_SphericalSurface));
+}
+
+class EdgeCollector : public WrittenEdges {
+ public:
+  explicit EdgeCollector(double resolution) : resolution_(resolution) {}
+
+  void AddFace(const TopoDS_Face& face) {
+    const TopoDS_Face plain = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+    const size_t index = surfaces_.size();
+    surfaces_.push_back(surface);
+    for (const LoopEdges& uses : SeamlessLoopsOf(face)) {
+      Loop loop{index};
+      if (BRep_Tool::Degenerated(uses[0].edge)) {
+        if (!HasTips(surface)) continue;
+        loop.tip = VertexOf(TopExp::FirstVertex(uses[0].edge));
+        ++uses_[loop.tip];
+        vertices[loop.tip].is_there = true;
+      } else {
+        for (const auto& [use, is_reversed] : uses) {
+          const size_t edge = EdgeOf(use);
+          FinOfEdge fin{{static_cast<uint32_t>(index), !is_reversed}};
+          fin.on_surface = BRep_Tool::CurveOnSurface(use, plain, fin.part.min, fin.part.max);
+          if (fin.on_surface.IsNull()) throw GeometryError("an edge has no curve on a surface");
+          loop.fins.emplace_back(edge, edges[edge].fins.size());
+          edges[edge].fins.push_back(std::move(fin));
+        }
+      }
+      loops.push_back(std::move(loop));
+    }
+    for (TopExp_Explorer it(plain, TopAbs_EDGE); it.More(); it.Next())
+      if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); BRep_Tool::IsClosed(edge, plain))
+        for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next()) seam_ends_.Add(end.Current());
+  }
+
+  size_t EdgeOf(const TopoDS_Edge& use) {
+    const auto index = static_cast<size_t>(edge_map_.Add(use)) - 1;
+    if (index < edges.size()) return index;
+    Edge edge;
+    const TopoDS_Edge shape = TopoDS::Edge(use.Oriented(TopAbs_FORWARD));
+    edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
+    if (edge.curve.IsNull() && BRepLib::BuildCurve3d(shape))
+      edge.curve = BRep_Tool::Curve(shape, edge.part.min, edge.part.max);
+    if (edge.curve.IsNull()) throw GeometryError("an edge has no curve");
+    TopoDS_Vertex start, end;
+    TopExp::Vertices(shape, start, end);
+    if (start.IsNull() || end.IsNull()) throw GeometryError("an edge has no ends");
+    edge.start = VertexOf(start), edge.end = VertexOf(end);
+    ++uses_[edge.start], ++uses_[edge.end];
+    edges.push_back(std::move(edge));
+    return index;
+  }
+
+  WrittenEdges Finish() {
+    for (Edge& edge : edges) Measure(edge);
+    Correct();
+    Join();
+    for (Edge& edge : edges) Anchor(edge);
+    for (size_t i = 0; i < vertices.size(); ++i) Place(i);
+    return std::move(static_cast<WrittenEdges&>(*this));
+  }
+
+ private:
+  int VertexOf(const TopoDS_Vertex& shape) {
+    const int index = vertex_map_.Add(shape) - 1;
+    if (index == static_cast<int>(vertices.size())) {
+      vertices.push_back({BRep_Tool::Pnt(shape)});
+      uses_.push_back(0);
+      ends_.emplace_back();
+    }
+    return index;
+  }
+
+  bool IsRing(const Edge& edge) const {
+    return edge.start == edge.end && uses_[edge.start] == 2 && ClosureOf(*edge.curve, edge.part, resolution_).is_smooth;
+  }
+
+  static gp_Pnt2d OnSurface(const FinOfEdge& fin, double share) {
+    return fin.on_surface->Value(fin.part.min + share * fin.part.Length());
+  }
+
+  // How far the curve lies beside the surfaces of the edge's faces. Where that is more than nothing, the edge has no
+  // curve of its own, and each face its idea of it.
+  void Measure(Edge& edge) const {
+    constexpr int kSamples = 37;  // splines often fit at halves and quarters, and nowhere else
+    double beside = 0, apart = 0;
+    for (const FinOfEdge& fin : edge.fins)
+      for (int i = 0; i <= kSamples; ++i) {
+        const double share = double(i) / kSamples;
+        SurfaceNear surface{surfaces_[fin.fin.face], OnSurface(fin, share)};
+        gp_Pnt point;
+        gp_Vec along;
+        edge.curve->D1(edge.part.min + share * edge.part.Length(), point, along);
+        const gp_Vec gap(point, surface.surface->Value(surface.uv.X(), surface.uv.Y()));
+        apart = std::max(apart,
+                         along.Magnitude() > 0 ? gap.Crossed(along).Magnitude() / along.Magnitude() : gap.Magnitude());
+        beside = std::max(beside, Approach(surface, point));
+      }
+    if (beside > resolution_) edge.tolerance = 2 * std::max(apart, beside);
+  }
+
+  // --- exact curves and vertices for rough edges, where their faces cross
+
+  void Correct() {
+    moved_.resize(vertices.size());
+    CorrectVertices();
+    for (Edge& edge : edges) {
+      if (edge.tolerance == 0 || edge.fins.size() != 2) continue;
+      const bool is_ring = IsRing(edge);
+      const auto rough = [&](double share) {
+        RoughPlace place;
+        edge.curve->D1(edge.part.min + share * edge.part.Length(), place.point, place.along);
+        if (!is_ring && share == 0) place.point = vertices[edge.start].place;
+        if (!is_ring && share == 1) place.point = vertices[edge.end].place;
+        for (const int side : {0, 1}) place.uv[side] = OnSurface(edge.fins[side], share);
+        return place;
+      };
+      const Handle(Geom_Curve) curve = CrossingOf({surfaces_[edge.fins[0].fin.face], surfaces_[edge.fins[1].fin.face]},
+                                                  rough, is_ring, resolution_ / 2, edge.tolerance);
+      if (curve.IsNull()) continue;
+      edge.curve = curve;
+      edge.part = {curve->FirstParameter(), curve->LastParameter()};
+      edge.tolerance = 0;
+    }
+  }
+
+  void CorrectVertices() {
+    struct Corner {
+      double reach = 0;
+      std::vector<SurfaceNear> surfaces = {};
+    };
+    std::unordered_map<int, Corner> corners;
+    for (const Edge& edge : edges)
+      if (edge.tolerance > 0)
+        for (const int vertex : {edge.start, edge.end})
+          corners[vertex].reach = std::max(corners[vertex].reach, edge.tolerance);
+    if (corners.empty()) return;
+    for (const Edge& edge : edges)
+      for (const int at_end : {0, 1}) {
+        const auto corner = corners.find(at_end ? edge.end : edge.start);
+        if (corner == corners.end()) continue;
+        std::vector<SurfaceNear>& known = corner->second.surfaces;
+        for (const FinOfEdge& fin : edge.fins) {
+          const Handle(Geom_Surface)& surface = surfaces_[fin.fin.face];
+          if (std::ranges::find(known, surface, &SurfaceNear::surface) == known.end())
+            known.push_back({surface, OnSurface(fin, at_end)});
+        }
+      }
+    for (auto& [vertex, corner] : corners)
+      if (const auto meeting = MeetingOf(corner.surfaces, vertices[vertex].place, resolution_ / 8, corner.reach)) {
+        vertices[vertex].place = *meeting;
+        moved_[vertex] = true;
+      }
+  }
+
+  // --- ends
+
+  // Where a seam cut a curve in two, there is no vertex without it.
+  void Join() {
+    std::vector<int> ending(vertices.size(), kNone), starting = ending;
+    for (size_t i = 0; i < edges.size(); ++i) ending[edges[i].end] = starting[edges[i].start] = static_cast<int>(i);
+    std::vector<bool> is_joined(edges.size());
+    for (size_t i = 0; i < vertices.size(); ++i) {
+      const int before = ending[i], after = starting[i];
+      if (uses_[i] != 2 || before == kNone || after == kNone || before == after ||
+          !seam_ends_.Contains(vertex_map_(static_cast<int>(i) + 1)))
+        continue;
+      Edge &edge = edges[before], &rest = edges[after];
+      if (edge.curve != rest.curve || edge.tolerance + rest.tolerance > 0 || edge.fins.size() > 2) continue;
+      double gap = edge.part.max - rest.part.min;
+      if (edge.curve->IsPeriodic()) gap -= std::round(gap / edge.curve->Period()) * edge.curve->Period();
+      if (std::abs(gap) > 1e-7 * edge.part.Length()) continue;
+      edge.part.max += rest.part.Length();
+      edge.end = rest.end;
+      ending[edge.end] = before;
+      is_joined[after] = true;
+    }
+    // The numbers of those that stay.
+    std::vector<size_t> numbers(edges.size());
+    size_t count = 0;
+    for (size_t i = 0; i < edges.size(); ++i) {
+      numbers[i] = count;
+      if (!is_joined[i] && count++ != i) edges[count - 1] = std::move(edges[i]);
+    }
+    edges.resize(count);
+    for (Loop& loop : loops) {
+      std::erase_if(loop.fins, [&](const auto& fin) { return is_joined[fin.first]; });
+      for (auto& [edge, fin] : loop.fins) edge = numbers[edge];
+    }
+  }
+
+  void Anchor(Edge& edge) {
+    edge.is_smooth = edge.start == edge.end && ClosureOf(*edge.curve, edge.part, resolution_).is_smooth;
+    if (IsRing(edge)) {
+      edge.start = edge.end = kNone;
+      return;
+    }
+    edge.part = {EndOf(edge, edge.part.min, edge.start), EndOf(edge, edge.part.max, edge.end)};
+    const auto note = [&](int vertex, double end) {
+      ends_[vertex].push_back(edge.curve->Value(end));
+      vertices[vertex].tolerance = std::max(vertices[vertex].tolerance, edge.tolerance);
+    };
+    note(edge.start, edge.part.min);
+    note(edge.end, edge.part.max);
+  }
+
+  // Where the curve is nearest to a vertex that has moved a little.
+  double EndOf(const Edge& edge, double t, int vertex) const {
+    if (!moved_[vertex] || edge.tolerance > 0) return t;
+    for (int step = 0; step < 3; ++step) {
+      gp_Pnt point;
+      gp_Vec along;
+      edge.curve->D1(t, point, along);
+      if (along.SquareMagnitude() == 0) break;
+      t += along.Dot(gp_Vec(point, vertices[vertex].place)) / along.SquareMagnitude();
+      if (!edge.curve->IsPeriodic()) t = std::clamp(t, edge.curve->FirstParameter(), edge.curve->LastParameter());
+    }
+    return t;
+  }
+
+  void Place(size_t index) {
+    Vertex& vertex = vertices[index];
+    const std::vector<gp_Pnt>& ends = ends_[index];
+    if (ends.empty()) return;
+    vertex.is_there = true;
+    const auto farthest = [&](const gp_Pnt& place) {
+      double distance = 0;
+      for (const gp_Pnt& end : ends) distance = std::max(distance, end.Distance(place));
+      return distance;
+    };
+    double distance = farthest(vertex.place);
+    if (distance > resolution_ / 2) {  // it is where its edges meet
+      gp_XYZ sum;
+      for (const gp_Pnt& end : ends) sum += end.XYZ();
+      const gp_Pnt middle = sum / double(ends.size());
+      if (farthest(middle) < distance) vertex.place = middle, distance = farthest(middle);
+    }
+    if (vertex.tolerance > 0 || distance > resolution_) vertex.tolerance += 1.01 * distance;
+  }
+
+  const double resolution_;
+  std::vector<Handle(Geom_Surface)> surfaces_;  // of faces
+  TopTools_IndexedMapOfShape edge_map_, vertex_map_;
+  TopTools_MapOfShape seam_ends_;
+  std::vector<int> uses_;                  // of vertices, by ends of edges and by tips
+  std::vector<std::vector<gp_Pnt>> ends_;  // of the edges at vertices
+  std::vector<bool> moved_;                // vertices
+};
+
+}  // namespace
+
+WrittenEdges EdgesOf(const std::vector<TopoDS_Face>& faces, double resolution) {
+  EdgeCollector edges(resolution);
+  for (const TopoDS_Face& face : faces) edges.AddFace(face);
+  return edges.Finish();
+}
+
+WrittenEdges WiresOf(const TopoDS_Shape& shape, double resolution) {
+  EdgeCollector edges(resolution);
+  for (TopExp_Explorer it(shape, TopAbs_EDGE); it.More(); it.Next())
+    if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); !BRep_Tool::Degenerated(edge)) edges.EdgeOf(edge);
+  return edges.Finish();
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,111 @@
+#include "kernel/topology/triangle_shape.h"
+
+#include <BRepGProp.hxx>
+#include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
+#include <map>
+
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kTolerance = 1e-7;
+
+class TriangleBody {
+ public:
+  TriangleBody() { builder_.MakeShell(shell_); }
+
+  void Add(const std::array<Vec3, 3>& corners) {
+    const Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+    const double longest = std::max(
+        {Distance(corners[0], corners[1]), Distance(corners[1], corners[2]), Distance(corners[2], corners[0])});
+    if (!(Length(normal) > kTolerance * longest)) return;  // not higher than this
+    TopoDS_Wire wire;
+    builder_.MakeWire(wire);
+    for (int i = 0; i < 3; ++i) builder_.Add(wire, EdgeOf(VertexOf(corners[i]), VertexOf(corners[(i + 1) % 3])));
+    wire.Closed(true);
+    TopoDS_Face face;
+    const gp_Ax3 axes(Point(corners[0]), Direction(normal), Direction(corners[1] - corners[0]));
+    builder_.MakeFace(face, new Geom_Plane(axes), kTolerance);
+    builder_.Add(face, wire);
+    builder_.Add(shell_, face);
+    ++faces_;
+  }
+
+  TopoDS_Shape Shape() {
+    if (faces_ == 0) return {};
+    for (const auto& [ends, edge] : edges_)
+      if (edge.uses != 2 || edge.balance != 0) return shell_;
+    shell_.Closed(true);
+    GProp_GProps volume;
+    BRepGProp::VolumeProperties(shell_, volume);
+    TopoDS_Solid solid;
+    builder_.MakeSolid(solid);
+    builder_.Add(solid, volume.Mass() < 0 ? shell_.Reversed() : TopoDS_Shape(shell_));
+    return solid;
+  }
+
+ private:
+  struct Side {
+    TopoDS_Edge edge;
+    int uses = 0, balance = 0;  // these one way, less those the other way
+  };
+
+  static gp_Pnt Point(Vec3 p) { return {p.x, p.y, p.z}; }
+  static gp_Dir Direction(Vec3 v) { return {v.x, v.y, v.z}; }
+
+  int VertexOf(Vec3 place) {
+    const auto [known, is_new] = numbers_.try_emplace({place.x, place.y, place.z}, static_cast<int>(vertices_.size()));
+    if (is_new) {
+      places_.push_back(place);
+      builder_.MakeVertex(vertices_.emplace_back(), Point(place), kTolerance);
+    }
+    return known->second;
+  }
+
+  TopoDS_Shape EdgeOf(int from, int to) {
+    const bool is_forward = from < to;
+    Side& side = edges_[{std::min(from, to), std::max(from, to)}];
+    if (side.edge.IsNull()) {
+      if (!is_forward) std::swap(from, to);
+      const Vec3 along = places_[to] - places_[from];
+      builder_.MakeEdge(side.edge, new Geom_Line(Point(places_[from]), Direction(along)), kTolerance);
+      builder_.Add(side.edge, vertices_[from].Oriented(TopAbs_FORWARD));
+      builder_.Add(side.edge, vertices_[to].Oriented(TopAbs_REVERSED));
+      builder_.Range(side.edge, 0, Length(along));
+    }
+    ++side.uses, side.balance += is_forward ? 1 : -1;
+    return side.edge.Oriented(is_forward ? TopAbs_FORWARD : TopAbs_REVERSED);
+  }
+
+  BRep_Builder builder_;
+  TopoDS_Shell shell_;
+  size_t faces_ = 0;
+  std::map<std::array<double, 3>, int> numbers_;
+  std::vector<Vec3> places_;
+  std::vector<TopoDS_Vertex> vertices_;
+  std::map<std::pair<int, int>, Side> edges_;
+};
+
+}  // namespace
+
+TopoDS_Shape ShapeOfTriangles(const Tessellation3D& mesh, const Matrix4x4& placement) {
+  TriangleBody body;
+  for (const TessellationFace& face : mesh.faces)
+    ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+      const auto at = [&](int i) { return placement.TransformPoint(mesh.Point(triangle.corners[i].point)); };
+      body.Add({at(0), at(1), at(2)});
+    });
+  return body.Shape();
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,309 @@
+// What modellers count on in transmit files: relations that hold in both directions, rings that close, the space outside
+// before all others. Reading them back tells whether the shapes are still the same.
+#include <gmock/gmock.h>
+#include <BOPAlgo_MakerVolume.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepGProp.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <gp_Circ.hxx>
+
+#include "kernel/engines/mass_properties.h"
+#include "kernel/formats/models.h"
+#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/transmission.h"
+#include "kernel/formats/parasolid/write_body.h"
+#include "kernel/formats/write.h"
+#include "kernel/geometry/error.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr int kSolid = 1, kWire = 2, kSheet = 3, kGeneral = 6;  // types of bodies
+
+std::string Written(const TopoDS_Shape& shape, bool is_text = true) {
+  WrittenNodes nodes;
+  const WrittenBody body = AddBody(nodes, shape, 0.001);
+  nodes.Set(body.node, {"highest_node_id", nodes.Identify(0)});
+  return nodes.File(is_text, "tests");
+}
+
+class WrittenFile {
+ public:
+  explicit WrittenFile(const std::string& content) : file_(content) { EXPECT_TRUE(file_.IsWhole()); }
+
+  std::vector<Node> All(NodeType type) const { return file_.AllOf(static_cast<uint16_t>(type)); }
+  size_t Count(NodeType type) const { return All(type).size(); }
+
+  void Check() const {
+    size_t sides = 0;
+    for (const Node& body : All(NodeType::Body)) sides += SidesIn(body);
+    EXPECT_EQ(sides, 2 * Count(NodeType::Face));
+    for (const Node& loop : All(NodeType::Loop)) CheckLoop(loop);
+    for (const Node& edge : All(NodeType::Edge)) CheckEdge(edge);
+    for (const Node& vertex : All(NodeType::Vertex)) {
+      EXPECT_EQ(vertex.To("point").To("owner"), vertex);
+      for (const Node& fin : file_.Chain(vertex.To("halfedge"), "next_at_vx")) EXPECT_EQ(fin.To("vertex"), vertex);
+    }
+    for (const Node& owner : All(NodeType::GeometricOwner)) {
+      EXPECT_EQ(owner.To("next").To("previous"), owner);
+      EXPECT_TRUE(owner.To("owner"));
+    }
+  }
+
+ private:
+  std::vector<Node> Linked(const Node& first, FieldName next, FieldName previous) const {
+    const std::vector<Node> chain = file_.Chain(first, next);
+    for (size_t i = 0; i < chain.size(); ++i)
+      EXPECT_EQ(chain[i].To(previous), i == 0 ? Node() : chain[i - 1]) << chain[i].type();
+    return chain;
+  }
+
+  // Of faces, that its regions see.
+  size_t SidesIn(const Node& body) const {
+    const std::vector<Node> regions = Linked(body.To("region"), "next", "previous");
+    EXPECT_EQ(regions.at(0).Letter("type"), 'V') << "the space outside";
+    size_t sides = 0;
+    for (const Node& region : regions) {
+      EXPECT_EQ(region.To("body"), body);
+      for (const Node& shell : file_.Chain(region.To("shell"), "next")) {
+        EXPECT_EQ(shell.To("region"), region);
+        const std::vector<Node> backs = Linked(shell.To("face"), "next", "previous"),
+                                fronts = Linked(shell.To("front_face"), "next_front", "previous_front");
+        for (const Node& face : backs) EXPECT_EQ(face.To("shell"), shell);
+        for (const Node& face : fronts) EXPECT_EQ(face.To("front_shell"), shell);
+        sides += backs.size() + fronts.size();
+      }
+    }
+    for (const FieldName geometry :
+         {FieldName("boundary_surface"), FieldName("boundary_curve"), FieldName("boundary_point")})
+      for (const Node& node : Linked(body.To(geometry), "next", "previous")) EXPECT_TRUE(node.To("owner"));
+    Linked(body.To("edge"), "next", "previous");
+    Linked(body.To("vertex"), "next", "previous");
+    return sides;
+  }
+
+  void CheckLoop(const Node& loop) const {
+    const std::vector<Node> fins = file_.Chain(loop.To("halfedge"), "forward");
+    for (const Node& fin : fins) {
+      const Node next = fin.To("forward");
+      EXPECT_EQ(fin.To("loop"), loop);
+      EXPECT_EQ(next.To("backward"), fin);
+      if (!next.To("edge")) continue;
+      Node start = next.To("other");
+      while (start.IsPositive() == next.IsPositive() && start != next) start = start.To("other");
+      EXPECT_EQ(start.To("vertex"), fin.To("vertex")) << "the loop is broken";
+    }
+  }
+
+  void CheckEdge(const Node& edge) const {
+    const std::vector<Node> fins = file_.Chain(edge.To("halfedge"), "other");
+    ASSERT_GE(fins.size(), 2u);
+    EXPECT_TRUE(fins[0].IsPositive());
+    EXPECT_FALSE(fins[1].IsPositive());
+    const bool has_curve(edge.To("curve"));
+    EXPECT_EQ(has_curve, std::isnan(edge.Number("tolerance")));
+    for (const Node& fin : fins) {
+      EXPECT_EQ(fin.To("edge"), edge);
+      EXPECT_EQ(bool(fin.To("curve")), !has_curve && fin.To("loop"));
+    }
+  }
+
+  Transmission file_;
+};
+
+TopoDS_Shape Group(const std::vector<TopoDS_Shape>& parts) {
+  TopoDS_Compound group;
+  BRep_Builder builder;
+  builder.MakeCompound(group);
+  for (const TopoDS_Shape& part : parts) builder.Add(group, part);
+  return group;
+}
+
+TopoDS_Shape Ball(double radius, double x) { return BRepPrimAPI_MakeSphere({x, 0, 0}, radius).Shape(); }
+TopoDS_Shape Box(double x) { return BRepPrimAPI_MakeBox(gp_Pnt(x, 0, 0), 2, 3, 4).Shape(); }
+
+// Two solids with a face between them.
+TopoDS_Shape Cells() {
+  TopTools_ListOfShape boxes;
+  for (const double x : {0, 2}) boxes.Append(Box(x));
+  BOPAlgo_MakerVolume cells;
+  cells.SetArguments(boxes);
+  cells.SetIntersect(true);
+  cells.Perform();
+  return cells.Shape();
+}
+
+// A closed curve, round or with a kink, and what it goes around.
+TopoDS_Face Section(bool is_round) {
+  const gp_Pnt points[] = {{3, 0, 0}, {5, -.5, 0}, {7, 0, 0}, {7.4, 2, 0}, {5, 3, 0}, {2.5, 2, 0}, {3, 0, 0}};
+  const Handle(TColgp_HArray1OfPnt) through = new TColgp_HArray1OfPnt(1, is_round ? 6 : 7);
+  for (int i = through->Lower(); i <= through->Upper(); ++i) through->SetValue(i, points[i - 1]);
+  GeomAPI_Interpolate curve(through, is_round, 1e-7);
+  curve.Perform();
+  return BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(curve.Curve())).Wire());
+}
+
+struct WrittenShape {
+  const char* what;
+  TopoDS_Shape (*make)();
+  int type;
+  size_t regions, faces, edges, vertices;
+  bool is_splines = true;  // may be made of them too
+};
+void PrintTo(const WrittenShape& shape, std::ostream* out) { *out << shape.what; }
+
+class ParasolidShapeTest : public testing::TestWithParam<WrittenShape> {};
+
+TEST_P(ParasolidShapeTest, HoldsTogether) {
+  const auto& [what, make, type, regions, faces, edges, vertices, is_splines] = GetParam();
+  const TopoDS_Shape shape = make();
+  for (const bool as_splines : {false, true}) {
+    if (as_splines && !is_splines) break;
+    SCOPED_TRACE(as_splines ? "as splines" : "as it is");
+    const TopoDS_Shape written = as_splines ? BRepBuilderAPI_NurbsConvert(shape, true).Shape() : shape;
+    for (const bool is_text : {true, false}) {
+      const std::string content = Written(written, is_text);
+      const WrittenFile file(content);
+      file.Check();
+      EXPECT_EQ(file.All(NodeType::Body).at(0).Whole("body_type"), type);
+      EXPECT_EQ(file.Count(NodeType::Region), regions);
+      EXPECT_EQ(file.Count(NodeType::Face), faces);
+      EXPECT_EQ(file.Count(NodeType::Edge), edges);
+      EXPECT_TRUE(as_splines || file.Count(NodeType::Vertex) == vertices);  // poles of splines are some
+      double volume = 0, area = 0;
+      for (const TransmittedItem& item : ReadTransmittedBodies(content))
+        if (const auto* body = As<BrepModel>(item.item.get())) {
+          const MassProperties properties = PropertiesOf(*body->brep);
+          if (properties.closed) volume += properties.volume.mass;
+          area += properties.surface.mass;
+        }
+      GProp_GProps own_volume, own_area;
+      if (type != kSheet && faces) BRepGProp::VolumeProperties(shape, own_volume);
+      BRepGProp::SurfaceProperties(shape, own_area);
+      EXPECT_NEAR(volume, own_volume.Mass(), 2e-3 * own_volume.Mass());
+      EXPECT_NEAR(area, own_area.Mass(), 2e-3 * own_area.Mass());
+    }
+  }
+}
+
+TopoDS_Shape Bar(bool is_round) { return BRepPrimAPI_MakePrism(Section(is_round), gp_Vec(0, 0, 5)).Shape(); }
+TopoDS_Shape Shell() { return BRepAlgoAPI_Cut(Ball(3, 0), Ball(2, 0)).Shape(); }
+
+INSTANTIATE_TEST_SUITE_P(
+    Shapes, ParasolidShapeTest,
+    testing::Values(
+        WrittenShape{"box", [] { return Box(0); }, kSolid, 2, 6, 12, 8},
+        WrittenShape{"cylinder", [] { return BRepPrimAPI_MakeCylinder(1, 2).Shape(); }, kSolid, 2, 3, 2, 0},
+        WrittenShape{"slice", [] { return BRepPrimAPI_MakeCylinder(1, 2, 2).Shape(); }, kSolid, 2, 5, 9, 6},
+        WrittenShape{"cone", [] { return BRepPrimAPI_MakeCone(0, 2, 2).Shape(); }, kSolid, 2, 2, 1, 1},
+        WrittenShape{"ball", [] { return Ball(1, 0); }, kSolid, 2, 1, 0, 0},
+        WrittenShape{"ring", [] { return BRepPrimAPI_MakeTorus(3, 1).Shape(); }, kSolid, 2, 1, 0, 0},
+        WrittenShape{"bar", [] { return Bar(true); }, kSolid, 2, 3, 2, 0},
+        WrittenShape{"edgy bar", [] { return Bar(false); }, kSolid, 2, 4, 6, 4},
+        WrittenShape{"arch",
+                     [] {
+                       return BRepPrimAPI_MakeRevol(Section(false), gp_Ax1({0, 0, 0}, {0, 1, 0}), 2.).Shape();
+                     },
+                     kSolid, 2, 4, 6, 4},
+        WrittenShape{"shell", Shell, kSolid, 3, 2, 0, 0},
+        WrittenShape{"ball in a shell",
+                     [] {
+                       return Group({Shell(), Ball(1, 0)});
+                     },
+                     kSolid, 4, 3, 0, 0},
+        WrittenShape{"two boxes",
+                     [] {
+                       return Group({Box(0), Box(9)});
+                     },
+                     kSolid, 3, 12, 24, 16},
+        WrittenShape{"cells", Cells, kGeneral, 3, 11, 20, 12, false},
+        WrittenShape{"sheet", [] { return TopExp_Explorer(Box(0), TopAbs_FACE).Current(); }, kSheet, 1, 1, 4, 4},
+        WrittenShape{"wire", [] { return TopExp_Explorer(Box(0), TopAbs_WIRE).Current(); }, kWire, 1, 0, 4, 4, false},
+        WrittenShape{"circle", [] { return BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(), 2)).Shape(); }, kWire, 1, 0, 1, 0,
+                     false},
+        WrittenShape{"point",
+                     [] {
+                       return BRepBuilderAPI_MakeVertex({1, 2, 3}).Shape();
+                     },
+                     kWire, 1, 0, 0, 1, false}));
+
+// Moves the curves of edges that are asked for, as they often lie in data of other programs.
+template <class Predicate>
+void Loosen(const TopoDS_Shape& shape, const Predicate& is_asked) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); ++i) {
+    const TopoDS_Edge& edge = TopoDS::Edge(edges(i));
+    double start, end;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, start, end);
+    if (!is_asked(*curve, curve->Value((start + end) / 2))) continue;
+    const gp_Vec move(0, 1e-3, 1e-3);
+    BRep_Builder().UpdateEdge(edge, Handle(Geom_Curve)::DownCast(curve->Translated(move)), 2e-3);
+  }
+}
+
+// Where faces cross, the exact curve is found. Where they go on smoothly, each says where the edge runs for it.
+TEST(ParasolidWriteTest, LooseEdges) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(1, 2).Shape(),
+                     boxes = BRepAlgoAPI_Fuse(Box(0), Box(2)).Shape();
+  Loosen(cylinder, [](const Geom_Curve& curve, const gp_Pnt&) { return curve.IsPeriodic(); });
+  Loosen(boxes, [](const Geom_Curve&, const gp_Pnt& middle) { return middle.X() == 2; });
+  const struct {
+    TopoDS_Shape shape;
+    double volume;
+    size_t edges, loose;
+  } cases[] = {{cylinder, 2 * M_PI, 2, 0}, {boxes, 48, 20, 4}};
+  for (const auto& [shape, volume, edges, loose] : cases) {
+    const std::string content = Written(shape);
+    const WrittenFile file(content);
+    file.Check();
+    EXPECT_EQ(file.Count(NodeType::Edge), edges);
+    const auto is_loose = [](const Node& edge) { return edge.Number("tolerance") > 1e-6 && !edge.To("curve"); };
+    EXPECT_EQ(std::ranges::count_if(file.All(NodeType::Edge), is_loose), loose);
+    const std::vector<TransmittedItem> items = ReadTransmittedBodies(content);
+    ASSERT_EQ(items.size(), 1u);
+    EXPECT_NEAR(PropertiesOf(*As<BrepModel>(items[0].item.get())->brep).volume.mass, volume, loose ? 1e-2 : 1e-5);
+  }
+}
+
+TEST(ParasolidWriteTest, SpaceHasAnEnd) {
+  EXPECT_NO_THROW(Written(Box(499'990)));
+  EXPECT_THROW(Written(Box(500'010)), GeometryError);
+}
+
+TEST(ParasolidWriteTest, MeshesAreBodiesWhereHostsWantThem) {
+  const auto model = Load(Source::File(kModels + "crate.obj"), Everything()).model;
+  ASSERT_TRUE(model);
+  EXPECT_THROW(ToParasolid(*model, {}), WriteFailure);
+  WriteOptions options;
+  options.meshes_as_bodies = true;
+  const WrittenFile file(ToParasolid(*model, options));
+  file.Check();
+  EXPECT_GE(file.Count(NodeType::Face), 12u);
+  EXPECT_EQ(file.Count(NodeType::Plane), file.Count(NodeType::Face));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
