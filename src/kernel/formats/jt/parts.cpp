@@ -1,13 +1,25 @@
 #include "kernel/formats/jt/parts.h"
 
 #include <map>
+#include <numeric>
 
+#include "base/report.h"
 #include "kernel/formats/jt/shapes.h"
+#include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 
 namespace kvn::kernel::jt {
 namespace {
+
+constexpr double kMetre = 1000;
+
+// Versions have different numbers in front of it.
+std::string_view StreamIn(std::string_view content) {
+  const size_t start = content.find(std::string_view("PS\0\0", 4));
+  if (start == std::string_view::npos) throw Damage{};
+  return content.substr(start);
+}
 
 void Move(SceneMesh& mesh, const Matrix4x4& place) {
   if (place.IsIdentity()) return;
@@ -22,6 +34,21 @@ void Move(SceneMesh& mesh, const Matrix4x4& place) {
   }
   if (mesh.kind != SceneMesh::Triangles || place.Determinant() >= 0) return;
   for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
+}
+
+void PaintBody(RepresentationItem& item, const std::vector<uint16_t>& styles) {
+  if (!styles.empty() && std::ranges::count(styles, styles[0]) == std::ssize(styles)) {
+    if (styles[0] != Graphics::kNone) item.EditGraphics().style = styles[0];
+    return;
+  }
+  auto* const model = As<BrepModel>(&item);
+  for (uint32_t i = 0; i < styles.size() && model && model->brep; ++i) {
+    if (styles[i] == Graphics::kNone) continue;
+    const Graphics* const known = model->brep->FaceGraphics(i);
+    Graphics graphics = known ? *known : Graphics();
+    graphics.style = styles[i];
+    model->brep->SetFaceGraphics(i, graphics);
+  }
 }
 
 }  // namespace
@@ -71,14 +98,74 @@ std::string NameOf(const Node& node) {
 
 Ref<PartDefinition> PartReader::Read(const Node& node) {
   auto part = Make<PartDefinition>();
-  AddMeshes(node, *part);
+  std::vector<TransmittedItem> bodies;
+  if (options_.geometry) bodies = ExactBodies(node);
+  if (bodies.empty()) AddMeshes(node, *part);
+  else Paint(node, bodies);
+  for (TransmittedItem& body : bodies) part->items.push_back(std::move(body.item));
   return part->items.empty() ? nullptr : part;
 }
 
-std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node) const {
+// None where there is nothing that can be read: then the meshes stand for it.
+std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
+  std::vector<TransmittedItem> bodies;
+  for (const Reference& reference : node.references) {
+    if (reference.kind != Reference::XtBrep) continue;
+    const auto report = [&] { Report(Severity::Warning, "The exact geometry of " + NameOf(node) + " can't be read"); };
+    try {
+      const std::string content = file_.ContentOf(reference.segment);
+      std::ranges::move(ReadTransmittedBodies(StreamIn(content), kMetre / unit_), std::back_inserter(bodies));
+    } catch (const Damage&) {
+      report();
+    } catch (const ReadFailure&) {
+      report();
+    }
+  }
+  return bodies;
+}
+
+// The meshes have the colours. They number the faces that they were made of: through all bodies, in the order of their
+// identifiers there.
+void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
+  const std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
+  std::vector<uint16_t> styles;
+  for (const Shape& shape : shapes) styles.push_back(looks_.StyleOf(shape.look));
+  if (styles.empty()) return;
+  const bool is_one = std::ranges::count(styles, styles[0]) == std::ssize(styles);
+  std::vector<uint16_t> of_faces;
+  for (size_t i = 0; i < shapes.size() && !is_one; ++i)
+    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
+      for (const SceneMesh::FaceRun& run : mesh.faces) {
+        constexpr uint32_t kMostFaces = 10'000'000;
+        if (run.face >= kMostFaces) continue;
+        if (run.face >= of_faces.size()) of_faces.resize(run.face + 1, Graphics::kNone);
+        of_faces[run.face] = styles[i];
+      }
+  if (of_faces.empty()) {
+    if (!is_one)
+      Report(Severity::Warning,
+             "The faces of " + NameOf(node) + " have one colour: the file tells others only of its meshes");
+    for (const TransmittedItem& body : bodies)
+      if (styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
+    return;
+  }
+
+  size_t next = 0;
+  for (TransmittedItem& body : bodies) {
+    std::vector<uint32_t> places(body.faces.size());
+    std::iota(places.begin(), places.end(), 0);
+    std::ranges::sort(places, {}, [&](uint32_t place) { return body.faces[place]; });
+    std::vector<uint16_t> of_body(places.size(), Graphics::kNone);
+    for (const uint32_t place : places)
+      if (next < of_faces.size()) of_body[place] = of_faces[next++];
+    PaintBody(*body.item, of_body);
+  }
+}
+
+std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const JtOptions& options) const {
   std::vector<Shape> shapes, open;
   const auto visit = [&](const Shape& father) {
-    const std::vector<uint32_t> children = ShownChildren(graph_, *father.node, options_.jt);
+    const std::vector<uint32_t> children = ShownChildren(graph_, *father.node, options);
     for (size_t i = children.size(); i-- > 0;) {
       const Node& child = graph_.At(children[i]);
       if (!child.has_shapes || child.has_products) continue;
@@ -102,7 +189,7 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node) const {
 void PartReader::AddMeshes(const Node& node, PartDefinition& part) {
   std::map<std::pair<std::string, bool>, SceneItem> items;
   std::vector<uint16_t> styles;
-  for (const Shape& shape : ShapesBelow(node)) {
+  for (const Shape& shape : ShapesBelow(node, options_.jt)) {
     const std::string name = NameOf(*shape.node);
     SceneItem& item = items[{name, shape.is_hidden}];
     item.name = name, item.is_hidden = shape.is_hidden;

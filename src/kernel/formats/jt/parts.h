@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/formats/jt/looks.h"
+#include "kernel/formats/parasolid/parasolid.h"
 
 namespace kvn::kernel {
 
@@ -29,8 +30,10 @@ class PartReader {
     bool is_hidden;
   };
 
+  std::vector<TransmittedItem> ExactBodies(const Node& node);
+  void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
   void AddMeshes(const Node& node, PartDefinition& part);
-  std::vector<Shape> ShapesBelow(const Node& node) const;
+  std::vector<Shape> ShapesBelow(const Node& node, const JtOptions& options) const;
   std::vector<SceneMesh> MeshesOf(const Node& node);
 
   File& file_;

@@ -93,7 +93,14 @@ class TreeReader {
     auto use = Make<ProductOccurrence>();
     use->SetPrototype(definition.get());
     if (definition->location) use->location.Reset(definition->location->Clone());
+    if (definition->flags & ProductExternalReference) Refer(definition->information()->original_file, *use);
     return use;
+  }
+
+  // The content of the file is loaded afterwards, for each place.
+  static void Refer(const std::string& file, ProductOccurrence& occurrence) {
+    occurrence.flags |= ProductExternalReference;
+    occurrence.EditInformation().original_file = file;
   }
 
   // What the node says of the occurrence, which may know something from the nodes below.
@@ -105,10 +112,7 @@ class TreeReader {
     Paint(node, occurrence);
     if (node.is_ignored) SetShow(occurrence, false);
     AddAttributes(node.properties, occurrence);
-    if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) {
-      occurrence.flags |= ProductExternalReference;
-      occurrence.EditInformation().original_file = node.file;
-    }
+    if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) Refer(node.file, occurrence);
     for (const jt::Reference& reference : node.references)
       if (reference.kind == jt::Reference::MetaData) AddMetaData(reference.segment, occurrence);
   }

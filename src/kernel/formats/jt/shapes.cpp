@@ -99,7 +99,10 @@ std::vector<SceneMesh> MeshesOfPolygons(Bytes& in) {
       for (const uint32_t corner : {0u, i - 1, i}) face.Add(corners[corner].point, corners[corner].attribute);
   }
   std::vector<SceneMesh> meshes;
-  for (auto& [group, face] : faces) meshes.push_back(face.Finish());
+  for (auto& [group, face] : faces) {
+    meshes.push_back(face.Finish());
+    meshes.back().faces = {{static_cast<uint32_t>(group), 0}};
+  }
   return meshes;
 }
 
