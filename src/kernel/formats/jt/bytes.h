@@ -90,7 +90,10 @@ class Bytes {
     text.resize(std::min(text.find(u'\0'), text.size()));
     return Utf16ToUtf8(text).value_or("");
   }
-  std::string NarrowText() { return ToUtf8(Take(Count(1))); }
+  std::string NarrowText() {
+    const std::string_view text = Take(Count(1));
+    return ToUtf8(text.substr(0, text.find('\0')));
+  }
 
  private:
   std::string_view bytes_;

@@ -391,28 +391,21 @@ bool Node::IsShape() const {
 
 Graph ReadGraph(File& file) { return GraphReader(file).Read(); }
 
-std::vector<Property> ReadProperties(File& file, std::string_view segment) {
-  const std::string content = file.ContentOf(segment);
-  Bytes in = file.BytesOf(content);
+std::vector<Property> ReadProperties(Bytes& in) {
+  if (in.layout().major > 8) in.Version();
   std::vector<Property> properties;
-  for (Element element = NextElement(in); element.type != Type::End; element = NextElement(in)) {
-    if (element.type != Type::PropertyProxy) continue;
-    Bytes& from = element.content;
-    if (file.layout().major > 8) from.Version();
-    enum Kind : uint8_t { None, Text, Integer, Float, Date };
-    while (true) {
-      Property property{from.Text(), {}};
-      if (property.key.empty()) break;
-      const uint8_t kind = from.U8();
-      if (kind == Text) property.value = from.Text();
-      else if (kind == Integer) property.value = from.I32();
-      else if (kind == Float) property.value = RealValue{from.F32()};
-      else if (kind == Date) property.value = ReadTime(from);
-      else if (kind != None) throw Damage{};
-      properties.push_back(std::move(property));
-    }
+  enum Kind : uint8_t { None, Text, Integer, Float, Date };
+  while (true) {
+    Property property{in.Text(), {}};
+    if (property.key.empty()) return properties;
+    const uint8_t kind = in.U8();
+    if (kind == Text) property.value = in.Text();
+    else if (kind == Integer) property.value = in.I32();
+    else if (kind == Float) property.value = RealValue{in.F32()};
+    else if (kind == Date) property.value = ReadTime(in);
+    else if (kind != None) throw Damage{};
+    properties.push_back(std::move(property));
   }
-  return properties;
 }
 
 }  // namespace kvn::kernel::jt

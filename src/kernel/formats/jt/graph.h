@@ -84,7 +84,7 @@ struct Graph {
 // Throws Damage where there is no graph, or one without an end.
 Graph ReadGraph(File& file);
 
-// The properties that a segment holds.
-std::vector<Property> ReadProperties(File& file, std::string_view segment);
+// Of a PropertyProxy.
+std::vector<Property> ReadProperties(Bytes& in);
 
 }  // namespace kvn::kernel::jt

@@ -1,6 +1,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/jt/jt.h"
+#include "kernel/formats/jt/notes.h"
 #include "kernel/formats/jt/parts.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -114,7 +115,8 @@ class TreeReader {
     AddAttributes(node.properties, occurrence);
     if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) Refer(node.file, occurrence);
     for (const jt::Reference& reference : node.references)
-      if (reference.kind == jt::Reference::MetaData) AddMetaData(reference.segment, occurrence);
+      if (reference.kind == jt::Reference::MetaData || reference.kind == jt::Reference::Pmi)
+        AddMetaData(reference.segment, occurrence);
   }
 
   void Paint(const Node& node, ProductOccurrence& occurrence) {
@@ -144,9 +146,28 @@ class TreeReader {
   }
 
   void AddMetaData(std::string_view segment, ProductOccurrence& occurrence) try {
-    AddAttributes(jt::ReadProperties(file_, segment), occurrence);
+    const std::string content = file_.ContentOf(segment);
+    jt::Bytes in = file_.BytesOf(content);
+    for (jt::Element element = NextElement(in); element.type != jt::Type::End; element = NextElement(in))
+      if (element.type == jt::Type::PropertyProxy) AddAttributes(jt::ReadProperties(element.content), occurrence);
+      else if (element.type == jt::Type::PmiManager) AddNotes(jt::ReadPmi(element.content), occurrence);
   } catch (const jt::Damage&) {
-    Report(Severity::Warning, "The properties of " + occurrence.name() + " can't be read");
+    Report(Severity::Warning, "The properties or annotations of " + occurrence.name() + " can't all be read");
+  }
+
+  void AddNotes(const jt::Pmi& pmi, ProductOccurrence& occurrence) const {
+    std::vector<jt::Property> properties;
+    for (const auto& [key, value] : pmi.attributes) properties.push_back({pmi.WordsAt(key), pmi.WordsAt(value)});
+    AddAttributes(properties, occurrence);
+    jt::Notes notes = NotesOf(pmi, options_, Millimetres());
+    if (!notes.construction.empty() && !occurrence.part) occurrence.part = Make<PartDefinition>();
+    const auto add = [&](auto& holder) {
+      std::ranges::move(notes.annotations, std::back_inserter(holder.annotations));
+      std::ranges::move(notes.views, std::back_inserter(holder.views));
+    };
+    if (!occurrence.part) return add(occurrence);
+    add(*occurrence.part);
+    std::ranges::move(notes.construction, std::back_inserter(occurrence.part->items));
   }
 
   jt::File& file_;
