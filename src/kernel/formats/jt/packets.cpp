@@ -21,6 +21,12 @@ class Bits {
     return Next(width);
   }
   int32_t Signed(uint32_t width) { return Extended(Unsigned(width), width); }
+  // The lower half first.
+  uint64_t Wide(uint32_t width) {
+    if (width <= 32) return Unsigned(width);
+    const uint64_t lower = Unsigned(32);
+    return lower | uint64_t{Unsigned(width - 32)} << 32;
+  }
   uint32_t OrZeros(uint32_t width) { return Next(width); }  // behind the end
 
   static int32_t Extended(uint32_t value, uint32_t width) {
@@ -47,7 +53,7 @@ class Bits {
 // How often values occur: the more often, the fewer bits they take. An escape stands for all that are rare.
 struct Context {
   struct Entry {
-    int32_t value = 0;
+    int64_t value = 0;
     uint32_t count = 0, end = 0;  // end: what all up to this one count together
     uint32_t next = 0;            // the context of the value behind it
     bool is_escape = false;
@@ -70,7 +76,7 @@ struct Widths {
   uint32_t All() const { return symbol + count + value + next; }
 };
 
-Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int32_t least, bool has_flag) {
+Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int64_t least, bool has_flag) {
   constexpr int32_t kEscape = -2;
   if (count > bits.left() / std::max(widths.All(), 1u)) throw Damage{};
   Context context;
@@ -81,7 +87,7 @@ Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int32_t leas
     entry.symbol = static_cast<int32_t>(symbol) - 2;
     entry.is_escape = has_flag ? symbol != 0 : entry.symbol == kEscape;
     entry.count = bits.Unsigned(widths.count);
-    entry.value = static_cast<int32_t>(bits.Unsigned(widths.value) + static_cast<uint32_t>(least));
+    entry.value = static_cast<int64_t>(bits.Wide(widths.value) + static_cast<uint64_t>(least));
     entry.next = bits.Unsigned(widths.next);
     sum += entry.count;
     if (sum > 0xffff) throw Damage{};
@@ -90,7 +96,7 @@ Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int32_t leas
   return context;
 }
 
-Contexts ReadContexts(Bytes& in, int major) {
+Contexts ReadContexts(Bytes& in, int major, bool is_wide = false) {
   const size_t count = major == 8 ? in.U8() : 1;
   Bytes ahead = in;
   Bits bits(ahead.Take(ahead.left()));
@@ -102,7 +108,7 @@ Contexts ReadContexts(Bytes& in, int major) {
     widths.count = bits.Unsigned(6);
     if (i == 0) widths.value = bits.Unsigned(major >= 10 ? 7 : 6);
     if (major == 8) widths.next = bits.Unsigned(6);
-    const int32_t least = i == 0 ? bits.Signed(32) : 0;
+    const int64_t least = i > 0 ? 0 : is_wide ? static_cast<int64_t>(bits.Wide(64)) : bits.Signed(32);
     contexts.push_back(ReadEntries(bits, entries, widths, least, major >= 10));
     if (i == 0) continue;
     // Only the first knows the values of its symbols.
@@ -119,16 +125,16 @@ Contexts ReadContexts(Bytes& in, int major) {
 
 // Both coders of symbols. An escape takes the next of the values that stand elsewhere; in the second context it only
 // leads back.
-template <class Decoder>
-Integers Decoded(Decoder&& decoder, size_t symbols, size_t values, const Integers& others) {
-  Integers result;
+template <class T, class Decoder>
+std::vector<T> Decoded(Decoder&& decoder, size_t symbols, size_t values, const std::vector<T>& others) {
+  std::vector<T> result;
   result.reserve(values);
   uint32_t context = 0;
   size_t next_other = 0;
   for (size_t i = 0; i < symbols; ++i) {
     const Context::Entry& entry = decoder.Next(context);
     if (!entry.is_escape) {
-      result.push_back(entry.value);
+      result.push_back(static_cast<T>(entry.value));
     } else if (context == 0) {
       if (next_other == others.size()) throw Damage{};
       result.push_back(others[next_other++]);
@@ -263,8 +269,6 @@ Integers FieldsOf8(Bits bits, size_t count) {
   return values;
 }
 
-uint32_t WidthFor(uint32_t value) { return static_cast<uint32_t>(std::bit_width(value)); }
-
 // Four bits, and whether more follow.
 int32_t Nibbles(Bits& bits) {
   uint32_t value = 0, width = 0;
@@ -276,24 +280,32 @@ int32_t Nibbles(Bits& bits) {
   return Bits::Extended(value, width);
 }
 
-int32_t Sum(int32_t a, uint32_t b) { return static_cast<int32_t>(static_cast<uint32_t>(a) + b); }
+// Without the overflow that damaged files would cause.
+template <class T>
+T Sum(T a, uint64_t b) {
+  return static_cast<T>(static_cast<uint64_t>(a) + b);
+}
 
-Integers Fields(Bits bits, size_t count, bool is_10) {
-  Integers values;
+template <class T>
+std::vector<T> Fields(Bits bits, size_t count, bool is_10) {
+  constexpr bool kIsWide = sizeof(T) > 4;
+  const auto number = [&] { return kIsWide ? static_cast<T>(bits.Wide(64)) : static_cast<T>(Nibbles(bits)); };
+  std::vector<T> values;
   values.reserve(count);
   if (!bits.Unsigned(1)) {  // all fields have one width
-    int32_t least, greatest;
+    T least, greatest;
     if (is_10) {
-      least = Nibbles(bits), greatest = Nibbles(bits);
+      least = number(), greatest = number();
     } else {
       const uint32_t width = bits.Unsigned(6), other_width = bits.Unsigned(6);
       least = bits.Signed(width), greatest = bits.Signed(other_width);
     }
-    const uint32_t width = WidthFor(static_cast<uint32_t>(greatest) - static_cast<uint32_t>(least));
+    const auto range = static_cast<uint32_t>(greatest) - static_cast<uint32_t>(least);
+    const auto width = static_cast<uint32_t>(std::bit_width(range));
     while (values.size() < count) values.push_back(Sum(least, bits.Unsigned(width)));
     return values;
   }
-  const int32_t mean = is_10 ? Nibbles(bits) : bits.Signed(32);
+  const T mean = is_10 ? number() : bits.Signed(32);
   const uint32_t change_width = is_10 ? 4 : bits.Unsigned(3), run_width = is_10 ? 4 : bits.Unsigned(3);
   if (change_width == 0 || run_width == 0) throw Damage{};
   const int32_t most = (1 << (change_width - 1)) - 1;
@@ -303,8 +315,12 @@ Integers Fields(Bits bits, size_t count, bool is_10) {
     do width += static_cast<uint32_t>(change = bits.Signed(change_width));
     while (change == most || change == -most - 1);
     const uint32_t run = bits.Unsigned(run_width);
-    if (run > count - values.size()) throw Damage{};
-    for (uint32_t i = 0; i < run; ++i) values.push_back(Sum(mean, static_cast<uint32_t>(bits.Signed(width))));
+    if (run > count - values.size() || width > 8 * sizeof(T)) throw Damage{};
+    for (uint32_t i = 0; i < run; ++i) {
+      uint64_t value = bits.Wide(width);
+      if (width > 0 && width < 64 && value >> (width - 1)) value |= ~uint64_t{0} << width;  // below zero
+      values.push_back(Sum(mean, value));
+    }
   }
   return values;
 }
@@ -344,30 +360,71 @@ Integers ReadPacketOf8(Bytes& in, int depth) {
   throw Damage{};
 }
 
-Integers ReadPacket(Bytes& in, int depth);
+// Of bits alone: what values mean, their readers know.
+std::vector<int64_t> ReadWidePacketOf8(Bytes& in) {
+  const uint8_t packing = in.U8();
+  if (packing == Plain) {
+    const size_t words = in.Count(4);
+    return in.List<int64_t>(words / 2);
+  }
+  Contexts contexts(in.Count(4));
+  for (Context& context : contexts) {
+    context.entries.resize(in.Count(20));
+    uint64_t sum = 0;
+    for (Context::Entry& entry : context.entries) {
+      constexpr int32_t kEscape = -2;
+      entry.is_escape = in.I32() == kEscape;
+      entry.count = in.U32();
+      entry.value = in.Get<int64_t>();
+      in.I32();
+      sum += entry.count;
+      if (sum > 0xffff) throw Damage{};
+      entry.end = static_cast<uint32_t>(sum);
+    }
+  }
+  in.F64(), in.F64();  // the least and the greatest
+  in.I32();            // how many follow, twice
+  const std::vector<int64_t> others = in.List<int64_t>();
+  const size_t size = in.U32(), count = in.U32(), symbols = contexts.size() > 1 ? in.U32() : count;
+  const size_t words = in.U32();
+  const std::string code = CodeOf(in, words);
+  if (size == 0 && others.size() == count) return others;
+  in.Allow(8 * std::max(count, symbols));
+  const Bits bits(code, size);
+  if (contexts.empty()) throw Damage{};
+  if (packing == Huffman) return Decoded(HuffmanDecoder(bits, contexts), symbols, count, others);
+  if (packing == Arithmetic) return Decoded(ArithmeticDecoder(bits, contexts), symbols, count, others);
+  throw Damage{};
+}
+
+template <class T>
+std::vector<T> ReadPacket(Bytes& in, Form form, int depth);
 
 // The upper and the lower bits apart.
-Integers ReadChopped(Bytes& in, int depth) {
+template <class T>
+std::vector<T> ReadChopped(Bytes& in, Form form, int depth) {
+  constexpr uint32_t kWidth = 8 * sizeof(T);
   const uint32_t chopped = in.U8();
-  if (chopped == 0) return ReadPacket(in, depth + 1);
-  const int32_t least = in.I32();
+  if (chopped == 0) return ReadPacket<T>(in, form, depth + 1);
+  const T least = in.Get<T>();
   const uint32_t width = in.U8();
-  if (width > 32 || chopped > width || width - chopped > 31) throw Damage{};
-  Integers values = ReadPacket(in, depth + 1);
-  const Integers lower = ReadPacket(in, depth + 1);
+  if (width > kWidth || chopped > width || width - chopped >= kWidth) throw Damage{};
+  std::vector<T> values = ReadPacket<T>(in, form, depth + 1);
+  const std::vector<T> lower = ReadPacket<T>(in, form, depth + 1);
   if (lower.size() != values.size()) throw Damage{};
   for (size_t i = 0; i < values.size(); ++i)
-    values[i] = Sum(least, static_cast<uint32_t>(values[i]) << (width - chopped) | static_cast<uint32_t>(lower[i]));
+    values[i] = Sum(least, static_cast<uint64_t>(values[i]) << (width - chopped) | static_cast<uint64_t>(lower[i]));
   return values;
 }
 
 // Places in the list of the last values; -1 for one that is new.
-Integers ReadRecent(Bytes& in, int depth) {
+template <class T>
+std::vector<T> ReadRecent(Bytes& in, Form form, int depth) {
   constexpr size_t kMost = 16;
-  const Integers fresh = ReadPacket(in, depth + 1);
-  Integers values = ReadPacket(in, depth + 1), recent;
+  const std::vector<T> fresh = ReadPacket<T>(in, form, depth + 1);
+  std::vector<T> values = ReadPacket<T>(in, form, depth + 1), recent;
   size_t next = 0;
-  for (int32_t& value : values) {
+  for (T& value : values) {
     if (value == -1) {
       if (next == fresh.size()) throw Damage{};
       if (recent.size() == kMost) recent.pop_back();
@@ -381,28 +438,31 @@ Integers ReadRecent(Bytes& in, int depth) {
   return values;
 }
 
-Integers ReadPacket(Bytes& in, int depth) {
+template <class T>
+std::vector<T> ReadPacket(Bytes& in, Form form, int depth) {
   if (depth > kDeepest) throw Damage{};
   const bool is_10 = in.layout().major >= 10;
   const size_t count = in.U32();
   if (count == 0) return {};
-  in.Allow(4 * count);
+  in.Allow(sizeof(T) * count);
   const uint8_t packing = in.U8();
-  Integers values;
+  std::vector<T> values;
   if (packing == Chopped) {
-    values = ReadChopped(in, depth);
+    values = ReadChopped<T>(in, form, depth);
   } else if (packing == Recent && is_10) {
-    values = ReadRecent(in, depth);
+    values = ReadRecent<T>(in, form, depth);
   } else {
     const size_t size = in.U32();
-    if (packing == Plain) return in.List<int32_t>(count);
+    if (packing == Plain) return in.List<T>(count);
     const std::string code = CodeOf(in, (size + 31) / 32);
     const Bits bits(code, size);
-    if (packing == FieldWidths) return Fields(bits, count, is_10);
+    if (packing == FieldWidths) return Fields<T>(bits, count, is_10);
     if (packing != Arithmetic) throw Damage{};
-    const Contexts contexts = ReadContexts(in, in.layout().major);
+    const Contexts contexts = ReadContexts(in, in.layout().major, sizeof(T) > 4);
     const bool has_escape = std::ranges::any_of(contexts[0].entries, &Context::Entry::is_escape);
-    const Integers others = has_escape || !is_10 ? ReadPacket(in, depth + 1) : Integers();
+    std::vector<T> others;
+    if (!is_10 || (has_escape && form != Form::Plain)) others = ReadPacket<T>(in, form, depth + 1);
+    else if (has_escape) others = in.List<T>();
     if (size == 0 && others.size() == count) return others;
     return Decoded(ArithmeticDecoder(bits, contexts), count, count, others);
   }
@@ -412,8 +472,9 @@ Integers ReadPacket(Bytes& in, int depth) {
 
 }  // namespace
 
-Integers ReadIntegers(Bytes& in, Expected expected, bool is_older) {
-  Integers values = in.layout().major == 8 || is_older ? ReadPacketOf8(in, 0) : ReadPacket(in, 0);
+Integers ReadIntegers(Bytes& in, Expected expected, Form form) {
+  const bool is_older = in.layout().major == 8 || form == Form::Older;
+  Integers values = is_older ? ReadPacketOf8(in, 0) : ReadPacket<int32_t>(in, form, 0);
   if (expected == Expected::Nothing) return values;
   for (size_t i = 4; i < values.size(); ++i) {
     const auto before = [&](size_t steps) { return static_cast<uint32_t>(values[i - steps]); };
@@ -423,8 +484,17 @@ Integers ReadIntegers(Bytes& in, Expected expected, bool is_older) {
       const auto step = static_cast<int32_t>(before(2) - before(4));
       next = before(2) + static_cast<uint32_t>(step > -8 && step < 8 ? step : 2);
     }
-    values[i] = Sum(values[i], next);
+    if (expected == Expected::Flag) values[i] ^= values[i - 1];
+    else values[i] = Sum(values[i], next);
   }
+  return values;
+}
+
+std::vector<double> ReadReals(Bytes& in) {
+  const std::vector<int64_t> packet =
+      in.layout().major >= 10 ? ReadPacket<int64_t>(in, Form::Plain, 0) : ReadWidePacketOf8(in);
+  std::vector<double> values(packet.size());
+  std::ranges::transform(packet, values.begin(), [](int64_t bits) { return std::bit_cast<double>(bits); });
   return values;
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/report.h"
+#include "kernel/formats/jt/brep.h"
 #include "kernel/formats/jt/shapes.h"
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/model/items.h"
@@ -100,21 +101,33 @@ Ref<PartDefinition> PartReader::Read(const Node& node) {
   auto part = Make<PartDefinition>();
   std::vector<TransmittedItem> bodies;
   if (options_.geometry) bodies = ExactBodies(node);
-  if (bodies.empty()) AddMeshes(node, *part);
-  else Paint(node, bodies);
+  const auto count =
+      std::ranges::count_if(bodies, [](const TransmittedItem& body) { return Is<BrepModel>(body.item.get()); });
+  if (count > 0) Paint(node, bodies);
+  // What has no exact geometry is a mesh, or a line, beside what has some.
+  AddMeshes(node, {count > 0, count < std::ssize(bodies)}, *part);
   for (TransmittedItem& body : bodies) part->items.push_back(std::move(body.item));
   return part->items.empty() ? nullptr : part;
+}
+
+std::vector<TransmittedItem> PartReader::BodiesIn(const Reference& reference) {
+  const std::string content = file_.ContentOf(reference.segment);
+  if (reference.kind == Reference::XtBrep) return ReadTransmittedBodies(StreamIn(content), kMetre / unit_);
+  Bytes in = file_.BytesOf(content);
+  Element element = NextElement(in);
+  return reference.kind == Reference::Wireframe ? ReadWires(element.content) : ReadBrep(element.content);
 }
 
 // None where there is nothing that can be read: then the meshes stand for it.
 std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
   std::vector<TransmittedItem> bodies;
   for (const Reference& reference : node.references) {
-    if (reference.kind != Reference::XtBrep) continue;
+    if (reference.kind != Reference::XtBrep && reference.kind != Reference::JtBrep &&
+        reference.kind != Reference::Wireframe)
+      continue;
     const auto report = [&] { Report(Severity::Warning, "The exact geometry of " + NameOf(node) + " can't be read"); };
     try {
-      const std::string content = file_.ContentOf(reference.segment);
-      std::ranges::move(ReadTransmittedBodies(StreamIn(content), kMetre / unit_), std::back_inserter(bodies));
+      std::ranges::move(BodiesIn(reference), std::back_inserter(bodies));
     } catch (const Damage&) {
       report();
     } catch (const ReadFailure&) {
@@ -186,10 +199,13 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
 }
 
 // Shapes without names are pieces of one body, such as the faces of one colour.
-void PartReader::AddMeshes(const Node& node, PartDefinition& part) {
+void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part) {
+  if (exact.surfaces && exact.curves) return;
   std::map<std::pair<std::string, bool>, SceneItem> items;
   std::vector<uint16_t> styles;
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
+    const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
+    if (is_wire ? exact.curves : exact.surfaces) continue;
     const std::string name = NameOf(*shape.node);
     SceneItem& item = items[{name, shape.is_hidden}];
     item.name = name, item.is_hidden = shape.is_hidden;

@@ -30,9 +30,14 @@ class PartReader {
     bool is_hidden;
   };
 
+  struct Exact {
+    bool surfaces, curves;  // which are there
+  };
+
   std::vector<TransmittedItem> ExactBodies(const Node& node);
+  std::vector<TransmittedItem> BodiesIn(const Reference& reference);
   void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
-  void AddMeshes(const Node& node, PartDefinition& part);
+  void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);
   std::vector<Shape> ShapesBelow(const Node& node, const JtOptions& options) const;
   std::vector<SceneMesh> MeshesOf(const Node& node);
 
