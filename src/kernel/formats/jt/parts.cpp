@@ -4,11 +4,13 @@
 #include <numeric>
 
 #include "base/report.h"
+#include "kernel/engines/triangle_tree.h"
 #include "kernel/formats/jt/brep.h"
 #include "kernel/formats/jt/shapes.h"
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel::jt {
 namespace {
@@ -154,14 +156,12 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
         if (run.face >= of_faces.size()) of_faces.resize(run.face + 1, Graphics::kNone);
         of_faces[run.face] = styles[i];
       }
-  if (of_faces.empty()) {
-    if (!is_one)
-      Report(Severity::Warning,
-             "The faces of " + NameOf(node) + " have one colour: the file tells others only of its meshes");
+  if (is_one) {
     for (const TransmittedItem& body : bodies)
       if (styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
     return;
   }
+  if (of_faces.empty()) return PaintByPlace(shapes, styles, bodies);
 
   size_t next = 0;
   for (TransmittedItem& body : bodies) {
@@ -171,6 +171,40 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
     std::vector<uint16_t> of_body(places.size(), Graphics::kNone);
     for (const uint32_t place : places)
       if (next < of_faces.size()) of_body[place] = of_faces[next++];
+    PaintBody(*body.item, of_body);
+  }
+}
+
+// Older files don't number the faces. There each looks like the mesh that lies on it.
+void PartReader::PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
+                              const std::vector<TransmittedItem>& bodies) {
+  std::vector<TreeTriangle> triangles;
+  for (uint32_t i = 0; i < shapes.size(); ++i)
+    for (SceneMesh& mesh : MeshesOf(*shapes[i].node)) {
+      if (mesh.kind != SceneMesh::Triangles) continue;
+      Move(mesh, shapes[i].place);
+      for (size_t j = 0; j + 3 <= mesh.indexes.size(); j += 3)
+        triangles.push_back(
+            {{mesh.Point(mesh.indexes[j]), mesh.Point(mesh.indexes[j + 1]), mesh.Point(mesh.indexes[j + 2])}, i});
+    }
+  const TriangleTree tree(std::move(triangles));
+  for (const TransmittedItem& body : bodies) {
+    const auto* const mesh = As<Tessellation3D>(body.item->tessellation());
+    if (!mesh || !mesh->has_faces) continue;
+    std::vector<uint16_t> of_body;
+    for (const TessellationFace& face : mesh->faces) {
+      Vec3 middle;
+      double greatest = 0;
+      ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
+        std::array<Vec3, 3> corners;
+        for (size_t i = 0; i < 3; ++i) corners[i] = mesh->Point(triangle.corners[i].point);
+        const double area = Length(Cross(corners[1] - corners[0], corners[2] - corners[0]));
+        if (area > greatest) greatest = area, middle = (corners[0] + corners[1] + corners[2]) * (1 / 3.0);
+      });
+      const auto hit = tree.Nearest(middle);
+      of_body.push_back(hit && greatest > 0 ? styles[tree[hit->triangle].owner] : Graphics::kNone);
+    }
+    body.item->DropTessellation(), body.item->DeferTessellation();  // as the host wants it
     PaintBody(*body.item, of_body);
   }
 }

@@ -37,6 +37,8 @@ class PartReader {
   std::vector<TransmittedItem> ExactBodies(const Node& node);
   std::vector<TransmittedItem> BodiesIn(const Reference& reference);
   void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
+  void PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
+                    const std::vector<TransmittedItem>& bodies);
   void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);
   std::vector<Shape> ShapesBelow(const Node& node, const JtOptions& options) const;
   std::vector<SceneMesh> MeshesOf(const Node& node);
