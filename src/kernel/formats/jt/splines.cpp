@@ -1,6 +1,7 @@
 #include "kernel/formats/jt/splines.h"
 
-#include <optional>
+#include <array>
+#include <cmath>
 
 #include "kernel/bodies/body_maker.h"
 
@@ -119,8 +120,46 @@ KnotKind KindAt(const std::vector<KnotKind>& kinds, size_t place) {
 }
 
 size_t PoleCount(int32_t count) {
-  if (count < 2) throw Damage{};
+  constexpr int32_t kMost = 100'000'000;  // the product of two doesn't overflow
+  if (count < 2 || count > kMost) throw Damage{};
   return static_cast<size_t>(count);
+}
+
+// The poles of a spline. By the book they stand where they are, but some systems write them multiplied by their weights.
+struct Poles {
+  // Most rational splines are arcs of circles: those of degree 2 tell. In a row, of those that lie a step apart.
+  int ArcsIn(int32_t degree, size_t first, size_t step, size_t count, bool is_multiplied) const {
+    int arcs = 0;
+    for (size_t i = 0; degree == 2 && !weights.empty() && i + 2 < count; i += 2) {
+      std::array<gp_XYZ, 3> corners;
+      std::array<double, 3> w;
+      for (size_t j = 0; j < 3; ++j) {
+        const size_t place = first + (i + j) * step;
+        w[j] = weights[place];
+        corners[j] = points[place].XYZ() / (is_multiplied ? w[j] : 1);
+      }
+      const double one = (corners[1] - corners[0]).Modulus(), other = (corners[2] - corners[1]).Modulus();
+      const double across = (corners[2] - corners[0]).Modulus() / 2, middle = w[1] / std::sqrt(w[0] * w[2]);
+      constexpr double kNear = 1e-4;
+      arcs +=
+          middle < 1 - kNear && std::abs(one - other) < kNear * one && std::abs(across - middle * one) < kNear * one;
+    }
+    return arcs;
+  }
+  void Divide() {
+    for (size_t i = 0; i < weights.size(); ++i) points[i].SetXYZ(points[i].XYZ() / weights[i]);
+  }
+
+  std::vector<gp_Pnt> points;
+  std::vector<double> weights;
+};
+
+Poles PolesOf(size_t count, int32_t dimension, Row& points, Row& weights) {
+  constexpr int32_t kRational = 4;
+  Poles poles{Points(points.Take(3 * count)), {}};
+  if (dimension == kRational) poles.weights = weights.Take(count);
+  if (std::ranges::any_of(poles.weights, [](double weight) { return !(weight > 0); })) throw Damage{};
+  return poles;
 }
 
 }  // namespace
@@ -131,20 +170,22 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
   splines.Numbers();  // all of one kind
   const Integers degrees = splines.Numbers(), counts = splines.Numbers(), dimensions = splines.Numbers();
   splines.Numbers();
-  Row weights(splines.Weights()), poles(ReadReals(in)), knots(ReadReals(in));
+  Row weights(splines.Weights()), points(ReadReals(in)), knots(ReadReals(in));
   if (counts.size() != degrees.size() || dimensions.size() != degrees.size()) throw Damage{};
-  std::vector<Handle(Geom_BSplineCurve)> curves;
+  std::vector<Poles> poles;
+  int plain = 0, multiplied = 0;
   for (size_t i = 0; i < degrees.size(); ++i) {
-    constexpr int32_t kRational = 4;
     const size_t count = PoleCount(counts[i]);
-    const std::vector<gp_Pnt> points = Points(poles.Take(3 * count));
-    const std::vector<double> of_curve = dimensions[i] == kRational ? weights.Take(count) : std::vector<double>();
+    const Poles& added = poles.emplace_back(PolesOf(count, dimensions[i], points, weights));
+    plain += added.ArcsIn(degrees[i], 0, 1, count, false), multiplied += added.ArcsIn(degrees[i], 0, 1, count, true);
+  }
+  std::vector<Handle(Geom_BSplineCurve)> curves(degrees.size());
+  for (size_t i = 0; i < curves.size(); ++i) {
     const std::vector<double> flat = KnotsOf(KindAt(kinds, i), degrees[i], counts[i], knots);
-    Handle(Geom_BSplineCurve)& curve = curves.emplace_back();
+    if (multiplied > plain) poles[i].Divide();
     try {
-      curve = MakeCurve(degrees[i], points, of_curve, KnotsFrom(flat));
-    } catch (const Unreadable&) {
-      curve.Nullify();
+      curves[i] = MakeCurve(degrees[i], poles[i].points, poles[i].weights, KnotsFrom(flat));
+    } catch (const Unreadable&) {  // the faces that need it are reported
     }
   }
   return curves;
@@ -157,24 +198,32 @@ std::vector<Handle(Geom_Surface)> ReadSurfaces(Bytes& in) {
   const Integers u_degrees = splines.Numbers(), v_degrees = splines.Numbers();
   const Integers u_counts = splines.Numbers(), v_counts = splines.Numbers(), dimensions = splines.Numbers();
   splines.Numbers();
-  Row weights(splines.Weights()), poles(ReadReals(in)), u_knots(ReadReals(in)), v_knots(ReadReals(in));
+  Row weights(splines.Weights()), points(ReadReals(in)), u_knots(ReadReals(in)), v_knots(ReadReals(in));
   for (const Integers* list : {&v_degrees, &u_counts, &v_counts, &dimensions})
     if (list->size() != u_degrees.size()) throw Damage{};
-  std::vector<Handle(Geom_Surface)> surfaces;
+  std::vector<Poles> poles;
+  int plain = 0, multiplied = 0;
   for (size_t i = 0; i < u_degrees.size(); ++i) {
-    constexpr int32_t kRational = 4;
     const size_t rows = PoleCount(u_counts[i]), columns = PoleCount(v_counts[i]);
-    if (rows > in.left() + 50'000'000 / columns) throw Damage{};
-    const std::vector<gp_Pnt> points = AlongV(Points(poles.Take(3 * rows * columns)), rows);
-    const std::vector<double> of_surface =
-        dimensions[i] == kRational ? AlongV(weights.Take(rows * columns), rows) : std::vector<double>();
+    Poles& added = poles.emplace_back(PolesOf(rows * columns, dimensions[i], points, weights));
+    added.points = AlongV(added.points, rows), added.weights = AlongV(added.weights, rows);
+    for (const bool is_multiplied : {false, true}) {
+      int& arcs = is_multiplied ? multiplied : plain;
+      for (size_t row = 0; row < rows; ++row)
+        arcs += added.ArcsIn(v_degrees[i], row * columns, 1, columns, is_multiplied);
+      for (size_t column = 0; column < columns; ++column)
+        arcs += added.ArcsIn(u_degrees[i], column, columns, rows, is_multiplied);
+    }
+  }
+  std::vector<Handle(Geom_Surface)> surfaces(u_degrees.size());
+  for (size_t i = 0; i < surfaces.size(); ++i) {
     const std::vector<double> u = KnotsOf(KindAt(u_kinds, i), u_degrees[i], u_counts[i], u_knots);
     const std::vector<double> v = KnotsOf(KindAt(v_kinds, i), v_degrees[i], v_counts[i], v_knots);
-    Handle(Geom_Surface)& surface = surfaces.emplace_back();
+    if (multiplied > plain) poles[i].Divide();
     try {
-      surface = MakeSurface({u_degrees[i], v_degrees[i]}, points, of_surface, rows, KnotsFrom(u), KnotsFrom(v));
-    } catch (const Unreadable&) {
-      surface.Nullify();
+      surfaces[i] = MakeSurface({u_degrees[i], v_degrees[i]}, poles[i].points, poles[i].weights, PoleCount(u_counts[i]),
+                                KnotsFrom(u), KnotsFrom(v));
+    } catch (const Unreadable&) {  // as above
     }
   }
   return surfaces;
