@@ -1,5 +1,6 @@
 #include "kernel/formats/jt/parts.h"
 
+#include <Standard_Failure.hxx>
 #include <map>
 #include <numeric>
 
@@ -10,6 +11,7 @@
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/occt/out_of_memory.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel::jt {
@@ -133,6 +135,9 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
     } catch (const Damage&) {
       report();
     } catch (const ReadFailure&) {
+      report();
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
       report();
     }
   }

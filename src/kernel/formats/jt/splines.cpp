@@ -1,9 +1,11 @@
 #include "kernel/formats/jt/splines.h"
 
+#include <Standard_Failure.hxx>
 #include <array>
 #include <cmath>
 
 #include "kernel/bodies/body_maker.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::jt {
 namespace {
@@ -146,6 +148,11 @@ struct Poles {
     }
     return arcs;
   }
+  bool LieWithin(double limit) const {
+    return std::ranges::all_of(points, [&](const gp_Pnt& point) {
+      return std::abs(point.X()) <= limit && std::abs(point.Y()) <= limit && std::abs(point.Z()) <= limit;
+    });
+  }
   void Divide() {
     for (size_t i = 0; i < weights.size(); ++i) points[i].SetXYZ(points[i].XYZ() / weights[i]);
   }
@@ -153,6 +160,29 @@ struct Poles {
   std::vector<gp_Pnt> points;
   std::vector<double> weights;
 };
+
+// How far poles may lie from the origin. A damaged number can lead anywhere, and a mesher would follow it for hours.
+double LimitFor(const std::vector<double>& coordinates) {
+  constexpr double kFar = 1e4;  // times as far as nine of ten
+  std::vector<double> sizes(coordinates.size());
+  std::ranges::transform(coordinates, sizes.begin(),
+                         [](double value) { return std::isnan(value) ? 0 : std::abs(value); });
+  if (sizes.empty()) return 0;
+  const auto most = sizes.begin() + static_cast<ptrdiff_t>(sizes.size() * 9 / 10);
+  std::ranges::nth_element(sizes, most);
+  return kFar * *most;
+}
+
+// Null for what makes no sense: the faces that need it are reported.
+template <class Function>
+auto MadeBy(const Function& function) -> decltype(function()) try {
+  return function();
+} catch (const Unreadable&) {
+  return {};
+} catch (const Standard_Failure& failure) {
+  ThrowIfOutOfMemory(failure);
+  return {};
+}
 
 Poles PolesOf(size_t count, int32_t dimension, Row& points, Row& weights) {
   constexpr int32_t kRational = 4;
@@ -170,7 +200,9 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
   splines.Numbers();  // all of one kind
   const Integers degrees = splines.Numbers(), counts = splines.Numbers(), dimensions = splines.Numbers();
   splines.Numbers();
-  Row weights(splines.Weights()), points(ReadReals(in)), knots(ReadReals(in));
+  Row weights(splines.Weights());
+  const std::vector<double> coordinates = ReadReals(in);
+  Row points(coordinates), knots(ReadReals(in));
   if (counts.size() != degrees.size() || dimensions.size() != degrees.size()) throw Damage{};
   std::vector<Poles> poles;
   int plain = 0, multiplied = 0;
@@ -179,14 +211,13 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
     const Poles& added = poles.emplace_back(PolesOf(count, dimensions[i], points, weights));
     plain += added.ArcsIn(degrees[i], 0, 1, count, false), multiplied += added.ArcsIn(degrees[i], 0, 1, count, true);
   }
+  const double limit = LimitFor(coordinates);
   std::vector<Handle(Geom_BSplineCurve)> curves(degrees.size());
   for (size_t i = 0; i < curves.size(); ++i) {
     const std::vector<double> flat = KnotsOf(KindAt(kinds, i), degrees[i], counts[i], knots);
+    if (!poles[i].LieWithin(limit)) continue;
     if (multiplied > plain) poles[i].Divide();
-    try {
-      curves[i] = MakeCurve(degrees[i], poles[i].points, poles[i].weights, KnotsFrom(flat));
-    } catch (const Unreadable&) {  // the faces that need it are reported
-    }
+    curves[i] = MadeBy([&] { return MakeCurve(degrees[i], poles[i].points, poles[i].weights, KnotsFrom(flat)); });
   }
   return curves;
 }
@@ -198,7 +229,9 @@ std::vector<Handle(Geom_Surface)> ReadSurfaces(Bytes& in) {
   const Integers u_degrees = splines.Numbers(), v_degrees = splines.Numbers();
   const Integers u_counts = splines.Numbers(), v_counts = splines.Numbers(), dimensions = splines.Numbers();
   splines.Numbers();
-  Row weights(splines.Weights()), points(ReadReals(in)), u_knots(ReadReals(in)), v_knots(ReadReals(in));
+  Row weights(splines.Weights());
+  const std::vector<double> coordinates = ReadReals(in);
+  Row points(coordinates), u_knots(ReadReals(in)), v_knots(ReadReals(in));
   for (const Integers* list : {&v_degrees, &u_counts, &v_counts, &dimensions})
     if (list->size() != u_degrees.size()) throw Damage{};
   std::vector<Poles> poles;
@@ -215,16 +248,17 @@ std::vector<Handle(Geom_Surface)> ReadSurfaces(Bytes& in) {
         arcs += added.ArcsIn(u_degrees[i], column, columns, rows, is_multiplied);
     }
   }
+  const double limit = LimitFor(coordinates);
   std::vector<Handle(Geom_Surface)> surfaces(u_degrees.size());
   for (size_t i = 0; i < surfaces.size(); ++i) {
     const std::vector<double> u = KnotsOf(KindAt(u_kinds, i), u_degrees[i], u_counts[i], u_knots);
     const std::vector<double> v = KnotsOf(KindAt(v_kinds, i), v_degrees[i], v_counts[i], v_knots);
+    if (!poles[i].LieWithin(limit)) continue;
     if (multiplied > plain) poles[i].Divide();
-    try {
-      surfaces[i] = MakeSurface({u_degrees[i], v_degrees[i]}, poles[i].points, poles[i].weights, PoleCount(u_counts[i]),
-                                KnotsFrom(u), KnotsFrom(v));
-    } catch (const Unreadable&) {  // as above
-    }
+    surfaces[i] = MadeBy([&] {
+      return MakeSurface({u_degrees[i], v_degrees[i]}, poles[i].points, poles[i].weights, PoleCount(u_counts[i]),
+                         KnotsFrom(u), KnotsFrom(v));
+    });
   }
   return surfaces;
 }
