@@ -1,19 +1,20 @@
 #include "kernel/formats/jt/brep.h"
 
 #include <BRep_Builder.hxx>
-#include <Standard_Failure.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <Precision.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Solid.hxx>
 #include <numeric>
 
-#include "base/report.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/jt/splines.h"
 #include "kernel/formats/shape_items.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel::jt {
@@ -58,6 +59,7 @@ class Reader {
     if (counts[Surfaces] > 0) surfaces_ = ReadSurfaces(in_);
     if (counts[FlatCurves] > 0) PassFlatCurves(in_);
     if (counts[Curves] > 0) curves_ = ReadCurves(in_);
+    if (is_flipped_.size() != surface_of_.size() || is_reversed_.size() != edge_of_.size()) throw Damage{};
     MakeEdges();
     return Bodies();
   }
@@ -75,7 +77,6 @@ class Reader {
 
   // The vertices aren't there. An end of a curve is where the next in the loop begins.
   void MakeEdges() {
-    if (is_reversed_.size() != edge_of_.size()) throw Damage{};
     std::vector<size_t> same(2 * curve_of_.size());  // both ends of each, leading to one of all that are one
     std::iota(same.begin(), same.end(), 0);
     const auto find = [&](size_t end) {
@@ -110,61 +111,62 @@ class Reader {
     }
   }
 
+  // Poles enclose their surface, and so what lies on it.
+  static Bnd_Box RoomOf(const Handle(Geom_BSplineSurface)& surface) {
+    Bnd_Box room;
+    for (int u = 1; u <= surface->NbUPoles(); ++u)
+      for (int v = 1; v <= surface->NbVPoles(); ++v) room.Add(surface->Pole(u, v));
+    constexpr double kSlack = 1e-3;
+    room.Enlarge(kSlack * std::sqrt(room.SquareExtent()) + Precision::Confusion());
+    return room;
+  }
+
   TopoDS_Face MakeFace(size_t face) const {
-    const int32_t number = surface_of_.at(face);
+    const int32_t number = surface_of_[face];
     if (number < 0 || static_cast<size_t>(number) >= surfaces_.size()) throw Damage{};
-    const Handle(Geom_Surface)& surface = surfaces_[static_cast<size_t>(number)];
-    if (surface.IsNull()) throw Unreadable{"a surface without sense"};
+    const Handle(Geom_BSplineSurface)& surface = surfaces_[static_cast<size_t>(number)];
+    if (surface.IsNull()) throw Damage{};
+    const Bnd_Box room = RoomOf(surface);
     std::vector<RawLoop> loops;
     faces_.ForEach(face, loops_.first.size(), [&](size_t loop) {
       RawLoop& raw = loops.emplace_back();
       loops_.ForEach(loop, edge_of_.size(), [&](size_t use) {
         const TopoDS_Edge& edge = edges_[static_cast<size_t>(edge_of_[use])];
-        if (edge.IsNull()) throw Unreadable{"a curve without sense"};
+        if (edge.IsNull()) throw Damage{};
+        double first, last;
+        const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+        for (const double at : {first, (first + last) / 2, last})
+          if (room.IsOut(curve->Value(at))) throw Damage{};  // a healer would search for it for minutes
         raw.edges.push_back(TopoDS::Edge(edge.Oriented(is_reversed_[use] ? TopAbs_REVERSED : TopAbs_FORWARD)));
       });
     });
     const TopoDS_Face made = kernel::MakeFace(surface, loops);
-    return TopoDS::Face(made.Oriented(is_flipped_.at(face) ? TopAbs_REVERSED : TopAbs_FORWARD));
+    return TopoDS::Face(made.Oriented(is_flipped_[face] ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
 
-  std::vector<TransmittedItem> Bodies() {
+  std::vector<TransmittedItem> Bodies() const {
     std::vector<TransmittedItem> items;
-    int lost = 0;
     for (size_t shell = 0; shell < shells_.first.size(); ++shell) {
       TopoDS_Shell shape;
-      BRep_Builder builder;
-      builder.MakeShell(shape);
+      BRep_Builder().MakeShell(shape);
       std::vector<std::pair<TopoDS_Shape, uint32_t>> faces;
-      const int lost_before = lost;
       shells_.ForEach(shell, surface_of_.size(), [&](size_t face) {
-        try {
-          faces.emplace_back(MakeFace(face), static_cast<uint32_t>(face) + 1);
-          builder.Add(shape, faces.back().first);
-        } catch (const Unreadable&) {
-          ++lost;
-        } catch (const Standard_Failure& failure) {
-          ThrowIfOutOfMemory(failure);
-          ++lost;
-        }
+        faces.emplace_back(MakeFace(face), static_cast<uint32_t>(face) + 1);
+        BRep_Builder().Add(shape, faces.back().first);
       });
-      if (!faces.empty()) AddBody(shape, faces, lost == lost_before, items);
+      if (!faces.empty()) AddBody(shape, faces, items);
     }
-    if (lost) Report(Severity::Warning, "Faces that can't be read: " + std::to_string(lost));
     return items;
   }
 
-  void AddBody(const TopoDS_Shell& shell, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces, bool is_whole,
-               std::vector<TransmittedItem>& items) const {
-    TopoDS_Shape raw = shell;
-    if (is_whole) {
-      TopoDS_Solid solid;
-      BRep_Builder().MakeSolid(solid);
-      BRep_Builder().Add(solid, shell);
-      raw = solid;
-    }
+  static void AddBody(const TopoDS_Shell& shell, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces,
+                      std::vector<TransmittedItem>& items) {
+    TopoDS_Solid solid;
+    BRep_Builder().MakeSolid(solid);
+    BRep_Builder().Add(solid, shell);
     constexpr double kUncertainty = 1e-2;
-    const CompleteBody body = Complete(raw, kUncertainty);
+    const CompleteBody body = Complete(solid, kUncertainty);
+    if (!TopExp_Explorer(body.shape, TopAbs_FACE).More()) throw Damage{};
     PartDefinition part;
     AddItems(body.shape, {}, part);
     std::unordered_map<ShapeNotes::Key, uint32_t> numbers;
@@ -185,14 +187,16 @@ class Reader {
   Integers surface_of_, is_flipped_;  // by face
   Integers edge_of_, is_reversed_;    // by use of an edge
   Integers curve_of_;                 // by edge
-  std::vector<Handle(Geom_Surface)> surfaces_;
+  std::vector<Handle(Geom_BSplineSurface)> surfaces_;
   std::vector<Handle(Geom_BSplineCurve)> curves_;
   std::vector<TopoDS_Edge> edges_;
 };
 
 }  // namespace
 
-std::vector<TransmittedItem> ReadBrep(Bytes& in) { return Reader(in).Read(); }
+std::vector<TransmittedItem> ReadBrep(Bytes& in) try { return Reader(in).Read(); } catch (const Unreadable&) {
+  throw Damage{};
+}
 
 std::vector<TransmittedItem> ReadWires(Bytes& in) {
   if (in.layout().major > 8) in.Version();

@@ -37,6 +37,7 @@ class GraphReader {
     Guarded([&] { ReadTable(in); });
     if (!root || !graph_.nodes.contains(*root)) throw Damage{};
     Arrange(*root);
+    if (!graph_.At(*root).has_products) throw Damage{};
     return std::move(graph_);
   }
 

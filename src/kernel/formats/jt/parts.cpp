@@ -129,7 +129,10 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
     if (reference.kind != Reference::XtBrep && reference.kind != Reference::JtBrep &&
         reference.kind != Reference::Wireframe)
       continue;
-    const auto report = [&] { Report(Severity::Warning, "The exact geometry of " + NameOf(node) + " can't be read"); };
+    const auto report = [&] {
+      const std::string name = NameOf(node);
+      Report(Severity::Warning, "The exact geometry of " + (name.empty() ? "a part" : name) + " can't be read");
+    };
     try {
       std::ranges::move(BodiesIn(reference), std::back_inserter(bodies));
     } catch (const Damage&) {

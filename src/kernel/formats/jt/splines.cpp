@@ -173,7 +173,7 @@ double LimitFor(const std::vector<double>& coordinates) {
   return kFar * *most;
 }
 
-// Null for what makes no sense: the faces that need it are reported.
+// Null for what makes no sense.
 template <class Function>
 auto MadeBy(const Function& function) -> decltype(function()) try {
   return function();
@@ -222,7 +222,7 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
   return curves;
 }
 
-std::vector<Handle(Geom_Surface)> ReadSurfaces(Bytes& in) {
+std::vector<Handle(Geom_BSplineSurface)> ReadSurfaces(Bytes& in) {
   Splines splines(in);
   const std::vector<KnotKind> u_kinds = splines.Kinds(), v_kinds = splines.Kinds();
   splines.Numbers();
@@ -249,15 +249,16 @@ std::vector<Handle(Geom_Surface)> ReadSurfaces(Bytes& in) {
     }
   }
   const double limit = LimitFor(coordinates);
-  std::vector<Handle(Geom_Surface)> surfaces(u_degrees.size());
+  std::vector<Handle(Geom_BSplineSurface)> surfaces(u_degrees.size());
   for (size_t i = 0; i < surfaces.size(); ++i) {
     const std::vector<double> u = KnotsOf(KindAt(u_kinds, i), u_degrees[i], u_counts[i], u_knots);
     const std::vector<double> v = KnotsOf(KindAt(v_kinds, i), v_degrees[i], v_counts[i], v_knots);
     if (!poles[i].LieWithin(limit)) continue;
     if (multiplied > plain) poles[i].Divide();
     surfaces[i] = MadeBy([&] {
-      return MakeSurface({u_degrees[i], v_degrees[i]}, poles[i].points, poles[i].weights, PoleCount(u_counts[i]),
-                         KnotsFrom(u), KnotsFrom(v));
+      return Handle(Geom_BSplineSurface)::DownCast(MakeSurface({u_degrees[i], v_degrees[i]}, poles[i].points,
+                                                               poles[i].weights, PoleCount(u_counts[i]), KnotsFrom(u),
+                                                               KnotsFrom(v)));
     });
   }
   return surfaces;
