@@ -183,11 +183,12 @@ class TreeReader {
 }  // namespace
 
 bool IsJt(const Source& source) {
-  // Behind the text of the version stands the order of bytes: no text has such a character.
   constexpr size_t kVersionText = 80;
   const std::string_view head = source.Head();
-  return head.starts_with("Version ") && head.size() > kVersionText &&
-         (head[kVersionText] == 0 || head[kVersionText] == 1);
+  if (!head.starts_with("Version ")) return false;
+  // Some leave out what the version is of. Then the order of bytes tells: no text has such a character.
+  return head.substr(0, kVersionText).find(" JT") != head.npos ||
+         (head.size() > kVersionText && (head[kVersionText] == 0 || head[kVersionText] == 1));
 }
 
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) try {
