@@ -1,6 +1,7 @@
 #include "kernel/formats/jt/parts.h"
 
 #include <Standard_Failure.hxx>
+#include <charconv>
 #include <map>
 #include <numeric>
 
@@ -9,6 +10,7 @@
 #include "kernel/formats/jt/brep.h"
 #include "kernel/formats/jt/shapes.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/occt/out_of_memory.h"
@@ -99,6 +101,16 @@ std::string NameOf(const Node& node) {
     return name;
   }
   return {};
+}
+
+void ApplyLayer(const Node& node, GraphicEntity& entity) {
+  for (const Property& property : node.properties) {
+    const auto* const text = std::get_if<std::string>(&property.value);
+    if (!text || property.key != "LAYER::") continue;
+    uint16_t layer = 0;
+    const char* const end = text->data() + text->size();
+    if (std::from_chars(text->data(), end, layer).ptr == end) SetLayer(entity, layer);
+  }
 }
 
 Ref<PartDefinition> PartReader::Read(const Node& node) {
@@ -243,14 +255,14 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
 // Shapes without names are pieces of one body, such as the faces of one colour.
 void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part) {
   if (exact.surfaces && exact.curves) return;
-  std::map<std::pair<std::string, bool>, SceneItem> items;
+  std::map<std::pair<std::string, bool>, std::pair<SceneItem, const Node*>> items;
   std::vector<uint16_t> styles;
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
     const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
     if (is_wire ? exact.curves : exact.surfaces) continue;
     const std::string name = NameOf(*shape.node);
-    SceneItem& item = items[{name, shape.is_hidden}];
-    item.name = name, item.is_hidden = shape.is_hidden;
+    auto& [item, first] = items[{name, shape.is_hidden}];
+    item.name = name, item.is_hidden = shape.is_hidden, first = shape.node;
     styles.push_back(looks_.StyleOf(shape.look));
     for (SceneMesh& mesh : MeshesOf(*shape.node)) {
       Move(mesh, shape.place);
@@ -259,9 +271,14 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
       item.meshes.push_back(std::move(mesh));
     }
   }
-  SceneBody body;
-  for (auto& [key, item] : items) body.items.push_back(std::move(item));
-  for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) part.items.push_back(std::move(item));
+  for (auto& [key, entry] : items) {
+    SceneBody body;
+    body.items.push_back(std::move(entry.first));
+    for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) {
+      ApplyLayer(*entry.second, *item);
+      part.items.push_back(std::move(item));
+    }
+  }
 }
 
 std::vector<SceneMesh> PartReader::MeshesOf(const Node& node) {

@@ -57,5 +57,7 @@ std::vector<uint32_t> ShownChildren(const Graph& graph, const Node& node, const 
 Matrix4x4 PlaceOf(const Graph& graph, const Node& node);
 // What a node is called; empty for many.
 std::string NameOf(const Node& node);
+// Gives it the layer of the node, where that tells one.
+void ApplyLayer(const Node& node, GraphicEntity& entity);
 
 }  // namespace kvn::kernel::jt

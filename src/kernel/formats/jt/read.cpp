@@ -1,3 +1,5 @@
+#include <charconv>
+
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/jt/jt.h"
@@ -112,11 +114,27 @@ class TreeReader {
       occurrence.location.Reset(MakeTransformation(place).Release());
     Paint(node, occurrence);
     if (node.is_ignored) SetShow(occurrence, false);
+    jt::ApplyLayer(node, occurrence);
+    NameLayers(node, occurrence);
     AddAttributes(node.properties, occurrence);
     if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) Refer(node.file, occurrence);
     for (const jt::Reference& reference : node.references)
       if (reference.kind == jt::Reference::MetaData || reference.kind == jt::Reference::Pmi)
         AddMetaData(reference.segment, occurrence);
+  }
+
+  // Names stand in filters, "LAYERFILTER001::" with "Pipes=20". Those of several layers name none.
+  static void NameLayers(const Node& node, ProductOccurrence& occurrence) {
+    for (const jt::Property& property : node.properties) {
+      const auto* const text = std::get_if<std::string>(&property.value);
+      if (!text || !property.key.starts_with("LAYERFILTER")) continue;
+      const size_t sign = std::min(text->rfind('='), text->size());
+      uint16_t layer = 0;
+      const char *const begin = text->data() + std::min(sign + 1, text->size()), *const end =
+                                                                                     text->data() + text->size();
+      if (begin < end && std::from_chars(begin, end, layer).ptr == end)
+        occurrence.layers.push_back({text->substr(0, sign), layer});
+    }
   }
 
   void Paint(const Node& node, ProductOccurrence& occurrence) {
