@@ -28,7 +28,8 @@ Layout LayoutOf(std::string_view content) {
 }  // namespace
 
 File::File(std::string_view content) try : content_(content), layout_(LayoutOf(content)), allowance_(content.size()) {
-  Bytes in = BytesOf(content.substr(kVersionText + 1 + sizeof(int32_t)));
+  Bytes in = BytesOf(content);
+  in.Take(kVersionText + 1 + sizeof(int32_t));
   const auto offset = [&](Bytes& from) { return layout_.major >= 10 ? from.U64() : from.U32(); };
   const uint64_t table = offset(in);
   main_segment_ = in.Take(kName);
