@@ -181,7 +181,9 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
       if (styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
     return;
   }
-  if (of_faces.empty()) return PaintByPlace(shapes, styles, bodies);
+  size_t count = 0;
+  for (const TransmittedItem& body : bodies) count += body.faces.size();
+  if (of_faces.size() != count) return PaintByPlace(shapes, styles, bodies);  // also where a face was lost
 
   size_t next = 0;
   for (TransmittedItem& body : bodies) {
@@ -195,7 +197,7 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
   }
 }
 
-// Older files don't number the faces. There each looks like the mesh that lies on it.
+// Where no numbers tell, as in version 8, a face looks like the mesh that lies on it.
 void PartReader::PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
                               const std::vector<TransmittedItem>& bodies) {
   std::vector<TreeTriangle> triangles;
