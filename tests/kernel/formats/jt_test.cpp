@@ -9,6 +9,7 @@
 namespace kvn::kernel {
 namespace {
 
+using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
 
 std::string FromHex(std::string_view hex) {
@@ -112,15 +113,15 @@ Block Tube() {
   return brep.List<double>({}).As(0x873a70c0);
 }
 
-// A diameter, and a view from the front that shows it.
+// A diameter, and a view from the front that shows it and the tube.
 Block Notes() {
   Block pmi;
   pmi.Add(int16_t{6}, int16_t{0}, 1, 0, '\1', 0.f, 0.f, 40.f, 1.f, 0.f, 40.f, 0.f, 1.f, 40.f, 3.f, '\1');
   pmi.Add(1, 1, 1, 0, 0.f, 1.f, 1.f, 7.f, 1.f, 1.f, 4.f, 0);
   pmi.Add(2, int16_t{0}, int16_t{2}, 1, int16_t{0}, 4, 2.f, 3.f, 8.f, 3.f);
   for (int kind = 1; kind < 13; ++kind) pmi.Add(0);
-  pmi.Add(1, 0, 0x11000000, 10, -1, -1).Add(0);
-  pmi.Add(3).Words("D1").Words("|20").Words("Front");
+  pmi.Add(2, 0, 0x11000000, 10, -1, -1).Add(0x15000000, 0x11000000, 99, 3, -1).Add(0);
+  pmi.Add(4).Words("D1").Words("|20").Words("Front").Words(R"($$NGID<chain>="JT_PROP_NAME"\0tube.part;1;0:\0\0)");
   pmi.Add(1, 0.f, 1.f, 0.f, 180.f, 5.f, -100.f, 20.f, 5.f, 0.f, 20.f, 0.f, 0.f, 0.f, 60.f, 0.f, 0, 0, 1, 2);
   return pmi.Add(0).As(0xce357249);
 }
@@ -131,14 +132,14 @@ std::string File() {
   };
   constexpr uint32_t kString = 0x10dd106e, kReference = 0xe0b05be5;
   Block graph;
-  graph.Add(Block().Add(1, 0, 0, 1, 2, 0).Text("").As(0x10dd103e))
-      .Add(Block().Add(2, 0, 0, 0).As(0xce357244))
-      .Add(kEnd);
-  graph.Add(atom(3, Block().Text("JT_PROP_NAME"), kString)).Add(atom(4, Block().Text("tube.part;1;0:"), kString));
-  graph.Add(atom(5, Block().Text("JT_PROP_MEASUREMENT_UNITS"), kString)).Add(atom(6, Block().Text("Inches"), kString));
-  graph.Add(atom(7, Block().Text("BREP"), kString)).Add(atom(8, Block().Name(2).Add(2), kReference));
-  graph.Add(atom(9, Block().Text("PMI"), kString)).Add(atom(10, Block().Name(3).Add(3), kReference)).Add(kEnd);
-  graph.Add(int16_t{1}, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 0);
+  graph.Add(Block().Add(1, 0, 0, 2, 2, 3, 0).Text("").As(0x10dd103e));
+  for (const int part : {2, 3}) graph.Add(Block().Add(part, 0, 0, 0).As(0xce357244));
+  graph.Add(kEnd);
+  for (uint32_t id = 11; const char* const text : {"JT_PROP_NAME", "pump.asm;1;0:", "tube.part;1;0:", "lid.part;1;0:",
+                                                   "JT_PROP_MEASUREMENT_UNITS", "Inches", "BREP", "PMI"})
+    graph.Add(atom(id++, Block().Text(text), kString));
+  graph.Add(atom(21, Block().Name(2).Add(2), kReference)).Add(atom(22, Block().Name(3).Add(3), kReference)).Add(kEnd);
+  graph.Add(int16_t{1}, 3, 1, 11, 12, 15, 16, 18, 22, 0, 2, 11, 13, 17, 21, 0, 3, 11, 14, 0);
 
   std::string head = "Version 8.1 JT";
   head.resize(80, ' ');
@@ -157,12 +158,13 @@ std::string File() {
 }
 
 TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
-  const Ref<ModelFile> model = Load(Source::Memory("tube.jt", File()), {}).model;
+  const Ref<ModelFile> model = Load(Source::Memory("pump.jt", File()), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
-  ASSERT_EQ(model->Parts().size(), 1);
-  PartDefinition& part = *model->Parts()[0];
-  EXPECT_EQ(model->roots[0]->name(), "tube");
+  EXPECT_THAT(NamesBelow(*model->roots[0]), ElementsAre("pump", " tube", " lid"));
+  const ProductOccurrence &pump = *model->roots[0], &tube = Child(pump, 0);
+  ASSERT_TRUE(tube.part);
+  PartDefinition& part = *tube.part;
   ASSERT_EQ(part.items.size(), 1);
   ASSERT_TRUE(Is<BrepModel>(part.items[0].get()));
   const auto& mesh = *As<Tessellation3D>(part.items[0]->tessellation());
@@ -175,8 +177,8 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
   EXPECT_NEAR(area, 10 * std::numbers::pi / 2 * 40, 2);
   EXPECT_GT(outwards, 0);
 
-  ASSERT_EQ(part.annotations.size(), 1);
-  const auto* const dimension = As<DimensionMarkup>(MarkupsOf(part.annotations).at(0));
+  ASSERT_EQ(pump.annotations.size(), 1);
+  const auto* const dimension = As<DimensionMarkup>(MarkupsOf(pump.annotations).at(0));
   ASSERT_TRUE(dimension);
   EXPECT_EQ(dimension->name(), "D1");
   EXPECT_EQ(dimension->dimension_type, DimensionType::Diameter);
@@ -185,9 +187,11 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
                                   dimension->tessellation->coordinates.begin() + 6),
               ElementsAreArray({2, 3, 40, 8, 3, 40}));
 
-  ASSERT_EQ(part.views.size(), 1);
-  EXPECT_EQ(part.views[0]->annotations, part.annotations);
-  const Camera& camera = *part.views[0]->scene_display_parameters->camera;
+  ASSERT_EQ(pump.views.size(), 1);
+  EXPECT_EQ(pump.views[0]->annotations, pump.annotations);
+  ASSERT_EQ(pump.views[0]->linked_items.size(), 1);
+  EXPECT_EQ(pump.views[0]->linked_items[0]->target(), &Child(pump, 1));
+  const Camera& camera = *pump.views[0]->scene_display_parameters->camera;
   EXPECT_NEAR(camera.up.z, 1, 1e-9);
   EXPECT_EQ(camera.y_fov, 30);
 }

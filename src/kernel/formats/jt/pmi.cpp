@@ -69,7 +69,7 @@ class Reader {
       for (size_t i = in_.Count(32); i > 0; --i) ReadOther();
       ReadTags();
     }
-    for (const auto& [from, to] : links_) Connect(from, to);
+    for (const Link& link : links_) Connect(link);
     return std::move(pmi_);
   }
 
@@ -236,14 +236,21 @@ class Reader {
 
   // --- references
 
+  struct Link {
+    uint32_t from, to;
+    int32_t reason;
+    int32_t from_owner = -1, to_owner = -1;  // words for the components that have them
+  };
+
   void ReadLinks() {
     for (size_t i = in_.Count(12); i > 0; --i) {
-      const uint32_t from = in_.U32();
-      if (is_new_) in_.U32(), in_.U32();
-      const uint32_t to = in_.U32();
-      links_.push_back({from, to});
-      in_.U32();
-      if (!is_new_ && version_ > 5) in_.U32(), in_.U32();
+      Link& link = links_.emplace_back();
+      link.from = in_.U32();
+      if (is_new_) link.from_owner = in_.I32(), link.reason = in_.I32();
+      link.to = in_.U32();
+      if (is_new_) link.to_owner = in_.I32();
+      else link.reason = in_.I32();
+      if (!is_new_ && version_ > 5) link.from_owner = in_.I32(), link.to_owner = in_.I32();
     }
   }
 
@@ -288,16 +295,23 @@ class Reader {
   }
 
   // Reasons differ between systems; what has to do with a view is shown there.
-  void Connect(uint32_t from, uint32_t to) {
-    auto one = NameOf(from), other = NameOf(to);
+  void Connect(const Link& link) {
+    constexpr int32_t kHidden = 100;
+    auto one = NameOf(link.from), other = NameOf(link.to);
     if (!one || !other) return;
-    if (one->first == Subject::View) std::swap(one, other);
-    const auto known = names_.find(one->first);
+    const bool is_turned = one->first == Subject::View;
+    if (is_turned) std::swap(one, other);
     if (other->first != Subject::View || other->second >= pmi_.views.size()) return;
+    SavedView& view = pmi_.views[other->second];
+    if (one->first == Subject::Component) {
+      const int32_t name = is_turned ? link.to_owner : link.from_owner;
+      if (name >= 0) (link.reason == kHidden ? view.hidden : view.shown).push_back(name);
+      return;
+    }
+    const auto known = names_.find(one->first);
     if (known == names_.end() || one->first == Subject::Group || one->second >= known->second.size()) return;
-    std::vector<size_t>& shown = pmi_.views[other->second].sketches;
     const size_t sketch = known->second[one->second];
-    if (std::ranges::find(shown, sketch) == shown.end()) shown.push_back(sketch);
+    if (std::ranges::find(view.sketches, sketch) == view.sketches.end()) view.sketches.push_back(sketch);
   }
 
   Bytes& in_;
@@ -306,7 +320,7 @@ class Reader {
   Pmi pmi_;
   std::map<Subject, std::vector<size_t>> names_;  // which sketches they are
   std::map<uint32_t, Name> tagged_;
-  std::vector<std::pair<uint32_t, uint32_t>> links_;
+  std::vector<Link> links_;
 };
 
 }  // namespace

@@ -23,7 +23,8 @@ enum class Subject : uint8_t {
   CoordinateSystem,
   Group,
   View = 17,
-  Other = 18
+  Other = 18,
+  Component = 21
 };
 
 using PmiProperties = std::vector<std::pair<std::string, std::string>>;
@@ -52,6 +53,8 @@ struct SavedView {
   double diameter;  // of what it shows; 0 for unknown
   PmiProperties properties;
   std::vector<size_t> sketches;  // that it shows
+  // Words for the names of components that it shows; or that it hides, while it shows all others.
+  std::vector<int32_t> shown, hidden;
 };
 
 struct Pmi {

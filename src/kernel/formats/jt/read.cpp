@@ -5,6 +5,7 @@
 #include "kernel/formats/jt/jt.h"
 #include "kernel/formats/jt/notes.h"
 #include "kernel/formats/jt/parts.h"
+#include "kernel/formats/jt/view_components.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -178,6 +179,7 @@ class TreeReader {
     for (const auto& [key, value] : pmi.attributes) properties.push_back({pmi.WordsAt(key), pmi.WordsAt(value)});
     AddAttributes(properties, occurrence);
     jt::Notes notes = NotesOf(pmi, options_, Millimetres());
+    for (size_t i = 0; i < notes.views.size(); ++i) jt::HideComponents(pmi, pmi.views[i], occurrence, *notes.views[i]);
     if (!notes.construction.empty() && !occurrence.part) occurrence.part = Make<PartDefinition>();
     const auto add = [&](auto& holder) {
       std::ranges::move(notes.annotations, std::back_inserter(holder.annotations));
