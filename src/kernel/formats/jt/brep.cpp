@@ -49,7 +49,7 @@ class Reader {
     if (major < 10) in_.Take(4 * sizeof(double));
     if (counts[Regions] <= 0 || counts[Faces] <= 0) return {};
 
-    ReadSpans(), Numbers();
+    regions_ = ReadSpans(), Numbers();
     if (counts[Shells] > 0) shells_ = ReadSpans(), Numbers(), Flags();
     faces_ = ReadSpans(), surface_of_ = Numbers(), Numbers(), is_flipped_ = Flags();
     if (counts[Loops] > 0) loops_ = ReadSpans(), Numbers(), Flags();
@@ -144,26 +144,30 @@ class Reader {
     return TopoDS::Face(made.Oriented(is_flipped_[face] ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
 
+  // A region is what several shells enclose: the outer one, and those of its hollows. One has nothing but the outside.
   std::vector<TransmittedItem> Bodies() const {
     std::vector<TransmittedItem> items;
-    for (size_t shell = 0; shell < shells_.first.size(); ++shell) {
-      TopoDS_Shell shape;
-      BRep_Builder().MakeShell(shape);
+    for (size_t region = 0; region < regions_.first.size(); ++region) {
+      TopoDS_Solid solid;
+      BRep_Builder builder;
+      builder.MakeSolid(solid);
       std::vector<std::pair<TopoDS_Shape, uint32_t>> faces;
-      shells_.ForEach(shell, surface_of_.size(), [&](size_t face) {
-        faces.emplace_back(MakeFace(face), static_cast<uint32_t>(face) + 1);
-        BRep_Builder().Add(shape, faces.back().first);
+      regions_.ForEach(region, shells_.first.size(), [&](size_t shell) {
+        TopoDS_Shell shape;
+        builder.MakeShell(shape);
+        shells_.ForEach(shell, surface_of_.size(), [&](size_t face) {
+          faces.emplace_back(MakeFace(face), static_cast<uint32_t>(face) + 1);
+          builder.Add(shape, faces.back().first);
+        });
+        if (shape.NbChildren() > 0) builder.Add(solid, shape);
       });
-      if (!faces.empty()) AddBody(shape, faces, items);
+      if (!faces.empty()) AddBody(solid, faces, items);
     }
     return items;
   }
 
-  static void AddBody(const TopoDS_Shell& shell, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces,
+  static void AddBody(const TopoDS_Solid& solid, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces,
                       std::vector<TransmittedItem>& items) {
-    TopoDS_Solid solid;
-    BRep_Builder().MakeSolid(solid);
-    BRep_Builder().Add(solid, shell);
     constexpr double kUncertainty = 1e-2;
     const CompleteBody body = Complete(solid, kUncertainty);
     if (!TopExp_Explorer(body.shape, TopAbs_FACE).More()) throw Damage{};
@@ -183,7 +187,7 @@ class Reader {
   }
 
   Bytes& in_;
-  Spans shells_, faces_, loops_;
+  Spans regions_, shells_, faces_, loops_;
   Integers surface_of_, is_flipped_;  // by face
   Integers edge_of_, is_reversed_;    // by use of an edge
   Integers curve_of_;                 // by edge
@@ -208,8 +212,12 @@ std::vector<TransmittedItem> ReadWires(Bytes& in) {
   TopoDS_Compound wires;
   BRep_Builder builder;
   builder.MakeCompound(wires);
-  for (const Handle(Geom_BSplineCurve)& curve : ReadCurves(in))
-    if (!curve.IsNull()) builder.Add(wires, MakeWholeEdge(curve));
+  for (const Handle(Geom_BSplineCurve)& curve : ReadCurves(in)) try {
+      if (curve.IsNull()) throw Damage{};
+      builder.Add(wires, MakeWholeEdge(curve));
+    } catch (const Unreadable&) {
+      throw Damage{};
+    }
   PartDefinition part;
   AddItems(wires, {}, part);
   std::vector<TransmittedItem> items;

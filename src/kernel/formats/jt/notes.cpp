@@ -17,15 +17,15 @@ namespace {
 
 constexpr double kDegree = std::numbers::pi / 180;
 
-// Two fonts have signs in the places of the small letters, and all have the diameter behind them.
+// Fonts of strokes have the diameter behind their letters. Two of them have signs in the places of the small ones.
 std::string WithSigns(const std::string& text, int32_t font) {
   constexpr std::string_view kSigns[] = {"∠", "⟂", "⏥", "⌓", "○", "∥", "⌭", "↗", "⌯", "⌖", "⌒", "Ⓛ", "Ⓜ",
                                          "⌀", "□", "Ⓟ", "℄", "◎", "Ⓢ", "⌰", "⏤", "⌴", "⌵", "↧", "⌲", "⌳"};
-  constexpr int32_t kSigned1 = 6, kSigned2 = 9;
-  const bool has_signs = font == kSigned1 || font == kSigned2;
+  constexpr int32_t kFirst = 1, kSigned = 6, kLast = 9;
+  const bool has_signs = font == kSigned || font == kLast, has_diameter = font >= kFirst && font <= kLast;
   std::string result;
   for (const char c : text)
-    if (c == '|') result += "⌀";
+    if (c == '|' && has_diameter) result += "⌀";
     else if (has_signs && c >= 'a' && c <= 'z') result += kSigns[c - 'a'];
     else result += c;
   return result;
@@ -282,18 +282,18 @@ class Builder {
     return view;
   }
 
-  // By the book, the direction is an axis about which the model turns before it is seen along its z axis. Other systems
-  // have the line of sight there, and a turn about it that counts from where the y axis points up.
+  // The direction is an axis about which the model turns before it is seen along its z axis. Other systems have the line
+  // of sight there, and a turn about it that counts from where the y axis points up.
   static Vec3 UpOf(const SavedView& saved, Vec3 sight) {
     const double turn = saved.angle * kDegree;
     const Vec3 axis = Normalized(saved.direction);
-    const auto turned = [&](Vec3 v, Vec3 about, double angle) {
-      return v * std::cos(angle) + Cross(about, v) * std::sin(angle) + about * (Dot(about, v) * (1 - std::cos(angle)));
+    const auto turned = [&](Vec3 v) {
+      return v * std::cos(turn) - Cross(axis, v) * std::sin(turn) + axis * (Dot(axis, v) * (1 - std::cos(turn)));
     };
     constexpr double kNear = 1e-3;
-    if (Distance(turned({0, 0, -1}, axis, -turn), sight) < kNear) return turned({0, 1, 0}, axis, -turn);
+    if (Distance(turned({0, 0, -1}), sight) < kNear) return turned({0, 1, 0});
     const Vec3 up = Normalized(Vec3{0, 1, 0} - axis * axis.y);
-    return turned(up == Vec3() ? Vec3{0, 0, -axis.y} : up, axis, -turn);
+    return turned(up == Vec3() ? Vec3{0, 0, -axis.y} : up);
   }
 
   Ref<Camera> CameraOf(const SavedView& saved) const {

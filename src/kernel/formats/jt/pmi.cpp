@@ -225,6 +225,8 @@ class Reader {
 
   void ReadOther() {
     Sketch sketch = ReadFlat(Subject::Other);
+    if (!sketch.lines.empty())  // letters among them
+      for (Sketch::Text& text : sketch.texts) text.right = text.up = text.origin;
     sketch.properties = ReadPmiProperties();
     in_.I32(), in_.I32();  // words for its kind
     sketch.subject = SubjectOf(in_.U16());

@@ -3,6 +3,7 @@
 #include <Standard_Failure.hxx>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/occt/out_of_memory.h"
@@ -12,6 +13,7 @@ namespace {
 
 // What files leave out of knots: ends that are 0 and 1, and every other one where all within stand in pairs.
 enum class KnotKind : uint8_t { PairsFrom0To1, Pairs, From0To1, Any, Even };
+using KnotKinds = std::unordered_map<int32_t, KnotKind>;  // by spline; those that aren't there have even ones
 
 class Splines {
  public:
@@ -25,18 +27,13 @@ class Splines {
     return ReadIntegers(in_, major_ == 8 ? Expected::Line : Expected::Last, major_ >= 10 ? Form::Plain : Form::Usual);
   }
 
-  // By spline; those that aren't named have even ones.
-  std::vector<KnotKind> Kinds() {
+  KnotKinds Kinds() {
     const Integers are_there = in_.List<int32_t>();
     if (are_there.size() != 4) throw Damage{};
-    std::vector<KnotKind> kinds;
+    KnotKinds kinds;
     for (size_t kind = 0; kind < are_there.size(); ++kind) {
       if (are_there[kind] != 1) continue;
-      for (const int32_t place : Places()) {
-        if (place < 0 || place > kMost) throw Damage{};
-        if (static_cast<size_t>(place) >= kinds.size()) kinds.resize(static_cast<size_t>(place) + 1, KnotKind::Even);
-        kinds[static_cast<size_t>(place)] = static_cast<KnotKind>(kind);
-      }
+      for (const int32_t place : Places()) kinds[place] = static_cast<KnotKind>(kind);
     }
     return kinds;
   }
@@ -57,7 +54,6 @@ class Splines {
   }
 
  private:
-  static constexpr int32_t kMost = 50'000'000;
   Bytes& in_;
   const int major_;
 };
@@ -117,8 +113,9 @@ std::vector<T> AlongV(const std::vector<T>& along_u, size_t rows) {
   return result;
 }
 
-KnotKind KindAt(const std::vector<KnotKind>& kinds, size_t place) {
-  return place < kinds.size() ? kinds[place] : KnotKind::Even;
+KnotKind KindAt(const KnotKinds& kinds, size_t place) {
+  const auto known = kinds.find(static_cast<int32_t>(place));
+  return known == kinds.end() ? KnotKind::Even : known->second;
 }
 
 size_t PoleCount(int32_t count) {
@@ -127,7 +124,7 @@ size_t PoleCount(int32_t count) {
   return static_cast<size_t>(count);
 }
 
-// The poles of a spline. By the book they stand where they are, but some systems write them multiplied by their weights.
+// The poles of a spline: where they are, but some systems write them multiplied by their weights.
 struct Poles {
   // Most rational splines are arcs of circles: those of degree 2 tell. In a row, of those that lie a step apart.
   int ArcsIn(int32_t degree, size_t first, size_t step, size_t count, bool is_multiplied) const {
@@ -196,7 +193,7 @@ Poles PolesOf(size_t count, int32_t dimension, Row& points, Row& weights) {
 
 std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
   Splines splines(in);
-  const std::vector<KnotKind> kinds = splines.Kinds();
+  const KnotKinds kinds = splines.Kinds();
   splines.Numbers();  // all of one kind
   const Integers degrees = splines.Numbers(), counts = splines.Numbers(), dimensions = splines.Numbers();
   splines.Numbers();
@@ -224,7 +221,7 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
 
 std::vector<Handle(Geom_BSplineSurface)> ReadSurfaces(Bytes& in) {
   Splines splines(in);
-  const std::vector<KnotKind> u_kinds = splines.Kinds(), v_kinds = splines.Kinds();
+  const KnotKinds u_kinds = splines.Kinds(), v_kinds = splines.Kinds();
   splines.Numbers();
   const Integers u_degrees = splines.Numbers(), v_degrees = splines.Numbers();
   const Integers u_counts = splines.Numbers(), v_counts = splines.Numbers(), dimensions = splines.Numbers();
