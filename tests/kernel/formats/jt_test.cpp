@@ -1,6 +1,7 @@
 #include <numbers>
 
 #include "kernel/formats/jt/packets.h"
+#include "kernel/formats/jt/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/triangles.h"
@@ -55,6 +56,21 @@ TEST(Jt, UnpacksIntegersOfAllCoders) {
     EXPECT_THAT(jt::ReadIntegers(in), ElementsAreArray(expected.values)) << expected.coder << expected.version;
     EXPECT_EQ(in.left(), 0) << expected.coder << expected.version;
   }
+}
+
+TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
+  const Ref<FeatureControlFrame> frame = jt::FrameOf({"⌖", "⌀", "0,05", "Ⓜ", "A", "Ⓛ", "B", "⟂", "0.1", "C"});
+  ASSERT_EQ(frame->rows.size(), 2);
+  const DrawingRow &position = *frame->rows[0]->Semantic(), &angle = *frame->rows[1]->Semantic();
+  EXPECT_EQ(position.characteristic, GeometricCharacteristic::Position);
+  EXPECT_EQ(position.value->zone_shape, ZoneShape::Diameter);
+  EXPECT_EQ(position.value->value, NumberOrText(0.05));
+  EXPECT_EQ(position.value->modifier, ToleranceModifier::MaximumMaterial);
+  EXPECT_EQ(position.primary->modifier, ToleranceModifier::LeastMaterial);
+  EXPECT_EQ(position.secondary->label, "B");
+  EXPECT_EQ(angle.characteristic, GeometricCharacteristic::Perpendicularity);
+  EXPECT_EQ(angle.primary->label, "C");
+  EXPECT_FALSE(jt::FrameOf({"0.1", "A"}));
 }
 
 // Puts a file of version 8.1 together, with lists that aren't packed.

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "base/text.h"
+#include "kernel/formats/jt/tolerance_frame.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
@@ -168,7 +169,8 @@ class Builder {
       }
       case Subject::ToleranceFrame: {
         auto gdt = Make<GdtMarkup>();
-        gdt->texts[0] = joined;
+        if (const Ref<FeatureControlFrame> frame = FrameOf(texts)) gdt->tolerances.push_back(frame);
+        else gdt->texts[0] = joined;
         return gdt;
       }
       case Subject::LineWeld: {
