@@ -166,6 +166,8 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
   std::vector<uint16_t> styles;
   for (const Shape& shape : shapes) styles.push_back(looks_.StyleOf(shape.look));
   if (styles.empty()) return;
+  if (std::ranges::all_of(shapes, &Shape::is_hidden))
+    for (const TransmittedItem& body : bodies) SetShow(*body.item, false);
   const bool is_one = std::ranges::count(styles, styles[0]) == std::ssize(styles);
   std::vector<uint16_t> of_faces;
   for (size_t i = 0; i < shapes.size() && !is_one; ++i)
