@@ -70,6 +70,7 @@ class Reader {
       ReadTags();
     }
     for (const Link& link : links_) Connect(link);
+    pmi_.groups = names_[Subject::Group].size();
     return std::move(pmi_);
   }
 
@@ -280,6 +281,7 @@ class Reader {
     const std::vector<uint32_t> bindings = in_.List<uint32_t>();
     const size_t filled = in_.List<uint32_t>().size();
     if (bindings.size() != 3 * filled) return false;
+    pmi_.fillings = filled;
     for (size_t i = 0; i < filled; ++i) {
       for (int lists = 0; lists < 4; ++lists) in_.List<uint32_t>();
       for (size_t binding = 3 * i; binding < 3 * i + 3; ++binding)

@@ -64,6 +64,7 @@ struct Pmi {
   std::vector<Sketch> sketches;
   std::vector<SavedView> views;
   std::vector<std::pair<int32_t, int32_t>> attributes;  // words for key and value
+  size_t groups = 0, fillings = 0;                      // that nobody here understands
 };
 
 Pmi ReadPmi(Bytes& in);

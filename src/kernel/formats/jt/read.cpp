@@ -55,6 +55,9 @@ class TreeReader {
     model.roots.push_back(root);
     if (parts_.lost())
       Report(Severity::Warning, std::to_string(parts_.lost()) + " shapes are damaged, or of a kind that can't be read");
+    if (groups_)
+      Report(Severity::Warning, "Groups of faces and annotations that are left out: " + std::to_string(groups_));
+    if (fillings_) Report(Severity::Warning, "Annotations without their filled areas: " + std::to_string(fillings_));
   }
 
  private:
@@ -174,7 +177,8 @@ class TreeReader {
     Report(Severity::Warning, "The properties or annotations of " + occurrence.name() + " can't all be read");
   }
 
-  void AddNotes(const jt::Pmi& pmi, ProductOccurrence& occurrence) const {
+  void AddNotes(const jt::Pmi& pmi, ProductOccurrence& occurrence) {
+    groups_ += pmi.groups, fillings_ += pmi.fillings;
     std::vector<jt::Property> properties;
     for (const auto& [key, value] : pmi.attributes) properties.push_back({pmi.WordsAt(key), pmi.WordsAt(value)});
     AddAttributes(properties, occurrence);
@@ -198,6 +202,7 @@ class TreeReader {
   jt::PartReader parts_;
   ProgressScope progress_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by node
+  size_t groups_ = 0, fillings_ = 0;                                  // of annotations, that are left out
 };
 
 }  // namespace
