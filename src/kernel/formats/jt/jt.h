@@ -1,0 +1,11 @@
+// JT: a scene graph of parts with their meshes in several levels of detail, and their exact geometry beside.
+#pragma once
+
+#include "kernel/formats/formats.h"
+
+namespace kvn::kernel {
+
+bool IsJt(const Source& source);
+void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,63 @@
+// What parts show: their meshes at one level of detail, or the exact geometry that these were made of.
+#pragma once
+
+#include "kernel/formats/jt/looks.h"
+#include "kernel/formats/parasolid/parasolid.h"
+
+namespace kvn::kernel {
+
+class PartDefinition;
+
+}  // namespace kvn::kernel
+
+namespace kvn::kernel::jt {
+
+class PartReader {
+ public:
+  PartReader(File& file, const Graph& graph, const LoadOptions& options, Looks& looks, double unit)
+      : file_(file), graph_(graph), options_(options), looks_(looks), unit_(unit) {}
+
+  // Of a node: what it has itself, and the shapes below it. Null where it shows nothing.
+  Ref<PartDefinition> Read(const Node& node);
+
+  size_t lost() const { return lost_; }  // shapes that couldn't be read
+
+ private:
+  struct Shape {
+    const Node* node;
+    Matrix4x4 place;
+    Look look;
+    bool is_hidden;
+  };
+
+  struct Exact {
+    bool surfaces, curves;  // which are there
+  };
+
+  std::vector<TransmittedItem> ExactBodies(const Node& node);
+  std::vector<TransmittedItem> BodiesIn(const Reference& reference);
+  void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
+  void PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
+                    const std::vector<TransmittedItem>& bodies);
+  void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);
+  std::vector<Shape> ShapesBelow(const Node& node, const JtOptions& options) const;
+  std::vector<SceneMesh> MeshesOf(const Node& node);
+
+  File& file_;
+  const Graph& graph_;
+  const LoadOptions& options_;
+  Looks& looks_;
+  const double unit_;  // in millimetres
+  size_t lost_ = 0;
+};
+
+// The children of a node that are shown: one of several levels of detail.
+std::vector<uint32_t> ShownChildren(const Graph& graph, const Node& node, const JtOptions& options);
+// The place that a node's own attributes give it.
+Matrix4x4 PlaceOf(const Graph& graph, const Node& node);
+// What a node is called; empty for many.
+std::string NameOf(const Node& node);
+// Gives it the layer of the node, where that tells one.
+void ApplyLayer(const Node& node, GraphicEntity& entity);
+
+}  // namespace kvn::kernel::jt

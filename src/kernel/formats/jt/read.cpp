@@ -1,0 +1,229 @@
+#include <charconv>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/jt/jt.h"
+#include "kernel/formats/jt/notes.h"
+#include "kernel/formats/jt/parts.h"
+#include "kernel/formats/jt/view_components.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
+
+namespace kvn::kernel {
+namespace {
+
+using jt::Graph;
+using jt::Node;
+
+// What files call the unit of their lengths, in millimetres.
+std::optional<double> UnitOf(std::string name) {
+  static constexpr std::pair<std::string_view, double> kUnits[] = {
+      {"millimeters", 1},  {"centimeters", 10}, {"meters", 1000},       {"inches", 25.4},
+      {"feet", 304.8},     {"yards", 914.4},    {"micrometers", 0.001}, {"decimeters", 100},
+      {"kilometers", 1e6}, {"mils", 0.0254},    {"miles", 1609344}};
+  for (char& c : name) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c);
+  for (const auto& [known, unit] : kUnits)
+    if (known == name) return unit;
+  return {};
+}
+
+class TreeReader {
+ public:
+  TreeReader(jt::File& file, const Graph& graph, const Neighbours& neighbours, const LoadOptions& options)
+      : file_(file),
+        graph_(graph),
+        options_(options),
+        unit_(Unit()),
+        looks_(graph, neighbours),
+        parts_(file, graph, options, looks_, Millimetres()),
+        progress_("Reading JT file", static_cast<int32_t>(std::min<size_t>(graph.order.size(), INT32_MAX - 1))) {}
+
+  void Read(const std::string& title, ModelFile& model) {
+    model.unit = Millimetres();
+    model.unit_from_cad = unit_.has_value();
+    // Each node stands behind those that it uses.
+    for (const uint32_t id : graph_.order) {
+      if (progress_.Step()) throw ReadFailure{};
+      const Node& node = graph_.At(id);
+      if (node.has_products) occurrences_[id] = Build(node);
+    }
+    const Ref<ProductOccurrence> root = occurrences_.at(graph_.order.back());
+    if (root->name().empty()) root->set_name(title);
+    model.roots.push_back(root);
+    if (parts_.lost())
+      Report(Severity::Warning, std::to_string(parts_.lost()) + " shapes are damaged, or of a kind that can't be read");
+    if (groups_)
+      Report(Severity::Warning, "Groups of faces and annotations that are left out: " + std::to_string(groups_));
+    if (fillings_) Report(Severity::Warning, "Annotations without their filled areas: " + std::to_string(fillings_));
+  }
+
+ private:
+  // Of the whole: parts repeat it, or tell that of the system that they were modelled in.
+  std::optional<double> Unit() const {
+    for (auto id = graph_.order.rbegin(); id != graph_.order.rend(); ++id)
+      for (const jt::Property& property : graph_.At(*id).properties)
+        if (const auto* const name = std::get_if<std::string>(&property.value);
+            name && property.key == "JT_PROP_MEASUREMENT_UNITS")
+          if (const auto unit = UnitOf(*name)) return unit;
+    return {};
+  }
+  double Millimetres() const { return unit_.value_or(options_.default_unit.value_or(1)); }
+
+  Ref<ProductOccurrence> Build(const Node& node) {
+    std::vector<uint32_t> children;
+    for (const uint32_t child : jt::ShownChildren(graph_, node, options_.jt))
+      if (graph_.At(child).has_products) children.push_back(child);
+    Ref<PartDefinition> part = node.type == jt::Type::Instance ? nullptr : parts_.Read(node);
+    // An instance is its only child at a place, a node without a name what stands above it, and a group nothing at all.
+    const bool is_wrapped = children.size() == 1 && !part &&
+                            (node.type == jt::Type::Instance || NameOf(graph_.At(children[0])).empty() ||
+                             (!node.IsProduct() && NameOf(node).empty()));
+    Ref<ProductOccurrence> occurrence;
+    if (is_wrapped) {
+      occurrence = Used(children[0]);
+    } else {
+      occurrence = Make<ProductOccurrence>();
+      occurrence->part = std::move(part);
+      for (const uint32_t child : children) occurrence->AddChild(Used(child).get());
+    }
+    Describe(node, *occurrence);
+    return occurrence;
+  }
+
+  // What a node stands for, or a product that borrows it where others use it too.
+  Ref<ProductOccurrence> Used(uint32_t id) {
+    const Ref<ProductOccurrence>& definition = occurrences_.at(id);
+    if (graph_.At(id).uses == 1) return definition;
+    auto use = Make<ProductOccurrence>();
+    use->SetPrototype(definition.get());
+    if (definition->location) use->location.Reset(definition->location->Clone());
+    if (definition->flags & ProductExternalReference) Refer(definition->information()->original_file, *use);
+    return use;
+  }
+
+  // The content of the file is loaded afterwards, for each place.
+  static void Refer(const std::string& file, ProductOccurrence& occurrence) {
+    occurrence.flags |= ProductExternalReference;
+    occurrence.EditInformation().original_file = file;
+  }
+
+  // What the node says of the occurrence, which may know something from the nodes below.
+  void Describe(const Node& node, ProductOccurrence& occurrence) {
+    if (std::string name = NameOf(node); !name.empty()) occurrence.set_name(std::move(name));
+    const Matrix4x4 below = occurrence.location ? occurrence.location->ToMatrix() : Matrix4x4();
+    if (const Matrix4x4 place = below * PlaceOf(graph_, node); !place.IsIdentity())
+      occurrence.location.Reset(MakeTransformation(place).Release());
+    Paint(node, occurrence);
+    if (node.is_ignored) SetShow(occurrence, false);
+    jt::ApplyLayer(node, occurrence);
+    NameLayers(node, occurrence);
+    AddAttributes(node.properties, occurrence);
+    if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) Refer(node.file, occurrence);
+    for (const jt::Reference& reference : node.references)
+      if (reference.kind == jt::Reference::MetaData || reference.kind == jt::Reference::Pmi)
+        AddMetaData(reference.segment, occurrence);
+  }
+
+  // Names stand in filters, "LAYERFILTER001::" with "Pipes=20". Those of several layers name none.
+  static void NameLayers(const Node& node, ProductOccurrence& occurrence) {
+    for (const jt::Property& property : node.properties) {
+      const auto* const text = std::get_if<std::string>(&property.value);
+      if (!text || !property.key.starts_with("LAYERFILTER")) continue;
+      const size_t sign = std::min(text->rfind('='), text->size());
+      uint16_t layer = 0;
+      const char *const begin = text->data() + std::min(sign + 1, text->size()), *const end =
+                                                                                     text->data() + text->size();
+      if (begin < end && std::from_chars(begin, end, layer).ptr == end)
+        occurrence.layers.push_back({text->substr(0, sign), layer});
+    }
+  }
+
+  void Paint(const Node& node, ProductOccurrence& occurrence) {
+    const jt::Look look = looks_.Below({}, node);
+    const uint16_t style = looks_.StyleOf(look);
+    if (style == Graphics::kNone) return;
+    const Graphics* const known = occurrence.graphics();
+    if (known && known->style != Graphics::kNone && !look.paint.is_final) return;  // the nearer one counts
+    Graphics& graphics = occurrence.EditGraphics();
+    graphics.style = style;
+    if (look.paint.is_final) graphics.behaviour |= GraphicsBehaviourColorFatherHerit;
+    if (look.paint.is_forced) graphics.behaviour |= GraphicsBehaviourColorSonHerit;
+  }
+
+  static void AddAttributes(const std::vector<jt::Property>& properties, ProductOccurrence& occurrence) {
+    for (const jt::Property& property : properties) {
+      // Viewers show the ones that end so.
+      std::string title = property.key;
+      if (title.ends_with("::")) title.resize(title.size() - 2);
+      const auto is_same = [&](const Ref<Attribute>& attribute) {
+        return attribute->values.size() == 1 && attribute->values[0].value == property.value &&
+               TextOf(attribute->title) == title;
+      };
+      if (std::ranges::any_of(occurrence.attributes(), is_same)) continue;
+      occurrence.AddAttribute(std::move(title)).values.push_back({{}, property.value});
+    }
+  }
+
+  void AddMetaData(std::string_view segment, ProductOccurrence& occurrence) try {
+    const std::string content = file_.ContentOf(segment);
+    jt::Bytes in = file_.BytesOf(content);
+    for (jt::Element element = NextElement(in); element.type != jt::Type::End; element = NextElement(in))
+      if (element.type == jt::Type::PropertyProxy) AddAttributes(jt::ReadProperties(element.content), occurrence);
+      else if (element.type == jt::Type::PmiManager) AddNotes(jt::ReadPmi(element.content), occurrence);
+  } catch (const jt::Damage&) {
+    Report(Severity::Warning, "The properties or annotations of " + occurrence.name() + " can't all be read");
+  }
+
+  void AddNotes(const jt::Pmi& pmi, ProductOccurrence& occurrence) {
+    groups_ += pmi.groups, fillings_ += pmi.fillings;
+    std::vector<jt::Property> properties;
+    for (const auto& [key, value] : pmi.attributes) properties.push_back({pmi.WordsAt(key), pmi.WordsAt(value)});
+    AddAttributes(properties, occurrence);
+    jt::Notes notes = NotesOf(pmi, options_, Millimetres());
+    for (size_t i = 0; i < notes.views.size(); ++i) jt::HideComponents(pmi, pmi.views[i], occurrence, *notes.views[i]);
+    if (!notes.construction.empty() && !occurrence.part) occurrence.part = Make<PartDefinition>();
+    const auto add = [&](auto& holder) {
+      std::ranges::move(notes.annotations, std::back_inserter(holder.annotations));
+      std::ranges::move(notes.views, std::back_inserter(holder.views));
+    };
+    if (!occurrence.part) return add(occurrence);
+    add(*occurrence.part);
+    std::ranges::move(notes.construction, std::back_inserter(occurrence.part->items));
+  }
+
+  jt::File& file_;
+  const Graph& graph_;
+  const LoadOptions& options_;
+  const std::optional<double> unit_;  // in millimetres
+  jt::Looks looks_;
+  jt::PartReader parts_;
+  ProgressScope progress_;
+  std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by node
+  size_t groups_ = 0, fillings_ = 0;                                  // of annotations, that are left out
+};
+
+}  // namespace
+
+bool IsJt(const Source& source) {
+  constexpr size_t kVersionText = 80;
+  const std::string_view head = source.Head();
+  if (!head.starts_with("Version ")) return false;
+  // Some leave out what the version is of. Then the order of bytes tells: no text has such a character.
+  return head.substr(0, kVersionText).find(" JT") != head.npos ||
+         (head.size() > kVersionText && (head[kVersionText] == 0 || head[kVersionText] == 1));
+}
+
+void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) try {
+  jt::File file(source.Content());
+  const Graph graph = ReadGraph(file);
+  if (graph.unreadable)
+    Report(Severity::Warning, std::to_string(graph.unreadable) + " elements of the scene graph can't be read");
+  TreeReader(file, graph, NeighboursOnDisk(source, options), options).Read(source.Title(), model);
+} catch (const jt::Damage&) {
+  throw ReadFailure{};
+}
+
+}  // namespace kvn::kernel
