@@ -3,6 +3,7 @@
 // Other formats hold the same streams within their files. They read them from memory.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,8 @@
 #include "kernel/model/items.h"
 
 namespace kvn::kernel {
+
+struct ProductTree;
 
 bool IsParasolid(const Source& source);
 void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model);
@@ -32,5 +35,12 @@ void WriteParasolid(const ModelFile& model, const WriteOptions& options, OutputF
 std::string ToParasolid(const ModelFile& model, const WriteOptions& options);
 // An item whose unit has so many millimetres, as the file wants it that it is for.
 std::string ToParasolid(const RepresentationItem& item, double unit, const std::string& path = {});
+// Bodies, one for each product of the tree, as a binary stream. For each body: where the faces of its shape stand among
+// all faces of the stream; the first piece of those that were cut. Nothing when a body can't be written.
+struct BodyStream {
+  std::string bytes;
+  std::vector<std::vector<uint32_t>> faces;
+};
+std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit);
 
 }  // namespace kvn::kernel

@@ -1,4 +1,6 @@
 // A model as a transmit file. Its parts are bodies, and assemblies of their instances.
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
@@ -45,9 +47,11 @@ class PartWriter {
       if (!is_one) nodes_.Set(root, "entries", count, parts_[product]);
       ++count;
     }
-    RequireShown(count > 0);
     if (!is_one) nodes_.Set(root, {"n_entries", count});
   }
+
+  size_t CountLost() const { return static_cast<size_t>(std::ranges::count(parts_, 0)); }
+  std::vector<std::vector<uint32_t>>& faces() { return faces_; }
 
   std::string File(bool is_text, const WriteOptions& options) const {
     const std::string& name = options.application;
@@ -69,12 +73,33 @@ class PartWriter {
         for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape))) attributes_.AddFaceLook(node, face.look);
       attributes_.Finish(body.node);
       nodes_.Set(body.node, {"highest_node_id", nodes_.Identify(before)});
+      CountFaces(body, piece.shape);
       return body.node;
     } catch (const GeometryError& error) {
       nodes_.Forget(before);
       Report(Severity::Warning, "A body is left out: " + piece.item->name() + " (" + error.what() + ")");
       return 0;
     }
+  }
+
+  // Readers take the order of their identifiers.
+  void CountFaces(const WrittenBody& body, const TopoDS_Shape& shape) {
+    TopTools_IndexedMapOfShape faces;
+    TopExp::MapShapes(shape, TopAbs_FACE, faces);
+    std::vector<uint32_t> all, firsts;
+    for (int i = 1; i <= faces.Extent(); ++i) {
+      uint32_t first = UINT32_MAX;
+      for (const uint32_t node : body.NodesOf(TopoDS::Face(faces(i)))) {
+        all.push_back(static_cast<uint32_t>(nodes_.Get(node, "node_id")));
+        first = std::min(first, all.back());
+      }
+      firsts.push_back(first);
+    }
+    std::ranges::sort(all);
+    for (uint32_t& first : firsts)
+      first = face_count_ + static_cast<uint32_t>(std::ranges::lower_bound(all, first) - all.begin());
+    face_count_ += static_cast<uint32_t>(all.size());
+    faces_.push_back(std::move(firsts));
   }
 
   uint32_t AddAssembly(const Product& product, uint32_t assembly) {
@@ -139,13 +164,16 @@ class PartWriter {
   const double metre_;
   WrittenNodes nodes_;
   WrittenAttributes attributes_;
-  std::vector<uint32_t> parts_;  // by product; 0 for one that shows nothing
+  std::vector<uint32_t> parts_;               // by product; 0 for one that shows nothing
+  std::vector<std::vector<uint32_t>> faces_;  // of each body, by their places among all
+  uint32_t face_count_ = 0;
 };
 
 std::string Written(const ProductTree& tree, double unit, const WriteOptions& options, bool is_text) {
   PartWriter writer(tree, unit / 1000);
   ProgressScope progress("Writing Parasolid", static_cast<int32_t>(tree.products.size()));
   writer.Write(progress);
+  RequireShown(writer.CountLost() < tree.products.size());
   return writer.File(is_text, options);
 }
 
@@ -169,6 +197,14 @@ std::string ToParasolid(const ModelFile& model, const WriteOptions& options) {
 
 std::string ToParasolid(const RepresentationItem& item, double unit, const std::string& path) {
   return Written(ProductTree(item, {}), unit, {}, IsText(path));
+}
+
+std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit) {
+  PartWriter writer(bodies, unit / 1000);
+  ProgressScope progress("Writing Parasolid", static_cast<int32_t>(bodies.products.size()));
+  writer.Write(progress);
+  if (writer.CountLost() > 0) return {};
+  return BodyStream{writer.File(false, {}), std::move(writer.faces())};
 }
 
 }  // namespace kvn::kernel
