@@ -103,14 +103,18 @@ std::string NameOf(const Node& node) {
   return {};
 }
 
+std::string LayerOf(const Node& node) {
+  for (const Property& property : node.properties)
+    if (const auto* const text = std::get_if<std::string>(&property.value); text && property.key == "LAYER::")
+      return *text;
+  return {};
+}
+
 void ApplyLayer(const Node& node, GraphicEntity& entity) {
-  for (const Property& property : node.properties) {
-    const auto* const text = std::get_if<std::string>(&property.value);
-    if (!text || property.key != "LAYER::") continue;
-    uint16_t layer = 0;
-    const char* const end = text->data() + text->size();
-    if (std::from_chars(text->data(), end, layer).ptr == end) SetLayer(entity, layer);
-  }
+  const std::string text = LayerOf(node);
+  uint16_t layer = 0;
+  const char* const end = text.data() + text.size();
+  if (!text.empty() && std::from_chars(text.data(), end, layer).ptr == end) SetLayer(entity, layer);
 }
 
 Ref<PartDefinition> PartReader::Read(const Node& node) {
@@ -241,7 +245,8 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
       const Node& child = graph_.At(children[i]);
       if (!child.has_shapes || child.has_products) continue;
       open.push_back({&child, PlaceOf(graph_, child) * father.place, looks_.Below(father.look, child),
-                      father.is_hidden || child.is_ignored});
+                      father.is_hidden || child.is_ignored,
+                      (NameOf(child) + LayerOf(child)).empty() ? father.item : &child});
     }
   };
   visit({&node, {}, {}, false});
@@ -256,7 +261,7 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
   return shapes;
 }
 
-// Shapes without names are pieces of one body, such as the faces of one colour.
+// Shapes without names and layers are pieces of one body, such as the faces of one colour.
 void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part) {
   if (exact.surfaces && exact.curves) return;
   std::map<std::pair<std::string, bool>, std::pair<SceneItem, const Node*>> items;
@@ -264,9 +269,10 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
     const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
     if (is_wire ? exact.curves : exact.surfaces) continue;
-    const std::string name = NameOf(*shape.node);
-    auto& [item, first] = items[{name, shape.is_hidden}];
-    item.name = name, item.is_hidden = shape.is_hidden, first = shape.node;
+    const Node& from = shape.item ? *shape.item : *shape.node;
+    const std::string name = NameOf(from);
+    auto& [item, first] = items[{name + '\n' + LayerOf(from), shape.is_hidden}];
+    item.name = name, item.is_hidden = shape.is_hidden, first = &from;
     styles.push_back(looks_.StyleOf(shape.look));
     for (SceneMesh& mesh : MeshesOf(*shape.node)) {
       Move(mesh, shape.place);

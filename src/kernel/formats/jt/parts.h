@@ -28,6 +28,7 @@ class PartReader {
     Matrix4x4 place;
     Look look;
     bool is_hidden;
+    const Node* item = nullptr;  // the shape, or the group around it that tells its name or layer
   };
 
   struct Exact {
