@@ -39,7 +39,7 @@ const Row kRows[] = {
     RowOf("Iges", api.KVNAsmModelFileExportToIgesFile, true),
     RowOf("Acis", api.KVNAsmModelFileExportToAcisFile, true),
     RowOf("Parasolid", api.KVNAsmModelFileExportToParasolidFile, true),
-    RowOf("Jt", api.KVNAsmModelFileExportToJTFile, false, KVN_WRITE_CANNOT_LOAD_WRITER),
+    RowOf("Jt", api.KVNAsmModelFileExportToJTFile, false),
     RowOf("Stl", api.KVNAsmModelFileExportToStlFile, false),
     RowOf("U3d", api.KVNAsmModelFileExportToU3DFile, false),
     RowOf("3mf", api.KVNAsmModelFileExportTo3mfFile, false),

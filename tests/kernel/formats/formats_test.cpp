@@ -48,7 +48,7 @@ TEST(Formats, AreToldByContentAndSharedExtensionsInOrder) {
       {"a.dat", binary_stl + " ", "none"},
       {"notes.txt", "v 1 2 3", "none"},
       {"a.pdf", "%PDF-1.7", "PDF"},
-      {"a.jt", "Version 9.5 JT  DM 7.1", "JT"},
+      {"a.jt", "Version 9.5 JT  DM 7.1" + std::string(58, ' ') + '\0', "JT"},
       {"a.stp", "", "none"},
   };
   for (const auto& [name, content, family] : cases)

@@ -371,7 +371,8 @@ TEST(MeshWriteTest, FailureLeavesTheOldFile) {
   EXPECT_EQ(ReadFile(path), "old");
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 2);
   EXPECT_EQ(Write(*model, Obj, folder), WriteStatus::CannotOpen);
-  EXPECT_EQ(Write(*model, 20, path), WriteStatus::NoWriter);
+  constexpr uint32_t kIdeas = 19;
+  EXPECT_EQ(Write(*model, kIdeas, path), WriteStatus::NoWriter);
 }
 
 }  // namespace

@@ -7,5 +7,6 @@ namespace kvn::kernel {
 
 bool IsJt(const Source& source);
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model);
+void WriteJt(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 }  // namespace kvn::kernel

@@ -1,0 +1,276 @@
+// JT files of every version come back as they were written.
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+#include <set>
+#include <sstream>
+
+#include "base/files.h"
+#include "kernel/formats/models.h"
+#include "kernel/formats/write.h"
+#include "kernel/geometry/curve.h"
+#include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/place.h"
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr uint32_t kJt = 20;
+constexpr JtVersion kVersions[] = {JtVersion::V8_1, JtVersion::V9_5, JtVersion::V10_0};
+
+Ref<ModelFile> Read(const std::string& name) { return Load(Source::File(kModels + name), Everything()).model; }
+
+Ref<ModelFile> Copy(const ModelFile& model, JtVersion version, JtContent content = JtContent::Meshes) {
+  WriteOptions options;
+  options.jt_version = version, options.jt_content = content;
+  const std::string path = TemporaryPath(".jt");
+  EXPECT_EQ(Write(model, kJt, path, options), WriteStatus::Written);
+  const Ref<ModelFile> copy = Load(Source::File(path), Everything()).model;
+  EXPECT_TRUE(copy);
+  return copy ? copy : Make<ModelFile>();
+}
+
+struct Seen {
+  Box box;
+  std::multiset<std::string> colors;  // of all faces of exact geometry, or of meshes
+  double area = 0;
+  // Corners from the first one on, in millimetres.
+  std::multiset<std::string> triangles;
+};
+
+std::string TextOf(const std::array<Vec3, 3>& corners) {
+  std::array<std::string, 3> texts;
+  for (size_t i = 0; i < 3; ++i) {
+    std::ostringstream text;
+    text.precision(9);
+    text << corners[i].x << ' ' << corners[i].y << ' ' << corners[i].z << ", ";
+    texts[i] = text.str();
+  }
+  std::ranges::rotate(texts, std::ranges::min_element(texts));
+  return texts[0] + texts[1] + texts[2];
+}
+
+Seen SeenOf(const ModelFile& model) {
+  Seen seen;
+  ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
+    const auto* const mesh = As<Tessellation3D>(item.tessellation());
+    if (!mesh || !place.appearance.IsVisible()) return;
+    for (uint32_t i = 0; i < mesh->faces.size(); ++i) {
+      const std::vector<uint16_t>& styles = mesh->faces[i].styles;
+      const Style style =
+          place.appearance.BelowFace(item, i, {.style = styles.empty() ? Graphics::kNone : styles[0]}).style;
+      std::ostringstream color;
+      if (const std::optional<Color> known = ColorOf(style))
+        for (const float part : {known->red, known->green, known->blue, style.transparency / 255.f})
+          color << std::lround(part * 10) << ' ';
+      seen.colors.insert(color.str());
+      ForEachTriangle(*mesh, mesh->faces[i], [&](const Triangle& triangle) {
+        std::array<Vec3, 3> corners;
+        for (size_t j = 0; j < 3; ++j) {
+          corners[j] = place.placement.TransformPoint(mesh->Point(triangle.corners[j].point)) * model.unit;
+          seen.box.Extend(corners[j]);
+        }
+        seen.area += Length(Cross(corners[1] - corners[0], corners[2] - corners[0])) / 2;
+        seen.triangles.insert(TextOf(corners));
+      });
+    }
+  });
+  return seen;
+}
+
+template <class Values>
+std::set<std::string> Distinct(const Values& values) {
+  return {values.begin(), values.end()};
+}
+
+// Panels that share a mesh, one of them mirrored and scaled; a texture, a transparent material.
+TEST(JtWriteTest, TreesLooksAndPlaces) {
+  const Ref<ModelFile> model = Read("cart.gltf");
+  const Seen original = SeenOf(*model);
+  for (const JtVersion version : kVersions) {
+    const Ref<ModelFile> copy = Copy(*model, version);
+    const Seen seen = SeenOf(*copy);
+    EXPECT_LT(Distance(seen.box.min, original.box.min) + Distance(seen.box.max, original.box.max), 1e-3);
+    EXPECT_EQ(seen.triangles.size(), original.triangles.size());
+    EXPECT_EQ(Distinct(seen.colors), Distinct(original.colors));
+    const ProductOccurrence& root = *copy->roots.at(0);
+    EXPECT_EQ(NamesBelow(root), NamesBelow(*model->roots[0]));
+    EXPECT_TRUE(Child(root, 0).prototype());
+    EXPECT_EQ(Child(root, 0).prototype(), Child(root, 1).prototype());
+  }
+}
+
+// Any triangles: edges with many faces, faces that turn against each other, corners where several surfaces meet, and
+// a point with more neighbours than the rest together.
+TEST(JtWriteTest, MeshesOfAnyShape) {
+  std::mt19937 random(7);
+  for (const auto& [points, triangles, offset] :
+       {std::tuple{4, 1, 0.0}, {5, 12, 0.0}, {40, 300, 1e7}, {900, 2000, 0.0}}) {
+    std::ostringstream text;
+    text.precision(17);
+    for (int i = 0; i < points; ++i)
+      text << "v " << offset + i % 7 << ' ' << i / 7 % 11 - offset << ' ' << i / 77 * 0.5 << '\n';
+    for (int i = 0; i < triangles; ++i) {
+      std::set<size_t> corners;
+      if (i % 3 == 0) corners.insert(1);
+      while (corners.size() < 3) corners.insert(1 + random() % points);
+      std::vector<size_t> order(corners.begin(), corners.end());
+      std::ranges::shuffle(order, random);
+      text << "f " << order[0] << ' ' << order[1] << ' ' << order[2] << '\n';
+    }
+    const Ref<ModelFile> model = Load(Source::Memory("any.obj", text.str()), Everything()).model;
+    ASSERT_TRUE(model);
+    const Seen original = SeenOf(*model);
+    for (const JtVersion version : kVersions)
+      EXPECT_EQ(SeenOf(*Copy(*model, version)).triangles, original.triangles)
+          << points << " points, version " << static_cast<int>(version);
+  }
+}
+
+// More triangles around one point, and more edges around one hole, than readers take.
+TEST(JtWriteTest, LongRings) {
+  constexpr int kCount = 70'000;
+  std::ostringstream text;
+  text << "v 0 0 5\n";
+  for (int i = 0; i < kCount; ++i) text << "v " << i % 300 << ' ' << i / 300 << " 0\n";
+  for (int i = 0; i < kCount; ++i) text << "f 1 " << i + 2 << ' ' << (i + 1) % kCount + 2 << '\n';
+  const Ref<ModelFile> model = Load(Source::Memory("fan.obj", text.str()), Everything()).model;
+  const Seen original = SeenOf(*model);
+  const Seen seen = SeenOf(*Copy(*model, JtVersion::V9_5));
+  EXPECT_EQ(seen.triangles.size(), original.triangles.size());
+  EXPECT_NEAR(seen.area, original.area, 1e-6 * original.area);
+}
+
+TEST(JtWriteTest, ExactGeometry) {
+  const Ref<ModelFile> model = Read("assembly.stp");
+  const Seen original = SeenOf(*model);
+  for (const JtVersion version : kVersions)
+    for (const JtContent content : {JtContent::MeshesAndBodies, JtContent::Bodies}) {
+      const Ref<ModelFile> copy = Copy(*model, version, content);
+      const Seen seen = SeenOf(*copy);
+      EXPECT_NEAR(seen.area, original.area, 1e-3 * original.area);
+      if (content == JtContent::MeshesAndBodies) {
+        EXPECT_EQ(seen.colors, original.colors);
+      }
+      size_t exact = 0, all = 0;
+      ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) {
+        const auto* const body = As<BrepModel>(&item);
+        ++all, exact += body && body->brep;
+      });
+      EXPECT_EQ(exact, all);
+    }
+}
+
+// Readers that find exact surfaces in a part look for no others there.
+TEST(JtWriteTest, MeshesBesideExactGeometry) {
+  const Ref<ModelFile> model = Read("part_box.stp");
+  const double area = SeenOf(*model).area;
+  const Ref<ModelFile> crate = Read("crate.obj");
+  model->roots.at(0)->InheritedPart()->items.push_back(Ref(&FirstItem(Child(*crate->roots.at(0), 0))));
+  const double both = SeenOf(*model).area;
+  ASSERT_GT(both, area);
+  auto line = Make<CurveLine>();
+  line->Trim({0, 5});
+  auto body = Make<SingleWireBody>();
+  body->wire_edge = Make<WireEdge>(line.get());
+  model->roots.at(0)->InheritedPart()->items.push_back(Make<CurveItem>(body));
+  for (const JtVersion version : kVersions) {
+    const Ref<ModelFile> copy = Copy(*model, version, JtContent::Bodies);
+    EXPECT_NEAR(SeenOf(*copy).area, both, 1e-4 * both);
+    int curves = 0;
+    ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) { curves += Is<CurveItem>(&item); });
+    EXPECT_EQ(curves, 1);
+  }
+}
+
+TEST(JtWriteTest, LinesPointsAttributesAndWhatIsHidden) {
+  const Ref<ModelFile> model =
+      Load(Source::Memory("a.obj", "o lines\nv 0 0 0\nv 1 0 0\nv 1 2 0\nl 1 2 3\no face\nf 1 2 3\n"), Everything())
+          .model;
+  ProductOccurrence& root = *model->roots.at(0);
+  auto points = Make<PointSet>();
+  points->points = {{1, 2, 3}, {4, 5, 6}};
+  FirstItem(Child(root, 0)).set_name("edge");
+  SetLayer(FirstItem(Child(root, 0)), 17);
+  Child(root, 0).InheritedPart()->items.push_back(points);
+  SetShow(Child(root, 1), false);
+  root.AddAttribute("Werkstoff", "Gr\u00fcn");
+  root.AddAttribute("Anzahl").values.push_back({{}, int32_t{3}});
+  for (const JtVersion version : kVersions) {
+    const Ref<ModelFile> copy = Copy(*model, version);
+    std::vector<std::string> kinds;
+    ForEachItem(*copy, [&](RepresentationItem& item, const Place& place) {
+      const uint16_t layer = item.graphics() ? item.graphics()->layer : Graphics::kNone;
+      kinds.push_back((layer == Graphics::kNone ? "" : std::to_string(layer) + ", ") + item.name() + ": " +
+                      std::string(Is<PointSet>(&item)                         ? "points"
+                                  : Is<TessellationWire>(item.tessellation()) ? "lines"
+                                                                              : "faces") +
+                      (place.appearance.IsVisible() ? "" : ", hidden"));
+    });
+    EXPECT_THAT(kinds, testing::UnorderedElementsAre(": points", "17, edge: lines", "face: faces, hidden"));
+    std::vector<std::string> attributes;
+    for (const auto& attribute : copy->roots.at(0)->InheritedAttributes()) {
+      const AttributeValue& value = attribute->values.at(0);
+      const auto* const text = std::get_if<std::string>(&value.value);
+      attributes.push_back(kernel::TextOf(attribute->title) + "=" +
+                           (text ? *text : std::to_string(std::get<int32_t>(value.value))));
+    }
+    EXPECT_THAT(attributes, testing::IsSupersetOf({"Werkstoff=Gr\u00fcn", "Anzahl=3"}));
+  }
+}
+
+// Names, what is drawn in which colours, and from where it is seen.
+std::vector<std::string> NotesOf(const ModelFile& model) {
+  std::vector<std::string> notes;
+  const auto add_markup = [&](const Markup& markup) {
+    if (!markup.tessellation) return;
+    Box box;
+    size_t texts = 0;
+    std::set<uint32_t> colors;
+    const std::vector<DrawnItem> items = ItemsOf(*markup.tessellation).value();
+    for (const DrawnItem& item : items) {
+      for (const Vec3& point : item.points) box.Extend(point * model.unit);
+      texts += item.kind == Drawing::Text;
+      if (item.kind == Drawing::Color) colors.insert(item.codes.at(0));
+    }
+    std::ostringstream text;
+    text << markup.name() << ", " << static_cast<int>(markup.type()) << ", " << texts << " texts, " << colors.size()
+         << " colours";
+    for (const Vec3& v : {box.min, box.max}) text << ", " << v.x << ' ' << v.y << ' ' << v.z;
+    notes.push_back(text.str());
+  };
+  const auto add = [&](const auto& holder) {
+    for (const Markup* markup : MarkupsOf(holder.annotations)) add_markup(*markup);
+    for (const auto& view : holder.views) {
+      if (!view->scene_display_parameters || !view->scene_display_parameters->camera) continue;
+      const Camera& camera = *view->scene_display_parameters->camera;
+      const Vec3 sight = Normalized(camera.look_at - camera.location);
+      const Vec3 up = Normalized(camera.up - sight * Dot(sight, camera.up));
+      std::ostringstream text;
+      text << view->name() << " with " << MarkupsOf(view->annotations).size() << ", " << camera.is_orthographic;
+      for (const double value :
+           {camera.location.x, camera.location.y, camera.location.z, sight.x, sight.y, sight.z, up.x, up.y, up.z})
+        text << ' ' << std::lround(value * 100);
+      notes.push_back(text.str());
+    }
+  };
+  for (const auto& root : model.roots) {
+    add(*root);
+    if (const PartDefinition* const part = root->InheritedPart()) add(*part);
+  }
+  return notes;
+}
+
+TEST(JtWriteTest, AnnotationsAndViews) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  const std::vector<std::string> notes = NotesOf(*model);
+  ASSERT_FALSE(notes.empty());
+  for (const JtVersion version : kVersions)
+    EXPECT_THAT(NotesOf(*Copy(*model, version)), testing::UnorderedElementsAreArray(notes));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
