@@ -1,4 +1,5 @@
-// ACIS text files, of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
+// ACIS files. Written is the text of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
+// Read are text and binary ones of all versions.
 #pragma once
 
 #include <string>
@@ -7,7 +8,13 @@
 
 namespace kvn::kernel {
 
+class PartDefinition;
 class RepresentationItem;
+
+void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
+
+// The bodies of ACIS data in a file of another format, whose unit has so many millimetres. Throws ReadFailure.
+void AddSatBodies(std::string_view data, double unit, PartDefinition& part);
 
 // One body for each place of an item; throws WriteFailure when there is none with exact geometry.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);
