@@ -80,9 +80,10 @@ SurfaceInFile Geometry::Surface(int record) {
   return ReadSurface(KindOf(type), values);
 }
 
-// Nothing where it is infinite.
+// Nothing where it is infinite, and in the oldest files.
 std::optional<double> Geometry::Bound(Values& values) const {
-  if (!values.Is("F")) return {};
+  constexpr int kSince = 106;
+  if (file_.version() < kSince || !values.Is("F")) return {};
   return values.Number();
 }
 
@@ -144,7 +145,7 @@ SurfaceInFile Geometry::ReadSurface(std::string_view kind, Values& values) {
   } else {
     throw Unreadable{"surface: " + std::string(kind)};
   }
-  for (int i = 0; i < 4 && values.Ahead(); ++i) Bound(values);
+  for (int i = 0; i < 4; ++i) Bound(values);
   return result;
 }
 

@@ -278,7 +278,8 @@ void File::ReadHeader() {
     return *number;
   };
   version_ = static_cast<int>(std::clamp(number(), 0., 1e6));
-  for (int i = 0; i < 3; ++i) number();  // of records and bodies, which the records tell too, and flags
+  stated_count_ = number();
+  number(), number();  // of bodies, and flags
   if (version_ < 200) return;
   const size_t line = content_.find('\n', begin_);
   try {
@@ -310,7 +311,8 @@ void File::ReadBinaryHeader() {
   has_long_numbers_ = is_asm_ ? content_[kSignature - 1] == '8' : version >= 200 && !has_text;
   begin_ = kSignature;
   version_ = static_cast<int>(std::clamp(TakeWhole(begin_), 0., 1e6));
-  for (int i = 1; i < kNumbers; ++i) TakeWhole(begin_);
+  stated_count_ = TakeWhole(begin_);
+  for (int i = 2; i < kNumbers; ++i) TakeWhole(begin_);
   if (version_ < 200) return;
   std::vector<Token> values;
   for (int i = 0; i < 6; ++i) Read(begin_, values);
@@ -354,8 +356,8 @@ void File::ReadRecords() try {
   for (size_t position = begin_;;) {
     int number = numbers.empty() ? 0 : numbers.back() + 1;
     const std::string_view type = ReadType(position, number);
-    is_cut_ = type.empty();
-    if (is_cut_ || type.starts_with("End-of-") || type.starts_with("Begin-of-")) break;  // former states follow
+    is_cut_ = type.empty() && stated_count_ != Count();  // nothing else marks the end of some
+    if (type.empty() || type.starts_with("End-of-") || type.starts_with("Begin-of-")) break;  // former states follow
     in_order &= number == Count();
     numbers.push_back(number);
     records_.push_back({type, position});

@@ -97,6 +97,7 @@ class File {
   bool is_binary_ = false, is_asm_ = false, is_cut_ = false;
   bool has_long_numbers_ = false, is_swapped_ = false, has_keys_ = false;  // of binary files
   int version_ = 0;
+  double stated_count_ = 0;
   std::optional<double> unit_;
   size_t begin_ = 0;  // of the records
   std::vector<Entry> records_;
