@@ -60,9 +60,9 @@ bool IsDxf(const Source& source) {
 }
 bool IsAcis(const Source& source) {
   if (Begins(source, "ACIS BinaryFile") || Begins(source, "ASM BinaryFile")) return true;
-  const std::string_view line = FirstLine(source);  // four numbers; the next line names the modeller
+  const std::string_view line = FirstLine(source);  // four numbers; the next line names the modeller, since 2.0
   return !line.empty() && line.find_first_not_of("0123456789 ") == std::string_view::npos &&
-         (Mentions(source, "ACIS ", 256) || Mentions(source, "ASM ", 256));
+         (Mentions(source, "ACIS ", 256) || Mentions(source, "ASM ", 256) || Mentions(source, "body $", 256));
 }
 bool IsProE(const Source& source) { return Begins(source, "#UGC:"); }
 bool IsIdeas(const Source& source) { return FirstLine(source) == "    -1"; }

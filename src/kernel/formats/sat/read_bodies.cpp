@@ -237,6 +237,8 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
   if (transform >= 0) {
     if (file_.TypeOf(transform) != "transform") throw Unreadable{"place expected"};
     Values values = file_.OpenAttribute(transform);
+    if (const Token* const token = values.Ahead(1); token && token->type == Token::Text)
+      values.Pass(), values = values.Spelled();
     size_t numbers = 0;  // newer files have others before those of the matrix
     while (values.Ahead(numbers) && values.Ahead(numbers)->type == Token::Number) ++numbers;
     if (file_.version() >= 700 && numbers > 13) values.Pass(numbers - 13);

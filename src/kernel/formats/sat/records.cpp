@@ -41,6 +41,35 @@ std::optional<double> NumberIn(std::string_view word) {
 
 bool IsWhole(double number, double most) { return number >= 0 && number <= most && number == std::floor(number); }
 
+std::string_view TakeBytes(std::string_view content, size_t& position, double size) {
+  if (!IsWhole(size, static_cast<double>(content.size() - position))) throw Unreadable{"the file ends"};
+  position += static_cast<size_t>(size);
+  return content.substr(position - static_cast<size_t>(size), static_cast<size_t>(size));
+}
+
+bool ReadText(std::string_view content, size_t& position, std::vector<Token>& tokens) {
+  const std::string_view word = NextWord(content, position);
+  if (word.empty()) return false;
+  if (word == "{" || word == "}") {
+    tokens.push_back({word == "{" ? Token::Open : Token::Close, 0, word});
+  } else if (word == "#") {
+    size_t next = position;  // texts may have one too
+    while (next < content.size() && IsBlank(content[next]) && content[next] != '\n') ++next;
+    const bool is_end = next == content.size() || content[next] == '\n';
+    tokens.push_back({is_end ? Token::End : Token::Word, 0, word});
+  } else if (const std::optional<double> number = NumberIn(word)) {
+    tokens.push_back({Token::Number, *number, word});
+  } else if (word[0] == '$') {
+    tokens.push_back({Token::Link, NumberIn(word.substr(1)).value_or(-1), word});
+  } else if (const std::optional<double> size = word[0] == '@' ? NumberIn(word.substr(1)) : std::nullopt) {
+    position = std::min(position + 1, content.size());
+    tokens.push_back({Token::Text, 0, TakeBytes(content, position, *size)});
+  } else {
+    tokens.push_back({Token::Word, 0, word});
+  }
+  return true;
+}
+
 }  // namespace
 
 // --- values
@@ -123,6 +152,14 @@ int Values::Choice(std::initializer_list<std::string_view> words) {
   return found == words.end() ? -1 : static_cast<int>(found - words.begin());
 }
 
+Values Values::Spelled() {
+  const std::string_view text = Text();
+  std::vector<Token> tokens;
+  for (size_t position = 0; ReadText(text, position, tokens);) {
+  }
+  return {std::move(tokens), text};
+}
+
 // --- tokens
 
 template <class T>
@@ -139,37 +176,8 @@ double File::TakeWhole(size_t& position) const {
   return has_long_numbers_ ? static_cast<double>(Take<int64_t>(position)) : Take<int32_t>(position);
 }
 
-std::string_view File::TakeBytes(size_t& position, double size) const {
-  if (!IsWhole(size, static_cast<double>(content_.size() - position))) throw Unreadable{"the file ends"};
-  position += static_cast<size_t>(size);
-  return content_.substr(position - static_cast<size_t>(size), static_cast<size_t>(size));
-}
-
 bool File::Read(size_t& position, std::vector<Token>& tokens) const {
-  return is_binary_ ? ReadBinary(position, tokens) : ReadText(position, tokens);
-}
-
-bool File::ReadText(size_t& position, std::vector<Token>& tokens) const {
-  const std::string_view word = NextWord(content_, position);
-  if (word.empty()) return false;
-  if (word == "{" || word == "}") {
-    tokens.push_back({word == "{" ? Token::Open : Token::Close, 0, word});
-  } else if (word == "#") {
-    size_t next = position;  // texts may have one too
-    while (next < content_.size() && IsBlank(content_[next]) && content_[next] != '\n') ++next;
-    const bool is_end = next == content_.size() || content_[next] == '\n';
-    tokens.push_back({is_end ? Token::End : Token::Word, 0, word});
-  } else if (const std::optional<double> number = NumberIn(word)) {
-    tokens.push_back({Token::Number, *number, word});
-  } else if (word[0] == '$') {
-    tokens.push_back({Token::Link, NumberIn(word.substr(1)).value_or(-1), word});
-  } else if (const std::optional<double> size = word[0] == '@' ? NumberIn(word.substr(1)) : std::nullopt) {
-    position = std::min(position + 1, content_.size());
-    tokens.push_back({Token::Text, 0, TakeBytes(position, *size)});
-  } else {
-    tokens.push_back({Token::Word, 0, word});
-  }
-  return true;
+  return is_binary_ ? ReadBinary(position, tokens) : ReadText(content_, position, tokens);
 }
 
 bool File::ReadBinary(size_t& position, std::vector<Token>& tokens) const {
@@ -178,7 +186,7 @@ bool File::ReadBinary(size_t& position, std::vector<Token>& tokens) const {
     for (int i = 0; i < count; ++i) tokens.push_back({Token::Number, Take<double>(position)});
   };
   const auto add_text = [&](Token::Type type, double size) {
-    tokens.push_back({type, 0, Full(TakeBytes(position, size), type)});
+    tokens.push_back({type, 0, Full(TakeBytes(content_, position, size), type)});
   };
   switch (const int tag = Take<uint8_t>(position)) {
     case 2:
@@ -268,7 +276,7 @@ std::string_view File::CountedText(size_t& position) const {
   std::string_view size = NextWord(content_, position);
   if (size.starts_with('@')) size.remove_prefix(1);
   position = std::min(position + 1, content_.size());
-  return TakeBytes(position, NumberIn(size).value_or(-1));
+  return TakeBytes(content_, position, NumberIn(size).value_or(-1));
 }
 
 void File::ReadHeader() {

@@ -42,6 +42,7 @@ class Values {
   // Old files number what later ones have words for, and binary ones choices.
   bool Is(std::string_view word);
   int Choice(std::initializer_list<std::string_view> words);
+  Values Spelled();  // those that some binary files have in a text
 
  private:
   const Token& Next();
@@ -84,12 +85,10 @@ class File {
 
   // The next token, or the three of a point. False at the end of the file.
   bool Read(size_t& position, std::vector<Token>& tokens) const;
-  bool ReadText(size_t& position, std::vector<Token>& tokens) const;
   bool ReadBinary(size_t& position, std::vector<Token>& tokens) const;
   template <class T>
   T Take(size_t& position) const;
   double TakeWhole(size_t& position) const;
-  std::string_view TakeBytes(size_t& position, double size) const;
   std::string_view CountedText(size_t& position) const;
   Values ValuesAt(size_t position) const;
 
