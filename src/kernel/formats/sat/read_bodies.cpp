@@ -250,7 +250,7 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
     for (int i = 0; i < 4; ++i)
       for (int k = 0; k < 3; ++k) place.m[4 * i + k] = rows[i].Coord(k + 1);
   }
-  if (unit_ != 1) place = Matrix4x4(Placement(), {1 / unit_, 1 / unit_, 1 / unit_}) * place;
+  if (unit_ != 1) place = place * Matrix4x4(Placement(), {1 / unit_, 1 / unit_, 1 / unit_});
   const TopoDS_Shape placed = kernel::Placed(body, place);
   if (placed.TShape() == body.TShape()) return placed;
   TopTools_IndexedMapOfShape before, after;  // both in the same order

@@ -30,14 +30,11 @@ void ReadColor(const File& file, Values& values, Look& look) {
   if (const std::optional<Color> color = ColorFrom(numbers)) look.color = color;
 }
 
-// A named text or number. What is to become of it when its owner changes may stand before the name.
-void ReadNamedValue(std::string_view kind, Values& values, Notes& notes) {
-  const auto is_text = [&] {
-    const Token& token = *values.Ahead();
-    return token.type == Token::Text || (token.type == Token::Number && !token.text.empty() && token.number > 1);
-  };
-  while (values.Ahead() && !is_text()) values.Pass();
-  if (!values.Ahead()) return;
+// A named text or number. What is to become of it when its owner changes stands before the name.
+void ReadNamedValue(std::string_view kind, int version, Values& values, Notes& notes) {
+  if (version < 200) values.Pass(3);
+  const Token::Type name = version < 700 ? Token::Number : Token::Text;
+  while (values.Ahead() && values.Ahead()->type != name) values.Pass();
   const std::string title = ToUtf8(values.Text());
   std::string text;
   if (kind.starts_with("string_attrib") || kind.starts_with("wstring_attrib")) {
@@ -52,7 +49,7 @@ void ReadNamedValue(std::string_view kind, Values& values, Notes& notes) {
 
 void ReadAttribute(const File& file, std::string_view type, Values& values, Notes& notes) {
   if (type == "rgb_color-st-attrib") return ReadColor(file, values, notes.look);
-  if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, values, notes);
+  if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, file.version(), values, notes);
   if (type == "truecolor-adesk-attrib" || type == "color-adesk-attrib") {
     const auto number = static_cast<int64_t>(values.Number());
     if (type.starts_with("truecolor")) notes.look.color = dxf::FullColor(static_cast<int>(number & 0xffffff));
