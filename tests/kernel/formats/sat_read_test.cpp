@@ -1,9 +1,8 @@
 // ACIS files as systems of three decades write them: the same body in the words of each version, text and binary.
-#include <cstring>
 #include <numbers>
-#include <sstream>
 
 #include "kernel/engines/mass_properties.h"
+#include "kernel/formats/binary_sat.h"
 #include "kernel/formats/models.h"
 #include "kernel/model/place.h"
 #include "kernel/topology/topology.h"
@@ -31,46 +30,6 @@ Found Read(const std::string& content) {
     found.area += properties.surface.mass;
   });
   return found;
-}
-
-// The records of a text as binary files have them.
-std::string Binary(const std::string& text) {
-  std::istringstream lines(text);
-  std::string binary = "ACIS BinaryFile", line, word;
-  const auto add = [&](char tag, const auto& value) {
-    if (tag) binary += tag;
-    binary.append(reinterpret_cast<const char*>(&value), sizeof value);
-  };
-  const auto add_text = [&](char tag, std::string_view text) {
-    binary += tag;
-    (binary += static_cast<char>(text.size())) += text;
-  };
-  std::getline(lines, line);
-  for (std::istringstream numbers(line); numbers >> word;) add(0, std::stoi(word));
-  while (std::getline(lines, line)) {
-    bool is_first = true;
-    for (std::istringstream words(line); words >> word; is_first = false) {
-      const std::string rest = word.substr(1);
-      size_t end = 0;
-      if (word == "#") binary += '\x11';
-      else if (word == "{" || word == "}") binary += word == "{" ? '\x0f' : '\x10';
-      else if (word[0] == '$') add('\x0c', std::stoi(rest));
-      else if (word[0] == '@') add_text('\x07', (words >> word, word));
-      else if (is_first)
-        for (; end < word.size(); ++end) {
-          const size_t next = std::min(word.find('-', end), word.size());
-          add_text(next < word.size() ? '\x0e' : '\x0d', word.substr(end, next - end));
-          end = next;
-        }
-      else if (word == "reversed" || word == "F" || word == "double" || word == "T") binary += '\x0a';
-      else if (word == "forward" || word == "I" || word == "single" || word == "forward_v" || word.starts_with("no_"))
-        binary += '\x0b';
-      else if (const char* const start = word.c_str(); std::strtod(start, nullptr) != 0 || word[0] == '0')
-        add('\x06', std::strtod(start, nullptr));
-      else add_text('\x0d', word);
-    }
-  }
-  return binary;
 }
 
 TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
@@ -111,7 +70,7 @@ TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
   }
   for (const size_t binary : {0, 1}) {  // without the texts of a header
     SCOPED_TRACE(std::string("binary ") + cases[binary].version);
-    EXPECT_NEAR(Read(Binary(cases[binary].text)).volume, 36 * kPi, 1e-9);
+    EXPECT_NEAR(Read(BinarySat(cases[binary].text)).volume, 36 * kPi, 1e-9);
   }
 }
 
@@ -139,6 +98,10 @@ TEST(SatReadTest, SurfacesThatAreKnownByHowTheyWereMade) {
                 5 * kPi},
                {"ruled", "rulesur " + line + "straight 2 3 0 0 0 1 F 0 F 5 ", 15},
                {"pipe", "pipesur 1 " + circle + circle + "I I", 8 * kPi * kPi},
+               {"wound tube",
+                "helix_spl_circ I I F 0 F 6.283185307179586 0 F 0 F 6.283185307179586 0 0 0 3 0 0 0 3 0 0 0 4 0 0 0 1 "
+                "null_surface null_surface nullbs nullbs 1",
+                119.795},
                {"spline after its parts",
                 "rotsur " + line +
                     "0 0 0 0 0 1 nubs 1 1 open open none none 2 2 0 1 1 1 0 1 1 1 "

@@ -23,4 +23,17 @@ Handle(Geom_Surface) PipeAround(const Handle(Geom_Curve)& curve, double radius);
 // A profile that keeps its angle to the path.
 Handle(Geom_Surface) SweptAlong(const Handle(Geom_Curve)& path, const Handle(Geom_Curve)& profile);
 
+// About a line, over some range of the angle.
+struct Helix {
+  double from = 0, to = 0;
+  gp_XYZ center, major, minor;  // at the angles of 0 and a quarter turn, but for the rise
+  gp_XYZ rise;                  // with each turn
+  double growth = 0;            // of the radii with each turn, as a part of those
+  gp_XYZ axis;
+};
+Handle(Geom_Curve) CurveAlong(const Helix& helix);
+
+// What a circle passes that lies in a plane with the axis. Its normal points out where the helix turns left.
+Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius);
+
 }  // namespace kvn::kernel::sat

@@ -14,11 +14,11 @@
 namespace kvn::kernel {
 namespace {
 
-void AddBodies(const sat::File& file, double unit, PartDefinition& part) {
+void AddBodies(const sat::File& file, const SatData& data, double unit, PartDefinition& part) {
   std::vector<int> bodies;
   for (int record = 0; record < file.Count(); ++record)
     if (file.TypeOf(record) == "body") bodies.push_back(record);
-  sat::BodyReader reader(file, unit);
+  sat::BodyReader reader(file, data, unit);
   ProgressScope progress("Reading ACIS bodies", static_cast<int32_t>(bodies.size()));
   for (const int body : bodies) {
     const TopoDS_Shape shape = reader.Read(body);
@@ -34,9 +34,9 @@ void AddBodies(const sat::File& file, double unit, PartDefinition& part) {
 
 }  // namespace
 
-void AddSatBodies(std::string_view data, double unit, PartDefinition& part) {
+void AddSatBodies(const SatData& data, double unit, PartDefinition& part) {
   const OcctMessages messages;
-  AddBodies(sat::File(data), unit, part);
+  AddBodies(sat::File(data.content), data, unit, part);
 }
 
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model) {
@@ -51,7 +51,7 @@ void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model)
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
   root->part->set_name(root->name());
-  AddBodies(file, model.unit, *root->part);
+  AddBodies(file, {source.Content(), model.unit}, model.unit, *root->part);
   if (root->part->items.empty()) throw ReadFailure{};
   model.roots.push_back(root);
 }

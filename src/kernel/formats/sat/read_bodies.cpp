@@ -156,9 +156,19 @@ std::vector<BodyReader::KnownFace> BodyReader::FacesOf(int shell, int& wires) {
   return faces;
 }
 
+// What stands beside the data.
+Look BodyReader::OtherLookOf(int record) const {
+  const std::string_view type = file_.TypeOf(record);
+  if (type == "body") return data_.look;
+  if (type != "face" || data_.looks_of_faces.empty()) return {};
+  const auto known = data_.looks_of_faces.find(file_.NumberOf(record));
+  return known == data_.looks_of_faces.end() ? Look() : known->second;
+}
+
 bool BodyReader::Note(int record, const TopoDS_Shape& shape) {
   Notes notes = NotesOf(file_, record);
   if (!notes.name.empty()) notes_.names[ShapeNotes::KeyOf(shape)] = std::move(notes.name);
+  if (notes.look.IsPlain()) notes.look = OtherLookOf(record);
   if (notes.look.IsPlain()) return false;
   notes_.looks[ShapeNotes::KeyOf(shape)] = notes.look;
   return true;
@@ -246,7 +256,7 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
     for (gp_XYZ& row : rows) row = values.Triple();
     const double scale = values.Number();
     for (int i = 0; i < 3; ++i) rows[i] *= scale;
-    rows[3] *= unit_;
+    rows[3] *= data_.unit;
     for (int i = 0; i < 4; ++i)
       for (int k = 0; k < 3; ++k) place.m[4 * i + k] = rows[i].Coord(k + 1);
   }

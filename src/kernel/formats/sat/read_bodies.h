@@ -11,14 +11,15 @@
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/sat/read_geometry.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/sat/stored_bodies.h"
 
 namespace kvn::kernel::sat {
 
 class BodyReader {
  public:
-  // Lengths in the file are in units of so many millimetres, and stay so.
-  BodyReader(const File& file, double unit) : file_(file), geometry_(file, unit), unit_(unit) {}
+  // The file is what the data holds. Lengths become those of a unit that has so many millimetres.
+  BodyReader(const File& file, const SatData& data, double unit)
+      : file_(file), data_(data), geometry_(file, data.unit), unit_(unit) {}
 
   // The solids, shells and free edges of a body; empty when none can be read.
   TopoDS_Shape Read(int body);
@@ -45,6 +46,7 @@ class BodyReader {
   void AddWires(int first);
   void AddFinished(const TopoDS_Shape& raw, const std::vector<KnownFace>& faces, int lump);
   TopoDS_Shape Placed(const TopoDS_Shape& body, int transform);
+  Look OtherLookOf(int record) const;
   bool Note(int record, const TopoDS_Shape& shape);
 
   TopoDS_Vertex Vertex(int record);
@@ -53,6 +55,7 @@ class BodyReader {
   KnownFace Face(int record);
 
   const File& file_;
+  const SatData& data_;
   Geometry geometry_;
   const double unit_;
   TopoDS_Compound body_;  // that is being read

@@ -26,7 +26,6 @@
 #include <numeric>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/sat/procedures.h"
 #include "kernel/geometry/occt_surface.h"
 
 namespace kvn::kernel::sat {
@@ -312,6 +311,10 @@ Handle(Geom_Curve) Geometry::DefinedCurve(Values& values) {
     Values definition = file_.Definition(number);
     return curves_[number] = DefinedCurve(definition);
   }
+  if (name == "helix_int_cur") {
+    while (values.Ahead() && values.Ahead()->type == Token::Number) values.Pass();
+    return CurveAlong(ReadHelix(values));
+  }
   if (ReadApproximation(values) == Approximation::Whole)
     if (const Handle(Geom_Curve) curve = SplineCurve(values); !curve.IsNull()) return curve;
   try {
@@ -319,6 +322,16 @@ Handle(Geom_Curve) Geometry::DefinedCurve(Values& values) {
   } catch (const Unreadable& damage) {
     throw Unreadable{"curve: " + std::string(name) + " (" + damage.why + ")"};
   }
+}
+
+Helix Geometry::ReadHelix(Values& values) const {
+  Helix helix;
+  helix.from = Bound(values).value_or(0);
+  helix.to = Bound(values).value_or(0);
+  for (gp_XYZ* const part : {&helix.center, &helix.major, &helix.minor, &helix.rise}) *part = Place(values);
+  helix.growth = values.Number();
+  helix.axis = values.Triple();
+  return helix;
 }
 
 // Two surfaces and a curve in the parameters of each follow the approximation, where there is none.
@@ -448,6 +461,13 @@ SurfaceInFile Geometry::Procedure(std::string_view name, Values& values) {
     while (values.Ahead() && IsCurve(*values.Ahead())) ReadCurve(values);
     const double radius = values.Number() * scale_;
     return {PipeAround(path, std::abs(radius)), radius > 0};
+  }
+  if (name == "helix_spl_circ") {
+    for (int i = 0; i < 4; ++i) Bound(values);
+    values.Pass();  // where the circle begins
+    const Helix helix = ReadHelix(values);
+    while (values.Ahead() && values.Ahead()->type != Token::Number) values.Pass();
+    return {TubeAlong(helix, values.Number() * scale_), helix.major.Crossed(helix.minor).Dot(helix.axis) > 0};
   }
   throw Unreadable{"surface: " + std::string(name)};
 }

@@ -7,6 +7,7 @@
 #include <gp_GTrsf2d.hxx>
 #include <unordered_map>
 
+#include "kernel/formats/sat/procedures.h"
 #include "kernel/formats/sat/records.h"
 #include "kernel/geometry/vector.h"
 
@@ -50,6 +51,7 @@ class Geometry {
   double Reach();
 
   Handle(Geom_Curve) DefinedCurve(Values& values);
+  Helix ReadHelix(Values& values) const;
   Handle(Geom_Curve) CurveOnSurfaces(Values& values);
   Handle(Geom_Curve) SplineCurve(Values& values) const;  // null for none
   Handle(Geom2d_Curve) FlatSpline(Values& values) const;

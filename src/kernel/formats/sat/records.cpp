@@ -421,6 +421,12 @@ int File::FirstAttributeOf(int record) const {
   return ValuesAt(records_[record].begin).Link();
 }
 
+int File::NumberOf(int record) const {
+  if (version_ < 700) return -1;
+  Values values = OpenAttribute(record);
+  return values.Ahead() && values.Ahead()->type == Token::Number ? values.Whole() : -1;
+}
+
 Values File::OpenAttribute(int record) const {
   if (record < 0 || record >= Count()) throw Unreadable{"missing record"};
   Values values = ValuesAt(records_[record].begin);

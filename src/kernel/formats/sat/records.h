@@ -61,6 +61,7 @@ class File {
   // Its own kind stands first: "plane-surface". Empty when there is no such record.
   std::string_view TypeOf(int record) const;
   int FirstAttributeOf(int record) const;  // -1 for none
+  int NumberOf(int record) const;          // by which others know it; -1 for none
   // Behind what all records begin with, and what all but attributes have then.
   Values OpenAttribute(int record) const;
   Values Open(int record) const;

@@ -8,13 +8,9 @@
 
 namespace kvn::kernel {
 
-class PartDefinition;
 class RepresentationItem;
 
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
-
-// The bodies of ACIS data in a file of another format, whose unit has so many millimetres. Throws ReadFailure.
-void AddSatBodies(std::string_view data, double unit, PartDefinition& part);
 
 // One body for each place of an item; throws WriteFailure when there is none with exact geometry.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);

@@ -1,0 +1,186 @@
+#include <algorithm>
+#include <array>
+
+#include "base/report.h"
+#include "kernel/formats/inventor/inventor.h"
+#include "kernel/formats/inventor/segments.h"
+#include "kernel/formats/little_endian.h"
+#include "kernel/formats/property_set.h"
+#include "kernel/formats/sat/stored_bodies.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_information.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace inventor;
+
+constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
+
+// Of the sets that every file has: what designers fill in. Only what they add themselves has a name in the file.
+struct KnownProperty {
+  std::string_view set;
+  uint32_t number;
+  std::string_view name;
+};
+constexpr std::string_view kSummary = "Inventor Summary Information", kDesign = "Design Tracking Properties";
+constexpr std::string_view kAdded = "Inventor User Defined Properties", kModel = "_Private Model Information";
+constexpr KnownProperty kProperties[] = {
+    {kSummary, 2, "Title"},        {kSummary, 3, "Subject"},   {kSummary, 4, "Author"},
+    {kSummary, 5, "Keywords"},     {kSummary, 6, "Comments"},  {kSummary, 9, "Revision Number"},
+    {kDesign, 5, "Part Number"},   {kDesign, 7, "Project"},    {kDesign, 9, "Cost Center"},
+    {kDesign, 10, "Checked By"},   {kDesign, 20, "Material"},  {kDesign, 29, "Description"},
+    {kDesign, 30, "Vendor"},       {kDesign, 37, "Standard"},  {kDesign, 41, "Designer"},
+    {kDesign, 42, "Engineer"},     {kDesign, 43, "Authority"}, {kDesign, 48, "Manufacturer"},
+    {kDesign, 55, "Stock Number"},
+};
+
+// In millimetres, by the numbers that files have for units from centimetres on.
+constexpr int32_t kFirstUnit = 11268;
+constexpr double kUnits[] = {10, 1, 1000, 1e-3, 25.4, 304.8, 914.4};
+
+std::optional<Look> LookAt(const Block& block, size_t position) {
+  std::array<float, 4> parts{};
+  for (size_t i = 0; i < parts.size(); ++i) {
+    parts[i] = LittleEndian<float>(block.data, position + 4 * i);
+    if (!(parts[i] >= 0 && parts[i] <= 1)) return {};
+  }
+  Look look;
+  look.color = Color{parts[0], parts[1], parts[2]};
+  look.alpha = parts[3];
+  return look;
+}
+
+// The looks lie with what was shown last: groups of faces, each with the number that its face has in the body.
+class LookReader {
+ public:
+  explicit LookReader(const Segment& segment) : segment_(segment) {}
+
+  // The look of the first group is taken for that of the part.
+  void AddTo(SatData& data) const {
+    constexpr uint32_t kFace = 0x5194E9A3;
+    constexpr size_t kSize = 100, kGroup = 18, kNumberFromEnd = 12;
+    for (const Block& block : segment_.blocks()) {
+      if (block.kind != kFace || block.data.size() < kSize) continue;
+      const Block* const group = segment_.At(block, kGroup);
+      if (!group || !StyleOf(*group, Filled)) continue;  // edges have groups too
+      std::optional<Look> look = LookOf(*group);
+      if (look && !data.look.color) data.look = *look;
+      if (const std::optional<Look> own = LookOf(block)) look = own;
+      if (look && (look->color != data.look.color || look->alpha != data.look.alpha))
+        data.looks_of_faces.try_emplace(LittleEndian<int32_t>(block.data, block.data.size() - kNumberFromEnd), *look);
+    }
+  }
+
+ private:
+  enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
+
+  std::optional<Look> LookOf(const Block& block) const {
+    if (const Block* const style = StyleOf(block, Own)) return LookAt(*style, 36);
+    if (const Block* const style = StyleOf(block, Plain)) return LookAt(*style, 20);
+    return {};
+  }
+
+  const Block* StyleOf(const Block& block, Style kind) const {
+    constexpr uint32_t kStyles = 0x48EB8607;
+    constexpr size_t kStylesAt = 10;
+    const Block* const styles = segment_.At(block, kStylesAt);
+    if (!styles || styles->kind != kStyles) return nullptr;
+    const size_t count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, 4), styles->data.size() / 4);
+    for (size_t i = 1; i <= count; ++i)
+      if (const Block* const style = segment_.At(*styles, styles->data.size() - 4 * i); style && style->kind == kind)
+        return style;
+    return nullptr;
+  }
+
+  const Segment& segment_;
+};
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), file_(source.Content()) {}
+
+  void Read() {
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    ReadPropertiesOf(*root);
+    InventorInformation information;
+    information.file_type = 2;
+    root->EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+    root->part = Make<PartDefinition>();
+    root->part->set_name(root->name());
+    AddBodies(*root->part);
+    model_.roots = {root};
+  }
+
+ private:
+  void ReadPropertiesOf(ProductOccurrence& root) {
+    constexpr uint32_t kSetName = 255, kUnit = 8;
+    for (const std::string_view path : file_.Paths()) {
+      if (!path.starts_with('\5')) continue;
+      std::vector<FileProperty> properties = ReadProperties(file_.Read(path).value_or(""));
+      const auto name = std::ranges::find(properties, kSetName, &FileProperty::number);
+      const auto* const set = name == properties.end() ? nullptr : std::get_if<std::string>(&name->value);
+      if (!set) continue;
+      for (FileProperty& property : properties) {
+        if (property.number == kSetName) continue;
+        if (*set == kModel && property.number == kUnit) SetUnit(property);
+        if (options_.read_attributes) AddProperty(*set, property, root);
+      }
+    }
+  }
+
+  void SetUnit(const FileProperty& property) {
+    const auto* const number = std::get_if<int32_t>(&property.value);
+    if (!number || *number < kFirstUnit || *number - kFirstUnit >= std::ssize(kUnits)) return;
+    model_.unit = kUnits[*number - kFirstUnit];
+    model_.unit_from_cad = true;
+  }
+
+  static void AddProperty(std::string_view set, FileProperty& property, ProductOccurrence& root) {
+    const auto is_this = [&](const KnownProperty& known) {
+      return known.set == set && known.number == property.number;
+    };
+    const auto* const known = std::ranges::find_if(kProperties, is_this);
+    const std::string name = known != std::end(kProperties) ? std::string(known->name)
+                             : set == kAdded                ? property.name
+                                                            : "";
+    const auto* const text = std::get_if<std::string>(&property.value);
+    if (!name.empty() && !(text && text->empty()))
+      root.AddAttribute(name).values.push_back({{}, std::move(property.value)});
+  }
+
+  void AddBodies(PartDefinition& part) {
+    constexpr uint32_t kBodies = 0xF645595C;
+    const std::unique_ptr<Segment> bodies = FindSegment(file_, "PmBRepSegment", allowance_);
+    if (!bodies) throw ReadFailure{ReadStatus::NoModel};
+    SatData data;
+    data.unit = kStoredUnit;
+    if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
+      LookReader(*shown).AddTo(data);
+    for (const Block& block : bodies->blocks()) {
+      const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
+      if (block.kind != kBodies || begin == std::string_view::npos) continue;
+      data.content = block.data.substr(begin);
+      AddSatBodies(data, model_.unit, part);
+    }
+    if (part.items.empty()) throw ReadFailure{ReadStatus::NoModel};
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  const CompoundFile file_;
+  Allowance allowance_{source_.Content().size()};
+};
+
+}  // namespace
+
+void ReadInventor(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+}  // namespace kvn::kernel

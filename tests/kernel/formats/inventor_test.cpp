@@ -1,0 +1,128 @@
+// Parts of Inventor, put together as the system does it.
+#include <numbers>
+
+#include "kernel/engines/mass_properties.h"
+#include "kernel/formats/binary_sat.h"
+#include "kernel/formats/models.h"
+#include "kernel/formats/prc/deflate.h"
+#include "kernel/topology/topology.h"
+
+namespace kvn::kernel {
+namespace {
+
+template <class Number>
+std::string Bytes(auto... values) {
+  std::string bytes;
+  for (const Number value : {static_cast<Number>(values)...})
+    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+  return bytes;
+}
+std::string Zeros(size_t count) { return std::string(count, '\0'); }
+
+std::string Wide(std::string_view text) {
+  std::string wide;
+  for (const char c : text) (wide += c) += '\0';
+  return wide;
+}
+
+struct Stream {
+  std::string name, content;
+};
+
+// A compound file with a folder that has all streams but the last.
+std::string CompoundOf(const std::string& folder, const std::vector<Stream>& streams) {
+  constexpr uint32_t kEnd = 0xFFFFFFFE, kNone = 0xFFFFFFFF;
+  constexpr size_t kSector = 512;
+  std::vector<uint32_t> next = {0xFFFFFFFD};  // of each sector; the first has this table
+  std::string sectors;
+  const auto add = [&](std::string content) {
+    const uint32_t first = next.size();
+    content.resize((content.size() + kSector - 1) / kSector * kSector);
+    for (size_t i = 0; i < content.size(); i += kSector) next.push_back(next.size() + 1);
+    if (!content.empty()) next.back() = kEnd;
+    sectors += content;
+    return first;
+  };
+  std::string entries;
+  const auto enter = [&](const std::string& name, char kind, uint32_t right, uint32_t child, uint32_t at, size_t size) {
+    std::string entry = Wide(name);
+    entry.resize(64);
+    entry += Bytes<uint16_t>(2 * name.size() + 2) + kind + '\1' + Bytes<uint32_t>(kNone, right, child);
+    entry.resize(116);
+    entries += entry + Bytes<uint32_t>(at, size, 0);
+  };
+  const uint32_t count = streams.size();
+  enter("Root Entry", 5, kNone, 1, kEnd, 0);
+  enter(folder, 1, count + 1, 2, 0, 0);
+  for (uint32_t i = 0; i < count; ++i) {
+    const auto& [name, content] = streams[i];
+    enter(name, 2, i + 2 < count ? i + 3 : kNone, kNone, add(content), content.size());
+  }
+  const uint32_t directory = add(entries);
+  std::string table;
+  for (const uint32_t sector : next) table += Bytes<uint32_t>(sector);
+  table.resize(kSector, '\xff');
+  return "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + Zeros(16) + Bytes<uint16_t>(0x3E, 3, 0xFFFE, 9, 6) + Zeros(10) +
+         Bytes<uint32_t>(1, directory, 0, 0, kEnd, 0, kEnd, 0, 0) + std::string(kSector - 80, '\xff') + table + sectors;
+}
+
+struct Block {
+  uint32_t kind;
+  std::string data;
+};
+
+// Its description and its content.
+std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks) {
+  const auto table = [](const std::string& entries, size_t count) {
+    return Bytes<uint32_t>(count) + entries + Bytes<uint32_t>(entries.size() + 4);
+  };
+  std::string sizes, kinds, content;
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    const auto& [kind, data] = blocks[i];
+    sizes += Bytes<uint32_t>(data.size() | 0x80000000);
+    kinds += Bytes<uint32_t>(kind) + Zeros(24);
+    content += Bytes<uint32_t>(0x100 + i) + data + Bytes<uint32_t>(data.size()) + '\0';
+  }
+  const std::string description =
+      Zeros(14) + table(sizes, blocks.size()) + table(Zeros(10), 1) + table("", 0) + table(kinds, blocks.size());
+  return {{"M" + id, Bytes<uint32_t>(0) + Bytes<uint16_t>(8) + Zeros(16) + Bytes<uint32_t>(name.size()) + Wide(name) +
+                         Zeros(16 + 12 + 4 + 4 + 1) + prc::Deflated(description)},
+          {"B" + id, Zeros(18) + prc::Deflated(content)}};
+}
+
+TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
+  const std::string ball = BinarySat(
+      "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
+      "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
+      "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
+  std::vector<Stream> streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, Zeros(10) + ball + Zeros(17)}});
+  // A group of faces that are filled with blue, and one of them with red.
+  const auto list = [](auto... blocks) {
+    return std::string("\2\0\0\x30", 4) + Bytes<uint32_t>(sizeof...(blocks), 0, 0, blocks...);
+  };
+  const std::string face = Zeros(10) + Bytes<uint32_t>(4, 0, 1) + Zeros(77) + Bytes<uint32_t>(25, 0, 0);
+  for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
+                                  {{0xA79EACCF, Zeros(10) + Bytes<uint32_t>(3)},
+                                   {0x5194E9A3, face},
+                                   {0x48EB8607, list(5, 6)},
+                                   {0x48EB8607, list(7)},
+                                   {0xB32BF6A6, "filled"},
+                                   {0x48EB8608, Zeros(20) + Bytes<float>(0, 0, 1, 1)},
+                                   {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)}}))
+    streams.push_back(std::move(stream));
+  const std::string set = "_Private Model Information";
+  streams.push_back({"\5Model", Zeros(24) + Bytes<uint32_t>(1) + Zeros(16) +
+                                    Bytes<uint32_t>(48, 0, 3, 1, 32, 8, 40, 255, 48) +
+                                    Bytes<uint32_t>(2, 1200, 3, 11272, 31, set.size()) + Wide(set)});
+  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundOf("RSeStorage", streams)), {}).model;
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 25.4);
+  RepresentationItem& item = FirstItem(*model->roots.at(0));
+  EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
+  const BrepData& body = *As<BrepModel>(&item)->brep;
+  EXPECT_NEAR(PropertiesOf(body).volume.mass, 4 * std::numbers::pi / 3, 1e-9);
+  EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
