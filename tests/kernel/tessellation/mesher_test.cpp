@@ -222,6 +222,19 @@ TEST(MesherTest, BordersMayCrossByAHair) {
   EXPECT_NEAR(std::abs(Measure(*mesh).volume), 5.84 * 4.24, 0.1);  // a pyramid of height 3
 }
 
+// Needle bearings have such faces. Here four holes leave a square between them that touches the rest at its corners.
+TEST(MesherTest, HolesMayPartAFace) {
+  const auto square = [](double x, double y, double size) {
+    const gp_Pnt corners[] = {{x, y, 0}, {x, y + size, 0}, {x + size, y + size, 0}, {x + size, y, 0}};
+    return BRepBuilderAPI_MakePolygon(corners[0], corners[1], corners[2], corners[3], true).Wire();
+  };
+  BRepBuilderAPI_MakeFace face(gp_Pln(), TopoDS::Wire(square(-5, -5, 10).Reversed()));
+  for (const auto& [x, y] : {std::pair(0, 0), {1, 1}, {0, 2}, {-1, 1}}) face.Add(square(x, y, 1));
+  const auto mesh = Mesh(face.Shape());
+  ASSERT_TRUE(mesh);
+  EXPECT_NEAR(Measure(*mesh).area, 96, 1e-9);
+}
+
 // A star's border crosses itself: nobody can say what is inside.
 TEST(MesherTest, AFaceThatCantBeMeshedIsToldOf) {
   BRepBuilderAPI_MakePolygon star;
