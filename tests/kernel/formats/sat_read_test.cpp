@@ -126,11 +126,14 @@ TEST(SatReadTest, BodiesHaveTheirNamesLooksAndPlaces) {
       "truecolor-adesk-attrib $-1 -1 $-1 $-1 $3 -1023475712 #\n"
       "integer_attrib-name_attrib-gen-attrib $-1 -1 $-1 $6 $0 2 1 1 1 @5 Parts 12 #\n"
       "sphere-surface $-1 -1 $-1 4 0 0 2 1 0 0 0 0 1 forward_v I I I I #\nEnd-of-ACIS-data\n";
-  const Ref<ModelFile> model = Load(Source::Memory("ball.sat", text), {}).model;
+  LoadOptions options;
+  options.meshes = false;
+  const Ref<ModelFile> model = Load(Source::Memory("ball.sat", text), options).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
   RepresentationItem& ball = FirstItem(*model->roots.at(0));
   EXPECT_EQ(ball.name(), "Ball # 1");
+  EXPECT_TRUE(ball.tessellation());  // always
   EXPECT_EQ(ColorOf(ball), (Color{0, 0.5f, 1}));
   ASSERT_EQ(ball.attributes().size(), 1u);
   EXPECT_EQ(ball.attributes()[0]->values.at(0).value, (decltype(AttributeValue::value)("12")));
