@@ -1,4 +1,4 @@
-// Parts of Inventor: compound files, whose bodies are stored as ACIS keeps them.
+// Parts and assemblies of Inventor: compound files, whose bodies are stored as ACIS keeps them.
 #pragma once
 
 #include "kernel/formats/formats.h"

@@ -1,7 +1,8 @@
 #include <algorithm>
 #include <array>
 
-#include "base/report.h"
+#include "base/lower_case.h"
+#include "kernel/formats/inventor/components.h"
 #include "kernel/formats/inventor/inventor.h"
 #include "kernel/formats/inventor/segments.h"
 #include "kernel/formats/little_endian.h"
@@ -11,6 +12,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_information.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/transformation.h"
 
 namespace kvn::kernel {
 namespace {
@@ -107,12 +109,14 @@ class Reader {
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
     ReadPropertiesOf(*root);
-    InventorInformation information;
-    information.file_type = 2;
-    root->EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
-    root->part = Make<PartDefinition>();
-    root->part->set_name(root->name());
-    AddBodies(*root->part);
+    const std::vector<Component> components = ReadComponents(file_, allowance_);
+    SetKind(components.empty() ? kPart : kAssembly, *root);
+    for (const Component& component : components) AddComponent(component, *root);
+    auto part = Make<PartDefinition>();
+    part->set_name(root->name());
+    AddBodies(components.empty() ? "PmBRepSegment" : "AmBREPSegment", *part);
+    if (!part->items.empty()) root->part = std::move(part);
+    else if (components.empty()) throw ReadFailure{ReadStatus::NoModel};
     model_.roots = {root};
   }
 
@@ -153,10 +157,31 @@ class Reader {
       root.AddAttribute(name).values.push_back({{}, std::move(property.value)});
   }
 
-  void AddBodies(PartDefinition& part) {
+  static constexpr uint32_t kAssembly = 1, kPart = 2;
+  static void SetKind(uint32_t kind, ProductOccurrence& occurrence, uint32_t number = 0) {
+    InventorInformation information;
+    information.file_type = kind;
+    information.node = number;
+    occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+  }
+
+  // Its own file is loaded afterwards.
+  void AddComponent(const Component& component, ProductOccurrence& root) const {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(component.name);
+    SetKind(Lower(component.file).ends_with(".iam") ? kAssembly : kPart, *node, component.number);
+    Matrix4x4 place = component.place;
+    for (const int i : {12, 13, 14}) place.m[i] *= kStoredUnit / model_.unit;
+    if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
+    node->EditInformation().original_file = component.file;
+    node->flags |= component.is_shown ? ProductExternalReference : ProductSuppressed;
+    root.AddChild(node.get());
+  }
+
+  void AddBodies(std::string_view segment, PartDefinition& part) {
     constexpr uint32_t kBodies = 0xF645595C;
-    const std::unique_ptr<Segment> bodies = FindSegment(file_, "PmBRepSegment", allowance_);
-    if (!bodies) throw ReadFailure{ReadStatus::NoModel};
+    const std::unique_ptr<Segment> bodies = FindSegment(file_, segment, allowance_);
+    if (!bodies) return;
     SatData data;
     data.unit = kStoredUnit;
     if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
@@ -167,7 +192,6 @@ class Reader {
       data.content = block.data.substr(begin);
       AddSatBodies(data, model_.unit, part);
     }
-    if (part.items.empty()) throw ReadFailure{ReadStatus::NoModel};
   }
 
   const Source& source_;

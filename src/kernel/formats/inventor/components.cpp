@@ -1,0 +1,188 @@
+#include "kernel/formats/inventor/components.h"
+
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+
+#include "base/text.h"
+#include "kernel/formats/inventor/segments.h"
+#include "kernel/formats/little_endian.h"
+
+namespace kvn::kernel::inventor {
+namespace {
+
+uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t>(bytes, at); }
+
+// Numbers and texts that follow each other.
+class Fields {
+ public:
+  Fields(std::string_view bytes, size_t at) : bytes_(bytes), at_(at) {}
+
+  uint32_t Number() { return at_ += 4, Whole(bytes_, at_ - 4); }
+  std::string Text() {
+    const size_t length = Number();
+    if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) return at_ = bytes_.size() + 1, "";
+    std::u16string text;
+    for (size_t i = 0; i < length; ++i) text += LittleEndian<char16_t>(bytes_, at_ + 2 * i);
+    at_ += 2 * length;
+    return Utf16ToUtf8(text).value_or("");
+  }
+  void Pass(size_t size) { at_ += size; }
+  size_t position() const { return at_; }
+  bool AreThere() const { return at_ <= bytes_.size(); }
+
+ private:
+  const std::string_view bytes_;
+  size_t at_;
+};
+
+// Each version has more fields than the one before. So what is needed is looked for by its form.
+class ReferenceReader {
+ public:
+  explicit ReferenceReader(std::string_view stream) : stream_(stream) {}
+
+  std::vector<Component> Read() {
+    std::vector<Component> components;
+    size_t at = PassFiles();
+    while (at < stream_.size() && !IsUse(at)) ++at;
+    const uint32_t count = at >= 4 ? Whole(stream_, at - 4) : 0;
+    // From the name of a use to its properties it is as far as with the first.
+    size_t properties = FindProperties(at);
+    const size_t gap = properties - BehindName(at);
+    while (properties < stream_.size() && components.size() < count) {
+      components.push_back(ComponentAt(at));
+      std::optional<size_t> next;
+      while (!next && properties < stream_.size()) {
+        properties = FindProperties(properties + 1);
+        next = UseBefore(properties, gap, at + 1);
+      }
+      if (!next) break;
+      at = *next;
+    }
+    return components;
+  }
+
+ private:
+  static constexpr size_t kUseSize = 24;
+
+  // Goes behind the list of files that the document refers to.
+  size_t PassFiles() {
+    constexpr uint32_t kMost = 100'000;
+    size_t left = stream_.size();  // no more than once for each place where a list may begin
+    for (size_t at = 0; at < stream_.size() && left > 0; ++at) {
+      const uint32_t count = Whole(stream_, at);
+      if (count == 0 || count > kMost) continue;
+      Fields fields(stream_, at + 4);
+      fields.Text();
+      fields.Number();
+      files_.clear();
+      while (files_.size() < count && AddFile(fields) && left > 0) --left;
+      if (files_.size() == count) return fields.position();
+    }
+    files_.clear();
+    return stream_.size();
+  }
+
+  bool AddFile(Fields& fields) {
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 4;
+    std::string path = fields.Text();
+    if (path.size() <= kExtension || path[path.size() - kExtension] != '.') return false;
+    fields.Number();
+    fields.Text();  // the library that it belongs to
+    fields.Pass(2);
+    fields.Text();
+    fields.Pass(kPiece * size_t{fields.Number()});
+    fields.Pass(kIds);
+    const uint32_t number = fields.Number();
+    fields.Pass(kVersion);
+    return fields.AreThere() && files_.emplace(number, std::move(path)).second;
+  }
+
+  // A zero, its file, its own number, another one, how many times that file was there by then, and its name.
+  bool IsUse(size_t at) const {
+    return Whole(stream_, at) == 0 && files_.contains(Whole(stream_, at + 4)) && Whole(stream_, at + 8) > 0 &&
+           Whole(stream_, at + 16) > 0 && BehindName(at) <= stream_.size();
+  }
+  size_t BehindName(size_t use) const { return use + kUseSize + 2 * size_t{Whole(stream_, use + kUseSize - 4)}; }
+
+  // Their count stands there twice; then the first, whose kind stands before and behind the count of its values.
+  size_t FindProperties(size_t at) const {
+    constexpr uint32_t kMost = 64;
+    const auto byte = [&](size_t i) { return static_cast<unsigned char>(stream_[i]); };
+    for (; at + 15 <= stream_.size(); ++at) {
+      const uint32_t count = Whole(stream_, at);
+      if (count > 0 && count <= kMost && Whole(stream_, at + 4) == count && byte(at + 8) <= 1 &&
+          Whole(stream_, at + 10) == 1 && byte(at + 9) == byte(at + 14))
+        return at;
+    }
+    return stream_.size();
+  }
+
+  std::optional<size_t> UseBefore(size_t properties, size_t gap, size_t least) const {
+    constexpr size_t kLongest = 256;
+    for (size_t length = 0; length < kLongest; ++length) {
+      const size_t before = gap + 2 * length + kUseSize;
+      if (properties < least + before) return {};
+      const size_t at = properties - before;
+      if (Whole(stream_, at + kUseSize - 4) == length && IsUse(at)) return at;
+    }
+    return {};
+  }
+
+  // It has the name of its file unless somebody gave it another.
+  Component ComponentAt(size_t use) const {
+    Component component;
+    component.file = files_.at(Whole(stream_, use + 4));
+    component.number = Whole(stream_, use + 8);
+    component.name = Fields(stream_, use + kUseSize - 4).Text();
+    if (!component.name.empty()) return component;
+    const size_t folder = component.file.find_last_of("\\/") + 1;
+    component.name = component.file.substr(folder, component.file.rfind('.') - folder) + ":" +
+                     std::to_string(Whole(stream_, use + 16));
+    return component;
+  }
+
+  const std::string_view stream_;
+  std::unordered_map<uint32_t, std::string> files_;  // by number
+};
+
+// Row by row. What is 1, 0 or -1 has two bits instead of a number.
+Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
+  const uint32_t bits = Whole(bytes, at);
+  at += 4;
+  Matrix4x4 matrix;
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 4; ++column) {
+      const int i = 4 * row + column;
+      const bool is_one = bits >> i & 1, is_zero = bits >> (16 + i) & 1;
+      double& value = matrix.m[4 * column + row];
+      if (is_one || is_zero) value = !is_zero ? 1 : is_one ? -1 : 0;
+      else value = LittleEndian<double>(bytes, at), at += 8;
+    }
+  return matrix;
+}
+
+}  // namespace
+
+std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allowance) {
+  constexpr uint32_t kShown = 0xCA7163A2;
+  constexpr size_t kMatrix = 15;
+  const std::unique_ptr<Segment> shown = FindSegment(file, "AmGraphicsSegment", allowance);
+  if (!shown) return {};
+  std::vector<Component> components = ReferenceReader(file.Read("UFRxDoc").value_or("")).Read();
+  std::unordered_map<uint32_t, Matrix4x4> places;
+  for (const Block& block : shown->blocks()) {
+    if (block.kind != kShown) continue;
+    size_t at = kMatrix;
+    const Matrix4x4 place = MatrixAt(block.data, at);
+    places.emplace(Whole(block.data, at + 2), place);
+  }
+  for (Component& component : components) {
+    const auto place = places.find(component.number);
+    component.is_shown = place != places.end();
+    if (component.is_shown) component.place = place->second;
+  }
+  return components;
+}
+
+}  // namespace kvn::kernel::inventor
