@@ -124,5 +124,28 @@ TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
   EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
 }
 
+TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
+  const auto text = [](const std::string& letters) { return Bytes<uint32_t>(letters.size()) + Wide(letters); };
+  const std::string properties = Bytes<uint32_t>(2, 2) + '\1' + '\7' + Bytes<uint32_t>(1) + '\7' + Zeros(30);
+  const std::string document = "whatever else" + Bytes<uint32_t>(1) + text("Part") + Zeros(4) +
+                               text("C:\\Parts\\Pin.ipt") + Zeros(18 + 36) + Bytes<uint32_t>(9, 2, 1, 1) + Zeros(6) +
+                               Bytes<uint32_t>(2, 0, 9, 1, 1, 1) + text("") + Zeros(7) + properties + properties +
+                               Bytes<uint32_t>(0, 9, 4, 4, 2) + text("Long pin") + Zeros(7) + properties + properties;
+  // The first stands where it was made, the second 3 cm above.
+  const auto shown = [](uint32_t zeros, const std::string& numbers, int number) {
+    return Zeros(15) + Bytes<uint32_t>(zeros << 16 | 0x8421) + numbers + '\0' + '\7' + Bytes<uint32_t>(number);
+  };
+  std::vector<Stream> streams = SegmentOf(
+      "1", "AmGraphicsSegment", {{0xCA7163A2, shown(0x7BDE, "", 1)}, {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)}});
+  streams.push_back({"UFRxDoc", document});
+  const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf("RSeStorage", streams)), {});
+  EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), testing::ElementsAre("pins", " Pin:1", " Long pin"));
+  EXPECT_EQ(Child(root, 0).information()->original_file, "C:\\Parts\\Pin.ipt");
+  EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
+}
+
 }  // namespace
 }  // namespace kvn::kernel
