@@ -71,6 +71,10 @@ struct Block {
   std::string data;
 };
 
+std::string List(auto... numbers) {
+  return std::string("\2\0\0\x30", 4) + Bytes<uint32_t>(sizeof...(numbers), 0, 0, numbers...);
+}
+
 // Its description and its content.
 std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks) {
   const auto table = [](const std::string& entries, size_t count) {
@@ -97,15 +101,12 @@ TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
       "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
   std::vector<Stream> streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, Zeros(10) + ball + Zeros(17)}});
   // A group of faces that are filled with blue, and one of them with red.
-  const auto list = [](auto... blocks) {
-    return std::string("\2\0\0\x30", 4) + Bytes<uint32_t>(sizeof...(blocks), 0, 0, blocks...);
-  };
   const std::string face = Zeros(10) + Bytes<uint32_t>(4, 0, 1) + Zeros(77) + Bytes<uint32_t>(25, 0, 0);
   for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
                                   {{0xA79EACCF, Zeros(10) + Bytes<uint32_t>(3)},
                                    {0x5194E9A3, face},
-                                   {0x48EB8607, list(5, 6)},
-                                   {0x48EB8607, list(7)},
+                                   {0x48EB8607, List(5, 6)},
+                                   {0x48EB8607, List(7)},
                                    {0xB32BF6A6, "filled"},
                                    {0x48EB8608, Zeros(20) + Bytes<float>(0, 0, 1, 1)},
                                    {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)}}))
@@ -127,16 +128,26 @@ TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const auto text = [](const std::string& letters) { return Bytes<uint32_t>(letters.size()) + Wide(letters); };
   const std::string properties = Bytes<uint32_t>(2, 2) + '\1' + '\7' + Bytes<uint32_t>(1) + '\7' + Zeros(30);
+  const auto use = [&](int number, int times, const std::string& name) {
+    return Bytes<uint32_t>(0, 9, number, number, times) + text(name) + Zeros(7) + properties + properties;
+  };
   const std::string document = "whatever else" + Bytes<uint32_t>(1) + text("Part") + Zeros(4) +
                                text("C:\\Parts\\Pin.ipt") + Zeros(18 + 36) + Bytes<uint32_t>(9, 2, 1, 1) + Zeros(6) +
-                               Bytes<uint32_t>(2, 0, 9, 1, 1, 1) + text("") + Zeros(7) + properties + properties +
-                               Bytes<uint32_t>(0, 9, 4, 4, 2) + text("Long pin") + Zeros(7) + properties + properties;
-  // The first stands where it was made, the second 3 cm above.
+                               Bytes<uint32_t>(3) + use(1, 1, "") + use(4, 2, "Long pin") + use(5, 3, "Hidden pin");
+  // The first stands where it was made, the others 3 cm above.
   const auto shown = [](uint32_t zeros, const std::string& numbers, int number) {
     return Zeros(15) + Bytes<uint32_t>(zeros << 16 | 0x8421) + numbers + '\0' + '\7' + Bytes<uint32_t>(number);
   };
-  std::vector<Stream> streams = SegmentOf(
-      "1", "AmGraphicsSegment", {{0xCA7163A2, shown(0x7BDE, "", 1)}, {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)}});
+  std::vector<Stream> streams = SegmentOf("1", "AmGraphicsSegment",
+                                          {{0xCA7163A2, shown(0x7BDE, "", 1)},
+                                           {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)},
+                                           {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 5)}});
+  for (Stream& stream : SegmentOf("2", "DesignViewSegment",
+                                  {{0x328FC2EA, Zeros(6) + List(2) + text("Main")},
+                                   {0x9DC2A241, Zeros(6) + text("Main") + List(3)},
+                                   {0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
+                                   {0x216B3A55, Zeros(6) + List(5)}}))
+    streams.push_back(std::move(stream));
   streams.push_back({"UFRxDoc", document});
   const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf("RSeStorage", streams)), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);

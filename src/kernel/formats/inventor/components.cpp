@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/text.h"
 #include "kernel/formats/inventor/segments.h"
@@ -28,6 +29,15 @@ class Fields {
     return Utf16ToUtf8(text).value_or("");
   }
   void Pass(size_t size) { at_ += size; }
+  // Behind the mark of a list; it has two more numbers unless it is empty.
+  std::vector<uint32_t> List() {
+    Pass(4);
+    const uint32_t count = Number();
+    if (count > 0) Pass(8);
+    std::vector<uint32_t> numbers;
+    while (numbers.size() < count && at_ < bytes_.size()) numbers.push_back(Number());
+    return numbers;
+  }
   size_t position() const { return at_; }
   bool AreThere() const { return at_ <= bytes_.size(); }
 
@@ -162,6 +172,34 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
   return matrix;
 }
 
+// The numbers of uses that the view hides which was active last. What lies deeper has a path of several numbers.
+std::unordered_set<uint32_t> HiddenUses(const Segment& views) {
+  enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241, Visibility = 0x71C22321 };
+  constexpr size_t kHeader = 6;
+  std::string active;
+  for (const Block& block : views.blocks()) {
+    if (block.kind != Views) continue;
+    Fields fields(block.data, kHeader);
+    fields.List();
+    active = fields.Text();
+  }
+  std::unordered_set<uint32_t> hidden;
+  for (const Block& view : views.blocks()) {
+    if (view.kind != View) continue;
+    Fields fields(view.data, kHeader);
+    if (fields.Text() != active) continue;
+    const size_t count = fields.List().size();
+    for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4) {
+      const Block* const change = views.At(view, at);
+      const Block* const use = change && change->kind == Visibility ? views.At(*change, kHeader) : nullptr;
+      if (!use || LittleEndian<uint8_t>(change->data, kHeader + 4)) continue;
+      const std::vector<uint32_t> path = Fields(use->data, kHeader).List();
+      if (path.size() == 1) hidden.insert(path[0]);
+    }
+  }
+  return hidden;
+}
+
 }  // namespace
 
 std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allowance) {
@@ -177,10 +215,13 @@ std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allow
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
   }
+  const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance);
+  const std::unordered_set<uint32_t> hidden = views ? HiddenUses(*views) : std::unordered_set<uint32_t>();
   for (Component& component : components) {
     const auto place = places.find(component.number);
-    component.is_shown = place != places.end();
-    if (component.is_shown) component.place = place->second;
+    component.is_loaded = place != places.end();
+    if (component.is_loaded) component.place = place->second;
+    component.is_hidden = hidden.contains(component.number);
   }
   return components;
 }

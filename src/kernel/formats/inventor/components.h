@@ -13,8 +13,8 @@ namespace kvn::kernel::inventor {
 struct Component {
   uint32_t number = 0;  // the system's own for this use
   std::string name, file;
-  bool is_shown = false;  // others have no place
-  Matrix4x4 place;        // in centimetres
+  bool is_loaded = false, is_hidden = false;
+  Matrix4x4 place;  // in centimetres
 };
 
 // None for a part.

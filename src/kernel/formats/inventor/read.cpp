@@ -8,6 +8,7 @@
 #include "kernel/formats/little_endian.h"
 #include "kernel/formats/property_set.h"
 #include "kernel/formats/sat/stored_bodies.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_information.h"
@@ -174,7 +175,8 @@ class Reader {
     for (const int i : {12, 13, 14}) place.m[i] *= kStoredUnit / model_.unit;
     if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
     node->EditInformation().original_file = component.file;
-    node->flags |= component.is_shown ? ProductExternalReference : ProductSuppressed;
+    node->flags |= component.is_loaded ? ProductExternalReference : ProductSuppressed;
+    if (component.is_hidden) SetShow(*node, false);
     root.AddChild(node.get());
   }
 
