@@ -1,10 +1,11 @@
 #include "kernel/formats/inventor/components.h"
 
-#include <algorithm>
+#include <cmath>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/inventor/segments.h"
 #include "kernel/formats/little_endian.h"
@@ -69,6 +70,8 @@ class ReferenceReader {
       if (!next) break;
       at = *next;
     }
+    if (components.size() < count)
+      Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - components.size()));
     return components;
   }
 
@@ -168,6 +171,7 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
       double& value = matrix.m[4 * column + row];
       if (is_one || is_zero) value = !is_zero ? 1 : is_one ? -1 : 0;
       else value = LittleEndian<double>(bytes, at), at += 8;
+      if (!std::isfinite(value)) value = 0;
     }
   return matrix;
 }
