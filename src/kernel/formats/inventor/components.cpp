@@ -3,11 +3,10 @@
 #include <cmath>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/inventor/segments.h"
+#include "kernel/formats/inventor/looks.h"
 #include "kernel/formats/little_endian.h"
 
 namespace kvn::kernel::inventor {
@@ -176,33 +175,68 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
   return matrix;
 }
 
-// The numbers of uses that the view hides which was active last. What lies deeper has a path of several numbers.
-std::unordered_set<uint32_t> HiddenUses(const Segment& views) {
-  enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241, Visibility = 0x71C22321 };
-  constexpr size_t kHeader = 6;
-  std::string active;
-  for (const Block& block : views.blocks()) {
-    if (block.kind != Views) continue;
-    Fields fields(block.data, kHeader);
-    fields.List();
-    active = fields.Text();
+// Colours that the application has for whatever may be coloured, by number. They stand behind four that are left open.
+std::unordered_map<uint32_t, Look> ReadStyles(const CompoundFile& file, Allowance& allowance) {
+  constexpr uint32_t kStyle = 0x6759D86F;
+  constexpr std::string_view kOpen("\0\0\x80\xBF\0\0\x80\xBF\0\0\x80\xBF\0\0\x80\xBF", 16);
+  std::unordered_map<uint32_t, Look> looks;
+  const std::unique_ptr<Segment> segment = FindSegment(file, "AmAppSegment", allowance);
+  if (!segment) return looks;
+  for (const Block& block : segment->blocks()) {
+    const size_t open = block.kind == kStyle ? block.data.rfind(kOpen) : std::string_view::npos;
+    if (open == std::string_view::npos) continue;
+    if (const std::optional<Look> look = LookAt(block, open + kOpen.size())) looks.emplace(block.Number(), *look);
   }
-  std::unordered_set<uint32_t> hidden;
-  for (const Block& view : views.blocks()) {
-    if (view.kind != View) continue;
-    Fields fields(view.data, kHeader);
-    if (fields.Text() != active) continue;
-    const size_t count = fields.List().size();
-    for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4) {
-      const Block* const change = views.At(view, at);
-      const Block* const use = change && change->kind == Visibility ? views.At(*change, kHeader) : nullptr;
-      if (!use || LittleEndian<uint8_t>(change->data, kHeader + 4)) continue;
-      const std::vector<uint32_t> path = Fields(use->data, kHeader).List();
-      if (path.size() == 1) hidden.insert(path[0]);
+  return looks;
+}
+
+// What the view that was active last makes of the components: some it hides, others get another colour.
+class ViewReader {
+ public:
+  ViewReader(const Segment& views, std::unordered_map<uint32_t, Look> styles, std::vector<Component>& components)
+      : views_(views), styles_(std::move(styles)) {
+    for (Component& component : components) components_.emplace(component.number, &component);
+  }
+
+  void Read() {
+    enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241 };
+    std::string active;
+    for (const Block& block : views_.blocks()) {
+      if (block.kind != Views) continue;
+      Fields fields(block.data, kHeader);
+      fields.List();
+      active = fields.Text();
+    }
+    for (const Block& view : views_.blocks()) {
+      if (view.kind != View) continue;
+      Fields fields(view.data, kHeader);
+      if (fields.Text() != active) continue;
+      const size_t count = fields.List().size();
+      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
+        if (const Block* const change = views_.At(view, at)) Apply(*change);
     }
   }
-  return hidden;
-}
+
+ private:
+  static constexpr size_t kHeader = 6;
+
+  void Apply(const Block& change) {
+    enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
+    constexpr size_t kValue = kHeader + 4;
+    const Block* const use = views_.At(change, kHeader);
+    if (!use || (change.kind != Visibility && change.kind != Style)) return;
+    const std::vector<uint32_t> path = Fields(use->data, kHeader).List();
+    const auto component = path.size() == 1 ? components_.find(path[0]) : components_.end();  // not those of components
+    if (component == components_.end()) return;
+    if (change.kind == Visibility) component->second->is_hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
+    else if (const auto style = styles_.find(views_.NumberAt(change, kValue)); style != styles_.end())
+      component->second->look = style->second;
+  }
+
+  const Segment& views_;
+  const std::unordered_map<uint32_t, Look> styles_;
+  std::unordered_map<uint32_t, Component*> components_;  // by number
+};
 
 }  // namespace
 
@@ -219,14 +253,13 @@ std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allow
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
   }
-  const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance);
-  const std::unordered_set<uint32_t> hidden = views ? HiddenUses(*views) : std::unordered_set<uint32_t>();
   for (Component& component : components) {
     const auto place = places.find(component.number);
     component.is_loaded = place != places.end();
     if (component.is_loaded) component.place = place->second;
-    component.is_hidden = hidden.contains(component.number);
   }
+  if (const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance))
+    ViewReader(*views, ReadStyles(file, allowance), components).Read();
   return components;
 }
 

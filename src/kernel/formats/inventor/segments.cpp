@@ -1,6 +1,7 @@
 #include "kernel/formats/inventor/segments.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "base/text.h"
 #include "kernel/formats/archive.h"
@@ -48,10 +49,14 @@ Table TableAt(std::string_view description, size_t at, std::initializer_list<siz
   return {0, 0, description.size()};
 }
 
+uint32_t Joined(uint32_t high, uint32_t low) { return high << 16 | low; }
+
 }  // namespace
 
-// A block begins with the number of its kind and ends with its size. Newer files have something behind it that is seldom
-// more than a zero.
+uint32_t Block::Number() const { return Joined(Whole(data, 0), LittleEndian<uint16_t>(data, 4)); }
+
+// A block begins with the number of its kind and ends with its size. Newer files have something behind it that is
+// seldom more than a zero.
 Segment::Segment(const std::string& description, std::string content) : content_(std::move(content)) {
   constexpr uint32_t kIsStored = 0x80000000, kMark = 1;
   constexpr size_t kNumbers = 14, kKindSize = 28, kMostBetween = 4096;
@@ -75,11 +80,22 @@ Segment::Segment(const std::string& description, std::string content) : content_
     blocks_.push_back({kind, std::string_view(content_).substr(begin + 4, size)});
     at = begin + 4 + size + 4;
   }
+
+  // Before the last table, which always has the same size, stand references to other segments.
+  constexpr size_t kLast = 96, kReferenceSize = 8;
+  const size_t end = description.size() - std::min(kLast, description.size()), size = Whole(description, end);
+  for (at = end - std::min(size, end) + 4; at + kReferenceSize <= end; at += kReferenceSize)
+    others_.push_back(Joined(LittleEndian<uint16_t>(description, at + 4), LittleEndian<uint16_t>(description, at + 6)));
 }
 
 const Block* Segment::At(const Block& from, size_t position) const {
   const uint32_t number = Whole(from.data, position) & 0x7fffffff;  // the rest tells who owns it
   return number > 0 && number <= blocks_.size() ? &blocks_[number - 1] : nullptr;
+}
+
+uint32_t Segment::NumberAt(const Block& from, size_t position) const {
+  const uint32_t place = Whole(from.data, position);
+  return place > 0 && place <= others_.size() ? others_[place - 1] : 0;
 }
 
 std::unique_ptr<Segment> FindSegment(const CompoundFile& file, std::string_view name, Allowance& allowance) {

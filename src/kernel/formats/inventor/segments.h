@@ -16,6 +16,8 @@ namespace kvn::kernel::inventor {
 struct Block {
   uint32_t kind = 0;  // how its class id begins
   std::string_view data;
+
+  uint32_t Number() const;  // by which other segments know it
 };
 
 class Segment {
@@ -27,10 +29,13 @@ class Segment {
   const std::vector<Block>& blocks() const { return blocks_; }
   // The block that is referred to there; null for none.
   const Block* At(const Block& from, size_t position) const;
+  // The number of the block of another segment that is referred to there; 0 for none.
+  uint32_t NumberAt(const Block& from, size_t position) const;
 
  private:
   const std::string content_;
   std::vector<Block> blocks_;
+  std::vector<uint32_t> others_;  // numbers of blocks of other segments
 };
 
 // Null when there is none of that name.

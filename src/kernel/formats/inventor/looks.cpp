@@ -1,0 +1,72 @@
+#include "kernel/formats/inventor/looks.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kernel/formats/little_endian.h"
+
+namespace kvn::kernel::inventor {
+
+std::optional<Look> LookAt(const Block& block, size_t position) {
+  std::array<float, 4> parts{};
+  for (size_t i = 0; i < parts.size(); ++i) {
+    parts[i] = LittleEndian<float>(block.data, position + 4 * i);
+    if (!(parts[i] >= 0 && parts[i] <= 1)) return {};
+  }
+  Look look;
+  look.color = Color{parts[0], parts[1], parts[2]};
+  look.alpha = parts[3];
+  return look;
+}
+
+namespace {
+
+class LookReader {
+ public:
+  explicit LookReader(const Segment& segment) : segment_(segment) {}
+
+  // The look of the first group is taken for that of the part.
+  void AddTo(SatData& data) const {
+    constexpr uint32_t kFace = 0x5194E9A3;
+    constexpr size_t kSize = 100, kGroup = 18, kNumberFromEnd = 12;
+    for (const Block& block : segment_.blocks()) {
+      if (block.kind != kFace || block.data.size() < kSize) continue;
+      const Block* const group = segment_.At(block, kGroup);
+      if (!group || !StyleOf(*group, Filled)) continue;  // edges have groups too
+      std::optional<Look> look = LookOf(*group);
+      if (look && !data.look.color) data.look = *look;
+      if (const std::optional<Look> own = LookOf(block)) look = own;
+      if (look && (look->color != data.look.color || look->alpha != data.look.alpha))
+        data.looks_of_faces.try_emplace(LittleEndian<int32_t>(block.data, block.data.size() - kNumberFromEnd), *look);
+    }
+  }
+
+ private:
+  enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
+
+  std::optional<Look> LookOf(const Block& block) const {
+    if (const Block* const style = StyleOf(block, Own)) return LookAt(*style, 36);
+    if (const Block* const style = StyleOf(block, Plain)) return LookAt(*style, 20);
+    return {};
+  }
+
+  const Block* StyleOf(const Block& block, Style kind) const {
+    constexpr uint32_t kStyles = 0x48EB8607;
+    constexpr size_t kStylesAt = 10;
+    const Block* const styles = segment_.At(block, kStylesAt);
+    if (!styles || styles->kind != kStyles) return nullptr;
+    const size_t count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, 4), styles->data.size() / 4);
+    for (size_t i = 1; i <= count; ++i)
+      if (const Block* const style = segment_.At(*styles, styles->data.size() - 4 * i); style && style->kind == kind)
+        return style;
+    return nullptr;
+  }
+
+  const Segment& segment_;
+};
+
+}  // namespace
+
+void AddLooks(const Segment& shown, SatData& data) { LookReader(shown).AddTo(data); }
+
+}  // namespace kvn::kernel::inventor
