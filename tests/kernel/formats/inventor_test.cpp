@@ -76,7 +76,8 @@ std::string List(auto... numbers) {
 }
 
 // Its description and its content.
-std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks) {
+std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks,
+                              const std::string& references = "") {
   const auto table = [](const std::string& entries, size_t count) {
     return Bytes<uint32_t>(count) + entries + Bytes<uint32_t>(entries.size() + 4);
   };
@@ -87,8 +88,8 @@ std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, co
     kinds += Bytes<uint32_t>(kind) + Zeros(24);
     content += Bytes<uint32_t>(0x100 + i) + data + Bytes<uint32_t>(data.size()) + '\0';
   }
-  const std::string description =
-      Zeros(14) + table(sizes, blocks.size()) + table(Zeros(10), 1) + table("", 0) + table(kinds, blocks.size());
+  const std::string description = Zeros(14) + table(sizes, blocks.size()) + table(Zeros(10), 1) + table("", 0) +
+                                  table(kinds, blocks.size()) + table(references, references.size() / 8) + Zeros(92);
   return {{"M" + id, Bytes<uint32_t>(0) + Bytes<uint16_t>(8) + Zeros(16) + Bytes<uint32_t>(name.size()) + Wide(name) +
                          Zeros(16 + 12 + 4 + 4 + 1) + prc::Deflated(description)},
           {"B" + id, Zeros(18) + prc::Deflated(content)}};
@@ -144,9 +145,16 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
                                            {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 5)}});
   for (Stream& stream : SegmentOf("2", "DesignViewSegment",
                                   {{0x328FC2EA, Zeros(6) + List(2) + text("Main")},
-                                   {0x9DC2A241, Zeros(6) + text("Main") + List(3)},
+                                   {0x9DC2A241, Zeros(6) + text("Main") + List(3, 5)},
                                    {0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
-                                   {0x216B3A55, Zeros(6) + List(5)}}))
+                                   {0x216B3A55, Zeros(6) + List(5)},
+                                   {0x9B043321, Zeros(6) + Bytes<uint32_t>(6, 1)},
+                                   {0x216B3A55, Zeros(6) + List(4)}},
+                                  Bytes<uint16_t>(0, 0, 0, 7)))
+    streams.push_back(std::move(stream));
+  for (Stream& stream : SegmentOf(
+           "3", "AmAppSegment",
+           {{0x6759D86F, Zeros(4) + Bytes<uint16_t>(7) + Bytes<float>(-1, -1, -1, -1) + Bytes<float>(1, 0, 0, 1)}}))
     streams.push_back(std::move(stream));
   streams.push_back({"UFRxDoc", document});
   const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf("RSeStorage", streams)), {});
@@ -155,6 +163,7 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const ProductOccurrence& root = *loaded.model->roots.at(0);
   EXPECT_THAT(NamesBelow(root), testing::ElementsAre("pins", " Pin:1", " Long pin"));
   EXPECT_EQ(Child(root, 0).information()->original_file, "C:\\Parts\\Pin.ipt");
+  EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
   EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
 }
 
