@@ -95,12 +95,19 @@ std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, co
           {"B" + id, Zeros(18) + prc::Deflated(content)}};
 }
 
-TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
+TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   const std::string ball = BinarySat(
       "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
       "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
       "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
-  std::vector<Stream> streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, Zeros(10) + ball + Zeros(17)}});
+  std::vector<Stream> streams =
+      SegmentOf("1", "PmBRepSegment",
+                {{0xF645595C, Zeros(10) + ball + Zeros(17)},
+                 {0xCC0F7521, Zeros(6) + Bytes<uint32_t>(2) + Zeros(5) + Bytes<uint32_t>(7)}});
+  for (Stream& stream :
+       SegmentOf("3", "PmBrowserSegment",
+                 {{0xDD1ADF96, Bytes<uint32_t>(4) + Wide("Ball") + Zeros(40) + Bytes<uint32_t>(2) + Zeros(8)}}))
+    streams.push_back(std::move(stream));
   // A group of faces that are filled with blue, and one of them with red.
   const std::string face = Zeros(10) + Bytes<uint32_t>(4, 0, 1) + Zeros(77) + Bytes<uint32_t>(25, 0, 0);
   for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
@@ -120,6 +127,7 @@ TEST(InventorTest, APartHasItsBodyWithItsColorsAndItsUnit) {
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
+  EXPECT_EQ(item.name(), "Ball");
   EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
   const BrepData& body = *As<BrepModel>(&item)->brep;
   EXPECT_NEAR(PropertiesOf(body).volume.mass, 4 * std::numbers::pi / 3, 1e-9);

@@ -3,7 +3,7 @@
 #include "base/lower_case.h"
 #include "kernel/formats/inventor/components.h"
 #include "kernel/formats/inventor/inventor.h"
-#include "kernel/formats/inventor/looks.h"
+#include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/inventor/segments.h"
 #include "kernel/formats/little_endian.h"
 #include "kernel/formats/property_set.h"
@@ -135,6 +135,8 @@ class Reader {
     data.unit = kStoredUnit;
     if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
       AddLooks(*shown, data);
+    if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_))
+      AddNames(*bodies, *browser, data);
     for (const Block& block : bodies->blocks()) {
       const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
       if (block.kind != kBodies || begin == std::string_view::npos) continue;

@@ -167,6 +167,9 @@ Look BodyReader::OtherLookOf(int record) const {
 
 bool BodyReader::Note(int record, const TopoDS_Shape& shape) {
   Notes notes = NotesOf(file_, record);
+  if (notes.name.empty() && !data_.names_of_bodies.empty() && file_.TypeOf(record) == "body")
+    if (const auto name = data_.names_of_bodies.find(file_.NumberOf(record)); name != data_.names_of_bodies.end())
+      notes.name = name->second;
   if (!notes.name.empty()) notes_.names[ShapeNotes::KeyOf(shape)] = std::move(notes.name);
   if (notes.look.IsPlain()) notes.look = OtherLookOf(record);
   if (notes.look.IsPlain()) return false;
@@ -275,6 +278,7 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
 }
 
 TopoDS_Shape BodyReader::Read(int body) {
+  notes_ = {};  // they know shapes by their places in memory, which others may take
   BRep_Builder().MakeCompound(body_);
   TopoDS_Shape result;
   Guarded([&] {

@@ -23,7 +23,7 @@ class BodyReader {
 
   // The solids, shells and free edges of a body; empty when none can be read.
   TopoDS_Shape Read(int body);
-  const ShapeNotes& notes() const { return notes_; }  // of all that was read
+  const ShapeNotes& notes() const { return notes_; }  // of what was read last
   void ReportLost() const;
 
  private:

@@ -1,6 +1,7 @@
 // ACIS data that lies in files of other formats.
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <unordered_map>
 
@@ -11,9 +12,11 @@ namespace kvn::kernel {
 // With what its file says beside it.
 struct SatData {
   std::string_view content;
-  double unit = 1;                                    // of its lengths, in millimetres
-  Look look = {};                                     // of bodies that have none of their own
-  std::unordered_map<int, Look> looks_of_faces = {};  // by the numbers that the data has for them
+  double unit = 1;  // of its lengths, in millimetres
+  Look look = {};   // of bodies that have none of their own
+  // By the numbers that the data has for them.
+  std::unordered_map<int, Look> looks_of_faces = {};
+  std::unordered_map<int, std::string> names_of_bodies = {};
 };
 
 // The unit of the part has so many millimetres. Throws ReadFailure.

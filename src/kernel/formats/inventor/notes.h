@@ -1,4 +1,4 @@
-// Colours of parts, of their faces, and of components.
+// What Inventor keeps beside the bodies: their names and colours.
 #pragma once
 
 #include <optional>
@@ -11,7 +11,10 @@ namespace kvn::kernel::inventor {
 // Nothing where no colour is.
 std::optional<Look> LookAt(const Block& block, size_t position);
 
-// They lie with what was shown last: groups of faces, each with the number that its face has in the body.
+// Colours lie with what was shown last: groups of faces, each with the number that its face has in the body.
 void AddLooks(const Segment& shown, SatData& data);
+
+// Names are those that the browser shows.
+void AddNames(const Segment& bodies, const Segment& browser, SatData& data);
 
 }  // namespace kvn::kernel::inventor

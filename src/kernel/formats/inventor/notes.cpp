@@ -1,8 +1,9 @@
-#include "kernel/formats/inventor/looks.h"
+#include "kernel/formats/inventor/notes.h"
 
 #include <algorithm>
 #include <array>
 
+#include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/little_endian.h"
 
 namespace kvn::kernel::inventor {
@@ -68,5 +69,19 @@ class LookReader {
 }  // namespace
 
 void AddLooks(const Segment& shown, SatData& data) { LookReader(shown).AddTo(data); }
+
+void AddNames(const Segment& bodies, const Segment& browser, SatData& data) {
+  constexpr uint32_t kBody = 0xCC0F7521, kEntry = 0xDD1ADF96;
+  constexpr size_t kObject = 6, kNumber = 15, kObjectFromEnd = 12;
+  std::unordered_map<uint32_t, int> numbers;  // by the objects of the design
+  for (const Block& block : bodies.blocks())
+    if (block.kind == kBody)
+      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+  for (const Block& block : browser.blocks()) {
+    if (block.kind != kEntry || block.data.size() < kObjectFromEnd) continue;
+    const auto number = numbers.find(LittleEndian<uint32_t>(block.data, block.data.size() - kObjectFromEnd));
+    if (number != numbers.end()) data.names_of_bodies.emplace(number->second, Fields(block.data, 0).Text());
+  }
+}
 
 }  // namespace kvn::kernel::inventor
