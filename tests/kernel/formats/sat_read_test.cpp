@@ -44,10 +44,10 @@ TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
                 "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
                 "face $-1 $-1 $-1 $2 $-1 $4 1 0 #\nsphere-surface $-1 0 0 0 -3 1 0 0 0 0 1 0 0 0 0 0 #\n"
                 "End-of-ACIS-data\n"},
-               // Numbered records in any order, one of them taken out.
+               // Numbered records in any order, one of them taken out, and a limit left out.
                {"4.0",
                 "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
-                "-0 body $-1 $1 $-1 $-1 #\n-5 sphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n"
+                "-0 body $-1 $1 $-1 $-1 #\n-5 sphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I #\n"
                 "-4 face $9 $-1 $-1 $2 $-1 $5 forward single #\n-1 lump $-1 $-1 $2 $0 #\n"
                 "-2 shell $-1 $-1 $-1 $4 $-1 $1 #\nEnd-of-ACIS-data\n"},
                {"7.0",

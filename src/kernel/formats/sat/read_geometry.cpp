@@ -79,10 +79,10 @@ SurfaceInFile Geometry::Surface(int record) {
   return ReadSurface(KindOf(type), values);
 }
 
-// Nothing where it is infinite, and in the oldest files.
+// Nothing where it is infinite, and in the oldest files. Some leave out the last ones.
 std::optional<double> Geometry::Bound(Values& values) const {
   constexpr int kSince = 106;
-  if (file_.version() < kSince || !values.Is("F")) return {};
+  if (file_.version() < kSince || !values.Ahead() || !values.Is("F")) return {};
   return values.Number();
 }
 
@@ -192,7 +192,8 @@ SurfaceInFile Geometry::Cone(Values& values) {
   const bool is_convex = cosine >= 0;
   if (!is_convex) sine = -sine, cosine = -cosine;
   constexpr int kOwnScale = 400;
-  double along = file_.version() >= kOwnScale ? values.Number() * scale_ : radius;
+  const bool has_scale = file_.version() >= kOwnScale && values.Ahead() && values.Ahead()->type == Token::Number;
+  double along = has_scale ? values.Number() * scale_ : radius;
   if (values.Is("reversed")) along = -along;
 
   const gp_Ax3 axes(center, normal, major);
