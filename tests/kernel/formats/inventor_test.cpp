@@ -29,8 +29,8 @@ struct Stream {
   std::string name, content;
 };
 
-// A compound file with a folder that has all streams but the last.
-std::string CompoundOf(const std::string& folder, const std::vector<Stream>& streams) {
+// A compound file, with a folder for the segments.
+std::string CompoundOf(const std::vector<Stream>& segments, const std::vector<Stream>& others) {
   constexpr uint32_t kEnd = 0xFFFFFFFE, kNone = 0xFFFFFFFF;
   constexpr size_t kSector = 512;
   std::vector<uint32_t> next = {0xFFFFFFFD};  // of each sector; the first has this table
@@ -44,20 +44,23 @@ std::string CompoundOf(const std::string& folder, const std::vector<Stream>& str
     return first;
   };
   std::string entries;
+  uint32_t count = 0;
   const auto enter = [&](const std::string& name, char kind, uint32_t right, uint32_t child, uint32_t at, size_t size) {
     std::string entry = Wide(name);
     entry.resize(64);
     entry += Bytes<uint16_t>(2 * name.size() + 2) + kind + '\1' + Bytes<uint32_t>(kNone, right, child);
     entry.resize(116);
     entries += entry + Bytes<uint32_t>(at, size, 0);
+    ++count;
   };
-  const uint32_t count = streams.size();
+  const auto enter_all = [&](const std::vector<Stream>& streams) {
+    for (const auto& [name, content] : streams)
+      enter(name, 2, &name == &streams.back().name ? kNone : count + 1, kNone, add(content), content.size());
+  };
   enter("Root Entry", 5, kNone, 1, kEnd, 0);
-  enter(folder, 1, count + 1, 2, 0, 0);
-  for (uint32_t i = 0; i < count; ++i) {
-    const auto& [name, content] = streams[i];
-    enter(name, 2, i + 2 < count ? i + 3 : kNone, kNone, add(content), content.size());
-  }
+  enter("RSeStorage", 1, others.empty() ? kNone : 2 + segments.size(), 2, 0, 0);
+  enter_all(segments);
+  enter_all(others);
   const uint32_t directory = add(entries);
   std::string table;
   for (const uint32_t sector : next) table += Bytes<uint32_t>(sector);
@@ -95,19 +98,26 @@ std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, co
           {"B" + id, Zeros(18) + prc::Deflated(content)}};
 }
 
+// A set that has its name and another value.
+std::string PropertyOf(const std::string& set, uint32_t number, const std::string& value) {
+  return Zeros(24) + Bytes<uint32_t>(1) + Zeros(16) +
+         Bytes<uint32_t>(48, 0, 3, 1, 32, number, 40, 255, 40 + value.size(), 2, 1200) + value +
+         Bytes<uint32_t>(31, set.size()) + Wide(set);
+}
+
 TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   const std::string ball = BinarySat(
       "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
       "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
       "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
-  std::vector<Stream> streams =
+  std::vector<Stream> segments =
       SegmentOf("1", "PmBRepSegment",
                 {{0xF645595C, Zeros(10) + ball + Zeros(17)},
                  {0xCC0F7521, Zeros(6) + Bytes<uint32_t>(2) + Zeros(5) + Bytes<uint32_t>(7)}});
   for (Stream& stream :
        SegmentOf("3", "PmBrowserSegment",
                  {{0xDD1ADF96, Bytes<uint32_t>(4) + Wide("Ball") + Zeros(40) + Bytes<uint32_t>(2) + Zeros(8)}}))
-    streams.push_back(std::move(stream));
+    segments.push_back(std::move(stream));
   // A group of faces that are filled with blue, and one of them with red.
   const std::string face = Zeros(10) + Bytes<uint32_t>(4, 0, 1) + Zeros(77) + Bytes<uint32_t>(25, 0, 0);
   for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
@@ -118,16 +128,20 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
                                    {0xB32BF6A6, "filled"},
                                    {0x48EB8608, Zeros(20) + Bytes<float>(0, 0, 1, 1)},
                                    {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)}}))
-    streams.push_back(std::move(stream));
-  const std::string set = "_Private Model Information";
-  streams.push_back({"\5Model", Zeros(24) + Bytes<uint32_t>(1) + Zeros(16) +
-                                    Bytes<uint32_t>(48, 0, 3, 1, 32, 8, 40, 255, 48) +
-                                    Bytes<uint32_t>(2, 1200, 3, 11272, 31, set.size()) + Wide(set)});
-  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundOf("RSeStorage", streams)), {}).model;
+    segments.push_back(std::move(stream));
+  std::vector<Stream> others;
+  others.push_back({"\5Unit", PropertyOf("_Private Model Information", 8, Bytes<uint32_t>(3, 11272))});
+  const std::string design = "Design Tracking Properties";
+  others.push_back({"\5Name", PropertyOf(design, 20, Bytes<uint32_t>(31, 4) + Wide("Iron"))});
+  others.push_back({"\5Mass", PropertyOf(design, 61, Bytes<uint32_t>(5) + Bytes<double>(7.5))});
+  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundOf(segments, others)), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
   EXPECT_EQ(item.name(), "Ball");
+  const Graphics* const graphics = model->roots.at(0)->part->graphics();
+  ASSERT_TRUE(graphics);
+  EXPECT_EQ(Tables().physical_materials.At(graphics->physical_material)->values.density, 7500);
   EXPECT_EQ(ColorOf(item), (Color{0, 0, 1}));
   const BrepData& body = *As<BrepModel>(&item)->brep;
   EXPECT_NEAR(PropertiesOf(body).volume.mass, 4 * std::numbers::pi / 3, 1e-9);
@@ -147,10 +161,10 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const auto shown = [](uint32_t zeros, const std::string& numbers, int number) {
     return Zeros(15) + Bytes<uint32_t>(zeros << 16 | 0x8421) + numbers + '\0' + '\7' + Bytes<uint32_t>(number);
   };
-  std::vector<Stream> streams = SegmentOf("1", "AmGraphicsSegment",
-                                          {{0xCA7163A2, shown(0x7BDE, "", 1)},
-                                           {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)},
-                                           {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 5)}});
+  std::vector<Stream> segments = SegmentOf("1", "AmGraphicsSegment",
+                                           {{0xCA7163A2, shown(0x7BDE, "", 1)},
+                                            {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)},
+                                            {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 5)}});
   for (Stream& stream : SegmentOf("2", "DesignViewSegment",
                                   {{0x328FC2EA, Zeros(6) + List(2) + text("Main")},
                                    {0x9DC2A241, Zeros(6) + text("Main") + List(3, 5)},
@@ -159,13 +173,13 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
                                    {0x9B043321, Zeros(6) + Bytes<uint32_t>(6, 1)},
                                    {0x216B3A55, Zeros(6) + List(4)}},
                                   Bytes<uint16_t>(0, 0, 0, 7)))
-    streams.push_back(std::move(stream));
+    segments.push_back(std::move(stream));
   for (Stream& stream : SegmentOf(
            "3", "AmAppSegment",
            {{0x6759D86F, Zeros(4) + Bytes<uint16_t>(7) + Bytes<float>(-1, -1, -1, -1) + Bytes<float>(1, 0, 0, 1)}}))
-    streams.push_back(std::move(stream));
-  streams.push_back({"UFRxDoc", document});
-  const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf("RSeStorage", streams)), {});
+    segments.push_back(std::move(stream));
+  const std::vector<Stream> others = {{"UFRxDoc", document}};
+  const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf(segments, others)), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
   ASSERT_TRUE(loaded.model);
   const ProductOccurrence& root = *loaded.model->roots.at(0);

@@ -59,6 +59,7 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
     AddBodies(components.empty() ? "PmBRepSegment" : "AmBREPSegment", *part);
+    if (components.empty() && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
     if (!part->items.empty()) root->part = std::move(part);
     else if (components.empty()) throw ReadFailure{ReadStatus::NoModel};
     model_.roots = {root};
@@ -76,6 +77,7 @@ class Reader {
       for (FileProperty& property : properties) {
         if (property.number == kSetName) continue;
         if (*set == kModel && property.number == kUnit) SetUnit(property);
+        if (*set == kDesign) ReadMaterial(property);
         if (options_.read_attributes) AddProperty(*set, property, root);
       }
     }
@@ -86,6 +88,15 @@ class Reader {
     if (!number || *number < kFirstUnit || *number - kFirstUnit >= std::ssize(kUnits)) return;
     model_.unit = kUnits[*number - kFirstUnit];
     model_.unit_from_cad = true;
+  }
+
+  void ReadMaterial(const FileProperty& property) {
+    constexpr uint32_t kName = 20, kDensity = 61;
+    constexpr double kGramsForCubicCentimetre = 1000;
+    if (const auto* const name = std::get_if<std::string>(&property.value); name && property.number == kName)
+      material_.name = *name;
+    if (const auto* const density = std::get_if<RealValue>(&property.value); density && property.number == kDensity)
+      material_.density = density->value * kGramsForCubicCentimetre;
   }
 
   static void AddProperty(std::string_view set, FileProperty& property, ProductOccurrence& root) {
@@ -150,6 +161,7 @@ class Reader {
   ModelFile& model_;
   const CompoundFile file_;
   Allowance allowance_{source_.Content().size()};
+  PhysicalMaterialValues material_;
 };
 
 }  // namespace
