@@ -74,6 +74,14 @@ TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
   }
 }
 
+TEST(SatReadTest, FilesThatEndEarlyAreNothingSpecial) {
+  const std::string whole = BinarySat(
+      "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+      "face $-1 $-1 $-1 $2 $-1 $4 forward single #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n");
+  for (size_t size = 0; size < whole.size(); ++size) EXPECT_LE(Read(whole.substr(0, size)).solids, 1);
+  EXPECT_EQ(Read(whole).solids, 1);
+}
+
 // A face that is all of its surface, whose definition stands before it.
 std::string Sheet(const std::string& surface, const std::string& before = "") {
   return "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"

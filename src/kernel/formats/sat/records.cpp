@@ -416,9 +416,10 @@ Values File::ValuesAt(size_t position) const {
   return {std::move(tokens), content_};
 }
 
-int File::FirstAttributeOf(int record) const {
-  if (record < 0 || record >= Count()) return -1;
-  return ValuesAt(records_[record].begin).Link();
+int File::FirstAttributeOf(int record) const try {
+  return record < 0 || record >= Count() ? -1 : ValuesAt(records_[record].begin).Link();
+} catch (const Unreadable&) {
+  return -1;
 }
 
 int File::NumberOf(int record) const {
