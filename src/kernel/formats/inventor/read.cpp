@@ -44,6 +44,24 @@ constexpr KnownProperty kProperties[] = {
 constexpr int32_t kFirstUnit = 11268;
 constexpr double kUnits[] = {10, 1, 1000, 1e-3, 25.4, 304.8, 914.4};
 
+struct PropertySet {
+  std::string name;
+  std::vector<FileProperty> properties;
+};
+
+// All sets say their names; empty for other streams.
+PropertySet SetAt(const CompoundFile& file, std::string_view path) {
+  constexpr uint32_t kName = 255;
+  PropertySet set;
+  if (!path.starts_with('\5')) return set;
+  set.properties = ReadProperties(file.Read(path).value_or(""));
+  const auto name = std::ranges::find(set.properties, kName, &FileProperty::number);
+  if (name == set.properties.end()) return {};
+  if (const auto* const text = std::get_if<std::string>(&name->value)) set.name = *text;
+  set.properties.erase(name);
+  return set;
+}
+
 class Reader {
  public:
   Reader(const Source& source, const LoadOptions& options, ModelFile& model)
@@ -67,18 +85,13 @@ class Reader {
 
  private:
   void ReadPropertiesOf(ProductOccurrence& root) {
-    constexpr uint32_t kSetName = 255, kUnit = 8;
+    constexpr uint32_t kUnit = 8;
     for (const std::string_view path : file_.Paths()) {
-      if (!path.starts_with('\5')) continue;
-      std::vector<FileProperty> properties = ReadProperties(file_.Read(path).value_or(""));
-      const auto name = std::ranges::find(properties, kSetName, &FileProperty::number);
-      const auto* const set = name == properties.end() ? nullptr : std::get_if<std::string>(&name->value);
-      if (!set) continue;
-      for (FileProperty& property : properties) {
-        if (property.number == kSetName) continue;
-        if (*set == kModel && property.number == kUnit) SetUnit(property);
-        if (*set == kDesign) ReadMaterial(property);
-        if (options_.read_attributes) AddProperty(*set, property, root);
+      PropertySet set = SetAt(file_, path);
+      for (FileProperty& property : set.properties) {
+        if (set.name == kModel && property.number == kUnit) SetUnit(property);
+        if (set.name == kDesign) ReadMaterial(property);
+        if (options_.read_attributes) AddProperty(set.name, property, root);
       }
     }
   }
@@ -168,6 +181,30 @@ class Reader {
 
 void ReadInventor(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
+}
+
+std::optional<std::string> InventorPicture(const Source& source) {
+  const CompoundFile file(source.Content());
+  for (const std::string_view path : file.Paths()) {
+    const std::string stream = path.starts_with('\5') ? file.Read(path).value_or("") : "";
+    const size_t begin = stream.find("\x89PNG"), end = stream.rfind("IEND");
+    constexpr size_t kLast = 8;
+    if (begin < end && end != std::string::npos) return stream.substr(begin, end + kLast - begin);
+  }
+  return {};
+}
+
+std::string InventorVersion(const Source& source) {
+  constexpr uint32_t kVersion = 67;
+  const CompoundFile file(source.Content());
+  for (const std::string_view path : file.Paths()) {
+    const PropertySet set = SetAt(file, path);
+    for (const FileProperty& property : set.properties)
+      if (const auto* const text = std::get_if<std::string>(&property.value);
+          text && set.name == kDesign && property.number == kVersion)
+        return *text;
+  }
+  return {};
 }
 
 }  // namespace kvn::kernel

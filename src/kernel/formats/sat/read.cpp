@@ -2,6 +2,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "base/text.h"
 #include "kernel/formats/sat/read_bodies.h"
 #include "kernel/formats/sat/read_notes.h"
 #include "kernel/formats/sat/sat.h"
@@ -54,6 +55,15 @@ void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model)
   AddBodies(file, {source.Content(), model.unit}, model.unit, *root->part);
   if (root->part->items.empty()) throw ReadFailure{};
   model.roots.push_back(root);
+}
+
+std::array<std::string, 3> SatOrigin(const Source& source) try {
+  const sat::File file(source.Head());
+  std::array<std::string, 3> origin;
+  for (size_t i = 0; i < origin.size(); ++i) origin[i] = ToUtf8(file.origin()[i]);
+  return origin;
+} catch (const ReadFailure&) {
+  return {};
 }
 
 }  // namespace kvn::kernel

@@ -291,9 +291,8 @@ void File::ReadHeader() {
   if (version_ < 200) return;
   const size_t line = content_.find('\n', begin_);
   try {
-    CountedText(begin_);  // the system
-    is_asm_ = CountedText(begin_).starts_with("ASM");
-    CountedText(begin_);  // the date
+    for (std::string_view& text : origin_) text = CountedText(begin_);
+    is_asm_ = origin_[1].starts_with("ASM");
     unit_ = number();
   } catch (const Unreadable&) {  // wrong lengths are frequent where text was converted
     begin_ = std::min(content_.find('\n', std::min(line, content_.size() - 1) + 1), content_.size());
@@ -327,6 +326,7 @@ void File::ReadBinaryHeader() {
   if (values.size() != 6 || values[0].type != Token::Text || values[3].type != Token::Number)
     throw Unreadable{"header"};
   unit_ = values[3].number;
+  for (size_t i = 0; i < origin_.size(); ++i) origin_[i] = values[i].text;
   has_keys_ = values[0].text == "SpaceClaim";
   size_t next = begin_;
   if (Read(next, values) && values.back().type == Token::Choice) {

@@ -1,6 +1,7 @@
 // An ACIS file, text or binary, as records that name each other by number.
 #pragma once
 
+#include <array>
 #include <gp_XYZ.hxx>
 #include <initializer_list>
 #include <optional>
@@ -70,6 +71,8 @@ class File {
   int version() const { return version_; }  // 700 for 7.0
   bool is_asm() const { return is_asm_; }
   std::optional<double> unit() const { return unit_; }  // in millimetres
+  // The system that wrote it, the version of the kernel there, and when that was. Empty in the oldest files.
+  const std::array<std::string_view, 3>& origin() const { return origin_; }
   bool is_cut() const { return is_cut_; }
 
  private:
@@ -99,6 +102,7 @@ class File {
   int version_ = 0;
   double stated_count_ = 0;
   std::optional<double> unit_;
+  std::array<std::string_view, 3> origin_;
   size_t begin_ = 0;  // of the records
   std::vector<Entry> records_;
   std::unordered_map<int, int> places_;  // by number, where records don't stand in order

@@ -2,6 +2,7 @@
 // Read are text and binary ones of all versions.
 #pragma once
 
+#include <array>
 #include <string>
 
 #include "kernel/formats/formats.h"
@@ -11,6 +12,7 @@ namespace kvn::kernel {
 class RepresentationItem;
 
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
+std::array<std::string, 3> SatOrigin(const Source& source);  // the system, the version of its kernel, and the time
 
 // One body for each place of an item; throws WriteFailure when there is none with exact geometry.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);
