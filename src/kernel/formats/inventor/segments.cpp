@@ -58,7 +58,7 @@ uint32_t Block::Number() const { return Joined(Whole(data, 0), LittleEndian<uint
 // A block begins with the number of its kind and ends with its size. Newer files have something behind it that is
 // seldom more than a zero.
 Segment::Segment(const std::string& description, std::string content) : content_(std::move(content)) {
-  constexpr uint32_t kIsStored = 0x80000000, kMark = 1;
+  constexpr uint32_t kIsStored = 0x80000000, kFirstKind = 0x100;
   constexpr size_t kNumbers = 14, kKindSize = 28, kMostBetween = 4096;
   const Table sizes = TableAt(description, kNumbers, {4});
   const Table first = TableAt(description, sizes.end, {10, 20, 32}), second = TableAt(description, first.end, {28});
@@ -69,14 +69,13 @@ Segment::Segment(const std::string& description, std::string content) : content_
     if (!(size & kIsStored)) continue;
     size &= ~kIsStored;
     const auto is_here = [&](size_t begin) {
-      const uint32_t kind = Whole(content_, begin);
-      return kind >> 8 == kMark && (kind & 0xff) < kinds.count && begin + 8 + size <= content_.size() &&
+      return Whole(content_, begin) - kFirstKind < kinds.count && begin + 8 + size <= content_.size() &&
              Whole(content_, begin + 4 + size) == size;
     };
     size_t begin = at;
     while (begin < at + kMostBetween && !is_here(begin)) ++begin;
     if (!is_here(begin)) break;
-    const uint32_t kind = Whole(description, kinds.begin + kKindSize * (Whole(content_, begin) & 0xff));
+    const uint32_t kind = Whole(description, kinds.begin + kKindSize * (Whole(content_, begin) - kFirstKind));
     blocks_.push_back({kind, std::string_view(content_).substr(begin + 4, size)});
     at = begin + 4 + size + 4;
   }
