@@ -119,15 +119,18 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
                  {{0xDD1ADF96, Bytes<uint32_t>(4) + Wide("Ball") + Zeros(40) + Bytes<uint32_t>(2) + Zeros(8)}}))
     segments.push_back(std::move(stream));
   // A group of faces that are filled with blue, and one of them with red.
-  const std::string face = Zeros(10) + Bytes<uint32_t>(4, 0, 1) + Zeros(77) + Bytes<uint32_t>(25, 0, 0);
+  const auto face = [](uint32_t styles, uint32_t number) {
+    return Zeros(10) + Bytes<uint32_t>(styles, 0, 1) + Zeros(77) + Bytes<uint32_t>(number, 0, 0);
+  };
   for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
                                   {{0xA79EACCF, Zeros(10) + Bytes<uint32_t>(3)},
-                                   {0x5194E9A3, face},
+                                   {0x5194E9A3, face(4, 25)},
                                    {0x48EB8607, List(5, 6)},
                                    {0x48EB8607, List(7)},
                                    {0xB32BF6A6, "filled"},
-                                   {0x48EB8608, Zeros(20) + Bytes<float>(0, 0, 1, 1)},
-                                   {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)}}))
+                                   {0x48EB8608, Zeros(36) + Bytes<float>(0, 0, 1, 1)},
+                                   {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)},
+                                   {0x5194E9A3, face(0, 26)}}))
     segments.push_back(std::move(stream));
   std::vector<Stream> others;
   others.push_back({"\5Unit", PropertyOf("_Private Model Information", 8, Bytes<uint32_t>(3, 11272))});

@@ -30,6 +30,7 @@ class LookReader {
   void AddTo(SatData& data) const {
     constexpr uint32_t kFace = 0x5194E9A3;
     constexpr size_t kSize = 100, kGroup = 18, kNumberFromEnd = 12;
+    size_t count = 0;
     for (const Block& block : segment_.blocks()) {
       if (block.kind != kFace || block.data.size() < kSize) continue;
       const Block* const group = segment_.At(block, kGroup);
@@ -37,17 +38,27 @@ class LookReader {
       std::optional<Look> look = LookOf(*group);
       if (look && !data.look.color) data.look = *look;
       if (const std::optional<Look> own = LookOf(block)) look = own;
-      if (look && (look->color != data.look.color || look->alpha != data.look.alpha))
+      if (look && !IsSame(*look, data.look))
         data.looks_of_faces.try_emplace(LittleEndian<int32_t>(block.data, block.data.size() - kNumberFromEnd), *look);
+      ++count;
     }
+    // Designers paint whole parts face by face too.
+    auto& faces = data.looks_of_faces;
+    const auto is_like_first = [&](const auto& face) { return IsSame(face.second, faces.begin()->second); };
+    if (faces.empty() || faces.size() < count || !std::ranges::all_of(faces, is_like_first)) return;
+    data.look = faces.begin()->second;
+    faces.clear();
   }
 
  private:
+  static bool IsSame(const Look& a, const Look& b) { return a.color == b.color && a.alpha == b.alpha; }
+
   enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
 
   std::optional<Look> LookOf(const Block& block) const {
-    if (const Block* const style = StyleOf(block, Own)) return LookAt(*style, 36);
-    if (const Block* const style = StyleOf(block, Plain)) return LookAt(*style, 20);
+    constexpr size_t kColor = 36;  // behind two others
+    for (const Style kind : {Own, Plain})
+      if (const Block* const style = StyleOf(block, kind)) return LookAt(*style, kColor);
     return {};
   }
 
