@@ -22,7 +22,7 @@ namespace {
 
 class Loader {
  public:
-  Loader(const Source& source, const LoadOptions& options) : options_(options), search_(options) {
+  Loader(const Source& source, const LoadOptions& options) : options_(options), search_(options, source.path()) {
     if (!source.path().empty()) components_.try_emplace(Canonical(source.path()));
   }
 
