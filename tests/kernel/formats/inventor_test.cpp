@@ -151,38 +151,46 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
 }
 
-TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
-  const auto text = [](const std::string& letters) { return Bytes<uint32_t>(letters.size()) + Wide(letters); };
+std::string Text(const std::string& letters) { return Bytes<uint32_t>(letters.size()) + Wide(letters); }
+
+struct Use {
+  int number;
+  std::string name;
+  bool is_up = false;  // by 3 cm
+};
+
+// All components have the same file. What the view changes refers to its own blocks from the third on.
+std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
+                       std::vector<Block> view) {
   const std::string properties = Bytes<uint32_t>(2, 2) + '\1' + '\7' + Bytes<uint32_t>(1) + '\7' + Zeros(30);
-  const auto use = [&](int number, int times, const std::string& name) {
-    return Bytes<uint32_t>(0, 9, number, number, times) + text(name) + Zeros(7) + properties + properties;
-  };
-  const std::string document = "whatever else" + Bytes<uint32_t>(1) + text("Part") + Zeros(4) +
-                               text("C:\\Parts\\Pin.ipt") + Zeros(18 + 36) + Bytes<uint32_t>(9, 2, 1, 1) + Zeros(6) +
-                               Bytes<uint32_t>(3) + use(1, 1, "") + use(4, 2, "Long pin") + use(5, 3, "Hidden pin");
-  // The first stands where it was made, the others 3 cm above.
-  const auto shown = [](uint32_t zeros, const std::string& numbers, int number) {
-    return Zeros(15) + Bytes<uint32_t>(zeros << 16 | 0x8421) + numbers + '\0' + '\7' + Bytes<uint32_t>(number);
-  };
-  std::vector<Stream> segments = SegmentOf("1", "AmGraphicsSegment",
-                                           {{0xCA7163A2, shown(0x7BDE, "", 1)},
-                                            {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 4)},
-                                            {0xCA7163A2, shown(0x73DE, Bytes<double>(3), 5)}});
-  for (Stream& stream : SegmentOf("2", "DesignViewSegment",
-                                  {{0x328FC2EA, Zeros(6) + List(2) + text("Main")},
-                                   {0x9DC2A241, Zeros(6) + text("Main") + List(3, 5)},
-                                   {0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
-                                   {0x216B3A55, Zeros(6) + List(5)},
-                                   {0x9B043321, Zeros(6) + Bytes<uint32_t>(6, 1)},
-                                   {0x216B3A55, Zeros(6) + List(4)}},
-                                  Bytes<uint16_t>(0, 0, 0, 7)))
+  std::string document = "whatever else" + Bytes<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) + Zeros(18 + 36) +
+                         Bytes<uint32_t>(9, 2, 1, 1) + Zeros(6) + Bytes<uint32_t>(uses.size());
+  std::vector<Block> shown;
+  for (const auto& [number, name, is_up] : uses) {
+    document +=
+        Bytes<uint32_t>(0, 9, number, number, shown.size() + 1) + Text(name) + Zeros(7) + properties + properties;
+    shown.push_back({0xCA7163A2, Zeros(15) + Bytes<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
+                                     (is_up ? Bytes<double>(3) : "") + '\0' + '\7' + Bytes<uint32_t>(number)});
+  }
+  view.insert(view.begin(),
+              {{0x328FC2EA, Zeros(6) + List(2) + Text("Main")}, {0x9DC2A241, Zeros(6) + Text("Main") + changes}});
+  const std::string red = Zeros(4) + Bytes<uint16_t>(7) + Zeros(19) + Text("Red") + Text("") + Zeros(2) +
+                          Text("1:Red\n") + Bytes<float>(0, 0, 0, 1) + Bytes<float>(1, 0, 0, 1);
+  std::vector<Stream> segments = SegmentOf("1", "AmGraphicsSegment", shown);
+  for (Stream& stream : SegmentOf("2", "DesignViewSegment", view, Bytes<uint16_t>(0, 0, 0, 7)))
     segments.push_back(std::move(stream));
-  for (Stream& stream : SegmentOf(
-           "3", "AmAppSegment",
-           {{0x6759D86F, Zeros(4) + Bytes<uint16_t>(7) + Bytes<float>(-1, -1, -1, -1) + Bytes<float>(1, 0, 0, 1)}}))
-    segments.push_back(std::move(stream));
-  const std::vector<Stream> others = {{"UFRxDoc", document}};
-  const LoadedModel loaded = Load(Source::Memory("pins.iam", CompoundOf(segments, others)), {});
+  for (Stream& stream : SegmentOf("3", "AmAppSegment", {{0x6759D86F, red}})) segments.push_back(std::move(stream));
+  return CompoundOf(segments, {{"UFRxDoc", document}});
+}
+
+TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
+  const std::string assembly =
+      AssemblyOf("C:\\Parts\\Pin.ipt", {{1, ""}, {4, "Long pin", true}, {5, "Hidden pin", true}}, List(3, 5),
+                 {{0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
+                  {0x216B3A55, Zeros(6) + List(5)},
+                  {0x9B043321, Zeros(6) + Bytes<uint32_t>(6, 1)},
+                  {0x216B3A55, Zeros(6) + List(4)}});
+  const LoadedModel loaded = Load(Source::Memory("pins.iam", assembly), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
   ASSERT_TRUE(loaded.model);
   const ProductOccurrence& root = *loaded.model->roots.at(0);
@@ -190,6 +198,28 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   EXPECT_EQ(Child(root, 0).information()->original_file, "C:\\Parts\\Pin.ipt");
   EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
   EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
+}
+
+// One of two uses of the same assembly, which stays as it is for the other.
+TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
+  const std::string folder = TemporaryPath("");
+  std::filesystem::create_directories(folder);
+  WriteFile(folder + "/pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {}));
+  WriteFile(folder + "/all.iam", AssemblyOf("pins.iam", {{1, "Changed"}, {2, "Same"}}, List(3, 5),
+                                            {{0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
+                                             {0x216B3A55, Zeros(6) + List(1, 5)},
+                                             {0x9B043321, Zeros(6) + Bytes<uint32_t>(6) + Text("Red") + Zeros(4)},
+                                             {0x216B3A55, Zeros(6) + List(1, 4)}}));
+  const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});
+  std::filesystem::remove_all(folder);
+  ASSERT_TRUE(loaded.model);
+  const std::vector<ProductOccurrence*> uses = loaded.model->roots.at(0)->Components();
+  ASSERT_EQ(uses.size(), 2u);
+  const std::vector<ProductOccurrence*> changed = uses[0]->Components(), same = uses[1]->Components();
+  ASSERT_EQ(changed.size(), 1u);
+  EXPECT_EQ(ColorOf(*changed[0]), (Color{1, 0, 0}));
+  ASSERT_EQ(same.size(), 2u);
+  EXPECT_FALSE(same[0]->graphics());
 }
 
 }  // namespace

@@ -144,30 +144,61 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
   return matrix;
 }
 
-// Colours that the application has for whatever may be coloured, by number. They stand behind four that are left open.
-std::unordered_map<uint32_t, Look> ReadStyles(const CompoundFile& file, Allowance& allowance) {
-  constexpr uint32_t kStyle = 0x6759D86F;
-  constexpr std::string_view kOpen("\0\0\x80\xBF\0\0\x80\xBF\0\0\x80\xBF\0\0\x80\xBF", 16);
-  std::unordered_map<uint32_t, Look> looks;
-  const std::unique_ptr<Segment> segment = FindSegment(file, "AmAppSegment", allowance);
-  if (!segment) return looks;
-  for (const Block& block : segment->blocks()) {
-    const size_t open = block.kind == kStyle ? block.data.rfind(kOpen) : std::string_view::npos;
-    if (open == std::string_view::npos) continue;
-    if (const std::optional<Look> look = LookAt(block, open + kOpen.size())) looks.emplace(block.Number(), *look);
+// What may be given to whatever has a colour. Views refer to a style by its number, older ones by its name.
+class Styles {
+ public:
+  explicit Styles(const Segment& segment) {
+    constexpr uint32_t kStyle = 0x6759D86F;
+    for (const Block& block : segment.blocks())
+      if (block.kind == kStyle) Add(block);
   }
-  return looks;
-}
 
-// What the view that was active last makes of the components: some it hides, others get another colour.
+  const Look* At(uint32_t number) const { return Find(by_number_, number); }
+  const Look* Named(const std::string& name) const { return Find(by_name_, name); }
+
+ private:
+  template <class Map, class Key>
+  static const Look* Find(const Map& looks, const Key& key) {
+    const auto look = looks.find(key);
+    return look == looks.end() ? nullptr : &look->second;
+  }
+
+  void Add(const Block& block) {
+    for (const size_t begin : {25, 27}) {  // newer ones have one more number before the name
+      Fields fields(block.data, begin);
+      const std::string name = fields.Text();
+      fields.Text();
+      fields.Pass(2);
+      if (!fields.Text().ends_with('\n')) continue;
+      if (const std::optional<Look> look = LookBehind(block, fields)) {
+        by_number_.emplace(block.Number(), *look);
+        by_name_.emplace(name, *look);
+      }
+      return;
+    }
+  }
+
+  // Behind a colour for the light around; since 2013 three texts and an id stand before both.
+  static std::optional<Look> LookBehind(const Block& block, Fields& fields) {
+    constexpr size_t kColor = 16, kId = 20;
+    constexpr float kLeastAlpha = 1.f / 255;  // as colours, texts would be nearly zero
+    if (const auto light = LookAt(block, fields.position()); !light || light->alpha < kLeastAlpha) {
+      for (int i = 0; i < 3; ++i) fields.Text();
+      fields.Pass(kId);
+    }
+    return LookAt(block, fields.position() + kColor);
+  }
+
+  std::unordered_map<uint32_t, Look> by_number_;
+  std::unordered_map<std::string, Look> by_name_;
+};
+
+// The view that was active last tells the changes.
 class ViewReader {
  public:
-  ViewReader(const Segment& views, std::unordered_map<uint32_t, Look> styles, std::vector<Component>& components)
-      : views_(views), styles_(std::move(styles)) {
-    for (Component& component : components) components_.emplace(component.number, &component);
-  }
+  ViewReader(const Segment& views, const Styles& styles) : views_(views), styles_(styles) {}
 
-  void Read() {
+  Changes Read() {
     enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241 };
     std::string active;
     for (const Block& block : views_.blocks()) {
@@ -182,39 +213,42 @@ class ViewReader {
       if (fields.Text() != active) continue;
       const size_t count = fields.List().size();
       for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
-        if (const Block* const change = views_.At(view, at)) Apply(*change);
+        if (const Block* const change = views_.At(view, at)) Add(*change);
     }
+    return std::move(changes_);
   }
 
  private:
-  static constexpr size_t kHeader = 6;
+  static constexpr size_t kHeader = 6, kValue = kHeader + 4;
 
-  void Apply(const Block& change) {
+  void Add(const Block& change) {
     enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
-    constexpr size_t kValue = kHeader + 4;
     const Block* const use = views_.At(change, kHeader);
     if (!use || (change.kind != Visibility && change.kind != Style)) return;
-    const std::vector<uint32_t> path = Fields(use->data, kHeader).List();
-    const auto component = path.size() == 1 ? components_.find(path[0]) : components_.end();  // not those of components
-    if (component == components_.end()) return;
-    if (change.kind == Visibility) component->second->is_hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
-    else if (const auto style = styles_.find(views_.NumberAt(change, kValue)); style != styles_.end())
-      component->second->look = style->second;
+    Look& look = changes_[Fields(use->data, kHeader).List()];
+    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
+    else if (const Look* const style = StyleOf(change)) look.color = style->color, look.alpha = style->alpha;
+  }
+
+  const Look* StyleOf(const Block& change) const {
+    constexpr size_t kNumbers = 8;
+    if (change.data.size() > kValue + kNumbers) return styles_.Named(Fields(change.data, kValue).Text());
+    return styles_.At(views_.NumberAt(change, kValue));
   }
 
   const Segment& views_;
-  const std::unordered_map<uint32_t, Look> styles_;
-  std::unordered_map<uint32_t, Component*> components_;  // by number
+  const Styles& styles_;
+  Changes changes_;
 };
 
 }  // namespace
 
-std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allowance) {
+Assembly ReadAssembly(const CompoundFile& file, Allowance& allowance) {
   constexpr uint32_t kShown = 0xCA7163A2;
   constexpr size_t kMatrix = 15;
   const std::unique_ptr<Segment> shown = FindSegment(file, "AmGraphicsSegment", allowance);
   if (!shown) return {};
-  std::vector<Component> components = ReferenceReader(file.Read("UFRxDoc").value_or("")).Read();
+  Assembly assembly{ReferenceReader(file.Read("UFRxDoc").value_or("")).Read(), {}};
   std::unordered_map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown->blocks()) {
     if (block.kind != kShown) continue;
@@ -222,14 +256,15 @@ std::vector<Component> ReadComponents(const CompoundFile& file, Allowance& allow
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
   }
-  for (Component& component : components) {
+  for (Component& component : assembly.components) {
     const auto place = places.find(component.number);
     component.is_loaded = place != places.end();
     if (component.is_loaded) component.place = place->second;
   }
-  if (const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance))
-    ViewReader(*views, ReadStyles(file, allowance), components).Read();
-  return components;
+  const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance),
+                                 styles = FindSegment(file, "AmAppSegment", allowance);
+  if (views && styles) assembly.changes = ViewReader(*views, Styles(*styles)).Read();
+  return assembly;
 }
 
 }  // namespace kvn::kernel::inventor

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "base/lower_case.h"
-#include "kernel/formats/inventor/components.h"
+#include "kernel/formats/inventor/changes.h"
 #include "kernel/formats/inventor/inventor.h"
 #include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/inventor/segments.h"
@@ -71,9 +71,13 @@ class Reader {
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
     ReadPropertiesOf(*root);
-    const std::vector<Component> components = ReadComponents(file_, allowance_);
+    auto [components, changes] = ReadAssembly(file_, allowance_);
     SetKind(components.empty() ? kPart : kAssembly, *root);
-    for (const Component& component : components) AddComponent(component, *root);
+    for (const Component& component : components) {
+      const Ref<ProductOccurrence> node = NodeFor(component);
+      if (const auto change = changes.find({component.number}); change != changes.end()) Change(*node, change->second);
+      root->AddChild(node.get());
+    }
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
     AddBodies(components.empty() ? "PmBRepSegment" : "AmBREPSegment", *part);
@@ -81,6 +85,9 @@ class Reader {
     if (!part->items.empty()) root->part = std::move(part);
     else if (components.empty()) throw ReadFailure{ReadStatus::NoModel};
     model_.roots = {root};
+    model_.when_complete = [&model = model_, changes = std::move(changes), keeps_hidden = options_.read_hidden] {
+      ChangeWithin(*model.roots.front(), changes, keeps_hidden);
+    };
   }
 
  private:
@@ -134,7 +141,7 @@ class Reader {
   }
 
   // Its own file is loaded afterwards.
-  void AddComponent(const Component& component, ProductOccurrence& root) const {
+  Ref<ProductOccurrence> NodeFor(const Component& component) const {
     auto node = Make<ProductOccurrence>();
     node->set_name(component.name);
     SetKind(Lower(component.file).ends_with(".iam") ? kAssembly : kPart, *node, component.number);
@@ -143,12 +150,7 @@ class Reader {
     if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
     node->EditInformation().original_file = component.file;
     node->flags |= component.is_loaded ? ProductExternalReference : ProductSuppressed;
-    if (component.is_hidden) SetShow(*node, false);
-    if (component.look.color) {
-      ApplyLook(*node, component.look);
-      node->EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
-    }
-    root.AddChild(node.get());
+    return node;
   }
 
   void AddBodies(std::string_view segment, PartDefinition& part) {
