@@ -13,27 +13,33 @@ namespace kvn::kernel {
 
 class ComponentSearch {
  public:
-  explicit ComponentSearch(const LoadOptions& options)
+  // All belongs to the file at the top.
+  explicit ComponentSearch(const LoadOptions& options, std::string top_file = {})
       : folders_(options.component_folders),
         search_beside_(options.search_beside),
-        known_files_(options.component_files) {}
+        known_files_(options.component_files),
+        top_file_(std::move(top_file)) {}
 
   // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell
-  // upper case from lower. Where the options don't list the components, it is tried below the folder of the file that
-  // refers, its last part also in that folder; then in the folder whose logical name it begins with; last, the file's
-  // name alone is looked for in all folders, and the first match wins.
+  // upper case from lower. Where the options don't list the components, as much of its end as there is leads on from the
+  // folder of the file that refers, or of the file at the top; else it is tried in the folder whose logical name it
+  // begins with; last, the file's name alone is looked for in all folders, and the first match wins.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file);
 
  private:
   using Names = std::unordered_map<std::string, std::string>;  // by name in lower case
 
-  std::optional<std::string> FindBelow(const std::filesystem::path& folder, const std::filesystem::path& inner);
+  using Step = std::filesystem::path::const_iterator;
+
+  std::optional<std::string> FindBelow(const std::filesystem::path& folder, Step step, Step end);
+  std::optional<std::string> FindEndBelow(const std::filesystem::path& folder, const std::filesystem::path& inner);
   const Names& NamesIn(const std::filesystem::path& folder);
   void ListFolders();
 
   const std::vector<SearchFolder>& folders_;
   const bool search_beside_;
   const std::optional<std::map<std::string, std::string>>& known_files_;
+  const std::string top_file_;
   bool is_listed_ = false;
   Names files_;                                    // of the folders, with their paths
   std::unordered_map<std::string, Names> listed_;  // by folder

@@ -1,6 +1,7 @@
 // A loaded or built model: the root of everything in it.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -24,6 +25,7 @@ class ModelFile final : public Of<Entity, Kind::ModelFile> {
   std::vector<uint32_t> modellers;  // format codes of the source systems
   std::string file;                 // what it was read from, or written to last
   Ref<Entity> bim_data;
+  std::function<void()> when_complete;  // what its reader has left to do when the files of the components are there
 
   // Every occurrence that the roots lead to, each once: itself, its children, its prototype, its external data.
   std::vector<ProductOccurrence*> Occurrences() const;

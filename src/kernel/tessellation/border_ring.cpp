@@ -1,5 +1,7 @@
 #include "kernel/tessellation/border_ring.h"
 
+#include <algorithm>
+
 namespace kvn::kernel {
 namespace {
 
@@ -18,22 +20,31 @@ BorderRing::BorderRing(const std::vector<gp_XY>& points, const std::vector<int>&
   for (int i = 0; i < n; ++i) sides_.Add(At(i), After(i), i);
 }
 
-std::vector<int> BorderRing::Corners() const {
-  std::vector<int> ring;
-  ring.reserve(corners_.size());
-  int corner = 0;
-  do ring.push_back(corners_[corner].point), corner = corners_[corner].after;
-  while (corner != 0);
-  return ring;
+std::vector<std::vector<int>> BorderRing::Lines() const {
+  std::vector<std::vector<int>> lines;
+  std::vector<char> seen(corners_.size());
+  for (size_t start = 0; start < corners_.size(); ++start) {
+    if (seen[start]) continue;
+    std::vector<int>& line = lines.emplace_back();
+    for (int corner = static_cast<int>(start); !seen[corner]; corner = corners_[corner].after)
+      line.push_back(corners_[corner].point), seen[corner] = 1;
+  }
+  return lines;
 }
 
 bool BorderRing::TakeIn(std::vector<int> hole, bool may_touch) {
-  for (size_t h = 0; may_touch && h < hole.size(); ++h) {
-    const int there = OpenCorner(points_[hole[h]], points_[hole[(h + 1) % hole.size()]]);
-    if (there == kNone) continue;
-    std::rotate(hole.begin(), hole.begin() + h, hole.end());
+  std::vector<std::pair<size_t, int>> touched;  // places in the hole, and the corners there
+  for (size_t h = 0; may_touch && h < hole.size(); ++h)
+    if (const int there = OpenCorner(points_[hole[h]], points_[hole[(h + 1) % hole.size()]]); there != kNone)
+      touched.push_back({h, there});
+  if (!touched.empty()) {
+    const auto [start, there] = touched[0];
+    const int first = static_cast<int>(corners_.size());
+    std::rotate(hole.begin(), hole.begin() + start, hole.end());
     Insert(there, std::span(hole).subspan(1));  // the ring's point stands for the hole's at the beginning
     corners_[there].point = hole[0];
+    for (size_t i = 1; i < touched.size(); ++i)
+      Part(first + static_cast<int>(touched[i].first - start), touched[i].second);
     return true;
   }
   int seen = SeenFrom(points_[hole[0]]);
@@ -57,6 +68,13 @@ void BorderRing::Insert(int corner, std::span<const int> points) {
   for (int point : points) add(point);
   corners_[corner].before = last;
   for (int i = first; i <= last; ++i) sides_.Add(At(i), After(i), i);
+}
+
+// Where a line passes a place twice, with one way lying within the other, it goes on as two lines.
+void BorderRing::Part(int corner, int other) {
+  std::swap(corners_[corner].before, corners_[other].before);
+  corners_[corners_[corner].before].after = corner;
+  corners_[corners_[other].before].after = other;
 }
 
 // The corner at a place; where the ring passes there several times, as bridges do, the one that opens to another place.

@@ -1,4 +1,4 @@
-// A border with holes as one closed line.
+// A border with holes as one closed line, or several where holes part it.
 #pragma once
 
 #include <span>
@@ -16,7 +16,7 @@ class BorderRing {
 
   // A hole begins with its rightmost point. It may touch what is there already. False if it lies outside.
   bool TakeIn(std::vector<int> hole, bool may_touch);
-  std::vector<int> Corners() const;
+  std::vector<std::vector<int>> Lines() const;
 
  private:
   struct Corner {
@@ -26,6 +26,7 @@ class BorderRing {
   const gp_XY& Before(int corner) const { return At(corners_[corner].before); }
   const gp_XY& After(int corner) const { return At(corners_[corner].after); }
   void Insert(int corner, std::span<const int> points);
+  void Part(int corner, int other);
   int OpenCorner(const gp_XY& at, const gp_XY& to) const;
   int SeenFrom(const gp_XY& point) const;
 

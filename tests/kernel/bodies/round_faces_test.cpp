@@ -98,7 +98,7 @@ Ref<BrepData> ThroughFile(const TopoDS_Shape& shape, uint32_t format) {
   return bodies.empty() ? nullptr : bodies[0];
 }
 
-constexpr uint32_t kExactFormats[] = {format::Step, format::Prc, format::Iges, format::Parasolid};
+constexpr uint32_t kExactFormats[] = {format::Step, format::Prc, format::Iges, format::Acis, format::Parasolid};
 
 // With and without seams: read, built anew as hosts do, and through files.
 void ExpectWhole(RoundKind kind, unsigned number) {

@@ -357,6 +357,38 @@ TEST(DxfTest, WhatStandsOutIsAModelInSpace) {
   EXPECT_THAT(BlockOf(*model).entities, SizeIs(1)) << "what lies flat is on the sheet too";
 }
 
+// The text of a solid lies in its record, each character turned round, that of newer files in a section of its own.
+TEST(DxfTest, SolidsAreBodies) {
+  const std::string text =
+      "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 0  \n1 1e-6 1e-10\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\n"
+      "shell $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
+      "sphere-surface $-1 5 0 0 3 1 0 0 0 0 1 forward_v I I I I #\nEnd-of-ACIS-data";
+  std::string scrambled, bytes;
+  for (const char c : text) {
+    if (c == '\n') scrambled += "\n1\n";
+    else if (c == 'A') scrambled += "^ ";
+    else scrambled += c == ' ' ? ' ' : static_cast<char>('!' + '~' - c);
+    constexpr char kDigits[] = "0123456789ABCDEF";
+    (bytes += kDigits[c / 16]) += kDigits[c % 16];
+  }
+  const std::string record = "0|3DSOLID|5|2F|8|ball|62|1|100|AcDbModelerGeometry|";
+  for (const auto& [lines, data] :
+       {std::pair(Section("ENTITIES", record + "70|1|1|@|"), scrambled),
+        std::pair(
+            Section("ENTITIES", record) + Section("ACDSDATA", "0|ACDSRECORD|2|AcDbDs::ID|320|2F|2|ASM_Data|310|@|"),
+            bytes)}) {
+    std::string file = lines;
+    std::ranges::replace(file, '|', '\n');
+    file.replace(file.find('@'), 1, data);
+    const Ref<ModelFile> model = Load(Source::Memory("ball.dxf", file + "0\nEOF\n"), Everything()).model;
+    ASSERT_TRUE(model);
+    RepresentationItem& ball = FirstItem(Child(*model->roots.at(0), 0));
+    EXPECT_TRUE(Is<BrepModel>(&ball));
+    EXPECT_EQ(ColorOf(ball), (Color{1, 0, 0}));
+    EXPECT_NEAR(BoxOf(ball).max.x, 8, 1e-6);
+  }
+}
+
 // Two lines left and right of a path with a corner.
 TEST(DxfTest, BundlesOfLinesHaveAllTheirLines) {
   const std::string vertex = "|31|0|12|1|22|0|32|0|", line = "74|2|41|1|41|0|75|0|74|2|41|-1|41|0|75|0|";

@@ -13,7 +13,13 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_Line.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_Line.hxx>
 #include <Poly_Triangulation.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -220,6 +226,61 @@ TEST(MesherTest, BordersMayCrossByAHair) {
   const auto mesh = Mesh(BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 3), gp_Dir(0, 0, 1)), border.Wire()).Shape());
   ASSERT_TRUE(mesh);
   EXPECT_NEAR(std::abs(Measure(*mesh).volume), 5.84 * 4.24, 0.1);  // a pyramid of height 3
+}
+
+// Needle bearings have such faces. Here four holes leave a square between them that touches the rest at its corners.
+TEST(MesherTest, HolesMayPartAFace) {
+  const auto square = [](double x, double y, double size) {
+    const gp_Pnt corners[] = {{x, y, 0}, {x, y + size, 0}, {x + size, y + size, 0}, {x + size, y, 0}};
+    return BRepBuilderAPI_MakePolygon(corners[0], corners[1], corners[2], corners[3], true).Wire();
+  };
+  BRepBuilderAPI_MakeFace face(gp_Pln(), TopoDS::Wire(square(-5, -5, 10).Reversed()));
+  for (const auto& [x, y] : {std::pair(0, 0), {1, 1}, {0, 2}, {-1, 1}}) face.Add(square(x, y, 1));
+  const auto mesh = Mesh(face.Shape());
+  ASSERT_TRUE(mesh);
+  EXPECT_NEAR(Measure(*mesh).area, 96, 1e-9);
+}
+
+// Blades on a hub have such a border: it comes back to a vertex, and misses it by a hair.
+TEST(MesherTest, BordersMayPassAVertexTwice) {
+  TColgp_Array2OfPnt corners(1, 2, 1, 2);
+  for (const int i : {0, 1})
+    for (const int k : {0, 1}) corners(i + 1, k + 1) = gp_Pnt(10 * i, 10 * k, 0);
+  TColStd_Array1OfReal knots(1, 2);
+  knots(1) = 0, knots(2) = 10;
+  TColStd_Array1OfInteger twice(1, 2);
+  twice.Init(2);
+  const Handle(Geom_Surface) surface = new Geom_BSplineSurface(corners, knots, knots, twice, twice, 1, 1);
+  const gp_Pnt2d border[] = {{0, 0},     {5, 0}, {5.001, 0}, {4, 5},   {6, 5},
+                             {5.001, 0}, {5, 0}, {10, 0},    {10, 10}, {0, 10}};
+  std::map<int, TopoDS_Vertex> vertices;
+  BRep_Builder builder;
+  TopoDS_Wire wire;
+  builder.MakeWire(wire);
+  constexpr int kCount = std::size(border);
+  for (int i = 0; i < kCount; ++i) {
+    const gp_Pnt2d &from = border[i], &to = border[(i + 1) % kCount];
+    if (from.Distance(to) < 0.01) continue;  // it passes the vertex
+    const auto vertex = [&](const gp_Pnt2d& at) -> TopoDS_Vertex& {
+      TopoDS_Vertex& known = vertices[static_cast<int>(at.X() + 20 * at.Y())];
+      if (known.IsNull()) builder.MakeVertex(known, gp_Pnt(at.X(), at.Y(), 0), 0.01);
+      return known;
+    };
+    const gp_Dir2d way(gp_Vec2d(from, to));
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge, new Geom_Line(gp_Pnt(from.X(), from.Y(), 0), gp_Dir(way.X(), way.Y(), 0)), 0.01);
+    builder.UpdateEdge(edge, new Geom2d_Line(from, way), surface, TopLoc_Location(), 0.01);
+    builder.Range(edge, 0, from.Distance(to));
+    builder.Add(edge, vertex(from).Oriented(TopAbs_FORWARD));
+    builder.Add(edge, vertex(to).Oriented(TopAbs_REVERSED));
+    builder.Add(wire, edge);
+  }
+  TopoDS_Face face;
+  builder.MakeFace(face, surface, 0.01);
+  builder.Add(face, wire);
+  const auto mesh = Mesh(face);
+  ASSERT_TRUE(mesh);
+  EXPECT_NEAR(Measure(*mesh).area, 95, 0.01);
 }
 
 // A star's border crosses itself: nobody can say what is inside.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "kernel/formats/dxf/bodies.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
@@ -87,7 +88,7 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   const Look look = content_.looks.Of(record, around);
   if (IsInsert(record)) {
     AddInsert(record, look, result);
-  } else if (IsFace(record)) {
+  } else if (IsFace(record) || IsBody(record)) {
     result.stands_out = true;
   } else if (IsText(record)) {
     constexpr int kInvisible = 1;

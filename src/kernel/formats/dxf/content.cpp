@@ -8,6 +8,14 @@
 
 namespace kvn::kernel::dxf {
 
+static double UnitOf(const File& file) {
+  static constexpr double kUnits[] = {0,      25.4,  304.8, 1609344, 1,    10,  1000, 1e6, 25.4e-6,
+                                      0.0254, 914.4, 1e-7,  1e-6,    1e-3, 100, 1e4,  1e5, 1e12};
+  const Record* const unit = file.Variable("$INSUNITS");
+  const auto code = static_cast<size_t>(unit ? std::max(unit->Integer(70), 0) : 0);
+  return code < std::size(kUnits) ? kUnits[code] : 0;
+}
+
 // Dimensions and tables are drawn in a block of their own.
 bool IsInsert(const Record& record) {
   return record.type == "INSERT" || record.type == "DIMENSION" || record.type == "ACAD_TABLE" ||
@@ -41,7 +49,7 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
 }
 
 Content::Content(const Source& source, const LoadOptions& options)
-    : file(source.Content()), neighbours(NeighboursOnDisk(source, options)) {}
+    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {}
 
 void Content::Count() {
   constexpr size_t kMost = 20'000'000;

@@ -48,6 +48,7 @@ struct Content {
   bool IsTooDeep() const { return depth > 40; }
 
   const File file;
+  const double unit;  // in millimetres; 0 where the file says nothing
   Looks looks{file};
   Texts texts{file};
   Neighbours neighbours;

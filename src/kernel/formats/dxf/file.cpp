@@ -126,7 +126,8 @@ Record Record::Behind(std::string_view subclass) const {
 // --- the file
 
 File::File(std::string_view content) {
-  if (content.starts_with("AutoCAD Binary DXF")) ReadBinary(content);
+  is_binary_ = content.starts_with("AutoCAD Binary DXF");
+  if (is_binary_) ReadBinary(content);
   else ReadText(content);
   SplitRecords();
   if (records_.empty()) throw ReadFailure{};
@@ -162,7 +163,8 @@ void File::ReadBinary(std::string_view content) {
         break;
       case ValueType::Chunk: {
         const auto size = static_cast<size_t>(Take<uint8_t>(rest));
-        rest.remove_prefix(std::min(size, rest.size()));
+        group.text = rest.substr(0, size);
+        rest.remove_prefix(group.text.size());
         break;
       }
       case ValueType::Double:
@@ -211,6 +213,7 @@ void File::SplitRecords() {
     if (name == "TABLES") tables.assign(content.begin(), content.end());
     if (name == "OBJECTS") objects.assign(content.begin(), content.end());
     if (name == "ENTITIES") entities = content;
+    if (name == "ACDSDATA") stored = content;
     if (name == "BLOCKS") ReadBlocks(content);
     i = end;
   }
@@ -241,6 +244,18 @@ std::string_view File::BlockNameAt(std::string_view handle) const {
   const auto record =
       std::ranges::find_if(tables, [&](const Record& r) { return r.type == "BLOCK_RECORD" && r.Text(5) == handle; });
   return record == tables.end() ? std::string_view() : record->Text(2);
+}
+
+// Text files spell them.
+std::string File::BytesOf(const Group& chunk) const {
+  if (is_binary_) return std::string(chunk.text);
+  std::string bytes;
+  for (size_t i = 0; i + 1 < chunk.text.size(); i += 2) {
+    uint8_t byte = 0;
+    std::from_chars(chunk.text.data() + i, chunk.text.data() + i + 2, byte, 16);
+    bytes += static_cast<char>(byte);
+  }
+  return bytes;
 }
 
 std::string File::TextOf(std::string_view raw) const {

@@ -13,7 +13,7 @@ namespace kvn::kernel::dxf {
 
 struct Group {
   int code;
-  std::string_view text;  // of binary files only what is text there
+  std::string_view text;  // of binary files only what is text there, and chunks of bytes
   double number;          // 0 where there is none
 };
 
@@ -49,9 +49,10 @@ class File {
 
   const Record* Variable(std::string_view name) const;  // of the header
   std::string TextOf(std::string_view raw) const;       // in UTF-8, special characters resolved
+  std::string BytesOf(const Group& chunk) const;
 
   std::vector<Record> tables, objects;
-  std::span<const Record> entities;
+  std::span<const Record> entities, stored;       // data of other programs for entities and objects
   std::unordered_map<std::string, Block> blocks;  // by name in upper case
 
   const Block* FindBlock(std::string_view name) const;
@@ -67,6 +68,7 @@ class File {
   std::vector<Record> records_;
   std::unordered_map<std::string_view, Record> variables_;
   int code_page_ = 0;  // 0: UTF-8
+  bool is_binary_ = false;
 };
 
 std::string UpperCase(std::string_view text);

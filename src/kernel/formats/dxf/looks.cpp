@@ -9,6 +9,8 @@ namespace {
 
 constexpr int kByBlock = 0, kInk = 7, kByLayer = 256;
 
+}  // namespace
+
 // The numbered colours: nine plain ones, a wheel of 24 hues in five shades and two saturations, and greys.
 Color NumberedColor(int number) {
   static constexpr Color kPlain[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0},          {0, 1, 1},
@@ -34,8 +36,6 @@ Color FullColor(int rgb) {
   const auto part = [&](int shift) { return static_cast<float>(rgb >> shift & 0xff) / 255; };
   return {part(16), part(8), part(0)};
 }
-
-}  // namespace
 
 uint32_t NumberedColorIndex(int number) {
   return number == kByBlock || number == kByLayer ? kNoIndex : Tables().AddColor(NumberedColor(number));

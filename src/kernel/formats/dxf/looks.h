@@ -9,7 +9,9 @@
 
 namespace kvn::kernel::dxf {
 
-// Colours in the global table; none for the numbers that leave the choice to others.
+Color NumberedColor(int number);
+Color FullColor(int rgb);
+// The same in the global table; none for the numbers that leave the choice to others.
 uint32_t NumberedColorIndex(int number);
 uint32_t FullColorIndex(int rgb);
 

@@ -15,15 +15,6 @@ namespace kvn::kernel {
 namespace dxf {
 namespace {
 
-// In millimetres; 0 where the file says nothing.
-double UnitOf(const File& file) {
-  static constexpr double kUnits[] = {0,      25.4,  304.8, 1609344, 1,    10,  1000, 1e6, 25.4e-6,
-                                      0.0254, 914.4, 1e-7,  1e-6,    1e-3, 100, 1e4,  1e5, 1e12};
-  const Record* const unit = file.Variable("$INSUNITS");
-  const auto code = static_cast<size_t>(unit ? std::max(unit->Integer(70), 0) : 0);
-  return code < std::size(kUnits) ? kUnits[code] : 0;
-}
-
 bool IsEmpty(const DrawingBlock& block) {
   return block.entities.empty() && block.markups.empty() && block.blocks.empty();
 }
@@ -163,9 +154,8 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   root->layers = content.looks.layers;
   content.ReportLeftOut();
 
-  const double unit = dxf::UnitOf(content.file);
-  model.unit = unit > 0 ? unit : options.default_unit.value_or(1);
-  model.unit_from_cad = unit > 0;
+  model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);
+  model.unit_from_cad = content.unit > 0;
   model.roots.push_back(std::move(root));
 }
 

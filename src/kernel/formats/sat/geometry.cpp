@@ -33,7 +33,7 @@ Interval Clipped(const Interval& wanted, const Interval& defined, bool is_period
   return {std::max(wanted.min, defined.min), std::min(wanted.max, defined.max)};
 }
 
-// The end knots count once less than elsewhere.
+// The end knots, beyond which there are none, count once less than elsewhere.
 template <class Knot, class Multiplicity>
 void AddKnots(Words& words, int count, Knot&& knot, Multiplicity&& multiplicity) {
   for (int i = 1; i <= count; ++i) words << knot(i) << multiplicity(i) - (i == 1 || i == count ? 1 : 0);
@@ -46,6 +46,8 @@ void AddEllipse(Words& words, const gp_Ax2& position, double major, double minor
 
 void AddSpline(Words& words, const Handle(Geom_BSplineCurve)& curve) {
   if (curve->IsPeriodic()) curve->SetNotPeriodic();
+  if (std::min(curve->Multiplicity(1), curve->Multiplicity(curve->NbKnots())) <= curve->Degree())
+    curve->Segment(curve->FirstParameter(), curve->LastParameter());
   const bool rational = curve->IsRational();
   words << "intcurve-curve $-1 forward { exactcur" << (rational ? "nurbs" : "nubs") << curve->Degree()
         << (curve->IsClosed() ? "closed" : "open") << curve->NbKnots();
@@ -62,6 +64,12 @@ void AddSpline(Words& words, const Handle(Geom_BSplineCurve)& curve) {
 void AddSpline(Words& words, const Handle(Geom_BSplineSurface)& surface) {
   if (surface->IsUPeriodic()) surface->SetUNotPeriodic();
   if (surface->IsVPeriodic()) surface->SetVNotPeriodic();
+  if (std::min(surface->UMultiplicity(1), surface->UMultiplicity(surface->NbUKnots())) <= surface->UDegree() ||
+      std::min(surface->VMultiplicity(1), surface->VMultiplicity(surface->NbVKnots())) <= surface->VDegree()) {
+    Domain all;
+    surface->Bounds(all.u.min, all.u.max, all.v.min, all.v.max);
+    surface->Segment(all.u.min, all.u.max, all.v.min, all.v.max);
+  }
   const bool rational = surface->IsURational() || surface->IsVRational();
   const auto closure = [](bool closed) { return closed ? "closed" : "open"; };
   words << "spline-surface $-1 forward { exactsur" << (rational ? "nurbs" : "nubs") << surface->UDegree()
@@ -82,6 +90,49 @@ void AddSpline(Words& words, const Handle(Geom_BSplineSurface)& surface) {
     }
   }
   words << "0 0 0 0 0 0 0 } I I I I #";
+}
+
+// Cuts a surface that closes open where the piece begins. Returns how far the piece was moved for it.
+double OpenAtStart(const Handle(Geom_BSplineSurface)& surface, const Interval& u) {
+  const double first = surface->UKnot(1), period = surface->UPeriod();
+  const double start = first + std::max(std::fmod(std::fmod(u.min - first, period) + period, period), 0.);
+  constexpr double kSame = 1e-9;
+  surface->InsertUKnot(start, surface->UDegree(), kSame, false);
+  for (int i = 1; i < surface->NbUKnots(); ++i)
+    if (std::abs(surface->UKnot(i) - start) <= kSame) {
+      surface->SetUOrigin(i);
+      break;
+    }
+  surface->SetUNotPeriodic();
+  double low, high, other;
+  surface->Bounds(low, high, other, other);
+  return low - u.min;
+}
+
+Handle(Geom_BSplineSurface) PieceOf(const Handle(Geom_Surface)& surface, Interval u, Interval v) {
+  const auto spline = As<Geom_BSplineSurface>(surface->Copy());
+  if (spline.IsNull())
+    return GeomConvert::SurfaceToBSplineSurface(
+        new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max));
+  try {
+    const auto open = [&](Interval& piece) {
+      const double shift = OpenAtStart(spline, piece);
+      double low, high, other;
+      spline->Bounds(low, high, other, other);
+      piece = {low, std::min(piece.max + shift, high)};
+    };
+    if (spline->IsUPeriodic()) open(u);
+    if (spline->IsVPeriodic()) {
+      spline->ExchangeUV();
+      open(v);
+      spline->ExchangeUV();
+    }
+    spline->Segment(u.min, u.max, v.min, v.max);
+    return spline;
+  } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
+    return As<Geom_BSplineSurface>(surface->Copy());  // whole: some can't be cut a hair beside a knot
+  }
 }
 
 // A cylinder is a cone that doesn't open.
@@ -155,16 +206,7 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
   surface->Bounds(defined.u.min, defined.u.max, defined.v.min, defined.v.max);
   const Interval u = Clipped(domain.u, defined.u, surface->IsUPeriodic()),
                  v = Clipped(domain.v, defined.v, surface->IsVPeriodic());
-  const Handle(Geom_Surface) piece = new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max);
-  Handle(Geom_BSplineSurface) spline;
-  try {
-    spline = GeomConvert::SurfaceToBSplineSurface(piece);
-  } catch (const Standard_Failure& failure) {
-    ThrowIfOutOfMemory(failure);
-    spline = As<Geom_BSplineSurface>(surface->Copy());  // whole: some can't be cut a hair beside a knot
-    if (spline.IsNull()) throw;
-  }
-  AddSpline(words, spline);
+  AddSpline(words, PieceOf(surface, u, v));
   return {words.text()};
 }
 

@@ -1,6 +1,8 @@
-// ACIS text files, of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
+// ACIS files. Written is the text of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
+// Read are text and binary ones of all versions.
 #pragma once
 
+#include <array>
 #include <string>
 
 #include "kernel/formats/formats.h"
@@ -8,6 +10,9 @@
 namespace kvn::kernel {
 
 class RepresentationItem;
+
+void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
+std::array<std::string, 3> SatOrigin(const Source& source);  // the system, the version of its kernel, and the time
 
 // One body for each place of an item; throws WriteFailure when there is none with exact geometry.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);

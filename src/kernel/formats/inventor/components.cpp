@@ -1,0 +1,270 @@
+#include "kernel/formats/inventor/components.h"
+
+#include <cmath>
+#include <optional>
+#include <unordered_map>
+
+#include "base/report.h"
+#include "base/text.h"
+#include "kernel/formats/inventor/fields.h"
+#include "kernel/formats/inventor/notes.h"
+#include "kernel/formats/little_endian.h"
+
+namespace kvn::kernel::inventor {
+namespace {
+
+uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t>(bytes, at); }
+
+// Each version has more fields than the one before. So what is needed is looked for by its form.
+class ReferenceReader {
+ public:
+  explicit ReferenceReader(std::string_view stream) : stream_(stream) {}
+
+  std::vector<Component> Read() {
+    std::vector<Component> components;
+    size_t at = PassFiles();
+    while (at < stream_.size() && !IsUse(at)) ++at;
+    const uint32_t count = at >= 4 ? Whole(stream_, at - 4) : 0;
+    // From the name of a use to its properties it is as far as with the first.
+    size_t properties = FindProperties(at);
+    const size_t gap = properties - BehindName(at);
+    while (properties < stream_.size() && components.size() < count) {
+      components.push_back(ComponentAt(at));
+      std::optional<size_t> next;
+      while (!next && properties < stream_.size()) {
+        properties = FindProperties(properties + 1);
+        next = UseBefore(properties, gap, at + 1);
+      }
+      if (!next) break;
+      at = *next;
+    }
+    if (components.size() < count)
+      Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - components.size()));
+    return components;
+  }
+
+ private:
+  static constexpr size_t kUseSize = 24;
+
+  // Goes behind the list of files that the document refers to.
+  size_t PassFiles() {
+    constexpr uint32_t kMost = 100'000;
+    size_t left = stream_.size();  // no more than once for each place where a list may begin
+    for (size_t at = 0; at < stream_.size() && left > 0; ++at) {
+      const uint32_t count = Whole(stream_, at);
+      if (count == 0 || count > kMost) continue;
+      Fields fields(stream_, at + 4);
+      fields.Text();
+      fields.Number();
+      files_.clear();
+      while (files_.size() < count && AddFile(fields) && left > 0) --left;
+      if (files_.size() == count) return fields.position();
+    }
+    files_.clear();
+    return stream_.size();
+  }
+
+  bool AddFile(Fields& fields) {
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 4;
+    std::string path = fields.Text();
+    if (path.size() <= kExtension || path[path.size() - kExtension] != '.') return false;
+    fields.Number();
+    fields.Text();  // the library that it belongs to
+    fields.Pass(2);
+    fields.Text();
+    fields.Pass(kPiece * size_t{fields.Number()});
+    fields.Pass(kIds);
+    const uint32_t number = fields.Number();
+    fields.Pass(kVersion);
+    return fields.AreThere() && files_.emplace(number, std::move(path)).second;
+  }
+
+  // A zero, its file, its own number, another one, how many times that file was there by then, and its name.
+  bool IsUse(size_t at) const {
+    return Whole(stream_, at) == 0 && files_.contains(Whole(stream_, at + 4)) && Whole(stream_, at + 8) > 0 &&
+           Whole(stream_, at + 16) > 0 && BehindName(at) <= stream_.size();
+  }
+  size_t BehindName(size_t use) const { return use + kUseSize + 2 * size_t{Whole(stream_, use + kUseSize - 4)}; }
+
+  // Their count stands there twice; then the first, whose kind stands before and behind the count of its values.
+  size_t FindProperties(size_t at) const {
+    constexpr uint32_t kMost = 64;
+    const auto byte = [&](size_t i) { return static_cast<unsigned char>(stream_[i]); };
+    for (; at + 15 <= stream_.size(); ++at) {
+      const uint32_t count = Whole(stream_, at);
+      if (count > 0 && count <= kMost && Whole(stream_, at + 4) == count && byte(at + 8) <= 1 &&
+          Whole(stream_, at + 10) == 1 && byte(at + 9) == byte(at + 14))
+        return at;
+    }
+    return stream_.size();
+  }
+
+  std::optional<size_t> UseBefore(size_t properties, size_t gap, size_t least) const {
+    constexpr size_t kLongest = 256;
+    for (size_t length = 0; length < kLongest; ++length) {
+      const size_t before = gap + 2 * length + kUseSize;
+      if (properties < least + before) return {};
+      const size_t at = properties - before;
+      if (Whole(stream_, at + kUseSize - 4) == length && IsUse(at)) return at;
+    }
+    return {};
+  }
+
+  // It has the name of its file unless somebody gave it another.
+  Component ComponentAt(size_t use) const {
+    Component component;
+    component.file = files_.at(Whole(stream_, use + 4));
+    component.number = Whole(stream_, use + 8);
+    component.name = Fields(stream_, use + kUseSize - 4).Text();
+    if (!component.name.empty()) return component;
+    const size_t folder = component.file.find_last_of("\\/") + 1;
+    component.name = component.file.substr(folder, component.file.rfind('.') - folder) + ":" +
+                     std::to_string(Whole(stream_, use + 16));
+    return component;
+  }
+
+  const std::string_view stream_;
+  std::unordered_map<uint32_t, std::string> files_;  // by number
+};
+
+// Row by row. What is 1, 0 or -1 has two bits instead of a number.
+Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
+  const uint32_t bits = Whole(bytes, at);
+  at += 4;
+  Matrix4x4 matrix;
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 4; ++column) {
+      const int i = 4 * row + column;
+      const bool is_one = bits >> i & 1, is_zero = bits >> (16 + i) & 1;
+      double& value = matrix.m[4 * column + row];
+      if (is_one || is_zero) value = !is_zero ? 1 : is_one ? -1 : 0;
+      else value = LittleEndian<double>(bytes, at), at += 8;
+      if (!std::isfinite(value)) value = 0;
+    }
+  return matrix;
+}
+
+// What may be given to whatever has a colour. Views refer to a style by its number, older ones by its name.
+class Styles {
+ public:
+  explicit Styles(const Segment& segment) {
+    constexpr uint32_t kStyle = 0x6759D86F;
+    for (const Block& block : segment.blocks())
+      if (block.kind == kStyle) Add(block);
+  }
+
+  const Look* At(uint32_t number) const { return Find(by_number_, number); }
+  const Look* Named(const std::string& name) const { return Find(by_name_, name); }
+
+ private:
+  template <class Map, class Key>
+  static const Look* Find(const Map& looks, const Key& key) {
+    const auto look = looks.find(key);
+    return look == looks.end() ? nullptr : &look->second;
+  }
+
+  void Add(const Block& block) {
+    for (const size_t begin : {25, 27}) {  // newer ones have one more number before the name
+      Fields fields(block.data, begin);
+      const std::string name = fields.Text();
+      fields.Text();
+      fields.Pass(2);
+      if (!fields.Text().ends_with('\n')) continue;
+      if (const std::optional<Look> look = LookBehind(block, fields)) {
+        by_number_.emplace(block.Number(), *look);
+        by_name_.emplace(name, *look);
+      }
+      return;
+    }
+  }
+
+  // Behind a colour for the light around; since 2013 three texts and an id stand before both.
+  static std::optional<Look> LookBehind(const Block& block, Fields& fields) {
+    constexpr size_t kColor = 16, kId = 20;
+    constexpr float kLeastAlpha = 1.f / 255;  // as colours, texts would be nearly zero
+    if (const auto light = LookAt(block, fields.position()); !light || light->alpha < kLeastAlpha) {
+      for (int i = 0; i < 3; ++i) fields.Text();
+      fields.Pass(kId);
+    }
+    return LookAt(block, fields.position() + kColor);
+  }
+
+  std::unordered_map<uint32_t, Look> by_number_;
+  std::unordered_map<std::string, Look> by_name_;
+};
+
+// The view that was active last tells the changes.
+class ViewReader {
+ public:
+  ViewReader(const Segment& views, const Styles& styles) : views_(views), styles_(styles) {}
+
+  Changes Read() {
+    enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241 };
+    std::string active;
+    for (const Block& block : views_.blocks()) {
+      if (block.kind != Views) continue;
+      Fields fields(block.data, kHeader);
+      fields.List();
+      active = fields.Text();
+    }
+    for (const Block& view : views_.blocks()) {
+      if (view.kind != View) continue;
+      Fields fields(view.data, kHeader);
+      if (fields.Text() != active) continue;
+      const size_t count = fields.List().size();
+      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
+        if (const Block* const change = views_.At(view, at)) Add(*change);
+    }
+    return std::move(changes_);
+  }
+
+ private:
+  static constexpr size_t kHeader = 6, kValue = kHeader + 4;
+
+  void Add(const Block& change) {
+    enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
+    const Block* const use = views_.At(change, kHeader);
+    if (!use || (change.kind != Visibility && change.kind != Style)) return;
+    Look& look = changes_[Fields(use->data, kHeader).List()];
+    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
+    else if (const Look* const style = StyleOf(change)) look.color = style->color, look.alpha = style->alpha;
+  }
+
+  const Look* StyleOf(const Block& change) const {
+    constexpr size_t kNumbers = 8;
+    if (change.data.size() > kValue + kNumbers) return styles_.Named(Fields(change.data, kValue).Text());
+    return styles_.At(views_.NumberAt(change, kValue));
+  }
+
+  const Segment& views_;
+  const Styles& styles_;
+  Changes changes_;
+};
+
+}  // namespace
+
+Assembly ReadAssembly(const CompoundFile& file, Allowance& allowance) {
+  constexpr uint32_t kShown = 0xCA7163A2;
+  constexpr size_t kMatrix = 15;
+  const std::unique_ptr<Segment> shown = FindSegment(file, "AmGraphicsSegment", allowance);
+  if (!shown) return {};
+  Assembly assembly{ReferenceReader(file.Read("UFRxDoc").value_or("")).Read(), {}};
+  std::unordered_map<uint32_t, Matrix4x4> places;
+  for (const Block& block : shown->blocks()) {
+    if (block.kind != kShown) continue;
+    size_t at = kMatrix;
+    const Matrix4x4 place = MatrixAt(block.data, at);
+    places.emplace(Whole(block.data, at + 2), place);
+  }
+  for (Component& component : assembly.components) {
+    const auto place = places.find(component.number);
+    component.is_loaded = place != places.end();
+    if (component.is_loaded) component.place = place->second;
+  }
+  const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance),
+                                 styles = FindSegment(file, "AmAppSegment", allowance);
+  if (views && styles) assembly.changes = ViewReader(*views, Styles(*styles)).Read();
+  return assembly;
+}
+
+}  // namespace kvn::kernel::inventor

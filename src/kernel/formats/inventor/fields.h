@@ -1,0 +1,46 @@
+// Numbers and texts that follow each other.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/text.h"
+#include "kernel/formats/little_endian.h"
+
+namespace kvn::kernel::inventor {
+
+// What lies behind the end is zero.
+class Fields {
+ public:
+  Fields(std::string_view bytes, size_t at) : bytes_(bytes), at_(at) {}
+
+  uint32_t Number() { return at_ += 4, LittleEndian<uint32_t>(bytes_, at_ - 4); }
+  std::string Text() {
+    const size_t length = Number();
+    if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) return at_ = bytes_.size() + 1, "";
+    std::u16string text;
+    for (size_t i = 0; i < length; ++i) text += LittleEndian<char16_t>(bytes_, at_ + 2 * i);
+    at_ += 2 * length;
+    return Utf16ToUtf8(text).value_or("");
+  }
+  void Pass(size_t size) { at_ += size; }
+  // Behind the mark of a list; it has two more numbers unless it is empty.
+  std::vector<uint32_t> List() {
+    Pass(4);
+    const uint32_t count = Number();
+    if (count > 0) Pass(8);
+    std::vector<uint32_t> numbers;
+    while (numbers.size() < count && at_ < bytes_.size()) numbers.push_back(Number());
+    return numbers;
+  }
+  size_t position() const { return at_; }
+  bool AreThere() const { return at_ <= bytes_.size(); }
+
+ private:
+  const std::string_view bytes_;
+  size_t at_;
+};
+
+}  // namespace kvn::kernel::inventor

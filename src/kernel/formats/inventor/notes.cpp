@@ -1,0 +1,98 @@
+#include "kernel/formats/inventor/notes.h"
+
+#include <algorithm>
+#include <array>
+
+#include "kernel/formats/inventor/fields.h"
+#include "kernel/formats/little_endian.h"
+
+namespace kvn::kernel::inventor {
+
+std::optional<Look> LookAt(const Block& block, size_t position) {
+  std::array<float, 4> parts{};
+  for (size_t i = 0; i < parts.size(); ++i) {
+    parts[i] = LittleEndian<float>(block.data, position + 4 * i);
+    if (!(parts[i] >= 0 && parts[i] <= 1)) return {};
+  }
+  Look look;
+  look.color = Color{parts[0], parts[1], parts[2]};
+  look.alpha = parts[3];
+  return look;
+}
+
+namespace {
+
+class LookReader {
+ public:
+  explicit LookReader(const Segment& segment) : segment_(segment) {}
+
+  // The look of the first group is taken for that of the part.
+  void AddTo(SatData& data) const {
+    constexpr uint32_t kFace = 0x5194E9A3;
+    constexpr size_t kSize = 100, kGroup = 18, kNumberFromEnd = 12;
+    size_t count = 0;
+    for (const Block& block : segment_.blocks()) {
+      if (block.kind != kFace || block.data.size() < kSize) continue;
+      const Block* const group = segment_.At(block, kGroup);
+      if (!group || !StyleOf(*group, Filled)) continue;  // edges have groups too
+      std::optional<Look> look = LookOf(*group);
+      if (look && !data.look.color) data.look = *look;
+      if (const std::optional<Look> own = LookOf(block)) look = own;
+      if (look && !IsSame(*look, data.look))
+        data.looks_of_faces.try_emplace(LittleEndian<int32_t>(block.data, block.data.size() - kNumberFromEnd), *look);
+      ++count;
+    }
+    // Designers paint whole parts face by face too.
+    auto& faces = data.looks_of_faces;
+    const auto is_like_first = [&](const auto& face) { return IsSame(face.second, faces.begin()->second); };
+    if (faces.empty() || faces.size() < count || !std::ranges::all_of(faces, is_like_first)) return;
+    data.look = faces.begin()->second;
+    faces.clear();
+  }
+
+ private:
+  static bool IsSame(const Look& a, const Look& b) { return a.color == b.color && a.alpha == b.alpha; }
+
+  enum Style : uint32_t { Filled = 0xB32BF6A6, Plain = 0x48EB8608, Own = 0xAF48560F };
+
+  std::optional<Look> LookOf(const Block& block) const {
+    constexpr size_t kColor = 36;  // behind two others
+    for (const Style kind : {Own, Plain})
+      if (const Block* const style = StyleOf(block, kind)) return LookAt(*style, kColor);
+    return {};
+  }
+
+  const Block* StyleOf(const Block& block, Style kind) const {
+    constexpr uint32_t kStyles = 0x48EB8607;
+    constexpr size_t kStylesAt = 10;
+    const Block* const styles = segment_.At(block, kStylesAt);
+    if (!styles || styles->kind != kStyles) return nullptr;
+    const size_t count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, 4), styles->data.size() / 4);
+    for (size_t i = 1; i <= count; ++i)
+      if (const Block* const style = segment_.At(*styles, styles->data.size() - 4 * i); style && style->kind == kind)
+        return style;
+    return nullptr;
+  }
+
+  const Segment& segment_;
+};
+
+}  // namespace
+
+void AddLooks(const Segment& shown, SatData& data) { LookReader(shown).AddTo(data); }
+
+void AddNames(const Segment& bodies, const Segment& browser, SatData& data) {
+  constexpr uint32_t kBody = 0xCC0F7521, kEntry = 0xDD1ADF96;
+  constexpr size_t kObject = 6, kNumber = 15, kObjectFromEnd = 12;
+  std::unordered_map<uint32_t, int> numbers;  // by the objects of the design
+  for (const Block& block : bodies.blocks())
+    if (block.kind == kBody)
+      numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+  for (const Block& block : browser.blocks()) {
+    if (block.kind != kEntry || block.data.size() < kObjectFromEnd) continue;
+    const auto number = numbers.find(LittleEndian<uint32_t>(block.data, block.data.size() - kObjectFromEnd));
+    if (number != numbers.end()) data.names_of_bodies.emplace(number->second, Fields(block.data, 0).Text());
+  }
+}
+
+}  // namespace kvn::kernel::inventor

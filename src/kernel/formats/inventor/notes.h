@@ -1,0 +1,20 @@
+// What Inventor keeps beside the bodies: their names and colours.
+#pragma once
+
+#include <optional>
+
+#include "kernel/formats/inventor/segments.h"
+#include "kernel/formats/sat/stored_bodies.h"
+
+namespace kvn::kernel::inventor {
+
+// Nothing where no colour is.
+std::optional<Look> LookAt(const Block& block, size_t position);
+
+// Colours lie with what was shown last: groups of faces, each with the number that its face has in the body.
+void AddLooks(const Segment& shown, SatData& data);
+
+// Names are those that the browser shows.
+void AddNames(const Segment& bodies, const Segment& browser, SatData& data);
+
+}  // namespace kvn::kernel::inventor

@@ -1,0 +1,212 @@
+#include <algorithm>
+
+#include "base/lower_case.h"
+#include "kernel/formats/inventor/changes.h"
+#include "kernel/formats/inventor/inventor.h"
+#include "kernel/formats/inventor/notes.h"
+#include "kernel/formats/inventor/segments.h"
+#include "kernel/formats/little_endian.h"
+#include "kernel/formats/property_set.h"
+#include "kernel/formats/sat/stored_bodies.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_information.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/model/transformation.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace inventor;
+
+constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
+
+// Of the sets that every file has: what designers fill in. Only what they add themselves has a name in the file.
+struct KnownProperty {
+  std::string_view set;
+  uint32_t number;
+  std::string_view name;
+};
+constexpr std::string_view kSummary = "Inventor Summary Information", kDesign = "Design Tracking Properties";
+constexpr std::string_view kAdded = "Inventor User Defined Properties", kModel = "_Private Model Information";
+constexpr KnownProperty kProperties[] = {
+    {kSummary, 2, "Title"},        {kSummary, 3, "Subject"},   {kSummary, 4, "Author"},
+    {kSummary, 5, "Keywords"},     {kSummary, 6, "Comments"},  {kSummary, 9, "Revision Number"},
+    {kDesign, 5, "Part Number"},   {kDesign, 7, "Project"},    {kDesign, 9, "Cost Center"},
+    {kDesign, 10, "Checked By"},   {kDesign, 20, "Material"},  {kDesign, 29, "Description"},
+    {kDesign, 30, "Vendor"},       {kDesign, 37, "Standard"},  {kDesign, 41, "Designer"},
+    {kDesign, 42, "Engineer"},     {kDesign, 43, "Authority"}, {kDesign, 48, "Manufacturer"},
+    {kDesign, 55, "Stock Number"},
+};
+
+// In millimetres, by the numbers that files have for units from centimetres on.
+constexpr int32_t kFirstUnit = 11268;
+constexpr double kUnits[] = {10, 1, 1000, 1e-3, 25.4, 304.8, 914.4};
+
+struct PropertySet {
+  std::string name;
+  std::vector<FileProperty> properties;
+};
+
+// All sets say their names; empty for other streams.
+PropertySet SetAt(const CompoundFile& file, std::string_view path) {
+  constexpr uint32_t kName = 255;
+  PropertySet set;
+  if (!path.starts_with('\5')) return set;
+  set.properties = ReadProperties(file.Read(path).value_or(""));
+  const auto name = std::ranges::find(set.properties, kName, &FileProperty::number);
+  if (name == set.properties.end()) return {};
+  if (const auto* const text = std::get_if<std::string>(&name->value)) set.name = *text;
+  set.properties.erase(name);
+  return set;
+}
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), file_(source.Content()) {}
+
+  void Read() {
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    ReadPropertiesOf(*root);
+    auto [components, changes] = ReadAssembly(file_, allowance_);
+    SetKind(components.empty() ? kPart : kAssembly, *root);
+    for (const Component& component : components) {
+      const Ref<ProductOccurrence> node = NodeFor(component);
+      if (const auto change = changes.find({component.number}); change != changes.end()) Change(*node, change->second);
+      root->AddChild(node.get());
+    }
+    auto part = Make<PartDefinition>();
+    part->set_name(root->name());
+    AddBodies(components.empty() ? "PmBRepSegment" : "AmBREPSegment", *part);
+    if (components.empty() && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
+    if (!part->items.empty()) root->part = std::move(part);
+    else if (components.empty()) throw ReadFailure{ReadStatus::NoModel};
+    model_.roots = {root};
+    model_.when_complete = [&model = model_, changes = std::move(changes), keeps_hidden = options_.read_hidden] {
+      ChangeWithin(*model.roots.front(), changes, keeps_hidden);
+    };
+  }
+
+ private:
+  void ReadPropertiesOf(ProductOccurrence& root) {
+    constexpr uint32_t kUnit = 8;
+    for (const std::string_view path : file_.Paths()) {
+      PropertySet set = SetAt(file_, path);
+      for (FileProperty& property : set.properties) {
+        if (set.name == kModel && property.number == kUnit) SetUnit(property);
+        if (set.name == kDesign) ReadMaterial(property);
+        if (options_.read_attributes) AddProperty(set.name, property, root);
+      }
+    }
+  }
+
+  void SetUnit(const FileProperty& property) {
+    const auto* const number = std::get_if<int32_t>(&property.value);
+    if (!number || *number < kFirstUnit || *number - kFirstUnit >= std::ssize(kUnits)) return;
+    model_.unit = kUnits[*number - kFirstUnit];
+    model_.unit_from_cad = true;
+  }
+
+  void ReadMaterial(const FileProperty& property) {
+    constexpr uint32_t kName = 20, kDensity = 61;
+    constexpr double kGramsForCubicCentimetre = 1000;
+    if (const auto* const name = std::get_if<std::string>(&property.value); name && property.number == kName)
+      material_.name = *name;
+    if (const auto* const density = std::get_if<RealValue>(&property.value); density && property.number == kDensity)
+      material_.density = density->value * kGramsForCubicCentimetre;
+  }
+
+  static void AddProperty(std::string_view set, FileProperty& property, ProductOccurrence& root) {
+    const auto is_this = [&](const KnownProperty& known) {
+      return known.set == set && known.number == property.number;
+    };
+    const auto* const known = std::ranges::find_if(kProperties, is_this);
+    const std::string name = known != std::end(kProperties) ? std::string(known->name)
+                             : set == kAdded                ? property.name
+                                                            : "";
+    const auto* const text = std::get_if<std::string>(&property.value);
+    if (!name.empty() && !(text && text->empty()))
+      root.AddAttribute(name).values.push_back({{}, std::move(property.value)});
+  }
+
+  static constexpr uint32_t kAssembly = 1, kPart = 2;
+  static void SetKind(uint32_t kind, ProductOccurrence& occurrence, uint32_t number = 0) {
+    InventorInformation information;
+    information.file_type = kind;
+    information.node = number;
+    occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+  }
+
+  // Its own file is loaded afterwards.
+  Ref<ProductOccurrence> NodeFor(const Component& component) const {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(component.name);
+    SetKind(Lower(component.file).ends_with(".iam") ? kAssembly : kPart, *node, component.number);
+    Matrix4x4 place = component.place;
+    for (const int i : {12, 13, 14}) place.m[i] *= kStoredUnit / model_.unit;
+    if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
+    node->EditInformation().original_file = component.file;
+    node->flags |= component.is_loaded ? ProductExternalReference : ProductSuppressed;
+    return node;
+  }
+
+  void AddBodies(std::string_view segment, PartDefinition& part) {
+    constexpr uint32_t kBodies = 0xF645595C;
+    const std::unique_ptr<Segment> bodies = FindSegment(file_, segment, allowance_);
+    if (!bodies) return;
+    SatData data;
+    data.unit = kStoredUnit;
+    if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
+      AddLooks(*shown, data);
+    if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_))
+      AddNames(*bodies, *browser, data);
+    for (const Block& block : bodies->blocks()) {
+      const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
+      if (block.kind != kBodies || begin == std::string_view::npos) continue;
+      data.content = block.data.substr(begin);
+      AddSatBodies(data, model_.unit, part);
+    }
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  const CompoundFile file_;
+  Allowance allowance_{source_.Content().size()};
+  PhysicalMaterialValues material_;
+};
+
+}  // namespace
+
+void ReadInventor(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+std::optional<std::string> InventorPicture(const Source& source) {
+  const CompoundFile file(source.Content());
+  for (const std::string_view path : file.Paths()) {
+    const std::string stream = path.starts_with('\5') ? file.Read(path).value_or("") : "";
+    const size_t begin = stream.find("\x89PNG"), end = stream.rfind("IEND");
+    constexpr size_t kLast = 8;
+    if (begin < end && end != std::string::npos) return stream.substr(begin, end + kLast - begin);
+  }
+  return {};
+}
+
+std::string InventorVersion(const Source& source) {
+  constexpr uint32_t kVersion = 67;
+  const CompoundFile file(source.Content());
+  for (const std::string_view path : file.Paths()) {
+    const PropertySet set = SetAt(file, path);
+    for (const FileProperty& property : set.properties)
+      if (const auto* const text = std::get_if<std::string>(&property.value);
+          text && set.name == kDesign && property.number == kVersion)
+        return *text;
+  }
+  return {};
+}
+
+}  // namespace kvn::kernel

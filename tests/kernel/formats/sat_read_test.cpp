@@ -1,0 +1,157 @@
+// ACIS files as systems of three decades write them: the same body in the words of each version, text and binary.
+#include <numbers>
+
+#include "kernel/engines/mass_properties.h"
+#include "kernel/formats/binary_sat.h"
+#include "kernel/formats/models.h"
+#include "kernel/model/place.h"
+#include "kernel/topology/topology.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+struct Found {
+  int solids = 0, sheets = 0;
+  double volume = 0, area = 0;  // in the unit of the file
+};
+
+Found Read(const std::string& content) {
+  Found found;
+  const Ref<ModelFile> model = Load(Source::Memory("body.sat", content), {}).model;
+  if (!model) return found;
+  ForEachItem(*model, [&](const RepresentationItem& item, const Place&) {
+    const auto* const body = As<BrepModel>(&item);
+    if (!body) return;
+    ++(body->solid ? found.solids : found.sheets);
+    const MassProperties properties = PropertiesOf(*body->brep);
+    found.volume += body->solid ? properties.volume.mass : 0;
+    found.area += properties.surface.mass;
+  });
+  return found;
+}
+
+TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
+  const struct {
+    const char *version, *text;
+  } cases[] = {// Without an end, and without limits of surfaces.
+               {"1.5",
+                "105 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+                "face $-1 $-1 $-1 $2 $-1 $4 forward single #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 0 #\n"},
+               // As drawings have it: numbers for choices.
+               {"1.6",
+                "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+                "face $-1 $-1 $-1 $2 $-1 $4 1 0 #\nsphere-surface $-1 0 0 0 -3 1 0 0 0 0 1 0 0 0 0 0 #\n"
+                "End-of-ACIS-data\n"},
+               // Numbered records in any order, one of them taken out, and a limit left out.
+               {"4.0",
+                "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+                "-0 body $-1 $1 $-1 $-1 #\n-5 sphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I #\n"
+                "-4 face $9 $-1 $-1 $2 $-1 $5 forward single #\n-1 lump $-1 $-1 $2 $0 #\n"
+                "-2 shell $-1 $-1 $-1 $4 $-1 $1 #\nEnd-of-ACIS-data\n"},
+               {"7.0",
+                "700 0 1 0\n@8 Some CAD @11 ACIS 7.0 NT @24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+                "body $-1 -1 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\n"
+                "face $-1 -1 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
+                "sphere-surface $-1 -1 $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\nEnd-of-ACIS-data\n"},
+               // With boxes around all, a signature, and former states.
+               {"28.0",
+                "2800 0 1 1\n8 Some CAD 12 ACIS 28.0 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\nT @4 ABCD\n"
+                "body $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\nlump $-1 -1 -1 $-1 $-1 $2 $0 T -3 -3 -3 3 3 3 #\n"
+                "shell $-1 -1 -1 $-1 $-1 $-1 $3 $-1 $1 T -3 -3 -3 3 3 3 #\n"
+                "face $-1 -1 -1 $-1 $-1 $-1 $2 $-1 $4 forward single T -3 -3 -3 3 3 3 F #\n"
+                "sphere-surface $-1 -1 -1 $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n"
+                "Begin-of-ACIS-History-Data\nbody $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\n"}};
+  for (const auto& [version, text] : cases) {
+    SCOPED_TRACE(version);
+    EXPECT_EQ(Read(text).solids, 1);
+    EXPECT_NEAR(Read(text).volume, 36 * kPi, 1e-9);
+  }
+  for (const size_t binary : {0, 1}) {  // without the texts of a header
+    SCOPED_TRACE(std::string("binary ") + cases[binary].version);
+    EXPECT_NEAR(Read(BinarySat(cases[binary].text)).volume, 36 * kPi, 1e-9);
+  }
+}
+
+TEST(SatReadTest, FilesThatEndEarlyAreNothingSpecial) {
+  const std::string whole = BinarySat(
+      "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+      "face $-1 $-1 $-1 $2 $-1 $4 forward single #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n");
+  for (size_t size = 0; size < whole.size(); ++size) EXPECT_LE(Read(whole.substr(0, size)).solids, 1);
+  EXPECT_EQ(Read(whole).solids, 1);
+}
+
+// A face that is all of its surface, whose definition stands before it.
+std::string Sheet(const std::string& surface, const std::string& before = "") {
+  return "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+         "body $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $-1 $1 #\n"
+         "face $-1 $-1 $-1 $2 $-1 $4 forward double out #\n" +
+         surface + " #\n" + before + "End-of-ACIS-data\n";
+}
+
+// Not all files have a spline beside what it was made from.
+TEST(SatReadTest, SurfacesThatAreKnownByHowTheyWereMade) {
+  const std::string line = "straight 2 0 0 0 0 1 F 0 F 5 ",
+                    circle = "ellipse 0 0 0 0 0 1 2 0 0 1 F 0 F 1.5707963267948966 ";
+  const struct {
+    const char* what;
+    std::string surface;
+    double area;
+  } cases[] = {{"turned", "rotsur " + line + "0 0 0 0 0 1 F 0 F 5 F 0 F 6.283185307179586 0 0 0 0 0 0", 20 * kPi},
+               {"sum of curves",
+                "sumsur " + circle +
+                    "intcurve forward { exactcur nubs 1 open 2 0 1 1 1 0 0 0 0 0 5 0 "
+                    "null_surface null_surface nullbs nullbs I I 0 0 0 } I I 0 0 0 I I I I",
+                5 * kPi},
+               {"ruled", "rulesur " + line + "straight 2 3 0 0 0 1 F 0 F 5 ", 15},
+               {"pipe", "pipesur 1 " + circle + circle + "I I", 8 * kPi * kPi},
+               {"wound tube",
+                "helix_spl_circ I I F 0 F 6.283185307179586 0 F 0 F 6.283185307179586 0 0 0 3 0 0 0 3 0 0 0 4 0 0 0 1 "
+                "null_surface null_surface nullbs nullbs 1",
+                119.795},
+               {"spline after its parts",
+                "rotsur " + line +
+                    "0 0 0 0 0 1 nubs 1 1 open open none none 2 2 0 1 1 1 0 1 1 1 "
+                    "0 0 0 1 0 0 0 2 0 1 2 0 0 0 0 0 0 0 0",
+                2}};
+  for (const auto& [what, surface, area] : cases) {
+    SCOPED_TRACE(what);
+    const Found found = Read(Sheet("spline-surface $-1 forward { " + surface + " } I I I I"));
+    EXPECT_EQ(found.sheets, 1);
+    EXPECT_NEAR(found.area, area, 1e-3 * area);
+  }
+}
+
+TEST(SatReadTest, BodiesHaveTheirNamesLooksAndPlaces) {
+  const std::string text =
+      "700 0 1 0\n@8 Some CAD @11 ACIS 7.0 NT @24 Thu Jan 01 00:00:00 1970\n25.4 1e-6 1e-10\n"
+      "body $5 -1 $-1 $1 $-1 $4 #\nlump $-1 -1 $-1 $-1 $2 $0 #\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\n"
+      "face $7 -1 $-1 $-1 $-1 $2 $-1 $9 forward single #\n"
+      "transform $-1 -1 0 1 0 -1 0 0 0 0 1 10 0 0 0.5 rotate no_reflect no_shear #\n"
+      "rgb_color-st-attrib $-1 -1 $6 $-1 $0 0 0.5 1 #\n"
+      "string_attrib-name_attrib-gen-attrib $-1 -1 $8 $5 $0 2 1 1 1 @17 ATTRIB_XACIS_NAME @8 Ball # 1 #\n"
+      "truecolor-adesk-attrib $-1 -1 $-1 $-1 $3 -1023475712 #\n"
+      "integer_attrib-name_attrib-gen-attrib $-1 -1 $-1 $6 $0 2 1 1 1 @5 Parts 12 #\n"
+      "sphere-surface $-1 -1 $-1 4 0 0 2 1 0 0 0 0 1 forward_v I I I I #\nEnd-of-ACIS-data\n";
+  LoadOptions options;
+  options.meshes = false;
+  const Ref<ModelFile> model = Load(Source::Memory("ball.sat", text), options).model;
+  ASSERT_TRUE(model);
+  EXPECT_EQ(model->unit, 25.4);
+  RepresentationItem& ball = FirstItem(*model->roots.at(0));
+  EXPECT_EQ(ball.name(), "Ball # 1");
+  EXPECT_TRUE(ball.tessellation());  // always
+  EXPECT_EQ(ColorOf(ball), (Color{0, 0.5f, 1}));
+  ASSERT_EQ(ball.attributes().size(), 1u);
+  EXPECT_EQ(ball.attributes()[0]->values.at(0).value, (decltype(AttributeValue::value)("12")));
+  const BrepData& body = *As<BrepModel>(&ball)->brep;
+  const Style* const style = Tables().StyleAt(body.FaceGraphics(0)->style);
+  EXPECT_EQ(ColorOf(*style), (Color{1, 0, 0}));
+  const MassProperties properties = PropertiesOf(body);
+  EXPECT_NEAR(properties.volume.mass, 4 * kPi / 3, 1e-6);
+  EXPECT_NEAR(Length(properties.volume.center - Vec3{10, 2, 0}), 0, 1e-6);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
