@@ -1,0 +1,21 @@
+// Property sets of compound files: values with a number or a name, such as the author and what users add themselves.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kernel/object/attribute.h"
+
+namespace kvn::kernel {
+
+struct FileProperty {
+  uint32_t number = 0;  // tells the meaning in sets that every program knows
+  std::string name;     // of what users add; empty for others
+  decltype(AttributeValue::value) value;
+};
+
+// All properties of a stream whose values are texts and numbers. Of a damaged stream those that can be read.
+std::vector<FileProperty> ReadProperties(std::string_view stream);
+
+}  // namespace kvn::kernel
