@@ -40,18 +40,20 @@ std::string Packed(const std::string& bytes, bool with_header) {
   return packed;
 }
 
-// A solid ball around the origin: a body with its outer and inner region, whose shells share the one face.
-std::string Ball(const std::string& radius) {
-  return "T51 : TRANSMIT FILE created by modeller version 1300000"
-         "17 SCH_1300000_130060 "
-         "12 1 7 0 0 0 0 0 0 1000 1e-8 0 0 0 1 0 1 1 4 7 0 0 2 0 0 "
-         "19 2 1 0 1 3 0 4 V"
-         "19 3 2 0 1 0 2 5 S"
-         "13 4 3 0 1 0 0 0 0 2 6 "
-         "13 5 4 0 1 0 6 0 0 3 0 "
-         "14 6 5 0 ?0 0 0 5 7 +0 0 0 0 4 "
-         "53 7 6 0 1 0 0 0 +0 0 0 " +
-         radius + " 0 0 1 1 0 0 1 0 ";
+// Solid balls around the origin: bodies with their outer and inner region, whose shells share the one face.
+std::string Balls(const std::vector<std::string>& radii) {
+  std::string text = "T51 : TRANSMIT FILE created by modeller version 130000017 SCH_1300000_130060 ";
+  for (size_t i = 0; i < radii.size(); ++i) {
+    const auto n = [&](int node) { return " " + std::to_string(7 * i + node); };
+    text += "12" + n(1) + " 7 0 0 0 0 0 0 1000 1e-8 0 0 0 1 0 1 1" + n(4) + n(7) + " 0 0" + n(2) + " 0 0 " +  //
+            "19" + n(2) + " 1 0" + n(1) + n(3) + " 0" + n(4) + " V" +                                         //
+            "19" + n(3) + " 2 0" + n(1) + " 0" + n(2) + n(5) + " S" +                                         //
+            "13" + n(4) + " 3 0" + n(1) + " 0 0 0 0" + n(2) + n(6) + " " +                                    //
+            "13" + n(5) + " 4 0" + n(1) + " 0" + n(6) + " 0 0" + n(3) + " 0 " +                               //
+            "14" + n(6) + " 5 0 ?0 0 0" + n(5) + n(7) + " +0 0 0 0" + n(4) + " " +                            //
+            "53" + n(7) + " 6 0" + n(1) + " 0 0 0 +0 0 0 " + radii[i] + " 0 0 1 1 0 0 ";
+  }
+  return text + "1 0 ";
 }
 
 // Streams by their paths, with one folder at most. All of them are small enough to share sectors.
@@ -120,7 +122,7 @@ class ContainersTest : public testing::Test {
   LoadedModel Read(const std::string& path) const { return Load(Source::File(path), options_); }
 
   // Where balls stand and how big they are, in millimetres: "100 0 0 r10".
-  static std::vector<std::string> Balls(const LoadedModel& loaded) {
+  static std::vector<std::string> Seen(const LoadedModel& loaded) {
     std::vector<std::string> balls;
     if (!loaded.model) return balls;
     ForEachItem(*loaded.model, [&](RepresentationItem& item, const Place& place) {
@@ -137,8 +139,8 @@ class ContainersTest : public testing::Test {
 };
 
 TEST_F(ContainersTest, SolidEdge) {
-  const std::string part = Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Ball("0.01")}}));
-  EXPECT_THAT(Balls(Read(part)), testing::ElementsAre("0 0 0 r10"));
+  const std::string part = Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})}}));
+  EXPECT_THAT(Seen(Read(part)), testing::ElementsAre("0 0 0 r10"));
 
   const auto use = [](const std::string& name, double x) {
     std::string place;
@@ -152,7 +154,7 @@ TEST_F(ContainersTest, SolidEdge) {
   const LoadedModel assembly =
       Read(Write("two.asm", CompoundFile({{"Attachments", attachments}, {"PSMroots", "roots"}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
-  EXPECT_THAT(Balls(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r10"));
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r10"));
   EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("two", " left", " right"));
 }
 
@@ -171,22 +173,26 @@ std::string SolidWorksFile(const std::vector<std::pair<std::string, std::string>
 }
 
 TEST_F(ContainersTest, SolidWorks) {
-  const auto bodies = [](const std::string& radius) {
+  const auto bodies = [](const std::vector<std::string>& radii) {
     return "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99" + Bytes(0u) +
-           Sized(Packed(Ball(radius), true)) + Bytes(0u, 0u);
+           Sized(Packed(Balls(radii), true)) + Bytes(0u, 0u);
   };
+  // The poles of a ball and their normals. The other body was hidden.
+  const std::string list = Bytes(12u, 100u, 2u, 2u);
+  const std::string drawn = list + Bytes(0.f, 0.f, 0.02f, 0.f, 0.f, -0.02f) + list + std::string(24, '\0');
   const std::string part = Write(
       "ball.sldprt", SolidWorksFile({{"swXmlContents/Features",
                                       "<a><swConfiguration swID='0' swName='Small'/>"
                                       "<swConfiguration swID='2' swName='Large' swMostRecentConfiguration='YES'/></a>"},
-                                     {"Contents/Config-0-Partition", bodies("0.01")},
-                                     {"Contents/Config-2-Partition", bodies("0.02")}}));
+                                     {"Contents/Config-0-Partition", bodies({"0.01"})},
+                                     {"Contents/Config-2-Partition", bodies({"0.02", "0.03"})},
+                                     {"Contents/DisplayLists", drawn}}));
   const LoadedModel open = Read(part);
   EXPECT_EQ(open.status, ReadStatus::SeveralModels);
   EXPECT_THAT(NamesBelow(*open.model->roots.at(0)), testing::ElementsAre("ball", " Small", " Large"));
-  EXPECT_THAT(Balls(open), testing::ElementsAre("0 0 0 r20"));
+  EXPECT_THAT(Seen(open), testing::ElementsAre("0 0 0 r20"));
   options_.entries = {"small"};
-  EXPECT_THAT(Balls(Read(part)), testing::ElementsAre("0 0 0 r10"));
+  EXPECT_THAT(Seen(Read(part)), testing::ElementsAre("0 0 0 r10"));
   options_.entries = {"Medium"};
   EXPECT_EQ(Read(part).status, ReadStatus::NoSuchEntry);
 
@@ -205,7 +211,7 @@ TEST_F(ContainersTest, SolidWorks) {
                   "<swReference swName='Ball' swReferenceNumber='3' swModelRef='n' swSuppressed='YES'/></swModel>"
                   "<swConfiguration swID='0' swName='Default' swModelRef='o'/></a>"}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
-  EXPECT_THAT(Balls(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }
 
 // A directory and the streams behind it.
@@ -237,7 +243,7 @@ std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objec
 }
 
 TEST_F(ContainersTest, Nx) {
-  const std::string packed = Packed(Ball("0.01"), true);
+  const std::string packed = Packed(Balls({"0.01"}), true);
   const std::string section =
       Bytes(0x80000000u, static_cast<uint32_t>(packed.size()), 37u, 4u) + std::string(17, '\0') + packed;
   const std::string model = Bytes(1u, 1u, 0u) + Bytes(0u, 10u, 28u, 0u) + section;
@@ -261,7 +267,7 @@ TEST_F(ContainersTest, Nx) {
     const LoadedModel assembly = Read(Write("two.prt", NxFile({{"FastLoad/Structure", structure(in_inches)},
                                                                {"FastLoad/ExternalReferences", references}})));
     EXPECT_EQ(assembly.status, ReadStatus::Read);
-    EXPECT_THAT(Balls(assembly), testing::ElementsAre("0 0 0 r10", in_inches ? "2540 0 0 r10" : "100 0 0 r10"));
+    EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", in_inches ? "2540 0 0 r10" : "100 0 0 r10"));
     ASSERT_TRUE(assembly.model);
     EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("two", " ONE", " TWO"));
   }

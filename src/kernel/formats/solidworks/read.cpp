@@ -1,3 +1,6 @@
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 #include <charconv>
 
@@ -12,6 +15,7 @@
 #include "kernel/formats/scene/xml.h"
 #include "kernel/formats/solid_edge/solid_edge.h"
 #include "kernel/formats/solidworks/assembly.h"
+#include "kernel/formats/solidworks/displayed.h"
 #include "kernel/formats/solidworks/solidworks.h"
 #include "kernel/formats/solidworks/streams.h"
 #include "kernel/graphics/tables.h"
@@ -20,6 +24,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -135,6 +140,7 @@ class Reader {
     // What comes from other systems and was left as it was.
     const auto imported = streams_.Read(streams + "-FeatureBodies/LocalBodies");
     if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
+    if (configuration.is_active || configurations_.size() == 1) HideBodies(*part);
     if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
@@ -149,6 +155,30 @@ class Reader {
       piece = NextPiece(stream, piece->end, allowance_);
     }
     return count > 0;
+  }
+
+  // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
+  void HideBodies(PartDefinition& part) {
+    if (part.items.size() < 2) return;
+    const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
+    const auto piece = NextPiece(lists, 0, allowance_);
+    const DrawnPoints drawn(piece ? piece->content : lists);
+    std::vector<RepresentationItem*> hidden;
+    for (const auto& item : part.items)
+      if (!IsDrawn(*item, drawn)) hidden.push_back(item.get());
+    if (hidden.size() == part.items.size()) return;  // there is no drawing of this
+    for (RepresentationItem* const item : hidden) SetShow(*item, false);
+  }
+
+  bool IsDrawn(const RepresentationItem& item, const DrawnPoints& drawn) const {
+    const auto* const body = As<BrepModel>(&item);
+    if (!body || !body->brep) return true;
+    size_t count = 0, drawn_count = 0;
+    for (TopExp_Explorer vertex(ShapeOf(*body->brep), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+      const gp_Pnt at = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+      ++count, drawn_count += drawn.Has(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
+    }
+    return 2 * drawn_count >= count;  // neighbours may have corners in common
   }
 
   void AddComponents(const std::string& id, ProductOccurrence& father, int depth) {
