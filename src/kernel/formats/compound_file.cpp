@@ -31,7 +31,8 @@ CompoundFile::CompoundFile(std::string_view content) : content_(content) {
   ReadFolders(Chain(LittleEndian<uint32_t>(content, 48), kNoLimit));
 }
 
-// The table that chains the sectors lies in sectors itself. The header lists the first of them, and where more lists are.
+// The table that chains the sectors lies in sectors itself. The header lists the first of them, and where more lists
+// are.
 void CompoundFile::ReadTable() {
   std::vector<uint32_t> sectors;
   AppendNumbers(content_.substr(76, kHeaderSize - 76), sectors);

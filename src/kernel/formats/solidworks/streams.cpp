@@ -60,8 +60,8 @@ Streams::Streams(std::string_view file)
   if (!old_ && IsContainer(file)) FindPacked(file);
 }
 
-// Nothing public tells where the directory is. The mark stands in packed data too, by chance: what it leads to there has
-// no name that anybody asks for.
+// Nothing public tells where the directory is. The mark stands in packed data too, by chance: what it leads to there
+// has no name that anybody asks for.
 void Streams::FindPacked(std::string_view file) {
   constexpr size_t kLongestName = 300;
   for (size_t at = file.find(kMark); at != file.npos; at = file.find(kMark, at + 1)) {

@@ -1,5 +1,5 @@
-// The named streams of a SolidWorks file. Files up to 2014 are compound files, with most streams packed; since then there
-// is a container of its own, whose headers look like those of zip archives but for their first bytes.
+// The named streams of a SolidWorks file. Files up to 2014 are compound files, with most streams packed; since then
+// there is a container of its own, whose headers look like those of zip archives but for their first bytes.
 #pragma once
 
 #include <map>
@@ -33,8 +33,8 @@ class Streams {
   Allowance allowance_;
 };
 
-// Streams have packed pieces within, each behind a mark. The first from this place on; nothing where there is none, or it is
-// damaged.
+// Streams have packed pieces within, each behind a mark. The first from this place on; nothing where there is none, or
+// it is damaged.
 struct Piece {
   std::string content;
   size_t end = 0;  // in the stream

@@ -12,8 +12,8 @@ namespace kvn::kernel::unigraphics {
 
 class BodyColors {
  public:
-  // The first stream has the colours that the part may use, the second the objects that use them; it has to outlive this.
-  // Nothing has a colour without them.
+  // The first stream has the colours that the part may use, the second the objects that use them: it has to outlive
+  // this. Nothing has a colour without them.
   BodyColors(std::string_view model, std::string_view objects);
 
   // Of an object by its number. Of a body whose faces have colours of their own, that of most of it.

@@ -1,4 +1,5 @@
-// What an NX part shows. Its meshes are stored as JT; they tell which of the stored bodies are more than steps on the way.
+// What an NX part shows. Its meshes are stored as JT; they tell which of the stored bodies are more than steps on the
+// way.
 #pragma once
 
 #include <string_view>

@@ -24,8 +24,8 @@ class File {
   std::map<std::string, std::string_view, std::less<>> streams_;
 };
 
-// The streams that Parasolid transmitted, unpacked. There are more than a part shows: bodies that became pieces of others
-// are kept too. Throws ReadFailure for a damaged model.
+// The streams that Parasolid transmitted, unpacked. There are more than a part shows: bodies that became pieces of
+// others are kept too. Throws ReadFailure for a damaged model.
 std::vector<std::string> TransmittedStreams(std::string_view model);
 
 }  // namespace kvn::kernel::unigraphics

@@ -1,5 +1,5 @@
-// The streams in which NX keeps its objects: behind each other, without names for their values, and a table of where each
-// begins.
+// The streams in which NX keeps its objects: behind each other, without names for their values, and a table of where
+// each begins.
 #pragma once
 
 #include <cstdint>
