@@ -166,7 +166,12 @@ std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, doub
   ReportEnd(file);
   TransmittedBodies bodies(file, metre);
   std::vector<TransmittedItem> items;
-  for (const Node& body : bodies.All()) std::ranges::move(bodies.ItemsOf(body), std::back_inserter(items));
+  const std::vector<Node> nodes = bodies.All();
+  ProgressScope progress("Reading bodies", static_cast<int32_t>(nodes.size()));
+  for (const Node& body : nodes) {
+    std::ranges::move(bodies.ItemsOf(body), std::back_inserter(items));
+    if (progress.Step()) throw ReadFailure{};
+  }
   bodies.ReportLosses();
   return items;
 } catch (const Unreadable&) {

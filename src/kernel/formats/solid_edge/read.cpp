@@ -1,0 +1,116 @@
+#include "kernel/formats/compound_file.h"
+#include "kernel/formats/little_endian.h"
+#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/property_set.h"
+#include "kernel/formats/solid_edge/components.h"
+#include "kernel/formats/solid_edge/solid_edge.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace solid_edge;
+using std::string_view_literals::operator""sv;
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), file_(source.Content()) {}
+
+  void Read() {
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    AddProperties(*root);
+    if (source_.extension() == ".asm") AddComponents(*root);
+    else AddBodies(*root);
+    model_.roots = {root};
+  }
+
+ private:
+  void AddBodies(ProductOccurrence& root) {
+    std::optional<std::string> stream;
+    for (const char* name : {"PARASOLID/STREAM0.P_B", "PARASOLID/STREAM0.X_B"})
+      if (!stream) stream = file_.Read(name);
+    if (!stream) throw ReadFailure{ReadStatus::NoModel};
+    auto part = Make<PartDefinition>();
+    part->set_name(source_.Title());
+    part->needs_box = true;
+    for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
+      part->items.push_back(std::move(item.item));
+    if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);
+    root.part = std::move(part);
+  }
+
+  void AddComponents(ProductOccurrence& root) const {
+    const auto attachments = file_.Read("Attachments");
+    if (!attachments) throw ReadFailure{ReadStatus::NoModel};
+    for (const Component& component : ReadComponents(*attachments)) {
+      auto node = Make<ProductOccurrence>();
+      node->set_name(component.name);
+      Matrix4x4 place = component.place;
+      for (const int i : {12, 13, 14}) place.m[i] *= 1000 / model_.unit;
+      if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
+      node->EditInformation().original_file = component.file;
+      node->flags |= ProductExternalReference;
+      root.AddChild(node.get());
+    }
+  }
+
+  void AddProperties(ProductOccurrence& root) const {
+    if (options_.read_attributes)
+      for (const char* stream : {"\5DocumentSummaryInformation", "\5Rfunnyd1AvtdbfkuIaamtae3Ie"})
+        for (FileProperty& property : ReadProperties(file_.Read(stream).value_or("")))
+          if (const auto* text = std::get_if<std::string>(&property.value);
+              !property.name.empty() && (!text || !text->empty()))
+            root.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+  }
+
+  // The name of the material that the whole part is made of.
+  std::string Material() const {
+    for (const FileProperty& property : ReadProperties(file_.Read("\5K4teagxwOttdbfkuIaamtae3Ie").value_or("")))
+      if (property.name == "Material" && std::holds_alternative<std::string>(property.value))
+        return std::get<std::string>(property.value);
+    return {};
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  const CompoundFile file_;
+};
+
+}  // namespace
+
+bool IsSolidEdge(const Source& source) {
+  if (!CompoundFile::IsOne(source.Head())) return false;
+  return source.extension() != ".asm" || CompoundFile(source.Content()).Has("PSMroots");
+}
+
+void ReadSolidEdge(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+std::optional<std::string> SolidEdgePicture(const Source& source) {
+  // A property of the file: its type, its size, a mark, and a bitmap as it lies in memory.
+  const std::string properties = CompoundFile(source.Content()).Read("\5C3teagxwOttdbfkuIaamtae3Ie").value_or("");
+  constexpr std::string_view kMark = "\xFF\xFF\xFF\xFF\x28\0\0\0"sv;
+  constexpr uint32_t kFileHeader = 14, kBitmapHeader = 40;
+  const size_t mark = properties.find(kMark);
+  if (mark == properties.npos || mark < 4) return {};
+  const size_t size = LittleEndian<uint32_t>(properties, mark - 4), start = mark + 4;
+  if (size < kBitmapHeader || size - 4 > properties.size() - start) return {};
+  const std::string bitmap = properties.substr(start, size - 4);
+  const auto bits = LittleEndian<uint16_t>(bitmap, 14);
+  const auto named_colors = LittleEndian<uint32_t>(bitmap, 32);
+  const uint32_t colors = named_colors ? named_colors : bits <= 8 ? 1u << bits : 0;
+  const uint32_t header[] = {static_cast<uint32_t>(kFileHeader + bitmap.size()), 0,
+                             kFileHeader + kBitmapHeader + 4 * colors};
+  std::string file = "BM";
+  file.append(reinterpret_cast<const char*>(header), sizeof header);
+  return file + bitmap;
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,309 @@
+#include <BRep_Tool.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <charconv>
+
+#include "base/files.h"
+#include "base/lower_case.h"
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/archive.h"
+#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/property_set.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/formats/scene/xml.h"
+#include "kernel/formats/solid_edge/solid_edge.h"
+#include "kernel/formats/solidworks/assembly.h"
+#include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/solidworks.h"
+#include "kernel/formats/solidworks/streams.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/file_content.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/model/scene_size.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace solidworks;
+
+// In millimetres, by the numbers in which files name them: the designer's, while all that is stored is in metres.
+constexpr double kUnits[] = {1, 10, 1000, 25.4, 304.8, 304.8, 1e-7, 1e-6, 1e-3, 0.0254, 2.54e-5};
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), streams_(source.Content()) {}
+
+  void Read() {
+    ReadUnit();
+    std::string tree = streams_.Read("swXmlContents/COMPINSTANCETREE").value_or("");
+    is_assembly_ = !tree.empty();
+    if (!is_assembly_) tree = streams_.Read("swXmlContents/Features").value_or("");
+    description_ = ReadDescription(tree);
+    FindConfigurations();
+    const std::vector<const Configuration*> chosen = Chosen();
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    AddProperties(*root);
+    ProgressScope progress("Reading SolidWorks file", static_cast<int32_t>(chosen.size()));
+    if (chosen.size() == 1) {
+      progress.Offer(1);
+      Fill(*chosen.front(), *root);
+    } else {
+      root->flags |= ProductContainer;
+      for (const Configuration* configuration : chosen) {
+        auto child = Make<ProductOccurrence>();
+        child->set_name(configuration->name);
+        child->flags |= ProductConfiguration;
+        if (configuration->is_active) child->flags |= ProductDefault;
+        progress.Offer(1);
+        if (options_.all_entries || configuration->is_active) Fill(*configuration, *child);
+        else child->load_status = ProductStatus::NotLoaded;
+        root->AddChild(child.get());
+      }
+    }
+    model_.roots = {root};
+  }
+
+ private:
+  void ReadUnit() {
+    const std::string text = streams_.Read("docProps/ISolidWorksInformation.xml").value_or("");
+    for (XmlReader xml(text); xml.Next();) {
+      if (!xml.IsStart("property") || xml.Raw("name") != "SW_UnitsLinear" || !xml.Next()) continue;
+      const std::string value = xml.Content();
+      size_t unit = std::size(kUnits);
+      std::from_chars(value.data(), value.data() + value.size(), unit);
+      if (unit >= std::size(kUnits)) break;
+      model_.unit = kUnits[unit];
+      model_.unit_from_cad = true;
+      break;
+    }
+  }
+
+  // --- configurations
+
+  // Of parts only those whose bodies are stored: the others would have to be built from their features.
+  void FindConfigurations() {
+    configurations_ = std::move(description_.configurations);
+    if (is_assembly_) return;
+    constexpr std::string_view kBefore = "Contents/Config-", kBehind = "-Partition";
+    std::vector<Configuration> stored;
+    for (const std::string& name : streams_.Names()) {
+      Configuration configuration;
+      const char* const end = name.data() + name.size();
+      if (!name.starts_with(kBefore) ||
+          std::from_chars(name.data() + kBefore.size(), end, configuration.id).ptr != end - kBehind.size() ||
+          !name.ends_with(kBehind))
+        continue;
+      const auto known = std::ranges::find(configurations_, configuration.id, &Configuration::id);
+      stored.push_back(known == configurations_.end() ? configuration : *known);
+    }
+    configurations_ = std::move(stored);
+  }
+
+  std::vector<const Configuration*> Chosen() const {
+    std::vector<const Configuration*> all;
+    for (const Configuration& configuration : configurations_) all.push_back(&configuration);
+    if (all.empty()) throw ReadFailure{ReadStatus::NoModel};
+    if (options_.all_entries || options_.entries.size() != 1 || all.size() == 1) return all;
+    const auto is_named = [&](const Configuration* configuration) {
+      return Lower(configuration->name) == Lower(options_.entries.front());
+    };
+    const auto named = std::ranges::find_if(all, is_named);
+    if (named == all.end()) throw ReadFailure{ReadStatus::NoSuchEntry};
+    return {*named};
+  }
+
+  // --- content
+
+  void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
+    SolidWorksInformation information;
+    information.configuration = static_cast<int32_t>(configuration.id);
+    information.configuration_name = configuration.name;
+    occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+    if (is_assembly_) AddComponents(configuration.product, occurrence, 0);
+    else AddBodies(configuration, occurrence);
+  }
+
+  void AddBodies(const Configuration& configuration, ProductOccurrence& occurrence) {
+    auto part = Make<PartDefinition>();
+    part->set_name(source_.Title());
+    part->needs_box = true;
+    const std::string streams = "Config-" + std::to_string(configuration.id);
+    const auto built = streams_.Read("Contents/" + streams + "-Partition");
+    if (!built || !AddBodies(*built, 1, *part)) throw ReadFailure{};  // the second tells how they came to be
+    // What comes from other systems and was left as it was.
+    const auto imported = streams_.Read(streams + "-FeatureBodies/LocalBodies");
+    if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
+    if (configuration.is_active || configurations_.size() == 1) HideBodies(*part);
+    if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
+      SetPhysicalMaterial(*part, material);
+    occurrence.part = std::move(part);
+  }
+
+  // False when there are none that can be read.
+  bool AddBodies(std::string_view stream, size_t most, PartDefinition& part) {
+    size_t count = 0;
+    for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
+      for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit))
+        part.items.push_back(std::move(item.item));
+      piece = NextPiece(stream, piece->end, allowance_);
+    }
+    return count > 0;
+  }
+
+  // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
+  void HideBodies(PartDefinition& part) {
+    if (part.items.size() < 2) return;
+    const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
+    const auto piece = NextPiece(lists, 0, allowance_);
+    const DrawnPoints drawn(piece ? piece->content : lists);
+    std::vector<RepresentationItem*> hidden;
+    for (const auto& item : part.items)
+      if (!IsDrawn(*item, drawn)) hidden.push_back(item.get());
+    if (hidden.size() == part.items.size()) return;  // there is no drawing of this
+    for (RepresentationItem* const item : hidden) SetShow(*item, false);
+  }
+
+  bool IsDrawn(const RepresentationItem& item, const DrawnPoints& drawn) const {
+    const auto* const body = As<BrepModel>(&item);
+    if (!body || !body->brep) return true;
+    size_t count = 0, drawn_count = 0;
+    for (TopExp_Explorer vertex(ShapeOf(*body->brep), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+      const gp_Pnt at = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+      ++count, drawn_count += drawn.Has(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
+    }
+    return 2 * drawn_count >= count;  // neighbours may have corners in common
+  }
+
+  void AddComponents(const std::string& id, ProductOccurrence& father, int depth) {
+    const auto product = description_.products.find(id);
+    if (product == description_.products.end()) return;
+    if (IsTooDeep(depth)) throw ReadFailure{ReadStatus::TooBig};
+    for (const Use& use : product->second.uses) {
+      if (++node_count_ > MostNodesOf(source_.Content().size())) throw ReadFailure{ReadStatus::TooBig};
+      auto node = Make<ProductOccurrence>();
+      node->set_name(use.name);
+      Place(use, *node);
+      if (use.is_hidden) SetShow(*node, false);
+      father.AddChild(node.get());
+      if (use.is_suppressed) node->flags |= ProductSuppressed;
+      else AddContent(use.product, *node, depth);
+    }
+  }
+
+  void Place(const Use& use, ProductOccurrence& node) const {
+    Matrix4x4 place = use.place;
+    for (const int i : {12, 13, 14}) place.m[i] *= 1000 / model_.unit;
+    if (!place.IsIdentity()) node.location.Reset(MakeTransformation(place).Release());
+  }
+
+  // Parts are loaded from their own files afterwards.
+  void AddContent(const std::string& id, ProductOccurrence& node, int depth) {
+    const auto found = description_.products.find(id);
+    if (found == description_.products.end()) return;
+    const Product& product = found->second;
+    ProductInformation& information = node.EditInformation();
+    information.original_file = product.file;
+    SolidWorksInformation specific;
+    specific.configuration = static_cast<int32_t>(product.configuration);
+    specific.configuration_name = product.configuration_name;
+    information.specific = std::make_shared<ModellerInformation>(std::move(specific));
+    if (!product.is_part) AddComponents(id, node, depth + 1);
+    else if (!AddOwnPart(id, product, node)) node.flags |= ProductExternalReference;
+  }
+
+  // Parts that this assembly alone has are files within it: "Part2^Assembly.sldprt". False for others.
+  bool AddOwnPart(const std::string& id, const Product& product, ProductOccurrence& node) {
+    const std::string name = SplitPath(WithSlashes(product.file)).name;
+    const size_t end = name.find('^');
+    if (end == name.npos) return false;
+    const auto [own, is_new] = own_parts_.try_emplace(id);
+    if (is_new) {
+      auto file = streams_.Read("VirtualComp/" + name.substr(0, end));
+      if (!file) return false;
+      LoadOptions options = options_;
+      options.entries = {product.configuration_name}, options.all_entries = false;
+      ModelFile model;
+      const Source source = Source::Memory(name + ".sldprt", std::move(*file));
+      Reader reader(source, options, model);
+      if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE"))
+        return false;  // no end of assemblies within each other
+      reader.Read();
+      own->second.emplace(model);
+    }
+    return own->second && own->second->ShowIn(node, model_.unit);
+  }
+
+  std::string MaterialOf(const Configuration& configuration) {
+    const std::string text = streams_.Read("swXmlContents/KeyWords").value_or("");
+    for (XmlReader xml(text); xml.Next();) {
+      if (!xml.IsStart("Configuration") || xml.Index("id") != configuration.id) continue;
+      std::string material = xml.Text("Material");
+      // "Material <not specified>", in the language of the designer.
+      return material.find('<') == material.npos ? material : std::string();
+    }
+    return {};
+  }
+
+  // --- what users add
+
+  void AddProperties(ProductOccurrence& root) {
+    if (!options_.read_attributes) return;
+    const std::string text = streams_.Read("docProps/custom.xml").value_or("");
+    for (XmlReader xml(text); xml.Next();) {
+      if (!xml.IsStart("property")) continue;
+      std::string name = xml.Text("name");
+      if (name.empty() || !xml.Next()) continue;
+      if (std::string value = xml.Content(); !value.empty()) root.AddAttribute(std::move(name), std::move(value));
+    }
+    for (FileProperty& property : ReadProperties(streams_.Read("\5DocumentSummaryInformation").value_or("")))
+      if (!property.name.empty())
+        root.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  Streams streams_;
+  Allowance allowance_{source_.Content().size()};
+  Description description_;
+  bool is_assembly_ = false;
+  std::vector<Configuration> configurations_;
+  std::unordered_map<std::string, std::optional<FileContent>> own_parts_;  // by product
+  size_t node_count_ = 0;
+};
+
+}  // namespace
+
+bool IsSolidWorks(const Source& source) {
+  return IsContainer(source.Head()) ||
+         (CompoundFile::IsOne(source.Head()) && !(source.extension() == ".asm" && IsSolidEdge(source)));
+}
+
+void ReadSolidWorks(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+std::optional<std::string> SolidWorksPicture(const Source& source) {
+  return Streams(source.Content()).Read("PreviewPNG");
+}
+
+std::string SolidWorksVersion(const Source& source) {
+  constexpr std::string_view kVersion = "_MO_VERSION_";
+  constexpr int kFirstYear = 5000, kBefore = 2007;  // 5000 is 2012; older ones had several a year
+  for (const std::string& name : Streams(source.Content()).Names()) {
+    int version = 0;
+    if (!name.starts_with(kVersion)) continue;
+    std::from_chars(name.data() + kVersion.size(), name.data() + name.size(), version);
+    if (version >= kFirstYear) return std::to_string(kBefore + version / 1000);
+  }
+  return {};
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,16 @@
+// Parts and assemblies of NX, formerly Unigraphics. Their bodies are stored as Parasolid transmits them.
+#pragma once
+
+#include <optional>
+
+#include "kernel/formats/formats.h"
+
+namespace kvn::kernel {
+
+bool IsUnigraphics(const Source& source);
+void ReadUnigraphics(const Source& source, const LoadOptions& options, ModelFile& model);
+
+// The picture of the model that the file has, as a JPEG file.
+std::optional<std::string> UnigraphicsPicture(const Source& source);
+
+}  // namespace kvn::kernel
