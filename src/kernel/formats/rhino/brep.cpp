@@ -55,7 +55,7 @@ std::vector<FileEdge> ReadEdges(Chunk list) {
     list.Pass(2 * sizeof(int32_t));  // vertices
     list.List<int32_t>();            // trims
     list.Pass(sizeof(double));
-    if (HasProxies(list.release())) list.Range();
+    if (HasProxies(list.release())) list.Pass(2 * sizeof(double));
   }
   return edges;
 }

@@ -1,6 +1,7 @@
 #include "kernel/formats/rhino/chunk.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/text.h"
 #include "kernel/formats/prc/deflate.h"
@@ -47,6 +48,13 @@ size_t Chunk::Count(size_t each) {
   const auto count = Value<uint32_t>();
   if (count > rest_.size() / each) throw Unreadable{"a list ends too early"};
   return count;
+}
+
+double Chunk::Number() {
+  constexpr double kFarthest = 1e30;  // beyond it, squares overflow
+  const auto number = Value<double>();
+  if (!(std::abs(number) < kFarthest)) throw Unreadable{"a number without sense"};
+  return number;
 }
 
 Vec3 Chunk::Point() {

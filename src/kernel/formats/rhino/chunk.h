@@ -85,7 +85,7 @@ class Chunk {
   // A number of things that take so many bytes each, at least.
   size_t Count(size_t each);
   bool Flag() { return Value<uint8_t>() != 0; }
-  double Number() { return Value<double>(); }
+  double Number();  // no larger than anything that is modelled
   Vec3 Point();
   Interval Range();
   Placement Plane();  // its axes are made perpendicular

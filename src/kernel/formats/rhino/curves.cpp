@@ -31,6 +31,12 @@ constexpr Id kLine = "4ED7D4DB-E947-11d3-BFE5-0010830122F0"_id, kArc = "CF33BE2A
              kOnSurface = "4ED7D4D8-E947-11d3-BFE5-0010830122F0"_id;
 constexpr std::array kAll{kLine, kArc, kCircle, kSpline, kPolyline, kCurveOfCurves, kOnSurface};
 
+void CheckNumbers(const std::vector<double>& numbers) {
+  constexpr double kFarthest = 1e30;
+  if (!std::ranges::all_of(numbers, [](double number) { return std::abs(number) < kFarthest; }))
+    throw Unreadable{"a number without sense"};
+}
+
 // Nothing for a line without length: curves of curves may have such.
 Pieces ReadLine(Chunk& data) {
   data.ReadVersion();
@@ -105,6 +111,7 @@ gp_Ax3 ToAxes(const Placement& plane) {
 
 std::vector<double> AllKnots(const std::vector<double>& knots) {
   if (knots.size() < 2) throw Unreadable{"knots"};
+  CheckNumbers(knots);
   std::vector<double> all{knots.front()};
   all.insert(all.end(), knots.begin(), knots.end());
   all.push_back(knots.back());
@@ -112,10 +119,11 @@ std::vector<double> AllKnots(const std::vector<double>& knots) {
 }
 
 Poles PolesOf(const std::vector<double>& numbers, int dimension, bool is_rational) {
+  CheckNumbers(numbers);
   Poles poles;
   for (size_t i = 0; i + dimension + is_rational <= numbers.size(); i += dimension + is_rational) {
     const double weight = is_rational ? numbers[i + dimension] : 1;
-    if (!(weight > 0)) throw Unreadable{"a pole without weight"};
+    if (!(weight > 1e-12)) throw Unreadable{"a pole without weight"};
     double xyz[3] = {0, 0, 0};
     for (int k = 0; k < dimension; ++k) xyz[k] = numbers[i + k] / weight;
     poles.points.emplace_back(xyz[0], xyz[1], xyz[2]);

@@ -114,7 +114,7 @@ void ReadColors(Chunk& data, FileMaterial& material) {
   material.emissive = data.PlainColor(), material.specular = data.PlainColor();
 }
 
-void ReadOldestMaterial(Chunk& data, Version version, std::pair<int, FileMaterial>& entry) {
+void ReadOldestMaterial(Chunk& data, std::pair<int, FileMaterial>& entry) {
   FileMaterial& material = entry.second;
   ReadColors(data, material);
   material.shininess = data.Number(), material.transparency = data.Number();
@@ -129,7 +129,6 @@ void ReadOldestMaterial(Chunk& data, Version version, std::pair<int, FileMateria
   data.Pass(16);
   data.Text();
   material.name = data.Text();
-  static_cast<void>(version);
 }
 
 std::pair<int, FileMaterial> ReadMaterial(Record& record) {
@@ -141,7 +140,7 @@ std::pair<int, FileMaterial> ReadMaterial(Record& record) {
   if (!is_new) {
     version = record.data.ReadVersion();
     if (version.major == 1) {
-      ReadOldestMaterial(record.data, version, entry);
+      ReadOldestMaterial(record.data, entry);
       return entry;
     }
   }
@@ -550,20 +549,19 @@ double UnitOf(int code, double metres) {
 
 File::File(std::string_view content) : release{FormatOf(content), 0, Allowance(content.size())} {
   if (release.format < 1) throw ReadFailure{};
-  Chunk rest(release, content.substr(kHeadSize));
-  rest.PassChunk();  // a comment
-  if (release.format == 1) {
-    ReadOldFile(rest, *this);
-    return;
-  }
-  while (rest.HasChunk()) try {
+  Chunk rest(release, content.substr(std::min(kHeadSize, content.size())));
+  try {
+    rest.PassChunk();  // a comment
+    if (release.format == 1) ReadOldFile(rest, *this);
+    while (release.format > 1 && rest.HasChunk()) {
       const Chunk table = rest.Next();
       if (table.type == kEndOfFile) break;
       ReadTable(table, *this);
-    } catch (const Unreadable& unreadable) {
-      if (!damaged++) why = unreadable.why;
-      break;
     }
+  } catch (const Unreadable& unreadable) {
+    if (!damaged++) why = unreadable.why;
+  }
+  if (damaged && objects.empty()) throw ReadFailure{};
   NameLayers(layers);
 }
 

@@ -118,8 +118,19 @@ class ModelBuilder {
     use->set_name(name.empty() ? definition->second->name : name);
     if (!matrix.IsIdentity()) use->location.Reset(MakeTransformation(matrix).Release());
     Note(object.attributes, *use);
-    if (looks_.IsHidden(object.attributes)) SetShow(*use, false);
+    if (TakesLooks(*definition->second)) looks_.Apply(object.attributes, Looks::Surface, *use);
+    else if (looks_.IsHidden(object.attributes)) SetShow(*use, false);
     if (use->SetPrototype(shown)) node.AddChild(use.get());
+  }
+
+  // Whether it has members that look as each use of the whole does.
+  bool TakesLooks(const Definition& definition) const {
+    return std::ranges::any_of(definition.members, [&](const Id& member) {
+      const auto object = objects_.find(member);
+      if (object == objects_.end()) return false;
+      const Attributes& attributes = object->second->attributes;
+      return attributes.color_source == FromParent || attributes.material_source == FromParent;
+    });
   }
 
   // Null within itself.

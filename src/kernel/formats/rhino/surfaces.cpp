@@ -42,7 +42,7 @@ FileSurface ReadTurned(Chunk& data) {
   const Version version = data.ReadVersion();
   const Vec3 from = data.Point(), to = data.Point(), way = to - from;
   const Interval angles = data.Range();
-  if (version.major > 1) data.Range();  // its parameter
+  if (version.major > 1) data.Pass(2 * sizeof(double));  // its parameter
   data.Pass(6 * sizeof(double));
   const bool is_swapped = data.Whole() != 0;
   if (!data.Flag()) throw Unreadable{"a turned surface without curve"};
