@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "base/whole.h"
+#include "kernel/formats/dwg/drawing.h"
 #include "kernel/formats/formats.h"
 
 namespace kvn::kernel::dxf {
@@ -126,7 +127,10 @@ Record Record::Behind(std::string_view subclass) const {
 // --- the file
 
 File::File(std::string_view content) {
-  if (content.starts_with("AutoCAD Binary DXF")) ReadBinary(content);
+  if (dwg::IsDrawing(content)) {
+    dwg::Groups drawing = dwg::GroupsOf(content);
+    groups_ = std::move(drawing.groups), texts_ = std::move(drawing.texts);
+  } else if (content.starts_with("AutoCAD Binary DXF")) ReadBinary(content);
   else ReadText(content);
   SplitRecords();
   if (records_.empty()) throw ReadFailure{};

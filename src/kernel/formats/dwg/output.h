@@ -1,0 +1,30 @@
+// Groups of a DXF file, one after the other.
+#pragma once
+
+#include <numbers>
+
+#include "kernel/formats/dwg/drawing.h"
+
+namespace kvn::kernel::dwg {
+
+class Output {
+ public:
+  void Begin(std::string_view type) { result.groups.push_back({0, type, 0}); }  // which stays
+  void Put(int code, double value) { result.groups.push_back({code, {}, value}); }
+  void PutAngle(int code, double radians) { Put(code, radians * 180 / std::numbers::pi); }
+  void PutText(int code, std::string text) {
+    result.groups.push_back({code, result.texts.emplace_back(std::move(text)), 0});
+  }
+  void PutHandle(int code, uint64_t handle) {
+    std::string digits;
+    do digits.insert(digits.begin(), "0123456789ABCDEF"[handle % 16]);
+    while (handle /= 16);
+    PutText(code, std::move(digits));
+  }
+  void PutFlat(int code, Vec2 point) { Put(code, point.x), Put(code + 10, point.y); }
+  void PutPoint(int code, Vec3 point) { PutFlat(code, {point.x, point.y}), Put(code + 20, point.z); }
+
+  Groups result;
+};
+
+}  // namespace kvn::kernel::dwg
