@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "kernel/formats/dwg/noted_leader.h"
+
 namespace kvn::kernel::dwg {
 namespace {
 
@@ -133,6 +135,7 @@ class Writer {
         else if (type_ == "ACAD_TABLE") WriteInsert();
         else if (type_ == "LWPOLYLINE") WriteLightPolyline();
         else if (type_ == "HATCH") WriteHatch();
+        else if (type_ == "MULTILEADER") WriteNotedLeader(entry_, release_, out_);
         else if (type_ == "IMAGE") WritePicture();
         else if (type_ == "MESH") WriteMesh();
         else if (type_ == "HELIX") WriteSpline();
@@ -330,9 +333,9 @@ class Writer {
     data_.Flag(), data_.Short(), data_.Short();
     for (size_t count = data_.Count(6); count > 0; --count) out_.PutPoint(10, data_.Point());
     for (int i = 0; i < 4; ++i) data_.Point();
-    if (Since(R14) && !Since(R2010)) data_.Point();
+    if (Since(R14)) data_.Point();
     if (!Since(R2000)) data_.Number();
-    data_.Number(), data_.Number();
+    if (!Since(R2010)) data_.Number(), data_.Number();  // the size of what it points from
     data_.Flag();
     out_.Put(71, data_.Flag());
     entry_.ReadHandle();  // what it points from
