@@ -132,7 +132,7 @@ class Writer {
         break;
       default:
         if (type_.ends_with("DIMENSION")) WriteDimension();
-        else if (type_ == "ACAD_TABLE") WriteInsert();
+        else if (type_ == "ACAD_TABLE" || type_ == "INSERT") WriteInsert();
         else if (type_ == "LWPOLYLINE") WriteLightPolyline();
         else if (type_ == "HATCH") WriteHatch();
         else if (type_ == "MULTILEADER") WriteNotedLeader(entry_, release_, out_);
@@ -593,7 +593,9 @@ std::string_view TypeOf(const Entry& entry, const Directory& directory) {
   };
   const auto known = std::ranges::find(kTypes, entry.kind, &std::pair<int, std::string_view>::first);
   if (known != std::end(kTypes)) return known->second;
-  return entry.kind >= FirstOfClasses ? directory.ClassOf(entry.kind) : std::string_view();
+  if (entry.kind < FirstOfClasses) return {};
+  const std::string_view type = directory.ClassOf(entry.kind);
+  return type == "ACIDBLOCKREFERENCE" ? "INSERT" : type;  // of drawings of models
 }
 
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,
