@@ -5,6 +5,7 @@
 #include <set>
 
 #include "kernel/formats/dwg/entities.h"
+#include "kernel/formats/dwg/stored_data.h"
 #include "kernel/formats/formats.h"
 
 namespace kvn::kernel::dwg {
@@ -155,6 +156,12 @@ class Converter : public Names {
     if (paper_) WriteEntities(paper_->entities, true);
     Section("OBJECTS");
     WriteObjects();
+    Section("ACDSDATA");
+    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored)})
+      for (const auto& [handle, bytes] : stored) {
+        out_.Begin("ACDSRECORD");
+        out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
+      }
     out_.Begin("ENDSEC");
     return std::move(out_.result);
   }

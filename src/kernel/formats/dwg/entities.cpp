@@ -127,6 +127,11 @@ class Writer {
       case LightPolyline:
         WriteLightPolyline();
         break;
+      case Region:
+      case Solid3d:
+      case Body:
+        WriteBody();
+        break;
       case Hatch:
         WriteHatch();
         break;
@@ -139,6 +144,7 @@ class Writer {
         else if (type_ == "IMAGE") WritePicture();
         else if (type_ == "MESH") WriteMesh();
         else if (type_ == "HELIX") WriteSpline();
+        else if (type_.ends_with("SURFACE")) WriteBody();
     }
     return std::move(owned_);
   }
@@ -383,6 +389,28 @@ class Writer {
     const size_t numbers = data_.Count(2);  // of faces: a count and the corners for each
     out_.Put(93, static_cast<double>(numbers));
     for (size_t i = 0; i < numbers; ++i) out_.Put(90, data_.Long());
+  }
+
+  // A file of the modeller that made the body, its letters scrambled as in DXF files. Since 2013 it stands elsewhere.
+  void WriteBody() {
+    out_.PutText(100, "AcDbModelerGeometry");
+    if (data_.Flag()) return;
+    data_.Flag();
+    constexpr int kScrambled = 1;
+    std::string text;
+    if (data_.Short() != kScrambled) {
+      while (data_.Left() >= 8) text += data_.Raw<char>();
+      out_.stored[entry_.handle] = std::move(text);
+      return;
+    }
+    while (const int size = data_.Long()) {
+      if (size < 0 || static_cast<size_t>(size) > data_.Left() / 8) throw Unreadable{"a body that ends too early"};
+      for (int i = 0; i < size; ++i) {
+        text += data_.Raw<char>();
+        if (text.back() == '^') text += ' ';
+      }
+    }
+    out_.PutText(1, std::move(text));
   }
 
   // --- areas

@@ -15,6 +15,12 @@ class Output {
   void PutText(int code, std::string text) {
     result.groups.push_back({code, result.texts.emplace_back(std::move(text)), 0});
   }
+  void PutBytes(int code, std::string_view bytes) {
+    std::string digits;
+    for (const char byte : bytes)
+      for (const int shift : {4, 0}) digits += "0123456789ABCDEF"[byte >> shift & 15];
+    PutText(code, std::move(digits));
+  }
   void PutHandle(int code, uint64_t handle) {
     std::string digits;
     do digits.insert(digits.begin(), "0123456789ABCDEF"[handle % 16]);
@@ -25,6 +31,7 @@ class Output {
   void PutPoint(int code, Vec3 point) { PutFlat(code, {point.x, point.y}), Put(code + 20, point.z); }
 
   Groups result;
+  std::unordered_map<uint64_t, std::string> stored;  // data of other programs, by objects
 };
 
 }  // namespace kvn::kernel::dwg

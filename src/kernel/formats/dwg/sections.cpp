@@ -22,7 +22,8 @@ T At(std::string_view bytes, size_t place) {
   return value;
 }
 
-constexpr std::string_view kNames[] = {"AcDb:Header", "AcDb:Classes", "AcDb:AcDbObjects", "AcDb:Handles"};
+constexpr std::string_view kNames[] = {"AcDb:Header", "AcDb:Classes", "AcDb:AcDbObjects", "AcDb:Handles",
+                                       "AcDb:AcDsPrototype_1b"};
 
 // What a section consists of.
 struct Page {
@@ -400,7 +401,7 @@ Sections::Sections(std::string_view content) {
   };
   if (release == R2007) Pages2007(content).ForEachSection(fill);
   else Pages2004(content).ForEachSection(fill);
-  variables = held_[0], classes = held_[1], objects = held_[2], places = held_[3];
+  variables = held_[0], classes = held_[1], objects = held_[2], places = held_[3], stored = held_[4];
 }
 
 }  // namespace kvn::kernel::dwg

@@ -11,10 +11,10 @@ struct Sections {
   Release release = R2000;
   int maintenance = 0;  // of the release
   int code_page = 0;    // by the number that the format gives it
-  std::string_view variables, classes, objects, places;
+  std::string_view variables, classes, objects, places, stored;
 
  private:
-  std::string held_[4];  // what wasn't in the file as it is
+  std::string held_[5];  // what wasn't in the file as it is
 };
 
 // The two ways in which pages are packed. Both give as many bytes as were asked for, or throw Unreadable.
