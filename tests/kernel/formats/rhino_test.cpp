@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 
+#include "base/files.h"
 #include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/models.h"
@@ -174,6 +176,25 @@ std::string Model(int format) {
                                    writer.Object(use(0), {3, u"Left"}) + writer.Object(use(20), {4, u"Right"})));
 }
 
+// A component that lies in a file of its own, within another one.
+std::string ModelWithLink() {
+  const Writer writer(50);
+  const auto definition = [&](uint8_t id, const std::string& members, int kind, const std::u16string& file) {
+    return writer.Piece(0x20008076,
+                        writer.Record(kAnyClass, Of('\x10', Id(id)) + members + Text(u"Part") + Text(u"") + Text(u"") +
+                                                     Text(u"") + Zeros(6) + Of(kind) + Text(file)));
+  };
+  const auto use = [&](uint8_t id) {
+    return writer.Record(kUse, Of('\x10', Id(id), 1., Zeros(4), 1., Zeros(4), 1., Zeros(4), 1., Zeros(6)));
+  };
+  constexpr int kLinked = 3;
+  return writer.File(
+      writer.Table(0x10000021,
+                   definition(50, Of(1) + Id(2), 0, u"") + definition(51, Of(0), kLinked, u"C:\\Parts\\made.3dm")) +
+      writer.Table(0x10000013, writer.Object(use(51), {2, u"Linked", 0, true}) + writer.Object(use(50), {3, u"Left"}) +
+                                   writer.Object(use(50), {4, u"Right"})));
+}
+
 LoadedModel Read(const std::string& file) { return Load(Source::Memory("made.3dm", file), Everything()); }
 
 TEST(RhinoTest, BodiesComponentsAndLayers) {
@@ -202,6 +223,18 @@ TEST(RhinoTest, BodiesComponentsAndLayers) {
     EXPECT_NEAR(BoxOf(tube).max.z, 13, 1e-6);
     EXPECT_EQ(&FirstItem(Child(root, 0)), &tube);
   }
+}
+
+TEST(RhinoTest, ComponentsMayLieInOtherFiles) {
+  const std::string folder = testing::TempDir() + "rhino/";
+  std::filesystem::create_directory(folder);
+  EXPECT_TRUE(WriteFile(folder + "made.3dm", Model(50)) && WriteFile(folder + "all.3dm", ModelWithLink()));
+  const LoadedModel loaded = Load(Source::File(folder + "all.3dm"), Everything());
+  std::filesystem::remove_all(folder);
+  ASSERT_TRUE(loaded.model);
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  for (const size_t side : {0, 1})
+    EXPECT_EQ(FirstItem(Child(Child(*loaded.model->roots.at(0), side), 0)).name(), "Cone");
 }
 
 TEST(RhinoTest, DamagedFilesDoNoHarm) {

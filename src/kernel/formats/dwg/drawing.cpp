@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/report.h"
 #include "kernel/formats/dwg/entities.h"
 #include "kernel/formats/dwg/stored_data.h"
 #include "kernel/formats/formats.h"
@@ -162,6 +163,7 @@ class Converter : public Names {
         out_.Begin("ACDSRECORD");
         out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
       }
+    if (damaged_) Report(Severity::Warning, "Objects of the drawing that can't be read: " + std::to_string(damaged_));
     out_.Begin("ENDSEC");
     return std::move(out_.result);
   }

@@ -27,8 +27,8 @@ constexpr Id kBrep = "60B5DBC5-E660-11d3-BFE4-0010830122F0"_id, kPoint = "C3101A
 
 class ModelBuilder {
  public:
-  ModelBuilder(const Source& source, const LoadOptions& options, File& file, double unit)
-      : options_(options), file_(file), unit_(unit), looks_(file, source, options) {
+  ModelBuilder(const Source& source, const LoadOptions& options, File& file)
+      : options_(options), file_(file), looks_(file, source, options) {
     for (Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
     for (const Definition& definition : file.definitions) definitions_.try_emplace(definition.id, &definition);
   }
@@ -111,8 +111,9 @@ class ModelBuilder {
     Matrix4x4 matrix;
     for (int row = 0; row < 4; ++row)
       for (int column = 0; column < 4; ++column) matrix.m[4 * column + row] = numbers[4 * row + column];
-    ProductOccurrence* const shown = ComponentOf(*definition->second);
-    if (!shown) return;
+    const bool is_elsewhere = definition->second->members.empty() && !definition->second->file.empty();
+    ProductOccurrence* const shown = is_elsewhere ? nullptr : ComponentOf(*definition->second);
+    if (!shown && !is_elsewhere) return;
     auto use = Make<ProductOccurrence>();
     const std::string& name = object.attributes.name;
     use->set_name(name.empty() ? definition->second->name : name);
@@ -120,7 +121,13 @@ class ModelBuilder {
     Note(object.attributes, *use);
     if (TakesLooks(*definition->second)) looks_.Apply(object.attributes, Looks::Surface, *use);
     else if (looks_.IsHidden(object.attributes)) SetShow(*use, false);
-    if (use->SetPrototype(shown)) node.AddChild(use.get());
+    if (is_elsewhere) {
+      use->flags |= ProductExternalReference;
+      use->EditInformation().original_file = definition->second->file;
+    } else if (!use->SetPrototype(shown)) {
+      return;
+    }
+    node.AddChild(use.get());
   }
 
   // Whether it has members that look as each use of the whole does.
@@ -144,10 +151,6 @@ class ModelBuilder {
     std::vector<Object*> members;
     for (const Id& member : definition.members)
       if (const auto object = objects_.find(member); object != objects_.end()) members.push_back(object->second);
-    if (members.empty() && !definition.file.empty()) {
-      component->flags |= ProductExternalReference;
-      component->EditInformation().original_file = definition.file;
-    }
     Fill(*component, members, nullptr);
     --depth_;
     return (components_[&definition] = component).get();
@@ -285,7 +288,6 @@ class ModelBuilder {
 
   const LoadOptions& options_;
   File& file_;
-  const double unit_;
   Looks looks_;
   std::map<Id, Object*> objects_;
   std::map<Id, const Definition*> definitions_;
@@ -307,7 +309,7 @@ void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& mode
   model.unit_from_cad = file.unit > 0;
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
-  rhino::ModelBuilder builder(source, options, file, model.unit);
+  rhino::ModelBuilder builder(source, options, file);
   builder.Build(*root, progress);
   builder.ReportLosses();
   model.roots.push_back(std::move(root));
