@@ -38,9 +38,7 @@ enum Part : uint32_t {
   kViewport = 0x2000823b,
   kViewTarget = 0x2000883b,
   kObjectAttributes = 0x02008072,
-  kObjectAttributeNotes = 0x02000073,
-  kUserTableId = 0x20008080,
-  kUserRecord = 0x20000081
+  kObjectAttributeNotes = 0x02000073
 };
 
 // Releases of the library that changed something without saying so.
@@ -166,9 +164,7 @@ std::pair<int, FileMaterial> ReadMaterial(Record& record) {
   const auto color = values.Values<float>(4);
   if (!(color[0] >= 0)) return entry;
   material.diffuse = Color{color[0], color[1], color[2]};
-  values.Pass(4 + sizeof(double) + 4 * sizeof(float) + sizeof(double));
-  material.metalness = values.Number();
-  values.Pass(2 * sizeof(double));
+  values.Pass(4 + 4 * sizeof(float) + 5 * sizeof(double));
   material.roughness = values.Number();
   values.Pass(7 * sizeof(double));
   material.transparency = 1 - values.Number();
@@ -342,7 +338,7 @@ void AddObject(Chunk& record, File& file) {
 Definition ReadOldDefinition(Chunk& data) {
   constexpr int kLinked = 3;
   Definition definition;
-  const Version version = data.ReadVersion();
+  data.ReadVersion();
   definition.id = data.Identifier();
   for (size_t count = data.Count(16); count > 0; --count) definition.members.push_back(data.Identifier());
   definition.name = data.Text(), definition.description = data.Text();
@@ -351,11 +347,6 @@ Definition ReadOldDefinition(Chunk& data) {
   const int kind = data.Whole();
   std::string file = data.Text();
   if (kind == kLinked) definition.file = std::move(file);
-  if (version.minor >= 3) {
-    data.Pass(48);  // a checksum
-    const int unit = data.Whole();
-    definition.unit = UnitOf(unit, data.Number());
-  }
   return definition;
 }
 
@@ -369,9 +360,7 @@ Definition ReadDefinition(Chunk& from) {
   EntryHead head = ReadHead(data);
   definition.id = head.id, definition.name = std::move(head.name);
   const int kind = data.Whole();
-  Chunk unit = data.Next(version);
-  const int unit_code = unit.Whole();
-  definition.unit = UnitOf(unit_code, unit.Number());
+  data.Next(version);  // its unit
   definition.description = data.Text();
   data.Text(), data.Text();
   data.Pass(6 * sizeof(double));

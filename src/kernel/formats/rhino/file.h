@@ -23,7 +23,7 @@ struct FileMaterial {
   std::string name;
   std::optional<Color> ambient, diffuse, emissive, specular;
   double shininess = 0, transparency = 0;
-  std::optional<double> roughness, metalness;  // of physically based ones
+  std::optional<double> roughness;  // of physically based ones
   std::vector<Texture> textures;
 };
 
@@ -87,7 +87,6 @@ struct Definition {
   std::string name, description;
   std::vector<Id> members;
   std::string file;  // where it stands in one of its own
-  double unit = 0;   // of that, in millimetres; 0 where nobody says
 };
 
 struct File {
