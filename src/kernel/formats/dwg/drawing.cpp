@@ -19,7 +19,8 @@ struct Variables {
 };
 
 // Variables stand in a fixed order, but which there are depends on the release. Letters tell the types of those that
-// nobody needs: flag, byte, short, long, Long long, number, point, raw point, text, handle, Handle among the data, colour.
+// nobody needs: flag, byte, short, long, Long long, number, point, raw point, text, handle, Handle among the data,
+// colour.
 Variables ReadVariables(const Sections& sections) {
   constexpr Release kAll = R13, kLast = R2018;
   struct Stretch {

@@ -113,8 +113,8 @@ Ref<Curve> MakeSpline(int degree, std::vector<double> knots, std::vector<Vec3> p
   return spline;
 }
 
-// The smoothest curve of third degree through the points: it takes as long from one to the next as they are apart. Where
-// an end has no direction, the curve doesn't bend.
+// The smoothest curve of third degree through the points: it takes as long from one to the next as they are apart.
+// Where an end has no direction, the curve doesn't bend.
 Ref<Curve> Interpolate(std::vector<Vec3> points, Vec3 start, Vec3 end) {
   points.erase(std::unique(points.begin(), points.end()), points.end());
   if (points.size() < 3) return MakePolyline(std::move(points), false);

@@ -1,4 +1,5 @@
-// A DXF file, or another drawing, as records: each begins with its type and goes on with values, and a code tells what each value is.
+// A DXF file, or another drawing, as records: each begins with its type and goes on with values, and a code tells what
+// each value is.
 #pragma once
 
 #include <deque>
