@@ -286,8 +286,8 @@ class Writer {
     if (given & 2) data_.Number();
     if (given & 1) out_.PutPoint(210, data_.Point());
     const size_t count = data_.Count(4), bulges = given & 16 ? data_.Count(2) : 0;
-    const size_t ids = Since(R2010) && given & 1024 ? data_.Count(2) : 0;
-    if (given & 32) data_.Count(4);
+    if (Since(R2010) && given & 1024) data_.Count(2);  // numbers of points
+    if (given & 32) data_.Count(4);                    // widths
     std::vector<Vec2> points(count);
     for (size_t i = 0; i < count; ++i) {
       if (i == 0 || !Since(R2000)) {
@@ -299,7 +299,6 @@ class Writer {
     }
     std::vector<double> arcs(bulges);
     for (double& arc : arcs) arc = data_.Number();
-    static_cast<void>(ids);  // and widths follow
     for (size_t i = 0; i < count; ++i) {
       out_.PutFlat(10, points[i]);
       if (i < bulges && arcs[i] != 0) out_.Put(42, arcs[i]);
@@ -370,11 +369,11 @@ class Writer {
   void WriteFace() {
     Vec3 corners[4];
     if (Since(R2000)) {
-      const bool has_no_flags = data_.Flag(), is_flat = data_.Flag();
+      data_.Flag();  // whether edges may be hidden
+      const bool is_flat = data_.Flag();
       corners[0].x = data_.Raw<double>(), corners[0].y = data_.Raw<double>();
       if (!is_flat) corners[0].z = data_.Raw<double>();
       for (int i = 1; i < 4; ++i) corners[i] = data_.PointNear(corners[i - 1]);
-      static_cast<void>(has_no_flags);
     } else {
       for (Vec3& corner : corners) corner = data_.Point();
     }
@@ -429,11 +428,9 @@ class Writer {
     out_.Put(70, is_solid), out_.Put(71, data_.Flag());
     const size_t paths = data_.Count(4);
     out_.Put(91, static_cast<double>(paths));
-    constexpr int kPolyline = 2, kDerived = 4;
-    bool has_pixels = false;
+    constexpr int kPolyline = 2;
     for (size_t i = 0; i < paths; ++i) {
       const int flags = data_.Long();
-      has_pixels |= (flags & kDerived) != 0;
       out_.Put(92, flags);
       if (flags & kPolyline) WriteBorderOfPoints();
       else
