@@ -191,11 +191,24 @@ class Writer {
 
   void WriteAttribute() {
     constexpr int kSingleLine = 1;
+    std::vector<dxf::Group>& groups = out_.result.groups;
+    const size_t start = groups.size();
     if (Since(R2010)) data_.Raw<uint8_t>();
-    if (Since(R2018) && data_.Raw<uint8_t>() != kSingleLine) return;
+    if (Since(R2018) && data_.Raw<uint8_t>() != kSingleLine) {  // a paragraph, which stands last in records
+      entry_.ReadEntityHead();
+      out_.PutText(101, "Embedded Object");
+      WriteParagraph();
+      PassColumns();
+      if (const int size = data_.Short(); size > 0) {  // of sizes for other scales
+        data_.Seek(data_.place() + 8 * size);
+        entry_.ReadHandle(), data_.Short();
+      }
+    }
+    const size_t end = groups.size();
     out_.PutText(2, entry_.ReadText());
     data_.Short();
     out_.Put(70, data_.Raw<uint8_t>());
+    std::ranges::rotate(groups.begin() + start, groups.begin() + end, groups.end());
   }
 
   void WriteParagraph() {
@@ -212,6 +225,24 @@ class Writer {
     out_.PutText(1, std::move(text));
     out_.PutText(7, names_.NameOf(entry_.ReadHandle()));
     if (Since(R2000)) data_.Short(), out_.Put(44, data_.Number());
+  }
+
+  void PassColumns() {
+    constexpr int kFilled = 1, kFramed = 16, kOfOwnHeights = 2;
+    data_.Flag();
+    if (data_.Long() & (kFilled | kFramed)) data_.Number(), entry_.ReadColor(), data_.Long();
+    const bool has_one_scale = data_.Flag();
+    if (!has_one_scale) return;
+    data_.Short(), data_.Flag(), entry_.ReadHandle(), data_.Long(), data_.Point(), data_.Point();
+    for (int i = 0; i < 4; ++i) data_.Number();
+    const int type = data_.Short();
+    if (type == 0) return;
+    const int count = data_.Long();
+    data_.Number(), data_.Number();
+    const bool has_same_heights = data_.Flag();
+    data_.Flag();
+    if (!has_same_heights && type == kOfOwnHeights)
+      for (int i = 0; i < count; ++i) data_.Number();
   }
 
   // --- what shows a block

@@ -103,6 +103,7 @@ class Entry {
   double line_scale = 1;
   bool is_invisible = false;
 
+  void ReadEntityHead();  // also of one within this one
   std::string ReadText();
   int ReadColor();  // its number; full ones count from 0x1000000
   Handle ReadHandle() { return references_.Reference(handle); }
@@ -111,7 +112,6 @@ class Entry {
  private:
   void ReadExtensions();
   void SetEnd(size_t end);
-  void ReadEntityHead();
   void ReadObjectHead();
 
   const Release release_;
