@@ -47,7 +47,13 @@ Looks::Looks(const File& file, const Source& source, const LoadOptions& options)
     material_places_.emplace(index, scene_.materials.size());
     scene_.materials.push_back(std::move(material));
   }
-  plain_ = StylesOf(scene_);
+  const auto styles_of_materials = [&] {
+    const SceneStyles looks(scene_.pictures);
+    std::vector<uint16_t> styles;
+    for (const SceneMaterial& material : scene_.materials) styles.push_back(looks.Of(material));
+    return styles;
+  };
+  plain_ = styles_of_materials();
   for (const auto& [index, place] : material_places_)
     for (const Texture& texture : file.materials.at(index).textures) {
       const auto use = std::ranges::find(kUses, texture.use, &std::pair<uint32_t, MapKind>::first);
@@ -63,7 +69,7 @@ Looks::Looks(const File& file, const Source& source, const LoadOptions& options)
       material.repeats_s = texture.repeats_s, material.repeats_t = texture.repeats_t;
       material.texture_place = {texture.scale, texture.offset};
     }
-  textured_ = StylesOf(scene_);
+  textured_ = styles_of_materials();
 }
 
 int Looks::MaterialOf(const Attributes& attributes) const {
@@ -108,14 +114,8 @@ void Looks::Apply(const Attributes& attributes, Kind kind, GraphicEntity& entity
 }
 
 void Looks::PlaceTexture(const Attributes& attributes, SceneMesh& mesh) const {
-  const int material = MaterialOf(attributes);
-  if (material < 0) return;
-  std::vector<SceneMesh> meshes;
-  meshes.push_back(std::move(mesh));
-  meshes[0].material = static_cast<uint32_t>(material_places_.at(material));
-  PlaceTextures(scene_.materials, meshes);
-  mesh = std::move(meshes[0]);
-  mesh.material = kNoIndex;
+  if (const int material = MaterialOf(attributes); material >= 0)
+    kernel::PlaceTexture(scene_.materials[material_places_.at(material)], mesh);
 }
 
 }  // namespace kvn::kernel::rhino
