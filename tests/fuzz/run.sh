@@ -7,7 +7,8 @@ here=$(cd "$(dirname "$0")" && pwd)
 work=$build/fuzz/$target
 mkdir -p "$work/corpus" "$work/found"
 case $target in
-  dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;; wrl) module=vrml ;; *) module=$target ;;
+  3dm) module=rhino ;; dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;;
+  wrl) module=vrml ;; *) module=$target ;;
 esac
 grep -rohE '"[A-Za-z_][A-Za-z0-9_]{2,}"' "$here/../../src/kernel/formats/$module" | sort -u > "$work/words"
 [ -s "$work/words" ] && words=-dict=$work/words

@@ -38,7 +38,8 @@ bool CurvedMesh::Refine(double height, double angle) {
 
 bool CurvedMesh::HalveSides(bool may_turn) {
   // The square of a length that is never too long. A cylinder bends in one direction only, and evenly: there, all above
-  // it is too long.
+  // it is too long. Splines may have small fillets, or all their bends, in a small part of their parameters: what is
+  // short there can still be long in space.
   const bool is_even = type_ == GeomAbs_Cylinder;
   const double shortest = is_even ? 2.5 : type_ > GeomAbs_Torus ? 0.1 : 0.3;
   bool any = false;
@@ -49,9 +50,11 @@ bool CurvedMesh::HalveSides(bool may_turn) {
       if (triangle.neighbours[k] <= i) continue;
       const int from = triangle.corners[k], to = triangle.corners[(k + 1) % 3];
       const gp_XY a = mesh_.points[from], b = mesh_.points[to], middle = (a + b) / 2, way = b - a;
-      if ((is_even ? way.X() * way.X() : way.SquareModulus()) < shortest) continue;
+      const bool is_short = (is_even ? way.X() * way.X() : way.SquareModulus()) < shortest;
+      const gp_XYZ side = spots_[to].at - spots_[from].at;
+      if (is_short && (type_ <= GeomAbs_Torus || side.Modulus() < 20 * height_)) continue;
       const Spot spot = SpotAt(middle);
-      if (!is_even && IsGood(spots_[from], spots_[to], spot, may_turn)) continue;
+      if (!is_even && IsGood(spots_[from], spots_[to], spot, may_turn || is_short)) continue;
       mesh_.Halve(i, k, middle);
       spots_.push_back(spot);
       any = true;

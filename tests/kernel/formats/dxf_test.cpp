@@ -246,6 +246,24 @@ TEST(DxfTest, CodesChangeHowTextsLook) {
               ElementsAre("a b, plain 2", "red, red 4", "line, plain underlined 2", "small, plain underlined 1"));
 }
 
+TEST(DxfTest, TextsMayHaveColumnsOrParagraphsWithin) {
+  const Ref<ModelFile> model =
+      ReadLines(Section("ENTITIES",
+                        "0|MTEXT|10|3|20|4|40|1|1|Straight|101|Embedded Object|10|1|20|0|11|3|21|4|"
+                        "0|ATTRIB|10|3|20|4|40|1|1||101|Embedded Object|10|3|20|4|40|1|1|two\\Plines|"));
+  ASSERT_TRUE(model);
+  const auto& markups = BlockOf(*model).markups;
+  ASSERT_THAT(markups, SizeIs(2));
+  EXPECT_THAT(As<TextMarkup>(markups[1].get())->texts, ElementsAre("two", "lines"));
+  const auto& drawing = *As<TessellationMarkup>(markups[0]->tessellation.get());
+  std::vector<double> turns;
+  ForEachDrawing(drawing.codes, [&](const DrawingEntry& entry) {
+    const auto numbers = CoordinatesOf(drawing, entry);
+    if (entry.kind == Drawing::Matrix && !numbers.empty()) turns.push_back(numbers[1]);
+  });
+  EXPECT_THAT(turns, ElementsAre(0));
+}
+
 TEST(DxfTest, LeadersPointFromTheirNotes) {
   const Ref<ModelFile> model = ReadLines(
       Section("TABLES", "0|DIMSTYLE|2|Fine|40|2|41|3|0|BLOCK_RECORD|5|2A|2|tag|") +

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <BRepAlgoAPI_Cut.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
@@ -9,11 +10,13 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Poly_Triangulation.hxx>
@@ -208,6 +211,25 @@ TEST(MesherTest, OwnMesherLeavesNoFaceOut) {
     }
     EXPECT_NEAR(volume / solid.volume, 1, 0.01);
   }
+}
+
+// A turned bolt as one face, whose neck has small fillets: they are a small part of the profile's parameter.
+TEST(MesherTest, SmallFilletsInSplinesAreFollowed) {
+  const gp_Pnt points[] = {{8, 0, 0},    {8, 0, 4.7}, {8, 0, 9.5},   {8, 0, 10},  {8.5, 0, 10}, {9, 0, 10},
+                           {9.5, 0, 10}, {10, 0, 10}, {10, 0, 10.5}, {10, 0, 30}, {10, 0, 60}};
+  const double knots[] = {0, 9.5, 10.3, 11.3, 12.1, 61.6};
+  const int repeated[] = {3, 2, 2, 2, 2, 3};
+  const Handle(Geom_Curve) profile =
+      new Geom_BSplineCurve(TColgp_Array1OfPnt(points[0], 1, 11), TColStd_Array1OfReal(knots[0], 1, 6),
+                            TColStd_Array1OfInteger(repeated[0], 1, 6), 2);
+  double area = 0;
+  for (int i = 0; i < 10000; ++i) {
+    const gp_Pnt from = profile->Value(61.6 * i / 10000), to = profile->Value(61.6 * (i + 1) / 10000);
+    area += kPi * (from.X() + to.X()) * from.Distance(to);
+  }
+  const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(profile);
+  const TopoDS_Shape face = BRepPrimAPI_MakeRevol(edge, gp_Ax1(gp_Pnt(), gp_Dir(0, 0, 1))).Shape();
+  EXPECT_NEAR(Measure(*Mesh(face)).area / area, 1, 0.01);
 }
 
 // As real files have them: at each corner the long sides run a little past each other.

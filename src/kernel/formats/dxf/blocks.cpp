@@ -142,6 +142,7 @@ void BlockBuilder::AddInsert(const Record& record, const Look& look, FlatBlock& 
                              std::span<const std::vector<Group>> texts) {
   const Block* const block = content_.file.FindBlock(record.Text(2));
   const FlatBlock* const shown = block ? BlockOf(*block, look) : nullptr;
+  if (!shown && !look.shown) return;  // a constraint, which has no picture
   if (!shown) return content_.LeaveOut(record.type);
   result.stands_out |= shown->stands_out;
   if (shown->is_empty) return;

@@ -1,13 +1,7 @@
 #include "kernel/formats/dxf/curves.h"
 
-#include <GeomAPI_Interpolate.hxx>
-#include <Geom_BSplineCurve.hxx>
-#include <TColgp_HArray1OfPnt.hxx>
 #include <algorithm>
 #include <numbers>
-
-#include "kernel/geometry/occt.h"
-#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -119,26 +113,45 @@ Ref<Curve> MakeSpline(int degree, std::vector<double> knots, std::vector<Vec3> p
   return spline;
 }
 
-Ref<Curve> Interpolate(std::vector<Vec3> points) try {
+// The smoothest curve of third degree through the points: it takes as long from one to the next as they are apart.
+// Where an end has no direction, the curve doesn't bend.
+Ref<Curve> Interpolate(std::vector<Vec3> points, Vec3 start, Vec3 end) {
   points.erase(std::unique(points.begin(), points.end()), points.end());
   if (points.size() < 3) return MakePolyline(std::move(points), false);
-  const Handle(TColgp_HArray1OfPnt) passed = new TColgp_HArray1OfPnt(1, static_cast<int>(points.size()));
-  for (size_t i = 0; i < points.size(); ++i)
-    passed->SetValue(static_cast<int>(i) + 1, gp_Pnt(points[i].x, points[i].y, points[i].z));
-  GeomAPI_Interpolate interpolation(passed, false, 1e-9);
-  interpolation.Perform();
-  if (!interpolation.IsDone()) return MakePolyline(std::move(points), false);
-  const Handle(Geom_BSplineCurve) curve = interpolation.Curve();
-  return FromOcct(curve, {curve->FirstParameter(), curve->LastParameter()});
-} catch (const Standard_Failure& failure) {
-  ThrowIfOutOfMemory(failure);
-  return nullptr;
+  const size_t last = points.size() - 1;
+  std::vector<double> lengths;
+  std::vector<Vec3> ways;  // of unit speed
+  for (size_t i = 0; i < last; ++i) {
+    lengths.push_back(Distance(points[i], points[i + 1]));
+    ways.push_back((points[i + 1] - points[i]) * (1 / lengths[i]));
+  }
+  // The speeds at the points follow from each other: first forwards, then back.
+  std::vector<double> shares{start == Vec3() ? 0.5 : 0};
+  std::vector<Vec3> speeds{start == Vec3() ? ways[0] * 1.5 : start};
+  for (size_t i = 1; i < last; ++i) {
+    const double before = lengths[i - 1], after = lengths[i], divisor = 2 * (before + after) - after * shares[i - 1];
+    shares.push_back(before / divisor);
+    speeds.push_back((ways[i - 1] * (3 * after) + ways[i] * (3 * before) - speeds[i - 1] * after) * (1 / divisor));
+  }
+  speeds.push_back(end == Vec3() ? (ways[last - 1] * 3 - speeds[last - 1]) * (1 / (2 - shares[last - 1])) : end);
+  for (size_t i = last; i-- > 0;) speeds[i] = speeds[i] - speeds[i + 1] * shares[i];
+
+  std::vector<double> knots(4, 0);
+  std::vector<Vec3> poles{points[0]};
+  double knot = 0;
+  for (size_t i = 0; i < last; ++i) {
+    const double third = lengths[i] / 3;
+    poles.insert(poles.end(), {points[i] + speeds[i] * third, points[i + 1] - speeds[i + 1] * third, points[i + 1]});
+    knots.insert(knots.end(), 3, knot += lengths[i]);
+  }
+  knots.push_back(knot);
+  return MakeSpline(3, std::move(knots), std::move(poles), {});
 }
 
 Ref<Curve> SplineOf(const Record& record) {
   if (const auto spline = MakeSpline(record.Integer(71), record.Numbers(40), record.Points(10), record.Numbers(41)))
     return spline;
-  return Interpolate(record.Points(11));
+  return Interpolate(record.Points(11), record.Point(12), record.Point(13));
 }
 
 Ref<Curve> LightPolylineOf(const Record& record) {

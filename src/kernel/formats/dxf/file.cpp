@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "base/whole.h"
+#include "kernel/formats/dwg/drawing.h"
 #include "kernel/formats/formats.h"
 
 namespace kvn::kernel::dxf {
@@ -125,9 +126,11 @@ Record Record::Behind(std::string_view subclass) const {
 
 // --- the file
 
-File::File(std::string_view content) {
-  is_binary_ = content.starts_with("AutoCAD Binary DXF");
-  if (is_binary_) ReadBinary(content);
+File::File(std::string_view content) : is_binary_(content.starts_with("AutoCAD Binary DXF")) {
+  if (dwg::IsDrawing(content)) {
+    dwg::Groups drawing = dwg::GroupsOf(content);
+    groups_ = std::move(drawing.groups), texts_ = std::move(drawing.texts);
+  } else if (is_binary_) ReadBinary(content);
   else ReadText(content);
   SplitRecords();
   if (records_.empty()) throw ReadFailure{};

@@ -1,6 +1,8 @@
-// A DXF file as records: each begins with its type and goes on with values, and a code tells what each value is.
+// A DXF file, or another drawing, as records: each begins with its type and goes on with values, and a code tells what
+// each value is.
 #pragma once
 
+#include <deque>
 #include <span>
 #include <string>
 #include <string_view>
@@ -65,6 +67,7 @@ class File {
   void ReadBlocks(std::span<const Record> records);
 
   std::vector<Group> groups_;
+  std::deque<std::string> texts_;  // of groups that don't stand in the file
   std::vector<Record> records_;
   std::unordered_map<std::string_view, Record> variables_;
   int code_page_ = 0;  // 0: UTF-8

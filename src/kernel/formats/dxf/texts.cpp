@@ -109,8 +109,16 @@ Texts::Shape Texts::ParagraphOf(const Record& record) const {
   return shape;
 }
 
+// A paragraph may end with its columns, and an attribute with the paragraph that it has in place of a line.
+Texts::Shape Texts::ShapeOf(const Record& record) const {
+  constexpr int kWithin = 101;
+  const auto within = std::ranges::find(record.groups, kWithin, &Group::code);
+  if (record.type == "MTEXT") return ParagraphOf({record.type, {record.groups.begin(), within}});
+  return within == record.groups.end() ? LineOf(record) : ParagraphOf({"MTEXT", {within, record.groups.end()}});
+}
+
 Ref<TextMarkup> Texts::MarkupOf(const Record& record, const Look& look, Box* box) const {
-  const Shape shape = record.type == "MTEXT" ? ParagraphOf(record) : LineOf(record);
+  const Shape shape = ShapeOf(record);
   auto markup = Make<TextMarkup>();
   auto drawing = Make<TessellationMarkup>();
   MarkupWriter writer(*drawing);

@@ -17,6 +17,7 @@ class Texts {
 
  private:
   struct Shape;
+  Shape ShapeOf(const Record& record) const;
   Shape LineOf(const Record& record) const;
   Shape ParagraphOf(const Record& record) const;
   const fonts::Font& FontOf(const Record& record) const;

@@ -1,0 +1,464 @@
+#include "kernel/formats/dwg/drawing.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/report.h"
+#include "kernel/formats/dwg/entities.h"
+#include "kernel/formats/dwg/stored_data.h"
+#include "kernel/formats/formats.h"
+
+namespace kvn::kernel::dwg {
+namespace {
+
+struct Variables {
+  int unit = 0;
+  double line_scale = 1;
+  bool shows_model = true;
+};
+
+// Variables stand in a fixed order, but which there are depends on the release. Letters tell the types of those that
+// nobody needs: flag, byte, short, long, Long long, number, point, raw point, text, handle, Handle among the data,
+// colour.
+Variables ReadVariables(const Sections& sections) {
+  constexpr Release kAll = R13, kLast = R2018;
+  struct Stretch {
+    Release from, to;
+    const char* types;
+  };
+  static constexpr Stretch kToSheet[] = {
+      {R2013, kLast, "L"}, {kAll, kLast, "nnnnttttll"}, {R13, R14, "s"}, {R13, R2000, "h"},   {kAll, kLast, "ff"},
+      {R13, R14, "f"},     {kAll, kLast, "fffffff"},    {R13, R14, "f"}, {R2004, kLast, "f"}, {kAll, kLast, "ffff"},
+      {R13, R14, "ff"},    {kAll, kLast, "ff"},         {R13, R14, "f"}};
+  static constexpr Stretch kToLines[] = {
+      {kAll, kLast, "ff"},    {R13, R14, "f"}, {kAll, kLast, "ffs"},  {R13, R14, "s"},
+      {kAll, kLast, "sssss"}, {R13, R14, "s"}, {kAll, kLast, "s"},    {R13, R14, "s"},
+      {kAll, kLast, "s"},     {R13, R14, "s"}, {R2004, kLast, "lll"}, {kAll, kLast, "sssssssssssssssssss"}};
+  static constexpr Stretch kToUnit[] = {{kAll, kLast, "nnnnnnnnnnnnnnnnnnnn"},
+                                        {R13, R2004, "t"},
+                                        {kAll, kLast, "llll"},
+                                        {R2004, kLast, "lll"},
+                                        {kAll, kLast, "llllcHhhh"},
+                                        {R2007, kLast, "h"},
+                                        {kAll, kLast, "hhnppprrnppphhshpppppp"},
+                                        {kAll, kLast, "ppprrnppphhshpppppptt"},
+                                        {kAll, kLast, "nnnnnnnnn"},
+                                        {R2007, kLast, "nnsc"},
+                                        {kAll, kLast, "ffffffsss"},
+                                        {R2007, kLast, "s"},
+                                        {kAll, kLast, "nnnnnnnnnfsffffcccsssssssssssffssssfs"},
+                                        {R2007, kLast, "f"},
+                                        {R2010, kLast, "fntnt"},
+                                        {kAll, kLast, "hhhhh"},
+                                        {R2007, kLast, "hhh"},
+                                        {kAll, kLast, "sshhhhhhhhh"},
+                                        {R13, R2000, "h"},
+                                        {kAll, kLast, "hhhsstthhh"},
+                                        {R2004, kLast, "hh"},
+                                        {R2007, kLast, "h"},
+                                        {R2013, kLast, "h"},
+                                        {kAll, kLast, "l"}};
+
+  const Release release = sections.release;
+  const std::string_view bytes = sections.variables;
+  const bool is_long = release >= R2018 || (release >= R2010 && sections.maintenance > 3);
+  const size_t start = 16 + 4 + (is_long ? 4 : 0) + (release >= R2007 ? 4 : 0);
+  Bits data(bytes, std::min(8 * start, 8 * bytes.size()), 8 * bytes.size(), release);
+  const auto pass = [&](char type) {
+    const auto pass_text = [&] {
+      if (release >= R2007) return;  // it stands elsewhere
+      for (int size = data.Short(); size > 0; --size) data.Few(8);
+    };
+    switch (type) {
+      case 'f':
+        return void(data.Flag());
+      case 's':
+        return void(data.Short());
+      case 'l':
+        return void(data.Long());
+      case 'L':
+        return void(data.LongLong());
+      case 'n':
+        return void(data.Number());
+      case 'p':
+        return void(data.Point());
+      case 'r':
+        return void(data.RawPoint());
+      case 't':
+        return pass_text();
+      case 'h':
+        if (release < R2007) data.Reference();
+        return;
+      case 'H':
+        return void(data.Reference());
+      case 'c':
+        data.Short();
+        if (release < R2004) return;
+        data.Long();
+        for (int names = data.Raw<uint8_t>() & 3; names; names &= names - 1) pass_text();
+        return;
+    }
+  };
+  const auto pass_all = [&](const auto& stretches) {
+    for (const Stretch& stretch : stretches)
+      if (release >= stretch.from && release <= stretch.to)
+        for (const char* type = stretch.types; *type; ++type) pass(*type);
+  };
+  Variables variables;
+  pass_all(kToSheet);
+  variables.shows_model = data.Flag();
+  pass_all(kToLines);
+  if (const double scale = data.Number(); scale > 0) variables.line_scale = scale;
+  if (release < R2000) return variables;
+  pass_all(kToUnit);
+  variables.unit = data.Short();
+  return variables;
+}
+
+// The numbers that files have for code pages, from the first that isn't the usual one on.
+std::string CodePageOf(int number) {
+  static constexpr int kPages[] = {1250, 1251, 1252, 936, 1253, 1254, 1255, 1256, 1257, 874, 932, 936, 949, 950, 1361};
+  constexpr int kFirst = 28;
+  const bool is_known = number >= kFirst && number < kFirst + static_cast<int>(std::size(kPages));
+  return "ANSI_" + std::to_string(is_known ? kPages[number - kFirst] : 1252);
+}
+
+// Widths of lines, in hundredths of a millimetre, by their numbers.
+int WidthOf(int number) {
+  static constexpr int kWidths[] = {0,  5,  9,  13, 15, 18,  20,  25,  30,  35,  40,  50,
+                                    53, 60, 70, 80, 90, 100, 106, 120, 140, 158, 200, 211};
+  constexpr int kByLayer = 29, kByBlock = 30;
+  if (number == kByLayer) return -1;
+  if (number == kByBlock) return -2;
+  return number >= 0 && static_cast<size_t>(number) < std::size(kWidths) ? kWidths[number] : -3;
+}
+
+class Converter : public Names {
+ public:
+  explicit Converter(std::string_view content) : sections_(content), directory_(sections_) {}
+
+  Groups Convert() {
+    ReadTables();
+    if (blocks_.empty()) throw Unreadable{"a drawing without blocks"};
+    Section("HEADER");
+    WriteVariables();
+    Section("TABLES");
+    WriteTables();
+    Section("BLOCKS");
+    for (const Block& block : blocks_) {
+      if (&block == model_ || &block == paper_) continue;
+      out_.Begin("BLOCK");
+      out_.PutText(2, block.name), out_.PutPoint(10, block.base);
+      WriteEntities(block.entities, false);
+      out_.Begin("ENDBLK");
+    }
+    Section("ENTITIES");
+    if (model_) WriteEntities(model_->entities, false);
+    if (paper_) WriteEntities(paper_->entities, true);
+    Section("OBJECTS");
+    WriteObjects();
+    Section("ACDSDATA");
+    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored)})
+      for (const auto& [handle, bytes] : stored) {
+        out_.Begin("ACDSRECORD");
+        out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
+      }
+    if (damaged_) Report(Severity::Warning, "Objects of the drawing that can't be read: " + std::to_string(damaged_));
+    out_.Begin("ENDSEC");
+    return std::move(out_.result);
+  }
+
+  std::string NameOf(Handle handle) const override {
+    const auto name = names_.find(handle);
+    return name == names_.end() ? std::string() : name->second;
+  }
+
+ private:
+  struct Block {
+    Handle handle;
+    std::string name;
+    Vec3 base;
+    std::vector<Handle> entities;
+  };
+
+  void Section(std::string_view name) {
+    if (!out_.result.groups.empty()) out_.Begin("ENDSEC");
+    out_.Begin("SECTION");
+    out_.PutText(2, std::string(name));
+  }
+
+  // One bad object costs itself.
+  template <class F>
+  void Attempt(F&& read) {
+    try {
+      read();
+    } catch (const Unreadable&) {
+      ++damaged_;
+    }
+  }
+
+  // --- tables
+
+  void ReadTables() {
+    for (const auto& [handle, place] : directory_.places)
+      Attempt([&] {
+        Entry entry(directory_, place);
+        const int kind = entry.kind;
+        const bool is_table =
+            kind == Layer || kind == TextStyle || kind == LinePattern || kind == DimensionStyle || kind == BlockHeader;
+        if (is_table) {
+          std::string name = entry.ReadText();
+          if (sections_.release < R2007) entry.data.Flag(), entry.data.Short(), entry.data.Flag();
+          else entry.data.Short();
+          if (kind == BlockHeader) return ReadBlock(entry, std::move(name));
+          names_[handle] = std::move(name);
+        }
+        if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
+            directory_.ClassOf(kind) == "IMAGEDEF")
+          objects_.push_back(std::move(entry));
+      });
+    for (const Block& block : blocks_) {
+      const std::string name = dxf::UpperCase(block.name);
+      if (name == "*MODEL_SPACE") model_ = &block;
+      if (name == "*PAPER_SPACE") paper_ = &block;
+    }
+  }
+
+  void ReadBlock(Entry& entry, std::string name) {
+    Bits& data = entry.data;
+    const Release release = sections_.release;
+    data.Flag(), data.Flag();
+    const bool is_file = data.Few(2) != 0;  // of another drawing
+    if (release >= R2000) data.Flag();
+    const int count = release >= R2004 && !is_file ? data.Long() : 0;
+    Block block{entry.handle, std::move(name), data.Point(), {}};
+    entry.ReadHandle();
+    const auto start = entry.ReadHandle();
+    if (release >= R2004) {
+      for (int i = 0; i < count && entry.HasReferences(); ++i) block.entities.push_back(entry.ReadHandle());
+    } else if (!is_file) {
+      const Handle first = entry.ReadHandle(), last = entry.ReadHandle();
+      for (Handle at = first; at && block.entities.size() <= directory_.places.size();) {
+        const size_t* const place = directory_.Find(at);
+        if (!place) break;
+        block.entities.push_back(at);
+        if (at == last) break;
+        at = Entry(directory_, *place).next;
+      }
+    }
+    // Names that the program gives are cut short here, but whole where the block begins.
+    if (const size_t* const place = directory_.Find(start); place && block.name.starts_with('*')) {
+      Entry begin(directory_, *place);
+      if (std::string whole = begin.ReadText(); begin.kind == BlockStart && !whole.empty()) block.name = whole;
+    }
+    for (int i = 0; !taken_.insert(dxf::UpperCase(block.name)).second; ++i)
+      block.name = block.name.substr(0, block.name.rfind('~')) + '~' + std::to_string(i);
+    names_[entry.handle] = block.name;
+    blocks_.push_back(std::move(block));
+  }
+
+  void WriteVariables() {
+    Variables variables;
+    Attempt([&] { variables = ReadVariables(sections_); });
+    const auto begin = [&](const char* name) { out_.PutText(9, name); };
+    begin("$ACADVER"), out_.PutText(1, "AC" + std::to_string(sections_.release));
+    begin("$DWGCODEPAGE"), out_.PutText(3, CodePageOf(sections_.code_page));
+    begin("$INSUNITS"), out_.Put(70, variables.unit);
+    begin("$LTSCALE"), out_.Put(40, variables.line_scale);
+    begin("$TILEMODE"), out_.Put(70, variables.shows_model);
+  }
+
+  void WriteTables() {
+    for (Entry& entry : objects_) Attempt([&] { WriteTableEntry(entry); });
+    for (const Block& block : blocks_) {
+      out_.Begin("BLOCK_RECORD");
+      out_.PutHandle(5, block.handle), out_.PutText(2, block.name);
+    }
+  }
+
+  void WriteTableEntry(Entry& entry) {
+    Bits& data = entry.data;
+    const Release release = sections_.release;
+    const auto begin = [&](const char* type) {
+      out_.Begin(type);
+      out_.PutHandle(5, entry.handle), out_.PutText(2, NameOf(entry.handle));
+    };
+    switch (entry.kind) {
+      case Layer: {
+        begin("LAYER");
+        int flags = 0, width = -3;
+        bool is_off = false;
+        if (release < R2000) {
+          flags = data.Flag(), is_off = data.Flag();
+          data.Few(2);
+        } else {
+          const int values = data.Short();
+          flags = values & 1, is_off = values & 2, width = WidthOf(values >> 5 & 31);
+        }
+        out_.Put(70, flags), out_.Put(370, width);
+        WriteColor(entry.ReadColor(), is_off);
+        entry.ReadHandle();
+        if (release >= R2000) entry.ReadHandle();
+        if (release >= R2007) entry.ReadHandle();
+        out_.PutText(6, NameOf(entry.ReadHandle()));
+        break;
+      }
+      case LinePattern: {
+        begin("LTYPE");
+        entry.ReadText();
+        data.Number(), data.Raw<uint8_t>();
+        for (int dashes = data.Raw<uint8_t>(); dashes > 0; --dashes) {
+          out_.Put(49, data.Number());
+          data.Short(), data.RawPoint(), data.Number(), data.Number(), data.Short();
+        }
+        break;
+      }
+      case TextStyle:
+        begin("STYLE");
+        data.Few(2), data.Number(), data.Number(), data.Number(), data.Raw<uint8_t>(), data.Number();
+        out_.PutText(3, entry.ReadText());
+        if (!entry.font.empty()) out_.PutText(1000, entry.font);
+        break;
+      case DimensionStyle:
+        WriteDimensionStyle(entry);
+        break;
+    }
+  }
+
+  // Only leaders ask for more than its name: their arrows are as large as it says.
+  void WriteDimensionStyle(Entry& entry) {
+    Bits& data = entry.data;
+    out_.Begin("DIMSTYLE");
+    out_.PutText(2, NameOf(entry.handle));
+    if (sections_.release < R2000) {
+      data.Few(11), data.Raw<uint16_t>(), data.Few(2);
+      data.Few(24), data.Flag(), data.Raw<uint32_t>();
+      for (int i = 0; i < 6; ++i) data.Short();
+    } else {
+      entry.ReadText(), entry.ReadText();
+    }
+    out_.Put(40, data.Number()), out_.Put(41, data.Number());
+  }
+
+  void WriteColor(int color, bool is_off = false) {
+    constexpr int kFull = 0x1000000;
+    const int number = color >= kFull ? 7 : color;
+    out_.Put(62, is_off ? -std::max(number, 1) : number);
+    if (color >= kFull) out_.Put(420, color - kFull);
+  }
+
+  // --- entities
+
+  void WriteEntities(const std::vector<Handle>& handles, bool is_on_paper) {
+    viewports_ = 0;
+    for (const Handle handle : handles) Attempt([&] { WriteEntityAt(handle, is_on_paper, true); });
+  }
+
+  void WriteEntityAt(Handle handle, bool is_on_paper, bool may_own) {
+    const size_t* const place = directory_.Find(handle);
+    if (!place) return;
+    Entry entry(directory_, *place);
+    const std::string_view type = TypeOf(entry, directory_);
+    if (type.empty()) return;
+    const size_t before = out_.result.groups.size();
+    std::vector<Handle> owned;
+    try {
+      out_.Begin(out_.result.texts.emplace_back(type));
+      WriteLook(entry, is_on_paper);
+      if (entry.kind == Viewport) out_.Put(69, ++viewports_);  // the first is the paper itself
+      owned = WriteEntity(entry, type, directory_, *this, out_);
+    } catch (const Unreadable&) {
+      out_.result.groups.resize(before);
+      throw;
+    }
+    if (owned.empty() || !may_own) return;
+    for (const Handle part : owned) Attempt([&] { WriteEntityAt(part, is_on_paper, false); });
+    out_.Begin("SEQEND");
+  }
+
+  void WriteLook(const Entry& entry, bool is_on_paper) {
+    enum { ByLayer, ByBlock, Continuous, Own };
+    constexpr int kByLayer = 256;
+    out_.PutHandle(5, entry.handle);
+    out_.PutText(8, NameOf(entry.layer));
+    if (is_on_paper) out_.Put(67, 1);
+    if (entry.is_invisible) out_.Put(60, 1);
+    if (const size_t* const place = entry.named_color ? directory_.Find(entry.named_color) : nullptr)
+      WriteColor(Entry(directory_, *place).ReadColor());
+    else if (entry.full_color >= 0) out_.Put(420, entry.full_color);
+    else if (entry.color != kByLayer) out_.Put(62, entry.color);
+    if (entry.transparency) out_.Put(440, entry.transparency);
+    if (sections_.release >= R2000) out_.Put(370, WidthOf(entry.width));
+    if (entry.line_form == Own) out_.PutText(6, NameOf(entry.line_pattern));
+    else if (entry.line_form != ByLayer) out_.PutText(6, entry.line_form == ByBlock ? "BYBLOCK" : "CONTINUOUS");
+  }
+
+  // --- papers and pictures
+
+  void WriteObjects() {
+    for (Entry& entry : objects_)
+      Attempt([&] {
+        if (directory_.ClassOf(entry.kind) == "IMAGEDEF") {
+          entry.data.Long(), entry.data.RawPoint();
+          out_.Begin("IMAGEDEF");
+          out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
+        } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
+          WriteLayout(entry);
+        }
+      });
+  }
+
+  void WriteLayout(Entry& entry) {
+    Bits& data = entry.data;
+    const Release release = sections_.release;
+    entry.ReadText(), entry.ReadText();
+    const int flags = data.Short();
+    double sizes[6];
+    for (double& size : sizes) size = data.Number();
+    const std::string paper = entry.ReadText();
+    data.Number(), data.Number();
+    const int unit = data.Short(), turn = data.Short();
+    data.Short();
+    for (int i = 0; i < 4; ++i) data.Number();
+    if (release < R2004) entry.ReadText();
+    data.Number(), data.Number();
+    entry.ReadText();
+    data.Short(), data.Number(), data.Number(), data.Number();
+    if (release >= R2004) data.Short(), data.Short(), data.Short();
+    const std::string name = entry.ReadText();
+    const int order = data.Long();
+
+    out_.Begin("LAYOUT");
+    out_.PutHandle(5, entry.handle);
+    out_.PutText(100, "AcDbPlotSettings");
+    out_.PutText(4, paper), out_.Put(70, flags), out_.Put(72, unit), out_.Put(73, turn);
+    for (int i = 0; i < 6; ++i) out_.Put(40 + i, sizes[i]);
+    out_.PutText(100, "AcDbLayout");
+    out_.PutText(1, name), out_.Put(71, order);
+    if (release >= R2004) entry.ReadHandle();
+    if (release >= R2007) entry.ReadHandle();
+    out_.PutHandle(330, entry.ReadHandle());
+  }
+
+  const Sections sections_;
+  const Directory directory_;
+  std::vector<Entry> objects_;  // of tables, and what isn't drawn itself
+  std::vector<Block> blocks_;
+  std::set<std::string> taken_;  // names, in upper case
+  std::map<Handle, std::string> names_;
+  const Block* model_ = nullptr;
+  const Block* paper_ = nullptr;  // the one that was open last
+  Output out_;
+  int damaged_ = 0, viewports_ = 0;
+};
+
+}  // namespace
+
+bool IsDrawing(std::string_view content) { return content.starts_with("AC10"); }
+
+Groups GroupsOf(std::string_view content) try { return Converter(content).Convert(); } catch (const Unreadable&) {
+  throw ReadFailure{};
+}
+
+}  // namespace kvn::kernel::dwg

@@ -1,0 +1,662 @@
+#include "kernel/formats/dwg/entities.h"
+
+#include <algorithm>
+
+#include "kernel/formats/dwg/noted_leader.h"
+
+namespace kvn::kernel::dwg {
+namespace {
+
+class Writer {
+ public:
+  Writer(Entry& entry, std::string_view type, const Directory& directory, const Names& names, Output& output)
+      : entry_(entry),
+        data_(entry.data),
+        type_(type),
+        directory_(directory),
+        names_(names),
+        out_(output),
+        release_(directory.sections.release) {}
+
+  std::vector<Handle> Write() {
+    switch (entry_.kind) {
+      case Text:
+        WriteText(73);
+        break;
+      case Attribute:
+      case AttributeDefinition:
+        WriteText(74);
+        WriteAttribute();
+        break;
+      case Insert:
+      case InsertGrid:
+        WriteInsert();
+        break;
+      case FlatVertex: {
+        out_.Put(70, data_.Raw<uint8_t>());
+        out_.PutPoint(10, data_.Point());
+        if (data_.Number() >= 0) data_.Number();  // widths
+        out_.Put(42, data_.Number());
+        break;
+      }
+      case SpaceVertex:
+      case MeshVertex:
+      case FaceVertex:
+        out_.Put(70, data_.Raw<uint8_t>());
+        out_.PutPoint(10, data_.Point());
+        break;
+      case FaceCorners:
+        out_.Put(70, 128);
+        for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
+        break;
+      case FlatPolyline:
+        out_.Put(70, data_.Short());
+        data_.Short(), data_.Number(), data_.Number(), data_.Thickness();
+        out_.PutPoint(10, {0, 0, data_.Number()});
+        out_.PutPoint(210, data_.Direction());
+        ReadOwned();
+        break;
+      case SpacePolyline: {
+        const bool is_smooth = data_.Raw<uint8_t>() & 3;
+        out_.Put(70, (data_.Raw<uint8_t>() & 1) | (is_smooth ? 4 : 0) | 8);
+        ReadOwned();
+        break;
+      }
+      case FacePolyline:
+        out_.Put(70, 64);
+        out_.Put(71, data_.Short()), out_.Put(72, data_.Short());
+        ReadOwned();
+        break;
+      case MeshPolyline:
+        out_.Put(70, data_.Short() | 16);
+        out_.Put(75, data_.Short());
+        for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
+        ReadOwned();
+        break;
+      case Arc:
+      case Circle:
+        out_.PutPoint(10, data_.Point());
+        out_.Put(40, data_.Number());
+        data_.Thickness();
+        out_.PutPoint(210, data_.Direction());
+        if (entry_.kind == Arc) out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
+        break;
+      case Line:
+        WriteLine();
+        break;
+      case Point:
+        out_.PutPoint(10, data_.Point());
+        break;
+      case Face:
+        WriteFace();
+        break;
+      case Solid:
+      case Trace: {
+        data_.Thickness();
+        const double height = data_.Number();
+        for (int code = 10; code <= 13; ++code) {
+          const Vec2 corner = data_.RawPoint();
+          out_.PutPoint(code, {corner.x, corner.y, height});
+        }
+        out_.PutPoint(210, data_.Direction());
+        break;
+      }
+      case Viewport:
+        WriteViewport();
+        break;
+      case Ellipse:
+        out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point()), out_.PutPoint(210, data_.Point());
+        for (int code = 40; code <= 42; ++code) out_.Put(code, data_.Number());
+        break;
+      case Spline:
+        WriteSpline();
+        break;
+      case Ray:
+      case EndlessLine:
+        out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point());
+        break;
+      case Paragraph:
+        WriteParagraph();
+        break;
+      case Leader:
+        WriteLeader();
+        break;
+      case ParallelLines:
+        WriteParallelLines();
+        break;
+      case LightPolyline:
+        WriteLightPolyline();
+        break;
+      case Region:
+      case Solid3d:
+      case Body:
+        WriteBody();
+        break;
+      case Hatch:
+        WriteHatch();
+        break;
+      default:
+        if (type_.ends_with("DIMENSION")) WriteDimension();
+        else if (type_ == "ACAD_TABLE" || type_ == "INSERT") WriteInsert();
+        else if (type_ == "LWPOLYLINE") WriteLightPolyline();
+        else if (type_ == "HATCH") WriteHatch();
+        else if (type_ == "MULTILEADER") WriteNotedLeader(entry_, release_, out_);
+        else if (type_ == "IMAGE") WritePicture();
+        else if (type_ == "MESH") WriteMesh();
+        else if (type_ == "HELIX") WriteSpline();
+        else if (type_.ends_with("SURFACE")) WriteBody();
+    }
+    return std::move(owned_);
+  }
+
+ private:
+  bool Since(Release release) const { return release_ >= release; }
+
+  // --- texts
+
+  void WriteText(int vertical_code) {
+    if (Since(R2000)) {
+      const int given = data_.Raw<uint8_t>();
+      const auto has = [&](int bit) { return !(given & bit); };
+      const double height = has(1) ? data_.Raw<double>() : 0;
+      const Vec2 start = data_.RawPoint();
+      out_.PutPoint(10, {start.x, start.y, height});
+      if (has(2)) {
+        const double x = data_.NumberNear(start.x), y = data_.NumberNear(start.y);
+        out_.PutPoint(11, {x, y, height});
+      }
+      out_.PutPoint(210, data_.Direction());
+      data_.Thickness();
+      if (has(4)) out_.PutAngle(51, data_.Raw<double>());
+      if (has(8)) out_.PutAngle(50, data_.Raw<double>());
+      out_.Put(40, data_.Raw<double>());
+      if (has(16)) out_.Put(41, data_.Raw<double>());
+      out_.PutText(1, entry_.ReadText());
+      if (has(32)) out_.Put(71, data_.Short());
+      if (has(64)) out_.Put(72, data_.Short());
+      if (has(128)) out_.Put(vertical_code, data_.Short());
+    } else {
+      const double height = data_.Number();
+      const Vec2 start = data_.RawPoint(), end = data_.RawPoint();
+      out_.PutPoint(10, {start.x, start.y, height}), out_.PutPoint(11, {end.x, end.y, height});
+      out_.PutPoint(210, data_.Point());
+      data_.Number();
+      out_.PutAngle(51, data_.Number()), out_.PutAngle(50, data_.Number());
+      out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
+      out_.PutText(1, entry_.ReadText());
+      out_.Put(71, data_.Short()), out_.Put(72, data_.Short()), out_.Put(vertical_code, data_.Short());
+    }
+    out_.PutText(7, names_.NameOf(entry_.ReadHandle()));
+  }
+
+  void WriteAttribute() {
+    constexpr int kSingleLine = 1;
+    std::vector<dxf::Group>& groups = out_.result.groups;
+    const size_t start = groups.size();
+    if (Since(R2010)) data_.Raw<uint8_t>();
+    if (Since(R2018) && data_.Raw<uint8_t>() != kSingleLine) {  // a paragraph, which stands last in records
+      entry_.ReadEntityHead();
+      out_.PutText(101, "Embedded Object");
+      WriteParagraph();
+      PassColumns();
+      if (const int size = data_.Short(); size > 0) {  // of sizes for other scales
+        data_.Seek(data_.place() + 8 * size);
+        entry_.ReadHandle(), data_.Short();
+      }
+    }
+    const size_t end = groups.size();
+    out_.PutText(2, entry_.ReadText());
+    data_.Short();
+    out_.Put(70, data_.Raw<uint8_t>());
+    std::ranges::rotate(groups.begin() + start, groups.begin() + end, groups.end());
+  }
+
+  void WriteParagraph() {
+    out_.PutPoint(10, data_.Point()), out_.PutPoint(210, data_.Point()), out_.PutPoint(11, data_.Point());
+    out_.Put(41, data_.Number());
+    if (Since(R2007)) data_.Number();
+    out_.Put(40, data_.Number());
+    out_.Put(71, data_.Short());
+    data_.Short(), data_.Number(), data_.Number();
+    std::string text;
+    for (const char letter : entry_.ReadText())
+      if (letter == '\n') text += "\\P";
+      else if (letter != '\r') text += letter;
+    out_.PutText(1, std::move(text));
+    out_.PutText(7, names_.NameOf(entry_.ReadHandle()));
+    if (Since(R2000)) data_.Short(), out_.Put(44, data_.Number());
+  }
+
+  void PassColumns() {
+    constexpr int kFilled = 1, kFramed = 16, kOfOwnHeights = 2;
+    data_.Flag();
+    if (data_.Long() & (kFilled | kFramed)) data_.Number(), entry_.ReadColor(), data_.Long();
+    const bool has_one_scale = data_.Flag();
+    if (!has_one_scale) return;
+    data_.Short(), data_.Flag(), entry_.ReadHandle(), data_.Long(), data_.Point(), data_.Point();
+    for (int i = 0; i < 4; ++i) data_.Number();
+    const int type = data_.Short();
+    if (type == 0) return;
+    const int count = data_.Long();
+    data_.Number(), data_.Number();
+    const bool has_same_heights = data_.Flag();
+    data_.Flag();
+    if (!has_same_heights && type == kOfOwnHeights)
+      for (int i = 0; i < count; ++i) data_.Number();
+  }
+
+  // --- what shows a block
+
+  void WriteScales() {
+    Vec3 scale{1, 1, 1};
+    if (!Since(R2000)) {
+      scale = data_.Point();
+    } else {
+      enum { All, FirstIsOne, Same, AllAreOne };
+      const uint32_t form = data_.Few(2);
+      if (form == All || form == Same) scale.x = scale.y = scale.z = data_.Raw<double>();
+      if (form == All || form == FirstIsOne) scale.y = data_.NumberNear(scale.x), scale.z = data_.NumberNear(scale.x);
+    }
+    out_.Put(41, scale.x), out_.Put(42, scale.y), out_.Put(43, scale.z);
+  }
+
+  void WriteInsert() {
+    out_.PutPoint(10, data_.Point());
+    WriteScales();
+    out_.PutAngle(50, data_.Number());
+    out_.PutPoint(210, data_.Point());
+    const bool has_texts = data_.Flag();
+    const int count = Since(R2004) && has_texts ? data_.Long() : 0;
+    if (entry_.kind == InsertGrid) {
+      out_.Put(70, data_.Short()), out_.Put(71, data_.Short());
+      out_.Put(44, data_.Number()), out_.Put(45, data_.Number());
+    }
+    out_.PutText(2, names_.NameOf(entry_.ReadHandle()));
+    if (has_texts) ReadOwned(count);
+  }
+
+  void WriteDimension() {
+    static constexpr int kAngleOfPoints = 5;
+    if (Since(R2010)) data_.Raw<uint8_t>();
+    data_.Point(), data_.RawPoint(), data_.Number(), data_.Raw<uint8_t>();
+    entry_.ReadText();
+    for (int i = 0; i < 6; ++i) data_.Number();
+    if (Since(R2000)) {
+      data_.Short(), data_.Short(), data_.Number();
+      out_.Put(42, data_.Number());
+    }
+    static constexpr std::pair<int, int> kTypes[] = {
+        {OrdinateDimension, 6}, {LinearDimension, 0}, {AlignedDimension, 1}, {AngleOfPoints, kAngleOfPoints},
+        {AngleOfLines, 2},      {RadiusDimension, 4}, {DiameterDimension, 3}};
+    for (const auto& [kind, type] : kTypes)
+      if (kind == entry_.kind) out_.Put(70, type);
+    entry_.ReadHandle();  // its style
+    out_.PutText(2, names_.NameOf(entry_.ReadHandle()));
+  }
+
+  // --- lines
+
+  void WriteLine() {
+    Vec3 from, to;
+    if (Since(R2000)) {
+      const bool is_flat = data_.Flag();
+      from.x = data_.Raw<double>(), to.x = data_.NumberNear(from.x);
+      from.y = data_.Raw<double>(), to.y = data_.NumberNear(from.y);
+      if (!is_flat) from.z = data_.Raw<double>(), to.z = data_.NumberNear(from.z);
+    } else {
+      from = data_.Point(), to = data_.Point();
+    }
+    out_.PutPoint(10, from), out_.PutPoint(11, to);
+  }
+
+  void WriteLightPolyline() {
+    const int given = data_.Short();
+    out_.Put(70, given & 512 ? 1 : 0);
+    if (given & 4) data_.Number();
+    if (given & 8) out_.Put(38, data_.Number());
+    if (given & 2) data_.Number();
+    if (given & 1) out_.PutPoint(210, data_.Point());
+    const size_t count = data_.Count(4), bulges = given & 16 ? data_.Count(2) : 0;
+    if (Since(R2010) && given & 1024) data_.Count(2);  // numbers of points
+    if (given & 32) data_.Count(4);                    // widths
+    std::vector<Vec2> points(count);
+    for (size_t i = 0; i < count; ++i) {
+      if (i == 0 || !Since(R2000)) {
+        points[i] = data_.RawPoint();
+      } else {
+        const double x = data_.NumberNear(points[i - 1].x);
+        points[i] = {x, data_.NumberNear(points[i - 1].y)};
+      }
+    }
+    std::vector<double> arcs(bulges);
+    for (double& arc : arcs) arc = data_.Number();
+    for (size_t i = 0; i < count; ++i) {
+      out_.PutFlat(10, points[i]);
+      if (i < bulges && arcs[i] != 0) out_.Put(42, arcs[i]);
+    }
+  }
+
+  void WriteSpline() {
+    constexpr int kByControlPoints = 1, kByFit = 2;
+    int form = data_.Long();
+    if (Since(R2013)) {
+      constexpr int kFitMethod = 1, kCustomKnots = 15;
+      const int flags = data_.Long(), knots = data_.Long();
+      if (flags & kFitMethod) form = kByFit;
+      if (knots == kCustomKnots) form = kByControlPoints;
+    }
+    out_.PutText(100, "AcDbSpline");
+    out_.Put(71, data_.Long());
+    if (form == kByFit) {
+      data_.Number();
+      out_.PutPoint(12, data_.Point()), out_.PutPoint(13, data_.Point());
+      for (size_t count = data_.Count(6); count > 0; --count) out_.PutPoint(11, data_.Point());
+      return;
+    }
+    const bool is_rational = data_.Flag(), is_closed = data_.Flag(), is_periodic = data_.Flag();
+    out_.Put(70, is_closed + 2 * is_periodic + 4 * is_rational);
+    data_.Number(), data_.Number();
+    size_t knots = data_.Count(2), points = data_.Count(6);
+    const bool has_weights = data_.Flag();
+    for (; knots > 0; --knots) out_.Put(40, data_.Number());
+    for (; points > 0; --points) {
+      out_.PutPoint(10, data_.Point());
+      if (has_weights) out_.Put(41, data_.Number());
+    }
+  }
+
+  void WriteLeader() {
+    data_.Flag(), data_.Short(), data_.Short();
+    for (size_t count = data_.Count(6); count > 0; --count) out_.PutPoint(10, data_.Point());
+    for (int i = 0; i < 4; ++i) data_.Point();
+    if (Since(R14)) data_.Point();
+    if (!Since(R2000)) data_.Number();
+    if (!Since(R2010)) data_.Number(), data_.Number();  // the size of what it points from
+    data_.Flag();
+    out_.Put(71, data_.Flag());
+    entry_.ReadHandle();  // what it points from
+    out_.PutText(3, names_.NameOf(entry_.ReadHandle()));
+  }
+
+  void WriteParallelLines() {
+    data_.Number(), data_.Raw<uint8_t>(), data_.Point(), data_.Point();
+    constexpr int kClosed = 3;
+    out_.Put(71, data_.Short() == kClosed ? 3 : 1);
+    const int lines = data_.Raw<uint8_t>(), vertices = data_.Short();
+    for (int i = 0; i < vertices; ++i) {
+      for (int code = 11; code <= 13; ++code) out_.PutPoint(code, data_.Point());
+      for (int line = 0; line < lines; ++line) {
+        for (const int code : {41, 42}) {  // places along the line, and of its filling
+          const int count = data_.Short();
+          out_.Put(code == 41 ? 74 : 75, count);
+          for (int k = 0; k < count; ++k) out_.Put(code, data_.Number());
+        }
+      }
+    }
+  }
+
+  // --- faces
+
+  void WriteFace() {
+    Vec3 corners[4];
+    if (Since(R2000)) {
+      data_.Flag();  // whether edges may be hidden
+      const bool is_flat = data_.Flag();
+      corners[0].x = data_.Raw<double>(), corners[0].y = data_.Raw<double>();
+      if (!is_flat) corners[0].z = data_.Raw<double>();
+      for (int i = 1; i < 4; ++i) corners[i] = data_.PointNear(corners[i - 1]);
+    } else {
+      for (Vec3& corner : corners) corner = data_.Point();
+    }
+    for (int i = 0; i < 4; ++i) out_.PutPoint(10 + i, corners[i]);
+  }
+
+  void WriteMesh() {
+    data_.Short(), data_.Flag(), data_.Long();
+    const size_t points = data_.Count(6);
+    out_.Put(92, static_cast<double>(points));
+    for (size_t i = 0; i < points; ++i) out_.PutPoint(10, data_.Point());
+    const size_t numbers = data_.Count(2);  // of faces: a count and the corners for each
+    out_.Put(93, static_cast<double>(numbers));
+    for (size_t i = 0; i < numbers; ++i) out_.Put(90, data_.Long());
+  }
+
+  // A file of the modeller that made the body, its letters scrambled as in DXF files. Since 2013 it stands elsewhere.
+  void WriteBody() {
+    out_.PutText(100, "AcDbModelerGeometry");
+    if (data_.Flag()) return;
+    data_.Flag();
+    constexpr int kScrambled = 1;
+    std::string text;
+    if (data_.Short() != kScrambled) {
+      while (data_.Left() >= 8) text += data_.Raw<char>();
+      out_.stored[entry_.handle] = std::move(text);
+      return;
+    }
+    while (const int size = data_.Long()) {
+      if (size < 0 || static_cast<size_t>(size) > data_.Left() / 8) throw Unreadable{"a body that ends too early"};
+      for (int i = 0; i < size; ++i) {
+        text += data_.Raw<char>();
+        if (text.back() == '^') text += ' ';
+      }
+    }
+    out_.PutText(1, std::move(text));
+  }
+
+  // --- areas
+
+  void WriteHatch() {
+    if (Since(R2004)) {
+      data_.Long(), data_.Long(), data_.Number(), data_.Number(), data_.Long(), data_.Number();
+      for (size_t count = data_.Count(40); count > 0; --count)
+        data_.Number(), data_.Short(), data_.Long(), data_.Raw<uint8_t>();
+      entry_.ReadText();
+    }
+    out_.PutPoint(10, {0, 0, data_.Number()});
+    out_.PutPoint(210, data_.Point());
+    out_.PutText(2, entry_.ReadText());
+    const bool is_solid = data_.Flag();
+    out_.Put(70, is_solid), out_.Put(71, data_.Flag());
+    const size_t paths = data_.Count(4);
+    out_.Put(91, static_cast<double>(paths));
+    constexpr int kPolyline = 2;
+    for (size_t i = 0; i < paths; ++i) {
+      const int flags = data_.Long();
+      out_.Put(92, flags);
+      if (flags & kPolyline) WriteBorderOfPoints();
+      else
+        for (size_t edges = PutCount(93, 10); edges > 0; --edges) WriteBorderEdge();
+      data_.Long();
+    }
+    out_.Put(75, data_.Short()), out_.Put(76, data_.Short());
+    if (is_solid) return;
+    out_.PutAngle(52, data_.Number()), out_.Put(41, data_.Number()), out_.Put(77, data_.Flag());
+    const int lines = data_.Short();
+    out_.Put(78, lines);
+    for (int i = 0; i < lines; ++i) {
+      out_.PutAngle(53, data_.Number());
+      for (int code = 43; code <= 46; ++code) out_.Put(code, data_.Number());
+      const int dashes = data_.Short();
+      out_.Put(79, dashes);
+      for (int k = 0; k < dashes; ++k) out_.Put(49, data_.Number());
+    }
+  }
+
+  size_t PutCount(int code, size_t least_bits) {
+    const size_t count = data_.Count(least_bits);
+    out_.Put(code, static_cast<double>(count));
+    return count;
+  }
+
+  void WriteBorderOfPoints() {
+    const bool has_bulges = data_.Flag();
+    out_.Put(72, has_bulges), out_.Put(73, data_.Flag());
+    for (size_t count = PutCount(93, 128); count > 0; --count) {
+      out_.PutFlat(10, data_.RawPoint());
+      if (has_bulges) out_.Put(42, data_.Number());
+    }
+  }
+
+  void WriteBorderEdge() {
+    enum { Line = 1, Arc, Ellipse, Spline };
+    const int type = data_.Raw<uint8_t>();
+    out_.Put(72, type);
+    switch (type) {
+      case Line:
+        out_.PutFlat(10, data_.RawPoint()), out_.PutFlat(11, data_.RawPoint());
+        break;
+      case Arc:
+      case Ellipse:
+        out_.PutFlat(10, data_.RawPoint());
+        if (type == Ellipse) out_.PutFlat(11, data_.RawPoint());
+        out_.Put(40, data_.Number());
+        out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
+        out_.Put(73, data_.Flag());
+        break;
+      case Spline: {
+        out_.Put(94, data_.Long());
+        const bool is_rational = data_.Flag();
+        out_.Put(73, is_rational), out_.Put(74, data_.Flag());
+        size_t knots = PutCount(95, 2), points = PutCount(96, 128);
+        for (; knots > 0; --knots) out_.Put(40, data_.Number());
+        for (; points > 0; --points) {
+          out_.PutFlat(10, data_.RawPoint());
+          if (is_rational) out_.Put(42, data_.Number());
+        }
+        if (Since(R2010))
+          if (size_t fits = data_.Count(128); fits > 0) {
+            for (; fits > 0; --fits) data_.RawPoint();
+            data_.RawPoint(), data_.RawPoint();
+          }
+        break;
+      }
+      default:
+        throw Unreadable{"an unknown border"};
+    }
+  }
+
+  void WritePicture() {
+    data_.Long();
+    for (int code = 10; code <= 12; ++code) out_.PutPoint(code, data_.Point());
+    out_.PutFlat(13, data_.RawPoint());
+    out_.PutHandle(340, entry_.ReadHandle());
+  }
+
+  // --- windows of papers
+
+  void WriteViewport() {
+    out_.PutPoint(10, data_.Point());
+    out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
+    if (!Since(R2000)) return;
+    out_.PutPoint(17, data_.Point()), out_.PutPoint(16, data_.Point());
+    out_.PutAngle(51, data_.Number());
+    out_.Put(45, data_.Number());
+    for (int i = 0; i < 4; ++i) data_.Number();
+    out_.PutFlat(12, data_.RawPoint());
+    for (int i = 0; i < 3; ++i) data_.RawPoint();
+    data_.Short();
+    if (Since(R2007)) data_.Short();
+    const int frozen = data_.Long();
+    constexpr int kOff = 0x20000;
+    out_.Put(68, data_.Long() & kOff ? 0 : 2);
+    for (int i = 0; i < frozen && entry_.HasReferences(); ++i) out_.PutHandle(331, entry_.ReadHandle());
+  }
+
+  // --- what belongs to polylines and inserts
+
+  void ReadOwned() { ReadOwned(Since(R2004) ? data_.Long() : 0); }
+  void ReadOwned(int count) {
+    if (Since(R2004)) {
+      for (; count > 0 && entry_.HasReferences(); --count) owned_.push_back(entry_.ReadHandle());
+      return;
+    }
+    // The first and the last: each knows the next.
+    const Handle first = entry_.ReadHandle(), last = entry_.ReadHandle();
+    owned_ = ChainOf(first, last);
+  }
+
+  std::vector<Handle> ChainOf(Handle first, Handle last) const {
+    std::vector<Handle> chain;
+    for (Handle at = first; at && chain.size() <= directory_.places.size();) {
+      const size_t* const place = directory_.Find(at);
+      if (!place) break;
+      chain.push_back(at);
+      if (at == last) break;
+      at = Entry(directory_, *place).next;
+    }
+    return chain;
+  }
+
+  Entry& entry_;
+  Bits& data_;
+  const std::string_view type_;
+  const Directory& directory_;
+  const Names& names_;
+  Output& out_;
+  const Release release_;
+  std::vector<Handle> owned_;
+};
+
+}  // namespace
+
+std::string_view TypeOf(const Entry& entry, const Directory& directory) {
+  static constexpr std::pair<int, std::string_view> kTypes[] = {
+      {Text, "TEXT"},
+      {Attribute, "ATTRIB"},
+      {AttributeDefinition, "ATTDEF"},
+      {Insert, "INSERT"},
+      {InsertGrid, "INSERT"},
+      {FlatVertex, "VERTEX"},
+      {SpaceVertex, "VERTEX"},
+      {MeshVertex, "VERTEX"},
+      {FaceVertex, "VERTEX"},
+      {FaceCorners, "VERTEX"},
+      {FlatPolyline, "POLYLINE"},
+      {SpacePolyline, "POLYLINE"},
+      {Arc, "ARC"},
+      {Circle, "CIRCLE"},
+      {Line, "LINE"},
+      {OrdinateDimension, "DIMENSION"},
+      {LinearDimension, "DIMENSION"},
+      {AlignedDimension, "DIMENSION"},
+      {AngleOfPoints, "DIMENSION"},
+      {AngleOfLines, "DIMENSION"},
+      {RadiusDimension, "DIMENSION"},
+      {DiameterDimension, "DIMENSION"},
+      {Point, "POINT"},
+      {Face, "3DFACE"},
+      {FacePolyline, "POLYLINE"},
+      {MeshPolyline, "POLYLINE"},
+      {Solid, "SOLID"},
+      {Trace, "TRACE"},
+      {Shape, "SHAPE"},
+      {Viewport, "VIEWPORT"},
+      {Ellipse, "ELLIPSE"},
+      {Spline, "SPLINE"},
+      {Region, "REGION"},
+      {Solid3d, "3DSOLID"},
+      {Body, "BODY"},
+      {Ray, "RAY"},
+      {EndlessLine, "XLINE"},
+      {OleFrame, "OLEFRAME"},
+      {Paragraph, "MTEXT"},
+      {Leader, "LEADER"},
+      {Tolerance, "TOLERANCE"},
+      {ParallelLines, "MLINE"},
+      {Ole2Frame, "OLE2FRAME"},
+      {LightPolyline, "LWPOLYLINE"},
+      {Hatch, "HATCH"},
+  };
+  const auto known = std::ranges::find(kTypes, entry.kind, &std::pair<int, std::string_view>::first);
+  if (known != std::end(kTypes)) return known->second;
+  if (entry.kind < FirstOfClasses) return {};
+  const std::string_view type = directory.ClassOf(entry.kind);
+  return type == "ACIDBLOCKREFERENCE" ? "INSERT" : type;  // of drawings of models
+}
+
+std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,
+                                Output& output) {
+  return Writer(entry, type, directory, names, output).Write();
+}
+
+}  // namespace kvn::kernel::dwg

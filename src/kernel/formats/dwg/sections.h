@@ -1,0 +1,24 @@
+// The parts of a drawing file, unpacked.
+#pragma once
+
+#include "kernel/formats/dwg/bits.h"
+
+namespace kvn::kernel::dwg {
+
+struct Sections {
+  explicit Sections(std::string_view content);  // throws Unreadable
+
+  Release release = R2000;
+  int maintenance = 0;  // of the release
+  int code_page = 0;    // by the number that the format gives it
+  std::string_view variables, classes, objects, places, stored;
+
+ private:
+  std::string held_[5];  // what wasn't in the file as it is
+};
+
+// The two ways in which pages are packed. Both give as many bytes as were asked for, or throw Unreadable.
+std::string Unpacked(std::string_view packed, size_t size);
+std::string UnpackedOf2007(std::string_view packed, size_t size);
+
+}  // namespace kvn::kernel::dwg

@@ -1,0 +1,144 @@
+// The chunks that a 3dm file consists of: each begins with its type and its length, and may hold others.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/allowance.h"
+#include "kernel/bodies/unreadable.h"
+#include "kernel/geometry/vector.h"
+#include "kernel/graphics/style.h"
+
+namespace kvn::kernel::rhino {
+
+// Names classes and entities, in all files or in one.
+struct Id {
+  uint64_t high = 0, low = 0;
+  auto operator<=>(const Id&) const = default;
+  explicit operator bool() const { return high || low; }
+};
+
+consteval Id operator""_id(const char* text, size_t length) {
+  Id id;
+  for (size_t i = 0; i < length; ++i) {
+    const char c = text[i];
+    if (c == '-') continue;
+    const uint64_t digit = c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10;
+    id.high = id.high << 4 | id.low >> 60;
+    id.low = id.low << 4 | digit;
+  }
+  return id;
+}
+
+std::string TextOf(Id id);  // as users see it
+
+enum ChunkType : uint32_t {
+  kEndOfTable = 0xffffffff,
+  kEndOfFile = 0x00007fff,
+  kAnonymous = 0x40008000,
+  kHead = 0x40008002,
+  kRecord = 0x00027ffa,
+  kRecordClass = 0x0002fffb,
+  kRecordData = 0x0002fffc,
+  kRecordNote = 0x00027ffd,
+  kRecordNoteHeader = 0x0002fff9,
+  kRecordEnd = 0x80027fff
+};
+
+// What all chunks of a file depend on.
+struct Release {
+  int format = 0;        // as the file's head has it: 1 to 4, then 50, 60 ...
+  uint32_t library = 0;  // that wrote it; later ones have higher numbers
+  mutable Allowance allowance;
+};
+
+struct Version {
+  int major = 0, minor = 0;
+};
+
+// What is left of a chunk, read value by value. Throws Unreadable beyond the end.
+class Chunk {
+ public:
+  Chunk(const Release& release, std::string_view rest) : release_(&release), rest_(rest) {}
+
+  uint32_t type = 0;
+  int64_t value = 0;  // of a short chunk, which holds nothing else
+
+  const Release& release() const { return *release_; }
+  size_t Left() const { return rest_.size(); }
+  // Whether another chunk may follow: behind the last one there is a checksum.
+  bool HasChunk() const { return rest_.size() >= 8; }
+
+  template <class T>
+  T Value() {
+    T value;
+    std::memcpy(&value, Bytes(sizeof value).data(), sizeof value);
+    return value;
+  }
+  std::string_view Bytes(size_t count);
+  void Pass(size_t count) { Bytes(count); }
+  int Whole() { return Value<int32_t>(); }
+  // A number of things that take so many bytes each, at least.
+  size_t Count(size_t each);
+  bool Flag() { return Value<uint8_t>() != 0; }
+  double Number();  // no larger than anything that is modelled
+  Vec3 Point();
+  Interval Range();
+  Placement Plane();  // its axes are made perpendicular
+  Id Identifier();
+  std::optional<Color> PlainColor();  // nothing where it is unset
+  std::string Text();
+  template <class T>
+  std::vector<T> Values(size_t count) {
+    std::vector<T> values(count);
+    const std::string_view bytes = Bytes(count * sizeof(T));
+    if (count) std::memcpy(values.data(), bytes.data(), bytes.size());
+    return values;
+  }
+  template <class T>
+  std::vector<T> List() {
+    return Values<T>(Count(sizeof(T)));
+  }
+  template <class T>
+  std::vector<T> PackedList() {
+    const std::string bytes = Unpacked();
+    std::vector<T> values(bytes.size() / sizeof(T));
+    if (!values.empty()) std::memcpy(values.data(), bytes.data(), values.size() * sizeof(T));
+    return values;
+  }
+  std::string Unpacked();
+
+  Version ReadVersion();
+  Chunk Next();
+  Chunk Next(Version& version);  // one whose version stands at its beginning
+  void PassChunk() { Next(); }
+
+ private:
+  const Release* release_;
+  std::string_view rest_;
+  int depth_ = 0;
+};
+
+// What others attach to a record.
+struct Note {
+  Id kind;
+  Chunk data;
+};
+
+struct Record {
+  Id kind;
+  Chunk data;
+  std::vector<Note> notes;
+  const Note* Find(Id kind) const;
+};
+Record ReadRecord(Chunk& from);
+std::vector<Note> ReadNotes(Chunk& from);
+
+// The texts with names that users give to entities.
+std::vector<std::pair<std::string, std::string>> UserTextsOf(const std::vector<Note>& notes);
+
+}  // namespace kvn::kernel::rhino

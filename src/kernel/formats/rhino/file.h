@@ -1,0 +1,119 @@
+// The tables of a 3dm file: what its entities refer to, and the entities themselves, still unread.
+#pragma once
+
+#include <map>
+#include <variant>
+
+#include "kernel/formats/rhino/brep.h"
+#include "kernel/formats/rhino/chunk.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/graphics/light.h"
+#include "kernel/markup/view.h"
+
+namespace kvn::kernel::rhino {
+
+struct Texture {
+  std::string file;
+  uint32_t use = 0;  // of the pictures that a surface may have
+  bool is_on = true, repeats_s = true, repeats_t = true;
+  Vec2 scale{1, 1}, offset;
+};
+
+struct FileMaterial {
+  std::string name;
+  std::optional<Color> ambient, diffuse, emissive, specular;
+  double shininess = 0, transparency = 0;
+  std::optional<double> roughness;  // of physically based ones
+  std::vector<Texture> textures;
+};
+
+struct FileLayer {
+  std::string name;  // with those of its parents, once all are read
+  Id id, parent;
+  Color color;
+  int material = -1;
+  bool is_visible = true;
+};
+
+// Where a record has a property from.
+enum Origin : uint8_t { FromLayer, FromObject, FromMaterial, FromParent };
+
+struct Attributes {
+  Id id;
+  std::string name;
+  int layer = 0, material = -1;
+  Color color;
+  uint8_t color_source = FromLayer, material_source = FromLayer;
+  bool is_hidden = false;
+  bool is_in_definition = false;  // shown where that is used only
+  bool is_on_paper = false;
+  std::vector<int> groups;
+  std::vector<std::pair<std::string, std::string>> texts;
+};
+
+// How annotations look.
+struct TextStyle {
+  Id id;
+  int index = -1;
+  double height = 1, arrow = 1, scale = 1;
+};
+
+struct Annotation {
+  enum class Shape : uint8_t { Text, Dot, Leader, Linear, Angular, Radius, Diameter, Ordinate };
+  Shape shape = Shape::Text;
+  Placement plane;
+  std::vector<Vec2> points;  // in the plane
+  std::string text;
+  Vec2 anchor;  // of the text's box: what lies at its place, from the lower left to the upper right corner
+  bool has_direction = false, measures_x = false;  // of an ordinate
+  TextStyle style;
+};
+
+// What the first release of the format has in place of entities.
+struct OldPoint {
+  Vec3 point;
+};
+using OldShape = std::variant<std::monostate, OldPoint, Annotation, Pieces, FileSurface, Brep, SceneMesh>;
+
+struct Object {
+  Attributes attributes;
+  Record record;
+  OldShape shape = {};
+};
+
+// A part of the model that is shown at several places, or another file.
+struct Definition {
+  Id id;
+  std::string name, description;
+  std::vector<Id> members;
+  std::string file;  // where it stands in one of its own
+};
+
+struct File {
+  explicit File(std::string_view content);
+
+  Release release;
+  double unit = 0;  // in millimetres; 0 where the file has none
+  double tolerance = 0;
+  std::map<int, FileLayer> layers;  // by the numbers that others know them by
+  std::map<int, FileMaterial> materials;
+  std::map<int, std::string> groups;
+  std::map<std::string, std::string> pictures;  // files within this one, by their names
+  std::vector<Definition> definitions;
+  std::vector<Object> objects;
+  std::vector<Ref<AmbientLight>> lights;
+  std::vector<Ref<View>> views;
+  std::vector<TextStyle> text_styles;
+  std::vector<std::pair<std::string, std::string>> texts;  // of the whole
+  std::map<std::string, int> left_out;                     // what the model has no place for
+  int damaged = 0;                                         // entries that can't be read
+  std::string why;                                         // the first of them
+};
+
+Attributes ReadAttributes(Chunk& data);
+double UnitOf(int code, double metres);  // in millimetres
+
+// Fills the file from one of the first release of the format, which has no tables.
+void ReadOldFile(Chunk content, File& file);
+
+}  // namespace kvn::kernel::rhino

@@ -1,0 +1,318 @@
+// From a 3dm file to a model: a part with all that stands alone, and a component for each use of a definition.
+#include <Standard_Failure.hxx>
+#include <algorithm>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "kernel/formats/rhino/annotations.h"
+#include "kernel/formats/rhino/extrusion.h"
+#include "kernel/formats/rhino/looks.h"
+#include "kernel/formats/rhino/mesh.h"
+#include "kernel/formats/rhino/rhino.h"
+#include "kernel/formats/rhino/subdivision.h"
+#include "kernel/formats/shape_items.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/occt/out_of_memory.h"
+#include "kernel/occt/session.h"
+
+namespace kvn::kernel {
+namespace rhino {
+namespace {
+
+constexpr Id kBrep = "60B5DBC5-E660-11d3-BFE4-0010830122F0"_id, kPoint = "C3101A1D-F157-11d3-BFE7-0010830122F0"_id,
+             kPoints = "2488F347-F8FA-11d3-BFEC-0010830122F0"_id, kUse = "F9CFB638-B9D4-4340-87E3-C56E7865D96A"_id;
+
+class ModelBuilder {
+ public:
+  ModelBuilder(const Source& source, const LoadOptions& options, File& file)
+      : options_(options), file_(file), looks_(file, source, options) {
+    for (Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
+    for (const Definition& definition : file.definitions) definitions_.try_emplace(definition.id, &definition);
+  }
+
+  void Build(ProductOccurrence& root, ProgressScope& progress) {
+    ProgressScope reading(progress, 80, std::max(static_cast<int32_t>(file_.objects.size()), 1));
+    std::vector<Object*> shown;
+    for (Object& object : file_.objects)
+      if (!object.attributes.is_in_definition) shown.push_back(&object);
+    Fill(root, shown, &reading);
+    root.layers = looks_.layers;
+    for (const auto& [name, text] : file_.texts) root.AddAttribute(name, text);
+    root.views = std::move(file_.views);
+    if (file_.lights.empty()) return;
+    auto display = Make<SceneDisplayParameters>();
+    display->is_active = true, display->lights = std::move(file_.lights);
+    root.scene_display_parameters.push_back(std::move(display));
+  }
+
+  void ReportLosses() const {
+    if (lost_ + file_.damaged)
+      Report(Severity::Warning, "Entities and faces that can't be read: " + std::to_string(lost_ + file_.damaged) +
+                                    " (" + (file_.damaged ? file_.why : why_) + ")");
+    if (replaced_) Report(Severity::Warning, "Faces that are there as triangles only: " + std::to_string(replaced_));
+    std::string list;
+    for (const auto& [kind, count] : file_.left_out)
+      list += (list.empty() ? "" : ", ") + std::to_string(count) + ' ' + kind;
+    if (!list.empty()) Report(Severity::Warning, "Left out: " + list);
+  }
+
+ private:
+  void Fill(ProductOccurrence& node, const std::vector<Object*>& objects, ProgressScope* progress) {
+    auto part = Make<PartDefinition>();
+    for (Object* const object : objects) {
+      if (IsBreakRequested()) throw ReadFailure{};
+      if (progress) progress->Step();
+      const Attributes& attributes = object->attributes;
+      if (attributes.is_on_paper) {
+        ++file_.left_out["entities on layouts"];
+        continue;
+      }
+      if (!options_.read_hidden && looks_.IsHidden(attributes)) continue;
+      Attempt([&] {
+        if (object->record.kind == kUse) AddUse(*object, node);
+        else AddItems(*object, *part);
+      });
+    }
+    part->needs_box = true;
+    part->set_name(node.name());
+    if (!part->items.empty() || !part->annotations.empty()) node.part = part;
+  }
+
+  // What can't be read costs itself.
+  template <class F>
+  void Attempt(F&& add) {
+    try {
+      add();
+    } catch (const Unreadable& unreadable) {
+      Lose(unreadable.why);
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
+      Lose(failure.GetMessageString());
+    } catch (const GeometryError& error) {
+      Lose(error.what());
+    }
+  }
+
+  void Lose(const std::string& why) {
+    if (!lost_++) why_ = why;
+  }
+
+  // --- components
+
+  void AddUse(Object& object, ProductOccurrence& node) {
+    Chunk& data = object.record.data;
+    data.ReadVersion();
+    const auto definition = definitions_.find(data.Identifier());
+    if (definition == definitions_.end()) throw Unreadable{"a use of what isn't there"};
+    const auto numbers = data.Values<double>(16);
+    Matrix4x4 matrix;
+    for (int row = 0; row < 4; ++row)
+      for (int column = 0; column < 4; ++column) matrix.m[4 * column + row] = numbers[4 * row + column];
+    const bool is_elsewhere = definition->second->members.empty() && !definition->second->file.empty();
+    ProductOccurrence* const shown = is_elsewhere ? nullptr : ComponentOf(*definition->second);
+    if (!shown && !is_elsewhere) return;
+    auto use = Make<ProductOccurrence>();
+    const std::string& name = object.attributes.name;
+    use->set_name(name.empty() ? definition->second->name : name);
+    if (!matrix.IsIdentity()) use->location.Reset(MakeTransformation(matrix).Release());
+    Note(object.attributes, *use);
+    if (TakesLooks(*definition->second)) looks_.Apply(object.attributes, Looks::Surface, *use);
+    else if (looks_.IsHidden(object.attributes)) SetShow(*use, false);
+    if (is_elsewhere) {
+      use->flags |= ProductExternalReference;
+      use->EditInformation().original_file = definition->second->file;
+    } else if (!use->SetPrototype(shown)) {
+      return;
+    }
+    node.AddChild(use.get());
+  }
+
+  // Whether it has members that look as each use of the whole does.
+  bool TakesLooks(const Definition& definition) const {
+    return std::ranges::any_of(definition.members, [&](const Id& member) {
+      const auto object = objects_.find(member);
+      if (object == objects_.end()) return false;
+      const Attributes& attributes = object->second->attributes;
+      return attributes.color_source == FromParent || attributes.material_source == FromParent;
+    });
+  }
+
+  // Null within itself.
+  ProductOccurrence* ComponentOf(const Definition& definition) {
+    const auto [entry, is_new] = components_.try_emplace(&definition);
+    if (!is_new) return entry->second.get();
+    if (IsTooDeep(++depth_)) throw ReadFailure{ReadStatus::TooBig};
+    auto component = Make<ProductOccurrence>();
+    component->set_name(definition.name);
+    if (!definition.description.empty()) component->AddAttribute("Description", definition.description);
+    std::vector<Object*> members;
+    for (const Id& member : definition.members)
+      if (const auto object = objects_.find(member); object != objects_.end()) members.push_back(object->second);
+    Fill(*component, members, nullptr);
+    --depth_;
+    return (components_[&definition] = component).get();
+  }
+
+  // --- items
+
+  void Note(const Attributes& attributes, Entity& entity) const {
+    for (const auto& [name, text] : attributes.texts) entity.AddAttribute(name, text);
+    if (attributes.groups.empty()) return;
+    Attribute groups{Title("Groups")};
+    for (const int index : attributes.groups)
+      if (const auto group = file_.groups.find(index); group != file_.groups.end())
+        groups.values.push_back({{}, group->second});
+    if (!groups.values.empty()) entity.EditAttributes().push_back(Make<Attribute>(groups));
+  }
+
+  void AddItems(Object& object, PartDefinition& part) {
+    const size_t before = part.items.size();
+    const Looks::Kind kind = AddShape(object, part);
+    for (size_t i = before; i < part.items.size(); ++i) {
+      RepresentationItem& item = *part.items[i];
+      if (!object.attributes.name.empty()) item.set_name(object.attributes.name);
+      item.set_persistent_id_text(TextOf(object.attributes.id));
+      Note(object.attributes, item);
+      looks_.Apply(object.attributes, kind, item);
+    }
+  }
+
+  Looks::Kind AddShape(Object& object, PartDefinition& part) {
+    Record& record = object.record;
+    if (record.kind == kBrep) object.shape = ReadBrep(record.data);
+    else if (record.kind == kExtrusion) object.shape = ReadExtrusion(record.data);
+    else if (IsSurface(record.kind)) object.shape = BrepOf(ReadSurface(record));
+    else if (IsCurve(record.kind)) object.shape = ReadCurve(record);
+    else if (record.kind == kMesh) object.shape = ReadMesh(record);
+    else if (record.kind == kSubdivisionSurface) object.shape = ReadSubdivisionSurface(record.data);
+    else if (record.kind == kPoint || record.kind == kPoints) AddPoints(record, part);
+    else if (IsAnnotation(record.kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
+    else if (record.kind) ++file_.left_out[NameOf(record.kind)];
+    OldShape shape = std::exchange(object.shape, {});  // large files shouldn't be kept twice
+    if (const auto* brep = std::get_if<Brep>(&shape)) {
+      AddBody(*brep, part);
+      return Looks::Surface;
+    }
+    if (auto* mesh = std::get_if<SceneMesh>(&shape)) {
+      looks_.PlaceTexture(object.attributes, *mesh);
+      AddMesh(std::move(*mesh), part);
+      return Looks::Mesh;
+    }
+    if (const auto* curve = std::get_if<Pieces>(&shape)) {
+      auto body = Make<SingleWireBody>();
+      const Ref<Curve> whole = ToModel(*curve);
+      if (!whole) throw Unreadable{"a curve without length"};
+      body->wire_edge = Make<WireEdge>(whole.get());
+      part.items.push_back(Make<CurveItem>(body));
+    } else if (const auto* point = std::get_if<OldPoint>(&shape)) {
+      auto set = Make<PointSet>();
+      set->points = {point->point};
+      part.items.push_back(set);
+    } else if (const auto* text = std::get_if<Annotation>(&shape)) {
+      AddMarkup(object.attributes, ToMarkup(*text, InkOf(object)), part);
+    }
+    return Looks::Line;
+  }
+
+  static const char* NameOf(Id kind) {
+    static constexpr std::pair<Id, const char*> kNames[] = {
+        {"0559733B-5332-49d1-A936-0532AC76ADE5"_id, "hatches"},
+        {"DBC5A584-CE3F-4170-98A8-497069CA5C36"_id, "clipping planes"},
+        {"06936AFB-3D3C-41ac-BF70-C9319FA480A1"_id, "cages"},
+        {"D379E6D8-7C31-4407-A913-E3B7040D034A"_id, "cages"}};
+    const auto name = std::ranges::find(kNames, kind, &std::pair<Id, const char*>::first);
+    return name == std::end(kNames) ? "entities of unknown kinds" : name->second;
+  }
+
+  uint32_t InkOf(const Object& object) const {
+    return Tables().AddColor(looks_.ColorOf(object.attributes).value_or(Color()));
+  }
+
+  void AddMarkup(const Attributes& attributes, Ref<Markup> markup, PartDefinition& part) const {
+    if (!markup) return;
+    auto annotation = Make<AnnotationItem>();
+    looks_.Apply(attributes, Looks::Line, *markup);
+    annotation->set_persistent_id_text(TextOf(attributes.id));
+    Note(attributes, *annotation);
+    annotation->markup = std::move(markup);
+    part.annotations.push_back(annotation);
+  }
+
+  static void AddPoints(Record& record, PartDefinition& part) {
+    record.data.ReadVersion();
+    auto set = Make<PointSet>();
+    if (record.kind == kPoint) set->points = {record.data.Point()};
+    else set->points = record.data.List<Vec3>();
+    part.items.push_back(set);
+  }
+
+  static void AddMesh(SceneMesh mesh, PartDefinition& part) {
+    SceneBody body;
+    body.meshes.push_back(std::move(mesh));
+    for (Ref<RepresentationItem>& item : ItemsOf(body, {})) part.items.push_back(std::move(item));
+  }
+
+  void AddBody(const Brep& brep, PartDefinition& part) {
+    const BodyShape body = ShapeOf(brep, std::max(file_.tolerance, 1e-6));
+    ShapeNotes notes;
+    notes.single_bodies.insert(ShapeNotes::KeyOf(body.shape));
+    for (const auto& [face, color] : body.colors) notes.looks[ShapeNotes::KeyOf(face)].color = color;
+    notes.has_face_looks = !body.colors.empty();
+    kernel::AddItems(body.shape, notes, part);
+    if (!body.lost.empty()) AddTriangles(brep, body, part);
+  }
+
+  // The file has triangles of its own for most faces. They stand in for those that can't be built.
+  void AddTriangles(const Brep& brep, const BodyShape& body, PartDefinition& part) {
+    size_t replaced = 0;
+    if (brep.meshes) try {
+        SceneBody triangles;
+        Chunk meshes = *brep.meshes;
+        for (size_t face = 0; face < brep.faces.size(); ++face) {
+          if (!meshes.Flag()) continue;
+          Record record = ReadRecord(meshes);
+          if (!std::ranges::binary_search(body.lost, face)) continue;
+          triangles.meshes.push_back(ReadMesh(record));
+          ++replaced;
+        }
+        for (Ref<RepresentationItem>& item : ItemsOf(triangles, {})) part.items.push_back(std::move(item));
+      } catch (const Unreadable&) {
+        replaced = 0;
+      }
+    replaced_ += replaced;
+    for (size_t i = replaced; i < body.lost.size(); ++i) Lose(body.why);
+  }
+
+  const LoadOptions& options_;
+  File& file_;
+  Looks looks_;
+  std::map<Id, Object*> objects_;
+  std::map<Id, const Definition*> definitions_;
+  std::map<const Definition*, Ref<ProductOccurrence>> components_;
+  int depth_ = 0;
+  size_t lost_ = 0, replaced_ = 0;
+  std::string why_;  // the first was lost
+};
+
+}  // namespace
+}  // namespace rhino
+
+void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& model) {
+  const OcctMessages messages;
+  ProgressScope progress("Reading Rhino file", 100);
+  rhino::File file(source.Content());
+  if (progress.Step(10)) throw ReadFailure{};
+  model.unit = file.unit > 0 ? file.unit : options.default_unit.value_or(1);
+  model.unit_from_cad = file.unit > 0;
+  auto root = Make<ProductOccurrence>();
+  root->set_name(source.Title());
+  rhino::ModelBuilder builder(source, options, file);
+  builder.Build(*root, progress);
+  builder.ReportLosses();
+  model.roots.push_back(std::move(root));
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,175 @@
+// Drawings in DWG form, written bit by bit.
+#include <gmock/gmock.h>
+
+#include "base/report.h"
+#include "kernel/formats/dwg/sections.h"
+#include "kernel/formats/models.h"
+#include "kernel/geometry/curve.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+
+class BitWriter {
+ public:
+  void Few(uint64_t value, int count) {
+    for (int i = count; i-- > 0; ++size) {
+      if (size % 8 == 0) bytes += '\0';
+      bytes.back() = static_cast<char>(bytes.back() | (value >> i & 1) << (7 - size % 8));
+    }
+  }
+  template <class T>
+  void Raw(T value) {
+    for (const char byte : std::string(reinterpret_cast<const char*>(&value), sizeof value))
+      Few(static_cast<uint8_t>(byte), 8);
+  }
+  void Short(int value) { Few(0, 2), Raw(static_cast<int16_t>(value)); }
+  void Long(int value) { Few(0, 2), Raw(value); }
+  void Number(double value) { Few(0, 2), Raw(value); }
+  void Point(Vec3 p) { Number(p.x), Number(p.y), Number(p.z); }
+  void Text(const std::string& text) {
+    Short(static_cast<int>(text.size()));
+    for (const char letter : text) Raw(letter);
+  }
+  void Reference(uint8_t handle) { Few(4, 4), Few(1, 4), Raw(handle); }
+
+  std::string bytes;
+  size_t size = 0;  // in bits
+};
+
+class Drawing {
+ public:
+  template <class F>
+  void Object(int kind, uint8_t handle, const std::vector<uint8_t>& references, F&& write) {
+    BitWriter object;
+    object.Short(kind);
+    const size_t place_of_size = object.size;
+    object.Raw(0), object.Reference(handle), object.Few(2, 2);
+    write(object);
+    BitWriter head;
+    head.Short(kind), head.Raw(static_cast<uint32_t>(object.size));
+    for (size_t i = 0; i < (place_of_size + 32) / 8; ++i) object.bytes[i] = head.bytes[i];
+    const auto last = static_cast<uint8_t>(head.bytes[(place_of_size + 32) / 8]);  // shared with what follows
+    object.bytes[(place_of_size + 32) / 8] = static_cast<char>(object.bytes[(place_of_size + 32) / 8] | last);
+    for (const uint8_t reference : references) object.Reference(reference);
+    places_.emplace_back(handle, objects_.size());
+    const size_t length = object.bytes.size();
+    objects_ += static_cast<char>(length), objects_ += static_cast<char>(length >> 8);
+    objects_ += object.bytes + "  ";
+  }
+
+  // Of a block, or of the model when that is 0.
+  template <class F>
+  void Entity(int kind, uint8_t handle, uint8_t block, uint8_t layer, std::vector<uint8_t> others, F&& write) {
+    std::vector<uint8_t> references;
+    if (block) references.push_back(block);
+    references.insert(references.end(), {0, layer});
+    references.insert(references.end(), others.begin(), others.end());
+    Object(kind, handle, references, [&](BitWriter& data) {
+      data.Few(0, 1), data.Few(block ? 0 : 2, 2), data.Few(2, 2), data.Few(1, 1);
+      data.Short(256), data.Number(1), data.Few(0, 4), data.Short(0), data.Raw(uint8_t{29});
+      write(data);
+    });
+  }
+
+  void Block(uint8_t handle, const std::string& name, uint8_t first, uint8_t last) {
+    Object(49, handle, {0, 0, 0, 0, first, last, 0, 0}, [&](BitWriter& data) {
+      data.Few(2, 2), data.Text(name);
+      data.Few(0, 1), data.Short(0), data.Few(0, 6);
+      data.Point({}), data.Text(""), data.Raw('\0'), data.Text(""), data.Long(0);
+    });
+  }
+
+  std::string File() const {
+    constexpr size_t kStart = 100;
+    std::string map = "  ";
+    size_t last_place = 0;
+    uint8_t last_handle = 0;
+    for (const auto& [handle, offset] : places_) {
+      const size_t place = kStart + offset, way = place - last_place;
+      map += static_cast<char>(handle - last_handle);
+      map += static_cast<char>(way % 128 + 128), map += static_cast<char>(way / 128);
+      last_handle = handle, last_place = place;
+    }
+    map[0] = static_cast<char>(map.size() >> 8), map[1] = static_cast<char>(map.size());
+    BitWriter head;
+    for (const char letter : std::string("AC1015")) head.Raw(letter);
+    for (int i = 6; i < 19; ++i) head.Raw('\0');
+    head.Raw(int16_t{30}), head.Raw(3);
+    const auto end = static_cast<uint32_t>(kStart + objects_.size());
+    for (const auto& [section, place, size] :
+         {std::tuple('\0', 0u, 0u), {'\1', 0u, 0u}, {'\2', end, static_cast<uint32_t>(map.size() + 2)}})
+      head.Raw(section), head.Raw(place), head.Raw(size);
+    head.bytes.resize(kStart);
+    return head.bytes + objects_ + map + "  ";
+  }
+
+ private:
+  std::string objects_;
+  std::vector<std::pair<uint8_t, size_t>> places_;
+};
+
+// A line that rises, and a block with a triangle.
+std::string Model() {
+  constexpr uint8_t kLayer = 1, kModel = 2, kPart = 3, kLine = 4, kInsert = 5, kFace = 6;
+  Drawing drawing;
+  drawing.Object(51, kLayer, {0, 0, 0, 0, 0, 0}, [](BitWriter& data) {
+    data.Few(2, 2), data.Text("Steel");
+    data.Few(0, 1), data.Short(0), data.Few(0, 1), data.Short(0), data.Short(1);
+  });
+  drawing.Block(kModel, "*Model_Space", kLine, kInsert);
+  drawing.Block(kPart, "Part", kFace, kFace);
+  drawing.Entity(19, kLine, 0, kLayer, {}, [](BitWriter& data) {
+    data.Few(0, 1);
+    for (const double end : {10, 20, 30}) data.Raw(1.), data.Few(3, 2), data.Raw(end);
+    data.Few(3, 2);
+  });
+  drawing.Entity(7, kInsert, 0, kLayer, {kPart}, [](BitWriter& data) {
+    data.Point({5, 0, 0}), data.Few(3, 2), data.Number(0), data.Point({0, 0, 1}), data.Few(0, 1);
+  });
+  drawing.Entity(28, kFace, kPart, kLayer, {}, [](BitWriter& data) {
+    data.Few(2, 2);
+    for (int i = 0; i < 3; ++i) data.Raw(0.);
+    for (const Vec3 corner : {Vec3{2, 0, 0}, Vec3{2, 0, 4}, Vec3{2, 0, 4}})
+      for (const double value : {corner.x, corner.y, corner.z}) data.Few(3, 2), data.Raw(value);
+  });
+  return drawing.File();
+}
+
+TEST(DwgTest, LinesLayersAndBlocks) {
+  const LoadedModel loaded = Load(Source::Memory("made.dwg", Model()), Everything());
+  ASSERT_TRUE(loaded.model);
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("made", " Steel", " Part"));
+  EXPECT_EQ(ColorOf(FirstItem(Child(root, 0))), (Color{1, 0, 0}));
+  const Box line = BoxOf(FirstItem(Child(root, 0))), face = BoxOf(FirstItem(Child(root, 1)));
+  EXPECT_EQ(line.min, (Vec3{1, 1, 1}));
+  EXPECT_EQ(line.max, (Vec3{10, 20, 30}));
+  EXPECT_EQ(face.max, (Vec3{2, 0, 4}));
+}
+
+// Letters as they are, some from before, and one more letter.
+TEST(DwgTest, BothWaysOfPacking) {
+  const auto bytes = [](std::initializer_list<int> values) { return std::string(values.begin(), values.end()); };
+  EXPECT_EQ(dwg::Unpacked(bytes({1, 'a', 'b', 'c', 'd', 0x7d, 0, 'e', 0x11}), 100), "abcdabcdabe");
+  EXPECT_EQ(dwg::UnpackedOf2007(bytes({0, 'a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 0x37, 1, 'i'}), 12), "abcdefghabci");
+}
+
+TEST(DwgTest, DamagedFilesDoNoHarm) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  const std::string file = Model();
+  for (size_t i = 0; i < file.size(); ++i) {
+    std::string damaged = file;
+    damaged[i] = static_cast<char>(damaged[i] ^ (i % 2 ? 0x7f : 0x80));
+    try {
+      const LoadedModel loaded = Load(Source::Memory("made.dwg", damaged), Everything());
+      EXPECT_EQ(!loaded.model, loaded.status != ReadStatus::Read) << i;
+    } catch (const ReadFailure&) {
+    }
+  }
+  SetReportSink(nullptr);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
