@@ -36,7 +36,7 @@ void Pens::SetWidth(const Command& command, double diagonal) {
   for (auto& [number, pen] : pens_) pen.width.reset();
 }
 
-Ink Pens::InkOf(const std::vector<double>& dashes) const {
+SheetMaker::Ink Pens::InkOf(const std::vector<double>& dashes) const {
   const auto known = pens_.find(selected_);
   const Pen pen = known == pens_.end() ? Pen() : known->second;
   return {pen.color.value_or(UsualColor(selected_)), pen.width.value_or(width_), dashes};

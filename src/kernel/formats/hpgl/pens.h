@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "kernel/formats/hpgl/commands.h"
-#include "kernel/formats/hpgl/sheet.h"
+#include "kernel/formats/sheet_maker.h"
 
 namespace kvn::kernel::hpgl {
 
@@ -22,7 +22,7 @@ class Pens {
 
   // Plotters without a palette put the pen away for number 0.
   bool IsInHand() const { return selected_ != 0 || !pens_.empty(); }
-  Ink InkOf(const std::vector<double>& dashes) const;
+  SheetMaker::Ink InkOf(const std::vector<double>& dashes) const;
 
  private:
   struct Pen {

@@ -13,8 +13,8 @@
 #include "kernel/formats/hpgl/commands.h"
 #include "kernel/formats/hpgl/hpgl.h"
 #include "kernel/formats/hpgl/pens.h"
-#include "kernel/formats/hpgl/sheet.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/sheet_maker.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -27,6 +27,9 @@ namespace {
 constexpr std::string_view kSilent =
     "AC AF AH AP AS BP CA CO CS CT CV DC DP DT EC FI FN FR FS GC GM GP IM KY LA LM MC MG MT NR"
     " OA OC OD OE OF OG OH OI OK OL OO OP OS OT OW PT QL RP SA SB SS ST SV TD TR VS WD";
+
+using Outline = SheetMaker::Outline;
+using Filling = SheetMaker::Filling;
 
 constexpr double kDegree = std::numbers::pi / 180;
 
@@ -464,7 +467,7 @@ class Plotter {
   const std::string_view content_;
   SceneBudget budget_;  // of points that the file doesn't spell out
   Ref<DrawingModel> drawing_ = Make<DrawingModel>();
-  Sheet sheet_;
+  SheetMaker sheet_;
   Axes axes_;
   Pens pens_;
   Settings settings_;
