@@ -107,20 +107,15 @@ Handle(Geom_Curve) SmoothCurve(const std::vector<gp_Pnt>& points) {
     }
     return result;
   };
-  std::vector<gp_Pnt> poles{points[2]};
-  std::vector<double> knots{0, 0, 0, 0};
-  double length = 0;
+  std::vector<double> parameters{0};
+  std::vector<gp_Pnt> passed{points[2]};
+  std::vector<gp_Vec> tangents{tangent(2)};
   for (size_t k = 2; k + 3 < points.size(); ++k) {
     if (lengths[k] < 1e-9) continue;
-    if (length > 0) knots.insert(knots.end(), 2, length);
-    length += lengths[k];
-    poles.emplace_back(points[k].XYZ() + tangent(k) * (lengths[k] / 3));
-    poles.emplace_back(points[k + 1].XYZ() - tangent(k + 1) * (lengths[k] / 3));
+    parameters.push_back(parameters.back() + lengths[k]);
+    passed.push_back(points[k + 1]), tangents.emplace_back(tangent(k + 1));
   }
-  if (length == 0) throw Unreadable{"curve without length"};
-  knots.insert(knots.end(), 4, length);
-  poles.push_back(points[points.size() - 3]);
-  return MakeCurve(3, poles, {}, KnotsFrom(knots));
+  return MakeCubics(parameters, passed, tangents);
 }
 
 // --- splines

@@ -1,14 +1,9 @@
 #include "kernel/formats/iges/iges_bodies.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <GeomAPI.hxx>
-#include <GeomAdaptor_Surface.hxx>
-#include <GeomLib.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -18,7 +13,6 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
-#include <gp_Pln.hxx>
 #include <set>
 
 #include "base/report.h"
@@ -163,15 +157,8 @@ void IgesBodies::AddFlatParts(int curve, const Handle(Geom_Surface)& surface, st
     for (int n = values.Count(); n > 0; --n) AddFlatParts(Reference(values), surface, parts);
     return;
   }
-  constexpr double kFit = 1e-5;
-  const Handle(Geom2d_Curve) flat = GeomAPI::To2d(Placed(curve, ReadCurve(curve)), gp_Pln());
-  const Handle(Geom2dAdaptor_Curve) way = new Geom2dAdaptor_Curve(flat);
-  Adaptor3d_CurveOnSurface on_surface(way, new GeomAdaptor_Surface(surface));
-  Handle(Geom_Curve) in_space;
-  double worst = 0, average = 0;
-  GeomLib::BuildCurve3d(kFit, on_surface, way->FirstParameter(), way->LastParameter(), in_space, worst, average);
-  if (in_space.IsNull()) throw Unreadable{"boundary that leaves its surface"};
-  parts.push_back(in_space);
+  const Handle(Geom_Curve) flat = Placed(curve, ReadCurve(curve));
+  parts.push_back(OnSurface(flat, flat->FirstParameter(), flat->LastParameter(), surface));
 }
 
 // How far curves in the parameters of a surface reach.

@@ -1,16 +1,9 @@
 #include "kernel/formats/vda/vda_geometry.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <Geom2d_BSplineCurve.hxx>
-#include <GeomAPI.hxx>
-#include <GeomAdaptor_Surface.hxx>
-#include <GeomLib.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <algorithm>
 #include <array>
-#include <gp_Pln.hxx>
 
 namespace kvn::kernel {
 namespace {
@@ -194,15 +187,8 @@ Handle(Geom_Curve) VdaGeometry::Border(std::string_view name, double from, doubl
     if (on_curve(from) > on_curve(to)) part->Reverse();
     return Handle(Geom_Curve)(part);
   }
-  constexpr double kFit = 1e-5;
-  const Handle(Geom2d_Curve) flat = GeomAPI::To2d(Pieces(values, pieces, 2), gp_Pln());
   const auto [first, last] = std::minmax({from, to});
-  const Handle(Geom2dAdaptor_Curve) way = new Geom2dAdaptor_Curve(flat, first, last);
-  Adaptor3d_CurveOnSurface on_surface(way, new GeomAdaptor_Surface(SurfaceAt(surface)));
-  Handle(Geom_Curve) border;
-  double worst = 0, average = 0;
-  GeomLib::BuildCurve3d(kFit, on_surface, first, last, border, worst, average);
-  if (border.IsNull()) throw Unreadable{"boundary that leaves its surface"};
+  Handle(Geom_Curve) border = OnSurface(Pieces(values, pieces, 2), first, last, SurfaceAt(surface));
   if (from > to) border->Reverse();
   return border;
 }
