@@ -84,6 +84,7 @@ size_t File::EndOf(size_t element) const {
     case Type::Surface:
     case Type::Solid:
     case Type::SharedCell: {
+      if (header.data.size() < 38) break;
       Values values(*this, header);
       const size_t last = header.at + 38 + 2 * static_cast<size_t>(values.Short());
       while (end < elements_.size() && elements_[end].is_component && elements_[end].at < last) ++end;

@@ -290,7 +290,7 @@ bool IsDgn(const Source& source) {
          (source.extension() == ".dgn" && source.Head().starts_with("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"));
 }
 
-void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) try {
   if (!dgn::IsVersion7(source)) throw ReadFailure{ReadStatus::NoReader};
   const OcctMessages messages;
   const dgn::File file(source.Content(), options.default_unit.value_or(1));
@@ -301,6 +301,8 @@ void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model)
   model.unit = 1;
   model.unit_from_cad = file.has_unit();
   model.roots.push_back(std::move(root));
+} catch (const Unreadable&) {
+  throw ReadFailure{};
 }
 
 }  // namespace kvn::kernel

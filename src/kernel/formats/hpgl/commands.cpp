@@ -70,7 +70,7 @@ void CommandReader::ReadNumbers(Command& command) {
       const char* const end =
           std::from_chars(rest_.data(), rest_.data() + rest_.size(), number, std::chars_format::fixed).ptr;
       Take(std::max<size_t>(end - rest_.data(), 1));
-      command.numbers.push_back(std::clamp(number, -1e9, 1e9));
+      command.numbers.push_back(std::isnan(number) ? 0 : std::clamp(number, -1e9, 1e9));
     } else if (c == ',' || c == '+' || (c != kEscape && static_cast<unsigned char>(c) <= ' ')) {
       Take(1);
     } else {

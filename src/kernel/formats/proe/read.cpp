@@ -14,6 +14,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "base/whole.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/product_structure.h"
@@ -37,7 +38,9 @@ class Bodies {
     BRep_Builder().MakeCompound(all_);
     for (const size_t surface : text.All(part, "surfaces")) solid_.push_back(surface);
     for (const size_t quilt : text.All(part, "quilts")) quilts_.push_back(text.All(quilt, "surfaces"));
-    for (const size_t edge : text.All(part, "edges")) edges_.try_emplace(text.Whole(edge, "id"), Edge{edge});
+    for (const size_t edge : text.All(part, "edges"))
+      if (const std::vector<double> id = text.Numbers(edge, "id", 0); !id.empty())
+        edges_.try_emplace(ToWhole(id[0]), Edge{edge});
   }
 
   void Make() {
@@ -213,9 +216,11 @@ class Bodies {
 
 // In millimetres. The factor tells how many inches it has.
 double UnitOf(const Text& text, size_t part) {
-  for (const size_t unit : text.All(part, "units"))
-    if (!text.Has(unit, "unit_type") || text.Whole(unit, "unit_type") == 0)
-      if (const double factor = text.Number(unit, "factor"); factor > 0) return factor * kInch;
+  for (const size_t unit : text.All(part, "units")) {
+    const std::vector<double> type = text.Numbers(unit, "unit_type", 0), factor = text.Numbers(unit, "factor", 0);
+    const bool is_length = type.empty() || type[0] == 0;
+    if (is_length && !factor.empty() && factor[0] > 0) return factor[0] * kInch;
+  }
   return 0;
 }
 
@@ -234,22 +239,26 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
   structure.products.emplace_back().name = title;
   structure.roots.emplace_back();
   std::map<std::string, size_t> known;
-  for (const size_t member : members) {
-    const std::string name(text.At(text.Find(member, "name")).value);
-    const auto [product, is_new] = known.try_emplace(name, structure.products.size());
-    if (is_new) {
-      structure.products.emplace_back().name = name;
-      structure.products.back().files = {name + ".neu"};
+  size_t lost = 0;
+  for (const size_t member : members) try {
+      const std::string name(text.At(text.Find(member, "name")).value);
+      const auto [product, is_new] = known.try_emplace(name, structure.products.size());
+      if (is_new) {
+        structure.products.emplace_back().name = name;
+        structure.products.back().files = {name + ".neu"};
+      }
+      const auto vector = [&](std::string_view field) {
+        const std::vector<double> numbers = text.Numbers(member, field, 3);
+        return Vec3{numbers[0], numbers[1], numbers[2]};
+      };
+      const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin") * unit;
+      ProductStructure::Use& use = structure.products[0].uses.emplace_back();
+      use.product = product->second;
+      use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+    } catch (const Unreadable&) {
+      ++lost;
     }
-    const auto vector = [&](std::string_view field) {
-      const std::vector<double> numbers = text.Numbers(member, field, 3);
-      return Vec3{numbers[0], numbers[1], numbers[2]};
-    };
-    const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin") * unit;
-    ProductStructure::Use& use = structure.products[0].uses.emplace_back();
-    use.product = product->second;
-    use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
-  }
+  if (lost > 0) Report(Severity::Warning, "Components that can't be read: " + std::to_string(lost));
   return structure;
 }
 
@@ -258,7 +267,7 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
 
 bool IsProE(const Source& source) { return source.Head().starts_with("#UGC:"); }
 
-void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) try {
   if (source.Head().substr(0, source.Head().find('\n')).find(" NEUTRAL ") == std::string_view::npos)
     throw ReadFailure{ReadStatus::NoReader};
   const OcctMessages messages;
@@ -282,6 +291,8 @@ void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model
   if (root->part->items.empty()) throw ReadFailure{};
   model.unit = unit;
   model.roots.push_back(root);
+} catch (const Unreadable&) {
+  throw ReadFailure{};
 }
 
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "base/text.h"
 #include "base/whole.h"
@@ -76,7 +77,8 @@ std::vector<double> Text::NumbersAt(size_t field) const {
         word.remove_prefix(star + 1);
       }
       word = Trimmed(word);
-      if (std::from_chars(word.data(), word.data() + word.size(), number).ec != std::errc()) continue;
+      if (std::from_chars(word.data(), word.data() + word.size(), number).ec != std::errc() || !std::isfinite(number))
+        continue;
       if (count > room_) throw Unreadable{"too many numbers"};
       room_ -= count > 1 ? count : 0;
       numbers.insert(numbers.end(), count, number);

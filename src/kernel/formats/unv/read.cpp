@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -109,8 +110,8 @@ class Reader {
       const uint32_t label = dataset.Whole(), system = dataset.Whole();
       for (int i = 0; i < 2; ++i) dataset.Whole();
       turned_ += system > 1 && dataset.number != 2411;
-      const double x = dataset.Real(), y = dataset.Real();
-      nodes_[label] = {x, y, dataset.Real()};
+      const double x = dataset.Real(), y = dataset.Real(), z = dataset.Real();
+      if (std::isfinite(x + y + z)) nodes_[label] = {x, y, z};
     }
   }
 
