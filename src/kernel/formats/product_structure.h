@@ -38,8 +38,8 @@ struct ProductStructure {
   std::vector<Use> roots;
 };
 
-// Fills the empty model; the files are loaded afterwards, as those of all assemblies. Throws where products contain each
-// other.
+// Fills the empty model; the files are loaded afterwards, as those of all assemblies. Throws where products contain
+// each other.
 void FillModel(ProductStructure structure, const Source& source, const LoadOptions& options, ModelFile& model);
 
 }  // namespace kvn::kernel

@@ -52,7 +52,6 @@ struct Element {
   bool IsShown() const { return (type > 1 && type < 29 && type != 5 && (type < 8 || type > 10)) || type == 33; }
   int Color() const { return Head(35); }
   int LineStyle() const { return Head(34) & 7; }
-  int Weight() const { return Head(34) >> 3; }
   int Class() const { return Head(32) & 15; }
   bool IsHole() const { return Head(33) & 0x80; }  // or, for some, something else
   std::optional<int> FillColor() const;
@@ -104,7 +103,6 @@ class Values {
   gp_Ax2 Axes();  // around the origin
   std::string_view Bytes(size_t count);
   void Skip(size_t count) { Bytes(count); }
-  size_t left() const { return data_.size() - at_; }
 
  private:
   gp_Pnt Placed(gp_XYZ numbers) const { return (numbers - file_.origin_) * file_.scale_; }

@@ -34,7 +34,7 @@ constexpr double kInch = 25.4;
 // Bodies from surfaces and the edges between them, which refer to each other by number.
 class Bodies {
  public:
-  Bodies(const Text& text, size_t part, double unit) : text_(text), part_(part), uncertainty_(0.01 / unit) {
+  Bodies(const Text& text, size_t part, double unit) : text_(text), uncertainty_(0.01 / unit) {
     BRep_Builder().MakeCompound(all_);
     for (const size_t surface : text.All(part, "surfaces")) solid_.push_back(surface);
     for (const size_t quilt : text.All(part, "quilts")) quilts_.push_back(text.All(quilt, "surfaces"));
@@ -201,7 +201,6 @@ class Bodies {
   }
 
   const Text& text_;
-  const size_t part_;
   const double uncertainty_;
   std::vector<size_t> solid_;  // its surfaces
   std::vector<std::vector<size_t>> quilts_;

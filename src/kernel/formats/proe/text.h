@@ -18,7 +18,6 @@ class Text {
     size_t end;                    // of its fields
   };
   const Line& At(size_t line) const { return lines_[line]; }
-  size_t size() const { return lines_.size(); }
 
   // The first line, which all others belong to, has no fields of its own. 0 for what isn't there or is null.
   size_t Find(size_t line, std::string_view field) const;

@@ -1,4 +1,4 @@
-// A universal file is a row of datasets: a number that tells what it holds, then lines of numbers, between lines with -1.
+// A universal file is a row of datasets: a number that tells what it holds, then lines of numbers, between lines of -1.
 #pragma once
 
 #include <optional>

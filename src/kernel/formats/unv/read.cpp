@@ -205,8 +205,8 @@ class Reader {
     return face;
   }
 
-  // Faces that two solids have in common are inside. Shells on the others don't stand for themselves: they tell to which
-  // group a piece of the skin belongs.
+  // Faces that two solids have in common are inside. Shells on the others don't stand for themselves: they tell to
+  // which group a piece of the skin belongs.
   void FindSkin() {
     std::vector<FaceKey> faces;
     for (const Element& element : elements_) {

@@ -1,5 +1,5 @@
-// I-DEAS universal files: nodes and elements of a mesh, with groups, colours and traced lines. Results that hang on them
-// have no place in a model.
+// I-DEAS universal files: nodes and elements of a mesh, with groups, colours and traced lines. Results that hang on
+// them have no place in a model.
 #pragma once
 
 #include "kernel/formats/formats.h"
