@@ -159,6 +159,7 @@ class Reader {
       case 34:  // shared cell, and a place where it stands
       case 35:
       case 36:  // several lines along each other
+      case 37:  // value that hangs on another element
       case 87:  // picture
         return Lose(element, "unpublished");
       default:  // settings, tables, and what applications note
