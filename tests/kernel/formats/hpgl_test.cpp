@@ -80,13 +80,14 @@ INSTANTIATE_TEST_SUITE_P(
                  {0, -10},
                  5 * kPi},
         LineCase{"ArcThroughPoints", "IN;PU400,0;PD;AT0,400,-400,0", kArc, {10, 0}, {-10, 0}, 10 * kPi},
+        LineCase{"CutByAWindow", "IN;IW400,0,800,400;PU0,200;PD600,200,600,900;IW;", kLine, {10, 5}, {15, 10}, 10},
         LineCase{"CircleWithThePenUp", "\33.(\33.I81;;17:IN;PU400,0;CI400", kArc, {20, 0}, {20, 0}, 20 * kPi}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(HpglTest, AreasAndTextsLookAsTheirPenDoes) {
   const Ref<ModelFile> model = ReadPlot(
       "IN;NP8;PC2,255,0,0;SP2;PU0,0;PM0;PD400,0,400,400,0,400;PM1;PU100,100;PD300,100,300,300,100,300;PM2;FP;PW0.5;EP;"
-      "DT*;SI.2,.4;DI0,1;LO6;PU400,0;LBBolt\r\nM8*FT3,40,90;RA400,400;PG;SP3;CI400;");
+      "DT*;SI.2,.4;DI0,1;LO6;PU400,0;LBBolt\r\nM8*FT3,40,90;RA400,400;PG;SP3;CI400;IW0,0,200,400;PU0,0;RA400,400;");
   ASSERT_TRUE(model);
   const DrawingBlock& block = BlockOf(*model);
   ASSERT_THAT(block.entities, SizeIs(4));
@@ -112,7 +113,9 @@ TEST(HpglTest, AreasAndTextsLookAsTheirPenDoes) {
   EXPECT_EQ((Vec3{numbers[4], numbers[5]}), (Vec3{-4, 0})) << "upwards, as high as the letters";
   EXPECT_LT(Distance({numbers[12], numbers[13]}, {22, -2.5}), 1e-9);
 
-  EXPECT_THAT(BlockOf(*model, 1).entities, SizeIs(1)) << "on a page of its own";
+  ASSERT_THAT(BlockOf(*model, 1).entities, SizeIs(2)) << "on a page of its own";
+  const Curve& border = *As<FilledArea>(BlockOf(*model, 1).entities[1].get())->boundaries.at(0);
+  EXPECT_THAT(Length(border, border.interval()), DoubleNear(30, 1e-9)) << "half of it lies outside the window";
 }
 
 TEST(HpglTest, OtherFilesWithTheirNameAreNone) {

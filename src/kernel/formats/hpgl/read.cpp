@@ -13,6 +13,7 @@
 #include "kernel/formats/hpgl/commands.h"
 #include "kernel/formats/hpgl/hpgl.h"
 #include "kernel/formats/hpgl/pens.h"
+#include "kernel/formats/hpgl/window.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/sheet_maker.h"
 #include "kernel/model/model_file.h"
@@ -129,9 +130,24 @@ class Plotter {
   }
   void Draw(const Outline& line) {
     if (!pens_.IsInHand()) return;
+    if (IsWithin(line)) return DrawWhole(line);
+    for (const Outline& piece : settings_.window->PiecesOf(line)) DrawWhole(piece);
+  }
+  void DrawWhole(const Outline& line) {
     if (!settings_.has_only_ends) return sheet_.AddLine(OnSheet(line), pens_.InkOf(settings_.dashes));
     for (const Vec2 point : line) sheet_.AddLine({axes_.OnSheet(point)}, pens_.InkOf({}));
   }
+
+  void SetWindow(const Command& command) {
+    FinishLine();
+    settings_.window.reset();
+    if (command.numbers.size() < 4) return;
+    const Vec2 first = PointAt(command), second = PointAt(command, 2);
+    const auto [left, right] = std::minmax({first.x, second.x});
+    const auto [bottom, top] = std::minmax({first.y, second.y});
+    settings_.window = {{left, bottom}, {right, top}};
+  }
+  bool IsWithin(const Outline& outline) const { return !settings_.window || settings_.window->Contains(outline); }
 
   void DrawPackedLines(const Command& command) {
     const bool was_down = std::exchange(is_down_, true);
@@ -209,7 +225,9 @@ class Plotter {
     const Vec2 factor = axes_.Factor();
     const double radius = std::abs(arc.radius * factor.x) / kUnitsPerMillimetre;
     const bool is_round = std::abs(std::abs(factor.x) - std::abs(factor.y)) < 1e-6 * std::abs(factor.x);
-    if (!is_round || radius < 1e-6 || arc.sweep == 0 || settings_.has_only_ends) return Draw(PointsOf(arc));
+    const Outline points = PointsOf(arc);
+    if (!is_round || radius < 1e-6 || arc.sweep == 0 || settings_.has_only_ends || !IsWithin(points))
+      return Draw(points);
     if (!pens_.IsInHand()) return;
     auto circle = Make<CurveCircle>(radius);
     const Vec2 center = axes_.OnSheet(arc.center);
@@ -331,6 +349,7 @@ class Plotter {
     replaced_ += settings_.has_dots;
     for (Outline& outline : outlines) {
       budget_.Take(outline.size() + 1);
+      if (!IsWithin(outline)) outline = settings_.window->PartOf(std::move(outline));
       outline = OnSheet(std::move(outline));
     }
     sheet_.AddArea(outlines, settings_.filling, pens_.InkOf({}));
@@ -433,7 +452,8 @@ class Plotter {
     const int at = std::clamp(place % 10, 1, 9) - 1, column = at / 3, row = at % 3;
     Vec2 origin = position_ - x * (width * column / 2) - y * (size.y * row / 2);
     if (place > 10) origin = origin + (x * (1 - column) + y * (1 - row)) * (size.x / 2);
-    if (!Trimmed(shown).empty() && pens_.IsInHand()) {
+    const bool is_shown = IsWithin({origin + x * (width / 2)});  // more or less
+    if (is_shown && !Trimmed(shown).empty() && pens_.IsInHand()) {
       budget_.Take(20);
       const Vec2 start = axes_.OnSheet(origin);
       sheet_.AddText(shown, start, axes_.OnSheet(origin + x * width) - start,
@@ -463,6 +483,7 @@ class Plotter {
     double text_slant = 0;
     int text_place = 1;
     std::string symbol;  // at each point
+    std::optional<Window> window;
   };
   const std::string_view content_;
   SceneBudget budget_;  // of points that the file doesn't spell out
@@ -502,6 +523,7 @@ const std::unordered_map<std::string_view, Plotter::Action> Plotter::kActions = 
     {"IN", &Plotter::Initialize},
     {"IP", &Plotter::SetCorners},
     {"IR", &Plotter::SetCornersInPercent},
+    {"IW", &Plotter::SetWindow},
     {"LB", &Plotter::DrawLabel},
     {"LO", &Plotter::SetTextOrigin},
     {"LT", &Plotter::SetLineType},
