@@ -207,5 +207,15 @@ TEST(DgnTest, FlatFilesAreDrawings) {
   EXPECT_THAT(numbers[1] * numbers[16], DoubleNear(16, 1e-6)) << "three letters and the space between them";
 }
 
+TEST(DgnTest, AreasKeepTheirColors) {
+  const Ref<ModelFile> model = ReadElements(Element(6, Square(10, 0), {3}) + Element(6, Square(10, 5), {1}), false);
+  ASSERT_TRUE(model);
+  const auto* sheets = As<BrepModel>(&FirstItem(Child(*model->roots.at(0), 0)));
+  ASSERT_TRUE(sheets);
+  std::vector<Color> colors;
+  for (const Face* face : sheets->brep->Faces()) colors.push_back(ColorOf(*face).value_or(Color{}));
+  EXPECT_THAT(colors, ElementsAre(Color{1, 0, 0}, Color{0, 0, 1}));
+}
+
 }  // namespace
 }  // namespace kvn::kernel

@@ -173,6 +173,7 @@ class Reader {
     Look& look = group.notes.looks[ShapeNotes::KeyOf(shape)];
     look.color = color, look.curve_color = InkOf(element).color;
     look.layer = static_cast<uint16_t>(element.level);
+    group.notes.has_face_looks |= shape.ShapeType() == TopAbs_FACE;  // they become one body
     BRep_Builder().Add(group.shapes, shape);
   }
 
