@@ -5,7 +5,7 @@
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
-#include "kernel/model/model_file.h"
+#include "kernel/model/file_content.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
@@ -43,7 +43,7 @@ class StructureBuilder {
 
  private:
   static bool ShowsFile(const Product& product) {
-    return !product.files.empty() && product.uses.empty() && !product.part;
+    return !product.files.empty() && product.uses.empty() && !product.part && !product.content;
   }
 
   // The used ones come first: trees may be deeper than the stack of a thread bears.
@@ -77,7 +77,13 @@ class StructureBuilder {
     if (!product.attributes.empty()) definition->EditAttributes() = std::move(product.attributes);
     definition->part = product.part;
     for (Use& use : product.uses) definition->AddChild(Node(use).get());
-    passed_over_ += !product.files.empty() && !ShowsFile(product);
+    if (product.content) {
+      auto content = Make<ProductOccurrence>();
+      content->set_name(product.name);
+      FileContent(*product.content).ShowIn(*content, 1);
+      definition->AddChild(content.get());
+    }
+    passed_over_ += !product.files.empty() && !product.uses.empty();
     if (ShowsFile(product)) Choose(product.files);
     if (ShowsFile(product) && !product.place_of_file.IsIdentity()) {
       auto content = Make<ProductOccurrence>();

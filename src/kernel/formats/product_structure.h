@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "kernel/formats/shape_items.h"
+#include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 
 namespace kvn::kernel {
 
 struct LoadOptions;
-class ModelFile;
 class Source;
 
 struct ProductStructure {
@@ -27,6 +27,7 @@ struct ProductStructure {
     std::string name;
     std::vector<Ref<Attribute>> attributes;
     Ref<PartDefinition> part;
+    Ref<ModelFile> content;  // of a file that stands within this one
     // As the file calls them; each has all that the product shows. They count where it uses no others: files of
     // assemblies repeat what is listed below these.
     std::vector<std::string> files;

@@ -1,5 +1,6 @@
 // There are two ways to say what stands where. Viewers and CAD systems write instances: each refers to a structure,
 // which lists the instances within it. PLM systems write a tree of occurrences, each with the revision that it shows.
+#include <Standard_Failure.hxx>
 #include <deque>
 #include <unordered_set>
 
@@ -10,7 +11,9 @@
 #include "kernel/formats/product_structure.h"
 #include "kernel/formats/scene/neighbours.h"
 #include "kernel/formats/xml_tree.h"
+#include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
+#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
 namespace {
@@ -31,7 +34,7 @@ bool IsOccurrence(pugi::xml_node element) {
 
 class Reader {
  public:
-  explicit Reader(const XmlTree& xml) : xml_(xml) {}
+  Reader(const XmlTree& xml, const LoadOptions& options) : xml_(xml), options_(options) {}
 
   ProductStructure Read() {
     FindRoots();
@@ -259,10 +262,39 @@ class Reader {
     product.files.push_back(file);
   }
 
+  // What a modeller wrote as text, or points.
+  void AddInnerShapes(pugi::xml_node representation, Product& product) {
+    inner_shapes_ += !!representation.child("FeatureTree");
+    if (const pugi::xml_node text = representation.child("XTRep").child("XTData"))
+      AddInnerFile(text.child_value(), product);
+    const pugi::xml_node cloud = representation.child("PointCloud");
+    if (!cloud) return;
+    auto points = Make<PointSet>();
+    for (const pugi::xml_node point : cloud.children("P"))
+      if (const std::vector<double> p = NumbersIn<double>(point.child_value()); p.size() == 3)
+        points->points.push_back(Vec3{p[0], p[1], p[2]} * kMetre);
+    if (!product.part) product.part = Make<PartDefinition>();
+    product.part->items.push_back(points);
+  }
+
+  void AddInnerFile(std::string_view text, Product& product) try {
+    const Source inner = Source::Memory(product.name + ".x_t", std::string(Trimmed(text)));
+    const Format* const format = FindFormat(inner);
+    if (product.content || !format || !format->read || format->read == ReadPlmXml) throw ReadFailure{};
+    auto content = Make<ModelFile>();
+    format->read(inner, options_, *content);
+    product.content = content;
+  } catch (const ReadFailure&) {
+    ++inner_shapes_;
+  } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
+    ++inner_shapes_;
+  }
+
   void AddFiles(pugi::xml_node element, Product& product) {
     const auto add = [&](pugi::xml_node representation) {
       AddFile(representation, "location", product);
-      inner_shapes_ += !!representation.child("InternalRep");
+      AddInnerShapes(representation, product);
       for (const pugi::xml_node piece : representation.children("CompoundRep")) AddFile(piece, "location", product);
     };
     for (const pugi::xml_node representation : element.children("Representation")) add(representation);
@@ -281,6 +313,7 @@ class Reader {
   }
 
   const XmlTree& xml_;
+  const LoadOptions& options_;
   ProductStructure structure_;
   std::deque<Open> open_;
   std::unordered_map<const void*, size_t> products_;  // by element
@@ -300,7 +333,7 @@ void ReadPlmXml(const Source& source, const LoadOptions& options, ModelFile& mod
   const XmlTree xml(source.Content(), "id");
   if (std::string_view(xml.root().name()) != "PLMXML") throw ReadFailure{};
   model.unit = 1, model.unit_from_cad = true;
-  FillModel(Reader(xml).Read(), source, options, model);
+  FillModel(Reader(xml, options).Read(), source, options, model);
 }
 
 }  // namespace kvn::kernel
