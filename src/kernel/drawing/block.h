@@ -96,4 +96,7 @@ bool Reaches(const Curve& curve, Interval interval);
 // Whether a curve, or the pieces that it is made of, end where they begin.
 bool IsClosed(const Curve& curve);
 
+// Lays a curve that is parallel to the plane of the sheet into that.
+Ref<Curve> Flattened(const Curve& curve);
+
 }  // namespace kvn::kernel

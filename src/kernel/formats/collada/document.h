@@ -1,24 +1,19 @@
 // The elements of a COLLADA file, which refer to each other by their ids, and the lists of numbers in them.
 #pragma once
 
-#include <algorithm>
-#include <charconv>
-#include <cmath>
-#include <cstdint>
-#include <pugixml.hpp>
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
+
+#include "kernel/formats/xml_tree.h"
 
 namespace kvn::kernel {
 
 class ColladaDocument {
  public:
   // Throws ReadFailure for malformed text.
-  explicit ColladaDocument(std::string_view content);
+  explicit ColladaDocument(std::string_view content) : tree_(content, "id") {}
 
-  pugi::xml_node root() const { return root_; }
+  pugi::xml_node root() const { return tree_.root(); }
   // "#wheel"; null for what isn't in this file.
   pugi::xml_node Find(std::string_view reference) const;
   // What the attribute refers to.
@@ -27,39 +22,9 @@ class ColladaDocument {
   }
 
  private:
-  pugi::xml_document document_;
-  pugi::xml_node root_;
-  std::unordered_map<std::string_view, pugi::xml_node> by_id_;
+  const XmlTree tree_;
 };
 
-// All numbers of a text; a word that is none takes the place of one.
-template <class T>
-std::vector<T> NumbersIn(std::string_view text) {
-  std::string with_points;  // some programs write the commas of their users' language
-  if (std::is_floating_point_v<T> && text.find(',') != text.npos) {
-    with_points = text;
-    std::ranges::replace(with_points, ',', '.');
-    text = with_points;
-  }
-  constexpr std::string_view kSpaces = " \t\r\n";
-  std::vector<T> numbers;
-  const char *at = text.data(), *const end = at + text.size();
-  while (at < end) {
-    if (kSpaces.find(*at) != std::string_view::npos || *at == '+') {
-      ++at;
-      continue;
-    }
-    T value{};
-    auto [next, error] = std::from_chars(at, end, value);
-    if (error == std::errc::invalid_argument) {
-      value = static_cast<T>(-1);
-      while (next < end && kSpaces.find(*next) == std::string_view::npos) ++next;
-    }
-    numbers.push_back(value);
-    at = next;
-  }
-  return numbers;
-}
 template <class T>
 T NumberOr(pugi::xml_node element, T otherwise) {
   const std::vector<T> numbers = NumbersIn<T>(element.text().get());

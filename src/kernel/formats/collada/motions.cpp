@@ -56,17 +56,6 @@ std::optional<size_t> NumberNamed(std::string_view name) {
   return static_cast<size_t>(std::find(std::begin(kNames), std::end(kNames), name) - std::begin(kNames));
 }
 
-std::vector<std::string_view> WordsIn(std::string_view text) {
-  constexpr std::string_view kBlank = " \t\r\n";
-  std::vector<std::string_view> words;
-  for (size_t at = text.find_first_not_of(kBlank); at < text.size(); at = text.find_first_not_of(kBlank, at)) {
-    const size_t end = std::min(text.find_first_of(kBlank, at), text.size());
-    words.push_back(text.substr(at, end - at));
-    at = end;
-  }
-  return words;
-}
-
 struct Sampler {
   ColladaValues times, values, comes, leaves;  // the last two for ways that bend
   std::vector<std::string_view> ways;          // from each key to the next

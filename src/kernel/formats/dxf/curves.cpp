@@ -393,20 +393,4 @@ std::vector<Vec3> SamplesOf(const Curve& curve) {
   return points;
 }
 
-Ref<Curve> Flattened(const Curve& curve) {
-  Ref<Curve> flat = curve.Clone();
-  flat->is_2d = true;
-  if (auto* polyline = As<CurvePolyline>(flat.get()))
-    for (Vec3& point : polyline->points) point.z = 0;
-  if (auto* spline = As<CurveNurbs>(flat.get()))
-    for (Vec3& point : spline->control_points) point.z = 0;
-  if (auto* composite = As<CurveComposite>(flat.get()))
-    for (Ref<Curve>& piece : composite->curves) piece = Flattened(*piece);
-  if (Frame frame = flat->frame(); frame.placement.origin.z != 0) {
-    frame.placement.origin.z = 0;
-    flat->set_frame(frame);
-  }
-  return flat;
-}
-
 }  // namespace kvn::kernel::dxf

@@ -26,7 +26,4 @@ Ref<Curve> MakePolyline(std::vector<Vec3> points, bool closed);
 // Points all along a curve; its extreme ones are among those of a whole circle.
 std::vector<Vec3> SamplesOf(const Curve& curve);
 
-// Lays a curve that is parallel to the plane of the sheet into that.
-Ref<Curve> Flattened(const Curve& curve);
-
 }  // namespace kvn::kernel::dxf

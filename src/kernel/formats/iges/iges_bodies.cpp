@@ -1,14 +1,9 @@
 #include "kernel/formats/iges/iges_bodies.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
 #include <BRep_Tool.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <GeomAPI.hxx>
-#include <GeomAdaptor_Surface.hxx>
-#include <GeomLib.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -18,7 +13,6 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
-#include <gp_Pln.hxx>
 #include <set>
 
 #include "base/report.h"
@@ -134,72 +128,6 @@ void IgesBodies::AddParts(int curve, std::vector<Handle(Geom_Curve)>& parts) {
       parts[i] = Handle(Geom_Curve)::DownCast(parts[i]->Transformed(matrix));
 }
 
-// A seam stands in a boundary twice, as two curves: the earlier one, or the curve itself if it is none.
-static size_t SeamPartner(const std::vector<Handle(Geom_Curve)>& parts, size_t i) {
-  constexpr double kSame = 1e-4;
-  const auto at = [&](size_t part, double share) {
-    const Handle(Geom_Curve)& c = parts[part];
-    return c->Value(c->FirstParameter() + share * (c->LastParameter() - c->FirstParameter()));
-  };
-  if (at(i, 0).Distance(at(i, 1)) < kSame) return i;
-  for (size_t j = 0; j < i; ++j) {
-    if (at(i, 0.5).Distance(at(j, 0.5)) > kSame) continue;
-    const bool same = at(i, 0).Distance(at(j, 0)) < kSame && at(i, 1).Distance(at(j, 1)) < kSame;
-    if (same || (at(i, 0).Distance(at(j, 1)) < kSame && at(i, 1).Distance(at(j, 0)) < kSame)) return j;
-  }
-  return i;
-}
-
-// Turns each curve so that it follows the last one; neighbours share a vertex, and both uses of a seam the same two.
-struct OpenBoundary : Unreadable {};
-
-RawLoop IgesBodies::LoopOf(std::vector<Handle(Geom_Curve)> parts) {
-  constexpr double kWidestGap = 0.1;
-  constexpr double kClearly = 1e-5;  // a closed curve keeps its direction, however its ends are rounded
-  const auto start = [](const Handle(Geom_Curve)& c) { return c->Value(c->FirstParameter()); };
-  const auto end = [](const Handle(Geom_Curve)& c) { return c->Value(c->LastParameter()); };
-  parts.erase(std::remove_if(parts.begin(), parts.end(),
-                             [&](const Handle(Geom_Curve)& c) {  // a pole
-                               const gp_Pnt middle = c->Value((c->FirstParameter() + c->LastParameter()) / 2);
-                               return start(c).Distance(end(c)) < 1e-6 && start(c).Distance(middle) < 1e-6;
-                             }),
-              parts.end());
-  if (parts.empty()) throw Unreadable{"boundary without length"};
-  std::vector<char> forward(parts.size(), 1);
-  gp_Pnt at = end(parts[0]);
-  if (parts.size() > 1) {
-    const auto off = [&](const gp_Pnt& p) { return std::min(p.Distance(start(parts[1])), p.Distance(end(parts[1]))); };
-    if (off(start(parts[0])) < off(at) - kClearly) forward[0] = 0, at = start(parts[0]);
-  }
-  const gp_Pnt first = forward[0] ? start(parts[0]) : end(parts[0]);
-  std::vector<TopoDS_Vertex> vertices{MakeVertex(first)};
-  for (size_t i = 1; i < parts.size(); ++i) {
-    forward[i] = at.Distance(start(parts[i])) <= at.Distance(end(parts[i])) + kClearly;
-    const gp_Pnt next = forward[i] ? start(parts[i]) : end(parts[i]);
-    if (at.Distance(next) > kWidestGap) throw OpenBoundary{{"gap in a boundary"}};
-    vertices.push_back(MakeVertex((at.XYZ() + next.XYZ()) / 2));
-    at = forward[i] ? end(parts[i]) : start(parts[i]);
-  }
-  if (at.Distance(first) > kWidestGap) throw OpenBoundary{{"open boundary"}};
-  const auto after = [&](size_t i) { return (i + 1) % parts.size(); };
-  std::vector<size_t> seams;
-  for (size_t i = 0; i < parts.size(); ++i) {
-    const size_t seam = seams.emplace_back(SeamPartner(parts, i));
-    if (seam < i) vertices[i] = vertices[after(seam)], vertices[after(i)] = vertices[seam];
-  }
-  RawLoop loop;
-  std::vector<TopoDS_Edge> edges;
-  for (size_t i = 0; i < parts.size(); ++i) {
-    const size_t seam = seams[i];
-    TopoDS_Vertex from = vertices[i], to = vertices[after(i)];
-    if (!forward[i]) std::swap(from, to);
-    edges.push_back(seam < i ? edges[seam] : MakeWholeEdge(parts[i], from, to));
-    const bool along = seam < i ? !forward[seam] : forward[i];
-    loop.edges.push_back(TopoDS::Edge(edges[i].Oriented(along ? TopAbs_FORWARD : TopAbs_REVERSED)));
-  }
-  return loop;
-}
-
 // Of the two ways in which a file may give a boundary the one in space is the better one.
 RawLoop IgesBodies::CurveOnSurface(int entity, const Handle(Geom_Surface)& surface) {
   if (!entity || text_.At(entity).type != 142) throw Unreadable{"curve on a surface expected"};
@@ -229,15 +157,8 @@ void IgesBodies::AddFlatParts(int curve, const Handle(Geom_Surface)& surface, st
     for (int n = values.Count(); n > 0; --n) AddFlatParts(Reference(values), surface, parts);
     return;
   }
-  constexpr double kFit = 1e-5;
-  const Handle(Geom2d_Curve) flat = GeomAPI::To2d(Placed(curve, ReadCurve(curve)), gp_Pln());
-  const Handle(Geom2dAdaptor_Curve) way = new Geom2dAdaptor_Curve(flat);
-  Adaptor3d_CurveOnSurface on_surface(way, new GeomAdaptor_Surface(surface));
-  Handle(Geom_Curve) in_space;
-  double worst = 0, average = 0;
-  GeomLib::BuildCurve3d(kFit, on_surface, way->FirstParameter(), way->LastParameter(), in_space, worst, average);
-  if (in_space.IsNull()) throw Unreadable{"boundary that leaves its surface"};
-  parts.push_back(in_space);
+  const Handle(Geom_Curve) flat = Placed(curve, ReadCurve(curve));
+  parts.push_back(OnSurface(flat, flat->FirstParameter(), flat->LastParameter(), surface));
 }
 
 // How far curves in the parameters of a surface reach.

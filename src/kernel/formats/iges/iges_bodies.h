@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel/bodies/body_finisher.h"
-#include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/loop_maker.h"
 #include "kernel/formats/iges/iges_geometry.h"
 
 namespace kvn::kernel {
@@ -40,7 +40,6 @@ class IgesBodies : private IgesGeometry {
  private:
   void AddParts(int curve, std::vector<Handle(Geom_Curve)>& parts);
   void AddFlatParts(int curve, const Handle(Geom_Surface)& surface, std::vector<Handle(Geom_Curve)>& parts);
-  static RawLoop LoopOf(std::vector<Handle(Geom_Curve)> parts);
   static RawLoop BorderOf(const Handle(Geom_Surface)& surface);
   RawLoop CurveOnSurface(int entity, const Handle(Geom_Surface)& surface);
   void Reach(int curve, double (&low)[2], double (&high)[2]);

@@ -17,20 +17,6 @@ namespace fs = std::filesystem;
 namespace kvn::kernel {
 namespace {
 
-// "wood%20dark.png" -> "wood dark.png"
-std::string WithoutEscapes(std::string_view text) {
-  std::string plain;
-  for (size_t i = 0; i < text.size(); ++i) {
-    uint8_t code = 0;
-    const bool is_escape =
-        text[i] == '%' && i + 2 < text.size() &&
-        std::from_chars(text.data() + i + 1, text.data() + i + 3, code, 16).ptr == text.data() + i + 3 && code;
-    plain += is_escape ? static_cast<char>(code) : text[i];
-    if (is_escape) i += 2;
-  }
-  return plain;
-}
-
 // Where a reference may lead below a folder. Absolute paths come from other machines: their last part has to do.
 std::vector<fs::path> PathsOf(std::string_view reference) {
   std::vector<fs::path> paths;
@@ -64,6 +50,19 @@ class NamesInFolders {
 };
 
 }  // namespace
+
+std::string WithoutEscapes(std::string_view text) {
+  std::string plain;
+  for (size_t i = 0; i < text.size(); ++i) {
+    uint8_t code = 0;
+    const bool is_escape =
+        text[i] == '%' && i + 2 < text.size() &&
+        std::from_chars(text.data() + i + 1, text.data() + i + 3, code, 16).ptr == text.data() + i + 3 && code;
+    plain += is_escape ? static_cast<char>(code) : text[i];
+    if (is_escape) i += 2;
+  }
+  return plain;
+}
 
 Neighbours NeighboursOnDisk(const Source& source, const LoadOptions& options) {
   std::vector<std::string> folders;

@@ -140,9 +140,11 @@ std::optional<uint32_t> XmlReader::Index(std::string_view attribute) const {
   return NumberIn<uint32_t>(Raw(attribute));
 }
 
-std::string XmlReader::Content() const {
+std::string XmlReader::Content() const { return Unescaped(RawContent()); }
+
+std::string_view XmlReader::RawContent() const {
   if (!is_start_ || ends_itself_) return {};
-  return Unescaped(Trimmed(text_.substr(at_, text_.find('<', at_) - at_)));
+  return Trimmed(text_.substr(at_, text_.find('<', at_) - at_));
 }
 
 }  // namespace kvn::kernel

@@ -35,6 +35,7 @@ class XmlReader {
   std::string_view Raw(std::string_view attribute) const;
   // The text between the start and what follows it.
   std::string Content() const;
+  std::string_view RawContent() const;
 
  private:
   struct Attribute {
