@@ -8,6 +8,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 
+#include "kernel/formats/scene/merged.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/tessellation/builder.h"
@@ -101,32 +102,47 @@ class ItemBuilder {
     auto mesh = Make<Tessellation3D>();
     TessellationBuilder builder(*mesh);
     PointMerger merger(0);
+    Merged normals(mesh->normals, 3, 0);
     OpenEdges open_edges;
+    bool have_normals = true;
     for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
       TopLoc_Location location;
       const auto triangles = BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location);
       if (triangles.IsNull()) continue;
       const auto note = notes_.looks.find(ShapeNotes::KeyOf(face.Current()));
       const bool has_color = note != notes_.looks.end() && note->second.color;
+      const gp_Trsf& place = location.Transformation();
+      std::vector<uint32_t> points, normal_of(triangles->NbNodes(), kNoIndex);
+      for (int i = 1; i <= triangles->NbNodes(); ++i) {
+        const gp_Pnt at = triangles->Node(i).Transformed(place);
+        points.push_back(3 * merger.Add({at.X(), at.Y(), at.Z()}));
+        if (points.back() == mesh->coordinates.size()) mesh->AddPoint({at.X(), at.Y(), at.Z()});
+        have_normals = have_normals && triangles->HasNormals();
+        if (!have_normals) continue;
+        gp_Vec3f normal;
+        triangles->Normal(i, normal);
+        const gp_Vec turned = gp_Vec(normal.x(), normal.y(), normal.z()).Transformed(place);
+        const Vec3 unit = Normalized(Vec3{turned.X(), turned.Y(), turned.Z()});
+        const float values[] = {static_cast<float>(unit.x), static_cast<float>(unit.y), static_cast<float>(unit.z)};
+        have_normals = unit != Vec3();
+        normal_of[i - 1] = normals.Add(values);
+      }
       builder.BeginFace(kPlainTriangles, has_color ? StyleOf(*note->second.color, note->second.alpha) : Graphics::kNone,
                         false);
       for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
-        TessellationBuilder::Indexes points;
-        for (int i = 0; i < 3; ++i) {
-          const gp_Pnt at = triangles->Node(triangle(i + 1)).Transformed(location.Transformation());
-          const Vec3 point{at.X(), at.Y(), at.Z()};
-          points[i] = 3 * merger.Add(point);
-          if (points[i] == mesh->coordinates.size()) mesh->AddPoint(point);
-        }
-        if (builder.AddTriangle(points, {kNoIndex, kNoIndex, kNoIndex}, {}, nullptr) ==
-            TessellationBuilder::Fault::None)
-          open_edges.AddTriangle(points[0], points[1], points[2]);
+        TessellationBuilder::Indexes at, across;
+        for (int i = 0; i < 3; ++i) at[i] = points[triangle(i + 1) - 1], across[i] = normal_of[triangle(i + 1) - 1];
+        if (!have_normals) across.fill(0);
+        if (builder.AddTriangle(at, across, {}, nullptr) == TessellationBuilder::Fault::None)
+          open_edges.AddTriangle(at[0], at[1], at[2]);
       }
       builder.EndFace();
+      if (note != notes_.looks.end() && note->second.hidden && !mesh->faces.empty())
+        mesh->faces.back().behaviour = GraphicsBehaviourShowSonHerit;  // it says itself that it isn't shown
     }
     if (mesh->faces.empty()) return;
     mesh->SetPoints(merger.points());
-    ComputeNormals(*mesh);
+    if (!have_normals) ComputeNormals(*mesh);
     auto item = Make<PolyBrepModel>();
     item->closed = open_edges.AreNone();
     item->SetTessellation(mesh.get());
