@@ -20,6 +20,68 @@
 namespace kvn::kernel {
 namespace {
 
+// The triangles of faces that have no surface behind them. Normals are made when one of the faces has none.
+class FaceMesh {
+ public:
+  void Add(const TopoDS_Face& face, const Look& look) {
+    constexpr uint16_t kPlainTriangles = 0x0002;
+    TopLoc_Location location;
+    const Handle(Poly_Triangulation) triangles = BRep_Tool::Triangulation(face, location);
+    if (triangles.IsNull()) return;
+    has_normals_ = has_normals_ && triangles->HasNormals();
+    std::vector<std::pair<uint32_t, uint32_t>> nodes;  // point and normal
+    for (int i = 1; i <= triangles->NbNodes(); ++i)
+      nodes.push_back({PointOf(*triangles, i, location), NormalOf(*triangles, i, location)});
+    builder_.BeginFace(kPlainTriangles, look.color ? StyleOf(*look.color, look.alpha) : Graphics::kNone, false);
+    for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
+      const auto &a = nodes[triangle(1) - 1], &b = nodes[triangle(2) - 1], &c = nodes[triangle(3) - 1];
+      if (builder_.AddTriangle({a.first, b.first, c.first}, {a.second, b.second, c.second}, {}, nullptr) ==
+          TessellationBuilder::Fault::None)
+        open_edges_.AddTriangle(a.first, b.first, c.first);
+    }
+    builder_.EndFace();
+    if (look.hidden && !mesh_->faces.empty()) mesh_->faces.back().behaviour = GraphicsBehaviourShowSonHerit;
+  }
+
+  // Null without triangles.
+  Ref<PolyBrepModel> Finished() {
+    if (mesh_->faces.empty()) return nullptr;
+    mesh_->SetPoints(points_.points());
+    if (!has_normals_) ComputeNormals(*mesh_);
+    auto item = Make<PolyBrepModel>();
+    item->closed = open_edges_.AreNone();
+    item->SetTessellation(mesh_.get());
+    return item;
+  }
+
+ private:
+  uint32_t PointOf(const Poly_Triangulation& triangles, int node, const TopLoc_Location& location) {
+    const gp_Pnt at = triangles.Node(node).Transformed(location.Transformation());
+    const Vec3 point{at.X(), at.Y(), at.Z()};
+    const uint32_t index = 3 * points_.Add(point);
+    if (index == mesh_->coordinates.size()) mesh_->AddPoint(point);
+    return index;
+  }
+
+  uint32_t NormalOf(const Poly_Triangulation& triangles, int node, const TopLoc_Location& location) {
+    if (!has_normals_) return 0;
+    gp_Vec3f given;
+    triangles.Normal(node, given);
+    const gp_Vec turned = gp_Vec(given.x(), given.y(), given.z()).Transformed(location.Transformation());
+    const Vec3 normal = Normalized(Vec3{turned.X(), turned.Y(), turned.Z()});
+    has_normals_ = normal != Vec3();
+    const float values[] = {static_cast<float>(normal.x), static_cast<float>(normal.y), static_cast<float>(normal.z)};
+    return normals_.Add(values);
+  }
+
+  const Ref<Tessellation3D> mesh_ = Make<Tessellation3D>();
+  TessellationBuilder builder_{*mesh_};
+  PointMerger points_{0};
+  Merged normals_{mesh_->normals, 3, 0};
+  OpenEdges open_edges_;
+  bool has_normals_ = true;
+};
+
 class ItemBuilder {
  public:
   ItemBuilder(const ShapeNotes& notes, PartDefinition& part) : notes_(notes), part_(part) {}
@@ -98,55 +160,12 @@ class ItemBuilder {
   }
 
   void AddMesh(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
-    constexpr uint16_t kPlainTriangles = 0x0002;
-    auto mesh = Make<Tessellation3D>();
-    TessellationBuilder builder(*mesh);
-    PointMerger merger(0);
-    Merged normals(mesh->normals, 3, 0);
-    OpenEdges open_edges;
-    bool have_normals = true;
+    FaceMesh mesh;
     for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
-      TopLoc_Location location;
-      const auto triangles = BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location);
-      if (triangles.IsNull()) continue;
       const auto note = notes_.looks.find(ShapeNotes::KeyOf(face.Current()));
-      const bool has_color = note != notes_.looks.end() && note->second.color;
-      const gp_Trsf& place = location.Transformation();
-      std::vector<uint32_t> points, normal_of(triangles->NbNodes(), kNoIndex);
-      for (int i = 1; i <= triangles->NbNodes(); ++i) {
-        const gp_Pnt at = triangles->Node(i).Transformed(place);
-        points.push_back(3 * merger.Add({at.X(), at.Y(), at.Z()}));
-        if (points.back() == mesh->coordinates.size()) mesh->AddPoint({at.X(), at.Y(), at.Z()});
-        have_normals = have_normals && triangles->HasNormals();
-        if (!have_normals) continue;
-        gp_Vec3f normal;
-        triangles->Normal(i, normal);
-        const gp_Vec turned = gp_Vec(normal.x(), normal.y(), normal.z()).Transformed(place);
-        const Vec3 unit = Normalized(Vec3{turned.X(), turned.Y(), turned.Z()});
-        const float values[] = {static_cast<float>(unit.x), static_cast<float>(unit.y), static_cast<float>(unit.z)};
-        have_normals = unit != Vec3();
-        normal_of[i - 1] = normals.Add(values);
-      }
-      builder.BeginFace(kPlainTriangles, has_color ? StyleOf(*note->second.color, note->second.alpha) : Graphics::kNone,
-                        false);
-      for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
-        TessellationBuilder::Indexes at, across;
-        for (int i = 0; i < 3; ++i) at[i] = points[triangle(i + 1) - 1], across[i] = normal_of[triangle(i + 1) - 1];
-        if (!have_normals) across.fill(0);
-        if (builder.AddTriangle(at, across, {}, nullptr) == TessellationBuilder::Fault::None)
-          open_edges.AddTriangle(at[0], at[1], at[2]);
-      }
-      builder.EndFace();
-      if (note != notes_.looks.end() && note->second.hidden && !mesh->faces.empty())
-        mesh->faces.back().behaviour = GraphicsBehaviourShowSonHerit;  // it says itself that it isn't shown
+      mesh.Add(TopoDS::Face(face.Current()), note == notes_.looks.end() ? Look() : note->second);
     }
-    if (mesh->faces.empty()) return;
-    mesh->SetPoints(merger.points());
-    if (!have_normals) ComputeNormals(*mesh);
-    auto item = Make<PolyBrepModel>();
-    item->closed = open_edges.AreNone();
-    item->SetTessellation(mesh.get());
-    AddItem(item, name, look);
+    if (const Ref<PolyBrepModel> item = mesh.Finished()) AddItem(item, name, look);
   }
 
   void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {
