@@ -8,6 +8,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Iterator.hxx>
 
+#include "kernel/formats/scene/merged.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/tessellation/builder.h"
@@ -18,6 +19,68 @@
 
 namespace kvn::kernel {
 namespace {
+
+// The triangles of faces that have no surface behind them. Normals are made when one of the faces has none.
+class FaceMesh {
+ public:
+  void Add(const TopoDS_Face& face, const Look& look) {
+    constexpr uint16_t kPlainTriangles = 0x0002;
+    TopLoc_Location location;
+    const Handle(Poly_Triangulation) triangles = BRep_Tool::Triangulation(face, location);
+    if (triangles.IsNull()) return;
+    has_normals_ = has_normals_ && triangles->HasNormals();
+    std::vector<std::pair<uint32_t, uint32_t>> nodes;  // point and normal
+    for (int i = 1; i <= triangles->NbNodes(); ++i)
+      nodes.push_back({PointOf(*triangles, i, location), NormalOf(*triangles, i, location)});
+    builder_.BeginFace(kPlainTriangles, look.color ? StyleOf(*look.color, look.alpha) : Graphics::kNone, false);
+    for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
+      const auto &a = nodes[triangle(1) - 1], &b = nodes[triangle(2) - 1], &c = nodes[triangle(3) - 1];
+      if (builder_.AddTriangle({a.first, b.first, c.first}, {a.second, b.second, c.second}, {}, nullptr) ==
+          TessellationBuilder::Fault::None)
+        open_edges_.AddTriangle(a.first, b.first, c.first);
+    }
+    builder_.EndFace();
+    if (look.hidden && !mesh_->faces.empty()) mesh_->faces.back().behaviour = GraphicsBehaviourShowSonHerit;
+  }
+
+  // Null without triangles.
+  Ref<PolyBrepModel> Finished() {
+    if (mesh_->faces.empty()) return nullptr;
+    mesh_->SetPoints(points_.points());
+    if (!has_normals_) ComputeNormals(*mesh_);
+    auto item = Make<PolyBrepModel>();
+    item->closed = open_edges_.AreNone();
+    item->SetTessellation(mesh_.get());
+    return item;
+  }
+
+ private:
+  uint32_t PointOf(const Poly_Triangulation& triangles, int node, const TopLoc_Location& location) {
+    const gp_Pnt at = triangles.Node(node).Transformed(location.Transformation());
+    const Vec3 point{at.X(), at.Y(), at.Z()};
+    const uint32_t index = 3 * points_.Add(point);
+    if (index == mesh_->coordinates.size()) mesh_->AddPoint(point);
+    return index;
+  }
+
+  uint32_t NormalOf(const Poly_Triangulation& triangles, int node, const TopLoc_Location& location) {
+    if (!has_normals_) return 0;
+    gp_Vec3f given;
+    triangles.Normal(node, given);
+    const gp_Vec turned = gp_Vec(given.x(), given.y(), given.z()).Transformed(location.Transformation());
+    const Vec3 normal = Normalized(Vec3{turned.X(), turned.Y(), turned.Z()});
+    has_normals_ = normal != Vec3();
+    const float values[] = {static_cast<float>(normal.x), static_cast<float>(normal.y), static_cast<float>(normal.z)};
+    return normals_.Add(values);
+  }
+
+  const Ref<Tessellation3D> mesh_ = Make<Tessellation3D>();
+  TessellationBuilder builder_{*mesh_};
+  PointMerger points_{0};
+  Merged normals_{mesh_->normals, 3, 0};
+  OpenEdges open_edges_;
+  bool has_normals_ = true;
+};
 
 class ItemBuilder {
  public:
@@ -97,40 +160,12 @@ class ItemBuilder {
   }
 
   void AddMesh(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
-    constexpr uint16_t kPlainTriangles = 0x0002;
-    auto mesh = Make<Tessellation3D>();
-    TessellationBuilder builder(*mesh);
-    PointMerger merger(0);
-    OpenEdges open_edges;
+    FaceMesh mesh;
     for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
-      TopLoc_Location location;
-      const auto triangles = BRep_Tool::Triangulation(TopoDS::Face(face.Current()), location);
-      if (triangles.IsNull()) continue;
       const auto note = notes_.looks.find(ShapeNotes::KeyOf(face.Current()));
-      const bool has_color = note != notes_.looks.end() && note->second.color;
-      builder.BeginFace(kPlainTriangles, has_color ? StyleOf(*note->second.color, note->second.alpha) : Graphics::kNone,
-                        false);
-      for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
-        TessellationBuilder::Indexes points;
-        for (int i = 0; i < 3; ++i) {
-          const gp_Pnt at = triangles->Node(triangle(i + 1)).Transformed(location.Transformation());
-          const Vec3 point{at.X(), at.Y(), at.Z()};
-          points[i] = 3 * merger.Add(point);
-          if (points[i] == mesh->coordinates.size()) mesh->AddPoint(point);
-        }
-        if (builder.AddTriangle(points, {kNoIndex, kNoIndex, kNoIndex}, {}, nullptr) ==
-            TessellationBuilder::Fault::None)
-          open_edges.AddTriangle(points[0], points[1], points[2]);
-      }
-      builder.EndFace();
+      mesh.Add(TopoDS::Face(face.Current()), note == notes_.looks.end() ? Look() : note->second);
     }
-    if (mesh->faces.empty()) return;
-    mesh->SetPoints(merger.points());
-    ComputeNormals(*mesh);
-    auto item = Make<PolyBrepModel>();
-    item->closed = open_edges.AreNone();
-    item->SetTessellation(mesh.get());
-    AddItem(item, name, look);
+    if (const Ref<PolyBrepModel> item = mesh.Finished()) AddItem(item, name, look);
   }
 
   void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {

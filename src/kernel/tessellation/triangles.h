@@ -199,6 +199,10 @@ inline Vec3 NormalOf(const Tessellation3D& mesh, const Triangle& triangle, const
   return corner.normal == kNoIndex ? FacetNormal(mesh, triangle) : mesh.Normal(corner.normal);
 }
 
+// Whether normals tell nothing but how the triangles lie, as in scans. Only large meshes are looked at: there three
+// vertices for each triangle, with a normal each, are most of a file.
+bool IsLargeAndFlat(const Tessellation3D& mesh);
+
 // Graphics::kNone when the face leaves it to the item.
 inline uint16_t StyleOf(const TessellationFace& face, const Triangle& triangle) {
   if (face.styles.size() == 1) return face.styles[0];

@@ -177,6 +177,10 @@ std::string Written(const ProductTree& tree, double unit, const WriteOptions& op
   return writer.File(is_text, options);
 }
 
+ProductTree TreeOf(const ModelFile& model, const WriteOptions& options) {
+  return ProductTree(model, options.meshes_as_bodies ? ProductTree::Meshes::AsFaces : ProductTree::Meshes::LeftOut);
+}
+
 bool IsText(const std::string& path) {
   const size_t dot = path.rfind('.');
   const std::string_view extension = dot == std::string::npos ? "" : std::string_view(path).substr(dot);
@@ -186,13 +190,13 @@ bool IsText(const std::string& path) {
 }  // namespace
 
 void WriteParasolid(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  const ProductTree tree(model, options.meshes_as_bodies);
-  if (!files.main().Write(Written(tree, model.unit, options, IsText(files.path())))) throw WriteFailure{};
+  if (!files.main().Write(Written(TreeOf(model, options), model.unit, options, IsText(files.path()))))
+    throw WriteFailure{};
 }
 
 std::string ToParasolid(const ModelFile& model, const WriteOptions& options) {
   if (!NodeCountOf(model)) throw WriteFailure{};
-  return Written(ProductTree(model, options.meshes_as_bodies), model.unit, options, true);
+  return Written(TreeOf(model, options), model.unit, options, true);
 }
 
 std::string ToParasolid(const RepresentationItem& item, double unit, const std::string& path) {

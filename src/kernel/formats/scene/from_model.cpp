@@ -26,24 +26,6 @@ void Append(std::vector<Number>& values, Vec3 v) {
   for (const double value : {v.x, v.y, v.z}) values.push_back(static_cast<Number>(value));
 }
 
-// Whether normals tell nothing but how the triangles lie, as in scans. Only large meshes are looked at: there three
-// vertices for each triangle, with a normal each, are most of the file.
-bool IsFlat(const Tessellation3D& mesh) {
-  constexpr size_t kLarge = 100'000;
-  if (mesh.triangulated_indexes.size() < 4 * kLarge) return false;  // a normal and three points for each
-  bool is_flat = true;
-  for (const TessellationFace& face : mesh.faces)
-    ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
-      if (!is_flat) return;
-      const Vec3 a = mesh.Point(triangle.corners[0].point);
-      const Vec3 across =
-          Normalized(Cross(mesh.Point(triangle.corners[1].point) - a, mesh.Point(triangle.corners[2].point) - a));
-      for (const Corner& corner : triangle.corners)
-        is_flat &= across == Vec3() || Dot(NormalOf(mesh, triangle, corner), across) > 1 - 1e-6;
-    });
-  return is_flat;
-}
-
 // Collects items: one mesh for each material and kind of element.
 class MeshCollector {
  public:
@@ -95,7 +77,7 @@ class MeshCollector {
                     const Matrix4x4& matrix) {
     first_.assign(source.PointCount(), kNoIndex);
     vertices_.clear();
-    const bool is_mirrored = matrix.Determinant() < 0, is_flat = may_be_flat_ && IsFlat(source);
+    const bool is_mirrored = matrix.Determinant() < 0, is_flat = may_be_flat_ && IsLargeAndFlat(source);
     const std::vector<Border> borders = with_faces_ ? BordersOf(source) : std::vector<Border>();
     size_t next_side = 0;
     for (uint32_t i = 0; i < source.faces.size(); ++i) {
