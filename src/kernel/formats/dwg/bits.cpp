@@ -141,6 +141,11 @@ size_t Bits::Count(size_t least_bits) {
   return count;
 }
 
+std::string_view Part(std::string_view bytes, size_t start, size_t size) {
+  if (start > bytes.size() || size > bytes.size() - start) throw Unreadable{"a part of the file is missing"};
+  return bytes.substr(start, size);
+}
+
 uint64_t TakeWhole(std::string_view& bytes) {
   uint64_t value = 0;
   for (int shift = 0; shift < 63; shift += 7) {

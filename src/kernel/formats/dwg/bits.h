@@ -64,6 +64,15 @@ class Bits {
   Release release_ = R2000;
 };
 
+// Pieces of a file that tells their places. Throw Unreadable where it ends before.
+std::string_view Part(std::string_view bytes, size_t start, size_t size);
+template <class T>
+T At(std::string_view bytes, size_t place) {
+  T value;
+  std::memcpy(&value, Part(bytes, place, sizeof value).data(), sizeof value);
+  return value;
+}
+
 // Whole numbers in as many pieces as they need.
 uint64_t TakeWhole(std::string_view& bytes);         // of seven bits
 int64_t TakeSigned(std::string_view& bytes);         // likewise

@@ -10,18 +10,6 @@
 namespace kvn::kernel::dwg {
 namespace {
 
-std::string_view Part(std::string_view bytes, size_t start, size_t size) {
-  if (start > bytes.size() || size > bytes.size() - start) throw Unreadable{"a part of the file is missing"};
-  return bytes.substr(start, size);
-}
-
-template <class T>
-T At(std::string_view bytes, size_t place) {
-  T value;
-  std::memcpy(&value, Part(bytes, place, sizeof value).data(), sizeof value);
-  return value;
-}
-
 constexpr std::string_view kNames[] = {"AcDb:Header", "AcDb:Classes", "AcDb:AcDbObjects", "AcDb:Handles",
                                        "AcDb:AcDsPrototype_1b"};
 

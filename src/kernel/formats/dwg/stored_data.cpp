@@ -10,18 +10,6 @@ namespace {
 
 constexpr size_t kHead = 48;  // of each segment
 
-std::string_view Part(std::string_view bytes, size_t start, size_t size) {
-  if (start > bytes.size() || size > bytes.size() - start) throw Unreadable{"stored data that ends too early"};
-  return bytes.substr(start, size);
-}
-
-template <class T>
-T At(std::string_view bytes, size_t place) {
-  T value;
-  std::memcpy(&value, Part(bytes, place, sizeof value).data(), sizeof value);
-  return value;
-}
-
 class Storage {
  public:
   explicit Storage(std::string_view section) : section_(section), allowance_(section.size()) {
