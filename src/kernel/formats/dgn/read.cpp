@@ -11,6 +11,7 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/body_maker.h"
+#include "kernel/formats/compound_file.h"
 #include "kernel/formats/dgn/dgn.h"
 #include "kernel/formats/dgn/shapes.h"
 #include "kernel/formats/shape_items.h"
@@ -288,8 +289,7 @@ bool IsVersion7(const Source& source) {
 }  // namespace dgn
 
 bool IsDgn(const Source& source) {
-  return dgn::IsVersion7(source) ||
-         (source.extension() == ".dgn" && source.Head().starts_with("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"));
+  return dgn::IsVersion7(source) || (source.extension() == ".dgn" && CompoundFile::IsOne(source.Head()));
 }
 
 void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) try {
