@@ -320,7 +320,8 @@ class FileWriter {
         const bool is_curve = surfaces == Surfaces::None;
         has_others |= surfaces == Surfaces::Others;
         std::optional<ProductTree::Piece> piece;
-        if (surfaces != Surfaces::Others && at.appearance.IsVisible())
+        // Exact lines would fall apart at the corners of polylines.
+        if (surfaces != Surfaces::Others && at.appearance.IsVisible() && !Is<PolyWire>(&item))
           piece = ProductTree::PieceOf(item, at.placement * place.placement.Inverse(), at.appearance);
         if (piece) (is_curve ? curves : bodies).push_back(std::move(*piece));
         else if (is_curve) has_other_lines |= !Is<CoordinateSystem>(&item) && !Is<PlaneItem>(&item);  // never seen
