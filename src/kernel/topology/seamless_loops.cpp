@@ -1,6 +1,7 @@
 #include "kernel/topology/seamless_loops.h"
 
 #include <BRep_Tool.hxx>
+#include <Geom2d_Curve.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
@@ -15,14 +16,25 @@ struct Place {
   size_t loop, edge;
 };
 
-// Both uses of an edge where the surface of the face meets itself.
+// Whether the surface closes along an edge. A slit has the face on both sides too, but at one place of the surface.
+bool IsSeam(const TopoDS_Edge& edge, const TopoDS_Face& face) {
+  constexpr double kApart = 1e-6;
+  double first, last;
+  const auto middle = [&](TopAbs_Orientation side) {
+    const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Oriented(side)), face, first, last);
+    return way.IsNull() ? gp_Pnt2d() : way->Value((first + last) / 2);
+  };
+  return middle(TopAbs_FORWARD).Distance(middle(TopAbs_REVERSED)) > kApart;
+}
+
+// Both uses of such an edge.
 std::optional<std::pair<Place, Place>> FindSeam(const std::vector<LoopEdges>& loops, const TopoDS_Face& face) {
   TopTools_IndexedMapOfShape edges;
   std::vector<Place> places;
   for (size_t i = 0; i < loops.size(); ++i)
     for (size_t k = 0; k < loops[i].size(); ++k) {
       const TopoDS_Edge& edge = loops[i][k].edge;
-      if (!BRep_Tool::IsClosed(edge, face)) continue;
+      if (!IsSeam(edge, face)) continue;
       const size_t number = edges.Add(edge);
       if (number <= places.size()) return std::pair(places[number - 1], Place{i, k});
       places.push_back({i, k});
@@ -64,17 +76,23 @@ void RemovePoints(LoopEdges& loop) {
 
 }  // namespace
 
-std::vector<LoopEdges> SeamlessLoopsOf(const TopoDS_Face& face) {
+std::vector<LoopEdges> LoopEdgesOf(const TopoDS_Face& face) {
   const bool is_turned = face.Orientation() == TopAbs_REVERSED;
   const TopoDS_Face plain = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
   std::vector<LoopEdges> loops;
   for (const TopoDS_Wire& wire : LoopsOf(plain)) {
-    LoopEdges& loop = loops.emplace_back();
+    LoopEdges loop;
     for (const TopoDS_Edge& edge : CoEdgesOf(wire, plain))
       loop.push_back({edge, (edge.Orientation() == TopAbs_REVERSED) != is_turned});
     if (is_turned) std::ranges::reverse(loop);
+    if (!loop.empty()) loops.push_back(std::move(loop));
   }
-  RemoveSeams(loops, plain);
+  return loops;
+}
+
+std::vector<LoopEdges> SeamlessLoopsOf(const TopoDS_Face& face) {
+  std::vector<LoopEdges> loops = LoopEdgesOf(face);
+  RemoveSeams(loops, TopoDS::Face(face.Oriented(TopAbs_FORWARD)));
   for (LoopEdges& loop : loops) RemovePoints(loop);
   std::erase_if(loops, [](const LoopEdges& loop) { return loop.empty(); });
   return loops;

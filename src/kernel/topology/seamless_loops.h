@@ -14,8 +14,9 @@ struct LoopEdge {
 };
 using LoopEdges = std::vector<LoopEdge>;
 
-// Seen from where the face looks to, it lies to the left of its loops. An edge that is a point is left only where it is
-// a loop by itself.
+// Seen from where the face looks to, it lies to the left of its loops.
+std::vector<LoopEdges> LoopEdgesOf(const TopoDS_Face& face);  // with its seams
+// An edge that is a point is left only where it is a loop by itself.
 std::vector<LoopEdges> SeamlessLoopsOf(const TopoDS_Face& face);
 
 }  // namespace kvn::kernel
