@@ -296,7 +296,7 @@ TEST(ParasolidWriteTest, SpaceHasAnEnd) {
 TEST(ParasolidWriteTest, MeshesAreBodiesWhereHostsWantThem) {
   const auto model = Load(Source::File(kModels + "crate.obj"), Everything()).model;
   ASSERT_TRUE(model);
-  EXPECT_THROW(ToParasolid(*model, {}), WriteFailure);
+  EXPECT_EQ(WrittenFile(ToParasolid(*model, {})).Count(NodeType::Face), 0u);
   WriteOptions options;
   options.meshes_as_bodies = true;
   const WrittenFile file(ToParasolid(*model, options));
