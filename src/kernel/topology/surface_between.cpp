@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "kernel/geometry/error.h"
+#include "kernel/geometry/vector.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
@@ -25,6 +26,20 @@ bool IsClosed(const Handle(Geom_Curve)& curve) { return PointAt(curve, 0).Distan
 bool IsStraight(const Handle(Geom_Curve)& curve) {
   const gp_Pnt start = PointAt(curve, 0), middle = PointAt(curve, 0.5), end = PointAt(curve, 1);
   return start.Distance(middle) + middle.Distance(end) < start.Distance(end) + 1e-6;
+}
+
+// As those of threads do.
+bool Wind(const std::vector<Handle(Geom_Curve)>& borders) {
+  constexpr int kSamples = 8, kLongest = 12;
+  Box box;
+  double length = 0;
+  for (const auto& border : borders)
+    for (int i = 0; i < kSamples; ++i) {
+      const gp_Pnt from = PointAt(border, double(i) / kSamples), to = PointAt(border, double(i + 1) / kSamples);
+      box.Extend(Vec3{from.X(), from.Y(), from.Z()});
+      length += from.Distance(to);
+    }
+  return length > kLongest * box.Diagonal();
 }
 
 }  // namespace
@@ -42,6 +57,7 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   else if (c.size() == 3) filled.Init(c[0], c[1], c[2], GeomFill_StretchStyle);
   else if (c.size() == 4) filled.Init(c[0], c[1], c[2], c[3], GeomFill_StretchStyle);
   if (!filled.Surface().IsNull()) return Handle(Geom_Surface)(filled.Surface());
+  if (Wind(borders)) throw GeometryError("nobody knows the inside of a face that winds");  // asking ends the process
   BRepFill_Filling filling;
   for (const auto& border : borders) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
   filling.Build();
