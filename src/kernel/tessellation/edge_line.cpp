@@ -47,10 +47,12 @@ std::vector<CurveCutter::Sample> CurveCutter::Samples() const {
   const int spans = curve_.NbIntervals(GeomAbs_CN), parts = spans < kFewest / kInEach ? kFewest : kInEach;
   TColStd_Array1OfReal ends(1, spans + 1);
   curve_.Intervals(ends, GeomAbs_CN);
+  // Those of a periodic spline begin anew with each period.
+  const double turns = curve_.FirstParameter() - ends(1);
   std::vector<Sample> samples;
   samples.reserve(spans * parts + 1);
   for (int i = 1; i <= spans; ++i)
-    for (int k = 0; k < parts; ++k) samples.push_back(SampleAt(ends(i) + (ends(i + 1) - ends(i)) * k / parts));
+    for (int k = 0; k < parts; ++k) samples.push_back(SampleAt(turns + ends(i) + (ends(i + 1) - ends(i)) * k / parts));
   samples.push_back(SampleAt(curve_.LastParameter()));
   return samples;
 }

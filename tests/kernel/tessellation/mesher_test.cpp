@@ -16,6 +16,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
+#include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Line.hxx>
@@ -23,6 +24,7 @@
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array2OfPnt.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -38,6 +40,7 @@
 #include "base/report.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/tessellation/body_mesher.h"
+#include "kernel/tessellation/edge_line.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 #include "kernel/topology/shape.h"
@@ -439,6 +442,22 @@ TEST(MesherTest, TexturePointsAreTheParametersThatASurfaceShows) {
     }
   });
   EXPECT_GT(corners, 5u);
+}
+
+// Modellers let an edge begin where the curve begins anew.
+TEST(MesherTest, PointsOfEdgesKeepToTheirPeriod) {
+  const Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, 8);
+  for (int i = 0; i < 8; ++i) points->SetValue(i + 1, {std::cos(i * kPi / 4), std::sin(i * kPi / 4), 0});
+  GeomAPI_Interpolate through(points, true, 1e-6);
+  through.Perform();
+  const double period = through.Curve()->Period();
+  for (const double turns : {0, 1, -2}) {
+    const double first = turns * period, last = first + period / 3;
+    const EdgeLine line = CutCurve(GeomAdaptor_Curve(through.Curve(), first, last), 0.001, 0.1);
+    EXPECT_TRUE(std::ranges::is_sorted(line.parameters));
+    EXPECT_NEAR(line.parameters.front(), first, 1e-9);
+    EXPECT_NEAR(line.parameters.back(), last, 1e-9);
+  }
 }
 
 TEST(MesherTest, SurfaceParametersAndNormalsAreAMatterOfChoice) {
