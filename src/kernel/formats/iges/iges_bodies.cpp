@@ -8,7 +8,6 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Precision.hxx>
-#include <Standard_Failure.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
@@ -16,7 +15,6 @@
 #include <set>
 
 #include "base/report.h"
-#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
 namespace {
@@ -327,21 +325,14 @@ TopoDS_Shape IgesBodies::Shell(int entity) {
   TopoDS_Shell shell;
   builder.MakeShell(shell);
   IgesValues values = text_.Values(entity);
-  const int lost_before = lost_;
+  const int lost_before = losses_.count();
   for (int n = values.Count(); n > 0; --n) {
     const int face = Reference(values);
     const bool forward = values.Whole() != 0;
-    try {
-      builder.Add(shell, Face(face).Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED));
-    } catch (const Unreadable&) {
-      ++lost_;
-    } catch (const Standard_Failure& failure) {
-      ThrowIfOutOfMemory(failure);
-      ++lost_;
-    }
+    losses_.Try([&] { builder.Add(shell, Face(face).Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED)); });
   }
   if (shell.NbChildren() == 0) throw Unreadable{"shell without faces"};
-  shell.Closed(text_.At(entity).form != 2 && lost_ == lost_before);
+  shell.Closed(text_.At(entity).form != 2 && losses_.count() == lost_before);
   return shell;
 }
 
@@ -361,7 +352,7 @@ TopoDS_Shape IgesBodies::Solid(int entity) {
 
 TopoDS_Shape IgesBodies::Body(int entity) {
   const int type = text_.At(entity).type;
-  body_ = entity, lost_ = 0, loops_.reset();
+  body_ = entity, losses_ = {}, loops_.reset();
   switch (type) {
     case 186:
       return Solid(entity);

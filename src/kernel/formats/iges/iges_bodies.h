@@ -8,6 +8,7 @@
 #include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/loop_maker.h"
 #include "kernel/formats/iges/iges_geometry.h"
+#include "kernel/formats/losses.h"
 
 namespace kvn::kernel {
 
@@ -21,7 +22,7 @@ class IgesBodies : private IgesGeometry {
   // Solids, shells and faces first, then the surfaces, curves and points that may be parts of these.
   std::vector<int> Bodies() const;
   TopoDS_Shape Body(int entity);
-  int Lost() const { return lost_; }                       // faces that the last body had to do without
+  const Losses& losses() const { return losses_; }         // faces that the last body had to do without
   bool IsUsed(int entity) const { return used_[entity]; }  // by a body that was built
 
   // Where bodies stand: as themselves, and as often as a subfigure that holds them is used. May scale.
@@ -57,7 +58,8 @@ class IgesBodies : private IgesGeometry {
 
   std::vector<char> is_body_, stands_free_;
   std::optional<FreeLoops> loops_;
-  int lost_ = 0, instance_steps_ = 0;
+  int instance_steps_ = 0;
+  Losses losses_;
   std::unordered_map<int64_t, TopoDS_Vertex> vertices_;  // by list and index
   std::unordered_map<int64_t, TopoDS_Edge> edges_;
   std::unordered_map<int, TopoDS_Shape> faces_;

@@ -11,6 +11,7 @@
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/layer_numbers.h"
+#include "kernel/formats/losses.h"
 #include "kernel/formats/parasolid/attributes.h"
 #include "kernel/formats/parasolid/geometry.h"
 #include "kernel/formats/parasolid/parasolid.h"
@@ -39,9 +40,6 @@ class TransmittedBodies {
   std::vector<TransmittedItem> ItemsOfOne(const Node& body);
   Parts PartsOf(const Node& body);
   void AddRegion(const Node& region, Parts& parts);
-  template <class Function>
-  bool Guarded(const Function& function);
-  void Lose(const std::string& why);
 
   TopoDS_Vertex Vertex(const Node& node);
   const Edge& EdgeOf(const Node& node);
@@ -69,9 +67,9 @@ class TransmittedBodies {
   std::unordered_set<uint32_t> misfits_, filled_;  // faces whose surface doesn't fit their borders; those with another
   bool may_fill_ = true;
   double widest_ = 0;  // tolerance of the body
-  int lost_ = 0, filled_count_ = 0;
+  Losses losses_;
+  int filled_count_ = 0;
   bool has_lattices_ = false;
-  std::string why_;  // the first was lost
 };
 
 }  // namespace kvn::kernel

@@ -2,7 +2,6 @@
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Precision.hxx>
-#include <Standard_Failure.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
@@ -17,12 +16,12 @@
 #include "base/whole.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/formats/losses.h"
 #include "kernel/formats/product_structure.h"
 #include "kernel/formats/proe/geometry.h"
 #include "kernel/formats/proe/proe.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -52,8 +51,7 @@ class Bodies {
       if (progress.Step()) throw ReadFailure{};
       AddBody(quilt, false);
     }
-    if (lost_ > 0)
-      Report(Severity::Warning, "Surfaces that can't be read: " + std::to_string(lost_) + " (" + why_ + ")");
+    losses_.ReportAs("Surfaces");
   }
 
   const TopoDS_Compound& All() const { return all_; }
@@ -178,17 +176,7 @@ class Bodies {
     BRep_Builder builder;
     TopoDS_Shell shell;
     builder.MakeShell(shell);
-    const auto lose = [&](const std::string& why) {
-      if (lost_++ == 0) why_ = why;
-    };
-    for (const size_t surface : surfaces) try {
-        builder.Add(shell, FaceOf(surface));
-      } catch (const Unreadable& damage) {
-        lose(damage.why);
-      } catch (const Standard_Failure& failure) {
-        ThrowIfOutOfMemory(failure);
-        lose(failure.GetMessageString());
-      }
+    for (const size_t surface : surfaces) losses_.Try([&] { builder.Add(shell, FaceOf(surface)); });
     if (shell.NbChildren() == 0) return;
     TopoDS_Shape body = shell;
     if (is_solid) {
@@ -209,8 +197,7 @@ class Bodies {
   std::unordered_map<int, size_t> surfaces_;  // by number
   std::unordered_map<size_t, Handle(Geom_Surface)> geometry_;
   TopoDS_Compound all_;
-  size_t lost_ = 0;
-  std::string why_;
+  Losses losses_;
 };
 
 // In millimetres. The factor tells how many inches it has.

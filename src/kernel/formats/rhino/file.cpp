@@ -492,11 +492,7 @@ void ReadTable(Chunk table, File& file) {
     Chunk record = table.Next();
     if (record.type == kEndOfTable) return;
     if (record.type == kLibrary) file.release.library = static_cast<uint32_t>(record.value);
-    try {
-      ReadEntry(table.type, record, file);
-    } catch (const Unreadable& unreadable) {
-      if (!file.damaged++) file.why = unreadable.why;
-    }
+    file.losses.Try([&] { ReadEntry(table.type, record, file); });
   }
 }
 
@@ -539,7 +535,7 @@ double UnitOf(int code, double metres) {
 File::File(std::string_view content) : release{FormatOf(content), 0, Allowance(content.size())} {
   if (release.format < 1) throw ReadFailure{};
   Chunk rest(release, content.substr(std::min(kHeadSize, content.size())));
-  try {
+  losses.Try([&] {
     rest.PassChunk();  // a comment
     if (release.format == 1) ReadOldFile(rest, *this);
     while (release.format > 1 && rest.HasChunk()) {
@@ -547,10 +543,8 @@ File::File(std::string_view content) : release{FormatOf(content), 0, Allowance(c
       if (table.type == kEndOfFile) break;
       ReadTable(table, *this);
     }
-  } catch (const Unreadable& unreadable) {
-    if (!damaged++) why = unreadable.why;
-  }
-  if (damaged && objects.empty()) throw ReadFailure{};
+  });
+  if (losses.count() && objects.empty()) throw ReadFailure{};
   NameLayers(layers);
 }
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <variant>
 
+#include "kernel/formats/losses.h"
 #include "kernel/formats/rhino/brep.h"
 #include "kernel/formats/rhino/chunk.h"
 #include "kernel/formats/scene/scene.h"
@@ -106,8 +107,7 @@ struct File {
   std::vector<TextStyle> text_styles;
   std::vector<std::pair<std::string, std::string>> texts;  // of the whole
   std::map<std::string, int> left_out;                     // what the model has no place for
-  int damaged = 0;                                         // entries that can't be read
-  std::string why;                                         // the first of them
+  Losses losses;                                           // entries that can't be read
 };
 
 Attributes ReadAttributes(Chunk& data);

@@ -1,12 +1,10 @@
 // The first release of the format: entities of a few kinds, one behind the other, each with its attributes in chunks
 // of their own. Faces carry their borders along, and tell by numbers which of them are glued together.
-#include <Standard_Failure.hxx>
 
 #include "base/text.h"
 #include "kernel/formats/rhino/annotations.h"
 #include "kernel/formats/rhino/file.h"
 #include "kernel/formats/rhino/mesh.h"
-#include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::rhino {
 namespace {
@@ -249,26 +247,17 @@ class OldFileReader {
   void Read(Chunk rest) {
     while (rest.HasChunk()) {
       Chunk chunk = rest.Next();
-      try {
+      file_.losses.Try([&] {
         // Some writers never came back to tell the length of a point.
         if (chunk.type == kPoint && chunk.Left() == 0) ReadObject(kPoint, rest);
         else if (chunk.type == kLayer) ReadLayer(chunk);
         else if (chunk.type == kUnit) ReadUnit(chunk);
         else ReadObject(chunk.type, chunk);
-      } catch (const Unreadable& unreadable) {
-        Lose(unreadable.why);
-      } catch (const Standard_Failure& failure) {
-        ThrowIfOutOfMemory(failure);
-        Lose(failure.GetMessageString());
-      }
+      });
     }
   }
 
  private:
-  void Lose(const std::string& why) {
-    if (!file_.damaged++) file_.why = why;
-  }
-
   void ReadUnit(Chunk& data) {
     data.Pass(4);
     // In newer files the numbers are the same up to this one.

@@ -1,5 +1,4 @@
 // From a 3dm file to a model: a part with all that stands alone, and a component for each use of a definition.
-#include <Standard_Failure.hxx>
 #include <algorithm>
 
 #include "base/progress.h"
@@ -15,7 +14,6 @@
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -49,9 +47,7 @@ class ModelBuilder {
   }
 
   void ReportLosses() const {
-    if (lost_ + file_.damaged)
-      Report(Severity::Warning, "Entities and faces that can't be read: " + std::to_string(lost_ + file_.damaged) +
-                                    " (" + (file_.damaged ? file_.why : why_) + ")");
+    file_.losses.ReportAs("Entities and faces");
     if (replaced_) Report(Severity::Warning, "Faces that are there as triangles only: " + std::to_string(replaced_));
     std::string list;
     for (const auto& [kind, count] : file_.left_out)
@@ -71,7 +67,7 @@ class ModelBuilder {
         continue;
       }
       if (!options_.read_hidden && looks_.IsHidden(attributes)) continue;
-      Attempt([&] {
+      file_.losses.Try([&] {
         if (object->record.kind == kUse) AddUse(*object, node);
         else AddItems(*object, *part);
       });
@@ -79,25 +75,6 @@ class ModelBuilder {
     part->needs_box = true;
     part->set_name(node.name());
     if (!part->items.empty() || !part->annotations.empty()) node.part = part;
-  }
-
-  // What can't be read costs itself.
-  template <class F>
-  void Attempt(F&& add) {
-    try {
-      add();
-    } catch (const Unreadable& unreadable) {
-      Lose(unreadable.why);
-    } catch (const Standard_Failure& failure) {
-      ThrowIfOutOfMemory(failure);
-      Lose(failure.GetMessageString());
-    } catch (const GeometryError& error) {
-      Lose(error.what());
-    }
-  }
-
-  void Lose(const std::string& why) {
-    if (!lost_++) why_ = why;
   }
 
   // --- components
@@ -283,7 +260,7 @@ class ModelBuilder {
         replaced = 0;
       }
     replaced_ += replaced;
-    for (size_t i = replaced; i < body.lost.size(); ++i) Lose(body.why);
+    for (size_t i = replaced; i < body.lost.size(); ++i) file_.losses.Add(body.why);
   }
 
   const LoadOptions& options_;
@@ -293,8 +270,7 @@ class ModelBuilder {
   std::map<Id, const Definition*> definitions_;
   std::map<const Definition*, Ref<ProductOccurrence>> components_;
   int depth_ = 0;
-  size_t lost_ = 0, replaced_ = 0;
-  std::string why_;  // the first was lost
+  size_t replaced_ = 0;
 };
 
 }  // namespace

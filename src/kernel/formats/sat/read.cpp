@@ -30,7 +30,7 @@ void AddBodies(const sat::File& file, const SatData& data, double unit, PartDefi
       part.items[i]->EditAttributes() = attributes;
     if (progress.Step()) throw ReadFailure{};
   }
-  reader.ReportLost();
+  reader.losses().ReportAs("Faces, curves and bodies");
 }
 
 }  // namespace

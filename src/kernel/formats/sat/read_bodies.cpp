@@ -1,7 +1,6 @@
 #include "kernel/formats/sat/read_bodies.h"
 
 #include <BRep_Builder.hxx>
-#include <Standard_Failure.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
@@ -9,37 +8,11 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 
-#include "base/report.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/sat/read_notes.h"
-#include "kernel/geometry/error.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel::sat {
-
-// One bad piece costs itself.
-template <class Function>
-void BodyReader::Guarded(const Function& function) {
-  const auto lose = [&](const std::string& why) {
-    ++lost_;
-    if (why_.empty()) why_ = " (" + why + ")";
-  };
-  try {
-    function();
-  } catch (const Unreadable& damage) {
-    lose(damage.why);
-  } catch (const GeometryError& error) {
-    lose(error.what());
-  } catch (const Standard_Failure& failure) {
-    ThrowIfOutOfMemory(failure);
-    lose(failure.GetMessageString());
-  }
-}
-
-void BodyReader::ReportLost() const {
-  if (lost_) Report(Severity::Warning, "Faces, curves and bodies that can't be read: " + std::to_string(lost_) + why_);
-}
 
 // --- vertices, edges, faces
 
@@ -152,7 +125,7 @@ std::vector<BodyReader::KnownFace> BodyReader::FacesOf(int shell, int& wires) {
     records.insert(records.end(), faces.begin(), faces.end());
   }
   std::vector<KnownFace> faces;
-  for (const int record : records) Guarded([&] { faces.push_back(Face(record)); });
+  for (const int record : records) losses_.Try([&] { faces.push_back(Face(record)); });
   return faces;
 }
 
@@ -194,7 +167,7 @@ void BodyReader::AddLump(int lump) {
   TopoDS_Solid solid;
   builder.MakeSolid(solid);
   std::vector<KnownFace> around, sheets;
-  const int lost_before = lost_;
+  const int lost_before = losses_.count();
   Values values = file_.Open(lump);
   values.Link();
   for (const int record : ListFrom(values.Link(), "shell")) {
@@ -212,13 +185,13 @@ void BodyReader::AddLump(int lump) {
   builder.MakeShell(sheet);
   for (const KnownFace& face : sheets) builder.Add(sheet, face.face);
   // Without one of its faces a solid encloses nothing.
-  if (lost_ > lost_before) {
+  if (losses_.count() > lost_before) {
     for (const KnownFace& face : around) builder.Add(sheet, face.face);
     sheets.insert(sheets.end(), around.begin(), around.end());
   } else if (!around.empty()) {
-    Guarded([&] { AddFinished(solid, around, lump); });
+    losses_.Try([&] { AddFinished(solid, around, lump); });
   }
-  if (!sheets.empty()) Guarded([&] { AddFinished(sheet, sheets, lump); });
+  if (!sheets.empty()) losses_.Try([&] { AddFinished(sheet, sheets, lump); });
 }
 
 void BodyReader::AddWires(int first) {
@@ -235,7 +208,7 @@ void BodyReader::AddWires(int first) {
       for (int k = 0; k < 3; ++k) open.push_back(use.Link());
       const int edge = use.Link();
       if (!edges.insert(edge).second) continue;
-      Guarded([&] {
+      losses_.Try([&] {
         const KnownEdge& known = Edge(edge);
         const TopoDS_Shape shape = known.edge.IsNull() ? TopoDS_Shape(known.start) : TopoDS_Shape(known.edge);
         Note(edge, shape);
@@ -281,10 +254,10 @@ TopoDS_Shape BodyReader::Read(int body) {
   notes_ = {};  // they know shapes by their places in memory, which others may take
   BRep_Builder().MakeCompound(body_);
   TopoDS_Shape result;
-  Guarded([&] {
+  losses_.Try([&] {
     Values values = file_.Open(body);
     const int lumps = values.Link(), wires = values.Link(), transform = values.Link();
-    for (const int lump : ListFrom(lumps, "lump")) Guarded([&] { AddLump(lump); });
+    for (const int lump : ListFrom(lumps, "lump")) losses_.Try([&] { AddLump(lump); });
     AddWires(wires);
     if (body_.NbChildren() == 0) return;
     Note(body, body_);

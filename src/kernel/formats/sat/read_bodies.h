@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kernel/bodies/body_maker.h"
+#include "kernel/formats/losses.h"
 #include "kernel/formats/sat/read_geometry.h"
 #include "kernel/formats/sat/stored_bodies.h"
 
@@ -24,7 +25,7 @@ class BodyReader {
   // The solids, shells and free edges of a body; empty when none can be read.
   TopoDS_Shape Read(int body);
   const ShapeNotes& notes() const { return notes_; }  // of what was read last
-  void ReportLost() const;
+  const Losses& losses() const { return losses_; }
 
  private:
   struct KnownEdge {
@@ -38,8 +39,6 @@ class BodyReader {
     bool is_sheet;  // with the same on both sides
   };
 
-  template <class Function>
-  void Guarded(const Function& function);
   std::vector<int> ListFrom(int first, std::string_view type, int links_before = 0) const;
   void AddLump(int lump);
   std::vector<KnownFace> FacesOf(int shell, int& wires);
@@ -63,8 +62,7 @@ class BodyReader {
   std::unordered_map<int, TopoDS_Vertex> vertices_;
   std::unordered_map<int, KnownEdge> edges_;
   std::unordered_set<const Geom_Surface*> taken_;  // surfaces that a face has already
-  int lost_ = 0;
-  std::string why_;  // the first piece was lost
+  Losses losses_;
 };
 
 }  // namespace kvn::kernel::sat
