@@ -7,6 +7,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/exclusions.h"
 #include "kernel/formats/rebuild_markups.h"
@@ -42,6 +43,8 @@ class Loader {
       format->read(source, options, *model);
     } catch (const ReadFailure& failure) {
       return {failure.status, {}};
+    } catch (const Unreadable&) {
+      return {ReadStatus::CannotRead, {}};
     } catch (const Standard_Failure& failure) {
       ThrowIfOutOfMemory(failure);
       throw;

@@ -198,9 +198,7 @@ class Reader {
 
 }  // namespace
 
-std::vector<TransmittedItem> ReadBrep(Bytes& in) try { return Reader(in).Read(); } catch (const Unreadable&) {
-  throw Damage{};
-}
+std::vector<TransmittedItem> ReadBrep(Bytes& in) { return Reader(in).Read(); }
 
 std::vector<TransmittedItem> ReadWires(Bytes& in) {
   if (in.layout().major > 8) in.Version();
@@ -212,12 +210,10 @@ std::vector<TransmittedItem> ReadWires(Bytes& in) {
   TopoDS_Compound wires;
   BRep_Builder builder;
   builder.MakeCompound(wires);
-  for (const Handle(Geom_BSplineCurve)& curve : ReadCurves(in)) try {
-      if (curve.IsNull()) throw Damage{};
-      builder.Add(wires, MakeWholeEdge(curve));
-    } catch (const Unreadable&) {
-      throw Damage{};
-    }
+  for (const Handle(Geom_BSplineCurve)& curve : ReadCurves(in)) {
+    if (curve.IsNull()) throw Damage{};
+    builder.Add(wires, MakeWholeEdge(curve));
+  }
   PartDefinition part;
   AddItems(wires, {}, part);
   std::vector<TransmittedItem> items;

@@ -37,22 +37,9 @@ std::string TextOf(Id id) {
   return text;
 }
 
-std::string_view Chunk::Bytes(size_t count) {
-  if (count > rest_.size()) throw Unreadable{"a piece ends too early"};
-  const std::string_view bytes = rest_.substr(0, count);
-  rest_.remove_prefix(count);
-  return bytes;
-}
-
-size_t Chunk::Count(size_t each) {
-  const auto count = Value<uint32_t>();
-  if (count > rest_.size() / each) throw Unreadable{"a list ends too early"};
-  return count;
-}
-
 double Chunk::Number() {
   constexpr double kFarthest = 1e30;  // beyond it, squares overflow
-  const auto number = Value<double>();
+  const auto number = Get<double>();
   if (!(std::abs(number) < kFarthest)) throw Unreadable{"a number without sense"};
   return number;
 }
@@ -79,14 +66,14 @@ Placement Chunk::Plane() {
 }
 
 Id Chunk::Identifier() {
-  const uint64_t first = Value<uint32_t>(), second = Value<uint16_t>(), third = Value<uint16_t>();
+  const uint64_t first = Get<uint32_t>(), second = Get<uint16_t>(), third = Get<uint16_t>();
   Id id{first << 32 | second << 16 | third, 0};
-  for (const char byte : Bytes(8)) id.low = id.low << 8 | static_cast<uint8_t>(byte);
+  for (const char byte : Take(8)) id.low = id.low << 8 | static_cast<uint8_t>(byte);
   return id;
 }
 
 std::optional<Color> Chunk::PlainColor() {
-  const auto parts = Values<uint8_t>(4);
+  const auto parts = List<uint8_t>(4);
   const auto part = [&](int i) { return static_cast<float>(parts[i]) / 255; };
   if (std::ranges::all_of(parts, [](uint8_t part) { return part == 255; })) return {};
   return Color{part(0), part(1), part(2)};
@@ -101,33 +88,33 @@ std::string Chunk::Text() {
 }
 
 std::string Chunk::Unpacked() {
-  const size_t size = Value<uint32_t>();
+  const size_t size = Get<uint32_t>();
   if (size == 0) return {};
   Pass(4);  // a checksum
   const bool is_packed = Flag();
-  if (!is_packed) return std::string(Bytes(size));
-  const Chunk packed = Next();
+  if (!is_packed) return std::string(Take(size));
+  Chunk packed = Next();
   if (!release_->allowance.Take(size)) throw Unreadable{"a list that is too long"};
-  auto bytes = prc::Inflated(packed.rest_, size);
+  auto bytes = prc::Inflated(packed.Take(packed.left()), size);
   if (!bytes || bytes->size() != size) throw Unreadable{"a damaged list"};
   return *std::move(bytes);
 }
 
 Version Chunk::ReadVersion() {
-  const auto byte = Value<uint8_t>();
+  const auto byte = Get<uint8_t>();
   return {byte >> 4, byte & 15};
 }
 
 Chunk Chunk::Next() {
   constexpr int kDeepest = 100;
   constexpr uint32_t kShort = 0x80000000;
-  const auto next_type = Value<uint32_t>();
+  const auto next_type = Get<uint32_t>();
   const bool is_short = next_type & kShort, is_long_length = release_->format >= 50;
   int64_t length = 0;
-  if (is_long_length) length = Value<int64_t>();
-  else length = is_short ? Value<int32_t>() : Value<uint32_t>();
+  if (is_long_length) length = Get<int64_t>();
+  else length = is_short ? Get<int32_t>() : Get<uint32_t>();
   if (!is_short && length < 0) throw Unreadable{"a piece of negative length"};
-  Chunk next(*release_, is_short ? std::string_view() : Bytes(length));
+  Chunk next(*release_, is_short ? std::string_view() : Take(length));
   next.type = next_type, next.value = length, next.depth_ = depth_ + 1;
   if (next.depth_ > kDeepest) throw Unreadable{"nested too deep"};
   return next;

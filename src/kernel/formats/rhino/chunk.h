@@ -2,14 +2,13 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/allowance.h"
-#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/bytes.h"
 #include "kernel/geometry/vector.h"
 #include "kernel/graphics/style.h"
 
@@ -61,30 +60,19 @@ struct Version {
 };
 
 // What is left of a chunk, read value by value. Throws Unreadable beyond the end.
-class Chunk {
+class Chunk : public Bytes {
  public:
-  Chunk(const Release& release, std::string_view rest) : release_(&release), rest_(rest) {}
+  Chunk(const Release& release, std::string_view rest) : Bytes(rest), release_(&release) {}
 
   uint32_t type = 0;
   int64_t value = 0;  // of a short chunk, which holds nothing else
 
   const Release& release() const { return *release_; }
-  size_t Left() const { return rest_.size(); }
   // Whether another chunk may follow: behind the last one there is a checksum.
-  bool HasChunk() const { return rest_.size() >= 8; }
+  bool HasChunk() const { return left() >= 8; }
 
-  template <class T>
-  T Value() {
-    T value;
-    std::memcpy(&value, Bytes(sizeof value).data(), sizeof value);
-    return value;
-  }
-  std::string_view Bytes(size_t count);
-  void Pass(size_t count) { Bytes(count); }
-  int Whole() { return Value<int32_t>(); }
-  // A number of things that take so many bytes each, at least.
-  size_t Count(size_t each);
-  bool Flag() { return Value<uint8_t>() != 0; }
+  int Whole() { return Get<int32_t>(); }
+  bool Flag() { return Get<uint8_t>() != 0; }
   double Number();  // no larger than anything that is modelled
   Vec3 Point();
   Interval Range();
@@ -93,22 +81,9 @@ class Chunk {
   std::optional<Color> PlainColor();  // nothing where it is unset
   std::string Text();
   template <class T>
-  std::vector<T> Values(size_t count) {
-    std::vector<T> values(count);
-    const std::string_view bytes = Bytes(count * sizeof(T));
-    if (count) std::memcpy(values.data(), bytes.data(), bytes.size());
-    return values;
-  }
-  template <class T>
-  std::vector<T> List() {
-    return Values<T>(Count(sizeof(T)));
-  }
-  template <class T>
   std::vector<T> PackedList() {
     const std::string bytes = Unpacked();
-    std::vector<T> values(bytes.size() / sizeof(T));
-    if (!values.empty()) std::memcpy(values.data(), bytes.data(), values.size() * sizeof(T));
-    return values;
+    return Bytes(bytes).List<T>(bytes.size() / sizeof(T));
   }
   std::string Unpacked();
 
@@ -119,7 +94,6 @@ class Chunk {
 
  private:
   const Release* release_;
-  std::string_view rest_;
   int depth_ = 0;
 };
 

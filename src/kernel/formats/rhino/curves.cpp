@@ -76,7 +76,7 @@ Pieces ReadSpline(Chunk& data) {
   const auto knots = data.List<double>();
   if (dimension < 1 || dimension > 3) throw Unreadable{"a curve of odd dimension"};
   const size_t each = dimension + is_rational, count = data.Count(each * sizeof(double));
-  return {SplineOf(order, knots, data.Values<double>(count * each), dimension, is_rational)};
+  return {SplineOf(order, knots, data.List<double>(count * each), dimension, is_rational)};
 }
 
 // Most have a curve in space too.

@@ -64,7 +64,7 @@ EntryHead ReadHead(Chunk& data) {
   Chunk chunk = data.Next(version);
   if (chunk.type == kHead) {
     constexpr uint8_t kGiven = 1;
-    const auto is_given = [&] { return chunk.Value<uint8_t>() == kGiven; };
+    const auto is_given = [&] { return chunk.Get<uint8_t>() == kGiven; };
     if (is_given()) chunk.Pass(12);
     if (is_given()) head.id = chunk.Identifier();
     if (is_given()) chunk.Pass(4);
@@ -98,11 +98,11 @@ Texture ReadTexture(Chunk& from) {
   data.Pass(16 + 4);
   texture.file = data.Text();
   texture.is_on = data.Flag();
-  texture.use = data.Value<uint32_t>();
+  texture.use = data.Get<uint32_t>();
   data.Pass(3 * 4);
   texture.repeats_s = data.Whole() == 0, texture.repeats_t = data.Whole() == 0;
   data.Pass(4);
-  const auto matrix = data.Values<double>(16);
+  const auto matrix = data.List<double>(16);
   texture.scale = {matrix[0], matrix[5]}, texture.offset = {matrix[3], matrix[7]};
   return texture;
 }
@@ -161,7 +161,7 @@ std::pair<int, FileMaterial> ReadMaterial(Record& record) {
   const Note* const physical = record.Find("5694E1AC-40E6-44F4-9CA9-3B6D0E8C4440"_id);
   if (!physical) return entry;
   Chunk list = physical->data, values = list.Next(version);
-  const auto color = values.Values<float>(4);
+  const auto color = values.List<float>(4);
   if (!(color[0] >= 0)) return entry;
   material.diffuse = Color{color[0], color[1], color[2]};
   values.Pass(4 + 4 * sizeof(float) + 5 * sizeof(double));
@@ -169,7 +169,7 @@ std::pair<int, FileMaterial> ReadMaterial(Record& record) {
   values.Pass(7 * sizeof(double));
   material.transparency = 1 - values.Number();
   values.Pass(sizeof(double));
-  const auto emission = values.Values<float>(4);
+  const auto emission = values.List<float>(4);
   material.emissive = Color{emission[0], emission[1], emission[2]};
   return entry;
 }
@@ -222,11 +222,11 @@ std::pair<std::string, std::string> ReadPicture(Record& record) {
     name = data.Text();
     data.Pass(4);
     if (data.Whole() == 1) content = data.Unpacked();
-    else content = data.Bytes(data.Count(1));
+    else content = data.Take(data.Count(1));
   } else if (record.kind == "203AFC17-BCC9-44fb-A07B-7F5C31BD5ED9"_id) {
     data.ReadVersion();
     name = data.Text();
-    std::string head(data.Bytes(40));
+    std::string head(data.Take(40));
     const uint32_t size = 40;
     std::memcpy(head.data(), &size, sizeof size);
     std::string colors = data.Unpacked(), pixels;
@@ -253,8 +253,8 @@ Attributes ReadNewAttributes(Chunk& data) {
   attributes.id = data.Identifier();
   attributes.layer = data.Whole();
   Version version;
-  while (data.Left() > 0) {
-    switch (data.Value<uint8_t>()) {
+  while (data.left() > 0) {
+    switch (data.Get<uint8_t>()) {
       case 1:
         attributes.name = data.Text();
         break;
@@ -285,16 +285,16 @@ Attributes ReadNewAttributes(Chunk& data) {
         break;
       case 12: {
         constexpr int kStates = 15, kHidden = 1, kInDefinition = 3;
-        const int state = data.Value<uint8_t>() & kStates;
+        const int state = data.Get<uint8_t>() & kStates;
         attributes.is_hidden |= state == kHidden;
         attributes.is_in_definition = state == kInDefinition;
         break;
       }
       case 13:
-        attributes.color_source = data.Value<uint8_t>();
+        attributes.color_source = data.Get<uint8_t>();
         break;
       case 16:
-        attributes.material_source = data.Value<uint8_t>();
+        attributes.material_source = data.Get<uint8_t>();
         break;
       case 9:   // arrows at its ends
       case 14:  // where the others have their values from
@@ -415,7 +415,7 @@ void ReadViews(Chunk& list, File& file) {
       else if (part.type == kViewport) view.viewport = part;
       else if (part.type == kViewTarget) view.target = part.Point();
     }
-    if (view.viewport.Left() == 0) continue;
+    if (view.viewport.left() == 0) continue;
     if (Ref<View> made = ViewOf(view)) file.views.push_back(std::move(made));
   }
 }
@@ -507,11 +507,11 @@ Attributes ReadAttributes(Chunk& data) {
   attributes.layer = data.Whole(), attributes.material = data.Whole();
   attributes.color = data.PlainColor().value_or(Color());
   data.Pass(2 * 2 + 2 * sizeof(double) + 4);
-  const int state = data.Value<uint8_t>() & kStates;
+  const int state = data.Get<uint8_t>() & kStates;
   attributes.is_hidden = state == kHidden, attributes.is_in_definition = state == kInDefinition;
-  attributes.color_source = data.Value<uint8_t>();
+  attributes.color_source = data.Get<uint8_t>();
   data.Pass(1);
-  attributes.material_source = data.Value<uint8_t>();
+  attributes.material_source = data.Get<uint8_t>();
   attributes.name = data.Text();
   data.Text();
   if (version.minor >= 1) attributes.groups = data.List<int>();

@@ -16,7 +16,7 @@ std::vector<double> PointsOf(const std::vector<float>& points) { return {points.
 
 template <class Index>
 void ReadFaces(Chunk& data, size_t count, SceneMesh& mesh) {
-  const auto corners = data.Values<Index>(4 * count);
+  const auto corners = data.List<Index>(4 * count);
   for (size_t i = 0; i < corners.size(); i += 4)
     AddQuadrangle({static_cast<uint32_t>(corners[i]), static_cast<uint32_t>(corners[i + 1]),
                    static_cast<uint32_t>(corners[i + 2]), static_cast<uint32_t>(corners[i + 3])},
@@ -36,10 +36,10 @@ Numbers ReadNumbers(Chunk& data, bool is_packed) {
     data.PackedList<double>();  // curvatures
     numbers.colors = data.PackedList<uint8_t>();
   } else {
-    numbers.points = data.Values<float>(3 * data.Count(12)), numbers.normals = data.Values<float>(3 * data.Count(12));
-    numbers.texture_points = data.Values<float>(2 * data.Count(8));
+    numbers.points = data.List<float>(3 * data.Count(12)), numbers.normals = data.List<float>(3 * data.Count(12));
+    numbers.texture_points = data.List<float>(2 * data.Count(8));
     data.Pass(16 * data.Count(16));
-    numbers.colors = data.Values<uint8_t>(4 * data.Count(4));
+    numbers.colors = data.List<uint8_t>(4 * data.Count(4));
   }
   return numbers;
 }
@@ -65,7 +65,7 @@ std::vector<double> ExactPointsBeside(const Record& record) {
   Version ignored;
   Chunk list = note->data, points = list.Next(ignored);
   points.Pass(4 * sizeof(int32_t));
-  return points.Values<double>(3 * points.Count(24));
+  return points.List<double>(3 * points.Count(24));
 }
 
 // Some programs change one of the two lists only.
@@ -89,13 +89,13 @@ SceneMesh ReadMesh(Record& record) {
   Chunk& data = record.data;
   const Version version = data.ReadVersion();
   if (version.major != 1 && version.major != 3) throw Unreadable{"a mesh of an unknown kind"};
-  const size_t vertices = data.Value<uint32_t>(), faces = data.Value<uint32_t>();
+  const size_t vertices = data.Get<uint32_t>(), faces = data.Get<uint32_t>();
   if (vertices == 0) return {};
   data.Pass(10 * sizeof(double) + 16 * sizeof(float) + sizeof(int32_t));
   for (int i = 0; i < 5; ++i)
     if (data.Flag()) data.PassChunk();  // how it was made, and its curvatures
   const int size = data.Whole();
-  if (faces > data.Left() / std::max(4 * size, 4)) throw Unreadable{"a mesh that ends too early"};
+  if (faces > data.left() / std::max(4 * size, 4)) throw Unreadable{"a mesh that ends too early"};
   Chunk corners = data;  // they refer to points that follow
   data.Pass(4 * size * faces);
   Numbers numbers = ReadNumbers(data, version.major == 3);

@@ -42,7 +42,7 @@ enum OldType : uint32_t {
 };
 
 std::string TextIn(std::string_view bytes) { return ToUtf8(bytes.substr(0, bytes.find('\0'))); }
-std::string ReadText(Chunk& data) { return TextIn(data.Bytes(data.Count(1))); }
+std::string ReadText(Chunk& data) { return TextIn(data.Take(data.Count(1))); }
 
 Color ColorOf(int64_t value) {
   const auto part = [&](int shift) { return static_cast<float>(value >> shift & 0xff) / 255; };
@@ -59,30 +59,30 @@ Chunk Find(Chunk& in, uint32_t type) {
 // --- curves and surfaces
 
 CurvePiece ReadSpline(Chunk data) {
-  const int dimension = data.Value<uint8_t>();
+  const int dimension = data.Get<uint8_t>();
   const bool is_rational = data.Flag();
-  const int order = data.Value<uint8_t>();
-  const size_t count = data.Value<uint16_t>();
+  const int order = data.Get<uint8_t>();
+  const size_t count = data.Get<uint16_t>();
   data.Pass(2);
   if (dimension < 2 || dimension > 3 || order < 2 || count < static_cast<size_t>(order)) throw Unreadable{"a spline"};
   data.Pass(2 * dimension * sizeof(double));
   // Knots at the ends are given once where they are repeated.
-  const int repeated = order > 2 ? data.Value<uint8_t>() : 0;
+  const int repeated = order > 2 ? data.Get<uint8_t>() : 0;
   const size_t all = order + count - 2, first = order - 1;
   std::vector<double> knots(repeated % 2 ? first : 1, data.Number());
   while (knots.size() < count) knots.push_back(data.Number());
   while (knots.size() < all) knots.push_back(repeated >= 2 ? knots.back() : data.Number());
   if (order == 2 && count == 2 && knots[0] > knots[1]) knots = {-knots[0], -knots[1]};
-  std::vector<double> numbers = data.Values<double>(count * (dimension + is_rational));
+  std::vector<double> numbers = data.List<double>(count * (dimension + is_rational));
   for (size_t i = 0; is_rational && i < numbers.size(); i += dimension + 1)
     for (int k = 0; k < dimension; ++k) numbers[i + k] *= numbers[i + dimension];
   return SplineOf(order, knots, numbers, dimension, is_rational);
 }
 
 Pieces ReadPieces(Chunk data) {
-  const int dimension = data.Value<uint8_t>();
+  const int dimension = data.Get<uint8_t>();
   data.Pass(1);
-  const int count = data.Value<uint16_t>();
+  const int count = data.Get<uint16_t>();
   if (dimension < 2 || dimension > 3) throw Unreadable{"a curve of odd dimension"};
   data.Pass(2 * dimension * sizeof(double));
   Pieces pieces;
@@ -101,18 +101,18 @@ Pieces ReadBorder(Chunk& data) {
 
 FileSurface ReadSurface(Chunk& face) {
   Chunk surface = Find(face, kSurface), data = Find(surface, kSurface + kContent);
-  const int dimension = data.Value<uint8_t>();
+  const int dimension = data.Get<uint8_t>();
   data.Pass(1);
-  const int order[2] = {data.Value<uint8_t>() + 1, data.Value<uint8_t>() + 1};
-  const size_t count[2] = {order[0] - 1u + data.Value<uint16_t>(), order[1] - 1u + data.Value<uint16_t>()};
-  const int rational[2] = {data.Value<uint8_t>(), data.Value<uint8_t>()};
+  const int order[2] = {data.Get<uint8_t>() + 1, data.Get<uint8_t>() + 1};
+  const size_t count[2] = {order[0] - 1u + data.Get<uint16_t>(), order[1] - 1u + data.Get<uint16_t>()};
+  const int rational[2] = {data.Get<uint8_t>(), data.Get<uint8_t>()};
   const bool is_rational = rational[0] || rational[1];
   data.Pass(4);
   if (dimension < 2 || dimension > 3) throw Unreadable{"a surface of odd dimension"};
   data.Pass(2 * dimension * sizeof(double));
-  const std::vector<double> knots[2] = {data.Values<double>(order[0] + count[0] - 2),
-                                        data.Values<double>(order[1] + count[1] - 2)};
-  std::vector<double> numbers = data.Values<double>(count[0] * count[1] * (dimension + is_rational));
+  const std::vector<double> knots[2] = {data.List<double>(order[0] + count[0] - 2),
+                                        data.List<double>(order[1] + count[1] - 2)};
+  std::vector<double> numbers = data.List<double>(count[0] * count[1] * (dimension + is_rational));
   constexpr int kMultiplied = 2;
   if (is_rational && rational[0] != kMultiplied && rational[1] != kMultiplied)
     for (size_t i = 0; i < numbers.size(); i += dimension + 1)
@@ -175,7 +175,7 @@ class BodyReader {
 
   void ReadTrim(Chunk data) {
     constexpr int kHasEdge = 1, kIsSeam = 2, kIsMated = 4;
-    const int flags = data.Value<uint8_t>();
+    const int flags = data.Get<uint8_t>();
     OldTrim& trim = trims_.emplace_back();
     trim.neighbour = flags & kIsSeam ? Seam : flags & kIsMated ? Mated : None;
     trim.trim.is_backwards = data.Whole() != 0;
@@ -214,26 +214,26 @@ class BodyReader {
 
 // Points lie on a grid in a box.
 SceneMesh ReadPackedMesh(Chunk data) {
-  const size_t points = data.Value<uint32_t>(), faces = data.Value<uint32_t>();
+  const size_t points = data.Get<uint32_t>(), faces = data.Get<uint32_t>();
   const bool has_normals = data.Whole() != 0, has_texture_points = data.Whole() != 0;
   const Vec3 low = data.Point(), size = data.Point() - low;
   constexpr double kSteps = 65535;
-  if (points > data.Left() / 6) throw Unreadable{"a mesh that ends too early"};
+  if (points > data.left() / 6) throw Unreadable{"a mesh that ends too early"};
   SceneMesh mesh;
-  const auto grid = data.Values<uint16_t>(3 * points);
+  const auto grid = data.List<uint16_t>(3 * points);
   for (size_t i = 0; i < grid.size(); i += 3)
     mesh.points.insert(mesh.points.end(), {low.x + size.x * grid[i] / kSteps, low.y + size.y * grid[i + 1] / kSteps,
                                            low.z + size.z * grid[i + 2] / kSteps});
-  if (faces > data.Left() / 8) throw Unreadable{"a mesh that ends too early"};
+  if (faces > data.left() / 8) throw Unreadable{"a mesh that ends too early"};
   for (size_t i = 0; i < faces; ++i) {
     uint32_t corners[4];
-    for (uint32_t& corner : corners) corner = points < 65535 ? data.Value<uint16_t>() : data.Value<uint32_t>();
+    for (uint32_t& corner : corners) corner = points < 65535 ? data.Get<uint16_t>() : data.Get<uint32_t>();
     AddQuadrangle(corners, mesh);
   }
   if (has_normals)
-    for (const int8_t part : data.Values<int8_t>(3 * points)) mesh.normals.push_back(static_cast<float>(part) / 127);
+    for (const int8_t part : data.List<int8_t>(3 * points)) mesh.normals.push_back(static_cast<float>(part) / 127);
   if (has_texture_points)
-    for (const uint16_t part : data.Values<uint16_t>(2 * points))
+    for (const uint16_t part : data.List<uint16_t>(2 * points))
       mesh.texture_points.push_back(static_cast<float>(part) / 65535);
   return mesh;
 }
@@ -249,7 +249,7 @@ class OldFileReader {
       Chunk chunk = rest.Next();
       file_.losses.Try([&] {
         // Some writers never came back to tell the length of a point.
-        if (chunk.type == kPoint && chunk.Left() == 0) ReadObject(kPoint, rest);
+        if (chunk.type == kPoint && chunk.left() == 0) ReadObject(kPoint, rest);
         else if (chunk.type == kLayer) ReadLayer(chunk);
         else if (chunk.type == kUnit) ReadUnit(chunk);
         else ReadObject(chunk.type, chunk);
@@ -320,14 +320,14 @@ class OldFileReader {
           break;
         }
         case kMore: {
-          const size_t name_size = part.Value<uint32_t>(), size = part.Value<uint32_t>();
-          const std::string name(part.Bytes(name_size));
+          const size_t name_size = part.Get<uint32_t>(), size = part.Get<uint32_t>();
+          const std::string name(part.Take(name_size));
           const auto* const point = std::get_if<OldPoint>(&object.shape);
           if (name.starts_with("RhHidePrevLayer")) {
-            hidden_layer = TextIn(part.Bytes(size)), attributes.is_hidden = true;
+            hidden_layer = TextIn(part.Take(size)), attributes.is_hidden = true;
           } else if (name.starts_with("RhAnnotateDot") && point) {
             Annotation dot;
-            dot.plane.origin = point->point, dot.text = TextIn(part.Bytes(size));
+            dot.plane.origin = point->point, dot.text = TextIn(part.Take(size));
             object.shape = std::move(dot);
           } else if (name.starts_with("RhAnnotateArrow") && point) {
             object.shape = ArrowFrom(point->point, point->point + part.Point());
@@ -352,7 +352,7 @@ class OldFileReader {
     const int use = data.Whole();
     result.plane = {data.Point(), Normalized(data.Point()), Normalized(data.Point())};
     const auto read_points = [&](size_t count) {
-      for (const Vec3 point : data.Values<Vec3>(count)) result.points.push_back({point.x, point.y});
+      for (const Vec3 point : data.List<Vec3>(count)) result.points.push_back({point.x, point.y});
     };
     double radius = 0;
     switch (type) {

@@ -84,7 +84,7 @@ class ModelBuilder {
     data.ReadVersion();
     const auto definition = definitions_.find(data.Identifier());
     if (definition == definitions_.end()) throw Unreadable{"a use of what isn't there"};
-    const auto numbers = data.Values<double>(16);
+    const auto numbers = data.List<double>(16);
     Matrix4x4 matrix;
     for (int row = 0; row < 4; ++row)
       for (int column = 0; column < 4; ++column) matrix.m[4 * column + row] = numbers[4 * row + column];

@@ -156,15 +156,15 @@ class NetReader {
 
   Net Read() {
     data_.Pass(2 + 3 + 6 * sizeof(double));
-    const auto numbers = data_.Values<uint32_t>(4);  // the first of the points, edges and faces, and behind the last
-    if (!std::ranges::is_sorted(numbers) || numbers[3] - numbers[0] > data_.Left() / 20)
+    const auto numbers = data_.List<uint32_t>(4);  // the first of the points, edges and faces, and behind the last
+    if (!std::ranges::is_sorted(numbers) || numbers[3] - numbers[0] > data_.left() / 20)
       throw Unreadable{"a net that ends too early"};
     Net net;
     for (uint32_t i = numbers[0]; i < numbers[1]; ++i) ReadPoint(net);
     for (uint32_t i = numbers[1]; i < numbers[2]; ++i) {
       PassHead();
       Net::Edge& edge = net.edges.emplace_back();
-      edge.is_crease = data_.Value<uint8_t>() == kCrease;
+      edge.is_crease = data_.Get<uint8_t>() == kCrease;
       data_.Pass(2);
       edge.lean = {data_.Number(), data_.Number()};
       edge.sharpness[0] = edge.sharpness[1] = data_.Number();
@@ -177,7 +177,7 @@ class NetReader {
       ReadLinks();
       constexpr int kTwoValues = 80;
       if (data_.release().format >= kTwoValues) {
-        if (const auto size = data_.Value<uint8_t>(); size == sizeof(double)) edge.sharpness[1] = data_.Number();
+        if (const auto size = data_.Get<uint8_t>(); size == sizeof(double)) edge.sharpness[1] = data_.Number();
         else if (size == kEnd) continue;
       }
       PassRest();
@@ -201,7 +201,7 @@ class NetReader {
 
   void ReadPoint(Net& net) {
     PassHead();
-    net.tags.push_back(data_.Value<uint8_t>());
+    net.tags.push_back(data_.Get<uint8_t>());
     net.points.push_back(data_.Point());
     data_.Pass(2 * 2);
     if (data_.Flag()) data_.Pass(101 * data_.Count(101));  // what the writer knew of the surface there
@@ -219,14 +219,14 @@ class NetReader {
   // Each thing that newer writers add comes with its size.
   void PassRest() {
     if (!is_new_) return data_.Pass(1);
-    for (uint8_t size = data_.Value<uint8_t>(); size != kEnd; size = data_.Value<uint8_t>())
+    for (uint8_t size = data_.Get<uint8_t>(); size != kEnd; size = data_.Get<uint8_t>())
       if (size == kChunk) data_.PassChunk();
       else data_.Pass(size);
   }
 
   std::vector<std::pair<uint32_t, uint8_t>> ReadLinks() {
-    std::vector<std::pair<uint32_t, uint8_t>> links(data_.Value<uint16_t>());
-    for (auto& [number, flags] : links) number = data_.Value<uint32_t>(), flags = data_.Value<uint8_t>();
+    std::vector<std::pair<uint32_t, uint8_t>> links(data_.Get<uint16_t>());
+    for (auto& [number, flags] : links) number = data_.Get<uint32_t>(), flags = data_.Get<uint8_t>();
     return links;
   }
 

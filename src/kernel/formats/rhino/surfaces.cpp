@@ -110,7 +110,7 @@ FileSurface ReadSplineSurface(Chunk& data) {
   const std::vector<double> knots[2] = {data.List<double>(), data.List<double>()};
   if (dimension < 1 || dimension > 3 || rows < 2) throw Unreadable{"a surface of odd dimension"};
   const size_t each = dimension + is_rational, count = data.Count(each * sizeof(double));
-  return SplineSurfaceOf(order, knots, data.Values<double>(count * each), rows, dimension, is_rational);
+  return SplineSurfaceOf(order, knots, data.List<double>(count * each), rows, dimension, is_rational);
 }
 
 FileSurface SplineSurfaceOf(const int (&order)[2], const std::vector<double> (&knots)[2],

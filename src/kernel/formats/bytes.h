@@ -1,0 +1,60 @@
+// What is left of the bytes of a file, read value by value.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "kernel/bodies/unreadable.h"
+
+namespace kvn::kernel {
+
+// Throws Unreadable where they end too early.
+class Bytes {
+ public:
+  explicit Bytes(std::string_view rest, bool has_high_byte_first = false)
+      : rest_(rest), has_high_byte_first_(has_high_byte_first) {}
+
+  size_t left() const { return rest_.size(); }
+  std::string_view Take(size_t size) {
+    if (size > rest_.size()) throw Unreadable{"it ends too early"};
+    const std::string_view taken = rest_.substr(0, size);
+    rest_.remove_prefix(size);
+    return taken;
+  }
+  void Pass(size_t size) { Take(size); }
+
+  template <class T>
+  T Get() {
+    std::array<char, sizeof(T)> bytes;
+    std::memcpy(bytes.data(), Take(sizeof(T)).data(), sizeof(T));
+    if (has_high_byte_first_) std::ranges::reverse(bytes);
+    return std::bit_cast<T>(bytes);
+  }
+  // How many there are of something that takes so many bytes at least.
+  size_t Count(size_t size_of_each) {
+    const auto count = Get<uint32_t>();
+    if (count > rest_.size() / size_of_each) throw Unreadable{"a list ends too early"};
+    return count;
+  }
+  template <class T>
+  std::vector<T> List(size_t count) {
+    if (count > rest_.size() / sizeof(T)) throw Unreadable{"a list ends too early"};
+    std::vector<T> values(count);
+    for (T& value : values) value = Get<T>();
+    return values;
+  }
+  template <class T>
+  std::vector<T> List() {
+    return List<T>(Count(sizeof(T)));
+  }
+
+ private:
+  std::string_view rest_;
+  bool has_high_byte_first_;
+};
+
+}  // namespace kvn::kernel
