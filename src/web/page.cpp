@@ -3,8 +3,8 @@
 #include "base/base64.h"
 #include "base/files.h"
 #include "frame/convert.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/gltf/gltf.h"
+#include "kernel/formats/shared/archive.h"
 #include "pdf/scripts/texts.h"
 
 namespace kvn::web {

@@ -1,7 +1,7 @@
 // Loads files of one format, which the build names, as a host does: whole, then the box and the meshes of what is in
 // it.
 #include "base/report.h"
-#include "kernel/formats/xml/xml.h"
+#include "kernel/formats/described/described.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"

@@ -7,7 +7,7 @@ here=$(cd "$(dirname "$0")" && pwd)
 work=$build/fuzz/$target
 mkdir -p "$work/corpus" "$work/found"
 case $target in
-  3dm) module=rhino ;; dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;;
+  3dm) module=rhino ;; sat | sab) module=acis ;; xml) module=described ;; dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;;
   wrl) module=vrml ;; *) module=$target ;;
 esac
 grep -rohE '"[A-Za-z_][A-Za-z0-9_]{2,}"' "$here/../../src/kernel/formats/$module" | sort -u > "$work/words"

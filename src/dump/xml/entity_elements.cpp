@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "dump/xml/physical_constants.h"
-#include "kernel/formats/xml/names.h"
+#include "kernel/formats/described/names.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::xml {

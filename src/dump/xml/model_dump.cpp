@@ -5,7 +5,7 @@
 #include "base/report.h"
 #include "dump/xml/entity_elements.h"
 #include "dump/xml/product_information.h"
-#include "kernel/formats/xml/names.h"
+#include "kernel/formats/described/names.h"
 #include "kernel/walk/model_walk.h"
 #include "model/product_flags.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "dump/xml/entity_elements.h"
-#include "kernel/formats/xml/names.h"
+#include "kernel/formats/described/names.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::xml {

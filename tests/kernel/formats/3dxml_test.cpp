@@ -1,8 +1,8 @@
 #include <sstream>
 
 #include "base/report.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/shared/archive.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/model/place.h"
 #include "kernel/tessellation/tessellation.h"

@@ -8,7 +8,7 @@
 #include "host.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/models.h"
-#include "kernel/formats/unigraphics/colors.h"
+#include "kernel/formats/nx/colors.h"
 #include "kernel/model/items.h"
 #include "kernel/model/place.h"
 
@@ -283,7 +283,7 @@ TEST_F(ContainersTest, NxColors) {
            color_of_faces + "\1\2\1"s;
   };
   const std::string objects = NxObjects({{7, body("\6")}, {8, body("\x80\xC8")}, {9, "\1\2"}});
-  const unigraphics::BodyColors colors(palette, objects);
+  const nx::BodyColors colors(palette, objects);
   EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
   EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
   EXPECT_EQ(colors.Of(9), std::nullopt);

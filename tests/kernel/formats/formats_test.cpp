@@ -5,9 +5,9 @@
 #include <fstream>
 
 #include "base/files.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/archive.h"
 
 namespace kvn::kernel {
 namespace {

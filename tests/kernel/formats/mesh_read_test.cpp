@@ -7,9 +7,9 @@
 
 #include "base/files.h"
 #include "base/progress.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/models.h"
-#include "kernel/formats/scene/polygon.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/polygon.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/tessellation/mesher.h"
 #include "kernel/tessellation/triangles.h"

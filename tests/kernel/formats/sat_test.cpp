@@ -1,6 +1,6 @@
 // What other programs count on in ACIS text: records that refer to the right kinds, loops that close, edges that lie on
 // their surfaces.
-#include "kernel/formats/sat/sat.h"
+#include "kernel/formats/acis/acis.h"
 
 #include <gmock/gmock.h>
 #include <BRepBuilderAPI_NurbsConvert.hxx>

@@ -6,9 +6,9 @@
 #include "base/progress.h"
 #include "base/text.h"
 #include "kernel/formats/3ds/3ds.h"
-#include "kernel/formats/scene/neighbours.h"
-#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/neighbours.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {

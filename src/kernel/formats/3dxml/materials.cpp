@@ -1,6 +1,6 @@
 #include "kernel/formats/3dxml/materials.h"
 
-#include "kernel/formats/scene/xml.h"
+#include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/shared/neighbours.h"
 
 namespace kvn::kernel {
 

@@ -5,9 +5,9 @@
 #include "base/text.h"
 #include "kernel/formats/3dxml/3dxml.h"
 #include "kernel/formats/3dxml/shapes.h"
-#include "kernel/formats/archive.h"
-#include "kernel/formats/product_structure.h"
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/placement.h"
+#include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
 

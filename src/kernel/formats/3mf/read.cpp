@@ -5,9 +5,9 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/3mf/3mf.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/scene/scene.h"
-#include "kernel/formats/scene/xml.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel {
 namespace {

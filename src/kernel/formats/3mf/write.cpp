@@ -2,9 +2,9 @@
 
 #include "base/xml.h"
 #include "kernel/formats/3mf/3mf.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/formats/shared/archive.h"
 
 namespace kvn::kernel {
 namespace {

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/formats/xml_tree.h"
+#include "kernel/formats/shared/xml_tree.h"
 
 namespace kvn::kernel {
 

@@ -4,7 +4,7 @@
 #include <list>
 
 #include "base/report.h"
-#include "kernel/formats/scene/polygon.h"
+#include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel {
 namespace {

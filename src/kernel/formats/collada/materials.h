@@ -4,8 +4,8 @@
 #include <map>
 
 #include "kernel/formats/collada/document.h"
-#include "kernel/formats/scene/neighbours.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/neighbours.h"
 
 namespace kvn::kernel {
 

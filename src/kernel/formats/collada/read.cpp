@@ -4,13 +4,13 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/archive.h"
 #include "kernel/formats/collada/collada.h"
 #include "kernel/formats/collada/geometry.h"
 #include "kernel/formats/collada/materials.h"
 #include "kernel/formats/collada/motions.h"
-#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {

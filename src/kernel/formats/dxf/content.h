@@ -6,7 +6,7 @@
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/shared/neighbours.h"
 
 namespace kvn::kernel::dxf {
 

@@ -5,7 +5,7 @@
 
 #include "base/whole.h"
 #include "kernel/formats/dxf/curves.h"
-#include "kernel/formats/scene/polygon.h"
+#include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel::dxf {
 namespace {

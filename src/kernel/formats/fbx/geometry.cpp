@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "kernel/formats/scene/polygon.h"
+#include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel {
 namespace {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "kernel/formats/fbx/objects.h"
-#include "kernel/formats/scene/neighbours.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/neighbours.h"
 
 namespace kvn::kernel {
 

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "kernel/formats/scene/motion.h"
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel {
 namespace {

@@ -7,8 +7,8 @@
 #include "kernel/formats/fbx/materials.h"
 #include "kernel/formats/fbx/motions.h"
 #include "kernel/formats/scene/motion.h"
-#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {

@@ -10,9 +10,9 @@
 #include "kernel/formats/gltf/gltf.h"
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/motion.h"
-#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {

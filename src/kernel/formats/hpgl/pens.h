@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "kernel/formats/hpgl/commands.h"
-#include "kernel/formats/sheet_maker.h"
+#include "kernel/formats/shared/sheet_maker.h"
 
 namespace kvn::kernel::hpgl {
 

@@ -15,7 +15,7 @@
 #include "kernel/formats/hpgl/pens.h"
 #include "kernel/formats/hpgl/window.h"
 #include "kernel/formats/scene/scene.h"
-#include "kernel/formats/sheet_maker.h"
+#include "kernel/formats/shared/sheet_maker.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"

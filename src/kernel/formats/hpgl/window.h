@@ -1,7 +1,7 @@
 // The window of a plotter: nothing is drawn outside of it.
 #pragma once
 
-#include "kernel/formats/sheet_maker.h"
+#include "kernel/formats/shared/sheet_maker.h"
 
 namespace kvn::kernel::hpgl {
 

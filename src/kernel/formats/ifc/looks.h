@@ -4,8 +4,8 @@
 #include <map>
 
 #include "kernel/formats/ifc/relations.h"
-#include "kernel/formats/layer_numbers.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/layer_numbers.h"
+#include "kernel/formats/shared/shape_items.h"
 
 namespace kvn::kernel {
 

@@ -2,7 +2,7 @@
 
 #include <Standard_OutOfRange.hxx>
 
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel {
 namespace {

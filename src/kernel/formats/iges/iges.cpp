@@ -11,7 +11,7 @@
 #include "base/text.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/iges/iges_bodies.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"

@@ -8,7 +8,7 @@
 #include "kernel/bodies/body_finisher.h"
 #include "kernel/bodies/loop_maker.h"
 #include "kernel/formats/iges/iges_geometry.h"
-#include "kernel/formats/losses.h"
+#include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel {
 

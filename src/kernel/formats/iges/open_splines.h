@@ -2,7 +2,7 @@
 // knot. Whole ellipses become such splines too.
 #pragma once
 
-#include "kernel/formats/product_tree.h"
+#include "kernel/formats/shared/product_tree.h"
 
 namespace kvn::kernel {
 

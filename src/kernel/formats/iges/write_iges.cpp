@@ -24,7 +24,7 @@
 #include "kernel/formats/iges/iges.h"
 #include "kernel/formats/iges/open_splines.h"
 #include "kernel/formats/load.h"
-#include "kernel/formats/product_tree.h"
+#include "kernel/formats/shared/product_tree.h"
 #include "kernel/formats/write.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"

@@ -8,7 +8,7 @@
 #include "base/text.h"
 #include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/inventor/notes.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
 namespace {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "base/allowance.h"
-#include "kernel/formats/compound_file.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/compound_file.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::inventor {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/text.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
 

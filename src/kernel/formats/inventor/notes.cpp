@@ -4,7 +4,7 @@
 #include <array>
 
 #include "kernel/formats/inventor/fields.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
 

@@ -3,8 +3,8 @@
 
 #include <optional>
 
+#include "kernel/formats/acis/stored_bodies.h"
 #include "kernel/formats/inventor/segments.h"
-#include "kernel/formats/sat/stored_bodies.h"
 
 namespace kvn::kernel::inventor {
 

@@ -1,13 +1,13 @@
 #include <algorithm>
 
 #include "base/lower_case.h"
+#include "kernel/formats/acis/stored_bodies.h"
 #include "kernel/formats/inventor/changes.h"
 #include "kernel/formats/inventor/inventor.h"
 #include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/inventor/segments.h"
-#include "kernel/formats/little_endian.h"
-#include "kernel/formats/property_set.h"
-#include "kernel/formats/sat/stored_bodies.h"
+#include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/property_set.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"

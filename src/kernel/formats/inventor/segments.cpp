@@ -4,8 +4,8 @@
 #include <initializer_list>
 
 #include "base/text.h"
-#include "kernel/formats/archive.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
 namespace {

@@ -13,7 +13,7 @@
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/jt/splines.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/topology/shape.h"
 

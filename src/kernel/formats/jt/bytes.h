@@ -8,7 +8,7 @@
 
 #include "base/allowance.h"
 #include "base/text.h"
-#include "kernel/formats/bytes.h"
+#include "kernel/formats/shared/bytes.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::jt {

@@ -2,8 +2,8 @@
 
 #include <charconv>
 
-#include "kernel/formats/archive.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/archive.h"
 
 namespace kvn::kernel::jt {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel::jt {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "kernel/formats/archive.h"
+#include "kernel/formats/shared/archive.h"
 
 namespace kvn::kernel::jt {
 namespace {

@@ -7,9 +7,9 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/obj/obj.h"
-#include "kernel/formats/scene/neighbours.h"
-#include "kernel/formats/scene/polygon.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/neighbours.h"
+#include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel {
 namespace {

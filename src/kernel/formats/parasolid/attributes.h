@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel/formats/parasolid/transmission.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 
 namespace kvn::kernel {
 

@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/layer_numbers.h"
-#include "kernel/formats/losses.h"
 #include "kernel/formats/parasolid/attributes.h"
 #include "kernel/formats/parasolid/geometry.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/shared/layer_numbers.h"
+#include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel {
 

@@ -9,7 +9,7 @@
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/formats/parasolid/write_attributes.h"
 #include "kernel/formats/parasolid/write_body.h"
-#include "kernel/formats/product_tree.h"
+#include "kernel/formats/shared/product_tree.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"
 #include "kernel/model/items.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/allowance.h"
-#include "kernel/formats/bytes.h"
+#include "kernel/formats/shared/bytes.h"
 #include "kernel/geometry/vector.h"
 #include "kernel/graphics/style.h"
 

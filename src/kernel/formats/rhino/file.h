@@ -4,10 +4,10 @@
 #include <map>
 #include <variant>
 
-#include "kernel/formats/losses.h"
 #include "kernel/formats/rhino/brep.h"
 #include "kernel/formats/rhino/chunk.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/graphics/light.h"
 #include "kernel/markup/view.h"
 

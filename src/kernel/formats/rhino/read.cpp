@@ -9,7 +9,7 @@
 #include "kernel/formats/rhino/mesh.h"
 #include "kernel/formats/rhino/rhino.h"
 #include "kernel/formats/rhino/subdivision.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"

@@ -12,7 +12,7 @@
 #include "kernel/animation/animation.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/scene/maps.h"
-#include "kernel/formats/scene/neighbours.h"
+#include "kernel/formats/shared/neighbours.h"
 #include "kernel/graphics/light.h"
 #include "kernel/model/scene_size.h"
 #include "kernel/pictures/picture.h"

@@ -1,9 +1,9 @@
 #include "kernel/formats/solid_edge/components.h"
 
 #include "base/text.h"
-#include "kernel/formats/bytes.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solid_edge {
 namespace {

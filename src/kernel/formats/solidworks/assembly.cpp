@@ -4,7 +4,7 @@
 
 #include "base/lower_case.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/scene/xml.h"
+#include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel::solidworks {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {
 namespace {

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "kernel/formats/archive.h"
-#include "kernel/formats/little_endian.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {
 namespace {

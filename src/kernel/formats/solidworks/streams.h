@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/allowance.h"
-#include "kernel/formats/compound_file.h"
+#include "kernel/formats/shared/compound_file.h"
 
 namespace kvn::kernel::solidworks {
 

@@ -6,7 +6,7 @@
 #include <Standard_Failure.hxx>
 
 #include "base/lower_case.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/occt/out_of_memory.h"

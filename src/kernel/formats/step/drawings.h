@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernel/formats/load_options.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/step/stated_markups.h"
 #include "kernel/formats/step/step_bodies.h"
 #include "kernel/tessellation/tessellation.h"

@@ -5,7 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/formats/product_tree.h"
+#include "kernel/formats/shared/product_tree.h"
 #include "kernel/formats/step/shape_writer.h"
 #include "kernel/markup/markup.h"
 

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "base/report.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/step/drawings.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/saved_views.h"

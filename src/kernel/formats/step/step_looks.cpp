@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/step/step_assembly.h"
 
 namespace kvn::kernel {

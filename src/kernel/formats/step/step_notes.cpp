@@ -1,7 +1,7 @@
 #include "kernel/formats/step/step_notes.h"
 
 #include "base/text.h"
-#include "kernel/formats/layer_numbers.h"
+#include "kernel/formats/shared/layer_numbers.h"
 #include "kernel/formats/step/step_looks.h"
 
 namespace kvn::kernel {

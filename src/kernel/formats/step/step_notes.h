@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "kernel/formats/load_options.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/step/step_assembly.h"
 #include "kernel/formats/step/step_bodies.h"
 #include "kernel/model/product_occurrence.h"

@@ -2,12 +2,12 @@
 
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/archive.h"
-#include "kernel/formats/product_structure.h"
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/placement.h"
+#include "kernel/formats/shared/product_structure.h"
+#include "kernel/formats/shared/unit_words.h"
+#include "kernel/formats/shared/xml_tree.h"
 #include "kernel/formats/stepxml/stepxml.h"
-#include "kernel/formats/unit_words.h"
-#include "kernel/formats/xml_tree.h"
 #include "kernel/model/model_file.h"
 
 namespace kvn::kernel {

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "base/xml.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/scene/xml.h"
+#include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel::u3d {
 namespace {

@@ -8,7 +8,7 @@
 #include "kernel/formats/scene/model_motions.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
-#include "kernel/formats/scene/placement.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/formats/u3d/look_writer.h"
 #include "kernel/formats/u3d/motion.h"
 #include "kernel/formats/u3d/product_data.h"

@@ -10,7 +10,7 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/complete_body.h"
-#include "kernel/formats/shape_items.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/vda/vda.h"
 #include "kernel/formats/vda/vda_geometry.h"
 #include "kernel/model/model_file.h"

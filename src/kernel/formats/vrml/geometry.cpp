@@ -3,8 +3,8 @@
 #include <numbers>
 
 #include "kernel/fonts/text_shape.h"
-#include "kernel/formats/scene/placement.h"
-#include "kernel/formats/scene/polygon.h"
+#include "kernel/formats/shared/placement.h"
+#include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel {
 namespace {

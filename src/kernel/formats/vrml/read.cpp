@@ -3,9 +3,9 @@
 #include <numbers>
 
 #include "base/progress.h"
-#include "kernel/formats/scene/neighbours.h"
-#include "kernel/formats/scene/placement.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/neighbours.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/formats/vrml/geometry.h"
 #include "kernel/formats/vrml/parser.h"
 #include "kernel/formats/vrml/vrml.h"

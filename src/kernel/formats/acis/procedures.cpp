@@ -1,0 +1,185 @@
+#include "kernel/formats/acis/procedures.h"
+
+#include <GeomConvert.hxx>
+#include <GeomFill.hxx>
+#include <GeomFill_Pipe.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
+#include <cmath>
+
+#include "kernel/bodies/body_maker.h"
+
+namespace kvn::kernel::acis {
+namespace {
+
+Handle(Geom_Curve) Basis(const Handle(Geom_Curve)& curve) {
+  const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve);
+  return trimmed.IsNull() ? curve : trimmed->BasisCurve();
+}
+
+Handle(Geom_BSplineCurve) SplineOf(const Handle(Geom_Curve)& curve) {
+  const Handle(Geom_BSplineCurve) spline = GeomConvert::CurveToBSplineCurve(curve);
+  if (spline->IsPeriodic()) spline->SetNotPeriodic();
+  return spline;
+}
+
+Knots KnotsOf(const Handle(Geom_BSplineCurve)& curve) {
+  Knots knots;
+  for (int i = 1; i <= curve->NbKnots(); ++i)
+    knots.values.push_back(curve->Knot(i)), knots.multiplicities.push_back(curve->Multiplicity(i));
+  return knots;
+}
+
+Handle(Geom_Surface) Made(GeomFill_Pipe&& pipe) {
+  constexpr double kFit = 1e-5;
+  pipe.Perform(kFit, false);
+  if (!pipe.IsDone() || pipe.Surface().IsNull()) throw Unreadable{"sweep"};
+  return Periodic(pipe.Surface());
+}
+
+// A curve that winds about a line, by the angle.
+struct Winding {
+  gp_XYZ origin, rise, cosine, cosine_growth, sine, sine_growth;
+
+  // The point, or its first or second change.
+  gp_XYZ At(double t, int order) const {
+    const double c = std::cos(t), s = std::sin(t);
+    const gp_XYZ across = cosine + cosine_growth * t, along = sine + sine_growth * t;
+    if (order == 0) return origin + rise * t + across * c + along * s;
+    if (order == 1) return rise + (cosine_growth + along) * c + (sine_growth - across) * s;
+    return (sine_growth * 2 - across) * c - (cosine_growth * 2 + along) * s;
+  }
+};
+
+int PiecesOf(const Helix& helix) {
+  constexpr double kPiece = M_PI / 8, kMost = 1e5;
+  const double count = std::ceil((helix.to - helix.from) / kPiece);
+  if (!(count >= 1 && count <= kMost)) throw Unreadable{"length of a helix"};
+  return static_cast<int>(count);
+}
+
+Knots KnotsOf(const Helix& helix) {
+  const int pieces = PiecesOf(helix);
+  Knots knots;
+  for (int i = 0; i <= pieces; ++i) {
+    knots.values.push_back(helix.from + i * (helix.to - helix.from) / pieces);
+    knots.multiplicities.push_back(i == 0 || i == pieces ? 6 : 3);
+  }
+  return knots;
+}
+
+// Of a spline of degree 5 that has the winding's point, direction and curvature at each knot.
+std::vector<gp_Pnt> PolesOf(const Winding& winding, const Knots& knots) {
+  std::vector<gp_Pnt> poles;
+  const double step = knots.values[1] - knots.values[0];
+  const size_t pieces = knots.values.size() - 1;
+  for (size_t i = 0; i < pieces; ++i) {
+    const auto inner = [&](size_t end, double way) {  // the two poles that follow an end
+      const double t = knots.values[end];
+      const gp_XYZ point = winding.At(t, 0), next = point + winding.At(t, 1) * (way * step / 5);
+      return std::pair(next, next * 2 - point + winding.At(t, 2) * (step * step / 20));
+    };
+    const auto [second, third] = inner(i, 1);
+    const auto [fifth, fourth] = inner(i + 1, -1);
+    if (i == 0) poles.insert(poles.end(), {winding.At(knots.values[0], 0), second});
+    poles.insert(poles.end(), {third, fourth});
+    if (i + 1 < pieces) poles.emplace_back(fifth * 2 - fourth);
+    else poles.insert(poles.end(), {fifth, winding.At(knots.values[pieces], 0)});
+  }
+  return poles;
+}
+
+Winding WindingOf(const Helix& helix) {
+  constexpr double kTurn = 2 * M_PI;
+  return {helix.center, helix.rise / kTurn,
+          helix.major,  helix.major * (helix.growth / kTurn),
+          helix.minor,  helix.minor * (helix.growth / kTurn)};
+}
+
+}  // namespace
+
+Handle(Geom_Surface) EllipticCone(const Handle(Geom_Surface)& surface, const gp_XYZ& direction, double ratio,
+                                  double reach) {
+  const auto cone = Handle(Geom_ConicalSurface)::DownCast(surface);
+  const double tip = -cone->RefRadius() / std::sin(cone->SemiAngle());
+  const double end = 4 * reach / std::cos(cone->SemiAngle()) + std::abs(tip);
+  const Handle(Geom_BSplineSurface) spline =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(cone, 0, 2 * M_PI, tip, end));
+  const gp_XYZ across = gp_Dir(direction).XYZ(), center = cone->Location().XYZ();
+  for (int u = 1; u <= spline->NbUPoles(); ++u)
+    for (int v = 1; v <= spline->NbVPoles(); ++v) {
+      const gp_XYZ pole = spline->Pole(u, v).XYZ();
+      spline->SetPole(u, v, pole + across * ((pole - center).Dot(across) * (ratio - 1)));
+    }
+  return Handle(Geom_Surface)(spline);
+}
+
+Handle(Geom_Surface) SumOf(const Handle(Geom_Curve)& first, const Handle(Geom_Curve)& second, const gp_XYZ& offset) {
+  if (const auto line = Handle(Geom_Line)::DownCast(Basis(second)); !line.IsNull()) {
+    const auto moved =
+        Handle(Geom_Curve)::DownCast(first->Translated(gp_Vec(line->Position().Location().XYZ() - offset)));
+    return new Geom_SurfaceOfLinearExtrusion(Periodic(moved), line->Position().Direction());
+  }
+  const Handle(Geom_BSplineCurve) u = SplineOf(first), v = SplineOf(second);
+  std::vector<gp_Pnt> poles;
+  std::vector<double> weights;
+  for (int i = 1; i <= u->NbPoles(); ++i)
+    for (int k = 1; k <= v->NbPoles(); ++k) {
+      poles.emplace_back(u->Pole(i).XYZ() + v->Pole(k).XYZ() - offset);
+      weights.push_back(u->Weight(i) * v->Weight(k));
+    }
+  return MakeSurface({u->Degree(), v->Degree()}, poles, weights, u->NbPoles(), KnotsOf(u), KnotsOf(v));
+}
+
+Handle(Geom_Surface) RuledBetween(const Handle(Geom_Curve)& first, const Handle(Geom_Curve)& second) {
+  return Periodic(GeomFill::Surface(first, second));
+}
+
+Handle(Geom_Surface) PipeAround(const Handle(Geom_Curve)& curve, double radius) {
+  if (const auto line = Handle(Geom_Line)::DownCast(Basis(curve)); !line.IsNull())
+    return new Geom_CylindricalSurface(gp_Ax3(line->Position().Location(), line->Position().Direction()), radius);
+  if (const auto circle = Handle(Geom_Circle)::DownCast(Basis(curve)); !circle.IsNull())
+    return new Geom_ToroidalSurface(gp_Ax3(circle->Position()), circle->Radius(), radius);
+  return Made(GeomFill_Pipe(curve, radius));
+}
+
+Handle(Geom_Surface) SweptAlong(const Handle(Geom_Curve)& path, const Handle(Geom_Curve)& profile) {
+  if (const auto line = Handle(Geom_Line)::DownCast(Basis(path)); !line.IsNull())
+    return new Geom_SurfaceOfLinearExtrusion(Periodic(profile), line->Position().Direction());
+  return Made(GeomFill_Pipe(path, profile));
+}
+
+Handle(Geom_Curve) CurveAlong(const Helix& helix) {
+  const Knots knots = KnotsOf(helix);
+  return MakeCurve(5, PolesOf(WindingOf(helix), knots), {}, knots);
+}
+
+Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius) {
+  const Knots around{{0, M_PI / 2, M_PI, 3 * M_PI / 2, 2 * M_PI}, {3, 2, 2, 2, 3}}, along = KnotsOf(helix);
+  const gp_XYZ major = gp_Dir(helix.major).XYZ(), minor = gp_Dir(helix.minor).XYZ(), axis = gp_Dir(helix.axis).XYZ();
+  constexpr int kRows = 9;
+  std::vector<gp_Pnt> poles;
+  std::vector<double> weights;
+  for (int i = 0; i < kRows; ++i) {
+    const bool is_corner = i % 2 != 0;
+    const double reach = is_corner ? radius * M_SQRT2 : radius, angle = i % (kRows - 1) * M_PI / 4;
+    Winding winding = WindingOf(helix);
+    winding.cosine += major * (reach * std::cos(angle));
+    winding.sine += minor * (reach * std::cos(angle));
+    winding.origin += axis * (reach * std::sin(angle));
+    const std::vector<gp_Pnt> row = PolesOf(winding, along);
+    poles.insert(poles.end(), row.begin(), row.end());
+    weights.insert(weights.end(), row.size(), is_corner ? M_SQRT1_2 : 1);
+  }
+  return Periodic(MakeSurface({2, 5}, poles, weights, kRows, around, along));
+}
+
+}  // namespace kvn::kernel::acis

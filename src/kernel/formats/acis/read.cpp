@@ -1,0 +1,69 @@
+#include <TopoDS_Shape.hxx>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "base/text.h"
+#include "kernel/formats/acis/acis.h"
+#include "kernel/formats/acis/read_bodies.h"
+#include "kernel/formats/acis/read_notes.h"
+#include "kernel/model/items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/occt/session.h"
+
+namespace kvn::kernel {
+namespace {
+
+void AddBodies(const acis::File& file, const SatData& data, double unit, PartDefinition& part) {
+  std::vector<int> bodies;
+  for (int record = 0; record < file.Count(); ++record)
+    if (file.TypeOf(record) == "body") bodies.push_back(record);
+  acis::BodyReader reader(file, data, unit);
+  ProgressScope progress("Reading ACIS bodies", static_cast<int32_t>(bodies.size()));
+  for (const int body : bodies) {
+    const TopoDS_Shape shape = reader.Read(body);
+    const size_t first = part.items.size();
+    AddItems(shape, reader.notes(), part);
+    const std::vector<Ref<Attribute>> attributes = acis::NotesOf(file, body).attributes;
+    for (size_t i = first; i < part.items.size() && !attributes.empty(); ++i)
+      part.items[i]->EditAttributes() = attributes;
+    if (progress.Step()) throw ReadFailure{};
+  }
+  reader.losses().ReportAs("Faces, curves and bodies");
+}
+
+}  // namespace
+
+void AddSatBodies(const SatData& data, double unit, PartDefinition& part) {
+  const OcctMessages messages;
+  AddBodies(acis::File(data.content), data, unit, part);
+}
+
+void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model) {
+  const OcctMessages messages;
+  const acis::File file(source.Content());
+  if (file.is_cut()) Report(Severity::Warning, "The file ends too early");
+  const std::optional<double> unit = file.unit();
+  model.unit_from_cad = unit && *unit > 0;  // some write -1 where they know none
+  model.unit = model.unit_from_cad ? *unit : options.default_unit.value_or(1);
+
+  auto root = Make<ProductOccurrence>();
+  root->set_name(source.Title());
+  root->part = Make<PartDefinition>();
+  root->part->set_name(root->name());
+  AddBodies(file, {source.Content(), model.unit}, model.unit, *root->part);
+  if (root->part->items.empty()) throw ReadFailure{};
+  model.roots.push_back(root);
+}
+
+std::array<std::string, 3> SatOrigin(const Source& source) try {
+  const acis::File file(source.Head());
+  std::array<std::string, 3> origin;
+  for (size_t i = 0; i < origin.size(); ++i) origin[i] = ToUtf8(file.origin()[i]);
+  return origin;
+} catch (const ReadFailure&) {
+  return {};
+}
+
+}  // namespace kvn::kernel

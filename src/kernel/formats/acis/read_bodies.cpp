@@ -1,0 +1,269 @@
+#include "kernel/formats/acis/read_bodies.h"
+
+#include <BRep_Builder.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+
+#include "kernel/bodies/complete_body.h"
+#include "kernel/formats/acis/read_notes.h"
+#include "kernel/topology/placed_shape.h"
+
+namespace kvn::kernel::acis {
+
+// --- vertices, edges, faces
+
+TopoDS_Vertex BodyReader::Vertex(int record) {
+  TopoDS_Vertex& vertex = vertices_[record];
+  if (!vertex.IsNull()) return vertex;
+  if (!file_.TypeOf(record).ends_with("vertex")) throw Unreadable{"vertex expected"};
+  Values values = file_.Open(record);
+  values.Link();
+  return vertex = MakeVertex(geometry_.Point(values.Link()));
+}
+
+const BodyReader::KnownEdge& BodyReader::Edge(int record) {
+  if (const auto known = edges_.find(record); known != edges_.end()) return known->second;
+  const std::string_view type = file_.TypeOf(record);
+  if (type != "edge" && !type.ends_with("-edge")) throw Unreadable{"edge expected"};
+  Values values = file_.Open(record);
+  const int start = values.Link(), end = values.Link();
+  values.Link();  // one of its uses
+  const int curve = values.Link();
+  KnownEdge edge{{}, {}, values.Is("reversed")};
+  if (start >= 0) edge.start = Vertex(start);
+  const Handle(Geom_Curve) geometry = curve < 0 ? nullptr : geometry_.Curve(curve);
+  if (geometry.IsNull()) {
+    if (start < 0 || start != end) throw Unreadable{"edge without curve"};
+  } else if (start < 0 && end < 0) {
+    edge.edge = MakeWholeEdge(geometry);
+  } else {
+    TopoDS_Vertex from = edge.start, to = Vertex(end);
+    if (edge.is_reversed) std::swap(from, to);
+    edge.edge = MakeEdge(geometry, from, to);
+  }
+  return edges_.emplace(record, edge).first->second;
+}
+
+RawLoop BodyReader::Loop(int record) {
+  if (file_.TypeOf(record) != "loop") throw Unreadable{"loop expected"};
+  Values values = file_.Open(record);
+  values.Link();
+  const int first = values.Link();
+  RawLoop loop;
+  int left = file_.Count();
+  for (int use = first; use >= 0;) {
+    if (!file_.TypeOf(use).ends_with("coedge") || --left < 0) throw Unreadable{"loop"};
+    Values parts = file_.Open(use);
+    const int next = parts.Link();
+    parts.Link(), parts.Link();  // the one before, and the one of the other face
+    const KnownEdge& edge = Edge(parts.Link());
+    const bool is_reversed = parts.Is("reversed") != edge.is_reversed;
+    if (edge.edge.IsNull()) loop.only = edge.start;
+    else loop.edges.push_back(TopoDS::Edge(edge.edge.Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
+    use = next == first ? -1 : next;
+  }
+  return loop;
+}
+
+BodyReader::KnownFace BodyReader::Face(int record) {
+  Values values = file_.Open(record);
+  values.Link();
+  const int first = values.Link();
+  values.Link(), values.Link();  // shell and subshell
+  SurfaceInFile surface = geometry_.Surface(values.Link());
+  const bool is_same = values.Is("reversed") != surface.follows_normal;
+  const bool is_sheet = values.Is("double") && !values.Is("in");
+  // Two faces on one surface would overwrite each other's curves.
+  if (!taken_.insert(surface.surface.get()).second)
+    surface.surface = Handle(Geom_Surface)::DownCast(surface.surface->Copy());
+  std::vector<RawLoop> loops;
+  for (const int loop : ListFrom(first, "loop")) {
+    loops.push_back(Loop(loop));
+    loops.back().reversed = !is_same;
+  }
+  const TopoDS_Face face = MakeFace(surface.surface, loops);
+  return {record, TopoDS::Face(face.Oriented(is_same ? TopAbs_FORWARD : TopAbs_REVERSED)), is_sheet};
+}
+
+// --- bodies
+
+// Records name the next one of their kind; damaged ones may go round.
+std::vector<int> BodyReader::ListFrom(int first, std::string_view type, int links_before) const {
+  std::vector<int> list;
+  for (int record = first; record >= 0;) {
+    if (file_.TypeOf(record) != type || list.size() > static_cast<size_t>(file_.Count()))
+      throw Unreadable{std::string(type) + " expected"};
+    list.push_back(record);
+    Values values = file_.Open(record);
+    for (int i = 0; i < links_before; ++i) values.Link();
+    record = values.Link();
+  }
+  return list;
+}
+
+// Large shells are divided.
+std::vector<BodyReader::KnownFace> BodyReader::FacesOf(int shell, int& wires) {
+  constexpr int kWiresSince = 107;
+  Values values = file_.Open(shell);
+  values.Link();
+  const int subshell = values.Link();
+  std::vector<int> records = ListFrom(values.Link(), "face");
+  if (file_.version() >= kWiresSince) wires = values.Link();
+  std::vector<int> open{subshell};
+  for (size_t i = 0; i < open.size(); ++i) {
+    if (open[i] < 0) continue;
+    if (open.size() > 2 * static_cast<size_t>(file_.Count())) throw Unreadable{"endless shell"};
+    if (file_.TypeOf(open[i]) != "subshell") throw Unreadable{"subshell expected"};
+    Values part = file_.Open(open[i]);
+    part.Link();
+    open.push_back(part.Link()), open.push_back(part.Link());
+    const std::vector<int> faces = ListFrom(part.Link(), "face");
+    records.insert(records.end(), faces.begin(), faces.end());
+  }
+  std::vector<KnownFace> faces;
+  for (const int record : records) losses_.Try([&] { faces.push_back(Face(record)); });
+  return faces;
+}
+
+// What stands beside the data.
+Look BodyReader::OtherLookOf(int record) const {
+  const std::string_view type = file_.TypeOf(record);
+  if (type == "body") return data_.look;
+  if (type != "face" || data_.looks_of_faces.empty()) return {};
+  const auto known = data_.looks_of_faces.find(file_.NumberOf(record));
+  return known == data_.looks_of_faces.end() ? Look() : known->second;
+}
+
+bool BodyReader::Note(int record, const TopoDS_Shape& shape) {
+  Notes notes = NotesOf(file_, record);
+  if (notes.name.empty() && !data_.names_of_bodies.empty() && file_.TypeOf(record) == "body")
+    if (const auto name = data_.names_of_bodies.find(file_.NumberOf(record)); name != data_.names_of_bodies.end())
+      notes.name = name->second;
+  if (!notes.name.empty()) notes_.names[ShapeNotes::KeyOf(shape)] = std::move(notes.name);
+  if (notes.look.IsPlain()) notes.look = OtherLookOf(record);
+  if (notes.look.IsPlain()) return false;
+  notes_.looks[ShapeNotes::KeyOf(shape)] = notes.look;
+  return true;
+}
+
+void BodyReader::AddFinished(const TopoDS_Shape& raw, const std::vector<KnownFace>& faces, int lump) {
+  constexpr double kUncertainty = 0.01;  // tolerant edges leave their surfaces further than the file says
+  const CompleteBody whole = Complete(raw, kUncertainty);
+  Note(lump, whole.shape);
+  for (const KnownFace& face : faces) {
+    const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face.face) : whole.replaced->Apply(face.face);
+    if (!now.IsNull()) notes_.has_face_looks |= Note(face.record, now);
+  }
+  BRep_Builder().Add(body_, whole.shape);
+}
+
+// A solid for all that it encloses, and a shell for each group of faces that part nothing.
+void BodyReader::AddLump(int lump) {
+  BRep_Builder builder;
+  TopoDS_Solid solid;
+  builder.MakeSolid(solid);
+  std::vector<KnownFace> around, sheets;
+  const int lost_before = losses_.count();
+  Values values = file_.Open(lump);
+  values.Link();
+  for (const int record : ListFrom(values.Link(), "shell")) {
+    int wires = -1;
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    for (const KnownFace& face : FacesOf(record, wires)) {
+      if (!face.is_sheet) builder.Add(shell, face.face);
+      (face.is_sheet ? sheets : around).push_back(face);
+    }
+    if (shell.NbChildren() > 0) builder.Add(solid, shell);
+    AddWires(wires);
+  }
+  TopoDS_Shell sheet;
+  builder.MakeShell(sheet);
+  for (const KnownFace& face : sheets) builder.Add(sheet, face.face);
+  // Without one of its faces a solid encloses nothing.
+  if (losses_.count() > lost_before) {
+    for (const KnownFace& face : around) builder.Add(sheet, face.face);
+    sheets.insert(sheets.end(), around.begin(), around.end());
+  } else if (!around.empty()) {
+    losses_.Try([&] { AddFinished(solid, around, lump); });
+  }
+  if (!sheets.empty()) losses_.Try([&] { AddFinished(sheet, sheets, lump); });
+}
+
+void BodyReader::AddWires(int first) {
+  for (const int wire : ListFrom(first, "wire")) {
+    Values values = file_.Open(wire);
+    values.Link();
+    // The uses of its edges lie in rings around the vertices.
+    std::vector<int> open{values.Link()};
+    std::unordered_set<int> seen;
+    std::unordered_set<int> edges;
+    for (size_t i = 0; i < open.size(); ++i) {
+      if (!file_.TypeOf(open[i]).ends_with("coedge") || !seen.insert(open[i]).second) continue;
+      Values use = file_.Open(open[i]);
+      for (int k = 0; k < 3; ++k) open.push_back(use.Link());
+      const int edge = use.Link();
+      if (!edges.insert(edge).second) continue;
+      losses_.Try([&] {
+        const KnownEdge& known = Edge(edge);
+        const TopoDS_Shape shape = known.edge.IsNull() ? TopoDS_Shape(known.start) : TopoDS_Shape(known.edge);
+        Note(edge, shape);
+        BRep_Builder().Add(body_, shape);
+      });
+    }
+  }
+}
+
+TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
+  Matrix4x4 place;
+  if (transform >= 0) {
+    if (file_.TypeOf(transform) != "transform") throw Unreadable{"place expected"};
+    Values values = file_.OpenAttribute(transform);
+    if (const Token* const token = values.Ahead(1); token && token->type == Token::Text)
+      values.Pass(), values = values.Spelled();
+    size_t numbers = 0;  // newer files have others before those of the matrix
+    while (values.Ahead(numbers) && values.Ahead(numbers)->type == Token::Number) ++numbers;
+    if (file_.version() >= 700 && numbers > 13) values.Pass(numbers - 13);
+    std::array<gp_XYZ, 4> rows;
+    for (gp_XYZ& row : rows) row = values.Triple();
+    const double scale = values.Number();
+    for (int i = 0; i < 3; ++i) rows[i] *= scale;
+    rows[3] *= data_.unit;
+    for (int i = 0; i < 4; ++i)
+      for (int k = 0; k < 3; ++k) place.m[4 * i + k] = rows[i].Coord(k + 1);
+  }
+  if (unit_ != 1) place = place * Matrix4x4(Placement(), {1 / unit_, 1 / unit_, 1 / unit_});
+  const TopoDS_Shape placed = kernel::Placed(body, place);
+  if (placed.TShape() == body.TShape()) return placed;
+  TopTools_IndexedMapOfShape before, after;  // both in the same order
+  TopExp::MapShapes(body, before), TopExp::MapShapes(placed, after);
+  for (int i = 1; i <= std::min(before.Extent(), after.Extent()); ++i) {
+    const auto from = ShapeNotes::KeyOf(before(i)), to = ShapeNotes::KeyOf(after(i));
+    if (const auto look = notes_.looks.find(from); look != notes_.looks.end()) notes_.looks[to] = Look(look->second);
+    if (const auto name = notes_.names.find(from); name != notes_.names.end())
+      notes_.names[to] = std::string(name->second);
+  }
+  return placed;
+}
+
+TopoDS_Shape BodyReader::Read(int body) {
+  notes_ = {};  // they know shapes by their places in memory, which others may take
+  BRep_Builder().MakeCompound(body_);
+  TopoDS_Shape result;
+  losses_.Try([&] {
+    Values values = file_.Open(body);
+    const int lumps = values.Link(), wires = values.Link(), transform = values.Link();
+    for (const int lump : ListFrom(lumps, "lump")) losses_.Try([&] { AddLump(lump); });
+    AddWires(wires);
+    if (body_.NbChildren() == 0) return;
+    Note(body, body_);
+    result = Placed(body_, transform);
+  });
+  return result;
+}
+
+}  // namespace kvn::kernel::acis

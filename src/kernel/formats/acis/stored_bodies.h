@@ -1,0 +1,25 @@
+// ACIS data that lies in files of other formats.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "kernel/formats/shared/shape_items.h"
+
+namespace kvn::kernel {
+
+// With what its file says beside it.
+struct SatData {
+  std::string_view content;
+  double unit = 1;  // of its lengths, in millimetres
+  Look look = {};   // of bodies that have none of their own
+  // By the numbers that the data has for them.
+  std::unordered_map<int, Look> looks_of_faces = {};
+  std::unordered_map<int, std::string> names_of_bodies = {};
+};
+
+// The unit of the part has so many millimetres. Throws ReadFailure.
+void AddSatBodies(const SatData& data, double unit, PartDefinition& part);
+
+}  // namespace kvn::kernel

@@ -1,0 +1,252 @@
+#include "kernel/formats/creo/geometry.h"
+
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <GeomFill.hxx>
+#include <Geom_Circle.hxx>
+#include <Geom_ConicalSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+#include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gp_Ax3.hxx>
+#include <numbers>
+
+#include "kernel/bodies/body_maker.h"
+
+namespace kvn::kernel::creo {
+namespace {
+
+constexpr double kTurn = 2 * std::numbers::pi;
+
+std::vector<gp_Pnt> PointsIn(const std::vector<double>& numbers) {
+  std::vector<gp_Pnt> points;
+  for (size_t i = 0; i + 2 < numbers.size(); i += 3) points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
+  return points;
+}
+
+// The numbers of a structure, field by field, and the structures in it. What the public description calls most fields
+// isn't how files call them, but it has them in their order.
+struct Fields {
+  std::vector<std::vector<double>> numbers;
+  std::vector<size_t> structures;
+
+  Fields(const Text& text, size_t line) {
+    for (const size_t field : text.FieldsOf(line)) {
+      if (text.At(field).name == "tan_cond") continue;
+      if (text.At(field).value.starts_with("->")) structures.push_back(field);
+      else if (std::vector<double> values = text.NumbersAt(field); !values.empty())
+        numbers.push_back(std::move(values));
+    }
+  }
+
+  // Whether the fields have so many numbers each.
+  bool Have(std::initializer_list<size_t> sizes) const {
+    return std::ranges::equal(numbers, sizes, {}, &std::vector<double>::size);
+  }
+  gp_Pnt Point(size_t i) const {
+    if (i >= numbers.size() || numbers[i].size() < 3) throw Unreadable{"no point"};
+    return PointsIn(numbers[i])[0];
+  }
+  gp_Vec Vector(size_t i) const { return Point(i).XYZ(); }
+  double Number(size_t i) const {
+    if (i >= numbers.size()) throw Unreadable{"no number"};
+    return numbers[i][0];
+  }
+  // Two in the plane, the normal, and the origin.
+  gp_Ax3 Axes() const {
+    gp_Ax3 axes(Point(3), Vector(2), Vector(0));
+    if (axes.YDirection().Dot(Vector(1)) < 0) axes.YReverse();
+    return axes;
+  }
+};
+
+std::vector<gp_Vec> VectorsIn(const std::vector<double>& numbers) {
+  std::vector<gp_Vec> vectors;
+  for (const gp_Pnt& point : PointsIn(numbers)) vectors.emplace_back(point.XYZ());
+  return vectors;
+}
+
+// Counted from one axis towards another; arcs may run backwards.
+Handle(Geom_Curve) ArcOf(const gp_Pnt& center, const gp_Vec& x, const gp_Vec& y, double major, double minor,
+                         double start, double end) {
+  const bool is_backwards = end < start;
+  const gp_Ax2 axes(center, x.Crossed(is_backwards ? -y : y), x);
+  Handle(Geom_Curve) curve;
+  if (major == minor) curve = new Geom_Circle(axes, major);
+  else curve = new Geom_Ellipse(axes, major, minor);
+  if (is_backwards) start = -start, end = -end;
+  return new Geom_TrimmedCurve(curve, start, end);
+}
+
+// Poles are written with their weights in them.
+std::vector<gp_Pnt> Poles(const Text& text, size_t line, std::vector<double>& weights) {
+  std::vector<gp_Pnt> poles = PointsIn(text.Numbers(line, "c_pnts", 3));
+  if (text.Has(line, "weights")) weights = text.Numbers(line, "weights", poles.size());
+  if (std::ranges::all_of(weights, [](double weight) { return weight == 1; })) weights.clear();
+  for (size_t i = 0; i < weights.size(); ++i) {
+    if (!(weights[i] > 0) || weights.size() != poles.size()) throw Unreadable{"weights of a spline"};
+    poles[i].ChangeCoord() /= weights[i];
+  }
+  return poles;
+}
+
+Handle(Geom_Curve) MadeCurve(const Text& text, size_t line) {
+  if (text.Has(line, "c_pnts")) {
+    std::vector<double> weights;
+    const std::vector<gp_Pnt> poles = Poles(text, line, weights);
+    return MakeCurve(text.Whole(line, "degree"), poles, weights, KnotsFrom(text.Numbers(line, "params")));
+  }
+  const Fields fields(text, line);
+  if (fields.Have({3, 3})) {
+    const gp_Pnt from = fields.Point(0), to = fields.Point(1);
+    if (from.Distance(to) < 1e-12) throw Unreadable{"line without length"};
+    return new Geom_TrimmedCurve(new Geom_Line(from, gp_Vec(from, to)), 0, from.Distance(to));
+  }
+  if (fields.Have({3, 3, 3, 1, 1, 1}))
+    return ArcOf(fields.Point(2), fields.Vector(0), fields.Vector(1), fields.Number(5), fields.Number(5),
+                 fields.Number(3), fields.Number(4));
+  if (fields.Have({3, 3, 3, 1, 1, 1, 1}))  // the second vector is the normal
+    return ArcOf(fields.Point(0), fields.Vector(1), fields.Vector(2).Crossed(fields.Vector(1)), fields.Number(3),
+                 fields.Number(4), fields.Number(5), fields.Number(6));
+  if (const size_t count = fields.numbers.empty() ? 0 : fields.numbers[0].size();
+      count > 1 && fields.Have({count, 3 * count, 3 * count}))
+    return MakeCubics(fields.numbers[0], PointsIn(fields.numbers[1]), VectorsIn(fields.numbers[2]));
+  throw Unreadable{"unknown curve"};
+}
+
+// --- surfaces
+
+// The curves that a surface is made of lie in its axes.
+Handle(Geom_Curve) Generator(const Text& text, const Fields& fields, size_t i) {
+  if (i >= fields.structures.size()) throw Unreadable{"surface without its curve"};
+  gp_Trsf place;
+  place.SetDisplacement(gp_Ax3(), fields.Axes());
+  return Handle(Geom_Curve)::DownCast(MadeCurve(text, fields.structures[i])->Transformed(place));
+}
+
+Handle(Geom_Surface) SplineSurface(const Text& text, size_t line) {
+  const std::vector<double> degrees = text.Numbers(line, "degree", 2), u = text.Numbers(line, "u_params"),
+                            v = text.Numbers(line, "v_params");
+  const int degree[2] = {static_cast<int>(std::clamp(degrees[0], 0., 25.)),
+                         static_cast<int>(std::clamp(degrees[1], 0., 25.))};
+  std::vector<double> weights;
+  const std::vector<gp_Pnt> poles = Poles(text, line, weights);
+  if (u.size() <= static_cast<size_t>(degree[0]) + 1) throw Unreadable{"knots of a surface"};
+  return MakeSurface(degree, poles, weights, u.size() - degree[0] - 1, KnotsFrom(u), KnotsFrom(v));
+}
+
+// Cubics in both directions through a grid of points.
+Handle(Geom_Surface) GridSurface(const Fields& fields) {
+  if (fields.numbers.size() < 6) throw Unreadable{"points of a surface"};
+  const std::vector<double>&u = fields.numbers[0], &v = fields.numbers[1];
+  std::vector<gp_Pnt> values[4];
+  for (size_t i = 0; i < 4; ++i)
+    if (values[i] = PointsIn(fields.numbers[i + 2]); values[i].size() != u.size() * v.size())
+      throw Unreadable{"points of a surface"};
+  const auto& [points, along_u, along_v, mixed] = values;
+  // First along each row in v: poles of the points, and of their derivatives in u.
+  const auto poles_of = [&](const std::vector<double>& parameters, auto&& point, auto&& derivative) {
+    std::vector<gp_Pnt> passed;
+    std::vector<gp_Vec> derivatives;
+    for (size_t i = 0; i < parameters.size(); ++i)
+      passed.push_back(point(i)), derivatives.emplace_back(derivative(i).XYZ());
+    const Handle(Geom_BSplineCurve) curve = MakeCubics(parameters, passed, derivatives);
+    std::vector<gp_Pnt> poles;
+    for (int i = 1; i <= curve->NbPoles(); ++i) poles.push_back(curve->Pole(i));
+    return poles;
+  };
+  std::vector<std::vector<gp_Pnt>> rows, slopes;
+  for (size_t i = 0; i < u.size(); ++i) {
+    const auto at = [&](const std::vector<gp_Pnt>& grid) {
+      return [&grid, first = i * v.size()](size_t j) { return grid[first + j]; };
+    };
+    rows.push_back(poles_of(v, at(points), at(along_v)));
+    slopes.push_back(poles_of(v, at(along_u), at(mixed)));
+  }
+  const size_t columns = rows[0].size();
+  std::vector<gp_Pnt> poles(2 * u.size() * columns);
+  for (size_t column = 0; column < columns; ++column) {
+    const std::vector<gp_Pnt> across = poles_of(
+        u, [&](size_t i) { return rows[i][column]; }, [&](size_t i) { return slopes[i][column]; });
+    for (size_t row = 0; row < across.size(); ++row) poles[row * columns + column] = across[row];
+  }
+  const auto knots = [](const std::vector<double>& parameters) {
+    Knots knots{parameters, std::vector<int>(parameters.size(), 2)};
+    knots.multiplicities.front() = knots.multiplicities.back() = 4;
+    return knots;
+  };
+  return MakeSurface({3, 3}, poles, {}, 2 * u.size(), knots(u), knots(v));
+}
+
+// A round: an arc that moves along an edge, given by its start, its centre and its direction.
+Handle(Geom_Surface) RoundSurface(const Text& text, size_t surface, const Fields& fields) {
+  if (fields.structures.size() < 3) throw Unreadable{"round without its curves"};
+  const auto spline = [&](size_t i) { return MadeCurve(text, fields.structures[i]); };
+  const Handle(Geom_Curve) start = spline(0), center = spline(1), way = spline(2);
+  const auto limit = [&](std::string_view field, double usual) {
+    return text.Has(surface, field) ? std::clamp(text.Number(surface, field), -kTurn, kTurn) : usual;
+  };
+  const double first_angle = limit("uv_min", 0), last_angle = limit("uv_max", kTurn / 2);
+  constexpr int kAngles = 13, kPlaces = 65;
+  TColgp_Array2OfPnt grid(1, kAngles, 1, kPlaces);
+  for (int j = 0; j < kPlaces; ++j) {
+    const double v = start->FirstParameter() + (start->LastParameter() - start->FirstParameter()) * j / (kPlaces - 1);
+    const gp_Pnt middle = center->Value(v);
+    const gp_Vec radius(middle, start->Value(v)), across = gp_Vec(way->Value(v).XYZ()).Crossed(radius);
+    for (int i = 0; i < kAngles; ++i) {
+      const double u = first_angle + (last_angle - first_angle) * i / (kAngles - 1);
+      grid(i + 1, j + 1) = middle.Translated(radius * std::cos(u) + across * std::sin(u));
+    }
+  }
+  GeomAPI_PointsToBSplineSurface through;
+  through.Interpolate(grid);
+  if (!through.IsDone()) throw Unreadable{"round"};
+  return Handle(Geom_Surface)(through.Surface());
+}
+
+}  // namespace
+
+Handle(Geom_Curve) CurveOf(const Text& text, size_t line) {
+  const size_t curve = text.Find(line, "curve");
+  if (!curve) throw Unreadable{"no curve"};
+  return MadeCurve(text, curve);
+}
+
+Handle(Geom_Surface) SurfaceOf(const Text& text, size_t line) {
+  enum { Plane = 34, Cylinder = 36, Cone, Torus, Coons, Grid, Round, Ruled, Revolved, Extruded, Spline };
+  const size_t surface = text.Find(line, "surface");
+  const int type = text.Whole(line, "surface_type");
+  if (!surface) throw Unreadable{"no surface"};
+  if (type == Spline) return SplineSurface(text, surface);
+  const Fields fields(text, surface);
+  switch (type) {
+    case Plane:
+      return new Geom_Plane(fields.Axes());
+    case Cylinder:
+      return new Geom_CylindricalSurface(fields.Axes(), fields.Number(4));
+    case Cone:
+      return new Geom_ConicalSurface(fields.Axes(), fields.Number(4), 0);
+    case Torus:
+      return new Geom_ToroidalSurface(fields.Axes(), fields.Number(4), fields.Number(5));
+    case Grid:
+      return GridSurface(fields);
+    case Round:
+      return RoundSurface(text, line, fields);
+    case Ruled:
+      return GeomFill::Surface(Generator(text, fields, 0), Generator(text, fields, 1));
+    case Revolved:
+      return new Geom_SurfaceOfRevolution(Generator(text, fields, 0), fields.Axes().Axis());
+    case Extruded:
+      return new Geom_SurfaceOfLinearExtrusion(Generator(text, fields, 0), fields.Axes().Direction());
+    default:
+      throw Unreadable{"surface of type " + std::to_string(type)};
+  }
+}
+
+}  // namespace kvn::kernel::creo

@@ -1,0 +1,284 @@
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Precision.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <map>
+#include <unordered_map>
+
+#include "base/progress.h"
+#include "base/report.h"
+#include "base/text.h"
+#include "base/whole.h"
+#include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/complete_body.h"
+#include "kernel/formats/creo/creo.h"
+#include "kernel/formats/creo/geometry.h"
+#include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/product_structure.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+#include "kernel/occt/session.h"
+
+namespace kvn::kernel {
+namespace creo {
+namespace {
+
+constexpr double kInch = 25.4;
+
+// Bodies from surfaces and the edges between them, which refer to each other by number.
+class Bodies {
+ public:
+  Bodies(const Text& text, size_t part, double unit) : text_(text), uncertainty_(0.01 / unit) {
+    BRep_Builder().MakeCompound(all_);
+    for (const size_t surface : text.All(part, "surfaces")) solid_.push_back(surface);
+    for (const size_t quilt : text.All(part, "quilts")) quilts_.push_back(text.All(quilt, "surfaces"));
+    for (const size_t edge : text.All(part, "edges"))
+      if (const std::vector<double> id = text.Numbers(edge, "id", 0); !id.empty())
+        edges_.try_emplace(ToWhole(id[0]), Edge{edge});
+  }
+
+  void Make() {
+    const auto count = std::max<size_t>(solid_.size() + quilts_.size(), 1);
+    ProgressScope progress("Reading neutral file", static_cast<int32_t>(count));
+    JoinEnds();
+    AddBody(solid_, true);
+    for (const std::vector<size_t>& quilt : quilts_) {
+      if (progress.Step()) throw ReadFailure{};
+      AddBody(quilt, false);
+    }
+    losses_.ReportAs("Surfaces");
+  }
+
+  const TopoDS_Compound& All() const { return all_; }
+
+ private:
+  struct Edge {
+    size_t line;
+    TopoDS_Edge shape = {};
+    int ends[2] = {-1, -1};  // places in the list of vertices
+  };
+  // An edge in a loop, along the edge or against it.
+  struct Use {
+    Edge* edge;
+    int side;  // of the edge, on which the surface lies
+    bool is_along;
+  };
+
+  std::vector<Use> UsesOf(size_t surface, size_t loop) {
+    std::vector<Use> uses;
+    const int id = text_.Whole(surface, "id");
+    for (const double number : text_.Numbers(loop, "edge_ids")) {
+      const auto edge = edges_.find(static_cast<int>(number));
+      if (edge == edges_.end()) throw Unreadable{"missing edge"};
+      const std::vector<double> surfaces = text_.Numbers(edge->second.line, "surface_ids", 2),
+                                directions = text_.Numbers(edge->second.line, "direction", 2);
+      int side = surfaces[0] == id ? 0 : 1;
+      // A seam has the surface on both.
+      if (surfaces[0] == surfaces[1] &&
+          std::ranges::any_of(uses, [&](const Use& use) { return use.edge == &edge->second; }))
+        side = 1;
+      uses.push_back({&edge->second, side, directions[side] > 0});
+    }
+    return uses;
+  }
+
+  // Edges that follow each other in a loop have a vertex in common.
+  void JoinEnds() {
+    std::vector<int> same;  // or itself
+    for (auto& [id, edge] : edges_)
+      for (int& end : edge.ends) end = static_cast<int>(same.size()), same.push_back(end);
+    const auto first = [&](int end) {
+      while (same[end] != end) end = same[end] = same[same[end]];
+      return end;
+    };
+    ForEachSurface([&](size_t surface) {
+      for (const size_t loop : text_.All(surface, "loops")) {
+        const std::vector<Use> uses = UsesOf(surface, loop);
+        for (size_t i = 0; i < uses.size(); ++i) {
+          const Use &use = uses[i], &next = uses[(i + 1) % uses.size()];
+          const int end = first(use.edge->ends[use.is_along]), start = first(next.edge->ends[!next.is_along]);
+          same[std::max(end, start)] = std::min(end, start);
+        }
+      }
+    });
+    for (auto& [id, edge] : edges_)
+      for (int& end : edge.ends) end = first(end);
+    vertices_.resize(same.size());
+  }
+
+  template <class F>
+  void ForEachSurface(F&& f) {
+    const auto visit = [&](const std::vector<size_t>& surfaces) {
+      for (const size_t surface : surfaces) try {
+          surfaces_.try_emplace(text_.Whole(surface, "id"), surface);
+          f(surface);
+        } catch (const Unreadable&) {
+          // It is lost later on.
+        }
+    };
+    visit(solid_);
+    std::ranges::for_each(quilts_, visit);
+  }
+
+  const TopoDS_Edge& ShapeOf(Edge& edge) {
+    if (!edge.shape.IsNull()) return edge.shape;
+    const Handle(Geom_Curve) curve = CurveAlong(edge.line);
+    for (const int end : {0, 1}) {
+      TopoDS_Vertex& vertex = vertices_[edge.ends[end]];
+      if (vertex.IsNull())
+        vertex = MakeVertex(curve->Value(end == 0 ? curve->FirstParameter() : curve->LastParameter()));
+    }
+    return edge.shape = MakeWholeEdge(curve, vertices_[edge.ends[0]], vertices_[edge.ends[1]]);
+  }
+
+  // Files of other systems of the family give it in the parameters of its surfaces only.
+  Handle(Geom_Curve) CurveAlong(size_t edge) {
+    if (text_.Has(edge, "curve")) return CurveOf(text_, edge);
+    const std::vector<size_t> flat = text_.All(edge, "uv_curves");
+    const std::vector<double> sides = text_.Numbers(edge, "surface_ids", 2);
+    for (size_t side = 0; side < std::min<size_t>(flat.size(), 2); ++side) {
+      if (!text_.Has(flat[side], "curve")) continue;
+      const auto surface = surfaces_.find(static_cast<int>(sides[side]));
+      if (surface == surfaces_.end()) continue;
+      const Handle(Geom_Curve) curve = CurveOf(text_, flat[side]);
+      return OnSurface(curve, curve->FirstParameter(), curve->LastParameter(), SurfaceAt(surface->second));
+    }
+    throw Unreadable{"edge without a curve"};
+  }
+
+  const Handle(Geom_Surface)& SurfaceAt(size_t line) {
+    Handle(Geom_Surface)& surface = geometry_[line];
+    if (surface.IsNull()) surface = SurfaceOf(text_, line);
+    return surface;
+  }
+
+  // Loops leave the face on their right, seen from outside the part.
+  TopoDS_Face FaceOf(size_t surface) {
+    const bool looks_outwards = text_.Whole(surface, "orient") > 0;
+    std::vector<RawLoop> loops;
+    for (const size_t line : text_.All(surface, "loops")) {
+      RawLoop& loop = loops.emplace_back();
+      loop.reversed = looks_outwards;
+      for (const Use& use : UsesOf(surface, line))
+        loop.edges.push_back(
+            TopoDS::Edge(ShapeOf(*use.edge).Oriented(use.is_along ? TopAbs_FORWARD : TopAbs_REVERSED)));
+    }
+    const TopoDS_Face face = MakeFace(SurfaceAt(surface), loops);
+    return TopoDS::Face(face.Oriented(looks_outwards ? TopAbs_FORWARD : TopAbs_REVERSED));
+  }
+
+  void AddBody(const std::vector<size_t>& surfaces, bool is_solid) {
+    BRep_Builder builder;
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    for (const size_t surface : surfaces) losses_.Try([&] { builder.Add(shell, FaceOf(surface)); });
+    if (shell.NbChildren() == 0) return;
+    TopoDS_Shape body = shell;
+    if (is_solid) {
+      TopoDS_Solid solid;
+      builder.MakeSolid(solid);
+      builder.Add(solid, shell);
+      body = solid;
+    }
+    builder.Add(all_, Complete(body, uncertainty_).shape);
+  }
+
+  const Text& text_;
+  const double uncertainty_;
+  std::vector<size_t> solid_;  // its surfaces
+  std::vector<std::vector<size_t>> quilts_;
+  std::map<int, Edge> edges_;
+  std::vector<TopoDS_Vertex> vertices_;
+  std::unordered_map<int, size_t> surfaces_;  // by number
+  std::unordered_map<size_t, Handle(Geom_Surface)> geometry_;
+  TopoDS_Compound all_;
+  Losses losses_;
+};
+
+// In millimetres. The factor tells how many inches it has.
+double UnitOf(const Text& text, size_t part) {
+  for (const size_t unit : text.All(part, "units")) {
+    const std::vector<double> type = text.Numbers(unit, "unit_type", 0), factor = text.Numbers(unit, "factor", 0);
+    const bool is_length = type.empty() || type[0] == 0;
+    if (is_length && !factor.empty() && factor[0] > 0) return factor[0] * kInch;
+  }
+  return 0;
+}
+
+// Parts and assemblies that stand in files of their own.
+std::vector<size_t> MembersOf(const Text& text, size_t assembly) {
+  std::vector<size_t> members;
+  for (const size_t list : text.FieldsOf(assembly))
+    for (const size_t member : text.FieldsOf(list))
+      if (text.Has(member, "name") && text.Has(member, "e1") && text.Has(member, "origin")) members.push_back(member);
+  return members;
+}
+
+ProductStructure StructureOf(const Text& text, const std::vector<size_t>& members, const std::string& title,
+                             double unit) {
+  ProductStructure structure;
+  structure.products.emplace_back().name = title;
+  structure.roots.emplace_back();
+  std::map<std::string, size_t> known;
+  size_t lost = 0;
+  for (const size_t member : members) try {
+      const std::string name(text.At(text.Find(member, "name")).value);
+      const auto [product, is_new] = known.try_emplace(name, structure.products.size());
+      if (is_new) {
+        structure.products.emplace_back().name = name;
+        structure.products.back().files = {name + ".neu"};
+      }
+      const auto vector = [&](std::string_view field) {
+        const std::vector<double> numbers = text.Numbers(member, field, 3);
+        return Vec3{numbers[0], numbers[1], numbers[2]};
+      };
+      const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin") * unit;
+      ProductStructure::Use& use = structure.products[0].uses.emplace_back();
+      use.product = product->second;
+      use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+    } catch (const Unreadable&) {
+      ++lost;
+    }
+  if (lost > 0) Report(Severity::Warning, "Components that can't be read: " + std::to_string(lost));
+  return structure;
+}
+
+}  // namespace
+}  // namespace creo
+
+bool IsProE(const Source& source) { return source.Head().starts_with("#UGC:"); }
+
+void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) try {
+  if (source.Head().substr(0, source.Head().find('\n')).find(" NEUTRAL ") == std::string_view::npos)
+    throw ReadFailure{ReadStatus::NoReader};
+  const OcctMessages messages;
+  const creo::Text text(source.Content());
+  const std::vector<size_t> all = text.FieldsOf(0);
+  if (all.empty()) throw ReadFailure{};
+  double unit = creo::UnitOf(text, all[0]);
+  const bool has_unit = unit > 0;
+  if (!has_unit) unit = options.default_unit.value_or(1);
+  model.unit_from_cad = has_unit;
+  if (const std::vector<size_t> members = creo::MembersOf(text, all[0]); !members.empty())
+    return FillModel(creo::StructureOf(text, members, source.Title(), unit), source, options, model);
+
+  creo::Bodies bodies(text, all[0], unit);
+  bodies.Make();
+  auto root = Make<ProductOccurrence>();
+  root->set_name(source.Title());
+  root->part = Make<PartDefinition>();
+  root->part->set_name(root->name());
+  AddItems(bodies.All(), {}, *root->part);
+  if (root->part->items.empty()) throw ReadFailure{};
+  model.unit = unit;
+  model.roots.push_back(root);
+} catch (const Unreadable&) {
+  throw ReadFailure{};
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,202 @@
+#include "kernel/formats/nx/components.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/lower_case.h"
+#include "base/text.h"
+#include "kernel/formats/formats.h"
+#include "kernel/formats/nx/objects.h"
+#include "kernel/formats/shared/little_endian.h"
+
+namespace kvn::kernel::nx {
+namespace {
+
+using std::string_view_literals::operator""sv;
+
+struct Structure {
+  double unit = 1;  // in millimetres
+  std::vector<double> places;
+  std::vector<std::string> names;
+  std::vector<uint32_t> name_of;  // each component, from 1 on
+  std::vector<ObjectPlace> objects;
+  size_t end = 0;  // of what was read
+};
+
+// With nothing but the unit, where no more is asked for.
+Structure ReadStructure(std::string_view bytes, bool only_unit = false) {
+  constexpr uint64_t kIsInInches = 1 << 30;
+  Structure structure;
+  structure.objects = ObjectsIn(bytes);
+  ObjectInput in(bytes, structure.objects.at(1).at + 2);  // behind the root
+  in.Mask();
+  if (in.Mask() & kIsInInches) structure.unit = 25.4;
+  if (only_unit) return structure;
+  in.Mask();
+  if (in.at() < bytes.size() && bytes[in.at()] == 2) in.Byte();  // since 2019
+  in.List(&ObjectInput::Object);                                 // identifiers
+  for (int i = 0; i < 3; ++i) in.List(&ObjectInput::Text);       // arrangements and reference sets
+  in.List(&ObjectInput::Object);
+  structure.places = in.List(&ObjectInput::Number);
+  for (int i = 0; i < 2; ++i) in.List(&ObjectInput::Object);
+  in.List(&ObjectInput::Text);
+  for (int i = 0; i < 2; ++i) in.List(&ObjectInput::Whole);
+  in.List(&ObjectInput::Object);
+  for (int i = 0; i < 3; ++i) in.Object();
+  structure.names = in.List(&ObjectInput::Text);
+  structure.name_of = in.List(&ObjectInput::Whole);
+  structure.end = in.at();
+  return structure;
+}
+
+// A table from components to numbers, as it lies in memory: keys and values with gaps. Nothing where the object is
+// something else, or doesn't know all components.
+std::optional<std::vector<uint32_t>> ReadTable(std::string_view bytes, size_t at, size_t component_count) try {
+  ObjectInput in(bytes, at);
+  const uint32_t count = in.Whole(), size = in.Whole();
+  if (count != component_count + 1 || in.Whole() != count || !size) return {};
+  const std::vector<uint32_t> keys = in.List(&ObjectInput::Whole), states = in.List(&ObjectInput::Whole),
+                              values = in.List(&ObjectInput::Whole);
+  if (keys.size() != size - 1 || values.size() != keys.size() || states.size() * 16 < keys.size()) return {};
+  std::vector<uint32_t> table(component_count);
+  size_t found = 0;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    constexpr uint32_t kIsUsed = 2;
+    if ((states[i / 16] >> 2 * (i % 16) & 3) != kIsUsed) continue;
+    if (keys[i] < 1 || keys[i] > component_count) return {};
+    table[keys[i] - 1] = values[i], ++found;
+  }
+  if (found != component_count) return {};
+  return table;
+} catch (const ReadFailure&) {
+  return {};
+}
+
+// Which place each component has, from 1 on; 0 for the origin. The tables have no names: it is the first one that uses
+// all places.
+std::vector<uint32_t> PlacesOf(std::string_view bytes, const Structure& structure) {
+  const size_t place_count = structure.places.size() / 9;
+  std::optional<std::vector<uint32_t>> best;
+  for (const ObjectPlace& object : structure.objects) {
+    const auto table = ReadTable(bytes, object.at, structure.name_of.size());
+    if (!table) continue;
+    std::vector<bool> is_used(place_count + 1);
+    for (const uint32_t place : *table)
+      if (place <= place_count) is_used[place] = true;
+    if (*std::ranges::max_element(*table) > place_count ||
+        std::count(is_used.begin() + 1, is_used.end(), true) != static_cast<ptrdiff_t>(place_count))
+      continue;
+    // Marks of components look like a single place that all have.
+    if (!best || (place_count == 1 && is_used[0] && std::ranges::find(*best, 0u) == best->end())) best = table;
+  }
+  if (!best) throw ReadFailure{};
+  return *best;
+}
+
+Matrix4x4 PlaceAt(const Structure& structure, size_t index) {
+  constexpr double kMostSkew = 1e-3;
+  const double* const n = structure.places.data() + 9 * index;
+  const Vec3 x{n[0], n[1], n[2]}, y{n[3], n[4], n[5]};
+  if (std::abs(Length(x) - 1) > kMostSkew || std::abs(Length(y) - 1) > kMostSkew || std::abs(Dot(x, y)) > kMostSkew)
+    throw ReadFailure{};
+  const Vec3 z = Normalized(Cross(x, y)), along_x = Normalized(x), along_y = Cross(z, along_x);
+  const Vec3 origin = Vec3{n[6], n[7], n[8]} * structure.unit;
+  return Matrix4x4({along_x.x, along_x.y, along_x.z, 0, along_y.x, along_y.y, along_y.z, 0, z.x, z.y, z.z, 0, origin.x,
+                    origin.y, origin.z, 1});
+}
+
+struct References {
+  std::vector<std::string> texts;
+  std::vector<std::string> files;  // with their folders, in the order that objects refer to
+};
+
+References ReadReferences(std::string_view bytes) {
+  constexpr size_t kTextsAt = 16, kSections = 21, kSectionSize = 8;
+  References references;
+  size_t at = LittleEndian<uint32_t>(bytes, kTextsAt);
+  const auto count = LittleEndian<uint32_t>(bytes, at);
+  at += 4;
+  for (uint32_t i = 0; i < count && at + 2 <= bytes.size(); ++i) {
+    const size_t size = LittleEndian<uint16_t>(bytes, at);
+    references.texts.emplace_back(bytes.substr(at + 2, size));
+    at += 2 + size;
+  }
+  const auto section_count = LittleEndian<uint32_t>(bytes, kSections);
+  if (!section_count || section_count > bytes.size() / kSectionSize) return references;
+  // The last section lists the files of the components.
+  constexpr size_t kHeader = 5;
+  ObjectInput in(bytes, LittleEndian<uint32_t>(bytes, kSections + kSectionSize * section_count) + kHeader);
+  for (uint32_t left = in.Whole(); left > 1; --left) {
+    in.Byte();
+    const auto name = LittleEndian<uint32_t>(bytes, in.at()), folder = LittleEndian<uint32_t>(bytes, in.at() + 8);
+    if (name >= references.texts.size() || folder >= references.texts.size()) throw ReadFailure{};
+    references.files.push_back(references.texts[folder] + '\\' + references.texts[name]);
+    for (int i = 0; i < 17; ++i) in.Byte();
+    for (int i = 0; i < 2; ++i)  // the times when it was saved, and who did
+      for (uint32_t saves = in.Whole(); saves > 1; --saves) in.Whole();
+  }
+  return references;
+}
+
+// The reference that each component has, from 1 on. Nothing in files before 2020.
+std::optional<std::vector<uint32_t>> ReferencesOf(std::string_view bytes, const Structure& structure) try {
+  // Behind the list of all references, which are numbered from 0 on.
+  constexpr std::string_view kFirst = "\xF0\0"sv;
+  for (size_t at = bytes.find(kFirst, structure.end); at != bytes.npos; at = bytes.find(kFirst, at + 1)) {
+    const size_t list = at - (bytes[at - 2] == 1 ? 2 : 3);
+    ObjectInput in(bytes, list + 1);
+    const uint32_t count = in.Whole();
+    if (bytes[list] != 1 || in.at() != at) continue;
+    uint32_t next = 0;
+    while (next + 1 < count && in.Byte() == 0xF0 && in.Whole() == next) ++next;
+    if (next + 1 != count || in.at() >= bytes.size() || bytes[in.at()] != 1) continue;
+    std::vector<uint32_t> references = in.List(&ObjectInput::Whole);
+    if (references.size() == structure.name_of.size() && *std::ranges::max_element(references) <= next &&
+        *std::ranges::min_element(references) > 0)
+      return references;
+  }
+  return {};
+} catch (const ReadFailure&) {
+  return {};
+}
+
+bool AreSameLetter(char16_t a, char16_t b) {
+  if (a < 0x80 || b < 0x80) return a < 0x80 && b < 0x80 && Lower(static_cast<char>(a)) == Lower(static_cast<char>(b));
+  // How far small letters stand behind capital ones, in Latin, Greek and Cyrillic.
+  const int distance = std::abs(a - b);
+  return distance <= 1 || distance == 32 || distance == 80;
+}
+
+// Components are named after their files, in capital letters, unless somebody renames them.
+std::string FileNamed(const std::string& component, const References& references) {
+  std::string name = component + ".prt";
+  const std::u16string letters = Utf8ToUtf16(name).value_or(u"");
+  for (const std::string& text : references.texts)
+    if (std::ranges::equal(Utf8ToUtf16(text).value_or(u""), letters, AreSameLetter)) return text;
+  return name;
+}
+
+}  // namespace
+
+double UnitOf(std::string_view structure) { return ReadStructure(structure, true).unit; }
+
+std::vector<Component> ReadComponents(std::string_view structure, std::string_view references) {
+  const Structure all = ReadStructure(structure);
+  std::vector<Component> components;
+  if (all.name_of.empty()) return components;
+  const std::vector<uint32_t> places = PlacesOf(structure, all);
+  const References files = ReadReferences(references);
+  const auto reference_of = ReferencesOf(structure, all);
+  for (size_t i = 0; i < all.name_of.size(); ++i) {
+    Component& component = components.emplace_back();
+    if (all.name_of[i] > all.names.size()) throw ReadFailure{};
+    if (all.name_of[i]) component.name = ToUtf8(all.names[all.name_of[i] - 1]);
+    if (places[i]) component.place = PlaceAt(all, places[i] - 1);
+    if (reference_of && (*reference_of)[i] <= files.files.size())
+      component.file = ToUtf8(files.files[(*reference_of)[i] - 1]);
+    else component.file = FileNamed(component.name, files);
+  }
+  return components;
+}
+
+}  // namespace kvn::kernel::nx

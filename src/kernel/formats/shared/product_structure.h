@@ -1,0 +1,46 @@
+// The products of a file and which of them use which others where: what formats have in common that describe an
+// assembly whose shapes stand apart, most of them in files of their own. Writers have the ProductTree.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kernel/formats/shared/shape_items.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+
+namespace kvn::kernel {
+
+struct LoadOptions;
+class Source;
+
+struct ProductStructure {
+  struct Use {
+    size_t product = 0;
+    std::string name;  // empty: called as the product
+    Matrix4x4 place;   // in the product that uses it
+    std::vector<Ref<Attribute>> attributes;
+    Look look;  // goes before that of the product
+  };
+  // Stands once, however often it is used.
+  struct Product {
+    std::string name;
+    std::vector<Ref<Attribute>> attributes;
+    Ref<PartDefinition> part;
+    Ref<ModelFile> content;  // of a file that stands within this one
+    // As the file calls them; each has all that the product shows. They count where it uses no others: files of
+    // assemblies repeat what is listed below these.
+    std::vector<std::string> files;
+    Matrix4x4 place_of_file;
+    std::vector<Use> uses;
+  };
+
+  std::vector<Product> products;
+  std::vector<Use> roots;
+};
+
+// Fills the empty model; the files are loaded afterwards, as those of all assemblies. Throws where products contain
+// each other.
+void FillModel(ProductStructure structure, const Source& source, const LoadOptions& options, ModelFile& model);
+
+}  // namespace kvn::kernel
