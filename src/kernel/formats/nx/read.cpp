@@ -1,6 +1,4 @@
-#include <BRepBndLib.hxx>
 #include <BRepGProp.hxx>
-#include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
 #include <algorithm>
 #include <cmath>
@@ -181,13 +179,10 @@ class Reader {
     const TopoDS_Shape shape = ShapeOf(*body->brep);
     GProp_GProps area;
     BRepGProp::SurfaceProperties(shape, area);
-    Bnd_Box box;
-    BRepBndLib::AddOptimal(shape, box, false, false);
-    if (box.IsVoid()) return {};
+    const auto box = body->brep->BoundingBox();
+    if (!box) return {};
     const double metre = model_.unit / 1000;
-    const gp_Pnt min = box.CornerMin(), max = box.CornerMax();
-    return DisplayedBody{{Vec3{min.X(), min.Y(), min.Z()} * metre, Vec3{max.X(), max.Y(), max.Z()} * metre},
-                         area.Mass() * metre * metre};
+    return DisplayedBody{{box->min * metre, box->max * metre}, area.Mass() * metre * metre};
   }
 
   void AddAttributes(ProductOccurrence& root) const {
