@@ -1,26 +1,24 @@
 // From a DGN file to a model: flat ones become a drawing, the others a model in space with a node for each level and
 // each cell.
 #include <BRep_Builder.hxx>
-#include <Standard_Failure.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <map>
 #include <set>
 
 #include "base/progress.h"
-#include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/dgn/dgn.h"
 #include "kernel/formats/dgn/shapes.h"
 #include "kernel/formats/shared/compound_file.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/shared/sheet_maker.h"
 #include "kernel/geometry/occt.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -113,19 +111,8 @@ class Reader {
 
   void Add(size_t at, Group& group) {
     const Element& element = file_.elements()[at];
-    try {
-      AddShown(at, element, group);
-    } catch (const Unreadable& damage) {
-      Lose(element, damage.why);
-    } catch (const GeometryError& error) {
-      Lose(element, error.what());
-    } catch (const Standard_Failure& failure) {
-      ThrowIfOutOfMemory(failure);
-      Lose(element, failure.GetMessageString());
-    }
+    losses_[element.type].Try([&] { AddShown(at, element, group); });
   }
-
-  void Lose(const Element& element, const std::string& why) { ++lost_[{element.type, why}]; }
 
   void AddShown(size_t at, const Element& element, Group& group) {
     switch (element.type) {
@@ -162,7 +149,7 @@ class Reader {
       case 36:  // several lines along each other
       case 37:  // value that hangs on another element
       case 87:  // picture
-        return Lose(element, "unpublished");
+        throw Unreadable{"unpublished"};
       default:  // settings, tables, and what applications note
         return;
     }
@@ -265,11 +252,7 @@ class Reader {
       if (const Ref<ProductOccurrence> node = level.Finish()) root.AddChild(node.get());
     for (Group& cell : top.groups)
       if (const Ref<ProductOccurrence> node = cell.Finish()) root.AddChild(node.get());
-    std::string lost;
-    for (const auto& [key, count] : lost_)
-      lost += (lost.empty() ? "" : ", ") + std::to_string(count) + " of type " + std::to_string(key.first) + " (" +
-              key.second + ")";
-    if (!lost.empty()) Report(Severity::Warning, "Elements that aren't read: " + lost);
+    for (const auto& [type, losses] : losses_) losses.ReportAs("Elements of type " + std::to_string(type));
   }
 
   const File& file_;
@@ -277,7 +260,7 @@ class Reader {
   SheetMaker sheet_;
   std::map<int, Group> levels_;  // of what is in no cell
   std::set<int> used_levels_;
-  std::map<std::pair<int, std::string>, size_t> lost_;  // by type and reason
+  std::map<int, Losses> losses_;  // by type
 };
 
 // The first element is always as long.
@@ -292,7 +275,7 @@ bool IsDgn(const Source& source) {
   return dgn::IsVersion7(source) || (source.extension() == ".dgn" && CompoundFile::IsOne(source.Head()));
 }
 
-void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) try {
+void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (!dgn::IsVersion7(source)) throw ReadFailure{ReadStatus::NoReader};
   const OcctMessages messages;
   const dgn::File file(source.Content(), options.default_unit.value_or(1));
@@ -303,8 +286,6 @@ void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model)
   model.unit = 1;
   model.unit_from_cad = file.has_unit();
   model.roots.push_back(std::move(root));
-} catch (const Unreadable&) {
-  throw ReadFailure{};
 }
 
 }  // namespace kvn::kernel

@@ -3,19 +3,25 @@
 #include <Standard_Failure.hxx>
 
 #include "base/report.h"
+#include "base/text.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/geometry/error.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel {
 
-void Losses::AddThrown() try { throw; } catch (const Unreadable& damage) {
-  Add(damage.why);
-} catch (const GeometryError& error) {
-  Add(error.what());
-} catch (const Standard_Failure& failure) {
-  ThrowIfOutOfMemory(failure);
-  Add(failure.GetMessageString());
+void Losses::AddThrown(std::string_view name) {
+  const auto add = [&](const std::string& why) { Add(name.empty() ? why : ToUtf8(name) + ": " + why); };
+  try {
+    throw;
+  } catch (const Unreadable& damage) {
+    add(damage.why);
+  } catch (const GeometryError& error) {
+    add(error.what());
+  } catch (const Standard_Failure& failure) {
+    ThrowIfOutOfMemory(failure);
+    add(failure.GetMessageString());
+  }
 }
 
 void Losses::Add(const std::string& why) {

@@ -1,7 +1,6 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRep_Builder.hxx>
 #include <Precision.hxx>
-#include <Standard_Failure.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <unordered_set>
@@ -10,13 +9,13 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/vda/vda.h"
 #include "kernel/formats/vda/vda_geometry.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/occt/out_of_memory.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
@@ -40,12 +39,12 @@ class Reader {
     FindSets();
     for (const Element& element : text_.elements()) {
       if (progress.Step()) throw ReadFailure{};
-      if (!used_.contains(element.name)) Add(element);
+      if (!used_.contains(element.name)) losses_.Try([&] { Add(element); }, element.name);
     }
     BRep_Builder builder;
     for (const auto& [name, set] : sets_)
       if (set.NbChildren() > 0) builder.Add(all_, set);
-    if (lost_) Report(Severity::Warning, "Elements that can't be read: " + std::to_string(lost_) + why_);
+    losses_.ReportAs("Elements");
     if (transformations_)
       Report(Severity::Warning, "Transformations that aren't applied: " + std::to_string(transformations_));
   }
@@ -93,7 +92,7 @@ class Reader {
     return shape;
   }
 
-  void Add(const Element& element) try {
+  void Add(const Element& element) {
     const std::string_view kind = element.kind;
     VdaValues values = text_.Values(element);
     if (kind == "POINT") AddPoints(element, values, 1, 3);
@@ -105,15 +104,6 @@ class Reader {
     else if (kind == "SURF") AddShape(element, WholeFace(geometry_.SurfaceAt(element.name)));
     else if (kind == "FACE") AddShape(element, Face(values));
     else if (kind == "TMAT") ++transformations_;
-  } catch (const Unreadable& damage) {
-    Lose(element, damage.why);
-  } catch (const Standard_Failure& failure) {
-    ThrowIfOutOfMemory(failure);
-    Lose(element, failure.GetMessageString());
-  }
-
-  void Lose(const Element& element, const std::string& why) {
-    if (lost_++ == 0) why_ = " (" + ToUtf8(element.name) + ": " + why + ")";
   }
 
   void AddShape(const Element& element, const TopoDS_Shape& shape) {
@@ -168,8 +158,8 @@ class Reader {
   std::vector<std::pair<std::string_view, TopoDS_Shape>> sets_;
   TopoDS_Shape all_ = NewCompound();
   ShapeNotes notes_;
-  size_t lost_ = 0, transformations_ = 0;
-  std::string why_;  // the first element was lost
+  Losses losses_;
+  size_t transformations_ = 0;
 };
 
 // "PROJECT NAME : X5": what the header says of the part and who sent it.
