@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <filesystem>
 
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/report.h"
+#include "base/stored_text.h"
 #include "base/text.h"
 
 namespace fs = std::filesystem;
@@ -154,10 +154,7 @@ std::string DecodedText(std::string_view bytes) {
   // Paths begin with Latin letters or slashes, so a zero in second place tells what has no mark.
   const bool has_mark = bytes.starts_with("\xFF\xFE"), is_wide = has_mark || (bytes.size() > 1 && !bytes[1]);
   if (!is_wide) return ToUtf8(bytes.starts_with("\xEF\xBB\xBF") ? bytes.substr(3) : bytes);
-  if (has_mark) bytes.remove_prefix(2);
-  std::u16string units(bytes.size() / 2, u'\0');
-  std::memcpy(units.data(), bytes.data(), units.size() * 2);
-  return Utf16ToUtf8(units).value_or("");
+  return FromUtf16(bytes.substr(has_mark ? 2 : 0));
 }
 
 }  // namespace

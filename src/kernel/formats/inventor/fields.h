@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/text.h"
+#include "base/stored_text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
@@ -20,10 +20,8 @@ class Fields {
   std::string Text() {
     const size_t length = Number();
     if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) return at_ = bytes_.size() + 1, "";
-    std::u16string text;
-    for (size_t i = 0; i < length; ++i) text += LittleEndian<char16_t>(bytes_, at_ + 2 * i);
     at_ += 2 * length;
-    return Utf16ToUtf8(text).value_or("");
+    return FromUtf16(bytes_.substr(at_ - 2 * length, 2 * length));
   }
   void Pass(size_t size) { at_ += size; }
   // Behind the mark of a list; it has two more numbers unless it is empty.

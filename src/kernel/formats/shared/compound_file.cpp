@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/text.h"
+#include "base/stored_text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel {
@@ -71,11 +71,8 @@ void CompoundFile::ReadFolders(const std::string& directory) {
     seen[entry] = true;
     open.push_back({field(entry, 68), folder});
     open.push_back({field(entry, 72), folder});
-    std::u16string name;
-    const size_t length = std::min<size_t>(LittleEndian<uint16_t>(directory, entry * kEntrySize + 64) / 2, 32);
-    for (size_t i = 0; i + 1 < length; ++i)
-      name += static_cast<char16_t>(LittleEndian<uint16_t>(directory, entry * kEntrySize + 2 * i));
-    const std::string path = folder + Utf16ToUtf8(name).value_or("?");
+    constexpr size_t kNameSize = 64;
+    const std::string path = folder + FromUtf16(std::string_view(directory).substr(entry * kEntrySize, kNameSize));
     const auto kind = static_cast<Kind>(directory[entry * kEntrySize + 66]);
     if (kind == File) streams_.emplace(path, Stream{field(entry, 116), size_of(entry)});
     else if (kind == Folder && path.size() < 1000) open.push_back({field(entry, 76), path + "/"});

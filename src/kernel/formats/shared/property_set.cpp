@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/stored_text.h"
 #include "base/text.h"
 #include "kernel/formats/shared/little_endian.h"
 
@@ -12,16 +13,9 @@ namespace {
 constexpr int kUtf16 = 1200, kUtf8 = 65001;
 
 std::string TextFrom(std::string_view bytes, int code_page) {
-  std::string text;
-  if (code_page == kUtf16) {
-    std::u16string wide;
-    for (size_t at = 0; at + 2 <= bytes.size(); at += 2) wide += LittleEndian<char16_t>(bytes, at);
-    text = Utf16ToUtf8(wide.substr(0, wide.find(u'\0'))).value_or("");
-  } else {
-    bytes = bytes.substr(0, bytes.find('\0'));
-    text = code_page == kUtf8 ? std::string(bytes) : FromCodePage(bytes, code_page).value_or(ToUtf8(bytes));
-  }
-  return text;
+  if (code_page == kUtf16) return FromUtf16(bytes);
+  bytes = bytes.substr(0, bytes.find('\0'));
+  return code_page == kUtf8 ? std::string(bytes) : FromCodePage(bytes, code_page).value_or(ToUtf8(bytes));
 }
 
 // One set; all offsets count from its start.

@@ -1,18 +1,12 @@
 #include "kernel/formats/solid_edge/components.h"
 
+#include "base/stored_text.h"
 #include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/bytes.h"
-#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solid_edge {
 namespace {
-
-std::string FromUtf16(std::string_view bytes) {
-  std::u16string text;
-  for (size_t at = 0; at + 2 <= bytes.size(); at += 2) text += LittleEndian<char16_t>(bytes, at);
-  return Utf16ToUtf8(text.substr(0, text.find(u'\0'))).value_or("");
-}
 
 // A path as Windows stores it: the short one, and the real one where it differs.
 std::string ReadPath(Bytes& in) {

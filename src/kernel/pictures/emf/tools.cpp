@@ -4,6 +4,7 @@
 #include <iterator>
 #include <numbers>
 
+#include "base/stored_text.h"
 #include "base/text.h"
 #include "kernel/fonts/reading_order.h"
 
@@ -48,17 +49,11 @@ std::vector<double> DashesOf(uint32_t style) {
   }
 }
 
-std::u16string ReadUnits(const Record& record, size_t offset, size_t count) {
-  std::u16string units(record.Count(static_cast<uint32_t>(count), offset, 2), 0);
-  for (size_t i = 0; i < units.size(); ++i) units[i] = static_cast<char16_t>(record.At<uint16_t>(offset + 2 * i));
-  return units;
-}
-
 std::string ReadCharacters(const Record& record, size_t offset, uint32_t count, bool is_wide) {
-  if (is_wide) return Utf16ToUtf8(ReadUnits(record, offset, count)).value_or("");
-  std::string bytes(record.Count(count, offset, 1), 0);
+  const size_t size = is_wide ? 2 : 1;
+  std::string bytes(size * record.Count(count, offset, size), 0);
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = record.At<char>(offset + i);
-  return FromCodePage(bytes, 1252).value_or("");
+  return is_wide ? FromUtf16(bytes) : FromCodePage(bytes, 1252).value_or("");
 }
 
 // The font of Greek letters and signs has them in the places of others.
@@ -183,10 +178,9 @@ Brush ReadPatternBrush(const Record& record, const Rgb* dark) {
 TextFont ReadFont(const Record& record) {
   constexpr double kLineHeight = 1.15;  // of most fonts
   constexpr int32_t kBold = 600;
-  const std::u16string family = ReadUnits(record, 40, 32);
   const int32_t height = record.I32(12);
   TextFont font;
-  font.font.family = Utf16ToUtf8(family.substr(0, family.find(u'\0'))).value_or("");
+  font.font.family = ReadCharacters(record, 40, 32, true);
   if (record.I32(28) >= kBold) font.font.attributes |= fonts::Bold;
   if (record.At<uint8_t>(32)) font.font.attributes |= fonts::Italic;
   if (record.At<uint8_t>(33)) font.font.attributes |= fonts::Underlined;
