@@ -5,7 +5,10 @@
 
 namespace kvn {
 
-// The number without its fraction, and as near as the type reaches: a plain cast of larger ones may give anything.
-constexpr int ToWhole(double number) { return static_cast<int>(std::clamp(number, -2147483647.0, 2147483647.0)); }
+// The number without its fraction, as near as the type reaches, and 0 for what is no number: a plain cast of those may
+// give anything.
+constexpr int ToWhole(double number) {
+  return number == number ? static_cast<int>(std::clamp(number, -2147483647.0, 2147483647.0)) : 0;
+}
 
 }  // namespace kvn

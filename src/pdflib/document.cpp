@@ -2,7 +2,6 @@
 
 #include <qpdf/BufferInputSource.hh>
 #include <qpdf/Pl_Buffer.hh>
-#include <qpdf/Pl_Flate.hh>
 #include <qpdf/Pl_String.hh>
 #include <qpdf/QPDFWriter.hh>
 
@@ -12,6 +11,7 @@
 #include <mutex>
 
 #include "base/files.h"
+#include "base/packing.h"
 #include "pdflib/form.h"
 #include "pdflib/information.h"
 #include "pdflib/internal.h"
@@ -124,20 +124,6 @@ void Prepare(QPDFWriter& writer, const SaveOptions& options) {
   writer.setMinimumPDFVersion("1.7");
   writer.setLinearization(options.linearized);
   if (options.object_streams) writer.setObjectStreamMode(qpdf_o_generate);
-}
-
-std::shared_ptr<Buffer> Deflated(std::string_view data) {
-  Pl_Buffer sink("data");
-  Pl_Flate deflate("data", &sink, Pl_Flate::a_deflate);
-  deflate.write(reinterpret_cast<const unsigned char*>(data.data()), data.size());
-  deflate.finish();
-  return sink.getBufferSharedPointer();
-}
-
-std::shared_ptr<Buffer> Copied(std::string_view data) {
-  auto copy = std::make_shared<Buffer>(data.size());
-  std::copy(data.begin(), data.end(), copy->getBuffer());
-  return copy;
 }
 
 // qpdf writes the # of a name as it stands, where readers take it for the start of a code. While this lives, names hold
@@ -373,7 +359,8 @@ Object Document::AddStream(std::string_view data, Entries entries, bool compress
 
 void SetStreamData(const Object& stream, std::string_view data, bool compress) {
   const Object filter = compress ? Array({Name("FlateDecode")}) : Object();
-  Qpdf(stream).replaceStreamData(compress ? Deflated(data) : Copied(data), Qpdf(filter), QPDFObjectHandle::newNull());
+  Qpdf(stream).replaceStreamData(compress ? PackZlib(data) : std::string(data), Qpdf(filter),
+                                 QPDFObjectHandle::newNull());
 }
 
 Object Document::AddTextStream(std::string_view utf8) const { return AddStream(MarkedUtf16(utf8)); }

@@ -30,6 +30,7 @@
 #define STBI_WRITE_NO_STDIO
 #include <stb/stb_image_write.h>
 
+#include "base/packing.h"
 #include "kernel/pictures/emf/player.h"
 
 namespace kvn::kernel {
@@ -212,10 +213,7 @@ std::vector<uint8_t> EncodeTiff(const Pixels& pixels) {
   rgb.reserve(rgba.size() / 4 * 3);
   for (size_t i = 0; i < rgba.size(); i += 4) rgb.insert(rgb.end(), &rgba[i], &rgba[i] + 3);
   if (rgb.size() > INT_MAX) return {};
-  int size = 0;
-  const std::unique_ptr<uint8_t, decltype(&std::free)> packed(
-      stbi_zlib_compress(rgb.data(), static_cast<int>(rgb.size()), &size, 8), &std::free);
-  if (!packed) return {};
+  const std::string packed = PackZlib({reinterpret_cast<const char*>(rgb.data()), rgb.size()});
 
   std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0};
   const auto write = [&](uint32_t value, int bytes) {
@@ -234,12 +232,12 @@ std::vector<uint8_t> EncodeTiff(const Pixels& pixels) {
                          {273, Long, 1, kStrip},         // where the strip begins
                          {277, Short, 1, 3},             // channels
                          {278, Long, 1, pixels.height},  // rows of the strip
-                         {279, Long, 1, static_cast<uint32_t>(size)}};
+                         {279, Long, 1, static_cast<uint32_t>(packed.size())}};
   write(kEntries, 2);
   for (const auto& [tag, type, count, value] : entries) write(tag, 2), write(type, 2), write(count, 4), write(value, 4);
   write(0, 4);  // no other picture
   for (int i = 0; i < 3; ++i) write(8, 2);
-  file.insert(file.end(), packed.get(), packed.get() + size);
+  file.insert(file.end(), packed.begin(), packed.end());
   return file;
 }
 

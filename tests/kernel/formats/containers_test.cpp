@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/files.h"
+#include "base/packing.h"
 #include "host.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/models.h"
@@ -30,15 +31,6 @@ std::string Wide(std::string_view text) {
 }
 // Something with its size in front.
 std::string Sized(const std::string& bytes) { return Bytes(static_cast<uint32_t>(bytes.size())) + bytes; }
-
-std::string Packed(const std::string& bytes, bool with_header) {
-  libdeflate_compressor* const compressor = libdeflate_alloc_compressor(6);
-  std::string packed(libdeflate_zlib_compress_bound(compressor, bytes.size()), '\0');
-  const auto compress = with_header ? libdeflate_zlib_compress : libdeflate_deflate_compress;
-  packed.resize(compress(compressor, bytes.data(), bytes.size(), packed.data(), packed.size()));
-  libdeflate_free_compressor(compressor);
-  return packed;
-}
 
 // Solid balls around the origin: bodies with their outer and inner region, whose shells share the one face.
 std::string Balls(const std::vector<std::string>& radii) {
@@ -163,7 +155,7 @@ std::string SolidWorksFile(const std::vector<std::pair<std::string, std::string>
   std::string file = "\1\2\3\4\0\0\0\4"s;
   for (auto [name, content] : streams) {
     for (char& c : name) c = static_cast<char>(std::rotr(static_cast<uint8_t>(c), 4));
-    const std::string packed = Packed(content, false);
+    const std::string packed = PackDeflated(content);
     file += "\5\6\7\7\x14\0\6\0\x08\0"s + std::string(4, '\0') +
             Bytes(libdeflate_crc32(0, content.data(), content.size()), static_cast<uint32_t>(packed.size()),
                   static_cast<uint32_t>(content.size()), static_cast<uint16_t>(name.size()), uint16_t{}) +
@@ -175,7 +167,7 @@ std::string SolidWorksFile(const std::vector<std::pair<std::string, std::string>
 TEST_F(ContainersTest, SolidWorks) {
   const auto bodies = [](const std::vector<std::string>& radii) {
     return "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99" + Bytes(0u) +
-           Sized(Packed(Balls(radii), true)) + Bytes(0u, 0u);
+           Sized(PackZlib(Balls(radii))) + Bytes(0u, 0u);
   };
   // The poles of a ball and their normals. The other body was hidden.
   const std::string list = Bytes(12u, 100u, 2u, 2u);
@@ -243,7 +235,7 @@ std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objec
 }
 
 TEST_F(ContainersTest, Nx) {
-  const std::string packed = Packed(Balls({"0.01"}), true);
+  const std::string packed = PackZlib(Balls({"0.01"}));
   const std::string section =
       Bytes(0x80000000u, static_cast<uint32_t>(packed.size()), 37u, 4u) + std::string(17, '\0') + packed;
   const std::string model = Bytes(1u, 1u, 0u) + Bytes(0u, 10u, 28u, 0u) + section;

@@ -1,10 +1,10 @@
 // Parts of Inventor, put together as the system does it.
 #include <numbers>
 
+#include "base/packing.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/binary_sat.h"
 #include "kernel/formats/models.h"
-#include "kernel/formats/prc/deflate.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
@@ -94,8 +94,8 @@ std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, co
   const std::string description = Zeros(14) + table(sizes, blocks.size()) + table(Zeros(10), 1) + table("", 0) +
                                   table(kinds, blocks.size()) + table(references, references.size() / 8) + Zeros(92);
   return {{"M" + id, Bytes<uint32_t>(0) + Bytes<uint16_t>(8) + Zeros(16) + Bytes<uint32_t>(name.size()) + Wide(name) +
-                         Zeros(16 + 12 + 4 + 4 + 1) + prc::Deflated(description)},
-          {"B" + id, Zeros(18) + prc::Deflated(content)}};
+                         Zeros(16 + 12 + 4 + 4 + 1) + PackZlib(description)},
+          {"B" + id, Zeros(18) + PackZlib(content)}};
 }
 
 // A set that has its name and another value.

@@ -1,14 +1,13 @@
 #include "kernel/formats/pdf/pdf.h"
 
 #include <gtest/gtest.h>
-
-#include "kernel/formats/prc/deflate.h"
+#include "base/packing.h"
 
 namespace kvn::kernel {
 namespace {
 
 TEST(Pdf, FindsStreamsByTheirDictionaries) {
-  const std::string packed = prc::Deflated("unpacked");
+  const std::string packed = PackZlib("unpacked");
   const struct {
     const char* what;
     std::string pdf;

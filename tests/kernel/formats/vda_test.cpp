@@ -47,7 +47,7 @@ TEST(VdaTest, FacesCurvesAndPoints) {
   const LoadedModel loaded = Load(Source::Memory("test.vda", std::string(kSquare)), Everything());
   SetReportSink(nullptr);
   ASSERT_EQ(loaded.status, ReadStatus::Read) << said;
-  EXPECT_EQ(said, "Elements that can't be read: 1 (BAD: a list longer than its element)");
+  EXPECT_EQ(said, "Elements that can't be read: 1 (BAD: a list ends too early)");
   const ProductOccurrence& root = *loaded.model->roots.at(0);
   EXPECT_EQ(root.attributes().size(), 1u);
   RepresentationItem *face = nullptr, *arc = nullptr, *points = nullptr;

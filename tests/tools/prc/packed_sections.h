@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "kernel/formats/prc/deflate.h"
+#include "base/packing.h"
 
 namespace kvn {
 
@@ -27,7 +27,7 @@ inline std::string PrcFromSections(std::string_view input) {
       size |= uint32_t{static_cast<uint8_t>(input[4 * i + byte])} << (8 * byte);
     offsets += number(static_cast<uint32_t>(107 + sections.size()));
     const std::string_view section = input.substr(std::min(at, input.size()), size);
-    sections += kernel::prc::Deflated(section);
+    sections += PackZlib(section);
     at += section.size();
   }
   return "PRC" + version + version + id + none + number(1) + id + number(0) + number(6) + offsets +

@@ -62,7 +62,7 @@ std::array<std::string, 3> SatOrigin(const Source& source) try {
   std::array<std::string, 3> origin;
   for (size_t i = 0; i < origin.size(); ++i) origin[i] = ToUtf8(file.origin()[i]);
   return origin;
-} catch (const ReadFailure&) {
+} catch (const Unreadable&) {
   return {};
 }
 

@@ -1,13 +1,10 @@
 #include "kernel/formats/acis/records.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
-#include "kernel/formats/formats.h"
+#include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel::acis {
 namespace {
@@ -42,9 +39,9 @@ std::optional<double> NumberIn(std::string_view word) {
 bool IsWhole(double number, double most) { return number >= 0 && number <= most && number == std::floor(number); }
 
 std::string_view TakeBytes(std::string_view content, size_t& position, double size) {
-  if (!IsWhole(size, static_cast<double>(content.size() - position))) throw Unreadable{"the file ends"};
-  position += static_cast<size_t>(size);
-  return content.substr(position - static_cast<size_t>(size), static_cast<size_t>(size));
+  const std::string_view taken = content.substr(position, CheckedCount(size, content.size() - position));
+  position += taken.size();
+  return taken;
 }
 
 bool ReadText(std::string_view content, size_t& position, std::vector<Token>& tokens) {
@@ -105,8 +102,7 @@ int Values::Whole() {
 
 size_t Values::Count(size_t size) {
   const double count = Number();
-  if (!IsWhole(count, static_cast<double>((tokens_.size() - at_) / size))) throw Unreadable{"wrong count"};
-  return static_cast<size_t>(count);
+  return CheckedCount(count, (tokens_.size() - at_) / size);
 }
 
 gp_XYZ Values::Triple() {
@@ -126,9 +122,8 @@ std::string_view Values::Text() {
   if (token.type != Token::Number || token.text.empty()) throw Unreadable{"text expected"};
   // Older files have but its length before it: its words were taken for values.
   const size_t begin = token.text.data() - content_.data() + token.text.size() + 1;
-  if (begin > content_.size() || !IsWhole(token.number, static_cast<double>(content_.size() - begin)))
-    throw Unreadable{"text expected"};
-  const std::string_view text = content_.substr(begin, static_cast<size_t>(token.number));
+  if (begin > content_.size()) throw Unreadable{"text expected"};
+  const std::string_view text = content_.substr(begin, CheckedCount(token.number, content_.size() - begin));
   while (at_ < tokens_.size() && tokens_[at_].text.data() < text.data() + text.size()) ++at_;
   return text;
 }
@@ -164,12 +159,9 @@ Values Values::Spelled() {
 
 template <class T>
 T File::Take(size_t& position) const {
-  std::array<char, sizeof(T)> bytes{};
-  if (position > content_.size() || content_.size() - position < sizeof(T)) throw Unreadable{"the file ends"};
-  std::memcpy(bytes.data(), content_.data() + position, sizeof(T));
-  if (is_swapped_) std::ranges::reverse(bytes);
+  const auto value = Bytes(content_.substr(std::min(position, content_.size())), is_swapped_).Get<T>();
   position += sizeof(T);
-  return std::bit_cast<T>(bytes);
+  return value;
 }
 
 double File::TakeWhole(size_t& position) const {
@@ -385,12 +377,8 @@ void File::ReadRecords() try {
 }
 
 File::File(std::string_view content) : content_(content) {
-  try {
-    if (content.starts_with("ACIS BinaryFile") || content.starts_with("ASM BinaryFile")) ReadBinaryHeader();
-    else ReadHeader();
-  } catch (const Unreadable&) {
-    throw ReadFailure{};
-  }
+  if (content.starts_with("ACIS BinaryFile") || content.starts_with("ASM BinaryFile")) ReadBinaryHeader();
+  else ReadHeader();
   ReadRecords();
 }
 

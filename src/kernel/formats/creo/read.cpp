@@ -73,7 +73,7 @@ class Bodies {
     std::vector<Use> uses;
     const int id = text_.Whole(surface, "id");
     for (const double number : text_.Numbers(loop, "edge_ids")) {
-      const auto edge = edges_.find(static_cast<int>(number));
+      const auto edge = edges_.find(ToWhole(number));
       if (edge == edges_.end()) throw Unreadable{"missing edge"};
       const std::vector<double> surfaces = text_.Numbers(edge->second.line, "surface_ids", 2),
                                 directions = text_.Numbers(edge->second.line, "direction", 2);
@@ -143,7 +143,7 @@ class Bodies {
     const std::vector<double> sides = text_.Numbers(edge, "surface_ids", 2);
     for (size_t side = 0; side < std::min<size_t>(flat.size(), 2); ++side) {
       if (!text_.Has(flat[side], "curve")) continue;
-      const auto surface = surfaces_.find(static_cast<int>(sides[side]));
+      const auto surface = surfaces_.find(ToWhole(sides[side]));
       if (surface == surfaces_.end()) continue;
       const Handle(Geom_Curve) curve = CurveOf(text_, flat[side]);
       return OnSurface(curve, curve->FirstParameter(), curve->LastParameter(), SurfaceAt(surface->second));
@@ -253,7 +253,7 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
 
 bool IsProE(const Source& source) { return source.Head().starts_with("#UGC:"); }
 
-void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) try {
+void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (source.Head().substr(0, source.Head().find('\n')).find(" NEUTRAL ") == std::string_view::npos)
     throw ReadFailure{ReadStatus::NoReader};
   const OcctMessages messages;
@@ -277,8 +277,6 @@ void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model
   if (root->part->items.empty()) throw ReadFailure{};
   model.unit = unit;
   model.roots.push_back(root);
-} catch (const Unreadable&) {
-  throw ReadFailure{};
 }
 
 }  // namespace kvn::kernel

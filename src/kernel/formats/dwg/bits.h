@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/shared/bytes.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::dwg {
@@ -68,9 +68,7 @@ class Bits {
 std::string_view Part(std::string_view bytes, size_t start, size_t size);
 template <class T>
 T At(std::string_view bytes, size_t place) {
-  T value;
-  std::memcpy(&value, Part(bytes, place, sizeof value).data(), sizeof value);
-  return value;
+  return Bytes(Part(bytes, place, sizeof(T))).Get<T>();
 }
 
 // Whole numbers in as many pieces as they need.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/stored_text.h"
 #include "base/text.h"
 
 namespace kvn::kernel::dwg {
@@ -9,22 +10,21 @@ namespace {
 
 constexpr size_t kSentinel = 16;  // bytes before and behind some sections
 
+std::string ReadBytes(Bits& data, size_t count) {
+  std::string bytes;
+  while (bytes.size() < count) bytes += data.Raw<char>();
+  return bytes;
+}
+
 std::string ReadNarrowText(Bits& data) {
-  const int size = data.Short();
-  if (size < 0 || static_cast<size_t>(size) > data.Left() / 8) throw Unreadable{"a text that ends too early"};
-  std::string text;
-  for (int i = 0; i < size; ++i) text += data.Raw<char>();
+  const std::string text = ReadBytes(data, CheckedCount(data.Short(), data.Left() / 8));
   return text.substr(0, text.find('\0'));
 }
 
 }  // namespace
 
 std::string ReadWideText(Bits& texts) {
-  const int size = texts.Short();
-  if (size < 0 || static_cast<size_t>(size) > texts.Left() / 16) throw Unreadable{"a text that ends too early"};
-  std::u16string text;
-  for (int i = 0; i < size; ++i) text += static_cast<char16_t>(texts.Raw<uint16_t>());
-  return Utf16ToUtf8(text.substr(0, text.find(u'\0'))).value_or("");
+  return FromUtf16(ReadBytes(texts, 2 * CheckedCount(texts.Short(), texts.Left() / 16)));
 }
 
 bool FindTexts(std::string_view bytes, size_t end, Release release, Bits& texts) {
@@ -161,12 +161,11 @@ void Entry::ReadExtensions() {
     if (size < 0 || static_cast<size_t>(size) > data.Left() / 8) throw Unreadable{"an object that ends too early"};
     const size_t end = data.place() + 8 * size;
     if (kind == TextStyle && font.empty() && size > 4 && data.Raw<uint8_t>() == 0) {
-      const size_t length = release_ >= R2007 ? data.Raw<uint16_t>() : data.Raw<uint8_t>();
-      if (release_ < R2007) data.Raw<uint16_t>();  // its code page
-      std::u16string text;
-      while (text.size() < length && data.place() + 16 <= end)
-        text += static_cast<char16_t>(release_ >= R2007 ? data.Raw<uint16_t>() : data.Raw<uint8_t>());
-      font = Utf16ToUtf8(text).value_or("");
+      const bool is_wide = release_ >= R2007;
+      const size_t length = is_wide ? 2 * data.Raw<uint16_t>() : data.Raw<uint8_t>();
+      if (!is_wide) data.Raw<uint16_t>();  // its code page
+      const std::string text = ReadBytes(data, std::min(length, (end - std::min(data.place(), end)) / 8));
+      font = is_wide ? FromUtf16(text) : ToUtf8(text);
     }
     data.Seek(end);
   }

@@ -1,15 +1,15 @@
 #include "kernel/formats/fbx/file.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstring>
+#include <optional>
 #include <string>
 
+#include "base/packing.h"
 #include "base/text.h"
-#include "kernel/formats/formats.h"
+#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel {
 namespace {
@@ -18,27 +18,12 @@ constexpr int kDeepest = 100;
 constexpr std::string_view kBinaryMark = "Kaydara FBX Binary";
 constexpr size_t kBinaryHead = 27;
 
-template <class T>
-T Take(std::string_view& bytes) {
-  T value;
-  if (bytes.size() < sizeof value) throw ReadFailure{};
-  std::memcpy(&value, bytes.data(), sizeof value);
-  bytes.remove_prefix(sizeof value);
-  return value;
-}
-
-std::string_view Take(std::string_view& bytes, size_t size) {
-  if (bytes.size() < size) throw ReadFailure{};
-  const std::string_view taken = bytes.substr(0, size);
-  bytes.remove_prefix(size);
-  return taken;
-}
-
 // --- binary files: each element says where it ends, and nothing follows the last but zeros
 
 class BinaryParser {
  public:
-  explicit BinaryParser(std::string_view file) : file_(file), is_wide_(FbxVersion(file) >= 7500) {}
+  BinaryParser(std::string_view file, Allowance& allowance)
+      : file_(file), allowance_(allowance), is_wide_(FbxVersion(file) >= 7500) {}
 
   FbxElement Run() {
     FbxElement root;
@@ -48,19 +33,20 @@ class BinaryParser {
 
  private:
   void ReadBelow(size_t at, size_t end, int depth, FbxElement& father) {
-    if (depth > kDeepest) throw ReadFailure{};
+    if (depth > kDeepest) throw Unreadable{"elements within elements"};
     while (at < end) {
-      std::string_view rest = file_.substr(at, end - at);
-      const auto number = [&] { return is_wide_ ? Take<uint64_t>(rest) : Take<uint32_t>(rest); };
+      Bytes rest(file_.substr(at, end - at));
+      const auto number = [&] { return is_wide_ ? rest.Get<uint64_t>() : rest.Get<uint32_t>(); };
       const uint64_t element_end = number();
       number();  // of its values
       const uint64_t size = number();
       if (element_end == 0) return;
       FbxElement element;
-      element.name = Take(rest, Take<uint8_t>(rest));
-      element.values = Take(rest, size);
-      const auto below = static_cast<size_t>(rest.data() - file_.data());
-      if (element_end > end || element_end < below) throw ReadFailure{};
+      element.name = rest.Take(rest.Get<uint8_t>());
+      element.values = rest.Take(size);
+      element.allowance = &allowance_;
+      const size_t below = end - rest.left();
+      if (element_end > end || element_end < below) throw Unreadable{"an element ends elsewhere"};
       if (below < element_end) ReadBelow(below, element_end, depth + 1, element);
       father.below.push_back(std::move(element));
       at = element_end;
@@ -68,17 +54,14 @@ class BinaryParser {
   }
 
   const std::string_view file_;
+  Allowance& allowance_;
   const bool is_wide_;
 };
 
-// Unpacked arrays may be a thousand times as large; those of real files are not.
 template <class From, class To>
 std::vector<To> ArrayOf(std::string_view bytes, size_t count) {
   std::vector<To> values;
-  if (bytes.size() / sizeof(From) < count) throw ReadFailure{};
-  values.reserve(count);
-  for (size_t i = 0; i < count; ++i) {
-    const From value = Take<From>(bytes);
+  for (const From value : Bytes(bytes).List<From>(count)) {
     if constexpr (std::is_floating_point_v<From> && std::is_integral_v<To>)
       values.push_back(std::abs(value) < 1e18 ? static_cast<To>(value) : 0);
     else values.push_back(static_cast<To>(value));
@@ -87,23 +70,19 @@ std::vector<To> ArrayOf(std::string_view bytes, size_t count) {
 }
 
 template <class To>
-std::vector<To> BinaryArray(std::string_view values) {
-  if (values.empty()) return {};
-  const char kind = Take<char>(values);
-  const size_t each = kind == 'd' || kind == 'l' ? 8 : kind == 'f' || kind == 'i' ? 4 : kind == 'b' ? 1 : 0;
-  if (each == 0) return {};
-  const size_t count = Take<uint32_t>(values);
-  const auto is_packed = Take<uint32_t>(values), size = Take<uint32_t>(values);
-  std::string_view bytes = Take(values, size);
-  std::string unpacked;
+std::vector<To> BinaryArray(const FbxElement& element) {
+  Bytes rest(element.values);
+  if (rest.left() == 0) return {};
+  const char kind = rest.Get<char>();
+  if (std::string_view("dflib").find(kind) == std::string_view::npos) return {};
+  const size_t count = rest.Get<uint32_t>();
+  const auto is_packed = rest.Get<uint32_t>(), size = rest.Get<uint32_t>();
+  std::string_view bytes = rest.Take(size);
+  std::optional<std::string> unpacked;
   if (is_packed) {
-    if (count * each > (size_t{32} << 20) + 100 * bytes.size()) throw ReadFailure{};
-    unpacked.resize(count * each);
-    uLongf unpacked_size = unpacked.size();
-    if (uncompress(reinterpret_cast<Bytef*>(unpacked.data()), &unpacked_size,
-                   reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()) != Z_OK)
-      throw ReadFailure{};
-    bytes = std::string_view(unpacked).substr(0, unpacked_size);
+    unpacked = UnpackZlib(bytes, *element.allowance);
+    if (!unpacked) throw Unreadable{"a damaged array"};
+    bytes = *unpacked;
   }
   return kind == 'd'   ? ArrayOf<double, To>(bytes, count)
          : kind == 'f' ? ArrayOf<float, To>(bytes, count)
@@ -112,36 +91,37 @@ std::vector<To> BinaryArray(std::string_view values) {
                        : ArrayOf<uint8_t, To>(bytes, count);
 }
 
-std::vector<FbxValue> BinaryValues(std::string_view rest) {
+std::vector<FbxValue> BinaryValues(std::string_view bytes) {
+  Bytes rest(bytes);
   std::vector<FbxValue> values;
-  while (!rest.empty()) {
+  while (rest.left() > 0) {
     FbxValue& value = values.emplace_back();
     const auto set = [&](auto number) {
       value.number = static_cast<double>(number);
       if constexpr (std::is_integral_v<decltype(number)>) value.integer = number;
     };
-    switch (Take<char>(rest)) {
+    switch (rest.Get<char>()) {
       case 'C':
-        set(Take<uint8_t>(rest));
+        set(rest.Get<uint8_t>());
         break;
       case 'Y':
-        set(Take<int16_t>(rest));
+        set(rest.Get<int16_t>());
         break;
       case 'I':
-        set(Take<int32_t>(rest));
+        set(rest.Get<int32_t>());
         break;
       case 'L':
-        set(Take<int64_t>(rest));
+        set(rest.Get<int64_t>());
         break;
       case 'F':
-        set(Take<float>(rest));
+        set(rest.Get<float>());
         break;
       case 'D':
-        set(Take<double>(rest));
+        set(rest.Get<double>());
         break;
       case 'S':
       case 'R':
-        value.text = Take(rest, Take<uint32_t>(rest));
+        value.text = rest.Take(rest.Get<uint32_t>());
         break;
       default:  // an array is the only value
         return values;
@@ -174,25 +154,25 @@ class TextParser {
   static bool IsSpace(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
   void ReadBelow(int depth, FbxElement& father) {
-    if (depth > kDeepest) throw ReadFailure{};
+    if (depth > kDeepest) throw Unreadable{"elements within elements"};
     for (char next = Peek(); next && next != '}'; next = Peek()) {
       const size_t colon = text_.find(':', at_);
-      if (colon == std::string_view::npos) throw ReadFailure{};
+      if (colon == std::string_view::npos) throw Unreadable{"an element expected"};
       FbxElement element;
       element.is_text = true;
       element.name = text_.substr(at_, colon - at_);
-      if (element.name.find_first_of("\n{}\"") != std::string_view::npos) throw ReadFailure{};
+      if (element.name.find_first_of("\n{}\"") != std::string_view::npos) throw Unreadable{"an element expected"};
       at_ = colon + 1;
       ReadValues(element);
       if (at_ < text_.size() && text_[at_] == '{') {
         ++at_;
         ReadBelow(depth + 1, element);
-        if (Peek() != '}') throw ReadFailure{};
+        if (Peek() != '}') throw Unreadable{"an element expected"};
         ++at_;
       }
       father.below.push_back(std::move(element));
     }
-    if (depth == 0 && Peek()) throw ReadFailure{};
+    if (depth == 0 && Peek()) throw Unreadable{"an element expected"};
   }
 
   // They go on in the next line behind a comma.
@@ -203,7 +183,7 @@ class TextParser {
       const char c = text_[at_];
       if (c == '"') {
         at_ = text_.find('"', at_ + 1);
-        if (at_ == std::string_view::npos) throw ReadFailure{};
+        if (at_ == std::string_view::npos) throw Unreadable{"an element expected"};
       }
       if (c == '{' || c == '}' || (c == '\n' && last != ',')) break;
       if (!IsSpace(c)) last = c;
@@ -250,7 +230,7 @@ std::vector<T> TextArray(std::string_view text) {
 
 template <class T>
 std::vector<T> ArrayOf(const FbxElement& element) {
-  if (!element.is_text) return BinaryArray<T>(element.values);
+  if (!element.is_text) return BinaryArray<T>(element);
   return TextArray<T>(element.values.starts_with('*') ? element["a"].values : element.values);
 }
 
@@ -273,10 +253,7 @@ std::vector<double> FbxElement::Numbers() const { return ArrayOf<double>(*this);
 std::vector<int64_t> FbxElement::Integers() const { return ArrayOf<int64_t>(*this); }
 
 int64_t FbxVersion(std::string_view content) {
-  if (content.starts_with(kBinaryMark)) {
-    std::string_view version = content.substr(std::min(content.size(), kBinaryHead - 4));
-    return Take<uint32_t>(version);
-  }
+  if (content.starts_with(kBinaryMark)) return LittleEndian<uint32_t>(content, kBinaryHead - 4);
   constexpr std::string_view kName = "FBXVersion:";
   const size_t at = content.find(kName);
   const std::vector<int64_t> numbers =
@@ -284,8 +261,8 @@ int64_t FbxVersion(std::string_view content) {
   return numbers.empty() ? 0 : numbers[0];
 }
 
-FbxElement ParseFbx(std::string_view content) {
-  return content.starts_with(kBinaryMark) ? BinaryParser(content).Run() : TextParser(content).Run();
+FbxElement ParseFbx(std::string_view content, Allowance& allowance) {
+  return content.starts_with(kBinaryMark) ? BinaryParser(content, allowance).Run() : TextParser(content).Run();
 }
 
 }  // namespace kvn::kernel

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/allowance.h"
+
 namespace kvn::kernel {
 
 // A number, a text, or bytes.
@@ -17,6 +19,7 @@ struct FbxValue {
 struct FbxElement {
   std::string_view name, values;  // the values as the file has them
   bool is_text = false;
+  Allowance* allowance = nullptr;  // for what arrays unpack to
   std::vector<FbxElement> below;
 
   // The first with this name; an empty one when there is none.
@@ -28,8 +31,8 @@ struct FbxElement {
   std::vector<int64_t> Integers() const;
 };
 
-// Throws ReadFailure for a malformed file. The content has to outlive what it returns.
-FbxElement ParseFbx(std::string_view content);
+// Throws Unreadable for a malformed file. The content and the allowance have to outlive what it returns.
+FbxElement ParseFbx(std::string_view content, Allowance& allowance);
 // 7400 for "7.4".
 int64_t FbxVersion(std::string_view content);
 

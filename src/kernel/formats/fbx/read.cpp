@@ -20,7 +20,8 @@ class Reader {
  public:
   Reader(std::string_view content, const Neighbours& neighbours)
       : corners_(kMostSceneCorners + content.size()),
-        file_(ParseFbx(content)),
+        allowance_(content.size()),
+        file_(ParseFbx(content, allowance_)),
         objects_(file_),
         materials_(objects_, neighbours, scene_),
         placements_(file_, objects_, scene_) {}
@@ -180,6 +181,7 @@ class Reader {
 
   SceneBudget corners_, nodes_{kMaxSceneNodes}, keys_{kMostSceneKeys};
   Scene scene_;
+  Allowance allowance_;
   const FbxElement file_;
   const FbxObjects objects_;
   FbxMaterials materials_;

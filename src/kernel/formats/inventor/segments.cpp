@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "base/text.h"
-#include "kernel/formats/shared/archive.h"
+#include "base/packing.h"
+#include "base/stored_text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
@@ -23,15 +23,14 @@ Description Describe(std::string_view stream) {
   size_t at = 4 + size_t{Whole(stream, 0)};
   const auto version = LittleEndian<uint16_t>(stream, at);
   at += kNumbers;
-  std::u16string name;
   const size_t length = std::min<size_t>(Whole(stream, at), stream.size() / 2);
-  for (size_t i = 0; i < length; ++i) name += LittleEndian<char16_t>(stream, at + 4 + 2 * i);
+  const std::string name = FromUtf16(stream.substr(std::min(at + 4, stream.size()), 2 * length));
   at += 4 + 2 * length + kId + kMoreNumbers;
   for (int i = 0; i < 2; ++i) {
     if (version < kPlainTexts) at += 4;
     at += 4 + size_t{Whole(stream, at)};
   }
-  return {Utf16ToUtf8(name).value_or(""), stream.substr(std::min(at + 1, stream.size()))};
+  return {name, stream.substr(std::min(at + 1, stream.size()))};
 }
 
 // What a description consists of: a count, so many entries, and the size of both.

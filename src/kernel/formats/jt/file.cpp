@@ -2,8 +2,8 @@
 
 #include <charconv>
 
+#include "base/packing.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/shared/archive.h"
 
 namespace kvn::kernel::jt {
 namespace {

@@ -5,11 +5,11 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "base/packing.h"
 #include "kernel/formats/jt/normal_code.h"
 #include "kernel/formats/jt/pack_integers.h"
 #include "kernel/formats/jt/strips.h"
 #include "kernel/formats/jt/vertices.h"
-#include "kernel/formats/prc/deflate.h"
 
 namespace kvn::kernel::jt {
 namespace {
@@ -68,7 +68,7 @@ void PutStrips(Output& out, const Shape& shape, uint32_t& vertices) {
       for (const float value : shape.normals[record]) values.F32(std::round(value * kNormalSteps) / kNormalSteps);
     for (const float value : shape.points[strips.corners[i]]) values.Put(value);
   }
-  const std::string zipped = prc::Deflated(values.bytes());
+  const std::string zipped = PackZlib(values.bytes());
   out.I32(static_cast<int32_t>(values.size()));
   out.I32(static_cast<int32_t>(zipped.size()));
   out.Bytes(zipped);

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "kernel/formats/shared/archive.h"
+#include "base/packing.h"
 
 namespace kvn::kernel::jt {
 namespace {

@@ -1,5 +1,4 @@
 // From a model to the segments of a file.
-#include <lzma.h>
 
 #include <charconv>
 #include <chrono>
@@ -7,6 +6,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/packing.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/jt/graph_output.h"
@@ -14,7 +14,6 @@
 #include "kernel/formats/jt/jt.h"
 #include "kernel/formats/jt/notes_output.h"
 #include "kernel/formats/parasolid/parasolid.h"
-#include "kernel/formats/prc/deflate.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_tree.h"
@@ -38,18 +37,6 @@ constexpr std::pair<double, const char*> kUnits[] = {{0.001, "Micrometers"}, {0.
                                                      {10, "Centimeters"},    {25.4, "Inches"},  {100, "Decimeters"},
                                                      {304.8, "Feet"},        {914.4, "Yards"},  {1000, "Meters"},
                                                      {1e6, "Kilometers"},    {1609344, "Miles"}};
-
-std::string PackedXz(std::string_view bytes) {
-  constexpr uint32_t kPreset = 1;  // higher ones take ten times as long for a few percent
-  std::string packed(lzma_stream_buffer_bound(bytes.size()), '\0');
-  size_t size = 0;
-  const lzma_ret result =
-      lzma_easy_buffer_encode(kPreset, LZMA_CHECK_CRC64, nullptr, reinterpret_cast<const uint8_t*>(bytes.data()),
-                              bytes.size(), reinterpret_cast<uint8_t*>(packed.data()), &size, packed.size());
-  if (result != LZMA_OK) throw WriteFailure{};
-  packed.resize(size);
-  return packed;
-}
 
 // The bodies of a part as their modeller keeps them. Its version stands before them too.
 std::string BodiesElement(std::string_view stream, int major) {
@@ -88,7 +75,7 @@ class Segments {
   // The elements of most segments are packed together.
   GraphOutput::Segment AddPacked(SegmentType type, std::string_view elements) {
     constexpr uint8_t kZlib = 2, kXz = 3;
-    const std::string packed = major_ >= 10 ? PackedXz(elements) : prc::Deflated(elements);
+    const std::string packed = major_ >= 10 ? PackXz(elements) : PackZlib(elements);
     const uint8_t packing = major_ >= 10 ? kXz : kZlib;
     Output out(major_);
     out.I32(packing);

@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "base/allowance.h"
-#include "kernel/formats/shared/archive.h"
+#include "base/packing.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::nx {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/allowance.h"
+#include "base/packing.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::nx {

@@ -148,7 +148,7 @@ bool IsParasolid(const Source& source) {
          source.Head().substr(0, 64).find(": TRANSMIT FILE") != std::string_view::npos;
 }
 
-void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model) try {
+void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   ProgressScope progress("Reading Parasolid file", 100);
   const Transmission file(source.Content());
@@ -156,11 +156,9 @@ void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& 
   if (progress.Step(10)) throw ReadFailure{};
   model.unit = 1, model.unit_from_cad = true;
   Reader(file, options).Read(source.Title(), progress, model);
-} catch (const Unreadable&) {
-  throw ReadFailure{};
 }
 
-std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre) try {
+std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre) {
   const OcctMessages messages;
   const Transmission file(stream);
   ReportEnd(file);
@@ -174,8 +172,6 @@ std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, doub
   }
   bodies.ReportLosses();
   return items;
-} catch (const Unreadable&) {
-  throw ReadFailure{};
 }
 
 }  // namespace kvn::kernel

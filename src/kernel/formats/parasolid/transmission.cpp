@@ -1,23 +1,19 @@
 #include "kernel/formats/parasolid/transmission.h"
 
 #include <algorithm>
-#include <bit>
 #include <charconv>
-#include <cstring>
 #include <limits>
 
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel {
 namespace {
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
 constexpr double kUnsetReal = -3.14158e13, kUnsetWhole = -32764;  // as binary files have them
-
-struct Damaged {};  // from here on the file makes no sense
 
 // Numbers end with a blank, letters with nothing. Lines end anywhere.
 class TextInput {
@@ -64,7 +60,7 @@ class TextInput {
     const char* const end = text_.data() + text_.size();
     double value = 0;
     const auto [rest, error] = std::from_chars(text_.data() + at_, end, value);
-    if (error != std::errc() && error != std::errc::result_out_of_range) throw Damaged();
+    if (error != std::errc() && error != std::errc::result_out_of_range) throw Unreadable{"a number expected"};
     at_ = rest - text_.data();
     if (Peek() == ' ') ++at_;
     return value;
@@ -81,7 +77,7 @@ class TextInput {
 
  private:
   char Take() {
-    if (at_ >= text_.size()) throw Damaged();
+    if (at_ >= text_.size()) throw Unreadable{"the file ends"};
     return text_[at_++];
   }
 
@@ -103,26 +99,24 @@ double FromVax(uint64_t bits) {
 
 class BinaryInput {
  public:
-  BinaryInput(std::string_view content, bool is_little, bool is_vax)
-      : content_(content), is_little_(is_little), is_vax_(is_vax) {}
+  BinaryInput(std::string_view content, bool is_little, bool is_vax) : rest_(content, !is_little), is_vax_(is_vax) {}
 
   void SetVersion(int) {}
-  size_t Left() const { return content_.size() - at_; }
+  size_t Left() const { return rest_.left(); }
 
-  char Letter() { return static_cast<char>(Take<uint8_t>()); }
-  char Peek() const { return at_ < content_.size() ? content_[at_] : '\0'; }
-  bool Logical() { return Take<uint8_t>() != 0; }
-  double Byte() { return Take<uint8_t>(); }
-  double Short() { return OrUnset(static_cast<int16_t>(Take<uint16_t>())); }
-  double Whole() { return OrUnset(static_cast<int32_t>(Take<uint32_t>())); }
+  char Letter() { return rest_.Get<char>(); }
+  char Peek() const { return rest_.left() > 0 ? rest_.rest()[0] : '\0'; }
+  bool Logical() { return Letter() != 0; }
+  double Byte() { return rest_.Get<uint8_t>(); }
+  double Short() { return OrUnset(rest_.Get<int16_t>()); }
+  double Whole() { return OrUnset(rest_.Get<int32_t>()); }
   double Real() {
-    const uint64_t bits = Take<uint64_t>();
-    const double value = is_vax_ ? FromVax(bits) : std::bit_cast<double>(bits);
+    const double value = is_vax_ ? FromVax(rest_.Get<uint64_t>()) : rest_.Get<double>();
     return std::abs(value / kUnsetReal - 1) < 1e-12 ? kUnset : value;
   }
   double Index() {  // one short where that is enough
-    int low = static_cast<int16_t>(Take<uint16_t>()), high = 0;
-    if (low < 0) low = -low, high = static_cast<int16_t>(Take<uint16_t>());
+    int low = rest_.Get<int16_t>(), high = 0;
+    if (low < 0) low = -low, high = rest_.Get<int16_t>();
     return high * 32767. + low - 1;
   }
   void Reals(double* values, size_t count) {
@@ -132,21 +126,8 @@ class BinaryInput {
  private:
   static double OrUnset(int32_t value) { return value == kUnsetWhole ? kUnset : value; }
 
-  template <class Bits>
-  Bits Take() {
-    if (Left() < sizeof(Bits)) throw Damaged();
-    unsigned char bytes[sizeof(Bits)];
-    std::memcpy(bytes, content_.data() + at_, sizeof(Bits));
-    at_ += sizeof(Bits);
-    if (is_little_) std::reverse(std::begin(bytes), std::end(bytes));
-    Bits bits = 0;
-    for (const unsigned char byte : bytes) bits = static_cast<Bits>(static_cast<uint64_t>(bits) << 8 | byte);
-    return bits;
-  }
-
-  const std::string_view content_;
-  size_t at_ = 0;
-  const bool is_little_, is_vax_;
+  Bytes rest_;
+  bool is_vax_;
 };
 
 // The part after an underscore, and the first before any.
@@ -170,18 +151,17 @@ class NodeReader {
   NodeReader(Input& input, Transmission& file, int version) : input_(input), file_(file), version_(version) {}
 
   void ReadHeader() {
-    file_.creator_ = String(static_cast<size_t>(input_.Short()));
+    file_.creator_ = String(input_.Short());
     const size_t version = file_.creator_.find_last_not_of("0123456789") + 1;
     int modeller = 0;
     std::from_chars(file_.creator_.data() + version, file_.creator_.data() + file_.creator_.size(), modeller);
     input_.SetVersion(modeller);
-    const std::string schema = String(static_cast<size_t>(input_.Whole()));
-    if (!schema.starts_with("SCH_")) throw Damaged();
+    const std::string schema = String(input_.Whole());
+    if (!schema.starts_with("SCH_")) throw Unreadable{"no schema"};
     if (version_ == 0) version_ = PartOf(schema, 2);
     describes_itself_ = PartOf(schema, 3) != 0;
     if (describes_itself_) input_.Short();  // how many types there are
-    user_fields_ = input_.Whole();
-    if (!(user_fields_ >= 0 && user_fields_ <= 16)) throw Damaged();
+    user_fields_ = CheckedCount(input_.Whole(), 16);
   }
 
   int Version() const { return version_; }
@@ -192,16 +172,15 @@ class NodeReader {
     while (true) {
       const double type = input_.Short();
       if (type == kEnd) break;
-      if (!(type > kEnd && type < 0x8000)) throw Damaged();
+      if (!(type > kEnd && type < 0x8000)) throw Unreadable{"an unknown node"};
       ReadNode(LayoutFor(static_cast<uint16_t>(type)));
     }
     file_.is_whole_ = true;
   }
 
  private:
-  std::string String(size_t length) {
-    if (length > input_.Left()) throw Damaged();
-    std::string text(length, ' ');
+  std::string String(double length) {
+    std::string text(CheckedCount(length, input_.Left()), ' ');
     for (char& c : text) c = input_.Letter();
     return text;
   }
@@ -211,7 +190,7 @@ class NodeReader {
     if (layout) return *layout;
     std::optional<NodeLayout> known = LayoutOf(type, describes_itself_ ? kBaseVersion : version_);
     if (describes_itself_) known = Described(type, known);
-    if (!known) throw Damaged();
+    if (!known) throw Unreadable{"an unknown node"};
     layout = std::make_unique<NodeLayout>(std::move(*known));
     return *layout;
   }
@@ -224,8 +203,8 @@ class NodeReader {
     if (count == kUnchanged) return base;
     NodeLayout layout{type, {}};
     if (kSteps.find(input_.Peek()) == std::string_view::npos) {
-      String(static_cast<size_t>(input_.Byte()));  // its name
-      String(static_cast<size_t>(input_.Byte()));  // what it is
+      String(input_.Byte());  // its name
+      String(input_.Byte());  // what it is
       for (int i = 0; i < count; ++i) layout.Add(DescribedField());
       return layout;
     }
@@ -236,21 +215,20 @@ class NodeReader {
         layout.Add(DescribedField());
         continue;
       }
-      if ((step != 'C' && step != 'D') || !base || next >= base->fields.size()) throw Damaged();
+      if ((step != 'C' && step != 'D') || !base || next >= base->fields.size()) throw Unreadable{"an unknown node"};
       if (step == 'C') layout.Add(base->fields[next]);
       ++next;
     }
   }
 
   NodeField DescribedField() {
-    const std::string name = String(static_cast<size_t>(input_.Byte()));
+    const std::string name = String(input_.Byte());
     NodeField field{FieldName::Of(name), 'p'};
     const bool is_pointer = input_.Short() != 0;
-    const double count = input_.Index();
-    if (!(count >= 0 && count < 0x10000)) throw Damaged();
+    const size_t count = CheckedCount(input_.Index(), 0xffff);
     if (!is_pointer) {
-      const std::string type = String(static_cast<size_t>(input_.Byte()));
-      if (type.size() != 1) throw Damaged();
+      const std::string type = String(input_.Byte());
+      if (type.size() != 1) throw Unreadable{"an unknown field"};
       field.type = type[0];
     }
     // 0 is for a single value, 1 for as many as the node says. Some of these aren't there, only their number is.
@@ -260,14 +238,14 @@ class NodeReader {
   }
 
   void ReadNode(const NodeLayout& layout) {
-    const double repeated = layout.IsVariable() ? input_.Whole() : 0;
-    const double index = input_.Index();
-    if (!(repeated >= 0 && repeated <= input_.Left()) || !(index >= 1 && index < 0x80000000)) throw Damaged();
+    const size_t repeated = layout.IsVariable() ? CheckedCount(input_.Whole(), input_.Left()) : 0;
+    const size_t index = CheckedCount(input_.Index(), 0x7fffffff);
+    if (index == 0) throw Unreadable{"a node without number"};
     const Transmission::Record record{&layout, file_.values_.size(), static_cast<uint32_t>(repeated)};
     for (const NodeField& field : layout.fields)
       for (uint32_t i = field.count ? field.count : record.repeated; i > 0; --i) ReadValue(field.type);
     if (IsVisible(layout.type))
-      for (int i = 0; i < user_fields_; ++i) input_.Whole();
+      for (size_t i = 0; i < user_fields_; ++i) input_.Whole();
     file_.nodes_.try_emplace(static_cast<uint32_t>(index), record);
   }
 
@@ -309,14 +287,14 @@ class NodeReader {
       case NodeField::kAbsent:
         return;
     }
-    throw Damaged();
+    throw Unreadable{"an unknown field"};
   }
 
   Input& input_;
   Transmission& file_;
   int version_;
   bool describes_itself_ = false;
-  double user_fields_ = 0;
+  size_t user_fields_ = 0;
 };
 
 // Behind the lines for people, which not all files have.
@@ -344,7 +322,7 @@ void Transmission::Read(const Input& content) {
                           [&](int version) { return std::abs(version - reader.Version()); });
       }
       reader.ReadNodes();
-    } catch (const Damaged&) {
+    } catch (const Unreadable&) {
       // What came before it is there.
     }
     if (attempt.nodes_.size() <= most) continue;

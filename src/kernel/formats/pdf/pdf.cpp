@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/packing.h"
 #include "base/report.h"
-#include "kernel/formats/prc/deflate.h"
 
 namespace kvn::kernel {
 namespace {
 
-constexpr size_t kLargestStream = size_t{1} << 32;
 constexpr auto npos = std::string_view::npos;
 constexpr std::string_view kWhiteSpace = " \t\n\r\f\v", kDelimiters = " \t\n\r\f\v/<>[]()";
 
@@ -77,6 +76,7 @@ bool IsEncrypted(std::string_view pdf) { return !ValueOf(pdf, "/Encrypt").empty(
 std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
   if (IsEncrypted(pdf)) return {};
   std::vector<Pdf3DStream> streams;
+  Allowance allowance(pdf.size());
   size_t begin = 0;  // behind the stream before
   for (size_t line = 0; line < pdf.size();) {
     const size_t line_end = pdf.find('\n', line);
@@ -93,9 +93,9 @@ std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
     if (subtype == "/PRC" || subtype == "/U3D") {
       Pdf3DStream& stream = streams.emplace_back(Pdf3DStream{subtype == "/PRC", {}});
       if (IsDeflated(*dictionary)) {
-        auto inflated = prc::Inflated(data, kLargestStream);
-        if (!inflated) return {};
-        stream.data = std::move(*inflated);
+        auto unpacked = UnpackZlib(data, allowance);
+        if (!unpacked) return {};
+        stream.data = std::move(*unpacked);
       } else {
         stream.data = data;
       }

@@ -31,7 +31,7 @@ void ValueFields(S& s, AttributeValue& value) {
     else if (type == Real) value.value.template emplace<RealValue>();
     else if (type == Time || type == LongTime) value.value.template emplace<TimeValue>();
     else if (type == String) value.value.template emplace<std::string>();
-    else throw Damage();
+    else throw Unreadable{"an unknown attribute"};
     if (type == LongTime) s.Int(0);
   }
   if (auto* integer = std::get_if<int32_t>(&value.value)) s.Int(*integer);
@@ -275,7 +275,7 @@ void Placement3d(In& s, Ref<Transformation>& transformation) {
     for (double& value : matrix.m) value = s.bits.Double();
     transformation = MakeTransformation(matrix);
   } else {
-    throw Damage();
+    throw Unreadable{"an unknown transformation"};
   }
   s.End(code);
 }

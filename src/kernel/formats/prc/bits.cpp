@@ -138,11 +138,13 @@ void BitWriter::Append(const BitWriter& other) {
   if (other.used_) Bits(static_cast<uint8_t>(bytes[other.size_]) >> (8 - other.used_), other.used_);
 }
 
+void BitReader::Refuse() { throw Unreadable{"bits without sense"}; }
+
 int32_t BitReader::Int() {
   uint32_t value = 0;
   int shift = 0;
   while (Bit()) {
-    if (shift == 32) throw Damage();
+    if (shift == 32) throw Unreadable{"a number that is too long"};
     value |= static_cast<uint32_t>(Bits(8)) << shift;
     shift += 8;
   }
@@ -179,7 +181,7 @@ double BitReader::Double() {
         for (const uint64_t same = bytes & 0xff; left > (back ? 1 : 0); --left) bytes = bytes << 8 | same;
         if (back) bytes = bytes << 8 | rest >> 56, used += 8, left = 0;
       } else {
-        if (back > 7 - left) throw Damage();
+        if (back > 7 - left) throw Unreadable{"a number without sense"};
         bytes = bytes << 8 | (bytes >> (8 * (back - 1)) & 0xff), --left;
       }
     }
@@ -187,7 +189,7 @@ double BitReader::Double() {
     value |= bytes & kMantissa;
   }
   const double result = std::bit_cast<double>(value);
-  if (!std::isfinite(result)) throw Damage();
+  if (!std::isfinite(result)) throw Unreadable{"a number without sense"};
   return result;
 }
 

@@ -7,10 +7,9 @@
 #include <string>
 #include <string_view>
 
-namespace kvn::kernel::prc {
+#include "kernel/bodies/unreadable.h"
 
-// Thrown for data that can't be read on.
-struct Damage {};
+namespace kvn::kernel::prc {
 
 class BitWriter {
  public:
@@ -47,6 +46,7 @@ class BitWriter {
   int used_ = 0;  // bits of the next byte
 };
 
+// Throws Unreadable for what makes no sense.
 class BitReader {
  public:
   // Behind the bytes at least kPadding more must be readable. Some writers leave out the last bytes when they are 0, so
@@ -69,7 +69,7 @@ class BitReader {
       if (!(bits >> (63 - 9 * i) & 1)) return Skip(9 * i + 1), value;
       value |= static_cast<uint32_t>(bits >> (55 - 9 * i) & 0xff) << (8 * i);
     }
-    if (bits >> 27 & 1) throw Damage();
+    if (bits >> 27 & 1) Refuse();
     Skip(37);
     return value;
   }
@@ -79,7 +79,7 @@ class BitReader {
 
   size_t position() const { return position_; }
   void MoveTo(size_t position) {
-    if (position > end_ || position > block_end_) throw Damage();
+    if (position > end_ || position > block_end_) Refuse();
     position_ = position;
   }
   size_t BitsLeft() const { return position_ < end_ ? end_ - position_ : 0; }
@@ -101,7 +101,7 @@ class BitReader {
   // A number of things that follow, each taking some bits at least: no more than there is data for.
   uint32_t Count(size_t least_bits) {
     const uint32_t count = Uint();
-    if (count * uint64_t{least_bits} > BitsLeft() + 16) throw Damage();
+    if (count * uint64_t{least_bits} > BitsLeft() + 16) Refuse();
     return count;
   }
 
@@ -116,8 +116,10 @@ class BitReader {
   void Skip(int count) {
     position_ += count;
     if (position_ > block_end_) position_ = block_end_;
-    if (position_ > end_ + 64) throw Damage();
+    if (position_ > end_ + 64) Refuse();
   }
+
+  [[noreturn]] static void Refuse();  // not inline: all that reads bits is
 
   const char* data_;
   size_t end_, position_ = 0, block_end_ = SIZE_MAX;

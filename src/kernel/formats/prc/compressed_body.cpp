@@ -69,7 +69,7 @@ class BodyReader {
     tolerance_ = s_.bits.Double();
     width_ = static_cast<int>(s_.bits.Bits(5));
     width_ = static_cast<int>(s_.bits.Bits(width_));
-    if (width_ > 32) throw Damage();
+    if (width_ > 32) throw Unreadable{"numbers that are too long"};
     in_face_ = true;
     next_vertex_[1] = static_cast<uint32_t>(s_.bits.Bits(width_));
     next_wire_[1] = static_cast<uint32_t>(s_.bits.Bits(width_));
@@ -97,7 +97,7 @@ class BodyReader {
 
   Ref<Body> ReadWire() {
     tolerance_ = s_.bits.Double();
-    if (!s_.bits.Bit()) throw Damage();
+    if (!s_.bits.Bit()) throw Unreadable{"a curve expected"};
     Wire wire;
     ReadWire(wire, true);
     if (!wire.curve) return nullptr;
@@ -112,7 +112,7 @@ class BodyReader {
   Ref<Vertex> ReadVertex() {
     if (in_face_ && !s_.bits.Bit()) {
       const auto known = vertices_.find(static_cast<uint32_t>(s_.bits.Bits(width_)));
-      if (known == vertices_.end()) throw Damage();
+      if (known == vertices_.end()) throw Unreadable{"a reference to nothing"};
       return known->second;
     }
     return NewVertex(s_.Point(tolerance_ / 100));
@@ -127,7 +127,7 @@ class BodyReader {
 
   Wire& Known(uint32_t number) {
     const auto known = wires_.find(number);
-    if (known == wires_.end()) throw Damage();
+    if (known == wires_.end()) throw Unreadable{"a reference to nothing"};
     return known->second;
   }
 
@@ -144,7 +144,7 @@ class BodyReader {
   }
 
   void ReadWire(Wire& wire, bool with_curve_bit) {
-    if (with_curve_bit && !s_.bits.Bit()) throw Damage();
+    if (with_curve_bit && !s_.bits.Bit()) throw Unreadable{"a curve that refers to another"};
     uint64_t type = s_.bits.Bits(2);
     if (type == 3) type = 12 + s_.bits.Bits(2);
     if (type == CircleType) return ReadCircle(wire, true);
@@ -157,7 +157,7 @@ class BodyReader {
     } else if (type == CompositeType) {
       wire.curve = ReadComposite();
     } else {
-      throw Damage();
+      throw Unreadable{"an unknown curve"};
     }
   }
 
@@ -193,7 +193,7 @@ class BodyReader {
   // Cubic arcs from point to point.
   Ref<Curve> ReadHermite(Vec3 a, Vec3 b) {
     const auto count = static_cast<size_t>(s_.bits.Bits(static_cast<int>(s_.bits.Bits(4))));
-    if (count < 2) throw Damage();
+    if (count < 2) throw Unreadable{"a curve without points"};
     const double unit = tolerance_ / 2;
     const auto vector = [&](uint64_t width) { return width > 30 ? s_.Vector() : s_.Vector(width, unit); };
     std::vector<Vec3> points{a}, tangents;
@@ -229,7 +229,7 @@ class BodyReader {
         const auto [wire, is_new] = ReadReference();
         part = wire->curve, forward = is_new;
       } else {
-        if (!s_.bits.Bit()) throw Damage();
+        if (!s_.bits.Bit()) throw Unreadable{"a curve expected"};
         const In::Level level(in_);
         Wire wire;
         ReadWire(wire, true);
@@ -259,7 +259,7 @@ class BodyReader {
     // A damaged file can name a curve that isn't complete yet.
     void Check() const {
       for (const Use& use : uses)
-        if (!use.wire->start || !use.wire->end) throw Damage();
+        if (!use.wire->start || !use.wire->end) throw Unreadable{"an edge without ends"};
     }
   };
 
@@ -275,7 +275,7 @@ class BodyReader {
           loop.uses.push_back({&ReadNew(false), true});
         } else {
           const uint64_t end = s_.bits.Bits(4);
-          if (end > 1) throw Damage();
+          if (end > 1) throw Unreadable{"a loop without an end"};
           more = end == 0;
           loop.Check();
           break;
@@ -339,7 +339,7 @@ class BodyReader {
     auto shell = Make<Shell>();
     const bool is_single = s_.bits.Bit();
     const uint32_t count = is_single ? 1 : s_.SizedUint();
-    if (count > s_.bits.BitsLeft() / 5 + 4) throw Damage();
+    if (count > s_.bits.BitsLeft() / 5 + 4) throw Unreadable{"a list ends too early"};
     std::vector<std::pair<Ref<Face>, Sense>> stored;
     size_t iso_count = 0;
     for (uint32_t i = 0; i < count; ++i) {
@@ -350,7 +350,7 @@ class BodyReader {
     size_t next_iso = 0, next_other = iso_count;
     for (uint32_t i = 0; i < count; ++i) {
       size_t& next = s_.bits.Bit() ? next_iso : next_other;
-      if (next >= stored.size()) throw Damage();
+      if (next >= stored.size()) throw Unreadable{"too few poles"};
       const auto& [face, sense] = stored[next++];
       shell->Add(face.get(), sense);
       faces_.push_back(face);
@@ -359,9 +359,9 @@ class BodyReader {
   }
 
   std::pair<Ref<Face>, Sense> ReadFace() {
-    if (s_.bits.Bit()) throw Damage();  // a curve
+    if (s_.bits.Bit()) throw Unreadable{"a curve among surfaces"};
     const auto type = static_cast<int>(s_.bits.Bits(4));
-    if (type < IsoPlane || type > AnaGeneric) throw Damage();
+    if (type < IsoPlane || type > AnaGeneric) throw Unreadable{"an unknown surface"};
     is_iso_ = type <= IsoNurbs;
     if (type == IsoNurbs) return ReadNurbsFace();
 

@@ -18,7 +18,7 @@ class ShortNumbers {
   explicit ShortNumbers(In& s) : bits(s.bits) {}
 
   double Signed(uint64_t count, double unit) {
-    if (count > 56) throw Damage();
+    if (count > 56) throw Unreadable{"a number that is too long"};
     if (count < 2) return bits.Bits(static_cast<int>(count)), 0;
     const bool negative = bits.Bit();
     const double value = static_cast<double>(bits.Bits(static_cast<int>(count) - 1)) * unit;

@@ -41,7 +41,7 @@ float SingleFloat(BitReader& bits) {
 }
 
 std::vector<bool> Flags(BitReader& bits, size_t count) {
-  if (count > bits.BitsLeft() + 16) throw Damage();
+  if (count > bits.BitsLeft() + 16) throw Unreadable{"a mesh ends too early"};
   std::vector<bool> flags(count);
   for (size_t i = 0; i < count; ++i) flags[i] = bits.Bit();
   return flags;
@@ -71,11 +71,12 @@ Stored ReadStored(In& s, Tessellation3D& mesh) {
   const size_t triangles = m.triangle_faces.size();
   int32_t last_face = -1;
   for (const int32_t face : m.triangle_faces) {
-    if (face < 0) throw Damage();
+    if (face < 0) throw Unreadable{"a face that is missing"};
     last_face = std::max(last_face, face);
   }
   m.face_count = static_cast<uint32_t>(last_face + 1);
-  if (m.face_count > 4 * triangles + 1000 || m.edge_status.size() < triangles) throw Damage();
+  if (m.face_count > 4 * triangles + 1000 || m.edge_status.size() < triangles)
+    throw Unreadable{"a face that is missing"};
   m.is_reference = Flags(bits, bits.Uint());
   const auto reference_count = std::count(m.is_reference.begin(), m.is_reference.end(), true);
   m.references = ReadIndexes(bits, reference_count > 3 ? Packing::Packed : Packing::Plain);
@@ -86,7 +87,7 @@ Stored ReadStored(In& s, Tessellation3D& mesh) {
     s.Byte(0);
   } else {
     s.Byte(m.angle_width);
-    if (m.angle_width < 1 || m.angle_width > 16) throw Damage();
+    if (m.angle_width < 1 || m.angle_width > 16) throw Unreadable{"angles of a mesh"};
     m.normal_bits = Flags(bits, bits.Uint());
     m.angles = ReadArray(bits, m.angle_width, true);
     m.is_planar = Flags(bits, m.face_count);
@@ -105,7 +106,7 @@ class Queue {
  public:
   explicit Queue(const V& values) : values_(values) {}
   auto Next() {
-    if (next_ == values_.size()) throw Damage();
+    if (next_ == values_.size()) throw Unreadable{"a mesh ends too early"};
     return values_[next_++];
   }
 
@@ -149,7 +150,7 @@ class Normals {
       size_t width = 1, back = 0;
       while ((size_t{1} << (width - 1)) + 1 < known.normals.size()) ++width;
       for (size_t i = 0; i < width; ++i) back |= size_t{bits_.Next()} << i;
-      if (back >= known.normals.size()) throw Damage();
+      if (back >= known.normals.size()) throw Unreadable{"a normal that is missing"};
       return known.normals[known.normals.size() - 1 - back];
     }
     known.normals.push_back(New(corners));
@@ -236,7 +237,7 @@ class Chains {
 
   uint32_t Reference() {
     const int32_t index = references_.Next();
-    if (index < 0 || static_cast<size_t>(index) >= vertices_.size()) throw Damage();
+    if (index < 0 || static_cast<size_t>(index) >= vertices_.size()) throw Unreadable{"a vertex that is missing"};
     return static_cast<uint32_t>(index);
   }
   Vec3 Offset() {

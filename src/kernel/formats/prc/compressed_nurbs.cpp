@@ -86,9 +86,10 @@ Ref<SurfaceNurbs> ReadCompressedNurbs(In& in, double tolerance) {
   s.bits.Bits(2);  // closed in u, in v
   const int64_t u_count = int64_t{KnotCount(u_multiplicities)} - surface->u_degree - 1;
   const int64_t v_count = int64_t{KnotCount(v_multiplicities)} - surface->v_degree - 1;
-  if (u_stored < 2 || v_stored < 2 || u_count < 2 || v_count < 2) throw Damage();
+  if (u_stored < 2 || v_stored < 2 || u_count < 2 || v_count < 2) throw Unreadable{"poles of a spline"};
   constexpr int64_t kMostPoints = 1'000'000;
-  if (u_count > kMostPoints / v_count || static_cast<size_t>(u_count * v_count) > s.bits.BitsLeft()) throw Damage();
+  if (u_count > kMostPoints / v_count || static_cast<size_t>(u_count * v_count) > s.bits.BitsLeft())
+    throw Unreadable{"poles of a spline"};
 
   const double unit = tolerance / 5;
   const uint64_t border_width = s.bits.Bits(20) + 1, width = s.bits.Bits(20) + 1;

@@ -125,7 +125,7 @@ void ViewFields(S& s, DrawingView& view);
 void System(Out& s, DrawingBlock& block) { s.Uint(s.file.System(block.coordinate_system())); }
 void System(In& s, DrawingBlock& block) {
   CoordinateSystem* const system = Loader::At(s.file.systems, s.bits.Uint()).get();
-  if (system && !block.SetCoordinateSystem(system)) throw Damage();
+  if (system && !block.SetCoordinateSystem(system)) throw Unreadable{"a coordinate system within itself"};
 }
 
 template <class S>

@@ -139,7 +139,7 @@ void ValueFields(S& s, Feature& feature) {
   list(std::integral_constant<size_t, 2>(), [&](auto& v) { s.Doubles(v); });
   list(std::integral_constant<size_t, 3>(), [&](auto& v) { s.List(v, 1, [&](std::string& text) { s.Text(text); }); });
   list(std::integral_constant<size_t, 4>(), [&](int32_t& value) { s.Int(value); });
-  if (kind >= std::variant_size_v<std::decay_t<decltype(values)>>) throw Damage();
+  if (kind >= std::variant_size_v<std::decay_t<decltype(values)>>) throw Unreadable{"an unknown kind of value"};
 }
 
 template <class S>
@@ -174,7 +174,7 @@ void GroupFields(S& s, std::vector<Ref<ConstraintGroup>>& groups) {
       s.Uint(constraint.code), s.Uint(constraint.state);
       uint32_t form = constraint.form;
       s.Uint(form);
-      if (form >= Constraint::kFormCount) throw Damage();
+      if (form >= Constraint::kFormCount) throw Unreadable{"an unknown constraint"};
       constraint.form = static_cast<Constraint::Form>(form);
       Links(s, constraint.linked_items);
       for (int32_t& integer : constraint.integers) s.Int(integer);

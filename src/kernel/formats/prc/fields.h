@@ -162,7 +162,7 @@ class In : public Fields<In> {
   void Text(std::string& text) { text = bits.Text(); }
   void Text(std::string_view) { bits.Text(); }
   void Code(uint32_t code) {
-    if (bits.Uint() != code) throw Damage();
+    if (bits.Uint() != code) throw Unreadable{"something else expected"};
   }
   size_t Count(size_t, size_t least_bits) { return bits.Count(least_bits); }
 
@@ -192,7 +192,7 @@ class In : public Fields<In> {
   // Entities nest, and hostile files nest them deeply.
   struct Level {
     explicit Level(In& in) : in(in) {
-      if (++in.depth_ > 200) throw Damage();
+      if (++in.depth_ > 200) throw Unreadable{"too deep"};
     }
     ~Level() { --in.depth_; }
     In& in;
@@ -235,7 +235,7 @@ void OneOf(S& s, R& object, F&& f) {
     s.End(code);
     return true;
   };
-  if (code && !(try_kind(std::type_identity<Ts>()) || ...)) throw Damage();
+  if (code && !(try_kind(std::type_identity<Ts>()) || ...)) throw Unreadable{"something else expected"};
 }
 
 }  // namespace kvn::kernel::prc

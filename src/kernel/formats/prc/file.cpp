@@ -1,15 +1,16 @@
 // The file around the sections: headers, offsets, and the entity that stands for the model.
 #include <algorithm>
 #include <cstring>
-#include <ranges>
 #include <set>
 #include <stdexcept>
 
+#include "base/packing.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/prc/deflate.h"
 #include "kernel/formats/prc/entities.h"
 #include "kernel/formats/prc/schema.h"
+#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/model/node_names.h"
 #include "kernel/model/place.h"
 #include "kernel/model/scene_size.h"
@@ -31,31 +32,6 @@ void Put(std::string& bytes, uint32_t value) {
 void Put(std::string& bytes, const FileId& id) {
   for (const uint32_t part : id) Put(bytes, part);
 }
-
-class Bytes {
- public:
-  Bytes(std::string_view all, size_t position) : all_(all), position_(position) {}
-
-  uint32_t Number() {
-    uint32_t value = 0;
-    for (const char byte : Take(4) | std::views::reverse) value = value << 8 | static_cast<uint8_t>(byte);
-    return value;
-  }
-  FileId Id() {
-    FileId id;
-    for (uint32_t& part : id) part = Number();
-    return id;
-  }
-  std::string_view Take(size_t size) {
-    if (position_ > all_.size() || size > all_.size() - position_) throw Damage();
-    position_ += size;
-    return all_.substr(position_ - size, size);
-  }
-
- private:
-  std::string_view all_;
-  size_t position_;
-};
 
 // From the content, so that the same model gives the same file.
 FileId IdOf(std::string_view salt, std::span<const std::string> contents) {
@@ -202,30 +178,30 @@ void ReadModel(In& s, ModelFile& model) {
 
 class FileReader {
  public:
-  explicit FileReader(std::string_view bytes) : bytes_(bytes) {}
+  explicit FileReader(std::string_view bytes) : bytes_(bytes), allowance_(bytes.size()) {}
 
   void Read(const LoadOptions& options, ModelFile& model) {
-    Bytes head(bytes_, 3);
-    head.Number();
-    const uint32_t version = head.Number();
-    head.Id(), head.Id();
-    const uint32_t count = head.Number();
-    if (!count || count > bytes_.size() / 48) throw Damage();
+    Bytes head = From(3);
+    head.Pass(sizeof(uint32_t));
+    const auto version = head.Get<uint32_t>();
+    head.Pass(2 * sizeof(FileId));
+    const size_t count = head.Count(kLeastSize);
     ProgressScope progress("Reading PRC file", static_cast<int32_t>(count) + 1);
     std::vector<std::array<uint32_t, kSectionCount>> offsets(count);
     for (auto& sections : offsets) {
       auto& file = files_.emplace_back(std::make_unique<Loader>());
-      file->id = head.Id();
+      file->id = head.Get<FileId>();
       file->structures = &structures_;
+      file->allowance = &allowance_;
       structures_.try_emplace(file->id, file.get());
-      head.Number();
-      if (head.Number() != kSectionCount) throw Damage();
-      for (uint32_t& offset : sections) offset = head.Number();
+      head.Pass(sizeof(uint32_t));
+      if (head.Get<uint32_t>() != kSectionCount) throw Unreadable{"wrong count of sections"};
+      for (uint32_t& offset : sections) offset = head.Get<uint32_t>();
     }
-    const uint32_t model_offset = head.Number();
+    const auto model_offset = head.Get<uint32_t>();
     for (size_t i = 0; i < count; ++i) {
       ReadStructure(*files_[i], offsets[i], options);
-      if (progress.Step()) throw Damage();
+      if (progress.Step()) throw ReadFailure{};
     }
     for (const auto& file : files_)
       for (const auto& act : std::exchange(file->later, {})) act();
@@ -235,26 +211,33 @@ class FileReader {
     root.structures = &structures_;
     ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
     if (model.roots.empty()) TakeRoots(model);
-    if (model.roots.empty()) throw Damage();
+    if (model.roots.empty()) throw Unreadable{"no model"};
   }
 
  private:
+  static constexpr size_t kLeastSize = 48;  // of what the head says of a structure
+
+  Bytes From(size_t offset) const {
+    Bytes rest(bytes_);
+    rest.Pass(offset);
+    return rest;
+  }
+
   void ReadStructure(Loader& file, const std::array<uint32_t, kSectionCount>& offsets, const LoadOptions& options) {
-    Bytes header(bytes_, offsets[Header]);
-    if (header.Take(3) != "PRC") throw Damage();
-    header.Number();
-    file.version = header.Number();
-    header.Id(), header.Id();
-    for (uint32_t count = header.Number(); count > 0; --count) file.files.push_back(header.Take(header.Number()));
+    Bytes header = From(offsets[Header]);
+    if (header.Take(3) != "PRC") throw Unreadable{"no file structure"};
+    header.Pass(sizeof(uint32_t));
+    file.version = header.Get<uint32_t>();
+    header.Pass(2 * sizeof(FileId));
+    for (size_t count = header.Count(sizeof(uint32_t)); count > 0; --count)
+      file.files.push_back(header.Take(header.Get<uint32_t>()));
 
     ReadSection(file, offsets[Globals], [](In& s) { ReadSchemas(s), ReadGlobals(s); });
     // A mesh or body that can't be read costs what comes after it in its section, not the file.
     const auto try_section = [&](Section section, const char* what, void (*read)(In&)) {
-      try {
-        ReadSection(file, offsets[section], read);
-      } catch (const Damage&) {
-        Report(Severity::Warning, std::string("PRC: not all ") + what + " could be read");
-      }
+      Losses losses;
+      if (!losses.Try([&] { ReadSection(file, offsets[section], read); }))
+        Report(Severity::Warning, std::string("PRC: not all ") + what + " could be read (" + losses.why() + ")");
     };
     if (options.geometry || options.meshes) {  // what has no mesh gets it from its geometry
       try_section(Meshes, "meshes", ReadMeshes);
@@ -273,11 +256,8 @@ class FileReader {
 
   template <class F>
   void ReadSection(Loader& file, uint32_t offset, F&& read) {
-    if (offset >= bytes_.size()) throw Damage();
-    // What a section may grow to: far more than any honest one, far less than a hostile one could.
-    const size_t limit = (size_t{4} << 20) + 100 * bytes_.size();
-    auto bytes = Inflated(bytes_.substr(offset), limit);
-    if (!bytes) throw Damage();
+    auto bytes = UnpackZlib(From(offset).rest(), allowance_);
+    if (!bytes) throw Unreadable{"a damaged section"};
     const size_t size = bytes->size();
     bytes->append(BitReader::kPadding, '\0');
     In section(file, std::string_view(*bytes).substr(0, size));
@@ -294,6 +274,7 @@ class FileReader {
   }
 
   std::string_view bytes_;
+  Allowance allowance_;
   std::vector<std::unique_ptr<Loader>> files_;
   std::map<FileId, Loader*> structures_;
 };
@@ -322,7 +303,7 @@ std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options) {
 
   std::vector<std::string> sections(1);
   for (const Out* section : {&globals, &tree, &meshes, &bodies, &face_graphics})
-    sections.push_back(Deflated(section->bits.Bytes()));
+    sections.push_back(PackZlib(section->bits.Bytes()));
   const FileId structure = IdOf("structure", sections), file_id = IdOf("file", sections);
   const FileId application{};
   std::string& header = sections.front();
@@ -332,7 +313,7 @@ std::string WritePrc(const ModelFile& model, const PrcWriteOptions& options) {
   Put(header, static_cast<uint32_t>(file.files.size()));
   for (const std::string& content : file.files) Put(header, static_cast<uint32_t>(content.size())), header += content;
   WriteModel(model_section, const_cast<ModelFile&>(model), structure);
-  sections.push_back(Deflated(model_section.bits.Bytes()));
+  sections.push_back(PackZlib(model_section.bits.Bytes()));
 
   std::string bytes = "PRC";
   Put(bytes, kVersion), Put(bytes, kVersion);
@@ -364,7 +345,7 @@ bool IsPrc(const Source& source) {  // the name, then a small version number
 
 void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model) try {
   prc::FileReader(source.Content()).Read(options, model);
-} catch (const prc::Damage&) {
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 

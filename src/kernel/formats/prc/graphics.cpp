@@ -1,6 +1,6 @@
 // The tables of a file: colours, pictures, textures, materials, line patterns, styles, fill patterns and shared
 // coordinate systems. And what views need of the like: cameras, lights, scene parameters.
-#include "kernel/formats/prc/deflate.h"
+#include "base/packing.h"
 #include "kernel/formats/prc/entities.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/model/units.h"
@@ -30,7 +30,7 @@ void WritePicture(Out& s, uint32_t index) {
   if (PlaceOf(values.format) == std::size(kPictureFormats))
     values = Convert(values, PictureFormat::Png).value_or(PictureValues{PictureFormat::Png, {}, 0, 0});
   const std::string bytes(values.bytes.begin(), values.bytes.end());
-  s.file.files.push_back(IsRaw(values.format) ? Deflated(bytes) : bytes);
+  s.file.files.push_back(IsRaw(values.format) ? PackZlib(bytes) : bytes);
   s.Code(CodeOf<Picture>());
   Base(s, picture);
   s.Int(static_cast<int32_t>(PlaceOf(values.format)));
@@ -52,7 +52,7 @@ uint32_t ReadPicture(In& s) {
     values.format = kPictureFormats[format];
     if (IsRaw(values.format)) {
       const uint64_t size = uint64_t{values.width} * values.height * BytesPerPixel(values.format);
-      const std::string pixels = size <= (uint64_t{1} << 30) ? Inflated(bytes, size).value_or("") : "";
+      const std::string pixels = UnpackZlib(bytes, *s.file.allowance).value_or("");
       values.bytes.assign(pixels.begin(), pixels.end());
       values.bytes.resize(std::min<size_t>(values.bytes.size(), size));
       if (!IsSound(values)) values = {};
@@ -199,7 +199,7 @@ uint32_t ReadMaterial(In& s) {
     if (!head.attributes().empty()) Tables().materials.At(index)->CopyDetails(head);
     return index;
   }
-  if (code != CodeOf<TextureApplication>()) throw Damage();
+  if (code != CodeOf<TextureApplication>()) throw Unreadable{"an unknown texture"};
   TextureApplicationValues values;
   ApplicationFields(s, values);
   s.End(code);
@@ -504,7 +504,7 @@ void ReadGlobals(In& s) {
   read(file.fill_patterns, [](In& in) {
     Ref<FillPattern> pattern;
     PatternFields(in, pattern);
-    if (!pattern) throw Damage();
+    if (!pattern) throw Unreadable{"a fill pattern that is missing"};
     return Tables().fill_patterns.Add(std::move(pattern));
   });
   for (uint32_t count = s.bits.Count(16); count > 0; --count) {
@@ -572,7 +572,7 @@ void PublicLights(In& s, SceneDisplayParameters& scene) {
   };
   for (const bool has_emissive : {false, true}) try {
       if (read(has_emissive)) return;
-    } catch (const Damage&) {
+    } catch (const Unreadable&) {
     }
   read(false);
 }

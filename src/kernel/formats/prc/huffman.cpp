@@ -22,7 +22,7 @@ class Words {
   }
 
   bool Bit() {
-    if (position_ >> 5 >= words_.size()) throw Damage();
+    if (position_ >> 5 >= words_.size()) throw Unreadable{"packed numbers end too early"};
     const bool bit = words_[position_ >> 5] >> (position_ & 31) & 1;
     ++position_;
     return bit;
@@ -59,7 +59,7 @@ class Tree {
     uint32_t node = 0;
     do {
       node = nodes_[node].next[words.Bit()];
-      if (!node) throw Damage();
+      if (!node) throw Unreadable{"packed numbers end too early"};
     } while (nodes_[node].next[0] || nodes_[node].next[1]);
     return nodes_[node].value;
   }
@@ -76,23 +76,23 @@ std::vector<uint16_t> ReadPacked(BitReader& bits, int width) {
   Words words(bits);
   const uint32_t leaves = words.Bits(width + 1);
   const int length_width = static_cast<int>(words.Bits(8));
-  if (length_width > 32) throw Damage();
+  if (length_width > 32) throw Unreadable{"numbers that are too long"};
   Tree tree;
   for (uint32_t i = 0; i < leaves; ++i) {
     const auto value = static_cast<uint16_t>(words.Bits(width));
     const int length = static_cast<int>(words.Bits(length_width));
-    if (length > 32) throw Damage();
+    if (length > 32) throw Unreadable{"numbers that are too long"};
     tree.Add(words.Bits(length), length, value);
   }
   const uint32_t count = words.Bits(32);
-  if (count > words.BitsLeft()) throw Damage();
+  if (count > words.BitsLeft()) throw Unreadable{"packed numbers end too early"};
   std::vector<uint16_t> values(count);
   for (uint16_t& value : values) value = tree.Read(words);
   return values;
 }
 
 int32_t Signed(BitReader& bits, int width) {
-  if (width < 0 || width > 32) throw Damage();
+  if (width < 0 || width > 32) throw Unreadable{"numbers that are too long"};
   const bool negative = bits.Bit();
   const auto value = static_cast<int32_t>(bits.Bits(std::max(width - 1, 0)));
   return negative ? -value : value;

@@ -284,7 +284,7 @@ Ref<Markup> ReadMarkup(In& s) {
   if (!meaning) return markup;
   s.bits.MoveTo(start), s.name = name, s.graphics = graphics;
   markup = MakeMarkup(meaning);
-  if (MarkupFields(s, *markup)) throw Damage();
+  if (MarkupFields(s, *markup)) throw Unreadable{"an unknown annotation"};
   return markup;
 }
 

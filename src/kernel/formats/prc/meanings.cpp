@@ -236,10 +236,10 @@ void MembersOf(Members<In>& m, Ref<T>& object) {
       MembersOf(m, *made);
       object = std::move(made);
     } else {
-      throw Damage();
+      throw Unreadable{"an unknown object"};
     }
   });
-  if (place && !is_known) throw Damage();
+  if (place && !is_known) throw Unreadable{"an unknown object"};
 }
 
 template <class T>
@@ -283,7 +283,8 @@ uint32_t MeaningOf(const Markup& markup) { return Markups::PlaceOf(&markup); }
 
 Ref<Markup> MakeMarkup(uint32_t meaning) {
   Ref<Markup> markup;
-  if (!Markups::At(meaning, [&]<class T>(std::type_identity<T>) { markup = Make<T>(); })) throw Damage();
+  if (!Markups::At(meaning, [&]<class T>(std::type_identity<T>) { markup = Make<T>(); }))
+    throw Unreadable{"an unknown annotation"};
   return markup;
 }
 

@@ -63,7 +63,7 @@ void InformationFields(S& s, ProductInformation& i) {
   s.Uint(kind);
   if (!kind) return;
   if constexpr (S::kReads) {
-    if (kind > std::variant_size_v<ModellerInformation>) throw Damage();
+    if (kind > std::variant_size_v<ModellerInformation>) throw Unreadable{"an unknown modeller"};
     auto specific = std::make_shared<ModellerInformation>();
     WithAlternative(
         *specific, kind - 1, [&](auto& alternative) { Specific(s, alternative); },

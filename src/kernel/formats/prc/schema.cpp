@@ -61,14 +61,14 @@ class Program {
 
  private:
   uint32_t Take() {
-    if (next_ == tokens_.size()) throw Damage();
+    if (next_ == tokens_.size()) throw Unreadable{"a schema ends too early"};
     return tokens_[next_++];
   }
   bool IsNext(Token token) const { return next_ < tokens_.size() && tokens_[next_] == token; }
 
   // A statement that isn't run is passed by in the same way, without touching the data.
   void Statement(bool run) {
-    if (!steps_left_--) throw Damage();
+    if (!steps_left_--) throw Unreadable{"a schema without an end"};
     const In::Level level(s_);
     switch (Take()) {
       case For:
@@ -121,7 +121,7 @@ class Program {
   }
 
   double Expression(bool run) {
-    if (!steps_left_--) throw Damage();
+    if (!steps_left_--) throw Unreadable{"a schema without an end"};
     const In::Level level(s_);
     const uint32_t token = Take();
     switch (token) {
@@ -174,7 +174,7 @@ class Program {
   }
 
   double Binary(uint32_t token, bool run) {
-    if (token < Multiply || token > NotEqual) throw Damage();
+    if (token < Multiply || token > NotEqual) throw Unreadable{"an unknown step of a schema"};
     const double a = Expression(run), b = Expression(run);
     switch (token) {
       case Multiply:
@@ -227,7 +227,7 @@ class Program {
       std::vector<Ref<Attribute>> attributes;
       return Attributes(s_, attributes);
     }
-    throw Damage();
+    throw Unreadable{"an unknown step of a schema"};
   }
 
   In& s_;

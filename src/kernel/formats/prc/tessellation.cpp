@@ -21,7 +21,7 @@ void Colors(S& s, VertexColors& colors, bool* of_segments, F&& count) {
   if (of_segments) s.Bit(*of_segments);
   bool is_optimized = false;
   s.Bit(is_optimized);
-  if (is_optimized) throw Damage();  // nothing public tells how that looks
+  if (is_optimized) throw Unreadable{"an optimized mesh"};  // nothing public tells how that looks
   const size_t each = colors.BytesEach(), size = count() * each;
   std::vector<uint8_t>& bytes = colors.bytes;
   for (size_t i = 0; i < size; i += each) {
@@ -103,10 +103,10 @@ void AddNormals(Tessellation3D& mesh) {
       if (!(face.triangle_kinds & kind.bit) || next_size == face.triangulated_sizes.size()) continue;
       const bool is_triangle = kind.shape == TriangleKind::Triangle;
       for (uint32_t count = face.triangulated_sizes[next_size++]; count > 0; --count) {
-        if (!is_triangle && next_size == face.triangulated_sizes.size()) throw Damage();
+        if (!is_triangle && next_size == face.triangulated_sizes.size()) throw Unreadable{"a mesh ends too early"};
         const uint32_t corners = is_triangle ? 3 : face.triangulated_sizes[next_size++] & (kOneNormalMark - 1);
         const uint64_t used = uint64_t{corners} * (1 + kind.textured);
-        if (used > words.size() - at) throw Damage();
+        if (used > words.size() - at) throw Unreadable{"a mesh ends too early"};
         if (kind.one_normal) mesh.triangulated_indexes.push_back(0);
         for (uint32_t i = 0; i < corners; ++i) {
           if (!kind.one_normal) mesh.triangulated_indexes.push_back(0);
@@ -264,7 +264,7 @@ Ref<Tessellation> ReadTessellation(In& s) {
   else if (code == CodeOf<TessellationWire>()) read(Make<TessellationWire>(), Wire<In>);
   else if (code == CodeOf<TessellationMarkup>()) read(Make<TessellationMarkup>(), DrawingFields<In>);
   else if (code == kCompressedCode) result = ReadCompressedMesh(s);
-  else throw Damage();
+  else throw Unreadable{"an unknown mesh"};
   s.End(code);
   return result;
 }

@@ -213,7 +213,7 @@ class BodyReader {
       body->wire_edge = As<WireEdge>(Get().get());
       return body;
     }
-    if (code != CodeOf<BrepData>()) throw Damage();
+    if (code != CodeOf<BrepData>()) throw Unreadable{"an unknown kind of topology"};
     auto body = Make<BrepData>();
     const uint8_t box = Head(*body);
     for (uint32_t count = s_.bits.Count(2); count > 0; --count)
@@ -291,7 +291,7 @@ class BodyReader {
         return connex;
       }
     }
-    throw Damage();
+    throw Unreadable{"an unknown kind of topology"};
   }
 
   Interval Wire(Ref<Curve>& curve) {

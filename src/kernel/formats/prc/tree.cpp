@@ -37,7 +37,7 @@ void ItemContent(Out& s, RepresentationItem& item) {
 void ItemContent(In& s, RepresentationItem& item) {
   GraphicBase(s, item);
   CoordinateSystem* const system = Loader::At(s.file.systems, s.bits.Uint()).get();
-  if (system && !item.SetCoordinateSystem(system)) throw Damage();
+  if (system && !item.SetCoordinateSystem(system)) throw Unreadable{"a coordinate system within itself"};
   if (const Ref<Tessellation> mesh = Loader::At(s.file.meshes, s.bits.Uint())) item.SetTessellation(mesh.get());
   s.End(kItemBase);
 }
@@ -94,7 +94,7 @@ void HiddenItems(In& s, Items& items) {
     const uint32_t place = s.bits.Uint();
     while (all.size() < place && next != items.end()) all.push_back(std::move(*next++));
     Item(s, all.emplace_back());
-    if (!all.back()) throw Damage();
+    if (!all.back()) throw Unreadable{"an item that is missing"};
   }
   std::move(next, items.end(), std::back_inserter(all));
   items = std::move(all);
@@ -120,7 +120,7 @@ void DirectionFields(In& s, DirectionItem& item) {
   if (read(false)) return;
   try {
     if (read(true)) return;
-  } catch (const Damage&) {  // hosts may have made a direction of another length
+  } catch (const Unreadable&) {  // hosts may have made a direction of another length
   }
   s.name = name;
   read(false);
@@ -162,7 +162,7 @@ void SetFields(In& s, ItemSet& set) {
   });
   std::vector<RepresentationItem*> plain;
   for (const auto& item : items) plain.push_back(item.get());
-  if (!set.Assign(plain)) throw Damage();
+  if (!set.Assign(plain)) throw Unreadable{"a set within itself"};
 }
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/packing.h"
 #include "base/text.h"
-#include "kernel/formats/prc/deflate.h"
 
 namespace kvn::kernel::rhino {
 namespace {
@@ -94,8 +94,7 @@ std::string Chunk::Unpacked() {
   const bool is_packed = Flag();
   if (!is_packed) return std::string(Take(size));
   Chunk packed = Next();
-  if (!release_->allowance.Take(size)) throw Unreadable{"a list that is too long"};
-  auto bytes = prc::Inflated(packed.Take(packed.left()), size);
+  auto bytes = UnpackZlib(packed.Take(packed.left()), release_->allowance);
   if (!bytes || bytes->size() != size) throw Unreadable{"a damaged list"};
   return *std::move(bytes);
 }

@@ -12,6 +12,13 @@
 
 namespace kvn::kernel {
 
+// How many there are of something, as a file says: no more than there is room for.
+inline size_t CheckedCount(double count, size_t most) {
+  const size_t whole = count >= 0 && count <= static_cast<double>(most) ? static_cast<size_t>(count) : 0;
+  if (static_cast<double>(whole) != count) throw Unreadable{"a list ends too early"};
+  return whole;
+}
+
 // Throws Unreadable where they end too early.
 class Bytes {
  public:
@@ -19,6 +26,7 @@ class Bytes {
       : rest_(rest), has_high_byte_first_(has_high_byte_first) {}
 
   size_t left() const { return rest_.size(); }
+  std::string_view rest() const { return rest_; }
   std::string_view Take(size_t size) {
     if (size > rest_.size()) throw Unreadable{"it ends too early"};
     const std::string_view taken = rest_.substr(0, size);
@@ -35,15 +43,10 @@ class Bytes {
     return std::bit_cast<T>(bytes);
   }
   // How many there are of something that takes so many bytes at least.
-  size_t Count(size_t size_of_each) {
-    const auto count = Get<uint32_t>();
-    if (count > rest_.size() / size_of_each) throw Unreadable{"a list ends too early"};
-    return count;
-  }
+  size_t Count(size_t size_of_each) { return CheckedCount(Get<uint32_t>(), rest_.size() / size_of_each); }
   template <class T>
   std::vector<T> List(size_t count) {
-    if (count > rest_.size() / sizeof(T)) throw Unreadable{"a list ends too early"};
-    std::vector<T> values(count);
+    std::vector<T> values(CheckedCount(static_cast<double>(count), rest_.size() / sizeof(T)));
     for (T& value : values) value = Get<T>();
     return values;
   }

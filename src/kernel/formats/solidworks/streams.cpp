@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "base/packing.h"
 #include "base/text.h"
-#include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {

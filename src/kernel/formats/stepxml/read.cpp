@@ -1,8 +1,8 @@
 #include <cctype>
 
+#include "base/packing.h"
 #include "base/report.h"
 #include "base/text.h"
-#include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/formats/shared/unit_words.h"
@@ -210,7 +210,8 @@ bool IsStepXml(const Source& source) {
 
 void ReadStepXml(const Source& source, const LoadOptions& options, ModelFile& model) {
   std::optional<std::string> unpacked;
-  if (IsPacked(source) && !(unpacked = Gunzip(source.Content()))) throw ReadFailure{};
+  Allowance allowance(source.Content().size());
+  if (IsPacked(source) && !(unpacked = UnpackGzip(source.Content(), allowance))) throw ReadFailure{};
   const XmlTree xml(unpacked ? *unpacked : source.Content(), "uid");
   Reader reader(xml, options.step);
   const std::optional<double> unit = reader.Unit();

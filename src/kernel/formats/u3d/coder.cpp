@@ -147,13 +147,13 @@ std::string BlockReader::Text() {
 }
 
 void BlockReader::Skip(size_t size) {
-  if (is_coded_ || size > data_.size() - position_) throw Damage{};
+  if (is_coded_ || size > data_.size() - position_) throw Unreadable{"a block ends too early"};
   position_ += size;
 }
 
 void BlockReader::GetBytes(char* bytes, size_t size) {
   if (!is_coded_) {
-    if (size > data_.size() - position_) throw Damage{};
+    if (size > data_.size() - position_) throw Unreadable{"a block ends too early"};
     std::memcpy(bytes, data_.data() + position_, size);
     position_ += size;
     return;
@@ -177,7 +177,7 @@ uint32_t BlockReader::Range(uint32_t limit) {
     }
   }
   const uint32_t value = U32();
-  if (value >= limit && limit > 0) throw Damage{};
+  if (value >= limit && limit > 0) throw Unreadable{"a number beyond its limit"};
   return value;
 }
 
@@ -188,7 +188,8 @@ uint32_t BlockReader::Count(size_t bytes_each) {
 }
 
 void BlockReader::Need(uint64_t count, size_t bytes_each) const {
-  if (count > (data_.size() - std::min(position_, data_.size())) / bytes_each) throw Damage{};
+  if (count > (data_.size() - std::min(position_, data_.size())) / bytes_each)
+    throw Unreadable{"a block ends too early"};
 }
 
 void BlockReader::StartCoding() {
@@ -207,7 +208,7 @@ void BlockReader::Take(uint32_t below, uint32_t count, uint32_t total) {
 uint32_t BlockReader::NextBits(uint32_t count) {
   constexpr size_t kBeyondEnd = 16;  // the last values may lean on zeros that nobody wrote
   while (bit_count_ < count) {
-    if (position_ >= data_.size() + kBeyondEnd) throw Damage{};
+    if (position_ >= data_.size() + kBeyondEnd) throw Unreadable{"a block ends too early"};
     const uint64_t byte = position_ < data_.size() ? static_cast<uint8_t>(data_[position_]) : 0;
     bits_ |= byte << bit_count_;
     ++position_, bit_count_ += 8;

@@ -12,6 +12,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "kernel/bodies/unreadable.h"
+
 namespace kvn::kernel::u3d {
 
 // How often each symbol of a context has occurred. Symbol 0 announces one that is new.
@@ -99,10 +101,8 @@ class BlockWriter : private CoderState {
   uint32_t bit_count_ = 0;
 };
 
-struct Damage {};
-
 // Reads what a file says, whatever it says: beyond the end, and where values take more work than any real file asks for
-// its size, it throws Damage.
+// its size, it throws Unreadable.
 class BlockReader : private CoderState {
  public:
   // Without compression all values are plain.
@@ -139,7 +139,7 @@ class BlockReader : private CoderState {
 
   // Work on a value beyond reading it counts too.
   void Spend(uint64_t steps) {
-    if (steps > work_left_) throw Damage{};
+    if (steps > work_left_) throw Unreadable{"more work than its size allows"};
     work_left_ -= steps;
   }
 

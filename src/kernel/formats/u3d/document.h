@@ -62,7 +62,7 @@ struct TextureImage {
 
 class Document {
  public:
-  // Throws Damage when the blocks don't fit together; what is wrong within one only costs that one.
+  // Throws Unreadable when the blocks don't fit together; what is wrong within one only costs that one.
   explicit Document(std::string_view file);
 
   // Null when there is none, or none that can be read.

@@ -96,7 +96,7 @@ void SortSet(std::vector<uint32_t>& set) {
 }
 
 uint32_t ElementOf(const std::vector<uint32_t>& set, uint32_t place) {
-  if (place >= set.size()) throw Damage{};
+  if (place >= set.size()) throw Unreadable{"a point that is missing"};
   return set[place];
 }
 
@@ -123,7 +123,7 @@ void MeshRefiner::Read(BlockReader& in) {
   in_ = &in;
   for (Corners& values : last_values_) values = {};
   const uint32_t start = in.U32(), end = in.U32();
-  if (start != mesh_.positions.size()) throw Damage{};
+  if (start != mesh_.positions.size()) throw Unreadable{"a piece that is missing"};
   for (uint32_t i = start; i < end; ++i) Update(i);
 }
 
@@ -131,7 +131,7 @@ void MeshRefiner::Update(uint32_t added) {
   in_->Spend(kWorkPerElement);
   added_ = added;
   split_ = in_->Range(added);
-  if (added > 0 && split_ >= added) throw Damage{};
+  if (added > 0 && split_ >= added) throw Unreadable{"a point that is missing"};
   faces_at_.emplace_back();
   marks_.resize(added + 1);
   if (added == 0) split_ = 0;  // itself, with nothing around it
@@ -198,14 +198,14 @@ void MeshRefiner::ReadNewFaces() {
     in_->Spend(kWorkPerElement);
     NewFace face;
     face.shading = in_->Adaptive(65);
-    if (face.shading >= mesh_.shadings.size()) throw Damage{};
+    if (face.shading >= mesh_.shadings.size()) throw Unreadable{"a shading that is missing"};
     const bool is_left = in_->Adaptive<uint8_t>(2) == 1;
     face.split_corner = is_left ? 0 : 1;
     if (in_->Adaptive<uint8_t>(3) == 1) {
       face.third = ElementOf(neighbours_, in_->Adaptive(4));
     } else {
       face.third = in_->Range(added_);
-      if (face.third >= added_) throw Damage{};
+      if (face.third >= added_) throw Unreadable{"a point that is missing"};
       const auto place = std::lower_bound(neighbours_.begin(), neighbours_.end(), face.third, std::greater());
       if (place == neighbours_.end() || *place != face.third) neighbours_.insert(place, face.third);
       in_->Spend(neighbours_.size() / 16);
@@ -249,7 +249,7 @@ void MeshRefiner::ReadMovedCorners(uint32_t face) {
     const uint32_t value = way == 1   ? first_value_[ListOf(channel)] + in_->Adaptive(contexts + 2)
                            : way == 2 ? ElementOf(split_values_[channel], in_->Adaptive(contexts + 3))
                                       : in_->Adaptive(contexts + 4);
-    if (value >= mesh_.ValuesOf(channel).size()) throw Damage{};
+    if (value >= mesh_.ValuesOf(channel).size()) throw Unreadable{"a point that is missing"};
     changes_.push_back({&mesh_.channels[channel][face], corner, value});
   }
 }
@@ -294,7 +294,7 @@ Corners MeshRefiner::ReadValues(uint32_t channel, const NewFace& face) {
   }
   const size_t count = mesh_.ValuesOf(channel).size();
   for (const uint32_t value : last)
-    if (value >= count) throw Damage{};
+    if (value >= count) throw Unreadable{"a point that is missing"};
   Corners values{last[1], last[1], last[2]};
   values[face.split_corner] = last[0];
   return values;
@@ -312,7 +312,7 @@ void MeshRefiner::ReadNormals(uint32_t position) {
   for (uint32_t i = 0; i < count; ++i) mesh_.normals.push_back(ReadNormal(*in_, mesh_.normal_quant, predictions[i]));
   for (size_t i = faces.size(); i-- > 0;) {
     const uint32_t normal = in_->Adaptive(45);
-    if (normal >= count) throw Damage{};
+    if (normal >= count) throw Unreadable{"a normal that is missing"};
     mesh_.normals_of[faces[i]][CornerAt(faces[i], position)] = first + normal;
   }
 }
@@ -355,7 +355,7 @@ uint32_t MeshRefiner::CornerAt(uint32_t face, uint32_t position) const {
   const Corners& corners = mesh_.positions_of[face];
   for (uint32_t i = 0; i < 3; ++i)
     if (corners[i] == position) return i;
-  throw Damage{};
+  throw Unreadable{"a point that is missing"};
 }
 
 void MeshRefiner::SetMark(uint32_t position, Mark mark) {

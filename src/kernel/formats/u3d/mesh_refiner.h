@@ -13,7 +13,7 @@ class MeshRefiner {
  public:
   explicit MeshRefiner(Resource& mesh);
 
-  // One continuation block, behind its name and chain index. Throws Damage.
+  // One continuation block, behind its name and chain index. Throws Unreadable.
   void Read(BlockReader& in);
   void DropUnusedNormals();
 

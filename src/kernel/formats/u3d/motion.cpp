@@ -151,7 +151,7 @@ std::vector<MotionKey> ReadMotion(BlockReader& in) {
       key.rotation = key.rotation * TurnOf(signs, parts);
       key.scale = key.scale + ChangeOf(in, kScaleSigns, kScale, scale_quant);
     }
-    if (!IsFinite(key)) throw Damage{};
+    if (!IsFinite(key)) throw Unreadable{"a number without sense"};
     keys.push_back(key);
   }
   return keys;

@@ -103,7 +103,7 @@ class History {
       case 15:
         return ReadSpecial(a);
       default:
-        throw Damage{};
+        throw Unreadable{"an unknown way of packing"};
     }
   }
 
@@ -112,7 +112,7 @@ class History {
     if (a < std::size(kCommon)) return Add(kCommon[a]);
     if (a == 11 || a == 12) return Add(ReadUint(in_, a - 8));
     if (a == 13) return Repeat(37 + in_.U16());
-    throw Damage{};
+    throw Unreadable{"an unknown way of packing"};
   }
 
   BlockReader& in_;
@@ -138,7 +138,7 @@ void ReadFloats(BlockReader& in, uint32_t count, std::vector<std::array<float, N
     }
     return;
   }
-  if (way != 0 && way != 2) throw Damage{};
+  if (way != 0 && way != 2) throw Unreadable{"an unknown way of packing"};
   for (size_t part = 0; part < N; ++part) {
     if (way == 0) {
       values.resize(count);
@@ -166,7 +166,7 @@ struct Material {
 std::vector<Material> ReadMaterials(BlockReader& in) {
   const uint8_t flags = in.U8();
   constexpr uint8_t kVersion = 15, kHasSubChunks = 16;
-  if (flags & (kVersion | kHasSubChunks)) throw Damage{};
+  if (flags & (kVersion | kHasSubChunks)) throw Unreadable{"an unknown version"};
   constexpr uint32_t kCountSizes[] = {0, 1, 2, 4};
   const uint32_t count_size = kCountSizes[flags >> 6];
   const uint32_t count = count_size == 0 ? 1 : ReadUint(in, count_size);
@@ -176,7 +176,7 @@ std::vector<Material> ReadMaterials(BlockReader& in) {
     const uint8_t head = in.U8();
     material.has = {(head & 64) != 0, (head & 128) != 0, ReadUint(in, (head >> 4 & 3) + 1)};
     material.shading = ReadUint(in, (head >> 2 & 3) + 1);
-    if (material.has.layers > 8) throw Damage{};
+    if (material.has.layers > 8) throw Unreadable{"too many texture layers"};
     if (material.has.layers > 1) in.Skip((material.has.layers - 1 + 3) / 4);
   }
   return materials;
@@ -186,13 +186,13 @@ void ReadFaces(BlockReader& in, uint32_t count, const std::vector<Material>& mat
   const auto corners_of = [&](const std::vector<uint32_t>& indexes, size_t face, size_t limit) {
     const Corners corners{indexes[3 * face], indexes[3 * face + 1], indexes[3 * face + 2]};
     for (const uint32_t corner : corners)
-      if (corner >= limit) throw Damage{};
+      if (corner >= limit) throw Unreadable{"a point that is missing"};
     return corners;
   };
   std::vector<uint32_t> material_of(count);
   if (materials.size() > 1) material_of = ReadPackedIntegers(in, count);
   for (const uint32_t material : material_of) {
-    if (material >= materials.size()) throw Damage{};
+    if (material >= materials.size()) throw Unreadable{"a material that is missing"};
     mesh.shading_of.push_back(materials[material].shading);
   }
   const std::vector<uint32_t> positions = ReadPackedIntegers(in, uint64_t{count} * 3);
@@ -234,14 +234,14 @@ std::vector<uint32_t> ReadPackedIntegers(BlockReader& in, uint64_t count) {
   } else if (way == 10) {
     History(in, count, values).Read();
   } else {
-    if (way > 6) throw Damage{};
+    if (way > 6) throw Unreadable{"an unknown way of packing"};
     uint32_t byte = 0;
     for (uint64_t i = 0; i < count; ++i) {
       if (way == 2 && i % 2 == 0) byte = in.U8();
       values.push_back(way == 2 ? HalfByte(byte, i) : ReadUint(in, way - 2));
     }
   }
-  if (in.position() > end) throw Damage{};
+  if (in.position() > end) throw Unreadable{"a list ends too early"};
   in.Skip(end - in.position());
   values.resize(count);
   return values;
@@ -251,7 +251,7 @@ Resource ReadPlainMesh(BlockReader& in) {
   Resource mesh;
   const std::vector<Material> materials = ReadMaterials(in);
   for (const Material& material : materials) {
-    if (material.shading > 0xffff) throw Damage{};
+    if (material.shading > 0xffff) throw Unreadable{"a shading that is missing"};
     if (mesh.shadings.size() <= material.shading) mesh.shadings.resize(material.shading + 1);
     mesh.shadings[material.shading] = material.has;
   }

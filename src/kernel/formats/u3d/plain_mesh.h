@@ -9,7 +9,7 @@ namespace kvn::kernel::u3d {
 // Files announce the extension by this name, with the type that its blocks have.
 inline constexpr std::string_view kPlainMeshName = "RHAdobeMeshResource";
 
-Resource ReadPlainMesh(BlockReader& in);  // behind the name; throws Damage
+Resource ReadPlainMesh(BlockReader& in);  // behind the name; throws Unreadable
 
 // One of its arrays of integers.
 std::vector<uint32_t> ReadPackedIntegers(BlockReader& in, uint64_t count);

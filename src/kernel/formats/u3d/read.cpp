@@ -402,7 +402,7 @@ void ReadU3d(const Source& source, const LoadOptions& options, ModelFile& model)
   if (document.nodes.empty()) throw ReadFailure{ReadStatus::NoModel};
   FillModel(u3d::SceneBuilder(document, source.Content().size()).Build(source.Title()), options, model);
   u3d::MakeViews(*model.roots.front(), model);
-} catch (const u3d::Damage&) {
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 

@@ -13,7 +13,7 @@ std::vector<Shading> ReadShadings(BlockReader& in) {
     const uint32_t attributes = in.U32();
     shading.has_diffuse = attributes & 1, shading.has_specular = attributes & 2;
     shading.layers = in.U32();
-    if (shading.layers > kMaxLayers) throw Damage{};
+    if (shading.layers > kMaxLayers) throw Unreadable{"too many texture layers"};
     in.Skip(4 * shading.layers + 4);  // dimensions, original number
   }
   return shadings;
@@ -21,7 +21,7 @@ std::vector<Shading> ReadShadings(BlockReader& in) {
 
 uint32_t ReadShading(BlockReader& in, const Resource& resource) {
   const uint32_t shading = in.Adaptive(1);
-  if (shading >= resource.shadings.size()) throw Damage{};
+  if (shading >= resource.shadings.size()) throw Unreadable{"a shading that is missing"};
   return shading;
 }
 
@@ -39,7 +39,7 @@ class SetReader {
 
   void Read() {
     const uint32_t start = in_.U32(), end = in_.U32();
-    if (start != set_.positions.size()) throw Damage{};
+    if (start != set_.positions.size()) throw Unreadable{"a piece that is missing"};
     // Predictions look back at all that is stored already.
     at_position_.resize(start);
     for (size_t i = 0; i < set_.positions_of.size(); ++i) Remember(i);
@@ -65,7 +65,7 @@ class SetReader {
   void ReadAt(uint32_t position) {
     in_.Spend(kWorkPerElement);
     const uint32_t split = in_.Range(std::max(position, 1u));
-    if (position > 0 && split >= position) throw Damage{};
+    if (position > 0 && split >= position) throw Unreadable{"a point that is missing"};
     set_.positions.push_back(ReadPosition(in_, set_.position_quant, position > 0 ? set_.positions[split] : Float3{}));
     for (uint32_t count = in_.Adaptive(40); count > 0; --count) ReadDifference<3>(in_, 41, {42, 43, 44}, 1);
     const size_t first = set_.positions_of.size();
@@ -80,7 +80,7 @@ class SetReader {
     Corners corners{position, 0, 0}, colors{};
     if (set_.kind == Resource::Lines) {
       corners = {in_.Range(position), position, 0};
-      if (corners[0] >= position) throw Damage{};
+      if (corners[0] >= position) throw Unreadable{"a point that is missing"};
     }
     for (int corner = 0; corner < set_.kind; ++corner) {
       in_.Adaptive(45);  // normal
@@ -98,7 +98,7 @@ class SetReader {
   uint32_t ReadColorAt(uint32_t position, uint32_t split, size_t first) {
     if (in_.Adaptive<uint8_t>(56) == 0)
       colors_.push_back(ReadColor(in_, 41, set_.diffuse_quant, position > 0 ? Prediction(split, first) : Float4{}));
-    if (colors_.empty()) throw Damage{};
+    if (colors_.empty()) throw Unreadable{"a colour that is missing"};
     return static_cast<uint32_t>(colors_.size() - 1);
   }
 
@@ -186,7 +186,7 @@ void ReadBaseMesh(BlockReader& in, Resource& mesh) {
     for (int corner = 0; corner < 3; ++corner) {
       const auto read = [&](uint32_t limit) {
         const uint32_t index = in.Range(limit);
-        if (index >= limit) throw Damage{};
+        if (index >= limit) throw Unreadable{"a point that is missing"};
         return index;
       };
       at_positions[corner] = read(positions);

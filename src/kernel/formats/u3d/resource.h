@@ -56,7 +56,7 @@ uint32_t CountChannels(const std::vector<Shading>& shadings);
 std::string DeclarationOf(const Resource& resource);
 std::string ContinuationOf(const Resource& resource);
 
-// These throw Damage. What a resource has then is of no use.
+// These throw Unreadable. What a resource has then is of no use.
 Resource ReadDeclaration(Resource::Kind kind, BlockReader& in);  // behind the name
 void ReadBaseMesh(BlockReader& in, Resource& mesh);              // all behind name and chain index
 void ReadSet(BlockReader& in, Resource& set);

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel {
 namespace {
@@ -53,10 +53,7 @@ double VdaValues::Number() {
 
 size_t VdaValues::Count(size_t numbers_each) {
   const double count = Number();
-  // Each number takes a digit and what ends it.
-  if (!(count >= 0) || count * static_cast<double>(numbers_each) > static_cast<double>(text_.size() / 2 + 1))
-    throw Unreadable{"a list longer than its element"};
-  return static_cast<size_t>(count);
+  return CheckedCount(count, (text_.size() / 2 + 1) / numbers_each);  // each number takes a digit and what ends it
 }
 
 std::vector<double> VdaValues::Numbers(size_t count) {

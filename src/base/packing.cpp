@@ -1,0 +1,115 @@
+#include "base/packing.h"
+
+#include <libdeflate.h>
+#include <lzma.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <new>
+
+namespace kvn {
+namespace {
+
+constexpr int kEffort = 6;
+
+// Window bits as zlib takes them: negative for bare deflate data, 31 for gzip.
+std::optional<std::string> Inflate(std::string_view packed, int window_bits, Allowance& allowance) {
+  z_stream stream{};
+  if (inflateInit2(&stream, window_bits) != Z_OK) return {};
+  std::string result;
+  char block[64 * 1024];
+  int status = Z_OK;
+  while (status == Z_OK) {
+    if (stream.avail_in == 0 && !packed.empty()) {
+      const size_t piece = std::min<size_t>(packed.size(), 1u << 30);
+      stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
+      stream.avail_in = static_cast<uInt>(piece);
+      packed.remove_prefix(piece);
+    }
+    stream.next_out = reinterpret_cast<Bytef*>(block);
+    stream.avail_out = sizeof block;
+    status = inflate(&stream, Z_NO_FLUSH);
+    const size_t size = sizeof block - stream.avail_out;
+    if (!allowance.Take(size)) status = Z_MEM_ERROR;
+    else result.append(block, size);
+  }
+  inflateEnd(&stream);
+  if (status != Z_STREAM_END) return {};
+  return result;
+}
+
+// As a bare stream or with the frame of another format, by the functions for that.
+template <class Bound, class Compress>
+std::string Deflate(std::string_view content, int effort, Bound&& bound, Compress&& compress) {
+  const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+      libdeflate_alloc_compressor(effort), libdeflate_free_compressor);
+  if (!compressor) throw std::bad_alloc();
+  std::string packed(bound(compressor.get(), content.size()), '\0');
+  packed.resize(compress(compressor.get(), content.data(), content.size(), packed.data(), packed.size()));
+  return packed;
+}
+
+}  // namespace
+
+std::string PackDeflated(std::string_view content) {
+  return Deflate(content, kEffort, libdeflate_deflate_compress_bound, libdeflate_deflate_compress);
+}
+
+std::string PackZlib(std::string_view content) {
+  return Deflate(content, kEffort, libdeflate_zlib_compress_bound, libdeflate_zlib_compress);
+}
+
+std::string PackGzip(std::string_view content) {
+  constexpr int kLittleEffort = 2;  // more takes longer and saves next to nothing on meshes
+  return Deflate(content, kLittleEffort, libdeflate_gzip_compress_bound, libdeflate_gzip_compress);
+}
+
+std::string PackXz(std::string_view content) {
+  constexpr uint32_t kPreset = 1;  // higher ones take ten times as long for a few percent
+  std::string packed(lzma_stream_buffer_bound(content.size()), '\0');
+  size_t size = 0;
+  const lzma_ret result =
+      lzma_easy_buffer_encode(kPreset, LZMA_CHECK_CRC64, nullptr, reinterpret_cast<const uint8_t*>(content.data()),
+                              content.size(), reinterpret_cast<uint8_t*>(packed.data()), &size, packed.size());
+  if (result != LZMA_OK) throw std::bad_alloc();
+  packed.resize(size);
+  return packed;
+}
+
+std::optional<std::string> UnpackDeflated(std::string_view packed, Allowance& allowance) {
+  return Inflate(packed, -MAX_WBITS, allowance);
+}
+
+std::optional<std::string> UnpackZlib(std::string_view packed, Allowance& allowance) {
+  return Inflate(packed, MAX_WBITS, allowance);
+}
+
+std::optional<std::string> UnpackGzip(std::string_view packed, Allowance& allowance) {
+  return Inflate(packed, MAX_WBITS + 16, allowance);
+}
+
+std::optional<std::string> UnpackXz(std::string_view packed, Allowance& allowance) {
+  constexpr uint64_t kMostMemory = 256 << 20;  // a dictionary of that size is claimed in a few bytes
+  lzma_stream stream = LZMA_STREAM_INIT;
+  if (lzma_stream_decoder(&stream, kMostMemory, 0) != LZMA_OK) return {};
+  stream.next_in = reinterpret_cast<const uint8_t*>(packed.data());
+  stream.avail_in = packed.size();
+  std::string result;
+  uint8_t block[64 * 1024];
+  lzma_ret status = LZMA_OK;
+  while (status == LZMA_OK) {
+    stream.next_out = block;
+    stream.avail_out = sizeof block;
+    status = lzma_code(&stream, LZMA_FINISH);
+    const size_t size = sizeof block - stream.avail_out;
+    if (!allowance.Take(size)) status = LZMA_MEM_ERROR;
+    else result.append(reinterpret_cast<const char*>(block), size);
+  }
+  lzma_end(&stream);
+  if (status != LZMA_STREAM_END) return {};
+  return result;
+}
+
+}  // namespace kvn
