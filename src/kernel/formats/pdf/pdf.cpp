@@ -112,7 +112,8 @@ bool IsPdf(const Source& source) { return source.Head().starts_with("%PDF-"); }
 void ReadPdf(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (IsEncrypted(source.Content())) throw ReadFailure{ReadStatus::PasswordProtected};
   auto streams = Find3DStreams(source.Content());
-  if (!streams || streams->size() != 1) {
+  if (!streams) throw ReadFailure{};
+  if (streams->size() != 1) {
     Report(Severity::Warning, "Only PDF files with one 3D model can be loaded");
     throw ReadFailure{ReadStatus::UnknownFormat};
   }
