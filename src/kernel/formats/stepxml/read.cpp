@@ -3,6 +3,7 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/origin.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/formats/shared/unit_words.h"
@@ -206,6 +207,13 @@ bool IsStepXml(const Source& source) {
   const std::string_view head = source.Head();
   if (IsPacked(source)) return source.extension() == ".stpxz";
   return head.find("<?xml") < 64 && (head.find(":Uos") != head.npos || head.find("<Uos") != head.npos);
+}
+
+FileInformation DescribeStepXml(const Source& source) {
+  const std::optional<std::string> unpacked = IsPacked(source) ? Gunzip(source.Content()) : std::nullopt;
+  return OriginIn(
+      unpacked ? *unpacked : source.Content(),
+      {.around = "Header", .system = "OriginatingSystem", .program = "PreprocessorVersion", .time = "TimeStamp"});
 }
 
 void ReadStepXml(const Source& source, const LoadOptions& options, ModelFile& model) {
