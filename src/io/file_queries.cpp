@@ -39,9 +39,7 @@ const kernel::Format& FormatOf(const kernel::Source& source) {
 }
 
 void CheckFormat(const kernel::Source& source, uint32_t code) {
-  for (const kernel::Format& format : kernel::Formats())
-    if (format.code == code && format.Accepts(source)) return;
-  throw Refused{KVN_LOAD_INVALID_FILE_FORMAT};
+  Require(IsOfFormat(source, code), KVN_LOAD_INVALID_FILE_FORMAT);
 }
 
 // Structures may declare a smaller size: only those bytes are read and written.
@@ -105,7 +103,7 @@ KVNResultCode KVNCheckFileFormat(const char* file, uint32_t format) {
 
 KVNResultCode KVNGetFileInformation(const char* file, KVNFileInformationData* data) {
   return Fill(file, data, [](const kernel::Source& source, const kernel::Format& format, KVNFileInformationData& data) {
-    const kernel::FileInformation information = InformationOf(source);
+    const kernel::FileInformation information = InformationOf(source, format);
     data.m_eModellerType = format.code;
     data.m_pcInfoText1 = CopyNonEmptyText(information.system);
     data.m_pcInfoText2 = CopyNonEmptyText(information.program);
@@ -115,8 +113,8 @@ KVNResultCode KVNGetFileInformation(const char* file, KVNFileInformationData* da
 }
 
 KVNResultCode KVNExtractFileThumbnail(const char* file, KVNFileThumbnailData* data) {
-  return Fill(file, data, [](const kernel::Source& source, const kernel::Format&, KVNFileThumbnailData& data) {
-    const auto picture = ThumbnailOf(source);
+  return Fill(file, data, [](const kernel::Source& source, const kernel::Format& format, KVNFileThumbnailData& data) {
+    const auto picture = ThumbnailOf(source, format);
     if (!picture) return;
     CopyArray(*picture, data.m_pucThumbnailData, data.m_uiThumbnailSize);
     data.m_eThumbnailFormat = PictureFormatOf(*picture);

@@ -35,12 +35,7 @@ kernel::Source MemorySource(const MemoryName& name) {
 }
 
 // Formats that can read what an earlier load left out.
-bool IsIncremental(const kernel::Format* format) {
-  constexpr uint32_t codes[] = {kKVNFormatCatia,      kKVNFormatCatiaV5,   kKVNFormatUnigraphics,
-                                kKVNFormatProE,       kKVNFormatIdeas,     kKVNFormatJt,
-                                kKVNFormatSolidworks, kKVNFormatSolidEdge, kKVNFormatStepXml};
-  return format && std::find(std::begin(codes), std::end(codes), format->code) != std::end(codes);
-}
+bool IsIncremental(const kernel::Format* format) { return format && format->is_read_in_steps; }
 
 void CheckIncremental(const KVNRWParamsIncrementalLoadData& request, KVNEntityHandle* model_file,
                       const kernel::Format* format) {

@@ -11,6 +11,11 @@
 
 namespace kvn::kernel {
 
+class ProductOccurrence;
+
+// Which of the configurations in its file a component shows; empty where it names none.
+std::string ConfigurationOf(const ProductOccurrence& component);
+
 class ComponentSearch {
  public:
   // All belongs to the file at the top.

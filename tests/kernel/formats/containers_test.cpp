@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/packing.h"
 #include "host.h"
+#include "kernel/formats/file_information.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/nx/colors.h"
@@ -279,6 +280,63 @@ TEST_F(ContainersTest, NxColors) {
   EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
   EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
   EXPECT_EQ(colors.Of(9), std::nullopt);
+}
+
+std::string Properties(const std::vector<std::pair<uint32_t, std::string>>& values) {
+  std::string places, data;
+  for (const auto& [number, value] : values) {
+    places += Bytes(number, static_cast<uint32_t>(8 + 8 * values.size() + data.size()));
+    data += value;
+  }
+  return std::string(24, '\0') + Bytes(1u) + std::string(16, '\0') + Bytes(48u, 0u) +
+         Bytes(static_cast<uint32_t>(values.size())) + places + data;
+}
+
+// Programs that chose the same container are told apart by what is in it.
+TEST_F(ContainersTest, SayWhoseTheyAre) {
+  const auto text = [](const std::string& value) {
+    return Bytes(31u, static_cast<uint32_t>(value.size() + 1)) + Wide(value);
+  };
+  const std::string time = Bytes(64u, 133'486'382'450'000'000u);
+  const std::string summary = Properties({{13, time}, {18, text("Solid Edge")}});
+  const struct {
+    std::string_view family;
+    std::string content;
+    FileInformation told;
+  } cases[] = {
+      {"SE",
+       CompoundFile({{"PSMroots", "roots"},
+                     {"BuildVersions", Bytes(0xDC000D04, 0xDE000084)},
+                     {"\5SummaryInformation", summary}}),
+       {"Solid Edge", "Solid Edge", "222.00.00.132", "2024-01-02T03:04:05"}},
+      {"INV",
+       CompoundFile(
+           {{"RSeStorage/RSeDb", "-"},
+            {"\5a", Properties({{255, text("Design Tracking Properties")}, {67, text("2021 (Build 250183000)")}})},
+            {"\5b", Properties({{255, text("Design Tracking Control")}, {17, time}})}}),
+       {"Inventor", "Inventor", "2021 (Build 250183000)", "2024-01-02T03:04:05"}},
+      {"SLW",
+       CompoundFile({{"Contents/Config-0", "-"}, {"_MO_VERSION_6000/History", "-"}, {"\5SummaryInformation", summary}}),
+       {"SolidWorks", "SolidWorks", "2013", "2024-01-02T03:04:05"}},
+      {"SLW",
+       SolidWorksFile({{"_MO_VERSION_11000/History", "-"}, {"docProps/core.xml", "<a><modified>2024</modified></a>"}}),
+       {"SolidWorks", "SolidWorks", "2018", "2024"}},
+      {"UNIGRAPHICS", CompoundFile({{"UG_PART/UG_PART", "NX\0V\0NX 8.5.3 \0me"s}}), {"NX", "NX 8.5.3", "8.5.3", ""}},
+      {"UNIGRAPHICS",
+       NxFile({{"UG_PART/UG_PART", "\x19STEP214TOUG NX2506.3001\0A"s},
+               {"qafmetadata", "<a><modifyTime>2024</modifyTime><modifyTime>2023</modifyTime></a>"}}),
+       {"NX", "STEP214TOUG NX2506.3001", "2506.3001", "2024"}},
+      {"REVIT", CompoundFile({{"BasicFileInfo", "-"}}), {}},
+      {"DGN", CompoundFile({{"Dgn~H", "-"}}), {}},
+  };
+  for (const auto& [family, content, told] : cases) {
+    const Source source = Source::Memory("upload.tmp", content);
+    const Format* const format = FindFormat(source);
+    ASSERT_TRUE(format) << family;
+    EXPECT_EQ(format->family, family);
+    EXPECT_THAT(InformationOf(source, *format), testing::FieldsAre(told.system, told.program, told.version, told.time));
+  }
+  EXPECT_FALSE(FindFormat(Source::Memory("letter.doc", CompoundFile({{"WordDocument", "-"}}))));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "kernel/formats/3ds/3ds.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/neighbours.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
@@ -347,7 +348,12 @@ class Reader {
 
 }  // namespace
 
+// The chunk that all others are in.
 bool Is3ds(const Source& source) {
+  return MayBe3ds(source) && LittleEndian<uint32_t>(source.Head(), 2) == source.Content().size();
+}
+
+bool MayBe3ds(const Source& source) {
   const std::string_view head = source.Head();
   return head.starts_with("MM") || head.starts_with("\x3D\xC2");
 }

@@ -8,6 +8,9 @@
 namespace kvn::kernel {
 
 bool Is3dxml(const Source& source);
+FileInformation Describe3dxml(const Source& source);
 void Read3dxml(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule k3dxmlModule{.recognises = Is3dxml, .read = Read3dxml, .describe = Describe3dxml};
 
 }  // namespace kvn::kernel

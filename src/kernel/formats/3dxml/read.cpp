@@ -6,6 +6,7 @@
 #include "kernel/formats/3dxml/3dxml.h"
 #include "kernel/formats/3dxml/shapes.h"
 #include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/origin.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
@@ -316,6 +317,20 @@ std::string MainOf(std::string_view package, const Neighbours& neighbours) {
 bool Is3dxml(const Source& source) {
   return IsPacked(source) ? ZipHolds(source.Content(), IsDocument)
                           : source.Head().find("<Model_3dxml") != std::string::npos;
+}
+
+FileInformation Describe3dxml(const Source& source) {
+  std::optional<std::string> unpacked;
+  if (IsPacked(source)) {
+    ZipReader package(source.Content());
+    const Neighbours neighbours = NeighboursInArchive(package);
+    if (!(unpacked = neighbours(MainOf(source.Content(), neighbours)))) return {};
+  }
+  FileInformation information =
+      OriginIn(unpacked ? *unpacked : source.Content(),
+               {.around = "Header", .program = "Generator", .version = "SchemaVersion", .time = "Created"});
+  information.system = information.program;
+  return information;
 }
 
 void Read3dxml(const Source& source, const LoadOptions& options, ModelFile& model) {

@@ -384,9 +384,20 @@ class Reader {
 
 }  // namespace
 
-bool Is3mf(const Source& source) {
-  return source.Head().starts_with("PK\3\4") &&
-         ZipHolds(source.Content(), [](std::string_view name) { return name.ends_with(".model"); });
+bool Is3mf(const Source& source) { return HoldsFile(source, ".model"); }
+
+FileInformation Describe3mf(const Source& source) {
+  const auto is_model = [](std::string_view name) { return name.ends_with(".model"); };
+  const std::string text = Unzip(source.Content(), is_model).value_or("");
+  FileInformation information;
+  for (XmlReader xml(text); xml.Next() && !xml.IsStart("resources");) {
+    if (!xml.IsStart("metadata")) continue;
+    const std::string_view name = xml.Raw("name");
+    if (name == "Application") information.program = xml.Content();
+    if (name == "ModificationDate" || (name == "CreationDate" && information.time.empty()))
+      information.time = xml.Content();
+  }
+  return information;
 }
 
 void Read3mf(const Source& source, const LoadOptions& options, ModelFile& model) {

@@ -2,7 +2,6 @@
 // Read are text and binary ones of all versions.
 #pragma once
 
-#include <array>
 #include <string>
 
 #include "kernel/formats/formats.h"
@@ -11,8 +10,9 @@ namespace kvn::kernel {
 
 class RepresentationItem;
 
+bool IsAcis(const Source& source);
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
-std::array<std::string, 3> SatOrigin(const Source& source);  // the system, the version of its kernel, and the time
+FileInformation DescribeSat(const Source& source);
 
 // One body for each place of an item; throws WriteFailure when there is none with exact geometry.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);
@@ -21,5 +21,8 @@ std::string ToSat(const ModelFile& model, const WriteOptions& options);
 std::string ToSat(const RepresentationItem& item, double scale);
 
 void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+constexpr FormatModule kAcisModule{
+    .recognises = IsAcis, .read = ReadSat, .write = WriteSat, .describe = DescribeSat, .always_meshed = true};
 
 }  // namespace kvn::kernel

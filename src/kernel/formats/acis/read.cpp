@@ -1,4 +1,6 @@
 #include <TopoDS_Shape.hxx>
+#include <algorithm>
+#include <array>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -40,6 +42,15 @@ void AddSatBodies(const SatData& data, double unit, PartDefinition& part) {
   AddBodies(acis::File(data.content), data, unit, part);
 }
 
+// The first line has four numbers; the next one names the modeller, since 2.0.
+bool IsAcis(const Source& source) {
+  const std::string_view head = source.Head(), line = head.substr(0, head.find_first_of("\r\n"));
+  if (head.starts_with("ACIS BinaryFile") || head.starts_with("ASM BinaryFile")) return true;
+  return !line.empty() && line.find_first_not_of("0123456789 ") == line.npos &&
+         std::ranges::any_of(std::array{"ACIS ", "ASM ", "body $"},
+                             [&](const char* word) { return head.substr(0, 256).find(word) != head.npos; });
+}
+
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   const acis::File file(source.Content());
@@ -57,13 +68,10 @@ void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model)
   model.roots.push_back(root);
 }
 
-std::array<std::string, 3> SatOrigin(const Source& source) try {
+FileInformation DescribeSat(const Source& source) {
   const acis::File file(source.Head());
-  std::array<std::string, 3> origin;
-  for (size_t i = 0; i < origin.size(); ++i) origin[i] = ToUtf8(file.origin()[i]);
-  return origin;
-} catch (const Unreadable&) {
-  return {};
+  const auto& [system, version, time] = file.origin();
+  return {ToUtf8(system), ToUtf8(system), ToUtf8(version), ToUtf8(time)};
 }
 
 }  // namespace kvn::kernel

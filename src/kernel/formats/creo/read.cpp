@@ -251,8 +251,6 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
 }  // namespace
 }  // namespace creo
 
-bool IsProE(const Source& source) { return source.Head().starts_with("#UGC:"); }
-
 void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (source.Head().substr(0, source.Head().find('\n')).find(" NEUTRAL ") == std::string_view::npos)
     throw ReadFailure{ReadStatus::NoReader};

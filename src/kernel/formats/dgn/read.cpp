@@ -271,9 +271,7 @@ bool IsVersion7(const Source& source) {
 }  // namespace
 }  // namespace dgn
 
-bool IsDgn(const Source& source) {
-  return dgn::IsVersion7(source) || (source.extension() == ".dgn" && CompoundFile::IsOne(source.Head()));
-}
+bool IsDgn(const Source& source) { return dgn::IsVersion7(source) || HoldsStream(source, "Dgn~"); }
 
 void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (!dgn::IsVersion7(source)) throw ReadFailure{ReadStatus::NoReader};

@@ -26,7 +26,14 @@ inline constexpr MapName kFbxMaps[] = {{"DiffuseColor", kColors},
                                        {"3dsMax|Parameters|metalness_map", kMetalness}};
 
 bool IsFbx(const Source& source);
+FileInformation DescribeFbx(const Source& source);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+constexpr FormatModule kFbxModule{.recognises = IsFbx,
+                                  .read = ReadFbx,
+                                  .write = WriteFbx,
+                                  .written = Format::Animations | Format::Attributes,
+                                  .describe = DescribeFbx};
 
 }  // namespace kvn::kernel

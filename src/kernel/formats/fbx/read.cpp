@@ -195,6 +195,15 @@ bool IsFbx(const Source& source) {
   return source.Head().starts_with("Kaydara FBX Binary") || source.Head().starts_with("; FBX");
 }
 
+FileInformation DescribeFbx(const Source& source) {
+  const FbxElement root = ParseFbx(source.Content());
+  const FbxElement& head = root["FBXHeaderExtension"];
+  const int64_t version = FbxVersion(source.Content());
+  return {.program = std::string(head["Creator"].Value().text),
+          .version = version ? std::to_string(version / 1000) + '.' + std::to_string(version / 100 % 10) : "",
+          .time = std::string(root["CreationTime"].Value().text)};
+}
+
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model) {
   // Older files connect objects by their names.
   if (FbxVersion(source.Content()) < 7000) throw ReadFailure{ReadStatus::TooOld};

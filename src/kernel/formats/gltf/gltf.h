@@ -16,6 +16,8 @@
 
 namespace kvn::kernel {
 
+bool IsGltf(const Source& source);
+FileInformation DescribeGltf(const Source& source);
 void ReadGltf(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
@@ -30,5 +32,11 @@ inline Matrix4x4 GltfPlacement(double unit) {
 }
 
 inline constexpr std::string_view kGltfNodeId = "id";
+
+constexpr FormatModule kGltfModule{.recognises = IsGltf,
+                                   .read = ReadGltf,
+                                   .write = WriteGltf,
+                                   .written = Format::Animations | Format::Lines | Format::Attributes,
+                                   .describe = DescribeGltf};
 
 }  // namespace kvn::kernel

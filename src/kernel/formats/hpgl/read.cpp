@@ -564,19 +564,36 @@ std::string BytesOf(std::string content) {
   return {text->begin(), text->end()};
 }
 
+std::string_view WithoutBlanks(std::string_view text) {
+  return text.substr(std::min(text.find_first_not_of(" \r\n\t;\3"), text.size()));
+}
+
+bool BeginsWithCommand(std::string_view text) {
+  constexpr std::string_view kFirst =
+      "IN DF SP PU PD PA PR IP SC BP RO PS OP CT VS PT IW DT CO SI LT PW PM EC NP LB TR PG";
+  return text.size() >= 2 && text[0] != ' ' && text[1] != ' ' && kFirst.find(text.substr(0, 2)) != kFirst.npos;
+}
+
 }  // namespace
 }  // namespace hpgl
 
 // Nothing but its first commands marks such a file.
+bool MayBeHpgl(const Source& source) {
+  const std::string_view head = hpgl::WithoutBlanks(source.Head());
+  return head.starts_with('\33') || (hpgl::BeginsWithCommand(head) && (head.size() == 2 || head[2] < 'a'));
+}
+
 bool IsHpgl(const Source& source) {
-  std::string_view head = source.Head();
-  head.remove_prefix(std::min(head.find_first_not_of(" \r\n\t;\3"), head.size()));
-  if (head.starts_with('\33')) return true;
-  constexpr std::string_view kFirst =
-      "IN DF SP PU PD PA PR IP SC BP RO PS OP CT VS PT IW DT CO SI LT PW PM EC NP LB TR PG";
-  const size_t found =
-      head.size() < 2 || head[0] == ' ' || head[1] == ' ' ? kFirst.npos : kFirst.find(head.substr(0, 2));
-  return found != kFirst.npos && (head.size() == 2 || head[2] < 'a');
+  constexpr int kEnough = 4;  // no other text begins with so many
+  std::string_view rest = hpgl::WithoutBlanks(source.Head());
+  for (int i = 0; i < kEnough; ++i) {
+    if (!hpgl::BeginsWithCommand(rest)) return false;
+    rest.remove_prefix(2);
+    rest.remove_prefix(std::min(rest.find_first_not_of("0123456789+-.,"), rest.size()));
+    if (!rest.starts_with(';')) return false;
+    rest = hpgl::WithoutBlanks(rest);
+  }
+  return true;
 }
 
 void ReadHpgl(const Source& source, const LoadOptions&, ModelFile& model) {

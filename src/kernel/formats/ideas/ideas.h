@@ -7,6 +7,10 @@
 namespace kvn::kernel {
 
 bool IsUnv(const Source& source);
+FileInformation DescribeUnv(const Source& source);
 void ReadUnv(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule kIdeasModule{
+    .recognises = IsUnv, .read = ReadUnv, .describe = DescribeUnv, .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

@@ -350,6 +350,20 @@ bool IsUnv(const Source& source) {
   return !head.empty() && head[0] >= '0' && head[0] <= '9';
 }
 
+// A dataset with the programs that made the model and the file, and with the times of both.
+FileInformation DescribeUnv(const Source& source) {
+  constexpr int kHeader = 151;
+  constexpr size_t kTime = 20;
+  std::string_view rest = source.Head();
+  for (auto dataset = UnvDataset::Next(rest); dataset; dataset = UnvDataset::Next(rest)) {
+    if (dataset->number != kHeader) continue;
+    std::string lines[7];
+    for (std::string& line : lines) line = ToUtf8(Trimmed(dataset->Line()));
+    return {.system = lines[2], .program = lines[5], .time = std::string(Trimmed(lines[6].substr(0, kTime)))};
+  }
+  return {};
+}
+
 void ReadUnv(const Source& source, const LoadOptions& options, ModelFile& model) {
   FillModel(Reader().Read(source.Content(), source.Title()), options, model);
 }

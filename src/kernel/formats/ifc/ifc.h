@@ -11,9 +11,12 @@
 #pragma once
 
 #include "kernel/formats/formats.h"
+#include "kernel/formats/step/step.h"
 
 namespace kvn::kernel {
 
 void ReadIfc(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule kIfcModule{.recognises = IsIfc, .read = ReadIfc, .describe = DescribeStep};
 
 }  // namespace kvn::kernel

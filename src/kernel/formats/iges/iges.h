@@ -6,7 +6,14 @@
 namespace kvn::kernel {
 
 bool IsIges(const Source& source);
+FileInformation DescribeIges(const Source& source);
 void ReadIges(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteIges(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+constexpr FormatModule kIgesModule{.recognises = IsIges,
+                                   .read = ReadIges,
+                                   .write = WriteIges,
+                                   .written = Format::Lines | Format::Hidden,
+                                   .describe = DescribeIges};
 
 }  // namespace kvn::kernel

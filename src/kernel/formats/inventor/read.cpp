@@ -185,28 +185,4 @@ void ReadInventor(const Source& source, const LoadOptions& options, ModelFile& m
   Reader(source, options, model).Read();
 }
 
-std::optional<std::string> InventorPicture(const Source& source) {
-  const CompoundFile file(source.Content());
-  for (const std::string_view path : file.Paths()) {
-    const std::string stream = path.starts_with('\5') ? file.Read(path).value_or("") : "";
-    const size_t begin = stream.find("\x89PNG"), end = stream.rfind("IEND");
-    constexpr size_t kLast = 8;
-    if (begin < end && end != std::string::npos) return stream.substr(begin, end + kLast - begin);
-  }
-  return {};
-}
-
-std::string InventorVersion(const Source& source) {
-  constexpr uint32_t kVersion = 67;
-  const CompoundFile file(source.Content());
-  for (const std::string_view path : file.Paths()) {
-    const PropertySet set = SetAt(file, path);
-    for (const FileProperty& property : set.properties)
-      if (const auto* const text = std::get_if<std::string>(&property.value);
-          text && set.name == kDesign && property.number == kVersion)
-        return *text;
-  }
-  return {};
-}
-
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "base/text.h"
 #include "kernel/formats/jt/jt.h"
 #include "kernel/formats/jt/notes.h"
 #include "kernel/formats/jt/parts.h"
@@ -214,6 +215,16 @@ bool IsJt(const Source& source) {
   // Some leave out what the version is of. Then the order of bytes tells: no text has such a character.
   return head.substr(0, kVersionText).find(" JT") != head.npos ||
          (head.size() > kVersionText && (head[kVersionText] == 0 || head[kVersionText] == 1));
+}
+
+// "Version 9.5 JT  DM 7.3.12.2": the last is the makers' own library, which others have too.
+FileInformation DescribeJt(const Source& source) {
+  constexpr std::string_view kBefore = "Version ", kName = " JT ";
+  const std::string_view line = source.Head().substr(0, 80),
+                         version = line.substr(std::min(kBefore.size(), line.size()));
+  const size_t name = line.find(kName);
+  return {.program = std::string(name == line.npos ? "" : Trimmed(line.substr(name + kName.size()))),
+          .version = std::string(version.substr(0, version.find(' ')))};
 }
 
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) try {

@@ -207,18 +207,8 @@ class Reader {
 
 }  // namespace
 
-bool IsUnigraphics(const Source& source) {
-  return source.Head().starts_with("SPLMSSTR") || (source.extension() == ".prt" && CompoundFile::IsOne(source.Head()));
-}
-
 void ReadUnigraphics(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
-}
-
-std::optional<std::string> UnigraphicsPicture(const Source& source) {
-  std::string picture = File(source.Content()).Read("images/preview");
-  if (picture.empty()) return {};
-  return picture;
 }
 
 }  // namespace kvn::kernel

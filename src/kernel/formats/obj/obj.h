@@ -11,7 +11,12 @@ inline constexpr MapName kObjMaps[] = {{"map_Ka", kAmbient},  {"map_Ks", kHighli
                                        {"bump", kHeights},    {"norm", kNormals},      {"map_Pr", kRoughness},
                                        {"map_Pm", kMetalness}};
 
+bool IsObj(const Source& source);
+bool MayBeObj(const Source& source);
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+constexpr FormatModule kObjModule{
+    .recognises = IsObj, .resembles = MayBeObj, .read = ReadObj, .write = WriteObj, .written = Format::Lines};
 
 }  // namespace kvn::kernel

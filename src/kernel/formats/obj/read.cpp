@@ -346,6 +346,25 @@ class Reader {
 
 }  // namespace
 
+// Nothing marks such a file.
+bool MayBeObj(const Source& source) {
+  return source.Head().find('\0') == std::string_view::npos && !source.Head().starts_with('<');
+}
+
+// The corners of a triangle, and no line that means anything else.
+bool IsObj(const Source& source) {
+  if (!MayBeObj(source)) return false;
+  constexpr std::string_view kKeywords[] = {"v", "vt", "vn", "vp", "f", "l", "p", "o", "g", "s", "mtllib", "usemtl"};
+  const std::string_view head = source.Head();
+  int corners = 0;
+  bool is_known = true;
+  ForEachLine(head.substr(0, head.rfind('\n')), [&](std::string_view keyword, Line& line) {
+    is_known &= std::ranges::find(kKeywords, keyword) != std::end(kKeywords);
+    corners += keyword == "v" && line.Numbers().size() >= 3;
+  });
+  return is_known && corners >= 3;
+}
+
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model) {
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   FillModel(Reader(neighbours).Read(source.Content(), source.Title()), options, model);

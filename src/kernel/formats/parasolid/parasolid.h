@@ -16,6 +16,7 @@ namespace kvn::kernel {
 struct ProductTree;
 
 bool IsParasolid(const Source& source);
+FileInformation DescribeParasolid(const Source& source);
 void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model);
 
 // Something to show of a body, with its name, attributes and looks.
@@ -42,5 +43,11 @@ struct BodyStream {
   std::vector<std::vector<uint32_t>> faces;
 };
 std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit);
+
+constexpr FormatModule kParasolidModule{.recognises = IsParasolid,
+                                        .read = ReadParasolid,
+                                        .write = WriteParasolid,
+                                        .written = Format::Lines | Format::Hidden,
+                                        .describe = DescribeParasolid};
 
 }  // namespace kvn::kernel

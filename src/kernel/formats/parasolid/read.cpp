@@ -3,6 +3,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "base/text.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/parasolid/bodies.h"
 #include "kernel/formats/parasolid/parasolid.h"
@@ -146,6 +147,19 @@ class Reader {
 bool IsParasolid(const Source& source) {
   return source.Head().starts_with("**ABCDEFGHIJKLMNOPQRSTUVWXYZ") ||
          source.Head().substr(0, 64).find(": TRANSMIT FILE") != std::string_view::npos;
+}
+
+// Lines such as "APPL=unigraphics;" before the text of the file; streams within others have none.
+FileInformation DescribeParasolid(const Source& source) {
+  const std::string_view head = source.Head();
+  const auto value_of = [&](std::string_view key) -> std::string {
+    const size_t at = head.find(key);
+    if (at == head.npos) return {};
+    const std::string_view value = head.substr(at + key.size(), head.find(';', at) - at - key.size());
+    return value == "unknown" ? std::string() : ToUtf8(value);
+  };
+  const std::string program = value_of("\nAPPL=");
+  return {program, program, value_of("\nSCH="), value_of("\nDATE=")};
 }
 
 void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& model) {

@@ -23,4 +23,6 @@ bool IsPdf(const Source& source);
 // Reads a file that holds exactly one 3D stream.
 void ReadPdf(const Source& source, const LoadOptions& options, ModelFile& model);
 
+constexpr FormatModule kPdfModule{.recognises = IsPdf, .read = ReadPdf};
+
 }  // namespace kvn::kernel

@@ -6,6 +6,9 @@
 namespace kvn::kernel {
 
 bool IsPlmXml(const Source& source);
+FileInformation DescribePlmXml(const Source& source);
 void ReadPlmXml(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule kPlmXmlModule{.recognises = IsPlmXml, .read = ReadPlmXml, .describe = DescribePlmXml};
 
 }  // namespace kvn::kernel

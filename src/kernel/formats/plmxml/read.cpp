@@ -10,6 +10,7 @@
 #include "kernel/formats/plmxml/plmxml.h"
 #include "kernel/formats/shared/neighbours.h"
 #include "kernel/formats/shared/product_structure.h"
+#include "kernel/formats/shared/xml.h"
 #include "kernel/formats/shared/xml_tree.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -327,6 +328,15 @@ class Reader {
 bool IsPlmXml(const Source& source) {
   const std::string_view head = source.Head();
   return head.find("<PLMXML") != head.npos || head.find(":PLMXML ") != head.npos;
+}
+
+FileInformation DescribePlmXml(const Source& source) {
+  XmlReader xml(source.Content());
+  if (!xml.Next()) return {};
+  const std::string date = xml.Text("date"), time = xml.Text("time");
+  return {.program = xml.Text("author"),
+          .version = xml.Text("schemaVersion"),
+          .time = date.empty() || time.empty() ? date : date + 'T' + time};
 }
 
 void ReadPlmXml(const Source& source, const LoadOptions& options, ModelFile& model) {

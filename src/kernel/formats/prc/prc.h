@@ -29,4 +29,7 @@ void WritePrc(const ModelFile& model, const WriteOptions& options, OutputFiles& 
 bool IsPrc(const Source& source);
 void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model);
 
+constexpr FormatModule kPrcModule{
+    .recognises = IsPrc, .read = ReadPrc, .write = WritePrc, .written = Format::Everything};
+
 }  // namespace kvn::kernel

@@ -8,6 +8,7 @@
 
 #include "base/packing.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/source.h"
 
 namespace kvn::kernel {
 namespace {
@@ -49,6 +50,11 @@ std::optional<Entry> FindEntry(std::string_view archive, const NameCondition& co
 
 bool ZipHolds(std::string_view archive, const NameCondition& condition) {
   return FindEntry(archive, condition).has_value();
+}
+
+bool HoldsFile(const Source& source, std::string_view ending) {
+  return source.Head().starts_with("PK\3\4") &&
+         ZipHolds(source.Content(), [&](std::string_view name) { return name.ends_with(ending); });
 }
 
 std::optional<std::string> Unzip(std::string_view archive, const NameCondition& condition) {

@@ -15,6 +15,10 @@ using NameCondition = std::function<bool(std::string_view name)>;
 bool ZipHolds(std::string_view archive, const NameCondition& condition);
 std::optional<std::string> Unzip(std::string_view archive, const NameCondition& condition);
 
+class Source;
+// Whether it is an archive with a file whose name ends like this.
+bool HoldsFile(const Source& source, std::string_view ending);
+
 // Reads several files of an archive, which has to outlive it. Any number of names may lead to the same few bytes, so
 // that there is a limit to what they unpack to all in all.
 class ZipReader {

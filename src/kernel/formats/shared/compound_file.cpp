@@ -5,6 +5,7 @@
 
 #include "base/stored_text.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/source.h"
 
 namespace kvn::kernel {
 namespace {
@@ -19,6 +20,14 @@ void AppendNumbers(std::string_view sector, std::vector<uint32_t>& numbers) {
 }
 
 }  // namespace
+
+bool IsCompoundFile(const Source& source) { return CompoundFile::IsOne(source.Head()); }
+
+bool HoldsStream(const Source& source, std::string_view beginning) {
+  return IsCompoundFile(source) &&
+         std::ranges::any_of(CompoundFile(source.Content()).Paths(),
+                             [&](std::string_view path) { return path.starts_with(beginning); });
+}
 
 CompoundFile::CompoundFile(std::string_view content) : content_(content) {
   if (!IsOne(content) || content.size() < kHeaderSize) return;

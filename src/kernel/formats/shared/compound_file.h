@@ -10,6 +10,12 @@
 
 namespace kvn::kernel {
 
+class Source;
+
+bool IsCompoundFile(const Source& source);
+// Whether it is one with a stream or folder whose path begins like this: only that tells whose file it is.
+bool HoldsStream(const Source& source, std::string_view beginning);
+
 class CompoundFile {
  public:
   static bool IsOne(std::string_view content) { return content.starts_with("\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1"); }

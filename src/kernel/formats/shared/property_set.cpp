@@ -58,7 +58,7 @@ class SetReader {
   }
 
   decltype(AttributeValue::value) ValueAt(size_t at) {
-    enum Type : uint32_t { Short = 2, Long = 3, Real = 5, Bool = 11, Text = 30, WideText = 31 };
+    enum Type : uint32_t { Short = 2, Long = 3, Real = 5, Bool = 11, Text = 30, WideText = 31, Time = 64 };
     const size_t value = at + 4;
     if (value >= set_.size()) return {};
     switch (Number(at)) {
@@ -74,9 +74,19 @@ class SetReader {
         return TextAt(value, Number(value), code_page_);
       case WideText:
         return TextAt(value, size_t{Number(value)} * 2, kUtf16);
+      case Time:
+        return TimeAt(value);
       default:
         return {};
     }
+  }
+
+  // Nothing for what is no time: durations have the same type, and count from 1601 too.
+  decltype(AttributeValue::value) TimeAt(size_t at) const {
+    constexpr uint64_t kTicks = 10'000'000, k1970 = 11'644'473'600;
+    const uint64_t seconds = LittleEndian<uint64_t>(set_, at) / kTicks;
+    if (seconds <= k1970 || seconds - k1970 > UINT32_MAX) return {};
+    return TimeValue{static_cast<uint32_t>(seconds - k1970)};
   }
 
   // No two share their bytes, unless somebody wants to fill all memory.

@@ -15,7 +15,7 @@ struct FileProperty {
   decltype(AttributeValue::value) value;
 };
 
-// All properties of a stream whose values are texts and numbers. Of a damaged stream those that can be read.
+// All properties of a stream whose values are texts, numbers and times. Of a damaged stream those that can be read.
 std::vector<FileProperty> ReadProperties(std::string_view stream);
 
 }  // namespace kvn::kernel

@@ -84,33 +84,8 @@ class Reader {
 
 }  // namespace
 
-bool IsSolidEdge(const Source& source) {
-  if (!CompoundFile::IsOne(source.Head())) return false;
-  return source.extension() != ".asm" || CompoundFile(source.Content()).Has("PSMroots");
-}
-
 void ReadSolidEdge(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
-}
-
-std::optional<std::string> SolidEdgePicture(const Source& source) {
-  // A property of the file: its type, its size, a mark, and a bitmap as it lies in memory.
-  const std::string properties = CompoundFile(source.Content()).Read("\5C3teagxwOttdbfkuIaamtae3Ie").value_or("");
-  constexpr std::string_view kMark = "\xFF\xFF\xFF\xFF\x28\0\0\0"sv;
-  constexpr uint32_t kFileHeader = 14, kBitmapHeader = 40;
-  const size_t mark = properties.find(kMark);
-  if (mark == properties.npos || mark < 4) return {};
-  const size_t size = LittleEndian<uint32_t>(properties, mark - 4), start = mark + 4;
-  if (size < kBitmapHeader || size - 4 > properties.size() - start) return {};
-  const std::string bitmap = properties.substr(start, size - 4);
-  const auto bits = LittleEndian<uint16_t>(bitmap, 14);
-  const auto named_colors = LittleEndian<uint32_t>(bitmap, 32);
-  const uint32_t colors = named_colors ? named_colors : bits <= 8 ? 1u << bits : 0;
-  const uint32_t header[] = {static_cast<uint32_t>(kFileHeader + bitmap.size()), 0,
-                             kFileHeader + kBitmapHeader + 4 * colors};
-  std::string file = "BM";
-  file.append(reinterpret_cast<const char*>(header), sizeof header);
-  return file + bitmap;
 }
 
 }  // namespace kvn::kernel

@@ -4,13 +4,22 @@
 #include <optional>
 
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/compound_file.h"
 
 namespace kvn::kernel {
 
 bool IsSolidEdge(const Source& source);
+FileInformation DescribeSolidEdge(const Source& source);
 void ReadSolidEdge(const Source& source, const LoadOptions& options, ModelFile& model);
 
 // The picture of the model that the file has, as a BMP file.
 std::optional<std::string> SolidEdgePicture(const Source& source);
+
+constexpr FormatModule kSolidEdgeModule{.recognises = IsSolidEdge,
+                                        .resembles = IsCompoundFile,
+                                        .read = ReadSolidEdge,
+                                        .describe = DescribeSolidEdge,
+                                        .picture = SolidEdgePicture,
+                                        .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

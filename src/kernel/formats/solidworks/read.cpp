@@ -281,29 +281,8 @@ class Reader {
 
 }  // namespace
 
-bool IsSolidWorks(const Source& source) {
-  return IsContainer(source.Head()) ||
-         (CompoundFile::IsOne(source.Head()) && !(source.extension() == ".asm" && IsSolidEdge(source)));
-}
-
 void ReadSolidWorks(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
-}
-
-std::optional<std::string> SolidWorksPicture(const Source& source) {
-  return Streams(source.Content()).Read("PreviewPNG");
-}
-
-std::string SolidWorksVersion(const Source& source) {
-  constexpr std::string_view kVersion = "_MO_VERSION_";
-  constexpr int kFirstYear = 5000, kBefore = 2007;  // 5000 is 2012; older ones had several a year
-  for (const std::string& name : Streams(source.Content()).Names()) {
-    int version = 0;
-    if (!name.starts_with(kVersion)) continue;
-    std::from_chars(name.data() + kVersion.size(), name.data() + name.size(), version);
-    if (version >= kFirstYear) return std::to_string(kBefore + version / 1000);
-  }
-  return {};
 }
 
 }  // namespace kvn::kernel

@@ -55,6 +55,22 @@ StepText TextOf(const Source& source, const StepOptions& options) {
   return StepText(FromNamedCodePage(is_packed ? Unpacked(content) : std::string(content), options.code_page));
 }
 
+// The texts in a statement of a STEP header, those in lists too; "''" stands for a quote.
+std::vector<std::string> TextsOfStatement(std::string_view header, std::string_view statement) {
+  std::vector<std::string> texts;
+  size_t at = header.find(statement);
+  while (at != std::string_view::npos && (at = header.find_first_of("';", at)) != std::string_view::npos &&
+         header[at] == '\'') {
+    std::string& text = texts.emplace_back();
+    for (++at; at < header.size() && (header[at] != '\'' || header.substr(at + 1).starts_with('\'')); ++at) {
+      at += header[at] == '\'';
+      if (header[at] != '\r' && header[at] != '\n') text += header[at];  // long texts are wrapped
+    }
+    ++at;
+  }
+  return texts;
+}
+
 // Makes and completes the bodies of all products.
 class BodyReader {
  public:
@@ -95,6 +111,23 @@ bool IsStep(const Source& source) {
 
 bool IsIfc(const Source& source) {
   return (IsText(source.Head()) && HasIfcSchema(source.Head())) || IsPacked(source, {".ifc", ".IFC"});
+}
+
+FileInformation DescribeStep(const Source& source) {
+  const bool is_packed = !IsText(source.Head());
+  const std::string unpacked = is_packed ? Unpacked(source.Content()) : std::string();
+  const std::string_view head = is_packed ? std::string_view(unpacked).substr(0, source.Head().size()) : source.Head();
+  // The lists in the middle may be of any length: what counts stands at both ends.
+  const std::vector<std::string> name = TextsOfStatement(head, "FILE_NAME");
+  const std::vector<std::string> schema = TextsOfStatement(head, "FILE_SCHEMA");
+  FileInformation information;
+  if (name.size() >= 5) {
+    information.time = ToUtf8(name[1]);
+    information.program = ToUtf8(name[name.size() - 3]);
+    information.system = ToUtf8(name[name.size() - 2]);
+  }
+  if (!schema.empty()) information.version = ToUtf8(schema.front());
+  return information;
 }
 
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model) {

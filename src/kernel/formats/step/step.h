@@ -5,9 +5,17 @@
 
 namespace kvn::kernel {
 
-bool IsStep(const Source& source);  // packed ones too
-bool IsIfc(const Source& source);   // the same syntax with other contents
+bool IsStep(const Source& source);                   // packed ones too
+bool IsIfc(const Source& source);                    // the same syntax with other contents
+FileInformation DescribeStep(const Source& source);  // and IFC files
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteStep(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+
+constexpr FormatModule kStepModule{
+    .recognises = IsStep,
+    .read = ReadStep,
+    .write = WriteStep,
+    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Files | Format::Attributes,
+    .describe = DescribeStep};
 
 }  // namespace kvn::kernel

@@ -3,6 +3,7 @@
 #include "base/packing.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/formats/shared/origin.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/formats/shared/unit_words.h"
@@ -200,6 +201,15 @@ class Reader {
 
 bool IsPacked(const Source& source) { return source.Head().starts_with("\x1F\x8B"); }
 
+// The text of the file, for packed ones in the room given.
+std::string_view TextOf(const Source& source, std::string& unpacked) {
+  if (!IsPacked(source)) return source.Content();
+  Allowance allowance(source.Content().size());
+  std::optional<std::string> text = UnpackGzip(source.Content(), allowance);
+  if (!text) throw ReadFailure{};
+  return unpacked = std::move(*text);
+}
+
 }  // namespace
 
 bool IsStepXml(const Source& source) {
@@ -208,11 +218,16 @@ bool IsStepXml(const Source& source) {
   return head.find("<?xml") < 64 && (head.find(":Uos") != head.npos || head.find("<Uos") != head.npos);
 }
 
+FileInformation DescribeStepXml(const Source& source) {
+  std::string unpacked;
+  return OriginIn(
+      TextOf(source, unpacked),
+      {.around = "Header", .system = "OriginatingSystem", .program = "PreprocessorVersion", .time = "TimeStamp"});
+}
+
 void ReadStepXml(const Source& source, const LoadOptions& options, ModelFile& model) {
-  std::optional<std::string> unpacked;
-  Allowance allowance(source.Content().size());
-  if (IsPacked(source) && !(unpacked = UnpackGzip(source.Content(), allowance))) throw ReadFailure{};
-  const XmlTree xml(unpacked ? *unpacked : source.Content(), "uid");
+  std::string unpacked;
+  const XmlTree xml(TextOf(source, unpacked), "uid");
   Reader reader(xml, options.step);
   const std::optional<double> unit = reader.Unit();
   model.unit = unit.value_or(options.default_unit.value_or(1));

@@ -7,6 +7,10 @@
 namespace kvn::kernel {
 
 bool IsStepXml(const Source& source);
+FileInformation DescribeStepXml(const Source& source);
 void ReadStepXml(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule kStepXmlModule{
+    .recognises = IsStepXml, .read = ReadStepXml, .describe = DescribeStepXml, .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

@@ -22,4 +22,6 @@ void WriteU3d(const ModelFile& model, const WriteOptions& options, OutputFiles& 
 bool IsU3d(const Source& source);
 void ReadU3d(const Source& source, const LoadOptions& options, ModelFile& model);
 
+constexpr FormatModule kU3dModule{.recognises = IsU3d, .read = ReadU3d, .write = WriteU3d, .written = kWrittenToU3d};
+
 }  // namespace kvn::kernel

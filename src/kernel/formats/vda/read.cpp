@@ -180,6 +180,17 @@ bool IsVda(const Source& source) {
   return line.find("=HEADER/") != std::string::npos;
 }
 
+FileInformation DescribeVda(const Source& source) {
+  const auto value_of = [&](std::string_view title) -> std::string {
+    const std::string_view head = source.Head(), rest = head.substr(std::min(head.find(title), head.size()));
+    const std::string_view line = rest.substr(0, std::min<size_t>(rest.find_first_of("\r\n"), 72));  // then its number
+    const size_t colon = line.find(':');
+    return colon == line.npos ? std::string() : ToUtf8(Trimmed(line.substr(colon + 1)));
+  };
+  const std::string program = value_of("SENDING SYSTEM");
+  return {program, program, value_of("VDAFS VERSION"), value_of("SENDING DATE")};
+}
+
 void ReadVda(const Source& source, const LoadOptions&, ModelFile& model) {
   const OcctMessages messages;
   const VdaText text(source.Content());

@@ -6,6 +6,9 @@
 namespace kvn::kernel {
 
 bool IsVda(const Source& source);
+FileInformation DescribeVda(const Source& source);
 void ReadVda(const Source& source, const LoadOptions& options, ModelFile& model);
+
+constexpr FormatModule kVdaModule{.recognises = IsVda, .read = ReadVda, .describe = DescribeVda};
 
 }  // namespace kvn::kernel

@@ -10,4 +10,8 @@ void ReadVrml(const Source& source, const LoadOptions& options, ModelFile& model
 void WriteVrml(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 void WriteX3d(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
+constexpr FormatModule kVrmlModule{
+    .recognises = IsVrml, .read = ReadVrml, .write = WriteVrml, .written = Format::Lines};
+constexpr FormatModule kX3dModule{.write = WriteX3d, .written = Format::Lines};
+
 }  // namespace kvn::kernel
