@@ -8,6 +8,7 @@
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/pictures/bitmap_head.h"
 
 namespace kvn::kernel {
 namespace {
@@ -47,25 +48,14 @@ class Reader {
   void AddComponents(ProductOccurrence& root) const {
     const auto attachments = file_.Read("Attachments");
     if (!attachments) throw ReadFailure{ReadStatus::NoModel};
-    for (const Component& component : ReadComponents(*attachments)) {
-      auto node = Make<ProductOccurrence>();
-      node->set_name(component.name);
-      Matrix4x4 place = component.place;
-      for (const int i : {12, 13, 14}) place.m[i] *= 1000 / model_.unit;
-      if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
-      node->EditInformation().original_file = component.file;
-      node->flags |= ProductExternalReference;
-      root.AddChild(node.get());
-    }
+    FillOccurrence(ReadComponents(*attachments), source_, options_, model_, root);
   }
 
   void AddProperties(ProductOccurrence& root) const {
     if (options_.read_attributes)
       for (const char* stream : {"\5DocumentSummaryInformation", "\5Rfunnyd1AvtdbfkuIaamtae3Ie"})
         for (FileProperty& property : ReadProperties(file_.Read(stream).value_or("")))
-          if (const auto* text = std::get_if<std::string>(&property.value);
-              !property.name.empty() && (!text || !text->empty()))
-            root.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+          AddAttribute(std::move(property), root);
   }
 
   // The name of the material that the whole part is made of.
@@ -97,7 +87,7 @@ std::optional<std::string> SolidEdgePicture(const Source& source) {
   // A property of the file: its type, its size, a mark, and a bitmap as it lies in memory.
   const std::string properties = CompoundFile(source.Content()).Read("\5C3teagxwOttdbfkuIaamtae3Ie").value_or("");
   constexpr std::string_view kMark = "\xFF\xFF\xFF\xFF\x28\0\0\0"sv;
-  constexpr uint32_t kFileHeader = 14, kBitmapHeader = 40;
+  constexpr uint32_t kBitmapHeader = 40;
   const size_t mark = properties.find(kMark);
   if (mark == properties.npos || mark < 4) return {};
   const size_t size = LittleEndian<uint32_t>(properties, mark - 4), start = mark + 4;
@@ -106,11 +96,7 @@ std::optional<std::string> SolidEdgePicture(const Source& source) {
   const auto bits = LittleEndian<uint16_t>(bitmap, 14);
   const auto named_colors = LittleEndian<uint32_t>(bitmap, 32);
   const uint32_t colors = named_colors ? named_colors : bits <= 8 ? 1u << bits : 0;
-  const uint32_t header[] = {static_cast<uint32_t>(kFileHeader + bitmap.size()), 0,
-                             kFileHeader + kBitmapHeader + 4 * colors};
-  std::string file = "BM";
-  file.append(reinterpret_cast<const char*>(header), sizeof header);
-  return file + bitmap;
+  return HeadOfBitmap(bitmap.size(), kBitmapHeader + 4 * colors) + bitmap;
 }
 
 }  // namespace kvn::kernel
