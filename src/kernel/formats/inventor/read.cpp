@@ -10,9 +10,7 @@
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/model/product_information.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/model/transformation.h"
 
 namespace kvn::kernel {
 namespace {

@@ -76,7 +76,7 @@ class Reader {
     FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences")), source_, options_, model_, root);
   }
 
-  // Newer files have copies of some streams that load faster.
+  // Newer files keep some streams in another folder.
   std::string ReadEither(const std::string& name) const {
     std::string stream = file_.Read("FastLoad/" + name);
     return stream.empty() ? file_.Read("UG_PART/" + name) : stream;

@@ -4,7 +4,6 @@
 #include <deque>
 #include <unordered_set>
 
-#include "base/files.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/plmxml/plmxml.h"

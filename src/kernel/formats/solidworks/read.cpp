@@ -7,7 +7,6 @@
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/progress.h"
-#include "base/report.h"
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/property_set.h"
