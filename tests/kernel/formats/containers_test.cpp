@@ -3,6 +3,7 @@
 
 #include <bit>
 #include <filesystem>
+#include <sstream>
 
 #include "base/files.h"
 #include "base/packing.h"
@@ -11,6 +12,7 @@
 #include "kernel/formats/formats.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/nx/colors.h"
+#include "kernel/formats/write.h"
 #include "kernel/model/items.h"
 #include "kernel/model/place.h"
 
@@ -165,11 +167,12 @@ std::string SolidWorksFile(const std::vector<std::pair<std::string, std::string>
   return file;
 }
 
+std::string SolidWorksBodies(const std::vector<std::string>& radii) {
+  return "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99" + Bytes(0u) +
+         Sized(PackZlib(Balls(radii))) + Bytes(0u, 0u);
+}
+
 TEST_F(ContainersTest, SolidWorks) {
-  const auto bodies = [](const std::vector<std::string>& radii) {
-    return "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99" + Bytes(0u) +
-           Sized(PackZlib(Balls(radii))) + Bytes(0u, 0u);
-  };
   // The poles of a ball and their normals. The other body was hidden.
   const std::string list = Bytes(12u, 100u, 2u, 2u);
   const std::string drawn = list + Bytes(0.f, 0.f, 0.02f, 0.f, 0.f, -0.02f) + list + std::string(24, '\0');
@@ -177,8 +180,8 @@ TEST_F(ContainersTest, SolidWorks) {
       "ball.sldprt", SolidWorksFile({{"swXmlContents/Features",
                                       "<a><swConfiguration swID='0' swName='Small'/>"
                                       "<swConfiguration swID='2' swName='Large' swMostRecentConfiguration='YES'/></a>"},
-                                     {"Contents/Config-0-Partition", bodies({"0.01"})},
-                                     {"Contents/Config-2-Partition", bodies({"0.02", "0.03"})},
+                                     {"Contents/Config-0-Partition", SolidWorksBodies({"0.01"})},
+                                     {"Contents/Config-2-Partition", SolidWorksBodies({"0.02", "0.03"})},
                                      {"Contents/DisplayLists", drawn}}));
   const LoadedModel open = Read(part);
   EXPECT_EQ(open.status, ReadStatus::SeveralModels);
@@ -205,6 +208,32 @@ TEST_F(ContainersTest, SolidWorks) {
                   "<swConfiguration swID='0' swName='Default' swModelRef='o'/></a>"}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
+}
+
+// Parts that no other assembly has. One that can't be read is missing, and costs nothing else.
+TEST_F(ContainersTest, SolidWorksFilesWithinAssemblies) {
+  const std::string ball = SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBodies({"0.01"})}});
+  const std::string tree =
+      "<a><swFile id='f' swPath='D:\\Ball^all.SLDPRT' swDocType='PART'/><swFile id='g' swPath='D:\\Bad^all.SLDPRT' "
+      "swDocType='PART'/><swFile id='h' swPath='D:\\two.SLDASM' swDocType='ASSEMBLY'/>"
+      "<swModel id='all'><swReference swName='two' swReferenceNumber='1' swModelRef='two'/>"
+      "<swReference swName='two' swReferenceNumber='2' swModelRef='two' swTransform='1 0 0 0 0 1 0 0 0 0 1 0 0 1 0 1'/>"
+      "<swReference swName='Bad' swReferenceNumber='1' swModelRef='bad'/></swModel>"
+      "<swModel id='two' swFileRef='h'><swReference swName='Ball' swReferenceNumber='1' swModelRef='ball'/>"
+      "<swReference swName='Ball' swReferenceNumber='2' swModelRef='ball' "
+      "swTransform='1 0 0 0 0 1 0 0 0 0 1 0 0.1 0 0 1'/></swModel>"
+      "<swModel id='ball' swFileRef='f'/><swModel id='bad' swFileRef='g'/>"
+      "<swConfiguration swID='0' swName='Default' swModelRef='all'/></a>";
+  const LoadedModel assembly = Read(Write("all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree},
+                                                                        {"VirtualComp/Ball", ball},
+                                                                        {"VirtualComp/Bad", "no file"}})));
+  EXPECT_EQ(assembly.status, ReadStatus::MissingComponents);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r10", "0 1000 0 r10", "100 1000 0 r10"));
+  const ProductOccurrence& root = *assembly.model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), testing::ElementsAre("all", " two-1", "  Ball-1", "  Ball-2", " two-2", "  Ball-1",
+                                                     "  Ball-2", " Bad-1"));
+  EXPECT_EQ(Child(root, 0).information()->original_file, "D:\\two.SLDASM");
+  EXPECT_EQ(Child(root, 2).MissingFile(), "D:\\Bad^all.SLDPRT");
 }
 
 // A directory and the streams behind it.
@@ -235,12 +264,15 @@ std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objec
   return start + Bytes(count) + places + Bytes(count) + numbers + contents;
 }
 
+// The stream that has the bodies.
+std::string NxModel(const std::vector<std::string>& radii) {
+  const std::string packed = PackZlib(Balls(radii));
+  return Bytes(1u, 1u, 0u, 0u, 10u, 28u, 0u, 0x80000000u, static_cast<uint32_t>(packed.size()), 37u, 4u) +
+         std::string(17, '\0') + packed;
+}
+
 TEST_F(ContainersTest, Nx) {
-  const std::string packed = PackZlib(Balls({"0.01"}));
-  const std::string section =
-      Bytes(0x80000000u, static_cast<uint32_t>(packed.size()), 37u, 4u) + std::string(17, '\0') + packed;
-  const std::string model = Bytes(1u, 1u, 0u) + Bytes(0u, 10u, 28u, 0u) + section;
-  Write("ball.prt", NxFile({{"UG_PART/UG_PART", model}}));
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxModel({"0.01"})}}));
 
   // Two objects, the second of which has the components, and a third one with their places: only the second component
   // has one. Inches, where the mask says so.
@@ -266,17 +298,22 @@ TEST_F(ContainersTest, Nx) {
   }
 }
 
-// Colours are numbers in a table of the part. Faces may have other ones than their body.
-TEST_F(ContainersTest, NxColors) {
+// Colours are numbers in a table of the part: 6 and 201.
+std::string NxPalette() {
   std::string palette = "\x01\x80\xD9"s;
   for (int i = 0; i < 217; ++i)
     palette += i == 5 ? "\2\1\0\3\5\7\1"s : i == 200 ? "\2\0\0\1\4\5Sky\0\1"s : "\2\0\0\0\5\7\1"s;
-  const auto body = [](const std::string& color_of_faces) {
-    return "\1\2\3\x80\x8B\4\4\1\xC0\x44\4\0\6\2"s + "\3\1\1\0\0\0\1\4\x14"s + "\1\3\x40\x41"s + "\1\2\1\1\2"s +
-           color_of_faces + "\1\2\1"s;
-  };
-  const std::string objects = NxObjects({{7, body("\6")}, {8, body("\x80\xC8")}, {9, "\1\2"}});
-  const nx::BodyColors colors(palette, objects);
+  return palette;
+}
+std::string NxBody(const std::string& color_of_faces) {
+  return "\1\2\3\x80\x8B\4\4\1\xC0\x44\4\0\6\2"s + "\3\1\1\0\0\0\1\4\x14"s + "\1\3\x40\x41"s + "\1\2\1\1\2"s +
+         color_of_faces + "\1\2\1"s;
+}
+
+// Faces may have other ones than their body.
+TEST_F(ContainersTest, NxColors) {
+  const std::string objects = NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}, {9, "\1\2"}});
+  const nx::BodyColors colors(NxPalette(), objects);
   EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
   EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
   EXPECT_EQ(colors.Of(9), std::nullopt);
@@ -337,6 +374,43 @@ TEST_F(ContainersTest, SayWhoseTheyAre) {
     EXPECT_THAT(InformationOf(source, *format), testing::FieldsAre(told.system, told.program, told.version, told.time));
   }
   EXPECT_FALSE(FindFormat(Source::Memory("letter.doc", CompoundFile({{"WordDocument", "-"}}))));
+}
+
+// As JT, in metres: a tetrahedron that fills the box around a ball.
+std::string NxMesh(double x, double radius) {
+  const Vec3 corners[] = {{-1, -1, -1}, {1, 1, -1}, {1, -1, 1}, {-1, 1, 1}};
+  std::ostringstream text;
+  text << "solid\n";
+  for (int i = 0; i < 4; ++i) {
+    text << "facet normal 0 0 0\nouter loop\n";
+    for (int k = 0; k < 3; ++k) {
+      const Vec3 corner = corners[(i + k) % 4] * radius;
+      text << "vertex " << x + corner.x << ' ' << corner.y << ' ' << corner.z << '\n';
+    }
+    text << "endloop\nendfacet\n";
+  }
+  const Ref<ModelFile> model = Load(Source::Memory("body.stl", text.str() + "endsolid\n"), {}).model;
+  model->unit = 1000;
+  WriteOptions options;
+  options.jt_version = JtVersion::V9_5;
+  const std::string path = TemporaryPath(".jt");
+  EXPECT_EQ(kernel::Write(*model, format::Jt, path, options), WriteStatus::Written);
+  return ReadFile(path).value();
+}
+
+// Two of three bodies were steps on the way, and one that is shown exists as a mesh only.
+TEST_F(ContainersTest, NxPartsShowWhatHasAMesh) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
+  const std::string meshes = Bytes(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  const LoadedModel part =
+      Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxModel({"0.03", "0.01", "0.05"}) + NxPalette()},
+                                     {"FastLoad/RMFastLoad", NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}})},
+                                     {"FastLoad/JT", meshes}})));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
+  const auto& items = part.model->roots.at(0)->part->items;
+  EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
+  EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
 }
 
 }  // namespace

@@ -200,6 +200,19 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
 }
 
+// Others may use it, and miss nothing.
+TEST(InventorTest, AssembliesMayBeEmpty) {
+  const std::string folder = TemporaryPath("");
+  std::filesystem::create_directories(folder);
+  WriteFile(folder + "/none.iam", AssemblyOf("Pin.ipt", {}, List(), {}));
+  WriteFile(folder + "/all.iam", AssemblyOf("none.iam", {{1, "None"}}, List(), {}));
+  const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});
+  std::filesystem::remove_all(folder);
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  ASSERT_TRUE(loaded.model);
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).MissingFile(), "");
+}
+
 // One of two uses of the same assembly, which stays as it is for the other.
 TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   const std::string folder = TemporaryPath("");

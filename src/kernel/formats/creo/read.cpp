@@ -224,22 +224,17 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
   ProductStructure structure;
   structure.products.emplace_back().name = title;
   structure.roots.emplace_back();
-  std::map<std::string, size_t> known;
+  structure.unit = unit;
   size_t lost = 0;
   for (const size_t member : members) try {
-      const std::string name(text.At(text.Find(member, "name")).value);
-      const auto [product, is_new] = known.try_emplace(name, structure.products.size());
-      if (is_new) {
-        structure.products.emplace_back().name = name;
-        structure.products.back().files = {name + ".neu"};
-      }
+      const size_t product = structure.ProductIn(std::string(text.At(text.Find(member, "name")).value) + ".neu");
       const auto vector = [&](std::string_view field) {
         const std::vector<double> numbers = text.Numbers(member, field, 3);
         return Vec3{numbers[0], numbers[1], numbers[2]};
       };
-      const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin") * unit;
+      const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin");
       ProductStructure::Use& use = structure.products[0].uses.emplace_back();
-      use.product = product->second;
+      use.product = product;
       use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
     } catch (const Unreadable&) {
       ++lost;

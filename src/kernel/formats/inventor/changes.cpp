@@ -26,12 +26,6 @@ void Remove(const ProductOccurrence& component) {
 
 }  // namespace
 
-void Change(ProductOccurrence& component, const Look& look) {
-  ApplyLook(component, look);
-  if (look.color)
-    component.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
-}
-
 void ChangeWithin(ProductOccurrence& assembly, const Changes& changes, bool keeps_hidden) {
   std::unordered_set<const ProductOccurrence*> own;
   for (const auto& [path, look] : changes) {
@@ -42,7 +36,7 @@ void ChangeWithin(ProductOccurrence& assembly, const Changes& changes, bool keep
       component->SetExternalData(AnotherUseOf(*component->external_data()).get());
     for (size_t i = 1; component && i < path.size(); ++i) component = ComponentOf(*component, path[i]);
     if (!component) continue;
-    Change(*component, look);
+    ImposeLook(*component, look);
     if (look.hidden && !keeps_hidden && component->father()) Remove(*component);
   }
 }

@@ -8,9 +8,6 @@ class ProductOccurrence;
 
 namespace kvn::kernel::inventor {
 
-// The colour wins over those of all that the component holds.
-void Change(ProductOccurrence& component, const Look& look);
-
 // The changes further down than the components of the assembly, whose files are loaded. What is hidden may stay or not.
 void ChangeWithin(ProductOccurrence& assembly, const Changes& changes, bool keeps_hidden);
 

@@ -4,14 +4,21 @@
 #include <optional>
 #include <unordered_map>
 
+#include "base/lower_case.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::inventor {
 namespace {
+
+struct Component {
+  uint32_t number = 0;  // the system's own for this use
+  std::string name, file;
+};
 
 uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t>(bytes, at); }
 
@@ -144,6 +151,20 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
   return matrix;
 }
 
+// By the numbers of the components; those that aren't loaded have none.
+std::unordered_map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
+  constexpr uint32_t kShown = 0xCA7163A2;
+  constexpr size_t kMatrix = 15;
+  std::unordered_map<uint32_t, Matrix4x4> places;
+  for (const Block& block : shown.blocks()) {
+    if (block.kind != kShown) continue;
+    size_t at = kMatrix;
+    const Matrix4x4 place = MatrixAt(block.data, at);
+    places.emplace(Whole(block.data, at + 2), place);
+  }
+  return places;
+}
+
 // What may be given to whatever has a colour. Views refer to a style by its number, older ones by its name.
 class Styles {
  public:
@@ -243,27 +264,36 @@ class ViewReader {
 
 }  // namespace
 
-Assembly ReadAssembly(const CompoundFile& file, Allowance& allowance) {
-  constexpr uint32_t kShown = 0xCA7163A2;
-  constexpr size_t kMatrix = 15;
+std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number) {
+  InventorInformation information;
+  information.file_type = static_cast<uint32_t>(kind);
+  information.node = number;
+  return std::make_shared<ModellerInformation>(std::move(information));
+}
+
+std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowance) {
   const std::unique_ptr<Segment> shown = FindSegment(file, "AmGraphicsSegment", allowance);
   if (!shown) return {};
-  Assembly assembly{ReferenceReader(file.Read("UFRxDoc").value_or("")).Read(), {}};
-  std::unordered_map<uint32_t, Matrix4x4> places;
-  for (const Block& block : shown->blocks()) {
-    if (block.kind != kShown) continue;
-    size_t at = kMatrix;
-    const Matrix4x4 place = MatrixAt(block.data, at);
-    places.emplace(Whole(block.data, at + 2), place);
-  }
-  for (Component& component : assembly.components) {
-    const auto place = places.find(component.number);
-    component.is_loaded = place != places.end();
-    if (component.is_loaded) component.place = place->second;
-  }
+  Assembly assembly;
   const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance),
                                  styles = FindSegment(file, "AmAppSegment", allowance);
   if (views && styles) assembly.changes = ViewReader(*views, Styles(*styles)).Read();
+  const std::unordered_map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
+  ProductStructure& components = assembly.components;
+  components.unit = kStoredUnit;
+  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or("")).Read()) {
+    ProductStructure::Use& use = components.roots.emplace_back();
+    use.product = components.ProductIn(component.file);
+    use.name = component.name;
+    use.specific =
+        InformationOf(Lower(component.file).ends_with(".iam") ? FileKind::Assembly : FileKind::Part, component.number);
+    if (const auto change = assembly.changes.find({component.number}); change != assembly.changes.end())
+      use.look = change->second;
+    const auto place = places.find(component.number);
+    use.is_suppressed = place == places.end();
+    if (!use.is_suppressed) use.place = place->second;
+  }
+  if (components.roots.empty() && !places.empty()) throw ReadFailure{};  // an empty one places nothing
   return assembly;
 }
 

@@ -2,32 +2,31 @@
 #pragma once
 
 #include <map>
-#include <string>
+#include <optional>
 #include <vector>
 
 #include "base/allowance.h"
 #include "kernel/formats/shared/compound_file.h"
-#include "kernel/formats/shared/shape_items.h"
-#include "kernel/geometry/vector.h"
+#include "kernel/formats/shared/product_structure.h"
 
 namespace kvn::kernel::inventor {
 
-struct Component {
-  uint32_t number = 0;  // the system's own for this use
-  std::string name, file;
-  bool is_loaded = false;
-  Matrix4x4 place;  // in centimetres
-};
+constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
 
 // What an assembly makes of its components and of what is further down: some it hides, others get another colour. By
 // the numbers of the components that lead there.
 using Changes = std::map<std::vector<uint32_t>, Look>;
 
 struct Assembly {
-  std::vector<Component> components;  // none for a part
+  ProductStructure components;
   Changes changes;
 };
 
-Assembly ReadAssembly(const CompoundFile& file, Allowance& allowance);
+// Nothing for a part. Throws ReadFailure where the components can't be told.
+std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowance);
+
+// What only Inventor knows of an occurrence: its kind, and its number within the assembly.
+enum class FileKind : uint32_t { Assembly = 1, Part = 2 };
+std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t number = 0);
 
 }  // namespace kvn::kernel::inventor

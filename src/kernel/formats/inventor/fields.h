@@ -16,10 +16,16 @@ class Fields {
  public:
   Fields(std::string_view bytes, size_t at) : bytes_(bytes), at_(at) {}
 
-  uint32_t Number() { return at_ += 4, LittleEndian<uint32_t>(bytes_, at_ - 4); }
+  uint32_t Number() {
+    at_ += 4;
+    return LittleEndian<uint32_t>(bytes_, at_ - 4);
+  }
   std::string Text() {
     const size_t length = Number();
-    if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) return at_ = bytes_.size() + 1, "";
+    if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) {
+      at_ = bytes_.size() + 1;
+      return {};
+    }
     at_ += 2 * length;
     return FromUtf16(bytes_.substr(at_ - 2 * length, 2 * length));
   }

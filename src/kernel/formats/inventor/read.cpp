@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/lower_case.h"
 #include "kernel/formats/acis/stored_bodies.h"
 #include "kernel/formats/inventor/changes.h"
 #include "kernel/formats/inventor/inventor.h"
@@ -11,16 +10,12 @@
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
-#include "kernel/model/product_information.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/model/transformation.h"
 
 namespace kvn::kernel {
 namespace {
 
 using namespace inventor;
-
-constexpr double kStoredUnit = 10;  // centimetres, whatever the designer sees
 
 // Of the sets that every file has: what designers fill in. Only what they add themselves has a name in the file.
 struct KnownProperty {
@@ -71,21 +66,19 @@ class Reader {
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
     ReadPropertiesOf(*root);
-    auto [components, changes] = ReadAssembly(file_, allowance_);
-    SetKind(components.empty() ? kPart : kAssembly, *root);
-    for (const Component& component : components) {
-      const Ref<ProductOccurrence> node = NodeFor(component);
-      if (const auto change = changes.find({component.number}); change != changes.end()) Change(*node, change->second);
-      root->AddChild(node.get());
-    }
+    std::optional<Assembly> assembly = ReadAssembly(file_, allowance_);
+    root->EditInformation().specific = InformationOf(assembly ? FileKind::Assembly : FileKind::Part);
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
-    AddBodies(components.empty() ? "PmBRepSegment" : "AmBREPSegment", *part);
-    if (components.empty() && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
+    AddBodies(assembly ? "AmBREPSegment" : "PmBRepSegment", *part);
+    if (!assembly && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
     if (!part->items.empty()) root->part = std::move(part);
-    else if (components.empty()) throw ReadFailure{ReadStatus::NoModel};
+    else if (!assembly) throw ReadFailure{ReadStatus::NoModel};
     model_.roots = {root};
-    model_.when_complete = [&model = model_, changes = std::move(changes), keeps_hidden = options_.read_hidden] {
+    if (!assembly) return;
+    FillOccurrence(std::move(assembly->components), source_, options_, model_, *root);
+    model_.when_complete = [&model = model_, changes = std::move(assembly->changes),
+                            keeps_hidden = options_.read_hidden] {
       ChangeWithin(*model.roots.front(), changes, keeps_hidden);
     };
   }
@@ -124,33 +117,9 @@ class Reader {
       return known.set == set && known.number == property.number;
     };
     const auto* const known = std::ranges::find_if(kProperties, is_this);
-    const std::string name = known != std::end(kProperties) ? std::string(known->name)
-                             : set == kAdded                ? property.name
-                                                            : "";
-    const auto* const text = std::get_if<std::string>(&property.value);
-    if (!name.empty() && !(text && text->empty()))
-      root.AddAttribute(name).values.push_back({{}, std::move(property.value)});
-  }
-
-  static constexpr uint32_t kAssembly = 1, kPart = 2;
-  static void SetKind(uint32_t kind, ProductOccurrence& occurrence, uint32_t number = 0) {
-    InventorInformation information;
-    information.file_type = kind;
-    information.node = number;
-    occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
-  }
-
-  // Its own file is loaded afterwards.
-  Ref<ProductOccurrence> NodeFor(const Component& component) const {
-    auto node = Make<ProductOccurrence>();
-    node->set_name(component.name);
-    SetKind(Lower(component.file).ends_with(".iam") ? kAssembly : kPart, *node, component.number);
-    Matrix4x4 place = component.place;
-    for (const int i : {12, 13, 14}) place.m[i] *= kStoredUnit / model_.unit;
-    if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
-    node->EditInformation().original_file = component.file;
-    node->flags |= component.is_loaded ? ProductExternalReference : ProductSuppressed;
-    return node;
+    if (known != std::end(kProperties)) property.name = known->name;
+    else if (set != kAdded) return;
+    AddAttribute(std::move(property), root);
   }
 
   void AddBodies(std::string_view segment, PartDefinition& part) {

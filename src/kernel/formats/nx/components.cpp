@@ -180,21 +180,26 @@ std::string FileNamed(const std::string& component, const References& references
 
 double UnitOf(std::string_view structure) { return ReadStructure(structure, true).unit; }
 
-std::vector<Component> ReadComponents(std::string_view structure, std::string_view references) {
+ProductStructure ReadComponents(std::string_view structure, std::string_view references) {
   const Structure all = ReadStructure(structure);
-  std::vector<Component> components;
+  ProductStructure components;
+  components.unit = 1;
   if (all.name_of.empty()) return components;
   const std::vector<uint32_t> places = PlacesOf(structure, all);
   const References files = ReadReferences(references);
   const auto reference_of = ReferencesOf(structure, all);
   for (size_t i = 0; i < all.name_of.size(); ++i) {
-    Component& component = components.emplace_back();
+    ProductStructure::Use& use = components.roots.emplace_back();
     if (all.name_of[i] > all.names.size()) throw ReadFailure{};
-    if (all.name_of[i]) component.name = ToUtf8(all.names[all.name_of[i] - 1]);
-    if (places[i]) component.place = PlaceAt(all, places[i] - 1);
-    if (reference_of && (*reference_of)[i] <= files.files.size())
-      component.file = ToUtf8(files.files[(*reference_of)[i] - 1]);
-    else component.file = FileNamed(component.name, files);
+    if (all.name_of[i]) use.name = ToUtf8(all.names[all.name_of[i] - 1]);
+    if (places[i]) use.place = PlaceAt(all, places[i] - 1);
+    const bool has_reference = reference_of && (*reference_of)[i] <= files.files.size();
+    UnigraphicsInformation information;
+    information.name = use.name;
+    information.instance_file =
+        has_reference ? ToUtf8(files.files[(*reference_of)[i] - 1]) : FileNamed(use.name, files);
+    use.product = components.ProductIn(information.instance_file);
+    use.specific = std::make_shared<ModellerInformation>(std::move(information));
   }
   return components;
 }

@@ -2,9 +2,11 @@
 #include <GProp_GProps.hxx>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/formats/jt/jt.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/nx/components.h"
 #include "kernel/formats/nx/displayed.h"
@@ -59,6 +61,9 @@ class Reader {
   }
 
  private:
+  using Items = std::vector<Ref<RepresentationItem>>;
+  using Colors = std::vector<std::optional<Color>>;
+
   void ReadUnit() try {
     if (structure_.empty()) return;
     model_.unit = UnitOf(structure_);
@@ -68,27 +73,17 @@ class Reader {
 
   void AddComponents(ProductOccurrence& root) const {
     if (structure_.empty()) return;
-    std::string references = file_.Read("FastLoad/ExternalReferences");
-    if (references.empty()) references = file_.Read("UG_PART/ExternalReferences");
-    for (const Component& component : ReadComponents(structure_, references)) {
-      auto node = Make<ProductOccurrence>();
-      node->set_name(component.name);
-      Matrix4x4 place = component.place;
-      for (const int i : {12, 13, 14}) place.m[i] /= model_.unit;
-      if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
-      ProductInformation& information = node->EditInformation();
-      information.original_file = component.file;
-      UnigraphicsInformation specific;
-      specific.name = component.name;
-      specific.instance_file = component.file;
-      information.specific = std::make_shared<ModellerInformation>(std::move(specific));
-      node->flags |= ProductExternalReference;
-      root.AddChild(node.get());
-    }
+    FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences")), source_, options_, model_, root);
   }
 
-  std::vector<Ref<RepresentationItem>> AllItems() const {
-    std::vector<Ref<RepresentationItem>> items;
+  // Newer files keep some streams in another folder.
+  std::string ReadEither(const std::string& name) const {
+    std::string stream = file_.Read("FastLoad/" + name);
+    return stream.empty() ? file_.Read("UG_PART/" + name) : stream;
+  }
+
+  Items AllItems() const {
+    Items items;
     const std::vector<std::string> streams = TransmittedStreams(model_file_);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
     for (const std::string& stream : streams) {
@@ -99,64 +94,27 @@ class Reader {
     return items;
   }
 
-  // Those that have a mesh, in their colours.
-  std::vector<Ref<RepresentationItem>> Shown(std::vector<Ref<RepresentationItem>> items) const {
-    std::string meshes = file_.Read("FastLoad/JT");
-    if (meshes.empty()) meshes = file_.Read("UG_PART/JT");
+  // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
+  Items Shown(Items items) const {
+    const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
     const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes);
     if (displayed.empty()) return items;
-    const std::string objects = file_.Read("FastLoad/RMFastLoad");
-    const BodyColors colors(model_file_, objects);
-    const auto color_of = [&](const DisplayedBody& body) { return colors.Of(body.number); };
+    const BodyColors table(model_file_, objects);
+    Colors colors;
+    for (const DisplayedBody& body : displayed) colors.push_back(table.Of(body.number));
     const bool are_all_shown = displayed.size() == items.size();
-    const auto first_color = color_of(displayed.front());
-    if (are_all_shown && std::ranges::count(displayed, first_color, color_of) == std::ssize(displayed)) {
-      for (const auto& item : items)
-        if (first_color) SetColor(*item, *first_color);
+    if (are_all_shown && std::ranges::count(colors, colors.front()) == std::ssize(colors)) {
+      Paint(items, colors.front());
       return items;
     }
-    const std::vector<size_t> found = Matching(displayed, items);
-    std::vector<bool> is_shown(items.size(), are_all_shown);
-    std::vector<Ref<RepresentationItem>> shown;
-    size_t lost = 0;
-    for (size_t i = 0; i < displayed.size(); ++i) {
-      const bool is_exact = found[i] < items.size();
-      if (!is_exact && are_all_shown) continue;
-      const auto shapes = is_exact ? std::vector{items[found[i]]} : MeshesOf(displayed[i]);
-      if (const auto color = color_of(displayed[i]))
-        for (const auto& shape : shapes) SetColor(*shape, *color);
-      if (is_exact) is_shown[found[i]] = true;
-      else shown.insert(shown.end(), shapes.begin(), shapes.end());
-      lost += shapes.empty();
-    }
-    if (lost)
-      Report(Severity::Warning,
-             "Bodies that the file has as meshes only, which can't be read: " + std::to_string(lost));
-    for (size_t i = 0; i < items.size(); ++i)
-      if (is_shown[i]) shown.push_back(std::move(items[i]));
-    return shown;
-  }
-
-  std::vector<Ref<RepresentationItem>> MeshesOf(const DisplayedBody& body) const try {
-    std::vector<Ref<RepresentationItem>> items;
-    const auto jt = std::ranges::find(Formats(), format::Jt, &Format::code);
-    if (!jt->read) return items;
-    ModelFile model;
-    jt->read(Source::Memory("body.jt", std::string(body.file)), options_, model);
-    ForEachItem(model, [&](RepresentationItem& item, const Place&) {
-      auto* const mesh = As<Tessellation3D>(item.tessellation());
-      if (!mesh) return;
-      for (float& value : mesh->coordinates) value *= static_cast<float>(1000 / model_.unit);
-      items.push_back(&item);
-    });
-    return items;
-  } catch (const ReadFailure&) {
-    return {};
+    const std::vector<size_t> matches = Match(displayed, items);
+    for (size_t i = 0; i < displayed.size(); ++i)
+      if (matches[i] < items.size()) Paint({&items[matches[i]], 1}, colors[i]);
+    return are_all_shown ? items : Replace(items, displayed, colors, matches);
   }
 
   // The item that each body shows; their number where there is none.
-  std::vector<size_t> Matching(const std::vector<DisplayedBody>& displayed,
-                               const std::vector<Ref<RepresentationItem>>& items) const {
+  std::vector<size_t> Match(const std::vector<DisplayedBody>& displayed, const Items& items) const {
     std::vector<std::optional<DisplayedBody>> measures;
     for (const auto& item : items) measures.push_back(MeasuresOf(*item));
     std::vector<size_t> found(displayed.size(), items.size());
@@ -171,6 +129,48 @@ class Reader {
         if (found[k] < items.size()) measures[found[k]].reset();  // it shows no other
       }
     return found;
+  }
+
+  static void Paint(std::span<const Ref<RepresentationItem>> items, const std::optional<Color>& color) {
+    for (const auto& item : items)
+      if (color) SetColor(*item, *color);
+  }
+
+  // Meshes for the bodies that match no item, then the items that match one.
+  Items Replace(const Items& items, const std::vector<DisplayedBody>& displayed, const Colors& colors,
+                const std::vector<size_t>& matches) const {
+    Items shown;
+    size_t lost = 0;
+    for (size_t i = 0; i < displayed.size(); ++i) {
+      if (matches[i] < items.size()) continue;
+      const Items meshes = MeshesOf(displayed[i]);
+      Paint(meshes, colors[i]);
+      shown.insert(shown.end(), meshes.begin(), meshes.end());
+      lost += meshes.empty();
+    }
+    if (lost > 0)
+      Report(Severity::Warning,
+             "Bodies that the file has as meshes only, which can't be read: " + std::to_string(lost));
+    for (size_t i = 0; i < items.size(); ++i)
+      if (std::ranges::find(matches, i) != matches.end()) shown.push_back(items[i]);
+    return shown;
+  }
+
+  Items MeshesOf(const DisplayedBody& body) const try {
+    Items items;
+    ModelFile model;
+    const double metre = 1000 / model_.unit;
+    ReadJt(Source::Memory("body.jt", std::string(body.file)), options_, model);
+    ForEachItem(model, [&](RepresentationItem& item, const Place&) {
+      auto* const mesh = As<Tessellation3D>(item.tessellation());
+      if (!mesh) return;
+      for (float& value : mesh->coordinates) value *= static_cast<float>(metre);
+      mesh->origin = mesh->origin * metre;
+      items.push_back(&item);
+    });
+    return items;
+  } catch (const ReadFailure&) {
+    return {};
   }
 
   std::optional<DisplayedBody> MeasuresOf(RepresentationItem& item) const {

@@ -4,7 +4,6 @@
 #include <deque>
 #include <unordered_set>
 
-#include "base/files.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/plmxml/plmxml.h"
@@ -147,7 +146,7 @@ class Reader {
     const std::string_view reference = instance.attribute(attribute).value();
     if (const pugi::xml_node part = Find(reference)) use.product = ProductOf(part);
     else if (const size_t hash = reference.find('#'); !reference.empty() && hash > 0 && hash != reference.npos)
-      use.product = ProductIn(std::string(reference.substr(0, hash)));
+      use.product = structure_.ProductIn(PlainPath(reference.substr(0, hash)));
     else use.product = ProductOf(instance), missing_ += !reference.empty();
     return use;
   }
@@ -157,16 +156,6 @@ class Reader {
     if (!is_new) return known->second;
     structure_.products.push_back(Described(element));
     open_.push_back({element, known->second});
-    return known->second;
-  }
-
-  // One that another file describes.
-  size_t ProductIn(const std::string& file) {
-    const auto [known, is_new] = in_files_.try_emplace(file, structure_.products.size());
-    if (!is_new) return known->second;
-    Product& product = structure_.products.emplace_back();
-    product.files = {PlainPath(file)};
-    product.name = SplitPath(product.files[0]).name;
     return known->second;
   }
 
@@ -318,7 +307,6 @@ class Reader {
   ProductStructure structure_;
   std::deque<Open> open_;
   std::unordered_map<const void*, size_t> products_;  // by element
-  std::unordered_map<std::string, size_t> in_files_;
   std::unordered_set<const void*> seen_;
   size_t lost_places_ = 0, missing_ = 0, inner_shapes_ = 0;
 };

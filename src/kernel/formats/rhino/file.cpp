@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "kernel/formats/rhino/views.h"
 #include "kernel/occt/out_of_memory.h"
+#include "kernel/pictures/bitmap_head.h"
 
 namespace kvn::kernel::rhino {
 namespace {
@@ -233,12 +234,8 @@ std::pair<std::string, std::string> ReadPicture(Record& record) {
     uint32_t picture_size;
     std::memcpy(&picture_size, head.data() + 20, sizeof picture_size);
     if (colors.size() < picture_size) pixels = data.Unpacked();
-    const auto start = static_cast<uint32_t>(14 + 40 + colors.size() + pixels.size() - picture_size);
-    const auto whole = static_cast<uint32_t>(14 + 40 + colors.size() + pixels.size());
-    content = "BM" + std::string(12, '\0');
-    std::memcpy(content.data() + 2, &whole, sizeof whole);
-    std::memcpy(content.data() + 10, &start, sizeof start);
-    content += head + colors + pixels;
+    const size_t all = head.size() + colors.size() + pixels.size();
+    content = HeadOfBitmap(all, all - picture_size) + head + colors + pixels;
   }
   const PathParts path = SplitPath(name);
   return {Lower(path.name + path.extension), std::move(content)};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files.h"
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
@@ -16,22 +17,26 @@ using Use = ProductStructure::Use;
 
 class StructureBuilder {
  public:
-  StructureBuilder(std::vector<Product>& products, const Source& source, const LoadOptions& options)
-      : products_(products), source_(source), search_(options), definitions_(products.size()) {}
+  StructureBuilder(ProductStructure& structure, const Source& source, const LoadOptions& options, double unit)
+      : products_(structure.products),
+        source_(source),
+        unit_(unit),
+        scale_(structure.unit.value_or(unit) / unit),
+        search_(options),
+        definitions_(products_.size()),
+        is_open_(products_.size()) {}
 
   Ref<ProductOccurrence> Node(Use& use) {
-    Define(use.product);
-    auto node = Make<ProductOccurrence>();
-    const ProductOccurrence& definition = *definitions_[use.product];
-    node->SetPrototype(definitions_[use.product].get());
-    node->set_name(use.name.empty() ? definition.name() : std::move(use.name));
-    if (!use.place.IsIdentity()) node->location.Reset(MakeTransformation(use.place).Release());
-    if (!use.attributes.empty()) node->EditAttributes() = std::move(use.attributes);
-    if (!use.look.IsPlain()) ApplyLook(*node, use.look);
-    if (use.look.color)
-      node->EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
     const Product& product = products_[use.product];
-    if (ShowsFile(product) && product.place_of_file.IsIdentity()) Refer(product, *node);
+    auto node = NodeAt(use.place, use.name.empty() ? product.name : std::move(use.name));
+    if (!use.attributes.empty()) node->EditAttributes() = std::move(use.attributes);
+    ImposeLook(*node, use.look);
+    if (const auto& specific = use.specific ? use.specific : product.specific)
+      node->EditInformation().specific = specific;
+    if (use.is_suppressed) node->flags |= ProductSuppressed;
+    else Show(use.product, *node);
+    if (!product.files.empty() && product.place_of_file.IsIdentity())
+      node->EditInformation().original_file = product.files.front();
     return node;
   }
 
@@ -42,62 +47,75 @@ class StructureBuilder {
   }
 
  private:
+  static bool HasOthers(const Product& product) { return !product.uses.empty() || product.part; }
   static bool ShowsFile(const Product& product) {
-    return !product.files.empty() && product.uses.empty() && !product.part && !product.content;
+    return !product.files.empty() && !HasOthers(product) && !product.content && !product.is_assembly;
+  }
+
+  Ref<ProductOccurrence> NodeAt(Matrix4x4 place, std::string name) const {
+    auto node = Make<ProductOccurrence>();
+    node->set_name(std::move(name));
+    for (const int i : {12, 13, 14}) place.m[i] *= scale_;
+    if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
+    return node;
+  }
+
+  // Files, and what stands for them, hang on the node itself: that is where hosts look for them.
+  void Show(size_t number, ProductOccurrence& node) {
+    Define(number);
+    const Product& product = products_[number];
+    node.SetPrototype(definitions_[number].get());
+    if (ShowsFile(product) && product.place_of_file.IsIdentity()) node.flags |= ProductExternalReference;
+    if (product.content && !HasOthers(product)) ShowContent(number, node);
+  }
+  void ShowContent(size_t number, ProductOccurrence& node) {
+    contents_.try_emplace(number, *products_[number].content).first->second.ShowIn(node, unit_);
   }
 
   // The used ones come first: trees may be deeper than the stack of a thread bears.
   void Define(size_t top) {
     if (definitions_[top]) return;
     std::vector<std::pair<size_t, size_t>> path{{top, 0}};
-    std::vector<char>& is_open = is_open_;
-    is_open.resize(products_.size());
-    is_open[top] = true;
+    is_open_[top] = true;
     while (!path.empty()) {
       auto& [number, next] = path.back();
       const std::vector<Use>& uses = products_[number].uses;
       if (next < uses.size()) {
-        const size_t used = uses[next++].product;
-        if (is_open[used]) throw ReadFailure{};  // within itself
-        if (definitions_[used]) continue;
-        is_open[used] = true;
-        path.emplace_back(used, 0);
+        const Use& use = uses[next++];
+        if (use.is_suppressed) continue;
+        if (is_open_[use.product]) throw ReadFailure{};  // within itself
+        if (definitions_[use.product]) continue;
+        is_open_[use.product] = true;
+        path.emplace_back(use.product, 0);
         continue;
       }
-      is_open[number] = false;
+      is_open_[number] = false;
       const size_t done = number;
       path.pop_back();
-      definitions_[done] = Definition(products_[done]);
+      definitions_[done] = Definition(done);
     }
   }
 
-  Ref<ProductOccurrence> Definition(Product& product) {
-    auto definition = Make<ProductOccurrence>();
-    definition->set_name(product.name);
+  Ref<ProductOccurrence> Definition(size_t number) {
+    Product& product = products_[number];
+    auto definition = NodeAt({}, product.name);
     if (!product.attributes.empty()) definition->EditAttributes() = std::move(product.attributes);
     definition->part = product.part;
     for (Use& use : product.uses) definition->AddChild(Node(use).get());
-    if (product.content) {
-      auto content = Make<ProductOccurrence>();
-      content->set_name(product.name);
-      FileContent(*product.content).ShowIn(*content, 1);
+    if (product.content && HasOthers(product)) {
+      const Ref<ProductOccurrence> content = NodeAt({}, product.name);
+      ShowContent(number, *content);
       definition->AddChild(content.get());
     }
-    passed_over_ += !product.files.empty() && !product.uses.empty();
+    passed_over_ += !product.files.empty() && !product.uses.empty() && !product.is_assembly;
     if (ShowsFile(product)) Choose(product.files);
     if (ShowsFile(product) && !product.place_of_file.IsIdentity()) {
-      auto content = Make<ProductOccurrence>();
-      content->set_name(product.name);
-      content->location.Reset(MakeTransformation(product.place_of_file).Release());
-      Refer(product, *content);
+      const Ref<ProductOccurrence> content = NodeAt(product.place_of_file, product.name);
+      content->flags |= ProductExternalReference;
+      content->EditInformation().original_file = product.files.front();
       definition->AddChild(content.get());
     }
     return definition;
-  }
-
-  static void Refer(const Product& product, ProductOccurrence& node) {
-    node.flags |= ProductExternalReference;
-    node.EditInformation().original_file = product.files.front();
   }
 
   // The first that is there and can be read comes to the front. When there is none, the host hears of the first.
@@ -114,21 +132,40 @@ class StructureBuilder {
 
   std::vector<Product>& products_;
   const Source& source_;
+  const double unit_, scale_;  // of the model; from the places to it
   ComponentSearch search_;
   std::vector<Ref<ProductOccurrence>> definitions_;  // by product
-  std::vector<char> is_open_;
+  std::vector<bool> is_open_;                        // its uses are being defined
+  std::unordered_map<size_t, FileContent> contents_;
   size_t passed_over_ = 0;
 };
 
 }  // namespace
 
+size_t ProductStructure::ProductIn(const std::string& file) {
+  const auto [known, is_new] = in_files_.try_emplace(file, products.size());
+  if (is_new) {
+    Product& product = products.emplace_back();
+    product.name = SplitPath(file).name;
+    product.files = {file};
+  }
+  return known->second;
+}
+
 void FillModel(ProductStructure structure, const Source& source, const LoadOptions& options, ModelFile& model) {
-  StructureBuilder builder(structure.products, source, options);
+  StructureBuilder builder(structure, source, options, model.unit);
   for (Use& root : structure.roots) model.roots.push_back(builder.Node(root));
   builder.Finish();
   if (model.roots.empty()) throw ReadFailure{};
   for (const auto& root : model.roots)
     if (root->name().empty()) root->set_name(source.Title());
+}
+
+void FillOccurrence(ProductStructure structure, const Source& source, const LoadOptions& options,
+                    const ModelFile& model, ProductOccurrence& occurrence) {
+  StructureBuilder builder(structure, source, options, model.unit);
+  for (Use& root : structure.roots) occurrence.AddChild(builder.Node(root).get());
+  builder.Finish();
 }
 
 }  // namespace kvn::kernel

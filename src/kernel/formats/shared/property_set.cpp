@@ -116,4 +116,10 @@ std::vector<FileProperty> ReadProperties(std::string_view stream) {
   return properties;
 }
 
+void AddAttribute(FileProperty property, Entity& entity) {
+  const auto* const text = std::get_if<std::string>(&property.value);
+  if (property.name.empty() || (text && text->empty())) return;
+  entity.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+}
+
 }  // namespace kvn::kernel

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/object/attribute.h"
+#include "kernel/object/entity.h"
 
 namespace kvn::kernel {
 
@@ -17,5 +17,8 @@ struct FileProperty {
 
 // All properties of a stream whose values are texts, numbers and times. Of a damaged stream those that can be read.
 std::vector<FileProperty> ReadProperties(std::string_view stream);
+
+// As hosts see it. Without a name, or with an empty text, it says nothing.
+void AddAttribute(FileProperty property, Entity& entity);
 
 }  // namespace kvn::kernel

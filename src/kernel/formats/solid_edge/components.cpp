@@ -24,27 +24,28 @@ std::string ReadPath(Bytes& in) {
 
 }  // namespace
 
-std::vector<Component> ReadComponents(std::string_view attachments) {
-  std::vector<Component> components;
+ProductStructure ReadComponents(std::string_view attachments) {
+  ProductStructure components;
+  components.unit = 1000;
   Bytes in(attachments);
   in.Take(20);
   const uint32_t file_count = in.Get<uint32_t>(), component_count = in.Get<uint32_t>();
   in.Take(20);
   for (uint32_t i = 0; i < file_count; ++i) {
-    const std::string file = ReadPath(in);
+    const size_t product = components.ProductIn(ReadPath(in));
     if (in.Get<uint32_t>()) ReadPath(in);  // as seen from the assembly
     const uint32_t count = in.Get<uint32_t>();
     in.Take(12);
     for (uint32_t k = 0; k < count; ++k) {
-      Component& component = components.emplace_back();
-      component.file = file;
-      for (double& value : component.place.m) value = in.Get<double>();
+      ProductStructure::Use& use = components.roots.emplace_back();
+      use.product = product;
+      for (double& value : use.place.m) value = in.Get<double>();
       in.Take(48);  // its box
       Bytes details(in.Take(in.Get<uint32_t>()));
-      component.name = FromUtf16(details.Take(details.Get<uint32_t>()));
+      use.name = FromUtf16(details.Take(details.Get<uint32_t>()));
     }
   }
-  if (components.size() != component_count) throw ReadFailure{};
+  if (components.roots.size() != component_count) throw ReadFailure{};
   return components;
 }
 

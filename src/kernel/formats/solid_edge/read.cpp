@@ -1,6 +1,5 @@
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/formats/shared/compound_file.h"
-#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"
 #include "kernel/formats/solid_edge/solid_edge.h"
@@ -47,25 +46,14 @@ class Reader {
   void AddComponents(ProductOccurrence& root) const {
     const auto attachments = file_.Read("Attachments");
     if (!attachments) throw ReadFailure{ReadStatus::NoModel};
-    for (const Component& component : ReadComponents(*attachments)) {
-      auto node = Make<ProductOccurrence>();
-      node->set_name(component.name);
-      Matrix4x4 place = component.place;
-      for (const int i : {12, 13, 14}) place.m[i] *= 1000 / model_.unit;
-      if (!place.IsIdentity()) node->location.Reset(MakeTransformation(place).Release());
-      node->EditInformation().original_file = component.file;
-      node->flags |= ProductExternalReference;
-      root.AddChild(node.get());
-    }
+    FillOccurrence(ReadComponents(*attachments), source_, options_, model_, root);
   }
 
   void AddProperties(ProductOccurrence& root) const {
     if (options_.read_attributes)
       for (const char* stream : {"\5DocumentSummaryInformation", "\5Rfunnyd1AvtdbfkuIaamtae3Ie"})
         for (FileProperty& property : ReadProperties(file_.Read(stream).value_or("")))
-          if (const auto* text = std::get_if<std::string>(&property.value);
-              !property.name.empty() && (!text || !text->empty()))
-            root.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+          AddAttribute(std::move(property), root);
   }
 
   // The name of the material that the whole part is made of.

@@ -23,47 +23,75 @@ Matrix4x4 PlaceOf(std::string_view text) {
   return place;
 }
 
-Use UseOf(const XmlReader& xml) {
-  Use use;
-  use.name = xml.Text("swName") + "-" + xml.Text("swReferenceNumber");
-  use.product = xml.Raw("swModelRef");
-  use.place = PlaceOf(xml.Raw("swTransform"));
-  use.is_suppressed = IsYes(xml, "swSuppressed");
-  use.is_hidden = IsYes(xml, "swHidden");
-  return use;
-}
+class DescriptionReader {
+ public:
+  Description Read(std::string_view text) {
+    structure_.unit = 1000;
+    std::optional<size_t> product;
+    for (XmlReader xml(text); xml.Next();) {
+      if (xml.IsStart("swFile")) {
+        files_[xml.Raw("id")] = {xml.Text("swPath"), xml.Raw("swDocType") == "PART"};
+      } else if (xml.IsStart("swModel")) {
+        product = ProductOf(xml.Raw("id"));
+        Describe(xml, structure_.products[*product]);
+      } else if (xml.IsStart("swReference") && product) {
+        ProductStructure::Use use = UseOf(xml);
+        structure_.products[*product].uses.push_back(std::move(use));
+      } else if (xml.IsStart("swConfiguration")) {
+        description_.configurations.push_back({xml.Index("swID").value_or(0), xml.Text("swName"),
+                                               IsYes(xml, "swMostRecentConfiguration"),
+                                               ProductOf(xml.Raw("swModelRef"))});
+      }
+    }
+    return std::move(description_);
+  }
+
+ private:
+  struct File {
+    std::string path;
+    bool is_part = true;
+  };
+
+  size_t ProductOf(std::string_view id) {
+    const auto [known, is_new] = products_.try_emplace(id, structure_.products.size());
+    if (is_new) structure_.products.emplace_back();
+    return known->second;
+  }
+
+  void Describe(const XmlReader& xml, ProductStructure::Product& product) const {
+    const auto file = files_.find(xml.Raw("swFileRef"));
+    const auto& [path, is_part] = file == files_.end() ? File() : file->second;
+    product.name = xml.Text("swName");
+    product.files = {path};
+    product.is_assembly = !is_part;
+    product.specific = InformationOf(xml.Index("swConfigurationId").value_or(0), xml.Text("swConfigurationName"));
+  }
+
+  ProductStructure::Use UseOf(const XmlReader& xml) {
+    ProductStructure::Use use;
+    use.name = xml.Text("swName") + "-" + xml.Text("swReferenceNumber");
+    use.product = ProductOf(xml.Raw("swModelRef"));
+    use.place = PlaceOf(xml.Raw("swTransform"));
+    use.is_suppressed = IsYes(xml, "swSuppressed");
+    use.look.hidden = IsYes(xml, "swHidden");
+    return use;
+  }
+
+  Description description_;
+  ProductStructure& structure_ = description_.structure;
+  std::unordered_map<std::string_view, File> files_;       // by id
+  std::unordered_map<std::string_view, size_t> products_;  // by id
+};
 
 }  // namespace
 
-Description ReadDescription(std::string_view text) {
-  struct File {
-    std::string path;
-    bool is_part;
-  };
-  std::unordered_map<std::string_view, File> files;  // by id
-  Description description;
-  Product* product = nullptr;
-  for (XmlReader xml(text); xml.Next();) {
-    if (xml.IsStart("swFile")) {
-      files[xml.Raw("id")] = {xml.Text("swPath"), xml.Raw("swDocType") == "PART"};
-    } else if (xml.IsStart("swModel")) {
-      product = &description.products[std::string(xml.Raw("id"))];
-      product->name = xml.Text("swName");
-      product->configuration = xml.Index("swConfigurationId").value_or(0);
-      product->configuration_name = xml.Text("swConfigurationName");
-      const auto file = files.find(xml.Raw("swFileRef"));
-      if (file == files.end()) continue;
-      product->file = file->second.path;
-      product->is_part = file->second.is_part;
-    } else if (xml.IsStart("swReference") && product) {
-      product->uses.push_back(UseOf(xml));
-    } else if (xml.IsStart("swConfiguration")) {
-      description.configurations.push_back({xml.Index("swID").value_or(0), xml.Text("swName"),
-                                            IsYes(xml, "swMostRecentConfiguration"),
-                                            std::string(xml.Raw("swModelRef"))});
-    }
-  }
-  return description;
+Description ReadDescription(std::string_view text) { return DescriptionReader().Read(text); }
+
+std::shared_ptr<const ModellerInformation> InformationOf(uint32_t configuration, std::string name) {
+  SolidWorksInformation information;
+  information.configuration = static_cast<int32_t>(configuration);
+  information.configuration_name = std::move(name);
+  return std::make_shared<ModellerInformation>(std::move(information));
 }
 
 }  // namespace kvn::kernel::solidworks

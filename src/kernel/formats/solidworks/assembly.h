@@ -4,10 +4,9 @@
 
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
-#include "kernel/geometry/vector.h"
+#include "kernel/formats/shared/product_structure.h"
 
 namespace kvn::kernel::solidworks {
 
@@ -15,31 +14,18 @@ struct Configuration {
   uint32_t id = 0;  // its streams are named after it
   std::string name;
   bool is_active = false;  // it was shown last
-  std::string product;
-};
-
-// A component where it is used.
-struct Use {
-  std::string name, product;
-  Matrix4x4 place;  // in metres
-  bool is_suppressed = false, is_hidden = false;
-};
-
-// One configuration of a part or assembly.
-struct Product {
-  std::string name, file;
-  bool is_part = true;
-  uint32_t configuration = 0;
-  std::string configuration_name;
-  std::vector<Use> uses;
+  size_t product = 0;      // of an assembly
 };
 
 struct Description {
   std::vector<Configuration> configurations;
-  std::unordered_map<std::string, Product> products;  // by id
+  ProductStructure structure;  // a product for each configuration of a part or assembly
 };
 
 // Throws ReadFailure.
 Description ReadDescription(std::string_view xml);
+
+// What only SolidWorks knows of an occurrence.
+std::shared_ptr<const ModellerInformation> InformationOf(uint32_t configuration, std::string name);
 
 }  // namespace kvn::kernel::solidworks

@@ -7,9 +7,7 @@
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/progress.h"
-#include "base/report.h"
 #include "kernel/formats/parasolid/parasolid.h"
-#include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/shared/xml.h"
@@ -19,11 +17,9 @@
 #include "kernel/formats/solidworks/solidworks.h"
 #include "kernel/formats/solidworks/streams.h"
 #include "kernel/graphics/tables.h"
-#include "kernel/model/file_content.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/model/scene_size.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -122,11 +118,8 @@ class Reader {
   // --- content
 
   void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
-    SolidWorksInformation information;
-    information.configuration = static_cast<int32_t>(configuration.id);
-    information.configuration_name = configuration.name;
-    occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
-    if (is_assembly_) AddComponents(configuration.product, occurrence, 0);
+    occurrence.EditInformation().specific = InformationOf(configuration.id, configuration.name);
+    if (is_assembly_) AddComponents(configuration, occurrence);
     else AddBodies(configuration, occurrence);
   }
 
@@ -181,63 +174,49 @@ class Reader {
     return 2 * drawn_count >= count;  // neighbours may have corners in common
   }
 
-  void AddComponents(const std::string& id, ProductOccurrence& father, int depth) {
-    const auto product = description_.products.find(id);
-    if (product == description_.products.end()) return;
-    if (IsTooDeep(depth)) throw ReadFailure{ReadStatus::TooBig};
-    for (const Use& use : product->second.uses) {
-      if (++node_count_ > MostNodesOf(source_.Content().size())) throw ReadFailure{ReadStatus::TooBig};
-      auto node = Make<ProductOccurrence>();
-      node->set_name(use.name);
-      Place(use, *node);
-      if (use.is_hidden) SetShow(*node, false);
-      father.AddChild(node.get());
-      if (use.is_suppressed) node->flags |= ProductSuppressed;
-      else AddContent(use.product, *node, depth);
+  void AddComponents(const Configuration& configuration, ProductOccurrence& occurrence) {
+    ProductStructure& structure = description_.structure;
+    ReadOwnParts(configuration.product);
+    structure.roots = structure.products[configuration.product].uses;
+    FillOccurrence(structure, source_, options_, model_, occurrence);
+  }
+
+  // Of the assembly and of all that it uses.
+  void ReadOwnParts(size_t assembly) {
+    std::vector<ProductStructure::Product>& products = description_.structure.products;
+    std::vector<size_t> open{assembly};
+    std::vector<bool> is_known(products.size());
+    while (!open.empty()) {
+      ProductStructure::Product& product = products[open.back()];
+      open.pop_back();
+      if (!product.is_assembly && !product.content) product.content = OwnPart(product);
+      for (const ProductStructure::Use& use : product.uses) {
+        if (use.is_suppressed || is_known[use.product]) continue;
+        is_known[use.product] = true;
+        open.push_back(use.product);
+      }
     }
   }
 
-  void Place(const Use& use, ProductOccurrence& node) const {
-    Matrix4x4 place = use.place;
-    for (const int i : {12, 13, 14}) place.m[i] *= 1000 / model_.unit;
-    if (!place.IsIdentity()) node.location.Reset(MakeTransformation(place).Release());
-  }
-
-  // Parts are loaded from their own files afterwards.
-  void AddContent(const std::string& id, ProductOccurrence& node, int depth) {
-    const auto found = description_.products.find(id);
-    if (found == description_.products.end()) return;
-    const Product& product = found->second;
-    ProductInformation& information = node.EditInformation();
-    information.original_file = product.file;
-    SolidWorksInformation specific;
-    specific.configuration = static_cast<int32_t>(product.configuration);
-    specific.configuration_name = product.configuration_name;
-    information.specific = std::make_shared<ModellerInformation>(std::move(specific));
-    if (!product.is_part) AddComponents(id, node, depth + 1);
-    else if (!AddOwnPart(id, product, node)) node.flags |= ProductExternalReference;
-  }
-
-  // Parts that this assembly alone has are files within it: "Part2^Assembly.sldprt". False for others.
-  bool AddOwnPart(const std::string& id, const Product& product, ProductOccurrence& node) {
-    const std::string name = SplitPath(WithSlashes(product.file)).name;
+  // Parts that this assembly alone has are files within it: "Part2^Assembly.sldprt". Null for others, and for those
+  // that can't be read: these are missing like any other file.
+  Ref<ModelFile> OwnPart(const ProductStructure::Product& product) try {
+    const std::string name = product.files.empty() ? std::string() : SplitPath(product.files.front()).name;
     const size_t end = name.find('^');
-    if (end == name.npos) return false;
-    const auto [own, is_new] = own_parts_.try_emplace(id);
-    if (is_new) {
-      auto file = streams_.Read("VirtualComp/" + name.substr(0, end));
-      if (!file) return false;
-      LoadOptions options = options_;
-      options.entries = {product.configuration_name}, options.all_entries = false;
-      ModelFile model;
-      const Source source = Source::Memory(name + ".sldprt", std::move(*file));
-      Reader reader(source, options, model);
-      if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE"))
-        return false;  // no end of assemblies within each other
-      reader.Read();
-      own->second.emplace(model);
-    }
-    return own->second && own->second->ShowIn(node, model_.unit);
+    if (end == name.npos) return nullptr;
+    auto file = streams_.Read("VirtualComp/" + name.substr(0, end));
+    if (!file) return nullptr;
+    LoadOptions options = options_;
+    options.entries = {std::get<SolidWorksInformation>(*product.specific).configuration_name};
+    options.all_entries = false;
+    auto model = Make<ModelFile>();
+    const Source source = Source::Memory(name + ".sldprt", std::move(*file));
+    Reader reader(source, options, *model);
+    if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE")) return nullptr;  // no end of assemblies in each other
+    reader.Read();
+    return model;
+  } catch (const ReadFailure&) {
+    return nullptr;
   }
 
   std::string MaterialOf(const Configuration& configuration) {
@@ -263,8 +242,7 @@ class Reader {
       if (std::string value = xml.Content(); !value.empty()) root.AddAttribute(std::move(name), std::move(value));
     }
     for (FileProperty& property : ReadProperties(streams_.Read("\5DocumentSummaryInformation").value_or("")))
-      if (!property.name.empty())
-        root.AddAttribute(std::move(property.name)).values.push_back({{}, std::move(property.value)});
+      AddAttribute(std::move(property), root);
   }
 
   const Source& source_;
@@ -275,8 +253,6 @@ class Reader {
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
-  std::unordered_map<std::string, std::optional<FileContent>> own_parts_;  // by product
-  size_t node_count_ = 0;
 };
 
 }  // namespace

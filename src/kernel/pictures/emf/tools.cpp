@@ -7,6 +7,7 @@
 #include "base/stored_text.h"
 #include "base/text.h"
 #include "kernel/fonts/reading_order.h"
+#include "kernel/pictures/bitmap_head.h"
 
 namespace kvn::kernel::emf {
 
@@ -85,7 +86,7 @@ Rgb ColorOf(uint32_t value) {
 
 // A file header before it makes the picture a common file.
 std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span<const uint8_t> rows, bool has_alpha) {
-  constexpr uint32_t kFileHeader = 14, kLongHeader = 40, kJpeg = 4, kPng = 5;
+  constexpr uint32_t kLongHeader = 40, kJpeg = 4, kPng = 5;
   const Record record(header);
   const uint32_t compression = header.size() < kLongHeader ? 0 : record.U32(16);
   std::vector<uint8_t> file;
@@ -97,12 +98,9 @@ std::shared_ptr<const Pixels> ReadDib(std::span<const uint8_t> header, std::span
     if (header.size() < 12 || bits > 8.0 * rows.size()) return nullptr;
     format = PictureFormat::Bmp;
     const bool has_no_colors = header.size() == kLongHeader && record.At<uint16_t>(14) == 1;  // black and white
-    const auto offset = static_cast<uint32_t>(kFileHeader + header.size() + (has_no_colors ? 8 : 0)),
-               size = static_cast<uint32_t>(offset + rows.size());
-    file.resize(kFileHeader);
-    file[0] = 'B', file[1] = 'M';
-    std::memcpy(&file[2], &size, 4);
-    std::memcpy(&file[10], &offset, 4);
+    const size_t rows_at = header.size() + (has_no_colors ? 8 : 0);
+    const std::string head = HeadOfBitmap(rows_at + rows.size(), rows_at);
+    file.assign(head.begin(), head.end());
     file.insert(file.end(), header.begin(), header.end());
     if (has_no_colors) file.insert(file.end(), {0, 0, 0, 0, 255, 255, 255, 0});
   }
