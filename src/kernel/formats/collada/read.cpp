@@ -1,6 +1,7 @@
 #include <map>
 #include <numbers>
 
+#include "base/angles.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
@@ -15,8 +16,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 std::string NameOf(pugi::xml_node element) {
   const pugi::xml_attribute name = element.attribute("name");
