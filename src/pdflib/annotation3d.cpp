@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
+#include "base/angles.h"
 #include "pdflib/annotation.h"
 #include "pdflib/internal.h"
 
@@ -27,15 +27,13 @@ Object MakeProjection(const Document& document, const Camera3D& camera) {
 // The plane's normal is z, turned about x and then about y; a PDF asks for the two angles.
 Object Orientation(std::array<double, 3> normal) {
   const auto [x, y, z] = normal;
-  constexpr double kDegrees = 180 / std::numbers::pi;
-  return Array({-std::atan2(y, std::hypot(x, z)) * kDegrees, std::atan2(x, z) * kDegrees, Object()});
+  return Array({-std::atan2(y, std::hypot(x, z)) / kDegree, std::atan2(x, z) / kDegree, Object()});
 }
 
 // The axis without an angle is the normal before it is turned about the two others.
 std::array<double, 3> NormalOf(const Object& orientation) {
-  constexpr double kRadians = std::numbers::pi / 180;
   const auto turn = [&](int axis) {
-    const double angle = orientation[axis].Number() * kRadians;
+    const double angle = orientation[axis].Number() * kDegree;
     return std::pair(std::sin(angle), std::cos(angle));
   };
   const auto [sin_x, cos_x] = turn(0);

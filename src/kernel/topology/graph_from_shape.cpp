@@ -1,6 +1,8 @@
 // Makes the graph of a shape: see MakeConnexes.
 #include <BRep_Tool.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
@@ -34,6 +36,19 @@ bool IsPlane(Handle(Geom_Surface) surface) {
   if (const auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface); !trimmed.IsNull())
     surface = trimmed->BasisSurface();
   return surface->IsKind(STANDARD_TYPE(Geom_Plane));
+}
+
+// Splines lose their period, and so does what is made from them.
+struct Periods {
+  bool u = false, v = false;
+};
+Periods LostPeriodsOf(const Handle(Geom_Surface)& surface) {
+  if (surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface))) return {surface->IsUPeriodic(), surface->IsVPeriodic()};
+  if (const auto offset = Handle(Geom_OffsetSurface)::DownCast(surface)) return LostPeriodsOf(offset->BasisSurface());
+  const auto swept = Handle(Geom_SweptSurface)::DownCast(surface);
+  if (!swept || !swept->BasisCurve()->IsKind(STANDARD_TYPE(Geom_BSplineCurve))) return {};
+  const bool is_turned = swept->IsKind(STANDARD_TYPE(Geom_SurfaceOfRevolution));
+  return {!is_turned && surface->IsUPeriodic(), is_turned && surface->IsVPeriodic()};
 }
 
 // A circle without radius, say, is none: its edge has shrunk to a point.
@@ -145,26 +160,23 @@ class GraphMaker {
     return known.surface.get();
   }
 
-  // The face's own surface where the shared one would leave open how it lies on it; null for all others. Periodic splines
-  // lose their period: one that would open within the face gets its ends elsewhere.
+  // The face's own surface where the shared one would leave open how it lies on it; null for all others. One that would
+  // open within the face gets its ends elsewhere.
   static Ref<Surface> OwnSurfaceOf(const TopoDS_Face& face) {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);  // at its place
-    if (MayHaveTwin(*surface)) {
-      const Handle(Geom_Surface) single = WithoutTwin(surface, ReachOf(face).v);
-      return single == surface ? nullptr : FromOcct(single);
-    }
-    const bool in_u = surface->IsUPeriodic(), in_v = surface->IsVPeriodic();
-    if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)) || !(in_u || in_v)) return nullptr;
+    const Periods lost = LostPeriodsOf(surface);
+    if (!lost.u && !lost.v && !MayHaveTwin(*surface)) return nullptr;
+    const Domain used = ReachOf(face);
+    if (const Handle(Geom_Surface) single = WithoutTwin(surface, used.v); single != surface) return FromOcct(single);
     Domain whole;
     surface->Bounds(whole.u.min, whole.u.max, whole.v.min, whole.v.max);
-    const Domain used = ReachOf(face);
     const auto move = [](Interval& whole, Interval used) {
       const double slack = 1e-7 * whole.Length(), start = (used.min + used.max - whole.Length()) / 2;
       if (used.min > whole.min - slack && used.max < whole.max + slack) return false;
       whole = {start, start + whole.Length()};
       return true;
     };
-    const bool across_u = in_u && move(whole.u, used.u), across_v = in_v && move(whole.v, used.v);
+    const bool across_u = lost.u && move(whole.u, used.u), across_v = lost.v && move(whole.v, used.v);
     return across_u || across_v ? FromOcct(surface, whole) : nullptr;
   }
 

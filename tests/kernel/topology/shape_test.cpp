@@ -24,8 +24,11 @@
 #include <GProp_GProps.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -68,12 +71,16 @@ TopoDS_Shape OpenBox() {
   return shell;
 }
 
-// The whole way round a periodic spline, beginning somewhere on it.
-TopoDS_Shape SplineTube() {
+// Tubes that are splines round the axis, or made from such.
+Handle(Geom_Surface) SplineTube(double radius) {
   const Handle(Geom_Surface) tube =
-      new Geom_RectangularTrimmedSurface(new Geom_CylindricalSurface(gp::XOY(), 3), 0.0, 5.0, false);
-  return BRepBuilderAPI_MakeFace(GeomConvert::SurfaceToBSplineSurface(tube), 2 * M_PI / 3, 8 * M_PI / 3, 0, 5, 1e-7)
-      .Face();
+      new Geom_RectangularTrimmedSurface(new Geom_CylindricalSurface(gp::XOY(), radius), 0.0, 5.0, false);
+  return GeomConvert::SurfaceToBSplineSurface(tube);
+}
+Handle(Geom_Surface) OffsetTube(double radius) { return new Geom_OffsetSurface(SplineTube(radius - 1), 1); }
+Handle(Geom_Surface) ExtrudedTube(double radius) {
+  return new Geom_SurfaceOfLinearExtrusion(GeomConvert::CurveToBSplineCurve(new Geom_Circle(gp::XOY(), radius)),
+                                           gp::DZ());
 }
 
 // With a line across it that bounds nothing.
@@ -176,13 +183,17 @@ INSTANTIATE_TEST_SUITE_P(Samples, RoundTripTest,
                                          Sample{"OpenBox", OpenBox}, Sample{"PlacedParts", PlacedParts}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// Turned, so that every peak lies somewhere inside faces and edges.
+// Faces go the whole way round, and begin somewhere on the spline.
 TEST(ShapeTest, PeriodicSplinesOpenBesideTheirFaces) {
-  const Ref<BrepData> body = FromShape(SplineTube());
-  ASSERT_EQ(body->Faces().size(), 1u);
-  const Measures measures(ShapeOf(*body));
-  EXPECT_NEAR(measures.area, 30 * M_PI, 0.5);
-  EXPECT_NEAR(measures.length, 12 * M_PI + 10, 1e-6);
+  for (const auto tube : {SplineTube, OffsetTube, ExtrudedTube}) {
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(tube(3), 2 * M_PI / 3, 8 * M_PI / 3, 0, 5, 1e-7);
+    const Ref<BrepData> body = FromShape(face);
+    SCOPED_TRACE(BRep_Tool::Surface(face)->DynamicType()->Name());
+    ASSERT_EQ(body->Faces().size(), 1u);
+    const Measures measures(ShapeOf(*body));
+    EXPECT_NEAR(measures.area, 30 * M_PI, 0.5);
+    EXPECT_NEAR(measures.length, Measures(face).length, 1e-5);
+  }
 }
 
 // A fillet around a pin on a plate, once as a torus and once as the way of a ball.

@@ -7,6 +7,7 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
+#include <unordered_set>
 
 #include "kernel/bodies/complete_body.h"
 #include "kernel/formats/acis/read_notes.h"
@@ -74,19 +75,12 @@ BodyReader::KnownFace BodyReader::Face(int record) {
   values.Link();
   const int first = values.Link();
   values.Link(), values.Link();  // shell and subshell
-  SurfaceInFile surface = geometry_.Surface(values.Link());
+  const SurfaceInFile surface = geometry_.Surface(values.Link());
   const bool is_same = values.Is("reversed") != surface.follows_normal;
   const bool is_sheet = values.Is("double") && !values.Is("in");
-  // Two faces on one surface would overwrite each other's curves.
-  if (!taken_.insert(surface.surface.get()).second)
-    surface.surface = Handle(Geom_Surface)::DownCast(surface.surface->Copy());
   std::vector<RawLoop> loops;
-  for (const int loop : ListFrom(first, "loop")) {
-    loops.push_back(Loop(loop));
-    loops.back().reversed = !is_same;
-  }
-  const TopoDS_Face face = MakeFace(surface.surface, loops);
-  return {record, TopoDS::Face(face.Oriented(is_same ? TopAbs_FORWARD : TopAbs_REVERSED)), is_sheet};
+  for (const int loop : ListFrom(first, "loop")) loops.push_back(Loop(loop));
+  return {record, face_maker_.Make(surface.surface, std::move(loops), is_same), is_sheet};
 }
 
 // --- bodies

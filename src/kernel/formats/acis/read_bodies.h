@@ -6,10 +6,9 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
-#include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/face_maker.h"
 #include "kernel/formats/acis/read_geometry.h"
 #include "kernel/formats/acis/stored_bodies.h"
 #include "kernel/formats/shared/losses.h"
@@ -61,7 +60,7 @@ class BodyReader {
   ShapeNotes notes_;
   std::unordered_map<int, TopoDS_Vertex> vertices_;
   std::unordered_map<int, KnownEdge> edges_;
-  std::unordered_set<const Geom_Surface*> taken_;  // surfaces that a face has already
+  FaceMaker face_maker_;
   Losses losses_;
 };
 

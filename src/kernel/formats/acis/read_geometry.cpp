@@ -1,11 +1,5 @@
 #include "kernel/formats/acis/read_geometry.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <Geom2d_BSplineCurve.hxx>
-#include <GeomAPI.hxx>
-#include <GeomAdaptor_Surface.hxx>
-#include <GeomLib.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
@@ -22,7 +16,6 @@
 #include <Geom_TrimmedCurve.hxx>
 #include <algorithm>
 #include <cmath>
-#include <gp_Pln.hxx>
 #include <numeric>
 
 #include "kernel/bodies/body_maker.h"
@@ -294,12 +287,11 @@ Handle(Geom_Curve) Geometry::SplineCurve(Values& values) const {
   return ReadSpline(values, [&] { return gp_Pnt(Place(values)); });
 }
 
-Handle(Geom2d_Curve) Geometry::FlatSpline(Values& values) const {
-  const Handle(Geom_Curve) curve = ReadSpline(values, [&] {
+Handle(Geom_Curve) Geometry::FlatSpline(Values& values) const {
+  return ReadSpline(values, [&] {
     const double u = values.Number();
     return gp_Pnt(u, values.Number(), 0);
   });
-  return curve.IsNull() ? nullptr : GeomAPI::To2d(curve, gp_Pln());
 }
 
 // The curve itself or an approximation stands first, whatever made it.
@@ -341,21 +333,18 @@ Handle(Geom_Curve) Geometry::CurveOnSurfaces(Values& values) {
   SurfaceInFile surfaces[2];
   for (SurfaceInFile& surface : surfaces) surface = ReadSurface(values);
   for (const SurfaceInFile& on : surfaces) {
-    const Handle(Geom2d_Curve) flat = FlatSpline(values);
-    if (flat.IsNull() || on.surface.IsNull()) continue;
-    const auto spline = Handle(Geom2d_BSplineCurve)::DownCast(flat);
+    const auto spline = Handle(Geom_BSplineCurve)::DownCast(FlatSpline(values));
+    if (spline.IsNull() || on.surface.IsNull()) continue;
     for (int i = 1; i <= spline->NbPoles(); ++i) {
-      gp_XY pole = spline->Pole(i).XY();
+      gp_XY pole(spline->Pole(i).X(), spline->Pole(i).Y());
       on.parameters.Transforms(pole);
-      spline->SetPole(i, pole);
+      spline->SetPole(i, gp_Pnt(pole.X(), pole.Y(), 0));
     }
-    constexpr double kFit = 1e-5;
-    const Handle(Geom2dAdaptor_Curve) way = new Geom2dAdaptor_Curve(spline);
-    Adaptor3d_CurveOnSurface on_surface(way, new GeomAdaptor_Surface(on.surface));
-    Handle(Geom_Curve) curve;
-    double worst = 0, average = 0;
-    GeomLib::BuildCurve3d(kFit, on_surface, way->FirstParameter(), way->LastParameter(), curve, worst, average);
-    if (!curve.IsNull()) return curve;
+    try {
+      return OnSurface(spline, spline->FirstParameter(), spline->LastParameter(), on.surface);
+    } catch (const Unreadable&) {
+      // The other surface may know it.
+    }
   }
   throw Unreadable{"no approximation"};
 }
@@ -408,69 +397,101 @@ Handle(Geom_Curve) Geometry::Piece(Values& values) {
   return new Geom_TrimmedCurve(curve, range->min, range->max);
 }
 
+// --- surfaces that are told by what made them
+
+SurfaceInFile Geometry::Turned(Values& values) {
+  const Handle(Geom_Curve) profile = Piece(values);
+  const gp_XYZ origin = Place(values);
+  const Handle(Geom_Surface) turned =
+      new Geom_SurfaceOfRevolution(Periodic(profile), gp_Ax1(origin, gp_Dir(values.Triple())));
+  return {turned, false, ParameterMap(0, 1, 1, 0)};
+}
+
+SurfaceInFile Geometry::Sum(Values& values) {
+  const Handle(Geom_Curve) first = Piece(values), second = Piece(values);
+  const gp_XYZ offset = Place(values);
+  if (Untrimmed(first)->IsKind(STANDARD_TYPE(Geom_Line)))
+    return {SumOf(second, first, offset), false, ParameterMap(0, 1, 1, 0)};
+  return {SumOf(first, second, offset)};
+}
+
+SurfaceInFile Geometry::Ruled(Values& values) {
+  const Handle(Geom_Curve) first = Piece(values);
+  return {RuledBetween(first, Piece(values))};
+}
+
+SurfaceInFile Geometry::Extruded(Values& values) {
+  const Handle(Geom_Curve) profile = Piece(values);
+  return {new Geom_SurfaceOfLinearExtrusion(Periodic(profile), gp_Dir(values.Triple()))};
+}
+
+SurfaceInFile Geometry::Pipe(Values& values) {
+  const double radius = values.Number() * scale_;
+  return {PipeAround(Piece(values), std::abs(radius)), radius > 0};
+}
+
+SurfaceInFile Geometry::Offset(Values& values) {
+  const SurfaceInFile base = ReadSurface(values);
+  const double distance = values.Number() * scale_;
+  return {new Geom_OffsetSurface(base.surface, base.follows_normal ? distance : -distance), base.follows_normal,
+          base.parameters};
+}
+
+SurfaceInFile Geometry::PartOfAnother(Values& values) {
+  for (int i = 0; i < 4; ++i) Bound(values);
+  return ReadSurface(values);
+}
+
+SurfaceInFile Geometry::Swept(Values& values) {
+  if (!values.Ahead() || !IsCurve(*values.Ahead())) values.Pass();  // how the profile stands on its path
+  const Handle(Geom_Curve) profile = Piece(values);
+  return {SweptAlong(Piece(values), profile)};
+}
+
+SurfaceInFile Geometry::RollingBall(Values& values) {
+  for (int support = 0; support < 3; values.PassBlock()) {  // then comes the way of the ball's middle
+    const Token* const token = values.Ahead();
+    if (!token) throw Unreadable{"path missing"};
+    if (IsCurve(*token) && ++support == 3) break;
+  }
+  const Handle(Geom_Curve) path = Piece(values);
+  while (values.Ahead() && IsCurve(*values.Ahead())) ReadCurve(values);
+  const double radius = values.Number() * scale_;
+  return {PipeAround(path, std::abs(radius)), radius > 0};
+}
+
+SurfaceInFile Geometry::HelicalTube(Values& values) {
+  for (int i = 0; i < 4; ++i) Bound(values);
+  values.Pass();  // where the circle begins
+  const Helix helix = ReadHelix(values);
+  while (values.Ahead() && values.Ahead()->type != Token::Number) values.Pass();
+  return {TubeAlong(helix, values.Number() * scale_), helix.major.Crossed(helix.minor).Dot(helix.axis) > 0};
+}
+
 SurfaceInFile Geometry::Procedure(std::string_view name, Values& values) {
-  const auto is = [&](std::string_view older, std::string_view newer) { return name == older || name == newer; };
-  while (values.Ahead() && values.Ahead()->type == Token::Number && !is("pipesur", "pipe_spl_sur")) values.Pass();
-  if (is("rotsur", "rot_spl_sur")) {
-    const Handle(Geom_Curve) profile = Piece(values);
-    const gp_XYZ origin = Place(values);
-    const Handle(Geom_Surface) turned =
-        new Geom_SurfaceOfRevolution(Periodic(profile), gp_Ax1(origin, gp_Dir(values.Triple())));
-    return {turned, false, ParameterMap(0, 1, 1, 0)};
-  }
-  if (is("sumsur", "sum_spl_sur")) {
-    const Handle(Geom_Curve) first = Piece(values), second = Piece(values);
-    const gp_XYZ offset = Place(values);
-    if (Untrimmed(first)->IsKind(STANDARD_TYPE(Geom_Line)))
-      return {SumOf(second, first, offset), false, ParameterMap(0, 1, 1, 0)};
-    return {SumOf(first, second, offset)};
-  }
-  if (is("rulesur", "rule_sur")) {
-    const Handle(Geom_Curve) first = Piece(values);
-    return {RuledBetween(first, Piece(values))};
-  }
-  if (is("cylsur", "cyl_spl_sur")) {
-    const Handle(Geom_Curve) profile = Piece(values);
-    return {new Geom_SurfaceOfLinearExtrusion(Periodic(profile), gp_Dir(values.Triple()))};
-  }
-  if (is("pipesur", "pipe_spl_sur")) {
-    const double radius = values.Number() * scale_;
-    return {PipeAround(Piece(values), std::abs(radius)), radius > 0};
-  }
-  if (is("offsur", "off_spl_sur")) {
-    const SurfaceInFile base = ReadSurface(values);
-    const double distance = values.Number() * scale_;
-    return {new Geom_OffsetSurface(base.surface, base.follows_normal ? distance : -distance), base.follows_normal,
-            base.parameters};
-  }
-  if (is("subsur", "sub_spl_sur")) {
-    for (int i = 0; i < 4; ++i) Bound(values);
-    return ReadSurface(values);
-  }
-  if (is("sweepsur", "sweep_spl_sur")) {
-    if (!values.Ahead() || !IsCurve(*values.Ahead())) values.Pass();  // how the profile stands on its path
-    const Handle(Geom_Curve) profile = Piece(values);
-    return {SweptAlong(Piece(values), profile)};
-  }
-  if (is("rbblnsur", "rb_blend_spl_sur")) {
-    for (int support = 0; support < 3; values.PassBlock()) {  // then comes the way of the ball's middle
-      const Token* const token = values.Ahead();
-      if (!token) throw Unreadable{"path missing"};
-      if (IsCurve(*token) && ++support == 3) break;
-    }
-    const Handle(Geom_Curve) path = Piece(values);
-    while (values.Ahead() && IsCurve(*values.Ahead())) ReadCurve(values);
-    const double radius = values.Number() * scale_;
-    return {PipeAround(path, std::abs(radius)), radius > 0};
-  }
-  if (name == "helix_spl_circ") {
-    for (int i = 0; i < 4; ++i) Bound(values);
-    values.Pass();  // where the circle begins
-    const Helix helix = ReadHelix(values);
-    while (values.Ahead() && values.Ahead()->type != Token::Number) values.Pass();
-    return {TubeAlong(helix, values.Number() * scale_), helix.major.Crossed(helix.minor).Dot(helix.axis) > 0};
-  }
-  throw Unreadable{"surface: " + std::string(name)};
+  struct Kind {
+    std::string_view name, older;
+    SurfaceInFile (Geometry::*read)(Values&);
+    bool begins_with_number = false;  // else these tell versions and the like
+  };
+  static constexpr Kind kKinds[] = {
+      {"rot_spl_sur", "rotsur", &Geometry::Turned},
+      {"sum_spl_sur", "sumsur", &Geometry::Sum},
+      {"rule_sur", "rulesur", &Geometry::Ruled},
+      {"cyl_spl_sur", "cylsur", &Geometry::Extruded},
+      {"pipe_spl_sur", "pipesur", &Geometry::Pipe, true},
+      {"off_spl_sur", "offsur", &Geometry::Offset},
+      {"sub_spl_sur", "subsur", &Geometry::PartOfAnother},
+      {"sweep_spl_sur", "sweepsur", &Geometry::Swept},
+      {"rb_blend_spl_sur", "rbblnsur", &Geometry::RollingBall},
+      {"helix_spl_circ", "helix_spl_circ", &Geometry::HelicalTube},
+  };
+  const auto kind =
+      std::ranges::find_if(kKinds, [&](const Kind& kind) { return name == kind.name || name == kind.older; });
+  if (kind == std::end(kKinds)) throw Unreadable{"surface: " + std::string(name)};
+  if (!kind->begins_with_number)
+    while (values.Ahead() && values.Ahead()->type == Token::Number) values.Pass();
+  return (this->*kind->read)(values);
 }
 
 SurfaceInFile Geometry::DefinedSurface(Values& values) {

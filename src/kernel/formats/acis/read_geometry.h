@@ -1,7 +1,6 @@
 // Curves and surfaces from the records of an ACIS file.
 #pragma once
 
-#include <Geom2d_BSplineCurve.hxx>
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
 #include <gp_GTrsf2d.hxx>
@@ -54,10 +53,20 @@ class Geometry {
   Helix ReadHelix(Values& values) const;
   Handle(Geom_Curve) CurveOnSurfaces(Values& values);
   Handle(Geom_Curve) SplineCurve(Values& values) const;  // null for none
-  Handle(Geom2d_Curve) FlatSpline(Values& values) const;
+  Handle(Geom_Curve) FlatSpline(Values& values) const;   // without height, in the parameters of a surface
   SurfaceInFile DefinedSurface(Values& values);
   Handle(Geom_Curve) Piece(Values& values);
   SurfaceInFile Procedure(std::string_view name, Values& values);
+  SurfaceInFile Turned(Values& values);
+  SurfaceInFile Sum(Values& values);
+  SurfaceInFile Ruled(Values& values);
+  SurfaceInFile Extruded(Values& values);
+  SurfaceInFile Pipe(Values& values);
+  SurfaceInFile Offset(Values& values);
+  SurfaceInFile PartOfAnother(Values& values);
+  SurfaceInFile Swept(Values& values);
+  SurfaceInFile RollingBall(Values& values);
+  SurfaceInFile HelicalTube(Values& values);
   bool FindSpline(Values& values) const;
   Handle(Geom_Surface) SplineSurface(Values& values) const;
 

@@ -13,6 +13,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/bodies/exact_edges.h"
 #include "kernel/formats/acis/geometry.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"
@@ -257,7 +258,9 @@ class SatFile {
       const auto own = ColorOf(place.appearance.BelowFace(*model, i, *graphics).style);
       if (own != color) colors[index - 1] = own;
     }
-    BodyWriter(text, record).Write(Placed(shape, place.placement), color, [&](int i) { return colors[i]; });
+    BodyWriter(text, record).Write(WithExactEdges(Placed(shape, place.placement)), color, [&](int i) {
+      return colors[i];
+    });
   }
 
   std::vector<Body> bodies_;

@@ -1,15 +1,13 @@
 #include "kernel/formats/collada/motions.h"
 
 #include <algorithm>
-#include <numbers>
 
+#include "base/angles.h"
 #include "base/text.h"
 #include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 Matrix4x4 LookAt(const std::vector<double>& v) {
   const Vec3 eye{v[0], v[1], v[2]}, target{v[3], v[4], v[5]};

@@ -3,6 +3,7 @@
 #include "kernel/formats/shared/origin.h"
 #include "kernel/formats/shared/xml.h"
 
+#include "base/angles.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
@@ -17,8 +18,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 std::string NameOf(pugi::xml_node element) {
   const pugi::xml_attribute name = element.attribute("name");

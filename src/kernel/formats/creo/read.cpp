@@ -14,8 +14,9 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "base/whole.h"
-#include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/edge_ends.h"
+#include "kernel/bodies/face_maker.h"
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/geometry.h"
 #include "kernel/formats/shared/losses.h"
@@ -39,13 +40,13 @@ class Bodies {
     for (const size_t quilt : text.All(part, "quilts")) quilts_.push_back(text.All(quilt, "surfaces"));
     for (const size_t edge : text.All(part, "edges"))
       if (const std::vector<double> id = text.Numbers(edge, "id", 0); !id.empty())
-        edges_.try_emplace(ToWhole(id[0]), Edge{edge});
+        if (numbers_.try_emplace(ToWhole(id[0]), lines_.size()).second) lines_.push_back(edge);
   }
 
   void Make() {
     const auto count = std::max<size_t>(solid_.size() + quilts_.size(), 1);
     ProgressScope progress("Reading neutral file", static_cast<int32_t>(count));
-    JoinEnds();
+    MakeEdges();
     AddBody(solid_, true);
     for (const std::vector<size_t>& quilt : quilts_) {
       if (progress.Step()) throw ReadFailure{};
@@ -57,83 +58,42 @@ class Bodies {
   const TopoDS_Compound& All() const { return all_; }
 
  private:
-  struct Edge {
-    size_t line;
-    TopoDS_Edge shape = {};
-    int ends[2] = {-1, -1};  // places in the list of vertices
-  };
-  // An edge in a loop, along the edge or against it.
-  struct Use {
-    Edge* edge;
-    int side;  // of the edge, on which the surface lies
-    bool is_along;
-  };
-
-  std::vector<Use> UsesOf(size_t surface, size_t loop) {
-    std::vector<Use> uses;
+  std::vector<EdgeUse> UsesOf(size_t surface, size_t loop) const {
+    std::vector<EdgeUse> uses;
     const int id = text_.Whole(surface, "id");
     for (const double number : text_.Numbers(loop, "edge_ids")) {
-      const auto edge = edges_.find(ToWhole(number));
-      if (edge == edges_.end()) throw Unreadable{"missing edge"};
-      const std::vector<double> surfaces = text_.Numbers(edge->second.line, "surface_ids", 2),
-                                directions = text_.Numbers(edge->second.line, "direction", 2);
+      const auto edge = numbers_.find(ToWhole(number));
+      if (edge == numbers_.end()) throw Unreadable{"missing edge"};
+      const size_t line = lines_[edge->second];
+      const std::vector<double> surfaces = text_.Numbers(line, "surface_ids", 2),
+                                directions = text_.Numbers(line, "direction", 2);
       int side = surfaces[0] == id ? 0 : 1;
       // A seam has the surface on both.
-      if (surfaces[0] == surfaces[1] &&
-          std::ranges::any_of(uses, [&](const Use& use) { return use.edge == &edge->second; }))
-        side = 1;
-      uses.push_back({&edge->second, side, directions[side] > 0});
+      if (surfaces[0] == surfaces[1] && std::ranges::find(uses, edge->second, &EdgeUse::edge) != uses.end()) side = 1;
+      uses.push_back({edge->second, directions[side] <= 0});
     }
     return uses;
   }
 
-  // Edges that follow each other in a loop have a vertex in common.
-  void JoinEnds() {
-    std::vector<int> same;  // or itself
-    for (auto& [id, edge] : edges_)
-      for (int& end : edge.ends) end = static_cast<int>(same.size()), same.push_back(end);
-    const auto first = [&](int end) {
-      while (same[end] != end) end = same[end] = same[same[end]];
-      return end;
-    };
-    ForEachSurface([&](size_t surface) {
-      for (const size_t loop : text_.All(surface, "loops")) {
-        const std::vector<Use> uses = UsesOf(surface, loop);
-        for (size_t i = 0; i < uses.size(); ++i) {
-          const Use &use = uses[i], &next = uses[(i + 1) % uses.size()];
-          const int end = first(use.edge->ends[use.is_along]), start = first(next.edge->ends[!next.is_along]);
-          same[std::max(end, start)] = std::min(end, start);
-        }
-      }
-    });
-    for (auto& [id, edge] : edges_)
-      for (int& end : edge.ends) end = first(end);
-    vertices_.resize(same.size());
-  }
-
-  template <class F>
-  void ForEachSurface(F&& f) {
+  void MakeEdges() {
+    Losses later;  // what fails here is lost with its face
+    std::vector<std::vector<EdgeUse>> loops;
     const auto visit = [&](const std::vector<size_t>& surfaces) {
-      for (const size_t surface : surfaces) try {
+      for (const size_t surface : surfaces)
+        later.Try([&] {
           surfaces_.try_emplace(text_.Whole(surface, "id"), surface);
-          f(surface);
-        } catch (const Unreadable&) {
-          // It is lost later on.
-        }
+          for (const size_t loop : text_.All(surface, "loops")) loops.push_back(UsesOf(surface, loop));
+        });
     };
     visit(solid_);
     std::ranges::for_each(quilts_, visit);
-  }
-
-  const TopoDS_Edge& ShapeOf(Edge& edge) {
-    if (!edge.shape.IsNull()) return edge.shape;
-    const Handle(Geom_Curve) curve = CurveAlong(edge.line);
-    for (const int end : {0, 1}) {
-      TopoDS_Vertex& vertex = vertices_[edge.ends[end]];
-      if (vertex.IsNull())
-        vertex = MakeVertex(curve->Value(end == 0 ? curve->FirstParameter() : curve->LastParameter()));
-    }
-    return edge.shape = MakeWholeEdge(curve, vertices_[edge.ends[0]], vertices_[edge.ends[1]]);
+    std::vector<EdgeCurve> curves(lines_.size());
+    for (size_t i = 0; i < lines_.size(); ++i)
+      later.Try([&] {
+        const Handle(Geom_Curve) curve = CurveAlong(lines_[i]);
+        curves[i] = {curve, curve->FirstParameter(), curve->LastParameter()};
+      });
+    edges_ = JoinedEdges(curves, loops);
   }
 
   // Files of other systems of the family give it in the parameters of its surfaces only.
@@ -163,13 +123,13 @@ class Bodies {
     std::vector<RawLoop> loops;
     for (const size_t line : text_.All(surface, "loops")) {
       RawLoop& loop = loops.emplace_back();
-      loop.reversed = looks_outwards;
-      for (const Use& use : UsesOf(surface, line))
-        loop.edges.push_back(
-            TopoDS::Edge(ShapeOf(*use.edge).Oriented(use.is_along ? TopAbs_FORWARD : TopAbs_REVERSED)));
+      loop.reversed = true;
+      for (const auto& [edge, is_reversed] : UsesOf(surface, line)) {
+        if (edges_[edge].IsNull()) throw Unreadable{"edge without a curve"};
+        loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
+      }
     }
-    const TopoDS_Face face = MakeFace(SurfaceAt(surface), loops);
-    return TopoDS::Face(face.Oriented(looks_outwards ? TopAbs_FORWARD : TopAbs_REVERSED));
+    return face_maker_.Make(SurfaceAt(surface), std::move(loops), looks_outwards);
   }
 
   void AddBody(const std::vector<size_t>& surfaces, bool is_solid) {
@@ -192,10 +152,12 @@ class Bodies {
   const double uncertainty_;
   std::vector<size_t> solid_;  // its surfaces
   std::vector<std::vector<size_t>> quilts_;
-  std::map<int, Edge> edges_;
-  std::vector<TopoDS_Vertex> vertices_;
+  std::unordered_map<int, size_t> numbers_;  // of edges in the file, and their places in these lists
+  std::vector<size_t> lines_;
+  std::vector<TopoDS_Edge> edges_;            // null where there is no curve
   std::unordered_map<int, size_t> surfaces_;  // by number
   std::unordered_map<size_t, Handle(Geom_Surface)> geometry_;
+  FaceMaker face_maker_;
   TopoDS_Compound all_;
   Losses losses_;
 };

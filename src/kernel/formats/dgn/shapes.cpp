@@ -28,6 +28,7 @@
 #include <numbers>
 #include <span>
 
+#include "base/angles.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/loop_maker.h"
 #include "kernel/geometry/occt.h"
@@ -35,7 +36,7 @@
 namespace kvn::kernel::dgn {
 namespace {
 
-constexpr double kDegree = std::numbers::pi / 180, kTurn = 2 * std::numbers::pi;
+constexpr double kTurn = 2 * std::numbers::pi;
 constexpr double kOne = 2147483647;  // of the numbers that are parts of one
 
 gp_Pnt StartOf(const Handle(Geom_Curve)& curve) { return curve->Value(curve->FirstParameter()); }

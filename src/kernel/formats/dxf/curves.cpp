@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <numbers>
 
+#include "base/angles.h"
+
 namespace kvn::kernel::dxf {
 namespace {
 
-constexpr double kTurn = 2 * std::numbers::pi, kDegree = std::numbers::pi / 180;
+constexpr double kTurn = 2 * std::numbers::pi;
 
 struct Vertex {
   Vec2 point;

@@ -1,18 +1,13 @@
 #include "kernel/formats/dxf/texts.h"
 
 #include <algorithm>
-#include <numbers>
 
+#include "base/angles.h"
 #include "base/text.h"
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/tessellation/markup_stream.h"
 
 namespace kvn::kernel::dxf {
-namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
-
-}  // namespace
 
 // Where a text stands, and its lines one below the other.
 struct Texts::Shape {

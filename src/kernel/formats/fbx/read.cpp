@@ -1,6 +1,6 @@
 #include <array>
-#include <numbers>
 
+#include "base/angles.h"
 #include "base/progress.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/fbx/geometry.h"
@@ -13,8 +13,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 class Reader {
  public:

@@ -1,6 +1,7 @@
 #include <map>
 #include <numbers>
 
+#include "base/angles.h"
 #include "kernel/formats/fbx/fbx.h"
 #include "kernel/formats/fbx/record.h"
 #include "kernel/formats/scene/merged.h"
@@ -29,10 +30,9 @@ void AddProperty(FbxRecord& properties, const char* name, int32_t value) {
 
 // Degrees about X, then Y, then Z.
 Vec3 AnglesOf(const Trs& trs) {
-  constexpr double kDegree = 180 / std::numbers::pi;
   const double sine = std::clamp(-trs.x.z, -1., 1.), y = std::asin(sine);
-  if (std::abs(sine) > 1 - 1e-12) return {std::atan2(trs.y.x * sine, trs.y.y) * kDegree, y * kDegree, 0};
-  return {std::atan2(trs.y.z, trs.z.z) * kDegree, y * kDegree, std::atan2(trs.x.y, trs.x.x) * kDegree};
+  if (std::abs(sine) > 1 - 1e-12) return {std::atan2(trs.y.x * sine, trs.y.y) / kDegree, y / kDegree, 0};
+  return {std::atan2(trs.y.z, trs.z.z) / kDegree, y / kDegree, std::atan2(trs.x.y, trs.x.x) / kDegree};
 }
 
 // The same rotation by other numbers, as near to the ones before as there are.

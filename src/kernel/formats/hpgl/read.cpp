@@ -1,11 +1,11 @@
 // From what a plotter is told to what it draws: a sheet for each page.
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 #include <set>
 #include <unordered_map>
 
+#include "base/angles.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
@@ -31,8 +31,6 @@ constexpr std::string_view kSilent =
 
 using Outline = SheetMaker::Outline;
 using Filling = SheetMaker::Filling;
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 class Plotter {
  public:

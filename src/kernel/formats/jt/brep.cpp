@@ -8,10 +8,10 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Solid.hxx>
-#include <numeric>
 
-#include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/edge_ends.h"
+#include "kernel/bodies/face_maker.h"
 #include "kernel/formats/jt/splines.h"
 #include "kernel/formats/shared/shape_items.h"
 #include "kernel/model/part_definition.h"
@@ -75,40 +75,22 @@ class Reader {
     return {std::move(first), Numbers()};
   }
 
-  // The vertices aren't there. An end of a curve is where the next in the loop begins.
   void MakeEdges() {
-    std::vector<size_t> same(2 * curve_of_.size());  // both ends of each, leading to one of all that are one
-    std::iota(same.begin(), same.end(), 0);
-    const auto find = [&](size_t end) {
-      while (same[end] != end) end = same[end] = same[same[end]];
-      return end;
-    };
-    const auto end_of = [&](size_t use, bool is_start) {
-      const int32_t edge = edge_of_[use];
-      if (edge < 0 || static_cast<size_t>(edge) >= curve_of_.size()) throw Damage{};
-      return 2 * static_cast<size_t>(edge) + (is_start == (is_reversed_[use] != 0) ? 1 : 0);
-    };
-    for (size_t loop = 0; loop < loops_.first.size(); ++loop) {
-      std::vector<size_t> uses;
-      loops_.ForEach(loop, edge_of_.size(), [&](size_t use) { uses.push_back(use); });
-      for (size_t i = 0; i < uses.size(); ++i)
-        same[find(end_of(uses[i], false))] = find(end_of(uses[(i + 1) % uses.size()], true));
-    }
-    std::vector<TopoDS_Vertex> vertices(same.size());
-    for (size_t edge = 0; edge < curve_of_.size(); ++edge) {
-      TopoDS_Edge& shape = edges_.emplace_back();
-      const int32_t number = curve_of_[edge];
+    std::vector<std::vector<EdgeUse>> loops(loops_.first.size());
+    for (size_t loop = 0; loop < loops.size(); ++loop)
+      loops_.ForEach(loop, edge_of_.size(), [&](size_t use) {
+        const int32_t edge = edge_of_[use];
+        if (edge < 0 || static_cast<size_t>(edge) >= curve_of_.size()) throw Damage{};
+        loops[loop].push_back({static_cast<size_t>(edge), is_reversed_[use] != 0});
+      });
+    std::vector<EdgeCurve> curves;
+    for (const int32_t number : curve_of_) {
       if (number < 0 || static_cast<size_t>(number) >= curves_.size()) throw Damage{};
       const Handle(Geom_BSplineCurve)& curve = curves_[static_cast<size_t>(number)];
-      if (curve.IsNull()) continue;
-      const auto vertex = [&](size_t end, const gp_Pnt& at) {
-        TopoDS_Vertex& known = vertices[find(end)];
-        if (known.IsNull()) known = MakeVertex(at);
-        return known;
-      };
-      const TopoDS_Vertex from = vertex(2 * edge, curve->StartPoint()), to = vertex(2 * edge + 1, curve->EndPoint());
-      shape = MakeEdge(curve, curve->FirstParameter(), curve->LastParameter(), from, to);
+      EdgeCurve& edge = curves.emplace_back();
+      if (!curve.IsNull()) edge = {Handle(Geom_Curve)(curve), curve->FirstParameter(), curve->LastParameter()};
     }
+    edges_ = JoinedEdges(curves, loops);
   }
 
   // Poles enclose their surface, and so what lies on it.
@@ -121,7 +103,7 @@ class Reader {
     return room;
   }
 
-  TopoDS_Face MakeFace(size_t face) const {
+  TopoDS_Face MakeFace(size_t face) {
     const int32_t number = surface_of_[face];
     if (number < 0 || static_cast<size_t>(number) >= surfaces_.size()) throw Damage{};
     const Handle(Geom_BSplineSurface)& surface = surfaces_[static_cast<size_t>(number)];
@@ -130,6 +112,7 @@ class Reader {
     std::vector<RawLoop> loops;
     faces_.ForEach(face, loops_.first.size(), [&](size_t loop) {
       RawLoop& raw = loops.emplace_back();
+      raw.reversed = is_flipped_[face] != 0;  // they run as the surface looks
       loops_.ForEach(loop, edge_of_.size(), [&](size_t use) {
         const TopoDS_Edge& edge = edges_[static_cast<size_t>(edge_of_[use])];
         if (edge.IsNull()) throw Damage{};
@@ -140,12 +123,11 @@ class Reader {
         raw.edges.push_back(TopoDS::Edge(edge.Oriented(is_reversed_[use] ? TopAbs_REVERSED : TopAbs_FORWARD)));
       });
     });
-    const TopoDS_Face made = kernel::MakeFace(surface, loops);
-    return TopoDS::Face(made.Oriented(is_flipped_[face] ? TopAbs_REVERSED : TopAbs_FORWARD));
+    return face_maker_.Make(surface, std::move(loops), is_flipped_[face] == 0);
   }
 
   // A region is what several shells enclose: the outer one, and those of its hollows. One has nothing but the outside.
-  std::vector<TransmittedItem> Bodies() const {
+  std::vector<TransmittedItem> Bodies() {
     std::vector<TransmittedItem> items;
     for (size_t region = 0; region < regions_.first.size(); ++region) {
       TopoDS_Solid solid;
@@ -194,6 +176,7 @@ class Reader {
   std::vector<Handle(Geom_BSplineSurface)> surfaces_;
   std::vector<Handle(Geom_BSplineCurve)> curves_;
   std::vector<TopoDS_Edge> edges_;
+  FaceMaker face_maker_;
 };
 
 }  // namespace

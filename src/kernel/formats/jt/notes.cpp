@@ -2,8 +2,8 @@
 
 #include <charconv>
 #include <cmath>
-#include <numbers>
 
+#include "base/angles.h"
 #include "base/text.h"
 #include "kernel/formats/jt/tolerance_frame.h"
 #include "kernel/geometry/surface.h"
@@ -15,8 +15,6 @@
 
 namespace kvn::kernel::jt {
 namespace {
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 // Fonts of strokes have the diameter behind their letters. Two of them have signs in the places of the small ones.
 std::string WithSigns(const std::string& text, int32_t font) {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <gp_Quaternion.hxx>
 #include <map>
-#include <numbers>
 
+#include "base/angles.h"
 #include "base/report.h"
 #include "kernel/formats/jt/output.h"
 #include "kernel/geometry/surface.h"
@@ -19,8 +19,6 @@ namespace {
 
 using Lines = std::vector<std::vector<Vec3>>;
 using Properties = std::vector<std::pair<std::string, std::string>>;
-
-constexpr double kDegree = std::numbers::pi / 180;
 
 struct Kind {
   const char* name;

@@ -7,9 +7,10 @@
 #include <TopoDS_Vertex.hxx>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
-#include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/face_maker.h"
 #include "kernel/formats/parasolid/attributes.h"
 #include "kernel/formats/parasolid/geometry.h"
 #include "kernel/formats/parasolid/parasolid.h"
@@ -37,6 +38,17 @@ class TransmittedBodies {
     std::vector<TopoDS_Shape> solids, sheets, meshes, curves, points;
   };
 
+  // What is made of a body, until that turns out to need another try.
+  struct Attempt {
+    std::unordered_map<uint32_t, TopoDS_Vertex> vertices = {};
+    std::unordered_map<uint32_t, Edge> edges = {};
+    std::unordered_map<uint32_t, TopoDS_Face> faces = {};
+    std::unordered_set<uint32_t> filled = {};  // faces with a surface that their borders made
+    FaceMaker face_maker = {};
+    bool may_fill = true;  // else what doesn't fit is healed
+    double widest = 0;     // tolerance
+  };
+
   std::vector<TransmittedItem> ItemsOfOne(const Node& body);
   Parts PartsOf(const Node& body);
   void AddRegion(const Node& region, Parts& parts);
@@ -60,13 +72,8 @@ class TransmittedBodies {
   const double metre_;
   TransmittedGeometry geometry_;
   LayerNumbers layers_;
-  std::unordered_map<uint32_t, TopoDS_Vertex> vertices_;
-  std::unordered_map<uint32_t, Edge> edges_;
-  std::unordered_map<uint32_t, TopoDS_Face> faces_;  // of the body
-  std::unordered_set<uint32_t> taken_;               // surfaces that a face has already
-  std::unordered_set<uint32_t> misfits_, filled_;  // faces whose surface doesn't fit their borders; those with another
-  bool may_fill_ = true;
-  double widest_ = 0;  // tolerance of the body
+  Attempt attempt_;
+  std::unordered_set<uint32_t> misfits_;  // faces of the body whose surface doesn't fit their borders
   Losses losses_;
   int filled_count_ = 0;
   bool has_lattices_ = false;

@@ -16,8 +16,9 @@
 #include <numeric>
 
 #include "base/report.h"
-#include "kernel/formats/parasolid/write_edges.h"
+#include "kernel/bodies/exact_edges.h"
 #include "kernel/formats/parasolid/write_geometry.h"
+#include "kernel/formats/parasolid/write_sides.h"
 #include "kernel/geometry/error.h"
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"

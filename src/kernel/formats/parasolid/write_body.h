@@ -4,8 +4,8 @@
 #include <TopTools_DataMapOfShapeInteger.hxx>
 #include <TopoDS_Shape.hxx>
 
+#include "kernel/bodies/smooth_pieces.h"
 #include "kernel/formats/parasolid/write_nodes.h"
-#include "kernel/formats/parasolid/write_smooth.h"
 
 namespace kvn::kernel {
 

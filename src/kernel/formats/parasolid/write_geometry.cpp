@@ -20,7 +20,7 @@
 #include <algorithm>
 #include <numbers>
 
-#include "kernel/formats/parasolid/write_smooth.h"
+#include "kernel/bodies/smooth_pieces.h"
 #include "kernel/geometry/occt_surface.h"
 
 namespace kvn::kernel {

@@ -7,12 +7,9 @@
 #include <functional>
 #include <vector>
 
-namespace kvn::kernel {
+#include "kernel/bodies/exact_edges.h"
 
-struct Fin {
-  uint32_t face;
-  bool positive;  // the loop runs along the edge; the face lies to its left, seen from the front
-};
+namespace kvn::kernel {
 
 struct FaceSide {
   uint32_t face;

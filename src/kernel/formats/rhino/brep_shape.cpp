@@ -6,32 +6,37 @@
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
-#include <numeric>
-#include <set>
 
-#include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/edge_ends.h"
+#include "kernel/bodies/face_maker.h"
 #include "kernel/formats/rhino/brep.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::rhino {
 namespace {
 
-// Builds faces and their borders. Vertices follow from the loops: what comes one after the other meets in one.
+// Builds faces and their borders.
 class ShapeBuilder {
  public:
-  explicit ShapeBuilder(const Brep& brep) : brep_(brep), same_(2 * brep.edges.size()), edges_(brep.edges.size()) {
-    std::iota(same_.begin(), same_.end(), 0);
+  explicit ShapeBuilder(const Brep& brep) : brep_(brep) {
+    Losses later;  // edges that can't be made are lost with their faces
+    std::vector<EdgeCurve> curves(brep.edges.size());
+    for (size_t i = 0; i < curves.size(); ++i)
+      if (!brep.edges[i].empty())
+        later.Try([&] {
+          const CurvePiece curve = Joined(brep.edges[i]);
+          curves[i] = {curve.curve, curve.range.min, curve.range.max};
+        });
+    std::vector<std::vector<EdgeUse>> loops;
     for (const Brep::Face& face : brep.faces)
-      for (const auto& loop : face.loops) Connect(loop);
-    std::vector<gp_XYZ> sums(same_.size());
-    std::vector<int> counts(same_.size());
-    for (size_t end = 0; end < same_.size(); ++end)
-      if (const Pieces& curve = brep.edges[end / 2]; !curve.empty())
-        sums[Root(end)] += (end % 2 ? curve.back().End() : curve.front().Start()).XYZ(), ++counts[Root(end)];
-    vertices_.resize(same_.size());
-    for (size_t end = 0; end < same_.size(); ++end)
-      if (counts[end]) vertices_[end] = MakeVertex(sums[end] / counts[end]);
+      for (const std::vector<Brep::Trim>& trims : face.loops) {
+        loops.emplace_back();
+        for (const Brep::Trim& trim : trims)
+          if (HasWay(trim)) loops.back().push_back({static_cast<size_t>(trim.edge), trim.is_backwards});
+      }
+    edges_ = JoinedEdges(curves, loops);
   }
 
   TopoDS_Face Face(const Brep::Face& face) {
@@ -43,26 +48,17 @@ class ShapeBuilder {
     std::vector<RawLoop> loops;
     for (const auto& trims : face.loops) {
       RawLoop loop;
+      loop.reversed = face.is_reversed;
       for (const Brep::Trim& trim : is_flat ? WithoutSeams(trims) : trims)
         if (HasWay(trim))
           loop.edges.push_back(
               TopoDS::Edge(Edge(trim.edge).Oriented(trim.is_backwards ? TopAbs_REVERSED : TopAbs_FORWARD)));
       if (!loop.edges.empty()) loops.push_back(std::move(loop));
     }
-    // Two faces on one surface would overwrite each other's curves.
-    if (!taken_.insert(surface.surface.get()).second)
-      surface.surface = Handle(Geom_Surface)::DownCast(surface.surface->Copy());
-    for (RawLoop& loop : loops) loop.reversed = surface.is_turned;
-    const TopoDS_Face made = MakeFace(surface.surface, loops);
-    return TopoDS::Face(made.Oriented(face.is_reversed != surface.is_turned ? TopAbs_REVERSED : TopAbs_FORWARD));
+    return face_maker_.Make(surface.surface, std::move(loops), face.is_reversed == surface.is_turned);
   }
 
  private:
-  size_t Root(size_t end) {
-    while (same_[end] != end) end = same_[end] = same_[same_[end]];
-    return end;
-  }
-
   // Others shrink to a point.
   bool HasWay(const Brep::Trim& trim) const { return trim.edge >= 0 && !brep_.edges[trim.edge].empty(); }
 
@@ -81,38 +77,14 @@ class ShapeBuilder {
     return rest;
   }
 
-  void Connect(const std::vector<Brep::Trim>& loop) {
-    const auto end_of = [](const Brep::Trim& trim, bool at_end) {
-      return 2 * static_cast<size_t>(trim.edge) + (at_end != trim.is_backwards);
-    };
-    const Brep::Trim* before = nullptr;
-    for (auto trim = loop.rbegin(); trim != loop.rend() && !before; ++trim)
-      if (HasWay(*trim)) before = &*trim;
-    for (const Brep::Trim& trim : loop) {
-      if (!HasWay(trim)) continue;
-      same_[Root(end_of(*before, true))] = Root(end_of(trim, false));
-      before = &trim;
-    }
-  }
-
-  const TopoDS_Edge& Edge(int index) {
-    TopoDS_Edge& edge = edges_[index];
-    if (!edge.IsNull()) return edge;
-    const CurvePiece curve = Joined(brep_.edges[index]);
-    BRep_Builder builder;
-    TopoDS_Edge made;
-    builder.MakeEdge(made, curve.curve, Precision::Confusion());
-    builder.Add(made, vertices_[Root(2 * index)].Oriented(TopAbs_FORWARD));
-    builder.Add(made, vertices_[Root(2 * index + 1)].Oriented(TopAbs_REVERSED));
-    builder.Range(made, curve.range.min, curve.range.max);
-    return edge = made;
+  const TopoDS_Edge& Edge(int index) const {
+    if (edges_[index].IsNull()) throw Unreadable{"edge without a curve"};
+    return edges_[index];
   }
 
   const Brep& brep_;
-  std::vector<size_t> same_;  // ends of edges, two of each, as sets: the way to one of the same vertex
-  std::vector<TopoDS_Vertex> vertices_;
   std::vector<TopoDS_Edge> edges_;
-  std::set<const Geom_Surface*> taken_;
+  FaceMaker face_maker_;
 };
 
 // Whether each edge lies between two faces that look to the same side, or two borders of one.

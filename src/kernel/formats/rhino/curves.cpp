@@ -1,12 +1,7 @@
 #include "kernel/formats/rhino/curves.h"
 
-#include <Adaptor3d_CurveOnSurface.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
-#include <Geom2dAdaptor_Curve.hxx>
-#include <GeomAPI.hxx>
 #include <GeomAdaptor_Curve.hxx>
-#include <GeomAdaptor_Surface.hxx>
-#include <GeomLib.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
@@ -15,7 +10,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <gp_Pln.hxx>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/rhino/surfaces.h"
@@ -90,13 +84,7 @@ Pieces ReadOnSurface(Chunk& data) {
   const Handle(Geom_Surface) surface = ReadSurface(record).surface;
   if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface))) throw Unreadable{"a curve in surface parameters only"};
   const CurvePiece way = Joined(ReadCurve(flat));
-  const Handle(Geom2dAdaptor_Curve) adaptor =
-      new Geom2dAdaptor_Curve(GeomAPI::To2d(way.curve, gp_Pln()), way.range.min, way.range.max);
-  Adaptor3d_CurveOnSurface on_surface(adaptor, new GeomAdaptor_Surface(surface));
-  Handle(Geom_Curve) curve;
-  double worst = 0, average = 0;
-  GeomLib::BuildCurve3d(1e-5, on_surface, way.range.min, way.range.max, curve, worst, average);
-  if (curve.IsNull()) throw Unreadable{"a curve that leaves its surface"};
+  const Handle(Geom_Curve) curve = OnSurface(way.curve, way.range.min, way.range.max, surface);
   return {{curve, {curve->FirstParameter(), curve->LastParameter()}, way.share}};
 }
 
