@@ -86,6 +86,46 @@ void SplitShears(std::vector<SceneNode>& nodes) {
 
 namespace {
 
+using Bodies = std::vector<uint32_t>;  // their indexes
+
+// Makes a body of each, unless there is only one.
+Bodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
+  std::vector<SceneItem> items = std::exchange(bodies[of].items, {});
+  if (items.size() == 1) {
+    bodies[of].meshes = std::move(items[0].meshes);
+    return {};
+  }
+  Bodies made;
+  for (SceneItem& item : items) {
+    made.push_back(static_cast<uint32_t>(bodies.size()));
+    const std::string name = item.name.empty() ? bodies[of].name : item.name;
+    bodies.push_back({.name = name, .meshes = std::move(item.meshes)});
+  }
+  return made;
+}
+
+void ShowApart(SceneNode& node, const std::vector<Bodies>& items, const std::vector<SceneBody>& bodies) {
+  for (SceneNode& child : node.children) ShowApart(child, items, bodies);
+  if (node.body >= items.size() || items[node.body].empty()) return;
+  std::vector<SceneNode> nodes;
+  for (const uint32_t body : items[std::exchange(node.body, kNoIndex)]) {
+    SceneNode& own = nodes.emplace_back();
+    own.name = bodies[body].name, own.body = body;
+  }
+  std::ranges::move(node.children, std::back_inserter(nodes));
+  node.children = std::move(nodes);
+}
+
+}  // namespace
+
+void ShowItemsApart(Scene& scene) {
+  std::vector<Bodies> items(scene.bodies.size());
+  for (size_t body = 0; body < items.size(); ++body) items[body] = TakeItems(body, scene.bodies);
+  for (SceneNode& root : scene.roots) ShowApart(root, items, scene.bodies);
+}
+
+namespace {
+
 std::vector<SceneMesh*> MeshesOf(SceneBody& body) {
   std::vector<SceneMesh*> meshes;
   for (SceneMesh& mesh : body.meshes) meshes.push_back(&mesh);
