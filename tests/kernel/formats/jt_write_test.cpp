@@ -222,6 +222,30 @@ TEST(JtWriteTest, LinesPointsAttributesAndWhatIsHidden) {
   }
 }
 
+// Also where they have the same name, or none.
+TEST(JtWriteTest, ItemsOfAPartStayApart) {
+  const Ref<ModelFile> model =
+      Load(Source::Memory("a.obj", "v 0 0 0\nv 1 0 0\nv 1 2 0\no a\nf 1 2 3\n"), Everything()).model;
+  std::vector<Ref<RepresentationItem>>& items = model->roots.at(0)->InheritedPart()->items;
+  ASSERT_EQ(items.size(), 1);
+  for (const char* name : {"", "", "pipe", "pipe"}) {
+    items.emplace_back(items[0]->Clone());
+    items.back()->set_name(name);
+    items.back()->AddAttribute("Number", std::to_string(items.size()));
+  }
+  const auto texts_of = [](const ModelFile& from) {
+    std::vector<std::string> texts;
+    ForEachItem(from, [&](const RepresentationItem& item, const Place&) {
+      std::string& text = texts.emplace_back(item.name());
+      for (const auto& attribute : item.attributes())
+        text += ' ' + kernel::TextOf(attribute->title) + ' ' + std::get<std::string>(attribute->values.at(0).value);
+    });
+    return texts;
+  };
+  const std::vector<std::string> texts = texts_of(*model);
+  for (const JtVersion version : kVersions) EXPECT_EQ(texts_of(*Copy(*model, version)), texts);
+}
+
 // Names, what is drawn in which colours, and from where it is seen.
 std::vector<std::string> NotesOf(const ModelFile& model) {
   std::vector<std::string> notes;

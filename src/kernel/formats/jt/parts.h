@@ -28,7 +28,8 @@ class PartReader {
     Matrix4x4 place;
     Look look;
     bool is_hidden;
-    const Node* item = nullptr;  // the shape, or the group around it that tells its name or layer
+    const Node* item = nullptr;    // what it is a piece of: a group, or the shape itself
+    const Node* teller = nullptr;  // that, or a group around it, with its name, layer and attributes; null without
   };
 
   struct Exact {
