@@ -86,20 +86,37 @@ void SplitShears(std::vector<SceneNode>& nodes) {
 
 namespace {
 
+// Lines and points that look alike are one mesh: there may be thousands.
+void Join(SceneMesh mesh, std::vector<SceneMesh>& meshes) {
+  const auto known = std::ranges::find_if(meshes, [&](const SceneMesh& other) {
+    return other.kind == mesh.kind && other.material == mesh.material && other.colors.empty() == mesh.colors.empty();
+  });
+  if (mesh.kind == SceneMesh::Triangles || known == meshes.end()) return meshes.push_back(std::move(mesh));
+  const auto first = static_cast<uint32_t>(known->VertexCount());
+  known->points.insert(known->points.end(), mesh.points.begin(), mesh.points.end());
+  known->colors.insert(known->colors.end(), mesh.colors.begin(), mesh.colors.end());
+  for (const uint32_t vertex : mesh.indexes) known->indexes.push_back(first + vertex);
+}
+
+bool HasFaces(const SceneItem& item) {
+  return std::ranges::any_of(item.meshes, [](const SceneMesh& mesh) { return mesh.kind == SceneMesh::Triangles; });
+}
+
 using Bodies = std::vector<uint32_t>;  // their indexes
 
-// Makes a body of each, unless there is only one.
+// Makes a body of each item with faces, where there are several. All else stays with the body that had them.
 Bodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
   std::vector<SceneItem> items = std::exchange(bodies[of].items, {});
-  if (items.size() == 1) {
-    bodies[of].meshes = std::move(items[0].meshes);
-    return {};
-  }
+  const bool has_several = std::ranges::count_if(items, HasFaces) > 1;
   Bodies made;
   for (SceneItem& item : items) {
-    made.push_back(static_cast<uint32_t>(bodies.size()));
-    const std::string name = item.name.empty() ? bodies[of].name : item.name;
-    bodies.push_back({.name = name, .meshes = std::move(item.meshes)});
+    if (has_several && HasFaces(item)) {
+      made.push_back(static_cast<uint32_t>(bodies.size()));
+      const std::string name = item.name.empty() ? bodies[of].name : item.name;
+      bodies.push_back({.name = name, .meshes = std::move(item.meshes)});
+    } else {
+      for (SceneMesh& mesh : item.meshes) Join(std::move(mesh), bodies[of].meshes);
+    }
   }
   return made;
 }
@@ -108,10 +125,11 @@ void ShowApart(SceneNode& node, const std::vector<Bodies>& items, const std::vec
   for (SceneNode& child : node.children) ShowApart(child, items, bodies);
   if (node.body >= items.size() || items[node.body].empty()) return;
   std::vector<SceneNode> nodes;
-  for (const uint32_t body : items[std::exchange(node.body, kNoIndex)]) {
+  for (const uint32_t body : items[node.body]) {
     SceneNode& own = nodes.emplace_back();
     own.name = bodies[body].name, own.body = body;
   }
+  if (bodies[node.body].meshes.empty()) node.body = kNoIndex;
   std::ranges::move(node.children, std::back_inserter(nodes));
   node.children = std::move(nodes);
 }
