@@ -147,6 +147,9 @@ TEST(JtWriteTest, LongRings) {
 TEST(JtWriteTest, ExactGeometry) {
   const Ref<ModelFile> model = Read("assembly.stp");
   const Seen original = SeenOf(*model);
+  ForEachItem(*model, [](RepresentationItem& item, const Place&) {
+    item.EditAttributes() = {Make<Attribute>("Werkstoff", "Stahl")};
+  });
   for (const JtVersion version : kVersions)
     for (const JtContent content : {JtContent::MeshesAndBodies, JtContent::Bodies}) {
       const Ref<ModelFile> copy = Copy(*model, version, content);
@@ -154,6 +157,12 @@ TEST(JtWriteTest, ExactGeometry) {
       EXPECT_NEAR(seen.area, original.area, 1e-3 * original.area);
       if (content == JtContent::MeshesAndBodies) {
         EXPECT_EQ(seen.colors, original.colors);
+        ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) {
+          // Meshes of version 8 don't number the faces that they show.
+          if (version != JtVersion::V8_1) {
+            EXPECT_EQ(item.attributes().size(), 1);
+          }
+        });
       }
       size_t exact = 0, all = 0;
       ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) {

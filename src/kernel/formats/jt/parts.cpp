@@ -141,7 +141,7 @@ Ref<PartDefinition> PartReader::Read(const Node& node) {
   if (options_.geometry) bodies = ExactBodies(node);
   const auto count =
       std::ranges::count_if(bodies, [](const TransmittedItem& body) { return Is<BrepModel>(body.item.get()); });
-  if (count > 0) Paint(node, bodies);
+  if (count > 0) Describe(node, bodies);
   // What has no exact geometry is a mesh, or a line, beside what has some.
   AddMeshes(node, {count > 0, count < std::ssize(bodies)}, *part);
   for (TransmittedItem& body : bodies) part->items.push_back(std::move(body.item));
@@ -181,9 +181,9 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
   return bodies;
 }
 
-// The meshes have the colours. They number the faces that they were made of: through all bodies, in the order of their
-// identifiers there.
-void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
+// The meshes have the colours, and the groups around them what users said. They number the faces that they were made of:
+// through all bodies, in the order of their identifiers there.
+void PartReader::Describe(const Node& node, std::vector<TransmittedItem>& bodies) {
   const std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
   std::vector<uint16_t> styles;
   for (const Shape& shape : shapes) styles.push_back(looks_.StyleOf(shape.look));
@@ -191,34 +191,48 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
   if (std::ranges::all_of(shapes, &Shape::is_hidden))
     for (const TransmittedItem& body : bodies) SetShow(*body.item, false);
   const bool is_one = std::ranges::count(styles, styles[0]) == std::ssize(styles);
-  std::vector<uint16_t> of_faces;
-  for (size_t i = 0; i < shapes.size() && !is_one; ++i)
-    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
-      for (const SceneMesh::FaceRun& run : mesh.faces) {
-        constexpr uint32_t kMostFaces = 10'000'000;
-        if (run.face >= kMostFaces) continue;
-        if (run.face >= of_faces.size()) of_faces.resize(run.face + 1, Graphics::kNone);
-        of_faces[run.face] = styles[i];
-      }
-  if (is_one) {
-    for (const TransmittedItem& body : bodies)
-      if (styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
+  for (const TransmittedItem& body : bodies)
+    if (is_one && styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
+  if (is_one && std::ranges::none_of(
+                    shapes, [](const Shape& shape) { return shape.teller && !ItemAttributes(*shape.teller).empty(); }))
+    return;
+
+  const std::vector<uint32_t> shape_of = ShapesOfFaces(shapes);
+  size_t count = 0, next = 0;
+  for (const TransmittedItem& body : bodies) count += body.faces.size();
+  if (shape_of.size() != count) {  // also where a face was lost
+    if (!is_one) PaintByPlace(shapes, styles, bodies);
     return;
   }
-  size_t count = 0;
-  for (const TransmittedItem& body : bodies) count += body.faces.size();
-  if (of_faces.size() != count) return PaintByPlace(shapes, styles, bodies);  // also where a face was lost
-
-  size_t next = 0;
   for (TransmittedItem& body : bodies) {
     std::vector<uint32_t> places(body.faces.size());
     std::iota(places.begin(), places.end(), 0);
     std::ranges::sort(places, {}, [&](uint32_t place) { return body.faces[place]; });
     std::vector<uint16_t> of_body(places.size(), Graphics::kNone);
-    for (const uint32_t place : places)
-      if (next < of_faces.size()) of_body[place] = of_faces[next++];
+    const Node* teller = nullptr;
+    for (const uint32_t place : places) {
+      const uint32_t shape = shape_of[next++];
+      if (shape == kNoIndex) continue;
+      of_body[place] = styles[shape];
+      if (!teller) teller = shapes[shape].teller;
+    }
     PaintBody(*body.item, of_body);
+    if (teller) std::ranges::move(ItemAttributes(*teller), std::back_inserter(body.item->EditAttributes()));
   }
+}
+
+// For each face that a mesh numbers, the index of the shape that shows it.
+std::vector<uint32_t> PartReader::ShapesOfFaces(const std::vector<Shape>& shapes) {
+  std::vector<uint32_t> shape_of;
+  for (uint32_t i = 0; i < shapes.size(); ++i)
+    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
+      for (const SceneMesh::FaceRun& run : mesh.faces) {
+        constexpr uint32_t kMostFaces = 10'000'000;
+        if (run.face >= kMostFaces) continue;
+        if (run.face >= shape_of.size()) shape_of.resize(run.face + 1, kNoIndex);
+        shape_of[run.face] = i;
+      }
+  return shape_of;
 }
 
 // Where no numbers tell, as in version 8, a face looks like the mesh that lies on it.

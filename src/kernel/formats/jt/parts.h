@@ -38,7 +38,8 @@ class PartReader {
 
   std::vector<TransmittedItem> ExactBodies(const Node& node);
   std::vector<TransmittedItem> BodiesIn(const Reference& reference);
-  void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
+  void Describe(const Node& node, std::vector<TransmittedItem>& bodies);
+  std::vector<uint32_t> ShapesOfFaces(const std::vector<Shape>& shapes);
   void PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
                     const std::vector<TransmittedItem>& bodies);
   void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);
