@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/groups.h"
 #include "base/text.h"
 #include "kernel/fonts/reading_order.h"
 #include "kernel/markup/letter_look.h"
@@ -32,22 +33,18 @@ bool IsTelling(std::string_view text) {
 // Triangles that share corners belong together.
 std::vector<DrawnItem> Separated(const DrawnItem& triangles) {
   std::map<std::array<double, 3>, size_t> points;
-  std::vector<size_t> leaders;  // of points: a point that stands for all it hangs together with
-  const auto leader = [&](size_t point) {
-    while (leaders[point] != point) point = leaders[point] = leaders[leaders[point]];
-    return point;
-  };
+  Groups groups;  // of points
   std::vector<size_t> corners;
   for (const Vec3& p : triangles.points) {
-    const auto [known, is_new] = points.try_emplace({p.x, p.y, p.z}, leaders.size());
-    if (is_new) leaders.push_back(leaders.size());
+    const auto [known, is_new] = points.try_emplace({p.x, p.y, p.z}, groups.size());
+    if (is_new) groups.Add();
     corners.push_back(known->second);
-    if (corners.size() % 3 != 1) leaders[leader(corners.back())] = leader(corners[corners.size() - 2]);
+    if (corners.size() % 3 != 1) groups.Join(corners.back(), corners[corners.size() - 2]);
   }
   std::map<size_t, size_t> places;
   std::vector<DrawnItem> pieces;
   for (size_t i = 0; i + 2 < corners.size(); i += 3) {
-    const auto [place, is_new] = places.try_emplace(leader(corners[i]), pieces.size());
+    const auto [place, is_new] = places.try_emplace(groups.Of(corners[i]), pieces.size());
     if (is_new) pieces.push_back({.kind = triangles.kind, .codes = triangles.codes});
     for (size_t j = 0; j < 3; ++j) pieces[place->second].points.push_back(triangles.points[i + j]);
   }

@@ -147,6 +147,9 @@ TEST(JtWriteTest, LongRings) {
 TEST(JtWriteTest, ExactGeometry) {
   const Ref<ModelFile> model = Read("assembly.stp");
   const Seen original = SeenOf(*model);
+  ForEachItem(*model, [](RepresentationItem& item, const Place&) {
+    item.EditAttributes() = {Make<Attribute>("Werkstoff", "Stahl")};
+  });
   for (const JtVersion version : kVersions)
     for (const JtContent content : {JtContent::MeshesAndBodies, JtContent::Bodies}) {
       const Ref<ModelFile> copy = Copy(*model, version, content);
@@ -154,6 +157,12 @@ TEST(JtWriteTest, ExactGeometry) {
       EXPECT_NEAR(seen.area, original.area, 1e-3 * original.area);
       if (content == JtContent::MeshesAndBodies) {
         EXPECT_EQ(seen.colors, original.colors);
+        ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) {
+          // Meshes of version 8 don't number the faces that they show.
+          if (version != JtVersion::V8_1) {
+            EXPECT_EQ(item.attributes().size(), 1);
+          }
+        });
       }
       size_t exact = 0, all = 0;
       ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) {
@@ -220,6 +229,30 @@ TEST(JtWriteTest, LinesPointsAttributesAndWhatIsHidden) {
     }
     EXPECT_THAT(attributes, testing::IsSupersetOf({"Werkstoff=Gr\u00fcn", "Anzahl=3"}));
   }
+}
+
+// Also where they have the same name, or none.
+TEST(JtWriteTest, ItemsOfAPartStayApart) {
+  const Ref<ModelFile> model =
+      Load(Source::Memory("a.obj", "v 0 0 0\nv 1 0 0\nv 1 2 0\no a\nf 1 2 3\n"), Everything()).model;
+  std::vector<Ref<RepresentationItem>>& items = model->roots.at(0)->InheritedPart()->items;
+  ASSERT_EQ(items.size(), 1);
+  for (const char* name : {"", "", "pipe", "pipe"}) {
+    items.emplace_back(items[0]->Clone());
+    items.back()->set_name(name);
+    items.back()->AddAttribute("Number", std::to_string(items.size()));
+  }
+  const auto texts_of = [](const ModelFile& from) {
+    std::vector<std::string> texts;
+    ForEachItem(from, [&](const RepresentationItem& item, const Place&) {
+      std::string& text = texts.emplace_back(item.name());
+      for (const auto& attribute : item.attributes())
+        text += ' ' + kernel::TextOf(attribute->title) + ' ' + std::get<std::string>(attribute->values.at(0).value);
+    });
+    return texts;
+  };
+  const std::vector<std::string> texts = texts_of(*model);
+  for (const JtVersion version : kVersions) EXPECT_EQ(texts_of(*Copy(*model, version)), texts);
 }
 
 // Names, what is drawn in which colours, and from where it is seen.

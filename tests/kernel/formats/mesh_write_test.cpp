@@ -116,6 +116,31 @@ TEST(MeshWriteTest, ComesBackWithTreeExtentsAndLooks) {
   }
 }
 
+TEST(MeshWriteTest, BodiesOfAPartStayApartWithTheirNames) {
+  const Ref<ModelFile> model =
+      Load(Source::Memory("a.obj", "v 0 0 0\nv 9 0 0\nv 0 9 0\nv 0 0 9\no case\nf 1 2 3\no lid\nf 1 2 4\n"),
+           Everything())
+          .model;
+  ProductOccurrence& root = *model->roots.at(0);
+  Child(root, 0).InheritedPart()->items.push_back(Ref(&FirstItem(Child(root, 1))));
+  ASSERT_TRUE(root.SetChildren({&Child(root, 0)}));
+  for (const Case& format : kAll) {
+    if (format.code == Stl || format.code == X3d) continue;  // has one for all; isn't read
+    const std::string path = TemporaryPath(format.extension);
+    ASSERT_EQ(Write(*model, format.code, path, {}), WriteStatus::Written) << path;
+    const Ref<ModelFile> copy = Load(Source::File(path), Everything()).model;
+    ASSERT_TRUE(copy) << path;
+    std::set<std::string> names;
+    size_t count = 0;
+    ForEachOccurrence(*copy, [&](const ProductOccurrence& occurrence, const Place&) {
+      return names.insert(occurrence.ShownName()), true;
+    });
+    ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) { names.insert(item.name()), ++count; });
+    EXPECT_EQ(count, 2) << path;
+    EXPECT_THAT(names, IsSupersetOf({"case", "lid"})) << path;
+  }
+}
+
 // What another reader makes of a file.
 struct Seen {
   Box box;

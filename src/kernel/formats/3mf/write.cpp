@@ -265,7 +265,8 @@ void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& 
   const auto named = std::find_if(std::begin(kUnits), std::end(kUnits),
                                   [&](const auto& unit) { return std::abs(unit.second / wanted - 1) < 1e-9; });
   const auto& [unit, millimetres] = named == std::end(kUnits) ? kUnits[0] : *named;
-  Scene scene = SceneOf(model, options, millimetres, {.lines = false, .maps = {kRoughness, kMetalness}});
+  Scene scene = SceneOf(model, options, millimetres, {.items = true, .lines = false, .maps = {kRoughness, kMetalness}});
+  ShowItemsApart(scene);
   PlaceFarBodies(scene);
   ZipWriter zip;
   zip.Add("[Content_Types].xml", kContentTypes);

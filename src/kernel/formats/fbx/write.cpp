@@ -392,8 +392,9 @@ class Writer {
 }  // namespace
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  Scene scene =
-      SceneOf(model, options, UnitOf(model, options), {.lines = false, .motions = true, .maps = KindsOf(kFbxMaps)});
+  Scene scene = SceneOf(model, options, UnitOf(model, options),
+                        {.items = true, .lines = false, .motions = true, .maps = KindsOf(kFbxMaps)});
+  ShowItemsApart(scene);
   PlaceFarBodies(scene);
   TurnYUp(scene);  // most programs expect that, whatever the file says
   SplitShears(scene.roots);

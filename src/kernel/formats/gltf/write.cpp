@@ -314,7 +314,8 @@ constexpr std::string_view kGenerator = "KVNLIBS";
 }  // namespace
 
 std::string GltfForPage(const ModelFile& model) {
-  Scene scene = SceneOf(model, {}, model.unit, {.items = true, .hidden = true, .notes = true, .maps = kMaps});
+  Scene scene =
+      SceneOf(model, {}, model.unit, {.items = true, .faces = true, .hidden = true, .notes = true, .maps = kMaps});
   PlaceFarBodies(scene);
   Writer writer(model, scene, true);
   const std::string document = writer.Document(kGenerator, {});
@@ -324,7 +325,8 @@ std::string GltfForPage(const ModelFile& model) {
 void WriteGltf(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   const PathParts path = SplitPath(files.path());
   const bool is_text = options.text || path.extension == ".gltf" || path.extension == ".GLTF";
-  Scene scene = SceneOf(model, options, model.unit, {.items = true, .motions = true, .flat = true, .maps = kMaps});
+  Scene scene =
+      SceneOf(model, options, model.unit, {.items = true, .faces = true, .motions = true, .flat = true, .maps = kMaps});
   PlaceFarBodies(scene);
   SplitShears(scene.roots);
   const std::string buffer_file = is_text ? path.name + ".bin" : std::string();

@@ -17,6 +17,23 @@ TimeValue ReadTime(Bytes& in) {
   return {static_cast<uint32_t>(std::clamp<int64_t>(seconds, 0, UINT32_MAX))};
 }
 
+bool IsShape(Type type) {
+  switch (type) {
+    case Type::BaseShape:
+    case Type::VertexShape:
+    case Type::TriStripSet:
+    case Type::PolylineSet:
+    case Type::PointSet:
+    case Type::PolygonSet:
+    case Type::NullShape:
+    case Type::PrimitiveSet:
+    case Type::WireHarness:
+      return true;
+    default:
+      return false;
+  }
+}
+
 class GraphReader {
  public:
   explicit GraphReader(File& file) : file_(file), is_8_(file.layout().major == 8) {}
@@ -78,19 +95,11 @@ class GraphReader {
       case Type::Lod:
       case Type::RangeLod:
       case Type::Switch:
-      case Type::BaseShape:
-      case Type::VertexShape:
-      case Type::TriStripSet:
-      case Type::PolylineSet:
-      case Type::PointSet:
-      case Type::PolygonSet:
-      case Type::NullShape:
-      case Type::PrimitiveSet:
-      case Type::WireHarness:
         graph_.nodes[element.id] = NodeOf(in, element.type);
         break;
-      default:  // lights, shaders and such: how a viewer may show the scene
-        break;
+      default:
+        if (IsShape(element.type)) graph_.nodes[element.id] = NodeOf(in, element.type);
+        break;  // others, such as lights and shaders, say how a viewer may show the scene
     }
   }
 
@@ -373,22 +382,7 @@ bool Node::IsProduct() const {
   return type == Type::Partition || type == Type::Instance || type == Type::Part || type == Type::MetaDataNode;
 }
 
-bool Node::IsShape() const {
-  switch (type) {
-    case Type::BaseShape:
-    case Type::VertexShape:
-    case Type::TriStripSet:
-    case Type::PolylineSet:
-    case Type::PointSet:
-    case Type::PolygonSet:
-    case Type::NullShape:
-    case Type::PrimitiveSet:
-    case Type::WireHarness:
-      return true;
-    default:
-      return false;
-  }
-}
+bool Node::IsShape() const { return jt::IsShape(type); }
 
 Graph ReadGraph(File& file) { return GraphReader(file).Read(); }
 

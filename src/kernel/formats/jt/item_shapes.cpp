@@ -5,9 +5,7 @@
 #include <unordered_map>
 
 #include "kernel/formats/jt/normal_code.h"
-#include "kernel/formats/write.h"
-#include "kernel/model/items.h"
-#include "kernel/tessellation/triangles.h"
+#include "kernel/formats/scene/shown_items.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel::jt {
@@ -104,43 +102,31 @@ class ItemReader {
   void AddMesh(const RepresentationItem& item, const Tessellation3D& mesh, const Appearance& appearance) {
     SetOrigin(mesh.BoundingBox());
     std::vector<uint32_t> codes(mesh.normals.size() / 3, kNoIndex);
-    for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
-      const TessellationFace& face = mesh.faces[i];
-      const bool has_colors = !face.colors.bytes.empty();
-      uint16_t style = Graphics::kNone;
-      bool is_known = false;
-      ShapeBuilder* builder = nullptr;  // none for what is hidden
-      ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
-        if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
-          style = own, is_known = true;
-          const Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
-          const bool is_textured = triangle.corners[0].texture != kNoIndex;
-          builder = look.IsVisible() ? &BuilderOf(Shape::Triangles, look.style, is_textured, has_colors) : nullptr;
+    const auto builder_of = [&](const Style& style, bool is_textured, bool has_colors) {
+      return &BuilderOf(Shape::Triangles, style, is_textured, has_colors);
+    };
+    const auto add = [&](ShapeBuilder* builder, uint32_t face, const Triangle& triangle, size_t) {
+      MeshTriangle result{.points = {}, .records = {}, .face = static_cast<int32_t>(face)};
+      for (size_t i = 0; i < 3; ++i) {
+        const Corner& corner = triangle.corners[i];
+        const Vec3 normal = NormalOf(mesh, triangle, corner);
+        uint32_t own = kNoIndex;
+        uint32_t& code = corner.normal == kNoIndex ? own : codes[corner.normal / 3];
+        if (code == kNoIndex) code = CodeOf(normal);
+        Shape::Record record;
+        record.normal = code;
+        if (builder->shape().has_texture && corner.texture != kNoIndex) {
+          const Vec2 point = mesh.TexturePoint(corner.texture);
+          record.texture = {static_cast<float>(point.x), static_cast<float>(point.y)};
         }
-        if (!builder) return;
-        MeshTriangle result{.points = {}, .records = {}, .face = static_cast<int32_t>(i)};
-        for (size_t j = 0; j < 3; ++j) {
-          const Corner& corner = triangle.corners[j];
-          Shape::Record record;
-          const Vec3 normal = NormalOf(mesh, triangle, corner);
-          if (corner.normal == kNoIndex) {
-            record.normal = CodeOf(normal);
-          } else {
-            uint32_t& code = codes[corner.normal / 3];
-            if (code == kNoIndex) code = CodeOf(normal);
-            record.normal = code;
-          }
-          if (builder->shape().has_texture && corner.texture != kNoIndex) {
-            const Vec2 point = mesh.TexturePoint(corner.texture);
-            record.texture = {static_cast<float>(point.x), static_cast<float>(point.y)};
-          }
-          if (has_colors) record.color = ShapeBuilder::ColorOf(ColorAt(face.colors, corner.number));
-          result.points[j] = builder->AddPoint(mesh.Point(corner.point) * factor_ - origin_);
-          result.records[j] = builder->AddRecord(record, normal);
-        }
-        builder->AddTriangle(result);
-      });
-    }
+        if (builder->shape().has_colors)
+          record.color = ShapeBuilder::ColorOf(ColorAt(mesh.faces[face].colors, corner.number));
+        result.points[i] = builder->AddPoint(mesh.Point(corner.point) * factor_ - origin_);
+        result.records[i] = builder->AddRecord(record, normal);
+      }
+      builder->AddTriangle(result);
+    };
+    ForEachLookedTriangle(item, mesh, appearance, builder_of, add);
   }
 
   void AddLines(const TessellationWire& wire, const Appearance& appearance) {
@@ -194,14 +180,7 @@ class ItemReader {
 ItemShapes ShapesOf(RepresentationItem& item, const Appearance& appearance, const MeshParameters* mesh, double factor,
                     SceneMaterials& materials, const Scene& scene) {
   ItemReader reader(factor, materials, scene);
-  if (const auto* points = As<PointSet>(&item)) {
-    reader.AddPoints(*points, appearance);
-  } else if (!Is<PlaneItem>(&item)) {  // which has no end
-    const Ref<Tessellation> tessellation = MeshToWrite(item, mesh);
-    if (const auto* triangles = As<Tessellation3D>(tessellation.get())) reader.AddMesh(item, *triangles, appearance);
-    if (const auto* wire = As<TessellationWire>(tessellation.get())) reader.AddLines(*wire, appearance);
-    if (!tessellation && Is<BrepModel>(&item)) ReportNoMesh(item);
-  }
+  AddShown(item, appearance, mesh, reader);
   return reader.Finish();
 }
 

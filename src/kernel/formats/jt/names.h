@@ -51,4 +51,14 @@ inline constexpr std::string_view kNameKey = "JT_PROP_NAME", kUnitsKey = "JT_PRO
                                   kBodyKindKey = "JT_PROP_ORIGINATING_BREPTYPE", kNotesKey = "JT_LLPROP_PMI",
                                   kUserKeyEnd = "::", kLayerKey = "LAYER::", kLayerFilterKey = "LAYERFILTER";
 
+// What files call the unit of their lengths, in millimetres. Some spell it without capitals.
+struct LengthUnit {
+  std::string_view name;
+  double millimetres;
+};
+inline constexpr LengthUnit kUnits[] = {{"Millimeters", 1},     {"Centimeters", 10}, {"Meters", 1000},
+                                        {"Inches", 25.4},       {"Feet", 304.8},     {"Yards", 914.4},
+                                        {"Micrometers", 0.001}, {"Decimeters", 100}, {"Kilometers", 1e6},
+                                        {"Mils", 0.0254},       {"Miles", 1609344}};
+
 }  // namespace kvn::kernel::jt

@@ -8,6 +8,7 @@
 #include "base/report.h"
 #include "kernel/engines/triangle_tree.h"
 #include "kernel/formats/jt/brep.h"
+#include "kernel/formats/jt/names.h"
 #include "kernel/formats/jt/shapes.h"
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/graphics/tables.h"
@@ -91,7 +92,7 @@ Matrix4x4 PlaceOf(const Graph& graph, const Node& node) {
 std::string NameOf(const Node& node) {
   for (const Property& property : node.properties) {
     const auto* const text = std::get_if<std::string>(&property.value);
-    if (!text || property.key != "JT_PROP_NAME") continue;
+    if (!text || property.key != kNameKey) continue;
     // "bolt.part;2;17:" is the seventeenth bolt, in its second version.
     std::string name = *text;
     if (const size_t instance = name.rfind(';'); name.ends_with(':') && instance != std::string::npos && instance > 0)
@@ -105,9 +106,26 @@ std::string NameOf(const Node& node) {
 
 std::string LayerOf(const Node& node) {
   for (const Property& property : node.properties)
-    if (const auto* const text = std::get_if<std::string>(&property.value); text && property.key == "LAYER::")
+    if (const auto* const text = std::get_if<std::string>(&property.value); text && property.key == kLayerKey)
       return *text;
   return {};
+}
+
+// What users said of a piece of a part.
+std::vector<Ref<Attribute>> ItemAttributes(const Node& node) {
+  std::vector<Ref<Attribute>> attributes;
+  for (const Property& property : node.properties) {
+    if (!property.key.ends_with(kUserKeyEnd) || property.key == kLayerKey) continue;
+    attributes.push_back(Make<Attribute>(property.key.substr(0, property.key.size() - kUserKeyEnd.size())));
+    attributes.back()->values.push_back({{}, property.value});
+  }
+  return attributes;
+}
+
+bool TellsOfItem(const Node& node) {
+  return !NameOf(node).empty() || std::ranges::any_of(node.properties, [](const Property& property) {
+    return property.key.ends_with(kUserKeyEnd);
+  });
 }
 
 void ApplyLayer(const Node& node, GraphicEntity& entity) {
@@ -123,7 +141,7 @@ Ref<PartDefinition> PartReader::Read(const Node& node) {
   if (options_.geometry) bodies = ExactBodies(node);
   const auto count =
       std::ranges::count_if(bodies, [](const TransmittedItem& body) { return Is<BrepModel>(body.item.get()); });
-  if (count > 0) Paint(node, bodies);
+  if (count > 0) Describe(node, bodies);
   // What has no exact geometry is a mesh, or a line, beside what has some.
   AddMeshes(node, {count > 0, count < std::ssize(bodies)}, *part);
   for (TransmittedItem& body : bodies) part->items.push_back(std::move(body.item));
@@ -163,9 +181,9 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
   return bodies;
 }
 
-// The meshes have the colours. They number the faces that they were made of: through all bodies, in the order of their
-// identifiers there.
-void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
+// The meshes have the colours, and the groups around them what users said. They number the faces that they were made of:
+// through all bodies, in the order of their identifiers there.
+void PartReader::Describe(const Node& node, std::vector<TransmittedItem>& bodies) {
   const std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
   std::vector<uint16_t> styles;
   for (const Shape& shape : shapes) styles.push_back(looks_.StyleOf(shape.look));
@@ -173,34 +191,48 @@ void PartReader::Paint(const Node& node, std::vector<TransmittedItem>& bodies) {
   if (std::ranges::all_of(shapes, &Shape::is_hidden))
     for (const TransmittedItem& body : bodies) SetShow(*body.item, false);
   const bool is_one = std::ranges::count(styles, styles[0]) == std::ssize(styles);
-  std::vector<uint16_t> of_faces;
-  for (size_t i = 0; i < shapes.size() && !is_one; ++i)
-    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
-      for (const SceneMesh::FaceRun& run : mesh.faces) {
-        constexpr uint32_t kMostFaces = 10'000'000;
-        if (run.face >= kMostFaces) continue;
-        if (run.face >= of_faces.size()) of_faces.resize(run.face + 1, Graphics::kNone);
-        of_faces[run.face] = styles[i];
-      }
-  if (is_one) {
-    for (const TransmittedItem& body : bodies)
-      if (styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
+  for (const TransmittedItem& body : bodies)
+    if (is_one && styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
+  if (is_one && std::ranges::none_of(
+                    shapes, [](const Shape& shape) { return shape.teller && !ItemAttributes(*shape.teller).empty(); }))
+    return;
+
+  const std::vector<uint32_t> shape_of = ShapesOfFaces(shapes);
+  size_t count = 0, next = 0;
+  for (const TransmittedItem& body : bodies) count += body.faces.size();
+  if (shape_of.size() != count) {  // also where a face was lost
+    if (!is_one) PaintByPlace(shapes, styles, bodies);
     return;
   }
-  size_t count = 0;
-  for (const TransmittedItem& body : bodies) count += body.faces.size();
-  if (of_faces.size() != count) return PaintByPlace(shapes, styles, bodies);  // also where a face was lost
-
-  size_t next = 0;
   for (TransmittedItem& body : bodies) {
     std::vector<uint32_t> places(body.faces.size());
     std::iota(places.begin(), places.end(), 0);
     std::ranges::sort(places, {}, [&](uint32_t place) { return body.faces[place]; });
     std::vector<uint16_t> of_body(places.size(), Graphics::kNone);
-    for (const uint32_t place : places)
-      if (next < of_faces.size()) of_body[place] = of_faces[next++];
+    const Node* teller = nullptr;
+    for (const uint32_t place : places) {
+      const uint32_t shape = shape_of[next++];
+      if (shape == kNoIndex) continue;
+      of_body[place] = styles[shape];
+      if (!teller) teller = shapes[shape].teller;
+    }
     PaintBody(*body.item, of_body);
+    if (teller) std::ranges::move(ItemAttributes(*teller), std::back_inserter(body.item->EditAttributes()));
   }
+}
+
+// For each face that a mesh numbers, the index of the shape that shows it.
+std::vector<uint32_t> PartReader::ShapesOfFaces(const std::vector<Shape>& shapes) {
+  std::vector<uint32_t> shape_of;
+  for (uint32_t i = 0; i < shapes.size(); ++i)
+    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
+      for (const SceneMesh::FaceRun& run : mesh.faces) {
+        constexpr uint32_t kMostFaces = 10'000'000;
+        if (run.face >= kMostFaces) continue;
+        if (run.face >= shape_of.size()) shape_of.resize(run.face + 1, kNoIndex);
+        shape_of[run.face] = i;
+      }
+  return shape_of;
 }
 
 // Where no numbers tell, as in version 8, a face looks like the mesh that lies on it.
@@ -217,7 +249,10 @@ void PartReader::PaintByPlace(const std::vector<Shape>& shapes, const std::vecto
     }
   const TriangleTree tree(std::move(triangles));
   for (const TransmittedItem& body : bodies) {
-    const auto* const mesh = As<Tessellation3D>(body.item->tessellation());
+    if (!Is<BrepModel>(body.item.get())) continue;
+    const Ref<RepresentationItem> copy(body.item->Clone());  // the body is meshed when and as the host wants it
+    if (!copy->Tessellate(MeshParameters::OfLevel(0))) continue;
+    const auto* const mesh = As<Tessellation3D>(copy->tessellation());
     if (!mesh || !mesh->has_faces) continue;
     std::vector<uint16_t> of_body;
     for (const TessellationFace& face : mesh->faces) {
@@ -232,7 +267,6 @@ void PartReader::PaintByPlace(const std::vector<Shape>& shapes, const std::vecto
       const auto hit = tree.Nearest(middle);
       of_body.push_back(hit && greatest > 0 ? styles[tree[hit->triangle].owner] : Graphics::kNone);
     }
-    body.item->DropTessellation(), body.item->DeferTessellation();  // as the host wants it
     PaintBody(*body.item, of_body);
   }
 }
@@ -244,12 +278,13 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
     for (size_t i = children.size(); i-- > 0;) {
       const Node& child = graph_.At(children[i]);
       if (!child.has_shapes || child.has_products) continue;
+      const bool tells = TellsOfItem(child);
       open.push_back({&child, PlaceOf(graph_, child) * father.place, looks_.Below(father.look, child),
-                      father.is_hidden || child.is_ignored,
-                      (NameOf(child) + LayerOf(child)).empty() ? father.item : &child});
+                      father.is_hidden || child.is_ignored, tells || !child.IsShape() ? &child : father.item,
+                      tells ? &child : father.teller});
     }
   };
-  visit({&node, {}, {}, false});
+  visit({&node, {}, {}, false, &node});
   while (!open.empty()) {
     const Shape next = open.back();
     open.pop_back();
@@ -261,18 +296,20 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
   return shapes;
 }
 
-// Shapes without names and layers are pieces of one body, such as the faces of one colour.
+// Shapes in a group that say nothing of themselves are pieces of one body, such as the faces of one colour.
 void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part) {
   if (exact.surfaces && exact.curves) return;
-  std::map<std::pair<std::string, bool>, std::pair<SceneItem, const Node*>> items;
+  std::vector<std::pair<SceneItem, const Node*>> items;  // and who tells of them
+  std::map<std::pair<const Node*, bool>, size_t> known;
   std::vector<uint16_t> styles;
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
     const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
     if (is_wire ? exact.curves : exact.surfaces) continue;
-    const Node& from = shape.item ? *shape.item : *shape.node;
-    const std::string name = NameOf(from);
-    auto& [item, first] = items[{name + '\n' + LayerOf(from), shape.is_hidden}];
-    item.name = name, item.is_hidden = shape.is_hidden, first = &from;
+    const auto [place, is_new] = known.try_emplace({shape.item, shape.is_hidden}, items.size());
+    if (is_new) items.emplace_back(SceneItem(), shape.teller);
+    SceneItem& item = items[place->second].first;
+    item.is_hidden = shape.is_hidden;
+    if (is_new && shape.teller) item.name = NameOf(*shape.teller), item.attributes = ItemAttributes(*shape.teller);
     styles.push_back(looks_.StyleOf(shape.look));
     for (SceneMesh& mesh : MeshesOf(*shape.node)) {
       Move(mesh, shape.place);
@@ -281,11 +318,11 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
       item.meshes.push_back(std::move(mesh));
     }
   }
-  for (auto& [key, entry] : items) {
+  for (auto& [from, teller] : items) {
     SceneBody body;
-    body.items.push_back(std::move(entry.first));
+    body.items.push_back(std::move(from));
     for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) {
-      ApplyLayer(*entry.second, *item);
+      if (teller) ApplyLayer(*teller, *item);
       part.items.push_back(std::move(item));
     }
   }

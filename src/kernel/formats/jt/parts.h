@@ -28,7 +28,8 @@ class PartReader {
     Matrix4x4 place;
     Look look;
     bool is_hidden;
-    const Node* item = nullptr;  // the shape, or the group around it that tells its name or layer
+    const Node* item = nullptr;    // what it is a piece of: a group, or the shape itself
+    const Node* teller = nullptr;  // that, or a group around it, with its name, layer and attributes; null without
   };
 
   struct Exact {
@@ -37,7 +38,8 @@ class PartReader {
 
   std::vector<TransmittedItem> ExactBodies(const Node& node);
   std::vector<TransmittedItem> BodiesIn(const Reference& reference);
-  void Paint(const Node& node, std::vector<TransmittedItem>& bodies);
+  void Describe(const Node& node, std::vector<TransmittedItem>& bodies);
+  std::vector<uint32_t> ShapesOfFaces(const std::vector<Shape>& shapes);
   void PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
                     const std::vector<TransmittedItem>& bodies);
   void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);

@@ -1,9 +1,11 @@
 #include <charconv>
 
+#include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/jt/jt.h"
+#include "kernel/formats/jt/names.h"
 #include "kernel/formats/jt/notes.h"
 #include "kernel/formats/jt/parts.h"
 #include "kernel/formats/jt/view_components.h"
@@ -18,18 +20,6 @@ namespace {
 
 using jt::Graph;
 using jt::Node;
-
-// What files call the unit of their lengths, in millimetres.
-std::optional<double> UnitOf(std::string name) {
-  static constexpr std::pair<std::string_view, double> kUnits[] = {
-      {"millimeters", 1},  {"centimeters", 10}, {"meters", 1000},       {"inches", 25.4},
-      {"feet", 304.8},     {"yards", 914.4},    {"micrometers", 0.001}, {"decimeters", 100},
-      {"kilometers", 1e6}, {"mils", 0.0254},    {"miles", 1609344}};
-  for (char& c : name) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c);
-  for (const auto& [known, unit] : kUnits)
-    if (known == name) return unit;
-  return {};
-}
 
 class TreeReader {
  public:
@@ -66,9 +56,9 @@ class TreeReader {
   std::optional<double> Unit() const {
     for (auto id = graph_.order.rbegin(); id != graph_.order.rend(); ++id)
       for (const jt::Property& property : graph_.At(*id).properties)
-        if (const auto* const name = std::get_if<std::string>(&property.value);
-            name && property.key == "JT_PROP_MEASUREMENT_UNITS")
-          if (const auto unit = UnitOf(*name)) return unit;
+        if (const auto* const name = std::get_if<std::string>(&property.value); name && property.key == jt::kUnitsKey)
+          for (const jt::LengthUnit& unit : jt::kUnits)
+            if (Lower(unit.name) == Lower(*name)) return unit.millimetres;
     return {};
   }
   double Millimetres() const { return unit_.value_or(options_.default_unit.value_or(1)); }
@@ -132,7 +122,7 @@ class TreeReader {
   static void NameLayers(const Node& node, ProductOccurrence& occurrence) {
     for (const jt::Property& property : node.properties) {
       const auto* const text = std::get_if<std::string>(&property.value);
-      if (!text || !property.key.starts_with("LAYERFILTER")) continue;
+      if (!text || !property.key.starts_with(jt::kLayerFilterKey)) continue;
       const size_t sign = std::min(text->rfind('='), text->size());
       uint16_t layer = 0;
       const char *const begin = text->data() + std::min(sign + 1, text->size()), *const end =
@@ -158,7 +148,7 @@ class TreeReader {
     for (const jt::Property& property : properties) {
       // Viewers show the ones that end so.
       std::string title = property.key;
-      if (title.ends_with("::")) title.resize(title.size() - 2);
+      if (title.ends_with(jt::kUserKeyEnd)) title.resize(title.size() - jt::kUserKeyEnd.size());
       const auto is_same = [&](const Ref<Attribute>& attribute) {
         return attribute->values.size() == 1 && attribute->values[0].value == property.value &&
                TextOf(attribute->title) == title;

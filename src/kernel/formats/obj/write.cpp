@@ -175,7 +175,8 @@ std::vector<std::string> WriteMaterials(const Scene& scene, OutputFiles& files) 
 }  // namespace
 
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  const Scene scene = SceneOf(model, options, UnitOf(model, options), {.maps = KindsOf(kObjMaps)});
+  Scene scene = SceneOf(model, options, UnitOf(model, options), {.items = true, .maps = KindsOf(kObjMaps)});
+  ShowItemsApart(scene);
   const std::vector<std::string> materials = WriteMaterials(scene, files);
   TextOutput output(files.main());
   if (!materials.empty()) output << "mtllib " << SplitPath(files.path()).name << ".mtl\n";

@@ -13,8 +13,8 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
-#include <numeric>
 
+#include "base/groups.h"
 #include "base/report.h"
 #include "kernel/bodies/exact_edges.h"
 #include "kernel/formats/parasolid/write_geometry.h"
@@ -422,21 +422,18 @@ class BodyBuilder {
       nodes_.Set(shell, {"vertex", vertex});
     }
     // Edges that meet are one shell.
-    std::vector<int> above(vertices_.size()), ends(vertices_.size());
-    std::iota(above.begin(), above.end(), 0);
-    const auto top = [&](int vertex) {
-      while (above[vertex] != vertex) vertex = above[vertex] = above[above[vertex]];
-      return vertex;
-    };
+    Groups groups(vertices_.size());
+    std::vector<int> ends(vertices_.size());
     for (const Edge& edge : parts_.edges) {
       if (edge.start == kNone) continue;
-      above[top(edge.start)] = top(edge.end);
+      groups.Join(edge.start, edge.end);
       ++ends[edge.start], ++ends[edge.end];
     }
     std::unordered_map<int, std::pair<uint32_t, Chain>> shells;
     int rings = 0;
     for (size_t i = 0; i < edges_.size(); ++i) {
-      const int start = parts_.edges[i].start, key = start == kNone ? --rings : top(start);
+      const int start = parts_.edges[i].start;
+      const int key = start == kNone ? --rings : static_cast<int>(groups.Of(start));
       auto found = shells.find(key);
       if (found == shells.end()) found = shells.emplace(key, std::pair(add_shell(), Chain("next", "previous"))).first;
       auto& [shell, chain] = found->second;

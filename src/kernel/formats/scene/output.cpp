@@ -86,6 +86,64 @@ void SplitShears(std::vector<SceneNode>& nodes) {
 
 namespace {
 
+// Lines and points that look alike are one mesh: there may be thousands.
+void Join(SceneMesh mesh, std::vector<SceneMesh>& meshes) {
+  const auto known = std::ranges::find_if(meshes, [&](const SceneMesh& other) {
+    return other.kind == mesh.kind && other.material == mesh.material && other.colors.empty() == mesh.colors.empty();
+  });
+  if (mesh.kind == SceneMesh::Triangles || known == meshes.end()) return meshes.push_back(std::move(mesh));
+  const auto first = static_cast<uint32_t>(known->VertexCount());
+  known->points.insert(known->points.end(), mesh.points.begin(), mesh.points.end());
+  known->colors.insert(known->colors.end(), mesh.colors.begin(), mesh.colors.end());
+  for (const uint32_t vertex : mesh.indexes) known->indexes.push_back(first + vertex);
+}
+
+bool HasFaces(const SceneItem& item) {
+  return std::ranges::any_of(item.meshes, [](const SceneMesh& mesh) { return mesh.kind == SceneMesh::Triangles; });
+}
+
+using Bodies = std::vector<uint32_t>;  // their indexes
+
+// Makes a body of each item with faces, where there are several. All else stays with the body that had them.
+Bodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
+  std::vector<SceneItem> items = std::exchange(bodies[of].items, {});
+  const bool has_several = std::ranges::count_if(items, HasFaces) > 1;
+  Bodies made;
+  for (SceneItem& item : items) {
+    if (has_several && HasFaces(item)) {
+      made.push_back(static_cast<uint32_t>(bodies.size()));
+      const std::string name = item.name.empty() ? bodies[of].name : item.name;
+      bodies.push_back({.name = name, .meshes = std::move(item.meshes)});
+    } else {
+      for (SceneMesh& mesh : item.meshes) Join(std::move(mesh), bodies[of].meshes);
+    }
+  }
+  return made;
+}
+
+void ShowApart(SceneNode& node, const std::vector<Bodies>& items, const std::vector<SceneBody>& bodies) {
+  for (SceneNode& child : node.children) ShowApart(child, items, bodies);
+  if (node.body >= items.size() || items[node.body].empty()) return;
+  std::vector<SceneNode> nodes;
+  for (const uint32_t body : items[node.body]) {
+    SceneNode& own = nodes.emplace_back();
+    own.name = bodies[body].name, own.body = body;
+  }
+  if (bodies[node.body].meshes.empty()) node.body = kNoIndex;
+  std::ranges::move(node.children, std::back_inserter(nodes));
+  node.children = std::move(nodes);
+}
+
+}  // namespace
+
+void ShowItemsApart(Scene& scene) {
+  std::vector<Bodies> items(scene.bodies.size());
+  for (size_t body = 0; body < items.size(); ++body) items[body] = TakeItems(body, scene.bodies);
+  for (SceneNode& root : scene.roots) ShowApart(root, items, scene.bodies);
+}
+
+namespace {
+
 std::vector<SceneMesh*> MeshesOf(SceneBody& body) {
   std::vector<SceneMesh*> meshes;
   for (SceneMesh& mesh : body.meshes) meshes.push_back(&mesh);

@@ -57,6 +57,10 @@ Trs Decompose(const Matrix4x4& placement);
 // Makes two nodes of each that is placed in another way, so that Decompose tells all.
 void SplitShears(std::vector<SceneNode>& nodes);
 
+// For formats without items: where several of a body have faces, each of these gets a body and a node of its own, below
+// the nodes that show the body.
+void ShowItemsApart(Scene& scene);
+
 // Moves the points of far bodies to the origin and their nodes there instead: single floats are fine enough then.
 void PlaceFarBodies(Scene& scene);
 

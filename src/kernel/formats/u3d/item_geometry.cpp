@@ -2,10 +2,8 @@
 
 #include <cmath>
 
-#include "kernel/formats/write.h"
-#include "kernel/model/items.h"
+#include "kernel/formats/scene/shown_items.h"
 #include "kernel/tessellation/point_merger.h"
-#include "kernel/tessellation/triangles.h"
 #include "kernel/tessellation/wires.h"
 
 namespace kvn::kernel::u3d {
@@ -32,22 +30,11 @@ class GeometryBuilder {
     points_.assign(mesh.PointCount(), kNoIndex);
     normals_.assign(mesh.normals.size() / 3, kNoIndex);
     texture_points_.assign(mesh.texture_coordinates.size() / 2, kNoIndex);
-    for (uint32_t i = 0; i < mesh.faces.size(); ++i) {
-      const TessellationFace& face = mesh.faces[i];
-      uint16_t style = Graphics::kNone;
-      bool is_known = false;
-      uint32_t shading = kNoIndex;  // none for what is hidden
-      ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
-        if (const uint16_t own = StyleOf(face, triangle); !is_known || own != style) {
-          style = own, is_known = true;
-          const Appearance look = appearance.BelowFace(item, i, GraphicsOf(face, style));
-          shading = look.IsVisible()
-                        ? ShadingOf(look.style, triangle.corners[0].texture != kNoIndex, !face.colors.bytes.empty())
-                        : kNoIndex;
-        }
-        if (shading != kNoIndex) AddTriangle(mesh, face, triangle, shading);
-      });
-    }
+    ForEachLookedTriangle(
+        item, mesh, appearance, [&](const auto&... look) { return ShadingOf(look...); },
+        [&](uint32_t shading, uint32_t face, const Triangle& triangle, size_t) {
+          AddTriangle(mesh, mesh.faces[face], triangle, shading);
+        });
   }
 
   void AddLines(const TessellationWire& wire, const Appearance& appearance) {
@@ -188,14 +175,7 @@ class GeometryBuilder {
 ItemGeometry GeometryOf(RepresentationItem& item, const Appearance& appearance, const MeshParameters* mesh,
                         double factor, SceneMaterials& materials, const Scene& scene) {
   GeometryBuilder builder(factor, materials, scene);
-  if (const auto* points = As<PointSet>(&item)) {
-    builder.AddPoints(*points, appearance);
-  } else if (!Is<PlaneItem>(&item)) {  // which has no end
-    const Ref<Tessellation> tessellation = MeshToWrite(item, mesh);
-    if (const auto* triangles = As<Tessellation3D>(tessellation.get())) builder.AddMesh(item, *triangles, appearance);
-    if (const auto* wire = As<TessellationWire>(tessellation.get())) builder.AddLines(*wire, appearance);
-    if (!tessellation && Is<BrepModel>(&item)) ReportNoMesh(item);
-  }
+  AddShown(item, appearance, mesh, builder);
   return builder.Finish();
 }
 

@@ -170,7 +170,8 @@ class Writer {
 };
 
 void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& files, bool is_xml) {
-  Scene scene = SceneOf(model, options, options.unit.value_or(kMetre));
+  Scene scene = SceneOf(model, options, options.unit.value_or(kMetre), {.items = true});
+  ShowItemsApart(scene);
   PlaceFarBodies(scene);
   TurnYUp(scene);
   SplitShears(scene.roots);
