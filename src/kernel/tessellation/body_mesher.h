@@ -59,10 +59,6 @@ class BodyMesher {
   bool may_fold_ = false;                      // faces with triangles that look the wrong way are better than none
 };
 
-// Triangles belong to a face wherever it stands. So BodyMesher leaves bodies alone whose parts stand in places of their
-// own.
-bool HasPlacedParts(const TopoDS_Shape& body);
-
 // A face may lack triangles where it is thinner than the mesh is exact.
 bool IsThinner(const TopoDS_Face& face, double chord_height);
 

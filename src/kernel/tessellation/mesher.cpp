@@ -14,7 +14,6 @@
 #include <Poly_PolygonOnTriangulation.hxx>
 #include <Poly_Triangulation.hxx>
 #include <Standard_Failure.hxx>
-#include <TopoDS_Iterator.hxx>
 #include <algorithm>
 #include <numbers>
 
@@ -265,19 +264,10 @@ class LastMesher final : public BRepMesh_Context {
 };
 
 // Open CASCADE's mesher does what ours can't. It keeps the triangles that there are, and the segments of their edges.
-void MeshFaces(const TopoDS_Shape& placed, const IMeshTools_Parameters& fineness) {
-  const TopoDS_Shape shape = placed.Located(TopLoc_Location());
-  if (shape.ShapeType() == TopAbs_COMPOUND && HasPlacedParts(shape)) {
-    for (TopoDS_Iterator part(shape, false, false); part.More(); part.Next()) MeshFaces(part.Value(), fineness);
-    return;
-  }
+void MeshFaces(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness) {
   BodyMesher mesher(fineness.Deflection, fineness.Angle);
   if (mesher.Mesh(shape) || IsBreakRequested()) return;
   const Handle(BreakListener) listener = new BreakListener;
-  if (HasPlacedParts(shape)) {
-    BRepMesh_IncrementalMesh(shape, fineness, listener->Start());
-    return;
-  }
   BRepMesh_IncrementalMesh rest;
   rest.SetShape(shape);
   rest.ChangeParameters() = fineness;
