@@ -12,6 +12,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/unloading.h"
 
 namespace kvn::kernel {
 namespace {
@@ -80,7 +81,7 @@ class FileSorter {
     if (file != root_) {
       files_.assemblies.insert(root_);
       (Exists(file) ? files_.assemblies : files_.missing).insert(file);
-    } else if (occurrence.part && !files_.assemblies.contains(root_)) {
+    } else if (ShowsSomething(occurrence) && !files_.assemblies.contains(root_)) {
       files_.parts.insert(root_);
     }
   }
