@@ -86,8 +86,10 @@ class Loader {
     LoadOptions options = options_;
     if (entry) options.entries.clear();
     if (entry && !entry->empty()) options.entries = {*entry}, options.all_entries = false;
+    LoadOptions wanted = options;
+    if (only_tree_) wanted.read_solids = wanted.read_surfaces = wanted.read_wireframes = false;
     try {
-      format->read(source, options, *model);
+      format->read(source, wanted, *model);
     } catch (const ReadFailure& failure) {
       return {failure.status, {}};
     } catch (const Unreadable&) {

@@ -1,5 +1,6 @@
 #include "kernel/model/unloading.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 #include "kernel/features/feature.h"
@@ -88,9 +89,16 @@ Counterparts::Counterparts(const ProductOccurrence& top, Ref<ProductOccurrence> 
     counterparts_[old] = next;
     if (next->prototype() && old->prototype() && ShowsSomething(*old->prototype()))
       definitions_[next->prototype()] = old->prototype();
-    if (old->children().size() != next->children().size()) continue;
-    for (size_t i = 0; i < old->children().size(); ++i)
-      open.emplace_back(old->children()[i].get(), next->children()[i].get());
+    // Where hidden ones were left out, names tell which is which.
+    const bool are_alike = old->children().size() == next->children().size();
+    auto place = next->children().begin();
+    for (const auto& child : old->children()) {
+      const auto is_same = [&](const auto& other) { return are_alike || other->name() == child->name(); };
+      const auto found = std::find_if(place, next->children().end(), is_same);
+      if (found == next->children().end()) continue;
+      open.emplace_back(child.get(), found->get());
+      place = std::next(found);
+    }
   }
 }
 

@@ -352,6 +352,14 @@ TEST_F(ContainersTest, Nx) {
     ASSERT_TRUE(assembly.model);
     EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("two", " ONE", " TWO"));
   }
+
+  const Source source = Source::File(folder_ + "two.prt");
+  const LoadedModel tree = LoadTree(source, options_);
+  EXPECT_EQ(tree.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(tree), testing::IsEmpty());
+  EXPECT_EQ(LoadContent(source, options_, *tree.model, {{tree.model->roots[0]->children()[1].get()}}),
+            ReadStatus::Read);
+  EXPECT_THAT(Seen(tree), testing::ElementsAre("2540 0 0 r10"));
 }
 
 // Colours are numbers in a table of the part. Faces may have other ones than their body.
