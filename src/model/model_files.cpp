@@ -81,25 +81,6 @@ KVNResultCode KVNAsmModelFileInsertProductOccurrence(KVNEntityHandle model_file,
   });
 }
 
-KVNResultCode KVNAsmModelFileUnloadParts(KVNEntityHandle model_file, uint32_t count,
-                                         const KVNEntityHandle* occurrences) {
-  return Enter([&] {
-    const auto& file = Need<ModelFile>(model_file);
-    Require(occurrences, KVN_INVALID_ENTITY_NULL);
-    ObjectsOf<ProductOccurrence>(occurrences, count);
-    Require(!file.roots.empty(), KVN_INVALID_ENTITY_NULL);
-    if (count == 0) return KVN_SUCCESS;
-    const auto* const information = file.roots.front()->information();
-    const bool has_source = information && !information->file.empty();
-    KVNRWParamsLoadData parameters = KVNReadEverything();
-    parameters.m_sIncremental.m_bIncrementalLoad = 1;
-    parameters.m_sIncremental.m_pIncrementalTarget = HandleOf(file.roots.front());
-    parameters.m_sIncremental.m_uiProductOccurrencesSize = count;
-    parameters.m_sIncremental.m_ppProductOccurrences = const_cast<KVNEntityHandle*>(occurrences);
-    return KVNAsmModelFileLoadFromFile(has_source ? information->file.c_str() : nullptr, &parameters, &model_file);
-  });
-}
-
 KVNResultCode KVNFileContextDelete(KVNFileContextData* context) {
   return Enter([&] {
     CheckData(context);

@@ -2,6 +2,7 @@
 #include <kvnlibs/assembly.h>
 
 #include "frame/convert.h"
+#include "kernel/engines/placed_mesh.h"
 #include "kernel/model/identifier.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -64,7 +65,10 @@ KVNResultCode KVNAsmProductOccurrenceDeepCopy(KVNEntityHandle occurrence, KVNEnt
 }
 
 KVNResultCode KVNAsmProductOccurrenceUnload(KVNEntityHandle occurrence) {
-  return Enter([&] { return Need<ProductOccurrence>(occurrence).Unload() ? KVN_SUCCESS : KVN_ERROR; });
+  return Enter([&] {
+    Require(Need<ProductOccurrence>(occurrence).Unload(), KVN_ERROR);
+    kernel::DropAbandonedMeshes();
+  });
 }
 
 KVNResultCode KVNAsmProductOccurrenceGetLayerList(KVNEntityHandle occurrence, uint32_t* count,

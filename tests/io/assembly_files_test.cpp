@@ -67,6 +67,11 @@ TEST_F(AssemblyFilesTest, Lists) {
   EXPECT_THAT(single.parts, ElementsAre(EndsWith("part_box.stp")));
   EXPECT_THAT(single.assemblies, IsEmpty());
 
+  const auto jt = Prepared<KVNRWParamsExportJTData>();
+  ASSERT_EQ(api.KVNAsmModelFileExportToJTFile(Load(kModels + "assembly.stp"), &jt, Path("all.jt").c_str()),
+            KVN_SUCCESS);
+  EXPECT_THAT(FilesOf(Load(Path("all.jt"))).parts, ElementsAre(EndsWith("all.jt"))) << "all its parts lie within";
+
   Converted(Write("alone.stp", Content(kModels + "references.stp")), "alone.prc");
   EXPECT_THAT(FilesOf(models_.back()).missing, ElementsAre("part_box.stp", "part_rod.stp"));
   EXPECT_EQ(api.KVNAsmGetFilesPathFromModelFile(models_.back(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),

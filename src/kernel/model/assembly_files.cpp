@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "base/files.h"
 #include "base/lower_case.h"
@@ -11,6 +12,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/unloading.h"
 
 namespace kvn::kernel {
 namespace {
@@ -26,6 +28,19 @@ const std::string& FileOf(const ProductOccurrence& occurrence) {
 bool Exists(const std::string& path) {
   std::error_code ignored;
   return std::filesystem::exists(WithSlashes(path), ignored);
+}
+
+std::optional<bool> IsPartByExtension(uint32_t modeller, const std::string& file) {
+  static constexpr struct {
+    uint32_t modeller;
+    std::string_view assembly, part;
+  } kExtensions[] = {{Catia4, "session", "model"},     {Catia5, "catproduct", "catpart"}, {ProE, "asm", "prt"},
+                     {SolidWorks, "sldasm", "sldprt"}, {Inventor, "iam", "ipt"},          {SolidEdge, "asm", "par"}};
+  const auto row = std::ranges::find(kExtensions, modeller, [](const auto& row) { return row.modeller; });
+  if (row == std::end(kExtensions)) return {};
+  const std::string extension = Lower(SplitPath(file).extension);
+  if (extension.find(row->assembly) != std::string::npos) return false;
+  return extension.find(row->part) != std::string::npos ? std::optional(true) : std::nullopt;
 }
 
 class FileSorter {
@@ -66,24 +81,15 @@ class FileSorter {
     if (file != root_) {
       files_.assemblies.insert(root_);
       (Exists(file) ? files_.assemblies : files_.missing).insert(file);
-    } else if (occurrence.part && !files_.assemblies.contains(root_)) {
+    } else if (ShowsSomething(occurrence) && !files_.assemblies.contains(root_)) {
       files_.parts.insert(root_);
     }
   }
 
   // Null where the extension doesn't tell.
   std::set<std::string>* ListByExtension(uint32_t modeller, const std::string& file) {
-    static constexpr struct {
-      uint32_t modeller;
-      std::string_view assembly, part;
-    } kExtensions[] = {{Catia4, "session", "model"},     {Catia5, "catproduct", "catpart"}, {ProE, "asm", "prt"},
-                       {SolidWorks, "sldasm", "sldprt"}, {Inventor, "iam", "ipt"},          {SolidEdge, "asm", "par"}};
-    const auto row = std::find_if(std::begin(kExtensions), std::end(kExtensions),
-                                  [&](const auto& row) { return row.modeller == modeller; });
-    if (row == std::end(kExtensions)) return nullptr;
-    const std::string extension = Lower(SplitPath(file).extension);
-    if (extension.find(row->assembly) != std::string::npos) return &files_.assemblies;
-    return extension.find(row->part) != std::string::npos ? &files_.parts : nullptr;
+    const std::optional<bool> is_part = IsPartByExtension(modeller, file);
+    return !is_part ? nullptr : *is_part ? &files_.parts : &files_.assemblies;
   }
 
   const std::string root_;
@@ -151,6 +157,10 @@ void Empty(ProductOccurrence& occurrence) {
 }
 
 }  // namespace
+
+bool IsPartFile(uint32_t modeller, const std::string& file) {
+  return IsPartByExtension(modeller, file).value_or(false);
+}
 
 AssemblyFiles FilesOf(const ModelFile& model) {
   const std::string root = model.roots.empty() ? "" : FileOf(model.roots.front()->Definition());

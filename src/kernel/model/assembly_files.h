@@ -12,6 +12,8 @@ namespace kvn::kernel {
 struct AssemblyFiles {
   std::set<std::string> parts, assemblies, missing;  // none stands in two of them
 };
+// Whether the system that made the file calls it a part, not an assembly; some don't tell.
+bool IsPartFile(uint32_t modeller, const std::string& file);
 // Empty for a model that was read from no file.
 AssemblyFiles FilesOf(const ModelFile& model);
 

@@ -13,6 +13,7 @@
 #include "kernel/model/identifier.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/unloading.h"
 #include "kernel/topology/topology.h"
 
 // Designated initialisers are there to leave members out.
@@ -162,6 +163,19 @@ TEST(ProductOccurrenceTest, UnloadsOnlyWhatCanBeLoadedAgain) {
   EXPECT_TRUE(occurrence->Unload());
   EXPECT_FALSE(occurrence->part);
   EXPECT_EQ(occurrence->read_mode, ReadMode::AssemblyTree);
+}
+
+// What others show too stays with them.
+TEST(ProductOccurrenceTest, UnloadedOccurrencesKeepTheirNamesOnly) {
+  const auto wheel = Make<ProductOccurrence>(), left = Make<ProductOccurrence>(), right = Make<ProductOccurrence>();
+  wheel->set_name("wheel");
+  wheel->part = Make<PartDefinition>();
+  for (const auto& use : {left, right}) use->SetPrototype(wheel.get());
+  DropContent(*left);
+  EXPECT_FALSE(left->InheritedPart());
+  EXPECT_EQ(left->ShownName(), "wheel");
+  EXPECT_EQ(right->InheritedPart(), wheel->part.get());
+  EXPECT_EQ(left->read_mode, ReadMode::AssemblyTree);
 }
 
 // The information of each modeller reaches hosts through a function of its own.

@@ -94,6 +94,23 @@ TEST_F(BillOfMaterialsTest, PassesByPartsThatShowNothingAndConfigurations) {
               ElementsAre("2 x wheel @1 [ spare]", "1 x rear @1 [rear]", "1 x wheel @2 []"));
 }
 
+// Uses of files have numbers, and what a purchaser needs is the file.
+TEST_F(BillOfMaterialsTest, FilesAreCalledByTheirNamesBeTheyThereOrNot) {
+  const auto file = Named<ProductOccurrence>("screw");
+  file->part = part;
+  const auto use = [&](const char* name, const char* path) {
+    const auto occurrence = Named<ProductOccurrence>(name);
+    occurrence->flags = ProductExternalReference;
+    occurrence->EditInformation().original_file = path;
+    return occurrence;
+  };
+  const auto first = use("screw-1", "screw.sldprt");
+  first->SetExternalData(file.get());
+  model->roots = {first, use("nut-1", "C:\\parts\\nut.SLDPRT"), use("nut-2", "C:\\parts\\nut.SLDPRT")};
+  EXPECT_THAT(Texts(ListParts(*model, nullptr)), ElementsAre("1 x screw @-1 [screw-1]", "2 x nut @-1 [nut-1 nut-2]"));
+  EXPECT_THAT(Texts(ListAssembly(*model, nullptr)), ElementsAre("1 x screw @0 [screw-1]", "2 x nut @0 [nut-1 nut-2]"));
+}
+
 // Only a root that everything else is part of goes without saying.
 TEST_F(BillOfMaterialsTest, NothingIsLostWithTheRoot) {
   model->roots = {wheel};

@@ -48,14 +48,18 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    part->items = Shown(AllItems());
+    bool are_components_damaged = false;
     try {
       AddComponents(*root);
     } catch (const ReadFailure&) {
-      if (part->items.empty()) throw;
-      Report(Severity::Warning, "What the file says of components can't be read");
+      are_components_damaged = true;
     }
-    if (part->items.empty() && root->children().empty()) throw ReadFailure{ReadStatus::NoModel};
+    const bool is_part = root->children().empty() && !are_components_damaged;
+    const bool wants_bodies = options_.read_solids || options_.read_surfaces || options_.read_wireframes;
+    if (wants_bodies || !is_part) part->items = Shown(AllItems());
+    if (part->items.empty() && is_part && wants_bodies) throw ReadFailure{ReadStatus::NoModel};
+    if (part->items.empty() && are_components_damaged) throw ReadFailure{};
+    if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
     if (!part->items.empty()) root->part = std::move(part);
     model_.roots = {root};
   }

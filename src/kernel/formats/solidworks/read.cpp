@@ -49,19 +49,16 @@ class Reader {
     ProgressScope progress("Reading SolidWorks file", static_cast<int32_t>(chosen.size()));
     if (chosen.size() == 1) {
       progress.Offer(1);
+      Describe(*chosen.front(), *root);
       Fill(*chosen.front(), *root);
     } else {
       root->flags |= ProductContainer;
       for (const Configuration* configuration : chosen) {
-        auto child = Make<ProductOccurrence>();
-        child->set_name(configuration->name);
-        child->flags |= ProductConfiguration;
-        if (configuration->is_active) child->flags |= ProductDefault;
         progress.Offer(1);
-        if (options_.all_entries || configuration->is_active) Fill(*configuration, *child);
-        else child->load_status = ProductStatus::NotLoaded;
-        root->AddChild(child.get());
+        root->AddChild(OneOfSeveral(*configuration).get());
       }
+      const auto can_be_had = [](const auto& child) { return child->load_status != ProductStatus::Unloadable; };
+      if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
     }
     model_.roots = {root};
   }
@@ -83,42 +80,80 @@ class Reader {
 
   // --- configurations
 
+  static std::string StreamsOf(const Configuration& configuration) {
+    return "Config-" + std::to_string(configuration.id);
+  }
+  std::optional<std::string> BuiltBodies(const Configuration& configuration) {
+    return streams_.Read("Contents/" + StreamsOf(configuration) + "-Partition");
+  }
+
   // Of parts only those whose bodies are stored: the others would have to be built from their features.
   void FindConfigurations() {
     configurations_ = std::move(description_.configurations);
     if (is_assembly_) return;
+    if (configurations_.empty()) configurations_ = Undescribed();
+    const auto is_stored = [&](const Configuration& configuration) { return BuiltBodies(configuration).has_value(); };
+    const auto others = std::stable_partition(configurations_.begin(), configurations_.end(), is_stored);
+    for (auto other = others; other != configurations_.end(); ++other)
+      not_stored_ += (not_stored_.empty() ? "" : ", ") + other->name;
+    configurations_.erase(others, configurations_.end());
+  }
+
+  std::vector<Configuration> Undescribed() const {
     constexpr std::string_view kBefore = "Contents/Config-", kBehind = "-Partition";
-    std::vector<Configuration> stored;
+    std::vector<Configuration> found;
     for (const std::string& name : streams_.Names()) {
       Configuration configuration;
       const char* const end = name.data() + name.size();
-      if (!name.starts_with(kBefore) ||
-          std::from_chars(name.data() + kBefore.size(), end, configuration.id).ptr != end - kBehind.size() ||
-          !name.ends_with(kBehind))
-        continue;
-      const auto known = std::ranges::find(configurations_, configuration.id, &Configuration::id);
-      stored.push_back(known == configurations_.end() ? configuration : *known);
+      if (name.starts_with(kBefore) && name.ends_with(kBehind) &&
+          std::from_chars(name.data() + kBefore.size(), end, configuration.id).ptr == end - kBehind.size())
+        found.push_back(configuration);
     }
-    configurations_ = std::move(stored);
+    return found;
   }
 
   std::vector<const Configuration*> Chosen() const {
-    std::vector<const Configuration*> all;
-    for (const Configuration& configuration : configurations_) all.push_back(&configuration);
-    if (all.empty()) throw ReadFailure{ReadStatus::NoModel};
-    if (options_.all_entries || options_.entries.size() != 1 || all.size() == 1) return all;
-    const auto is_named = [&](const Configuration* configuration) {
-      return Lower(configuration->name) == Lower(options_.entries.front());
-    };
-    const auto named = std::ranges::find_if(all, is_named);
-    if (named == all.end()) throw ReadFailure{ReadStatus::NoSuchEntry};
-    return {*named};
+    std::vector<const Configuration*> chosen;
+    const bool is_one_wanted = !options_.all_entries && options_.entries.size() == 1;
+    for (const Configuration& configuration : configurations_)
+      if (!is_one_wanted || Lower(configuration.name) == Lower(options_.entries.front()))
+        chosen.push_back(&configuration);
+    if (!not_stored_.empty() && (!is_one_wanted || chosen.empty()))
+      Report(Severity::Message, "Configurations whose bodies aren't stored: " + not_stored_);
+    if (!chosen.empty()) return chosen;
+    throw ReadFailure{is_one_wanted && !configurations_.empty() ? ReadStatus::NoSuchEntry : ReadStatus::NoModel};
+  }
+
+  // Without its content, where nobody asked for that. What can't be read costs itself.
+  Ref<ProductOccurrence> OneOfSeveral(const Configuration& configuration) {
+    auto occurrence = Make<ProductOccurrence>();
+    occurrence->set_name(configuration.name);
+    occurrence->flags |= ProductConfiguration;
+    if (configuration.is_active) occurrence->flags |= ProductDefault;
+    Describe(configuration, *occurrence);
+    if (!options_.all_entries && !configuration.is_active) {
+      occurrence->read_mode = ReadMode::AssemblyTree;
+      occurrence->load_status = ProductStatus::NotLoaded;
+      return occurrence;
+    }
+    try {
+      Fill(configuration, *occurrence);
+    } catch (const ReadFailure& failure) {
+      if (failure.status != ReadStatus::CannotRead) throw;
+      Report(Severity::Warning, "Configuration that can't be read: " + configuration.name);
+      occurrence->read_mode = ReadMode::Failed;
+      occurrence->load_status = ProductStatus::Unloadable;
+    }
+    return occurrence;
   }
 
   // --- content
 
-  void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
+  static void Describe(const Configuration& configuration, ProductOccurrence& occurrence) {
     occurrence.EditInformation().specific = InformationOf(configuration.id, configuration.name);
+  }
+
+  void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
     if (is_assembly_) AddComponents(configuration, occurrence);
     else AddBodies(configuration, occurrence);
   }
@@ -127,11 +162,10 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    const std::string streams = "Config-" + std::to_string(configuration.id);
-    const auto built = streams_.Read("Contents/" + streams + "-Partition");
+    const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, *part)) throw ReadFailure{};  // the second tells how they came to be
     // What comes from other systems and was left as it was.
-    const auto imported = streams_.Read(streams + "-FeatureBodies/LocalBodies");
+    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
     if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
     if (configuration.is_active || configurations_.size() == 1) HideBodies(*part);
     if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
@@ -239,7 +273,8 @@ class Reader {
       if (!xml.IsStart("property")) continue;
       std::string name = xml.Text("name");
       if (name.empty() || !xml.Next()) continue;
-      if (std::string value = xml.Content(); !value.empty()) root.AddAttribute(std::move(name), std::move(value));
+      if (std::string value = xml.Content(); !value.empty())
+        root.AddAttribute(std::move(name)).values.push_back({{}, std::move(value)});
     }
     for (FileProperty& property : ReadProperties(streams_.Read("\5DocumentSummaryInformation").value_or("")))
       AddAttribute(std::move(property), root);
@@ -253,6 +288,7 @@ class Reader {
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
+  std::string not_stored_;  // the names of others
 };
 
 }  // namespace
