@@ -68,9 +68,6 @@ class PdfWriter {
     Text("Turn the model, choose a view of it, search it, and click parts in the list or in the model.", kLeft,
          kTop - 30, 10, kPale);
     Model(model, {sizeof(KVNPDFRectData), kLeft + 2, 392, kRight - 2, kTop - 47});
-    Text("Parts", kLeft, 270, 14, kInk, kKVNPDFHelveticaBold);
-    // Below the cells of the header, so that no gap shines through between them.
-    Rectangle({sizeof(KVNPDFRectDoubleData), kLeft + 0.5, 234.5, kRight, 251.5}, kBand, &kBand);
     Widgets(model);
     kvn_.KVNRWParamsPrcWriteHelperFree(node_names_);
     Check(kvn_.KVNPDFDocumentSave(document_, path));
@@ -155,9 +152,14 @@ class PdfWriter {
     };
     define([&](auto... xml) { return kvn_.KVNPDFDefineViewCarouselFromXml(document_, page_, xml...); }, kCarousel);
     define([&](auto... xml) { return kvn_.KVNPDFDefineSearchFromXml(document_, page_, xml...); }, kSearch);
-    const int rows = 1 + CountParts(model), shown = std::min(rows, 11);
-    define([&](auto... xml) { return kvn_.KVNPDFDefineSlideTableFromXml(document_, page_, nullptr, xml...); }, kParts,
-           {{"BOTTOM", 252 - 18 * shown}, {"ROWS", shown}, {"SCROLLBAR", rows > shown ? 12 : 0}});
+    if (const int parts = CountParts(model); parts > 0) {
+      Text("Parts", kLeft, 270, 14, kInk, kKVNPDFHelveticaBold);
+      // Below the cells of the header, so that no gap shines through between them.
+      Rectangle({sizeof(KVNPDFRectDoubleData), kLeft + 0.5, 234.5, kRight, 251.5}, kBand, &kBand);
+      const int rows = 1 + parts, shown = std::min(rows, 11);
+      define([&](auto... xml) { return kvn_.KVNPDFDefineSlideTableFromXml(document_, page_, nullptr, xml...); }, kParts,
+             {{"BOTTOM", 252 - 18 * shown}, {"ROWS", shown}, {"SCROLLBAR", rows > shown ? 12 : 0}});
+    }
     kvn_.KVNPDFFree(scene);
     Check(kvn_.KVNPDFUpdateDocumentDataWithViews(document_, nullptr, scene_, &annotation, model, node_names_, nullptr,
                                                  nullptr, nullptr, nullptr, 0, "KVNLIBS demo"));

@@ -91,6 +91,13 @@ void MarkupWriter::AddFilling(uint32_t pattern, uint32_t mode, bool flag, std::s
   Append(Drawing::FillPattern, codes, coordinates);
 }
 
+void MarkupWriter::AddTextAt(std::string text, double width, Vec3 origin, Vec3 x, Vec3 y) {
+  const Vec3 z = Cross(x, y);
+  BeginMatrix(Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1}));
+  AddText(std::move(text), width, 1);
+  EndMatrix();
+}
+
 // The format knows no matrix within a matrix, so the inner one is written as both together and the outer one opened
 // anew.
 void MarkupWriter::BeginMatrix(const Matrix4x4& matrix) {

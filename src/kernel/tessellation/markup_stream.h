@@ -96,6 +96,8 @@ class MarkupWriter {
   void SetColor(uint32_t color_index);
   void SetFont(const fonts::FontKey& font);
   void AddText(std::string text, double width, double height);
+  // From the origin along x. Capitals are as high as the axes are long; the width counts in these heights.
+  void AddTextAt(std::string text, double width, Vec3 origin, Vec3 x, Vec3 y);
 
   // Points of one polyline, or of triangles, go on until EndShape or until something else is drawn.
   void AddPoint(Drawing shape, Vec3 point);

@@ -237,6 +237,12 @@ TEST(RhinoTest, ComponentsMayLieInOtherFiles) {
     EXPECT_EQ(FirstItem(Child(Child(*loaded.model->roots.at(0), side), 0)).name(), "Cone");
 }
 
+TEST(RhinoTest, TheFirstReleaseIsTooOld) {
+  SetReportSink([](Severity, const char*, const char*) {});
+  EXPECT_EQ(Read(Writer(1).File("")).status, ReadStatus::TooOld);
+  SetReportSink(nullptr);
+}
+
 TEST(RhinoTest, DamagedFilesDoNoHarm) {
   SetReportSink([](Severity, const char*, const char*) {});
   const std::string file = Model(50);

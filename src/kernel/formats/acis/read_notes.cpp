@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "kernel/formats/dxf/looks.h"
+#include "kernel/formats/shared/numbered_colors.h"
 
 namespace kvn::kernel::acis {
 namespace {
@@ -52,8 +52,8 @@ void ReadAttribute(const File& file, std::string_view type, Values& values, Note
   if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, file.version(), values, notes);
   if (type == "truecolor-adesk-attrib" || type == "color-adesk-attrib") {
     const auto number = static_cast<int64_t>(values.Number());
-    if (type.starts_with("truecolor")) notes.look.color = dxf::FullColor(static_cast<int>(number & 0xffffff));
-    else if (number > 0 && number < 256) notes.look.color = dxf::NumberedColor(static_cast<int>(number));
+    if (type.starts_with("truecolor")) notes.look.color = FullColor(static_cast<int>(number & 0xffffff));
+    else if (number > 0 && number < 256) notes.look.color = NumberedColor(static_cast<int>(number));
   }
 }
 

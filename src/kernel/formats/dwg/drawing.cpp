@@ -4,117 +4,14 @@
 #include <map>
 #include <set>
 
-#include "base/report.h"
 #include "kernel/formats/dwg/entities.h"
 #include "kernel/formats/dwg/stored_data.h"
+#include "kernel/formats/dwg/variables.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel::dwg {
 namespace {
-
-struct Variables {
-  int unit = 0;
-  double line_scale = 1;
-  bool shows_model = true;
-};
-
-// Variables stand in a fixed order, but which there are depends on the release. Letters tell the types of those that
-// nobody needs: flag, byte, short, long, Long long, number, point, raw point, text, handle, Handle among the data,
-// colour.
-Variables ReadVariables(const Sections& sections) {
-  constexpr Release kAll = R13, kLast = R2018;
-  struct Stretch {
-    Release from, to;
-    const char* types;
-  };
-  static constexpr Stretch kToSheet[] = {
-      {R2013, kLast, "L"}, {kAll, kLast, "nnnnttttll"}, {R13, R14, "s"}, {R13, R2000, "h"},   {kAll, kLast, "ff"},
-      {R13, R14, "f"},     {kAll, kLast, "fffffff"},    {R13, R14, "f"}, {R2004, kLast, "f"}, {kAll, kLast, "ffff"},
-      {R13, R14, "ff"},    {kAll, kLast, "ff"},         {R13, R14, "f"}};
-  static constexpr Stretch kToLines[] = {
-      {kAll, kLast, "ff"},    {R13, R14, "f"}, {kAll, kLast, "ffs"},  {R13, R14, "s"},
-      {kAll, kLast, "sssss"}, {R13, R14, "s"}, {kAll, kLast, "s"},    {R13, R14, "s"},
-      {kAll, kLast, "s"},     {R13, R14, "s"}, {R2004, kLast, "lll"}, {kAll, kLast, "sssssssssssssssssss"}};
-  static constexpr Stretch kToUnit[] = {{kAll, kLast, "nnnnnnnnnnnnnnnnnnnn"},
-                                        {R13, R2004, "t"},
-                                        {kAll, kLast, "llll"},
-                                        {R2004, kLast, "lll"},
-                                        {kAll, kLast, "llllcHhhh"},
-                                        {R2007, kLast, "h"},
-                                        {kAll, kLast, "hhnppprrnppphhshpppppp"},
-                                        {kAll, kLast, "ppprrnppphhshpppppptt"},
-                                        {kAll, kLast, "nnnnnnnnn"},
-                                        {R2007, kLast, "nnsc"},
-                                        {kAll, kLast, "ffffffsss"},
-                                        {R2007, kLast, "s"},
-                                        {kAll, kLast, "nnnnnnnnnfsffffcccsssssssssssffssssfs"},
-                                        {R2007, kLast, "f"},
-                                        {R2010, kLast, "fntnt"},
-                                        {kAll, kLast, "hhhhh"},
-                                        {R2007, kLast, "hhh"},
-                                        {kAll, kLast, "sshhhhhhhhh"},
-                                        {R13, R2000, "h"},
-                                        {kAll, kLast, "hhhsstthhh"},
-                                        {R2004, kLast, "hh"},
-                                        {R2007, kLast, "h"},
-                                        {R2013, kLast, "h"},
-                                        {kAll, kLast, "l"}};
-
-  const Release release = sections.release;
-  const std::string_view bytes = sections.variables;
-  const bool is_long = release >= R2018 || (release >= R2010 && sections.maintenance > 3);
-  const size_t start = 16 + 4 + (is_long ? 4 : 0) + (release >= R2007 ? 4 : 0);
-  Bits data(bytes, std::min(8 * start, 8 * bytes.size()), 8 * bytes.size(), release);
-  const auto pass = [&](char type) {
-    const auto pass_text = [&] {
-      if (release >= R2007) return;  // it stands elsewhere
-      for (int size = data.Short(); size > 0; --size) data.Few(8);
-    };
-    switch (type) {
-      case 'f':
-        return void(data.Flag());
-      case 's':
-        return void(data.Short());
-      case 'l':
-        return void(data.Long());
-      case 'L':
-        return void(data.LongLong());
-      case 'n':
-        return void(data.Number());
-      case 'p':
-        return void(data.Point());
-      case 'r':
-        return void(data.RawPoint());
-      case 't':
-        return pass_text();
-      case 'h':
-        if (release < R2007) data.Reference();
-        return;
-      case 'H':
-        return void(data.Reference());
-      case 'c':
-        data.Short();
-        if (release < R2004) return;
-        data.Long();
-        for (int names = data.Raw<uint8_t>() & 3; names; names &= names - 1) pass_text();
-        return;
-    }
-  };
-  const auto pass_all = [&](const auto& stretches) {
-    for (const Stretch& stretch : stretches)
-      if (release >= stretch.from && release <= stretch.to)
-        for (const char* type = stretch.types; *type; ++type) pass(*type);
-  };
-  Variables variables;
-  pass_all(kToSheet);
-  variables.shows_model = data.Flag();
-  pass_all(kToLines);
-  if (const double scale = data.Number(); scale > 0) variables.line_scale = scale;
-  if (release < R2000) return variables;
-  pass_all(kToUnit);
-  variables.unit = data.Short();
-  return variables;
-}
 
 // The numbers that files have for code pages, from the first that isn't the usual one on.
 std::string CodePageOf(int number) {
@@ -164,7 +61,7 @@ class Converter : public Names {
         out_.Begin("ACDSRECORD");
         out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
       }
-    if (damaged_) Report(Severity::Warning, "Objects of the drawing that can't be read: " + std::to_string(damaged_));
+    losses_.ReportAs("Objects of the drawing");
     out_.Begin("ENDSEC");
     return std::move(out_.result);
   }
@@ -188,21 +85,11 @@ class Converter : public Names {
     out_.PutText(2, std::string(name));
   }
 
-  // One bad object costs itself.
-  template <class F>
-  void Attempt(F&& read) {
-    try {
-      read();
-    } catch (const Unreadable&) {
-      ++damaged_;
-    }
-  }
-
   // --- tables
 
   void ReadTables() {
     for (const auto& [handle, place] : directory_.places)
-      Attempt([&] {
+      losses_.Try([&] {
         Entry entry(directory_, place);
         const int kind = entry.kind;
         const bool is_table =
@@ -260,7 +147,7 @@ class Converter : public Names {
 
   void WriteVariables() {
     Variables variables;
-    Attempt([&] { variables = ReadVariables(sections_); });
+    losses_.Try([&] { variables = ReadVariables(sections_); });
     const auto begin = [&](const char* name) { out_.PutText(9, name); };
     begin("$ACADVER"), out_.PutText(1, "AC" + std::to_string(sections_.release));
     begin("$DWGCODEPAGE"), out_.PutText(3, CodePageOf(sections_.code_page));
@@ -270,7 +157,7 @@ class Converter : public Names {
   }
 
   void WriteTables() {
-    for (Entry& entry : objects_) Attempt([&] { WriteTableEntry(entry); });
+    for (Entry& entry : objects_) losses_.Try([&] { WriteTableEntry(entry); });
     for (const Block& block : blocks_) {
       out_.Begin("BLOCK_RECORD");
       out_.PutHandle(5, block.handle), out_.PutText(2, block.name);
@@ -352,7 +239,7 @@ class Converter : public Names {
 
   void WriteEntities(const std::vector<Handle>& handles, bool is_on_paper) {
     viewports_ = 0;
-    for (const Handle handle : handles) Attempt([&] { WriteEntityAt(handle, is_on_paper, true); });
+    for (const Handle handle : handles) losses_.Try([&] { WriteEntityAt(handle, is_on_paper, true); });
   }
 
   void WriteEntityAt(Handle handle, bool is_on_paper, bool may_own) {
@@ -373,7 +260,7 @@ class Converter : public Names {
       throw;
     }
     if (owned.empty() || !may_own) return;
-    for (const Handle part : owned) Attempt([&] { WriteEntityAt(part, is_on_paper, false); });
+    for (const Handle part : owned) losses_.Try([&] { WriteEntityAt(part, is_on_paper, false); });
     out_.Begin("SEQEND");
   }
 
@@ -398,7 +285,7 @@ class Converter : public Names {
 
   void WriteObjects() {
     for (Entry& entry : objects_)
-      Attempt([&] {
+      losses_.Try([&] {
         if (directory_.ClassOf(entry.kind) == "IMAGEDEF") {
           entry.data.Long(), entry.data.RawPoint();
           out_.Begin("IMAGEDEF");
@@ -450,7 +337,8 @@ class Converter : public Names {
   const Block* model_ = nullptr;
   const Block* paper_ = nullptr;  // the one that was open last
   Output out_;
-  int damaged_ = 0, viewports_ = 0;
+  Losses losses_;
+  int viewports_ = 0;
 };
 
 }  // namespace

@@ -7,6 +7,8 @@
 namespace kvn::kernel::dwg {
 namespace {
 
+constexpr int OfClass = -1;  // a kind whose number each file chooses
+
 class Writer {
  public:
   Writer(Entry& entry, std::string_view type, const Directory& directory, const Names& names, Output& output)
@@ -19,142 +21,34 @@ class Writer {
         release_(directory.sections.release) {}
 
   std::vector<Handle> Write() {
-    switch (entry_.kind) {
-      case Text:
-        WriteText(73);
-        break;
-      case Attribute:
-      case AttributeDefinition:
-        WriteText(74);
-        WriteAttribute();
-        break;
-      case Insert:
-      case InsertGrid:
-        WriteInsert();
-        break;
-      case FlatVertex: {
-        out_.Put(70, data_.Raw<uint8_t>());
-        out_.PutPoint(10, data_.Point());
-        if (data_.Number() >= 0) data_.Number();  // widths
-        out_.Put(42, data_.Number());
-        break;
-      }
-      case SpaceVertex:
-      case MeshVertex:
-      case FaceVertex:
-        out_.Put(70, data_.Raw<uint8_t>());
-        out_.PutPoint(10, data_.Point());
-        break;
-      case FaceCorners:
-        out_.Put(70, 128);
-        for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
-        break;
-      case FlatPolyline:
-        out_.Put(70, data_.Short());
-        data_.Short(), data_.Number(), data_.Number(), data_.Thickness();
-        out_.PutPoint(10, {0, 0, data_.Number()});
-        out_.PutPoint(210, data_.Direction());
-        ReadOwned();
-        break;
-      case SpacePolyline: {
-        const bool is_smooth = data_.Raw<uint8_t>() & 3;
-        out_.Put(70, (data_.Raw<uint8_t>() & 1) | (is_smooth ? 4 : 0) | 8);
-        ReadOwned();
-        break;
-      }
-      case FacePolyline:
-        out_.Put(70, 64);
-        out_.Put(71, data_.Short()), out_.Put(72, data_.Short());
-        ReadOwned();
-        break;
-      case MeshPolyline:
-        out_.Put(70, data_.Short() | 16);
-        out_.Put(75, data_.Short());
-        for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
-        ReadOwned();
-        break;
-      case Arc:
-      case Circle:
-        out_.PutPoint(10, data_.Point());
-        out_.Put(40, data_.Number());
-        data_.Thickness();
-        out_.PutPoint(210, data_.Direction());
-        if (entry_.kind == Arc) out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
-        break;
-      case Line:
-        WriteLine();
-        break;
-      case Point:
-        out_.PutPoint(10, data_.Point());
-        break;
-      case Face:
-        WriteFace();
-        break;
-      case Solid:
-      case Trace: {
-        data_.Thickness();
-        const double height = data_.Number();
-        for (int code = 10; code <= 13; ++code) {
-          const Vec2 corner = data_.RawPoint();
-          out_.PutPoint(code, {corner.x, corner.y, height});
-        }
-        out_.PutPoint(210, data_.Direction());
-        break;
-      }
-      case Viewport:
-        WriteViewport();
-        break;
-      case Ellipse:
-        out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point()), out_.PutPoint(210, data_.Point());
-        for (int code = 40; code <= 42; ++code) out_.Put(code, data_.Number());
-        break;
-      case Spline:
-        WriteSpline();
-        break;
-      case Ray:
-      case EndlessLine:
-        out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point());
-        break;
-      case Paragraph:
-        WriteParagraph();
-        break;
-      case Leader:
-        WriteLeader();
-        break;
-      case ParallelLines:
-        WriteParallelLines();
-        break;
-      case LightPolyline:
-        WriteLightPolyline();
-        break;
-      case Region:
-      case Solid3d:
-      case Body:
-        WriteBody();
-        break;
-      case Hatch:
-        WriteHatch();
-        break;
-      default:
-        if (type_.ends_with("DIMENSION")) WriteDimension();
-        else if (type_ == "ACAD_TABLE" || type_ == "INSERT") WriteInsert();
-        else if (type_ == "LWPOLYLINE") WriteLightPolyline();
-        else if (type_ == "HATCH") WriteHatch();
-        else if (type_ == "MULTILEADER") WriteNotedLeader(entry_, release_, out_);
-        else if (type_ == "IMAGE") WritePicture();
-        else if (type_ == "MESH") WriteMesh();
-        else if (type_ == "HELIX") WriteSpline();
-        else if (type_.ends_with("SURFACE")) WriteBody();
-    }
+    if (const Row* const row = Find(entry_.kind, type_)) row->write(*this);
     return std::move(owned_);
   }
 
+  // What a drawing may show. Those without a number of their own are known by their names.
+  struct Row {
+    int kind;
+    std::string_view type;
+    void (*write)(Writer&);
+  };
+  static const Row* Find(int kind, std::string_view type);
+
  private:
+  static const Row kRows[];
+  template <void (Writer::*method)()>
+  static void Call(Writer& writer) {
+    (writer.*method)();
+  }
+
   bool Since(Release release) const { return release_ >= release; }
+
+  void WriteNothing() {}  // but its name, so that one hears of it
 
   // --- texts
 
-  void WriteText(int vertical_code) {
+  void WriteText() { WriteLineOfText(73); }
+
+  void WriteLineOfText(int vertical_code) {
     if (Since(R2000)) {
       const int given = data_.Raw<uint8_t>();
       const auto has = [&](int bit) { return !(given & bit); };
@@ -190,6 +84,7 @@ class Writer {
   }
 
   void WriteAttribute() {
+    WriteLineOfText(74);
     constexpr int kSingleLine = 1;
     std::vector<dxf::Group>& groups = out_.result.groups;
     const size_t start = groups.size();
@@ -294,7 +189,24 @@ class Writer {
     out_.PutText(2, names_.NameOf(entry_.ReadHandle()));
   }
 
-  // --- lines
+  // --- points and lines
+
+  void WritePoint() { out_.PutPoint(10, data_.Point()); }
+
+  void WriteRay() { out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point()); }
+
+  void WriteCircle() {
+    out_.PutPoint(10, data_.Point());
+    out_.Put(40, data_.Number());
+    data_.Thickness();
+    out_.PutPoint(210, data_.Direction());
+    if (entry_.kind == Arc) out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
+  }
+
+  void WriteEllipse() {
+    out_.PutPoint(10, data_.Point()), out_.PutPoint(11, data_.Point()), out_.PutPoint(210, data_.Point());
+    for (int code = 40; code <= 42; ++code) out_.Put(code, data_.Number());
+  }
 
   void WriteLine() {
     Vec3 from, to;
@@ -334,6 +246,31 @@ class Writer {
       out_.PutFlat(10, points[i]);
       if (i < bulges && arcs[i] != 0) out_.Put(42, arcs[i]);
     }
+  }
+
+  void WriteFlatPolyline() {
+    out_.Put(70, data_.Short());
+    data_.Short(), data_.Number(), data_.Number(), data_.Thickness();
+    out_.PutPoint(10, {0, 0, data_.Number()});
+    out_.PutPoint(210, data_.Direction());
+    ReadOwned();
+  }
+
+  void WriteSpacePolyline() {
+    const bool is_smooth = data_.Raw<uint8_t>() & 3;
+    out_.Put(70, (data_.Raw<uint8_t>() & 1) | (is_smooth ? 4 : 0) | 8);
+    ReadOwned();
+  }
+
+  void WriteFlatVertex() {
+    WriteVertex();
+    if (data_.Number() >= 0) data_.Number();  // widths
+    out_.Put(42, data_.Number());
+  }
+
+  void WriteVertex() {
+    out_.Put(70, data_.Raw<uint8_t>());
+    out_.PutPoint(10, data_.Point());
   }
 
   void WriteSpline() {
@@ -396,6 +333,34 @@ class Writer {
   }
 
   // --- faces
+
+  void WriteFacePolyline() {
+    out_.Put(70, 64);
+    out_.Put(71, data_.Short()), out_.Put(72, data_.Short());
+    ReadOwned();
+  }
+
+  void WriteFaceCorners() {
+    out_.Put(70, 128);
+    for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
+  }
+
+  void WriteMeshPolyline() {
+    out_.Put(70, data_.Short() | 16);
+    out_.Put(75, data_.Short());
+    for (int code = 71; code <= 74; ++code) out_.Put(code, data_.Short());
+    ReadOwned();
+  }
+
+  void WriteSolid() {
+    data_.Thickness();
+    const double height = data_.Number();
+    for (int code = 10; code <= 13; ++code) {
+      const Vec2 corner = data_.RawPoint();
+      out_.PutPoint(code, {corner.x, corner.y, height});
+    }
+    out_.PutPoint(210, data_.Direction());
+  }
 
   void WriteFace() {
     Vec3 corners[4];
@@ -535,6 +500,8 @@ class Writer {
     }
   }
 
+  void WriteNoted() { WriteNotedLeader(entry_, release_, out_); }
+
   void WritePicture() {
     data_.Long();
     for (int code = 10; code <= 12; ++code) out_.PutPoint(code, data_.Point());
@@ -597,61 +564,83 @@ class Writer {
   std::vector<Handle> owned_;
 };
 
+constexpr Writer::Row Writer::kRows[] = {
+    {Text, "TEXT", Call<&Writer::WriteText>},
+    {Attribute, "ATTRIB", Call<&Writer::WriteAttribute>},
+    {AttributeDefinition, "ATTDEF", Call<&Writer::WriteAttribute>},
+    {Paragraph, "MTEXT", Call<&Writer::WriteParagraph>},
+    {Leader, "LEADER", Call<&Writer::WriteLeader>},
+    {OfClass, "MULTILEADER", Call<&Writer::WriteNoted>},
+    {Tolerance, "TOLERANCE", Call<&Writer::WriteNothing>},
+    {Insert, "INSERT", Call<&Writer::WriteInsert>},
+    {InsertGrid, "INSERT", Call<&Writer::WriteInsert>},
+    {OfClass, "ACAD_TABLE", Call<&Writer::WriteInsert>},
+    {OrdinateDimension, "DIMENSION", Call<&Writer::WriteDimension>},
+    {LinearDimension, "DIMENSION", Call<&Writer::WriteDimension>},
+    {AlignedDimension, "DIMENSION", Call<&Writer::WriteDimension>},
+    {AngleOfPoints, "DIMENSION", Call<&Writer::WriteDimension>},
+    {AngleOfLines, "DIMENSION", Call<&Writer::WriteDimension>},
+    {RadiusDimension, "DIMENSION", Call<&Writer::WriteDimension>},
+    {DiameterDimension, "DIMENSION", Call<&Writer::WriteDimension>},
+    {OfClass, "ARC_DIMENSION", Call<&Writer::WriteDimension>},
+    {OfClass, "LARGE_RADIAL_DIMENSION", Call<&Writer::WriteDimension>},
+    {Point, "POINT", Call<&Writer::WritePoint>},
+    {Line, "LINE", Call<&Writer::WriteLine>},
+    {Ray, "RAY", Call<&Writer::WriteRay>},
+    {EndlessLine, "XLINE", Call<&Writer::WriteRay>},
+    {ParallelLines, "MLINE", Call<&Writer::WriteParallelLines>},
+    {Arc, "ARC", Call<&Writer::WriteCircle>},
+    {Circle, "CIRCLE", Call<&Writer::WriteCircle>},
+    {Ellipse, "ELLIPSE", Call<&Writer::WriteEllipse>},
+    {Spline, "SPLINE", Call<&Writer::WriteSpline>},
+    {OfClass, "HELIX", Call<&Writer::WriteSpline>},
+    {LightPolyline, "LWPOLYLINE", Call<&Writer::WriteLightPolyline>},
+    {FlatPolyline, "POLYLINE", Call<&Writer::WriteFlatPolyline>},
+    {SpacePolyline, "POLYLINE", Call<&Writer::WriteSpacePolyline>},
+    {FacePolyline, "POLYLINE", Call<&Writer::WriteFacePolyline>},
+    {MeshPolyline, "POLYLINE", Call<&Writer::WriteMeshPolyline>},
+    {FlatVertex, "VERTEX", Call<&Writer::WriteFlatVertex>},
+    {SpaceVertex, "VERTEX", Call<&Writer::WriteVertex>},
+    {MeshVertex, "VERTEX", Call<&Writer::WriteVertex>},
+    {FaceVertex, "VERTEX", Call<&Writer::WriteVertex>},
+    {FaceCorners, "VERTEX", Call<&Writer::WriteFaceCorners>},
+    {Face, "3DFACE", Call<&Writer::WriteFace>},
+    {OfClass, "MESH", Call<&Writer::WriteMesh>},
+    {Solid, "SOLID", Call<&Writer::WriteSolid>},
+    {Trace, "TRACE", Call<&Writer::WriteSolid>},
+    {Hatch, "HATCH", Call<&Writer::WriteHatch>},
+    {Region, "REGION", Call<&Writer::WriteBody>},
+    {Solid3d, "3DSOLID", Call<&Writer::WriteBody>},
+    {Body, "BODY", Call<&Writer::WriteBody>},
+    {OfClass, "SURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "EXTRUDEDSURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "LOFTEDSURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "NURBSURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "PLANESURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "REVOLVEDSURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "SWEPTSURFACE", Call<&Writer::WriteBody>},
+    {OfClass, "IMAGE", Call<&Writer::WritePicture>},
+    {Viewport, "VIEWPORT", Call<&Writer::WriteViewport>},
+    {Shape, "SHAPE", Call<&Writer::WriteNothing>},
+    {OleFrame, "OLEFRAME", Call<&Writer::WriteNothing>},
+    {Ole2Frame, "OLE2FRAME", Call<&Writer::WriteNothing>},
+};
+
+const Writer::Row* Writer::Find(int kind, std::string_view type) {
+  const Row* const row =
+      kind < FirstOfClasses ? std::ranges::find(kRows, kind, &Row::kind) : std::ranges::find(kRows, type, &Row::type);
+  return row == std::end(kRows) ? nullptr : row;
+}
+
 }  // namespace
 
 std::string_view TypeOf(const Entry& entry, const Directory& directory) {
-  static constexpr std::pair<int, std::string_view> kTypes[] = {
-      {Text, "TEXT"},
-      {Attribute, "ATTRIB"},
-      {AttributeDefinition, "ATTDEF"},
-      {Insert, "INSERT"},
-      {InsertGrid, "INSERT"},
-      {FlatVertex, "VERTEX"},
-      {SpaceVertex, "VERTEX"},
-      {MeshVertex, "VERTEX"},
-      {FaceVertex, "VERTEX"},
-      {FaceCorners, "VERTEX"},
-      {FlatPolyline, "POLYLINE"},
-      {SpacePolyline, "POLYLINE"},
-      {Arc, "ARC"},
-      {Circle, "CIRCLE"},
-      {Line, "LINE"},
-      {OrdinateDimension, "DIMENSION"},
-      {LinearDimension, "DIMENSION"},
-      {AlignedDimension, "DIMENSION"},
-      {AngleOfPoints, "DIMENSION"},
-      {AngleOfLines, "DIMENSION"},
-      {RadiusDimension, "DIMENSION"},
-      {DiameterDimension, "DIMENSION"},
-      {Point, "POINT"},
-      {Face, "3DFACE"},
-      {FacePolyline, "POLYLINE"},
-      {MeshPolyline, "POLYLINE"},
-      {Solid, "SOLID"},
-      {Trace, "TRACE"},
-      {Shape, "SHAPE"},
-      {Viewport, "VIEWPORT"},
-      {Ellipse, "ELLIPSE"},
-      {Spline, "SPLINE"},
-      {Region, "REGION"},
-      {Solid3d, "3DSOLID"},
-      {Body, "BODY"},
-      {Ray, "RAY"},
-      {EndlessLine, "XLINE"},
-      {OleFrame, "OLEFRAME"},
-      {Paragraph, "MTEXT"},
-      {Leader, "LEADER"},
-      {Tolerance, "TOLERANCE"},
-      {ParallelLines, "MLINE"},
-      {Ole2Frame, "OLE2FRAME"},
-      {LightPolyline, "LWPOLYLINE"},
-      {Hatch, "HATCH"},
-  };
-  const auto known = std::ranges::find(kTypes, entry.kind, &std::pair<int, std::string_view>::first);
-  if (known != std::end(kTypes)) return known->second;
-  if (entry.kind < FirstOfClasses) return {};
-  const std::string_view type = directory.ClassOf(entry.kind);
-  return type == "ACIDBLOCKREFERENCE" ? "INSERT" : type;  // of drawings of models
+  if (entry.kind >= FirstOfClasses) {
+    const std::string_view type = directory.ClassOf(entry.kind);
+    return type == "ACIDBLOCKREFERENCE" ? "INSERT" : type;  // of drawings of models
+  }
+  const Writer::Row* const row = Writer::Find(entry.kind, {});
+  return row ? row->type : std::string_view();
 }
 
 std::vector<Handle> WriteEntity(Entry& entry, std::string_view type, const Directory& directory, const Names& names,

@@ -26,45 +26,59 @@ struct Page {
 class Pages2004 {
  public:
   explicit Pages2004(std::string_view content) : content_(content) {
-    std::string head(Part(content, 0x80, 0x6c));
+    constexpr size_t kHeadPlace = 0x80, kHeadSize = 0x6c, kPageMapPlace = 0x54, kSectionMapPage = 0x5c;
+    std::string head(Part(content, kHeadPlace, kHeadSize));
     uint32_t seed = 1;
     for (char& byte : head) {
       seed = seed * 0x343fd + 0x269ec3;
       byte = static_cast<char>(byte ^ seed >> 16);
     }
-    const std::string map = SystemPage(At<uint64_t>(head, 0x54) + 0x100);
-    size_t address = 0x100;
-    for (size_t i = 0; i + 8 <= map.size(); i += 8) {
-      const auto number = At<int32_t>(map, i);
-      addresses_[number] = address;
-      address += At<uint32_t>(map, i + 4);
-      if (number < 0) i += 16;  // a gap
+    struct PageSize {
+      int32_t number;  // negative for a gap
+      uint32_t size;
+    };
+    constexpr size_t kFirstPage = 0x100, kMoreOfGap = 16;
+    const std::string map = SystemPage(At<uint64_t>(head, kPageMapPlace) + kFirstPage);
+    size_t address = kFirstPage;
+    for (size_t i = 0; i + sizeof(PageSize) <= map.size(); i += sizeof(PageSize)) {
+      const auto page = At<PageSize>(map, i);
+      addresses_[page.number] = address;
+      address += page.size;
+      if (page.number < 0) i += kMoreOfGap;
     }
-    sections_ = SystemPage(AddressOf(At<int32_t>(head, 0x5c)));
+    sections_ = SystemPage(AddressOf(At<int32_t>(head, kSectionMapPage)));
   }
 
   // Calls f(name, size, pages) for each section.
   template <class F>
   void ForEachSection(F&& f) const {
+    struct SectionHead {
+      uint64_t size;
+      uint32_t page_count, page_size, unknown, packing, number, is_secret;
+      char name[64];
+    };
+    struct PageOfSection {
+      int32_t number;
+      uint32_t size;
+      uint64_t place;
+    };
+    constexpr size_t kHeadOfMap = 20;
     constexpr uint32_t kPacked = 2;
-    size_t at = 20;
+    size_t at = kHeadOfMap;
     for (auto count = At<uint32_t>(sections_, 0); count > 0; --count) {
-      const std::string_view name = Part(sections_, at + 32, 64);
-      const auto size = At<uint64_t>(sections_, at), page_count = uint64_t{At<uint32_t>(sections_, at + 8)};
-      const auto page_size = At<uint32_t>(sections_, at + 12), packing = At<uint32_t>(sections_, at + 20);
-      const std::string_view list = Part(sections_, at + 96, page_count * 16);
-      at += 96 + list.size();
+      const auto head = At<SectionHead>(sections_, at);
+      const std::string_view list =
+          Part(sections_, at + sizeof head, uint64_t{head.page_count} * sizeof(PageOfSection));
+      at += sizeof head + list.size();
+      const std::string_view name(head.name, sizeof head.name);
       const auto known = std::ranges::find(kNames, name.substr(0, name.find('\0')));
       if (known == std::end(kNames)) continue;
       std::vector<Page> pages;
-      for (size_t i = 0; i < list.size(); i += 16) {
-        const size_t address = AddressOf(At<int32_t>(list, i));
-        const uint32_t mask = 0x4164536b ^ static_cast<uint32_t>(address);
-        const uint32_t packed_size = At<uint32_t>(content_, address + 8) ^ mask;
-        pages.push_back(
-            {At<uint64_t>(list, i + 8), Part(content_, address + 32, packed_size), page_size, packing == kPacked});
+      for (size_t i = 0; i < list.size(); i += sizeof(PageOfSection)) {
+        const auto page = At<PageOfSection>(list, i);
+        pages.push_back({page.place, PackedPage(AddressOf(page.number)), head.page_size, head.packing == kPacked});
       }
-      f(known - std::begin(kNames), size, pages);
+      f(known - std::begin(kNames), head.size, pages);
     }
   }
 
@@ -75,11 +89,23 @@ class Pages2004 {
     return found->second;
   }
 
+  // The head of each is masked by where it stands.
+  std::string_view PackedPage(size_t address) const {
+    struct PageHead {
+      uint32_t kind, section, packed_size, rest[5];
+    };
+    const uint32_t mask = 0x4164536b ^ static_cast<uint32_t>(address);
+    return Part(content_, address + sizeof(PageHead), At<PageHead>(content_, address).packed_size ^ mask);
+  }
+
   std::string SystemPage(size_t address) const {
-    constexpr size_t kMost = 1 << 28;
-    const auto size = At<uint32_t>(content_, address + 4), packed_size = At<uint32_t>(content_, address + 8);
-    if (size > kMost || size / 512 > content_.size()) throw Unreadable{"a page that is too long"};
-    return Unpacked(Part(content_, address + 20, packed_size), size);
+    struct PageHead {
+      uint32_t kind, size, packed_size, packing, checksum;
+    };
+    constexpr size_t kMost = 1 << 28, kMostRepeated = 512;
+    const auto head = At<PageHead>(content_, address);
+    if (head.size > kMost || head.size / kMostRepeated > content_.size()) throw Unreadable{"a page that is too long"};
+    return Unpacked(Part(content_, address + sizeof head, head.packed_size), head.size);
   }
 
   std::string_view content_;
@@ -87,79 +113,112 @@ class Pages2004 {
   std::map<int32_t, size_t> addresses_;
 };
 
-// --- the layout of 2007: blocks of 255 bytes, some of them to repair the others, woven into each other
+// --- the layout of 2007: blocks woven into each other, the last bytes of each to repair the others
 
-std::string Unwoven(std::string_view bytes, size_t blocks, size_t block_size) {
-  Part(bytes, 0, blocks * 255);
+constexpr size_t kBlockSize = 255, kOfSystem = 239, kOfSection = 251;  // what counts of a block
+
+// Blocks that hold as many bytes, filled up to eight, as often as they are repeated.
+size_t BlocksFor(uint64_t size, size_t width, uint64_t repeated = 1) {
+  return ((size + 7) / 8 * 8 * repeated + width - 1) / width;
+}
+
+std::string Unwoven(std::string_view bytes, size_t blocks, size_t width) {
+  Part(bytes, 0, blocks * kBlockSize);
   std::string plain;
   for (size_t block = 0; block < blocks; ++block)
-    for (size_t i = 0; i < block_size; ++i) plain += bytes[i * blocks + block];
+    for (size_t i = 0; i < width; ++i) plain += bytes[i * blocks + block];
   return plain;
 }
 
 class Pages2007 {
  public:
   explicit Pages2007(std::string_view content) : content_(content) {
-    constexpr size_t kHeadSize = 0x110;
-    const std::string woven = Unwoven(Part(content, 0x80, 0x3d8), 3, 239);
-    const auto packed_size = At<int32_t>(woven, 24);
-    const std::string head = packed_size > 0 ? UnpackedOf2007(Part(woven, 32, packed_size), kHeadSize)
-                                             : std::string(Part(woven, 32, kHeadSize));
-    const auto field = [&](size_t place) { return At<uint64_t>(head, place); };
-    const std::string map = SystemPage(0x480 + field(0x38), field(0x50), field(0x58), field(0x18));
-    size_t address = 0x480;
-    for (size_t i = 0; i + 16 <= map.size(); i += 16) {
-      const auto size = At<uint64_t>(map, i);
-      pages_[At<int64_t>(map, i + 8)] = {address, size};
-      address += size;
+    constexpr size_t kHeadPlace = 0x80, kWovenHeadSize = 0x3d8, kHeadBlocks = 3, kFirstPage = 0x480;
+    const std::string woven = Unwoven(Part(content, kHeadPlace, kWovenHeadSize), kHeadBlocks, kOfSystem);
+    struct Head {
+      uint64_t unknown[3], page_map_repeated, unknown2[3], page_map_place, unknown3[2], packed_page_map_size,
+          page_map_size, unknown4[10], packed_section_map_size, unknown5, section_map_page, section_map_size, unknown6,
+          section_map_repeated, rest[6];
+    };
+    static_assert(sizeof(Head) == 0x110);
+    constexpr size_t kPackedSizePlace = 24, kPackedHeadPlace = 32;
+    const auto packed_size = At<int32_t>(woven, kPackedSizePlace);
+    const auto head = packed_size > 0
+                          ? At<Head>(UnpackedOf2007(Part(woven, kPackedHeadPlace, packed_size), sizeof(Head)), 0)
+                          : At<Head>(woven, kPackedHeadPlace);
+    const std::string map = SystemPage(kFirstPage + head.page_map_place, head.packed_page_map_size, head.page_map_size,
+                                       head.page_map_repeated);
+    struct PageSize {
+      uint64_t size;
+      int64_t number;
+    };
+    size_t address = kFirstPage;
+    for (size_t i = 0; i + sizeof(PageSize) <= map.size(); i += sizeof(PageSize)) {
+      const auto page = At<PageSize>(map, i);
+      pages_[page.number] = {address, page.size};
+      address += page.size;
     }
-    sections_ = SystemPage(PageAt(field(0xc0)).first, field(0xb0), field(0xc8), field(0xd8));
+    sections_ = SystemPage(PageAt(head.section_map_page).first, head.packed_section_map_size, head.section_map_size,
+                           head.section_map_repeated);
   }
 
   template <class F>
   void ForEachSection(F&& f) const {
-    for (size_t at = 0; at + 64 <= sections_.size();) {
-      const auto field = [&](size_t i) { return At<uint64_t>(sections_, at + 8 * i); };
-      const uint64_t size = field(0), name_size = field(4), page_count = field(7);
-      const std::string_view letters = Part(sections_, at + 64, name_size);
+    struct SectionHead {
+      uint64_t size, largest_page, is_secret, hash, name_size, unknown, encoding, page_count;
+    };
+    for (size_t at = 0; at + sizeof(SectionHead) <= sections_.size();) {
+      const auto head = At<SectionHead>(sections_, at);
+      const std::string_view letters = Part(sections_, at + sizeof head, head.name_size);
       std::string name;
       for (size_t i = 0; i < letters.size() && letters[i]; i += 2) name += letters[i];
-      if (page_count > sections_.size()) throw Unreadable{"a part of the file is missing"};
-      const std::string_view list = Part(sections_, at + 64 + name_size, page_count * 56);
-      at += 64 + name_size + list.size();
+      if (head.page_count > sections_.size()) throw Unreadable{"a part of the file is missing"};
+      at += sizeof head + letters.size();
+      const std::string_view list = Part(sections_, at, head.page_count * sizeof(PageOfSection));
+      at += list.size();
       const auto known = std::ranges::find(kNames, name);
       if (known == std::end(kNames)) continue;
       std::vector<std::string> plain;
-      plain.reserve(page_count);
       std::vector<Page> pages;
-      for (size_t i = 0; i < list.size(); i += 56) {
-        const auto [address, length] = PageAt(At<int64_t>(list, i + 16));
-        const auto page_size = At<uint64_t>(list, i + 24), packed_size = At<uint64_t>(list, i + 32);
-        const size_t blocks = (packed_size + 7) / 8 * 8 / 251 + ((packed_size + 7) / 8 * 8 % 251 != 0);
-        const bool is_woven = packed_size != page_size || length == (blocks * 255 + 31) / 32 * 32;
-        if (packed_size > length) throw Unreadable{"a page that is too long"};
-        const std::string_view bytes = Part(content_, address, length);
-        plain.push_back(is_woven ? Unwoven(bytes, blocks, 251) : std::string(bytes));
-        pages.push_back(
-            {At<uint64_t>(list, i), Part(plain.back(), 0, packed_size), page_size, packed_size < page_size});
+      plain.reserve(head.page_count);
+      for (size_t i = 0; i < list.size(); i += sizeof(PageOfSection)) {
+        const auto page = At<PageOfSection>(list, i);
+        plain.push_back(PlainPage(page));
+        pages.push_back({page.place, Part(plain.back(), 0, page.packed_size), page.size, page.packed_size < page.size});
       }
-      f(known - std::begin(kNames), size, pages);
+      f(known - std::begin(kNames), head.size, pages);
     }
   }
 
  private:
+  struct PageOfSection {
+    uint64_t place, unknown;
+    int64_t number;
+    uint64_t size, packed_size, checksums[2];
+  };
+
   std::pair<size_t, size_t> PageAt(int64_t number) const {
     const auto found = pages_.find(number);
     if (found == pages_.end()) throw Unreadable{"a page is missing"};
     return found->second;
   }
 
+  std::string PlainPage(const PageOfSection& page) const {
+    const auto [address, length] = PageAt(page.number);
+    if (page.packed_size > length) throw Unreadable{"a page that is too long"};
+    const std::string_view bytes = Part(content_, address, length);
+    const size_t blocks = BlocksFor(page.packed_size, kOfSection);
+    const bool is_woven = page.packed_size != page.size || length == (blocks * kBlockSize + 31) / 32 * 32;
+    return is_woven ? Unwoven(bytes, blocks, kOfSection) : std::string(bytes);
+  }
+
   std::string SystemPage(size_t address, uint64_t packed_size, uint64_t size, uint64_t repeated) const {
-    if (packed_size > content_.size() || repeated > content_.size() || size / 512 > content_.size())
+    constexpr size_t kMostRepeated = 512;
+    if (packed_size > content_.size() || repeated > content_.size() || size / kMostRepeated > content_.size())
       throw Unreadable{"a page that is too long"};
-    const size_t blocks = ((packed_size + 7) / 8 * 8 * repeated + 238) / 239;
-    if (blocks > content_.size() / 255) throw Unreadable{"a page that is too long"};
-    const std::string plain = Unwoven(Part(content_, address, blocks * 255), blocks, 239);
+    const size_t blocks = BlocksFor(packed_size, kOfSystem, repeated);
+    if (blocks > content_.size() / kBlockSize) throw Unreadable{"a page that is too long"};
+    const std::string plain = Unwoven(Part(content_, address, blocks * kBlockSize), blocks, kOfSystem);
     return packed_size < size ? UnpackedOf2007(Part(plain, 0, packed_size), size) : std::string(Part(plain, 0, size));
   }
 
@@ -361,15 +420,15 @@ Sections::Sections(std::string_view content) {
   static constexpr Release kKnown[] = {R13, R14, R2000, R2004, R2007, R2010, R2013, R2018};
   if (std::ranges::find(kKnown, number) == std::end(kKnown)) throw Unreadable{"an unknown release"};
   release = static_cast<Release>(number);
-  maintenance = At<uint8_t>(content, 11), code_page = At<uint16_t>(content, 19);
+  constexpr size_t kMaintenance = 11, kCodePage = 19, kPartCount = 21, kParts = 25;
+  maintenance = At<uint8_t>(content, kMaintenance), code_page = At<uint16_t>(content, kCodePage);
   if (release < R2004) {
     std::string_view* const parts[] = {&variables, &classes, &places};
-    const auto count = At<uint32_t>(content, 21);
-    for (size_t i = 0; i < std::min<size_t>(count, 6); ++i) {
-      const auto kind = At<uint8_t>(content, 25 + 9 * i);
-      if (kind < std::size(parts))
-        *parts[kind] = Part(content, At<uint32_t>(content, 26 + 9 * i), At<uint32_t>(content, 30 + 9 * i));
-    }
+    constexpr size_t kMostParts = 6, kPartSize = 9;  // a byte with its kind, its place and its size
+    const size_t count = std::min<size_t>(At<uint32_t>(content, kPartCount), kMostParts);
+    for (size_t at = kParts; at < kParts + count * kPartSize; at += kPartSize)
+      if (const auto kind = At<uint8_t>(content, at); kind < std::size(parts))
+        *parts[kind] = Part(content, At<uint32_t>(content, at + 1), At<uint32_t>(content, at + 5));
     objects = content;
     return;
   }

@@ -4,14 +4,13 @@
 #include <vector>
 
 #include "kernel/formats/dxf/file.h"
+#include "kernel/formats/shared/numbered_colors.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel::dxf {
 
-Color NumberedColor(int number);
-Color FullColor(int rgb);
-// The same in the global table; none for the numbers that leave the choice to others.
+// In the global table; none for the numbers that leave the choice to others.
 uint32_t NumberedColorIndex(int number);
 uint32_t FullColorIndex(int rgb);
 

@@ -128,13 +128,10 @@ Ref<TextMarkup> Texts::MarkupOf(const Record& record, const Look& look, Box* box
       const Vec3 origin = shape.origin + shape.x * right + shape.y * up;
       right += width;
       if (Trimmed(text).empty()) continue;
-      const Vec3 x = shape.x * format->height, y = shape.y * format->height, z = Cross(x, y);
+      const Vec3 y = shape.y * format->height;
       writer.SetColor(format->color == kNoIndex ? look.color : format->color);
       writer.SetFont(KeyOf(format->font));
-      writer.BeginMatrix(
-          Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1}));
-      writer.AddText(text, width / format->height, 1);
-      writer.EndMatrix();
+      writer.AddTextAt(text, width / format->height, origin, shape.x * format->height, y);
       for (const Vec3& corner : {Vec3(), shape.x * width, y, shape.x * width + y})
         if (box) box->Extend(origin + corner);
     }

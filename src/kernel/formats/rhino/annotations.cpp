@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "base/text.h"
-#include "kernel/formats/dxf/paragraph.h"
+#include "kernel/fonts/text_shape.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/rich_text.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -14,7 +14,19 @@
 namespace kvn::kernel::rhino {
 namespace {
 
+struct Annotation {
+  enum class Shape : uint8_t { Text, Dot, Leader, Linear, Angular, Radius, Diameter, Ordinate };
+  Shape shape = Shape::Text;
+  Placement plane;
+  std::vector<Vec2> points;  // in the plane
+  std::string text;
+  Vec2 anchor;  // of the text's box: what lies at its place, from the lower left to the upper right corner
+  bool has_direction = false, measures_x = false;  // of an ordinate
+  TextStyle style;
+};
+
 using Shape = Annotation::Shape;
+
 // Each release of the format has classes of its own for the same things.
 enum class Form : uint8_t { Newest, Older, Oldest };
 
@@ -126,6 +138,17 @@ void ReadNewest(Chunk& from, const File& file, Annotation& result) {
   }
 }
 
+// Older files tell a radius where others have a point of the arc.
+void PutOnArc(Annotation& angle, double radius) {
+  if (angle.points.size() < 2) return;
+  angle.points.resize(2);
+  const auto& [first, second] = std::pair(angle.points[0], angle.points[1]);
+  const double start = std::atan2(first.y, first.x);
+  double sweep = std::atan2(second.y, second.x) - start;
+  if (sweep < 0) sweep += 2 * std::numbers::pi;
+  angle.points.push_back(Vec2{std::cos(start + sweep / 2), std::sin(start + sweep / 2)} * radius);
+}
+
 void ReadOlder(Chunk& from, const File& file, Form form, Annotation& result) {
   constexpr uint32_t kInChunk = 200710180;
   constexpr int kDiameter = 4;
@@ -171,6 +194,17 @@ void ReadOlder(Chunk& from, const File& file, Form form, Annotation& result) {
     result.has_direction = direction >= 0, result.measures_x = direction == 0;
   }
   if (result.shape != Shape::Text) result.anchor = {0.5, 0};
+}
+
+Annotation ArrowFrom(Vec3 tail, Vec3 tip) {
+  const Vec3 way = tail - tip, x = Normalized(way);
+  if (x == Vec3()) throw Unreadable{"an arrow without length"};
+  const Vec3 up = std::abs(x.z) < 0.9 ? Vec3{0, 0, 1} : Vec3{0, 1, 0};
+  Annotation arrow;
+  arrow.shape = Shape::Leader;
+  arrow.plane = {tip, x, Normalized(Cross(up, x))};
+  arrow.points = {{}, {Length(way), 0}};
+  return arrow;
 }
 
 // --- drawing
@@ -219,26 +253,18 @@ class Drawer {
   // Lines one below the other.
   void Write(const std::string& text, Vec2 place, Vec2 anchor, Vec2 x = {1, 0}) {
     constexpr double kSpacing = 1.6;
-    const auto format = std::make_shared<dxf::TextFormat>();
-    std::vector<dxf::TextPiece> lines;
-    for (size_t start = 0; start <= text.size();) {
-      const size_t end = std::min(text.find('\n', start), text.size());
-      lines.push_back(dxf::PieceOf(std::string(Trimmed(std::string_view(text).substr(start, end - start))), format));
-      start = end + 1;
-    }
-    const double depth = kSpacing * static_cast<double>(lines.size() - 1);
+    static const fonts::Font kFont;
     const Vec3 across = (a_.plane.x * x.x + a_.plane.y * x.y) * height_, up = Cross(a_.plane.Z(), across);
-    writer_.SetFont(fonts::KeyOf(format->font));
+    const double depth = kSpacing * static_cast<double>(std::ranges::count(text, '\n'));
     double line_up = depth - anchor.y * (depth + 1);
-    for (const auto& [line, ignored, width] : lines) {
-      if (!line.empty()) {
-        const Vec3 at = InSpace(place) - across * (anchor.x * width) + up * line_up, z = Cross(across, up);
-        writer_.BeginMatrix(
-            Matrix4x4({across.x, across.y, across.z, 0, up.x, up.y, up.z, 0, z.x, z.y, z.z, 0, at.x, at.y, at.z, 1}));
-        writer_.AddText(line, width, 1);
-        writer_.EndMatrix();
-      }
-      line_up -= kSpacing;
+    writer_.SetFont(KeyOf(kFont));
+    for (size_t start = 0; start <= text.size(); line_up -= kSpacing) {
+      const size_t end = std::min(text.find('\n', start), text.size());
+      const std::string line(Trimmed(std::string_view(text).substr(start, end - start)));
+      start = end + 1;
+      if (line.empty()) continue;
+      const double width = WidthOf(line, kFont);
+      writer_.AddTextAt(line, width, InSpace(place) - across * (anchor.x * width) + up * line_up, across, up);
     }
     drawing_->label = text;
   }
@@ -344,27 +370,6 @@ class Drawer {
 
 }  // namespace
 
-void PutOnArc(Annotation& angle, double radius) {
-  if (angle.points.size() < 2) return;
-  angle.points.resize(2);
-  const auto& [first, second] = std::pair(angle.points[0], angle.points[1]);
-  const double start = std::atan2(first.y, first.x);
-  double sweep = std::atan2(second.y, second.x) - start;
-  if (sweep < 0) sweep += 2 * std::numbers::pi;
-  angle.points.push_back(Vec2{std::cos(start + sweep / 2), std::sin(start + sweep / 2)} * radius);
-}
-
-Annotation ArrowFrom(Vec3 tail, Vec3 tip) {
-  const Vec3 way = tail - tip, x = Normalized(way);
-  if (x == Vec3()) throw Unreadable{"an arrow without length"};
-  const Vec3 up = std::abs(x.z) < 0.9 ? Vec3{0, 0, 1} : Vec3{0, 1, 0};
-  Annotation arrow;
-  arrow.shape = Shape::Leader;
-  arrow.plane = {tip, x, Normalized(Cross(up, x))};
-  arrow.points = {{}, {Length(way), 0}};
-  return arrow;
-}
-
 bool IsAnnotation(Id kind) {
   return kind == kArrow || std::ranges::find(kClasses, kind, &Class::kind) != std::end(kClasses);
 }
@@ -373,7 +378,7 @@ Ref<Markup> ToMarkup(Record& record, const File& file, uint32_t color) {
   if (record.kind == kArrow) {
     record.data.ReadVersion();
     const Vec3 tail = record.data.Point();
-    return ToMarkup(ArrowFrom(tail, record.data.Point()), color);
+    return Drawer(ArrowFrom(tail, record.data.Point()), color).Draw();
   }
   const Class& known = *std::ranges::find(kClasses, record.kind, &Class::kind);
   Annotation annotation;
@@ -381,9 +386,7 @@ Ref<Markup> ToMarkup(Record& record, const File& file, uint32_t color) {
   if (!file.text_styles.empty()) annotation.style = file.text_styles.front();
   if (known.form == Form::Newest) ReadNewest(record.data, file, annotation);
   else ReadOlder(record.data, file, known.form, annotation);
-  return ToMarkup(annotation, color);
+  return Drawer(annotation, color).Draw();
 }
-
-Ref<Markup> ToMarkup(const Annotation& annotation, uint32_t color) { return Drawer(annotation, color).Draw(); }
 
 }  // namespace kvn::kernel::rhino

@@ -8,12 +8,7 @@ namespace kvn::kernel::rhino {
 
 bool IsAnnotation(Id kind);
 
-// Old files tell a radius where others have a point of the arc.
-void PutOnArc(Annotation& angle, double radius);
-Annotation ArrowFrom(Vec3 tail, Vec3 tip);
-
 // Null for one that says nothing. Colours are indexes into the global table.
 Ref<Markup> ToMarkup(Record& record, const File& file, uint32_t color);
-Ref<Markup> ToMarkup(const Annotation& annotation, uint32_t color);
 
 }  // namespace kvn::kernel::rhino

@@ -1,34 +1,21 @@
 #include "kernel/formats/rhino/brep.h"
 
-#include <Standard_Failure.hxx>
-
-#include "kernel/occt/out_of_memory.h"
+#include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel::rhino {
 namespace {
 
-// One bad curve or surface costs what lies on it.
+// Calls f(place, record) for each that is there. One bad curve or surface costs what lies on it.
 template <class F>
-void Attempt(F&& read) {
-  try {
-    read();
-  } catch (const Unreadable&) {
-  } catch (const Standard_Failure& failure) {
-    ThrowIfOutOfMemory(failure);
-  }
-}
-
-// Calls f(place, record) for each that is there.
-template <class F>
-size_t ForEachEntity(Chunk list, F&& f) {
+void ForEachEntity(Chunk list, F&& f) {
+  Losses bad;  // the faces will tell
   list.ReadVersion();
   const size_t count = list.Count(sizeof(int32_t));
   for (size_t i = 0; i < count; ++i) {
     if (list.Whole() != 1) continue;
     Record record = ReadRecord(list);
-    Attempt([&] { f(i, record); });
+    bad.Try([&] { f(i, record); });
   }
-  return count;
 }
 
 template <class T>

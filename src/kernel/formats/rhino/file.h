@@ -2,11 +2,8 @@
 #pragma once
 
 #include <map>
-#include <variant>
 
-#include "kernel/formats/rhino/brep.h"
 #include "kernel/formats/rhino/chunk.h"
-#include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/graphics/light.h"
 #include "kernel/markup/view.h"
@@ -59,27 +56,9 @@ struct TextStyle {
   double height = 1, arrow = 1, scale = 1;
 };
 
-struct Annotation {
-  enum class Shape : uint8_t { Text, Dot, Leader, Linear, Angular, Radius, Diameter, Ordinate };
-  Shape shape = Shape::Text;
-  Placement plane;
-  std::vector<Vec2> points;  // in the plane
-  std::string text;
-  Vec2 anchor;  // of the text's box: what lies at its place, from the lower left to the upper right corner
-  bool has_direction = false, measures_x = false;  // of an ordinate
-  TextStyle style;
-};
-
-// What the first release of the format has in place of entities.
-struct OldPoint {
-  Vec3 point;
-};
-using OldShape = std::variant<std::monostate, OldPoint, Annotation, Pieces, FileSurface, Brep, SceneMesh>;
-
 struct Object {
   Attributes attributes;
   Record record;
-  OldShape shape = {};
 };
 
 // A part of the model that is shown at several places, or another file.
@@ -109,11 +88,5 @@ struct File {
   std::map<std::string, int> left_out;                     // what the model has no place for
   Losses losses;                                           // entries that can't be read
 };
-
-Attributes ReadAttributes(Chunk& data);
-double UnitOf(int code, double metres);  // in millimetres
-
-// Fills the file from one of the first release of the format, which has no tables.
-void ReadOldFile(Chunk content, File& file);
 
 }  // namespace kvn::kernel::rhino

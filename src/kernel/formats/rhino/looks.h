@@ -3,6 +3,7 @@
 
 #include "kernel/formats/load_options.h"
 #include "kernel/formats/rhino/file.h"
+#include "kernel/formats/scene/scene.h"
 #include "kernel/formats/source.h"
 #include "kernel/model/product_occurrence.h"
 

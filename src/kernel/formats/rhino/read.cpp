@@ -27,14 +27,14 @@ class ModelBuilder {
  public:
   ModelBuilder(const Source& source, const LoadOptions& options, File& file)
       : options_(options), file_(file), looks_(file, source, options) {
-    for (Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
+    for (const Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
     for (const Definition& definition : file.definitions) definitions_.try_emplace(definition.id, &definition);
   }
 
   void Build(ProductOccurrence& root, ProgressScope& progress) {
     ProgressScope reading(progress, 80, std::max(static_cast<int32_t>(file_.objects.size()), 1));
-    std::vector<Object*> shown;
-    for (Object& object : file_.objects)
+    std::vector<const Object*> shown;
+    for (const Object& object : file_.objects)
       if (!object.attributes.is_in_definition) shown.push_back(&object);
     Fill(root, shown, &reading);
     root.layers = looks_.layers;
@@ -56,9 +56,9 @@ class ModelBuilder {
   }
 
  private:
-  void Fill(ProductOccurrence& node, const std::vector<Object*>& objects, ProgressScope* progress) {
+  void Fill(ProductOccurrence& node, const std::vector<const Object*>& objects, ProgressScope* progress) {
     auto part = Make<PartDefinition>();
-    for (Object* const object : objects) {
+    for (const Object* const object : objects) {
       if (IsBreakRequested()) throw ReadFailure{};
       if (progress) progress->Step();
       const Attributes& attributes = object->attributes;
@@ -79,8 +79,8 @@ class ModelBuilder {
 
   // --- components
 
-  void AddUse(Object& object, ProductOccurrence& node) {
-    Chunk& data = object.record.data;
+  void AddUse(const Object& object, ProductOccurrence& node) {
+    Chunk data = object.record.data;
     data.ReadVersion();
     const auto definition = definitions_.find(data.Identifier());
     if (definition == definitions_.end()) throw Unreadable{"a use of what isn't there"};
@@ -125,7 +125,7 @@ class ModelBuilder {
     auto component = Make<ProductOccurrence>();
     component->set_name(definition.name);
     if (!definition.description.empty()) component->AddAttribute("Description", definition.description);
-    std::vector<Object*> members;
+    std::vector<const Object*> members;
     for (const Id& member : definition.members)
       if (const auto object = objects_.find(member); object != objects_.end()) members.push_back(object->second);
     Fill(*component, members, nullptr);
@@ -145,7 +145,7 @@ class ModelBuilder {
     if (!groups.values.empty()) entity.EditAttributes().push_back(Make<Attribute>(groups));
   }
 
-  void AddItems(Object& object, PartDefinition& part) {
+  void AddItems(const Object& object, PartDefinition& part) {
     const size_t before = part.items.size();
     const Looks::Kind kind = AddShape(object, part);
     for (size_t i = before; i < part.items.size(); ++i) {
@@ -157,40 +157,19 @@ class ModelBuilder {
     }
   }
 
-  Looks::Kind AddShape(Object& object, PartDefinition& part) {
-    Record& record = object.record;
-    if (record.kind == kBrep) object.shape = ReadBrep(record.data);
-    else if (record.kind == kExtrusion) object.shape = ReadExtrusion(record.data);
-    else if (IsSurface(record.kind)) object.shape = BrepOf(ReadSurface(record));
-    else if (IsCurve(record.kind)) object.shape = ReadCurve(record);
-    else if (record.kind == kMesh) object.shape = ReadMesh(record);
-    else if (record.kind == kSubdivisionSurface) object.shape = ReadSubdivisionSurface(record.data);
-    else if (record.kind == kPoint || record.kind == kPoints) AddPoints(record, part);
-    else if (IsAnnotation(record.kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
-    else if (record.kind) ++file_.left_out[NameOf(record.kind)];
-    OldShape shape = std::exchange(object.shape, {});  // large files shouldn't be kept twice
-    if (const auto* brep = std::get_if<Brep>(&shape)) {
-      AddBody(*brep, part);
-      return Looks::Surface;
-    }
-    if (auto* mesh = std::get_if<SceneMesh>(&shape)) {
-      looks_.PlaceTexture(object.attributes, *mesh);
-      AddMesh(std::move(*mesh), part);
-      return Looks::Mesh;
-    }
-    if (const auto* curve = std::get_if<Pieces>(&shape)) {
-      auto body = Make<SingleWireBody>();
-      const Ref<Curve> whole = ToModel(*curve);
-      if (!whole) throw Unreadable{"a curve without length"};
-      body->wire_edge = Make<WireEdge>(whole.get());
-      part.items.push_back(Make<CurveItem>(body));
-    } else if (const auto* point = std::get_if<OldPoint>(&shape)) {
-      auto set = Make<PointSet>();
-      set->points = {point->point};
-      part.items.push_back(set);
-    } else if (const auto* text = std::get_if<Annotation>(&shape)) {
-      AddMarkup(object.attributes, ToMarkup(*text, InkOf(object)), part);
-    }
+  // Tells what of its look it can show.
+  Looks::Kind AddShape(const Object& object, PartDefinition& part) {
+    Record record = object.record;  // several definitions may have it
+    const Id kind = record.kind;
+    if (kind == kBrep) return AddBody(ReadBrep(record.data), part);
+    if (kind == kExtrusion) return AddBody(ReadExtrusion(record.data), part);
+    if (IsSurface(kind)) return AddBody(BrepOf(ReadSurface(record)), part);
+    if (kind == kMesh) return AddMesh(object.attributes, ReadMesh(record), part);
+    if (kind == kSubdivisionSurface) return AddMesh(object.attributes, ReadSubdivisionSurface(record.data), part);
+    if (IsCurve(kind)) AddCurve(ReadCurve(record), part);
+    else if (kind == kPoint || kind == kPoints) AddPoints(record, part);
+    else if (IsAnnotation(kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
+    else if (kind) ++file_.left_out[NameOf(kind)];
     return Looks::Line;
   }
 
@@ -226,13 +205,23 @@ class ModelBuilder {
     part.items.push_back(set);
   }
 
-  static void AddMesh(SceneMesh mesh, PartDefinition& part) {
+  static void AddCurve(const Pieces& pieces, PartDefinition& part) {
+    const Ref<Curve> curve = ToModel(pieces);
+    if (!curve) throw Unreadable{"a curve without length"};
+    auto body = Make<SingleWireBody>();
+    body->wire_edge = Make<WireEdge>(curve.get());
+    part.items.push_back(Make<CurveItem>(body));
+  }
+
+  Looks::Kind AddMesh(const Attributes& attributes, SceneMesh mesh, PartDefinition& part) {
+    looks_.PlaceTexture(attributes, mesh);
     SceneBody body;
     body.meshes.push_back(std::move(mesh));
     for (Ref<RepresentationItem>& item : ItemsOf(body, {})) part.items.push_back(std::move(item));
+    return Looks::Mesh;
   }
 
-  void AddBody(const Brep& brep, PartDefinition& part) {
+  Looks::Kind AddBody(const Brep& brep, PartDefinition& part) {
     const BodyShape body = ShapeOf(brep, std::max(file_.tolerance, 1e-6));
     ShapeNotes notes;
     notes.single_bodies.insert(ShapeNotes::KeyOf(body.shape));
@@ -240,6 +229,7 @@ class ModelBuilder {
     notes.has_face_looks = !body.colors.empty();
     kernel::AddItems(body.shape, notes, part);
     if (!body.lost.empty()) AddTriangles(brep, body, part);
+    return Looks::Surface;
   }
 
   // The file has triangles of its own for most faces. They stand in for those that can't be built.
@@ -266,7 +256,7 @@ class ModelBuilder {
   const LoadOptions& options_;
   File& file_;
   Looks looks_;
-  std::map<Id, Object*> objects_;
+  std::map<Id, const Object*> objects_;
   std::map<Id, const Definition*> definitions_;
   std::map<const Definition*, Ref<ProductOccurrence>> components_;
   int depth_ = 0;

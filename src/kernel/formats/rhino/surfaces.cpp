@@ -110,15 +110,10 @@ FileSurface ReadSplineSurface(Chunk& data) {
   const std::vector<double> knots[2] = {data.List<double>(), data.List<double>()};
   if (dimension < 1 || dimension > 3 || rows < 2) throw Unreadable{"a surface of odd dimension"};
   const size_t each = dimension + is_rational, count = data.Count(each * sizeof(double));
-  return SplineSurfaceOf(order, knots, data.List<double>(count * each), rows, dimension, is_rational);
-}
-
-FileSurface SplineSurfaceOf(const int (&order)[2], const std::vector<double> (&knots)[2],
-                            const std::vector<double>& numbers, size_t rows, int dimension, bool is_rational) {
-  const Poles poles = PolesOf(numbers, dimension, is_rational);
+  const Poles poles = PolesOf(data.List<double>(count * each), dimension, is_rational);
   for (int k = 0; k < 2; ++k) {
-    const size_t count = k ? poles.points.size() / rows : rows;
-    if (order[k] < 2 || count < static_cast<size_t>(order[k]) || knots[k].size() != order[k] + count - 2)
+    const size_t along = k ? poles.points.size() / rows : rows;
+    if (order[k] < 2 || along < static_cast<size_t>(order[k]) || knots[k].size() != order[k] + along - 2)
       throw Unreadable{"knots"};
   }
   return {MakeSurface({order[0] - 1, order[1] - 1}, poles.points, poles.weights, rows, KnotsFrom(AllKnots(knots[0])),

@@ -17,8 +17,6 @@ bool IsSurface(Id kind);
 FileSurface ReadSurface(Record& record);
 // Without its class around it, as older bodies have them.
 FileSurface ReadSplineSurface(Chunk& data);
-FileSurface SplineSurfaceOf(const int (&order)[2], const std::vector<double> (&knots)[2],
-                            const std::vector<double>& numbers, size_t rows, int dimension, bool is_rational);
 
 // Planes, cylinders and the like in place of what sweeps them. They go on where the one in the file ends.
 FileSurface Simplified(const FileSurface& surface);

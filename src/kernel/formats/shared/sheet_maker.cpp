@@ -151,12 +151,7 @@ Ref<TextMarkup> MakeText(const std::string& text, Vec3 origin, Vec3 x, Vec3 y, c
   MarkupWriter writer(*drawing);
   writer.SetColor(Tables().AddColor(ink.color));
   writer.SetFont(KeyOf(font));
-  x = x * (1 / width);  // of a letter as high as wide
-  const Vec3 z = Cross(x, y);
-  writer.BeginMatrix(
-      Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1}));
-  writer.AddText(text, width, 1);
-  writer.EndMatrix();
+  writer.AddTextAt(text, width, origin, x * (1 / width), y);
   drawing->label = text;
   markup->texts = {text};
   markup->set_name(text);

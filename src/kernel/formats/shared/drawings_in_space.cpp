@@ -1,0 +1,267 @@
+#include "kernel/formats/shared/drawings_in_space.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/report.h"
+#include "kernel/drawing/drawing.h"
+#include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/filled_area.h"
+#include "kernel/graphics/cascade.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/text.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+constexpr size_t kMostPoints = 10'000'000;  // blocks that show blocks can ask for any number
+
+Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
+
+// As it is, or another one elsewhere.
+Ref<Markup> MarkupAt(const Ref<Markup>& markup, const Matrix4x4& placement) {
+  if (placement.IsIdentity()) return markup;
+  auto items = markup->tessellation ? ItemsOf(*markup->tessellation) : std::nullopt;
+  if (!items) return nullptr;
+  for (DrawnItem& item : *items) {
+    for (Vec3& point : item.points) point = placement.TransformPoint(point);
+    if (!item.numbers.empty() || item.kind == Drawing::Picture) item.placement = item.placement * placement;
+  }
+  auto moved = Make<TextMarkup>();
+  if (const auto* text = As<TextMarkup>(markup.get())) moved->texts = text->texts, moved->value = text->value;
+  moved->set_name(markup->name());
+  if (const Graphics* const graphics = markup->graphics()) moved->EditGraphics() = *graphics;
+  moved->tessellation = Make<TessellationMarkup>();
+  moved->tessellation->label = markup->tessellation->label;
+  Draw(*items, *moved->tessellation);
+  return Ref<Markup>(moved.get());
+}
+
+// What lies on a layer, or the hidden part of that.
+class LayerContent {
+ public:
+  void AddLine(std::span<const Vec3> points, uint16_t style) {
+    SceneMesh& mesh = MeshOf(SceneMesh::Lines, style);
+    for (size_t i = 0; i < points.size(); ++i) {
+      if (i > 0) mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()) - 1);
+      if (i > 0) mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
+      AddPoint(points[i], mesh);
+    }
+  }
+  // One after the other, each with the points that it needs.
+  void Add(SceneMesh::Kind kind, std::span<const Vec3> points, uint16_t style) {
+    SceneMesh& mesh = MeshOf(kind, style);
+    for (const Vec3 point : points) {
+      mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));
+      AddPoint(point, mesh);
+    }
+  }
+  void AddPicture(const Matrix4x4& placement, uint16_t style) {
+    constexpr Vec3 kCorners[] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 0, 0}, {1, 1, 0}, {0, 1, 0}};
+    std::vector<Vec3> corners;
+    for (const Vec3 corner : kCorners) corners.push_back(placement.TransformPoint(corner));
+    Add(SceneMesh::Triangles, corners, style);
+    for (const Vec3 corner : kCorners)
+      for (const double part : {corner.x, corner.y})
+        MeshOf(SceneMesh::Triangles, style).texture_points.push_back(static_cast<float>(part));
+  }
+  void AddText(Ref<Markup> markup) {
+    auto annotation = Make<AnnotationItem>();
+    annotation->markup = std::move(markup);
+    texts_.push_back(annotation);
+  }
+
+  Ref<PartDefinition> Finish() {
+    SceneBody body;
+    std::vector<uint16_t> styles;
+    for (auto& [key, mesh] : meshes_) {
+      mesh.material = static_cast<uint32_t>(styles.size());
+      styles.push_back(key.second);
+      body.meshes.push_back(std::move(mesh));
+    }
+    auto part = Make<PartDefinition>();
+    part->items = ItemsOf(body, styles);
+    part->annotations = std::move(texts_);
+    part->needs_box = true;
+    return part->items.empty() && part->annotations.empty() ? nullptr : part;
+  }
+
+ private:
+  SceneMesh& MeshOf(SceneMesh::Kind kind, uint16_t style) {
+    SceneMesh& mesh = meshes_[{kind, style}];
+    mesh.kind = kind, mesh.is_flat = true;
+    return mesh;
+  }
+  static void AddPoint(Vec3 point, SceneMesh& mesh) {
+    mesh.points.insert(mesh.points.end(), {point.x, point.y, point.z});
+  }
+
+  std::map<std::pair<SceneMesh::Kind, uint16_t>, SceneMesh> meshes_;  // by style
+  std::vector<Ref<AnnotationEntity>> texts_;
+};
+
+class SpaceMaker {
+ public:
+  explicit SpaceMaker(const MeshParameters& parameters) : parameters_(parameters) {}
+
+  void Add(const DrawingModel& drawing) {
+    const auto has_views = [](const auto& sheet) { return !sheet->views.empty(); };
+    const bool is_all_views = std::ranges::all_of(drawing.sheets, has_views);
+    const Appearance look = Appearance().Below(drawing);
+    for (const auto& sheet : drawing.sheets)
+      if (is_all_views || !has_views(sheet)) Add(*sheet, look.Below(*sheet));
+  }
+
+  void Finish(ProductOccurrence& root) {
+    for (const auto& [layer, is_shown] : order_) {
+      auto node = Make<ProductOccurrence>();
+      node->part = layers_[{layer, is_shown}].Finish();
+      if (!node->part) continue;
+      const auto named = std::ranges::find(root.layers, layer, &Layer::index);
+      node->set_name(named == root.layers.end() ? "Drawing" : named->name);
+      if (!is_shown) SetShow(*node, false);
+      if (layer != Graphics::kNone) SetLayer(*node, layer);
+      root.AddChild(node.get());
+    }
+    if (point_count_ > kMostPoints)
+      Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
+  }
+
+ private:
+  void Add(const DrawingSheet& sheet, const Appearance& look) {
+    Matrix4x4 placement;
+    if (right_end_) {
+      constexpr double kGap = 0.1;  // of its width
+      placement = Matrix4x4(Placement{{*right_end_ + kGap * sheet.Size().x - sheet.corner.x, 0, 0}});
+    }
+    right_end_ = placement.TransformPoint({sheet.corner.x + sheet.Size().x, 0, 0}).x;
+    if (sheet.own_block) Add(*sheet.own_block, look, placement);
+    for (const auto& block : sheet.blocks) Add(*block, look, placement);
+  }
+
+  void Add(const DrawingBlock& block, const Appearance& above, const Matrix4x4& around) {
+    const Appearance look = above.Below(block);
+    const CoordinateSystem* const system = block.coordinate_system();
+    const Matrix4x4 placement = system && system->transformation ? system->transformation->ToMatrix() * around : around;
+    auto drawing = Make<TessellationMarkup>();
+    MarkupWriter writer(*drawing);
+    for (const auto& entity : block.entities) entity->Draw(writer, parameters_);
+    const auto items = ItemsOf(*drawing);
+    for (size_t i = 0; items && i < std::min(items->size(), block.entities.size()); ++i)
+      Add((*items)[i], look.Below(*block.entities[i]), placement);
+    for (const auto& markup : block.markups)
+      if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
+    for (const auto& inner : block.blocks)
+      if (point_count_ <= kMostPoints) Add(*inner, look, placement);
+  }
+
+  void Add(const DrawnItem& item, const Appearance& look, const Matrix4x4& placement) {
+    point_count_ += item.points.size() + 1;
+    if (point_count_ > kMostPoints) return;
+    LayerContent& layer = LayerOf(look);
+    std::vector<Vec3> points;
+    for (const Vec3 point : item.points) points.push_back(placement.TransformPoint(point));
+    const uint16_t style = Tables().AddStyle(look.style);
+    switch (item.kind) {
+      case Drawing::Polyline:
+        return layer.AddLine(points, style);
+      case Drawing::Points:
+        return layer.Add(SceneMesh::Points, points, style);
+      case Drawing::FillPattern:
+        return Fill(item, placement, style, layer);
+      case Drawing::Picture:
+        return layer.AddPicture(item.placement * placement, StyleOfPicture(item.codes.at(0)));
+      default:
+        return;
+    }
+  }
+
+  // The codes are the pattern, the mode, a flag, and the sizes of the outlines.
+  void Fill(const DrawnItem& item, const Matrix4x4& placement, uint16_t style, LayerContent& layer) {
+    Outlines outlines;
+    size_t at = 0;
+    for (size_t i = 3; i < item.codes.size(); ++i) {
+      std::vector<Vec2>& outline = outlines.emplace_back();
+      for (const size_t end = std::min(at + item.codes[i], item.points.size()); at < end; ++at)
+        outline.push_back(Flat(item.points[at]));
+    }
+    outlines = OutlinesOf(std::move(outlines), static_cast<FillMode>(item.codes.at(1)));
+    const auto in_space = [&](Vec2 point) { return placement.TransformPoint({point.x, point.y, 0}); };
+    std::vector<Vec3> points;
+    const FillPattern* const pattern = Tables().fill_patterns.At(item.codes[0]);
+    if (const auto* solid = As<SolidPattern>(pattern)) {
+      for (const Triangle2& triangle : FillPolygons(outlines))
+        for (const Vec2 corner : triangle) points.push_back(in_space(corner));
+      layer.Add(SceneMesh::Triangles, points, StyleOf(*solid, style));
+    } else if (const auto* hatching = As<HatchingPattern>(pattern)) {
+      for (const HatchLines& lines : hatching->lines) {
+        points.clear();
+        for (const Vec2 point : LinesWithin(outlines, lines, kMostPoints - point_count_))
+          points.push_back(in_space(point));
+        point_count_ += points.size();
+        layer.Add(SceneMesh::Lines, points, lines.style == Graphics::kNone ? style : lines.style);
+      }
+    }
+  }
+
+  static uint16_t StyleOf(const SolidPattern& pattern, uint16_t around) {
+    if (pattern.color == kNoIndex) return around;
+    Style style;
+    style.has_material = pattern.has_material, style.color = pattern.color;
+    if (const Style* const outer = Tables().StyleAt(around))
+      style.has_transparency = outer->has_transparency, style.transparency = outer->transparency;
+    return Tables().AddStyle(style);
+  }
+
+  uint16_t StyleOfPicture(uint32_t index) {
+    const auto [known, is_new] = pictures_.try_emplace(index, Graphics::kNone);
+    const Picture* const picture = Tables().pictures.At(index);
+    if (!is_new || !picture) return known->second;
+    SceneMaterial material;
+    material.diffuse = Color{1, 1, 1}, material.picture = 0;
+    known->second = SceneStyles({{picture->name(), picture->values}}).Of(material);
+    return known->second;
+  }
+
+  LayerContent& LayerOf(const Appearance& look) {
+    const std::pair key(look.layer, look.IsVisible());
+    const auto [layer, is_new] = layers_.try_emplace(key);
+    if (is_new) order_.push_back(key);
+    return layer->second;
+  }
+
+  const MeshParameters& parameters_;
+  std::map<std::pair<uint16_t, bool>, LayerContent> layers_;  // by number, and whether it is shown
+  std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
+  std::map<uint32_t, uint16_t> pictures_;                     // their styles
+  std::optional<double> right_end_;                           // of the last sheet
+  size_t point_count_ = 0;
+};
+
+bool IsInSpace(const ModelFile& model) {
+  const auto parts = model.Parts();
+  const auto occurrences = model.Occurrences();
+  return std::ranges::any_of(parts,
+                             [](const auto* part) { return !part->items.empty() || !part->annotations.empty(); }) ||
+         std::ranges::any_of(occurrences, [](const auto* occurrence) {
+           return !occurrence->annotations.empty() || occurrence->flags & ProductExternalReference;
+         });
+}
+
+}  // namespace
+
+void ShowDrawingsInSpace(ModelFile& model, const MeshParameters& parameters) {
+  if (IsInSpace(model)) return;
+  for (ProductOccurrence* const occurrence : model.Occurrences()) {
+    if (!occurrence->part || occurrence->part->drawings.empty()) continue;
+    SpaceMaker maker(parameters);
+    for (const auto& drawing : occurrence->part->drawings) maker.Add(*drawing);
+    maker.Finish(*occurrence);
+  }
+}
+
+}  // namespace kvn::kernel

@@ -1,0 +1,82 @@
+// Flat drawings as hosts see them that show models only.
+#include "kernel/drawing/drawing.h"
+#include "kernel/engines/mass_properties.h"
+#include "kernel/markup/markup.h"
+#include "kernel/tessellation/wires.h"
+#include "models.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::ElementsAre;
+
+Ref<ModelFile> Read(const char* name, std::string text) {
+  std::ranges::replace(text, '|', '\n');
+  return Load(Source::Memory(name, text), Everything()).model;
+}
+
+double LengthOf(RepresentationItem& item) {
+  const auto& wire = dynamic_cast<const TessellationWire&>(*item.tessellation());
+  double length = 0;
+  ForEachPolyline(wire, [&](const Polyline& line) {
+    for (uint32_t i = 1; i < line.size + line.closed; ++i)
+      length += Distance(wire.Point(line[i - 1]), wire.Point(line[i % line.size]));
+  });
+  return length;
+}
+
+double AreaOf(RepresentationItem& item) {
+  return PropertiesOf(dynamic_cast<const Tessellation3D&>(*item.tessellation())).surface.mass;
+}
+
+TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
+  const std::string border =
+      "91|2|92|1|93|4|72|1|10|0|20|0|11|4|21|0|72|1|10|4|20|0|11|4|21|4|72|1|10|4|20|4|11|0|21|4|"
+      "72|1|10|0|20|4|11|0|21|0|97|0|92|1|93|4|72|1|10|1|20|1|11|3|21|1|72|1|10|3|20|1|11|3|21|3|"
+      "72|1|10|3|20|3|11|1|21|3|72|1|10|1|20|3|11|1|21|1|97|0|";
+  const Ref<ModelFile> model =
+      Read("plan.dxf",
+           "0|SECTION|2|TABLES|0|LAYER|2|Doors|62|-1|0|ENDSEC|"
+           "0|SECTION|2|BLOCKS|0|BLOCK|2|Stairs|10|0|20|0|0|LINE|8|Walls|10|0|20|0|11|1|21|0|"
+           "0|TEXT|8|Walls|1|Up|10|0|20|0|40|1|0|ENDBLK|0|ENDSEC|"
+           "0|SECTION|2|ENTITIES|0|LINE|8|Walls|10|0|20|0|11|3|21|4|0|LINE|8|Walls|10|0|20|0|11|0|21|2|"
+           "0|LINE|8|Doors|10|0|20|0|11|1|21|0|0|HATCH|8|Floor|2|SOLID|70|1|75|0|" +
+               border + "0|HATCH|8|Lines|2|ANSI31|70|0|75|0|" + border +
+               "78|1|53|0|43|0|44|0.5|45|0|46|1|79|0|"
+               "0|INSERT|8|Walls|2|Stairs|10|100|20|50|41|2|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  EXPECT_EQ(root.part->drawings.size(), 1u);
+  ASSERT_THAT(NamesBelow(root), ElementsAre("plan", " Walls", " Doors", " Floor", " Lines"));
+
+  const PartDefinition& walls = *Child(root, 0).part;
+  ASSERT_EQ(walls.items.size(), 1u);  // however many lines
+  EXPECT_NEAR(LengthOf(*walls.items[0]), 5 + 2 + 2, 1e-9);
+  ASSERT_EQ(walls.annotations.size(), 1u);
+  EXPECT_NEAR(BoxOf(*walls.items[0]).max.x, 102, 1e-9);
+
+  EXPECT_FALSE(Child(root, 1).graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_NEAR(AreaOf(FirstItem(Child(root, 2))), 12, 1e-9);  // with a hole
+  EXPECT_NEAR(LengthOf(FirstItem(Child(root, 3))), 4 + 2 + 2 + 4, 1e-9);
+}
+
+TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
+  const Ref<ModelFile> model = Read("plot.plt", "IN;SP1;PU0,0;PD4000,0,4000,4000;PG;PU0,0;PD4000,0,4000,4000;PG;");
+  ASSERT_TRUE(model);
+  ASSERT_EQ(model->roots.at(0)->part->drawings.at(0)->sheets.size(), 2u);
+  const Box box = BoxOf(FirstItem(Child(*model->roots.at(0), 0)));
+  EXPECT_NEAR(box.max.x - box.min.x, 2.1 * 100, 1e-3);  // 40 units are a millimetre
+  EXPECT_NEAR(box.max.y - box.min.y, 100, 1e-3);
+}
+
+TEST(DrawingsInSpaceTest, ModelsInSpaceStayAsTheyAre) {
+  const Ref<ModelFile> model =
+      Read("part.dxf", "0|SECTION|2|ENTITIES|0|LINE|8|0|10|0|20|0|30|0|11|1|21|0|31|5|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const ProductOccurrence& root = *model->roots.at(0);
+  ASSERT_EQ(root.children().size(), 1u);
+  EXPECT_EQ(Child(root, 0).part->items.size(), 1u);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
