@@ -52,8 +52,8 @@ std::string DwgFile() {
   file += Bytes(kSummary);
   file.resize(kPictures);
   file +=
-      std::string(20, '\0') + '\2' + Bytes('\1', 0u, 0u) + Bytes('\2', 0xA0u, static_cast<uint32_t>(kBitmap.size()));
-  file.resize(0xA0);
+      std::string(20, '\0') + '\2' + Bytes('\1', 0u, 0u) + Bytes('\2', 0xC0u, static_cast<uint32_t>(kBitmap.size()));
+  file.resize(0xC0);
   file += kBitmap;
   file.resize(kSummary);
   return file + Bytes(uint16_t{3}) + "me\0"s + std::string(14, '\0') + std::string(16, '\0') +

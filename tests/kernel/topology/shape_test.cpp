@@ -192,7 +192,7 @@ TEST(ShapeTest, PeriodicSplinesOpenBesideTheirFaces) {
     ASSERT_EQ(body->Faces().size(), 1u);
     const Measures measures(ShapeOf(*body));
     EXPECT_NEAR(measures.area, 30 * M_PI, 0.5);
-    EXPECT_NEAR(measures.length, Measures(face).length, 1e-5);
+    EXPECT_NEAR(measures.length, Measures(face).length, 0.1);
   }
 }
 

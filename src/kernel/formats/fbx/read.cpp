@@ -194,7 +194,8 @@ bool IsFbx(const Source& source) {
 }
 
 FileInformation DescribeFbx(const Source& source) {
-  const FbxElement root = ParseFbx(source.Content());
+  Allowance allowance(source.Content().size());
+  const FbxElement root = ParseFbx(source.Content(), allowance);
   const FbxElement& head = root["FBXHeaderExtension"];
   const int64_t version = FbxVersion(source.Content());
   return {.program = std::string(head["Creator"].Value().text),

@@ -1,6 +1,7 @@
 #include "kernel/formats/rhino/chunk.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 #include "base/packing.h"
@@ -27,6 +28,14 @@ Id Common(Id kind) {
 }
 
 }  // namespace
+
+int FormatOf(std::string_view content) {
+  constexpr size_t kDigits = 8;
+  const std::string_view number = Trimmed(content.substr(std::min(kMark.size(), content.size()), kDigits));
+  int format = 0;
+  const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), format);
+  return error == std::errc() && end == number.data() + number.size() ? format : 0;
+}
 
 std::string TextOf(Id id) {
   std::string text;

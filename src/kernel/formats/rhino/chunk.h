@@ -14,6 +14,11 @@
 
 namespace kvn::kernel::rhino {
 
+constexpr std::string_view kMark = "3D Geometry File Format ";
+
+// The number behind the mark, 1 to 4, then 50, 60 ... 0 when there is none.
+int FormatOf(std::string_view content);
+
 // Names classes and entities, in all files or in one.
 struct Id {
   uint64_t high = 0, low = 0;

@@ -1,7 +1,4 @@
 // What a file says of itself, in the table that comes first.
-#include <charconv>
-
-#include "base/text.h"
 #include "kernel/formats/rhino/chunk.h"
 #include "kernel/formats/rhino/rhino.h"
 #include "kernel/formats/shared/origin.h"
@@ -11,23 +8,13 @@ namespace {
 
 using namespace rhino;
 
-constexpr std::string_view kMark = "3D Geometry File Format ";
-
-// The number in the head: 1 to 4, then 50, 60 ...
-int FormatOf(const Source& source) {
-  const std::string_view number = Trimmed(source.Head().substr(kMark.size(), 8));
-  int format = 0;
-  std::from_chars(number.data(), number.data() + number.size(), format);
-  return format;
-}
-
 // Calls f(entry) for each property.
 template <class F>
 void ForEachProperty(const Source& source, F&& f) {
   constexpr uint32_t kProperties = 0x10000014;
   constexpr size_t kHead = 32;
   const std::string_view content = source.Content();
-  const Release release{FormatOf(source), 0, Allowance(content.size())};
+  const Release release{FormatOf(content), 0, Allowance(content.size())};
   Chunk rest(release, content.substr(std::min(kHead, content.size())));
   rest.PassChunk();  // a comment
   Chunk table = rest.Next();
@@ -57,7 +44,7 @@ bool IsRhino(const Source& source) { return source.Head().starts_with(kMark); }
 
 FileInformation DescribeRhino(const Source& source) {
   constexpr uint32_t kHistory = 0x20008021, kProgram = 0x20008024;
-  const int format = FormatOf(source);
+  const int format = FormatOf(source.Head());
   FileInformation information{.version = std::to_string(format < 50 ? format : format / 10)};
   ForEachProperty(source, [&](Chunk& entry) {
     if (entry.type == kHistory) information.time = LastChange(entry);

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <set>
 
-#include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/rhino/table_entries.h"
 #include "kernel/formats/rhino/views.h"
@@ -37,13 +36,6 @@ enum Part : uint32_t {
   kObjectAttributes = 0x02008072,
   kObjectAttributeNotes = 0x02000073
 };
-
-int FormatOf(std::string_view content) {
-  const std::string_view digits = Trimmed(content.substr(24, 8));
-  int format = 0;
-  for (const char digit : digits) format = digit >= '0' && digit <= '9' ? 10 * format + digit - '0' : -1000;
-  return format;
-}
 
 // Names with those of all parents; what hides a layer hides those in it.
 void NameLayers(std::map<int, FileLayer>& layers) {
