@@ -1,140 +1,23 @@
 // Files of CAD systems that keep Parasolid's bodies among much else. All of them are built here.
-#include <libdeflate.h>
-
-#include <bit>
-#include <filesystem>
 #include <sstream>
 
 #include "base/files.h"
-#include "base/packing.h"
 #include "frame/handles.h"
 #include "host.h"
 #include "kernel/formats/described/described.h"
 #include "kernel/formats/file_information.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/incremental_load.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/write.h"
-#include "kernel/model/items.h"
-#include "kernel/model/place.h"
 
 namespace kvn::kernel {
 namespace {
 
 using std::string_literals::operator""s;
 
-template <class... Numbers>
-std::string Bytes(Numbers... numbers) {
-  std::string bytes;
-  (bytes.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
-  return bytes;
-}
-std::string Wide(std::string_view text) {
-  std::string bytes;
-  for (const char c : text) bytes += Bytes(static_cast<char16_t>(c));
-  return bytes + Bytes(char16_t{});
-}
-// Something with its size in front.
-std::string Sized(const std::string& bytes) { return Bytes(static_cast<uint32_t>(bytes.size())) + bytes; }
-
-// Solid balls around the origin: bodies with their outer and inner region, whose shells share the one face.
-std::string Balls(const std::vector<std::string>& radii) {
-  std::string text = "T51 : TRANSMIT FILE created by modeller version 130000017 SCH_1300000_130060 ";
-  for (size_t i = 0; i < radii.size(); ++i) {
-    const auto n = [&](int node) { return " " + std::to_string(7 * i + node); };
-    text += "12" + n(1) + " 7 0 0 0 0 0 0 1000 1e-8 0 0 0 1 0 1 1" + n(4) + n(7) + " 0 0" + n(2) + " 0 0 " +  //
-            "19" + n(2) + " 1 0" + n(1) + n(3) + " 0" + n(4) + " V" +                                         //
-            "19" + n(3) + " 2 0" + n(1) + " 0" + n(2) + n(5) + " S" +                                         //
-            "13" + n(4) + " 3 0" + n(1) + " 0 0 0 0" + n(2) + n(6) + " " +                                    //
-            "13" + n(5) + " 4 0" + n(1) + " 0" + n(6) + " 0 0" + n(3) + " 0 " +                               //
-            "14" + n(6) + " 5 0 ?0 0 0" + n(5) + n(7) + " +0 0 0 0" + n(4) + " " +                            //
-            "53" + n(7) + " 6 0" + n(1) + " 0 0 0 +0 0 0 " + radii[i] + " 0 0 1 1 0 0 ";
-  }
-  return text + "1 0 ";
-}
-
-// Streams by their paths, with one folder at most. All of them are small enough to share sectors.
-std::string CompoundFile(const std::vector<std::pair<std::string, std::string>>& streams) {
-  constexpr size_t kSector = 512, kPiece = 64;
-  constexpr uint32_t kNone = 0xFFFFFFFF, kEnd = 0xFFFFFFFE, kTable = 0xFFFFFFFD;
-  std::string shared, entries, table, small_table;
-  const auto entry = [](const std::string& name, char kind, uint32_t next, uint32_t child, uint32_t first,
-                        size_t size) {
-    std::string text = Wide(name);
-    const auto length = static_cast<uint16_t>(text.size());
-    text.resize(64);
-    return text + Bytes(length, kind, char{1}, kNone, next, child) + std::string(36, '\0') +
-           Bytes(first, static_cast<uint64_t>(size));
-  };
-  uint32_t next = 1;
-  for (const auto& [path, content] : streams) {
-    const size_t slash = path.find('/');
-    const bool is_last = &path == &streams.back().first;
-    const uint32_t after = next + (slash == path.npos ? 1 : 2);
-    if (slash != path.npos) entries += entry(path.substr(0, slash), 1, is_last ? kNone : after, next + 1, 0, 0);
-    const auto first = static_cast<uint32_t>(shared.size() / kPiece);
-    entries +=
-        entry(path.substr(slash + 1), 2, slash != path.npos || is_last ? kNone : after, kNone, first, content.size());
-    shared += content;
-    shared.resize((shared.size() + kPiece - 1) / kPiece * kPiece);
-    for (auto piece = first + 1; piece < shared.size() / kPiece; ++piece) small_table += Bytes(piece);
-    small_table += Bytes(kEnd);
-    next = after;
-  }
-  const auto sectors = [&](std::string& bytes) {  // at the end of the file, each pointing at the next one
-    bytes.resize((bytes.size() + kSector - 1) / kSector * kSector, '\xFF');
-    const auto first = static_cast<uint32_t>(table.size() / 4);
-    for (size_t i = 1; i < bytes.size() / kSector; ++i) table += Bytes(static_cast<uint32_t>(first + i));
-    table += Bytes(kEnd);
-    return first;
-  };
-  table = Bytes(kTable);
-  const size_t shared_size = shared.size();
-  const uint32_t shared_at = sectors(shared), small_at = sectors(small_table);
-  entries = entry("Root Entry", 5, kNone, 1, shared_at, shared_size) + entries;
-  const uint32_t entries_at = sectors(entries);
-  table.resize(kSector, '\xFF');
-  std::string header = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + std::string(16, '\0') +
-                       Bytes(uint16_t{62}, uint16_t{3}, uint16_t{0xFFFE}, uint16_t{9}, uint16_t{6}) +
-                       std::string(10, '\0') + Bytes(1u, entries_at, 0u, 4096u, small_at, 1u, kEnd, 0u, 0u);
-  header.resize(kSector, '\xFF');
-  return header + table + shared + small_table + entries;
-}
-
-class ContainersTest : public testing::Test {
- protected:
-  void SetUp() override {
-    test::api.KVNDllInitialize(KVN_MAJOR_VERSION, KVN_MINOR_VERSION);
-    std::filesystem::create_directory(folder_);
-  }
-  void TearDown() override {
-    std::filesystem::remove_all(folder_);
-    test::api.KVNDllTerminate();
-  }
-
-  std::string Write(const std::string& name, const std::string& content) const {
-    EXPECT_TRUE(WriteFile(folder_ + name, content));
-    return folder_ + name;
-  }
-  LoadedModel Read(const std::string& path) const { return Load(Source::File(path), options_); }
-
-  // Where balls stand and how big they are, in millimetres: "100 0 0 r10".
-  static std::vector<std::string> Seen(const LoadedModel& loaded) {
-    std::vector<std::string> balls;
-    if (!loaded.model) return balls;
-    ForEachItem(*loaded.model, [&](RepresentationItem& item, const Place& place) {
-      const Box box = place.placement.TransformBox(BoxOf(item));
-      const auto text = [&](double value) { return std::to_string(std::lround(value * loaded.model->unit)); };
-      const Vec3 at = (box.min + box.max) * 0.5;
-      balls.push_back(text(at.x) + " " + text(at.y) + " " + text(at.z) + " r" + text((box.max.x - box.min.x) / 2));
-    });
-    return balls;
-  }
-
-  LoadOptions options_;
-  const std::string folder_ = TemporaryPath("") + "/";
-};
+using ContainersTest = MadeFilesTest;
 
 TEST_F(ContainersTest, SolidEdge) {
   const std::string part = Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})}}));
@@ -142,37 +25,18 @@ TEST_F(ContainersTest, SolidEdge) {
 
   const auto use = [](const std::string& name, double x) {
     std::string place;
-    for (int i = 0; i < 16; ++i) place += Bytes(i == 12 ? x : i % 5 == 0 ? 1. : 0.);
-    return place + std::string(48, '\0') + Sized(Sized(Wide(name)));
+    for (int i = 0; i < 16; ++i) place += BytesOf(i == 12 ? x : i % 5 == 0 ? 1. : 0.);
+    return place + std::string(48, '\0') + Sized(Sized(Wide(name + '\0')));
   };
   const std::string file = std::string(18, '\0') + Sized("C:\\parts\\BALL.PAR\0"s) +
-                           Bytes(uint16_t{}, uint16_t{0xDEAD}) + std::string(20, '\0') + Sized("");
-  const std::string attachments = std::string(20, '\0') + Bytes(1u, 2u) + std::string(20, '\0') + file + Bytes(0u, 2u) +
-                                  std::string(12, '\0') + use("left", 0) + use("right", 0.1);
+                           BytesOf(uint16_t{}, uint16_t{0xDEAD}) + std::string(20, '\0') + Sized("");
+  const std::string attachments = std::string(20, '\0') + BytesOf(1u, 2u) + std::string(20, '\0') + file +
+                                  BytesOf(0u, 2u) + std::string(12, '\0') + use("left", 0) + use("right", 0.1);
   const LoadedModel assembly =
       Read(Write("two.asm", CompoundFile({{"Attachments", attachments}, {"PSMroots", "roots"}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r10"));
   EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("two", " left", " right"));
-}
-
-// The container since 2015, whose streams have turned names.
-std::string SolidWorksFile(const std::vector<std::pair<std::string, std::string>>& streams) {
-  std::string file = "\1\2\3\4\0\0\0\4"s;
-  for (auto [name, content] : streams) {
-    for (char& c : name) c = static_cast<char>(std::rotr(static_cast<uint8_t>(c), 4));
-    const std::string packed = PackDeflated(content);
-    file += "\5\6\7\7\x14\0\6\0\x08\0"s + std::string(4, '\0') +
-            Bytes(libdeflate_crc32(0, content.data(), content.size()), static_cast<uint32_t>(packed.size()),
-                  static_cast<uint32_t>(content.size()), static_cast<uint16_t>(name.size()), uint16_t{}) +
-            name + packed;
-  }
-  return file;
-}
-
-std::string SolidWorksBalls(const std::vector<std::string>& radii) {
-  return "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99" + Bytes(0u) +
-         Sized(PackZlib(Balls(radii))) + Bytes(0u, 0u);
 }
 
 // A small ball and, a bit away, a large one: configurations of the same part.
@@ -191,8 +55,8 @@ std::string SolidWorksAssembly() {
 
 TEST_F(ContainersTest, SolidWorks) {
   // The poles of a ball and their normals. The other body was hidden.
-  const std::string list = Bytes(12u, 100u, 2u, 2u);
-  const std::string drawn = list + Bytes(0.f, 0.f, 0.02f, 0.f, 0.f, -0.02f) + list + std::string(24, '\0');
+  const std::string list = BytesOf(12u, 100u, 2u, 2u);
+  const std::string drawn = list + BytesOf(0.f, 0.f, 0.02f, 0.f, 0.f, -0.02f) + list + std::string(24, '\0');
   const std::string part = Write(
       "ball.sldprt", SolidWorksFile({{"swXmlContents/Features",
                                       "<a><swConfiguration swID='0' swName='Small'/>"
@@ -315,43 +179,8 @@ TEST_F(ContainersTest, DescriptionsInXmlBringAllOfASolidWorksAssembly) {
   }
 }
 
-// A directory and the streams behind it.
-std::string NxFile(const std::vector<std::pair<std::string, std::string>>& streams) {
-  constexpr size_t kBefore = 16;
-  size_t at = kBefore;
-  for (const auto& [name, content] : streams) at += 26 + name.size();
-  std::string directory, contents;
-  for (const auto& [name, content] : streams) {
-    directory += Sized("/Root/" + name) + Bytes(uint64_t{at + contents.size()}, uint64_t{content.size()});
-    contents += content;
-  }
-  std::string file = "SPLMSSTR";
-  file.resize(kBefore);
-  return file + directory + contents;
-}
-
-// Objects by their numbers, behind the table that tells their places.
-std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects) {
-  const std::string start = "OM" + std::string(17, '\0') + Sized("system") + Sized("file");
-  const auto count = static_cast<uint32_t>(objects.size());
-  std::string places, numbers, contents;
-  for (const auto& [number, content] : objects) {
-    places += Bytes(static_cast<uint32_t>(start.size() + 8 + 8 * count + contents.size()));
-    numbers += Bytes(number);
-    contents += content;
-  }
-  return start + Bytes(count) + places + Bytes(count) + numbers + contents;
-}
-
-// The stream that has the bodies.
-std::string NxModel(const std::vector<std::string>& radii) {
-  const std::string packed = PackZlib(Balls(radii));
-  return Bytes(1u, 1u, 0u, 0u, 10u, 28u, 0u, 0x80000000u, static_cast<uint32_t>(packed.size()), 37u, 4u) +
-         std::string(17, '\0') + packed;
-}
-
 TEST_F(ContainersTest, Nx) {
-  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxModel({"0.01"})}}));
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
 
   // Two objects, the second of which has the components, and a third one with their places: only the second component
   // has one. Inches, where the mask says so.
@@ -364,9 +193,9 @@ TEST_F(ContainersTest, Nx) {
     const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
     return NxObjects({{1, root}, {3, components}, {4, places}});
   };
-  const std::string references = "EXTREFSTREAM" + Bytes(3u, 59u, '\2', 1u, 7u, 33u) + Bytes(1u, '\0') + "\2\1"s +
-                                 Bytes(0u, 1u, 1u, 1u) + "\1\1\1"s + Bytes(2u) + Bytes(uint16_t{8}) + "ball.prt" +
-                                 Bytes(uint16_t{2}) + "D:";
+  const std::string references = "EXTREFSTREAM" + BytesOf(3u, 59u, '\2', 1u, 7u, 33u) + BytesOf(1u, '\0') + "\2\1"s +
+                                 BytesOf(0u, 1u, 1u, 1u) + "\1\1\1"s + BytesOf(2u) + BytesOf(uint16_t{8}) + "ball.prt" +
+                                 BytesOf(uint16_t{2}) + "D:";
   for (const bool in_inches : {false, true}) {
     const LoadedModel assembly = Read(Write("two.prt", NxFile({{"FastLoad/Structure", structure(in_inches)},
                                                                {"FastLoad/ExternalReferences", references}})));
@@ -406,23 +235,13 @@ TEST_F(ContainersTest, NxColors) {
   EXPECT_EQ(colors.Of(9), std::nullopt);
 }
 
-std::string Properties(const std::vector<std::pair<uint32_t, std::string>>& values) {
-  std::string places, data;
-  for (const auto& [number, value] : values) {
-    places += Bytes(number, static_cast<uint32_t>(8 + 8 * values.size() + data.size()));
-    data += value;
-  }
-  return std::string(24, '\0') + Bytes(1u) + std::string(16, '\0') + Bytes(48u, 0u) +
-         Bytes(static_cast<uint32_t>(values.size())) + places + data;
-}
-
 // Programs that chose the same container are told apart by what is in it.
 TEST_F(ContainersTest, SayWhoseTheyAre) {
   const auto text = [](const std::string& value) {
-    return Bytes(31u, static_cast<uint32_t>(value.size() + 1)) + Wide(value);
+    return BytesOf(31u, static_cast<uint32_t>(value.size() + 1)) + Wide(value + '\0');
   };
-  const std::string time = Bytes(64u, 133'486'382'450'000'000u);
-  const std::string summary = Properties({{13, time}, {18, text("Solid Edge")}});
+  const std::string time = BytesOf(64u, 133'486'382'450'000'000u);
+  const std::string summary = PropertySet({{13, time}, {18, text("Solid Edge")}});
   const struct {
     std::string_view family;
     std::string content;
@@ -430,14 +249,14 @@ TEST_F(ContainersTest, SayWhoseTheyAre) {
   } cases[] = {
       {"SE",
        CompoundFile({{"PSMroots", "roots"},
-                     {"BuildVersions", Bytes(0xDC000D04, 0xDE000084)},
+                     {"BuildVersions", BytesOf(0xDC000D04, 0xDE000084)},
                      {"\5SummaryInformation", summary}}),
        {"Solid Edge", "Solid Edge", "222.00.00.132", "2024-01-02T03:04:05"}},
       {"INV",
        CompoundFile(
            {{"RSeStorage/RSeDb", "-"},
-            {"\5a", Properties({{255, text("Design Tracking Properties")}, {67, text("2021 (Build 250183000)")}})},
-            {"\5b", Properties({{255, text("Design Tracking Control")}, {17, time}})}}),
+            {"\5a", PropertySet({{255, text("Design Tracking Properties")}, {67, text("2021 (Build 250183000)")}})},
+            {"\5b", PropertySet({{255, text("Design Tracking Control")}, {17, time}})}}),
        {"Inventor", "Inventor", "2021 (Build 250183000)", "2024-01-02T03:04:05"}},
       {"SLW",
        CompoundFile({{"Contents/Config-0", "-"}, {"_MO_VERSION_6000/History", "-"}, {"\5SummaryInformation", summary}}),
@@ -488,9 +307,9 @@ std::string NxMesh(double x, double radius) {
 // Two of three bodies were steps on the way, and one that is shown exists as a mesh only.
 TEST_F(ContainersTest, NxPartsShowWhatHasAMesh) {
   const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
-  const std::string meshes = Bytes(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
   const LoadedModel part =
-      Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxModel({"0.03", "0.01", "0.05"}) + NxPalette()},
+      Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + NxPalette()},
                                      {"FastLoad/RMFastLoad", NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}})},
                                      {"FastLoad/JT", meshes}})));
   ASSERT_EQ(part.status, ReadStatus::Read);
