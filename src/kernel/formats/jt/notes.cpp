@@ -100,15 +100,13 @@ class Builder {
   Builder(const Pmi& pmi, const LoadOptions& options, double unit) : pmi_(pmi), options_(options), unit_(unit) {}
 
   Notes Build() {
-    std::vector<Ref<AnnotationEntity>> items;  // by sketch
     for (const Sketch& sketch : pmi_.sketches) {
-      items.emplace_back();
+      notes_.items.emplace_back();
       if (sketch.subject == Subject::CoordinateSystem || sketch.subject == Subject::ReferenceGeometry)
         AddConstruction(sketch);
-      else if (const Ref<Markup> markup = MarkupOf(sketch)) items.back() = ItemOf(*markup);
-      if (items.back()) notes_.annotations.push_back(items.back());
+      else if (const Ref<Markup> markup = MarkupOf(sketch)) notes_.items.back() = ItemOf(*markup);
     }
-    for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view, items));
+    for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view));
     return std::move(notes_);
   }
 
@@ -264,7 +262,7 @@ class Builder {
 
   // --- views
 
-  Ref<View> ViewOf(const SavedView& saved, const std::vector<Ref<AnnotationEntity>>& items) const {
+  Ref<View> ViewOf(const SavedView& saved) const {
     auto view = Make<View>();
     std::string name = pmi_.WordsAt(saved.name);
     if (name.size() > 2 && name.starts_with('"') && name.ends_with('"')) name = name.substr(1, name.size() - 2);
@@ -273,7 +271,7 @@ class Builder {
     SceneDisplayParameters& scene = *view->scene_display_parameters;
     scene.camera = CameraOf(saved);
     for (const size_t sketch : saved.sketches) {
-      if (items[sketch]) view->annotations.push_back(items[sketch]);
+      if (notes_.items[sketch]) view->annotations.push_back(notes_.items[sketch]);
       AddCut(pmi_.sketches[sketch].properties, scene);
     }
     view->has_visibility = !view->annotations.empty();

@@ -4,7 +4,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_tree.h"
 #include "kernel/model/items.h"
