@@ -107,6 +107,7 @@ void PaintBodies(const std::vector<LookedMeshes>& looks, const MeshesOf& meshes_
   const bool is_one = std::ranges::all_of(looks, [&](const LookedMeshes& look) { return look.style == style; });
   const auto hidden = std::ranges::count_if(looks, &LookedMeshes::is_hidden);
   for (const TransmittedItem& body : bodies) {
+    if (!Is<BrepModel>(body.item.get())) continue;
     if (is_one && style != Graphics::kNone) body.item->EditGraphics().style = style;
     if (hidden == std::ssize(looks)) SetShow(*body.item, false);
   }
@@ -118,7 +119,7 @@ void PaintBodies(const std::vector<LookedMeshes>& looks, const MeshesOf& meshes_
   if (shown_by.size() == pieces.faces().size()) return PaintByNumber(looks, shown_by, pieces);
   // There are no numbers, or a face was lost.
   if (!is_one) PaintByPlace(looks, meshes_of, bodies);
-  if (is_told && bodies.size() == 1)
+  if (is_told && bodies.size() == 1)  // no doubt whose they are
     std::ranges::move(ItemAttributes(*std::ranges::find_if(looks, tells)->teller),
                       std::back_inserter(bodies[0].item->EditAttributes()));
 }

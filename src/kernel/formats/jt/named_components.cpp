@@ -8,11 +8,13 @@
 namespace kvn::kernel::jt {
 namespace {
 
-const std::string* NameOf(const ProductOccurrence& occurrence) {
-  for (const Ref<Attribute>& attribute : occurrence.attributes())
+// That of the component, and that of what it is made of.
+std::vector<std::string> NamesOf(const ProductOccurrence& occurrence) {
+  std::vector<std::string> names;
+  for (const Ref<Attribute>& attribute : occurrence.InheritedAttributes())
     if (attribute->values.size() == 1 && TextOf(attribute->title) == kNameKey)
-      if (const auto* const name = std::get_if<std::string>(&attribute->values[0].value)) return name;
-  return occurrence.prototype() ? NameOf(*occurrence.prototype()) : nullptr;
+      if (const auto* const name = std::get_if<std::string>(&attribute->values[0].value)) names.push_back(*name);
+  return names;
 }
 
 }  // namespace
@@ -20,7 +22,7 @@ const std::string* NameOf(const ProductOccurrence& occurrence) {
 // Some files have the names of all on the way, others that of the component alone.
 std::optional<NamedComponents::Path> NamedComponents::Find(std::string_view name) {
   if (const size_t chain = name.find(kBetweenNames); chain != name.npos) return FollowChain(name.substr(chain));
-  if (const std::string* const own = NameOf(top_); own && *own == name) return Path();
+  if (std::ranges::count(NamesOf(top_), name)) return Path();
   FindAll();
   const auto found = all_.find(std::string(name));
   if (found == all_.end()) return {};
@@ -50,7 +52,7 @@ const NamedComponents::Children& NamedComponents::ChildrenOf(const ProductOccurr
   const auto [known, is_new] = children_.try_emplace(&occurrence);
   if (!is_new) return known->second;
   for (const Ref<ProductOccurrence>& child : occurrence.InheritedChildren())
-    if (const std::string* const name = NameOf(*child)) known->second.try_emplace(*name, child.get());
+    for (std::string& name : NamesOf(*child)) known->second.try_emplace(std::move(name), child.get());
   return known->second;
 }
 
@@ -61,7 +63,7 @@ void NamedComponents::FindAll() {
   for (size_t i = 0; i < open.size(); ++i)
     for (const Ref<ProductOccurrence>& child : (open[i] ? *open[i] : top_).InheritedChildren()) {
       if (!fathers_.emplace(child.get(), open[i]).second) continue;
-      if (const std::string* const name = NameOf(*child)) all_.try_emplace(*name, child.get());
+      for (std::string& name : NamesOf(*child)) all_.try_emplace(std::move(name), child.get());
       open.push_back(child.get());
     }
 }

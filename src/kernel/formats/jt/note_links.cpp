@@ -5,8 +5,18 @@
 namespace kvn::kernel::jt {
 
 std::vector<Ref<AnnotationEntity>> NoteLinks::Connect(const std::vector<Ref<AnnotationItem>>& items) {
-  for (size_t i = 0; i < items.size(); ++i)
-    if (items[i]) items[i]->markup->linked_items = LinksTo(pmi_.sketches[i].pieces);
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (!items[i]) continue;
+    Markup& markup = *items[i]->markup;
+    markup.linked_items = LinksTo(pmi_.sketches[i].pieces);
+    for (const size_t other : pmi_.sketches[i].others) {
+      if (!items[other] || other == i) continue;
+      auto link = Make<MarkupLinkedItem>();
+      if (markup.type() == MarkupType::Gdt) link->tags = LinkDatumReference;
+      if (markup.type() == MarkupType::Datum) link->tags = LinkDatumOwner;
+      if (link->SetTarget(items[other]->markup.get())) markup.linked_items.push_back(link);
+    }
+  }
   std::vector<Ref<AnnotationItem>> left = items;
   std::vector<Ref<AnnotationEntity>> sets, all;
   for (const DesignGroup& group : pmi_.groups)

@@ -26,6 +26,8 @@ std::string_view StreamIn(std::string_view content) {
   return content.substr(start);
 }
 
+bool IsWire(const Node& shape) { return shape.type == Type::PolylineSet || shape.type == Type::PointSet; }
+
 void TurnTriangles(SceneMesh& mesh) {
   for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
 }
@@ -131,7 +133,8 @@ Ref<PartDefinition> PartReader::Read(const Node& node) {
 
 // The coarsest meshes tell what is to be known.
 void PartReader::Paint(const Node& node, const std::vector<TransmittedItem>& bodies, const NumberedPieces& pieces) {
-  const std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
+  std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
+  std::erase_if(shapes, [](const Shape& shape) { return IsWire(*shape.node); });
   std::vector<LookedMeshes> looks;
   for (const Shape& shape : shapes) looks.push_back({looks_.StyleOf(shape.look), shape.is_hidden, shape.teller});
   const auto meshes_of = [&](size_t i) {
@@ -207,8 +210,7 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
   std::map<std::pair<const Node*, bool>, size_t> known;
   std::vector<uint16_t> styles;
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
-    const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
-    if (is_wire ? exact.curves : exact.surfaces) continue;
+    if (IsWire(*shape.node) ? exact.curves : exact.surfaces) continue;
     const auto [place, is_new] = known.try_emplace({shape.item, shape.is_hidden}, items.size());
     if (is_new) items.emplace_back(SceneItem(), shape.teller);
     SceneItem& item = items[place->second].first;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace kvn::kernel::jt {
 namespace {
@@ -71,7 +72,7 @@ class Reader {
       ReadTags();
     }
     for (const Link& link : links_) Connect(link);
-    for (Sketch& sketch : pmi_.sketches) DropRepeated(sketch.pieces);
+    for (Sketch& sketch : pmi_.sketches) DropRepeated(sketch.pieces), DropRepeated(sketch.others);
     for (DesignGroup& group : pmi_.groups) DropRepeated(group.sketches), DropRepeated(group.pieces);
     for (SavedView& view : pmi_.views) DropRepeated(view.sketches);
     return std::move(pmi_);
@@ -115,6 +116,17 @@ class Reader {
     }
   }
 
+  // Kinds are pairs: up to which place in the list of ends, and what. Heads of arrows are filled.
+  static void FillHeads(const std::vector<uint16_t>& kinds, size_t first, Sketch& sketch) {
+    constexpr uint16_t kHead = 1;
+    size_t line = first;
+    for (size_t i = 0; i + 1 < kinds.size(); i += 2)
+      for (; line + 1 < first + kinds[i] && line < sketch.lines.size(); ++line)
+        if (std::vector<Vec3>& points = sketch.lines[line];
+            kinds[i + 1] == kHead && points.size() > 3 && points.front() == points.back())
+          sketch.fillings.push_back(std::exchange(points, {}));
+  }
+
   Vec2 Corner() {
     const float x = in_.F32();
     return {x, in_.F32()};
@@ -133,9 +145,11 @@ class Reader {
       if (sketch.lines.size() > drawn) text.right = text.up = text.origin;
     }
     const std::vector<uint32_t> ends = is_new_ ? in_.List<uint32_t>() : ReadShorts();
-    if (version_ > 4) in_.List<uint16_t>();  // what the lines are for ...
-    if (is_new_) in_.List<uint16_t>();       // ... and how wide
+    const std::vector<uint16_t> kinds = version_ > 4 ? in_.List<uint16_t>() : std::vector<uint16_t>();
+    if (is_new_) in_.List<uint16_t>();  // how wide they are
+    const size_t letters = sketch.lines.size();
     ReadLines(ends, sketch);
+    FillHeads(kinds, letters, sketch);
     return sketch;
   }
 
@@ -322,9 +336,9 @@ class Reader {
     if (rank(other) == 3) ShowIn(other.name.second, one, link.reason);
     else if (rank(other) == 2)
       AddPiece(one.name, {other.name.first == Subject::Edge, static_cast<uint32_t>(other.name.second), other.owner});
-    else if (const std::optional<size_t> sketch = SketchOf(one.name); sketch && rank(other) == 1)
-      if (const size_t group = other.name.second; group < pmi_.groups.size())
-        pmi_.groups[group].sketches.push_back(*sketch);
+    else if (rank(other) == 1) AddToGroup(other.name.second, one.name);
+    else if (const auto sketch = SketchOf(one.name), referred = SketchOf(other.name); sketch && referred)
+      pmi_.sketches[*sketch].others.push_back(*referred);
   }
 
   // Several links may say the same, for different reasons.
@@ -349,6 +363,11 @@ class Reader {
     } else if (const std::optional<size_t> sketch = SketchOf(shown.name)) {
       view.sketches.push_back(*sketch);
     }
+  }
+
+  void AddToGroup(size_t group, const Name& name) {
+    const std::optional<size_t> sketch = SketchOf(name);
+    if (sketch && group < pmi_.groups.size()) pmi_.groups[group].sketches.push_back(*sketch);
   }
 
   void AddPiece(const Name& name, const Piece& piece) {

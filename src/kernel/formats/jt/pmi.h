@@ -52,10 +52,11 @@ struct Sketch {
   int32_t name = -1;
   std::optional<Placement> plane = {};
   std::vector<Text> texts = {};
-  std::vector<std::vector<Vec3>> lines = {};
+  std::vector<std::vector<Vec3>> lines = {}, fillings = {};  // these close
   std::array<Vec3, 4> vectors = {};  // of points to weld and to measure: where, and directions there
   PmiProperties properties = {};
-  std::vector<Piece> pieces = {};  // that it is about
+  std::vector<Piece> pieces = {};   // that it is about
+  std::vector<size_t> others = {};  // sketches that it refers to, such as its datums
 };
 
 // Annotations and pieces of parts that belong together.

@@ -12,6 +12,7 @@
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
 
@@ -68,6 +69,8 @@ class TreeReader {
     std::vector<uint32_t> children;
     for (const uint32_t child : jt::ShownChildren(graph_, node, options_.jt))
       if (graph_.At(child).has_products) children.push_back(child);
+    if (IsPartInPieces(node))
+      if (const Ref<ProductOccurrence> whole = Joined(node, children)) return whole;
     Ref<PartDefinition> part = node.type == jt::Type::Instance ? nullptr : parts_.Read(node);
     // An instance is its only child at a place, a node without a name what stands above it, and a group nothing at all.
     const bool is_wrapped = children.size() == 1 && !part &&
@@ -81,6 +84,38 @@ class TreeReader {
       occurrence->part = std::move(part);
       for (const uint32_t child : children) occurrence->AddChild(Used(child).get());
     }
+    Describe(node, *occurrence);
+    return occurrence;
+  }
+
+  // See part_plan.h.
+  static bool IsPartInPieces(const Node& node) {
+    return std::ranges::count(node.properties, jt::kPiecesKey, &jt::Property::key) > 0;
+  }
+
+  // Null for pieces that others show too.
+  Ref<ProductOccurrence> Joined(const Node& node, const std::vector<uint32_t>& pieces) {
+    const auto is_whole = [&](uint32_t id) {
+      return graph_.At(id).uses == 1 && occurrences_.at(id)->children().empty();
+    };
+    if (pieces.empty() || !std::ranges::all_of(pieces, is_whole)) return nullptr;
+    auto occurrence = Make<ProductOccurrence>();
+    occurrence->part = Make<PartDefinition>();
+    jt::NumberedPieces numbers;
+    for (const uint32_t id : pieces) {
+      const ProductOccurrence& piece = *occurrences_.at(id);
+      if (!piece.part) continue;
+      const Matrix4x4 place = piece.location ? piece.location->ToMatrix() : Matrix4x4();
+      for (const Ref<RepresentationItem>& item : piece.part->items) {
+        const Transformation* const own = LocationOf(*item);
+        if (!place.IsIdentity())
+          static_cast<void>(item->SetCoordinateSystem(
+              Make<CoordinateSystem>(MakeTransformation(own ? own->ToMatrix() * place : place)).get()));
+        occurrence->part->items.push_back(item);
+      }
+      numbers.Append(std::move(parts_.PiecesOf(*piece.part)));
+    }
+    parts_.PiecesOf(*occurrence->part) = std::move(numbers);
     Describe(node, *occurrence);
     return occurrence;
   }
