@@ -27,8 +27,11 @@
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <gp_Circ.hxx>
 
+#include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/parasolid.h"
@@ -342,6 +345,47 @@ TEST(ParasolidWriteTest, PartsKeepTheirBodiesAndAllNames) {
   ASSERT_THAT(NamesBelow(*whole->roots[0]), ElementsAre("frame", " bracket", " plate"));
   EXPECT_THAT(NamesOfBodies(Child(*whole->roots[0], 0)), ElementsAre("left", "", "right"));
   EXPECT_THAT(NamesOfBodies(Child(*whole->roots[0], 1)), ElementsAre("body"));
+}
+
+// Buildings stand in national grids.
+TEST(ParasolidWriteTest, BodiesFarAwayKeepTheirPlace) {
+  constexpr double kFar = 4e9;
+  for (const size_t count : {1, 2}) {
+    std::vector<Ref<RepresentationItem>> items{NamedBox("far", kFar)};
+    if (count == 2) items.push_back(NamedBox("near", 1));
+    const Ref<ModelFile> model = ReadAgain(NamedPart("house", items));
+    EXPECT_THAT(NamesBelow(*model->roots.at(0)), ElementsAre("house"));
+    const PartDefinition& part = *model->roots[0]->InheritedPart();
+    ASSERT_EQ(part.items.size(), count);
+    EXPECT_EQ(BoxOf(*part.items[0]).min, (Vec3{kFar, 0, 0}));
+    EXPECT_NEAR(BoxOf(*part.items.back()).min.x, count == 2 ? 1 : kFar, 1e-6);
+  }
+}
+
+// Three faces meet at the edges of a wall, so that one side of that seems to look out of the solid.
+TEST(ParasolidWriteTest, WallsWithinSolidsLeaveThemWhole) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(Cells(), TopAbs_FACE, faces);
+  const auto solid_of = [&](int left_out) {
+    TopoDS_Shell shell;
+    TopoDS_Solid solid;
+    BRep_Builder builder;
+    builder.MakeShell(shell);
+    builder.MakeSolid(solid);
+    for (int i = 1; i <= faces.Extent(); ++i)
+      if (i != left_out) builder.Add(shell, faces(i));
+    builder.Add(solid, shell);
+    return solid;
+  };
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  const WrittenFile whole(Written(solid_of(0)));
+  whole.Check();
+  EXPECT_EQ(whole.Count(NodeType::Region), 3u);
+  EXPECT_EQ(said, "");
+  WrittenFile(Written(solid_of(1))).Check();
+  EXPECT_THAT(said, testing::HasSubstr("becomes surfaces"));
+  SetReportSink(nullptr);
 }
 
 TEST(ParasolidWriteTest, AttributesAndLayersComeBack) {

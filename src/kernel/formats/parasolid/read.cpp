@@ -41,10 +41,10 @@ class Reader {
     for (const Node& assembly : assemblies) {
       if (named_parts_.contains(assembly.index())) AddBodiesIn(assembly);
       else AddInstances(assembly);
+      AddConstruction(assembly, *parts_[assembly.index()]);
     }
     if (parts_.empty()) throw ReadFailure{};
     bodies_.ReportLosses();
-    if (options_.read_construction) ReportConstruction();
     AddRoot(title, model);
   }
 
@@ -60,20 +60,19 @@ class Reader {
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
   }
 
-  // Curves, surfaces and points that belong to no face or edge.
-  void ReportConstruction() const {
-    const bool any = std::ranges::any_of(parts_, [&](const auto& part) {
-      const Node entity = file_.At(part.first);
-      return entity.To("surface") || entity.To("curve") || entity.To("point");
-    });
-    if (any) Report(Severity::Warning, "Construction geometry is left out");
-  }
-
   void AddBody(const Node& body) {
     ProductOccurrence& occurrence = *parts_[body.index()];
     occurrence.part = Make<PartDefinition>();
     occurrence.part->set_name(occurrence.name());
     for (TransmittedItem& item : bodies_.ItemsOf(body)) occurrence.part->items.push_back(std::move(item.item));
+    AddConstruction(body, occurrence);
+  }
+
+  void AddConstruction(const Node& part, ProductOccurrence& occurrence) {
+    const Ref<ItemSet> construction = options_.read_construction ? bodies_.ConstructionIn(part) : nullptr;
+    if (!construction) return;
+    if (!occurrence.part) occurrence.part = Make<PartDefinition>();
+    occurrence.part->items.push_back(construction);
   }
 
   // We write parts of several bodies as assemblies, where they are used.
@@ -84,6 +83,10 @@ class Reader {
     for (const Node& instance : file_.Chain(assembly.To("sub_instance"), "next_in_part")) {
       const auto body = parts_.find(instance.To("part").index());
       if (body == parts_.end() || !body->second->part) continue;
+      const Node transform = instance.To("transform");
+      const auto place = transform ? Make<CoordinateSystem>(MakeTransformation(MatrixOf(transform))) : nullptr;
+      for (const Ref<RepresentationItem>& item : body->second->part->items)
+        if (place) static_cast<void>(item->SetCoordinateSystem(place.get()));
       std::ranges::move(body->second->part->items, std::back_inserter(occurrence.part->items));
       body->second->part->items.clear();
       used_.insert(body->first);

@@ -32,16 +32,21 @@ class PartWriter {
  public:
   // With or without names and attributes.
   PartWriter(const ProductTree& tree, double metre, bool has_notes)
-      : tree_(tree), metre_(metre), has_notes_(has_notes), attributes_(nodes_, tree.layers) {}
+      : tree_(tree), metre_(metre), has_notes_(has_notes), attributes_(nodes_, tree.layers) {
+    if (!has_notes) return;
+    for (const Product& product : tree.products)
+      for (const Piece& piece : product.pieces)
+        if (const std::optional<Vec3> place = FarPlaceOf(piece.shape, metre)) far_pieces_[&piece] = *place;
+  }
 
   void Write(ProgressScope& progress) {
     const Product* const only = tree_.roots.size() == 1 ? &tree_.products[tree_.roots[0]] : nullptr;
-    const bool is_part = only && only->uses.empty();
+    const bool is_assembly = only && (!only->uses.empty() || IsFar(*only));
     // The first node stands for all: a body, an assembly, or a block of these.
-    const bool has_block = !only || (is_part && only->pieces.size() > 1);
+    const bool has_block = !only || (!is_assembly && only->pieces.size() > 1);
     const uint32_t block =
         has_block ? nodes_.Add(NodeType::PointerBlock, {}, only ? only->pieces.size() : tree_.roots.size()) : 0;
-    const uint32_t root = only && !is_part ? nodes_.Add(NodeType::Assembly) : 0;
+    const uint32_t root = is_assembly ? nodes_.Add(NodeType::Assembly) : 0;
     std::vector<uint32_t> tops;
     for (const Product& product : tree_.products) {
       if (has_block && &product == only) tops = AddBodies(product, BodyOf::PartOfFile);
@@ -70,14 +75,21 @@ class PartWriter {
 
   // 0 for a part that shows nothing.
   uint32_t AddPart(const Product& product, uint32_t assembly) {
-    if (!product.uses.empty() || product.pieces.size() > 1) return AddAssembly(product, assembly);
+    if (!product.uses.empty() || product.pieces.size() > 1 || IsFar(product)) return AddAssembly(product, assembly);
     return product.pieces.empty() ? 0 : AddBodyOf(product, product.pieces[0], BodyOf::Alone);
+  }
+
+  bool IsFar(const Product& product) const {
+    return std::ranges::any_of(product.pieces, [&](const Piece& piece) { return far_pieces_.contains(&piece); });
   }
 
   std::vector<uint32_t> AddBodies(const Product& product, BodyOf role) {
     std::vector<uint32_t> bodies;
-    for (const Piece& piece : product.pieces)
-      if (const uint32_t body = AddBodyOf(product, piece, role)) bodies.push_back(body);
+    for (const Piece& piece : product.pieces) {
+      const uint32_t body = AddBodyOf(product, piece, role);
+      if (body) bodies.push_back(body);
+      if (const auto far = far_pieces_.find(&piece); body && far != far_pieces_.end()) far_bodies_[body] = far->second;
+    }
     return bodies;
   }
 
@@ -85,14 +97,19 @@ class PartWriter {
   uint32_t AddBodyOf(const Product& product, const Piece& piece, BodyOf role) {
     const uint32_t before = nodes_.Last();
     try {
-      const WrittenBody body = AddBody(nodes_, piece.shape, metre_);
+      const auto far = far_pieces_.find(&piece);
+      gp_Trsf to_origin;
+      if (far != far_pieces_.end()) to_origin.SetTranslation({-far->second.x, -far->second.y, -far->second.z});
+      const TopoDS_Shape shape = piece.shape.Moved(to_origin);
+      const WrittenBody body = AddBody(nodes_, shape, metre_);
       if (has_notes_) Describe(body.node, product, *piece.item, role);
       attributes_.AddLook(body.node, piece.look);
       for (const ProductTree::Face& face : piece.faces)
-        for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape))) attributes_.AddFaceLook(node, face.look);
+        for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape.Moved(to_origin))))
+          attributes_.AddFaceLook(node, face.look);
       attributes_.Finish(body.node);
       nodes_.Set(body.node, {"highest_node_id", nodes_.Identify(before)});
-      CountFaces(body, piece.shape);
+      CountFaces(body, shape);
       return body.node;
     } catch (const GeometryError& error) {
       nodes_.Forget(before);
@@ -158,7 +175,11 @@ class PartWriter {
       else nodes_.Set(assembly, {"sub_instance", instance});
       return last = instance;
     };
-    for (const uint32_t body : bodies) add(body);
+    for (const uint32_t body : bodies) {
+      const uint32_t instance = add(body);
+      if (const auto far = far_bodies_.find(body); far != far_bodies_.end())
+        nodes_.Set(instance, {"transform", AddTransform(Matrix4x4(Placement{far->second}), instance)});
+    }
     for (const Use& use : product.uses) {
       if (!is_there(use)) continue;
       const uint32_t instance = add(parts_[use.product]);
@@ -204,6 +225,8 @@ class PartWriter {
   const ProductTree& tree_;
   const double metre_;
   const bool has_notes_;
+  std::unordered_map<const Piece*, Vec3> far_pieces_;  // which assemblies place there: the format wants bodies near 0
+  std::unordered_map<uint32_t, Vec3> far_bodies_;      // that were made of them
   WrittenNodes nodes_;
   WrittenAttributes attributes_;
   std::vector<uint32_t> parts_;               // by product; 0 for one that shows nothing
