@@ -47,7 +47,7 @@ std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit);
 constexpr FormatModule kParasolidModule{.recognises = IsParasolid,
                                         .read = ReadParasolid,
                                         .write = WriteParasolid,
-                                        .written = Format::Lines | Format::Hidden,
+                                        .written = Format::Lines | Format::Hidden | Format::Attributes,
                                         .describe = DescribeParasolid};
 
 }  // namespace kvn::kernel
