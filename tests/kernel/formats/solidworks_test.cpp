@@ -4,6 +4,7 @@
 #include "kernel/formats/described/described.h"
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/model/unloading.h"
 
 namespace kvn::kernel {
 namespace {
@@ -51,9 +52,8 @@ TEST_F(SolidWorksTest, Configurations) {
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }
 
-// Parts that no other assembly has. One that can't be read is missing, and costs nothing else.
-TEST_F(SolidWorksTest, FilesWithinAssemblies) {
-  const std::string ball = SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}});
+// Parts that no other assembly has: two balls, twice, and one that can't be read.
+std::string AssemblyWithPartsWithin() {
   const std::string tree =
       "<a><swFile id='f' swPath='D:\\Ball^all.SLDPRT' swDocType='PART'/><swFile id='g' swPath='D:\\Bad^all.SLDPRT' "
       "swDocType='PART'/><swFile id='h' swPath='D:\\two.SLDASM' swDocType='ASSEMBLY'/>"
@@ -65,16 +65,41 @@ TEST_F(SolidWorksTest, FilesWithinAssemblies) {
       "swTransform='1 0 0 0 0 1 0 0 0 0 1 0 0.1 0 0 1'/></swModel>"
       "<swModel id='ball' swFileRef='f'/><swModel id='bad' swFileRef='g'/>"
       "<swConfiguration swID='0' swName='Default' swModelRef='all'/></a>";
-  const LoadedModel assembly = Read(Write("all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree},
-                                                                        {"VirtualComp/Ball", ball},
-                                                                        {"VirtualComp/Bad", "no file"}})));
+  return SolidWorksFile(
+      {{"swXmlContents/COMPINSTANCETREE", tree},
+       {"VirtualComp/Ball", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}})},
+       {"VirtualComp/Bad", "no file"}});
+}
+const auto kAllBalls = testing::ElementsAre("0 0 0 r10", "100 0 0 r10", "0 1000 0 r10", "100 1000 0 r10");
+
+TEST_F(SolidWorksTest, FilesWithinAssemblies) {
+  const LoadedModel assembly = Read(Write("all.sldasm", AssemblyWithPartsWithin()));
   EXPECT_EQ(assembly.status, ReadStatus::MissingComponents);
-  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r10", "0 1000 0 r10", "100 1000 0 r10"));
+  EXPECT_THAT(Seen(assembly), kAllBalls);
   const ProductOccurrence& root = *assembly.model->roots.at(0);
   EXPECT_THAT(NamesBelow(root), testing::ElementsAre("all", " two-1", "  Ball-1", "  Ball-2", " two-2", "  Ball-1",
                                                      "  Ball-2", " Bad-1"));
   EXPECT_EQ(Child(root, 0).information()->original_file, "D:\\two.SLDASM");
   EXPECT_EQ(Child(root, 2).MissingFile(), "D:\\Bad^all.SLDPRT");
+}
+
+// One by one, as hosts look at them. They share what they show.
+TEST_F(SolidWorksTest, FilesWithinAssembliesComeAndGo) {
+  const std::string path = Write("all.sldasm", AssemblyWithPartsWithin());
+  const LoadedModel loaded = LoadTree(Source::File(path), options_);
+  EXPECT_THAT(Seen(loaded), testing::IsEmpty());
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  std::vector<ProductOccurrence*> balls;
+  for (const int assembly : {0, 1})
+    for (const int ball : {0, 1}) balls.push_back(&Child(Child(root, assembly), ball));
+  for (int i = 0; i < 2; ++i) {
+    for (ProductOccurrence* const ball : balls)
+      EXPECT_EQ(LoadContent(Source::File(path), options_, *loaded.model, {{ball}}), ReadStatus::Read);
+    EXPECT_THAT(Seen(loaded), kAllBalls);
+    EXPECT_EQ(loaded.model->Parts().size(), 1u);
+    DropContent(*loaded.model, balls);
+    EXPECT_EQ(loaded.model->Parts().size(), 0u);
+  }
 }
 
 // Files have streams that belong to no configuration, and configurations without any.
