@@ -25,17 +25,20 @@ std::string SolidWorksAssembly() {
                           "</swModel><swConfiguration swID='0' swName='Default' swModelRef='o'/></a>"}});
 }
 
-TEST_F(SolidWorksTest, Configurations) {
-  // The poles of a ball and their normals. The other body was hidden.
+// The mesh of a ball: its poles and their normals.
+std::string DrawnBall(float radius) {
   const std::string list = BytesOf(12u, 100u, 2u, 2u);
-  const std::string drawn = list + BytesOf(0.f, 0.f, 0.02f, 0.f, 0.f, -0.02f) + list + std::string(24, '\0');
+  return list + BytesOf(0.f, 0.f, radius, 0.f, 0.f, -radius) + list + std::string(24, '\0');
+}
+
+TEST_F(SolidWorksTest, Configurations) {
   const std::string part = Write(
       "ball.sldprt", SolidWorksFile({{"swXmlContents/Features",
                                       "<a><swConfiguration swID='0' swName='Small'/>"
                                       "<swConfiguration swID='2' swName='Large' swMostRecentConfiguration='YES'/></a>"},
                                      {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
                                      {"Contents/Config-2-Partition", SolidWorksBalls({"0.02", "0.03"})},
-                                     {"Contents/DisplayLists", drawn}}));
+                                     {"Contents/DisplayLists", DrawnBall(0.02f)}}));
   const LoadedModel open = Read(part);
   EXPECT_EQ(open.status, ReadStatus::SeveralModels);
   EXPECT_THAT(NamesBelow(*open.model->roots.at(0)), testing::ElementsAre("ball", " Small", " Large"));
@@ -50,6 +53,52 @@ TEST_F(SolidWorksTest, Configurations) {
   const LoadedModel assembly = Read(Write("two.sldasm", SolidWorksAssembly()));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
+}
+
+// The third one was hidden.
+TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
+  const auto name = [](const std::string& text) {
+    return BytesOf(1u, 6u, 0u, 1u, 0u) + "\xFF\xFE\xFF" + static_cast<char>(text.size()) + Wide(text);
+  };
+  const LoadedModel part = Read(
+      Write("balls.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01", "0.02", "0.03"})},
+                                            {"Contents/DisplayLists", "-" + DrawnBall(0.02f) + name("Large") + "-" +
+                                                                          DrawnBall(0.01f) + name("Small")}})));
+  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10", "0 0 0 r20"));
+  const auto& items = part.model->roots.at(0)->part->items;
+  EXPECT_EQ(items.at(0)->name(), "Small");
+  EXPECT_EQ(items.at(1)->name(), "Large");
+}
+
+// Components have the properties of their configuration, and of their file what that leaves open.
+TEST_F(SolidWorksTest, PropertiesOfComponents) {
+  const auto property = [](const std::string& name, const std::string& value) {
+    return "<property name='" + name + "'><lpstr>" + value + "</lpstr></property>";
+  };
+  Write("ball.sldprt",
+        SolidWorksFile({{"swXmlContents/Features", "<a><swConfiguration swID='2' swName='Large'/></a>"},
+                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})},
+                        {"docProps/Config-2-Properties.xml", "<a>" + property("Number", "B-2") + "</a>"},
+                        {"docProps/custom.xml", "<a>" + property("NUMBER", "B") + property("Vendor", "me") +
+                                                    property("Price", " ") + "</a>"}}));
+  const LoadedModel assembly = Read(Write(
+      "one.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE",
+                                     "<a><swFile id='f' swPath='D:\\Ball.SLDPRT' swDocType='PART'/><swModel id='o'>"
+                                     "<swReference swName='Ball' swReferenceNumber='1' swID='21' swModelRef='m' "
+                                     "swFlexible='YES' swExcludeFromBOM='YES'/></swModel>"
+                                     "<swModel id='m' swFileRef='f' swConfigurationId='2' swConfigurationName='Large'/>"
+                                     "<swConfiguration swID='0' swName='Default' swModelRef='o'/></a>"}})));
+  const ProductOccurrence& ball = Child(*assembly.model->roots.at(0), 0);
+  std::vector<std::string> told;
+  for (const Ref<Attribute>& attribute : ball.InheritedAttributes())
+    told.push_back(TextOf(attribute->title) + ": " + std::get<std::string>(attribute->values.at(0).value));
+  EXPECT_THAT(told, testing::ElementsAre("Exclude from BOM: Yes", "SW-Configuration Name: Large", "Number: B-2",
+                                         "SW-File Name: ball", "Vendor: me"));
+  EXPECT_TRUE(ball.flags & ProductFlexible);
+  const auto* const information = ball.information()->Specific<SolidWorksInformation>();
+  ASSERT_TRUE(information);
+  EXPECT_EQ(information->node, "21");
+  EXPECT_EQ(information->configuration, 2);
 }
 
 // Parts that no other assembly has: two balls, twice, and one that can't be read.
