@@ -42,8 +42,7 @@ class Loader {
   LoadedModel Read(const Source& source, const std::optional<std::string>& entry = {}) {
     LoadedModel loaded = ReadAlone(source, entry);
     if (!loaded.model) return loaded;
-    if (only_tree_)
-      for (const auto& root : loaded.model->roots) DropContent(*root);
+    if (only_tree_) DropContent(*loaded.model);
     if (!LoadComponents(*loaded.model) && loaded.status == ReadStatus::Read)
       loaded.status = ReadStatus::MissingComponents;
     return loaded;
