@@ -1,9 +1,11 @@
+#include <BRep_Tool.hxx>
 #include <Standard_Failure.hxx>
 #include <functional>
 
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/bodies/body_finisher.h"
 #include "kernel/formats/acis/acis.h"
 #include "kernel/formats/acis/write_body.h"
 #include "kernel/formats/write.h"
@@ -34,27 +36,36 @@ class SatWriter {
     for (int i = 0; i < bodies; ++i) Append(InItsRoom("body $-1 $-1 $-1 $-1 #"));
   }
 
-  // False for one that can't be written, and stays empty.
-  bool Add(const RepresentationItem& item, const Place& place, const std::string& name) {
+  // One that can't be written stays empty.
+  void Add(const RepresentationItem& item, const Place& place, const std::string& name) {
     const int body = bodies_++;
     try {
       if (const auto piece = ProductTree::PieceOf(item, place.placement, place.appearance)) {
         put_(begin_ + body * kRoom, InItsRoom(acis::WriteBody(*piece, name, body, records_)));
         Append(records_.Take());
-        return true;
+        rough_ += BRep_Tool::MaxTolerance(piece->shape, TopAbs_EDGE) > kRough * SizeOf(piece->shape);
+        return;
       }
     } catch (const GeometryError&) {
     } catch (const Standard_Failure& failure) {
       ThrowIfOutOfMemory(failure);
     }
     records_.Drop();
-    return false;
+    ++lost_;
   }
 
-  void Finish() { Append("End-of-ACIS-data\n"); }
+  void Finish() {
+    if (lost_ > 0) Report(Severity::Warning, std::to_string(lost_) + " items can't be written");
+    if (lost_ == bodies_) throw WriteFailure{};
+    if (rough_ > 0)
+      Report(Severity::Warning, "The format has no tolerances: edges of " + std::to_string(rough_) +
+                                    " bodies lie beside their faces, and programs may change these");
+    Append("End-of-ACIS-data\n");
+  }
 
  private:
   static constexpr size_t kRoom = 48;
+  static constexpr double kRough = 1e-3;  // as a part of the body
 
   static std::string InItsRoom(std::string record) {
     record.insert(record.size() - 1, kRoom - record.size() - 1, ' ');
@@ -69,7 +80,7 @@ class SatWriter {
   const Put& put_;
   acis::Records records_;
   size_t begin_ = 0, end_ = 0;  // of the records of bodies; of all
-  int bodies_ = 0;
+  int bodies_ = 0, lost_ = 0, rough_ = 0;
 };
 
 using Visitor = std::function<void(const RepresentationItem& item, const Place& place, const std::string& name)>;
@@ -77,7 +88,7 @@ using Visitor = std::function<void(const RepresentationItem& item, const Place& 
 // Goes through the items twice, and keeps none of their records.
 void WriteAll(const std::function<void(const Visitor&)>& for_each, double unit, const WriteOptions& options,
               const Put& put) {
-  int bodies = 0, meshes = 0, lost = 0;
+  int bodies = 0, meshes = 0;
   bool is_transparent = false;
   const auto for_each_exact = [&](const Visitor& visit) {
     for_each([&](const RepresentationItem& item, const Place& place, const std::string& name) {
@@ -98,11 +109,9 @@ void WriteAll(const std::function<void(const Visitor&)>& for_each, double unit, 
   SatWriter writer(bodies, unit, options, put);
   ProgressScope progress("Writing ACIS text", bodies);
   for_each_exact([&](const RepresentationItem& item, const Place& place, const std::string& name) {
-    if (!writer.Add(item, place, name)) ++lost;
+    writer.Add(item, place, name);
     if (progress.Step()) throw WriteFailure{};
   });
-  if (lost > 0) Report(Severity::Warning, std::to_string(lost) + " items can't be written");
-  if (lost == bodies) throw WriteFailure{};
   writer.Finish();
 }
 
