@@ -9,7 +9,7 @@
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
