@@ -193,11 +193,11 @@ void FaceIntegral::AlongBorders(const Function& function) const {
 
 // The ends of pieces on which a border and the surface below it are smooth.
 std::vector<double> FaceIntegral::PiecesOf(const Geom2dAdaptor_Curve& curve) const {
-  constexpr int kParts = 4;  // of curves without breaks
+  constexpr int kParts = 4;  // at least, of what isn't straight
   const double first = curve.FirstParameter(), last = curve.LastParameter();
   TColStd_Array1OfReal smooth(1, curve.NbIntervals(GeomAbs_CN) + 1);
   curve.Intervals(smooth, GeomAbs_CN);
-  const int parts = curve.GetType() == GeomAbs_Line ? 1 : kParts;
+  const int parts = curve.GetType() == GeomAbs_Line || smooth.Length() > kParts ? 1 : kParts;
   std::vector<double> ends{first};
   for (int i = smooth.Lower(); i < smooth.Upper(); ++i) {
     // The outermost ones may lie beyond the border.
