@@ -198,7 +198,7 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
     if (next.node->IsShape()) shapes.push_back(next);
     else visit(next);
     // Groups may be used again and again.
-    if (shapes.size() > kMaxSceneNodes) throw ReadFailure{ReadStatus::TooBig};
+    if (shapes.size() > file_.budget().nodes.left()) throw ReadFailure{ReadStatus::TooBig};
   }
   return shapes;
 }

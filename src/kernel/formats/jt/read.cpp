@@ -271,7 +271,7 @@ FileInformation DescribeJt(const Source& source) {
 }
 
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) try {
-  jt::File file(source.Content());
+  jt::File file(source);
   const Graph graph = ReadGraph(file);
   if (graph.unreadable)
     Report(Severity::Warning, std::to_string(graph.unreadable) + " elements of the scene graph can't be read");

@@ -26,7 +26,7 @@ std::string ToParasolid(const RepresentationItem& item, double unit, const std::
 constexpr FormatModule kParasolidModule{.recognises = IsParasolid,
                                         .read = ReadParasolid,
                                         .write = WriteParasolid,
-                                        .written = Format::Lines | Format::Hidden,
+                                        .written = Format::Lines | Format::Hidden | Format::Attributes,
                                         .describe = DescribeParasolid};
 
 }  // namespace kvn::kernel
