@@ -16,6 +16,7 @@
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/layouts.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/traced.h"
 
 namespace kvn::kernel {

@@ -36,6 +36,7 @@
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/transmission.h"
 #include "kernel/formats/parasolid/write_body.h"
 #include "kernel/formats/write.h"

@@ -14,7 +14,7 @@
 #include "kernel/formats/parasolid/attributes.h"
 #include "kernel/formats/parasolid/construction.h"
 #include "kernel/formats/parasolid/geometry.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/layer_numbers.h"
 #include "kernel/formats/shared/losses.h"
 

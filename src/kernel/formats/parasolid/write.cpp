@@ -7,6 +7,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/write_attributes.h"
 #include "kernel/formats/parasolid/write_body.h"
 #include "kernel/formats/shared/product_tree.h"
@@ -62,8 +63,11 @@ class PartWriter {
   }
 
   size_t CountLost() const { return static_cast<size_t>(std::ranges::count(parts_, 0)); }
-  std::vector<std::vector<uint32_t>>& faces() { return faces_; }
 
+  BodyStream Stream() && {
+    stream_.bytes = File(false, {});
+    return std::move(stream_);
+  }
   std::string File(bool is_text, const WriteOptions& options) const {
     const std::string& name = options.application;
     return nodes_.File(is_text, name.empty() ? "KVNLIBS" : name + " " + options.application_version);
@@ -109,7 +113,7 @@ class PartWriter {
           attributes_.AddFaceLook(node, face.look);
       attributes_.Finish(body.node);
       nodes_.Set(body.node, {"highest_node_id", nodes_.Identify(before)});
-      CountFaces(body, shape);
+      CountPieces(body, shape);
       return body.node;
     } catch (const GeometryError& error) {
       nodes_.Forget(before);
@@ -139,24 +143,34 @@ class PartWriter {
     return -1;
   }
 
-  // Readers take the order of their identifiers.
-  void CountFaces(const WrittenBody& body, const TopoDS_Shape& shape) {
-    TopTools_IndexedMapOfShape faces;
-    TopExp::MapShapes(shape, TopAbs_FACE, faces);
-    std::vector<uint32_t> all, firsts;
-    for (int i = 1; i <= faces.Extent(); ++i) {
-      uint32_t first = UINT32_MAX;
-      for (const uint32_t node : body.NodesOf(TopoDS::Face(faces(i)))) {
+  void CountPieces(const WrittenBody& body, const TopoDS_Shape& shape) {
+    TopTools_IndexedMapOfShape faces, edges;
+    TopExp::MapShapes(shape, TopAbs_FACE, faces), TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+    std::vector<std::vector<uint32_t>> nodes_of_faces, nodes_of_edges;
+    for (int i = 1; i <= faces.Extent(); ++i) nodes_of_faces.push_back(body.NodesOf(TopoDS::Face(faces(i))));
+    for (int i = 1; i <= edges.Extent(); ++i) {
+      const int* const node = body.edges.Seek(edges(i));
+      nodes_of_edges.emplace_back(node != nullptr, node ? static_cast<uint32_t>(*node) : 0);
+    }
+    stream_.faces.push_back(PlacesOf(nodes_of_faces, stream_.face_count));
+    stream_.edges.push_back(PlacesOf(nodes_of_edges, stream_.edge_count));
+  }
+
+  // Readers count pieces of one kind through all bodies, by the order of their identifiers in each.
+  std::vector<uint32_t> PlacesOf(const std::vector<std::vector<uint32_t>>& nodes_of_pieces, uint32_t& count) const {
+    std::vector<uint32_t> all, places;
+    for (const std::vector<uint32_t>& nodes : nodes_of_pieces) {
+      places.push_back(kNoIndex);
+      for (const uint32_t node : nodes) {
         all.push_back(static_cast<uint32_t>(nodes_.Get(node, "node_id")));
-        first = std::min(first, all.back());
+        places.back() = std::min(places.back(), all.back());
       }
-      firsts.push_back(first);
     }
     std::ranges::sort(all);
-    for (uint32_t& first : firsts)
-      first = face_count_ + static_cast<uint32_t>(std::ranges::lower_bound(all, first) - all.begin());
-    face_count_ += static_cast<uint32_t>(all.size());
-    faces_.push_back(std::move(firsts));
+    for (uint32_t& place : places)
+      if (place != kNoIndex) place = count + static_cast<uint32_t>(std::ranges::lower_bound(all, place) - all.begin());
+    count += static_cast<uint32_t>(all.size());
+    return places;
   }
 
   uint32_t AddAssembly(const Product& product, uint32_t assembly) {
@@ -229,9 +243,8 @@ class PartWriter {
   std::unordered_map<uint32_t, Vec3> far_bodies_;      // that were made of them
   WrittenNodes nodes_;
   WrittenAttributes attributes_;
-  std::vector<uint32_t> parts_;               // by product; 0 for one that shows nothing
-  std::vector<std::vector<uint32_t>> faces_;  // of each body, by their places among all
-  uint32_t face_count_ = 0;
+  std::vector<uint32_t> parts_;  // by product; 0 for one that shows nothing
+  BodyStream stream_;            // without bytes
 };
 
 std::string Written(const ProductTree& tree, double unit, const WriteOptions& options, bool is_text) {
@@ -273,7 +286,7 @@ std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit) {
   ProgressScope progress("Writing Parasolid", static_cast<int32_t>(bodies.products.size()));
   writer.Write(progress);
   if (writer.CountLost() > 0) return {};
-  return BodyStream{writer.File(false, {}), std::move(writer.faces())};
+  return std::move(writer).Stream();
 }
 
 }  // namespace kvn::kernel

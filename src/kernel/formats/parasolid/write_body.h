@@ -13,7 +13,7 @@ namespace kvn::kernel::parasolid {
 struct WrittenBody {
   uint32_t node = 0;
   SmoothPieces pieces;  // that it was written as
-  TopTools_DataMapOfShapeInteger faces;
+  TopTools_DataMapOfShapeInteger faces, edges;
 
   std::vector<uint32_t> NodesOf(const TopoDS_Face& face) const;  // of the shape given
 };
