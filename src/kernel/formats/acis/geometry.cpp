@@ -33,6 +33,13 @@ Interval Clipped(const Interval& wanted, const Interval& defined, bool is_period
   return {std::max(wanted.min, defined.min), std::min(wanted.max, defined.max)};
 }
 
+// A bit more than the face takes, since its edges may lie a little beside the surface. At most once round.
+Interval Widened(const Interval& wanted, const Interval& defined, bool is_periodic) {
+  double more = 0.01 * wanted.Length();
+  if (is_periodic) more = std::clamp((defined.Length() - wanted.Length()) / 2, 0., more);
+  return Clipped({wanted.min - more, wanted.max + more}, defined, is_periodic);
+}
+
 // The end knots, beyond which there are none, count once less than elsewhere.
 template <class Knot, class Multiplicity>
 void AddKnots(Words& words, int count, Knot&& knot, Multiplicity&& multiplicity) {
@@ -204,9 +211,8 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
   }
   Domain defined;
   surface->Bounds(defined.u.min, defined.u.max, defined.v.min, defined.v.max);
-  const Interval u = Clipped(domain.u, defined.u, surface->IsUPeriodic()),
-                 v = Clipped(domain.v, defined.v, surface->IsVPeriodic());
-  AddSpline(words, PieceOf(surface, u, v));
+  AddSpline(words, PieceOf(surface, Widened(domain.u, defined.u, surface->IsUPeriodic()),
+                           Widened(domain.v, defined.v, surface->IsVPeriodic())));
   return {words.text()};
 }
 
