@@ -60,6 +60,24 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
   EXPECT_NEAR(LengthOf(FirstItem(Child(root, 3))), 4 + 2 + 2 + 4, 1e-9);
 }
 
+// Each second row begins half a brick later, which patterns can't say of one family of lines.
+TEST(DrawingsInSpaceTest, BricksAreShifted) {
+  const Ref<ModelFile> model =
+      Read("wall.dxf",
+           "0|SECTION|2|ENTITIES|0|HATCH|8|0|10|0|20|0|30|0|2|BRICKS|70|0|91|1|92|2|72|0|73|1|93|4|10|0|20|0|10|5|20|0|"
+           "10|5|20|2|10|0|20|2|97|0|75|0|78|1|53|90|43|1000000|44|0|45|1|46|1|79|2|49|1|49|-1|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  auto& wire = dynamic_cast<const TessellationWire&>(*FirstItem(Child(*model->roots.at(0), 0)).tessellation());
+  std::vector<std::pair<double, double>> starts;
+  ForEachPolyline(wire, [&](const Polyline& line) {
+    const Vec3 start = wire.Point(line[0]);
+    starts.emplace_back(std::round(start.x), std::round(start.y));
+  });
+  std::ranges::sort(starts);
+  using P = std::pair<double, double>;
+  EXPECT_THAT(starts, ElementsAre(P{0, 0}, P{1, 1}, P{2, 0}, P{3, 1}, P{4, 0}));
+}
+
 TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
   const Ref<ModelFile> model = Read("plot.plt", "IN;SP1;PU0,0;PD4000,0,4000,4000;PG;PU0,0;PD4000,0,4000,4000;PG;");
   ASSERT_TRUE(model);
@@ -69,13 +87,25 @@ TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
   EXPECT_NEAR(box.max.y - box.min.y, 100, 1e-3);
 }
 
-TEST(DrawingsInSpaceTest, ModelsInSpaceStayAsTheyAre) {
-  const Ref<ModelFile> model =
-      Read("part.dxf", "0|SECTION|2|ENTITIES|0|LINE|8|0|10|0|20|0|30|0|11|1|21|0|31|5|0|ENDSEC|0|EOF|");
+// One line that stands up makes a plan a model.
+TEST(DrawingsInSpaceTest, ModelsInSpaceKeepWhatLiesFlat) {
+  const Ref<ModelFile> model = Read(
+      "part.dxf",
+      "0|SECTION|2|BLOCKS|0|BLOCK|2|Door|10|0|20|0|0|LINE|8|0|10|0|20|0|11|1|21|0|0|ENDBLK|0|ENDSEC|"
+      "0|SECTION|2|ENTITIES|0|LINE|8|0|10|0|20|0|30|0|11|1|21|0|31|5|"
+      "0|HATCH|8|Floor|10|0|20|0|30|2|2|SOLID|70|1|91|1|92|2|72|0|73|1|93|4|10|0|20|0|10|4|20|0|10|4|20|4|10|0|20|4|"
+      "97|0|75|0|"
+      "0|LEADER|8|Notes|71|1|3|S|10|0|20|0|10|5|20|5|"
+      "0|INSERT|8|0|66|1|2|Door|10|0|20|0|0|ATTRIB|8|0|1|T30|10|0|20|0|40|1|0|SEQEND|"
+      "0|XLINE|8|0|10|0|20|0|11|1|21|0|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
   const ProductOccurrence& root = *model->roots.at(0);
-  ASSERT_EQ(root.children().size(), 1u);
+  ASSERT_THAT(NamesBelow(root), ElementsAre("part", " 0", " Floor", " Notes", " Door"));
   EXPECT_EQ(Child(root, 0).part->items.size(), 1u);
+  EXPECT_EQ(Child(root, 0).part->annotations.size(), 1u);
+  EXPECT_NEAR(AreaOf(FirstItem(Child(root, 1))), 16, 1e-9);
+  EXPECT_NEAR(BoxOf(FirstItem(Child(root, 1))).min.z, 2, 1e-9);
+  EXPECT_EQ(Child(root, 2).part->items.size(), 1u);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/filled_area.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/pattern.h"
 
@@ -242,7 +243,9 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   std::vector<Ref<Curve>> boundaries = BoundariesOf(record);
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
-  AddArea(std::move(boundaries), mode, record.Integer(70) ? SolidOf(look) : HatchingOf(record, look), look, result);
+  const Vec3 place = SamplesOf(*boundaries[0])[0];
+  const uint32_t pattern = record.Integer(70) ? SolidOf(look) : HatchingOf(record, look, {place.x, place.y});
+  AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 
 void BlockBuilder::AddSolid(const Record& record, const Look& look, FlatBlock& result) {
@@ -260,35 +263,26 @@ uint32_t BlockBuilder::SolidOf(const Look& look) {
   return found->second;
 }
 
-uint32_t BlockBuilder::HatchingOf(const Record& record, const Look& look) {
+uint32_t BlockBuilder::HatchingOf(const Record& record, const Look& look, Vec2 place) {
   auto pattern = Make<HatchingPattern>();
   pattern->set_name(content_.file.TextOf(record.Text(2)));
-  Vec2 offset;
-  std::vector<float> dashes;
-  const auto finish = [&] {
-    if (pattern->lines.empty()) return;
-    HatchLines& lines = pattern->lines.back();
-    lines.offset = static_cast<float>(std::abs(lines.direction.x * offset.y - lines.direction.y * offset.x));
-    Style style;
-    style.color = look.color, style.width = look.width;
-    if (!dashes.empty()) style.pattern = Tables().AddLinePattern({.lengths = dashes, .phase = 0, .real_length = true});
-    lines.style = Tables().AddStyle(style);
-    dashes.clear();
-  };
+  Style style;
+  style.color = look.color, style.width = look.width;
+  LineFamily lines;
+  bool is_any = false;
   for (const Group& group : record.groups) {
     if (group.code == 53) {
-      finish();
+      if (is_any) AddLines(std::exchange(lines, {}), style, place, *pattern);
       const double angle = group.number * std::numbers::pi / 180;
-      pattern->lines.push_back({.start = {}, .direction = {std::cos(angle), std::sin(angle)}});
-    } else if (!pattern->lines.empty()) {
-      if (group.code == 43) pattern->lines.back().start.x = group.number;
-      if (group.code == 44) pattern->lines.back().start.y = group.number;
-      if (group.code == 45) offset.x = group.number;
-      if (group.code == 46) offset.y = group.number;
-      if (group.code == 49) dashes.push_back(static_cast<float>(std::abs(group.number)));
+      lines.direction = {std::cos(angle), std::sin(angle)}, is_any = true;
     }
+    if (group.code == 43) lines.start.x = group.number;
+    if (group.code == 44) lines.start.y = group.number;
+    if (group.code == 45) lines.offset.x = group.number;
+    if (group.code == 46) lines.offset.y = group.number;
+    if (group.code == 49) lines.dashes.push_back(group.number);
   }
-  finish();
+  if (is_any) AddLines(std::move(lines), style, place, *pattern);
   return Tables().fill_patterns.Add(pattern);
 }
 

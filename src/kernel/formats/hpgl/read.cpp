@@ -15,6 +15,7 @@
 #include "kernel/formats/hpgl/pens.h"
 #include "kernel/formats/hpgl/window.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/drawings_in_space.h"
 #include "kernel/formats/shared/sheet_maker.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -594,7 +595,7 @@ bool IsHpgl(const Source& source) {
   return true;
 }
 
-void ReadHpgl(const Source& source, const LoadOptions&, ModelFile& model) {
+void ReadHpgl(const Source& source, const LoadOptions& options, ModelFile& model) {
   const std::string content = hpgl::BytesOf(std::string(source.Content()));
   Ref<DrawingModel> drawing = hpgl::Plotter(content).Draw();
   if (!drawing) throw ReadFailure{};
@@ -602,6 +603,7 @@ void ReadHpgl(const Source& source, const LoadOptions&, ModelFile& model) {
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
   root->part->drawings.push_back(std::move(drawing));
+  ShowDrawingsInSpace(*root, *options.mesh);
   model.unit = 1;
   model.unit_from_cad = true;
   model.roots.push_back(std::move(root));

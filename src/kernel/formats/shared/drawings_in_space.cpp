@@ -11,7 +11,6 @@
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/text.h"
-#include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -75,7 +74,7 @@ class LayerContent {
     texts_.push_back(annotation);
   }
 
-  Ref<PartDefinition> Finish() {
+  void MoveTo(PartDefinition& part) {
     SceneBody body;
     std::vector<uint16_t> styles;
     for (auto& [key, mesh] : meshes_) {
@@ -83,11 +82,8 @@ class LayerContent {
       styles.push_back(key.second);
       body.meshes.push_back(std::move(mesh));
     }
-    auto part = Make<PartDefinition>();
-    part->items = ItemsOf(body, styles);
-    part->annotations = std::move(texts_);
-    part->needs_box = true;
-    return part->items.empty() && part->annotations.empty() ? nullptr : part;
+    for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) part.items.push_back(std::move(item));
+    part.annotations.insert(part.annotations.end(), texts_.begin(), texts_.end());
   }
 
  private:
@@ -116,19 +112,45 @@ class SpaceMaker {
       if (is_all_views || !has_views(sheet)) Add(*sheet, look.Below(*sheet));
   }
 
+  void Add(const DrawingBlock& block, const Appearance& above, const Matrix4x4& around) {
+    const Appearance look = above.Below(block);
+    const CoordinateSystem* const system = block.coordinate_system();
+    const Matrix4x4 placement = system && system->transformation ? system->transformation->ToMatrix() * around : around;
+    for (const auto& entity : block.entities) {
+      auto drawing = Make<TessellationMarkup>();
+      MarkupWriter writer(*drawing);
+      entity->Draw(writer, parameters_);
+      if (const auto items = ItemsOf(*drawing))
+        for (const DrawnItem& item : *items) Add(item, look.Below(*entity), placement);
+    }
+    for (const auto& markup : block.markups)
+      if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
+    for (const auto& inner : block.blocks)
+      if (point_count_ <= kMostPoints) Add(*inner, look, placement);
+  }
+
+  void Finish(PartDefinition& part) {
+    for (const auto& [layer, is_shown] : order_) {
+      const size_t before = part.items.size();
+      layers_[{layer, is_shown}].MoveTo(part);
+      for (size_t i = before; i < part.items.size(); ++i) SetLook(layer, is_shown, *part.items[i]);
+    }
+    ReportRest();
+  }
+
   void Finish(ProductOccurrence& root) {
     for (const auto& [layer, is_shown] : order_) {
       auto node = Make<ProductOccurrence>();
-      node->part = layers_[{layer, is_shown}].Finish();
-      if (!node->part) continue;
+      node->part = Make<PartDefinition>();
+      node->part->needs_box = true;
+      layers_[{layer, is_shown}].MoveTo(*node->part);
+      if (node->part->items.empty() && node->part->annotations.empty()) continue;
       const auto named = std::ranges::find(root.layers, layer, &Layer::index);
       node->set_name(named == root.layers.end() ? "Drawing" : named->name);
-      if (!is_shown) SetShow(*node, false);
-      if (layer != Graphics::kNone) SetLayer(*node, layer);
+      SetLook(layer, is_shown, *node);
       root.AddChild(node.get());
     }
-    if (point_count_ > kMostPoints)
-      Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
+    ReportRest();
   }
 
  private:
@@ -141,22 +163,6 @@ class SpaceMaker {
     right_end_ = placement.TransformPoint({sheet.corner.x + sheet.Size().x, 0, 0}).x;
     if (sheet.own_block) Add(*sheet.own_block, look, placement);
     for (const auto& block : sheet.blocks) Add(*block, look, placement);
-  }
-
-  void Add(const DrawingBlock& block, const Appearance& above, const Matrix4x4& around) {
-    const Appearance look = above.Below(block);
-    const CoordinateSystem* const system = block.coordinate_system();
-    const Matrix4x4 placement = system && system->transformation ? system->transformation->ToMatrix() * around : around;
-    auto drawing = Make<TessellationMarkup>();
-    MarkupWriter writer(*drawing);
-    for (const auto& entity : block.entities) entity->Draw(writer, parameters_);
-    const auto items = ItemsOf(*drawing);
-    for (size_t i = 0; items && i < std::min(items->size(), block.entities.size()); ++i)
-      Add((*items)[i], look.Below(*block.entities[i]), placement);
-    for (const auto& markup : block.markups)
-      if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
-    for (const auto& inner : block.blocks)
-      if (point_count_ <= kMostPoints) Add(*inner, look, placement);
   }
 
   void Add(const DrawnItem& item, const Appearance& look, const Matrix4x4& placement) {
@@ -199,11 +205,17 @@ class SpaceMaker {
       layer.Add(SceneMesh::Triangles, points, StyleOf(*solid, style));
     } else if (const auto* hatching = As<HatchingPattern>(pattern)) {
       for (const HatchLines& lines : hatching->lines) {
+        Style look = *Tables().StyleAt(lines.style == Graphics::kNone ? style : lines.style);
+        // Few programs draw dashes, but bricks aren't squares.
+        const LinePattern* const dashes = Tables().line_patterns.At(look.pattern);
+        const bool is_cut = dashes && dashes->values.real_length;
+        if (is_cut) look.pattern = kNoIndex;
         points.clear();
-        for (const Vec2 point : LinesWithin(outlines, lines, kMostPoints - point_count_))
+        for (const Vec2 point : LinesWithin(outlines, lines, is_cut ? dashes->values.lengths : std::vector<float>(),
+                                            kMostPoints - point_count_))
           points.push_back(in_space(point));
         point_count_ += points.size();
-        layer.Add(SceneMesh::Lines, points, lines.style == Graphics::kNone ? style : lines.style);
+        layer.Add(SceneMesh::Lines, points, Tables().AddStyle(look));
       }
     }
   }
@@ -227,6 +239,16 @@ class SpaceMaker {
     return known->second;
   }
 
+  static void SetLook(uint16_t layer, bool is_shown, GraphicEntity& entity) {
+    if (!is_shown) SetShow(entity, false);
+    if (layer != Graphics::kNone) SetLayer(entity, layer);
+  }
+
+  void ReportRest() const {
+    if (point_count_ > kMostPoints)
+      Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
+  }
+
   LayerContent& LayerOf(const Appearance& look) {
     const std::pair key(look.layer, look.IsVisible());
     const auto [layer, is_new] = layers_.try_emplace(key);
@@ -242,26 +264,20 @@ class SpaceMaker {
   size_t point_count_ = 0;
 };
 
-bool IsInSpace(const ModelFile& model) {
-  const auto parts = model.Parts();
-  const auto occurrences = model.Occurrences();
-  return std::ranges::any_of(parts,
-                             [](const auto* part) { return !part->items.empty() || !part->annotations.empty(); }) ||
-         std::ranges::any_of(occurrences, [](const auto* occurrence) {
-           return !occurrence->annotations.empty() || occurrence->flags & ProductExternalReference;
-         });
-}
-
 }  // namespace
 
-void ShowDrawingsInSpace(ModelFile& model, const MeshParameters& parameters) {
-  if (IsInSpace(model)) return;
-  for (ProductOccurrence* const occurrence : model.Occurrences()) {
-    if (!occurrence->part || occurrence->part->drawings.empty()) continue;
-    SpaceMaker maker(parameters);
-    for (const auto& drawing : occurrence->part->drawings) maker.Add(*drawing);
-    maker.Finish(*occurrence);
-  }
+void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters) {
+  if (!root.part || root.part->drawings.empty()) return;
+  SpaceMaker maker(parameters);
+  for (const auto& drawing : root.part->drawings) maker.Add(*drawing);
+  maker.Finish(root);
+}
+
+void AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
+                PartDefinition& part) {
+  SpaceMaker maker(parameters);
+  maker.Add(block, {}, placement);
+  maker.Finish(part);
 }
 
 }  // namespace kvn::kernel
