@@ -7,6 +7,7 @@
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
+#include "kernel/formats/dxf/tolerance.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/geometry/error.h"
@@ -112,6 +113,13 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     AddPicture(record, look, result);
   } else if (record.type == "MULTILEADER" || record.type == "MLEADER") {
     AddNotedLeader(record, look, result);
+  } else if (record.type == "TOLERANCE") {
+    constexpr int kHeight = 140;
+    const double height = content_.StyledLength(record, kHeight, 0.18);
+    const Ref<GdtMarkup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
+    if (!markup) return;
+    result.block->markups.emplace_back(markup.get());
+    result.is_empty = false;
   } else if (record.type == "MLINE") {
     for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);
   } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
@@ -192,16 +200,13 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
   AddInsert(insert, look, result, texts);
 }
 
-// Older leaders look as the style of dimensions says.
 void BlockBuilder::AddArrowOf(const Record& leader, const Look& look, FlatBlock& result) {
   const std::vector<Vec3> line = leader.Points(10);
-  const std::vector<Record>& tables = content_.file.tables;
-  const auto style = std::ranges::find_if(tables, [&](const Record& r) {
-    return r.type == "DIMSTYLE" && UpperCase(r.Text(2)) == UpperCase(leader.Text(3));
-  });
-  if (line.size() < 2 || style == tables.end()) return;
-  const double scale = style->Number(40, 1), size = style->Number(41, 0.18) * (scale > 0 ? scale : 1);
-  AddArrow(line, size, content_.file.BlockNameAt(style->Text(341)), look, result);
+  const Record* const style = content_.StyleOf(leader);
+  if (line.size() < 2 || !style) return;
+  constexpr int kSize = 41, kBlock = 341;
+  AddArrow(line, content_.StyledLength(leader, kSize, 0.18), content_.file.BlockNameAt(style->Text(kBlock)), look,
+           result);
 }
 
 // Of a line that begins there. Blocks of arrows are one unit long and point along x.

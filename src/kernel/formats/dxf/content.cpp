@@ -49,7 +49,28 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
 }
 
 Content::Content(const Source& source, const LoadOptions& options)
-    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {}
+    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {
+  for (const Record& record : file.tables)
+    if (record.type == "DIMSTYLE") note_styles.try_emplace(UpperCase(record.Text(2)), &record);
+}
+
+const Record* Content::StyleOf(const Record& note) const {
+  const auto style = note_styles.find(UpperCase(note.Text(3)));
+  return style == note_styles.end() ? nullptr : style->second;
+}
+
+double Content::StyledLength(const Record& note, int code, double usual) const {
+  const Record* const style = StyleOf(note);
+  // What is otherwise stands behind the note: the code, then the value.
+  const auto value_of = [&](int wanted, double otherwise) {
+    for (size_t i = 0; i + 1 < note.groups.size(); ++i)
+      if (note.groups[i].code == 1070 && note.groups[i].number == wanted && note.groups[i + 1].code == 1040)
+        return note.groups[i + 1].number;
+    return style ? style->Number(wanted, otherwise) : otherwise;
+  };
+  const double scale = value_of(40, 1);
+  return value_of(code, usual) * (scale > 0 ? scale : 1);
+}
 
 void Content::Count() {
   constexpr size_t kMost = 20'000'000;

@@ -39,7 +39,7 @@ bool IsWithin(Vec2 point, const std::vector<Vec2>& outline) {
 template <class F>
 bool ForEachDash(double begin, double end, std::span<const float> dashes, F&& f) {
   const double period = std::accumulate(dashes.begin(), dashes.end(), 0.);
-  if (!(period > 0)) return f(begin, end);
+  if (!(period > 1e-6 * std::max(std::abs(begin), std::abs(end)))) return f(begin, end);  // too fine, or without any
   constexpr double kDot = 0.02, kNothing = 1e-6;  // of the period: dots have no length, but shall be seen
   for (double start = std::floor(begin / period) * period; start < end; start += period) {
     double at = start;
