@@ -65,13 +65,13 @@ TEST(DrawingsInSpaceTest, BricksAreShifted) {
   const Ref<ModelFile> model =
       Read("wall.dxf",
            "0|SECTION|2|ENTITIES|0|HATCH|8|0|10|0|20|0|30|0|2|BRICKS|70|0|91|1|92|2|72|0|73|1|93|4|10|0|20|0|10|5|20|0|"
-           "10|5|20|2|10|0|20|2|97|0|75|0|78|1|53|90|43|1000000|44|0|45|1|46|1|79|2|49|1|49|-1|0|ENDSEC|0|EOF|");
+           "10|5|20|2|10|0|20|2|97|0|75|0|78|1|53|90|43|1000000.25|44|0|45|1|46|1|79|2|49|1|49|-1|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
   auto& wire = dynamic_cast<const TessellationWire&>(*FirstItem(Child(*model->roots.at(0), 0)).tessellation());
   std::vector<std::pair<double, double>> starts;
   ForEachPolyline(wire, [&](const Polyline& line) {
     const Vec3 start = wire.Point(line[0]);
-    starts.emplace_back(std::round(start.x), std::round(start.y));
+    starts.emplace_back(std::floor(start.x), std::round(start.y));
   });
   std::ranges::sort(starts);
   using P = std::pair<double, double>;

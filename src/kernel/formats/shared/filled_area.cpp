@@ -110,9 +110,10 @@ std::vector<Vec2> LinesWithin(const Outlines& outlines, const HatchLines& lines,
   const double length = std::hypot(lines.direction.x, lines.direction.y), distance = std::abs(lines.offset);
   if (!(length > 0) || !(distance > 0)) return {};
   const Vec2 along = lines.direction * (1 / length), across{-along.y, along.x};
-  // How far along, and how many lines to the side.
+  // How far along, and how many lines to the side: whole numbers for edges that run along a line.
   const auto place_of = [&](Vec2 point) {
-    return Vec2{Dot(point - lines.start, along), Dot(point - lines.start, across) / distance};
+    const double side = Dot(point - lines.start, across) / distance, line = std::round(side);
+    return Vec2{Dot(point - lines.start, along), std::abs(side - line) < 1e-9 ? line : side};
   };
   std::vector<std::pair<double, double>> crossings;  // the number of the line, and how far along
   for (const std::vector<Vec2>& outline : outlines)
