@@ -1,6 +1,7 @@
 // From what a plotter is told to what it draws: a sheet for each page.
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
 #include <set>
 #include <unordered_map>
@@ -373,16 +374,26 @@ class Plotter {
   void DrawWedge(const Command& command) { DrawOutline(WedgeOf(command)); }
 
   void SetFilling(const Command& command) {
-    enum { Solid = 1, SolidToo, Parallel, Crossed, Shaded = 10 };
+    enum { Solid = 1, SolidToo, Parallel, Crossed, Shaded = 10, Dotted };
     const auto type = static_cast<int>(command.Number(0, Solid));
     Filling& filling = settings_.filling = {};
     settings_.has_dots = type > Shaded;
     if (type == Shaded) filling.shade = static_cast<float>(std::clamp(command.Number(1, 50) / 100, 0., 1.));
+    if (type == Dotted)
+      if (const auto dots = dots_.find(command.Number(1, 1)); dots != dots_.end()) filling.shade = dots->second;
     if (type != Parallel && type != Crossed) return;
     filling.kind = type == Parallel ? Filling::Parallel : Filling::Crossed;
     const double distance = std::abs(command.Number(1) * axes_.Factor().x);
     filling.distance = distance > 0 ? distance / kUnitsPerMillimetre : axes_.Diagonal() / 100;
     filling.angle = command.Number(2) * kDegree;
+  }
+
+  // A number, width and height, and the pen of each dot.
+  void DefineDots(const Command& command) {
+    if (command.numbers.size() < 4) return void(dots_.erase(command.Number(0, 1)));
+    const auto first = command.numbers.begin() + 3;
+    const auto inked = std::count_if(first, command.numbers.end(), [](double pen) { return pen != 0; });
+    dots_[command.numbers[0]] = static_cast<float>(inked) / static_cast<float>(command.numbers.end() - first);
   }
 
   // --- texts
@@ -497,6 +508,7 @@ class Plotter {
   Outline line_;
   std::optional<Polygon> polygon_;  // that is being described
   Polygon area_;                    // the last one
+  std::map<double, float> dots_;    // of patterns, by number: how much of the paper they cover
   size_t replaced_ = 0;
 };
 
@@ -538,6 +550,7 @@ const std::unordered_map<std::string_view, Plotter::Action> Plotter::kActions = 
     {"PU", &Plotter::LiftPen},
     {"PW", &Plotter::SetPenWidth},
     {"RA", &Plotter::FillRectangle},
+    {"RF", &Plotter::DefineDots},
     {"RO", &Plotter::Turn},
     {"RR", &Plotter::FillRectangleBy},
     {"RT", &Plotter::DrawArcThroughBy},
