@@ -131,15 +131,17 @@ class FaceIntegral {
   double start_ = 0;  // of that
 };
 
-FaceIntegral::FaceIntegral(const TopoDS_Face& face, int points)
-    : is_reversed_(face.Orientation() == TopAbs_REVERSED),
-      surface_(BRep_Tool::Surface(face)),
+FaceIntegral::FaceIntegral(const TopoDS_Face& turned_face, int points)
+    : is_reversed_(turned_face.Orientation() == TopAbs_REVERSED),
+      surface_(BRep_Tool::Surface(turned_face)),
       is_plane_(surface_.GetType() == GeomAbs_Plane),
       is_straight_(is_plane_ || surface_.GetType() == GeomAbs_Cylinder || surface_.GetType() == GeomAbs_Cone ||
                    surface_.GetType() == GeomAbs_SurfaceOfExtrusion),
       many_(is_straight_ ? points + 4 : points) {
+  // As the surface looks, or the two curves of a seam would change places.
+  const TopoDS_Face face = TopoDS::Face(turned_face.Oriented(TopAbs_FORWARD));
   Bnd_Box2d box;
-  for (TopExp_Explorer edges(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edges.More(); edges.Next()) {
+  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     const TopAbs_Orientation turned = edge.Orientation();
     double first, last;

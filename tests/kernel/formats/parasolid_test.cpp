@@ -21,6 +21,8 @@
 namespace kvn::kernel {
 namespace {
 
+using namespace parasolid;
+
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::UnorderedElementsAre;
@@ -51,7 +53,7 @@ class Form {
     Begin(schema);
     std::map<uint16_t, bool> known;
     for (const Written& node : nodes) {
-      const NodeLayout layout = LayoutOf(node.type, version).value();
+      const NodeLayout layout = LayoutOf(static_cast<NodeType>(node.type), version).value();
       Number('n', node.type);
       if (describes_itself_ && !std::exchange(known[node.type], true)) Number('u', 255);
       if (layout.IsVariable()) {

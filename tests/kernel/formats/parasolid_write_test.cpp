@@ -40,6 +40,8 @@
 namespace kvn::kernel {
 namespace {
 
+using namespace parasolid;
+
 constexpr int kSolid = 1, kWire = 2, kSheet = 3, kGeneral = 6;  // types of bodies
 
 std::string Written(const TopoDS_Shape& shape, bool is_text = true) {
@@ -53,7 +55,7 @@ class WrittenFile {
  public:
   explicit WrittenFile(const std::string& content) : file_(content) { EXPECT_TRUE(file_.IsWhole()); }
 
-  std::vector<Node> All(NodeType type) const { return file_.AllOf(static_cast<uint16_t>(type)); }
+  std::vector<Node> All(NodeType type) const { return file_.AllOf(type); }
   size_t Count(NodeType type) const { return All(type).size(); }
 
   void Check() const {
@@ -76,7 +78,7 @@ class WrittenFile {
   std::vector<Node> Linked(const Node& first, FieldName next, FieldName previous) const {
     const std::vector<Node> chain = file_.Chain(first, next);
     for (size_t i = 0; i < chain.size(); ++i)
-      EXPECT_EQ(chain[i].To(previous), i == 0 ? Node() : chain[i - 1]) << chain[i].type();
+      EXPECT_EQ(chain[i].To(previous), i == 0 ? Node() : chain[i - 1]) << static_cast<int>(chain[i].type());
     return chain;
   }
 

@@ -2,21 +2,19 @@
 
 #include <algorithm>
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
-
-constexpr uint16_t kAttribute = 81, kWholes = 82, kReals = 83, kLetters = 84, kUnicode = 98;
 
 void AddValues(const Node& field, const std::string& title, Attribute& attribute) {
   const size_t count = field.Count("values");
-  if (field.type() == kLetters || field.type() == kUnicode) {
+  if (field.type() == NodeType::Characters || field.type() == NodeType::UnicodeCharacters) {
     attribute.values.push_back({title, field.Text("values")});
     return;
   }
   for (size_t i = 0; i < count; ++i) {
-    if (field.type() == kWholes) {
+    if (field.type() == NodeType::Integers) {
       attribute.values.push_back({title, int32_t{field.Whole("values", i)}});
-    } else if (field.type() == kReals) {
+    } else if (field.type() == NodeType::Reals) {
       attribute.values.push_back({title, RealValue{field.Number("values", i)}});
     } else if (const gp_XYZ triple = field.Triple("values", i); std::isfinite(triple.X())) {  // points and directions
       for (int k = 1; k <= 3; ++k) attribute.values.push_back({title, RealValue{triple.Coord(k)}});
@@ -36,7 +34,7 @@ Ref<Attribute> Listed(const Node& node, const std::string& title) {
 
 TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity) {
   for (const Node& node : file.Chain(entity.To("attributes_features"), "next")) {
-    if (node.type() != kAttribute) continue;  // a group, or that the entity belongs to one
+    if (node.type() != NodeType::Attribute) continue;  // a group, or that the entity belongs to one
     const std::string title = node.To("definition").To("identifier").Text("string");
     const Node first = node.To("fields");
     const auto share = [&](size_t i) { return static_cast<float>(std::clamp(first.Number("values", i), 0., 1.)); };
@@ -63,4 +61,4 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
   }
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -8,7 +8,7 @@
 #include "kernel/formats/parasolid/transmission.h"
 #include "kernel/formats/shared/shape_items.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 struct TransmittedNotes {
   std::string name;
@@ -20,4 +20,4 @@ struct TransmittedNotes {
   TransmittedNotes(const Transmission& file, const Node& entity);
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -17,7 +17,7 @@
 #include "kernel/formats/shared/layer_numbers.h"
 #include "kernel/formats/shared/losses.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class TransmittedBodies {
  public:
@@ -79,4 +79,4 @@ class TransmittedBodies {
   bool has_lattices_ = false;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

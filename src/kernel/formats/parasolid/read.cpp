@@ -15,7 +15,8 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr uint16_t kAssembly = 10, kInstance = 11, kBody = 12, kWorld = 101;
+using namespace parasolid;
+
 constexpr double kMetre = 1000;
 
 void ReportEnd(const Transmission& file) {
@@ -29,7 +30,7 @@ class Reader {
       : file_(file), options_(options), bodies_(file, kMetre) {}
 
   void Read(const std::string& title, ProgressScope& progress, ModelFile& model) {
-    const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(kAssembly);
+    const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(NodeType::Assembly);
     ProgressScope reading(progress, 90, std::max(static_cast<int32_t>(bodies.size()), 1));
     for (const Node& body : bodies) {
       Describe(*(parts_[body.index()] = Make<ProductOccurrence>()), body);
@@ -48,8 +49,8 @@ class Reader {
   void Describe(ProductOccurrence& occurrence, const Node& entity) {
     const TransmittedNotes notes(file_, entity);
     if (!notes.name.empty()) occurrence.set_name(notes.name);
-    if (entity.type() == kBody) return;  // the rest is said of what it shows
-    if (entity.type() == kInstance) ImposeLook(occurrence, notes.look);
+    if (entity.type() == NodeType::Body) return;  // the rest is said of what it shows
+    if (entity.type() == NodeType::Instance) ImposeLook(occurrence, notes.look);
     else ApplyLook(occurrence, notes.look);
     if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer));
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
@@ -111,11 +112,11 @@ class Reader {
   void AddRoot(const std::string& title, ModelFile& model) {
     std::vector<ProductOccurrence*> tops;
     bool are_parts = true;
-    for (const std::vector<Node>& entities : {file_.AllOf(kAssembly), bodies_.All()})
+    for (const std::vector<Node>& entities : {file_.AllOf(NodeType::Assembly), bodies_.All()})
       for (const Node& part : entities)
         if (!used_.contains(part.index())) {
           tops.push_back(parts_[part.index()].get());
-          are_parts &= part.type() == kBody;
+          are_parts &= part.type() == NodeType::Body;
         }
     Ref<ProductOccurrence> root;
     if (tops.size() == 1 && !are_parts) {

@@ -20,6 +20,8 @@
 namespace kvn::kernel {
 namespace {
 
+using namespace parasolid;
+
 using Piece = ProductTree::Piece;
 using Product = ProductTree::Product;
 using Use = ProductTree::Use;

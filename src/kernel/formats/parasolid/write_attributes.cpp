@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "kernel/graphics/tables.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 enum FieldType { kInteger = 1, kReal = 2, kString = 3, kUnicode = 10 };
@@ -116,4 +116,4 @@ void WrittenAttributes::Finish(uint32_t part) {
   nodes_.Set(part, {"attribute_chains", list});
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

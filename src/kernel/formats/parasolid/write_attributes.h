@@ -8,7 +8,7 @@
 #include "kernel/graphics/cascade.h"
 #include "kernel/model/product_occurrence.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class WrittenAttributes {
  public:
@@ -43,4 +43,4 @@ class WrittenAttributes {
   std::array<std::vector<uint32_t>, kKinds> of_part_;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

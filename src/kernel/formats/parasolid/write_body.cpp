@@ -23,7 +23,7 @@
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr int kNone = WrittenEdges::kNone;
@@ -481,4 +481,4 @@ WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre
   throw GeometryError(failure.GetMessageString());
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -7,7 +7,7 @@
 #include "kernel/bodies/smooth_pieces.h"
 #include "kernel/formats/parasolid/write_nodes.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 struct WrittenBody {
   uint32_t node = 0;
@@ -21,4 +21,4 @@ struct WrittenBody {
 // that can't be written are reported. Throws GeometryError where nothing is left, or the body is too far out.
 WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre);
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid
