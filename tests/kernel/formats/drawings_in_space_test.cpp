@@ -78,6 +78,20 @@ TEST(DrawingsInSpaceTest, BricksAreShifted) {
   EXPECT_THAT(starts, ElementsAre(P{0, 0}, P{1, 1}, P{2, 0}, P{3, 1}, P{4, 0}));
 }
 
+// Forty blocks, each of which shows the next one twice: a million million texts.
+TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
+  std::string blocks = "0|SECTION|2|BLOCKS|";
+  for (int i = 0; i < 40; ++i) {
+    const std::string next = "0|INSERT|8|0|10|0|20|1|2|B" + std::to_string(i + 1) + "|";
+    blocks += "0|BLOCK|2|B" + std::to_string(i) + "|10|0|20|0|" + (i < 39 ? next + next : "0|TEXT|8|0|1|?|40|1|") +
+              "0|ENDBLK|";
+  }
+  const Ref<ModelFile> model =
+      Read("many.dxf", blocks + "0|ENDSEC|0|SECTION|2|ENTITIES|0|INSERT|8|0|10|0|20|0|2|B0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  EXPECT_NEAR(Child(*model->roots.at(0), 0).part->annotations.size(), 500'000, 1);
+}
+
 TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
   const Ref<ModelFile> model = Read("plot.plt", "IN;SP1;PU0,0;PD4000,0,4000,4000;PG;PU0,0;PD4000,0,4000,4000;PG;");
   ASSERT_TRUE(model);

@@ -1,5 +1,6 @@
 #include "kernel/formats/dxf/content.h"
 
+#include <algorithm>
 #include <numbers>
 
 #include "base/progress.h"
@@ -62,10 +63,11 @@ const Record* Content::StyleOf(const Record& note) const {
 double Content::StyledLength(const Record& note, int code, double usual) const {
   const Record* const style = StyleOf(note);
   // What is otherwise stands behind the note: the code, then the value.
+  const std::span<const Group> groups = note.groups;
+  const auto own = std::ranges::find_if(groups, [](const Group& g) { return g.code == 1000 && g.text == "DSTYLE"; });
   const auto value_of = [&](int wanted, double otherwise) {
-    for (size_t i = 0; i + 1 < note.groups.size(); ++i)
-      if (note.groups[i].code == 1070 && note.groups[i].number == wanted && note.groups[i + 1].code == 1040)
-        return note.groups[i + 1].number;
+    for (auto group = own; group != groups.end() && group + 1 != groups.end(); ++group)
+      if (group->code == 1070 && group->number == wanted && group[1].code == 1040) return group[1].number;
     return style ? style->Number(wanted, otherwise) : otherwise;
   };
   const double scale = value_of(40, 1);

@@ -83,7 +83,8 @@ std::pair<int, std::vector<LineFamily>> ReadHatchPattern(Chunk& data) {
   return entry;
 }
 
-void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameters& parameters, PartDefinition& part) {
+void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameters& parameters, PartDefinition& part,
+              size_t& point_count) {
   const Version version = data.ReadVersion();
   const Placement plane = data.Plane();
   const double scale = data.Number(), angle = data.Number();
@@ -102,7 +103,7 @@ void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameter
                             scale > 0 ? scale : 1, angle, color);
   auto block = Make<DrawingBlock>();
   block->entities.push_back(area);
-  AddInSpace(*block, Matrix4x4(plane), parameters, part);
+  AddInSpace(*block, Matrix4x4(plane), parameters, part, point_count);
 }
 
 }  // namespace kvn::kernel::rhino

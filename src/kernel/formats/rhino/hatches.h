@@ -15,6 +15,7 @@ constexpr Id kHatch = "0559733B-5332-49d1-A936-0532AC76ADE5"_id;
 // An entry of the table of patterns. One without lines is solid; so are gradients, here.
 std::pair<int, std::vector<LineFamily>> ReadHatchPattern(Chunk& data);
 
-void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameters& parameters, PartDefinition& part);
+void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameters& parameters, PartDefinition& part,
+              size_t& point_count);
 
 }  // namespace kvn::kernel::rhino

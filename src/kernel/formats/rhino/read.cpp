@@ -170,7 +170,7 @@ class ModelBuilder {
     if (kind == kSubdivisionSurface) return AddMesh(object.attributes, ReadSubdivisionSurface(record.data), part);
     if (IsCurve(kind)) AddCurve(ReadCurve(record), part);
     else if (kind == kPoint || kind == kPoints) AddPoints(record, part);
-    else if (kind == kHatch) AddHatch(record.data, file_, InkOf(object), *options_.mesh, part);
+    else if (kind == kHatch) AddHatch(record.data, file_, InkOf(object), *options_.mesh, part, hatch_points_);
     else if (IsAnnotation(kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
     else if (kind) ++file_.left_out[NameOf(kind)];
     return Looks::Line;
@@ -272,7 +272,7 @@ class ModelBuilder {
   std::map<Id, const Definition*> definitions_;
   std::map<const Definition*, Ref<ProductOccurrence>> components_;
   int depth_ = 0;
-  size_t replaced_ = 0;
+  size_t replaced_ = 0, hatch_points_ = 0;
 };
 
 }  // namespace

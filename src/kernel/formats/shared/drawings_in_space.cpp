@@ -18,6 +18,8 @@ namespace kvn::kernel {
 namespace {
 
 constexpr size_t kMostPoints = 10'000'000;  // blocks that show blocks can ask for any number
+constexpr size_t kMostOfHatch = 500'000;    // denser ones look solid
+constexpr size_t kPointsOfText = 20;        // that take as much room
 
 Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
 
@@ -102,7 +104,8 @@ class LayerContent {
 
 class SpaceMaker {
  public:
-  explicit SpaceMaker(const MeshParameters& parameters) : parameters_(parameters) {}
+  SpaceMaker(const MeshParameters& parameters, size_t& point_count)
+      : parameters_(parameters), point_count_(point_count), was_full_(IsFull()) {}
 
   void Add(const DrawingModel& drawing) {
     const auto has_views = [](const auto& sheet) { return !sheet->views.empty(); };
@@ -123,10 +126,13 @@ class SpaceMaker {
       if (const auto items = ItemsOf(*drawing))
         for (const DrawnItem& item : *items) Add(item, look.Below(*entity), placement);
     }
-    for (const auto& markup : block.markups)
+    for (const auto& markup : block.markups) {
+      point_count_ += kPointsOfText;
+      if (IsFull()) return;
       if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
+    }
     for (const auto& inner : block.blocks)
-      if (point_count_ <= kMostPoints) Add(*inner, look, placement);
+      if (!IsFull()) Add(*inner, look, placement);
   }
 
   void Finish(PartDefinition& part) {
@@ -167,7 +173,7 @@ class SpaceMaker {
 
   void Add(const DrawnItem& item, const Appearance& look, const Matrix4x4& placement) {
     point_count_ += item.points.size() + 1;
-    if (point_count_ > kMostPoints) return;
+    if (IsFull()) return;
     LayerContent& layer = LayerOf(look);
     std::vector<Vec3> points;
     for (const Vec3 point : item.points) points.push_back(placement.TransformPoint(point));
@@ -197,26 +203,30 @@ class SpaceMaker {
     }
     outlines = OutlinesOf(std::move(outlines), static_cast<FillMode>(item.codes.at(1)));
     const auto in_space = [&](Vec2 point) { return placement.TransformPoint({point.x, point.y, 0}); };
-    std::vector<Vec3> points;
-    const FillPattern* const pattern = Tables().fill_patterns.At(item.codes[0]);
-    if (const auto* solid = As<SolidPattern>(pattern)) {
+    const auto fill = [&](uint16_t color) {
+      std::vector<Vec3> corners;
       for (const Triangle2& triangle : FillPolygons(outlines))
-        for (const Vec2 corner : triangle) points.push_back(in_space(corner));
-      layer.Add(SceneMesh::Triangles, points, StyleOf(*solid, style));
-    } else if (const auto* hatching = As<HatchingPattern>(pattern)) {
-      for (const HatchLines& lines : hatching->lines) {
-        Style look = *Tables().StyleAt(lines.style == Graphics::kNone ? style : lines.style);
-        // Few programs draw dashes, but bricks aren't squares.
-        const LinePattern* const dashes = Tables().line_patterns.At(look.pattern);
-        const bool is_cut = dashes && dashes->values.real_length;
-        if (is_cut) look.pattern = kNoIndex;
-        points.clear();
-        for (const Vec2 point : LinesWithin(outlines, lines, is_cut ? dashes->values.lengths : std::vector<float>(),
-                                            kMostPoints - point_count_))
-          points.push_back(in_space(point));
-        point_count_ += points.size();
-        layer.Add(SceneMesh::Lines, points, Tables().AddStyle(look));
-      }
+        for (const Vec2 corner : triangle) corners.push_back(in_space(corner));
+      layer.Add(SceneMesh::Triangles, corners, color);
+    };
+    const FillPattern* const pattern = Tables().fill_patterns.At(item.codes[0]);
+    if (const auto* solid = As<SolidPattern>(pattern)) return fill(StyleOf(*solid, style));
+    const auto* hatching = As<HatchingPattern>(pattern);
+    if (!hatching) return;
+    for (const HatchLines& lines : hatching->lines) {
+      Style look = *Tables().StyleAt(lines.style == Graphics::kNone ? style : lines.style);
+      // Few programs draw dashes, but bricks aren't squares.
+      const LinePattern* const dashes = Tables().line_patterns.At(look.pattern);
+      const bool is_cut = dashes && dashes->values.real_length;
+      if (is_cut) look.pattern = kNoIndex;
+      const uint16_t color = Tables().AddStyle(look);
+      const auto pieces =
+          LinesWithin(outlines, lines, is_cut ? dashes->values.lengths : std::vector<float>(), kMostOfHatch);
+      if (!pieces) return fill(color);
+      std::vector<Vec3> points;
+      for (const Vec2 point : *pieces) points.push_back(in_space(point));
+      point_count_ += points.size();
+      layer.Add(SceneMesh::Lines, points, color);
     }
   }
 
@@ -244,8 +254,9 @@ class SpaceMaker {
     if (layer != Graphics::kNone) SetLayer(entity, layer);
   }
 
+  bool IsFull() const { return point_count_ > kMostPoints; }
   void ReportRest() const {
-    if (point_count_ > kMostPoints)
+    if (IsFull() && !was_full_)
       Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
   }
 
@@ -261,21 +272,23 @@ class SpaceMaker {
   std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
   std::optional<double> right_end_;                           // of the last sheet
-  size_t point_count_ = 0;
+  size_t& point_count_;
+  const bool was_full_;
 };
 
 }  // namespace
 
 void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters) {
   if (!root.part || root.part->drawings.empty()) return;
-  SpaceMaker maker(parameters);
+  size_t point_count = 0;
+  SpaceMaker maker(parameters, point_count);
   for (const auto& drawing : root.part->drawings) maker.Add(*drawing);
   maker.Finish(root);
 }
 
 void AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
-                PartDefinition& part) {
-  SpaceMaker maker(parameters);
+                PartDefinition& part, size_t& point_count) {
+  SpaceMaker maker(parameters, point_count);
   maker.Add(block, {}, placement);
   maker.Finish(part);
 }

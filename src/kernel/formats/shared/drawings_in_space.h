@@ -15,8 +15,9 @@ class ProductOccurrence;
 // views of others stay what they are: all that they show is there already.
 void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters);
 
-// For what lies flat in a model. Adds what the block shows.
+// For what lies flat in a model. Adds what the block shows. Points are counted, since a file can ask for any number:
+// behind the most that it may have, all else is left out.
 void AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
-                PartDefinition& part);
+                PartDefinition& part, size_t& point_count);
 
 }  // namespace kvn::kernel

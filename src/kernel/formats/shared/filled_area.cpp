@@ -105,10 +105,10 @@ void AddLines(LineFamily family, Style style, Vec2 place, HatchingPattern& patte
   }
 }
 
-std::vector<Vec2> LinesWithin(const Outlines& outlines, const HatchLines& lines, std::span<const float> dashes,
-                              size_t most_points) {
+std::optional<std::vector<Vec2>> LinesWithin(const Outlines& outlines, const HatchLines& lines,
+                                             std::span<const float> dashes, size_t most_points) {
   const double length = std::hypot(lines.direction.x, lines.direction.y), distance = std::abs(lines.offset);
-  if (!(length > 0) || !(distance > 0)) return {};
+  if (!(length > 0) || !(distance > 0)) return std::vector<Vec2>();
   const Vec2 along = lines.direction * (1 / length), across{-along.y, along.x};
   // How far along, and how many lines to the side: whole numbers for edges that run along a line.
   const auto place_of = [&](Vec2 point) {

@@ -1,6 +1,7 @@
 // What fills an area of a drawing, as triangles or as lines.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -25,8 +26,8 @@ struct LineFamily {
 // every second or third line is an entry of its own. All begin near the place where the area is.
 void AddLines(LineFamily family, Style style, Vec2 place, HatchingPattern& pattern);
 
-// Pieces of the parallel lines that lie within outlines, two points for each. Empty when there would be more than that.
-std::vector<Vec2> LinesWithin(const Outlines& outlines, const HatchLines& lines, std::span<const float> dashes,
-                              size_t most_points);
+// Pieces of the parallel lines that lie within outlines, two points for each. Nothing when there would be more than that.
+std::optional<std::vector<Vec2>> LinesWithin(const Outlines& outlines, const HatchLines& lines,
+                                             std::span<const float> dashes, size_t most_points);
 
 }  // namespace kvn::kernel
