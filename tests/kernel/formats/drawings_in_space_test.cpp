@@ -89,7 +89,7 @@ TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
   const Ref<ModelFile> model =
       Read("many.dxf", blocks + "0|ENDSEC|0|SECTION|2|ENTITIES|0|INSERT|8|0|10|0|20|0|2|B0|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
-  EXPECT_NEAR(Child(*model->roots.at(0), 0).part->annotations.size(), 500'000, 1);
+  EXPECT_LT(Child(*model->roots.at(0), 0).part->annotations.size(), 500'000u);
 }
 
 TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {

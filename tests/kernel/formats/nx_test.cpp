@@ -14,26 +14,37 @@ using std::string_literals::operator""s;
 
 using NxTest = MadeFilesTest;
 
+// Two objects, the second of which has the components, and a third one with their places: only the second component has
+// one. Inches, where the mask says so.
+std::string NxStructure(bool in_inches, const std::string& names, const std::string& references) {
+  const std::string mask = in_inches ? "\x84\x80\x80\x80\0"s : "\0"s;
+  const std::string root = "\x41\0\0\5\3\0\0"s;
+  const std::string components = "\2\2\2"s + mask + "\2\2\1\3\x44\x45"s + "\0\0\0\0"s +
+                                 "\1\x0A\1\0\0\0\1\0\x50\x79\0\0\0\0"s + "\0\0\0\0\0\0\xFF\xFF\xFF"s + names +
+                                 "\1\3\1\2"s + references;
+  const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
+  return NxObjects({{1, root}, {3, components}, {4, places}});
+}
+
+// The files that components refer to, all in one folder.
+std::string NxReferences(const std::vector<std::string>& files) {
+  const auto count = static_cast<uint32_t>(files.size());
+  std::string list = BytesOf(1u, '\0') + static_cast<char>(count + 1), texts = BytesOf(count + 1);
+  for (uint32_t i = 0; i < count; ++i) {
+    list += "\1" + BytesOf(i, count, count, count) + "\1\1\1"s;
+    texts += BytesOf(static_cast<uint16_t>(files[i].size())) + files[i];
+  }
+  const auto at = static_cast<uint32_t>(33 + list.size());
+  return "EXTREFSTREAM" + BytesOf(3u, at, '\2', 1u, 7u, 33u) + list + texts + BytesOf(uint16_t{2}) + "D:";
+}
+
 TEST_F(NxTest, Assemblies) {
   Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
-
-  // Two objects, the second of which has the components, and a third one with their places: only the second component
-  // has one. Inches, where the mask says so.
-  const auto structure = [](bool in_inches) {
-    const std::string mask = in_inches ? "\x84\x80\x80\x80\0"s : "\0"s;
-    const std::string root = "\x41\0\0\5\3\0\0"s;
-    const std::string components = "\2\2\2"s + mask + "\2\2\1\3\x44\x45"s + "\0\0\0\0"s +
-                                   "\1\x0A\1\0\0\0\1\0\x50\x79\0\0\0\0"s + "\0\0\0\0\0\0\xFF\xFF\xFF"s +
-                                   "\1\3\4\5ONE\0\4\5TWO\0\1\3\1\2"s + "\1\2\xF0\0\1\3\1\1"s;
-    const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
-    return NxObjects({{1, root}, {3, components}, {4, places}});
-  };
-  const std::string references = "EXTREFSTREAM" + BytesOf(3u, 59u, '\2', 1u, 7u, 33u) + BytesOf(1u, '\0') + "\2\1"s +
-                                 BytesOf(0u, 1u, 1u, 1u) + "\1\1\1"s + BytesOf(2u) + BytesOf(uint16_t{8}) + "ball.prt" +
-                                 BytesOf(uint16_t{2}) + "D:";
+  const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
   for (const bool in_inches : {false, true}) {
-    const LoadedModel assembly = Read(Write("two.prt", NxFile({{"FastLoad/Structure", structure(in_inches)},
-                                                               {"FastLoad/ExternalReferences", references}})));
+    const LoadedModel assembly =
+        Read(Write("two.prt", NxFile({{"FastLoad/Structure", NxStructure(in_inches, names, references)},
+                                      {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
     EXPECT_EQ(assembly.status, ReadStatus::Read);
     EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", in_inches ? "2540 0 0 r10" : "100 0 0 r10"));
     ASSERT_TRUE(assembly.model);
@@ -47,6 +58,17 @@ TEST_F(NxTest, Assemblies) {
   EXPECT_EQ(LoadContent(source, options_, *tree.model, {{tree.model->roots[0]->children()[1].get()}}),
             ReadStatus::Read);
   EXPECT_THAT(Seen(tree), testing::ElementsAre("2540 0 0 r10"));
+}
+
+// In older files only the name tells which file a component has. One that was renamed has the file that is left.
+TEST_F(NxTest, ComponentsThatReferToNoFile) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  Write("large.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.02"})}}));
+  const LoadedModel assembly = Read(
+      Write("two.prt", NxFile({{"FastLoad/Structure", NxStructure(false, "\1\3\4\6BALL\0\4\5BIG\0"s, "")},
+                               {"UG_PART/ExternalReferences", NxReferences({"two.prt", "ball.prt", "large.prt"})}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }
 
 // Colours are numbers in a table of the part: 6 and 201.

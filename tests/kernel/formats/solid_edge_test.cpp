@@ -1,4 +1,5 @@
 // Parts and assemblies of Solid Edge.
+#include "base/packing.h"
 #include "kernel/formats/made_files.h"
 
 namespace kvn::kernel {
@@ -11,6 +12,15 @@ using SolidEdgeTest = MadeFilesTest;
 TEST_F(SolidEdgeTest, PartsAndAssemblies) {
   const std::string part = Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})}}));
   EXPECT_THAT(Seen(Read(part)), testing::ElementsAre("0 0 0 r10"));
+
+  // What has no colour is drawn in that of a style, which has a number of its own.
+  const std::string library =
+      BytesOf(1u, 5u, 6u, 7u, 4u) + Wide("Grey") + std::string(32, '\0') + BytesOf(0.5f, 0.25f, 1.f);
+  const LoadedModel painted =
+      Read(Write("ball.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01"})},
+                                           {"Display/Styles/DefaultStyles", BytesOf(1u, 7u, 8u)},
+                                           {"Display/Styles/Library0", BytesOf(0u, 0u) + PackZlib(library)}})));
+  EXPECT_EQ(ColorOf(*painted.model->roots.at(0)->part->items.at(0)), (Color{0.5f, 0.25f, 1}));
 
   const auto use = [](const std::string& name, double x) {
     std::string place;

@@ -281,7 +281,7 @@ void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model)
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
   dgn::Reader(file).Read(*root);
-  ShowDrawingsInSpace(*root, *options.mesh);
+  ShowDrawingsInSpace(*root, *options.mesh, source.budget().corners);
   if (!root->part && root->children().empty()) throw ReadFailure{};
   model.unit = 1;
   model.unit_from_cad = file.has_unit();

@@ -50,7 +50,10 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
 }
 
 Content::Content(const Source& source, const LoadOptions& options)
-    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {
+    : points(source.budget().corners),
+      file(source.Content(), source.budget().unpacked),
+      unit(UnitOf(file)),
+      neighbours(NeighboursOnDisk(source, options)) {
   for (const Record& record : file.tables)
     if (record.type == "DIMSTYLE") note_styles.try_emplace(UpperCase(record.Text(2)), &record);
 }
@@ -75,9 +78,8 @@ double Content::StyledLength(const Record& note, int code, double usual) const {
 }
 
 void Content::Count() {
-  constexpr size_t kMost = 20'000'000;
-  if (++count > kMost) throw ReadFailure{ReadStatus::TooBig};
-  if (count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
+  points.Take(1);
+  if (++count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
 }
 
 void Content::ReportLeftOut() const {

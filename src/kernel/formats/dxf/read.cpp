@@ -153,7 +153,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   }
   root->layers = content.looks.layers;
   if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(content, blocks, *options.mesh).Fill(*root, content.file.entities, plain);
-  else ShowDrawingsInSpace(*root, *options.mesh);
+  else ShowDrawingsInSpace(*root, *options.mesh, content.points);
   content.ReportLeftOut();
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);

@@ -79,7 +79,8 @@ bool SpaceBuilder::AddFlat(const Record& record, const Look& look, Pieces& piece
   if (flat.is_empty) return false;
   // Texts keep their height on a sheet, all else has none.
   const double height = flat.block->markups.empty() && !flat.box.IsEmpty() ? flat.box.min.z : 0;
-  AddInSpace(*flat.block, Matrix4x4(Placement{{0, 0, height}}), parameters_, *pieces.part, point_count_);
+  if (!AddInSpace(*flat.block, Matrix4x4(Placement{{0, 0, height}}), parameters_, *pieces.part, content_.points))
+    content_.LeaveOut(record.type);
   return true;
 }
 

@@ -27,7 +27,6 @@ class SpaceBuilder {
   Content& content_;
   BlockBuilder& blocks_;
   const MeshParameters& parameters_;
-  size_t point_count_ = 0;  // of what lies flat
   std::map<std::pair<const Block*, Look>, Ref<ProductOccurrence>> definitions_;
 };
 

@@ -37,7 +37,7 @@ using Outline = SheetMaker::Outline;
 
 class Plotter {
  public:
-  explicit Plotter(std::string_view content) : content_(content), budget_(kMostSceneCorners + content.size()) {}
+  Plotter(std::string_view content, Quota& points) : content_(content), points_(points) {}
 
   Ref<DrawingModel> Draw() {
     ProgressScope progress("Reading plot", 100);
@@ -218,7 +218,7 @@ class Plotter {
   Outline PointsOf(const Arc& arc) {
     Outline points;
     const int pieces = std::clamp(static_cast<int>(std::abs(arc.sweep) / (3 * kDegree)), 1, 120);
-    budget_.Take(pieces);
+    points_.Take(pieces);
     for (int i = 0; i <= pieces; ++i) points.push_back(PointOf(arc, arc.start + arc.sweep * i / pieces));
     return points;
   }
@@ -316,7 +316,7 @@ class Plotter {
   void FillPolygon(const Command&) { Fill(area_.outlines); }
   void DrawPolygon(const Command&) {
     for (const Outline& edge : area_.edges) {
-      budget_.Take(edge.size() + 1);
+      points_.Take(edge.size() + 1);
       if (edge.size() > 1) DrawOutline(edge);
     }
   }
@@ -325,7 +325,7 @@ class Plotter {
     if (!pens_.IsInHand()) return;
     replaced_ += settings_.fillings.is_replaced();
     for (Outline& outline : outlines) {
-      budget_.Take(outline.size() + 1);
+      points_.Take(outline.size() + 1);
       if (!IsWithin(outline)) outline = settings_.window->PartOf(std::move(outline));
       outline = OnSheet(std::move(outline));
     }
@@ -400,7 +400,7 @@ class Plotter {
     const auto [origin, x, y] = settings_.letters.RoomFor(count, position_, place);
     const bool is_shown = IsWithin({origin + x * 0.5});  // more or less
     if (is_shown && !Trimmed(shown).empty() && pens_.IsInHand()) {
-      budget_.Take(20);
+      points_.Take(20);
       const Vec2 start = axes_.OnSheet(origin);
       sheet_.AddText(shown, start, axes_.OnSheet(origin + x) - start, axes_.OnSheet(origin + y) - start,
                      pens_.InkOf({}));
@@ -430,7 +430,7 @@ class Plotter {
     std::optional<Window> window;
   };
   const std::string_view content_;
-  SceneBudget budget_;  // of points that the file doesn't spell out
+  Quota& points_;  // of points that the file doesn't spell out
   Ref<DrawingModel> drawing_ = Make<DrawingModel>();
   SheetMaker sheet_;
   Axes axes_;
@@ -543,13 +543,13 @@ bool IsHpgl(const Source& source) {
 
 void ReadHpgl(const Source& source, const LoadOptions& options, ModelFile& model) {
   const std::string content = hpgl::BytesOf(std::string(source.Content()));
-  Ref<DrawingModel> drawing = hpgl::Plotter(content).Draw();
+  Ref<DrawingModel> drawing = hpgl::Plotter(content, source.budget().corners).Draw();
   if (!drawing) throw ReadFailure{};
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
   root->part->drawings.push_back(std::move(drawing));
-  ShowDrawingsInSpace(*root, *options.mesh);
+  ShowDrawingsInSpace(*root, *options.mesh, source.budget().corners);
   model.unit = 1;
   model.unit_from_cad = true;
   model.roots.push_back(std::move(root));

@@ -6,6 +6,7 @@
 #include "kernel/formats/rhino/chunk.h"
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/source.h"
 #include "kernel/graphics/light.h"
 #include "kernel/markup/view.h"
 
@@ -71,7 +72,7 @@ struct Definition {
 };
 
 struct File {
-  explicit File(std::string_view content);
+  explicit File(const Source& source);
 
   Release release;
   double unit = 0;  // in millimetres; 0 where the file has none

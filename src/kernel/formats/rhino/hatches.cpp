@@ -84,7 +84,7 @@ std::pair<int, std::vector<LineFamily>> ReadHatchPattern(Chunk& data) {
 }
 
 void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameters& parameters, PartDefinition& part,
-              size_t& point_count) {
+              Quota& corners) {
   const Version version = data.ReadVersion();
   const Placement plane = data.Plane();
   const double scale = data.Number(), angle = data.Number();
@@ -103,7 +103,7 @@ void AddHatch(Chunk& data, const File& file, uint32_t color, const MeshParameter
                             scale > 0 ? scale : 1, angle, color);
   auto block = Make<DrawingBlock>();
   block->entities.push_back(area);
-  AddInSpace(*block, Matrix4x4(plane), parameters, part, point_count);
+  if (!AddInSpace(*block, Matrix4x4(plane), parameters, part, corners)) throw Unreadable{"a hatch with too many lines"};
 }
 
 }  // namespace kvn::kernel::rhino

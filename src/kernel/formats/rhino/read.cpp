@@ -28,7 +28,7 @@ constexpr Id kBrep = "60B5DBC5-E660-11d3-BFE4-0010830122F0"_id, kPoint = "C3101A
 class ModelBuilder {
  public:
   ModelBuilder(const Source& source, const LoadOptions& options, File& file)
-      : options_(options), file_(file), looks_(file, source, options) {
+      : options_(options), corners_(source.budget().corners), file_(file), looks_(file, source, options) {
     for (const Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
     for (const Definition& definition : file.definitions) definitions_.try_emplace(definition.id, &definition);
   }
@@ -170,7 +170,7 @@ class ModelBuilder {
     if (kind == kSubdivisionSurface) return AddMesh(object.attributes, ReadSubdivisionSurface(record.data), part);
     if (IsCurve(kind)) AddCurve(ReadCurve(record), part);
     else if (kind == kPoint || kind == kPoints) AddPoints(record, part);
-    else if (kind == kHatch) AddHatch(record.data, file_, InkOf(object), *options_.mesh, part, hatch_points_);
+    else if (kind == kHatch) AddHatch(record.data, file_, InkOf(object), *options_.mesh, part, corners_);
     else if (IsAnnotation(kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
     else if (kind) ++file_.left_out[NameOf(kind)];
     return Looks::Line;
@@ -266,13 +266,14 @@ class ModelBuilder {
   }
 
   const LoadOptions& options_;
+  Quota& corners_;
   File& file_;
   Looks looks_;
   std::map<Id, const Object*> objects_;
   std::map<Id, const Definition*> definitions_;
   std::map<const Definition*, Ref<ProductOccurrence>> components_;
   int depth_ = 0;
-  size_t replaced_ = 0, hatch_points_ = 0;
+  size_t replaced_ = 0;
 };
 
 }  // namespace
@@ -281,7 +282,7 @@ class ModelBuilder {
 void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   ProgressScope progress("Reading Rhino file", 100);
-  rhino::File file(source.Content());
+  rhino::File file(source);
   if (progress.Step(10)) throw ReadFailure{};
   model.unit = file.unit > 0 ? file.unit : options.default_unit.value_or(1);
   model.unit_from_cad = file.unit > 0;

@@ -5,6 +5,7 @@
 
 #include "base/report.h"
 #include "kernel/drawing/drawing.h"
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/graphics/cascade.h"
@@ -17,9 +18,8 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr size_t kMostPoints = 10'000'000;  // blocks that show blocks can ask for any number
-constexpr size_t kMostOfHatch = 500'000;    // denser ones look solid
-constexpr size_t kPointsOfText = 20;        // that take as much room
+constexpr size_t kMostOfHatch = 500'000;  // denser ones look solid
+constexpr size_t kCornersOfText = 20;     // that take as much room
 
 Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
 
@@ -104,8 +104,7 @@ class LayerContent {
 
 class SpaceMaker {
  public:
-  SpaceMaker(const MeshParameters& parameters, size_t& point_count)
-      : parameters_(parameters), point_count_(point_count), was_full_(IsFull()) {}
+  SpaceMaker(const MeshParameters& parameters, Quota& corners) : parameters_(parameters), corners_(corners) {}
 
   void Add(const DrawingModel& drawing) {
     const auto has_views = [](const auto& sheet) { return !sheet->views.empty(); };
@@ -127,12 +126,11 @@ class SpaceMaker {
         for (const DrawnItem& item : *items) Add(item, look.Below(*entity), placement);
     }
     for (const auto& markup : block.markups) {
-      point_count_ += kPointsOfText;
-      if (IsFull()) return;
+      if (!Take(kCornersOfText)) return;
       if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
     }
     for (const auto& inner : block.blocks)
-      if (!IsFull()) Add(*inner, look, placement);
+      if (!is_full_) Add(*inner, look, placement);
   }
 
   void Finish(PartDefinition& part) {
@@ -141,7 +139,6 @@ class SpaceMaker {
       layers_[{layer, is_shown}].MoveTo(part);
       for (size_t i = before; i < part.items.size(); ++i) SetLook(layer, is_shown, *part.items[i]);
     }
-    ReportRest();
   }
 
   void Finish(ProductOccurrence& root) {
@@ -156,8 +153,9 @@ class SpaceMaker {
       SetLook(layer, is_shown, *node);
       root.AddChild(node.get());
     }
-    ReportRest();
   }
+
+  bool is_full() const { return is_full_; }
 
  private:
   void Add(const DrawingSheet& sheet, const Appearance& look) {
@@ -172,8 +170,7 @@ class SpaceMaker {
   }
 
   void Add(const DrawnItem& item, const Appearance& look, const Matrix4x4& placement) {
-    point_count_ += item.points.size() + 1;
-    if (IsFull()) return;
+    if (!Take(item.points.size() + 1)) return;
     LayerContent& layer = LayerOf(look);
     std::vector<Vec3> points;
     for (const Vec3 point : item.points) points.push_back(placement.TransformPoint(point));
@@ -225,8 +222,7 @@ class SpaceMaker {
       if (!pieces) return fill(color);
       std::vector<Vec3> points;
       for (const Vec2 point : *pieces) points.push_back(in_space(point));
-      point_count_ += points.size();
-      layer.Add(SceneMesh::Lines, points, color);
+      if (Take(points.size())) layer.Add(SceneMesh::Lines, points, color);
     }
   }
 
@@ -254,12 +250,12 @@ class SpaceMaker {
     if (layer != Graphics::kNone) SetLayer(entity, layer);
   }
 
-  bool IsFull() const { return point_count_ > kMostPoints; }
-  void ReportRest() const {
-    if (IsFull() && !was_full_)
-      Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
+  // Blocks that show blocks can ask for any number. A half stays for what else the load reads.
+  bool Take(size_t count) {
+    is_full_ |= count > corners_.left() / 2;
+    if (!is_full_) corners_.Take(count);
+    return !is_full_;
   }
-
   LayerContent& LayerOf(const Appearance& look) {
     const std::pair key(look.layer, look.IsVisible());
     const auto [layer, is_new] = layers_.try_emplace(key);
@@ -272,25 +268,26 @@ class SpaceMaker {
   std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
   std::optional<double> right_end_;                           // of the last sheet
-  size_t& point_count_;
-  const bool was_full_;
+  Quota& corners_;
+  bool is_full_ = false;
 };
 
 }  // namespace
 
-void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters) {
+void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters, Quota& corners) {
   if (!root.part || root.part->drawings.empty()) return;
-  size_t point_count = 0;
-  SpaceMaker maker(parameters, point_count);
+  SpaceMaker maker(parameters, corners);
   for (const auto& drawing : root.part->drawings) maker.Add(*drawing);
   maker.Finish(root);
+  if (maker.is_full()) Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
 }
 
-void AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
-                PartDefinition& part, size_t& point_count) {
-  SpaceMaker maker(parameters, point_count);
+bool AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
+                PartDefinition& part, Quota& corners) {
+  SpaceMaker maker(parameters, corners);
   maker.Add(block, {}, placement);
   maker.Finish(part);
+  return !maker.is_full();
 }
 
 }  // namespace kvn::kernel

@@ -9,15 +9,16 @@ namespace kvn::kernel {
 class DrawingBlock;
 class PartDefinition;
 class ProductOccurrence;
+class Quota;
 
 // For files that are nothing but a drawing. Its node, which knows its layers, gets one more below it for each of them:
 // their lines and areas, few items for however many there are, and their texts. Sheets stand side by side. Those with
-// views of others stay what they are: all that they show is there already.
-void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters);
+// views of others stay what they are: all that they show is there already. What there are no corners left for is
+// left out.
+void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters, Quota& corners);
 
-// For what lies flat in a model. Adds what the block shows. Points are counted, since a file can ask for any number:
-// behind the most that it may have, all else is left out.
-void AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
-                PartDefinition& part, size_t& point_count);
+// For what lies flat in a model. Adds what the block shows; false when that isn't all.
+bool AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
+                PartDefinition& part, Quota& corners);
 
 }  // namespace kvn::kernel
