@@ -1,7 +1,7 @@
 // Flat drawings as hosts see them that show models only.
 #include "kernel/drawing/drawing.h"
 #include "kernel/engines/mass_properties.h"
-#include "kernel/markup/markup.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/tessellation/wires.h"
 #include "models.h"
 
@@ -38,7 +38,7 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
       Read("plan.dxf",
            "0|SECTION|2|TABLES|0|LAYER|2|Doors|62|-1|0|ENDSEC|"
            "0|SECTION|2|BLOCKS|0|BLOCK|2|Stairs|10|0|20|0|0|LINE|8|Walls|10|0|20|0|11|1|21|0|"
-           "0|TEXT|8|Walls|1|Up|10|0|20|0|40|1|0|ENDBLK|0|ENDSEC|"
+           "0|TEXT|8|Walls|1|Up|10|0|20|0|40|1|0|TOLERANCE|8|Walls|10|0|20|0|1|{\\Fgdt;c}%%v2|0|ENDBLK|0|ENDSEC|"
            "0|SECTION|2|ENTITIES|0|LINE|8|Walls|10|0|20|0|11|3|21|4|0|LINE|8|Walls|10|0|20|0|11|0|21|2|"
            "0|LINE|8|Doors|10|0|20|0|11|1|21|0|0|HATCH|8|Floor|2|SOLID|70|1|75|0|" +
                border + "0|HATCH|8|Lines|2|ANSI31|70|0|75|0|" + border +
@@ -52,7 +52,9 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
   const PartDefinition& walls = *Child(root, 0).part;
   ASSERT_EQ(walls.items.size(), 1u);  // however many lines
   EXPECT_NEAR(LengthOf(*walls.items[0]), 5 + 2 + 2, 1e-9);
-  ASSERT_EQ(walls.annotations.size(), 1u);
+  const auto notes = MarkupsOf(walls.annotations);
+  ASSERT_EQ(notes.size(), 2u);
+  EXPECT_EQ(As<GdtMarkup>(notes[1])->Rows().at(0)->characteristic, GeometricCharacteristic::Flatness);
   EXPECT_NEAR(BoxOf(*walls.items[0]).max.x, 102, 1e-9);
 
   EXPECT_FALSE(Child(root, 1).graphics()->behaviour & GraphicsBehaviourShow);

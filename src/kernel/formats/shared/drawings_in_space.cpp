@@ -11,6 +11,7 @@
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -32,14 +33,15 @@ Ref<Markup> MarkupAt(const Ref<Markup>& markup, const Matrix4x4& placement) {
     for (Vec3& point : item.points) point = placement.TransformPoint(point);
     if (!item.numbers.empty() || item.kind == Drawing::Picture) item.placement = item.placement * placement;
   }
-  auto moved = Make<TextMarkup>();
-  if (const auto* text = As<TextMarkup>(markup.get())) moved->texts = text->texts, moved->value = text->value;
-  moved->set_name(markup->name());
-  if (const Graphics* const graphics = markup->graphics()) moved->EditGraphics() = *graphics;
+  Ref<Markup> moved;  // with the same meaning
+  if (const auto* text = As<TextMarkup>(markup.get())) moved = Ref<Markup>(new TextMarkup(*text));
+  else if (const auto* gdt = As<GdtMarkup>(markup.get())) moved = Ref<Markup>(new GdtMarkup(*gdt));
+  else moved = Ref<Markup>(new Markup(*markup));
+  moved->reading.reset();
   moved->tessellation = Make<TessellationMarkup>();
   moved->tessellation->label = markup->tessellation->label;
   Draw(*items, *moved->tessellation);
-  return Ref<Markup>(moved.get());
+  return moved;
 }
 
 // What lies on a layer, or the hidden part of that.
