@@ -4,6 +4,7 @@
 
 #include "base/lower_case.h"
 #include "base/text.h"
+#include "kernel/formats/formats.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/shared/xml.h"
 
@@ -22,7 +23,7 @@ void AddProperty(std::string name, std::string_view value, Entity& entity) {
   Add({0, std::move(name), std::string(Trimmed(value))}, entity);
 }
 
-void AddProperties(Streams& streams, const std::string& name, const std::string& old_name, Entity& entity) {
+void AddProperties(Streams& streams, const std::string& name, const std::string& old_name, Entity& entity) try {
   const std::string text = streams.Read(name).value_or("");
   for (XmlReader xml(text); xml.Next();) {
     if (!xml.IsStart("property")) continue;
@@ -30,6 +31,7 @@ void AddProperties(Streams& streams, const std::string& name, const std::string&
     if (!title.empty() && xml.Next()) AddProperty(std::move(title), xml.Content(), entity);
   }
   for (FileProperty& property : ReadProperties(streams.Read(old_name).value_or(""))) Add(std::move(property), entity);
+} catch (const ReadFailure&) {  // of damaged texts those that can be read
 }
 
 }  // namespace kvn::kernel::solidworks
