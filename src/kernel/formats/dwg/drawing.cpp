@@ -33,7 +33,8 @@ int WidthOf(int number) {
 
 class Converter : public Names {
  public:
-  explicit Converter(std::string_view content) : sections_(content), directory_(sections_) {}
+  Converter(std::string_view content, Allowance& allowance)
+      : allowance_(allowance), sections_(content, allowance), directory_(sections_) {}
 
   Groups Convert() {
     ReadTables();
@@ -56,7 +57,7 @@ class Converter : public Names {
     Section("OBJECTS");
     WriteObjects();
     Section("ACDSDATA");
-    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored)})
+    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored, allowance_)})
       for (const auto& [handle, bytes] : stored) {
         out_.Begin("ACDSRECORD");
         out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
@@ -328,6 +329,7 @@ class Converter : public Names {
     out_.PutHandle(330, entry.ReadHandle());
   }
 
+  Allowance& allowance_;
   const Sections sections_;
   const Directory directory_;
   std::vector<Entry> objects_;  // of tables, and what isn't drawn itself
@@ -345,7 +347,9 @@ class Converter : public Names {
 
 bool IsDrawing(std::string_view content) { return content.starts_with("AC10"); }
 
-Groups GroupsOf(std::string_view content) try { return Converter(content).Convert(); } catch (const Unreadable&) {
+Groups GroupsOf(std::string_view content, Allowance& allowance) try {
+  return Converter(content, allowance).Convert();
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 

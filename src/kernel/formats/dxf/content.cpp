@@ -49,12 +49,11 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
 }
 
 Content::Content(const Source& source, const LoadOptions& options)
-    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {}
+    : points(source.budget().corners), file(source.Content(), source.budget().unpacked), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {}
 
 void Content::Count() {
-  constexpr size_t kMost = 20'000'000;
-  if (++count > kMost) throw ReadFailure{ReadStatus::TooBig};
-  if (count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
+  points.Take(1);
+  if (++count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
 }
 
 void Content::ReportLeftOut() const {

@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
 #include "kernel/formats/formats.h"
@@ -47,6 +48,7 @@ struct Content {
   };
   bool IsTooDeep() const { return depth > 40; }
 
+  Quota& points;  // of the load
   const File file;
   const double unit;  // in millimetres; 0 where the file says nothing
   Looks looks{file};

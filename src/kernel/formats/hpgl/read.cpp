@@ -34,7 +34,7 @@ using Filling = SheetMaker::Filling;
 
 class Plotter {
  public:
-  explicit Plotter(std::string_view content) : content_(content), budget_(kMostSceneCorners + content.size()) {}
+  Plotter(std::string_view content, Quota& points) : content_(content), points_(points) {}
 
   Ref<DrawingModel> Draw() {
     ProgressScope progress("Reading plot", 100);
@@ -215,7 +215,7 @@ class Plotter {
   Outline PointsOf(const Arc& arc) {
     Outline points;
     const int pieces = std::clamp(static_cast<int>(std::abs(arc.sweep) / (3 * kDegree)), 1, 120);
-    budget_.Take(pieces);
+    points_.Take(pieces);
     for (int i = 0; i <= pieces; ++i) points.push_back(PointOf(arc, arc.start + arc.sweep * i / pieces));
     return points;
   }
@@ -337,7 +337,7 @@ class Plotter {
   void FillPolygon(const Command&) { Fill(area_.outlines); }
   void DrawPolygon(const Command&) {
     for (const Outline& edge : area_.edges) {
-      budget_.Take(edge.size() + 1);
+      points_.Take(edge.size() + 1);
       if (edge.size() > 1) DrawOutline(edge);
     }
   }
@@ -346,7 +346,7 @@ class Plotter {
     if (!pens_.IsInHand()) return;
     replaced_ += settings_.has_dots;
     for (Outline& outline : outlines) {
-      budget_.Take(outline.size() + 1);
+      points_.Take(outline.size() + 1);
       if (!IsWithin(outline)) outline = settings_.window->PartOf(std::move(outline));
       outline = OnSheet(std::move(outline));
     }
@@ -452,7 +452,7 @@ class Plotter {
     if (place > 10) origin = origin + (x * (1 - column) + y * (1 - row)) * (size.x / 2);
     const bool is_shown = IsWithin({origin + x * (width / 2)});  // more or less
     if (is_shown && !Trimmed(shown).empty() && pens_.IsInHand()) {
-      budget_.Take(20);
+      points_.Take(20);
       const Vec2 start = axes_.OnSheet(origin);
       sheet_.AddText(shown, start, axes_.OnSheet(origin + x * width) - start,
                      axes_.OnSheet(origin + (y + x * settings_.text_slant) * size.y) - start, pens_.InkOf({}));
@@ -484,7 +484,7 @@ class Plotter {
     std::optional<Window> window;
   };
   const std::string_view content_;
-  SceneBudget budget_;  // of points that the file doesn't spell out
+  Quota& points_;  // of points that the file doesn't spell out
   Ref<DrawingModel> drawing_ = Make<DrawingModel>();
   SheetMaker sheet_;
   Axes axes_;
@@ -596,7 +596,7 @@ bool IsHpgl(const Source& source) {
 
 void ReadHpgl(const Source& source, const LoadOptions&, ModelFile& model) {
   const std::string content = hpgl::BytesOf(std::string(source.Content()));
-  Ref<DrawingModel> drawing = hpgl::Plotter(content).Draw();
+  Ref<DrawingModel> drawing = hpgl::Plotter(content, source.budget().corners).Draw();
   if (!drawing) throw ReadFailure{};
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());

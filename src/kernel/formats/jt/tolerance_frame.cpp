@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/text.h"
+
 namespace kvn::kernel::jt {
 namespace {
 
@@ -26,7 +28,38 @@ const T* Find(const std::pair<std::string_view, T> (&words)[N], std::string_view
   return found == std::end(words) ? nullptr : &found->second;
 }
 
+template <class T, size_t N>
+std::string WordOf(const std::pair<std::string_view, T> (&words)[N], T value) {
+  const auto* const found = std::ranges::find(words, value, &std::pair<std::string_view, T>::second);
+  return found == std::end(words) ? "" : std::string(found->first);
+}
+
 }  // namespace
+
+std::vector<std::string> FrameTexts(const std::vector<const DrawingRow*>& rows) {
+  std::vector<std::string> texts;
+  const auto add = [&](std::string text) {
+    if (!text.empty()) texts.push_back(std::move(text));
+  };
+  for (const DrawingRow* row : rows) {
+    const std::string characteristic = WordOf(kCharacteristics, row->characteristic);
+    if (characteristic.empty()) continue;
+    add(characteristic);
+    if (const ToleranceValue* const value = row->value.get()) {
+      if (value->zone_shape == ZoneShape::Diameter) add("⌀");
+      const auto* const number = std::get_if<double>(&value->value);
+      add(number ? NumberText(*number) : std::get<std::string>(value->value));
+      add(WordOf(kModifiers, value->modifier));
+    }
+    for (const Ref<RowDatum>& datum : {row->primary, row->secondary, row->tertiary}) {
+      if (!datum) continue;
+      std::string label = datum->label;
+      for (const RowDatum* next = datum->next.get(); next; next = next->next.get()) label += '-' + next->label;
+      add(label), add(WordOf(kModifiers, datum->modifier));
+    }
+  }
+  return texts;
+}
 
 Ref<FeatureControlFrame> FrameOf(const std::vector<std::string>& texts) {
   auto frame = Make<FeatureControlFrame>();

@@ -12,7 +12,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -88,7 +88,7 @@ class Reader {
 
   Items AllItems() const {
     Items items;
-    const std::vector<std::string> streams = TransmittedStreams(model_file_);
+    const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
     for (const std::string& stream : streams) {
       progress.Offer(1);
@@ -101,7 +101,7 @@ class Reader {
   // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
   Items Shown(Items items) const {
     const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
-    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes);
+    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
     if (displayed.empty()) return items;
     const BodyColors table(model_file_, objects);
     Colors colors;
@@ -164,7 +164,7 @@ class Reader {
     Items items;
     ModelFile model;
     const double metre = 1000 / model_.unit;
-    ReadJt(Source::Memory("body.jt", std::string(body.file)), options_, model);
+    ReadJt(source_.Piece("body.jt", std::string(body.file)), options_, model);
     ForEachItem(model, [&](RepresentationItem& item, const Place&) {
       auto* const mesh = As<Tessellation3D>(item.tessellation());
       if (!mesh) return;

@@ -175,9 +175,10 @@ void ReadTable(Chunk table, File& file) {
 
 }  // namespace
 
-File::File(std::string_view content) : release{FormatOf(content), 0, Allowance(content.size())} {
+File::File(const Source& source) : release{FormatOf(source.Head()), 0, source.budget().unpacked} {
   if (release.format < 1) throw ReadFailure{};
   if (release.format == 1) throw ReadFailure{ReadStatus::TooOld};  // it has no tables
+  const std::string_view content = source.Content();
   Chunk rest(release, content.substr(std::min(kHeadSize, content.size())));
   losses.Try([&] {
     rest.PassChunk();  // a comment

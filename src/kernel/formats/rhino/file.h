@@ -4,6 +4,7 @@
 #include <map>
 
 #include "kernel/formats/rhino/chunk.h"
+#include "kernel/formats/source.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/graphics/light.h"
 #include "kernel/markup/view.h"
@@ -70,7 +71,7 @@ struct Definition {
 };
 
 struct File {
-  explicit File(std::string_view content);
+  explicit File(const Source& source);
 
   Release release;
   double unit = 0;  // in millimetres; 0 where the file has none

@@ -269,7 +269,7 @@ class ModelBuilder {
 void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   ProgressScope progress("Reading Rhino file", 100);
-  rhino::File file(source.Content());
+  rhino::File file(source);
   if (progress.Step(10)) throw ReadFailure{};
   model.unit = file.unit > 0 ? file.unit : options.default_unit.value_or(1);
   model.unit_from_cad = file.unit > 0;

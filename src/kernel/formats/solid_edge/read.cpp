@@ -1,4 +1,4 @@
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/compound_file.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"

@@ -9,7 +9,7 @@
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
@@ -35,7 +35,7 @@ constexpr double kUnits[] = {1, 10, 1000, 25.4, 304.8, 304.8, 1e-7, 1e-6, 1e-3, 
 class Reader {
  public:
   Reader(const Source& source, const LoadOptions& options, ModelFile& model)
-      : source_(source), options_(options), model_(model), streams_(source.Content()) {}
+      : source_(source), options_(options), model_(model), streams_(source), allowance_(source.budget().unpacked) {}
 
   void Read() {
     ReadUnit();
@@ -266,7 +266,7 @@ class Reader {
     options.entries = {std::get<SolidWorksInformation>(*product.specific).configuration_name};
     options.all_entries = false;
     auto model = Make<ModelFile>();
-    const Source source = Source::Memory(name + ".sldprt", std::move(*file));
+    const Source source = source_.Piece(name + ".sldprt", std::move(*file));
     Reader reader(source, options, *model);
     if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE")) return nullptr;  // no end of assemblies in each other
     reader.Read();
@@ -279,7 +279,7 @@ class Reader {
   const LoadOptions& options_;
   ModelFile& model_;
   Streams streams_;
-  Allowance allowance_{source_.Content().size()};
+  Allowance& allowance_;
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
