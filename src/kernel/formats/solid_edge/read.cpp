@@ -47,7 +47,7 @@ class Reader {
   }
 
   void PaintPlainOnes(const PartDefinition& part) const {
-    const DefaultColors colors(file_);
+    const DefaultColors colors(file_, source_.budget().unpacked);
     for (const auto& item : part.items) {
       const auto* const body = As<BrepModel>(item.get());
       if (!body || (item->graphics() && item->graphics()->style != Graphics::kNone)) continue;
