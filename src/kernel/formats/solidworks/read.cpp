@@ -62,7 +62,7 @@ class Reader {
       if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
     }
     if (options_.read_attributes) {
-      AddProperty("SW-File Name", source_.Title(), *root);
+      root->AddAttribute("SW-File Name", source_.Title());
       AddProperties(streams_, "docProps/custom.xml", "\5DocumentSummaryInformation", *root);
     }
     model_.roots = {root};
@@ -159,7 +159,7 @@ class Reader {
     if (configuration.needs_update) occurrence.flags |= ProductConfigurationNotUpdated;
     if (!options_.read_attributes) return;
     const std::string stream = StreamsOf(configuration) + "-Properties";
-    AddProperty("SW-Configuration Name", configuration.name, occurrence);
+    if (!configuration.name.empty()) occurrence.AddAttribute("SW-Configuration Name", configuration.name);
     AddProperties(streams_, "docProps/" + stream + ".xml", stream, occurrence);
   }
 
