@@ -1,4 +1,6 @@
 // Parts and assemblies of SolidWorks.
+#include <filesystem>
+
 #include "frame/handles.h"
 #include "host.h"
 #include "kernel/formats/described/described.h"
@@ -111,6 +113,9 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
   EXPECT_THAT(told, testing::ElementsAre("Exclude from BOM: Yes", "SW-Configuration Name: Large", "Number: B-2",
                                          "SW-File Name: ball", "Vendor: me"));
   EXPECT_TRUE(ball.flags & ProductFlexible);
+  std::filesystem::remove(folder_ + "ball.sldprt");
+  EXPECT_EQ(Child(*Read(folder_ + "one.sldasm").model->roots.at(0), 0).InheritedAttributes().size(), 2u)
+      << "which configuration of the missing file";
   const auto* const information = ball.information()->Specific<SolidWorksInformation>();
   ASSERT_TRUE(information);
   EXPECT_EQ(information->node, "21");
