@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "kernel/formats/jt/tolerance_frame.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/symbols.h"
 

@@ -6,7 +6,7 @@
 #include "base/angles.h"
 #include "base/text.h"
 #include "kernel/formats/jt/meaning.h"
-#include "kernel/formats/jt/tolerance_frame.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/polygon_fill.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
@@ -20,14 +20,12 @@ namespace {
 
 // Fonts of strokes have the diameter behind their letters. Two of them have signs in the places of the small ones.
 std::string WithSigns(const std::string& text, int32_t font) {
-  constexpr std::string_view kSigns[] = {"∠", "⟂", "⏥", "⌓", "○", "∥", "⌭", "↗", "⌯", "⌖", "⌒", "Ⓛ", "Ⓜ",
-                                         "⌀", "□", "Ⓟ", "℄", "◎", "Ⓢ", "⌰", "⏤", "⌴", "⌵", "↧", "⌲", "⌳"};
   constexpr int32_t kFirst = 1, kSigned = 6, kLast = 9;
   const bool has_signs = font == kSigned || font == kLast, has_diameter = font >= kFirst && font <= kLast;
   std::string result;
   for (const char c : text)
     if (c == '|' && has_diameter) result += "⌀";
-    else if (has_signs && c >= 'a' && c <= 'z') result += kSigns[c - 'a'];
+    else if (const auto sign = ToleranceSignAt(c); has_signs && !sign.empty()) result += sign;
     else result += c;
   return result;
 }
