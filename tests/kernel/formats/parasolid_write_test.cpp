@@ -21,6 +21,7 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -257,6 +258,52 @@ INSTANTIATE_TEST_SUITE_P(
                        return BRepBuilderAPI_MakeVertex({1, 2, 3}).Shape();
                      },
                      kWire, 1, 0, 0, 1, false}));
+
+// One face that closes in both directions, in kinks. A periodic one has them at the ends of its period.
+TopoDS_Solid KinkedRing(bool is_periodic) {
+  constexpr int kCount = 8, kDegree = 3, kSpans = kCount + 1 - kDegree;
+  TColgp_Array2OfPnt poles(0, kCount, 0, kCount);
+  for (int i = 0; i <= kCount; ++i)
+    for (int j = 0; j <= kCount; ++j) {
+      const double u = 2 * M_PI * (i % kCount) / kCount, v = 2 * M_PI * (j % kCount) / kCount;
+      const double reach = 10 + 3 * std::cos(v);
+      poles(i, j) = gp_Pnt(reach * std::cos(u), reach * std::sin(u), 3 * std::sin(v));
+    }
+  TColStd_Array1OfReal knots(0, kSpans);
+  TColStd_Array1OfInteger multiplicities(0, kSpans);
+  for (int i = 0; i <= kSpans; ++i) knots(i) = i, multiplicities(i) = i % kSpans == 0 ? kDegree + 1 : 1;
+  const Handle(Geom_BSplineSurface) surface =
+      new Geom_BSplineSurface(poles, knots, knots, multiplicities, multiplicities, kDegree, kDegree);
+  if (is_periodic) surface->SetUPeriodic(), surface->SetVPeriodic();
+  TopoDS_Shell shell;
+  TopoDS_Solid solid;
+  BRep_Builder builder;
+  builder.MakeShell(shell);
+  builder.MakeSolid(solid);
+  builder.Add(shell, BRepBuilderAPI_MakeFace(surface, 1e-7).Face());
+  shell.Closed(true);
+  builder.Add(solid, shell);
+  return solid;
+}
+
+TEST(ParasolidWriteTest, FacesAreCutAtKinksAllTheWayRound) {
+  const TopoDS_Shape drill = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 0, -9), gp::DZ()), 1, 20).Shape();
+  for (const bool is_periodic : {false, true})
+    for (const bool is_drilled : {false, true}) {
+      SCOPED_TRACE(std::string(is_periodic ? "periodic" : "open") + (is_drilled ? ", drilled" : ""));
+      const TopoDS_Shape ring = KinkedRing(is_periodic);
+      const TopoDS_Shape shape = is_drilled ? BRepAlgoAPI_Cut(ring, drill).Shape() : ring;
+      const std::string content = Written(shape);
+      WrittenFile(content).Check();
+      const std::vector<TransmittedItem> items = ReadTransmittedBodies(content);
+      ASSERT_EQ(items.size(), 1u);
+      const BrepData& body = *dynamic_cast<BrepModel&>(*items[0].item).brep;
+      EXPECT_EQ(body.Faces().size(), is_drilled ? 5u : 4u);
+      GProp_GProps volume;
+      BRepGProp::VolumeProperties(shape, volume);
+      EXPECT_NEAR(PropertiesOf(body).volume.mass, volume.Mass(), 1e-3 * volume.Mass());
+    }
+}
 
 // Moves the curves of edges that are asked for, as they often lie in data of other programs.
 template <class Predicate>

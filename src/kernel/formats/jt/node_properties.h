@@ -9,6 +9,9 @@ namespace kvn::kernel::jt {
 // What a node is called; empty for many.
 std::string NameOf(const std::vector<Property>& properties);
 inline std::string NameOf(const Node& node) { return NameOf(node.properties); }
+inline bool Has(const Node& node, std::string_view key) {
+  return std::ranges::count(node.properties, key, &Property::key) > 0;
+}
 // Gives it the layer that they tell, if any.
 void ApplyLayer(const std::vector<Property>& properties, GraphicEntity& entity);
 // What users said of a piece of a part.

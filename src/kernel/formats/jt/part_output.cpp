@@ -1,5 +1,7 @@
 #include "kernel/formats/jt/part_output.h"
 
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <charconv>
 
 #include "base/progress.h"
@@ -7,6 +9,7 @@
 #include "kernel/formats/shared/placement.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel::jt {
 namespace {
@@ -29,6 +32,18 @@ std::string BodiesElement(std::string_view stream, int major) {
   PutElement(element, GuidOf(Type::XtBrep), kOtherObject, 0, content.bytes());
   if (major >= 9) PutEnd(element), PutNoProperties(element);
   return element.Take();
+}
+
+// A body has its faces in an order of its own.
+std::vector<uint32_t> ByPosition(const std::vector<uint32_t>& numbers_in_shape, const BrepData& body) {
+  TopTools_IndexedMapOfShape shapes;
+  TopExp::MapShapes(ShapeOf(body), TopAbs_FACE, shapes);
+  std::vector<uint32_t> numbers;
+  for (const TopoDS_Face& face : FacesOf(body)) {
+    const auto place = static_cast<size_t>(shapes.FindIndex(face));
+    numbers.push_back(place > 0 && place <= numbers_in_shape.size() ? numbers_in_shape[place - 1] : kNoIndex);
+  }
+  return numbers;
 }
 
 }  // namespace
@@ -138,8 +153,8 @@ std::optional<PartOutput::ShownItem> PartOutput::Show(RepresentationItem& item, 
       return numbers;
     };
     const BodyStream& stream = *part.piece.stream;
-    shown.faces = &stream.faces[position->second];
-    file_.pieces.AddBody(part.part, *body->brep, counted(*shown.faces, part.faces_before),
+    shown.faces = ByPosition(stream.faces[position->second], *body->brep);
+    file_.pieces.AddBody(part.part, *body->brep, counted(shown.faces, part.faces_before),
                          counted(stream.edges[position->second], part.edges_before));
     if (file_.options.jt_content == JtContent::Bodies) {
       untold_ += !item.attributes().empty();
@@ -162,36 +177,42 @@ GraphOutput::Look PartOutput::LookOf(const Matrix4x4& placement, bool is_hidden)
   return look;
 }
 
-// For viewers that have much to show or little room. Only exact geometry can be meshed anew; what else there is looks
-// the same at all levels, and so does what wouldn't become much simpler.
+// Only exact geometry can be meshed anew; what else there is looks the same at all levels.
+PartOutput::Level PartOutput::MeshAnew(std::vector<ShownItem>& items, double ratio, double angle) {
+  MeshParameters mesh;
+  mesh.chord_height_ratio = ratio, mesh.angle_tolerance = angle;
+  Level level{std::vector<std::optional<ItemShapes>>(items.size())};
+  for (size_t i = 0; i < items.size(); ++i) {
+    ShownItem& item = items[i];
+    std::optional<ItemShapes>& coarse = level.items[i];
+    if (item.may_shrink && item.triangles >= kWorthwhile) {
+      coarse = ShapesOf(*item.item, item.appearance, &mesh, file_.factor, materials_, scene_);
+      item.may_shrink = !coarse->shapes.empty() && coarse->triangles < item.triangles;
+      if (!item.may_shrink) coarse.reset();
+    }
+    level.triangles += coarse ? coarse->triangles : item.triangles;
+  }
+  return level;
+}
+
+// For viewers that have much to show or little room: levels with less than half the triangles of the one before.
 void PartOutput::AddCoarserLevels(std::vector<ShownItem>& items, const GraphOutput::Look& all,
                                   std::vector<Node>& levels) {
-  constexpr size_t kWorthwhile = 200;
-  constexpr std::pair<double, double> kRatiosAndAngles[] = {{200, 50}, {40, 60}};
-  size_t last_triangles = 0;
-  for (const ShownItem& item : items) last_triangles += item.triangles;
-  if (last_triangles < kWorthwhile) return;
-  for (const auto& [ratio, angle] : kRatiosAndAngles) {
-    MeshParameters mesh;
-    mesh.chord_height_ratio = ratio, mesh.angle_tolerance = angle;
-    std::vector<std::optional<ItemShapes>> coarse(items.size());
-    size_t triangles = 0;
-    for (size_t i = 0; i < items.size(); ++i) {
-      ShownItem& item = items[i];
-      if (item.may_shrink && item.triangles >= kWorthwhile) {
-        coarse[i] = ShapesOf(*item.item, item.appearance, &mesh, file_.factor, materials_, scene_);
-        item.may_shrink = !coarse[i]->shapes.empty() && coarse[i]->triangles < item.triangles;
-        if (!item.may_shrink) coarse[i].reset();
-      }
-      triangles += coarse[i] ? coarse[i]->triangles : item.triangles;
-    }
-    if (2 * triangles > last_triangles) continue;
-    last_triangles = triangles;
+  size_t triangles = 0;
+  for (const ShownItem& item : items) triangles += item.triangles;
+  if (triangles < kWorthwhile) return;
+  Level coarsest = MeshAnew(items, 40, 60);
+  if (2 * coarsest.triangles > triangles) return;  // then none between is worthwhile either
+  Level medium = MeshAnew(items, 200, 50);
+  for (Level* const level : {&medium, &coarsest}) {
+    if (2 * level->triangles > triangles) continue;
+    triangles = level->triangles;
     std::vector<Node> nodes;
     for (size_t i = 0; i < items.size(); ++i) {
-      if (coarse[i]) SetShapes(*coarse[i], levels.size(), items[i]);
-      const GraphOutput::Look look = LookOf(Moved(items[i].origin) * items[i].placement, items[i].is_hidden);
-      if (!items[i].shapes.empty()) nodes.push_back(AddGroup(*items[i].item, items[i].shapes, look));
+      ShownItem& item = items[i];
+      if (level->items[i]) SetShapes(*level->items[i], levels.size(), item);
+      if (item.shapes.empty()) continue;
+      nodes.push_back(AddGroup(*item.item, item.shapes, LookOf(Moved(item.origin) * item.placement, item.is_hidden)));
     }
     levels.push_back(file_.graph.AddGroup(nodes, all));
   }
@@ -202,8 +223,8 @@ void PartOutput::SetShapes(ItemShapes& shapes, size_t level, ShownItem& item) {
   item.origin = shapes.origin, item.triangles = shapes.triangles;
   for (auto& [material, shape] : shapes.shapes) {
     for (MeshTriangle& triangle : shape.triangles)
-      if (const auto face = static_cast<size_t>(triangle.face); !item.faces) triangle.face += item.first_face;
-      else if (face < item.faces->size()) triangle.face = static_cast<int32_t>((*item.faces)[face]);
+      if (const auto face = static_cast<size_t>(triangle.face); item.faces.empty()) triangle.face += item.first_face;
+      else if (face < item.faces.size()) triangle.face = static_cast<int32_t>(item.faces[face]);
     const ShapeSegment segment = SegmentOf(shape, file_.major);
     const Node node = file_.graph.AddShape(shape, segment, {AttributesOf(material), false});
     const auto type = static_cast<SegmentType>(kFirstDetail + level);

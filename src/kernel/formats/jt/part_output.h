@@ -23,14 +23,16 @@ class PartOutput {
   void ReportLosses() const;
 
  private:
+  static constexpr size_t kWorthwhile = 200;  // triangles to save
+
   // An item as the last level of detail shows it.
   struct ShownItem {
     RepresentationItem* item;
     Matrix4x4 placement;  // in the part
     Appearance appearance;
     bool is_hidden = false, may_shrink = false;
-    const std::vector<uint32_t>* faces = nullptr;  // their numbers in the exact geometry; null without
-    uint32_t first_face = 0;                       // the number of the first, without
+    std::vector<uint32_t> faces = {};  // their numbers in the exact geometry; none without
+    uint32_t first_face = 0;           // the number of the first, without
     std::vector<Node> shapes = {};
     Vec3 origin = {};  // where their points count from
     size_t triangles = 0;
@@ -54,6 +56,11 @@ class PartOutput {
   Node AddGroup(const RepresentationItem& item, const std::vector<Node>& nodes, const GraphOutput::Look& look);
   std::optional<ShownItem> Show(RepresentationItem& item, const Place& place, PieceNode& part);
   void SetShapes(ItemShapes& shapes, size_t level, ShownItem& item);
+  struct Level {
+    std::vector<std::optional<ItemShapes>> items;  // nothing for those that look as before
+    size_t triangles = 0;
+  };
+  Level MeshAnew(std::vector<ShownItem>& items, double ratio, double angle);
   void AddCoarserLevels(std::vector<ShownItem>& items, const GraphOutput::Look& look, std::vector<Node>& levels);
   const std::vector<int32_t>& AttributesOf(uint32_t material);
 

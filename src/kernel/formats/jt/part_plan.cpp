@@ -5,6 +5,7 @@
 #include <TopoDS.hxx>
 
 #include "base/report.h"
+#include "kernel/bodies/smooth_pieces.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_tree.h"
 #include "kernel/model/items.h"
@@ -24,6 +25,16 @@ Box BoxOfVertices(const TopoDS_Shape& shape) {
     box.Extend(Vec3{point.X(), point.Y(), point.Z()});
   }
   return box;
+}
+
+// Others would fall apart, at their corners too.
+bool IsOnePiece(const TopoDS_Shape& line) {
+  TopExp_Explorer edge(line, TopAbs_EDGE);
+  if (!edge.More()) return true;
+  Interval part;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(edge.Current()), part.min, part.max);
+  edge.Next();
+  return !edge.More() && !curve.IsNull() && KinksOf(curve, part).empty();
 }
 
 double ReachOf(const Box& box, Vec3 from) {
@@ -79,11 +90,12 @@ class Planner {
     const bool has_surfaces = has_mesh_only || (body && !FacesOf(*body->brep).empty());
     const Matrix4x4 placement = at.placement * to_part_;
     std::optional<Shape> shape;
-    if (!has_mesh_only && !Is<PolyWire>(&item))  // which would fall apart at its corners
-      shape = ProductTree::PieceOf(item, placement, at.appearance);
+    if (!has_mesh_only && !Is<PolyWire>(&item)) shape = ProductTree::PieceOf(item, placement, at.appearance);
     if (!has_surfaces) {
       lines_.push_back(number_);
-      if (shape) curves_.push_back(std::move(*shape));
+      if (shape && item.attributes().empty() && IsOnePiece(shape->shape) &&
+          ReachOf(BoxOfVertices(shape->shape), {}) <= reach_)
+        curves_.push_back(std::move(*shape));
     } else if (shape) {
       AddBody(std::move(*shape), placement);
     } else {
@@ -141,7 +153,7 @@ class Planner {
   size_t number_ = 0;                  // of the next item
   std::vector<Cluster> clusters_{{}};  // the first lies around the origin
   std::vector<size_t> meshes_, lines_;
-  std::vector<Shape> curves_;  // of these lines
+  std::vector<Shape> curves_;  // of those lines that lose nothing so
 };
 
 }  // namespace

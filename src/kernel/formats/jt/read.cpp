@@ -69,13 +69,18 @@ class TreeReader {
     std::vector<uint32_t> children;
     for (const uint32_t child : jt::ShownChildren(graph_, node, options_.jt))
       if (graph_.At(child).has_products) children.push_back(child);
-    if (IsPartInPieces(node))
+    if (Has(node, jt::kPiecesKey))
       if (const Ref<ProductOccurrence> whole = Joined(node, children)) return whole;
     Ref<PartDefinition> part = node.type == jt::Type::Instance ? nullptr : parts_.Read(node);
+    if (!part && !children.empty() &&
+        Has(graph_.At(children[0]), jt::kOwnPartKey)) {  // what stands in an assembly itself
+      part = occurrences_.at(children[0])->part;
+      children.erase(children.begin());
+    }
     // An instance is its only child at a place, a node without a name what stands above it, and a group nothing at all.
     const bool is_wrapped = children.size() == 1 && !part &&
-                            (node.type == jt::Type::Instance || NameOf(graph_.At(children[0])).empty() ||
-                             (!node.IsProduct() && NameOf(node).empty()));
+                            (node.type == jt::Type::Instance || !Has(graph_.At(children[0]), jt::kNameKey) ||
+                             (!node.IsProduct() && !Has(node, jt::kNameKey)));
     Ref<ProductOccurrence> occurrence;
     if (is_wrapped) {
       occurrence = Used(children[0]);
@@ -88,12 +93,7 @@ class TreeReader {
     return occurrence;
   }
 
-  // See part_plan.h.
-  static bool IsPartInPieces(const Node& node) {
-    return std::ranges::count(node.properties, jt::kPiecesKey, &jt::Property::key) > 0;
-  }
-
-  // Null for pieces that others show too.
+  // A part in pieces: see part_plan.h. Null for pieces that others show too.
   Ref<ProductOccurrence> Joined(const Node& node, const std::vector<uint32_t>& pieces) {
     const auto is_whole = [&](uint32_t id) {
       return graph_.At(id).uses == 1 && occurrences_.at(id)->children().empty();
@@ -139,7 +139,11 @@ class TreeReader {
 
   // What the node says of the occurrence, which may know something from the nodes below.
   void Describe(const Node& node, ProductOccurrence& occurrence) {
-    if (std::string name = NameOf(node); !name.empty()) occurrence.set_name(std::move(name));
+    if (std::string name = NameOf(node); !name.empty()) {
+      PartDefinition* const part = occurrence.part.get();
+      if (part && part->name().empty() && occurrence.name() != name) part->set_name(occurrence.name());
+      occurrence.set_name(std::move(name));
+    }
     const Matrix4x4 below = occurrence.location ? occurrence.location->ToMatrix() : Matrix4x4();
     if (const Matrix4x4 place = below * PlaceOf(graph_, node); !place.IsIdentity())
       occurrence.location.Reset(MakeTransformation(place).Release());

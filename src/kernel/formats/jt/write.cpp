@@ -163,6 +163,8 @@ class TreeWriter {
     const std::string& name = occurrence.Definition().ShownName();
     std::vector<Node> below;
     if (definition.part) below.push_back(parts_.Add(*definition.part, definition.place, name));
+    if (definition.part && !definition.components.empty())
+      file_.graph.AddProperty(below.back(), kOwnPartKey, int32_t{1});
     if (!definition.file.empty()) {
       below.push_back(file_.graph.AddFile(definition.file));
       file_.graph.AddProperty(below.back(), kNameKey, FileOutput::NameOf(name, false));

@@ -102,8 +102,12 @@ class PartWriter {
     const uint32_t before = nodes_.Last();
     try {
       const auto far = far_pieces_.find(&piece);
-      gp_Trsf to_origin;
-      if (far != far_pieces_.end()) to_origin.SetTranslation({-far->second.x, -far->second.y, -far->second.z});
+      TopLoc_Location to_origin;  // one and the same: equal ones would make other faces
+      if (far != far_pieces_.end()) {
+        gp_Trsf back;
+        back.SetTranslation({-far->second.x, -far->second.y, -far->second.z});
+        to_origin = back;
+      }
       const TopoDS_Shape shape = piece.shape.Moved(to_origin);
       const WrittenBody body = AddBody(nodes_, shape, metre_);
       if (has_notes_) Describe(body.node, product, *piece.item, role);
