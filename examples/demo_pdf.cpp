@@ -87,10 +87,15 @@ class PdfWriter {
     Check(kvn_.KVNPDF3DStreamCreateFromModelFileAsPRC(document_, model, &prc, &artwork.m_pStream, &node_names_));
     auto annotation = KVNPrepared<KVNPDF3DAnnotData>();
     Check(kvn_.KVNPDF3DArtworkCreate(document_, &artwork, &annotation.m_p3DArtwork));
+    // Drawings are flat, and read from above.
+    auto box = KVNPrepared<KVNBoundingBoxData>();
+    kvn_.KVNMiscComputeBoundingBox(model, nullptr, &box);
+    const bool is_drawing = box.m_sMin.m_dZ >= box.m_sMax.m_dZ;
+    if (is_drawing) View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
     View(annotation.m_p3DArtwork, "Isometric", {-1, -1, 0.8}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Front", {0, -1, 0}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Right", {1, 0, 0}, {0, 0, 1});
-    View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
+    if (!is_drawing) View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
 
     annotation.m_eActivateWhen = 1;
     annotation.m_bShowToolbar = 1;

@@ -1,7 +1,7 @@
 #include <numbers>
 
 #include "kernel/formats/jt/packets.h"
-#include "kernel/formats/jt/tolerance_frame.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/triangles.h"
@@ -59,7 +59,7 @@ TEST(Jt, UnpacksIntegersOfAllCoders) {
 }
 
 TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
-  const Ref<FeatureControlFrame> frame = jt::FrameOf({"⌖", "⌀", "0,05", "Ⓜ", "A", "Ⓛ", "B", "⟂", "0.1", "C"});
+  const Ref<FeatureControlFrame> frame = FrameOf({"⌖", "⌀", "0,05", "Ⓜ", "A", "Ⓛ", "B", "⟂", "0.1", "C"});
   ASSERT_EQ(frame->rows.size(), 2);
   const DrawingRow &position = *frame->rows[0]->Semantic(), &angle = *frame->rows[1]->Semantic();
   EXPECT_EQ(position.characteristic, GeometricCharacteristic::Position);
@@ -70,7 +70,7 @@ TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
   EXPECT_EQ(position.secondary->label, "B");
   EXPECT_EQ(angle.characteristic, GeometricCharacteristic::Perpendicularity);
   EXPECT_EQ(angle.primary->label, "C");
-  EXPECT_FALSE(jt::FrameOf({"0.1", "A"}));
+  EXPECT_FALSE(FrameOf({"0.1", "A"}));
 }
 
 // Puts a file of version 8.1 together, with lists that aren't packed.

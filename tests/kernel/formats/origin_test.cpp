@@ -54,6 +54,11 @@ std::string DwgFile() {
 }
 
 TEST(Origin, IsToldByFilesWithoutAName) {
+  const auto text = [](const std::string& value) {
+    return BytesOf(31u, static_cast<uint32_t>(value.size() + 1)) + Wide(value + '\0');
+  };
+  const std::string time = BytesOf(64u, 133'486'382'450'000'000u);
+  const std::string summary = PropertySet({{13, time}, {18, text("Solid Edge")}});
   const struct {
     std::string_view family;
     std::string content;
@@ -104,6 +109,31 @@ TEST(Origin, IsToldByFilesWithoutAName) {
       {"OBJ", "# by hand\nmtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n", {}},
       {"HPGL", "IN;SP1;PU0,0;PD10,10;", {}},
       {"3DS", "MM" + BytesOf(16u, uint16_t{2}, 10u, 3u), {}},
+      // Programs that chose the same container.
+      {"SE",
+       CompoundFile({{"PSMroots", "roots"},
+                     {"BuildVersions", BytesOf(0xDC000D04, 0xDE000084)},
+                     {"\5SummaryInformation", summary}}),
+       {"Solid Edge", "Solid Edge", "222.00.00.132", "2024-01-02T03:04:05"}},
+      {"INV",
+       CompoundFile(
+           {{"RSeStorage/RSeDb", "-"},
+            {"\5a", PropertySet({{255, text("Design Tracking Properties")}, {67, text("2021 (Build 250183000)")}})},
+            {"\5b", PropertySet({{255, text("Design Tracking Control")}, {17, time}})}}),
+       {"Inventor", "Inventor", "2021 (Build 250183000)", "2024-01-02T03:04:05"}},
+      {"SLW",
+       CompoundFile({{"Contents/Config-0", "-"}, {"_MO_VERSION_6000/History", "-"}, {"\5SummaryInformation", summary}}),
+       {"SolidWorks", "SolidWorks", "2013", "2024-01-02T03:04:05"}},
+      {"SLW",
+       SolidWorksFile({{"_MO_VERSION_11000/History", "-"}, {"docProps/core.xml", "<a><modified>2024</modified></a>"}}),
+       {"SolidWorks", "SolidWorks", "2018", "2024"}},
+      {"UNIGRAPHICS", CompoundFile({{"UG_PART/UG_PART", "NX\0V\0NX 8.5.3 \0me"s}}), {"NX", "NX 8.5.3", "8.5.3", ""}},
+      {"UNIGRAPHICS",
+       NxFile({{"UG_PART/UG_PART", "\x19STEP214TOUG NX2506.3001\0A"s},
+               {"qafmetadata", "<a><modifyTime>2024</modifyTime><modifyTime>2023</modifyTime></a>"}}),
+       {"NX", "STEP214TOUG NX2506.3001", "2506.3001", "2024"}},
+      {"REVIT", CompoundFile({{"BasicFileInfo", "-"}}), {}},
+      {"DGN", CompoundFile({{"Dgn~H", "-"}}), {}},
   };
   for (const auto& [family, content, told] : cases) {
     const Source source = Source::Memory("upload.tmp", content);
@@ -117,6 +147,7 @@ TEST(Origin, IsToldByFilesWithoutAName) {
       InformationOf(cut, *format), ThumbnailOf(cut, *format);
     }
   }
+  EXPECT_FALSE(FindFormat(Source::Memory("letter.doc", CompoundFile({{"WordDocument", "-"}}))));
 }
 
 TEST(Origin, PicturesOfDrawingsAndModels) {

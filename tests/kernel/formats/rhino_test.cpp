@@ -9,13 +9,14 @@
 #include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/made_files.h"
-#include "kernel/tessellation/tessellation.h"
+#include "kernel/tessellation/wires.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 namespace {
 
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 constexpr double kPi = std::numbers::pi;
 
@@ -41,7 +42,8 @@ const std::string kLine = IdOf("4ED7D4DBE94711d3BFE50010830122F0"), kCircle = Id
                   kCurveOfCurves = IdOf("4ED7D4E0E94711d3BFE50010830122F0"),
                   kPlane = IdOf("4ED7D4DFE94711d3BFE50010830122F0"), kTurned = IdOf("A16220D3163B11d480000010830122F0"),
                   kBrep = IdOf("60B5DBC5E66011d3BFE40010830122F0"), kTube = IdOf("36F5317572B84D47BF1FB4E6FC24F4B9"),
-                  kUse = IdOf("F9CFB638B9D4434087E3C56E7865D96A"), kAnyClass = Id(99);
+                  kUse = IdOf("F9CFB638B9D4434087E3C56E7865D96A"), kAnyClass = Id(99),
+                  kHatch = IdOf("0559733B533249d1A9360532AC76ADE5"), kPoints = IdOf("2488F347F8FA11d3BFEC0010830122F0");
 
 // Until 2009 lengths had four bytes, and attributes stood in a fixed order.
 class Writer {
@@ -227,6 +229,53 @@ TEST(RhinoTest, ComponentsMayLieInOtherFiles) {
   EXPECT_EQ(loaded.status, ReadStatus::Read);
   for (const size_t side : {0, 1})
     EXPECT_EQ(FirstItem(Child(Child(*loaded.model->roots.at(0), side), 0)).name(), "Cone");
+}
+
+// Lines at a distance of 1, turned and drawn twice as large, in a square that stands up.
+std::string ModelWithHatch(int format) {
+  const Writer writer(format);
+  const std::string lines = BytesOf(0., 0., 0., 0., 1., 0), kind = BytesOf(1);
+  const std::string pattern = format < 60
+                                  ? BytesOf('\x11', 7) + kind + Text(u"Lines") + Text(u"") + BytesOf(1, '\x11') + lines
+                                  : writer.Versioned(writer.Versioned(BytesOf(4, 7)) + kind + Text(u"") +
+                                                     writer.Piece(0x40008000, BytesOf(1) + writer.Versioned(lines)));
+  const auto side = [&](double x, double y, double to_x, double to_y) {
+    return writer.Record(kLine, BytesOf('\x10', x, y, 0., to_x, to_y, 0., 0., 1., 2));
+  };
+  const std::string border = BytesOf('\x10', 4, 0, 0, Zeros(6), 5, 0., 1., 2., 3., 4.) + side(0, 0, 8, 0) +
+                             side(8, 0, 8, 8) + side(8, 8, 0, 8) + side(0, 8, 0, 0);
+  const std::string hatch = BytesOf('\x12', 0., 0., 0., 1., 0., 0., 0., 0., 1., 0., -1., 0., 0., -1., 0., 0., 2.,
+                                    kPi / 2, 7, 1, '\x11', 0, writer.Record(kCurveOfCurves, border), 1., 0.);
+  const std::string cloud =
+      BytesOf('\x11', 3, Zeros(9), Zeros(16 + 6), 0, 0, 3, uint32_t{0x0000ff}, uint32_t{0xff0000}, uint32_t{0x0000ff});
+  return writer.File(writer.Table(0x10000022, writer.Piece(0x20008072, writer.Record(kAnyClass, pattern))) +
+                     writer.Table(0x10000013, writer.Object(writer.Record(kHatch, hatch), {1, u"Hatch"}) +
+                                                  writer.Object(writer.Record(kPoints, cloud), {2, u"Cloud"})));
+}
+
+TEST(RhinoTest, HatchesAndColoredPoints) {
+  for (const int format : {50, 60}) {
+    SCOPED_TRACE(format);
+    const LoadedModel loaded = Read(ModelWithHatch(format));
+    ASSERT_TRUE(loaded.model);
+    const auto& items = loaded.model->roots.at(0)->part->items;
+    ASSERT_EQ(items.size(), 2u);
+    EXPECT_EQ(items[0]->name(), "Hatch");
+    const auto& wire = dynamic_cast<const TessellationWire&>(*items[0]->tessellation());
+    std::vector<double> places;
+    ForEachPolyline(wire, [&](const Polyline& line) {
+      EXPECT_NEAR(Distance(wire.Point(line[0]), wire.Point(line[1])), 8, 1e-6);
+      EXPECT_NEAR(wire.Point(line[0]).x, wire.Point(line[1]).x, 1e-6);
+      places.push_back(std::round(wire.Point(line[0]).x));
+    });
+    std::ranges::sort(places);
+    EXPECT_THAT(places, ElementsAre(1, 3, 5, 7));
+
+    const auto& cloud = dynamic_cast<const ItemSet&>(*items[1]);
+    std::vector<std::pair<Color, size_t>> sets;
+    for (const auto& set : cloud.items()) sets.emplace_back(*ColorOf(*set), As<PointSet>(set.get())->points.size());
+    EXPECT_THAT(sets, UnorderedElementsAre(std::pair(Color{1, 0, 0}, 2), std::pair(Color{0, 0, 1}, 1)));
+  }
 }
 
 TEST(RhinoTest, TheFirstReleaseIsTooOld) {

@@ -214,12 +214,13 @@ class Converter : public Names {
     }
   }
 
-  // Only leaders ask for more than its name: their arrows are as large as it says.
+  // Leaders and tolerances ask for its scale, and how large arrows and letters are.
   void WriteDimensionStyle(Entry& entry) {
     Bits& data = entry.data;
+    const Release release = sections_.release;
     out_.Begin("DIMSTYLE");
     out_.PutText(2, NameOf(entry.handle));
-    if (sections_.release < R2000) {
+    if (release < R2000) {
       data.Few(11), data.Raw<uint16_t>(), data.Few(2);
       data.Few(24), data.Flag(), data.Raw<uint32_t>();
       for (int i = 0; i < 6; ++i) data.Short();
@@ -227,6 +228,11 @@ class Converter : public Names {
       entry.ReadText(), entry.ReadText();
     }
     out_.Put(40, data.Number()), out_.Put(41, data.Number());
+    for (int i = 0; i < 7; ++i) data.Number();
+    if (release >= R2007) data.Number(), data.Number(), data.Short(), entry.ReadColor();
+    if (release >= R2000) data.Few(6), data.Short(), data.Short(), data.Short();
+    if (release >= R2007) data.Short();
+    out_.Put(140, data.Number());
   }
 
   void WriteColor(int color, bool is_off = false) {

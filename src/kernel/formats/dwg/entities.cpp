@@ -140,6 +140,13 @@ class Writer {
       for (int i = 0; i < count; ++i) data_.Number();
   }
 
+  void WriteTolerance() {
+    if (!Since(R2000)) data_.Short(), data_.Number(), data_.Number();
+    for (const int code : {10, 11, 210}) out_.PutPoint(code, data_.Point());
+    out_.PutText(1, entry_.ReadText());
+    out_.PutText(3, names_.NameOf(entry_.ReadHandle()));
+  }
+
   // --- what shows a block
 
   void WriteScales() {
@@ -571,7 +578,7 @@ constexpr Writer::Row Writer::kRows[] = {
     {Paragraph, "MTEXT", Call<&Writer::WriteParagraph>},
     {Leader, "LEADER", Call<&Writer::WriteLeader>},
     {OfClass, "MULTILEADER", Call<&Writer::WriteNoted>},
-    {Tolerance, "TOLERANCE", Call<&Writer::WriteNothing>},
+    {Tolerance, "TOLERANCE", Call<&Writer::WriteTolerance>},
     {Insert, "INSERT", Call<&Writer::WriteInsert>},
     {InsertGrid, "INSERT", Call<&Writer::WriteInsert>},
     {OfClass, "ACAD_TABLE", Call<&Writer::WriteInsert>},

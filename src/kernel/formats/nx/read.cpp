@@ -12,7 +12,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"

@@ -6,7 +6,7 @@
 
 #include "kernel/bodies/body_maker.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr double kPi = std::numbers::pi;
@@ -267,4 +267,4 @@ Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* wind
   return MakeSurface({3, 2}, poles, weights, 2 * stations.size(), u, v);
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -9,7 +9,7 @@
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/bytes.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
@@ -173,7 +173,7 @@ class NodeReader {
       const double type = input_.Short();
       if (type == kEnd) break;
       if (!(type > kEnd && type < 0x8000)) throw Unreadable{"an unknown node"};
-      ReadNode(LayoutFor(static_cast<uint16_t>(type)));
+      ReadNode(LayoutFor(static_cast<NodeType>(type)));
     }
     file_.is_whole_ = true;
   }
@@ -185,7 +185,7 @@ class NodeReader {
     return text;
   }
 
-  const NodeLayout& LayoutFor(uint16_t type) {
+  const NodeLayout& LayoutFor(NodeType type) {
     std::unique_ptr<NodeLayout>& layout = file_.layouts_[type];
     if (layout) return *layout;
     std::optional<NodeLayout> known = LayoutOf(type, describes_itself_ ? kBaseVersion : version_);
@@ -196,7 +196,7 @@ class NodeReader {
   }
 
   // How the type differs from the one of the base version, or, where that hasn't it, all of its fields.
-  std::optional<NodeLayout> Described(uint16_t type, const std::optional<NodeLayout>& base) {
+  std::optional<NodeLayout> Described(NodeType type, const std::optional<NodeLayout>& base) {
     constexpr int kUnchanged = 255;
     constexpr std::string_view kSteps = "CDIAZ";
     const double count = input_.Byte();
@@ -363,7 +363,7 @@ Node Transmission::At(uint32_t index) const {
   return node;
 }
 
-std::vector<Node> Transmission::AllOf(uint16_t type) const {
+std::vector<Node> Transmission::AllOf(NodeType type) const {
   std::vector<Node> found;
   for (const auto& [index, record] : nodes_)
     if (record.layout->type == type) found.push_back(At(index));
@@ -410,7 +410,7 @@ gp_XYZ Node::Triple(FieldName field, size_t i) const {
 
 std::string Node::Text(FieldName field) const {
   const size_t count = Count(field);
-  if (type() == 98) {
+  if (type() == NodeType::UnicodeCharacters) {
     std::u16string text;
     for (size_t i = 0; i < count; ++i) text += static_cast<char16_t>(Whole(field, i));
     return Utf16ToUtf8(text).value_or("");
@@ -425,4 +425,4 @@ Node Node::To(FieldName field, size_t i) const {
   return index > 0 && index < 0x80000000 ? file_->At(static_cast<uint32_t>(index)) : Node();
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

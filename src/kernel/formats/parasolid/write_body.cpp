@@ -23,7 +23,7 @@
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr int kNone = WrittenEdges::kNone;
@@ -49,6 +49,20 @@ class Chain {
   uint32_t first_ = 0, last_ = 0;
 };
 
+Bnd_Box BoxOf(const TopoDS_Shape& shape) {
+  Bnd_Box box;
+  BRepBndLib::Add(shape, box, false);
+  return box;
+}
+
+bool Fits(const Bnd_Box& box, double metre) {
+  if (box.IsVoid()) return true;
+  for (const gp_Pnt& corner : {box.CornerMin(), box.CornerMax()})
+    for (int i = 1; i <= 3; ++i)
+      if (!(std::abs(corner.Coord(i)) * metre <= kSizeOfSpace / 2)) return false;
+  return true;
+}
+
 class BodyBuilder {
  public:
   BodyBuilder(WrittenNodes& nodes, double metre)
@@ -60,7 +74,8 @@ class BodyBuilder {
         geometry_(nodes, body_, metre) {}
 
   WrittenBody Build(const TopoDS_Shape& whole) {
-    CheckSize(whole);
+    if (!Fits(BoxOf(whole), metre_))
+      throw GeometryError("it reaches farther from the origin than these files allow, 500 m");
     const SmoothPieces pieces(whole, kLinearResolution / metre_);
     const TopoDS_Shape& shape = pieces.shape();
     CollectFaces(shape);
@@ -77,8 +92,9 @@ class BodyBuilder {
     geometry_.Finish();
     nodes_.Set(body_, {"region", regions_.first()});
     nodes_.Set(body_, {"vertex", vertex_chain_.first()});
-    WrittenBody body{body_, pieces, {}};
+    WrittenBody body{body_, pieces, {}, {}};
     for (const Face& face : faces_) body.faces.Bind(face.shape, static_cast<int>(face.node));
+    for (size_t i = 0; i < edges_.size(); ++i) body.edges.Bind(parts_.edges[i].shape, static_cast<int>(edges_[i]));
     return body;
   }
 
@@ -92,16 +108,6 @@ class BodyBuilder {
   using Edge = WrittenEdges::Edge;
   using FinOfEdge = WrittenEdges::FinOfEdge;
   using Vertex = WrittenEdges::Vertex;
-
-  void CheckSize(const TopoDS_Shape& shape) const {
-    Bnd_Box box;
-    BRepBndLib::Add(shape, box, false);
-    if (box.IsVoid()) return;
-    for (const gp_Pnt& corner : {box.CornerMin(), box.CornerMax()})
-      for (int i = 1; i <= 3; ++i)
-        if (!(std::abs(corner.Coord(i)) * metre_ <= kSizeOfSpace / 2))
-          throw GeometryError("it reaches farther from the origin than these files allow, 500 m");
-  }
 
   // --- faces
 
@@ -312,31 +318,11 @@ class BodyBuilder {
       for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
     }
     const std::vector<ShellOfSides> shells = ShellsOfSides(faces_.size(), fins);
-    const auto solid_of = [&](const ShellOfSides& shell) {
-      const FaceSide& side = shell.sides[0];
-      return type == kSheet ? kNone : faces_[side.face].solids[side.front];
-    };
-    const uint32_t outside = AddRegion(false);
-    std::vector<uint32_t> regions(shells.size(), outside);
-    std::unordered_map<int, uint32_t> solids;
-    std::vector<Cavity> cavities;
-    const bool has_cavities = shells.size() > (type == kSolid ? 2 : 1);
-    for (size_t i = 0; i < shells.size(); ++i) {
-      if (const int solid = solid_of(shells[i]); solid != kNone) {
-        uint32_t& region = solids[solid];
-        if (!region) region = AddRegion(true);
-        regions[i] = region;
-      } else if (const TopoDS_Solid space = has_cavities ? SpaceIn(shells[i]) : TopoDS_Solid(); !space.IsNull()) {
-        regions[i] = AddRegion(false);
-        cavities.push_back({regions[i], space, VolumeOf(space)});
-      }
-    }
-    std::ranges::sort(cavities, {}, &Cavity::volume);
+    const std::vector<uint32_t> regions = RegionsOf(shells, type);
     uint32_t first_shell = 0;
     for (size_t i = 0; i < shells.size(); ++i) {
       const ShellOfSides& shell = shells[i];
-      const bool is_solid = solid_of(shell) != kNone;
-      if (regions[i] == outside) regions[i] = RegionAround(shell, cavities).value_or(outside);
+      const bool is_solid = nodes_.Get(regions[i], "type") == 'S';
       const uint32_t node = AddShell(regions[i]);
       if (type == kSheet || (type == kSolid && is_solid)) {
         nodes_.Set(node, {"body", body_});
@@ -360,6 +346,39 @@ class BodyBuilder {
     nodes_.Set(body_, {"edge", edges.first()});
     nodes_.Set(body_, {"body_type", type});
     nodes_.Set(body_, {"shell", first_shell});
+  }
+
+  // That each shell bounds.
+  std::vector<uint32_t> RegionsOf(const std::vector<ShellOfSides>& shells, int type) {
+    const uint32_t outside = AddRegion(false);
+    std::vector<uint32_t> regions(shells.size(), outside);
+    std::unordered_map<int, uint32_t> solids;
+    std::vector<Cavity> cavities;
+    const bool has_cavities = shells.size() > (type == kSolid ? 2 : 1);
+    bool has_open_solid = false;
+    for (size_t i = 0; i < shells.size(); ++i) {
+      const auto solid_at = [&](const FaceSide& side) { return faces_[side.face].solids[side.front]; };
+      const std::vector<FaceSide>& sides = shells[i].sides;
+      const int solid = type == kSheet ? kNone : solid_at(sides[0]);
+      if (solid != kNone && std::ranges::all_of(sides, [&](const auto& side) { return solid_at(side) == solid; })) {
+        uint32_t& region = solids[solid];
+        if (!region) region = AddRegion(true);
+        regions[i] = region;
+        continue;
+      }
+      // Where faces meet in threes, some sides that look into the solid are said to look out of it.
+      const bool is_inside = std::ranges::any_of(sides, [&](const auto& side) { return solid_at(side) != kNone; });
+      const TopoDS_Solid space = has_cavities ? SpaceIn(shells[i]) : TopoDS_Solid();
+      has_open_solid |= is_inside && space.IsNull();
+      if (space.IsNull()) continue;
+      regions[i] = AddRegion(is_inside);
+      if (!is_inside) cavities.push_back({regions[i], space, VolumeOf(space)});
+    }
+    if (has_open_solid) Report(Severity::Warning, "A solid that its faces don't enclose becomes surfaces");
+    std::ranges::sort(cavities, {}, &Cavity::volume);
+    for (size_t i = 0; i < shells.size(); ++i)
+      if (regions[i] == outside) regions[i] = RegionAround(shells[i], cavities).value_or(outside);
+    return regions;
   }
 
   struct Cavity {
@@ -474,6 +493,18 @@ std::vector<uint32_t> WrittenBody::NodesOf(const TopoDS_Face& face) const {
   return nodes;
 }
 
+std::optional<Vec3> FarPlaceOf(const TopoDS_Shape& shape, double metre) {
+  const Bnd_Box box = BoxOf(shape);
+  if (Fits(box, metre)) return {};
+  const gp_XYZ middle = (box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2;
+  // In whole metres: what is moved by them stays as exact as it was.
+  const auto rounded = [&](double value) { return std::round(value * metre) / metre; };
+  const Vec3 place{rounded(middle.X()), rounded(middle.Y()), rounded(middle.Z())};
+  gp_Trsf to_origin;
+  to_origin.SetTranslation({-place.x, -place.y, -place.z});
+  return Fits(box.Transformed(to_origin), metre) ? std::optional(place) : std::nullopt;
+}
+
 WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre) try {
   return BodyBuilder(nodes, metre).Build(shape);
 } catch (const Standard_Failure& failure) {
@@ -481,4 +512,4 @@ WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre
   throw GeometryError(failure.GetMessageString());
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

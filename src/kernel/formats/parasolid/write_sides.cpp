@@ -2,7 +2,7 @@
 
 #include "base/groups.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 size_t NumberOf(FaceSide side) { return 2 * size_t{side.face} + side.front; }
@@ -27,4 +27,4 @@ std::vector<ShellOfSides> ShellsOfSides(size_t face_count, const std::vector<std
   return shells;
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -9,7 +9,7 @@
 
 #include "kernel/bodies/exact_edges.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 struct FaceSide {
   uint32_t face;
@@ -24,4 +24,4 @@ struct ShellOfSides {
 // The fins of each edge stand in their order around it, clockwise in its direction.
 std::vector<ShellOfSides> ShellsOfSides(size_t face_count, const std::vector<std::vector<Fin>>& edges);
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

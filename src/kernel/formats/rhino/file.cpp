@@ -4,6 +4,7 @@
 #include <set>
 
 #include "kernel/formats/formats.h"
+#include "kernel/formats/rhino/hatches.h"
 #include "kernel/formats/rhino/table_entries.h"
 #include "kernel/formats/rhino/views.h"
 
@@ -23,7 +24,8 @@ enum Table : uint32_t {
   kUserTable = 0x10000017,
   kGroups = 0x10000018,
   kTextStyles = 0x10000020,
-  kDefinitions = 0x10000021
+  kDefinitions = 0x10000021,
+  kHatchPatterns = 0x10000022
 };
 
 enum Part : uint32_t {
@@ -156,6 +158,9 @@ void ReadEntry(uint32_t table, Chunk& entry, File& file) {
     }
     case kTextStyles:
       file.text_styles.push_back(ReadTextStyle(record));
+      break;
+    case kHatchPatterns:
+      file.hatch_patterns.insert(ReadHatchPattern(record.data));
       break;
     case kDefinitions:
       file.definitions.push_back(ReadDefinition(record.data));

@@ -3,17 +3,18 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
-#include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/properties.h"
 #include "kernel/formats/solidworks/solidworks.h"
 #include "kernel/formats/solidworks/streams.h"
 #include "kernel/graphics/tables.h"
@@ -45,7 +46,6 @@ class Reader {
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
-    AddProperties(*root);
     ProgressScope progress("Reading SolidWorks file", static_cast<int32_t>(chosen.size()));
     if (chosen.size() == 1) {
       progress.Offer(1);
@@ -59,6 +59,10 @@ class Reader {
       }
       const auto can_be_had = [](const auto& child) { return child->load_status != ProductStatus::Unloadable; };
       if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
+    }
+    if (options_.read_attributes) {
+      AddProperty("SW-File Name", source_.Title(), *root);
+      AddProperties(streams_, "docProps/custom.xml", "\5DocumentSummaryInformation", *root);
     }
     model_.roots = {root};
   }
@@ -149,8 +153,13 @@ class Reader {
 
   // --- content
 
-  static void Describe(const Configuration& configuration, ProductOccurrence& occurrence) {
+  void Describe(const Configuration& configuration, ProductOccurrence& occurrence) {
     occurrence.EditInformation().specific = InformationOf(configuration.id, configuration.name);
+    if (configuration.needs_update) occurrence.flags |= ProductConfigurationNotUpdated;
+    if (!options_.read_attributes) return;
+    const std::string stream = StreamsOf(configuration) + "-Properties";
+    AddProperty("SW-Configuration Name", configuration.name, occurrence);
+    AddProperties(streams_, "docProps/" + stream + ".xml", stream, occurrence);
   }
 
   void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
@@ -167,7 +176,7 @@ class Reader {
     // What comes from other systems and was left as it was.
     const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
     if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
-    if (configuration.is_active || configurations_.size() == 1) HideBodies(*part);
+    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(*part);
     if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
@@ -185,27 +194,35 @@ class Reader {
   }
 
   // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
-  void HideBodies(PartDefinition& part) {
+  void ShowAsDrawn(PartDefinition& part) {
     if (part.items.size() < 2) return;
     const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
     const auto piece = NextPiece(lists, 0, allowance_);
-    const DrawnPoints drawn(piece ? piece->content : lists);
+    const DrawnBodies drawn(piece ? piece->content : lists);
     std::vector<RepresentationItem*> hidden;
-    for (const auto& item : part.items)
-      if (!IsDrawn(*item, drawn)) hidden.push_back(item.get());
-    if (hidden.size() == part.items.size()) return;  // there is no drawing of this
+    std::map<size_t, std::vector<RepresentationItem*>> shown;  // by their drawing
+    for (const auto& item : part.items) {
+      const std::vector<Vec3> corners = CornersOf(*item);
+      if (corners.empty()) continue;
+      if (const auto body = drawn.Find(corners)) shown[*body].push_back(item.get());
+      else hidden.push_back(item.get());
+    }
+    if (shown.empty()) return;  // there is no drawing of this
     for (RepresentationItem* const item : hidden) SetShow(*item, false);
+    for (const auto& [body, items] : shown)
+      if (items.size() == 1 && items[0]->name().empty()) items[0]->set_name(drawn.NameOf(body));
   }
 
-  bool IsDrawn(const RepresentationItem& item, const DrawnPoints& drawn) const {
+  // In metres.
+  std::vector<Vec3> CornersOf(const RepresentationItem& item) const {
+    std::vector<Vec3> corners;
     const auto* const body = As<BrepModel>(&item);
-    if (!body || !body->brep) return true;
-    size_t count = 0, drawn_count = 0;
+    if (!body || !body->brep) return corners;
     for (TopExp_Explorer vertex(ShapeOf(*body->brep), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
       const gp_Pnt at = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
-      ++count, drawn_count += drawn.Has(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
+      corners.push_back(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
     }
-    return 2 * drawn_count >= count;  // neighbours may have corners in common
+    return corners;
   }
 
   void AddComponents(const Configuration& configuration, ProductOccurrence& occurrence) {
@@ -262,22 +279,6 @@ class Reader {
       return material.find('<') == material.npos ? material : std::string();
     }
     return {};
-  }
-
-  // --- what users add
-
-  void AddProperties(ProductOccurrence& root) {
-    if (!options_.read_attributes) return;
-    const std::string text = streams_.Read("docProps/custom.xml").value_or("");
-    for (XmlReader xml(text); xml.Next();) {
-      if (!xml.IsStart("property")) continue;
-      std::string name = xml.Text("name");
-      if (name.empty() || !xml.Next()) continue;
-      if (std::string value = xml.Content(); !value.empty())
-        root.AddAttribute(std::move(name)).values.push_back({{}, std::move(value)});
-    }
-    for (FileProperty& property : ReadProperties(streams_.Read("\5DocumentSummaryInformation").value_or("")))
-      AddAttribute(std::move(property), root);
   }
 
   const Source& source_;
