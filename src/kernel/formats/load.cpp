@@ -88,8 +88,10 @@ class Loader {
     if (entry && !entry->empty()) options.entries = {*entry}, options.all_entries = false;
     LoadOptions wanted = options;
     if (only_tree_) wanted.read_solids = wanted.read_surfaces = wanted.read_wireframes = false;
+    const uint32_t first_picture = Tables().pictures.size();
     try {
       format->read(source, wanted, *model);
+      CountPictures(first_picture, source.budget());
     } catch (const ReadFailure& failure) {
       return {failure.status, {}};
     } catch (const Unreadable&) {
@@ -109,6 +111,22 @@ class Loader {
     NoteOrigins(*model, format->code);
     const bool holds_several = format->has_configurations && model->roots.front()->flags & ProductContainer;
     return {holds_several && !options_.all_entries ? ReadStatus::SeveralModels : ReadStatus::Read, model};
+  }
+
+  // Whoever shows or writes the model decodes them, and a few bytes can stand for any number of equal pixels.
+  static void CountPictures(uint32_t first, LoadBudget& budget) {
+    auto& pictures = Tables().pictures;
+    size_t lost = 0;
+    for (uint32_t i = first; i < pictures.size(); ++i) {
+      const uint64_t size = PixelCountOf(pictures.At(i)->values);
+      if (size <= budget.pixels.left()) {
+        budget.pixels.Take(size);
+        continue;
+      }
+      ++lost;
+      pictures.Replace(i, Make<Picture>(PictureValues{PictureFormat::RawRgb, {}}));
+    }
+    if (lost) Report(Severity::Warning, "Pictures with too many pixels are left out: " + std::to_string(lost));
   }
 
   static std::string Canonical(const std::string& path) {

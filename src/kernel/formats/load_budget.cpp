@@ -20,7 +20,7 @@ void LoadBudget::Add(const std::string& path, size_t size) {
   nodes.Raise(std::min(kMostNodes, 50'000 + size_ / 10));
   corners.Raise(5'000'000 + 8 * size_);
   keys.Raise(1'000'000 + size_);
-  pixels.Raise((size_t{1} << 26) + 100 * size_);
+  pixels.Raise((size_t{1} << 25) + 100 * size_);
 }
 
 }  // namespace kvn::kernel

@@ -212,13 +212,13 @@ int32_t GraphOutput::AddMaterial(const SceneMaterial& material) {
 int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pixels) {
   constexpr int32_t kPlane = 2, kColorAndAlpha = 2, kBytes = 3, kLinear = 2, kClamped = 1, kRepeated = 2,
                     kModulates = 2;
-  // Rows begin at the bottom.
-  std::string texels;
-  for (uint32_t row = pixels.height; row-- > 0;)
-    texels.append(reinterpret_cast<const char*>(&pixels.rgba[size_t{4} * row * pixels.width]),
-                  size_t{4} * pixels.width);
+  const size_t row_size = size_t{4} * pixels.width;
+  const auto put_rows = [&](Output& out) {  // which begin at the bottom
+    for (uint32_t row = pixels.height; row-- > 0;)
+      out.Bytes({reinterpret_cast<const char*>(&pixels.rgba[row * row_size]), row_size});
+  };
   const int32_t s = material.repeats_s ? kRepeated : kClamped, t = material.repeats_t ? kRepeated : kClamped;
-  const auto size = static_cast<int32_t>(texels.size());
+  const auto size = static_cast<int32_t>(pixels.rgba.size());
   Output out(major_);
   PutAttribute(out);
   out.Version(1, true);
@@ -227,7 +227,7 @@ int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pix
     out.I32(kColorAndAlpha), out.I32(kBytes), out.U16(kPlane);
     out.U32(pixels.width), out.U32(pixels.height);
     out.I32(0), out.I32(0);  // no smaller ones; nobody shares it
-    out.Bytes(texels);
+    put_rows(out);
     for (const int32_t value : {kLinear, kLinear, s, t, kModulates}) out.I32(value);
     jt::Put(out, Color{0, 0, 0});
     PutIdentity(out);
@@ -251,7 +251,7 @@ int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pix
   else out.U8(0);
   out.U16(1);
   out.I32(size), out.I32(size);
-  out.Bytes(texels);
+  put_rows(out);
   return Put(Type::Texture, out);
 }
 
