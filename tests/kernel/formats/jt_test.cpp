@@ -1,6 +1,7 @@
 #include <numbers>
 
 #include "kernel/formats/jt/packets.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
@@ -213,4 +214,7 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
 }
 
 }  // namespace
+
+std::string JtFile() { return File(); }
+
 }  // namespace kvn::kernel
