@@ -66,6 +66,7 @@ std::string ThreeDxmlFile() {
 
 const SoundFile kFiles[] = {
     {"a.3dm", RhinoFile},
+    {"b.3dm", RhinoHatchFile},
     {"a.3ds", ThreeDsFile},
     {"a.3dxml",
      [] {

@@ -52,6 +52,7 @@ std::string DwgFile();
 std::string InventorFile();
 std::string JtFile();
 std::string RhinoFile();
+std::string RhinoHatchFile();
 std::string UnvFile();
 std::string VdaFile();
 

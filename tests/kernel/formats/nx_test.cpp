@@ -62,11 +62,11 @@ TEST_F(NxTest, Assemblies) {
 
 // In older files only the name tells which file a component has. One that was renamed has the file that is left.
 TEST_F(NxTest, ComponentsThatReferToNoFile) {
-  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  Write("b\xC3\xA4ll.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
   Write("large.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.02"})}}));
-  const LoadedModel assembly = Read(
-      Write("two.prt", NxFile({{"FastLoad/Structure", NxStructure(false, "\1\3\4\6BALL\0\4\5BIG\0"s, "")},
-                               {"UG_PART/ExternalReferences", NxReferences({"two.prt", "ball.prt", "large.prt"})}})));
+  const LoadedModel assembly = Read(Write(
+      "two.prt", NxFile({{"FastLoad/Structure", NxStructure(false, "\1\3\4\7B\xC3\x84LL\0\4\5BIG\0"s, "")},
+                         {"UG_PART/ExternalReferences", NxReferences({"two.prt", "b\xC3\xA4ll.prt", "large.prt"})}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }

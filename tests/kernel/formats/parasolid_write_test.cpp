@@ -400,12 +400,15 @@ TEST(ParasolidWriteTest, BodiesFarAwayKeepTheirPlace) {
   constexpr double kFar = 4e9;
   for (const size_t count : {1, 2}) {
     std::vector<Ref<RepresentationItem>> items{NamedBox("far", kFar)};
+    SetColor(*dynamic_cast<BrepModel&>(*items[0]).brep->Faces()[2], {1, 0, 0});
     if (count == 2) items.push_back(NamedBox("near", 1));
     const Ref<ModelFile> model = ReadAgain(NamedPart("house", items));
     EXPECT_THAT(NamesBelow(*model->roots.at(0)), ElementsAre("house"));
     const PartDefinition& part = *model->roots[0]->InheritedPart();
     ASSERT_EQ(part.items.size(), count);
     EXPECT_EQ(BoxOf(*part.items[0]).min, (Vec3{kFar, 0, 0}));
+    const auto is_red = [](const Face* face) { return ColorOf(*face) == Color{1, 0, 0}; };
+    EXPECT_EQ(std::ranges::count_if(dynamic_cast<BrepModel&>(*part.items[0]).brep->Faces(), is_red), 1);
     EXPECT_NEAR(BoxOf(*part.items.back()).min.x, count == 2 ? 1 : kFar, 1e-6);
   }
 }

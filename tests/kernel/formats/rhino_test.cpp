@@ -287,5 +287,6 @@ TEST(RhinoTest, TheFirstReleaseIsTooOld) {
 }  // namespace
 
 std::string RhinoFile() { return Model(50); }
+std::string RhinoHatchFile() { return ModelWithHatch(60); }
 
 }  // namespace kvn::kernel

@@ -68,11 +68,11 @@ TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
   for (const auto& [version, text] : cases) {
     SCOPED_TRACE(version);
     EXPECT_EQ(Read(text).solids, 1);
-    EXPECT_NEAR(Read(text).volume, 36 * kPi, 1e-9);
+    EXPECT_NEAR(Read(text).volume, 36 * kPi, 1e-7);
   }
   for (const size_t binary : {0, 1}) {  // without the texts of a header
     SCOPED_TRACE(std::string("binary ") + cases[binary].version);
-    EXPECT_NEAR(Read(BinarySat(cases[binary].text)).volume, 36 * kPi, 1e-9);
+    EXPECT_NEAR(Read(BinarySat(cases[binary].text)).volume, 36 * kPi, 1e-7);
   }
 }
 

@@ -1,4 +1,6 @@
 // Parts and assemblies of SolidWorks.
+#include <filesystem>
+
 #include "frame/handles.h"
 #include "host.h"
 #include "kernel/formats/described/described.h"
@@ -70,6 +72,22 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
+TEST_F(SolidWorksTest, Materials) {
+  const std::string materials =
+      "\xFF\xFE" + Wide(
+                       "<a><material name='Mine|Steel'><DENS value='1'/></material><material name='Mine|ABS'>"
+                       "<EX value='2e9'/><SIGXT value='3e7'/><DENS value='1020'/></material></a>");
+  const LoadedModel part =
+      Read(Write("ball.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                                                {"swXmlContents/KeyWords", "<Configuration id='0' Material='ABS'/>"},
+                                                {"swXmlContents/MATERIALTREE", materials}})));
+  const auto* const material =
+      Tables().physical_materials.At(part.model->roots.at(0)->part->graphics()->physical_material);
+  ASSERT_TRUE(material);
+  EXPECT_EQ(material->values,
+            (PhysicalMaterialValues{"ABS", 1020, PhysicalMaterialValues::Isotropic, {2e9, 0, 0, 0, 0, 0, 0, 3e7}}));
+}
+
 // Components have the properties of their configuration, and of their file what that leaves open.
 TEST_F(SolidWorksTest, PropertiesOfComponents) {
   const auto property = [](const std::string& name, const std::string& value) {
@@ -95,6 +113,9 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
   EXPECT_THAT(told, testing::ElementsAre("Exclude from BOM: Yes", "SW-Configuration Name: Large", "Number: B-2",
                                          "SW-File Name: ball", "Vendor: me"));
   EXPECT_TRUE(ball.flags & ProductFlexible);
+  std::filesystem::remove(folder_ + "ball.sldprt");
+  EXPECT_EQ(Child(*Read(folder_ + "one.sldasm").model->roots.at(0), 0).InheritedAttributes().size(), 2u)
+      << "which configuration of the missing file";
   const auto* const information = ball.information()->Specific<SolidWorksInformation>();
   ASSERT_TRUE(information);
   EXPECT_EQ(information->node, "21");

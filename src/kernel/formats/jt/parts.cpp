@@ -6,6 +6,7 @@
 #include "base/report.h"
 #include "kernel/formats/jt/body_looks.h"
 #include "kernel/formats/jt/brep.h"
+#include "kernel/formats/jt/mesh_sides.h"
 #include "kernel/formats/jt/names.h"
 #include "kernel/formats/jt/node_properties.h"
 #include "kernel/formats/jt/shapes.h"
@@ -28,10 +29,6 @@ std::string_view StreamIn(std::string_view content) {
 
 bool IsWire(const Node& shape) { return shape.type == Type::PolylineSet || shape.type == Type::PointSet; }
 
-void TurnTriangles(SceneMesh& mesh) {
-  for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
-}
-
 void Move(SceneMesh& mesh, const Matrix4x4& place) {
   if (place.IsIdentity()) return;
   for (size_t i = 0; i + 3 <= mesh.points.size(); i += 3) {
@@ -43,34 +40,8 @@ void Move(SceneMesh& mesh, const Matrix4x4& place) {
     const double values[] = {turned.x, turned.y, turned.z};
     for (size_t j = 0; j < 3; ++j) mesh.normals[i + j] = static_cast<float>(values[j]);
   }
-  if (mesh.kind == SceneMesh::Triangles && place.Determinant() < 0) TurnTriangles(mesh);
-}
-
-// Some files have meshes whose triangles and normals all look into the body.
-bool IsInsideOut(const std::vector<SceneMesh>& meshes) {
-  double volume = 0;
-  for (const SceneMesh& mesh : meshes) {
-    const auto corner = [&](size_t i) { return mesh.Point(mesh.indexes[i]) - meshes[0].Point(0); };
-    for (size_t i = 0; mesh.kind == SceneMesh::Triangles && i + 3 <= mesh.indexes.size(); i += 3)
-      volume += Dot(corner(i), Cross(corner(i + 1), corner(i + 2)));
-  }
-  return volume < 0;
-}
-
-std::vector<Ref<RepresentationItem>> ClosedLookingOut(SceneBody& body, const std::vector<uint16_t>& styles) {
-  std::vector<Ref<RepresentationItem>> items = ItemsOf(body, styles);
-  std::vector<SceneMesh>& meshes = body.items[0].meshes;
-  const bool is_closed = std::ranges::any_of(items, [](const auto& item) {
-    const auto* const mesh = As<PolyBrepModel>(item.get());
-    return mesh && mesh->closed;
-  });
-  if (!is_closed || !IsInsideOut(meshes)) return items;
-  for (SceneMesh& mesh : meshes) {
-    if (mesh.kind != SceneMesh::Triangles) continue;
-    TurnTriangles(mesh);
-    for (float& part : mesh.normals) part = -part;
-  }
-  return ItemsOf(body, styles);
+  if (mesh.kind != SceneMesh::Triangles || place.Determinant() >= 0) return;
+  for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
 }
 
 // The numbers of the faces of its item; empty where they can't be told.
@@ -224,11 +195,16 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
       item.meshes.push_back(std::move(mesh));
     }
   }
+  // Meshes of nothing but themselves may be meant as they are.
+  const bool is_of_body = std::ranges::any_of(node.references, [](const Reference& reference) {
+    return reference.kind == Reference::XtBrep || reference.kind == Reference::JtBrep;
+  });
   for (auto& [from, teller] : items) {
+    if (is_of_body) LetFacesLookOut(from.meshes);
     const std::vector<uint32_t> numbers = FaceNumbersOf(from.meshes);
     SceneBody body;
     body.items.push_back(std::move(from));
-    for (const Ref<RepresentationItem>& item : ClosedLookingOut(body, styles)) {
+    for (const Ref<RepresentationItem>& item : ItemsOf(body, styles)) {
       if (teller) ApplyLayer(teller->properties, *item);
       const auto* const mesh = Is<PolyBrepModel>(item.get()) ? As<Tessellation3D>(item->tessellation()) : nullptr;
       if (mesh && mesh->faces.size() == numbers.size())

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 #include <set>
+#include <unordered_map>
 
-#include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/nx/objects.h"
@@ -161,18 +161,24 @@ std::optional<std::vector<uint32_t>> ReferencesOf(std::string_view bytes, const 
   return {};
 }
 
-bool AreSameLetter(char16_t a, char16_t b) {
-  if (a < 0x80 || b < 0x80) return a < 0x80 && b < 0x80 && Lower(static_cast<char>(a)) == Lower(static_cast<char>(b));
-  // How far small letters stand behind capital ones, in Latin, Greek and Cyrillic.
-  const int distance = std::abs(a - b);
-  return distance <= 1 || distance == 32 || distance == 80;
+// In small letters: Latin, Greek and Cyrillic. Many stand right behind their capital ones.
+std::u16string Small(std::string_view text) {
+  std::u16string letters = Utf8ToUtf16(text).value_or(u"");
+  for (char16_t& c : letters) {
+    const auto is_within = [&](char16_t first, char16_t last) { return c >= first && c <= last; };
+    if (is_within(u'A', u'Z') || is_within(0xC0, 0xDE) || is_within(0x391, 0x3A9) || is_within(0x410, 0x42F)) c += 32;
+    else if (is_within(0x400, 0x40F)) c += 80;
+    else if (is_within(0x139, 0x148) || is_within(0x179, 0x17E)) c += c & 1;
+    else if (is_within(0x100, 0x177) || is_within(0x460, 0x52F)) c |= 1;
+  }
+  return letters;
 }
 
 // The files that names of components mean: they are called after them, in capital letters, unless somebody renames
 // them. Where one name and one file are left over, they belong together.
 std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const References& references) {
-  std::vector<std::u16string> texts;
-  for (const std::string& text : references.texts) texts.push_back(Utf8ToUtf16(text).value_or(u""));
+  std::unordered_map<std::u16string, std::string_view> texts;
+  for (const std::string& text : references.texts) texts.try_emplace(Small(text), text);
   std::set<std::string> left;
   for (const std::string& file : references.files) left.insert(file.substr(file.rfind('\\') + 1));
   if (!references.texts.empty()) left.erase(references.texts.front());  // the assembly itself
@@ -180,11 +186,9 @@ std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const
   std::vector<size_t> renamed;
   for (const std::string& name : names) {
     files.push_back(ToUtf8(name) + ".prt");
-    const std::u16string letters = Utf8ToUtf16(files.back()).value_or(u"");
-    const auto text = std::ranges::find_if(
-        texts, [&](const std::u16string& text) { return std::ranges::equal(text, letters, AreSameLetter); });
+    const auto text = texts.find(Small(files.back()));
     if (text == texts.end()) renamed.push_back(files.size() - 1);
-    else left.erase(files.back() = references.texts[text - texts.begin()]);
+    else left.erase(files.back() = text->second);
   }
   if (renamed.size() == 1 && left.size() == 1) files[renamed.front()] = *left.begin();
   return files;

@@ -55,7 +55,7 @@ class Reader {
       are_components_damaged = true;
     }
     const bool is_part = root->children().empty() && !are_components_damaged;
-    const bool wants_bodies = options_.read_solids || options_.read_surfaces || options_.read_wireframes;
+    const bool wants_bodies = options_.WantsBodies();
     if (wants_bodies || !is_part) part->items = Shown(AllItems());
     if (part->items.empty() && is_part && wants_bodies) throw ReadFailure{ReadStatus::NoModel};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
@@ -196,7 +196,8 @@ class Reader {
       std::string name = xml.Text("utf8title"), value = xml.Text("utf8value");
       if (name.empty()) name = xml.Text("title");
       if (value.empty()) value = xml.Text("value");
-      if (!name.empty() && !value.empty() && !name.starts_with("NX_Material"))
+      const bool is_check = name.starts_with("NX_MaterialM");  // whether one is missing, or there are several
+      if (!name.empty() && !value.empty() && !is_check)
         root.AddAttribute(std::move(name), std::move(value));
     }
   }

@@ -39,7 +39,7 @@ class Reader {
     }
     for (const Node& assembly : assemblies) Describe(*(parts_[assembly.index()] = Make<ProductOccurrence>()), assembly);
     for (const Node& assembly : assemblies) {
-      if (named_parts_.contains(assembly.index())) AddBodiesIn(assembly);
+      if (named_parts_.contains(assembly.index()) && HasBodiesOfItsOwn(assembly)) AddBodiesIn(assembly);
       else AddInstances(assembly);
       AddConstruction(assembly, *parts_[assembly.index()]);
     }
@@ -73,6 +73,14 @@ class Reader {
     if (!construction) return;
     if (!occurrence.part) occurrence.part = Make<PartDefinition>();
     occurrence.part->items.push_back(construction);
+  }
+
+  // Other programs may have changed what we wrote.
+  bool HasBodiesOfItsOwn(const Node& assembly) const {
+    return std::ranges::all_of(file_.Chain(assembly.To("sub_instance"), "next_in_part"), [](const Node& instance) {
+      return instance.To("part").type() == NodeType::Body && !instance.To("next_of_part") &&
+             !instance.To("prev_of_part");
+    });
   }
 
   // We write parts of several bodies as assemblies, where they are used.

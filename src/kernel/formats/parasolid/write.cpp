@@ -19,6 +19,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -102,12 +103,8 @@ class PartWriter {
     const uint32_t before = nodes_.Last();
     try {
       const auto far = far_pieces_.find(&piece);
-      TopLoc_Location to_origin;  // one and the same: equal ones would make other faces
-      if (far != far_pieces_.end()) {
-        gp_Trsf back;
-        back.SetTranslation({-far->second.x, -far->second.y, -far->second.z});
-        to_origin = back;
-      }
+      TopLoc_Location to_origin;  // one for all: faces are known by theirs
+      if (far != far_pieces_.end()) to_origin = TrsfOf(Matrix4x4(Placement{far->second * -1}));
       const TopoDS_Shape shape = piece.shape.Moved(to_origin);
       const WrittenBody body = AddBody(nodes_, shape, metre_);
       if (has_notes_) Describe(body.node, product, *piece.item, role);

@@ -1,17 +1,11 @@
 #include "kernel/formats/parasolid/write_body.h"
 
 #include <BRepBndLib.hxx>
-#include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepGProp.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 
 #include "base/groups.h"
@@ -99,10 +93,8 @@ class BodyBuilder {
   }
 
  private:
-  struct Face {
-    TopoDS_Face shape;  // turned as it is in its shell
+  struct Face : SidedFace {
     uint32_t node = 0;
-    int solids[2] = {kNone, kNone};  // that lie behind it and before it
     WrittenGeometry::Surface surface = {};
   };
   using Edge = WrittenEdges::Edge;
@@ -129,8 +121,8 @@ class BodyBuilder {
       if (side == kNone) side = solid;
       return;
     }
-    Face face{shape};
-    face.solids[0] = solid;
+    Face face;
+    face.shape = shape, face.solids[0] = solid;
     try {
       face.surface = geometry_.AddSurface(BRep_Tool::Surface(shape), ReachOf(shape));
     } catch (const Standard_Failure& failure) {
@@ -318,13 +310,16 @@ class BodyBuilder {
       for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
     }
     const std::vector<ShellOfSides> shells = ShellsOfSides(faces_.size(), fins);
-    const std::vector<uint32_t> regions = RegionsOf(shells, type);
+    const PartedSpace space =
+        PartSpace({faces_.begin(), faces_.end()}, shells, type != kSheet, kLinearResolution / metre_);
+    std::vector<uint32_t> regions;
+    for (const bool is_solid : space.are_solid) regions.push_back(AddRegion(is_solid));
     uint32_t first_shell = 0;
     for (size_t i = 0; i < shells.size(); ++i) {
       const ShellOfSides& shell = shells[i];
-      const bool is_solid = nodes_.Get(regions[i], "type") == 'S';
-      const uint32_t node = AddShell(regions[i]);
-      if (type == kSheet || (type == kSolid && is_solid)) {
+      const size_t region = space.region_of[i];
+      const uint32_t node = AddShell(regions[region]);
+      if (type == kSheet || (type == kSolid && space.are_solid[region])) {
         nodes_.Set(node, {"body", body_});
         if (!first_shell) first_shell = node;
       }
@@ -346,81 +341,6 @@ class BodyBuilder {
     nodes_.Set(body_, {"edge", edges.first()});
     nodes_.Set(body_, {"body_type", type});
     nodes_.Set(body_, {"shell", first_shell});
-  }
-
-  // That each shell bounds.
-  std::vector<uint32_t> RegionsOf(const std::vector<ShellOfSides>& shells, int type) {
-    const uint32_t outside = AddRegion(false);
-    std::vector<uint32_t> regions(shells.size(), outside);
-    std::unordered_map<int, uint32_t> solids;
-    std::vector<Cavity> cavities;
-    const bool has_cavities = shells.size() > (type == kSolid ? 2 : 1);
-    bool has_open_solid = false;
-    for (size_t i = 0; i < shells.size(); ++i) {
-      const auto solid_at = [&](const FaceSide& side) { return faces_[side.face].solids[side.front]; };
-      const std::vector<FaceSide>& sides = shells[i].sides;
-      const int solid = type == kSheet ? kNone : solid_at(sides[0]);
-      if (solid != kNone && std::ranges::all_of(sides, [&](const auto& side) { return solid_at(side) == solid; })) {
-        uint32_t& region = solids[solid];
-        if (!region) region = AddRegion(true);
-        regions[i] = region;
-        continue;
-      }
-      // Where faces meet in threes, some sides that look into the solid are said to look out of it.
-      const bool is_inside = std::ranges::any_of(sides, [&](const auto& side) { return solid_at(side) != kNone; });
-      const TopoDS_Solid space = has_cavities ? SpaceIn(shells[i]) : TopoDS_Solid();
-      has_open_solid |= is_inside && space.IsNull();
-      if (space.IsNull()) continue;
-      regions[i] = AddRegion(is_inside);
-      if (!is_inside) cavities.push_back({regions[i], space, VolumeOf(space)});
-    }
-    if (has_open_solid) Report(Severity::Warning, "A solid that its faces don't enclose becomes surfaces");
-    std::ranges::sort(cavities, {}, &Cavity::volume);
-    for (size_t i = 0; i < shells.size(); ++i)
-      if (regions[i] == outside) regions[i] = RegionAround(shells[i], cavities).value_or(outside);
-    return regions;
-  }
-
-  struct Cavity {
-    uint32_t region;
-    TopoDS_Solid space;
-    double volume;
-  };
-
-  static double VolumeOf(const TopoDS_Shape& shape) {
-    GProp_GProps volume;
-    BRepGProp::VolumeProperties(shape, volume);
-    return volume.Mass();
-  }
-
-  // The space that the sides look into, if they enclose one.
-  TopoDS_Solid SpaceIn(const ShellOfSides& shell) const {
-    std::vector<bool> met(faces_.size());
-    TopoDS_Shell faces;
-    BRep_Builder builder;
-    builder.MakeShell(faces);
-    for (const FaceSide& side : shell.sides) {
-      if (met[side.face]) return {};  // it goes around the border of a sheet
-      met[side.face] = true;
-      const TopoDS_Face& face = faces_[side.face].shape;
-      builder.Add(faces, side.front ? face.Reversed() : TopoDS_Shape(face));
-    }
-    if (VolumeOf(faces) <= 0) return {};
-    TopoDS_Solid space;
-    builder.MakeSolid(space);
-    builder.Add(space, faces);
-    return space;
-  }
-
-  // That of the smallest cavity that the shell lies in.
-  std::optional<uint32_t> RegionAround(const ShellOfSides& shell, const std::vector<Cavity>& cavities) const {
-    const TopExp_Explorer vertex(faces_[shell.sides[0].face].shape, TopAbs_VERTEX);
-    if (cavities.empty() || !vertex.More()) return {};
-    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
-    for (const Cavity& cavity : cavities)
-      if (BRepClass3d_SolidClassifier(cavity.space, point, kLinearResolution / metre_).State() == TopAbs_IN)
-        return cavity.region;
-    return {};
   }
 
   // --- bodies without faces

@@ -55,10 +55,15 @@ bool ForEachDash(double begin, double end, std::span<const float> dashes, F&& f)
 
 Outlines OutlinesOf(Outlines outlines, FillMode mode) {
   std::erase_if(outlines, [](const auto& outline) { return outline.size() < 3; });
-  std::vector<size_t> depths;
-  for (const auto& outline : outlines)
-    depths.push_back(std::ranges::count_if(
-        outlines, [&](const auto& other) { return &other != &outline && IsWithin(outline[0], other); }));
+  constexpr size_t kMost = 5000;  // to look at them in pairs
+  if (outlines.size() > kMost) return outlines;
+  std::vector<Box> boxes(outlines.size());
+  for (size_t i = 0; i < outlines.size(); ++i)
+    for (const Vec2 point : outlines[i]) boxes[i].Extend(Vec3{point.x, point.y, 0});
+  std::vector<size_t> depths(outlines.size());
+  for (size_t i = 0; i < outlines.size(); ++i)
+    for (size_t around = 0; around < outlines.size(); ++around)
+      depths[i] += around != i && boxes[around].Contains(boxes[i]) && IsWithin(outlines[i][0], outlines[around]);
   const size_t deepest = mode == FillMode::All ? 0 : mode == FillMode::Outermost ? 1 : outlines.size();
   Outlines counting;
   for (size_t i = 0; i < outlines.size(); ++i) {

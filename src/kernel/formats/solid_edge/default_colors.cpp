@@ -27,12 +27,11 @@ std::optional<Color> ColorOf(uint32_t style, std::string_view library) {
 
 }  // namespace
 
-DefaultColors::DefaultColors(const CompoundFile& file) {
+DefaultColors::DefaultColors(const CompoundFile& file, Allowance& allowance) {
   constexpr size_t kSizes = 8;  // packed and unpacked, before the library
   const std::string numbers = file.Read("Display/Styles/DefaultStyles").value_or(""),
                     packed = file.Read("Display/Styles/Library0").value_or("");
   if (numbers.size() < 12 || packed.size() < kSizes) return;
-  Allowance allowance(packed.size());
   const std::string library = UnpackZlib(std::string_view(packed).substr(kSizes), allowance).value_or("");
   solid = ColorOf(LittleEndian<uint32_t>(numbers, 4), library);
   surface = ColorOf(LittleEndian<uint32_t>(numbers, 8), library);

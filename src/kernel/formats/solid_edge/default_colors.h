@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "base/allowance.h"
 #include "kernel/formats/shared/compound_file.h"
 #include "kernel/graphics/style.h"
 
@@ -10,7 +11,7 @@ namespace kvn::kernel::solid_edge {
 
 // Nothing where the file doesn't say.
 struct DefaultColors {
-  explicit DefaultColors(const CompoundFile& file);
+  DefaultColors(const CompoundFile& file, Allowance& allowance);
 
   std::optional<Color> solid, surface;
 };

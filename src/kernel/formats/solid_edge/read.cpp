@@ -38,15 +38,16 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
-      part->items.push_back(std::move(item.item));
+    if (options_.WantsBodies())
+      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
+        part->items.push_back(std::move(item.item));
     PaintPlainOnes(*part);
     if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
   void PaintPlainOnes(const PartDefinition& part) const {
-    const DefaultColors colors(file_);
+    const DefaultColors colors(file_, source_.budget().unpacked);
     for (const auto& item : part.items) {
       const auto* const body = As<BrepModel>(item.get());
       if (!body || (item->graphics() && item->graphics()->style != Graphics::kNone)) continue;

@@ -66,7 +66,10 @@ class DescriptionReader {
     product.name = xml.Text("swName");
     product.files = {path};
     product.is_assembly = !is_part;
-    product.specific = InformationOf(xml.Index("swConfigurationId").value_or(0), xml.Text("swConfigurationName"));
+    const std::string configuration = xml.Text("swConfigurationName");
+    product.specific = InformationOf(xml.Index("swConfigurationId").value_or(0), configuration);
+    // As its file says too, which may be missing.
+    if (!configuration.empty()) product.attributes = {Make<Attribute>("SW-Configuration Name", configuration)};
   }
 
   ProductStructure::Use UseOf(const XmlReader& xml) {

@@ -35,8 +35,6 @@ FileInformation DescribeSolidWorks(const Source& source) {
   return {"SolidWorks", "SolidWorks", VersionOf(streams), time};
 }
 
-std::optional<std::string> SolidWorksPicture(const Source& source) {
-  return Streams(source).Read("PreviewPNG");
-}
+std::optional<std::string> SolidWorksPicture(const Source& source) { return Streams(source).Read("PreviewPNG"); }
 
 }  // namespace kvn::kernel

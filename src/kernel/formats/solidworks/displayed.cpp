@@ -61,9 +61,11 @@ DrawnBodies::DrawnBodies(std::string_view lists) {
   }
   names_.push_back(NameIn(lists.substr(end)).value_or(""));
   std::ranges::sort(points_);
+  points_.erase(std::unique(points_.begin(), points_.end()), points_.end());
 }
 
 std::optional<size_t> DrawnBodies::Find(const std::vector<Vec3>& corners) const {
+  constexpr size_t kMostNeighbours = 20;  // no more bodies meet in a corner
   std::map<uint32_t, size_t> counts;
   for (const Vec3& corner : corners) {
     std::set<uint32_t> bodies;
@@ -71,7 +73,7 @@ std::optional<size_t> DrawnBodies::Find(const std::vector<Vec3>& corners) const 
       const auto moved = [&](double value, int bit) { return value + (i & bit ? kTolerance : -kTolerance); };
       const uint64_t cell = CellOf(moved(corner.x, 1), moved(corner.y, 2), moved(corner.z, 4));
       for (auto point = std::ranges::lower_bound(points_, std::pair(cell, uint32_t{}));
-           point != points_.end() && point->first == cell; ++point)
+           point != points_.end() && point->first == cell && bodies.size() < kMostNeighbours; ++point)
         bodies.insert(point->second);
     }
     for (const uint32_t body : bodies) ++counts[body];

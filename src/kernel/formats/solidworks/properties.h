@@ -11,6 +11,5 @@ namespace kvn::kernel::solidworks {
 // Those of one stream, which older files call otherwise. What the entity has already stays: configurations go before
 // their file.
 void AddProperties(Streams& streams, const std::string& name, const std::string& old_name, Entity& entity);
-void AddProperty(std::string name, std::string_view value, Entity& entity);
 
 }  // namespace kvn::kernel::solidworks

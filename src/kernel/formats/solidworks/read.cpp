@@ -14,6 +14,7 @@
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/materials.h"
 #include "kernel/formats/solidworks/properties.h"
 #include "kernel/formats/solidworks/solidworks.h"
 #include "kernel/formats/solidworks/streams.h"
@@ -61,7 +62,7 @@ class Reader {
       if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
     }
     if (options_.read_attributes) {
-      AddProperty("SW-File Name", source_.Title(), *root);
+      root->AddAttribute("SW-File Name", source_.Title());
       AddProperties(streams_, "docProps/custom.xml", "\5DocumentSummaryInformation", *root);
     }
     model_.roots = {root};
@@ -158,7 +159,7 @@ class Reader {
     if (configuration.needs_update) occurrence.flags |= ProductConfigurationNotUpdated;
     if (!options_.read_attributes) return;
     const std::string stream = StreamsOf(configuration) + "-Properties";
-    AddProperty("SW-Configuration Name", configuration.name, occurrence);
+    if (!configuration.name.empty()) occurrence.AddAttribute("SW-Configuration Name", configuration.name);
     AddProperties(streams_, "docProps/" + stream + ".xml", stream, occurrence);
   }
 
@@ -171,15 +172,19 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    const auto built = BuiltBodies(configuration);
-    if (!built || !AddBodies(*built, 1, *part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was.
-    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
-    if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
-    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(*part);
-    if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
+    if (options_.WantsBodies()) ReadBodies(configuration, *part);
+    if (const PhysicalMaterialValues material = ReadMaterial(streams_, configuration.id); !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
+  }
+
+  void ReadBodies(const Configuration& configuration, PartDefinition& part) {
+    const auto built = BuiltBodies(configuration);
+    if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
+    // What comes from other systems and was left as it was.
+    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
+    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
   }
 
   // False when there are none that can be read.
@@ -268,17 +273,6 @@ class Reader {
     return model;
   } catch (const ReadFailure&) {
     return nullptr;
-  }
-
-  std::string MaterialOf(const Configuration& configuration) {
-    const std::string text = streams_.Read("swXmlContents/KeyWords").value_or("");
-    for (XmlReader xml(text); xml.Next();) {
-      if (!xml.IsStart("Configuration") || xml.Index("id") != configuration.id) continue;
-      std::string material = xml.Text("Material");
-      // "Material <not specified>", in the language of the designer.
-      return material.find('<') == material.npos ? material : std::string();
-    }
-    return {};
   }
 
   const Source& source_;
