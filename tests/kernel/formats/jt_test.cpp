@@ -1,6 +1,7 @@
 #include <numbers>
 
 #include "kernel/formats/jt/mesh_sides.h"
+#include "kernel/formats/jt/numbered_pieces.h"
 #include "kernel/formats/jt/packets.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
@@ -240,6 +241,13 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
   const Camera& camera = *pump.views[0]->scene_display_parameters->camera;
   EXPECT_NEAR(camera.up.z, 1, 1e-9);
   EXPECT_EQ(camera.y_fov, 30);
+}
+
+// Faces say their numbers themselves.
+TEST(Jt, NumbersThatNoFaceCanHaveAreLost) {
+  jt::NumberedPieces pieces;
+  for (const uint32_t number : {1u, UINT32_MAX, UINT32_MAX - 1}) pieces.SetFace(number, {});
+  EXPECT_EQ(pieces.faces().size(), 2u);
 }
 
 }  // namespace
