@@ -14,7 +14,7 @@ constexpr FormatModule kJtModule{
     .recognises = IsJt,
     .read = ReadJt,
     .write = WriteJt,
-    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Attributes,
+    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Files | Format::Attributes,
     .describe = DescribeJt,
     .is_read_in_steps = true};
 

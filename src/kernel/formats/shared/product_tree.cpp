@@ -483,7 +483,11 @@ uint16_t ProductTree::LayerOf(uint16_t index, const std::vector<Layer>& names) {
   const std::string name = known == names.end() ? std::to_string(index) : known->name;
   const auto layer = std::ranges::find(layers, name, &Layer::name);
   if (layer != layers.end()) return layer->index;
-  layers.push_back({name, static_cast<uint16_t>(layers.size())});
+  // It keeps its number, unless another file has given that away.
+  uint16_t number = index;
+  if (std::ranges::find(layers, index, &Layer::index) != layers.end())
+    number = static_cast<uint16_t>(std::ranges::max(layers, {}, &Layer::index).index + 1);
+  layers.push_back({name, number});
   if (known != names.end()) layers.back().description = known->description;
   return layers.back().index;
 }
