@@ -22,7 +22,11 @@ std::string ToSat(const RepresentationItem& item, double scale);
 
 void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule kAcisModule{
-    .recognises = IsAcis, .read = ReadSat, .write = WriteSat, .describe = DescribeSat, .always_meshed = true};
+constexpr FormatModule kAcisModule{.recognises = IsAcis,
+                                   .read = ReadSat,
+                                   .write = WriteSat,
+                                   .written = Format::Colors,
+                                   .describe = DescribeSat,
+                                   .always_meshed = true};
 
 }  // namespace kvn::kernel

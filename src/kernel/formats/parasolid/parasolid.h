@@ -47,7 +47,8 @@ std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit);
 constexpr FormatModule kParasolidModule{.recognises = IsParasolid,
                                         .read = ReadParasolid,
                                         .write = WriteParasolid,
-                                        .written = Format::Lines | Format::Hidden,
+                                        .written = Format::Lines | Format::Hidden | Format::Assembly | Format::Colors |
+                                                   Format::Transparency | Format::Layers,
                                         .describe = DescribeParasolid};
 
 }  // namespace kvn::kernel

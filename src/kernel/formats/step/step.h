@@ -11,11 +11,13 @@ FileInformation DescribeStep(const Source& source);  // and IFC files
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteStep(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule kStepModule{
-    .recognises = IsStep,
-    .read = ReadStep,
-    .write = WriteStep,
-    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Files | Format::Attributes,
-    .describe = DescribeStep};
+constexpr FormatModule kStepModule{.recognises = IsStep,
+                                   .read = ReadStep,
+                                   .write = WriteStep,
+                                   .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden |
+                                              Format::Files | Format::Attributes | Format::Assembly | Format::Colors |
+                                              Format::Transparency | Format::Layers | Format::CoordinateSystems |
+                                              Format::Cameras,
+                                   .describe = DescribeStep};
 
 }  // namespace kvn::kernel
