@@ -74,7 +74,8 @@ struct FormatModule {
   bool (*resembles)(const Source&) = nullptr;
   void (*read)(const Source&, const LoadOptions&, ModelFile&) = nullptr;  // null: recognised only
   void (*write)(const ModelFile&, const WriteOptions&, OutputFiles&) = nullptr;
-  uint32_t written = 0;  // the extras that it writes; see ReportLosses
+  uint32_t written = 0;                                  // the extras that it writes; see ReportLosses
+  uint32_t (*ruled_out)(const WriteOptions&) = nullptr;  // of these, by the options: older versions have less
 
   // These two may throw as readers do.
   FileInformation (*describe)(const Source&) = nullptr;

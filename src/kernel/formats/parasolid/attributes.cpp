@@ -55,7 +55,8 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
       if (has_value) density = first.Number("values");
     } else if (title == "SDL/TYSA_LAYER") {
       layer = node.To("fields", 1).Text("values");
-      if (layer.empty()) layer = first.Text("values");
+      layer_number = first.Text("values");
+      if (layer.empty()) layer = layer_number;
       if (node.To("fields", 3).Whole("values") == 1) look.hidden = true;
     } else if (!title.empty()) {
       attributes.push_back(Listed(node, title));

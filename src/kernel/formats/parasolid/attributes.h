@@ -13,8 +13,8 @@ namespace kvn::kernel {
 struct TransmittedNotes {
   std::string name;
   Look look;
-  std::string layer;              // its name; files don't number layers
-  std::optional<double> density;  // in kg/m3
+  std::string layer, layer_number;  // its name; most files have one of both
+  std::optional<double> density;    // in kg/m3
   std::vector<Ref<Attribute>> attributes;
 
   TransmittedNotes(const Transmission& file, const Node& entity);

@@ -51,7 +51,7 @@ class Reader {
     if (entity.type() == kBody) return;  // the rest is said of what it shows
     if (entity.type() == kInstance) ImposeLook(occurrence, notes.look);
     else ApplyLook(occurrence, notes.look);
-    if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer));
+    if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer, notes.layer_number));
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
   }
 
