@@ -209,8 +209,14 @@ class Writer {
   void AddGeometry(const SceneBody& body) {
     geometries_.emplace_back();
     AddTriangles(body);
+    std::map<uint32_t, Lines> lines;  // by material
     for (const SceneMesh& mesh : body.meshes)
-      if (mesh.kind != SceneMesh::Triangles) AddLines(mesh, body.name);
+      if (mesh.kind != SceneMesh::Triangles) lines[mesh.material].Add(mesh);
+    for (const auto& [material, all] : lines) {
+      FbxRecord& geometry = AddGeometry("Line", body.name, {material});
+      geometry.Add("Points", all.points);
+      geometry.Add("PointsIndex", all.corners);
+    }
   }
 
   FbxRecord& AddGeometry(const char* kind, std::string_view name, std::vector<uint32_t> materials) {
@@ -221,19 +227,22 @@ class Writer {
   }
 
   // The last point of each line is stored as its complement. There are no points alone: they are lines without length.
-  void AddLines(const SceneMesh& mesh, std::string_view name) {
-    std::vector<int32_t> corners;
-    for (size_t i = 0; i < mesh.indexes.size(); i += mesh.kind) {
-      const auto from = static_cast<int32_t>(mesh.indexes[i]);
-      const auto to = static_cast<int32_t>(mesh.indexes[i + mesh.kind - 1]);
-      if (from != to && !corners.empty() && corners.back() == ~from) corners.back() = from;
-      else corners.push_back(from);
-      corners.push_back(~to);
+  struct Lines {
+    void Add(const SceneMesh& mesh) {
+      const auto first = static_cast<int32_t>(points.size() / 3);
+      points.insert(points.end(), mesh.points.begin(), mesh.points.end());
+      for (size_t i = 0; i < mesh.indexes.size(); i += mesh.kind) {
+        const int32_t from = first + static_cast<int32_t>(mesh.indexes[i]);
+        const int32_t to = first + static_cast<int32_t>(mesh.indexes[i + mesh.kind - 1]);
+        if (from != to && !corners.empty() && corners.back() == ~from) corners.back() = from;
+        else corners.push_back(from);
+        corners.push_back(~to);
+      }
     }
-    FbxRecord& geometry = AddGeometry("Line", name, {mesh.material});
-    geometry.Add("Points", mesh.points);
-    geometry.Add("PointsIndex", corners);
-  }
+
+    std::vector<double> points;
+    std::vector<int32_t> corners;
+  };
 
   void AddTriangles(const SceneBody& body) {
     std::vector<float> points;
