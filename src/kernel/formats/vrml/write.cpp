@@ -92,7 +92,7 @@ class Writer {
       constexpr bool is_text = std::is_same_v<T, std::string>, is_whole = std::is_same_v<T, int32_t>;
       output_.Begin("value", is_text ? "MetadataString" : is_whole ? "MetadataInteger" : "MetadataDouble");
       output_.Text("name", title);
-      if constexpr (is_text) output_.Texts("value", {value});
+      if constexpr (is_text) output_.Texts("value", {value, ""});  // see the pictures: they need two as well
       else output_.Numbers("value", std::array{value});
       output_.End();
     });
