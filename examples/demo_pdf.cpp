@@ -1,5 +1,7 @@
 #include "demo_pdf.h"
 
+#include <kvnlibs/helpers.h>
+
 #include <algorithm>
 #include <string_view>
 #include <utility>
@@ -87,10 +89,15 @@ class PdfWriter {
     Check(kvn_.KVNPDF3DStreamCreateFromModelFileAsPRC(document_, model, &prc, &artwork.m_pStream, &node_names_));
     auto annotation = KVNPrepared<KVNPDF3DAnnotData>();
     Check(kvn_.KVNPDF3DArtworkCreate(document_, &artwork, &annotation.m_p3DArtwork));
+    // Drawings are flat, and read from above.
+    auto box = KVNPrepared<KVNBoundingBoxData>();
+    kvn_.KVNMiscComputeBoundingBox(model, nullptr, &box);
+    const bool is_drawing = box.m_sMin.m_dZ >= box.m_sMax.m_dZ;
+    if (is_drawing) View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
     View(annotation.m_p3DArtwork, "Isometric", {-1, -1, 0.8}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Front", {0, -1, 0}, {0, 0, 1});
     View(annotation.m_p3DArtwork, "Right", {1, 0, 0}, {0, 0, 1});
-    View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
+    if (!is_drawing) View(annotation.m_p3DArtwork, "Top", {0, 0, 1}, {0, 1, 0});
 
     annotation.m_eActivateWhen = 1;
     annotation.m_bShowToolbar = 1;
@@ -157,7 +164,8 @@ class PdfWriter {
       // Below the cells of the header, so that no gap shines through between them.
       Rectangle({sizeof(KVNPDFRectDoubleData), kLeft + 0.5, 234.5, kRight, 251.5}, kBand, &kBand);
       const int rows = 1 + parts, shown = std::min(rows, 11);
-      define([&](auto... xml) { return kvn_.KVNPDFDefineSlideTableFromXml(document_, page_, nullptr, xml...); }, kParts,
+      define([&](auto... xml) { return kvn_.KVNPDFDefineSlideTableFromXml(document_, page_, nullptr, xml...); },
+             IsFromSolidWorks(model) ? WithConfigurations(kParts) : kParts,
              {{"BOTTOM", 252 - 18 * shown}, {"ROWS", shown}, {"SCROLLBAR", rows > shown ? 12 : 0}});
     }
     kvn_.KVNPDFFree(scene);
@@ -168,6 +176,19 @@ class PdfWriter {
   using Values = std::vector<std::pair<std::string_view, int>>;
   static void Replace(std::string_view name, const std::string& value, std::string& text) {
     text.replace(text.find(name), name.size(), value);
+  }
+
+  bool IsFromSolidWorks(KVNEntityHandle model) {
+    const KVNGot<KVNAsmModelFileData> file(kvn_.KVNAsmModelFileGet, model);
+    return file->m_eModellerType == kKVNFormatSolidworks;
+  }
+  // Its files often have several configurations, and who buys a part has to know which.
+  static std::string WithConfigurations(std::string table) {
+    Replace("width=\"0.75\" typename=\"#Computed NAME\"/>",
+            "width=\"0.55\" typename=\"#Computed NAME\"/><column width=\"0.2\" typename=\"SW-Configuration Name\"/>",
+            table);
+    Replace("<td>Part</td>", "<td>Part</td><td>Configuration</td>", table);
+    return table;
   }
 
   int CountParts(KVNEntityHandle model) {

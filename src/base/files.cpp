@@ -180,6 +180,17 @@ bool OutputFile::Write(std::string_view bytes) {
   return true;
 }
 
+bool OutputFile::WriteAt(size_t position, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t count = pwrite(descriptor_, bytes.data(), bytes.size(), static_cast<off_t>(position));
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    bytes.remove_prefix(count);
+    position += count;
+  }
+  return true;
+}
+
 bool OutputFile::Commit() {
   if (!IsOpen()) return false;
   const bool closed = close(std::exchange(descriptor_, -1)) == 0;

@@ -42,6 +42,8 @@ class OutputFile {
   const std::string& path() const { return temporary_; }
 
   bool Write(std::string_view bytes);
+  // Over what stands there, or behind it. Such a file is written in no other way.
+  bool WriteAt(size_t position, std::string_view bytes);
   bool Commit();
 
  private:

@@ -133,7 +133,7 @@ KVNResultCode KVNGet3DPDFStreams(const char* file, KVN3DPDFStreamData** streams,
     Require(!*file || IsReadableFile(PathFromHost(file)), KVN_LOAD_INVALID_FILE_NAME);
     const kernel::Source source = SourceOf(file);
     CheckFormat(source, kKVNFormatPdf);
-    const auto found = kernel::Find3DStreams(source.Content());
+    const auto found = kernel::Find3DStreams(source);
     Require(found.has_value(), KVN_ERROR);
     *count = 0;
     if (found->empty()) return;

@@ -14,6 +14,7 @@ namespace {
 std::vector<Vec3> PointsOf(const Curve& curve, Interval interval, const MeshParameters& parameters) {
   std::vector<Vec3> points;
   try {
+    if (Is<CurveLine>(&curve)) return {curve.Point(interval.min), curve.Point(interval.max)};  // most are
     if (const auto line = PolylineOf(curve, interval, parameters))
       for (uint32_t i = 0; i < line->PointCount(); ++i) points.push_back(line->Point(3 * i));
   } catch (const GeometryError&) {

@@ -20,6 +20,7 @@
 #include <cmath>
 #include <math.hxx>
 #include <numbers>
+#include <numeric>
 
 #include "kernel/geometry/error.h"
 #include "kernel/geometry/quick_surface.h"
@@ -89,6 +90,17 @@ Breaks BreaksOf(const Handle(Geom_Surface)& surface, int k, Interval range) {
   return is_angle ? Repeated({0}, std::numbers::pi / 2, range) : Breaks();
 }
 
+// Splines of few pieces may turn far within each.
+Breaks InSmallPieces(Breaks breaks) {
+  constexpr size_t kEnough = 9;
+  while (breaks.size() > 1 && breaks.size() < kEnough) {
+    const size_t known = breaks.size();
+    for (size_t i = 1; i < known; ++i) breaks.push_back(std::midpoint(breaks[i - 1], breaks[i]));
+    std::ranges::sort(breaks);
+  }
+  return breaks;
+}
+
 // Calls function(begin, end) for one stretch without breaks after the other.
 template <class Function>
 void ForEachPiece(const Breaks& breaks, double from, double to, const Function& function) {
@@ -131,15 +143,17 @@ class FaceIntegral {
   double start_ = 0;  // of that
 };
 
-FaceIntegral::FaceIntegral(const TopoDS_Face& face, int points)
-    : is_reversed_(face.Orientation() == TopAbs_REVERSED),
-      surface_(BRep_Tool::Surface(face)),
+FaceIntegral::FaceIntegral(const TopoDS_Face& turned_face, int points)
+    : is_reversed_(turned_face.Orientation() == TopAbs_REVERSED),
+      surface_(BRep_Tool::Surface(turned_face)),
       is_plane_(surface_.GetType() == GeomAbs_Plane),
       is_straight_(is_plane_ || surface_.GetType() == GeomAbs_Cylinder || surface_.GetType() == GeomAbs_Cone ||
                    surface_.GetType() == GeomAbs_SurfaceOfExtrusion),
       many_(is_straight_ ? points + 4 : points) {
+  // As the surface looks, or the two curves of a seam would change places.
+  const TopoDS_Face face = TopoDS::Face(turned_face.Oriented(TopAbs_FORWARD));
   Bnd_Box2d box;
-  for (TopExp_Explorer edges(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edges.More(); edges.Next()) {
+  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     const TopAbs_Orientation turned = edge.Orientation();
     double first, last;
@@ -152,7 +166,8 @@ FaceIntegral::FaceIntegral(const TopoDS_Face& face, int points)
   if (!is_plane_) {
     Domain reach;
     box.Get(reach.u.min, reach.v.min, reach.u.max, reach.v.max);
-    breaks_[0] = BreaksOf(surface_.Surface(), 0, reach.u), breaks_[1] = BreaksOf(surface_.Surface(), 1, reach.v);
+    breaks_[0] = InSmallPieces(BreaksOf(surface_.Surface(), 0, reach.u));
+    breaks_[1] = InSmallPieces(BreaksOf(surface_.Surface(), 1, reach.v));
   }
   // The way with fewer pieces: threads have thousands along the other.
   if (!is_straight_ && breaks_[0].size() < breaks_[1].size()) across_ = 0;
@@ -178,11 +193,11 @@ void FaceIntegral::AlongBorders(const Function& function) const {
 
 // The ends of pieces on which a border and the surface below it are smooth.
 std::vector<double> FaceIntegral::PiecesOf(const Geom2dAdaptor_Curve& curve) const {
-  constexpr int kParts = 4;  // of curves without breaks
+  constexpr int kParts = 4;  // at least, of what isn't straight
   const double first = curve.FirstParameter(), last = curve.LastParameter();
   TColStd_Array1OfReal smooth(1, curve.NbIntervals(GeomAbs_CN) + 1);
   curve.Intervals(smooth, GeomAbs_CN);
-  const int parts = curve.GetType() == GeomAbs_Line ? 1 : kParts;
+  const int parts = curve.GetType() == GeomAbs_Line || smooth.Length() > kParts ? 1 : kParts;
   std::vector<double> ends{first};
   for (int i = smooth.Lower(); i < smooth.Upper(); ++i) {
     // The outermost ones may lie beyond the border.

@@ -14,6 +14,7 @@
 #include <mutex>
 
 #include "base/destroyer.h"
+#include "base/report.h"
 #include "kernel/fonts/font_manager.h"
 #include "kernel/fonts/reading_order.h"
 
@@ -168,6 +169,9 @@ TextShape ShapeOf(std::string_view utf8, const Font& font, double tolerance) {
   }
   const auto goes_on = [&](size_t i) { return faces[i] == faces[i - 1] && scripts[i] == scripts[i - 1]; };
 
+  // Some 20,000 letters: nobody reads more in a line, and files can have any number.
+  constexpr size_t kMostTriangles = 1'000'000;
+  bool is_cut = false;
   TextShape shape;
   const double size = ScaleOf(font);
   shape.height = main->HeightOfCapitals() * size / main->Units();
@@ -176,12 +180,15 @@ TextShape ShapeOf(std::string_view utf8, const Font& font, double tolerance) {
     const double scale = size / face.Units();
     const auto add = [&](uint32_t glyph, double x, double y) {
       const Vec2 origin{shape.width + x * scale, y * scale};
+      if (shape.triangles.size() > kMostTriangles) return void(is_cut = true);
       for (const auto& [a, b, c] : face.Glyph(glyph, tolerance))
         shape.triangles.push_back({origin + a * scale, origin + b * scale, origin + c * scale});
     };
     const std::u32string_view characters = std::u32string_view(text).substr(piece.begin, piece.end - piece.begin);
     shape.width += scale * face.Place(characters, piece.level % 2 != 0, add);
   }
+
+  if (is_cut) Report(Severity::Warning, "A line of text is too long to be drawn whole");
 
   const auto add_bar = [&](FontAttribute attribute, double middle) {
     if (!font.Has(attribute)) return;

@@ -20,7 +20,7 @@ Answer Ask(Answer (*question)(const Source&), const Source& source) {
 // All formats that are archives have it in the same way.
 std::optional<std::string> PictureInArchive(const Source& source) {
   if (!source.Head().starts_with("PK\3\4")) return {};
-  return Unzip(source.Content(), [](std::string_view name) {
+  return ZipReader(source).ReadFirst([](std::string_view name) {
     const std::string lower = Lower(name);
     const bool is_picture =
         lower.ends_with(".png") || lower.ends_with(".jpg") || lower.ends_with(".jpeg") || lower.ends_with(".bmp");

@@ -103,6 +103,9 @@ struct LoadOptions {
   std::optional<std::map<std::string, std::string>> component_files;
   std::vector<std::string> texture_folders;
 
+  // Else readers needn't look at them.
+  bool WantsBodies() const { return read_solids || read_surfaces || read_wireframes; }
+
   PmiOptions pmi;
   StepOptions step;
   IfcOptions ifc;

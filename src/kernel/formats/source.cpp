@@ -19,6 +19,8 @@ std::string ExtensionOf(std::string_view path) {
 
 }  // namespace
 
+Source::Source() : budget_(std::make_shared<LoadBudget>()) {}
+
 Source Source::File(std::string path) {
   Source source;
   source.path_ = WithSlashes(std::move(path));
@@ -33,6 +35,19 @@ Source Source::Memory(std::string name, std::string content) {
   source.name_ = std::move(name);
   source.content_ = std::move(content);
   source.is_read_ = true;
+  source.budget_->Add({}, source.content_.size());
+  return source;
+}
+
+Source Source::Another(std::string path) const {
+  Source source = File(std::move(path));
+  source.budget_ = budget_;
+  return source;
+}
+
+Source Source::Piece(std::string name, std::string content) const {
+  Source source = Memory(std::move(name), std::move(content));
+  source.budget_ = budget_;
   return source;
 }
 
@@ -55,6 +70,7 @@ std::string_view Source::Content() const {
   if (!is_read_) {
     content_ = ReadFile(path_).value_or("");
     is_read_ = true;
+    budget_->Add(path_, content_.size());
   }
   return content_;
 }

@@ -19,9 +19,6 @@ inline constexpr size_t kMostNodes = 3'000'000, kMostLevels = 1100;
 // Readers and writers go down a scene level by level, on the stack of the host's thread: a small one holds fewer.
 size_t MostLevelsHere();
 
-// Nodes take nearly a kilobyte each. Only a file that has some size itself may need more than a million.
-constexpr size_t MostNodesOf(size_t file_size) { return std::clamp(file_size / 100, size_t{1'000'000}, kMostNodes); }
-
 // The number of occurrences at all their places; null for a scene beyond the limits.
 std::optional<size_t> NodeCountOf(const ModelFile& model, size_t most = kMostNodes,
                                   size_t most_levels = MostLevelsHere());

@@ -6,6 +6,7 @@
 #include "kernel/features/feature.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/occurrence_copy.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 
@@ -65,6 +66,12 @@ void DropContent(ModelFile& model, std::span<ProductOccurrence* const> occurrenc
     if (occurrence->part && !shown.contains(occurrence->part.get())) DropOwnContent(*occurrence);
 }
 
+void DropContent(ModelFile& model) {
+  std::vector<ProductOccurrence*> roots;
+  for (const auto& root : model.roots) roots.push_back(root.get());
+  DropContent(model, roots);
+}
+
 void ShowSame(const ProductOccurrence& other, ProductOccurrence& occurrence) {
   occurrence.part = other.part;
   occurrence.annotations = other.annotations;
@@ -89,6 +96,7 @@ Counterparts::Counterparts(const ProductOccurrence& top, Ref<ProductOccurrence> 
     counterparts_[old] = next;
     if (next->prototype() && old->prototype() && ShowsSomething(*old->prototype()))
       definitions_[next->prototype()] = old->prototype();
+    if (next->external_data() && old->external_data()) contents_[&next->Definition()] = old->external_data();
     // Where hidden ones were left out, names tell which is which.
     const bool are_alike = old->children().size() == next->children().size();
     auto place = next->children().begin();
@@ -106,6 +114,8 @@ bool Counterparts::Restore(ProductOccurrence& occurrence) const {
   const auto counterpart = counterparts_.find(&occurrence);
   if (counterpart == counterparts_.end()) return false;
   ShowSame(*counterpart->second, occurrence);
+  if (const auto shown = contents_.find(&occurrence.Definition()); shown != contents_.end())
+    return occurrence.SetExternalData(AnotherUseOf(*shown->second).get());
   const auto known = definitions_.find(occurrence.prototype());
   if (known == definitions_.end()) return true;
   if (occurrence.part) occurrence.part = known->second->part;

@@ -18,6 +18,7 @@ void DropContent(ProductOccurrence& occurrence);
 
 // The same for some occurrences of a model, and for what only their prototypes still hold of it.
 void DropContent(ModelFile& model, std::span<ProductOccurrence* const> occurrences);
+void DropContent(ModelFile& model);  // for all of them
 
 // The occurrence shows what the other one shows, in place of its own content.
 void ShowSame(const ProductOccurrence& other, ProductOccurrence& occurrence);
@@ -33,7 +34,8 @@ class Counterparts {
  private:
   const Ref<ProductOccurrence> read_;
   std::unordered_map<const ProductOccurrence*, const ProductOccurrence*> counterparts_;
-  std::unordered_map<const ProductOccurrence*, ProductOccurrence*> definitions_;  // that others of the tree still show
+  // What others of the tree still show: definitions, and files within the file, both by those in the tree read.
+  std::unordered_map<const ProductOccurrence*, ProductOccurrence*> definitions_, contents_;
 };
 
 }  // namespace kvn::kernel

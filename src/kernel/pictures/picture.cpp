@@ -78,8 +78,11 @@ void PrepareJpeg(JpegFailure& failure) {
   };
 }
 
+// What a decoder is asked for: the size alone comes without pixels.
+enum class Wanted : uint8_t { Size, Pixels };
+
 // The library jumps back here when it fails, so nothing in here may need a destructor.
-bool ReadJpeg(const std::vector<uint8_t>& file, Pixels& pixels) {
+bool ReadJpeg(const std::vector<uint8_t>& file, Wanted wanted, Pixels& pixels) {
   JpegFailure failure;
   jpeg_decompress_struct jpeg;
   PrepareJpeg(failure);
@@ -93,10 +96,10 @@ bool ReadJpeg(const std::vector<uint8_t>& file, Pixels& pixels) {
   jpeg_read_header(&jpeg, TRUE);
   const bool has_inks = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;
   const bool is_acceptable = IsAcceptable(jpeg.image_width, jpeg.image_height, kMostDecoded);
-  if (is_acceptable) {
+  pixels.width = jpeg.image_width, pixels.height = jpeg.image_height;
+  if (is_acceptable && wanted == Wanted::Pixels) {
     jpeg.out_color_space = has_inks ? JCS_CMYK : JCS_EXT_RGBA;
     jpeg_start_decompress(&jpeg);
-    pixels.width = jpeg.output_width, pixels.height = jpeg.output_height;
     pixels.rgba.resize(size_t{4} * pixels.width * pixels.height);
     while (jpeg.output_scanline < jpeg.output_height) {
       uint8_t* row = &pixels.rgba[size_t{4} * pixels.width * jpeg.output_scanline];
@@ -111,18 +114,19 @@ bool ReadJpeg(const std::vector<uint8_t>& file, Pixels& pixels) {
   return is_acceptable;
 }
 
-std::optional<Pixels> DecodeJpeg(const std::vector<uint8_t>& file) {
+std::optional<Pixels> DecodeJpeg(const std::vector<uint8_t>& file, Wanted wanted) {
   Pixels pixels;
-  return ReadJpeg(file, pixels) ? std::optional(std::move(pixels)) : std::nullopt;
+  return ReadJpeg(file, wanted, pixels) ? std::optional(std::move(pixels)) : std::nullopt;
 }
 
-std::optional<Pixels> DecodePng(const std::vector<uint8_t>& file) {
+std::optional<Pixels> DecodePng(const std::vector<uint8_t>& file, Wanted wanted) {
   png_image png{};
   png.version = PNG_IMAGE_VERSION;
   const std::unique_ptr<png_image, decltype(&png_image_free)> owner(&png, &png_image_free);
   if (!png_image_begin_read_from_memory(&png, file.data(), file.size()) ||
       !IsAcceptable(png.width, png.height, kMostDecoded))
     return std::nullopt;
+  if (wanted == Wanted::Size) return Pixels{png.width, png.height, {}};
   png.format = PNG_FORMAT_RGBA;
   png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // where the file doesn't say what its numbers mean
   Pixels pixels{png.width, png.height, std::vector<uint8_t>(PNG_IMAGE_SIZE(png))};
@@ -131,13 +135,14 @@ std::optional<Pixels> DecodePng(const std::vector<uint8_t>& file) {
 }
 
 // The other formats. Of PPM the old library reads 16 bits as 8, and beyond the end.
-std::optional<Pixels> DecodeOther(const std::vector<uint8_t>& file) {
+std::optional<Pixels> DecodeOther(const std::vector<uint8_t>& file, Wanted wanted) {
   if (file.size() > INT_MAX) return std::nullopt;
   const int size = static_cast<int>(file.size());
   int width = 0, height = 0, components = 0;
   if (!stbi_info_from_memory(file.data(), size, &width, &height, &components) || width <= 0 || height <= 0 ||
       !IsAcceptable(width, height, kMostDecoded))
     return std::nullopt;
+  if (wanted == Wanted::Size) return Pixels{static_cast<uint32_t>(width), static_cast<uint32_t>(height), {}};
   const bool is_ppm = file[0] == 'P';
   const size_t needed = size_t{1} * width * height * components;
   if (is_ppm && (stbi_is_16_bit_from_memory(file.data(), size) || needed >= file.size())) return std::nullopt;
@@ -149,10 +154,10 @@ std::optional<Pixels> DecodeOther(const std::vector<uint8_t>& file) {
                 {rgba.get(), rgba.get() + size_t{4} * width * height}};
 }
 
-std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file) {
-  if (file.size() > 3 && file[0] == 0x89) return DecodePng(file);
-  if (file.size() > 3 && file[0] == 0xFF && file[1] == 0xD8) return DecodeJpeg(file);
-  return file.empty() ? std::nullopt : DecodeOther(file);
+std::optional<Pixels> DecodeFile(const std::vector<uint8_t>& file, Wanted wanted) {
+  if (file.size() > 3 && file[0] == 0x89) return DecodePng(file, wanted);
+  if (file.size() > 3 && file[0] == 0xFF && file[1] == 0xD8) return DecodeJpeg(file, wanted);
+  return file.empty() ? std::nullopt : DecodeOther(file, wanted);
 }
 
 uint8_t OnWhite(uint8_t channel, uint8_t alpha) { return static_cast<uint8_t>(std::min(255, channel + 255 - alpha)); }
@@ -272,10 +277,16 @@ bool IsSound(const PictureValues& picture) {
          picture.bytes.size() == uint64_t{picture.width} * picture.height * BytesPerPixel(picture.format);
 }
 
+uint64_t PixelCountOf(const PictureValues& picture) {
+  const bool is_file = IsSound(picture) && !IsRaw(picture.format) && picture.format != PictureFormat::Emf;
+  const auto size = is_file ? DecodeFile(picture.bytes, Wanted::Size) : std::nullopt;
+  return size ? uint64_t{size->width} * size->height : 0;
+}
+
 std::optional<Pixels> Decode(const PictureValues& picture) {
   if (!IsSound(picture)) return std::nullopt;
   if (picture.format == PictureFormat::Emf) return PlayEmf(picture.bytes);
-  return IsRaw(picture.format) ? DecodeRaw(picture) : DecodeFile(picture.bytes);
+  return IsRaw(picture.format) ? DecodeRaw(picture) : DecodeFile(picture.bytes, Wanted::Pixels);
 }
 
 std::vector<uint8_t> EncodeJpeg(const PixelRows& rows) {

@@ -57,6 +57,8 @@ struct PixelRows {
 };
 Pixels Collect(const PixelRows& rows);
 
+// How many pixels an encoded picture has when it is decoded; 0 where its head doesn't tell.
+uint64_t PixelCountOf(const PictureValues& picture);
 // Null when the picture is damaged, too large, or of a format that can't be read.
 std::optional<Pixels> Decode(const PictureValues& picture);
 // A JPEG file; alpha isn't looked at. Empty when it can't be made.

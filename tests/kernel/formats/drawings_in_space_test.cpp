@@ -1,7 +1,7 @@
 // Flat drawings as hosts see them that show models only.
 #include "kernel/drawing/drawing.h"
 #include "kernel/engines/mass_properties.h"
-#include "kernel/markup/markup.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/tessellation/wires.h"
 #include "models.h"
 
@@ -38,7 +38,7 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
       Read("plan.dxf",
            "0|SECTION|2|TABLES|0|LAYER|2|Doors|62|-1|0|ENDSEC|"
            "0|SECTION|2|BLOCKS|0|BLOCK|2|Stairs|10|0|20|0|0|LINE|8|Walls|10|0|20|0|11|1|21|0|"
-           "0|TEXT|8|Walls|1|Up|10|0|20|0|40|1|0|ENDBLK|0|ENDSEC|"
+           "0|TEXT|8|Walls|1|Up|10|0|20|0|40|1|0|TOLERANCE|8|Walls|10|0|20|0|1|{\\Fgdt;c}%%v2|0|ENDBLK|0|ENDSEC|"
            "0|SECTION|2|ENTITIES|0|LINE|8|Walls|10|0|20|0|11|3|21|4|0|LINE|8|Walls|10|0|20|0|11|0|21|2|"
            "0|LINE|8|Doors|10|0|20|0|11|1|21|0|0|HATCH|8|Floor|2|SOLID|70|1|75|0|" +
                border + "0|HATCH|8|Lines|2|ANSI31|70|0|75|0|" + border +
@@ -52,12 +52,46 @@ TEST(DrawingsInSpaceTest, LayersHaveTheirLinesAreasAndTexts) {
   const PartDefinition& walls = *Child(root, 0).part;
   ASSERT_EQ(walls.items.size(), 1u);  // however many lines
   EXPECT_NEAR(LengthOf(*walls.items[0]), 5 + 2 + 2, 1e-9);
-  ASSERT_EQ(walls.annotations.size(), 1u);
+  const auto notes = MarkupsOf(walls.annotations);
+  ASSERT_EQ(notes.size(), 2u);
+  EXPECT_EQ(As<GdtMarkup>(notes[1])->Rows().at(0)->characteristic, GeometricCharacteristic::Flatness);
   EXPECT_NEAR(BoxOf(*walls.items[0]).max.x, 102, 1e-9);
 
   EXPECT_FALSE(Child(root, 1).graphics()->behaviour & GraphicsBehaviourShow);
   EXPECT_NEAR(AreaOf(FirstItem(Child(root, 2))), 12, 1e-9);  // with a hole
   EXPECT_NEAR(LengthOf(FirstItem(Child(root, 3))), 4 + 2 + 2 + 4, 1e-9);
+}
+
+// Each second row begins half a brick later, which patterns can't say of one family of lines.
+TEST(DrawingsInSpaceTest, BricksAreShifted) {
+  const Ref<ModelFile> model =
+      Read("wall.dxf",
+           "0|SECTION|2|ENTITIES|0|HATCH|8|0|10|0|20|0|30|0|2|BRICKS|70|0|91|1|92|2|72|0|73|1|93|4|10|0|20|0|10|5|20|0|"
+           "10|5|20|2|10|0|20|2|97|0|75|0|78|1|53|90|43|1000000.25|44|0|45|1|46|1|79|2|49|1|49|-1|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  auto& wire = dynamic_cast<const TessellationWire&>(*FirstItem(Child(*model->roots.at(0), 0)).tessellation());
+  std::vector<std::pair<double, double>> starts;
+  ForEachPolyline(wire, [&](const Polyline& line) {
+    const Vec3 start = wire.Point(line[0]);
+    starts.emplace_back(std::floor(start.x), std::round(start.y));
+  });
+  std::ranges::sort(starts);
+  using P = std::pair<double, double>;
+  EXPECT_THAT(starts, ElementsAre(P{0, 0}, P{1, 1}, P{2, 0}, P{3, 1}, P{4, 0}));
+}
+
+// Forty blocks, each of which shows the next one twice: a million million texts.
+TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
+  std::string blocks = "0|SECTION|2|BLOCKS|";
+  for (int i = 0; i < 40; ++i) {
+    const std::string next = "0|INSERT|8|0|10|0|20|1|2|B" + std::to_string(i + 1) + "|";
+    blocks += "0|BLOCK|2|B" + std::to_string(i) + "|10|0|20|0|" + (i < 39 ? next + next : "0|TEXT|8|0|1|?|40|1|") +
+              "0|ENDBLK|";
+  }
+  const Ref<ModelFile> model =
+      Read("many.dxf", blocks + "0|ENDSEC|0|SECTION|2|ENTITIES|0|INSERT|8|0|10|0|20|0|2|B0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  EXPECT_LT(Child(*model->roots.at(0), 0).part->annotations.size(), 500'000u);
 }
 
 TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
@@ -69,13 +103,25 @@ TEST(DrawingsInSpaceTest, SheetsStandSideBySide) {
   EXPECT_NEAR(box.max.y - box.min.y, 100, 1e-3);
 }
 
-TEST(DrawingsInSpaceTest, ModelsInSpaceStayAsTheyAre) {
-  const Ref<ModelFile> model =
-      Read("part.dxf", "0|SECTION|2|ENTITIES|0|LINE|8|0|10|0|20|0|30|0|11|1|21|0|31|5|0|ENDSEC|0|EOF|");
+// One line that stands up makes a plan a model.
+TEST(DrawingsInSpaceTest, ModelsInSpaceKeepWhatLiesFlat) {
+  const Ref<ModelFile> model = Read(
+      "part.dxf",
+      "0|SECTION|2|BLOCKS|0|BLOCK|2|Door|10|0|20|0|0|LINE|8|0|10|0|20|0|11|1|21|0|0|ENDBLK|0|ENDSEC|"
+      "0|SECTION|2|ENTITIES|0|LINE|8|0|10|0|20|0|30|0|11|1|21|0|31|5|"
+      "0|HATCH|8|Floor|10|0|20|0|30|2|2|SOLID|70|1|91|1|92|2|72|0|73|1|93|4|10|0|20|0|10|4|20|0|10|4|20|4|10|0|20|4|"
+      "97|0|75|0|"
+      "0|LEADER|8|Notes|71|1|3|S|10|0|20|0|10|5|20|5|"
+      "0|INSERT|8|0|66|1|2|Door|10|0|20|0|0|ATTRIB|8|0|1|T30|10|0|20|0|40|1|0|SEQEND|"
+      "0|XLINE|8|0|10|0|20|0|11|1|21|0|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
   const ProductOccurrence& root = *model->roots.at(0);
-  ASSERT_EQ(root.children().size(), 1u);
+  ASSERT_THAT(NamesBelow(root), ElementsAre("part", " 0", " Floor", " Notes", " Door"));
   EXPECT_EQ(Child(root, 0).part->items.size(), 1u);
+  EXPECT_EQ(Child(root, 0).part->annotations.size(), 1u);
+  EXPECT_NEAR(AreaOf(FirstItem(Child(root, 1))), 16, 1e-9);
+  EXPECT_NEAR(BoxOf(FirstItem(Child(root, 1))).min.z, 2, 1e-9);
+  EXPECT_EQ(Child(root, 2).part->items.size(), 1u);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "kernel/formats/prc/prc.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/graphics/pattern.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
 #include "kernel/model/filter.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -222,6 +223,29 @@ TEST(DxfTest, TextsLoseTheirCodes) {
   ASSERT_THAT(markups, SizeIs(2));
   EXPECT_THAT(As<TextMarkup>(markups.front().get())->texts, ElementsAre("⌀20 ±0.1"));
   EXPECT_THAT(As<TextMarkup>(markups.back().get())->texts, ElementsAre("One two", "three 1/2"));
+}
+
+TEST(DxfTest, FontsForTolerancesHaveSigns) {
+  const Ref<ModelFile> model =
+      ReadLines(Section("TABLES", "0|DIMSTYLE|2|Large|40|2|140|1.5|") +
+                Section("ENTITIES",
+                        "0|MTEXT|10|0|20|0|40|1|1|4x {\\Fgdt;n}12 mm|"
+                        "0|TOLERANCE|3|LARGE|10|1|20|9|11|0|21|1|"
+                        "1|{\\Fgdt;j}%%v{\\Fgdt;n}0.1{\\Fgdt;m}%%vA%%vB%%v^J{\\Fgdt;b}%%v0.02%%vA%%v%%v|"));
+  ASSERT_TRUE(model);
+  const auto& markups = BlockOf(*model).markups;
+  ASSERT_THAT(markups, SizeIs(2));
+  EXPECT_EQ(markups[0]->name(), "4x ⌀12 mm");
+  EXPECT_EQ(markups[1]->name(), "⌖ ⌀0.1Ⓜ A B\n⟂ 0.02 A");
+  const auto rows = As<GdtMarkup>(markups[1].get())->Rows();
+  ASSERT_THAT(rows, SizeIs(2));
+  EXPECT_EQ(rows[0]->characteristic, GeometricCharacteristic::Position);
+  EXPECT_EQ(rows[0]->value->value, NumberOrText(0.1));
+  EXPECT_EQ(rows[0]->value->modifier, ToleranceModifier::MaximumMaterial);
+  EXPECT_EQ(rows[0]->secondary->label, "B");
+  // Its rows are twice as high as their letters, and run upwards here.
+  const DrawingSheet& sheet = *model->roots[0]->part->drawings[0]->sheets[0];
+  EXPECT_NEAR(sheet.corner.x + sheet.size.x, 1 + 3 + 6, 1e-9);
 }
 
 TEST(DxfTest, CodesChangeHowTextsLook) {

@@ -84,6 +84,14 @@ INSTANTIATE_TEST_SUITE_P(
         LineCase{"CircleWithThePenUp", "\33.(\33.I81;;17:IN;PU400,0;CI400", kArc, {20, 0}, {20, 0}, 20 * kPi}),
     [](const auto& info) { return std::string(info.param.name); });
 
+TEST(HpglTest, PatternsOfDotsAreAsDarkAsTheyLookFromAfar) {
+  const Ref<ModelFile> model = ReadPlot("IN;SP1;RF2,2,2,1,0,0,0;FT11,2;PU0,0;RA400,400;");
+  ASSERT_TRUE(model);
+  const auto* area = As<FilledArea>(BlockOf(*model).entities.at(0).get());
+  const auto* solid = As<SolidPattern>(Tables().fill_patterns.At(area->pattern));
+  EXPECT_EQ(*Tables().ColorAt(solid->color), (Color{0.75f, 0.75f, 0.75f}));
+}
+
 TEST(HpglTest, AreasAndTextsLookAsTheirPenDoes) {
   const Ref<ModelFile> model = ReadPlot(
       "IN;NP8;PC2,255,0,0;SP2;PU0,0;PM0;PD400,0,400,400,0,400;PM1;PU100,100;PD300,100,300,300,100,300;PM2;FP;PW0.5;EP;"

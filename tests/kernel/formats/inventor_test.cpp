@@ -4,70 +4,13 @@
 #include "base/packing.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/binary_sat.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 namespace {
 
-template <class Number>
-std::string Bytes(auto... values) {
-  std::string bytes;
-  for (const Number value : {static_cast<Number>(values)...})
-    bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
-  return bytes;
-}
 std::string Zeros(size_t count) { return std::string(count, '\0'); }
-
-std::string Wide(std::string_view text) {
-  std::string wide;
-  for (const char c : text) (wide += c) += '\0';
-  return wide;
-}
-
-struct Stream {
-  std::string name, content;
-};
-
-// A compound file, with a folder for the segments.
-std::string CompoundOf(const std::vector<Stream>& segments, const std::vector<Stream>& others) {
-  constexpr uint32_t kEnd = 0xFFFFFFFE, kNone = 0xFFFFFFFF;
-  constexpr size_t kSector = 512;
-  std::vector<uint32_t> next = {0xFFFFFFFD};  // of each sector; the first has this table
-  std::string sectors;
-  const auto add = [&](std::string content) {
-    const uint32_t first = next.size();
-    content.resize((content.size() + kSector - 1) / kSector * kSector);
-    for (size_t i = 0; i < content.size(); i += kSector) next.push_back(next.size() + 1);
-    if (!content.empty()) next.back() = kEnd;
-    sectors += content;
-    return first;
-  };
-  std::string entries;
-  uint32_t count = 0;
-  const auto enter = [&](const std::string& name, char kind, uint32_t right, uint32_t child, uint32_t at, size_t size) {
-    std::string entry = Wide(name);
-    entry.resize(64);
-    entry += Bytes<uint16_t>(2 * name.size() + 2) + kind + '\1' + Bytes<uint32_t>(kNone, right, child);
-    entry.resize(116);
-    entries += entry + Bytes<uint32_t>(at, size, 0);
-    ++count;
-  };
-  const auto enter_all = [&](const std::vector<Stream>& streams) {
-    for (const auto& [name, content] : streams)
-      enter(name, 2, &name == &streams.back().name ? kNone : count + 1, kNone, add(content), content.size());
-  };
-  enter("Root Entry", 5, kNone, 1, kEnd, 0);
-  enter("RSeStorage", 1, others.empty() ? kNone : 2 + segments.size(), 2, 0, 0);
-  enter_all(segments);
-  enter_all(others);
-  const uint32_t directory = add(entries);
-  std::string table;
-  for (const uint32_t sector : next) table += Bytes<uint32_t>(sector);
-  table.resize(kSector, '\xff');
-  return "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1" + Zeros(16) + Bytes<uint16_t>(0x3E, 3, 0xFFFE, 9, 6) + Zeros(10) +
-         Bytes<uint32_t>(1, directory, 0, 0, kEnd, 0, kEnd, 0, 0) + std::string(kSector - 80, '\xff') + table + sectors;
-}
 
 struct Block {
   uint32_t kind;
@@ -75,34 +18,34 @@ struct Block {
 };
 
 std::string List(auto... numbers) {
-  return std::string("\2\0\0\x30", 4) + Bytes<uint32_t>(sizeof...(numbers), 0, 0, numbers...);
+  return std::string("\2\0\0\x30", 4) + BytesOf<uint32_t>(sizeof...(numbers), 0, 0, numbers...);
 }
 
 // Its description and its content.
-std::vector<Stream> SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks,
-                              const std::string& references = "") {
+Streams SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks,
+                  const std::string& references = "") {
   const auto table = [](const std::string& entries, size_t count) {
-    return Bytes<uint32_t>(count) + entries + Bytes<uint32_t>(entries.size() + 4);
+    return BytesOf<uint32_t>(count) + entries + BytesOf<uint32_t>(entries.size() + 4);
   };
   std::string sizes, kinds, content;
   for (size_t i = 0; i < blocks.size(); ++i) {
     const auto& [kind, data] = blocks[i];
-    sizes += Bytes<uint32_t>(data.size() | 0x80000000);
-    kinds += Bytes<uint32_t>(kind) + Zeros(24);
-    content += Bytes<uint32_t>(0x100 + i) + data + Bytes<uint32_t>(data.size()) + '\0';
+    sizes += BytesOf<uint32_t>(data.size() | 0x80000000);
+    kinds += BytesOf<uint32_t>(kind) + Zeros(24);
+    content += BytesOf<uint32_t>(0x100 + i) + data + BytesOf<uint32_t>(data.size()) + '\0';
   }
   const std::string description = Zeros(14) + table(sizes, blocks.size()) + table(Zeros(10), 1) + table("", 0) +
                                   table(kinds, blocks.size()) + table(references, references.size() / 8) + Zeros(92);
-  return {{"M" + id, Bytes<uint32_t>(0) + Bytes<uint16_t>(8) + Zeros(16) + Bytes<uint32_t>(name.size()) + Wide(name) +
-                         Zeros(16 + 12 + 4 + 4 + 1) + PackZlib(description)},
-          {"B" + id, Zeros(18) + PackZlib(content)}};
+  return {
+      {"RSeStorage/M" + id, BytesOf<uint32_t>(0) + BytesOf<uint16_t>(8) + Zeros(16) + BytesOf<uint32_t>(name.size()) +
+                                Wide(name) + Zeros(16 + 12 + 4 + 4 + 1) + PackZlib(description)},
+      {"RSeStorage/B" + id, Zeros(18) + PackZlib(content)}};
 }
 
 // A set that has its name and another value.
 std::string PropertyOf(const std::string& set, uint32_t number, const std::string& value) {
-  return Zeros(24) + Bytes<uint32_t>(1) + Zeros(16) +
-         Bytes<uint32_t>(48, 0, 3, 1, 32, number, 40, 255, 40 + value.size(), 2, 1200) + value +
-         Bytes<uint32_t>(31, set.size()) + Wide(set);
+  constexpr uint32_t kUtf16 = 1200;
+  return PropertySet({{1, BytesOf(2u, kUtf16)}, {number, value}, {255, BytesOf<uint32_t>(31, set.size()) + Wide(set)}});
 }
 
 TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
@@ -110,34 +53,32 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
       "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
       "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
       "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
-  std::vector<Stream> segments =
-      SegmentOf("1", "PmBRepSegment",
-                {{0xF645595C, Zeros(10) + ball + Zeros(17)},
-                 {0xCC0F7521, Zeros(6) + Bytes<uint32_t>(2) + Zeros(5) + Bytes<uint32_t>(7)}});
-  for (Stream& stream :
+  Streams streams = SegmentOf("1", "PmBRepSegment",
+                              {{0xF645595C, Zeros(10) + ball + Zeros(17)},
+                               {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  for (auto& stream :
        SegmentOf("3", "PmBrowserSegment",
-                 {{0xDD1ADF96, Bytes<uint32_t>(4) + Wide("Ball") + Zeros(40) + Bytes<uint32_t>(2) + Zeros(8)}}))
-    segments.push_back(std::move(stream));
+                 {{0xDD1ADF96, BytesOf<uint32_t>(4) + Wide("Ball") + Zeros(40) + BytesOf<uint32_t>(2) + Zeros(8)}}))
+    streams.push_back(std::move(stream));
   // A group of faces that are filled with blue, and one of them with red.
   const auto face = [](uint32_t styles, uint32_t number) {
-    return Zeros(10) + Bytes<uint32_t>(styles, 0, 1) + Zeros(77) + Bytes<uint32_t>(number, 0, 0);
+    return Zeros(10) + BytesOf<uint32_t>(styles, 0, 1) + Zeros(77) + BytesOf<uint32_t>(number, 0, 0);
   };
-  for (Stream& stream : SegmentOf("2", "PmGraphicsSegment",
-                                  {{0xA79EACCF, Zeros(10) + Bytes<uint32_t>(3)},
-                                   {0x5194E9A3, face(4, 25)},
-                                   {0x48EB8607, List(5, 6)},
-                                   {0x48EB8607, List(7)},
-                                   {0xB32BF6A6, "filled"},
-                                   {0x48EB8608, Zeros(36) + Bytes<float>(0, 0, 1, 1)},
-                                   {0xAF48560F, Zeros(36) + Bytes<float>(1, 0, 0, 1)},
-                                   {0x5194E9A3, face(0, 26)}}))
-    segments.push_back(std::move(stream));
-  std::vector<Stream> others;
-  others.push_back({"\5Unit", PropertyOf("_Private Model Information", 8, Bytes<uint32_t>(3, 11272))});
+  for (auto& stream : SegmentOf("2", "PmGraphicsSegment",
+                                {{0xA79EACCF, Zeros(10) + BytesOf<uint32_t>(3)},
+                                 {0x5194E9A3, face(4, 25)},
+                                 {0x48EB8607, List(5, 6)},
+                                 {0x48EB8607, List(7)},
+                                 {0xB32BF6A6, "filled"},
+                                 {0x48EB8608, Zeros(36) + BytesOf<float>(0, 0, 1, 1)},
+                                 {0xAF48560F, Zeros(36) + BytesOf<float>(1, 0, 0, 1)},
+                                 {0x5194E9A3, face(0, 26)}}))
+    streams.push_back(std::move(stream));
+  streams.push_back({"\5Unit", PropertyOf("_Private Model Information", 8, BytesOf<uint32_t>(3, 11272))});
   const std::string design = "Design Tracking Properties";
-  others.push_back({"\5Name", PropertyOf(design, 20, Bytes<uint32_t>(31, 4) + Wide("Iron"))});
-  others.push_back({"\5Mass", PropertyOf(design, 61, Bytes<uint32_t>(5) + Bytes<double>(7.5))});
-  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundOf(segments, others)), {}).model;
+  streams.push_back({"\5Name", PropertyOf(design, 20, BytesOf<uint32_t>(31, 4) + Wide("Iron"))});
+  streams.push_back({"\5Mass", PropertyOf(design, 61, BytesOf<uint32_t>(5) + BytesOf<double>(7.5))});
+  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
@@ -151,7 +92,7 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
 }
 
-std::string Text(const std::string& letters) { return Bytes<uint32_t>(letters.size()) + Wide(letters); }
+std::string Text(const std::string& letters) { return BytesOf<uint32_t>(letters.size()) + Wide(letters); }
 
 struct Use {
   int number;
@@ -162,33 +103,34 @@ struct Use {
 // All components have the same file. What the view changes refers to its own blocks from the third on.
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
                        std::vector<Block> view) {
-  const std::string properties = Bytes<uint32_t>(2, 2) + '\1' + '\7' + Bytes<uint32_t>(1) + '\7' + Zeros(30);
-  std::string document = "whatever else" + Bytes<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) + Zeros(18 + 36) +
-                         Bytes<uint32_t>(9, 2, 1, 1) + Zeros(6) + Bytes<uint32_t>(uses.size());
+  const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
+  std::string document = "whatever else" + BytesOf<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) +
+                         Zeros(18 + 36) + BytesOf<uint32_t>(9, 2, 1, 1) + Zeros(6) + BytesOf<uint32_t>(uses.size());
   std::vector<Block> shown;
   for (const auto& [number, name, is_up] : uses) {
     document +=
-        Bytes<uint32_t>(0, 9, number, number, shown.size() + 1) + Text(name) + Zeros(7) + properties + properties;
-    shown.push_back({0xCA7163A2, Zeros(15) + Bytes<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
-                                     (is_up ? Bytes<double>(3) : "") + '\0' + '\7' + Bytes<uint32_t>(number)});
+        BytesOf<uint32_t>(0, 9, number, number, shown.size() + 1) + Text(name) + Zeros(7) + properties + properties;
+    shown.push_back({0xCA7163A2, Zeros(15) + BytesOf<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
+                                     (is_up ? BytesOf<double>(3) : "") + '\0' + '\7' + BytesOf<uint32_t>(number)});
   }
   view.insert(view.begin(),
               {{0x328FC2EA, Zeros(6) + List(2) + Text("Main")}, {0x9DC2A241, Zeros(6) + Text("Main") + changes}});
-  const std::string red = Zeros(4) + Bytes<uint16_t>(7) + Zeros(19) + Text("Red") + Text("") + Zeros(2) +
-                          Text("1:Red\n") + Bytes<float>(0, 0, 0, 1) + Bytes<float>(1, 0, 0, 1);
-  std::vector<Stream> segments = SegmentOf("1", "AmGraphicsSegment", shown);
-  for (Stream& stream : SegmentOf("2", "DesignViewSegment", view, Bytes<uint16_t>(0, 0, 0, 7)))
-    segments.push_back(std::move(stream));
-  for (Stream& stream : SegmentOf("3", "AmAppSegment", {{0x6759D86F, red}})) segments.push_back(std::move(stream));
-  return CompoundOf(segments, {{"UFRxDoc", document}});
+  const std::string red = Zeros(4) + BytesOf<uint16_t>(7) + Zeros(19) + Text("Red") + Text("") + Zeros(2) +
+                          Text("1:Red\n") + BytesOf<float>(0, 0, 0, 1) + BytesOf<float>(1, 0, 0, 1);
+  Streams streams = SegmentOf("1", "AmGraphicsSegment", shown);
+  for (auto& stream : SegmentOf("2", "DesignViewSegment", view, BytesOf<uint16_t>(0, 0, 0, 7)))
+    streams.push_back(std::move(stream));
+  for (auto& stream : SegmentOf("3", "AmAppSegment", {{0x6759D86F, red}})) streams.push_back(std::move(stream));
+  streams.emplace_back("UFRxDoc", document);
+  return CompoundFile(streams);
 }
 
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const std::string assembly =
       AssemblyOf("C:\\Parts\\Pin.ipt", {{1, ""}, {4, "Long pin", true}, {5, "Hidden pin", true}}, List(3, 5),
-                 {{0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
+                 {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
                   {0x216B3A55, Zeros(6) + List(5)},
-                  {0x9B043321, Zeros(6) + Bytes<uint32_t>(6, 1)},
+                  {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6, 1)},
                   {0x216B3A55, Zeros(6) + List(4)}});
   const LoadedModel loaded = Load(Source::Memory("pins.iam", assembly), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
@@ -219,9 +161,9 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   std::filesystem::create_directories(folder);
   WriteFile(folder + "/pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {}));
   WriteFile(folder + "/all.iam", AssemblyOf("pins.iam", {{1, "Changed"}, {2, "Same"}}, List(3, 5),
-                                            {{0x71C22321, Zeros(6) + Bytes<uint32_t>(4) + '\0'},
+                                            {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
                                              {0x216B3A55, Zeros(6) + List(1, 5)},
-                                             {0x9B043321, Zeros(6) + Bytes<uint32_t>(6) + Text("Red") + Zeros(4)},
+                                             {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6) + Text("Red") + Zeros(4)},
                                              {0x216B3A55, Zeros(6) + List(1, 4)}}));
   const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});
   std::filesystem::remove_all(folder);

@@ -1,7 +1,8 @@
 #include <numbers>
 
+#include "kernel/formats/jt/mesh_sides.h"
 #include "kernel/formats/jt/packets.h"
-#include "kernel/formats/jt/tolerance_frame.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/tessellation/triangles.h"
@@ -59,7 +60,7 @@ TEST(Jt, UnpacksIntegersOfAllCoders) {
 }
 
 TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
-  const Ref<FeatureControlFrame> frame = jt::FrameOf({"⌖", "⌀", "0,05", "Ⓜ", "A", "Ⓛ", "B", "⟂", "0.1", "C"});
+  const Ref<FeatureControlFrame> frame = FrameOf({"⌖", "⌀", "0,05", "Ⓜ", "A", "Ⓛ", "B", "⟂", "0.1", "C"});
   ASSERT_EQ(frame->rows.size(), 2);
   const DrawingRow &position = *frame->rows[0]->Semantic(), &angle = *frame->rows[1]->Semantic();
   EXPECT_EQ(position.characteristic, GeometricCharacteristic::Position);
@@ -70,7 +71,35 @@ TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
   EXPECT_EQ(position.secondary->label, "B");
   EXPECT_EQ(angle.characteristic, GeometricCharacteristic::Perpendicularity);
   EXPECT_EQ(angle.primary->label, "C");
-  EXPECT_FALSE(jt::FrameOf({"0.1", "A"}));
+  EXPECT_FALSE(FrameOf({"0.1", "A"}));
+}
+
+// A box whose faces look as they like, and a sheet.
+TEST(Jt, FacesOfMeshesLookOutOfTheirBody) {
+  const auto face = [](std::vector<double> corners, std::vector<uint32_t> indexes) {
+    SceneMesh mesh;
+    mesh.points = std::move(corners), mesh.indexes = std::move(indexes);
+    return mesh;
+  };
+  const auto volume = [](const std::vector<SceneMesh>& faces) {
+    double sum = 0;
+    for (const SceneMesh& mesh : faces)
+      for (size_t i = 0; i < mesh.indexes.size(); i += 3)
+        sum +=
+            Dot(mesh.Point(mesh.indexes[i]), Cross(mesh.Point(mesh.indexes[i + 1]), mesh.Point(mesh.indexes[i + 2]))) /
+            6;
+    return sum;
+  };
+  const std::vector<double> base{5, 5, 5, 8, 5, 5, 5, 8, 5}, sides{5, 5, 5, 8, 5, 5, 5, 8, 5, 5, 5, 8};
+  for (const auto& bottom : {std::vector<uint32_t>{0, 2, 1}, {0, 1, 2}})
+    for (const auto& others : {std::vector<uint32_t>{0, 1, 3, 1, 2, 3, 2, 0, 3}, {1, 0, 3, 2, 1, 3, 0, 2, 3}}) {
+      std::vector<SceneMesh> faces{face(base, bottom), face(sides, others)};
+      jt::LetFacesLookOut(faces);
+      EXPECT_NEAR(volume(faces), 27. / 6, 1e-9);
+    }
+  std::vector<SceneMesh> sheet{face(base, {0, 2, 1})};
+  jt::LetFacesLookOut(sheet);
+  EXPECT_THAT(sheet[0].indexes, ElementsAre(0, 2, 1));
 }
 
 // Puts a file of version 8.1 together, with lists that aren't packed.

@@ -1,5 +1,8 @@
 // JT files of every version come back as they were written.
 #include <gmock/gmock.h>
+#include <BRep_Tool.hxx>
+#include <Geom_Curve.hxx>
+#include <TopoDS.hxx>
 
 #include <cmath>
 #include <random>
@@ -7,13 +10,16 @@
 #include <sstream>
 
 #include "base/files.h"
+#include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/models.h"
+#include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/curve.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/place.h"
 #include "kernel/tessellation/triangles.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -173,25 +179,62 @@ TEST(JtWriteTest, ExactGeometry) {
     }
 }
 
-// Readers that find exact surfaces in a part look for no others there.
-TEST(JtWriteTest, MeshesBesideExactGeometry) {
+// Other programs want such parts in pieces: meshes apart from exact bodies, and what is far out at a place near it.
+TEST(JtWriteTest, PartsOfAllKindsOfBodiesStayWhole) {
   const Ref<ModelFile> model = Read("part_box.stp");
-  const double area = SeenOf(*model).area;
-  const Ref<ModelFile> crate = Read("crate.obj");
-  model->roots.at(0)->InheritedPart()->items.push_back(Ref(&FirstItem(Child(*crate->roots.at(0), 0))));
-  const double both = SeenOf(*model).area;
-  ASSERT_GT(both, area);
+  std::vector<Ref<RepresentationItem>>& items = model->roots.at(0)->InheritedPart()->items;
+  items.push_back(Ref(&FirstItem(Child(*Read("crate.obj")->roots.at(0), 0))));
+  const auto add_copy = [&](const char* name, Vec3 place) {
+    items.emplace_back(items[0]->Clone());
+    items.back()->set_name(name);
+    ASSERT_TRUE(items.back()->SetCoordinateSystem(
+        Make<CoordinateSystem>(MakeTransformation(Matrix4x4(Placement{place}))).get()));
+  };
+  add_copy("hidden", {100, 0, 0}), SetShow(*items.back(), false);
+  add_copy("far", {7e5, 8e5, 0}), add_copy("farther", {-9e5, 0, 4.5e5});
   auto line = Make<CurveLine>();
   line->Trim({0, 5});
   auto body = Make<SingleWireBody>();
   body->wire_edge = Make<WireEdge>(line.get());
-  model->roots.at(0)->InheritedPart()->items.push_back(Make<CurveItem>(body));
+  items.push_back(Make<CurveItem>(body));
+  const auto texts_of = [](const ModelFile& from) {
+    std::vector<std::string> texts = NamesBelow(*from.roots.at(0));
+    ForEachItem(from, [&](RepresentationItem& item, const Place& place) {
+      const auto* const brep = As<BrepModel>(&item);
+      std::ostringstream text;
+      text << (brep && brep->brep     ? "exact"
+               : Is<CurveItem>(&item) ? "curve"
+                                      : "mesh")
+           << ' ' << place.appearance.IsVisible();
+      const Vec3 corner = BoxOf(item).min;
+      for (const double value : {corner.x, corner.y, corner.z}) text << ' ' << std::lround(value * 100);
+      texts.push_back(text.str());
+    });
+    return texts;
+  };
+  const std::vector<std::string> texts = texts_of(*model);
+  ASSERT_EQ(std::ranges::count_if(texts, [](const std::string& text) { return text.starts_with("exact"); }), 4);
+  for (const JtVersion version : kVersions)
+    for (const JtContent content : {JtContent::MeshesAndBodies, JtContent::Bodies})
+      EXPECT_THAT(texts_of(*Copy(*model, version, content)), testing::UnorderedElementsAreArray(texts));
+}
+
+TEST(JtWriteTest, NamesOfMissingComponents) {
+  const Ref<ModelFile> model = Read("assembly.stp");
+  for (const char* const file : {"parts/nut.jt", "washer.SLDPRT"}) {
+    auto component = Make<ProductOccurrence>();
+    component->set_name("from elsewhere");
+    component->flags = ProductExternalReference;
+    component->EditInformation().original_file = file;
+    ASSERT_TRUE(model->roots.at(0)->AddChild(component.get()));
+  }
   for (const JtVersion version : kVersions) {
-    const Ref<ModelFile> copy = Copy(*model, version, JtContent::Bodies);
-    EXPECT_NEAR(SeenOf(*copy).area, both, 1e-4 * both);
-    int curves = 0;
-    ForEachItem(*copy, [&](const RepresentationItem& item, const Place&) { curves += Is<CurveItem>(&item); });
-    EXPECT_EQ(curves, 1);
+    std::vector<std::string> files;
+    ForEachOccurrence(*Copy(*model, version), [&](const ProductOccurrence& occurrence, const Place&) {
+      if (const std::string file = occurrence.MissingFile(); !file.empty()) files.push_back(file);
+      return true;
+    });
+    EXPECT_THAT(files, testing::ElementsAre("parts/nut.jt", "washer.SLDPRT"));
   }
 }
 
@@ -255,24 +298,62 @@ TEST(JtWriteTest, ItemsOfAPartStayApart) {
   for (const JtVersion version : kVersions) EXPECT_EQ(texts_of(*Copy(*model, version)), texts);
 }
 
+// The middle of a face or edge that a markup is about.
+std::string SpotOf(const ModelFile& model, const MarkupLinkedItem& link) {
+  if (const auto* const other = As<Markup>(link.target())) return other->name();
+  std::ostringstream spot;
+  const auto* const piece = As<ReferenceOnTopology>(link.target());
+  ForEachItem(model, [&](RepresentationItem& item, const Place&) {
+    const auto* const body = As<BrepModel>(&item);
+    const bool is_it = piece ? body && body->brep.get() == piece->brep.get() : &item == link.target();
+    if (!is_it || spot.tellp() > 0) return;
+    const std::vector<uint32_t>& at = piece ? piece->indices : link.indices;
+    Vec3 middle;
+    if (piece && piece->item_kind == Kind::Edge) {
+      const TopoDS_Edge edge = TopoDS::Edge(ShapeAt(FacesOf(*body->brep), *piece));
+      double first, last;
+      const gp_Pnt point = BRep_Tool::Curve(edge, first, last)->Value((first + last) / 2);
+      middle = {point.X(), point.Y(), point.Z()};
+    } else {
+      Box box;
+      const auto& mesh = *As<Tessellation3D>(item.tessellation());
+      ForEachTriangle(mesh, mesh.faces.at(at.at(0)), [&](const Triangle& triangle) {
+        for (const Corner& corner : triangle.corners) box.Extend(mesh.Point(corner.point));
+      });
+      middle = (box.min + box.max) * 0.5;
+    }
+    for (const double value : {middle.x, middle.y, middle.z}) spot << std::lround(value * model.unit * 10) << ' ';
+  });
+  return spot.str();
+}
+
 // Names, what is drawn in which colours, and from where it is seen.
 std::vector<std::string> NotesOf(const ModelFile& model) {
   std::vector<std::string> notes;
   const auto add_markup = [&](const Markup& markup) {
-    if (!markup.tessellation) return;
     Box box;
+    double filled = 0;
     size_t texts = 0;
     std::set<uint32_t> colors;
-    const std::vector<DrawnItem> items = ItemsOf(*markup.tessellation).value();
+    const std::vector<DrawnItem> items =
+        markup.tessellation ? ItemsOf(*markup.tessellation).value() : std::vector<DrawnItem>();
     for (const DrawnItem& item : items) {
       for (const Vec3& point : item.points) box.Extend(point * model.unit);
+      for (size_t i = 0; i + 3 <= item.points.size() && item.kind == Drawing::Triangles; i += 3)
+        filled += Length(Cross(item.points[i + 1] - item.points[i], item.points[i + 2] - item.points[i]));
       texts += item.kind == Drawing::Text;
       if (item.kind == Drawing::Color) colors.insert(item.codes.at(0));
     }
     std::ostringstream text;
     text << markup.name() << ", " << static_cast<int>(markup.type()) << ", " << texts << " texts, " << colors.size()
          << " colours";
-    for (const Vec3& v : {box.min, box.max}) text << ", " << v.x << ' ' << v.y << ' ' << v.z;
+    if (!items.empty())
+      for (const Vec3& v : {box.min, box.max}) text << ", " << v.x << ' ' << v.y << ' ' << v.z;
+    text << ", " << std::lround(filled * 100) << " filled";
+    for (const auto& [key, value] : jt::MeaningOf(markup)) text << ", " << key << ' ' << value;
+    std::multiset<std::string> spots;
+    for (const auto& link : markup.linked_items) spots.insert(SpotOf(model, *link));
+    for (const std::string& spot : spots) text << "; " << spot;
     notes.push_back(text.str());
   };
   const auto add = [&](const auto& holder) {
@@ -302,7 +383,62 @@ TEST(JtWriteTest, AnnotationsAndViews) {
   const std::vector<std::string> notes = NotesOf(*model);
   ASSERT_FALSE(notes.empty());
   for (const JtVersion version : kVersions)
-    EXPECT_THAT(NotesOf(*Copy(*model, version)), testing::UnorderedElementsAreArray(notes));
+    EXPECT_THAT(NotesOf(*Copy(*model, version, JtContent::MeshesAndBodies)), testing::UnorderedElementsAreArray(notes));
+  // The faces of a mesh have numbers since version 9.
+  EXPECT_THAT(NotesOf(*Copy(*model, JtVersion::V10_0)), testing::UnorderedElementsAreArray(notes));
+}
+
+// A group of annotations and faces of several parts, and a view that hides a component.
+TEST(JtWriteTest, AnnotationsOfAssemblies) {
+  const Ref<ModelFile> model = Read("assembly.stp");
+  ProductOccurrence& root = *model->roots.at(0);
+  auto group = Make<AnnotationSet>();
+  group->set_name("machined");
+  auto faces = Make<AnnotationReference>();
+  std::vector<const ProductOccurrence*> hidden;
+  ForEachOccurrence(*model, [&](ProductOccurrence& occurrence, const Place&) {
+    if (!occurrence.InheritedPart()) return true;
+    auto piece = Make<ReferenceOnTopology>();
+    piece->brep = As<BrepModel>(&FirstItem(occurrence))->brep.get();
+    piece->item_kind = Kind::Face;
+    piece->indices = {1};
+    faces->linked_items.push_back(Make<MarkupLinkedItem>());
+    EXPECT_TRUE(faces->linked_items.back()->SetTarget(piece.get()));
+    faces->linked_items.back()->occurrence = &occurrence;
+    hidden.push_back(&occurrence);
+    return true;
+  });
+  ASSERT_GT(hidden.size(), 1);
+  ASSERT_TRUE(group->Add(faces.get()));
+  root.annotations.push_back(group);
+  auto view = Make<View>();
+  view->scene_display_parameters.Reset(new SceneDisplayParameters);
+  view->scene_display_parameters->camera = Make<Camera>();
+  auto link = Make<MarkupLinkedItem>();
+  SetShow(*link, false);
+  ASSERT_TRUE(link->SetTarget(const_cast<ProductOccurrence*>(hidden.back())));
+  view->linked_items.push_back(link);
+  root.views.push_back(view);
+
+  const auto texts_of = [](const ModelFile& from) {
+    std::vector<std::string> texts;
+    for (const ProductOccurrence* occurrence : from.Occurrences()) {
+      for (const auto& annotation : occurrence->annotations)
+        if (const auto* const set = As<AnnotationSet>(annotation.get()))
+          for (const auto& member : set->annotations())
+            for (const auto& face : As<AnnotationReference>(member.get())->linked_items)
+              texts.push_back(set->name() + ' ' + SpotOf(from, *face) +
+                              As<ProductOccurrence>(face->occurrence.get())->ShownName());
+      for (const auto& shown : occurrence->views)
+        for (const auto& component : shown->linked_items)
+          texts.push_back("hides " + As<ProductOccurrence>(component->target())->ShownName());
+    }
+    return texts;
+  };
+  const std::vector<std::string> texts = texts_of(*model);
+  for (const JtVersion version : kVersions)
+    EXPECT_THAT(texts_of(*Copy(*model, version, JtContent::MeshesAndBodies)),
+                testing::UnorderedElementsAreArray(texts));
 }
 
 }  // namespace

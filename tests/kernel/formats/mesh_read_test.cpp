@@ -543,10 +543,10 @@ TEST(MeshReadTest, NestedUsesEnd) {
     const std::string component = "<component objectid=\"" + before + "\"/>";
     objects += "<object id=\"" + number + "\"><components>" + component + component + "</components></object>";
   }
-  EXPECT_EQ(Load(Source::Memory("a.wrl", vrml), Everything()).status, ReadStatus::CannotRead);
+  EXPECT_EQ(Load(Source::Memory("a.wrl", vrml), Everything()).status, ReadStatus::TooBig);
   const std::string model =
       "<model><resources><object id=\"0\"/>" + objects + "</resources><build><item objectid=\"30\"/></build></model>";
-  EXPECT_EQ(Load(Source::Memory("a.3mf", Archive3mf(model)), Everything()).status, ReadStatus::CannotRead);
+  EXPECT_EQ(Load(Source::Memory("a.3mf", Archive3mf(model)), Everything()).status, ReadStatus::TooBig);
 }
 
 // An accessor of a few bytes that stands for 3 GB of zeros, and others that are read for each of many shapes.
@@ -566,13 +566,13 @@ TEST(MeshReadTest, GltfFilesCantAskForMoreNumbersThanTheyHave) {
   const std::string skinned = R"("meshes": [{"primitives": [{"attributes": {"POSITION": 0}}]}],
       "skins": [{"joints": [0], "inverseBindMatrices": 1}], "nodes": [{"mesh": 0, "skin": 0}])";
   EXPECT_EQ(with("MAT4", 3, skinned), ReadStatus::Read);
-  EXPECT_EQ(with("MAT4", 50'000'000, skinned), ReadStatus::CannotRead);
+  EXPECT_EQ(with("MAT4", 50'000'000, skinned), ReadStatus::TooBig);
   std::string targets = R"({"POSITION": 1})", weights = "1";
   for (int i = 0; i < 100; ++i) targets += R"(, {"POSITION": 1})", weights += ", 1";
   const std::string mixed = R"("nodes": [{"mesh": 0}], "meshes": [{"weights": [)" + weights +
                             R"(], "primitives": [{"attributes": {"POSITION": 0}, "targets": [)" + targets + "]}]}]";
   EXPECT_EQ(with("VEC3", 3, mixed), ReadStatus::Read);
-  EXPECT_EQ(with("VEC3", 1'000'000, mixed), ReadStatus::CannotRead);
+  EXPECT_EQ(with("VEC3", 1'000'000, mixed), ReadStatus::TooBig);
 }
 
 // Numbers and nodes that a library behind the reader would believe.
@@ -594,7 +594,7 @@ TEST(MeshReadTest, ColladaFilesCantAskForMoreThanThereIs) {
     for (int j = 0; j < 10; ++j) nested += "<instance_node url=\"#g" + std::to_string(i - 1) + "\"/>";
     nested += "</node>";
   }
-  EXPECT_EQ(with("<node id=\"n1\"", "<node id=\"g0\"/>" + nested + "<node id=\"n1\""), ReadStatus::CannotRead);
+  EXPECT_EQ(with("<node id=\"n1\"", "<node id=\"g0\"/>" + nested + "<node id=\"n1\""), ReadStatus::TooBig);
 }
 
 // Holes in a row, along both axes: nothing covers them, and no triangle lies on another.

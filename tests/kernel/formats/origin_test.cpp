@@ -3,6 +3,7 @@
 
 #include "base/text.h"
 #include "kernel/formats/file_information.h"
+#include "kernel/formats/made_files.h"
 
 namespace kvn::kernel {
 
@@ -16,51 +17,48 @@ namespace {
 using std::string_literals::operator""s;
 using testing::FieldsAre;
 
-template <class... Numbers>
-std::string Bytes(Numbers... numbers) {
-  std::string bytes;
-  (bytes.append(reinterpret_cast<const char*>(&numbers), sizeof numbers), ...);
-  return bytes;
-}
+const std::string kBitmap = BytesOf(40u, 1u, 1u, uint16_t{1}, uint16_t{24}, 0u, 4u, 0u, 0u, 0u, 0u) + "\1\2\3\0"s;
+const std::string kBitmapFile = "BM" + BytesOf(58u, 0u, 54u) + kBitmap;
 
-const std::string kBitmap = Bytes(40u, 1u, 1u, uint16_t{1}, uint16_t{24}, 0u, 4u, 0u, 0u, 0u, 0u) + "\1\2\3\0"s;
-const std::string kBitmapFile = "BM" + Bytes(58u, 0u, 54u) + kBitmap;
-
-std::string Wide(std::string_view text) {
-  std::string bytes = Bytes(static_cast<uint32_t>(text.size() + 1));
-  for (const char c : text) bytes += Bytes(static_cast<char16_t>(c));
-  return bytes + Bytes(char16_t{});
+std::string RhinoText(const std::string& text) {
+  return BytesOf(static_cast<uint32_t>(text.size() + 1), Wide(text + '\0'));
 }
 
 std::string RhinoFile() {
   const auto chunk = [](uint32_t type, const std::string& content) {
-    return Bytes(type, static_cast<uint64_t>(content.size())) + content;
+    return BytesOf(type, static_cast<uint64_t>(content.size())) + content;
   };
-  const std::string made = Wide("me") + Bytes(1, 2, 3, 4, 5, 120, 0, 0),
-                    saved = Wide("you") + Bytes(7, 8, 9, 10, 11, 121, 0, 0);
-  const std::string picture = kBitmap.substr(0, 40) + Bytes(4u, 0u, '\0') + kBitmap.substr(40);
+  const std::string made = RhinoText("me") + BytesOf(1, 2, 3, 4, 5, 120, 0, 0),
+                    saved = RhinoText("you") + BytesOf(7, 8, 9, 10, 11, 121, 0, 0);
+  const std::string picture = kBitmap.substr(0, 40) + BytesOf(4u, 0u, '\0') + kBitmap.substr(40);
   return "3D Geometry File Format       70" + chunk(1, "a comment") +
-         chunk(0x10000014, chunk(0x20008021, "\x10" + made + saved + Bytes(2)) + chunk(0x20008025, picture) +
-                               chunk(0x20008024, "\x10" + Wide("Rhinoceros 7")) + chunk(0xFFFFFFFF, "").substr(0, 12));
+         chunk(0x10000014, chunk(0x20008021, "\x10" + made + saved + BytesOf(2)) + chunk(0x20008025, picture) +
+                               chunk(0x20008024, "\x10" + RhinoText("Rhinoceros 7")) +
+                               chunk(0xFFFFFFFF, "").substr(0, 12));
 }
 
 // The texts of its summary are empty but the first.
 std::string DwgFile() {
   constexpr uint32_t kPictures = 0x80, kSummary = 0x100;
-  std::string file = "AC1018" + std::string(7, '\0') + Bytes(kPictures);
+  std::string file = "AC1018" + std::string(7, '\0') + BytesOf(kPictures);
   file.resize(0x20);
-  file += Bytes(kSummary);
+  file += BytesOf(kSummary);
   file.resize(kPictures);
-  file +=
-      std::string(20, '\0') + '\2' + Bytes('\1', 0u, 0u) + Bytes('\2', 0xC0u, static_cast<uint32_t>(kBitmap.size()));
+  file += std::string(20, '\0') + '\2' + BytesOf('\1', 0u, 0u) +
+          BytesOf('\2', 0xC0u, static_cast<uint32_t>(kBitmap.size()));
   file.resize(0xC0);
   file += kBitmap;
   file.resize(kSummary);
-  return file + Bytes(uint16_t{3}) + "me\0"s + std::string(14, '\0') + std::string(16, '\0') +
-         Bytes(2460311, 45'296'000) + "<ProductInformation name =\\\"AutoCAD\\\" build_version=\\\"1\\\"";
+  return file + BytesOf(uint16_t{3}) + "me\0"s + std::string(14, '\0') + std::string(16, '\0') +
+         BytesOf(2460311, 45'296'000) + "<ProductInformation name =\\\"AutoCAD\\\" build_version=\\\"1\\\"";
 }
 
 TEST(Origin, IsToldByFilesWithoutAName) {
+  const auto text = [](const std::string& value) {
+    return BytesOf(31u, static_cast<uint32_t>(value.size() + 1)) + Wide(value + '\0');
+  };
+  const std::string time = BytesOf(64u, 133'486'382'450'000'000u);
+  const std::string summary = PropertySet({{13, time}, {18, text("Solid Edge")}});
   const struct {
     std::string_view family;
     std::string content;
@@ -110,7 +108,32 @@ TEST(Origin, IsToldByFilesWithoutAName) {
        {"", "writer", "7.4", "2024-01-02"}},
       {"OBJ", "# by hand\nmtllib a.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n", {}},
       {"HPGL", "IN;SP1;PU0,0;PD10,10;", {}},
-      {"3DS", "MM" + Bytes(16u, uint16_t{2}, 10u, 3u), {}},
+      {"3DS", "MM" + BytesOf(16u, uint16_t{2}, 10u, 3u), {}},
+      // Programs that chose the same container.
+      {"SE",
+       CompoundFile({{"PSMroots", "roots"},
+                     {"BuildVersions", BytesOf(0xDC000D04, 0xDE000084)},
+                     {"\5SummaryInformation", summary}}),
+       {"Solid Edge", "Solid Edge", "222.00.00.132", "2024-01-02T03:04:05"}},
+      {"INV",
+       CompoundFile(
+           {{"RSeStorage/RSeDb", "-"},
+            {"\5a", PropertySet({{255, text("Design Tracking Properties")}, {67, text("2021 (Build 250183000)")}})},
+            {"\5b", PropertySet({{255, text("Design Tracking Control")}, {17, time}})}}),
+       {"Inventor", "Inventor", "2021 (Build 250183000)", "2024-01-02T03:04:05"}},
+      {"SLW",
+       CompoundFile({{"Contents/Config-0", "-"}, {"_MO_VERSION_6000/History", "-"}, {"\5SummaryInformation", summary}}),
+       {"SolidWorks", "SolidWorks", "2013", "2024-01-02T03:04:05"}},
+      {"SLW",
+       SolidWorksFile({{"_MO_VERSION_11000/History", "-"}, {"docProps/core.xml", "<a><modified>2024</modified></a>"}}),
+       {"SolidWorks", "SolidWorks", "2018", "2024"}},
+      {"UNIGRAPHICS", CompoundFile({{"UG_PART/UG_PART", "NX\0V\0NX 8.5.3 \0me"s}}), {"NX", "NX 8.5.3", "8.5.3", ""}},
+      {"UNIGRAPHICS",
+       NxFile({{"UG_PART/UG_PART", "\x19STEP214TOUG NX2506.3001\0A"s},
+               {"qafmetadata", "<a><modifyTime>2024</modifyTime><modifyTime>2023</modifyTime></a>"}}),
+       {"NX", "STEP214TOUG NX2506.3001", "2506.3001", "2024"}},
+      {"REVIT", CompoundFile({{"BasicFileInfo", "-"}}), {}},
+      {"DGN", CompoundFile({{"Dgn~H", "-"}}), {}},
   };
   for (const auto& [family, content, told] : cases) {
     const Source source = Source::Memory("upload.tmp", content);
@@ -124,6 +147,7 @@ TEST(Origin, IsToldByFilesWithoutAName) {
       InformationOf(cut, *format), ThumbnailOf(cut, *format);
     }
   }
+  EXPECT_FALSE(FindFormat(Source::Memory("letter.doc", CompoundFile({{"WordDocument", "-"}}))));
 }
 
 TEST(Origin, PicturesOfDrawingsAndModels) {

@@ -16,10 +16,13 @@
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/layouts.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/traced.h"
 
 namespace kvn::kernel {
 namespace {
+
+using namespace parasolid;
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -51,7 +54,7 @@ class Form {
     Begin(schema);
     std::map<uint16_t, bool> known;
     for (const Written& node : nodes) {
-      const NodeLayout layout = LayoutOf(node.type, version).value();
+      const NodeLayout layout = LayoutOf(static_cast<NodeType>(node.type), version).value();
       Number('n', node.type);
       if (describes_itself_ && !std::exchange(known[node.type], true)) Number('u', 255);
       if (layout.IsVariable()) {
@@ -245,6 +248,30 @@ TEST(ParasolidTest, InstancesShareTheirPart) {
   EXPECT_EQ(Child(top, 1).ShownName(), "pin");
   EXPECT_NEAR(Distance(Child(top, 0).location->ToMatrix().TransformPoint({1, 0, 0}), {101, 0, 0}), 0, 1e-9);
   EXPECT_NEAR(Distance(Child(top, 1).location->ToMatrix().TransformPoint({1, 0, 0}), {0, 1, 200}), 0, 1e-9);
+}
+
+TEST(ParasolidTest, ConstructionGeometryComesWhereItIsWanted) {
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  std::vector<Written> nodes = Cylinder();
+  nodes[0].values["surface"] = {50}, nodes[0].values["curve"] = {51}, nodes[0].values["point"] = {53};
+  const std::vector<double> origin{0, 0, 0}, x{1, 0, 0}, z{0, 0, 1};
+  const std::vector<Written> more = {
+      {50, 50, {{"sense", {'+'}}, {"pvec", origin}, {"normal", z}, {"x_axis", x}}},
+      {31, 51, {{"sense", {'+'}}, {"next", {52}}, {"centre", origin}, {"normal", z}, {"x_axis", x}, {"radius", {1}}}},
+      {30, 52, {{"sense", {'+'}}, {"pvec", origin}, {"direction", z}}},
+      {29, 53, {{"pvec", {0.001, 0.002, 0.003}}}}};
+  nodes.insert(nodes.end(), more.begin(), more.end());
+  const std::string file = Text().Write(nodes, 13006, "SCH_1300000_13006");
+  EXPECT_EQ(Load(Source::Memory("pin.x_t", file), {}).model->Parts().at(0)->items.size(), 1u);
+  const LoadedModel loaded = Load(Source::Memory("pin.x_t", file), Everything());
+  SetReportSink(nullptr);
+  const auto& items = dynamic_cast<const ItemSet&>(*loaded.model->Parts().at(0)->items.at(1)).items();
+  ASSERT_EQ(items.size(), 3u);
+  EXPECT_TRUE(IsUnboundedPlane(*dynamic_cast<const PlaneItem&>(*items[0]).brep));
+  EXPECT_NEAR(BoxOf(*items[1]).max.x, 1000, 1);
+  EXPECT_THAT(dynamic_cast<const PointSet&>(*items[2]).points, ElementsAre(Vec3{1, 2, 3}));
+  EXPECT_THAT(said, HasSubstr("can't be read: 1 (curve without end)"));
 }
 
 TEST(ParasolidTest, BodiesThatMakeUpAnotherAreReadOnce) {

@@ -21,24 +21,34 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <gp_Circ.hxx>
 
+#include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/transmission.h"
 #include "kernel/formats/parasolid/write_body.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
+
+using namespace parasolid;
+using testing::ElementsAre;
 
 constexpr int kSolid = 1, kWire = 2, kSheet = 3, kGeneral = 6;  // types of bodies
 
@@ -53,7 +63,7 @@ class WrittenFile {
  public:
   explicit WrittenFile(const std::string& content) : file_(content) { EXPECT_TRUE(file_.IsWhole()); }
 
-  std::vector<Node> All(NodeType type) const { return file_.AllOf(static_cast<uint16_t>(type)); }
+  std::vector<Node> All(NodeType type) const { return file_.AllOf(type); }
   size_t Count(NodeType type) const { return All(type).size(); }
 
   void Check() const {
@@ -76,7 +86,7 @@ class WrittenFile {
   std::vector<Node> Linked(const Node& first, FieldName next, FieldName previous) const {
     const std::vector<Node> chain = file_.Chain(first, next);
     for (size_t i = 0; i < chain.size(); ++i)
-      EXPECT_EQ(chain[i].To(previous), i == 0 ? Node() : chain[i - 1]) << chain[i].type();
+      EXPECT_EQ(chain[i].To(previous), i == 0 ? Node() : chain[i - 1]) << static_cast<int>(chain[i].type());
     return chain;
   }
 
@@ -249,6 +259,52 @@ INSTANTIATE_TEST_SUITE_P(
                      },
                      kWire, 1, 0, 0, 1, false}));
 
+// One face that closes in both directions, in kinks. A periodic one has them at the ends of its period.
+TopoDS_Solid KinkedRing(bool is_periodic) {
+  constexpr int kCount = 8, kDegree = 3, kSpans = kCount + 1 - kDegree;
+  TColgp_Array2OfPnt poles(0, kCount, 0, kCount);
+  for (int i = 0; i <= kCount; ++i)
+    for (int j = 0; j <= kCount; ++j) {
+      const double u = 2 * M_PI * (i % kCount) / kCount, v = 2 * M_PI * (j % kCount) / kCount;
+      const double reach = 10 + 3 * std::cos(v);
+      poles(i, j) = gp_Pnt(reach * std::cos(u), reach * std::sin(u), 3 * std::sin(v));
+    }
+  TColStd_Array1OfReal knots(0, kSpans);
+  TColStd_Array1OfInteger multiplicities(0, kSpans);
+  for (int i = 0; i <= kSpans; ++i) knots(i) = i, multiplicities(i) = i % kSpans == 0 ? kDegree + 1 : 1;
+  const Handle(Geom_BSplineSurface) surface =
+      new Geom_BSplineSurface(poles, knots, knots, multiplicities, multiplicities, kDegree, kDegree);
+  if (is_periodic) surface->SetUPeriodic(), surface->SetVPeriodic();
+  TopoDS_Shell shell;
+  TopoDS_Solid solid;
+  BRep_Builder builder;
+  builder.MakeShell(shell);
+  builder.MakeSolid(solid);
+  builder.Add(shell, BRepBuilderAPI_MakeFace(surface, 1e-7).Face());
+  shell.Closed(true);
+  builder.Add(solid, shell);
+  return solid;
+}
+
+TEST(ParasolidWriteTest, FacesAreCutAtKinksAllTheWayRound) {
+  const TopoDS_Shape drill = BRepPrimAPI_MakeCylinder(gp_Ax2(gp_Pnt(10, 0, -9), gp::DZ()), 1, 20).Shape();
+  for (const bool is_periodic : {false, true})
+    for (const bool is_drilled : {false, true}) {
+      SCOPED_TRACE(std::string(is_periodic ? "periodic" : "open") + (is_drilled ? ", drilled" : ""));
+      const TopoDS_Shape ring = KinkedRing(is_periodic);
+      const TopoDS_Shape shape = is_drilled ? BRepAlgoAPI_Cut(ring, drill).Shape() : ring;
+      const std::string content = Written(shape);
+      WrittenFile(content).Check();
+      const std::vector<TransmittedItem> items = ReadTransmittedBodies(content);
+      ASSERT_EQ(items.size(), 1u);
+      const BrepData& body = *dynamic_cast<BrepModel&>(*items[0].item).brep;
+      EXPECT_EQ(body.Faces().size(), is_drilled ? 5u : 4u);
+      GProp_GProps volume;
+      BRepGProp::VolumeProperties(shape, volume);
+      EXPECT_NEAR(PropertiesOf(body).volume.mass, volume.Mass(), 1e-3 * volume.Mass());
+    }
+}
+
 // Moves the curves of edges that are asked for, as they often lie in data of other programs.
 template <class Predicate>
 void Loosen(const TopoDS_Shape& shape, const Predicate& is_asked) {
@@ -291,6 +347,130 @@ TEST(ParasolidWriteTest, LooseEdges) {
 TEST(ParasolidWriteTest, SpaceHasAnEnd) {
   EXPECT_NO_THROW(Written(Box(499'990)));
   EXPECT_THROW(Written(Box(500'010)), GeometryError);
+}
+
+Ref<RepresentationItem> NamedBox(const std::string& name, double x) {
+  Ref<RepresentationItem> item = Make<BrepModel>(FromShape(Box(x)), true);
+  item->set_name(name);
+  return item;
+}
+
+Ref<ProductOccurrence> NamedPart(const std::string& name, const std::vector<Ref<RepresentationItem>>& items) {
+  auto occurrence = Make<ProductOccurrence>();
+  occurrence->set_name(name);
+  occurrence->part = Make<PartDefinition>();
+  occurrence->part->set_name(name);
+  occurrence->part->items = items;
+  return occurrence;
+}
+
+Ref<ModelFile> ReadAgain(const Ref<ProductOccurrence>& root) {
+  auto model = Make<ModelFile>();
+  model->roots = {root};
+  return Load(Source::Memory("copy.x_t", ToParasolid(*model, {})), Everything()).model;
+}
+
+std::vector<std::string> NamesOfBodies(const ProductOccurrence& occurrence) {
+  std::vector<std::string> names;
+  for (const auto& item : occurrence.InheritedPart()->items) names.push_back(item->name());
+  return names;
+}
+
+TEST(ParasolidWriteTest, PartsKeepTheirBodiesAndAllNames) {
+  const auto bodies = [] { return std::vector{NamedBox("left", 0), NamedBox("", 5), NamedBox("right", 9)}; };
+  const Ref<ModelFile> part = ReadAgain(NamedPart("bracket", bodies()));
+  EXPECT_EQ(part->roots[0]->name(), "bracket");
+  EXPECT_THAT(NamesOfBodies(*part->roots[0]), ElementsAre("left", "", "right"));
+  const Ref<ModelFile> single = ReadAgain(NamedPart("plate", {NamedBox("body", 0)}));
+  EXPECT_EQ(single->roots[0]->name(), "plate");
+  EXPECT_THAT(NamesOfBodies(*single->roots[0]), ElementsAre("body"));
+
+  auto assembly = Make<ProductOccurrence>();
+  assembly->set_name("frame");
+  assembly->AddChild(NamedPart("bracket", bodies()).get());
+  assembly->AddChild(NamedPart("plate", {NamedBox("body", 0)}).get());
+  const Ref<ModelFile> whole = ReadAgain(assembly);
+  ASSERT_THAT(NamesBelow(*whole->roots[0]), ElementsAre("frame", " bracket", " plate"));
+  EXPECT_THAT(NamesOfBodies(Child(*whole->roots[0], 0)), ElementsAre("left", "", "right"));
+  EXPECT_THAT(NamesOfBodies(Child(*whole->roots[0], 1)), ElementsAre("body"));
+}
+
+// Buildings stand in national grids.
+TEST(ParasolidWriteTest, BodiesFarAwayKeepTheirPlace) {
+  constexpr double kFar = 4e9;
+  for (const size_t count : {1, 2}) {
+    std::vector<Ref<RepresentationItem>> items{NamedBox("far", kFar)};
+    SetColor(*dynamic_cast<BrepModel&>(*items[0]).brep->Faces()[2], {1, 0, 0});
+    if (count == 2) items.push_back(NamedBox("near", 1));
+    const Ref<ModelFile> model = ReadAgain(NamedPart("house", items));
+    EXPECT_THAT(NamesBelow(*model->roots.at(0)), ElementsAre("house"));
+    const PartDefinition& part = *model->roots[0]->InheritedPart();
+    ASSERT_EQ(part.items.size(), count);
+    EXPECT_EQ(BoxOf(*part.items[0]).min, (Vec3{kFar, 0, 0}));
+    const auto is_red = [](const Face* face) { return ColorOf(*face) == Color{1, 0, 0}; };
+    EXPECT_EQ(std::ranges::count_if(dynamic_cast<BrepModel&>(*part.items[0]).brep->Faces(), is_red), 1);
+    EXPECT_NEAR(BoxOf(*part.items.back()).min.x, count == 2 ? 1 : kFar, 1e-6);
+  }
+}
+
+// Three faces meet at the edges of a wall, so that one side of that seems to look out of the solid.
+TEST(ParasolidWriteTest, WallsWithinSolidsLeaveThemWhole) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(Cells(), TopAbs_FACE, faces);
+  const auto solid_of = [&](int left_out) {
+    TopoDS_Shell shell;
+    TopoDS_Solid solid;
+    BRep_Builder builder;
+    builder.MakeShell(shell);
+    builder.MakeSolid(solid);
+    for (int i = 1; i <= faces.Extent(); ++i)
+      if (i != left_out) builder.Add(shell, faces(i));
+    builder.Add(solid, shell);
+    return solid;
+  };
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  const WrittenFile whole(Written(solid_of(0)));
+  whole.Check();
+  EXPECT_EQ(whole.Count(NodeType::Region), 3u);
+  EXPECT_EQ(said, "");
+  WrittenFile(Written(solid_of(1))).Check();
+  EXPECT_THAT(said, testing::HasSubstr("becomes surfaces"));
+  SetReportSink(nullptr);
+}
+
+TEST(ParasolidWriteTest, AttributesAndLayersComeBack) {
+  auto order = Make<Attribute>(std::string("Order"));
+  order->values = {{"number", int32_t{7}}, {"price", RealValue{1.5}}, {"für", std::string("Zoë")}};
+  const std::vector<Ref<Attribute>> attributes{order, Make<Attribute>(std::string("State"), "released"),
+                                               Make<Attribute>(std::string("State"), "checked")};
+  const Ref<RepresentationItem> box = NamedBox("box", 0);
+  box->EditAttributes() = attributes;
+  SetLayer(*box, 42);
+  PhysicalMaterialValues steel;
+  steel.density = 7850;
+  SetPhysicalMaterial(*box, steel);
+  auto assembly = Make<ProductOccurrence>();
+  assembly->EditAttributes() = attributes;
+  assembly->layers = {{"drillings", 42}};
+  const Ref<ProductOccurrence> use = NamedPart("part", {box});
+  use->layers = assembly->layers;
+  use->EditAttributes() = attributes;
+  assembly->AddChild(use.get());
+
+  const Ref<ModelFile> model = ReadAgain(assembly);
+  const ProductOccurrence& root = *model->roots.at(0);
+  const RepresentationItem& item = FirstItem(Child(root, 0));
+  for (const Entity* const entity : {static_cast<const Entity*>(&root), static_cast<const Entity*>(&Child(root, 0)),
+                                     static_cast<const Entity*>(&item)}) {
+    ASSERT_EQ(entity->attributes().size(), attributes.size());
+    for (size_t i = 0; i < attributes.size(); ++i) EXPECT_TRUE(*entity->attributes()[i] == *attributes[i]) << i;
+  }
+  ASSERT_EQ(root.layers.size(), 1u);
+  EXPECT_EQ(root.layers[0].name, "drillings");
+  EXPECT_EQ(root.layers[0].index, 42);
+  EXPECT_EQ(item.graphics()->layer, 42);
+  EXPECT_EQ(Tables().physical_materials.At(item.graphics()->physical_material)->values.density, 7850);
 }
 
 TEST(ParasolidWriteTest, MeshesAreBodiesWhereHostsWantThem) {

@@ -33,7 +33,7 @@ TEST(Pdf, FindsStreamsByTheirDictionaries) {
                 {"abc"}},
                {"none at all", "trailer\n", {}}};
   for (const auto& [what, pdf, expected] : cases) {
-    const auto found = Find3DStreams(pdf);
+    const auto found = Find3DStreams(Source::Memory("a.pdf", pdf));
     ASSERT_TRUE(found) << what;
     std::vector<std::string> data;
     for (const Pdf3DStream& stream : *found) data.push_back(stream.data);
@@ -41,7 +41,7 @@ TEST(Pdf, FindsStreamsByTheirDictionaries) {
   }
   for (const char* damaged : {"stream\nabc\nendstream\n", "<</Subtype/PRC\nstream\nabc\nendstream\n",
                               "/Subtype/PRC>>\nstream\nabc\nendstream\n"})
-    EXPECT_FALSE(Find3DStreams(damaged)) << damaged;
+    EXPECT_FALSE(Find3DStreams(Source::Memory("a.pdf", damaged))) << damaged;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "kernel/formats/acis/acis.h"
 
 #include <gmock/gmock.h>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -11,9 +12,12 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 
 #include <cmath>
+#include <gp_Circ.hxx>
 #include <map>
 #include <sstream>
 
+#include "base/files.h"
+#include "base/report.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
 #include "kernel/topology/shape.h"
@@ -45,7 +49,8 @@ class Sat {
   void Check() const {
     const std::map<std::string, Tokens> kinds = {{"body", {"attrib", "lump", "", ""}},
                                                  {"lump", {"attrib", "lump", "shell", "body"}},
-                                                 {"shell", {"attrib", "shell", "", "face", "", "lump"}},
+                                                 {"shell", {"attrib", "shell", "", "face", "wire", "lump"}},
+                                                 {"wire", {"attrib", "wire", "coedge", "shell", ""}},
                                                  {"face", {"attrib", "face", "loop", "shell", "", "surface"}},
                                                  {"loop", {"attrib", "loop", "coedge", "face"}},
                                                  {"coedge", {"attrib", "coedge", "coedge", "coedge", "edge"}},
@@ -70,6 +75,7 @@ class Sat {
   }
 
   void CheckCoEdge(const Tokens& coedge) const {
+    if (At(coedge[7])[0] == "wire") return;
     EXPECT_EQ(Ends(coedge).second, Ends(At(coedge[2])).first) << "the loop is broken";
     EXPECT_EQ(At(At(coedge[2])[3]), coedge);
     if (coedge[4] != "$-1") {
@@ -163,6 +169,49 @@ TEST(SatTest, ModelsBecomeBodiesAtTheirPlaces) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(sat.records()[i][0], "body");
   EXPECT_THAT(text, testing::HasSubstr("rgb_color-st-attrib $-1 $-1 $-1 $"));
   EXPECT_THROW(ToSat(*Make<ModelFile>(), {}), WriteFailure);
+}
+
+// One body after the other goes into the file; hosts that want a buffer get the same.
+TEST(SatTest, CurvesPointsAndNamesComeBack) {
+  static std::string told;
+  auto model = Make<ModelFile>();
+  model->roots = {Make<ProductOccurrence>()};
+  model->roots[0]->part = Make<PartDefinition>();
+  const auto add = [&](const Ref<RepresentationItem>& item, const char* name, float alpha = 1) {
+    item->set_name(name);
+    SetColor(*item, {0, 0, 1}, alpha);
+    model->roots[0]->part->items.push_back(item);
+  };
+  const TopoDS_Shape circle = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(gp_Pnt(1, 2, 3), gp::DX()), 4)).Edge();
+  const TopoDS_Shape line = BRepBuilderAPI_MakeEdge(gp_Pnt(1, 2, 3), gp_Pnt(1, 2, 8)).Edge();
+  auto points = Make<PointSet>();
+  points->points = {{1, 2, 3}, {4, 5, 6}};
+  add(Make<BrepModel>(FromShape(BRepPrimAPI_MakeBox(1, 2, 3).Shape()), true), "12 # \xC3\xA4%2F", 0.5f);
+  add(Make<CurveItem>(WiresFromShape(circle).at(0)), "Ring");
+  add(Make<CurveItem>(WiresFromShape(line).at(0)), "$5");
+  add(points, "Holes");
+
+  SetReportSink([](Severity, const char*, const char* text) { told += text; });
+  const std::string path = TemporaryPath(".sat");
+  EXPECT_EQ(Write(*model, format::Acis, path), WriteStatus::Written);
+  SetReportSink(nullptr);
+  EXPECT_EQ(told, "The format has no transparency: all is opaque");
+  const std::string text = ReadFile(path).value_or("");
+  EXPECT_EQ(text, ToSat(*model, {}));
+  Sat(text).Check();
+
+  const Ref<ModelFile> copy = Load(Source::File(path), {}).model;
+  ASSERT_TRUE(copy);
+  const auto& items = copy->roots.at(0)->part->items;
+  ASSERT_EQ(items.size(), 4u);
+  for (size_t i = 0; i < items.size(); ++i) {
+    const RepresentationItem& given = *model->roots[0]->part->items[i];
+    EXPECT_EQ(items[i]->name(), given.name());
+    EXPECT_EQ(ColorOf(*items[i]), (Color{0, 0, 1}));
+    EXPECT_EQ(items[i]->kind(), given.kind());
+    const Box there = BoxOf(*items[i]), here = BoxOf(const_cast<RepresentationItem&>(given));
+    EXPECT_NEAR(Distance(there.min, here.min) + Distance(there.max, here.max), 0, 1e-3);
+  }
 }
 
 TEST(SatTest, ItemsAreScaled) {

@@ -303,28 +303,27 @@ bool IsPacked(const Source& source) { return source.Head().starts_with("PK\3\4")
 bool IsDocument(std::string_view name) { return Lower(std::string(name)).ends_with(".3dxml"); }
 
 // The document that the package begins with.
-std::string MainOf(std::string_view package, const Neighbours& neighbours) {
+std::string MainOf(const ZipReader& package, const Neighbours& neighbours) {
   if (const std::optional<std::string> manifest = neighbours("Manifest.xml"))
     for (XmlReader xml(*manifest); xml.Next();)
       if (xml.IsStart("Root")) return xml.Content();
-  std::string first;
-  ZipHolds(package, [&](std::string_view name) { return IsDocument(name) && (first = name, true); });
-  return first;
+  const std::vector<std::string_view> paths = package.Paths();
+  const auto first = std::ranges::find_if(paths, IsDocument);
+  return first == paths.end() ? std::string() : std::string(*first);
 }
 
 }  // namespace
 
 bool Is3dxml(const Source& source) {
-  return IsPacked(source) ? ZipHolds(source.Content(), IsDocument)
-                          : source.Head().find("<Model_3dxml") != std::string::npos;
+  return IsPacked(source) ? HoldsFile(source, IsDocument) : source.Head().find("<Model_3dxml") != std::string::npos;
 }
 
 FileInformation Describe3dxml(const Source& source) {
   std::optional<std::string> unpacked;
   if (IsPacked(source)) {
-    ZipReader package(source.Content());
+    const ZipReader package(source);
     const Neighbours neighbours = NeighboursInArchive(package);
-    if (!(unpacked = neighbours(MainOf(source.Content(), neighbours)))) return {};
+    if (!(unpacked = neighbours(MainOf(package, neighbours)))) return {};
   }
   FileInformation information =
       OriginIn(unpacked ? *unpacked : source.Content(),
@@ -335,10 +334,10 @@ FileInformation Describe3dxml(const Source& source) {
 
 void Read3dxml(const Source& source, const LoadOptions& options, ModelFile& model) {
   ProgressScope progress("Reading 3DXML file", 1);
-  std::optional<ZipReader> package;
-  if (IsPacked(source)) package.emplace(source.Content());
+  std::optional<const ZipReader> package;
+  if (IsPacked(source)) package.emplace(source);
   const Neighbours neighbours = package ? NeighboursInArchive(*package) : NeighboursOnDisk(source, options);
-  const std::string main = package ? MainOf(source.Content(), neighbours) : source.Title() + source.extension();
+  const std::string main = package ? MainOf(*package, neighbours) : source.Title() + source.extension();
   const std::optional<std::string> unpacked = package ? neighbours(main) : std::nullopt;
   if (package && !unpacked) throw ReadFailure{};
   model.unit = 1, model.unit_from_cad = true;  // all such files are in millimetres

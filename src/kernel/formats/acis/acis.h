@@ -1,5 +1,5 @@
-// ACIS files. Written is the text of version 4: bodies with planes, cones, spheres, tori, splines, and their colours.
-// Read are text and binary ones of all versions.
+// ACIS files. Written is the text of version 4: bodies with planes, cones, spheres, tori, splines; curves and points; names
+// and colours. Read are text and binary ones of all versions.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ bool IsAcis(const Source& source);
 void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
 FileInformation DescribeSat(const Source& source);
 
-// One body for each place of an item; throws WriteFailure when there is none with exact geometry.
+// One body for each place of an item; throws WriteFailure when there is none but meshes.
 std::string ToSat(const ModelFile& model, const WriteOptions& options);
 
 // The item alone, as it lies in its part. Lengths are multiplied by the scale.
@@ -25,7 +25,7 @@ void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& 
 constexpr FormatModule kAcisModule{.recognises = IsAcis,
                                    .read = ReadSat,
                                    .write = WriteSat,
-                                   .written = Format::Colors,
+                                   .written = Format::Lines | Format::Colors,
                                    .describe = DescribeSat,
                                    .always_meshed = true};
 

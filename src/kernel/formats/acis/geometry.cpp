@@ -1,6 +1,7 @@
 #include "kernel/formats/acis/geometry.h"
 
 #include <GeomConvert.hxx>
+#include <GeomConvert_ApproxSurface.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
@@ -8,6 +9,7 @@
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
+#include <Geom_OffsetSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -31,6 +33,13 @@ Handle(T) As(const Handle(Base)& object) {
 Interval Clipped(const Interval& wanted, const Interval& defined, bool is_periodic) {
   if (is_periodic) return wanted;
   return {std::max(wanted.min, defined.min), std::min(wanted.max, defined.max)};
+}
+
+// A bit more than the face takes, since its edges may lie a little beside the surface. At most once round.
+Interval Widened(const Interval& wanted, const Interval& defined, bool is_periodic) {
+  double more = 0.01 * wanted.Length();
+  if (is_periodic) more = std::clamp((defined.Length() - wanted.Length()) / 2, 0., more);
+  return Clipped({wanted.min - more, wanted.max + more}, defined, is_periodic);
 }
 
 // The end knots, beyond which there are none, count once less than elsewhere.
@@ -109,11 +118,21 @@ double OpenAtStart(const Handle(Geom_BSplineSurface)& surface, const Interval& u
   return low - u.min;
 }
 
+// What is offset from a surface with kinks has them too: who smooths them leaves it by tenths of a millimetre.
+Handle(Geom_BSplineSurface) Converted(const Handle(Geom_RectangularTrimmedSurface)& piece) {
+  constexpr double kFit = 1e-5;
+  constexpr int kMostDegree = 9, kMostPieces = 1000;
+  if (piece->BasisSurface()->IsKind(STANDARD_TYPE(Geom_OffsetSurface))) {
+    const GeomConvert_ApproxSurface fitted(piece, kFit, GeomAbs_C0, GeomAbs_C0, kMostDegree, kMostDegree, kMostPieces,
+                                           0);
+    if (fitted.IsDone() && fitted.HasResult()) return fitted.Surface();
+  }
+  return GeomConvert::SurfaceToBSplineSurface(piece);
+}
+
 Handle(Geom_BSplineSurface) PieceOf(const Handle(Geom_Surface)& surface, Interval u, Interval v) {
   const auto spline = As<Geom_BSplineSurface>(surface->Copy());
-  if (spline.IsNull())
-    return GeomConvert::SurfaceToBSplineSurface(
-        new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max));
+  if (spline.IsNull()) return Converted(new Geom_RectangularTrimmedSurface(surface, u.min, u.max, v.min, v.max));
   try {
     const auto open = [&](Interval& piece) {
       const double shift = OpenAtStart(spline, piece);
@@ -204,9 +223,8 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
   }
   Domain defined;
   surface->Bounds(defined.u.min, defined.u.max, defined.v.min, defined.v.max);
-  const Interval u = Clipped(domain.u, defined.u, surface->IsUPeriodic()),
-                 v = Clipped(domain.v, defined.v, surface->IsVPeriodic());
-  AddSpline(words, PieceOf(surface, u, v));
+  AddSpline(words, PieceOf(surface, Widened(domain.u, defined.u, surface->IsUPeriodic()),
+                           Widened(domain.v, defined.v, surface->IsVPeriodic())));
   return {words.text()};
 }
 

@@ -13,7 +13,9 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
+#include <algorithm>
 #include <cmath>
+#include <gp_XY.hxx>
 
 #include "kernel/bodies/body_maker.h"
 
@@ -97,11 +99,44 @@ std::vector<gp_Pnt> PolesOf(const Winding& winding, const Knots& knots) {
   return poles;
 }
 
+constexpr double kTurn = 2 * M_PI;
+
 Winding WindingOf(const Helix& helix) {
-  constexpr double kTurn = 2 * M_PI;
   return {helix.center, helix.rise / kTurn,
           helix.major,  helix.major * (helix.growth / kTurn),
           helix.minor,  helix.minor * (helix.growth / kTurn)};
+}
+
+// The way of a point beside the helix: so far out, and so far along the axis.
+Winding Beside(const Helix& helix, double out, double along) {
+  Winding winding = WindingOf(helix);
+  winding.cosine += gp_Dir(helix.major).XYZ() * out;
+  winding.sine += gp_Dir(helix.minor).XYZ() * out;
+  winding.origin += gp_Dir(helix.axis).XYZ() * along;
+  return winding;
+}
+
+// Places beside a helix, and the angles at which they were met.
+struct Profile {
+  std::vector<gp_XY> places;
+  std::vector<double> angles;
+};
+
+Profile ProfileOf(const Helix& helix, const std::vector<gp_Pnt>& border) {
+  const gp_XYZ axis = gp_Dir(helix.axis).XYZ(), major = gp_Dir(helix.major).XYZ(), minor = gp_Dir(helix.minor).XYZ();
+  const double radius = helix.major.Modulus(), rise = helix.rise.Dot(axis);
+  Profile profile;
+  for (const gp_Pnt& point : border) {
+    const gp_XYZ from = point.XYZ() - helix.center;
+    const double across = from.Dot(major), up = from.Dot(minor), height = from.Dot(axis);
+    const double reach = std::hypot(across, up), angle = std::atan2(up, across);
+    const double turns = rise != 0 ? height / rise : helix.growth != 0 ? (reach / radius - 1) / helix.growth : 0;
+    const double near = profile.angles.empty() ? turns * kTurn : profile.angles.back();
+    const double whole = angle + kTurn * std::round((near - angle) / kTurn);
+    profile.angles.push_back(whole);
+    profile.places.emplace_back(reach - radius * (1 + helix.growth * whole / kTurn), height - rise * whole / kTurn);
+  }
+  return profile;
 }
 
 }  // namespace
@@ -164,22 +199,39 @@ Handle(Geom_Curve) CurveAlong(const Helix& helix) {
 
 Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius) {
   const Knots around{{0, M_PI / 2, M_PI, 3 * M_PI / 2, 2 * M_PI}, {3, 2, 2, 2, 3}}, along = KnotsOf(helix);
-  const gp_XYZ major = gp_Dir(helix.major).XYZ(), minor = gp_Dir(helix.minor).XYZ(), axis = gp_Dir(helix.axis).XYZ();
   constexpr int kRows = 9;
   std::vector<gp_Pnt> poles;
   std::vector<double> weights;
   for (int i = 0; i < kRows; ++i) {
     const bool is_corner = i % 2 != 0;
     const double reach = is_corner ? radius * M_SQRT2 : radius, angle = i % (kRows - 1) * M_PI / 4;
-    Winding winding = WindingOf(helix);
-    winding.cosine += major * (reach * std::cos(angle));
-    winding.sine += minor * (reach * std::cos(angle));
-    winding.origin += axis * (reach * std::sin(angle));
-    const std::vector<gp_Pnt> row = PolesOf(winding, along);
+    const std::vector<gp_Pnt> row = PolesOf(Beside(helix, reach * std::cos(angle), reach * std::sin(angle)), along);
     poles.insert(poles.end(), row.begin(), row.end());
     weights.insert(weights.end(), row.size(), is_corner ? M_SQRT1_2 : 1);
   }
   return Periodic(MakeSurface({2, 5}, poles, weights, kRows, around, along));
+}
+
+Handle(Geom_Surface) StrapAlong(Helix helix, const std::vector<gp_Pnt>& border) {
+  constexpr double kStraight = 1e-3;
+  const auto [places, angles] = ProfileOf(helix, border);
+  if (places.empty()) throw Unreadable{"coil without border"};
+  const auto farthest = [&places = places](const gp_XY& from) {
+    return *std::ranges::max_element(places, {}, [&](const gp_XY& place) { return (place - from).SquareModulus(); });
+  };
+  const gp_XY first = farthest(places[0]), last = farthest(first), line = last - first;
+  const auto is_aside = [&](const gp_XY& place) {
+    return std::abs(line.Crossed(place - first)) > kStraight * line.SquareModulus();
+  };
+  if (line.Modulus() == 0 || std::ranges::any_of(places, is_aside))
+    throw Unreadable{"coil whose profile isn't straight"};
+  const auto [from, to] = std::ranges::minmax(angles);
+  helix.from = from, helix.to = to;
+  const Knots along = KnotsOf(helix);
+  std::vector<gp_Pnt> poles = PolesOf(Beside(helix, first.X(), first.Y()), along);
+  const std::vector<gp_Pnt> row = PolesOf(Beside(helix, last.X(), last.Y()), along);
+  poles.insert(poles.end(), row.begin(), row.end());
+  return MakeSurface({1, 5}, poles, {}, 2, {{0, 1}, {2, 2}}, along);
 }
 
 }  // namespace kvn::kernel::acis

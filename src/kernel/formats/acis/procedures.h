@@ -3,7 +3,9 @@
 
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
+#include <gp_Pnt.hxx>
 #include <gp_XYZ.hxx>
+#include <vector>
 
 namespace kvn::kernel::acis {
 
@@ -35,5 +37,9 @@ Handle(Geom_Curve) CurveAlong(const Helix& helix);
 
 // What a circle passes that lies in a plane with the axis. Its normal points out where the helix turns left.
 Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius);
+
+// What a straight line passes, in the same way. The border of the face tells which: its points follow each other, and the
+// first lies on the helix.
+Handle(Geom_Surface) StrapAlong(Helix helix, const std::vector<gp_Pnt>& border);
 
 }  // namespace kvn::kernel::acis

@@ -1,9 +1,12 @@
 #include "kernel/formats/acis/read_bodies.h"
 
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -46,6 +49,7 @@ const BodyReader::KnownEdge& BodyReader::Edge(int record) {
     if (edge.is_reversed) std::swap(from, to);
     edge.edge = MakeEdge(geometry, from, to);
   }
+  if (!edge.edge.IsNull()) curves_[edge.edge.TShape().get()] = curve;
   return edges_.emplace(record, edge).first->second;
 }
 
@@ -70,16 +74,45 @@ RawLoop BodyReader::Loop(int record) {
   return loop;
 }
 
+// The surface of a coil, whose border has to begin with its helix.
+SurfaceInFile BodyReader::StrapWithin(const RawLoop& border) const {
+  constexpr int kPieces = 16;
+  for (size_t first = 0; first < border.edges.size(); ++first) {
+    const std::optional<Helix> helix = geometry_.HelixOf(curves_.at(border.edges[first].TShape().get()));
+    if (!helix) continue;
+    std::vector<gp_Pnt> points;
+    for (size_t i = 0; i < border.edges.size(); ++i) {
+      const TopoDS_Edge& edge = border.edges[(first + i) % border.edges.size()];
+      double from, to;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, from, to);
+      if (edge.Orientation() == TopAbs_REVERSED) std::swap(from, to);
+      const auto spline = Handle(Geom_BSplineCurve)::DownCast(curve);
+      const int pieces = kPieces + (spline.IsNull() ? 0 : 2 * spline->NbKnots());
+      for (int k = 0; k <= pieces; ++k) points.push_back(curve->Value(from + (to - from) * k / pieces));
+    }
+    return {StrapAlong(*helix, points)};
+  }
+  throw Unreadable{"surface: helix_spl_line"};
+}
+
+SurfaceInFile BodyReader::SurfaceOf(int record, const std::vector<RawLoop>& loops) try {
+  return geometry_.Surface(record);
+} catch (const Unreadable&) {
+  if (loops.empty() || !geometry_.IsStrap(record)) throw;
+  return StrapWithin(loops[0]);
+}
+
 BodyReader::KnownFace BodyReader::Face(int record) {
   Values values = file_.Open(record);
   values.Link();
   const int first = values.Link();
   values.Link(), values.Link();  // shell and subshell
-  const SurfaceInFile surface = geometry_.Surface(values.Link());
-  const bool is_same = values.Is("reversed") != surface.follows_normal;
-  const bool is_sheet = values.Is("double") && !values.Is("in");
+  const int on = values.Link();
+  const bool is_reversed = values.Is("reversed"), is_sheet = values.Is("double") && !values.Is("in");
   std::vector<RawLoop> loops;
   for (const int loop : ListFrom(first, "loop")) loops.push_back(Loop(loop));
+  const SurfaceInFile surface = SurfaceOf(on, loops);
+  const bool is_same = is_reversed != surface.follows_normal;
   return {record, face_maker_.Make(surface.surface, std::move(loops), is_same), is_sheet};
 }
 
@@ -152,7 +185,7 @@ void BodyReader::AddFinished(const TopoDS_Shape& raw, const std::vector<KnownFac
     const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face.face) : whole.replaced->Apply(face.face);
     if (!now.IsNull()) notes_.has_face_looks |= Note(face.record, now);
   }
-  BRep_Builder().Add(body_, whole.shape);
+  BRep_Builder().Add(whole.shape.ShapeType() == TopAbs_SOLID ? body_ : sheets_, whole.shape);
 }
 
 // A solid for all that it encloses, and a shell for each group of faces that part nothing.
@@ -237,6 +270,7 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
   TopExp::MapShapes(body, before), TopExp::MapShapes(placed, after);
   for (int i = 1; i <= std::min(before.Extent(), after.Extent()); ++i) {
     const auto from = ShapeNotes::KeyOf(before(i)), to = ShapeNotes::KeyOf(after(i));
+    if (notes_.single_bodies.contains(from)) notes_.single_bodies.insert(to);
     if (const auto look = notes_.looks.find(from); look != notes_.looks.end()) notes_.looks[to] = Look(look->second);
     if (const auto name = notes_.names.find(from); name != notes_.names.end())
       notes_.names[to] = std::string(name->second);
@@ -246,12 +280,15 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
 
 TopoDS_Shape BodyReader::Read(int body) {
   notes_ = {};  // they know shapes by their places in memory, which others may take
-  BRep_Builder().MakeCompound(body_);
+  BRep_Builder().MakeCompound(body_), BRep_Builder().MakeCompound(sheets_);
   TopoDS_Shape result;
   losses_.Try([&] {
     Values values = file_.Open(body);
     const int lumps = values.Link(), wires = values.Link(), transform = values.Link();
     for (const int lump : ListFrom(lumps, "lump")) losses_.Try([&] { AddLump(lump); });
+    if (sheets_.NbChildren() == 1) BRep_Builder().Add(body_, TopoDS_Iterator(sheets_).Value());
+    if (sheets_.NbChildren() > 1) BRep_Builder().Add(body_, sheets_);
+    notes_.single_bodies.insert(ShapeNotes::KeyOf(sheets_));
     AddWires(wires);
     if (body_.NbChildren() == 0) return;
     Note(body, body_);

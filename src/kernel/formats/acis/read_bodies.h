@@ -50,16 +50,19 @@ class BodyReader {
   TopoDS_Vertex Vertex(int record);
   const KnownEdge& Edge(int record);
   RawLoop Loop(int record);
+  SurfaceInFile SurfaceOf(int record, const std::vector<RawLoop>& loops);
+  SurfaceInFile StrapWithin(const RawLoop& border) const;
   KnownFace Face(int record);
 
   const File& file_;
   const SatData& data_;
   Geometry geometry_;
   const double unit_;
-  TopoDS_Compound body_;  // that is being read
+  TopoDS_Compound body_, sheets_;  // of the one that is being read
   ShapeNotes notes_;
   std::unordered_map<int, TopoDS_Vertex> vertices_;
   std::unordered_map<int, KnownEdge> edges_;
+  std::unordered_map<const TopoDS_TShape*, int> curves_;  // records of edges
   FaceMaker face_maker_;
   Losses losses_;
 };

@@ -72,6 +72,24 @@ SurfaceInFile Geometry::Surface(int record) {
   return ReadSurface(KindOf(type), values);
 }
 
+// What follows the name; nothing for those that are called otherwise, and for what no definition tells.
+std::optional<Values> Geometry::DefinitionOf(int record, std::string_view name) const {
+  const std::string_view kind = KindOf(file_.TypeOf(record));
+  if (kind != "spline" && kind != "intcurve") return {};
+  Values values = file_.Open(record);
+  values.Pass(2);  // its sense, and the bracket
+  std::string_view found = values.Word();
+  if (found == "ref") values = file_.Definition(values.Whole()), found = values.Word();
+  return found == name ? std::optional(values) : std::nullopt;
+}
+
+std::optional<Helix> Geometry::HelixOf(int curve) const {
+  std::optional<Values> values = DefinitionOf(curve, "helix_int_cur");
+  if (!values) return {};
+  while (values->Ahead() && values->Ahead()->type == Token::Number) values->Pass();
+  return ReadHelix(*values);
+}
+
 // Nothing where it is infinite, and in the oldest files. Some leave out the last ones.
 std::optional<double> Geometry::Bound(Values& values) const {
   constexpr int kSince = 106;

@@ -32,10 +32,14 @@ class Geometry {
   gp_Pnt Point(int record) const;
   Handle(Geom_Curve) Curve(int record);  // null for one that is a mere point
   SurfaceInFile Surface(int record);
+  // Coils with a straight profile say nothing of it that is known.
+  bool IsStrap(int surface) const { return DefinitionOf(surface, "helix_spl_line").has_value(); }
+  std::optional<Helix> HelixOf(int curve) const;
 
  private:
   class Visit;
 
+  std::optional<Values> DefinitionOf(int record, std::string_view name) const;
   gp_XYZ Place(Values& values) const { return values.Triple() * scale_; }
   std::optional<double> Bound(Values& values) const;
   CurveInFile ReadCurve(std::string_view kind, Values& values);

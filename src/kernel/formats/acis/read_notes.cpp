@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/text.h"
+#include "kernel/formats/acis/own_names.h"
 #include "kernel/formats/shared/numbered_colors.h"
 
 namespace kvn::kernel::acis {
@@ -50,6 +51,7 @@ void ReadNamedValue(std::string_view kind, int version, Values& values, Notes& n
 void ReadAttribute(const File& file, std::string_view type, Values& values, Notes& notes) {
   if (type == "rgb_color-st-attrib") return ReadColor(file, values, notes.look);
   if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, file.version(), values, notes);
+  if (type == kNameAttribute && values.Ahead()) notes.name = NameFrom(values.Ahead()->text);
   if (type == "truecolor-adesk-attrib" || type == "color-adesk-attrib") {
     const auto number = static_cast<int64_t>(values.Number());
     if (type.starts_with("truecolor")) notes.look.color = FullColor(static_cast<int>(number & 0xffffff));

@@ -12,6 +12,7 @@
 #include "kernel/formats/dgn/dgn.h"
 #include "kernel/formats/dgn/shapes.h"
 #include "kernel/formats/shared/compound_file.h"
+#include "kernel/formats/shared/drawings_in_space.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/shape_items.h"
 #include "kernel/formats/shared/sheet_maker.h"
@@ -280,6 +281,7 @@ void ReadDgn(const Source& source, const LoadOptions& options, ModelFile& model)
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
   dgn::Reader(file).Read(*root);
+  ShowDrawingsInSpace(*root, *options.mesh, source.budget().corners);
   if (!root->part && root->children().empty()) throw ReadFailure{};
   model.unit = 1;
   model.unit_from_cad = file.has_unit();

@@ -33,7 +33,8 @@ int WidthOf(int number) {
 
 class Converter : public Names {
  public:
-  explicit Converter(std::string_view content) : sections_(content), directory_(sections_) {}
+  Converter(std::string_view content, Allowance& allowance)
+      : allowance_(allowance), sections_(content, allowance), directory_(sections_) {}
 
   Groups Convert() {
     ReadTables();
@@ -56,7 +57,7 @@ class Converter : public Names {
     Section("OBJECTS");
     WriteObjects();
     Section("ACDSDATA");
-    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored)})
+    for (const auto& stored : {std::move(out_.stored), StoredData(sections_.stored, allowance_)})
       for (const auto& [handle, bytes] : stored) {
         out_.Begin("ACDSRECORD");
         out_.PutHandle(320, handle), out_.PutText(2, "ASM_Data"), out_.PutBytes(310, bytes);
@@ -213,12 +214,13 @@ class Converter : public Names {
     }
   }
 
-  // Only leaders ask for more than its name: their arrows are as large as it says.
+  // Leaders and tolerances ask for its scale, and how large arrows and letters are.
   void WriteDimensionStyle(Entry& entry) {
     Bits& data = entry.data;
+    const Release release = sections_.release;
     out_.Begin("DIMSTYLE");
     out_.PutText(2, NameOf(entry.handle));
-    if (sections_.release < R2000) {
+    if (release < R2000) {
       data.Few(11), data.Raw<uint16_t>(), data.Few(2);
       data.Few(24), data.Flag(), data.Raw<uint32_t>();
       for (int i = 0; i < 6; ++i) data.Short();
@@ -226,6 +228,11 @@ class Converter : public Names {
       entry.ReadText(), entry.ReadText();
     }
     out_.Put(40, data.Number()), out_.Put(41, data.Number());
+    for (int i = 0; i < 7; ++i) data.Number();
+    if (release >= R2007) data.Number(), data.Number(), data.Short(), entry.ReadColor();
+    if (release >= R2000) data.Few(6), data.Short(), data.Short(), data.Short();
+    if (release >= R2007) data.Short();
+    out_.Put(140, data.Number());
   }
 
   void WriteColor(int color, bool is_off = false) {
@@ -328,6 +335,7 @@ class Converter : public Names {
     out_.PutHandle(330, entry.ReadHandle());
   }
 
+  Allowance& allowance_;
   const Sections sections_;
   const Directory directory_;
   std::vector<Entry> objects_;  // of tables, and what isn't drawn itself
@@ -345,7 +353,9 @@ class Converter : public Names {
 
 bool IsDrawing(std::string_view content) { return content.starts_with("AC10"); }
 
-Groups GroupsOf(std::string_view content) try { return Converter(content).Convert(); } catch (const Unreadable&) {
+Groups GroupsOf(std::string_view content, Allowance& allowance) try {
+  return Converter(content, allowance).Convert();
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 

@@ -3,6 +3,7 @@
 
 #include <deque>
 
+#include "base/allowance.h"
 #include "kernel/formats/dxf/file.h"
 
 namespace kvn::kernel::dwg {
@@ -13,6 +14,6 @@ struct Groups {
 };
 
 bool IsDrawing(std::string_view content);
-Groups GroupsOf(std::string_view content);  // throws ReadFailure
+Groups GroupsOf(std::string_view content, Allowance& allowance);  // throws ReadFailure
 
 }  // namespace kvn::kernel::dwg

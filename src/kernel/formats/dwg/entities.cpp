@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "kernel/formats/dwg/hatch.h"
 #include "kernel/formats/dwg/noted_leader.h"
+#include "kernel/formats/dwg/texts.h"
 
 namespace kvn::kernel::dwg {
 namespace {
@@ -46,98 +48,13 @@ class Writer {
 
   // --- texts
 
-  void WriteText() { WriteLineOfText(73); }
+  void WriteLetters() { WriteText(entry_, type_, release_, names_, out_); }
 
-  void WriteLineOfText(int vertical_code) {
-    if (Since(R2000)) {
-      const int given = data_.Raw<uint8_t>();
-      const auto has = [&](int bit) { return !(given & bit); };
-      const double height = has(1) ? data_.Raw<double>() : 0;
-      const Vec2 start = data_.RawPoint();
-      out_.PutPoint(10, {start.x, start.y, height});
-      if (has(2)) {
-        const double x = data_.NumberNear(start.x), y = data_.NumberNear(start.y);
-        out_.PutPoint(11, {x, y, height});
-      }
-      out_.PutPoint(210, data_.Direction());
-      data_.Thickness();
-      if (has(4)) out_.PutAngle(51, data_.Raw<double>());
-      if (has(8)) out_.PutAngle(50, data_.Raw<double>());
-      out_.Put(40, data_.Raw<double>());
-      if (has(16)) out_.Put(41, data_.Raw<double>());
-      out_.PutText(1, entry_.ReadText());
-      if (has(32)) out_.Put(71, data_.Short());
-      if (has(64)) out_.Put(72, data_.Short());
-      if (has(128)) out_.Put(vertical_code, data_.Short());
-    } else {
-      const double height = data_.Number();
-      const Vec2 start = data_.RawPoint(), end = data_.RawPoint();
-      out_.PutPoint(10, {start.x, start.y, height}), out_.PutPoint(11, {end.x, end.y, height});
-      out_.PutPoint(210, data_.Point());
-      data_.Number();
-      out_.PutAngle(51, data_.Number()), out_.PutAngle(50, data_.Number());
-      out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
-      out_.PutText(1, entry_.ReadText());
-      out_.Put(71, data_.Short()), out_.Put(72, data_.Short()), out_.Put(vertical_code, data_.Short());
-    }
-    out_.PutText(7, names_.NameOf(entry_.ReadHandle()));
-  }
-
-  void WriteAttribute() {
-    WriteLineOfText(74);
-    constexpr int kSingleLine = 1;
-    std::vector<dxf::Group>& groups = out_.result.groups;
-    const size_t start = groups.size();
-    if (Since(R2010)) data_.Raw<uint8_t>();
-    if (Since(R2018) && data_.Raw<uint8_t>() != kSingleLine) {  // a paragraph, which stands last in records
-      entry_.ReadEntityHead();
-      out_.PutText(101, "Embedded Object");
-      WriteParagraph();
-      PassColumns();
-      if (const int size = data_.Short(); size > 0) {  // of sizes for other scales
-        data_.Seek(data_.place() + 8 * size);
-        entry_.ReadHandle(), data_.Short();
-      }
-    }
-    const size_t end = groups.size();
-    out_.PutText(2, entry_.ReadText());
-    data_.Short();
-    out_.Put(70, data_.Raw<uint8_t>());
-    std::ranges::rotate(groups.begin() + start, groups.begin() + end, groups.end());
-  }
-
-  void WriteParagraph() {
-    out_.PutPoint(10, data_.Point()), out_.PutPoint(210, data_.Point()), out_.PutPoint(11, data_.Point());
-    out_.Put(41, data_.Number());
-    if (Since(R2007)) data_.Number();
-    out_.Put(40, data_.Number());
-    out_.Put(71, data_.Short());
-    data_.Short(), data_.Number(), data_.Number();
-    std::string text;
-    for (const char letter : entry_.ReadText())
-      if (letter == '\n') text += "\\P";
-      else if (letter != '\r') text += letter;
-    out_.PutText(1, std::move(text));
-    out_.PutText(7, names_.NameOf(entry_.ReadHandle()));
-    if (Since(R2000)) data_.Short(), out_.Put(44, data_.Number());
-  }
-
-  void PassColumns() {
-    constexpr int kFilled = 1, kFramed = 16, kOfOwnHeights = 2;
-    data_.Flag();
-    if (data_.Long() & (kFilled | kFramed)) data_.Number(), entry_.ReadColor(), data_.Long();
-    const bool has_one_scale = data_.Flag();
-    if (!has_one_scale) return;
-    data_.Short(), data_.Flag(), entry_.ReadHandle(), data_.Long(), data_.Point(), data_.Point();
-    for (int i = 0; i < 4; ++i) data_.Number();
-    const int type = data_.Short();
-    if (type == 0) return;
-    const int count = data_.Long();
-    data_.Number(), data_.Number();
-    const bool has_same_heights = data_.Flag();
-    data_.Flag();
-    if (!has_same_heights && type == kOfOwnHeights)
-      for (int i = 0; i < count; ++i) data_.Number();
+  void WriteTolerance() {
+    if (!Since(R2000)) data_.Short(), data_.Number(), data_.Number();
+    for (const int code : {10, 11, 210}) out_.PutPoint(code, data_.Point());
+    out_.PutText(1, entry_.ReadText());
+    out_.PutText(3, names_.NameOf(entry_.ReadHandle()));
   }
 
   // --- what shows a block
@@ -410,96 +327,7 @@ class Writer {
 
   // --- areas
 
-  void WriteHatch() {
-    if (Since(R2004)) {
-      data_.Long(), data_.Long(), data_.Number(), data_.Number(), data_.Long(), data_.Number();
-      for (size_t count = data_.Count(40); count > 0; --count)
-        data_.Number(), data_.Short(), data_.Long(), data_.Raw<uint8_t>();
-      entry_.ReadText();
-    }
-    out_.PutPoint(10, {0, 0, data_.Number()});
-    out_.PutPoint(210, data_.Point());
-    out_.PutText(2, entry_.ReadText());
-    const bool is_solid = data_.Flag();
-    out_.Put(70, is_solid), out_.Put(71, data_.Flag());
-    const size_t paths = data_.Count(4);
-    out_.Put(91, static_cast<double>(paths));
-    constexpr int kPolyline = 2;
-    for (size_t i = 0; i < paths; ++i) {
-      const int flags = data_.Long();
-      out_.Put(92, flags);
-      if (flags & kPolyline) WriteBorderOfPoints();
-      else
-        for (size_t edges = PutCount(93, 10); edges > 0; --edges) WriteBorderEdge();
-      data_.Long();
-    }
-    out_.Put(75, data_.Short()), out_.Put(76, data_.Short());
-    if (is_solid) return;
-    out_.PutAngle(52, data_.Number()), out_.Put(41, data_.Number()), out_.Put(77, data_.Flag());
-    const int lines = data_.Short();
-    out_.Put(78, lines);
-    for (int i = 0; i < lines; ++i) {
-      out_.PutAngle(53, data_.Number());
-      for (int code = 43; code <= 46; ++code) out_.Put(code, data_.Number());
-      const int dashes = data_.Short();
-      out_.Put(79, dashes);
-      for (int k = 0; k < dashes; ++k) out_.Put(49, data_.Number());
-    }
-  }
-
-  size_t PutCount(int code, size_t least_bits) {
-    const size_t count = data_.Count(least_bits);
-    out_.Put(code, static_cast<double>(count));
-    return count;
-  }
-
-  void WriteBorderOfPoints() {
-    const bool has_bulges = data_.Flag();
-    out_.Put(72, has_bulges), out_.Put(73, data_.Flag());
-    for (size_t count = PutCount(93, 128); count > 0; --count) {
-      out_.PutFlat(10, data_.RawPoint());
-      if (has_bulges) out_.Put(42, data_.Number());
-    }
-  }
-
-  void WriteBorderEdge() {
-    enum { Line = 1, Arc, Ellipse, Spline };
-    const int type = data_.Raw<uint8_t>();
-    out_.Put(72, type);
-    switch (type) {
-      case Line:
-        out_.PutFlat(10, data_.RawPoint()), out_.PutFlat(11, data_.RawPoint());
-        break;
-      case Arc:
-      case Ellipse:
-        out_.PutFlat(10, data_.RawPoint());
-        if (type == Ellipse) out_.PutFlat(11, data_.RawPoint());
-        out_.Put(40, data_.Number());
-        out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
-        out_.Put(73, data_.Flag());
-        break;
-      case Spline: {
-        out_.Put(94, data_.Long());
-        const bool is_rational = data_.Flag();
-        out_.Put(73, is_rational), out_.Put(74, data_.Flag());
-        size_t knots = PutCount(95, 2), points = PutCount(96, 128);
-        for (; knots > 0; --knots) out_.Put(40, data_.Number());
-        for (; points > 0; --points) {
-          out_.PutFlat(10, data_.RawPoint());
-          if (is_rational) out_.Put(42, data_.Number());
-        }
-        if (Since(R2010))
-          if (size_t fits = data_.Count(128); fits > 0) {
-            for (; fits > 0; --fits) data_.RawPoint();
-            data_.RawPoint(), data_.RawPoint();
-          }
-        break;
-      }
-      default:
-        throw Unreadable{"an unknown border"};
-    }
-  }
-
+  void WriteAreas() { WriteHatch(entry_, release_, out_); }
   void WriteNoted() { WriteNotedLeader(entry_, release_, out_); }
 
   void WritePicture() {
@@ -565,13 +393,13 @@ class Writer {
 };
 
 constexpr Writer::Row Writer::kRows[] = {
-    {Text, "TEXT", Call<&Writer::WriteText>},
-    {Attribute, "ATTRIB", Call<&Writer::WriteAttribute>},
-    {AttributeDefinition, "ATTDEF", Call<&Writer::WriteAttribute>},
-    {Paragraph, "MTEXT", Call<&Writer::WriteParagraph>},
+    {Text, "TEXT", Call<&Writer::WriteLetters>},
+    {Attribute, "ATTRIB", Call<&Writer::WriteLetters>},
+    {AttributeDefinition, "ATTDEF", Call<&Writer::WriteLetters>},
+    {Paragraph, "MTEXT", Call<&Writer::WriteLetters>},
     {Leader, "LEADER", Call<&Writer::WriteLeader>},
     {OfClass, "MULTILEADER", Call<&Writer::WriteNoted>},
-    {Tolerance, "TOLERANCE", Call<&Writer::WriteNothing>},
+    {Tolerance, "TOLERANCE", Call<&Writer::WriteTolerance>},
     {Insert, "INSERT", Call<&Writer::WriteInsert>},
     {InsertGrid, "INSERT", Call<&Writer::WriteInsert>},
     {OfClass, "ACAD_TABLE", Call<&Writer::WriteInsert>},
@@ -608,7 +436,7 @@ constexpr Writer::Row Writer::kRows[] = {
     {OfClass, "MESH", Call<&Writer::WriteMesh>},
     {Solid, "SOLID", Call<&Writer::WriteSolid>},
     {Trace, "TRACE", Call<&Writer::WriteSolid>},
-    {Hatch, "HATCH", Call<&Writer::WriteHatch>},
+    {Hatch, "HATCH", Call<&Writer::WriteAreas>},
     {Region, "REGION", Call<&Writer::WriteBody>},
     {Solid3d, "3DSOLID", Call<&Writer::WriteBody>},
     {Body, "BODY", Call<&Writer::WriteBody>},

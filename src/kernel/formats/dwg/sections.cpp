@@ -414,7 +414,7 @@ std::string UnpackedOf2007(std::string_view packed, size_t size) {
   return std::move(page).Plain();
 }
 
-Sections::Sections(std::string_view content) {
+Sections::Sections(std::string_view content, Allowance& allowance) {
   int number = 0;
   for (const char digit : Part(content, 2, 4)) number = 10 * number + digit - '0';
   static constexpr Release kKnown[] = {R13, R14, R2000, R2004, R2007, R2010, R2013, R2018};
@@ -432,7 +432,6 @@ Sections::Sections(std::string_view content) {
     objects = content;
     return;
   }
-  Allowance allowance(content.size());
   const auto fill = [&](size_t which, uint64_t size, const std::vector<Page>& pages) {
     if (!allowance.Take(size)) throw Unreadable{"a section that is too long"};
     std::string& section = held_[which];

@@ -1,12 +1,13 @@
 // The parts of a drawing file, unpacked.
 #pragma once
 
+#include "base/allowance.h"
 #include "kernel/formats/dwg/bits.h"
 
 namespace kvn::kernel::dwg {
 
 struct Sections {
-  explicit Sections(std::string_view content);  // throws Unreadable
+  Sections(std::string_view content, Allowance& allowance);  // throws Unreadable
 
   Release release = R2000;
   int maintenance = 0;  // of the release

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/allowance.h"
-
 namespace kvn::kernel::dwg {
 namespace {
 
@@ -12,7 +10,7 @@ constexpr size_t kHead = 48;  // of each segment
 
 class Storage {
  public:
-  explicit Storage(std::string_view section) : section_(section), allowance_(section.size()) {
+  Storage(std::string_view section, Allowance& allowance) : section_(section), allowance_(allowance) {
     const auto place = At<uint32_t>(section, 24), count = At<uint32_t>(section, 32);
     const std::string_view list = Part(section, place + kHead, size_t{count} * 12);
     for (size_t i = 0; i < list.size(); i += 12) {
@@ -63,15 +61,15 @@ class Storage {
   }
 
   const std::string_view section_;
-  Allowance allowance_;
+  Allowance& allowance_;
   std::vector<std::string_view> segments_;
 };
 
 }  // namespace
 
-std::unordered_map<Handle, std::string> StoredData(std::string_view section) try {
+std::unordered_map<Handle, std::string> StoredData(std::string_view section, Allowance& allowance) try {
   if (section.empty()) return {};
-  return Storage(section).Read();
+  return Storage(section, allowance).Read();
 } catch (const Unreadable&) {
   return {};
 }

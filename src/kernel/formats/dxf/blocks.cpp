@@ -7,7 +7,9 @@
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
+#include "kernel/formats/dxf/tolerance.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/filled_area.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/pattern.h"
 
@@ -111,6 +113,13 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
     AddPicture(record, look, result);
   } else if (record.type == "MULTILEADER" || record.type == "MLEADER") {
     AddNotedLeader(record, look, result);
+  } else if (record.type == "TOLERANCE") {
+    constexpr int kHeight = 140;
+    const double height = content_.StyledLength(record, kHeight, 0.18);
+    const Ref<GdtMarkup> markup = ToleranceOf(record, content_.file, height > 0 ? height : 1, look, result.box);
+    if (!markup) return;
+    result.block->markups.emplace_back(markup.get());
+    result.is_empty = false;
   } else if (record.type == "MLINE") {
     for (const Ref<Curve>& line : ParallelLinesOf(record)) AddCurve(*line, look, result);
   } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
@@ -191,16 +200,13 @@ void BlockBuilder::AddNotedLeader(const Record& record, const Look& look, FlatBl
   AddInsert(insert, look, result, texts);
 }
 
-// Older leaders look as the style of dimensions says.
 void BlockBuilder::AddArrowOf(const Record& leader, const Look& look, FlatBlock& result) {
   const std::vector<Vec3> line = leader.Points(10);
-  const std::vector<Record>& tables = content_.file.tables;
-  const auto style = std::ranges::find_if(tables, [&](const Record& r) {
-    return r.type == "DIMSTYLE" && UpperCase(r.Text(2)) == UpperCase(leader.Text(3));
-  });
-  if (line.size() < 2 || style == tables.end()) return;
-  const double scale = style->Number(40, 1), size = style->Number(41, 0.18) * (scale > 0 ? scale : 1);
-  AddArrow(line, size, content_.file.BlockNameAt(style->Text(341)), look, result);
+  const Record* const style = content_.StyleOf(leader);
+  if (line.size() < 2 || !style) return;
+  constexpr int kSize = 41, kBlock = 341;
+  AddArrow(line, content_.StyledLength(leader, kSize, 0.18), content_.file.BlockNameAt(style->Text(kBlock)), look,
+           result);
 }
 
 // Of a line that begins there. Blocks of arrows are one unit long and point along x.
@@ -242,7 +248,9 @@ void BlockBuilder::AddHatch(const Record& record, const Look& look, FlatBlock& r
   std::vector<Ref<Curve>> boundaries = BoundariesOf(record);
   if (boundaries.empty()) return content_.LeaveOut(record.type);
   const auto mode = static_cast<FillMode>(std::clamp(record.Integer(75), 0, 2));
-  AddArea(std::move(boundaries), mode, record.Integer(70) ? SolidOf(look) : HatchingOf(record, look), look, result);
+  const Vec3 place = SamplesOf(*boundaries[0])[0];
+  const uint32_t pattern = record.Integer(70) ? SolidOf(look) : HatchingOf(record, look, {place.x, place.y});
+  AddArea(std::move(boundaries), mode, pattern, look, result);
 }
 
 void BlockBuilder::AddSolid(const Record& record, const Look& look, FlatBlock& result) {
@@ -260,35 +268,26 @@ uint32_t BlockBuilder::SolidOf(const Look& look) {
   return found->second;
 }
 
-uint32_t BlockBuilder::HatchingOf(const Record& record, const Look& look) {
+uint32_t BlockBuilder::HatchingOf(const Record& record, const Look& look, Vec2 place) {
   auto pattern = Make<HatchingPattern>();
   pattern->set_name(content_.file.TextOf(record.Text(2)));
-  Vec2 offset;
-  std::vector<float> dashes;
-  const auto finish = [&] {
-    if (pattern->lines.empty()) return;
-    HatchLines& lines = pattern->lines.back();
-    lines.offset = static_cast<float>(std::abs(lines.direction.x * offset.y - lines.direction.y * offset.x));
-    Style style;
-    style.color = look.color, style.width = look.width;
-    if (!dashes.empty()) style.pattern = Tables().AddLinePattern({.lengths = dashes, .phase = 0, .real_length = true});
-    lines.style = Tables().AddStyle(style);
-    dashes.clear();
-  };
+  Style style;
+  style.color = look.color, style.width = look.width;
+  LineFamily lines;
+  bool is_any = false;
   for (const Group& group : record.groups) {
     if (group.code == 53) {
-      finish();
+      if (is_any) AddLines(std::exchange(lines, {}), style, place, *pattern);
       const double angle = group.number * std::numbers::pi / 180;
-      pattern->lines.push_back({.start = {}, .direction = {std::cos(angle), std::sin(angle)}});
-    } else if (!pattern->lines.empty()) {
-      if (group.code == 43) pattern->lines.back().start.x = group.number;
-      if (group.code == 44) pattern->lines.back().start.y = group.number;
-      if (group.code == 45) offset.x = group.number;
-      if (group.code == 46) offset.y = group.number;
-      if (group.code == 49) dashes.push_back(static_cast<float>(std::abs(group.number)));
+      lines.direction = {std::cos(angle), std::sin(angle)}, is_any = true;
     }
+    if (group.code == 43) lines.start.x = group.number;
+    if (group.code == 44) lines.start.y = group.number;
+    if (group.code == 45) lines.offset.x = group.number;
+    if (group.code == 46) lines.offset.y = group.number;
+    if (group.code == 49) lines.dashes.push_back(group.number);
   }
-  finish();
+  if (is_any) AddLines(std::move(lines), style, place, *pattern);
   return Tables().fill_patterns.Add(pattern);
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/formats/dxf/content.h"
 
+#include <algorithm>
 #include <numbers>
 
 #include "base/progress.h"
@@ -49,12 +50,36 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
 }
 
 Content::Content(const Source& source, const LoadOptions& options)
-    : file(source.Content()), unit(UnitOf(file)), neighbours(NeighboursOnDisk(source, options)) {}
+    : points(source.budget().corners),
+      file(source.Content(), source.budget().unpacked),
+      unit(UnitOf(file)),
+      neighbours(NeighboursOnDisk(source, options)) {
+  for (const Record& record : file.tables)
+    if (record.type == "DIMSTYLE") note_styles.try_emplace(UpperCase(record.Text(2)), &record);
+}
+
+const Record* Content::StyleOf(const Record& note) const {
+  const auto style = note_styles.find(UpperCase(note.Text(3)));
+  return style == note_styles.end() ? nullptr : style->second;
+}
+
+double Content::StyledLength(const Record& note, int code, double usual) const {
+  const Record* const style = StyleOf(note);
+  // What is otherwise stands behind the note: the code, then the value.
+  const std::span<const Group> groups = note.groups;
+  const auto own = std::ranges::find_if(groups, [](const Group& g) { return g.code == 1000 && g.text == "DSTYLE"; });
+  const auto value_of = [&](int wanted, double otherwise) {
+    for (auto group = own; group != groups.end() && group + 1 != groups.end(); ++group)
+      if (group->code == 1070 && group->number == wanted && group[1].code == 1040) return group[1].number;
+    return style ? style->Number(wanted, otherwise) : otherwise;
+  };
+  const double scale = value_of(40, 1);
+  return value_of(code, usual) * (scale > 0 ? scale : 1);
+}
 
 void Content::Count() {
-  constexpr size_t kMost = 20'000'000;
-  if (++count > kMost) throw ReadFailure{ReadStatus::TooBig};
-  if (count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
+  points.Take(1);
+  if (++count % 1024 == 0 && IsBreakRequested()) throw ReadFailure{};
 }
 
 void Content::ReportLeftOut() const {

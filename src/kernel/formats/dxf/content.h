@@ -6,6 +6,7 @@
 #include "kernel/formats/dxf/looks.h"
 #include "kernel/formats/dxf/texts.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/shared/neighbours.h"
 
 namespace kvn::kernel::dxf {
@@ -39,6 +40,10 @@ struct Content {
   void LeaveOut(std::string_view type) { ++left_out[std::string(type)]; }
   void ReportLeftOut() const;
 
+  // What notes look like, their styles tell, unless they know better. Lengths count at the scale of the style.
+  const Record* StyleOf(const Record& note) const;  // null without one
+  double StyledLength(const Record& note, int code, double usual) const;
+
   // Blocks show blocks. Deeper ones are left out.
   struct Level {
     explicit Level(Content& content) : content(content) { ++content.depth; }
@@ -47,12 +52,14 @@ struct Content {
   };
   bool IsTooDeep() const { return depth > 40; }
 
+  Quota& points;  // of the load
   const File file;
   const double unit;  // in millimetres; 0 where the file says nothing
   Looks looks{file};
   Texts texts{file};
   Neighbours neighbours;
   std::map<std::string, int> left_out;
+  std::unordered_map<std::string, const Record*> note_styles;  // by name in upper case
   size_t count = 0;
   int depth = 0;
 };

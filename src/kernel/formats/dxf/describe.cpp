@@ -16,7 +16,7 @@ bool IsDxf(const Source& source) {
 
 FileInformation DescribeDxf(const Source& source) {
   const std::string_view content = source.Content();
-  const dxf::File header(content.substr(0, content.find("ENDSEC")));
+  const dxf::File header(content.substr(0, content.find("ENDSEC")), source.budget().unpacked);
   const dxf::Record* const version = header.Variable("$ACADVER");
   const dxf::Record* const saved = header.Variable("$TDUPDATE");
   FileInformation information;

@@ -126,9 +126,9 @@ Record Record::Behind(std::string_view subclass) const {
 
 // --- the file
 
-File::File(std::string_view content) : is_binary_(content.starts_with("AutoCAD Binary DXF")) {
+File::File(std::string_view content, Allowance& allowance) : is_binary_(content.starts_with("AutoCAD Binary DXF")) {
   if (dwg::IsDrawing(content)) {
-    dwg::Groups drawing = dwg::GroupsOf(content);
+    dwg::Groups drawing = dwg::GroupsOf(content, allowance);
     groups_ = std::move(drawing.groups), texts_ = std::move(drawing.texts);
   } else if (is_binary_) ReadBinary(content);
   else ReadText(content);

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/allowance.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::dxf {
@@ -46,7 +47,7 @@ struct Block {
 
 class File {
  public:
-  explicit File(std::string_view content);  // throws ReadFailure
+  File(std::string_view content, Allowance& allowance);  // throws ReadFailure
   File(const File&) = delete;
 
   const Record* Variable(std::string_view name) const;  // of the header

@@ -5,6 +5,7 @@
 
 #include "base/whole.h"
 #include "kernel/fonts/text_shape.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -108,6 +109,16 @@ class Parser {
   std::vector<TextPiece> pieces_;
 };
 
+// Fonts for tolerances have signs in the places of small letters.
+bool HasSigns(const fonts::Font& font) { return UpperCase(font.family).find("GDT") != std::string::npos; }
+std::string WithSigns(std::string_view text) {
+  std::string result;
+  for (const char c : text)
+    if (const std::string_view sign = ToleranceSignAt(c); !sign.empty()) result += sign;
+    else result += c;
+  return result;
+}
+
 // Blanks at the ends of a piece would stretch its letters: there they stand for themselves.
 void AddGap(const TextLine& gap, const std::shared_ptr<const TextFormat>& next, TextLine& line) {
   for (const TextPiece& blank : gap.pieces) {
@@ -137,6 +148,7 @@ void TextLine::Add(const TextPiece& piece) {
 }
 
 TextPiece PieceOf(std::string text, std::shared_ptr<const TextFormat> format) {
+  if (HasSigns(format->font)) text = WithSigns(text);
   const double width = WidthOf(text, format->font) * format->height;
   return {std::move(text), std::move(format), width};
 }

@@ -7,6 +7,7 @@
 #include "kernel/formats/dxf/blocks.h"
 #include "kernel/formats/dxf/dxf.h"
 #include "kernel/formats/dxf/space.h"
+#include "kernel/formats/shared/drawings_in_space.h"
 #include "kernel/model/filter.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -150,8 +151,9 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
     root->part = Make<PartDefinition>();
     root->part->drawings.push_back(std::move(drawing));
   }
-  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(content).Fill(*root, content.file.entities, plain);
   root->layers = content.looks.layers;
+  if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(content, blocks, *options.mesh).Fill(*root, content.file.entities, plain);
+  else ShowDrawingsInSpace(*root, *options.mesh, content.points);
   content.ReportLeftOut();
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);

@@ -4,6 +4,7 @@
 #include "kernel/formats/dxf/curves.h"
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/drawings_in_space.h"
 #include "kernel/model/part_definition.h"
 
 namespace kvn::kernel::dxf {
@@ -49,16 +50,38 @@ void SpaceBuilder::Add(const Record& record, std::span<const Record> vertices, c
     auto annotation = Make<AnnotationItem>();
     annotation->markup = markup.get();
     pieces.part->annotations.push_back(annotation);
-  } else {
-    const std::vector<Ref<Curve>> curves =
-        record.type == "MLINE" ? ParallelLinesOf(record) : std::vector{CurveOf(record, vertices)};
-    for (const Ref<Curve>& curve : curves) {
-      if (!curve) continue;
-      auto body = Make<SingleWireBody>();
-      body->wire_edge = Make<WireEdge>(curve.get());
-      pieces.Add(Make<CurveItem>(body), look);
-    }
+  } else if (record.type == "LEADER") {  // it has an arrow, too
+    if (!AddFlat(record, look, pieces)) AddCurves(record, vertices, look, pieces);
+  } else if (!AddCurves(record, vertices, look, pieces)) {
+    AddFlat(record, look, pieces);
   }
+}
+
+bool SpaceBuilder::AddCurves(const Record& record, std::span<const Record> vertices, const Look& look, Pieces& pieces) {
+  const std::vector<Ref<Curve>> curves =
+      record.type == "MLINE" ? ParallelLinesOf(record) : std::vector{CurveOf(record, vertices)};
+  for (const Ref<Curve>& curve : curves) {
+    if (!curve) return false;
+    auto body = Make<SingleWireBody>();
+    body->wire_edge = Make<WireEdge>(curve.get());
+    pieces.Add(Make<CurveItem>(body), look);
+  }
+  return !curves.empty();
+}
+
+// Areas, pictures and notes are drawn as on a sheet, which has told already what it can't show.
+bool SpaceBuilder::AddFlat(const Record& record, const Look& look, Pieces& pieces) {
+  if (record.type == "RAY" || record.type == "XLINE") return false;  // they end where a sheet does
+  std::map<std::string, int> told = content_.left_out;
+  const FlatBlock flat = blocks_.Build({&record, 1}, BlockBuilder::All, look);
+  content_.left_out = std::move(told);
+  if (flat.is_empty && flat.stands_out) content_.LeaveOut(record.type);
+  if (flat.is_empty) return false;
+  // Texts keep their height on a sheet, all else has none.
+  const double height = flat.block->markups.empty() && !flat.box.IsEmpty() ? flat.box.min.z : 0;
+  if (!AddInSpace(*flat.block, Matrix4x4(Placement{{0, 0, height}}), parameters_, *pieces.part, content_.points))
+    content_.LeaveOut(record.type);
+  return true;
 }
 
 void SpaceBuilder::Fill(ProductOccurrence& root, std::span<const Record> records, const Look& around) {

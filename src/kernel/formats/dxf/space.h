@@ -1,14 +1,16 @@
 // Records as a model in space: faces as bodies, curves as wires, inserts as occurrences.
 #pragma once
 
-#include "kernel/formats/dxf/content.h"
+#include "kernel/formats/dxf/blocks.h"
 #include "kernel/model/items.h"
+#include "kernel/tessellation/mesh_parameters.h"
 
 namespace kvn::kernel::dxf {
 
 class SpaceBuilder {
  public:
-  explicit SpaceBuilder(Content& content) : content_(content) {}
+  SpaceBuilder(Content& content, BlockBuilder& blocks, const MeshParameters& parameters)
+      : content_(content), blocks_(blocks), parameters_(parameters) {}
 
   // An occurrence for each layer, and one for each insert.
   void Fill(ProductOccurrence& root, std::span<const Record> records, const Look& around);
@@ -16,10 +18,15 @@ class SpaceBuilder {
  private:
   struct Pieces;
   void Add(const Record& record, std::span<const Record> vertices, const Look& look, Pieces& pieces);
+  // These tell whether the record has made anything.
+  bool AddCurves(const Record& record, std::span<const Record> vertices, const Look& look, Pieces& pieces);
+  bool AddFlat(const Record& record, const Look& look, Pieces& pieces);
   void AddInsert(const Record& record, const Look& look, ProductOccurrence& node);
   ProductOccurrence* DefinitionOf(const Block& block, const Look& around);  // null when it shows nothing
 
   Content& content_;
+  BlockBuilder& blocks_;
+  const MeshParameters& parameters_;
   std::map<std::pair<const Block*, Look>, Ref<ProductOccurrence>> definitions_;
 };
 

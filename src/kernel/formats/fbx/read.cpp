@@ -16,10 +16,10 @@ namespace {
 
 class Reader {
  public:
-  Reader(std::string_view content, const Neighbours& neighbours)
-      : corners_(kMostSceneCorners + content.size()),
-        allowance_(content.size()),
-        file_(ParseFbx(content, allowance_)),
+  Reader(const Source& source, const Neighbours& neighbours)
+      : budget_(source.budget()),
+        nodes_(budget_.nodes),
+        file_(ParseFbx(source.Content(), budget_.unpacked)),
         objects_(file_),
         materials_(objects_, neighbours, scene_),
         placements_(file_, objects_, scene_) {}
@@ -63,7 +63,7 @@ class Reader {
     node.name = model.object->name;
     node.placement = FbxPlacements::Of(*model.object);
     node.motions = placements_.MotionsOf(model);
-    for (const SceneMotion& motion : node.motions) keys_.Take(motion.keys.size());
+    for (const SceneMotion& motion : node.motions) budget_.keys.Take(motion.keys.size());
     AddAttributes(*model.object, node);
     node.body = BodyOf(model);
     const Matrix4x4 place = node.placement * above;
@@ -114,7 +114,7 @@ class Reader {
     for (const FbxObject* geometry : geometries) {
       if (body.name.empty()) body.name = geometry->name;
       for (SceneMesh& mesh : MeshesOf(*geometry->element)) {
-        corners_.Take(mesh.indexes.size());
+        budget_.corners.Take(mesh.indexes.size());
         mesh.material = mesh.material < key.materials.size() ? key.materials[mesh.material] : kNoIndex;
         item.meshes.push_back(std::move(mesh));
       }
@@ -177,9 +177,9 @@ class Reader {
     auto operator<=>(const BodyKey&) const = default;
   };
 
-  SceneBudget corners_, nodes_{kMaxSceneNodes}, keys_{kMostSceneKeys};
+  LoadBudget& budget_;
+  Quota nodes_;
   Scene scene_;
-  Allowance allowance_;
   const FbxElement file_;
   const FbxObjects objects_;
   FbxMaterials materials_;
@@ -194,8 +194,7 @@ bool IsFbx(const Source& source) {
 }
 
 FileInformation DescribeFbx(const Source& source) {
-  Allowance allowance(source.Content().size());
-  const FbxElement root = ParseFbx(source.Content(), allowance);
+  const FbxElement root = ParseFbx(source.Content(), source.budget().unpacked);
   const FbxElement& head = root["FBXHeaderExtension"];
   const int64_t version = FbxVersion(source.Content());
   return {.program = std::string(head["Creator"].Value().text),
@@ -207,7 +206,7 @@ void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model)
   // Older files connect objects by their names.
   if (FbxVersion(source.Content()) < 7000) throw ReadFailure{ReadStatus::TooOld};
   const Neighbours neighbours = NeighboursOnDisk(source, options);
-  FillModel(Reader(source.Content(), neighbours).Read(source.Title()), options, model);
+  FillModel(Reader(source, neighbours).Read(source.Title()), options, model);
 }
 
 }  // namespace kvn::kernel

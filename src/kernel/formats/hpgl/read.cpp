@@ -11,10 +11,14 @@
 #include "base/text.h"
 #include "kernel/formats/hpgl/axes.h"
 #include "kernel/formats/hpgl/commands.h"
+#include "kernel/formats/hpgl/drawn_area.h"
+#include "kernel/formats/hpgl/fillings.h"
 #include "kernel/formats/hpgl/hpgl.h"
+#include "kernel/formats/hpgl/letters.h"
 #include "kernel/formats/hpgl/pens.h"
 #include "kernel/formats/hpgl/window.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/drawings_in_space.h"
 #include "kernel/formats/shared/sheet_maker.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -30,11 +34,10 @@ constexpr std::string_view kSilent =
     " OA OC OD OE OF OG OH OI OK OL OO OP OS OT OW PT QL RP SA SB SS ST SV TD TR VS WD";
 
 using Outline = SheetMaker::Outline;
-using Filling = SheetMaker::Filling;
 
 class Plotter {
  public:
-  explicit Plotter(std::string_view content) : content_(content), budget_(kMostSceneCorners + content.size()) {}
+  Plotter(std::string_view content, Quota& points) : content_(content), points_(points) {}
 
   Ref<DrawingModel> Draw() {
     ProgressScope progress("Reading plot", 100);
@@ -215,7 +218,7 @@ class Plotter {
   Outline PointsOf(const Arc& arc) {
     Outline points;
     const int pieces = std::clamp(static_cast<int>(std::abs(arc.sweep) / (3 * kDegree)), 1, 120);
-    budget_.Take(pieces);
+    points_.Take(pieces);
     for (int i = 0; i <= pieces; ++i) points.push_back(PointOf(arc, arc.start + arc.sweep * i / pieces));
     return points;
   }
@@ -296,30 +299,6 @@ class Plotter {
 
   // --- areas
 
-  struct Polygon {
-    std::vector<Outline> outlines{{}};
-    std::vector<Outline> edges{{}};  // the pieces that were gone with the pen on the paper
-    Vec2 start;                      // of the pen
-
-    void Add(Vec2 point, bool is_down) {
-      if (!outlines.back().empty()) {
-        if (!is_down) edges.emplace_back();
-        else if (edges.back().empty()) edges.back() = {outlines.back().back()};
-        if (is_down) edges.back().push_back(point);
-      }
-      outlines.back().push_back(point);
-    }
-    void AddOutline(const Outline& outline) {
-      Close();
-      outlines.back() = edges.back() = outline;
-      Close();
-    }
-    void Close() {
-      if (outlines.back().size() > 1) Add(Vec2(outlines.back().front()), !edges.back().empty());
-      outlines.emplace_back(), edges.emplace_back();
-    }
-  };
-
   void SetPolygonMode(const Command& command) {
     enum { Begin, Close, End };
     const auto mode = static_cast<int>(command.Number(0));
@@ -337,20 +316,20 @@ class Plotter {
   void FillPolygon(const Command&) { Fill(area_.outlines); }
   void DrawPolygon(const Command&) {
     for (const Outline& edge : area_.edges) {
-      budget_.Take(edge.size() + 1);
+      points_.Take(edge.size() + 1);
       if (edge.size() > 1) DrawOutline(edge);
     }
   }
   void Fill(std::vector<Outline> outlines) {
     FinishLine();
     if (!pens_.IsInHand()) return;
-    replaced_ += settings_.has_dots;
+    replaced_ += settings_.fillings.is_replaced();
     for (Outline& outline : outlines) {
-      budget_.Take(outline.size() + 1);
+      points_.Take(outline.size() + 1);
       if (!IsWithin(outline)) outline = settings_.window->PartOf(std::move(outline));
       outline = OnSheet(std::move(outline));
     }
-    sheet_.AddArea(outlines, settings_.filling, pens_.InkOf({}));
+    sheet_.AddArea(outlines, settings_.fillings.selected(), pens_.InkOf({}));
   }
 
   Outline RectangleTo(Vec2 corner) const {
@@ -371,60 +350,35 @@ class Plotter {
   void FillWedge(const Command& command) { Fill({WedgeOf(command)}); }
   void DrawWedge(const Command& command) { DrawOutline(WedgeOf(command)); }
 
-  void SetFilling(const Command& command) {
-    enum { Solid = 1, SolidToo, Parallel, Crossed, Shaded = 10 };
-    const auto type = static_cast<int>(command.Number(0, Solid));
-    Filling& filling = settings_.filling = {};
-    settings_.has_dots = type > Shaded;
-    if (type == Shaded) filling.shade = static_cast<float>(std::clamp(command.Number(1, 50) / 100, 0., 1.));
-    if (type != Parallel && type != Crossed) return;
-    filling.kind = type == Parallel ? Filling::Parallel : Filling::Crossed;
-    const double distance = std::abs(command.Number(1) * axes_.Factor().x);
-    filling.distance = distance > 0 ? distance / kUnitsPerMillimetre : axes_.Diagonal() / 100;
-    filling.angle = command.Number(2) * kDegree;
-  }
+  void SelectFilling(const Command& command) { settings_.fillings.Select(command, axes_); }
+  void DefineDots(const Command& command) { settings_.fillings.DefineDots(command); }
 
   // --- texts
 
-  void SetTextSize(const Command& command) {
-    constexpr double kCentimetre = 10 * kUnitsPerMillimetre;
-    if (command.numbers.size() < 2) settings_.text_size = Settings().text_size;
-    else settings_.text_size = {command.numbers[0] * kCentimetre, command.numbers[1] * kCentimetre};
-  }
-  void SetTextSizeInPercent(const Command& command) {
-    const Vec2 size = axes_.Window();
-    settings_.text_size = {command.Number(0, 0.75) / 100 * std::abs(size.x),
-                           command.Number(1, 1.5) / 100 * std::abs(size.y)};
-  }
-  void SetTextDirection(const Command& command) { SetTextDirection({command.Number(0, 1), command.Number(1)}); }
+  void SetTextSize(const Command& command) { settings_.letters.SetSize(command); }
+  void SetTextSizeInPercent(const Command& command) { settings_.letters.SetSizeInPercent(command, axes_.Window()); }
+  void SetTextDirection(const Command& command) { settings_.letters.SetDirection(command); }
   void SetTextDirectionInPercent(const Command& command) {
-    const Vec2 size = axes_.Window();
-    SetTextDirection({command.Number(0, 1) * std::abs(size.x), command.Number(1) * std::abs(size.y)});
+    settings_.letters.SetDirectionInPercent(command, axes_.Window());
   }
-  void SetTextDirection(Vec2 way) {
-    if (const double length = LengthOf(way); length > 0) settings_.text_direction = way * (1 / length);
-  }
-  void SetTextSlant(const Command& command) { settings_.text_slant = command.Number(0); }
-  void SetTextOrigin(const Command& command) { settings_.text_place = static_cast<int>(command.Number(0, 1)); }
-  void SetExtraSpace(const Command& command) { settings_.extra_space = {command.Number(0), command.Number(1)}; }
+  void SetTextSlant(const Command& command) { settings_.letters.SetSlant(command); }
+  void SetTextPlace(const Command& command) { settings_.letters.SetPlace(command); }
+  void SetExtraSpace(const Command& command) { settings_.letters.SetExtraSpace(command); }
   void SetSymbol(const Command& command) { settings_.symbol = std::string(Trimmed(command.text)); }
 
-  Vec2 Up() const { return {-settings_.text_direction.y, settings_.text_direction.x}; }
-  // From one letter, and from one line, to the next.
-  double Pitch() const { return settings_.text_size.x * 1.5 * (1 + settings_.extra_space.x); }
-  double LineDistance() const { return settings_.text_size.y * 2 * (1 + settings_.extra_space.y); }
   void MoveByLetters(const Command& command) {
-    if (command.numbers.empty()) return void(position_ = position_ - Up() * LineDistance());
-    position_ = position_ + settings_.text_direction * (command.Number(0) * Pitch()) +
-                Up() * (command.Number(1) * LineDistance());
+    const Letters& letters = settings_.letters;
+    if (command.numbers.empty()) position_ = position_ - letters.LineDistance();
+    else position_ = position_ + letters.Pitch() * command.Number(0) + letters.LineDistance() * command.Number(1);
   }
 
   void DrawLabel(const Command& command) {
     FinishLine();
+    const Letters& letters = settings_.letters;
     const Vec2 start = position_;
     Vec2 line = position_;
     std::string text;
-    const auto finish = [&] { position_ = AddLabel(std::exchange(text, {}), settings_.text_place); };
+    const auto finish = [&] { position_ = AddLabel(std::exchange(text, {}), letters.place()); };
     for (const char c : command.text) {
       if (static_cast<unsigned char>(c) >= ' ') {
         text += c;
@@ -432,32 +386,26 @@ class Plotter {
       }
       finish();
       if (c == '\r') position_ = line;
-      if (c == '\b') position_ = position_ - settings_.text_direction * Pitch();
-      if (c != '\n') continue;
-      position_ = position_ - Up() * LineDistance(), line = line - Up() * LineDistance();
+      if (c == '\b') position_ = position_ - letters.Pitch();
+      if (c == '\n') position_ = position_ - letters.LineDistance(), line = line - letters.LineDistance();
     }
     finish();
-    if (settings_.text_place % 10 != 1) position_ = start;
+    if (!letters.IsAtStart()) position_ = start;
   }
 
-  // Nine places in three columns, from the lower left of the text; those above ten keep away from it. Answers where the
-  // next letter stands.
+  // Answers where the next letter stands.
   Vec2 AddLabel(const std::string& text, int place) {
     const std::string shown = ToUtf8(text);
-    const auto count = std::ranges::count_if(shown, [](char c) { return (c & 0xc0) != 0x80; });
-    const Vec2 x = settings_.text_direction, y = Up(), size = settings_.text_size;
-    const double width = static_cast<double>(count) * Pitch() - (Pitch() - size.x);
-    const int at = std::clamp(place % 10, 1, 9) - 1, column = at / 3, row = at % 3;
-    Vec2 origin = position_ - x * (width * column / 2) - y * (size.y * row / 2);
-    if (place > 10) origin = origin + (x * (1 - column) + y * (1 - row)) * (size.x / 2);
-    const bool is_shown = IsWithin({origin + x * (width / 2)});  // more or less
+    const auto count = static_cast<double>(std::ranges::count_if(shown, [](char c) { return (c & 0xc0) != 0x80; }));
+    const auto [origin, x, y] = settings_.letters.RoomFor(count, position_, place);
+    const bool is_shown = IsWithin({origin + x * 0.5});  // more or less
     if (is_shown && !Trimmed(shown).empty() && pens_.IsInHand()) {
-      budget_.Take(20);
+      points_.Take(20);
       const Vec2 start = axes_.OnSheet(origin);
-      sheet_.AddText(shown, start, axes_.OnSheet(origin + x * width) - start,
-                     axes_.OnSheet(origin + (y + x * settings_.text_slant) * size.y) - start, pens_.InkOf({}));
+      sheet_.AddText(shown, start, axes_.OnSheet(origin + x) - start, axes_.OnSheet(origin + y) - start,
+                     pens_.InkOf({}));
     }
-    return position_ + x * (static_cast<double>(count) * Pitch());
+    return position_ + settings_.letters.Pitch() * count;
   }
 
   // --- ticks on axes
@@ -475,16 +423,14 @@ class Plotter {
     std::vector<double> dashes;  // of lines, in millimetres
     bool has_only_ends = false;  // which are dots
     double pattern_length = 4;
-    Filling filling;
-    bool has_dots = false;  // where areas are filled
-    Vec2 text_size{75, 108}, text_direction{1, 0}, extra_space, ticks{0.5, 0.5};
-    double text_slant = 0;
-    int text_place = 1;
+    Fillings fillings;
+    Letters letters;
+    Vec2 ticks{0.5, 0.5};
     std::string symbol;  // at each point
     std::optional<Window> window;
   };
   const std::string_view content_;
-  SceneBudget budget_;  // of points that the file doesn't spell out
+  Quota& points_;  // of points that the file doesn't spell out
   Ref<DrawingModel> drawing_ = Make<DrawingModel>();
   SheetMaker sheet_;
   Axes axes_;
@@ -494,8 +440,8 @@ class Plotter {
   Vec2 position_;
   bool is_down_ = false;
   Outline line_;
-  std::optional<Polygon> polygon_;  // that is being described
-  Polygon area_;                    // the last one
+  std::optional<DrawnArea> polygon_;  // that is being described
+  DrawnArea area_;                    // the last one
   size_t replaced_ = 0;
 };
 
@@ -517,13 +463,13 @@ const std::unordered_map<std::string_view, Plotter::Action> Plotter::kActions = 
     {"ES", &Plotter::SetExtraSpace},
     {"EW", &Plotter::DrawWedge},
     {"FP", &Plotter::FillPolygon},
-    {"FT", &Plotter::SetFilling},
+    {"FT", &Plotter::SelectFilling},
     {"IN", &Plotter::Initialize},
     {"IP", &Plotter::SetCorners},
     {"IR", &Plotter::SetCornersInPercent},
     {"IW", &Plotter::SetWindow},
     {"LB", &Plotter::DrawLabel},
-    {"LO", &Plotter::SetTextOrigin},
+    {"LO", &Plotter::SetTextPlace},
     {"LT", &Plotter::SetLineType},
     {"NP", &Plotter::SetPenCount},
     {"PA", &Plotter::MoveToPoints},
@@ -537,6 +483,7 @@ const std::unordered_map<std::string_view, Plotter::Action> Plotter::kActions = 
     {"PU", &Plotter::LiftPen},
     {"PW", &Plotter::SetPenWidth},
     {"RA", &Plotter::FillRectangle},
+    {"RF", &Plotter::DefineDots},
     {"RO", &Plotter::Turn},
     {"RR", &Plotter::FillRectangleBy},
     {"RT", &Plotter::DrawArcThroughBy},
@@ -594,14 +541,15 @@ bool IsHpgl(const Source& source) {
   return true;
 }
 
-void ReadHpgl(const Source& source, const LoadOptions&, ModelFile& model) {
+void ReadHpgl(const Source& source, const LoadOptions& options, ModelFile& model) {
   const std::string content = hpgl::BytesOf(std::string(source.Content()));
-  Ref<DrawingModel> drawing = hpgl::Plotter(content).Draw();
+  Ref<DrawingModel> drawing = hpgl::Plotter(content, source.budget().corners).Draw();
   if (!drawing) throw ReadFailure{};
   auto root = Make<ProductOccurrence>();
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
   root->part->drawings.push_back(std::move(drawing));
+  ShowDrawingsInSpace(*root, *options.mesh, source.budget().corners);
   model.unit = 1;
   model.unit_from_cad = true;
   model.roots.push_back(std::move(root));

@@ -144,7 +144,7 @@ class Reader {
   const LoadOptions& options_;
   ModelFile& model_;
   const CompoundFile file_;
-  Allowance allowance_{source_.Content().size()};
+  Allowance& allowance_ = source_.budget().unpacked;
   PhysicalMaterialValues material_;
 };
 

@@ -129,6 +129,7 @@ class Reader {
   // A region is what several shells enclose: the outer one, and those of its hollows. One has nothing but the outside.
   std::vector<TransmittedItem> Bodies() {
     std::vector<TransmittedItem> items;
+    edges_now_ = edges_;
     for (size_t region = 0; region < regions_.first.size(); ++region) {
       TopoDS_Solid solid;
       BRep_Builder builder;
@@ -145,11 +146,12 @@ class Reader {
       });
       if (!faces.empty()) AddBody(solid, faces, items);
     }
+    for (uint32_t i = 0; i < edges_now_.size() && !items.empty(); ++i) items[0].edges.emplace_back(i, edges_now_[i]);
     return items;
   }
 
-  static void AddBody(const TopoDS_Solid& solid, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces,
-                      std::vector<TransmittedItem>& items) {
+  void AddBody(const TopoDS_Solid& solid, const std::vector<std::pair<TopoDS_Shape, uint32_t>>& faces,
+               std::vector<TransmittedItem>& items) {
     constexpr double kUncertainty = 1e-2;
     const CompleteBody body = Complete(solid, kUncertainty);
     if (!TopExp_Explorer(body.shape, TopAbs_FACE).More()) throw Damage{};
@@ -158,6 +160,11 @@ class Reader {
     std::unordered_map<ShapeNotes::Key, uint32_t> numbers;
     for (const auto& [face, number] : faces)
       numbers[ShapeNotes::KeyOf(body.replaced.IsNull() ? face : body.replaced->Apply(face))] = number;
+    if (!body.replaced.IsNull())
+      for (TopoDS_Edge& edge : edges_now_)
+        if (const TopoDS_Shape now = edge.IsNull() ? edge : body.replaced->Apply(edge);
+            !now.IsNull() && now.ShapeType() == TopAbs_EDGE)
+          edge = TopoDS::Edge(now);
     for (const Ref<RepresentationItem>& item : part.items) {
       TransmittedItem& made = items.emplace_back(TransmittedItem{item, 0, {}});
       if (auto* const model = As<BrepModel>(item.get()))
@@ -175,7 +182,7 @@ class Reader {
   Integers curve_of_;                 // by edge
   std::vector<Handle(Geom_BSplineSurface)> surfaces_;
   std::vector<Handle(Geom_BSplineCurve)> curves_;
-  std::vector<TopoDS_Edge> edges_;
+  std::vector<TopoDS_Edge> edges_, edges_now_;  // as they were made, and in the finished bodies
   FaceMaker face_maker_;
 };
 

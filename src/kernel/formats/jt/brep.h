@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernel/formats/jt/bytes.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 
 namespace kvn::kernel::jt {
 

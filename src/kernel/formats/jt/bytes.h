@@ -29,6 +29,7 @@ class Bytes : public kernel::Bytes {
       : kernel::Bytes(bytes, layout.has_high_byte_first), layout_(&layout), allowance_(&allowance) {}
 
   const Layout& layout() const { return *layout_; }
+  Allowance& allowance() const { return *allowance_; }
   void Allow(size_t size) const {
     if (!allowance_->Take(size)) throw Damage{};
   }

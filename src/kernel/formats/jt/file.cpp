@@ -27,7 +27,9 @@ Layout LayoutOf(std::string_view content) {
 
 }  // namespace
 
-File::File(std::string_view content) try : content_(content), layout_(LayoutOf(content)), allowance_(content.size()) {
+File::File(const Source& source) try
+    : content_(source.Content()), layout_(LayoutOf(content_)), budget_(source.budget()) {
+  const std::string_view content = content_;
   Bytes in = BytesOf(content);
   in.Take(kVersionText + 1 + sizeof(int32_t));
   const auto offset = [&](Bytes& from) { return layout_.major >= 10 ? from.U64() : from.U32(); };
@@ -60,8 +62,8 @@ std::string File::ContentOf(std::string_view segment) {
   in.U8();  // says the same
   if (size == 0) throw Damage{};
   const std::string_view content = in.Take(std::min<size_t>(size - 1, in.left()));
-  const auto unpacked = packed == Zlib ? UnpackZlib(content, allowance_)
-                        : packed == Xz ? UnpackXz(content, allowance_)
+  const auto unpacked = packed == Zlib ? UnpackZlib(content, budget_.unpacked)
+                        : packed == Xz ? UnpackXz(content, budget_.unpacked)
                                        : std::optional(std::string(content));
   if (!unpacked) throw Damage{};
   return *unpacked;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kernel/formats/jt/bytes.h"
+#include "kernel/formats/source.h"
 
 namespace kvn::kernel::jt {
 
@@ -69,14 +70,15 @@ struct Element {
 class File {
  public:
   // Throws ReadFailure for what is no JT file, or of a version that nobody knows.
-  explicit File(std::string_view content);
+  explicit File(const Source& source);
 
+  LoadBudget& budget() { return budget_; }
   const Layout& layout() const { return layout_; }
   std::string_view main_segment() const { return main_segment_; }  // which has the scene graph
 
   // The elements of a segment, unpacked. Throws Damage; so it does when there is no such segment.
   std::string ContentOf(std::string_view segment);
-  Bytes BytesOf(std::string_view content) { return {content, layout_, allowance_}; }
+  Bytes BytesOf(std::string_view content) { return {content, layout_, budget_.unpacked}; }
 
  private:
   struct Segment {
@@ -85,7 +87,7 @@ class File {
 
   const std::string_view content_;
   Layout layout_;
-  Allowance allowance_;
+  LoadBudget& budget_;
   std::string_view main_segment_;
   std::map<std::string_view, Segment> segments_;
 };

@@ -2,8 +2,6 @@
 
 #include <chrono>
 
-#include "kernel/formats/jt/notes_output.h"
-#include "kernel/formats/scene/output.h"
 #include "kernel/model/model_file.h"
 
 namespace kvn::kernel::jt {
@@ -53,14 +51,17 @@ Matrix4x4 FileOutput::Scaled(Matrix4x4 placement) const {
 }
 
 void FileOutput::AddAttributes(const Node& node, const std::vector<Ref<Attribute>>& attributes) {
-  UniqueNames titles;
   for (const auto& attribute : attributes) {
     if (!attribute->IsListed() || TextOf(attribute->title).starts_with("JT_")) continue;  // which came from such a file
     for (const AttributeValue& value : attribute->values) {
       std::string title = TextOf(attribute->title);
       if (const std::string part = TextOf(value.title); !part.empty()) title += '/' + part;
-      if (const std::optional<GraphOutput::Value> known = ValueOf(value))
-        graph.AddProperty(node, titles.Add(title, {}) + std::string(kUserKeyEnd), *known);
+      const std::optional<GraphOutput::Value> known = ValueOf(value);
+      if (!known) continue;
+      // Each has a key of its own.
+      std::string key = title + std::string(kUserKeyEnd);
+      for (int i = 1; !graph.AddProperty(node, key, *known); ++i)
+        key = title + '_' + std::to_string(i) + std::string(kUserKeyEnd);
     }
   }
 }
@@ -71,10 +72,9 @@ void FileOutput::AddLayer(const Node& node, const GraphicEntity& entity) {
     graph.AddProperty(node, kLayerKey, std::to_string(graphics->layer));
 }
 
-void FileOutput::AddNotes(const Node& node, const std::vector<Ref<AnnotationEntity>>& annotations,
-                          const std::vector<Ref<View>>& views) {
-  if (annotations.empty() && views.empty()) return;
-  const std::string element = NotesElement(annotations, views, factor, major);
+void FileOutput::AddNotes(const Node& node, const NotesToWrite& notes, const NoteTargets& targets) {
+  if (notes.IsEmpty()) return;
+  const std::string element = NotesElement(notes, targets, factor, major);
   if (element.empty()) return;
   shows_anything = true;
   graph.AddProperty(node, kNotesKey, segments.AddPacked(kNotes, element));

@@ -173,6 +173,23 @@ GraphOutput::Node GraphOutput::AddShape(const Shape& shape, const ShapeSegment& 
   return node;
 }
 
+void GraphOutput::PutPartition(Output& out, const std::vector<Node>& below, const std::string& file,
+                               const Content& content) const {
+  PutGroup(out, below, {});
+  if (major_ >= 10) out.Version(1);
+  out.I32(0);
+  out.Text(file);
+  out.Put(content.box.IsEmpty() ? Box{{}, {}} : content.box);
+  out.F32(content.area);
+  PutRange(out, content.vertices), PutRange(out, content.nodes), PutRange(out, content.triangles);
+}
+
+GraphOutput::Node GraphOutput::AddFile(const std::string& name) {
+  Output out(major_);
+  PutPartition(out, {}, name, {});
+  return Put(Type::Partition, kGroupObject, out, {});
+}
+
 int32_t GraphOutput::AddMaterial(const SceneMaterial& material) {
   constexpr uint16_t kBlends = 0x10, kByAlpha = 6 << 6 | 7 << 11;
   constexpr float kShade = 0.2f;
@@ -195,13 +212,13 @@ int32_t GraphOutput::AddMaterial(const SceneMaterial& material) {
 int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pixels) {
   constexpr int32_t kPlane = 2, kColorAndAlpha = 2, kBytes = 3, kLinear = 2, kClamped = 1, kRepeated = 2,
                     kModulates = 2;
-  // Rows begin at the bottom.
-  std::string texels;
-  for (uint32_t row = pixels.height; row-- > 0;)
-    texels.append(reinterpret_cast<const char*>(&pixels.rgba[size_t{4} * row * pixels.width]),
-                  size_t{4} * pixels.width);
+  const size_t row_size = size_t{4} * pixels.width;
+  const auto put_rows = [&](Output& out) {  // which begin at the bottom
+    for (uint32_t row = pixels.height; row-- > 0;)
+      out.Bytes({reinterpret_cast<const char*>(&pixels.rgba[row * row_size]), row_size});
+  };
   const int32_t s = material.repeats_s ? kRepeated : kClamped, t = material.repeats_t ? kRepeated : kClamped;
-  const auto size = static_cast<int32_t>(texels.size());
+  const auto size = static_cast<int32_t>(pixels.rgba.size());
   Output out(major_);
   PutAttribute(out);
   out.Version(1, true);
@@ -210,7 +227,7 @@ int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pix
     out.I32(kColorAndAlpha), out.I32(kBytes), out.U16(kPlane);
     out.U32(pixels.width), out.U32(pixels.height);
     out.I32(0), out.I32(0);  // no smaller ones; nobody shares it
-    out.Bytes(texels);
+    put_rows(out);
     for (const int32_t value : {kLinear, kLinear, s, t, kModulates}) out.I32(value);
     jt::Put(out, Color{0, 0, 0});
     PutIdentity(out);
@@ -234,7 +251,7 @@ int32_t GraphOutput::AddTexture(const SceneMaterial& material, const Pixels& pix
   else out.U8(0);
   out.U16(1);
   out.I32(size), out.I32(size);
-  out.Bytes(texels);
+  put_rows(out);
   return Put(Type::Texture, out);
 }
 
@@ -285,14 +302,13 @@ int32_t GraphOutput::IdOf(const Value& value) {
   return last_id_;
 }
 
-void GraphOutput::AddProperty(const Node& node, std::string_view key, const Value& value) {
+bool GraphOutput::AddProperty(const Node& node, std::string_view key, const Value& value) {
   const int32_t key_id = IdOf(std::string(key)), value_id = IdOf(value);
-  properties_of_[node.id].emplace_back(key_id, value_id);
+  return properties_of_[node.id].try_emplace(key_id, value_id).first->second == value_id;
 }
 
 void GraphOutput::RemoveProperty(const Node& node, std::string_view key) {
-  std::erase_if(properties_of_[node.id],
-                [id = IdOf(std::string(key))](const auto& known) { return known.first == id; });
+  properties_of_[node.id].erase(IdOf(std::string(key)));
 }
 
 std::string GraphOutput::Finish(const std::string& file_name, const Node& root, const std::string& root_name) {
@@ -300,14 +316,7 @@ std::string GraphOutput::Finish(const std::string& file_name, const Node& root, 
   AddProperty(file, kNameKey, root_name);
   AddProperty(file, "PartitionType", std::string("Assembly"));
   Output partition(major_);
-  PutGroup(partition, {root}, {});
-  if (major_ >= 10) partition.Version(1);
-  partition.I32(0);
-  partition.Text(file_name);
-  const Content& content = root.content;
-  partition.Put(content.box.IsEmpty() ? Box{{}, {}} : content.box);
-  partition.F32(content.area);
-  PutRange(partition, content.vertices), PutRange(partition, content.nodes), PutRange(partition, content.triangles);
+  PutPartition(partition, {root}, file_name, root.content);
 
   Output out(major_);
   PutElement(out, GuidOf(Type::Partition), kGroupObject, file.id, partition.bytes());

@@ -43,6 +43,8 @@ class GraphOutput {
   // What stands there, at a place of its own; it may have others too.
   Node AddInstance(const Node& of, const Matrix4x4& placement, const Look& look);
   Node AddShape(const Shape& shape, const ShapeSegment& segment, const Look& look);
+  // What another file has.
+  Node AddFile(const std::string& name);
 
   int32_t AddMaterial(const SceneMaterial& material);
   int32_t AddTexture(const SceneMaterial& material, const Pixels& pixels);
@@ -58,7 +60,8 @@ class GraphOutput {
     auto operator<=>(const Segment&) const = default;
   };
   using Value = std::variant<std::string, int32_t, Date, Segment>;
-  void AddProperty(const Node& node, std::string_view key, const Value& value);
+  // False, and nothing changes, where the node has another value for the key.
+  bool AddProperty(const Node& node, std::string_view key, const Value& value);
   void RemoveProperty(const Node& node, std::string_view key);
 
   // All of it, below a node that stands for the file.
@@ -68,15 +71,16 @@ class GraphOutput {
   void PutNode(Output& out, const Look& look) const;
   void PutGroup(Output& out, const std::vector<Node>& below, const Look& look) const;
   void PutAttribute(Output& out) const;
+  void PutPartition(Output& out, const std::vector<Node>& below, const std::string& file, const Content& content) const;
   Node Put(Type type, ObjectKind kind, const Output& content, const std::vector<Node>& below);
   int32_t Put(Type type, const Output& content);
   int32_t IdOf(const Value& value);
 
   const int major_;
   Output elements_, properties_;
-  int32_t last_id_ = 1;              // the first is that of the whole file
-  std::map<Value, int32_t> values_;  // each stands in the file once
-  std::map<int32_t, std::vector<std::pair<int32_t, int32_t>>> properties_of_;
+  int32_t last_id_ = 1;                                          // the first is that of the whole file
+  std::map<Value, int32_t> values_;                              // each stands in the file once
+  std::map<int32_t, std::map<int32_t, int32_t>> properties_of_;  // values by keys, of each node
 };
 
 }  // namespace kvn::kernel::jt

@@ -90,7 +90,7 @@ class ItemReader {
 
   ItemShapes Finish() {
     ItemShapes result;
-    result.origin = origin_;
+    result.origin = origin_, result.faces = faces_;
     for (ShapeBuilder& builder : builders_) {
       if (builder.shape().IsEmpty()) continue;
       result.triangles += builder.shape().triangles.size();
@@ -101,6 +101,7 @@ class ItemReader {
 
   void AddMesh(const RepresentationItem& item, const Tessellation3D& mesh, const Appearance& appearance) {
     SetOrigin(mesh.BoundingBox());
+    faces_ = static_cast<uint32_t>(mesh.faces.size());
     std::vector<uint32_t> codes(mesh.normals.size() / 3, kNoIndex);
     const auto builder_of = [&](const Style& style, bool is_textured, bool has_colors) {
       return &BuilderOf(Shape::Triangles, style, is_textured, has_colors);
@@ -170,6 +171,7 @@ class ItemReader {
 
   const double factor_;
   Vec3 origin_;
+  uint32_t faces_ = 0;
   SceneMaterials& materials_;
   const Scene& scene_;
   std::deque<ShapeBuilder> builders_;

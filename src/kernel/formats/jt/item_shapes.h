@@ -19,6 +19,7 @@ struct ItemShapes {
   std::vector<LookedShape> shapes;  // one for each look that the item has
   Vec3 origin;                      // where their points count from
   size_t triangles = 0;
+  uint32_t faces = 0;  // that the item has
 };
 
 // How an item looks when it is shown; lengths are multiplied. The mesh is the one that it has, or a new one by these

@@ -14,7 +14,8 @@ constexpr FormatModule kJtModule{.recognises = IsJt,
                                  .read = ReadJt,
                                  .write = WriteJt,
                                  .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden |
-                                            Format::Attributes | Format::Assembly | Format::Looks | Format::Layers,
+                                            Format::Files | Format::Attributes | Format::Assembly | Format::Looks |
+                                            Format::Layers,
                                  .describe = DescribeJt,
                                  .is_read_in_steps = true};
 

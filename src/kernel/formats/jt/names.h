@@ -48,8 +48,14 @@ inline constexpr Guid kInnerMesh = {0xf830a5ad, 0xbe4c, 0x4fbc, {0x9b, 0x5f, 0xb
 // Names of properties. What users gave ends with two colons.
 inline constexpr std::string_view kNameKey = "JT_PROP_NAME", kUnitsKey = "JT_PROP_MEASUREMENT_UNITS",
                                   kShapeKey = "JT_LLPROP_SHAPEIMPL", kXtBodyKey = "JT_LLPROP_XTBREP",
+                                  kPiecesKey = "PART_IN_PIECES", kOwnPartKey = "PART_OF_ASSEMBLY",
                                   kBodyKindKey = "JT_PROP_ORIGINATING_BREPTYPE", kNotesKey = "JT_LLPROP_PMI",
-                                  kUserKeyEnd = "::", kLayerKey = "LAYER::", kLayerFilterKey = "LAYERFILTER";
+                                  kUserKeyEnd = "::", kLayerKey = "LAYER::", kLayerFilterKey = "LAYERFILTER",
+                                  kCurrentLayer = "LAYCUR=";
+
+// Views and annotations name a component by the names of all on the way to it, with zeros between them that are written
+// out: $$NGID<chain>="JT_PROP_NAME"\0pump.asm;1;4:\0bolt.part;2;17:\0\0
+inline constexpr std::string_view kChainBegin = R"($$NGID<chain>="JT_PROP_NAME")", kBetweenNames = R"(\0)";
 
 // What files call the unit of their lengths, in millimetres. Some spell it without capitals.
 struct LengthUnit {

@@ -5,7 +5,9 @@
 
 #include "base/angles.h"
 #include "base/text.h"
-#include "kernel/formats/jt/tolerance_frame.h"
+#include "kernel/formats/jt/meaning.h"
+#include "kernel/formats/shared/tolerance_frame.h"
+#include "kernel/geometry/polygon_fill.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/dimension.h"
@@ -18,14 +20,12 @@ namespace {
 
 // Fonts of strokes have the diameter behind their letters. Two of them have signs in the places of the small ones.
 std::string WithSigns(const std::string& text, int32_t font) {
-  constexpr std::string_view kSigns[] = {"∠", "⟂", "⏥", "⌓", "○", "∥", "⌭", "↗", "⌯", "⌖", "⌒", "Ⓛ", "Ⓜ",
-                                         "⌀", "□", "Ⓟ", "℄", "◎", "Ⓢ", "⌰", "⏤", "⌴", "⌵", "↧", "⌲", "⌳"};
   constexpr int32_t kFirst = 1, kSigned = 6, kLast = 9;
   const bool has_signs = font == kSigned || font == kLast, has_diameter = font >= kFirst && font <= kLast;
   std::string result;
   for (const char c : text)
     if (c == '|' && has_diameter) result += "⌀";
-    else if (has_signs && c >= 'a' && c <= 'z') result += kSigns[c - 'a'];
+    else if (const auto sign = ToleranceSignAt(c); has_signs && !sign.empty()) result += sign;
     else result += c;
   return result;
 }
@@ -100,15 +100,13 @@ class Builder {
   Builder(const Pmi& pmi, const LoadOptions& options, double unit) : pmi_(pmi), options_(options), unit_(unit) {}
 
   Notes Build() {
-    std::vector<Ref<AnnotationEntity>> items;  // by sketch
     for (const Sketch& sketch : pmi_.sketches) {
-      items.emplace_back();
+      notes_.items.emplace_back();
       if (sketch.subject == Subject::CoordinateSystem || sketch.subject == Subject::ReferenceGeometry)
         AddConstruction(sketch);
-      else if (const Ref<Markup> markup = MarkupOf(sketch)) items.back() = ItemOf(*markup);
-      if (items.back()) notes_.annotations.push_back(items.back());
+      else if (const Ref<Markup> markup = MarkupOf(sketch)) notes_.items.back() = ItemOf(*markup);
     }
-    for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view, items));
+    for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view));
     return std::move(notes_);
   }
 
@@ -126,17 +124,15 @@ class Builder {
     std::vector<std::string> texts;
     for (const Sketch::Text& text : sketch.texts)
       if (std::string words = pmi_.WordsAt(text.words); !words.empty()) texts.push_back(WithSigns(words, text.font));
-    if (!texts.empty()) return texts;
-    // "Text[0].Item[1].string"
-    for (const auto& [key, value] : sketch.properties)
-      if (key.starts_with("Text[") && key.ends_with("].string") && !value.empty()) texts.push_back(value);
-    return texts;
+    return texts.empty() ? StatedTexts(sketch.properties) : texts;
   }
 
   Ref<Markup> MarkupOf(const Sketch& sketch) const {
     const std::vector<std::string> texts = TextsOf(sketch);
-    if (texts.empty() && sketch.lines.empty()) return nullptr;  // such as the style of a view
+    if (texts.empty() && sketch.lines.empty() && !Find(sketch.properties, kStatedValue))
+      return nullptr;  // such as the style of a view
     Ref<Markup> markup = WithMeaning(sketch, texts);
+    AddMeaning(sketch.properties, *markup);
     markup->set_name(pmi_.WordsAt(sketch.name));
     markup->reading = sketch.plane;
     markup->tessellation = DrawingOf(sketch);
@@ -152,7 +148,7 @@ class Builder {
     for (const std::string& text : texts) joined += (joined.empty() ? "" : " ") + text;
     switch (sketch.subject) {
       case Subject::Dimension:
-        return DimensionOf(joined, Find(sketch.properties, "value"));
+        return DimensionOf(joined, Find(sketch.properties, kStatedValue));
       case Subject::Text: {
         auto text = Make<TextMarkup>();
         text->texts = texts;
@@ -167,7 +163,9 @@ class Builder {
       }
       case Subject::ToleranceFrame: {
         auto gdt = Make<GdtMarkup>();
-        if (const Ref<FeatureControlFrame> frame = FrameOf(texts)) gdt->tolerances.push_back(frame);
+        Ref<FeatureControlFrame> frame = FrameOf(texts);
+        if (!frame) frame = FrameOf(StatedTexts(sketch.properties));
+        if (frame) gdt->tolerances.push_back(frame);
         else gdt->texts[0] = joined;
         return gdt;
       }
@@ -220,6 +218,9 @@ class Builder {
       for (const Vec3& point : line) writer.AddPoint(Drawing::Polyline, point);
       writer.EndShape();
     }
+    for (const std::array<Vec3, 3>& triangle : FillPolygons(sketch.fillings))
+      for (const Vec3& corner : triangle) writer.AddPoint(Drawing::Triangles, corner);
+    writer.EndShape();
     bool has_font = false;
     for (const Sketch::Text& text : sketch.texts) {
       const std::string words = WithSigns(pmi_.WordsAt(text.words), text.font);
@@ -264,7 +265,7 @@ class Builder {
 
   // --- views
 
-  Ref<View> ViewOf(const SavedView& saved, const std::vector<Ref<AnnotationEntity>>& items) const {
+  Ref<View> ViewOf(const SavedView& saved) const {
     auto view = Make<View>();
     std::string name = pmi_.WordsAt(saved.name);
     if (name.size() > 2 && name.starts_with('"') && name.ends_with('"')) name = name.substr(1, name.size() - 2);
@@ -273,7 +274,7 @@ class Builder {
     SceneDisplayParameters& scene = *view->scene_display_parameters;
     scene.camera = CameraOf(saved);
     for (const size_t sketch : saved.sketches) {
-      if (items[sketch]) view->annotations.push_back(items[sketch]);
+      if (notes_.items[sketch]) view->annotations.push_back(notes_.items[sketch]);
       AddCut(pmi_.sketches[sketch].properties, scene);
     }
     view->has_visibility = !view->annotations.empty();

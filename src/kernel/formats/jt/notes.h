@@ -9,7 +9,7 @@
 namespace kvn::kernel::jt {
 
 struct Notes {
-  std::vector<Ref<AnnotationEntity>> annotations;
+  std::vector<Ref<AnnotationItem>> items;  // by sketch; null for those that are none
   std::vector<Ref<View>> views;
   std::vector<Ref<RepresentationItem>> construction;
 };

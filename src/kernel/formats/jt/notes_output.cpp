@@ -7,18 +7,19 @@
 
 #include "base/angles.h"
 #include "base/report.h"
+#include "kernel/formats/jt/drawn_lines.h"
+#include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/jt/output.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
-#include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/gdt.h"
 
 namespace kvn::kernel::jt {
 namespace {
 
-using Lines = std::vector<std::vector<Vec3>>;
-using Properties = std::vector<std::pair<std::string, std::string>>;
+using Lines = std::vector<DrawnLine>;
+using Properties = PmiProperties;
 
 struct Kind {
   const char* name;
@@ -52,96 +53,82 @@ Kind KindOf(const Markup& markup) {
   }
 }
 
-// The format has no fillings: the edges that only one triangle has are what can be drawn of them.
-void AddOutlines(std::span<const Vec3> points, size_t corners, Lines& lines) {
-  using Point = std::array<double, 3>;
-  const auto key = [](Vec3 v) { return Point{v.x, v.y, v.z}; };
-  std::map<Point, std::vector<Point>> next;
-  for (size_t i = 0; i + corners <= points.size(); i += corners)
-    for (size_t j = 0; j < corners; ++j) {
-      const Point from = key(points[i + j]), to = key(points[i + (j + 1) % corners]);
-      if (from == to) continue;
-      std::vector<Point>& back = next[to];
-      if (const auto known = std::ranges::find(back, from); known != back.end()) back.erase(known);
-      else next[from].push_back(to);
-    }
-  for (auto& [start, ends] : next)
-    while (!ends.empty()) {
-      std::vector<Vec3>& line = lines.emplace_back();
-      for (Point at = start;;) {
-        line.push_back({at[0], at[1], at[2]});
-        std::vector<Point>& onwards = next[at];
-        if (onwards.empty()) break;
-        const Point to = onwards.back();
-        onwards.pop_back();
-        at = to;
-      }
-    }
-}
-
 std::string TextOfVector(Vec3 v) { return NumberText(v.x) + ',' + NumberText(v.y) + ',' + NumberText(v.z); }
 
 class NotesOutput {
  public:
-  NotesOutput(double factor, int major)
-      : factor_(factor), major_(major), sketches_(major), views_(major), links_(major) {}
+  NotesOutput(const NoteTargets& targets, double factor, int major)
+      : targets_(targets),
+        factor_(factor),
+        major_(major),
+        sketches_(major),
+        views_(major),
+        groups_(major),
+        links_(major) {}
 
-  void Add(const Markup& markup) {
-    const std::optional<std::vector<DrawnItem>> items =
-        markup.tessellation ? ItemsOf(*markup.tessellation) : std::nullopt;
-    if (!items) {
-      if (markup.tessellation) ++left_out_;
-      return;
+  // Sets become design groups.
+  void Add(const std::vector<Ref<AnnotationEntity>>& annotations, const uint32_t* group = nullptr) {
+    for (const Ref<AnnotationEntity>& annotation : annotations) {
+      if (const auto* const item = As<AnnotationItem>(annotation.get()); item && item->markup) {
+        for (const uint32_t place : Add(*item->markup))
+          if (group) Link({*group}, {place}, kMember);
+      } else if (const auto* const set = As<AnnotationSet>(annotation.get())) {
+        groups_.I32(IdOf(set->name())), groups_.I32(0);  // no attributes
+        const uint32_t inner = ReferenceTo(Subject::Group, group_count_++);
+        Add(set->annotations(), &inner);
+      } else if (const auto* const reference = As<AnnotationReference>(annotation.get()); reference && group) {
+        for (const Ref<MarkupLinkedItem>& link : reference->linked_items) LinkTo(*link, *group, kMember);
+      }
     }
-    Sketch sketch{.name = markup.name(), .kind = KindOf(markup), .plane = markup.reading};
-    for (const DrawnItem& item : *items) AddItem(item, sketch);
-    if (sketch.lines.empty() && sketch.texts.empty()) return;
-    if (!Appearance().Below(markup).IsVisible()) sketch.properties.push_back({"blanked", "1"});
-    for (const auto& attribute : markup.attributes())
-      for (const AttributeValue& value : attribute->values)
-        if (const auto* const text = std::get_if<std::string>(&value.value))
-          sketch.properties.push_back({TextOf(attribute->title), *text});
-    std::vector<uint32_t>& places = places_[&markup];
-    for (const Lines& lines : Parted(std::move(sketch.lines))) {
-      sketch.lines = lines;
-      places.push_back(Put(sketch));
-      sketch.texts.clear();
-    }
+  }
+
+  void Add(const CoordinateSystem& system, const Matrix4x4& placement) {
+    const Vec3 x = Normalized(placement.TransformVector({1, 0, 0})), y = placement.TransformVector({0, 1, 0});
+    Put({.name = system.name(),
+         .kind = {"Coordinate System", 0x104},
+         .plane = Placement{placement.TransformPoint({}), x, Normalized(y - x * Dot(x, y))}});
   }
 
   void Add(const View& view) {
     const auto* const scene = view.scene_display_parameters.get();
     if (!scene || !scene->camera) return;
     PutView(view.name(), *scene->camera);
-    constexpr uint32_t kView = 17u << 24;
-    const uint32_t place = kView | (view_count_ - 1);
+    const uint32_t place = ReferenceTo(Subject::View, view_count_ - 1);
     for (const Markup* markup : MarkupsOf(view.annotations))
       if (const auto known = places_.find(markup); known != places_.end())
-        for (const uint32_t sketch : known->second) Link(sketch, place);
+        for (const uint32_t sketch : known->second) Link({sketch}, {place}, kShown);
     for (const auto& plane : scene->clipping_planes) {
       const Placement placement = plane->frame().placement;
-      Link(Put({.name = "Section",
-                .kind = {"Section", kOther.code},
-                .properties = {{"CLIP_NORMAL", TextOfVector(placement.Z())},
-                               {"CLIP_POSITION", TextOfVector(placement.origin * factor_)}}}),
-           place);
+      const uint32_t cut = Put({.name = "Section",
+                                .kind = {"Section", kOther.code},
+                                .properties = {{"CLIP_NORMAL", TextOfVector(placement.Z())},
+                                               {"CLIP_POSITION", TextOfVector(placement.origin * factor_)}}});
+      Link({cut}, {place}, kShown);
+    }
+    for (const Ref<MarkupLinkedItem>& link : view.linked_items) {
+      const bool hides = !Appearance().Below(*link).IsVisible();
+      const std::optional<NoteTarget> target = hides ? targets_.Find(*link) : std::nullopt;
+      if (target && target->subject == Subject::Component) Link(EndAt(*target), {place}, kHidden);
     }
   }
 
   std::string Finish() {
-    if (left_out_)
-      Report(Severity::Warning,
-             "Annotations that turn to the viewer are left out, for the format has none: " + std::to_string(left_out_));
-    if (!sketch_count_ && !view_count_) return {};
+    for (const auto& [from, other] : others_)
+      if (const auto known = places_.find(other); known != places_.end() && !known->second.empty())
+        Link({from}, {known->second[0]}, kAbout);
+    ReportLosses();
+    if (!sketch_count_ && !view_count_ && !group_count_) return {};
     Output out(major_);
-    constexpr int kKinds = 11, kGroups = 1, kSystems = 1;  // that have forms of their own in older versions
+    constexpr int kKinds = 11;  // that have forms of their own in older versions
     if (major_ >= 10) {
-      out.U8(2), out.U16(0xffff), out.I32(0);
+      out.U8(2), out.U16(0xffff);
     } else {
       out.Version(1);
       out.U16(kVersion), out.U16(0xffff);
-      for (int i = 0; i < kKinds + kGroups + kSystems; ++i) out.I32(0);
+      for (int i = 0; i < kKinds; ++i) out.I32(0);
     }
+    out.U32(group_count_), out.Bytes(groups_.bytes());
+    if (major_ < 10) out.I32(0);  // coordinate systems: they have the common form too
     out.I32(link_count_), out.Bytes(links_.bytes());
     out.I32(0);  // attributes
     out.I32(static_cast<int32_t>(words_.size()));
@@ -165,55 +152,75 @@ class NotesOutput {
 
  private:
   static constexpr uint16_t kVersion = 6;
+  // Why things are linked.
+  enum Reason : int32_t { kMeasured = 0, kAbout = 10, kMember = 14, kShown = 98, kHidden = 100 };
 
-  struct Text {
-    std::string words;
-    Vec3 origin, right, up;  // corners of its box
-  };
   struct Sketch {
     std::string name;
     Kind kind = kOther;
     std::optional<Placement> plane = {};
-    std::vector<Text> texts = {};
+    std::vector<DrawnText> texts = {};
     Lines lines = {};
     Properties properties = {};
   };
 
-  static void AddItem(const DrawnItem& item, Sketch& sketch) {
-    switch (item.kind) {
-      case Drawing::Polyline:
-      case Drawing::Polygon:
-        if (item.points.size() < 2) return;
-        sketch.lines.push_back(item.points);
-        if (item.kind == Drawing::Polygon) sketch.lines.back().push_back(item.points[0]);
-        return;
-      case Drawing::Triangles:
-        return AddOutlines(item.points, 3, sketch.lines);
-      case Drawing::Quads:
-        return AddOutlines(item.points, 4, sketch.lines);
-      case Drawing::Color:
-        if (const Color* const color = item.codes.empty() ? nullptr : Tables().ColorAt(item.codes[0]);
-            color && sketch.properties.empty()) {
-          char text[11];
-          const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)) & 255; };
-          std::snprintf(text, sizeof text, "0x%08X",
-                        part(color->blue) << 16 | part(color->green) << 8 | part(color->red));
-          sketch.properties = {{"PMIGeometryColor", text}, {"PMITextForegroundColor", text}};
-        }
-        return;
-      case Drawing::Text: {
-        if (item.numbers.size() < 2 || item.text.empty()) return;
-        const Matrix4x4& place = item.placement;
-        const Text text{item.text, place.TransformPoint({}), place.TransformPoint({item.numbers[0], 0, 0}),
-                        place.TransformPoint({0, item.numbers[1], 0})};
-        const Vec3 x = Normalized(text.right - text.origin), up = text.up - text.origin;
-        if (sketch.texts.empty()) sketch.plane = Placement{text.origin, x, Normalized(up - x * Dot(x, up))};
-        sketch.texts.push_back(text);
-        return;
-      }
-      default:
-        return;
+  const std::vector<uint32_t>& Add(const Markup& markup) {
+    const auto [known, is_new] = places_.try_emplace(&markup);
+    std::vector<uint32_t>& places = known->second;
+    if (!is_new) return places;
+    const std::optional<std::vector<DrawnItem>> items =
+        markup.tessellation ? ItemsOf(*markup.tessellation) : std::vector<DrawnItem>();
+    if (!items) ++left_out_;
+    DrawnLines drawn(items.value_or(std::vector<DrawnItem>()));
+    Sketch sketch{markup.name(), KindOf(markup), markup.reading, std::move(drawn.texts), {}, PropertiesOf(markup)};
+    if (drawn.lines.empty() && sketch.texts.empty() && sketch.properties.empty()) return places;
+    if (!sketch.texts.empty()) sketch.plane = PlaneOf(sketch.texts[0]);
+    if (drawn.color) AddColor(*drawn.color, sketch.properties);
+    unnamed_ += sketch.kind.code == kOther.code && markup.type() != MarkupType::Other;
+    for (const Lines& lines : Parted(std::move(drawn.lines))) {
+      sketch.lines = lines;
+      places.push_back(Put(sketch));
+      sketch.texts.clear();
     }
+    for (const Ref<MarkupLinkedItem>& link : markup.linked_items)
+      LinkTo(*link, places[0], markup.type() == MarkupType::Dimension ? kMeasured : kAbout);
+    return places;
+  }
+
+  static Placement PlaneOf(const DrawnText& text) {
+    const Vec3 x = Normalized(text.right - text.origin), up = text.up - text.origin;
+    return {text.origin, x, Normalized(up - x * Dot(x, up))};
+  }
+
+  static Properties PropertiesOf(const Markup& markup) {
+    Properties properties = MeaningOf(markup);
+    if (!Appearance().Below(markup).IsVisible()) properties.push_back({"blanked", "1"});
+    for (const auto& attribute : markup.attributes())
+      for (const AttributeValue& value : attribute->values) {
+        const std::string title = TextOf(attribute->title);
+        const auto* const text = std::get_if<std::string>(&value.value);
+        if (text && !Find(properties, title)) properties.push_back({title, *text});
+      }
+    return properties;
+  }
+
+  static void AddColor(const Color& color, Properties& properties) {
+    char text[11];
+    const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)) & 255; };
+    std::snprintf(text, sizeof text, "0x%08X", part(color.blue) << 16 | part(color.green) << 8 | part(color.red));
+    for (const char* const key : {"PMIGeometryColor", "PMITextForegroundColor"}) {
+      std::erase_if(properties, [&](const auto& property) { return property.first == key; });
+      properties.push_back({key, text});
+    }
+  }
+
+  void ReportLosses() const {
+    const auto report = [](size_t count, const char* what) {
+      if (count) Report(Severity::Warning, what + std::to_string(count));
+    };
+    report(left_out_, "Annotations without their drawing, since that turns to the viewer: ");
+    report(unnamed_, "Annotations of kinds that the format doesn't know, which are only drawn: ");
+    report(unlinked_, "Links of annotations that the format can't have: ");
   }
 
   // Older versions count the points of an annotation in 16 bits.
@@ -222,11 +229,12 @@ class NotesOutput {
     if (major_ >= 10) return {std::move(lines)};
     std::vector<Lines> parts(1);
     size_t count = 0;
-    for (std::vector<Vec3>& line : lines)
-      for (size_t from = 0; from == 0 || from + 1 < line.size();) {
-        const size_t to = std::min(line.size(), from + kMost);
+    for (const auto& [points, is_filled] : lines)
+      for (size_t from = 0; from == 0 || from + 1 < points.size();) {
+        const size_t to = std::min(points.size(), from + kMost);
         if (count + to - from > kMost) parts.emplace_back(), count = 0;
-        parts.back().emplace_back(line.begin() + from, line.begin() + to);
+        const auto begin = points.begin();
+        parts.back().push_back({{begin + static_cast<ptrdiff_t>(from), begin + static_cast<ptrdiff_t>(to)}, is_filled});
         count += to - from;
         from = to - 1;  // the pieces meet there
       }
@@ -248,11 +256,11 @@ class NotesOutput {
     out.U8(sketch.plane ? 1 : 2);  // whether it is one
     const Vec3 origin = plane.origin * factor_;
     out.Put(origin), out.Put(origin + plane.x), out.Put(origin + plane.y);
-    const auto height = [&](const Text& text) { return Distance(text.up, text.origin) * factor_; };
+    const auto height = [&](const DrawnText& text) { return Distance(text.up, text.origin) * factor_; };
     out.F32(sketch.texts.empty() ? 0 : height(sketch.texts[0]));
     out.U8(1);
     out.I32(static_cast<int32_t>(sketch.texts.size()));
-    for (const Text& text : sketch.texts) {
+    for (const DrawnText& text : sketch.texts) {
       constexpr int32_t kSimplex = 1;
       out.I32(IdOf(text.words)), out.I32(kSimplex), out.I32(0), out.F32(0);
       for (const Vec3& corner : {text.origin, text.right, text.up}) {
@@ -267,28 +275,30 @@ class NotesOutput {
     out.I32(IdOf(sketch.kind.name)), out.I32(IdOf(kPmi.name));
     out.U16(sketch.kind.code), out.U16(kPmi.code);
     if (major_ >= 10) out.U16(0);
-    constexpr uint32_t kSketch = 18u << 24;
-    return kSketch | sketch_count_++;
+    return ReferenceTo(Subject::Other, sketch_count_++);
   }
 
   void PutLines(const Lines& lines) {
     Output& out = sketches_;
-    const auto count = static_cast<int32_t>(lines.size());
     const auto place = [&](size_t number) {
       if (major_ >= 10) out.U32(static_cast<uint32_t>(number));
       else out.U16(static_cast<uint16_t>(number));
     };
     size_t end = 0;
-    out.I32(lines.empty() ? 0 : count + 1);
+    out.I32(lines.empty() ? 0 : static_cast<int32_t>(lines.size() + 1));
     if (!lines.empty()) place(0);
-    for (const std::vector<Vec3>& line : lines) place(end += line.size());
-    for (int lists = 0; lists < (major_ >= 10 ? 2 : 1); ++lists) {  // what they are for, and how wide
-      out.I32(count);
-      for (int32_t i = 0; i < count; ++i) out.U16(0);
-    }
+    for (const DrawnLine& line : lines) place(end += line.points.size());
+    // Up to which place in this list they are lines, and from there heads of arrows, and so on.
+    std::vector<uint16_t> kinds;
+    for (size_t i = 0; i < lines.size(); ++i)
+      if (i + 1 == lines.size() || lines[i + 1].is_filled != lines[i].is_filled)
+        kinds.push_back(static_cast<uint16_t>(i + 2)), kinds.push_back(lines[i].is_filled);
+    out.I32(static_cast<int32_t>(kinds.size()));
+    for (const uint16_t number : kinds) out.U16(number);
+    if (major_ >= 10) out.I32(0);  // how wide they are is left to viewers
     out.I32(static_cast<int32_t>(3 * end));
-    for (const std::vector<Vec3>& line : lines)
-      for (const Vec3& point : line) out.Put(point * factor_);
+    for (const DrawnLine& line : lines)
+      for (const Vec3& point : line.points) out.Put(point * factor_);
   }
 
   void PutProperties(const Properties& properties) {
@@ -301,12 +311,35 @@ class NotesOutput {
       }
   }
 
-  void Link(uint32_t sketch, uint32_t view) {
-    constexpr uint32_t kNobody = 0xffffffff, kShown = 98;
-    if (major_ >= 10)
-      for (const uint32_t word : {sketch, kNobody, kShown, view, kNobody}) links_.U32(word);
-    else
-      for (const uint32_t word : {sketch, view, kShown, kNobody, kNobody}) links_.U32(word);
+  // --- references
+
+  struct End {
+    uint32_t reference;
+    int32_t owner = -1;  // words for the component that has it
+  };
+
+  static uint32_t ReferenceTo(Subject subject, uint32_t number) {
+    return static_cast<uint32_t>(subject) << 24 | number;
+  }
+  End EndAt(const NoteTarget& target) {
+    return {ReferenceTo(target.subject, target.number), target.owner.empty() ? -1 : IdOf(target.owner)};
+  }
+
+  void LinkTo(const MarkupLinkedItem& link, uint32_t from, Reason reason) {
+    if (const auto* const other = As<Markup>(link.target())) {
+      others_.push_back({from, other});
+      return;
+    }
+    const std::optional<NoteTarget> target = targets_.Find(link);
+    if (target && target->subject != Subject::Component) Link({from}, EndAt(*target), reason);
+    else ++unlinked_;
+  }
+
+  void Link(const End& from, const End& to, Reason reason) {
+    if (major_ >= 10) links_.U32(from.reference), links_.I32(from.owner), links_.I32(reason);
+    else links_.U32(from.reference), links_.U32(to.reference), links_.I32(reason), links_.I32(from.owner);
+    if (major_ >= 10) links_.U32(to.reference);
+    links_.I32(to.owner);
     ++link_count_;
   }
 
@@ -343,25 +376,27 @@ class NotesOutput {
       for (const std::string& text : {key, value}) out.Text(text), out.U8(0);
   }
 
+  const NoteTargets& targets_;
   const double factor_;
   const int major_;
-  Output sketches_, views_, links_;
-  uint32_t sketch_count_ = 0, view_count_ = 0;
+  Output sketches_, views_, groups_, links_;
+  uint32_t sketch_count_ = 0, view_count_ = 0, group_count_ = 0;
   int32_t link_count_ = 0;
   std::vector<std::string> words_;
   std::map<std::string, int32_t> ids_;
   std::map<const Markup*, std::vector<uint32_t>> places_;
-  size_t left_out_ = 0;
+  std::vector<std::pair<uint32_t, const Markup*>> others_;  // that annotations refer to
+  size_t left_out_ = 0, unnamed_ = 0, unlinked_ = 0;
 };
 
 }  // namespace
 
-std::string NotesElement(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,
-                         double factor, int major) {
-  NotesOutput notes(factor, major);
-  for (const Markup* markup : MarkupsOf(annotations)) notes.Add(*markup);
-  for (const auto& view : views) notes.Add(*view);
-  return notes.Finish();
+std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major) {
+  NotesOutput output(targets, factor, major);
+  output.Add(notes.annotations);
+  for (const auto& view : notes.views) output.Add(*view);
+  for (const auto& [system, placement] : notes.systems) output.Add(*system, placement);
+  return output.Finish();
 }
 
 }  // namespace kvn::kernel::jt

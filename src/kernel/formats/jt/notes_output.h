@@ -3,12 +3,21 @@
 
 #include <string>
 
+#include "kernel/formats/jt/note_targets.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/items.h"
 
 namespace kvn::kernel::jt {
 
+struct NotesToWrite {
+  std::vector<Ref<AnnotationEntity>> annotations;
+  std::vector<Ref<View>> views;
+  std::vector<std::pair<const CoordinateSystem*, Matrix4x4>> systems = {};  // and where they stand
+
+  bool IsEmpty() const { return annotations.empty() && views.empty() && systems.empty(); }
+};
+
 // Lengths are multiplied. Empty where there is nothing to tell.
-std::string NotesElement(const std::vector<Ref<AnnotationEntity>>& annotations, const std::vector<Ref<View>>& views,
-                         double factor, int major);
+std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major);
 
 }  // namespace kvn::kernel::jt

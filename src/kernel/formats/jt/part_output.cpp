@@ -1,72 +1,18 @@
 #include "kernel/formats/jt/part_output.h"
 
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <charconv>
 
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/formats/shared/placement.h"
-#include "kernel/formats/shared/product_tree.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel::jt {
 namespace {
-
-// What an item has beside lines and points.
-enum class Surfaces : uint8_t { None, Exact, Others };
-
-Surfaces SurfacesOf(const RepresentationItem& item, const Place& place) {
-  if (Is<PolyBrepModel>(&item)) return Surfaces::Others;
-  const auto* const body = As<BrepModel>(&item);
-  if (!body) return Surfaces::None;
-  if (!body->brep) return Surfaces::Others;
-  if (FacesOf(*body->brep).empty()) return Surfaces::None;
-  return place.appearance.IsVisible() ? Surfaces::Exact : Surfaces::Others;  // bodies can't be hidden in the file
-}
-
-// What of a part can be exact. Readers take its exact geometry for all of its surfaces, so that others need a part of
-// their own, and for all of its lines, which are exact only where all are.
-struct ExactPart {
-  std::vector<ProductTree::Piece> bodies, curves;
-  bool has_other_surfaces = false, has_other_lines = false, is_lost = false;
-};
-
-ExactPart ExactPartOf(const PartDefinition& part, const Place& place) {
-  ExactPart exact;
-  const Matrix4x4 to_part = place.placement.Inverse();
-  ForEachItem(part, place, [&](const RepresentationItem& item, const Place& at) {
-    if (at.appearance.removed) return;
-    const Surfaces surfaces = SurfacesOf(item, at);
-    if (surfaces == Surfaces::Others) {
-      exact.has_other_surfaces = true;
-      return;
-    }
-    std::optional<ProductTree::Piece> piece;
-    if (at.appearance.IsVisible() && !Is<PolyWire>(&item))  // which would fall apart at its corners
-      piece = ProductTree::PieceOf(item, at.placement * to_part, at.appearance);
-    if (piece) (surfaces == Surfaces::Exact ? exact.bodies : exact.curves).push_back(std::move(*piece));
-    else if (surfaces == Surfaces::Exact) exact.is_lost = true;
-    else exact.has_other_lines |= !Is<CoordinateSystem>(&item) && !Is<PlaneItem>(&item);  // never seen
-  });
-  return exact;
-}
-
-std::optional<BodyStream> StreamOf(const ExactPart& exact, double unit) {
-  const auto stream_of = [&](std::vector<ProductTree::Piece> pieces) -> std::optional<BodyStream> {
-    if (pieces.empty()) return {};
-    return ToBodyStream(ProductTree(std::move(pieces)), unit);
-  };
-  std::optional<BodyStream> stream;
-  if (exact.is_lost) return stream;
-  if (!exact.has_other_lines && !exact.curves.empty()) {
-    std::vector<ProductTree::Piece> all = exact.bodies;
-    all.insert(all.end(), exact.curves.begin(), exact.curves.end());
-    stream = stream_of(std::move(all));
-  }
-  return stream ? std::move(stream) : stream_of(exact.bodies);
-}
 
 // The bodies of a part as their modeller keeps them. Its version stands before them too.
 std::string BodiesElement(std::string_view stream, int major) {
@@ -88,45 +34,84 @@ std::string BodiesElement(std::string_view stream, int major) {
   return element.Take();
 }
 
-}  // namespace
-
-std::vector<PartOutput::Node> PartOutput::Add(const PartDefinition& part, const Place& above) {
-  const Place place = above.Below(part);
-  if (file_.options.jt_content == JtContent::Meshes) return {AddNode(part, {place})};
-  const ExactPart exact = ExactPartOf(part, place);
-  const std::optional<BodyStream> stream = StreamOf(exact, file_.model_unit);
-  if (!stream) {
-    if (!exact.bodies.empty()) Report(Severity::Warning, "The file has only meshes of " + part.name());
-    return {AddNode(part, {place})};
+// A body has its faces in an order of its own.
+std::vector<uint32_t> ByPosition(const std::vector<uint32_t>& numbers_in_shape, const BrepData& body) {
+  TopTools_IndexedMapOfShape shapes;
+  TopExp::MapShapes(ShapeOf(body), TopAbs_FACE, shapes);
+  std::vector<uint32_t> numbers;
+  for (const TopoDS_Face& face : FacesOf(body)) {
+    const auto place = static_cast<size_t>(shapes.FindIndex(face));
+    numbers.push_back(place > 0 && place <= numbers_in_shape.size() ? numbers_in_shape[place - 1] : kNoIndex);
   }
-  std::vector<Node> nodes = {AddNode(part, {place, Content::NoOtherSurfaces, &stream->faces})};
-  file_.graph.AddProperty(nodes[0], kXtBodyKey,
-                          file_.segments.AddPacked(kXtBody, BodiesElement(stream->bytes, file_.major)));
-  file_.graph.AddProperty(nodes[0], kBodyKindKey, "XTBrep");
-  file_.shows_anything = true;
-  if (exact.has_other_surfaces) nodes.push_back(AddNode(part, {place, Content::OtherSurfaces}));
-  return nodes;
+  return numbers;
 }
 
-PartOutput::Node PartOutput::AddNode(const PartDefinition& part, PartNode node) {
+}  // namespace
+
+PartOutput::Node PartOutput::Add(const PartDefinition& part, const Place& above, const std::string& name) {
+  const Place place = above.Below(part);
+  const std::vector<PartPiece> pieces =
+      PiecesOf(part, place, file_.model_unit, file_.options.jt_content != JtContent::Meshes);
+  const std::string whole_name = FileOutput::NameOf(part.name().empty() ? name : part.name(), false);
+  std::vector<Node> nodes;
+  uint32_t faces = 0, edges = 0;
+  for (const PartPiece& piece : pieces) {
+    PieceNode node{part, piece, place, faces, edges};
+    nodes.push_back(AddPiece(node));
+    file_.graph.AddProperty(nodes.back(), kNameKey, whole_name);
+    file_.AddUnit(nodes.back());
+    faces += piece.stream ? piece.stream->face_count : node.faces;
+    edges += piece.stream ? piece.stream->edge_count : 0;
+    if (piece.origin != Vec3())
+      nodes.back() = file_.graph.AddInstance(nodes.back(), Moved(piece.origin * file_.factor), {});
+  }
+  Node whole = nodes[0];
+  if (nodes.size() > 1 || pieces[0].origin != Vec3()) {
+    whole = file_.graph.AddAssembly(nodes);
+    file_.graph.AddProperty(whole, kPiecesKey, static_cast<int32_t>(nodes.size()));
+    file_.graph.AddProperty(whole, kNameKey, whole_name);
+    file_.AddUnit(whole);
+  }
+  file_.AddAttributes(whole, part.attributes());
+  NotesToWrite notes{annotations_.Of(part), part.views};
+  const Matrix4x4 to_part = place.placement.Inverse();
+  ForEachItem(part, place, [&](const RepresentationItem& item, const Place& at) {
+    const auto* const system = As<CoordinateSystem>(&item);
+    if (!system || at.appearance.removed) return;
+    notes.systems.emplace_back(system, at.placement * to_part);
+  });
+  file_.AddNotes(whole, notes, NoteTargets(file_.pieces, part));
+  return whole;
+}
+
+void PartOutput::ReportLosses() const {
+  if (untold_)
+    Report(Severity::Warning,
+           "Bodies whose attributes are left out, since these stand on meshes: " + std::to_string(untold_));
+}
+
+PartOutput::Node PartOutput::AddPiece(PieceNode& node) {
+  const PartPiece& piece = node.piece;
+  for (size_t i = 0; i < piece.items.size(); ++i) node.positions.emplace(piece.items[i], i);
   node.mesh = file_.options.MeshAt(node.place.placement);
   std::vector<Node> items, levels;
-  for (const auto& item : part.items)
+  for (const auto& item : node.part.items)
     if (const std::optional<Node> added = AddItem(*item, node.place, node)) items.push_back(*added);
-  if (!items.empty()) levels.push_back(file_.graph.AddGroup(items, {}));
-  AddCoarserLevels(node.shown, levels);
+  const GraphOutput::Look look = LookOf(Moved(piece.origin * -file_.factor), false);
+  if (!items.empty()) levels.push_back(file_.graph.AddGroup(items, look));
+  AddCoarserLevels(node.shown, look, levels);
   const Node made = file_.graph.AddPart(levels);
-  file_.graph.AddProperty(made, kNameKey, FileOutput::NameOf(part.name(), false));
-  file_.AddUnit(made);
-  file_.AddAttributes(made, part.attributes());
-  if (node.content != Content::OtherSurfaces) file_.AddNotes(made, annotations_.Of(part), part.views);
+  if (!piece.stream) return made;
+  file_.graph.AddProperty(made, kXtBodyKey,
+                          file_.segments.AddPacked(kXtBody, BodiesElement(piece.stream->bytes, file_.major)));
+  file_.graph.AddProperty(made, kBodyKindKey, "XTBrep");
+  file_.shows_anything = true;
   return made;
 }
 
-std::optional<PartOutput::Node> PartOutput::AddItem(RepresentationItem& item, const Place& above, PartNode& part) {
+std::optional<PartOutput::Node> PartOutput::AddItem(RepresentationItem& item, const Place& above, PieceNode& part) {
   if (IsBreakRequested()) throw WriteFailure{};
   const Place place = above.Below(item);
-  if (place.appearance.removed) return {};
   Matrix4x4 placement = file_.Scaled(place.Within(above, item));
   const bool is_hidden = !place.appearance.IsVisible();
   std::vector<Node> nodes;
@@ -136,7 +121,8 @@ std::optional<PartOutput::Node> PartOutput::AddItem(RepresentationItem& item, co
   } else if (std::optional<ShownItem> shown = Show(item, place, part)) {
     nodes = shown->shapes;
     placement = Moved(shown->origin) * placement;
-    if (!is_hidden) part.shown.push_back(std::move(*shown));
+    shown->is_hidden = is_hidden;
+    part.shown.push_back(std::move(*shown));
   }
   if (nodes.empty()) return {};
   return AddGroup(item, nodes, LookOf(placement, is_hidden));
@@ -152,20 +138,35 @@ PartOutput::Node PartOutput::AddGroup(const RepresentationItem& item, const std:
   return node;
 }
 
-// Nothing for an item that this node doesn't show.
-std::optional<PartOutput::ShownItem> PartOutput::Show(RepresentationItem& item, const Place& place, PartNode& part) {
-  const Surfaces surfaces = SurfacesOf(item, place);
-  if (part.content != Content::All && (part.content == Content::OtherSurfaces) != (surfaces == Surfaces::Others))
-    return {};
-  const bool is_exact = part.bodies && surfaces == Surfaces::Exact;
-  if (is_exact && file_.options.jt_content == JtContent::Bodies) return {};
+// Nothing for an item that this piece hasn't got, or has without a mesh.
+std::optional<PartOutput::ShownItem> PartOutput::Show(RepresentationItem& item, const Place& place, PieceNode& part) {
+  const auto position = part.positions.find(part.number++);
+  if (position == part.positions.end() || place.appearance.removed) return {};
+  const auto* const body = As<BrepModel>(&item);
+  const bool is_exact = part.piece.stream && position->second < part.piece.body_count;
   ShownItem shown{&item, file_.Scaled(place.placement * part.place.placement.Inverse()), place.appearance};
   shown.appearance.show = true;  // a hidden one may be shown later
-  const auto* const body = As<BrepModel>(&item);
   shown.may_shrink = body && body->brep;
-  if (is_exact) shown.faces = &part.bodies->at(part.body_count++);
+  if (is_exact) {
+    const auto counted = [](std::vector<uint32_t> numbers, uint32_t before) {
+      for (uint32_t& number : numbers) number += number == kNoIndex ? 0 : before;
+      return numbers;
+    };
+    const BodyStream& stream = *part.piece.stream;
+    shown.faces = ByPosition(stream.faces[position->second], *body->brep);
+    file_.pieces.AddBody(part.part, *body->brep, counted(shown.faces, part.faces_before),
+                         counted(stream.edges[position->second], part.edges_before));
+    if (file_.options.jt_content == JtContent::Bodies) {
+      untold_ += !item.attributes().empty();
+      return {};
+    }
+  }
   ItemShapes shapes =
       ShapesOf(item, shown.appearance, part.mesh ? &*part.mesh : nullptr, file_.factor, materials_, scene_);
+  if (!is_exact && file_.major >= 9) {  // before, meshes have no numbers
+    file_.pieces.AddMesh(part.part, item, part.faces_before + part.faces);
+    shown.first_face = part.faces, part.faces += shapes.faces;
+  }
   SetShapes(shapes, 0, shown);
   return shown;
 }
@@ -176,37 +177,44 @@ GraphOutput::Look PartOutput::LookOf(const Matrix4x4& placement, bool is_hidden)
   return look;
 }
 
-// For viewers that have much to show or little room. Only exact geometry can be meshed anew; what else there is looks
-// the same at all levels, and so does what wouldn't become much simpler.
-void PartOutput::AddCoarserLevels(std::vector<ShownItem>& items, std::vector<Node>& levels) {
-  constexpr size_t kWorthwhile = 200;
-  constexpr std::pair<double, double> kRatiosAndAngles[] = {{200, 50}, {40, 60}};
-  size_t last_triangles = 0;
-  for (const ShownItem& item : items) last_triangles += item.triangles;
-  if (last_triangles < kWorthwhile) return;
-  for (const auto& [ratio, angle] : kRatiosAndAngles) {
-    MeshParameters mesh;
-    mesh.chord_height_ratio = ratio, mesh.angle_tolerance = angle;
-    std::vector<std::optional<ItemShapes>> coarse(items.size());
-    size_t triangles = 0;
-    for (size_t i = 0; i < items.size(); ++i) {
-      ShownItem& item = items[i];
-      if (item.may_shrink && item.triangles >= kWorthwhile) {
-        coarse[i] = ShapesOf(*item.item, item.appearance, &mesh, file_.factor, materials_, scene_);
-        item.may_shrink = !coarse[i]->shapes.empty() && coarse[i]->triangles < item.triangles;
-        if (!item.may_shrink) coarse[i].reset();
-      }
-      triangles += coarse[i] ? coarse[i]->triangles : item.triangles;
+// Only exact geometry can be meshed anew; what else there is looks the same at all levels.
+PartOutput::Level PartOutput::MeshAnew(std::vector<ShownItem>& items, double ratio, double angle) {
+  MeshParameters mesh;
+  mesh.chord_height_ratio = ratio, mesh.angle_tolerance = angle;
+  Level level{std::vector<std::optional<ItemShapes>>(items.size())};
+  for (size_t i = 0; i < items.size(); ++i) {
+    ShownItem& item = items[i];
+    std::optional<ItemShapes>& coarse = level.items[i];
+    if (item.may_shrink && item.triangles >= kWorthwhile) {
+      coarse = ShapesOf(*item.item, item.appearance, &mesh, file_.factor, materials_, scene_);
+      item.may_shrink = !coarse->shapes.empty() && coarse->triangles < item.triangles;
+      if (!item.may_shrink) coarse.reset();
     }
-    if (2 * triangles > last_triangles) continue;
-    last_triangles = triangles;
+    level.triangles += coarse ? coarse->triangles : item.triangles;
+  }
+  return level;
+}
+
+// For viewers that have much to show or little room: levels with less than half the triangles of the one before.
+void PartOutput::AddCoarserLevels(std::vector<ShownItem>& items, const GraphOutput::Look& all,
+                                  std::vector<Node>& levels) {
+  size_t triangles = 0;
+  for (const ShownItem& item : items) triangles += item.triangles;
+  if (triangles < kWorthwhile) return;
+  Level coarsest = MeshAnew(items, 40, 60);
+  if (2 * coarsest.triangles > triangles) return;  // then none between is worthwhile either
+  Level medium = MeshAnew(items, 200, 50);
+  for (Level* const level : {&medium, &coarsest}) {
+    if (2 * level->triangles > triangles) continue;
+    triangles = level->triangles;
     std::vector<Node> nodes;
     for (size_t i = 0; i < items.size(); ++i) {
-      if (coarse[i]) SetShapes(*coarse[i], levels.size(), items[i]);
-      const GraphOutput::Look look = LookOf(Moved(items[i].origin) * items[i].placement, false);
-      if (!items[i].shapes.empty()) nodes.push_back(AddGroup(*items[i].item, items[i].shapes, look));
+      ShownItem& item = items[i];
+      if (level->items[i]) SetShapes(*level->items[i], levels.size(), item);
+      if (item.shapes.empty()) continue;
+      nodes.push_back(AddGroup(*item.item, item.shapes, LookOf(Moved(item.origin) * item.placement, item.is_hidden)));
     }
-    levels.push_back(file_.graph.AddGroup(nodes, {}));
+    levels.push_back(file_.graph.AddGroup(nodes, all));
   }
 }
 
@@ -215,8 +223,8 @@ void PartOutput::SetShapes(ItemShapes& shapes, size_t level, ShownItem& item) {
   item.origin = shapes.origin, item.triangles = shapes.triangles;
   for (auto& [material, shape] : shapes.shapes) {
     for (MeshTriangle& triangle : shape.triangles)
-      if (const auto face = static_cast<size_t>(triangle.face); item.faces && face < item.faces->size())
-        triangle.face = static_cast<int32_t>((*item.faces)[face]);
+      if (const auto face = static_cast<size_t>(triangle.face); item.faces.empty()) triangle.face += item.first_face;
+      else if (face < item.faces.size()) triangle.face = static_cast<int32_t>(item.faces[face]);
     const ShapeSegment segment = SegmentOf(shape, file_.major);
     const Node node = file_.graph.AddShape(shape, segment, {AttributesOf(material), false});
     const auto type = static_cast<SegmentType>(kFirstDetail + level);

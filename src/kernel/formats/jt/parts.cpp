@@ -1,17 +1,15 @@
 #include "kernel/formats/jt/parts.h"
 
 #include <Standard_Failure.hxx>
-#include <charconv>
 #include <map>
-#include <numeric>
 
 #include "base/report.h"
-#include "kernel/engines/triangle_tree.h"
+#include "kernel/formats/jt/body_looks.h"
 #include "kernel/formats/jt/brep.h"
+#include "kernel/formats/jt/mesh_sides.h"
 #include "kernel/formats/jt/names.h"
+#include "kernel/formats/jt/node_properties.h"
 #include "kernel/formats/jt/shapes.h"
-#include "kernel/formats/parasolid/parasolid.h"
-#include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/occt/out_of_memory.h"
@@ -29,6 +27,8 @@ std::string_view StreamIn(std::string_view content) {
   return content.substr(start);
 }
 
+bool IsWire(const Node& shape) { return shape.type == Type::PolylineSet || shape.type == Type::PointSet; }
+
 void Move(SceneMesh& mesh, const Matrix4x4& place) {
   if (place.IsIdentity()) return;
   for (size_t i = 0; i + 3 <= mesh.points.size(); i += 3) {
@@ -44,19 +44,15 @@ void Move(SceneMesh& mesh, const Matrix4x4& place) {
   for (size_t i = 0; i + 3 <= mesh.indexes.size(); i += 3) std::swap(mesh.indexes[i], mesh.indexes[i + 1]);
 }
 
-void PaintBody(RepresentationItem& item, const std::vector<uint16_t>& styles) {
-  if (!styles.empty() && std::ranges::count(styles, styles[0]) == std::ssize(styles)) {
-    if (styles[0] != Graphics::kNone) item.EditGraphics().style = styles[0];
-    return;
+// The numbers of the faces of its item; empty where they can't be told.
+std::vector<uint32_t> FaceNumbersOf(const std::vector<SceneMesh>& meshes) {
+  std::vector<uint32_t> numbers;
+  for (const SceneMesh& mesh : meshes) {
+    if (mesh.kind != SceneMesh::Triangles || mesh.indexes.size() < 3) continue;
+    if (mesh.faces.size() != 1) return {};
+    numbers.push_back(mesh.faces[0].face);
   }
-  auto* const model = As<BrepModel>(&item);
-  for (uint32_t i = 0; i < styles.size() && model && model->brep; ++i) {
-    if (styles[i] == Graphics::kNone) continue;
-    const Graphics* const known = model->brep->FaceGraphics(i);
-    Graphics graphics = known ? *known : Graphics();
-    graphics.style = styles[i];
-    model->brep->SetFaceGraphics(i, graphics);
-  }
+  return numbers;
 }
 
 }  // namespace
@@ -89,63 +85,35 @@ Matrix4x4 PlaceOf(const Graph& graph, const Node& node) {
   return place;
 }
 
-std::string NameOf(const Node& node) {
-  for (const Property& property : node.properties) {
-    const auto* const text = std::get_if<std::string>(&property.value);
-    if (!text || property.key != kNameKey) continue;
-    // "bolt.part;2;17:" is the seventeenth bolt, in its second version.
-    std::string name = *text;
-    if (const size_t instance = name.rfind(';'); name.ends_with(':') && instance != std::string::npos && instance > 0)
-      if (const size_t version = name.rfind(';', instance - 1); version != std::string::npos) name.resize(version);
-    for (const std::string_view ending : {".part", ".asm"})
-      if (name.size() > ending.size() && name.ends_with(ending)) name.resize(name.size() - ending.size());
-    return name;
-  }
-  return {};
-}
-
-std::string LayerOf(const Node& node) {
-  for (const Property& property : node.properties)
-    if (const auto* const text = std::get_if<std::string>(&property.value); text && property.key == kLayerKey)
-      return *text;
-  return {};
-}
-
-// What users said of a piece of a part.
-std::vector<Ref<Attribute>> ItemAttributes(const Node& node) {
-  std::vector<Ref<Attribute>> attributes;
-  for (const Property& property : node.properties) {
-    if (!property.key.ends_with(kUserKeyEnd) || property.key == kLayerKey) continue;
-    attributes.push_back(Make<Attribute>(property.key.substr(0, property.key.size() - kUserKeyEnd.size())));
-    attributes.back()->values.push_back({{}, property.value});
-  }
-  return attributes;
-}
-
-bool TellsOfItem(const Node& node) {
-  return !NameOf(node).empty() || std::ranges::any_of(node.properties, [](const Property& property) {
-    return property.key.ends_with(kUserKeyEnd);
-  });
-}
-
-void ApplyLayer(const Node& node, GraphicEntity& entity) {
-  const std::string text = LayerOf(node);
-  uint16_t layer = 0;
-  const char* const end = text.data() + text.size();
-  if (!text.empty() && std::from_chars(text.data(), end, layer).ptr == end) SetLayer(entity, layer);
-}
-
 Ref<PartDefinition> PartReader::Read(const Node& node) {
   auto part = Make<PartDefinition>();
+  NumberedPieces pieces;
   std::vector<TransmittedItem> bodies;
   if (options_.geometry) bodies = ExactBodies(node);
+  pieces.Add(bodies);
   const auto count =
       std::ranges::count_if(bodies, [](const TransmittedItem& body) { return Is<BrepModel>(body.item.get()); });
-  if (count > 0) Describe(node, bodies);
+  if (count > 0) Paint(node, bodies, pieces);
   // What has no exact geometry is a mesh, or a line, beside what has some.
-  AddMeshes(node, {count > 0, count < std::ssize(bodies)}, *part);
+  AddMeshes(node, {count > 0, count < std::ssize(bodies)}, *part, pieces);
   for (TransmittedItem& body : bodies) part->items.push_back(std::move(body.item));
-  return part->items.empty() ? nullptr : part;
+  if (part->items.empty()) return nullptr;
+  pieces_.insert_or_assign(part.get(), std::move(pieces));
+  return part;
+}
+
+// The coarsest meshes tell what is to be known.
+void PartReader::Paint(const Node& node, const std::vector<TransmittedItem>& bodies, const NumberedPieces& pieces) {
+  std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
+  std::erase_if(shapes, [](const Shape& shape) { return IsWire(*shape.node); });
+  std::vector<LookedMeshes> looks;
+  for (const Shape& shape : shapes) looks.push_back({looks_.StyleOf(shape.look), shape.is_hidden, shape.teller});
+  const auto meshes_of = [&](size_t i) {
+    std::vector<SceneMesh> meshes = MeshesOf(*shapes[i].node);
+    for (SceneMesh& mesh : meshes) Move(mesh, shapes[i].place);
+    return meshes;
+  };
+  PaintBodies(looks, meshes_of, pieces, bodies);
 }
 
 std::vector<TransmittedItem> PartReader::BodiesIn(const Reference& reference) {
@@ -181,96 +149,6 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
   return bodies;
 }
 
-// The meshes have the colours, and the groups around them what users said. They number the faces that they were made of:
-// through all bodies, in the order of their identifiers there.
-void PartReader::Describe(const Node& node, std::vector<TransmittedItem>& bodies) {
-  const std::vector<Shape> shapes = ShapesBelow(node, {JtOptions::Detail::Coarse});
-  std::vector<uint16_t> styles;
-  for (const Shape& shape : shapes) styles.push_back(looks_.StyleOf(shape.look));
-  if (styles.empty()) return;
-  if (std::ranges::all_of(shapes, &Shape::is_hidden))
-    for (const TransmittedItem& body : bodies) SetShow(*body.item, false);
-  const bool is_one = std::ranges::count(styles, styles[0]) == std::ssize(styles);
-  for (const TransmittedItem& body : bodies)
-    if (is_one && styles[0] != Graphics::kNone) body.item->EditGraphics().style = styles[0];
-  if (is_one && std::ranges::none_of(
-                    shapes, [](const Shape& shape) { return shape.teller && !ItemAttributes(*shape.teller).empty(); }))
-    return;
-
-  const std::vector<uint32_t> shape_of = ShapesOfFaces(shapes);
-  size_t count = 0, next = 0;
-  for (const TransmittedItem& body : bodies) count += body.faces.size();
-  if (shape_of.size() != count) {  // also where a face was lost
-    if (!is_one) PaintByPlace(shapes, styles, bodies);
-    return;
-  }
-  for (TransmittedItem& body : bodies) {
-    std::vector<uint32_t> places(body.faces.size());
-    std::iota(places.begin(), places.end(), 0);
-    std::ranges::sort(places, {}, [&](uint32_t place) { return body.faces[place]; });
-    std::vector<uint16_t> of_body(places.size(), Graphics::kNone);
-    const Node* teller = nullptr;
-    for (const uint32_t place : places) {
-      const uint32_t shape = shape_of[next++];
-      if (shape == kNoIndex) continue;
-      of_body[place] = styles[shape];
-      if (!teller) teller = shapes[shape].teller;
-    }
-    PaintBody(*body.item, of_body);
-    if (teller) std::ranges::move(ItemAttributes(*teller), std::back_inserter(body.item->EditAttributes()));
-  }
-}
-
-// For each face that a mesh numbers, the index of the shape that shows it.
-std::vector<uint32_t> PartReader::ShapesOfFaces(const std::vector<Shape>& shapes) {
-  std::vector<uint32_t> shape_of;
-  for (uint32_t i = 0; i < shapes.size(); ++i)
-    for (const SceneMesh& mesh : MeshesOf(*shapes[i].node))
-      for (const SceneMesh::FaceRun& run : mesh.faces) {
-        constexpr uint32_t kMostFaces = 10'000'000;
-        if (run.face >= kMostFaces) continue;
-        if (run.face >= shape_of.size()) shape_of.resize(run.face + 1, kNoIndex);
-        shape_of[run.face] = i;
-      }
-  return shape_of;
-}
-
-// Where no numbers tell, as in version 8, a face looks like the mesh that lies on it.
-void PartReader::PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
-                              const std::vector<TransmittedItem>& bodies) {
-  std::vector<TreeTriangle> triangles;
-  for (uint32_t i = 0; i < shapes.size(); ++i)
-    for (SceneMesh& mesh : MeshesOf(*shapes[i].node)) {
-      if (mesh.kind != SceneMesh::Triangles) continue;
-      Move(mesh, shapes[i].place);
-      for (size_t j = 0; j + 3 <= mesh.indexes.size(); j += 3)
-        triangles.push_back(
-            {{mesh.Point(mesh.indexes[j]), mesh.Point(mesh.indexes[j + 1]), mesh.Point(mesh.indexes[j + 2])}, i});
-    }
-  const TriangleTree tree(std::move(triangles));
-  for (const TransmittedItem& body : bodies) {
-    if (!Is<BrepModel>(body.item.get())) continue;
-    const Ref<RepresentationItem> copy(body.item->Clone());  // the body is meshed when and as the host wants it
-    if (!copy->Tessellate(MeshParameters::OfLevel(0))) continue;
-    const auto* const mesh = As<Tessellation3D>(copy->tessellation());
-    if (!mesh || !mesh->has_faces) continue;
-    std::vector<uint16_t> of_body;
-    for (const TessellationFace& face : mesh->faces) {
-      Vec3 middle;
-      double greatest = 0;
-      ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
-        std::array<Vec3, 3> corners;
-        for (size_t i = 0; i < 3; ++i) corners[i] = mesh->Point(triangle.corners[i].point);
-        const double area = Length(Cross(corners[1] - corners[0], corners[2] - corners[0]));
-        if (area > greatest) greatest = area, middle = (corners[0] + corners[1] + corners[2]) * (1 / 3.0);
-      });
-      const auto hit = tree.Nearest(middle);
-      of_body.push_back(hit && greatest > 0 ? styles[tree[hit->triangle].owner] : Graphics::kNone);
-    }
-    PaintBody(*body.item, of_body);
-  }
-}
-
 std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const JtOptions& options) const {
   std::vector<Shape> shapes, open;
   const auto visit = [&](const Shape& father) {
@@ -291,20 +169,19 @@ std::vector<PartReader::Shape> PartReader::ShapesBelow(const Node& node, const J
     if (next.node->IsShape()) shapes.push_back(next);
     else visit(next);
     // Groups may be used again and again.
-    if (shapes.size() > kMaxSceneNodes) throw ReadFailure{ReadStatus::TooBig};
+    if (shapes.size() > file_.budget().nodes.left()) throw ReadFailure{ReadStatus::TooBig};
   }
   return shapes;
 }
 
 // Shapes in a group that say nothing of themselves are pieces of one body, such as the faces of one colour.
-void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part) {
+void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition& part, NumberedPieces& pieces) {
   if (exact.surfaces && exact.curves) return;
   std::vector<std::pair<SceneItem, const Node*>> items;  // and who tells of them
   std::map<std::pair<const Node*, bool>, size_t> known;
   std::vector<uint16_t> styles;
   for (const Shape& shape : ShapesBelow(node, options_.jt)) {
-    const bool is_wire = shape.node->type == Type::PolylineSet || shape.node->type == Type::PointSet;
-    if (is_wire ? exact.curves : exact.surfaces) continue;
+    if (IsWire(*shape.node) ? exact.curves : exact.surfaces) continue;
     const auto [place, is_new] = known.try_emplace({shape.item, shape.is_hidden}, items.size());
     if (is_new) items.emplace_back(SceneItem(), shape.teller);
     SceneItem& item = items[place->second].first;
@@ -318,12 +195,21 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
       item.meshes.push_back(std::move(mesh));
     }
   }
+  // Meshes of nothing but themselves may be meant as they are.
+  const bool is_of_body = std::ranges::any_of(node.references, [](const Reference& reference) {
+    return reference.kind == Reference::XtBrep || reference.kind == Reference::JtBrep;
+  });
   for (auto& [from, teller] : items) {
+    if (is_of_body) LetFacesLookOut(from.meshes);
+    const std::vector<uint32_t> numbers = FaceNumbersOf(from.meshes);
     SceneBody body;
     body.items.push_back(std::move(from));
-    for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) {
-      if (teller) ApplyLayer(*teller, *item);
-      part.items.push_back(std::move(item));
+    for (const Ref<RepresentationItem>& item : ItemsOf(body, styles)) {
+      if (teller) ApplyLayer(teller->properties, *item);
+      const auto* const mesh = Is<PolyBrepModel>(item.get()) ? As<Tessellation3D>(item->tessellation()) : nullptr;
+      if (mesh && mesh->faces.size() == numbers.size())
+        for (uint32_t i = 0; i < numbers.size(); ++i) pieces.SetFace(numbers[i], {item, i});
+      part.items.push_back(item);
     }
   }
 }

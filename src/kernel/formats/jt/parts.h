@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernel/formats/jt/looks.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/jt/numbered_pieces.h"
 
 namespace kvn::kernel {
 
@@ -19,6 +19,9 @@ class PartReader {
 
   // Of a node: what it has itself, and the shapes below it. Null where it shows nothing.
   Ref<PartDefinition> Read(const Node& node);
+
+  // Of a part from here.
+  NumberedPieces& PiecesOf(const PartDefinition& part) { return pieces_[&part]; }
 
   size_t lost() const { return lost_; }  // shapes that couldn't be read
 
@@ -38,11 +41,8 @@ class PartReader {
 
   std::vector<TransmittedItem> ExactBodies(const Node& node);
   std::vector<TransmittedItem> BodiesIn(const Reference& reference);
-  void Describe(const Node& node, std::vector<TransmittedItem>& bodies);
-  std::vector<uint32_t> ShapesOfFaces(const std::vector<Shape>& shapes);
-  void PaintByPlace(const std::vector<Shape>& shapes, const std::vector<uint16_t>& styles,
-                    const std::vector<TransmittedItem>& bodies);
-  void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part);
+  void Paint(const Node& node, const std::vector<TransmittedItem>& bodies, const NumberedPieces& pieces);
+  void AddMeshes(const Node& node, const Exact& exact, PartDefinition& part, NumberedPieces& pieces);
   std::vector<Shape> ShapesBelow(const Node& node, const JtOptions& options) const;
   std::vector<SceneMesh> MeshesOf(const Node& node);
 
@@ -51,6 +51,7 @@ class PartReader {
   const LoadOptions& options_;
   Looks& looks_;
   const double unit_;  // in millimetres
+  std::unordered_map<const PartDefinition*, NumberedPieces> pieces_;
   size_t lost_ = 0;
 };
 
@@ -58,9 +59,5 @@ class PartReader {
 std::vector<uint32_t> ShownChildren(const Graph& graph, const Node& node, const JtOptions& options);
 // The place that a node's own attributes give it.
 Matrix4x4 PlaceOf(const Graph& graph, const Node& node);
-// What a node is called; empty for many.
-std::string NameOf(const Node& node);
-// Gives it the layer of the node, where that tells one.
-void ApplyLayer(const Node& node, GraphicEntity& entity);
 
 }  // namespace kvn::kernel::jt

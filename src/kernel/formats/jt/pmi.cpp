@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <map>
+#include <set>
+#include <utility>
 
 namespace kvn::kernel::jt {
 namespace {
@@ -70,7 +72,9 @@ class Reader {
       ReadTags();
     }
     for (const Link& link : links_) Connect(link);
-    pmi_.groups = names_[Subject::Group].size();
+    for (Sketch& sketch : pmi_.sketches) DropRepeated(sketch.pieces), DropRepeated(sketch.others);
+    for (DesignGroup& group : pmi_.groups) DropRepeated(group.sketches), DropRepeated(group.pieces);
+    for (SavedView& view : pmi_.views) DropRepeated(view.sketches);
     return std::move(pmi_);
   }
 
@@ -112,6 +116,17 @@ class Reader {
     }
   }
 
+  // Kinds are pairs: up to which place in the list of ends, and what. Heads of arrows are filled.
+  static void FillHeads(const std::vector<uint16_t>& kinds, size_t first, Sketch& sketch) {
+    constexpr uint16_t kHead = 1;
+    size_t line = first;
+    for (size_t i = 0; i + 1 < kinds.size(); i += 2)
+      for (; line + 1 < first + kinds[i] && line < sketch.lines.size(); ++line)
+        if (std::vector<Vec3>& points = sketch.lines[line];
+            kinds[i + 1] == kHead && points.size() > 3 && points.front() == points.back())
+          sketch.fillings.push_back(std::exchange(points, {}));
+  }
+
   Vec2 Corner() {
     const float x = in_.F32();
     return {x, in_.F32()};
@@ -130,9 +145,11 @@ class Reader {
       if (sketch.lines.size() > drawn) text.right = text.up = text.origin;
     }
     const std::vector<uint32_t> ends = is_new_ ? in_.List<uint32_t>() : ReadShorts();
-    if (version_ > 4) in_.List<uint16_t>();  // what the lines are for ...
-    if (is_new_) in_.List<uint16_t>();       // ... and how wide
+    const std::vector<uint16_t> kinds = version_ > 4 ? in_.List<uint16_t>() : std::vector<uint16_t>();
+    if (is_new_) in_.List<uint16_t>();  // how wide they are
+    const size_t letters = sketch.lines.size();
     ReadLines(ends, sketch);
+    FillHeads(kinds, letters, sketch);
     return sketch;
   }
 
@@ -180,8 +197,8 @@ class Reader {
   // Selections of faces and annotations.
   void ReadGroups() {
     for (size_t i = in_.Count(4); i > 0; --i) {
-      names_[Subject::Group].push_back(0);
-      in_.I32();
+      names_[Subject::Group].push_back(pmi_.groups.size());
+      pmi_.groups.push_back({in_.I32()});
       if (version_ < 3) continue;
       for (size_t j = in_.Count(16); j > 0; --j) {
         enum Kind : int32_t { Integer = 1, Real, Words };
@@ -298,24 +315,65 @@ class Reader {
     return tagged == tagged_.end() ? std::nullopt : std::optional(tagged->second);
   }
 
-  // Reasons differ between systems; what has to do with a view is shown there.
+  struct End {
+    Name name;
+    int32_t owner;
+  };
+
+  // Reasons differ between systems: what is shown in a view, belongs to a group or is about a piece, the ends tell.
   void Connect(const Link& link) {
+    const std::optional<Name> from = NameOf(link.from), to = NameOf(link.to);
+    if (!from || !to) return;
+    End one{*from, link.from_owner}, other{*to, link.to_owner};
+    const auto rank = [](const End& end) {
+      const Subject subject = end.name.first;
+      return subject == Subject::View                               ? 3
+             : subject == Subject::Edge || subject == Subject::Face ? 2
+             : subject == Subject::Group                            ? 1
+                                                                    : 0;
+    };
+    if (rank(one) > rank(other)) std::swap(one, other);
+    if (rank(other) == 3) ShowIn(other.name.second, one, link.reason);
+    else if (rank(other) == 2)
+      AddPiece(one.name, {other.name.first == Subject::Edge, static_cast<uint32_t>(other.name.second), other.owner});
+    else if (rank(other) == 1) AddToGroup(other.name.second, one.name);
+    else if (const auto sketch = SketchOf(one.name), referred = SketchOf(other.name); sketch && referred)
+      pmi_.sketches[*sketch].others.push_back(*referred);
+  }
+
+  // Several links may say the same, for different reasons.
+  template <class T>
+  static void DropRepeated(std::vector<T>& values) {
+    std::set<T> known;
+    std::erase_if(values, [&](const T& value) { return !known.insert(value).second; });
+  }
+
+  std::optional<size_t> SketchOf(const Name& name) const {
+    const auto known = names_.find(name.first);
+    if (known == names_.end() || name.first == Subject::Group || name.second >= known->second.size()) return {};
+    return known->second[name.second];
+  }
+
+  void ShowIn(size_t place, const End& shown, int32_t reason) {
     constexpr int32_t kHidden = 100;
-    auto one = NameOf(link.from), other = NameOf(link.to);
-    if (!one || !other) return;
-    const bool is_turned = one->first == Subject::View;
-    if (is_turned) std::swap(one, other);
-    if (other->first != Subject::View || other->second >= pmi_.views.size()) return;
-    SavedView& view = pmi_.views[other->second];
-    if (one->first == Subject::Component) {
-      const int32_t name = is_turned ? link.to_owner : link.from_owner;
-      if (name >= 0) (link.reason == kHidden ? view.hidden : view.shown).push_back(name);
-      return;
+    if (place >= pmi_.views.size()) return;
+    SavedView& view = pmi_.views[place];
+    if (shown.name.first == Subject::Component) {
+      if (shown.owner >= 0) (reason == kHidden ? view.hidden : view.shown).push_back(shown.owner);
+    } else if (const std::optional<size_t> sketch = SketchOf(shown.name)) {
+      view.sketches.push_back(*sketch);
     }
-    const auto known = names_.find(one->first);
-    if (known == names_.end() || one->first == Subject::Group || one->second >= known->second.size()) return;
-    const size_t sketch = known->second[one->second];
-    if (std::ranges::find(view.sketches, sketch) == view.sketches.end()) view.sketches.push_back(sketch);
+  }
+
+  void AddToGroup(size_t group, const Name& name) {
+    const std::optional<size_t> sketch = SketchOf(name);
+    if (sketch && group < pmi_.groups.size()) pmi_.groups[group].sketches.push_back(*sketch);
+  }
+
+  void AddPiece(const Name& name, const Piece& piece) {
+    if (const std::optional<size_t> sketch = SketchOf(name)) pmi_.sketches[*sketch].pieces.push_back(piece);
+    else if (name.first == Subject::Group && name.second < pmi_.groups.size())
+      pmi_.groups[name.second].pieces.push_back(piece);
   }
 
   Bytes& in_;

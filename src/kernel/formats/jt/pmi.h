@@ -22,6 +22,8 @@ enum class Subject : uint8_t {
   ReferenceGeometry,
   CoordinateSystem,
   Group,
+  Edge = 15,
+  Face = 16,
   View = 17,
   Other = 18,
   Component = 21
@@ -29,6 +31,15 @@ enum class Subject : uint8_t {
 
 using PmiProperties = std::vector<std::pair<std::string, std::string>>;
 const std::string* Find(const PmiProperties& properties, std::string_view key);  // null for none
+
+// A face or edge of a part, by its number there.
+struct Piece {
+  bool is_edge;
+  uint32_t number;
+  int32_t owner;  // words for the component that has it, or -1
+
+  auto operator<=>(const Piece&) const = default;
+};
 
 struct Sketch {
   struct Text {
@@ -41,9 +52,18 @@ struct Sketch {
   int32_t name = -1;
   std::optional<Placement> plane = {};
   std::vector<Text> texts = {};
-  std::vector<std::vector<Vec3>> lines = {};
+  std::vector<std::vector<Vec3>> lines = {}, fillings = {};  // these close
   std::array<Vec3, 4> vectors = {};  // of points to weld and to measure: where, and directions there
   PmiProperties properties = {};
+  std::vector<Piece> pieces = {};   // that it is about
+  std::vector<size_t> others = {};  // sketches that it refers to, such as its datums
+};
+
+// Annotations and pieces of parts that belong together.
+struct DesignGroup {
+  int32_t name;
+  std::vector<size_t> sketches = {};
+  std::vector<Piece> pieces = {};
 };
 
 struct SavedView {
@@ -63,8 +83,9 @@ struct Pmi {
   std::vector<std::string> words;
   std::vector<Sketch> sketches;
   std::vector<SavedView> views;
+  std::vector<DesignGroup> groups;
   std::vector<std::pair<int32_t, int32_t>> attributes;  // words for key and value
-  size_t groups = 0, fillings = 0;                      // that nobody here understands
+  size_t fillings = 0;                                  // that nobody here understands
 };
 
 Pmi ReadPmi(Bytes& in);

@@ -6,12 +6,13 @@
 #include "base/text.h"
 #include "kernel/formats/jt/jt.h"
 #include "kernel/formats/jt/names.h"
-#include "kernel/formats/jt/notes.h"
-#include "kernel/formats/jt/parts.h"
+#include "kernel/formats/jt/node_properties.h"
+#include "kernel/formats/jt/note_links.h"
 #include "kernel/formats/jt/view_components.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
+#include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
 
@@ -46,8 +47,9 @@ class TreeReader {
     model.roots.push_back(root);
     if (parts_.lost())
       Report(Severity::Warning, std::to_string(parts_.lost()) + " shapes are damaged, or of a kind that can't be read");
-    if (groups_)
-      Report(Severity::Warning, "Groups of faces and annotations that are left out: " + std::to_string(groups_));
+    if (lost_links_)
+      Report(Severity::Warning, "Links of annotations to faces and edges that the file doesn't tell apart: " +
+                                    std::to_string(lost_links_));
     if (fillings_) Report(Severity::Warning, "Annotations without their filled areas: " + std::to_string(fillings_));
   }
 
@@ -67,11 +69,18 @@ class TreeReader {
     std::vector<uint32_t> children;
     for (const uint32_t child : jt::ShownChildren(graph_, node, options_.jt))
       if (graph_.At(child).has_products) children.push_back(child);
+    if (Has(node, jt::kPiecesKey))
+      if (const Ref<ProductOccurrence> whole = Joined(node, children)) return whole;
     Ref<PartDefinition> part = node.type == jt::Type::Instance ? nullptr : parts_.Read(node);
+    if (!part && !children.empty() &&
+        Has(graph_.At(children[0]), jt::kOwnPartKey)) {  // what stands in an assembly itself
+      part = occurrences_.at(children[0])->part;
+      children.erase(children.begin());
+    }
     // An instance is its only child at a place, a node without a name what stands above it, and a group nothing at all.
     const bool is_wrapped = children.size() == 1 && !part &&
-                            (node.type == jt::Type::Instance || NameOf(graph_.At(children[0])).empty() ||
-                             (!node.IsProduct() && NameOf(node).empty()));
+                            (node.type == jt::Type::Instance || !Has(graph_.At(children[0]), jt::kNameKey) ||
+                             (!node.IsProduct() && !Has(node, jt::kNameKey)));
     Ref<ProductOccurrence> occurrence;
     if (is_wrapped) {
       occurrence = Used(children[0]);
@@ -80,6 +89,33 @@ class TreeReader {
       occurrence->part = std::move(part);
       for (const uint32_t child : children) occurrence->AddChild(Used(child).get());
     }
+    Describe(node, *occurrence);
+    return occurrence;
+  }
+
+  // A part in pieces: see part_plan.h. Null for pieces that others show too.
+  Ref<ProductOccurrence> Joined(const Node& node, const std::vector<uint32_t>& pieces) {
+    const auto is_whole = [&](uint32_t id) {
+      return graph_.At(id).uses == 1 && occurrences_.at(id)->children().empty();
+    };
+    if (pieces.empty() || !std::ranges::all_of(pieces, is_whole)) return nullptr;
+    auto occurrence = Make<ProductOccurrence>();
+    occurrence->part = Make<PartDefinition>();
+    jt::NumberedPieces numbers;
+    for (const uint32_t id : pieces) {
+      const ProductOccurrence& piece = *occurrences_.at(id);
+      if (!piece.part) continue;
+      const Matrix4x4 place = piece.location ? piece.location->ToMatrix() : Matrix4x4();
+      for (const Ref<RepresentationItem>& item : piece.part->items) {
+        const Transformation* const own = LocationOf(*item);
+        if (!place.IsIdentity())
+          static_cast<void>(item->SetCoordinateSystem(
+              Make<CoordinateSystem>(MakeTransformation(own ? own->ToMatrix() * place : place)).get()));
+        occurrence->part->items.push_back(item);
+      }
+      numbers.Append(std::move(parts_.PiecesOf(*piece.part)));
+    }
+    parts_.PiecesOf(*occurrence->part) = std::move(numbers);
     Describe(node, *occurrence);
     return occurrence;
   }
@@ -103,26 +139,33 @@ class TreeReader {
 
   // What the node says of the occurrence, which may know something from the nodes below.
   void Describe(const Node& node, ProductOccurrence& occurrence) {
-    if (std::string name = NameOf(node); !name.empty()) occurrence.set_name(std::move(name));
+    if (std::string name = NameOf(node); !name.empty()) {
+      PartDefinition* const part = occurrence.part.get();
+      if (part && part->name().empty() && occurrence.name() != name) part->set_name(occurrence.name());
+      occurrence.set_name(std::move(name));
+    }
     const Matrix4x4 below = occurrence.location ? occurrence.location->ToMatrix() : Matrix4x4();
     if (const Matrix4x4 place = below * PlaceOf(graph_, node); !place.IsIdentity())
       occurrence.location.Reset(MakeTransformation(place).Release());
     Paint(node, occurrence);
     if (node.is_ignored) SetShow(occurrence, false);
-    jt::ApplyLayer(node, occurrence);
-    NameLayers(node, occurrence);
-    AddAttributes(node.properties, occurrence);
     if (node.type == jt::Type::Partition && node.children.empty() && !node.file.empty()) Refer(node.file, occurrence);
+    MetaData data{node.properties, {}};
     for (const jt::Reference& reference : node.references)
       if (reference.kind == jt::Reference::MetaData || reference.kind == jt::Reference::Pmi)
-        AddMetaData(reference.segment, occurrence);
+        ReadMetaData(reference.segment, occurrence.name(), data);
+    jt::ApplyLayer(data.properties, occurrence);
+    NameLayers(data.properties, occurrence);
+    AddAttributes(data.properties, occurrence);
+    for (const jt::Pmi& pmi : data.notes) AddNotes(pmi, occurrence);
   }
 
-  // Names stand in filters, "LAYERFILTER001::" with "Pipes=20". Those of several layers name none.
-  static void NameLayers(const Node& node, ProductOccurrence& occurrence) {
-    for (const jt::Property& property : node.properties) {
+  // Names stand in filters, "LAYERFILTER001::" with "Pipes=20". Those of several layers name none, nor does the one for
+  // the layer that somebody worked on.
+  static void NameLayers(const std::vector<jt::Property>& properties, ProductOccurrence& occurrence) {
+    for (const jt::Property& property : properties) {
       const auto* const text = std::get_if<std::string>(&property.value);
-      if (!text || !property.key.starts_with(jt::kLayerFilterKey)) continue;
+      if (!text || !property.key.starts_with(jt::kLayerFilterKey) || text->starts_with(jt::kCurrentLayer)) continue;
       const size_t sign = std::min(text->rfind('='), text->size());
       uint16_t layer = 0;
       const char *const begin = text->data() + std::min(sign + 1, text->size()), *const end =
@@ -158,26 +201,36 @@ class TreeReader {
     }
   }
 
-  void AddMetaData(std::string_view segment, ProductOccurrence& occurrence) try {
+  // What a node says of itself, in whatever segment.
+  struct MetaData {
+    std::vector<jt::Property> properties;
+    std::vector<jt::Pmi> notes;
+  };
+
+  void ReadMetaData(std::string_view segment, const std::string& owner, MetaData& data) try {
     const std::string content = file_.ContentOf(segment);
     jt::Bytes in = file_.BytesOf(content);
     for (jt::Element element = NextElement(in); element.type != jt::Type::End; element = NextElement(in))
-      if (element.type == jt::Type::PropertyProxy) AddAttributes(jt::ReadProperties(element.content), occurrence);
-      else if (element.type == jt::Type::PmiManager) AddNotes(jt::ReadPmi(element.content), occurrence);
+      if (element.type == jt::Type::PropertyProxy)
+        std::ranges::move(jt::ReadProperties(element.content), std::back_inserter(data.properties));
+      else if (element.type == jt::Type::PmiManager) data.notes.push_back(jt::ReadPmi(element.content));
   } catch (const jt::Damage&) {
-    Report(Severity::Warning, "The properties or annotations of " + occurrence.name() + " can't all be read");
+    Report(Severity::Warning, "The properties or annotations of " + owner + " can't all be read");
   }
 
   void AddNotes(const jt::Pmi& pmi, ProductOccurrence& occurrence) {
-    groups_ += pmi.groups, fillings_ += pmi.fillings;
+    fillings_ += pmi.fillings;
     std::vector<jt::Property> properties;
     for (const auto& [key, value] : pmi.attributes) properties.push_back({pmi.WordsAt(key), pmi.WordsAt(value)});
     AddAttributes(properties, occurrence);
     jt::Notes notes = NotesOf(pmi, options_, Millimetres());
     for (size_t i = 0; i < notes.views.size(); ++i) jt::HideComponents(pmi, pmi.views[i], occurrence, *notes.views[i]);
     if (!notes.construction.empty() && !occurrence.part) occurrence.part = Make<PartDefinition>();
+    jt::NoteLinks links(pmi, occurrence, parts_);
+    std::vector<Ref<AnnotationEntity>> annotations = links.Connect(notes.items);
+    lost_links_ += links.lost();
     const auto add = [&](auto& holder) {
-      std::ranges::move(notes.annotations, std::back_inserter(holder.annotations));
+      std::ranges::move(annotations, std::back_inserter(holder.annotations));
       std::ranges::move(notes.views, std::back_inserter(holder.views));
     };
     if (!occurrence.part) return add(occurrence);
@@ -193,7 +246,7 @@ class TreeReader {
   jt::PartReader parts_;
   ProgressScope progress_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by node
-  size_t groups_ = 0, fillings_ = 0;                                  // of annotations, that are left out
+  size_t lost_links_ = 0, fillings_ = 0;                              // of annotations
 };
 
 }  // namespace
@@ -218,7 +271,7 @@ FileInformation DescribeJt(const Source& source) {
 }
 
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) try {
-  jt::File file(source.Content());
+  jt::File file(source);
   const Graph graph = ReadGraph(file);
   if (graph.unreadable)
     Report(Severity::Warning, std::to_string(graph.unreadable) + " elements of the scene graph can't be read");

@@ -185,11 +185,10 @@ void ReadPlainVertices(Bytes& in, size_t count, const Has& has, Strips& strips) 
   in.U32();  // the size when unpacked
   const int64_t size = in.I32();
   const std::string_view packed = in.Take(static_cast<size_t>(std::abs(size)));
-  Allowance allowance(packed.size());
-  const auto content = size > 0 ? UnpackZlib(packed, allowance) : std::optional(std::string(packed));
+  const auto content = size > 0 ? UnpackZlib(packed, in.allowance()) : std::optional(std::string(packed));
   if (!content || count == 0) throw Damage{};
   in.Allow(2 * content->size());
-  Bytes plain(*content, in.layout(), allowance);
+  Bytes plain(*content, in.layout(), in.allowance());
   const size_t numbers = plain.left() / 4 / count;
   const size_t texture = has.texture_points ? 2 : 0, normal = has.normals ? 3 : 0;
   const size_t color = has.colors && numbers > texture + normal + 3 ? numbers - texture - normal - 3 : 0;

@@ -34,14 +34,15 @@ class TreeWriter {
       const ProductOccurrence& root = *model_.roots[0];
       title = root.ShownName();
       const Place place = Place().Below(root);
-      if (place.placement == Matrix4x4() && place.appearance.IsVisible()) {
+      if (place.placement == Matrix4x4() && place.appearance.IsVisible() && NotesOf(SourcesOf(root)).IsEmpty()) {
         single = &DefinitionOf(root, place);
-        AddFacts(single->node, root);
+        AddFacts(single->node, {&root});
       }
     }
+    ComponentCounts counts;
     if (!single)
       for (const auto& root : model_.roots)
-        if (const std::optional<Node> node = AddOccurrence(*root, Place())) roots.push_back(*node);
+        if (const std::optional<Node> node = AddOccurrence(*root, Place(), counts)) roots.push_back(*node);
     GraphOutput& graph = file_.graph;
     const Node whole = single ? single->node : graph.AddAssembly(roots);
     if (!single) file_.AddUnit(whole);
@@ -49,6 +50,7 @@ class TreeWriter {
     graph.RemoveProperty(whole, kNameKey);
     if (roots.size() == 1) graph.RemoveProperty(roots[0], kNameKey);
     RequireShown(file_.shows_anything);
+    parts_.ReportLosses();
     const std::string name = FileOutput::NameOf(title, !single || single->is_assembly);
     const GraphOutput::Segment segment =
         file_.segments.AddPacked(kSceneGraph, graph.Finish(stem + extension, whole, name));
@@ -57,77 +59,128 @@ class TreeWriter {
   }
 
  private:
+  using Sources = std::vector<const ProductOccurrence*>;
+  using ComponentCounts = std::unordered_map<std::string, uint32_t>;  // by their names
+
   // What occurrences show stands in the file once, wherever it looks the same.
   struct Definition {
     const PartDefinition* part;
     std::vector<ProductOccurrence*> components;
+    std::string file;  // that has all of it, and wasn't loaded
+    Sources lenders;   // whose attributes all of these occurrences have
     Place place;
     Node node;
     bool is_assembly;
+
+    bool Shows(const Definition& other) const {
+      return part == other.part && components == other.components && file == other.file && lenders == other.lenders &&
+             place.IsLike(other.place);
+    }
   };
 
-  std::optional<Node> AddOccurrence(const ProductOccurrence& occurrence, const Place& above) {
+  std::optional<Node> AddOccurrence(const ProductOccurrence& occurrence, const Place& above, ComponentCounts& counts) {
     if (progress_.Step()) throw WriteFailure{};
     const Place place = above.Below(occurrence);
     if (place.appearance.removed) return {};
     const Definition& definition = DefinitionOf(occurrence, place);
     const Node node = file_.graph.AddInstance(definition.node, file_.Scaled(place.Within(above, occurrence)),
                                               {{}, !place.appearance.IsVisible()});
-    file_.graph.AddProperty(node, kNameKey, FileOutput::NameOf(occurrence.ShownName(), definition.is_assembly));
-    AddFacts(node, occurrence);
+    const std::string& name = occurrence.ShownName();
+    std::string& stated = names_[&occurrence];
+    stated = FileOutput::NameOf(name, definition.is_assembly, counts[name]++);
+    file_.graph.AddProperty(node, kNameKey, stated);
+    AddFacts(node, {&occurrence});
+    file_.AddNotes(node, NotesOf(SourcesOf(occurrence)), NoteTargets(file_.pieces, names_, occurrence));
     return node;
   }
 
-  void AddFacts(const Node& node, const ProductOccurrence& occurrence) {
-    std::vector<Ref<AnnotationEntity>> annotations;
-    std::vector<Ref<View>> views;
+  // All that the occurrence shows something of, itself first.
+  static Sources SourcesOf(const ProductOccurrence& occurrence) {
+    Sources sources;
     occurrence.FirstSource([&](const ProductOccurrence& source) {
-      std::ranges::move(annotations_.Of(source), std::back_inserter(annotations));
-      std::ranges::copy(source.views, std::back_inserter(views));
+      sources.push_back(&source);
       return false;
     });
-    file_.AddNotes(node, annotations, views);
-    file_.AddAttributes(node, occurrence.InheritedAttributes());
-    file_.AddLayer(node, occurrence);
-    AddLayerNames(node, occurrence);
+    return sources;
   }
 
-  // As filters that show one layer each.
+  NotesToWrite NotesOf(const Sources& sources) const {
+    NotesToWrite notes;
+    for (const ProductOccurrence* source : sources) {
+      std::ranges::move(annotations_.Of(*source), std::back_inserter(notes.annotations));
+      std::ranges::copy(source->views, std::back_inserter(notes.views));
+    }
+    return notes;
+  }
+
+  void AddFacts(const Node& node, const Sources& sources) {
+    for (const ProductOccurrence* source : sources) {
+      file_.AddLayer(node, *source);
+      file_.AddAttributes(node, source->attributes());
+      AddLayerNames(node, *source);
+    }
+  }
+
+  // As filters that show one layer each. Some may be there as attributes.
   void AddLayerNames(const Node& node, const ProductOccurrence& occurrence) {
     int number = 0;
     for (const Layer& layer : occurrence.layers) {
       if (layer.name.empty()) continue;
-      std::string digits = std::to_string(++number);
-      digits.insert(0, digits.size() < 3 ? 3 - digits.size() : 0, '0');
-      file_.graph.AddProperty(node, std::string(kLayerFilterKey) + digits + std::string(kUserKeyEnd),
-                              layer.name + '=' + std::to_string(layer.index));
+      const std::string text = layer.name + '=' + std::to_string(layer.index);
+      for (bool is_told = false; !is_told;) {
+        std::string digits = std::to_string(++number);
+        digits.insert(0, digits.size() < 3 ? 3 - digits.size() : 0, '0');
+        is_told = file_.graph.AddProperty(node, std::string(kLayerFilterKey) + digits + std::string(kUserKeyEnd), text);
+      }
     }
   }
 
-  const Definition& DefinitionOf(const ProductOccurrence& occurrence, Place place) {
-    place.appearance.layer = Graphics::kNone;
-    place.appearance.show = true;  // a hidden one may be shown later
-    const PartDefinition* const part = occurrence.InheritedPart();
-    std::vector<ProductOccurrence*> components = occurrence.Components();
-    const void* const first = components.empty() ? nullptr : components.front();
-    const size_t hash = std::hash<const void*>()(part) * 31 + std::hash<const void*>()(first);
+  const Definition& DefinitionOf(const ProductOccurrence& occurrence, const Place& place) {
+    Sources sources = SourcesOf(occurrence);
+    sources.erase(sources.begin());
+    Definition wanted{occurrence.InheritedPart(),
+                      occurrence.Components(),
+                      occurrence.MissingFile(),
+                      std::move(sources),
+                      place,
+                      {},
+                      false};
+    wanted.place.appearance.layer = Graphics::kNone;
+    wanted.place.appearance.show = true;  // a hidden one may be shown later
+    const void* const first = wanted.components.empty() ? nullptr : wanted.components.front();
+    const size_t hash = (std::hash<const void*>()(wanted.part) * 31 + std::hash<const void*>()(first)) * 31 +
+                        std::hash<std::string>()(wanted.file);
     for (const Definition* known : definitions_[hash])
-      if (known->part == part && known->components == components && known->place.IsLike(place)) return *known;
+      if (known->Shows(wanted)) return *known;
 
-    std::vector<Node> below;
-    if (part) below = parts_.Add(*part, place);
-    const bool is_assembly = !components.empty() || below.size() != 1;
-    for (const ProductOccurrence* component : components)
-      if (const std::optional<Node> child = AddOccurrence(*component, place)) below.push_back(*child);
-    const Node node = is_assembly ? file_.graph.AddAssembly(below) : below[0];
-    if (is_assembly) {
-      file_.graph.AddProperty(node, kNameKey, FileOutput::NameOf(occurrence.Definition().ShownName(), true));
-      file_.AddUnit(node);
-    }
-    all_definitions_.push_back(
-        std::make_unique<Definition>(Definition{part, std::move(components), std::move(place), node, is_assembly}));
+    AddContent(wanted, occurrence);
+    all_definitions_.push_back(std::make_unique<Definition>(std::move(wanted)));
     definitions_[hash].push_back(all_definitions_.back().get());
     return *all_definitions_.back();
+  }
+
+  void AddContent(Definition& definition, const ProductOccurrence& occurrence) {
+    const std::string& name = occurrence.Definition().ShownName();
+    std::vector<Node> below;
+    if (definition.part) below.push_back(parts_.Add(*definition.part, definition.place, name));
+    if (definition.part && !definition.components.empty())
+      file_.graph.AddProperty(below.back(), kOwnPartKey, int32_t{1});
+    if (!definition.file.empty()) {
+      below.push_back(file_.graph.AddFile(definition.file));
+      file_.graph.AddProperty(below.back(), kNameKey, FileOutput::NameOf(name, false));
+      file_.shows_anything = true;
+    }
+    ComponentCounts counts;
+    for (const ProductOccurrence* component : definition.components)
+      if (const std::optional<Node> child = AddOccurrence(*component, definition.place, counts))
+        below.push_back(*child);
+    definition.is_assembly = !definition.components.empty() || below.size() != 1;
+    definition.node = definition.is_assembly ? file_.graph.AddAssembly(below) : below[0];
+    if (definition.is_assembly) {
+      file_.graph.AddProperty(definition.node, kNameKey, FileOutput::NameOf(name, true));
+      file_.AddUnit(definition.node);
+    }
+    AddFacts(definition.node, definition.lenders);
   }
 
   const ModelFile& model_;
@@ -135,6 +188,7 @@ class TreeWriter {
   const HeldAnnotations annotations_;
   FileOutput file_;
   PartOutput parts_;
+  ComponentNames names_;
   std::vector<std::unique_ptr<Definition>> all_definitions_;
   std::unordered_map<size_t, std::vector<const Definition*>> definitions_;
 };

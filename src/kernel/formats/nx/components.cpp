@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
+#include <unordered_map>
 
-#include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/nx/objects.h"
@@ -18,7 +19,7 @@ struct Structure {
   double unit = 1;  // in millimetres
   std::vector<double> places;
   std::vector<std::string> names;
-  std::vector<uint32_t> name_of;  // each component, from 1 on
+  std::vector<uint32_t> identifiers, name_of;  // of the components: objects, and places in the names from 1 on
   std::vector<ObjectPlace> objects;
   size_t end = 0;  // of what was read
 };
@@ -34,8 +35,8 @@ Structure ReadStructure(std::string_view bytes, bool only_unit = false) {
   if (only_unit) return structure;
   in.Mask();
   if (in.at() < bytes.size() && bytes[in.at()] == 2) in.Byte();  // since 2019
-  in.List(&ObjectInput::Object);                                 // identifiers
-  for (int i = 0; i < 3; ++i) in.List(&ObjectInput::Text);       // arrangements and reference sets
+  structure.identifiers = in.List(&ObjectInput::Object);
+  for (int i = 0; i < 3; ++i) in.List(&ObjectInput::Text);  // arrangements and reference sets
   in.List(&ObjectInput::Object);
   structure.places = in.List(&ObjectInput::Number);
   for (int i = 0; i < 2; ++i) in.List(&ObjectInput::Object);
@@ -160,20 +161,37 @@ std::optional<std::vector<uint32_t>> ReferencesOf(std::string_view bytes, const 
   return {};
 }
 
-bool AreSameLetter(char16_t a, char16_t b) {
-  if (a < 0x80 || b < 0x80) return a < 0x80 && b < 0x80 && Lower(static_cast<char>(a)) == Lower(static_cast<char>(b));
-  // How far small letters stand behind capital ones, in Latin, Greek and Cyrillic.
-  const int distance = std::abs(a - b);
-  return distance <= 1 || distance == 32 || distance == 80;
+// In small letters: Latin, Greek and Cyrillic. Many stand right behind their capital ones.
+std::u16string Small(std::string_view text) {
+  std::u16string letters = Utf8ToUtf16(text).value_or(u"");
+  for (char16_t& c : letters) {
+    const auto is_within = [&](char16_t first, char16_t last) { return c >= first && c <= last; };
+    if (is_within(u'A', u'Z') || is_within(0xC0, 0xDE) || is_within(0x391, 0x3A9) || is_within(0x410, 0x42F)) c += 32;
+    else if (is_within(0x400, 0x40F)) c += 80;
+    else if (is_within(0x139, 0x148) || is_within(0x179, 0x17E)) c += c & 1;
+    else if (is_within(0x100, 0x177) || is_within(0x460, 0x52F)) c |= 1;
+  }
+  return letters;
 }
 
-// Components are named after their files, in capital letters, unless somebody renames them.
-std::string FileNamed(const std::string& component, const References& references) {
-  std::string name = component + ".prt";
-  const std::u16string letters = Utf8ToUtf16(name).value_or(u"");
-  for (const std::string& text : references.texts)
-    if (std::ranges::equal(Utf8ToUtf16(text).value_or(u""), letters, AreSameLetter)) return text;
-  return name;
+// The files that names of components mean: they are called after them, in capital letters, unless somebody renames
+// them. Where one name and one file are left over, they belong together.
+std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const References& references) {
+  std::unordered_map<std::u16string, std::string_view> texts;
+  for (const std::string& text : references.texts) texts.try_emplace(Small(text), text);
+  std::set<std::string> left;
+  for (const std::string& file : references.files) left.insert(file.substr(file.rfind('\\') + 1));
+  if (!references.texts.empty()) left.erase(references.texts.front());  // the assembly itself
+  std::vector<std::string> files;
+  std::vector<size_t> renamed;
+  for (const std::string& name : names) {
+    files.push_back(ToUtf8(name) + ".prt");
+    const auto text = texts.find(Small(files.back()));
+    if (text == texts.end()) renamed.push_back(files.size() - 1);
+    else left.erase(files.back() = text->second);
+  }
+  if (renamed.size() == 1 && left.size() == 1) files[renamed.front()] = *left.begin();
+  return files;
 }
 
 }  // namespace
@@ -188,16 +206,18 @@ ProductStructure ReadComponents(std::string_view structure, std::string_view ref
   const std::vector<uint32_t> places = PlacesOf(structure, all);
   const References files = ReadReferences(references);
   const auto reference_of = ReferencesOf(structure, all);
+  const std::vector<std::string> named = FilesNamed(all.names, files);
   for (size_t i = 0; i < all.name_of.size(); ++i) {
     ProductStructure::Use& use = components.roots.emplace_back();
     if (all.name_of[i] > all.names.size()) throw ReadFailure{};
     if (all.name_of[i]) use.name = ToUtf8(all.names[all.name_of[i] - 1]);
     if (places[i]) use.place = PlaceAt(all, places[i] - 1);
-    const bool has_reference = reference_of && (*reference_of)[i] <= files.files.size();
     UnigraphicsInformation information;
     information.name = use.name;
-    information.instance_file =
-        has_reference ? ToUtf8(files.files[(*reference_of)[i] - 1]) : FileNamed(use.name, files);
+    if (all.identifiers.size() == all.name_of.size()) information.instance_tag = all.identifiers[i];
+    if (reference_of && (*reference_of)[i] <= files.files.size())
+      information.instance_file = ToUtf8(files.files[(*reference_of)[i] - 1]);
+    else if (all.name_of[i]) information.instance_file = named[all.name_of[i] - 1];
     use.product = components.ProductIn(information.instance_file);
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
   }

@@ -5,7 +5,6 @@
 #include <string>
 #include <unordered_map>
 
-#include "base/allowance.h"
 #include "base/packing.h"
 #include "kernel/formats/shared/little_endian.h"
 
@@ -77,7 +76,7 @@ std::optional<DisplayedBody> BodyIn(std::string_view scene) {
 
 }  // namespace
 
-std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes) {
+std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes, Allowance& allowance) {
   constexpr uint32_t kLongNumbers = 9;
   constexpr size_t kHeader = 12;
   const bool is_long = LittleEndian<uint32_t>(meshes, 0) >= kLongNumbers;
@@ -91,7 +90,6 @@ std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes) {
   std::ranges::sort(places);
   places.emplace_back(meshes.size(), 0);
   std::vector<DisplayedBody> bodies;
-  Allowance allowance(meshes.size());
   for (size_t i = 0; i + 1 < places.size(); ++i) {
     const auto [at, number] = places[i];
     if (at >= meshes.size()) continue;

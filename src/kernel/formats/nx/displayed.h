@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/allowance.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::nx {
@@ -16,6 +17,6 @@ struct DisplayedBody {
   std::string_view file = {};  // its mesh, as JT in metres
 };
 // Empty where the file has no meshes.
-std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes);
+std::vector<DisplayedBody> DisplayedBodies(std::string_view meshes, Allowance& allowance);
 
 }  // namespace kvn::kernel::nx

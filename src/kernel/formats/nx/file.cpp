@@ -54,7 +54,7 @@ std::optional<std::string> ReadSection(std::string_view section, Allowance& allo
 }
 
 // Older models don't tell where their streams are. The first ones aren't packed.
-std::vector<std::string> FindStreams(std::string_view model) {
+std::vector<std::string> FindStreams(std::string_view model, Allowance& allowance) {
   std::vector<std::string> streams;
   constexpr size_t kBefore = 6;  // "PS", zeros and the length of the line
   for (size_t at = model.find(kTransmitted); at != model.npos; at = model.find(kTransmitted, at + 1)) {
@@ -66,7 +66,6 @@ std::vector<std::string> FindStreams(std::string_view model) {
   // The size of a packed stream stands before it, with lines for people in between where it is the first.
   constexpr std::string_view kLinesEnd = "**\n";
   constexpr size_t kHeader = 33, kSize = 29;
-  Allowance allowance(model.size());
   for (size_t at = model.find('\x78'); at != model.npos;) {
     const std::string_view before = model.substr(at < kHeader ? 0 : at - kHeader, std::min(at, kHeader));
     const auto size = before.size() == kHeader ? LittleEndian<uint32_t>(before, kHeader - kSize) : 0;
@@ -112,10 +111,9 @@ std::string File::Read(std::string_view name) const {
   return stream == streams_.end() ? std::string() : std::string(stream->second);
 }
 
-std::vector<std::string> TransmittedStreams(std::string_view model) {
+std::vector<std::string> TransmittedStreams(std::string_view model, Allowance& allowance) {
   const std::vector<Section> sections = SectionsOf(model);
-  if (sections.empty()) return FindStreams(model);
-  Allowance allowance(model.size());
+  if (sections.empty()) return FindStreams(model, allowance);
   std::vector<std::string> streams;
   for (const Section& section : sections) {
     if (!HasBodies(section.kind)) continue;

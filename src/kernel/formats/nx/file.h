@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/allowance.h"
 #include "kernel/formats/shared/compound_file.h"
 
 namespace kvn::kernel::nx {
@@ -26,6 +27,6 @@ class File {
 
 // The streams that Parasolid transmitted, unpacked. There are more than a part shows: bodies that became pieces of
 // others are kept too. Throws ReadFailure for a damaged model.
-std::vector<std::string> TransmittedStreams(std::string_view model);
+std::vector<std::string> TransmittedStreams(std::string_view model, Allowance& allowance);
 
 }  // namespace kvn::kernel::nx

@@ -12,7 +12,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -55,7 +55,7 @@ class Reader {
       are_components_damaged = true;
     }
     const bool is_part = root->children().empty() && !are_components_damaged;
-    const bool wants_bodies = options_.read_solids || options_.read_surfaces || options_.read_wireframes;
+    const bool wants_bodies = options_.WantsBodies();
     if (wants_bodies || !is_part) part->items = Shown(AllItems());
     if (part->items.empty() && is_part && wants_bodies) throw ReadFailure{ReadStatus::NoModel};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
@@ -88,7 +88,7 @@ class Reader {
 
   Items AllItems() const {
     Items items;
-    const std::vector<std::string> streams = TransmittedStreams(model_file_);
+    const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
     for (const std::string& stream : streams) {
       progress.Offer(1);
@@ -101,7 +101,7 @@ class Reader {
   // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
   Items Shown(Items items) const {
     const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
-    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes);
+    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
     if (displayed.empty()) return items;
     const BodyColors table(model_file_, objects);
     Colors colors;
@@ -164,7 +164,7 @@ class Reader {
     Items items;
     ModelFile model;
     const double metre = 1000 / model_.unit;
-    ReadJt(Source::Memory("body.jt", std::string(body.file)), options_, model);
+    ReadJt(source_.Piece("body.jt", std::string(body.file)), options_, model);
     ForEachItem(model, [&](RepresentationItem& item, const Place&) {
       auto* const mesh = As<Tessellation3D>(item.tessellation());
       if (!mesh) return;
@@ -196,8 +196,8 @@ class Reader {
       std::string name = xml.Text("utf8title"), value = xml.Text("utf8value");
       if (name.empty()) name = xml.Text("title");
       if (value.empty()) value = xml.Text("value");
-      if (!name.empty() && !value.empty() && !name.starts_with("NX_Material"))
-        root.AddAttribute(std::move(name), std::move(value));
+      const bool is_check = name.starts_with("NX_MaterialM");  // whether one is missing, or there are several
+      if (!name.empty() && !value.empty() && !is_check) root.AddAttribute(std::move(name), std::move(value));
     }
   }
 

@@ -1,22 +1,21 @@
 #include "kernel/formats/parasolid/attributes.h"
 
 #include <algorithm>
+#include <charconv>
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
-
-constexpr uint16_t kAttribute = 81, kWholes = 82, kReals = 83, kLetters = 84, kUnicode = 98;
 
 void AddValues(const Node& field, const std::string& title, Attribute& attribute) {
   const size_t count = field.Count("values");
-  if (field.type() == kLetters || field.type() == kUnicode) {
+  if (field.type() == NodeType::Characters || field.type() == NodeType::UnicodeCharacters) {
     attribute.values.push_back({title, field.Text("values")});
     return;
   }
   for (size_t i = 0; i < count; ++i) {
-    if (field.type() == kWholes) {
+    if (field.type() == NodeType::Integers) {
       attribute.values.push_back({title, int32_t{field.Whole("values", i)}});
-    } else if (field.type() == kReals) {
+    } else if (field.type() == NodeType::Reals) {
       attribute.values.push_back({title, RealValue{field.Number("values", i)}});
     } else if (const gp_XYZ triple = field.Triple("values", i); std::isfinite(triple.X())) {  // points and directions
       for (int k = 1; k <= 3; ++k) attribute.values.push_back({title, RealValue{triple.Coord(k)}});
@@ -34,9 +33,32 @@ Ref<Attribute> Listed(const Node& node, const std::string& title) {
 
 }  // namespace
 
+void TransmittedNotes::AddValue(const Node& attribute) {
+  const auto field = [&](ValueField which) { return attribute.To("fields", which); };
+  if (const Node title = field(kTitleField)) attributes.push_back(Make<Attribute>(title.Text("values")));
+  if (attributes.empty()) return;
+  AttributeValue value{field(kNameField).Text("values"), {}};
+  if (const Node text = field(kTextField)) value.value = text.Text("values");
+  else if (const Node whole = field(kWholeField)) value.value = int32_t{whole.Whole("values")};
+  else if (const Node real = field(kRealField)) value.value = RealValue{real.Number("values")};
+  else return;
+  attributes.back()->values.push_back(std::move(value));
+}
+
+void TransmittedNotes::SetLayer(const Node& attribute) {
+  const std::string number = attribute.To("fields").Text("values");
+  layer = attribute.To("fields", 1).Text("values");
+  if (layer.empty()) layer = number;
+  uint16_t value = 0;
+  const char* const end = number.data() + number.size();
+  if (const auto [rest, error] = std::from_chars(number.data(), end, value); error == std::errc() && rest == end)
+    layer_number = value;
+  if (attribute.To("fields", 3).Whole("values") == 1) look.hidden = true;
+}
+
 TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity) {
   for (const Node& node : file.Chain(entity.To("attributes_features"), "next")) {
-    if (node.type() != kAttribute) continue;  // a group, or that the entity belongs to one
+    if (node.type() != NodeType::Attribute) continue;  // a group, or that the entity belongs to one
     const std::string title = node.To("definition").To("identifier").Text("string");
     const Node first = node.To("fields");
     const auto share = [&](size_t i) { return static_cast<float>(std::clamp(first.Number("values", i), 0., 1.)); };
@@ -54,14 +76,17 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
     } else if (title == "SDL/TYSA_DENSITY") {
       if (has_value) density = first.Number("values");
     } else if (title == "SDL/TYSA_LAYER") {
-      layer = node.To("fields", 1).Text("values");
-      layer_number = first.Text("values");
-      if (layer.empty()) layer = layer_number;
-      if (node.To("fields", 3).Whole("values") == 1) look.hidden = true;
+      SetLayer(node);
+    } else if (title == kPartAttribute) {
+      part = first.Text("values");
+    } else if (title == kBodyAttribute) {
+      body_name = first.Text("values");
+    } else if (title == kValueAttribute) {
+      AddValue(node);
     } else if (!title.empty()) {
       attributes.push_back(Listed(node, title));
     }
   }
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

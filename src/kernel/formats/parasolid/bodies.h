@@ -12,12 +12,13 @@
 
 #include "kernel/bodies/face_maker.h"
 #include "kernel/formats/parasolid/attributes.h"
+#include "kernel/formats/parasolid/construction.h"
 #include "kernel/formats/parasolid/geometry.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/layer_numbers.h"
 #include "kernel/formats/shared/losses.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class TransmittedBodies {
  public:
@@ -25,6 +26,7 @@ class TransmittedBodies {
 
   std::vector<Node> All() const;  // but those that make up others
   std::vector<TransmittedItem> ItemsOf(const Node& body);
+  Ref<ItemSet> ConstructionIn(const Node& part) { return ConstructionOf(file_, part, geometry_, lost_construction_); }
   void ReportLosses() const;
   LayerNumbers& Layers() { return layers_; }
 
@@ -47,6 +49,7 @@ class TransmittedBodies {
     FaceMaker face_maker = {};
     bool may_fill = true;  // else what doesn't fit is healed
     double widest = 0;     // tolerance
+    int loose_count = 0;   // edges whose faces end in different places
   };
 
   std::vector<TransmittedItem> ItemsOfOne(const Node& body);
@@ -74,9 +77,10 @@ class TransmittedBodies {
   LayerNumbers layers_;
   Attempt attempt_;
   std::unordered_set<uint32_t> misfits_;  // faces of the body whose surface doesn't fit their borders
-  Losses losses_;
-  int filled_count_ = 0;
+  Losses losses_, lost_construction_;
+  int filled_count_ = 0, loose_count_ = 0;
+  double loosest_ = 0;  // tolerance of an edge, in millimetres
   bool has_lattices_ = false;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -7,7 +7,7 @@
 
 #include "kernel/bodies/body_maker.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 // Splines go on behind their ends, as far as others need them there. Far from the surface its curvature counts, which
 // FlatSurface leaves out.
@@ -148,4 +148,4 @@ std::optional<Meeting> MeetingNear(Contact& a, Contact& b, const gp_XYZ& near, c
   return {};
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

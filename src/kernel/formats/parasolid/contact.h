@@ -8,7 +8,7 @@
 
 #include "kernel/bodies/flat_surface.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 // Looks near where it looked last.
 class Contact {
@@ -88,4 +88,4 @@ struct Meeting {
 };
 std::optional<Meeting> MeetingNear(Contact& a, Contact& b, const gp_XYZ& near, const gp_XYZ& plane_normal);
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

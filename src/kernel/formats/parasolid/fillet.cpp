@@ -6,7 +6,7 @@
 
 #include "kernel/bodies/body_maker.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr double kPi = std::numbers::pi;
@@ -18,6 +18,35 @@ gp_XYZ Unit(const gp_XYZ& vector) {
 }
 
 gp_XYZ Across(const gp_XYZ& vector, const gp_XYZ& along) { return vector - along * vector.Dot(along); }
+
+// A place of the spine, with the poles of the arc there and how they change along it.
+struct Station {
+  double along;
+  std::vector<double> section, slope;
+};
+
+Handle(Geom_Surface) SurfaceThrough(const std::vector<Station>& stations, int pieces) {
+  std::vector<gp_Pnt> poles;
+  std::vector<double> weights;
+  Knots u, v;
+  const auto add_row = [&](const Station& station, double reach) {
+    for (size_t i = 0; i < station.section.size(); i += 4) {
+      const auto at = [&](int k) { return station.section[i + k] + station.slope[i + k] * reach; };
+      poles.emplace_back(at(0) / at(3), at(1) / at(3), at(2) / at(3)), weights.push_back(at(3));
+    }
+  };
+  for (size_t i = 0; i < stations.size(); ++i) {
+    const bool is_first = i == 0, is_last = i + 1 == stations.size();
+    add_row(stations[i], is_first ? 0 : (stations[i - 1].along - stations[i].along) / 3);
+    add_row(stations[i], is_last ? 0 : (stations[i + 1].along - stations[i].along) / 3);
+    u.values.push_back(stations[i].along), u.multiplicities.push_back(is_first || is_last ? 4 : 2);
+  }
+  for (int i = 0; i <= pieces; ++i) {
+    v.values.push_back(static_cast<double>(i) / pieces);
+    v.multiplicities.push_back(i == 0 || i == pieces ? 3 : 2);
+  }
+  return MakeSurface({3, 2}, poles, weights, 2 * stations.size(), u, v);
+}
 
 }  // namespace
 
@@ -205,10 +234,6 @@ Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* wind
   constexpr int kFirst = 8, kMostRounds = 10;
   constexpr size_t kMost = 4000;
   const double step = 1e-5 * along.Length();
-  struct Station {
-    double along;
-    Section section, slope;
-  };
   const auto make = [&](double at) {
     const double before = std::max(at - step, along.min), after = std::min(at + step, along.max);
     Station station{at, SectionAt(at, pieces, window), SectionAt(after, pieces, window)};
@@ -244,27 +269,7 @@ Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* wind
     stations = std::move(finer), is_good = std::move(finer_good);
     if (stations.size() == before) break;
   }
-
-  std::vector<gp_Pnt> poles;
-  std::vector<double> weights;
-  Knots u, v;
-  const auto add_row = [&](const Station& station, double reach) {
-    for (size_t i = 0; i < station.section.size(); i += 4) {
-      const auto at = [&](int k) { return station.section[i + k] + station.slope[i + k] * reach; };
-      poles.emplace_back(at(0) / at(3), at(1) / at(3), at(2) / at(3)), weights.push_back(at(3));
-    }
-  };
-  for (size_t i = 0; i < stations.size(); ++i) {
-    const bool is_first = i == 0, is_last = i + 1 == stations.size();
-    add_row(stations[i], is_first ? 0 : (stations[i - 1].along - stations[i].along) / 3);
-    add_row(stations[i], is_last ? 0 : (stations[i + 1].along - stations[i].along) / 3);
-    u.values.push_back(stations[i].along), u.multiplicities.push_back(is_first || is_last ? 4 : 2);
-  }
-  for (int i = 0; i <= pieces; ++i) {
-    v.values.push_back(static_cast<double>(i) / pieces);
-    v.multiplicities.push_back(i == 0 || i == pieces ? 3 : 2);
-  }
-  return MakeSurface({3, 2}, poles, weights, 2 * stations.size(), u, v);
+  return SurfaceThrough(stations, pieces);
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

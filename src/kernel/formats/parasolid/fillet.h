@@ -8,7 +8,7 @@
 #include "kernel/formats/parasolid/fitted.h"
 #include "kernel/geometry/vector.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class Fillet {
  public:
@@ -63,4 +63,4 @@ class Fillet {
   double turn_ = 0;  // 1 where the arcs turn as a right-handed screw that moves along the spine, or -1; 0 not yet known
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -5,7 +5,7 @@
 
 #include "kernel/bodies/body_maker.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 // Halfway between two places, on the cubic that has both speeds.
@@ -101,4 +101,4 @@ Handle(Geom_BSplineCurve) FitCurve(const std::vector<gp_XYZ>& points) {
   return SplineThrough(places);
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

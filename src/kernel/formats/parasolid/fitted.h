@@ -6,7 +6,7 @@
 #include <gp_XYZ.hxx>
 #include <vector>
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 struct CurvePlace {
   double parameter = 0;
@@ -24,4 +24,4 @@ Handle(Geom_BSplineCurve) Chained(const std::vector<Handle(Geom_BSplineCurve)>& 
 // The same where only the points are known: smooth through them.
 Handle(Geom_BSplineCurve) FitCurve(const std::vector<gp_XYZ>& points);
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -22,30 +22,8 @@
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/parasolid/traced.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
-
-enum NodeType : uint16_t {
-  kLine = 30,
-  kCircle = 31,
-  kEllipse = 32,
-  kIntersection = 38,
-  kPlane = 50,
-  kCylinder = 51,
-  kCone = 52,
-  kSphere = 53,
-  kTorus = 54,
-  kBlendedEdge = 56,
-  kBlendBound = 59,
-  kOffset = 60,
-  kSwept = 67,
-  kSpun = 68,
-  kSplineSurface = 124,
-  kTrimmed = 133,
-  kSplineCurve = 134,
-  kCurveOnSurface = 137,
-  kPolyline = 200
-};
 
 constexpr double kFit = 5e-8;  // of curves and surfaces that aren't known exactly, in metres
 
@@ -132,7 +110,7 @@ const TransmittedSurface& TransmittedGeometry::Surface(const Node& node) {
 }
 
 TransmittedSurface TransmittedGeometry::Surface(const Node& node, const std::vector<gp_XYZ>& border) {
-  if (node.type() != kBlendedEdge) return Surface(node);
+  if (node.type() != NodeType::BlendedEdge) return Surface(node);
   const Visit visit(*this, node);
   return Blend(node, border);
 }
@@ -143,34 +121,34 @@ TransmittedSurface TransmittedGeometry::ReadSurface(const Node& node) {
   };
   const auto length = [&](FieldName field) { return Checked(node.Number(field)) * metre_; };
   switch (node.type()) {
-    case kPlane:
+    case NodeType::Plane:
       return {new Geom_Plane(frame("pvec", "normal")), false, metre_, metre_};
-    case kCylinder:
+    case NodeType::Cylinder:
       return {new Geom_CylindricalSurface(frame("pvec", "axis"), length("radius")), false, 1, metre_};
-    case kCone: {  // it widens along its axis
+    case NodeType::Cone: {  // it widens along its axis
       const double sine = Checked(node.Number("sin_half_angle")), cosine = Checked(node.Number("cos_half_angle"));
       return {new Geom_ConicalSurface(frame("pvec", "axis"), std::atan2(sine, cosine), length("radius")), false, 1,
               metre_ / cosine};
     }
-    case kSphere:
+    case NodeType::Sphere:
       return {new Geom_SphericalSurface(frame("centre", "axis"), length("radius"))};
-    case kTorus:
+    case NodeType::Torus:
       return Torus(node);
-    case kSplineSurface:
+    case NodeType::SplineSurface:
       return Spline(node.To("nurbs"));
-    case kOffset:
+    case NodeType::OffsetSurface:
       return Offset(node);
-    case kSwept: {
+    case NodeType::SweptSurface: {
       const TransmittedCurve& section = Curve(node.To("section"));
       return {new Geom_SurfaceOfLinearExtrusion(Periodic(section.curve), DirectionOf(node, "sweep")), false,
               section.parameter, metre_};
     }
-    case kSpun:
+    case NodeType::SpunSurface:
       return Spun(node);
-    case kBlendedEdge:
+    case NodeType::BlendedEdge:
       return Blend(node, {});
     default:
-      throw Unreadable{"surface of kind " + std::to_string(node.type())};
+      throw Unreadable{"surface of kind " + std::to_string(static_cast<int>(node.type()))};
   }
 }
 
@@ -223,7 +201,7 @@ TransmittedSurface TransmittedGeometry::Spun(const Node& node) {
 Fillet& TransmittedGeometry::FilletOf(const Node& blend) {
   std::unique_ptr<Fillet>& fillet = fillets_[blend.index()];
   if (fillet) return *fillet;
-  if (blend.type() != kBlendedEdge) throw Unreadable{"fillet expected"};
+  if (blend.type() != NodeType::BlendedEdge) throw Unreadable{"fillet expected"};
   const double radius = std::max(std::abs(blend.Number("range")), std::abs(blend.Number("range", 1))) * metre_;
   const Handle(Geom_Curve) spine = Curve(blend.To("spine")).curve;
   Contact &first = ContactWith(blend.To("surface")), &second = ContactWith(blend.To("surface", 1));
@@ -241,12 +219,12 @@ Contact& TransmittedGeometry::ContactWith(const Node& surface) {
   const auto known = contacts_.find(surface.index());
   if (known != contacts_.end()) return *known->second;
   std::unique_ptr<Contact> contact;
-  if (surface.type() == kOffset) {
+  if (surface.type() == NodeType::OffsetSurface) {
     const Visit visit(*this, surface);
     const double distance = Checked(surface.Number("offset")) * metre_;
     contact = std::make_unique<OffsetContact>(ContactWith(surface.To("surface")),
                                               surface.IsPositive() ? distance : -distance);
-  } else if (surface.type() == kBlendedEdge) {
+  } else if (surface.type() == NodeType::BlendedEdge) {
     const Visit visit(*this, surface);
     const Node spine = surface.To("spine");
     const double radius = std::max(std::abs(surface.Number("range")), std::abs(surface.Number("range", 1))) * metre_;
@@ -275,24 +253,24 @@ TransmittedCurve TransmittedGeometry::ReadCurve(const Node& node) {
     return gp_Ax2(Position(node, "centre"), DirectionOf(node, "normal"), DirectionOf(node, "x_axis"));
   };
   switch (node.type()) {
-    case kLine:
+    case NodeType::Line:
       return {new Geom_Line(Position(node, "pvec"), DirectionOf(node, "direction")), metre_};
-    case kCircle:
+    case NodeType::Circle:
       return {new Geom_Circle(axes(), length("radius"))};
-    case kEllipse:
+    case NodeType::Ellipse:
       return {new Geom_Ellipse(axes(), length("major_radius"), length("minor_radius"))};
-    case kSplineCurve:
+    case NodeType::SplineCurve:
       return {SplineCurve(node.To("nurbs"), false)};
-    case kIntersection:
+    case NodeType::Intersection:
       return Intersection(node);
-    case kTrimmed:
+    case NodeType::TrimmedCurve:
       return Trimmed(node);
-    case kCurveOnSurface:
+    case NodeType::SurfaceCurve:
       return OnSurface(node);
-    case kPolyline:
+    case NodeType::Polyline:
       return Polyline(node.To("data"));
     default:
-      throw Unreadable{"curve of kind " + std::to_string(node.type())};
+      throw Unreadable{"curve of kind " + std::to_string(static_cast<int>(node.type()))};
   }
 }
 
@@ -334,7 +312,9 @@ TransmittedCurve TransmittedGeometry::Intersection(const Node& node) {
   TruePlace onto;
   try {
     const Node surfaces[] = {node.To("surface"), node.To("surface", 1)};
-    const int bound = surfaces[0].type() == kBlendBound ? 0 : surfaces[1].type() == kBlendBound ? 1 : -1;
+    const int bound = surfaces[0].type() == NodeType::BlendBound   ? 0
+                      : surfaces[1].type() == NodeType::BlendBound ? 1
+                                                                   : -1;
     if (bound >= 0) {
       Fillet& fillet = FilletOf(surfaces[bound].To("blend"));
       const gp_XYZ& middle = points[n / 2];
@@ -396,7 +376,7 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
     flat->LocalD1(t, span, span + 1, point, speed);
     return std::pair(point, speed);
   };
-  if (on.type() == kBlendedEdge) {
+  if (on.type() == NodeType::BlendedEdge) {
     Fillet& fillet = FilletOf(on);
     const bool is_positive = on.To("spine").IsPositive();
     const auto place = [&fillet, is_positive, along = Curve(on.To("spine")).parameter](const gp_XYZ& uv) {
@@ -438,4 +418,4 @@ TransmittedCurve TransmittedGeometry::OnSurface(const Node& node) {
   return {Periodic(Chained(parts))};
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

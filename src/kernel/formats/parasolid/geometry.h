@@ -11,7 +11,7 @@
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/transmission.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 // Parameters of the file, times these, are those of the surface.
 struct TransmittedSurface {
@@ -74,4 +74,4 @@ class TransmittedGeometry {
   std::unordered_set<uint32_t> open_;                // what is being read: damaged files lead back there
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

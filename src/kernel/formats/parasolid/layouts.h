@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 // A field's name, as what tells it from others.
 class FieldName {
@@ -28,6 +28,99 @@ class FieldName {
   uint32_t hash_;
 };
 
+enum class NodeType : uint16_t {
+  Assembly = 10,
+  Instance = 11,
+  Body = 12,
+  Shell = 13,
+  Face = 14,
+  Loop = 15,
+  Edge = 16,
+  Fin = 17,
+  Vertex = 18,
+  Region = 19,
+  Point = 29,
+  Line = 30,
+  Circle = 31,
+  Ellipse = 32,
+  Intersection = 38,
+  Chart = 40,
+  Limit = 41,
+  SplineVertices = 45,
+  Plane = 50,
+  Cylinder = 51,
+  Cone = 52,
+  Sphere = 53,
+  Torus = 54,
+  BlendedEdge = 56,
+  BlendBound = 59,
+  OffsetSurface = 60,
+  SweptSurface = 67,
+  SpunSurface = 68,
+  List = 70,
+  PointerBlock = 74,
+  AttributeName = 79,
+  AttributeDefinition = 80,
+  Attribute = 81,
+  Integers = 82,
+  Reals = 83,
+  Characters = 84,
+  Points = 85,
+  Vectors = 86,
+  Axes = 87,
+  Tags = 88,
+  Directions = 89,
+  Group = 90,
+  GroupMember = 91,
+  UnicodeCharacters = 98,
+  FieldNames = 99,
+  Transform = 100,
+  World = 101,
+  Key = 102,
+  ForeignSurface = 120,
+  InternalData = 121,
+  ExternalData = 122,
+  SplineSurface = 124,
+  SurfaceData = 125,
+  NurbsSurface = 126,
+  KnotMultiplicities = 127,
+  Knots = 128,
+  ForeignCurve = 130,
+  TrimmedCurve = 133,
+  SplineCurve = 134,
+  CurveData = 135,
+  NurbsCurve = 136,
+  SurfaceCurve = 137,
+  GeometricOwner = 141,
+  HelicalSurfaceForm = 163,
+  PartBlock = 176,
+  HelicalCurveForm = 184,
+  PolylineData = 185,
+  MeshData = 189,
+  MeshIntegers = 190,
+  MeshIntegerBlocks = 191,
+  MeshVectors = 192,
+  MeshVectorBlocks = 193,
+  Polyline = 200,
+  Mesh = 201,
+  MeshParameters = 204,
+  IndexMap = 205,
+  MeshOffsets = 206,
+  SchemaCharacters = 207,
+  NewNodeMap = 208,
+  NodeMap = 209,
+  NewFieldMap = 210,
+  SchemaMap = 211,
+  UnchangedNodeMap = 212,
+  FieldMap = 213,
+  LatticeReals = 220,
+  LatticeRealBlocks = 221,
+  Lattice = 222,
+  LatticeData = 223,
+  LatticeGraph = 224,
+  Frame = 229,
+};
+
 struct NodeField {
   static constexpr char kAbsent = '-';  // the file says how many values there are, but not which
 
@@ -41,7 +134,7 @@ struct NodeField {
 };
 
 struct NodeLayout {
-  uint16_t type = 0;
+  NodeType type{};
   std::vector<NodeField> fields;
 
   void Add(NodeField field);
@@ -50,12 +143,12 @@ struct NodeLayout {
 };
 
 // The layout of a type in a version of the schema; nothing where that has no such nodes, or nobody knows them.
-std::optional<NodeLayout> LayoutOf(uint16_t type, int version);
+std::optional<NodeLayout> LayoutOf(NodeType type, int version);
 // The versions that changed any of them.
 std::span<const int> LayoutChanges();
 constexpr int kBaseVersion = 13006;  // which newer files refer to
 
 // Whether nodes of a type belong to what hosts of the modeller see. These may have fields of their own.
-bool IsVisible(uint16_t type);
+bool IsVisible(NodeType type);
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

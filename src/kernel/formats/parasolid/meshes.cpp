@@ -6,7 +6,7 @@
 
 #include "kernel/bodies/unreadable.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 // Long arrays are kept in pieces of the same length.
@@ -24,10 +24,7 @@ std::vector<double> ValuesOf(const Node& comb, double count) {
 
 }  // namespace
 
-bool IsMesh(const Node& surface) {
-  constexpr uint16_t kMesh = 201;
-  return surface.type() == kMesh;
-}
+bool IsMesh(const Node& surface) { return surface.type() == NodeType::Mesh; }
 
 TopoDS_Face MeshFace(const Node& mesh, double metre, bool is_reversed) {
   const Node data = mesh.To("psm_imesh");
@@ -59,4 +56,4 @@ TopoDS_Face MeshFace(const Node& mesh, double metre, bool is_reversed) {
   return face;
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

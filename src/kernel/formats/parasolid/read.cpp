@@ -15,7 +15,8 @@
 namespace kvn::kernel {
 namespace {
 
-constexpr uint16_t kAssembly = 10, kInstance = 11, kBody = 12, kWorld = 101;
+using namespace parasolid;
+
 constexpr double kMetre = 1000;
 
 void ReportEnd(const Transmission& file) {
@@ -29,7 +30,7 @@ class Reader {
       : file_(file), options_(options), bodies_(file, kMetre) {}
 
   void Read(const std::string& title, ProgressScope& progress, ModelFile& model) {
-    const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(kAssembly);
+    const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(NodeType::Assembly);
     ProgressScope reading(progress, 90, std::max(static_cast<int32_t>(bodies.size()), 1));
     for (const Node& body : bodies) {
       Describe(*(parts_[body.index()] = Make<ProductOccurrence>()), body);
@@ -37,31 +38,26 @@ class Reader {
       if (reading.Step()) throw ReadFailure{};
     }
     for (const Node& assembly : assemblies) Describe(*(parts_[assembly.index()] = Make<ProductOccurrence>()), assembly);
-    for (const Node& assembly : assemblies) AddInstances(assembly);
+    for (const Node& assembly : assemblies) {
+      if (named_parts_.contains(assembly.index()) && HasBodiesOfItsOwn(assembly)) AddBodiesIn(assembly);
+      else AddInstances(assembly);
+      AddConstruction(assembly, *parts_[assembly.index()]);
+    }
     if (parts_.empty()) throw ReadFailure{};
     bodies_.ReportLosses();
-    if (options_.read_construction) ReportConstruction();
     AddRoot(title, model);
   }
 
  private:
   void Describe(ProductOccurrence& occurrence, const Node& entity) {
     const TransmittedNotes notes(file_, entity);
-    if (!notes.name.empty()) occurrence.set_name(notes.name);
-    if (entity.type() == kBody) return;  // the rest is said of what it shows
-    if (entity.type() == kInstance) ImposeLook(occurrence, notes.look);
+    if (const std::string& name = notes.part.value_or(notes.name); !name.empty()) occurrence.set_name(name);
+    if (notes.part || !notes.body_name.empty()) named_parts_.insert(entity.index());
+    if (entity.type() == NodeType::Body) return;  // the rest is said of what it shows
+    if (entity.type() == NodeType::Instance) ImposeLook(occurrence, notes.look);
     else ApplyLook(occurrence, notes.look);
     if (!notes.layer.empty()) SetLayer(occurrence, bodies_.Layers().NumberOf(notes.layer, notes.layer_number));
     for (const Ref<Attribute>& attribute : notes.attributes) occurrence.EditAttributes().push_back(attribute);
-  }
-
-  // Curves, surfaces and points that belong to no face or edge.
-  void ReportConstruction() const {
-    const bool any = std::ranges::any_of(parts_, [&](const auto& part) {
-      const Node entity = file_.At(part.first);
-      return entity.To("surface") || entity.To("curve") || entity.To("point");
-    });
-    if (any) Report(Severity::Warning, "Construction geometry is left out");
   }
 
   void AddBody(const Node& body) {
@@ -69,6 +65,40 @@ class Reader {
     occurrence.part = Make<PartDefinition>();
     occurrence.part->set_name(occurrence.name());
     for (TransmittedItem& item : bodies_.ItemsOf(body)) occurrence.part->items.push_back(std::move(item.item));
+    AddConstruction(body, occurrence);
+  }
+
+  void AddConstruction(const Node& part, ProductOccurrence& occurrence) {
+    const Ref<ItemSet> construction = options_.read_construction ? bodies_.ConstructionIn(part) : nullptr;
+    if (!construction) return;
+    if (!occurrence.part) occurrence.part = Make<PartDefinition>();
+    occurrence.part->items.push_back(construction);
+  }
+
+  // Other programs may have changed what we wrote.
+  bool HasBodiesOfItsOwn(const Node& assembly) const {
+    return std::ranges::all_of(file_.Chain(assembly.To("sub_instance"), "next_in_part"), [](const Node& instance) {
+      return instance.To("part").type() == NodeType::Body && !instance.To("next_of_part") &&
+             !instance.To("prev_of_part");
+    });
+  }
+
+  // We write parts of several bodies as assemblies, where they are used.
+  void AddBodiesIn(const Node& assembly) {
+    ProductOccurrence& occurrence = *parts_[assembly.index()];
+    occurrence.part = Make<PartDefinition>();
+    occurrence.part->set_name(occurrence.name());
+    for (const Node& instance : file_.Chain(assembly.To("sub_instance"), "next_in_part")) {
+      const auto body = parts_.find(instance.To("part").index());
+      if (body == parts_.end() || !body->second->part) continue;
+      const Node transform = instance.To("transform");
+      const auto place = transform ? Make<CoordinateSystem>(MakeTransformation(MatrixOf(transform))) : nullptr;
+      for (const Ref<RepresentationItem>& item : body->second->part->items)
+        if (place) static_cast<void>(item->SetCoordinateSystem(place.get()));
+      std::ranges::move(body->second->part->items, std::back_inserter(occurrence.part->items));
+      body->second->part->items.clear();
+      used_.insert(body->first);
+    }
   }
 
   void AddInstances(const Node& assembly) {
@@ -110,12 +140,13 @@ class Reader {
   // What no assembly uses is what the file is about.
   void AddRoot(const std::string& title, ModelFile& model) {
     std::vector<ProductOccurrence*> tops;
-    bool are_parts = true;
-    for (const std::vector<Node>& entities : {file_.AllOf(kAssembly), bodies_.All()})
+    bool are_parts = true, is_named = false;
+    for (const std::vector<Node>& entities : {file_.AllOf(NodeType::Assembly), bodies_.All()})
       for (const Node& part : entities)
         if (!used_.contains(part.index())) {
           tops.push_back(parts_[part.index()].get());
-          are_parts &= part.type() == kBody;
+          are_parts &= part.type() == NodeType::Body;
+          is_named |= named_parts_.contains(part.index());
         }
     Ref<ProductOccurrence> root;
     if (tops.size() == 1 && !are_parts) {
@@ -123,6 +154,7 @@ class Reader {
     } else {
       root = Make<ProductOccurrence>();
       if (are_parts) root->part = Make<PartDefinition>();
+      if (are_parts && is_named) root->set_name(tops[0]->name());
       for (ProductOccurrence* const top : tops) {
         if (!are_parts) root->AddChild(top);
         else
@@ -139,7 +171,7 @@ class Reader {
   const LoadOptions& options_;
   TransmittedBodies bodies_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> parts_;  // assemblies too
-  std::unordered_set<uint32_t> used_;
+  std::unordered_set<uint32_t> used_, named_parts_;             // the latter have a name that their bodies don't have
 };
 
 }  // namespace

@@ -7,7 +7,7 @@
 
 #include "kernel/bodies/unreadable.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 TracedCurve::TracedCurve(std::vector<gp_XYZ> points, TruePlace onto, double start, double rate)
     : onto_(std::move(onto)) {
@@ -82,4 +82,4 @@ CurvePlace TracedCurve::At(const CurvePlace& guess) const {
   }
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

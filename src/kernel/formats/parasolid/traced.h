@@ -6,7 +6,7 @@
 
 #include "kernel/formats/parasolid/fitted.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class TracedCurve {
  public:
@@ -31,4 +31,4 @@ class TracedCurve {
   std::vector<gp_XYZ> gaps_;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

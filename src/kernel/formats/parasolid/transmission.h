@@ -11,7 +11,7 @@
 
 #include "kernel/formats/parasolid/layouts.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class Transmission;
 
@@ -23,7 +23,7 @@ class Node {
   bool operator==(const Node& other) const { return index_ == other.index_; }
 
   uint32_t index() const { return index_; }
-  uint16_t type() const { return layout_ ? layout_->type : 0; }
+  NodeType type() const { return layout_ ? layout_->type : NodeType(); }
 
   size_t Count(FieldName field) const;  // of its values
   double Number(FieldName field, size_t i = 0) const;
@@ -53,7 +53,7 @@ class Transmission {
 
   Node Root() const { return At(1); }
   Node At(uint32_t index) const;                 // none where a file says nothing of it
-  std::vector<Node> AllOf(uint16_t type) const;  // by their numbers
+  std::vector<Node> AllOf(NodeType type) const;  // by their numbers
   size_t Size() const { return nodes_.size(); }
 
   // The nodes that follow each other, until there is none or one comes again. Damaged files lead in circles: then this
@@ -77,11 +77,11 @@ class Transmission {
   };
 
   std::string creator_;
-  std::unordered_map<uint16_t, std::unique_ptr<NodeLayout>> layouts_;
+  std::unordered_map<NodeType, std::unique_ptr<NodeLayout>> layouts_;
   std::unordered_map<uint32_t, Record> nodes_;
   std::vector<double> values_;
   bool is_whole_ = false;
   mutable size_t steps_ = 0;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

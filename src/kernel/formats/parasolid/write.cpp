@@ -7,18 +7,24 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/write_attributes.h"
 #include "kernel/formats/parasolid/write_body.h"
 #include "kernel/formats/shared/product_tree.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/error.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/topology/placed_shape.h"
 
 namespace kvn::kernel {
 namespace {
+
+using namespace parasolid;
 
 using Piece = ProductTree::Piece;
 using Product = ProductTree::Product;
@@ -26,54 +32,89 @@ using Use = ProductTree::Use;
 
 class PartWriter {
  public:
-  PartWriter(const ProductTree& tree, double metre) : tree_(tree), metre_(metre), attributes_(nodes_, tree.layers) {}
+  // With or without names and attributes.
+  PartWriter(const ProductTree& tree, double metre, bool has_notes)
+      : tree_(tree), metre_(metre), has_notes_(has_notes), attributes_(nodes_, tree.layers) {
+    if (!has_notes) return;
+    for (const Product& product : tree.products)
+      for (const Piece& piece : product.pieces)
+        if (const std::optional<Vec3> place = FarPlaceOf(piece.shape, metre)) far_pieces_[&piece] = *place;
+  }
 
   void Write(ProgressScope& progress) {
-    // The first node stands for all.
-    const bool is_one = tree_.roots.size() == 1;
-    uint32_t root = 0;
-    if (!is_one) root = nodes_.Add(NodeType::PointerBlock, {}, tree_.roots.size());
-    else if (IsAssembly(tree_.products[tree_.roots[0]])) root = nodes_.Add(NodeType::Assembly);
-    for (size_t i = 0; i < tree_.products.size(); ++i) {
-      const Product& product = tree_.products[i];
-      parts_.push_back(IsAssembly(product)      ? AddAssembly(product, is_one && i == tree_.roots[0] ? root : 0)
-                       : product.pieces.empty() ? 0
-                                                : AddBodyOf(product.pieces[0], product.name));
+    const Product* const only = tree_.roots.size() == 1 ? &tree_.products[tree_.roots[0]] : nullptr;
+    const bool is_assembly = only && (!only->uses.empty() || IsFar(*only));
+    // The first node stands for all: a body, an assembly, or a block of these.
+    const bool has_block = !only || (!is_assembly && only->pieces.size() > 1);
+    const uint32_t block =
+        has_block ? nodes_.Add(NodeType::PointerBlock, {}, only ? only->pieces.size() : tree_.roots.size()) : 0;
+    const uint32_t root = is_assembly ? nodes_.Add(NodeType::Assembly) : 0;
+    std::vector<uint32_t> tops;
+    for (const Product& product : tree_.products) {
+      if (has_block && &product == only) tops = AddBodies(product, BodyOf::PartOfFile);
+      parts_.push_back(&product == only ? has_block ? !tops.empty() : AddPart(product, root) : AddPart(product, 0));
       if (progress.Step()) throw WriteFailure{};
     }
-    size_t count = 0;
-    for (const size_t product : tree_.roots) {
-      if (parts_[product] == 0) continue;
-      if (!is_one) nodes_.Set(root, "entries", count, parts_[product]);
-      ++count;
-    }
-    if (!is_one) nodes_.Set(root, {"n_entries", count});
+    if (!only)
+      for (const size_t product : tree_.roots)
+        if (parts_[product] != 0) tops.push_back(parts_[product]);
+    if (!has_block) return;
+    for (size_t i = 0; i < tops.size(); ++i) nodes_.Set(block, "entries", i, tops[i]);
+    nodes_.Set(block, {"n_entries", tops.size()});
   }
 
   size_t CountLost() const { return static_cast<size_t>(std::ranges::count(parts_, 0)); }
-  std::vector<std::vector<uint32_t>>& faces() { return faces_; }
 
+  BodyStream Stream() && {
+    stream_.bytes = File(false, {});
+    return std::move(stream_);
+  }
   std::string File(bool is_text, const WriteOptions& options) const {
     const std::string& name = options.application;
     return nodes_.File(is_text, name.empty() ? "KVNLIBS" : name + " " + options.application_version);
   }
 
  private:
-  // A single body is a part by itself.
-  static bool IsAssembly(const Product& product) { return !product.uses.empty() || product.pieces.size() > 1; }
+  // What a body is to the others of its part.
+  enum class BodyOf { Alone, PartOfFile, Assembly };
+
+  // 0 for a part that shows nothing.
+  uint32_t AddPart(const Product& product, uint32_t assembly) {
+    if (!product.uses.empty() || product.pieces.size() > 1 || IsFar(product)) return AddAssembly(product, assembly);
+    return product.pieces.empty() ? 0 : AddBodyOf(product, product.pieces[0], BodyOf::Alone);
+  }
+
+  bool IsFar(const Product& product) const {
+    return std::ranges::any_of(product.pieces, [&](const Piece& piece) { return far_pieces_.contains(&piece); });
+  }
+
+  std::vector<uint32_t> AddBodies(const Product& product, BodyOf role) {
+    std::vector<uint32_t> bodies;
+    for (const Piece& piece : product.pieces) {
+      const uint32_t body = AddBodyOf(product, piece, role);
+      if (body) bodies.push_back(body);
+      if (const auto far = far_pieces_.find(&piece); body && far != far_pieces_.end()) far_bodies_[body] = far->second;
+    }
+    return bodies;
+  }
 
   // 0 for a body that can't be written.
-  uint32_t AddBodyOf(const Piece& piece, const std::string& name) {
+  uint32_t AddBodyOf(const Product& product, const Piece& piece, BodyOf role) {
     const uint32_t before = nodes_.Last();
     try {
-      const WrittenBody body = AddBody(nodes_, piece.shape, metre_);
-      attributes_.AddName(body.node, name.empty() ? piece.item->name() : name);
+      const auto far = far_pieces_.find(&piece);
+      TopLoc_Location to_origin;  // one for all: faces are known by theirs
+      if (far != far_pieces_.end()) to_origin = TrsfOf(Matrix4x4(Placement{far->second * -1}));
+      const TopoDS_Shape shape = piece.shape.Moved(to_origin);
+      const WrittenBody body = AddBody(nodes_, shape, metre_);
+      if (has_notes_) Describe(body.node, product, *piece.item, role);
       attributes_.AddLook(body.node, piece.look);
       for (const ProductTree::Face& face : piece.faces)
-        for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape))) attributes_.AddFaceLook(node, face.look);
+        for (const uint32_t node : body.NodesOf(TopoDS::Face(face.shape.Moved(to_origin))))
+          attributes_.AddFaceLook(node, face.look);
       attributes_.Finish(body.node);
       nodes_.Set(body.node, {"highest_node_id", nodes_.Identify(before)});
-      CountFaces(body, piece.shape);
+      CountPieces(body, shape);
       return body.node;
     } catch (const GeometryError& error) {
       nodes_.Forget(before);
@@ -82,30 +123,59 @@ class PartWriter {
     }
   }
 
-  // Readers take the order of their identifiers.
-  void CountFaces(const WrittenBody& body, const TopoDS_Shape& shape) {
-    TopTools_IndexedMapOfShape faces;
-    TopExp::MapShapes(shape, TopAbs_FACE, faces);
-    std::vector<uint32_t> all, firsts;
-    for (int i = 1; i <= faces.Extent(); ++i) {
-      uint32_t first = UINT32_MAX;
-      for (const uint32_t node : body.NodesOf(TopoDS::Face(faces(i)))) {
+  // Other systems show the name of a part, which a single body has. What the part says holds for each of its bodies.
+  void Describe(uint32_t body, const Product& product, const RepresentationItem& item, BodyOf role) {
+    const bool has_part_name = role == BodyOf::Alone && !product.name.empty();
+    attributes_.AddAttributes(body, item.attributes());
+    if (role != BodyOf::Assembly) attributes_.AddAttributes(body, product.attributes);
+    if (const double density = DensityOf(item, product.part); density >= 0) attributes_.AddDensity(body, density);
+    if (has_part_name && !item.name().empty() && item.name() != product.name)
+      attributes_.AddBodyName(body, item.name());
+    if (role == BodyOf::PartOfFile) attributes_.AddPartName(body, product.name);
+    attributes_.AddName(body, has_part_name ? product.name : item.name());
+  }
+
+  static double DensityOf(const RepresentationItem& item, const PartDefinition* part) {
+    for (const GraphicEntity* const entity :
+         {static_cast<const GraphicEntity*>(&item), static_cast<const GraphicEntity*>(part)})
+      if (const Graphics* const graphics = entity ? entity->graphics() : nullptr)
+        if (const PhysicalMaterial* const material = Tables().physical_materials.At(graphics->physical_material))
+          return material->values.density;
+    return -1;
+  }
+
+  void CountPieces(const WrittenBody& body, const TopoDS_Shape& shape) {
+    TopTools_IndexedMapOfShape faces, edges;
+    TopExp::MapShapes(shape, TopAbs_FACE, faces), TopExp::MapShapes(shape, TopAbs_EDGE, edges);
+    std::vector<std::vector<uint32_t>> nodes_of_faces, nodes_of_edges;
+    for (int i = 1; i <= faces.Extent(); ++i) nodes_of_faces.push_back(body.NodesOf(TopoDS::Face(faces(i))));
+    for (int i = 1; i <= edges.Extent(); ++i) {
+      const int* const node = body.edges.Seek(edges(i));
+      nodes_of_edges.emplace_back(node != nullptr, node ? static_cast<uint32_t>(*node) : 0);
+    }
+    stream_.faces.push_back(PlacesOf(nodes_of_faces, stream_.face_count));
+    stream_.edges.push_back(PlacesOf(nodes_of_edges, stream_.edge_count));
+  }
+
+  // Readers count pieces of one kind through all bodies, by the order of their identifiers in each.
+  std::vector<uint32_t> PlacesOf(const std::vector<std::vector<uint32_t>>& nodes_of_pieces, uint32_t& count) const {
+    std::vector<uint32_t> all, places;
+    for (const std::vector<uint32_t>& nodes : nodes_of_pieces) {
+      places.push_back(kNoIndex);
+      for (const uint32_t node : nodes) {
         all.push_back(static_cast<uint32_t>(nodes_.Get(node, "node_id")));
-        first = std::min(first, all.back());
+        places.back() = std::min(places.back(), all.back());
       }
-      firsts.push_back(first);
     }
     std::ranges::sort(all);
-    for (uint32_t& first : firsts)
-      first = face_count_ + static_cast<uint32_t>(std::ranges::lower_bound(all, first) - all.begin());
-    face_count_ += static_cast<uint32_t>(all.size());
-    faces_.push_back(std::move(firsts));
+    for (uint32_t& place : places)
+      if (place != kNoIndex) place = count + static_cast<uint32_t>(std::ranges::lower_bound(all, place) - all.begin());
+    count += static_cast<uint32_t>(all.size());
+    return places;
   }
 
   uint32_t AddAssembly(const Product& product, uint32_t assembly) {
-    std::vector<uint32_t> bodies;
-    for (const Piece& piece : product.pieces)
-      if (const uint32_t body = AddBodyOf(piece, piece.item->name())) bodies.push_back(body);
+    const std::vector<uint32_t> bodies = AddBodies(product, BodyOf::Assembly);
     const auto is_there = [&](const Use& use) { return parts_[use.product] != 0; };
     if (bodies.empty() && std::ranges::none_of(product.uses, is_there)) return 0;
     const uint32_t before = nodes_.Last();
@@ -120,14 +190,21 @@ class PartWriter {
       else nodes_.Set(assembly, {"sub_instance", instance});
       return last = instance;
     };
-    for (const uint32_t body : bodies) add(body);
+    for (const uint32_t body : bodies) {
+      const uint32_t instance = add(body);
+      if (const auto far = far_bodies_.find(body); far != far_bodies_.end())
+        nodes_.Set(instance, {"transform", AddTransform(Matrix4x4(Placement{far->second}), instance)});
+    }
     for (const Use& use : product.uses) {
       if (!is_there(use)) continue;
       const uint32_t instance = add(parts_[use.product]);
       if (!use.placement.IsIdentity()) nodes_.Set(instance, {"transform", AddTransform(use.placement, instance)});
+      attributes_.AddAttributes(instance, use.occurrence->attributes());
       attributes_.AddName(instance, use.occurrence->name());
       attributes_.AddLook(instance, use.look);
     }
+    attributes_.AddAttributes(assembly, product.attributes);
+    if (product.uses.empty()) attributes_.AddPartName(assembly, product.name);
     attributes_.AddName(assembly, product.name);
     attributes_.Finish(assembly);
     nodes_.Set(assembly, {"highest_node_id", nodes_.Identify(before)});
@@ -162,15 +239,17 @@ class PartWriter {
 
   const ProductTree& tree_;
   const double metre_;
+  const bool has_notes_;
+  std::unordered_map<const Piece*, Vec3> far_pieces_;  // which assemblies place there: the format wants bodies near 0
+  std::unordered_map<uint32_t, Vec3> far_bodies_;      // that were made of them
   WrittenNodes nodes_;
   WrittenAttributes attributes_;
-  std::vector<uint32_t> parts_;               // by product; 0 for one that shows nothing
-  std::vector<std::vector<uint32_t>> faces_;  // of each body, by their places among all
-  uint32_t face_count_ = 0;
+  std::vector<uint32_t> parts_;  // by product; 0 for one that shows nothing
+  BodyStream stream_;            // without bytes
 };
 
 std::string Written(const ProductTree& tree, double unit, const WriteOptions& options, bool is_text) {
-  PartWriter writer(tree, unit / 1000);
+  PartWriter writer(tree, unit / 1000, true);
   ProgressScope progress("Writing Parasolid", static_cast<int32_t>(tree.products.size()));
   writer.Write(progress);
   RequireShown(writer.CountLost() < tree.products.size());
@@ -204,11 +283,11 @@ std::string ToParasolid(const RepresentationItem& item, double unit, const std::
 }
 
 std::optional<BodyStream> ToBodyStream(const ProductTree& bodies, double unit) {
-  PartWriter writer(bodies, unit / 1000);
+  PartWriter writer(bodies, unit / 1000, false);
   ProgressScope progress("Writing Parasolid", static_cast<int32_t>(bodies.products.size()));
   writer.Write(progress);
   if (writer.CountLost() > 0) return {};
-  return BodyStream{writer.File(false, {}), std::move(writer.faces())};
+  return std::move(writer).Stream();
 }
 
 }  // namespace kvn::kernel

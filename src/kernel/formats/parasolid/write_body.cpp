@@ -1,17 +1,11 @@
 #include "kernel/formats/parasolid/write_body.h"
 
 #include <BRepBndLib.hxx>
-#include <BRepClass3d_SolidClassifier.hxx>
-#include <BRepGProp.hxx>
-#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
-#include <GProp_GProps.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 
 #include "base/groups.h"
@@ -23,7 +17,7 @@
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/shape.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr int kNone = WrittenEdges::kNone;
@@ -49,6 +43,20 @@ class Chain {
   uint32_t first_ = 0, last_ = 0;
 };
 
+Bnd_Box BoxOf(const TopoDS_Shape& shape) {
+  Bnd_Box box;
+  BRepBndLib::Add(shape, box, false);
+  return box;
+}
+
+bool Fits(const Bnd_Box& box, double metre) {
+  if (box.IsVoid()) return true;
+  for (const gp_Pnt& corner : {box.CornerMin(), box.CornerMax()})
+    for (int i = 1; i <= 3; ++i)
+      if (!(std::abs(corner.Coord(i)) * metre <= kSizeOfSpace / 2)) return false;
+  return true;
+}
+
 class BodyBuilder {
  public:
   BodyBuilder(WrittenNodes& nodes, double metre)
@@ -60,7 +68,8 @@ class BodyBuilder {
         geometry_(nodes, body_, metre) {}
 
   WrittenBody Build(const TopoDS_Shape& whole) {
-    CheckSize(whole);
+    if (!Fits(BoxOf(whole), metre_))
+      throw GeometryError("it reaches farther from the origin than these files allow, 500 m");
     const SmoothPieces pieces(whole, kLinearResolution / metre_);
     const TopoDS_Shape& shape = pieces.shape();
     CollectFaces(shape);
@@ -77,31 +86,20 @@ class BodyBuilder {
     geometry_.Finish();
     nodes_.Set(body_, {"region", regions_.first()});
     nodes_.Set(body_, {"vertex", vertex_chain_.first()});
-    WrittenBody body{body_, pieces, {}};
+    WrittenBody body{body_, pieces, {}, {}};
     for (const Face& face : faces_) body.faces.Bind(face.shape, static_cast<int>(face.node));
+    for (size_t i = 0; i < edges_.size(); ++i) body.edges.Bind(parts_.edges[i].shape, static_cast<int>(edges_[i]));
     return body;
   }
 
  private:
-  struct Face {
-    TopoDS_Face shape;  // turned as it is in its shell
+  struct Face : SidedFace {
     uint32_t node = 0;
-    int solids[2] = {kNone, kNone};  // that lie behind it and before it
     WrittenGeometry::Surface surface = {};
   };
   using Edge = WrittenEdges::Edge;
   using FinOfEdge = WrittenEdges::FinOfEdge;
   using Vertex = WrittenEdges::Vertex;
-
-  void CheckSize(const TopoDS_Shape& shape) const {
-    Bnd_Box box;
-    BRepBndLib::Add(shape, box, false);
-    if (box.IsVoid()) return;
-    for (const gp_Pnt& corner : {box.CornerMin(), box.CornerMax()})
-      for (int i = 1; i <= 3; ++i)
-        if (!(std::abs(corner.Coord(i)) * metre_ <= kSizeOfSpace / 2))
-          throw GeometryError("it reaches farther from the origin than these files allow, 500 m");
-  }
 
   // --- faces
 
@@ -123,8 +121,8 @@ class BodyBuilder {
       if (side == kNone) side = solid;
       return;
     }
-    Face face{shape};
-    face.solids[0] = solid;
+    Face face;
+    face.shape = shape, face.solids[0] = solid;
     try {
       face.surface = geometry_.AddSurface(BRep_Tool::Surface(shape), ReachOf(shape));
     } catch (const Standard_Failure& failure) {
@@ -312,33 +310,16 @@ class BodyBuilder {
       for (const FinOfEdge& fin : edge.fins) around.push_back(fin.fin);
     }
     const std::vector<ShellOfSides> shells = ShellsOfSides(faces_.size(), fins);
-    const auto solid_of = [&](const ShellOfSides& shell) {
-      const FaceSide& side = shell.sides[0];
-      return type == kSheet ? kNone : faces_[side.face].solids[side.front];
-    };
-    const uint32_t outside = AddRegion(false);
-    std::vector<uint32_t> regions(shells.size(), outside);
-    std::unordered_map<int, uint32_t> solids;
-    std::vector<Cavity> cavities;
-    const bool has_cavities = shells.size() > (type == kSolid ? 2 : 1);
-    for (size_t i = 0; i < shells.size(); ++i) {
-      if (const int solid = solid_of(shells[i]); solid != kNone) {
-        uint32_t& region = solids[solid];
-        if (!region) region = AddRegion(true);
-        regions[i] = region;
-      } else if (const TopoDS_Solid space = has_cavities ? SpaceIn(shells[i]) : TopoDS_Solid(); !space.IsNull()) {
-        regions[i] = AddRegion(false);
-        cavities.push_back({regions[i], space, VolumeOf(space)});
-      }
-    }
-    std::ranges::sort(cavities, {}, &Cavity::volume);
+    const PartedSpace space =
+        PartSpace({faces_.begin(), faces_.end()}, shells, type != kSheet, kLinearResolution / metre_);
+    std::vector<uint32_t> regions;
+    for (const bool is_solid : space.are_solid) regions.push_back(AddRegion(is_solid));
     uint32_t first_shell = 0;
     for (size_t i = 0; i < shells.size(); ++i) {
       const ShellOfSides& shell = shells[i];
-      const bool is_solid = solid_of(shell) != kNone;
-      if (regions[i] == outside) regions[i] = RegionAround(shell, cavities).value_or(outside);
-      const uint32_t node = AddShell(regions[i]);
-      if (type == kSheet || (type == kSolid && is_solid)) {
+      const size_t region = space.region_of[i];
+      const uint32_t node = AddShell(regions[region]);
+      if (type == kSheet || (type == kSolid && space.are_solid[region])) {
         nodes_.Set(node, {"body", body_});
         if (!first_shell) first_shell = node;
       }
@@ -360,48 +341,6 @@ class BodyBuilder {
     nodes_.Set(body_, {"edge", edges.first()});
     nodes_.Set(body_, {"body_type", type});
     nodes_.Set(body_, {"shell", first_shell});
-  }
-
-  struct Cavity {
-    uint32_t region;
-    TopoDS_Solid space;
-    double volume;
-  };
-
-  static double VolumeOf(const TopoDS_Shape& shape) {
-    GProp_GProps volume;
-    BRepGProp::VolumeProperties(shape, volume);
-    return volume.Mass();
-  }
-
-  // The space that the sides look into, if they enclose one.
-  TopoDS_Solid SpaceIn(const ShellOfSides& shell) const {
-    std::vector<bool> met(faces_.size());
-    TopoDS_Shell faces;
-    BRep_Builder builder;
-    builder.MakeShell(faces);
-    for (const FaceSide& side : shell.sides) {
-      if (met[side.face]) return {};  // it goes around the border of a sheet
-      met[side.face] = true;
-      const TopoDS_Face& face = faces_[side.face].shape;
-      builder.Add(faces, side.front ? face.Reversed() : TopoDS_Shape(face));
-    }
-    if (VolumeOf(faces) <= 0) return {};
-    TopoDS_Solid space;
-    builder.MakeSolid(space);
-    builder.Add(space, faces);
-    return space;
-  }
-
-  // That of the smallest cavity that the shell lies in.
-  std::optional<uint32_t> RegionAround(const ShellOfSides& shell, const std::vector<Cavity>& cavities) const {
-    const TopExp_Explorer vertex(faces_[shell.sides[0].face].shape, TopAbs_VERTEX);
-    if (cavities.empty() || !vertex.More()) return {};
-    const gp_Pnt point = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
-    for (const Cavity& cavity : cavities)
-      if (BRepClass3d_SolidClassifier(cavity.space, point, kLinearResolution / metre_).State() == TopAbs_IN)
-        return cavity.region;
-    return {};
   }
 
   // --- bodies without faces
@@ -474,6 +413,18 @@ std::vector<uint32_t> WrittenBody::NodesOf(const TopoDS_Face& face) const {
   return nodes;
 }
 
+std::optional<Vec3> FarPlaceOf(const TopoDS_Shape& shape, double metre) {
+  const Bnd_Box box = BoxOf(shape);
+  if (Fits(box, metre)) return {};
+  const gp_XYZ middle = (box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2;
+  // In whole metres: what is moved by them stays as exact as it was.
+  const auto rounded = [&](double value) { return std::round(value * metre) / metre; };
+  const Vec3 place{rounded(middle.X()), rounded(middle.Y()), rounded(middle.Z())};
+  gp_Trsf to_origin;
+  to_origin.SetTranslation({-place.x, -place.y, -place.z});
+  return Fits(box.Transformed(to_origin), metre) ? std::optional(place) : std::nullopt;
+}
+
 WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre) try {
   return BodyBuilder(nodes, metre).Build(shape);
 } catch (const Standard_Failure& failure) {
@@ -481,4 +432,4 @@ WrittenBody AddBody(WrittenNodes& nodes, const TopoDS_Shape& shape, double metre
   throw GeometryError(failure.GetMessageString());
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -23,7 +23,7 @@
 #include "kernel/bodies/smooth_pieces.h"
 #include "kernel/geometry/occt_surface.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 using std::numbers::pi;
@@ -424,4 +424,4 @@ WrittenGeometry::Surface WrittenGeometry::AddSpline(Handle(Geom_BSplineSurface) 
   return {Add(NodeType::SplineSurface, {{"nurbs", nurbs}}, surfaces_), {}};
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -13,7 +13,7 @@
 #include "kernel/formats/parasolid/write_nodes.h"
 #include "kernel/geometry/surface.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 class WrittenGeometry {
  public:
@@ -64,4 +64,4 @@ class WrittenGeometry {
   std::unordered_map<uint32_t, std::vector<uint32_t>> owners_;  // of geometry that other geometry refers to
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <limits>
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 namespace {
 
 constexpr double kUnset = std::numeric_limits<double>::quiet_NaN();
@@ -173,8 +173,8 @@ std::string Preface(bool is_text, std::string_view application) {
 }  // namespace
 
 uint32_t WrittenNodes::Add(NodeType type, std::initializer_list<Field> fields, size_t repeated) {
-  std::unique_ptr<NodeLayout>& layout = layouts_[static_cast<uint16_t>(type)];
-  if (!layout) layout = std::make_unique<NodeLayout>(*LayoutOf(static_cast<uint16_t>(type), kVersion));
+  std::unique_ptr<NodeLayout>& layout = layouts_[type];
+  if (!layout) layout = std::make_unique<NodeLayout>(*LayoutOf(type, kVersion));
   nodes_.push_back({layout.get(), values_.size(), static_cast<uint32_t>(repeated)});
   for (const NodeField& field : layout->fields) {
     const bool is_real = std::string_view("fvhib").find(field.type) != std::string_view::npos;
@@ -219,7 +219,7 @@ uint32_t WrittenNodes::Identify(uint32_t last) {
   uint32_t highest = 0;
   for (uint32_t node = last + 1; node <= Last(); ++node) {
     const NodeLayout& layout = *nodes_[node - 1].layout;
-    const bool is_list = layout.type == static_cast<uint16_t>(NodeType::List);
+    const bool is_list = layout.type == NodeType::List;
     const bool is_owned = !layout.Find("owner") || Get(node, "owner") != 0;  // curves in surface parameters aren't
     if (layout.Find("node_id") && is_owned && !is_list) Set(node, {"node_id", ++highest});
   }
@@ -231,7 +231,7 @@ void WrittenNodes::Put(Output& output) const {
   output.Begin();
   for (size_t i = 0; i < nodes_.size(); ++i) {
     const auto& [layout, first, repeated] = nodes_[i];
-    output.Short(layout->type);
+    output.Short(static_cast<double>(layout->type));
     if (layout->IsVariable()) output.Whole(repeated);
     output.Index(static_cast<double>(i + 1));
     const double* value = values_.data() + first;
@@ -274,4 +274,4 @@ std::string WrittenNodes::File(bool is_text, std::string_view application) const
   return is_text ? made(NodeText()) : made(NodeBytes());
 }
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

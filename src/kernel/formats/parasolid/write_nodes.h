@@ -15,56 +15,11 @@
 
 #include "kernel/formats/parasolid/layouts.h"
 
-namespace kvn::kernel {
+namespace kvn::kernel::parasolid {
 
 // What modellers of these files keep to, in metres: points that are closer are one, and a part lies within half the size
 // of its origin.
 constexpr double kLinearResolution = 1e-8, kSizeOfSpace = 1000;
-
-enum class NodeType : uint16_t {
-  Assembly = 10,
-  Instance = 11,
-  Body = 12,
-  Shell = 13,
-  Face = 14,
-  Loop = 15,
-  Edge = 16,
-  Fin = 17,
-  Vertex = 18,
-  Region = 19,
-  Point = 29,
-  Line = 30,
-  Circle = 31,
-  Ellipse = 32,
-  SplineVertices = 45,
-  Plane = 50,
-  Cylinder = 51,
-  Cone = 52,
-  Sphere = 53,
-  Torus = 54,
-  OffsetSurface = 60,
-  SweptSurface = 67,
-  SpunSurface = 68,
-  List = 70,
-  PointerBlock = 74,
-  AttributeName = 79,
-  AttributeDefinition = 80,
-  Attribute = 81,
-  Integers = 82,
-  Reals = 83,
-  Characters = 84,
-  UnicodeCharacters = 98,
-  Transform = 100,
-  SplineSurface = 124,
-  NurbsSurface = 126,
-  KnotMultiplicities = 127,
-  Knots = 128,
-  TrimmedCurve = 133,
-  SplineCurve = 134,
-  NurbsCurve = 136,
-  SurfaceCurve = 137,
-  GeometricOwner = 141
-};
 
 class WrittenNodes {
  public:
@@ -110,9 +65,9 @@ class WrittenNodes {
   template <class Output>
   void Put(Output& output) const;
 
-  std::unordered_map<uint16_t, std::unique_ptr<NodeLayout>> layouts_;
+  std::unordered_map<NodeType, std::unique_ptr<NodeLayout>> layouts_;
   std::vector<Record> nodes_;  // the first has number 1
   std::vector<double> values_;
 };
 
-}  // namespace kvn::kernel
+}  // namespace kvn::kernel::parasolid

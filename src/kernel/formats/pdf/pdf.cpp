@@ -73,10 +73,10 @@ bool IsEncrypted(std::string_view pdf) { return !ValueOf(pdf, "/Encrypt").empty(
 
 }  // namespace
 
-std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
+std::optional<std::vector<Pdf3DStream>> Find3DStreams(const Source& source) {
+  const std::string_view pdf = source.Content();
   if (IsEncrypted(pdf)) return {};
   std::vector<Pdf3DStream> streams;
-  Allowance allowance(pdf.size());
   size_t begin = 0;  // behind the stream before
   for (size_t line = 0; line < pdf.size();) {
     const size_t line_end = pdf.find('\n', line);
@@ -93,7 +93,7 @@ std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf) {
     if (subtype == "/PRC" || subtype == "/U3D") {
       Pdf3DStream& stream = streams.emplace_back(Pdf3DStream{subtype == "/PRC", {}});
       if (IsDeflated(*dictionary)) {
-        auto unpacked = UnpackZlib(data, allowance);
+        auto unpacked = UnpackZlib(data, source.budget().unpacked);
         if (!unpacked) return {};
         stream.data = std::move(*unpacked);
       } else {
@@ -111,14 +111,14 @@ bool IsPdf(const Source& source) { return source.Head().starts_with("%PDF-"); }
 
 void ReadPdf(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (IsEncrypted(source.Content())) throw ReadFailure{ReadStatus::PasswordProtected};
-  auto streams = Find3DStreams(source.Content());
+  auto streams = Find3DStreams(source);
   if (!streams) throw ReadFailure{};
   if (streams->size() != 1) {
     Report(Severity::Warning, "Only PDF files with one 3D model can be loaded");
     throw ReadFailure{ReadStatus::UnknownFormat};
   }
   Pdf3DStream& stream = streams->front();
-  const Source carried = Source::Memory(stream.is_prc ? ".prc" : ".u3d", std::move(stream.data));
+  const Source carried = source.Piece(stream.is_prc ? ".prc" : ".u3d", std::move(stream.data));
   const Format* const format = FindFormat(carried);
   if (!format || !format->read || format->read == ReadPdf) throw ReadFailure{ReadStatus::NoReader};
   format->read(carried, options, model);

@@ -17,7 +17,7 @@ struct Pdf3DStream {
 
 // The 3D streams in the order of the file; nothing when a stream has no proper dictionary, can't be unpacked, or is
 // encrypted.
-std::optional<std::vector<Pdf3DStream>> Find3DStreams(std::string_view pdf);
+std::optional<std::vector<Pdf3DStream>> Find3DStreams(const Source& pdf);
 
 bool IsPdf(const Source& source);
 // Reads a file that holds exactly one 3D stream.

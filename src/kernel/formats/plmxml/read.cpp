@@ -34,7 +34,8 @@ bool IsOccurrence(pugi::xml_node element) {
 
 class Reader {
  public:
-  Reader(const XmlTree& xml, const LoadOptions& options) : xml_(xml), options_(options) {}
+  Reader(const XmlTree& xml, const Source& source, const LoadOptions& options)
+      : xml_(xml), source_(source), options_(options) {}
 
   ProductStructure Read() {
     FindRoots();
@@ -268,7 +269,7 @@ class Reader {
   }
 
   void AddInnerFile(std::string_view text, Product& product) try {
-    const Source inner = Source::Memory(product.name + ".x_t", std::string(Trimmed(text)));
+    const Source inner = source_.Piece(product.name + ".x_t", std::string(Trimmed(text)));
     const Format* const format = FindFormat(inner);
     if (product.content || !format || !format->read || format->read == ReadPlmXml) throw ReadFailure{};
     auto content = Make<ModelFile>();
@@ -303,6 +304,7 @@ class Reader {
   }
 
   const XmlTree& xml_;
+  const Source& source_;
   const LoadOptions& options_;
   ProductStructure structure_;
   std::deque<Open> open_;
@@ -331,7 +333,7 @@ void ReadPlmXml(const Source& source, const LoadOptions& options, ModelFile& mod
   const XmlTree xml(source.Content(), "id");
   if (std::string_view(xml.root().name()) != "PLMXML") throw ReadFailure{};
   model.unit = 1, model.unit_from_cad = true;
-  FillModel(Reader(xml, options).Read(), source, options, model);
+  FillModel(Reader(xml, source, options).Read(), source, options, model);
 }
 
 }  // namespace kvn::kernel

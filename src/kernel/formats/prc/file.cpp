@@ -180,7 +180,7 @@ void ReadModel(In& s, ModelFile& model) {
 
 class FileReader {
  public:
-  explicit FileReader(std::string_view bytes) : bytes_(bytes), allowance_(bytes.size()) {}
+  explicit FileReader(const Source& source) : bytes_(source.Content()), allowance_(source.budget().unpacked) {}
 
   void Read(const LoadOptions& options, ModelFile& model) {
     Bytes head = From(3);
@@ -296,7 +296,7 @@ class FileReader {
   }
 
   std::string_view bytes_;
-  Allowance allowance_;
+  Allowance& allowance_;
   std::vector<std::unique_ptr<Loader>> files_;
   std::map<FileId, Loader*> structures_;
 };
@@ -366,7 +366,7 @@ bool IsPrc(const Source& source) {  // the name, then a small version number
 }
 
 void ReadPrc(const Source& source, const LoadOptions& options, ModelFile& model) try {
-  prc::FileReader(source.Content()).Read(options, model);
+  prc::FileReader(source).Read(options, model);
 } catch (const Unreadable&) {
   throw ReadFailure{};
 }

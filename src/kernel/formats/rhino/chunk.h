@@ -57,7 +57,7 @@ enum ChunkType : uint32_t {
 struct Release {
   int format = 0;        // as the file's head has it: 1 to 4, then 50, 60 ...
   uint32_t library = 0;  // that wrote it; later ones have higher numbers
-  mutable Allowance allowance;
+  Allowance& allowance;
 };
 
 struct Version {

@@ -14,7 +14,7 @@ void ForEachProperty(const Source& source, F&& f) {
   constexpr uint32_t kProperties = 0x10000014;
   constexpr size_t kHead = 32;
   const std::string_view content = source.Content();
-  const Release release{FormatOf(content), 0, Allowance(content.size())};
+  const Release release{FormatOf(content), 0, source.budget().unpacked};
   Chunk rest(release, content.substr(std::min(kHead, content.size())));
   rest.PassChunk();  // a comment
   Chunk table = rest.Next();

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "kernel/formats/formats.h"
+#include "kernel/formats/rhino/hatches.h"
 #include "kernel/formats/rhino/table_entries.h"
 #include "kernel/formats/rhino/views.h"
 
@@ -23,7 +24,8 @@ enum Table : uint32_t {
   kUserTable = 0x10000017,
   kGroups = 0x10000018,
   kTextStyles = 0x10000020,
-  kDefinitions = 0x10000021
+  kDefinitions = 0x10000021,
+  kHatchPatterns = 0x10000022
 };
 
 enum Part : uint32_t {
@@ -157,6 +159,9 @@ void ReadEntry(uint32_t table, Chunk& entry, File& file) {
     case kTextStyles:
       file.text_styles.push_back(ReadTextStyle(record));
       break;
+    case kHatchPatterns:
+      file.hatch_patterns.insert(ReadHatchPattern(record.data));
+      break;
     case kDefinitions:
       file.definitions.push_back(ReadDefinition(record.data));
       break;
@@ -175,9 +180,10 @@ void ReadTable(Chunk table, File& file) {
 
 }  // namespace
 
-File::File(std::string_view content) : release{FormatOf(content), 0, Allowance(content.size())} {
+File::File(const Source& source) : release{FormatOf(source.Head()), 0, source.budget().unpacked} {
   if (release.format < 1) throw ReadFailure{};
   if (release.format == 1) throw ReadFailure{ReadStatus::TooOld};  // it has no tables
+  const std::string_view content = source.Content();
   Chunk rest(release, content.substr(std::min(kHeadSize, content.size())));
   losses.Try([&] {
     rest.PassChunk();  // a comment

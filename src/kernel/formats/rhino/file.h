@@ -4,7 +4,9 @@
 #include <map>
 
 #include "kernel/formats/rhino/chunk.h"
+#include "kernel/formats/shared/filled_area.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/source.h"
 #include "kernel/graphics/light.h"
 #include "kernel/markup/view.h"
 
@@ -70,7 +72,7 @@ struct Definition {
 };
 
 struct File {
-  explicit File(std::string_view content);
+  explicit File(const Source& source);
 
   Release release;
   double unit = 0;  // in millimetres; 0 where the file has none
@@ -78,7 +80,8 @@ struct File {
   std::map<int, FileLayer> layers;  // by the numbers that others know them by
   std::map<int, FileMaterial> materials;
   std::map<int, std::string> groups;
-  std::map<std::string, std::string> pictures;  // files within this one, by their names
+  std::map<int, std::vector<LineFamily>> hatch_patterns;  // without lines for solid ones
+  std::map<std::string, std::string> pictures;            // files within this one, by their names
   std::vector<Definition> definitions;
   std::vector<Object> objects;
   std::vector<Ref<AmbientLight>> lights;

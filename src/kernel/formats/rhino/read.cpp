@@ -1,10 +1,12 @@
 // From a 3dm file to a model: a part with all that stands alone, and a component for each use of a definition.
 #include <algorithm>
+#include <numeric>
 
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/formats/rhino/annotations.h"
 #include "kernel/formats/rhino/extrusion.h"
+#include "kernel/formats/rhino/hatches.h"
 #include "kernel/formats/rhino/looks.h"
 #include "kernel/formats/rhino/mesh.h"
 #include "kernel/formats/rhino/rhino.h"
@@ -26,7 +28,7 @@ constexpr Id kBrep = "60B5DBC5-E660-11d3-BFE4-0010830122F0"_id, kPoint = "C3101A
 class ModelBuilder {
  public:
   ModelBuilder(const Source& source, const LoadOptions& options, File& file)
-      : options_(options), file_(file), looks_(file, source, options) {
+      : options_(options), corners_(source.budget().corners), file_(file), looks_(file, source, options) {
     for (const Object& object : file.objects) objects_.try_emplace(object.attributes.id, &object);
     for (const Definition& definition : file.definitions) definitions_.try_emplace(definition.id, &definition);
   }
@@ -168,6 +170,7 @@ class ModelBuilder {
     if (kind == kSubdivisionSurface) return AddMesh(object.attributes, ReadSubdivisionSurface(record.data), part);
     if (IsCurve(kind)) AddCurve(ReadCurve(record), part);
     else if (kind == kPoint || kind == kPoints) AddPoints(record, part);
+    else if (kind == kHatch) AddHatch(record.data, file_, InkOf(object), *options_.mesh, part, corners_);
     else if (IsAnnotation(kind)) AddMarkup(object.attributes, ToMarkup(record, file_, InkOf(object)), part);
     else if (kind) ++file_.left_out[NameOf(kind)];
     return Looks::Line;
@@ -175,7 +178,6 @@ class ModelBuilder {
 
   static const char* NameOf(Id kind) {
     static constexpr std::pair<Id, const char*> kNames[] = {
-        {"0559733B-5332-49d1-A936-0532AC76ADE5"_id, "hatches"},
         {"DBC5A584-CE3F-4170-98A8-497069CA5C36"_id, "clipping planes"},
         {"06936AFB-3D3C-41ac-BF70-C9319FA480A1"_id, "cages"},
         {"D379E6D8-7C31-4407-A913-E3B7040D034A"_id, "cages"}};
@@ -198,11 +200,21 @@ class ModelBuilder {
   }
 
   static void AddPoints(Record& record, PartDefinition& part) {
-    record.data.ReadVersion();
-    auto set = Make<PointSet>();
-    if (record.kind == kPoint) set->points = {record.data.Point()};
-    else set->points = record.data.List<Vec3>();
-    part.items.push_back(set);
+    Chunk& data = record.data;
+    const Version version = data.ReadVersion();
+    SceneBody body;
+    SceneMesh& cloud = body.meshes.emplace_back();
+    cloud.kind = SceneMesh::Points;
+    cloud.points = data.List<double>(3 * (record.kind == kPoint ? 1 : data.Count(3 * sizeof(double))));
+    cloud.indexes.resize(cloud.VertexCount());
+    std::iota(cloud.indexes.begin(), cloud.indexes.end(), 0);
+    if (record.kind == kPoints && version.minor >= 1) {
+      data.Pass(16 * sizeof(double) + 6 * sizeof(double) + 4);  // a plane and a box around them
+      data.List<Vec3>();                                        // directions
+      cloud.colors = data.List<uint8_t>(4 * data.Count(4));
+      for (size_t i = 3; i < cloud.colors.size(); i += 4) cloud.colors[i] = 255;
+    }
+    for (Ref<RepresentationItem>& item : ItemsOf(body, {})) part.items.push_back(std::move(item));
   }
 
   static void AddCurve(const Pieces& pieces, PartDefinition& part) {
@@ -254,6 +266,7 @@ class ModelBuilder {
   }
 
   const LoadOptions& options_;
+  Quota& corners_;
   File& file_;
   Looks looks_;
   std::map<Id, const Object*> objects_;
@@ -269,7 +282,7 @@ class ModelBuilder {
 void ReadRhino(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   ProgressScope progress("Reading Rhino file", 100);
-  rhino::File file(source.Content());
+  rhino::File file(source);
   if (progress.Step(10)) throw ReadFailure{};
   model.unit = file.unit > 0 ? file.unit : options.default_unit.value_or(1);
   model.unit_from_cad = file.unit > 0;

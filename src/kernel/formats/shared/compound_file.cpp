@@ -95,7 +95,7 @@ std::string_view CompoundFile::Sector(uint32_t index) const {
 
 std::string CompoundFile::Chain(uint32_t first, uint64_t size) const {
   std::string result;
-  size_t left = next_.size();  // a damaged file leads in circles
+  size_t left = content_.size() / sector_size_ + 1;  // a damaged file leads in circles
   for (uint32_t sector = first; sector < next_.size() && left > 0 && result.size() < size;
        sector = next_[sector], --left)
     result += Sector(sector);

@@ -5,20 +5,22 @@
 
 #include "base/report.h"
 #include "kernel/drawing/drawing.h"
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/graphics/cascade.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/gdt.h"
 #include "kernel/markup/text.h"
-#include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 namespace {
 
-constexpr size_t kMostPoints = 10'000'000;  // blocks that show blocks can ask for any number
+constexpr size_t kMostOfHatch = 500'000;  // denser ones look solid
+constexpr size_t kCornersOfText = 20;     // that take as much room
 
 Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
 
@@ -31,14 +33,15 @@ Ref<Markup> MarkupAt(const Ref<Markup>& markup, const Matrix4x4& placement) {
     for (Vec3& point : item.points) point = placement.TransformPoint(point);
     if (!item.numbers.empty() || item.kind == Drawing::Picture) item.placement = item.placement * placement;
   }
-  auto moved = Make<TextMarkup>();
-  if (const auto* text = As<TextMarkup>(markup.get())) moved->texts = text->texts, moved->value = text->value;
-  moved->set_name(markup->name());
-  if (const Graphics* const graphics = markup->graphics()) moved->EditGraphics() = *graphics;
+  Ref<Markup> moved;  // with the same meaning
+  if (const auto* text = As<TextMarkup>(markup.get())) moved = Ref<Markup>(new TextMarkup(*text));
+  else if (const auto* gdt = As<GdtMarkup>(markup.get())) moved = Ref<Markup>(new GdtMarkup(*gdt));
+  else moved = Ref<Markup>(new Markup(*markup));
+  moved->reading.reset();
   moved->tessellation = Make<TessellationMarkup>();
   moved->tessellation->label = markup->tessellation->label;
   Draw(*items, *moved->tessellation);
-  return Ref<Markup>(moved.get());
+  return moved;
 }
 
 // What lies on a layer, or the hidden part of that.
@@ -75,7 +78,7 @@ class LayerContent {
     texts_.push_back(annotation);
   }
 
-  Ref<PartDefinition> Finish() {
+  void MoveTo(PartDefinition& part) {
     SceneBody body;
     std::vector<uint16_t> styles;
     for (auto& [key, mesh] : meshes_) {
@@ -83,11 +86,8 @@ class LayerContent {
       styles.push_back(key.second);
       body.meshes.push_back(std::move(mesh));
     }
-    auto part = Make<PartDefinition>();
-    part->items = ItemsOf(body, styles);
-    part->annotations = std::move(texts_);
-    part->needs_box = true;
-    return part->items.empty() && part->annotations.empty() ? nullptr : part;
+    for (Ref<RepresentationItem>& item : ItemsOf(body, styles)) part.items.push_back(std::move(item));
+    part.annotations.insert(part.annotations.end(), texts_.begin(), texts_.end());
   }
 
  private:
@@ -106,7 +106,7 @@ class LayerContent {
 
 class SpaceMaker {
  public:
-  explicit SpaceMaker(const MeshParameters& parameters) : parameters_(parameters) {}
+  SpaceMaker(const MeshParameters& parameters, Quota& corners) : parameters_(parameters), corners_(corners) {}
 
   void Add(const DrawingModel& drawing) {
     const auto has_views = [](const auto& sheet) { return !sheet->views.empty(); };
@@ -116,20 +116,48 @@ class SpaceMaker {
       if (is_all_views || !has_views(sheet)) Add(*sheet, look.Below(*sheet));
   }
 
+  void Add(const DrawingBlock& block, const Appearance& above, const Matrix4x4& around) {
+    const Appearance look = above.Below(block);
+    const CoordinateSystem* const system = block.coordinate_system();
+    const Matrix4x4 placement = system && system->transformation ? system->transformation->ToMatrix() * around : around;
+    for (const auto& entity : block.entities) {
+      auto drawing = Make<TessellationMarkup>();
+      MarkupWriter writer(*drawing);
+      entity->Draw(writer, parameters_);
+      if (const auto items = ItemsOf(*drawing))
+        for (const DrawnItem& item : *items) Add(item, look.Below(*entity), placement);
+    }
+    for (const auto& markup : block.markups) {
+      if (!Take(kCornersOfText)) return;
+      if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
+    }
+    for (const auto& inner : block.blocks)
+      if (!is_full_) Add(*inner, look, placement);
+  }
+
+  void Finish(PartDefinition& part) {
+    for (const auto& [layer, is_shown] : order_) {
+      const size_t before = part.items.size();
+      layers_[{layer, is_shown}].MoveTo(part);
+      for (size_t i = before; i < part.items.size(); ++i) SetLook(layer, is_shown, *part.items[i]);
+    }
+  }
+
   void Finish(ProductOccurrence& root) {
     for (const auto& [layer, is_shown] : order_) {
       auto node = Make<ProductOccurrence>();
-      node->part = layers_[{layer, is_shown}].Finish();
-      if (!node->part) continue;
+      node->part = Make<PartDefinition>();
+      node->part->needs_box = true;
+      layers_[{layer, is_shown}].MoveTo(*node->part);
+      if (node->part->items.empty() && node->part->annotations.empty()) continue;
       const auto named = std::ranges::find(root.layers, layer, &Layer::index);
       node->set_name(named == root.layers.end() ? "Drawing" : named->name);
-      if (!is_shown) SetShow(*node, false);
-      if (layer != Graphics::kNone) SetLayer(*node, layer);
+      SetLook(layer, is_shown, *node);
       root.AddChild(node.get());
     }
-    if (point_count_ > kMostPoints)
-      Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
   }
+
+  bool is_full() const { return is_full_; }
 
  private:
   void Add(const DrawingSheet& sheet, const Appearance& look) {
@@ -143,25 +171,8 @@ class SpaceMaker {
     for (const auto& block : sheet.blocks) Add(*block, look, placement);
   }
 
-  void Add(const DrawingBlock& block, const Appearance& above, const Matrix4x4& around) {
-    const Appearance look = above.Below(block);
-    const CoordinateSystem* const system = block.coordinate_system();
-    const Matrix4x4 placement = system && system->transformation ? system->transformation->ToMatrix() * around : around;
-    auto drawing = Make<TessellationMarkup>();
-    MarkupWriter writer(*drawing);
-    for (const auto& entity : block.entities) entity->Draw(writer, parameters_);
-    const auto items = ItemsOf(*drawing);
-    for (size_t i = 0; items && i < std::min(items->size(), block.entities.size()); ++i)
-      Add((*items)[i], look.Below(*block.entities[i]), placement);
-    for (const auto& markup : block.markups)
-      if (Ref<Markup> moved = MarkupAt(markup, placement)) LayerOf(look.Below(*markup)).AddText(std::move(moved));
-    for (const auto& inner : block.blocks)
-      if (point_count_ <= kMostPoints) Add(*inner, look, placement);
-  }
-
   void Add(const DrawnItem& item, const Appearance& look, const Matrix4x4& placement) {
-    point_count_ += item.points.size() + 1;
-    if (point_count_ > kMostPoints) return;
+    if (!Take(item.points.size() + 1)) return;
     LayerContent& layer = LayerOf(look);
     std::vector<Vec3> points;
     for (const Vec3 point : item.points) points.push_back(placement.TransformPoint(point));
@@ -191,20 +202,29 @@ class SpaceMaker {
     }
     outlines = OutlinesOf(std::move(outlines), static_cast<FillMode>(item.codes.at(1)));
     const auto in_space = [&](Vec2 point) { return placement.TransformPoint({point.x, point.y, 0}); };
-    std::vector<Vec3> points;
-    const FillPattern* const pattern = Tables().fill_patterns.At(item.codes[0]);
-    if (const auto* solid = As<SolidPattern>(pattern)) {
+    const auto fill = [&](uint16_t color) {
+      std::vector<Vec3> corners;
       for (const Triangle2& triangle : FillPolygons(outlines))
-        for (const Vec2 corner : triangle) points.push_back(in_space(corner));
-      layer.Add(SceneMesh::Triangles, points, StyleOf(*solid, style));
-    } else if (const auto* hatching = As<HatchingPattern>(pattern)) {
-      for (const HatchLines& lines : hatching->lines) {
-        points.clear();
-        for (const Vec2 point : LinesWithin(outlines, lines, kMostPoints - point_count_))
-          points.push_back(in_space(point));
-        point_count_ += points.size();
-        layer.Add(SceneMesh::Lines, points, lines.style == Graphics::kNone ? style : lines.style);
-      }
+        for (const Vec2 corner : triangle) corners.push_back(in_space(corner));
+      layer.Add(SceneMesh::Triangles, corners, color);
+    };
+    const FillPattern* const pattern = Tables().fill_patterns.At(item.codes[0]);
+    if (const auto* solid = As<SolidPattern>(pattern)) return fill(StyleOf(*solid, style));
+    const auto* hatching = As<HatchingPattern>(pattern);
+    if (!hatching) return;
+    for (const HatchLines& lines : hatching->lines) {
+      Style look = *Tables().StyleAt(lines.style == Graphics::kNone ? style : lines.style);
+      // Few programs draw dashes, but bricks aren't squares.
+      const LinePattern* const dashes = Tables().line_patterns.At(look.pattern);
+      const bool is_cut = dashes && dashes->values.real_length;
+      if (is_cut) look.pattern = kNoIndex;
+      const uint16_t color = Tables().AddStyle(look);
+      const auto pieces =
+          LinesWithin(outlines, lines, is_cut ? dashes->values.lengths : std::vector<float>(), kMostOfHatch);
+      if (!pieces) return fill(color);
+      std::vector<Vec3> points;
+      for (const Vec2 point : *pieces) points.push_back(in_space(point));
+      if (Take(points.size())) layer.Add(SceneMesh::Lines, points, color);
     }
   }
 
@@ -227,6 +247,17 @@ class SpaceMaker {
     return known->second;
   }
 
+  static void SetLook(uint16_t layer, bool is_shown, GraphicEntity& entity) {
+    if (!is_shown) SetShow(entity, false);
+    if (layer != Graphics::kNone) SetLayer(entity, layer);
+  }
+
+  // Blocks that show blocks can ask for any number. A half stays for what else the load reads.
+  bool Take(size_t count) {
+    is_full_ |= count > corners_.left() / 2;
+    if (!is_full_) corners_.Take(count);
+    return !is_full_;
+  }
   LayerContent& LayerOf(const Appearance& look) {
     const std::pair key(look.layer, look.IsVisible());
     const auto [layer, is_new] = layers_.try_emplace(key);
@@ -239,29 +270,26 @@ class SpaceMaker {
   std::vector<std::pair<uint16_t, bool>> order_;              // of their first entity
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
   std::optional<double> right_end_;                           // of the last sheet
-  size_t point_count_ = 0;
+  Quota& corners_;
+  bool is_full_ = false;
 };
-
-bool IsInSpace(const ModelFile& model) {
-  const auto parts = model.Parts();
-  const auto occurrences = model.Occurrences();
-  return std::ranges::any_of(parts,
-                             [](const auto* part) { return !part->items.empty() || !part->annotations.empty(); }) ||
-         std::ranges::any_of(occurrences, [](const auto* occurrence) {
-           return !occurrence->annotations.empty() || occurrence->flags & ProductExternalReference;
-         });
-}
 
 }  // namespace
 
-void ShowDrawingsInSpace(ModelFile& model, const MeshParameters& parameters) {
-  if (IsInSpace(model)) return;
-  for (ProductOccurrence* const occurrence : model.Occurrences()) {
-    if (!occurrence->part || occurrence->part->drawings.empty()) continue;
-    SpaceMaker maker(parameters);
-    for (const auto& drawing : occurrence->part->drawings) maker.Add(*drawing);
-    maker.Finish(*occurrence);
-  }
+void ShowDrawingsInSpace(ProductOccurrence& root, const MeshParameters& parameters, Quota& corners) {
+  if (!root.part || root.part->drawings.empty()) return;
+  SpaceMaker maker(parameters, corners);
+  for (const auto& drawing : root.part->drawings) maker.Add(*drawing);
+  maker.Finish(root);
+  if (maker.is_full()) Report(Severity::Warning, "The drawing shows too much for all of it to lie in space too");
+}
+
+bool AddInSpace(const DrawingBlock& block, const Matrix4x4& placement, const MeshParameters& parameters,
+                PartDefinition& part, Quota& corners) {
+  SpaceMaker maker(parameters, corners);
+  maker.Add(block, {}, placement);
+  maker.Finish(part);
+  return !maker.is_full();
 }
 
 }  // namespace kvn::kernel

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+
+#include "kernel/graphics/tables.h"
 
 namespace kvn::kernel {
 namespace {
@@ -12,13 +15,13 @@ void ForEachEdge(const std::vector<Vec2>& outline, F&& f) {
   for (size_t i = 0; i < outline.size(); ++i) f(outline[i], outline[(i + 1) % outline.size()]);
 }
 
+double Dot(Vec2 a, Vec2 b) { return a.x * b.x + a.y * b.y; }
+double Cross(Vec2 a, Vec2 b) { return a.x * b.y - a.y * b.x; }
+
 double AreaOf(const std::vector<Vec2>& outline) {
   double twice = 0;
   const Vec2 origin = outline[0];
-  ForEachEdge(outline, [&](Vec2 from, Vec2 to) {
-    const Vec2 a = from - origin, b = to - origin;
-    twice += a.x * b.y - a.y * b.x;
-  });
+  ForEachEdge(outline, [&](Vec2 from, Vec2 to) { twice += Cross(from - origin, to - origin); });
   return twice / 2;
 }
 
@@ -31,14 +34,36 @@ bool IsWithin(Vec2 point, const std::vector<Vec2>& outline) {
   return is_within;
 }
 
+// Calls f(from, to) for the dashes of a line between two places of it, the whole without any. Dashes count from 0. False
+// when f doesn't go on.
+template <class F>
+bool ForEachDash(double begin, double end, std::span<const float> dashes, F&& f) {
+  const double period = std::accumulate(dashes.begin(), dashes.end(), 0.);
+  if (!(period > 1e-6 * std::max(std::abs(begin), std::abs(end)))) return f(begin, end);  // too fine, or without any
+  constexpr double kDot = 0.02, kNothing = 1e-6;  // of the period: dots have no length, but shall be seen
+  for (double start = std::floor(begin / period) * period; start < end; start += period) {
+    double at = start;
+    for (size_t i = 0; i < dashes.size(); at += dashes[i++]) {
+      const double from = std::max(at, begin), to = std::min(at + std::max<double>(dashes[i], kDot * period), end);
+      if (i % 2 == 0 && to - from > kNothing * period && !f(from, to)) return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 Outlines OutlinesOf(Outlines outlines, FillMode mode) {
   std::erase_if(outlines, [](const auto& outline) { return outline.size() < 3; });
-  std::vector<size_t> depths;
-  for (const auto& outline : outlines)
-    depths.push_back(std::ranges::count_if(
-        outlines, [&](const auto& other) { return &other != &outline && IsWithin(outline[0], other); }));
+  constexpr size_t kMost = 5000;  // to look at them in pairs
+  if (outlines.size() > kMost) return outlines;
+  std::vector<Box> boxes(outlines.size());
+  for (size_t i = 0; i < outlines.size(); ++i)
+    for (const Vec2 point : outlines[i]) boxes[i].Extend(Vec3{point.x, point.y, 0});
+  std::vector<size_t> depths(outlines.size());
+  for (size_t i = 0; i < outlines.size(); ++i)
+    for (size_t around = 0; around < outlines.size(); ++around)
+      depths[i] += around != i && boxes[around].Contains(boxes[i]) && IsWithin(outlines[i][0], outlines[around]);
   const size_t deepest = mode == FillMode::All ? 0 : mode == FillMode::Outermost ? 1 : outlines.size();
   Outlines counting;
   for (size_t i = 0; i < outlines.size(); ++i) {
@@ -50,14 +75,50 @@ Outlines OutlinesOf(Outlines outlines, FillMode mode) {
   return counting;
 }
 
-std::vector<Vec2> LinesWithin(const Outlines& outlines, const HatchLines& lines, size_t most_points) {
+void AddLines(LineFamily family, Style style, Vec2 place, HatchingPattern& pattern) {
+  const double length = std::hypot(family.direction.x, family.direction.y);
+  if (!(length > 0)) return;
+  const Vec2 along = family.direction * (1 / length);
+  // Line patterns begin with a dash.
+  std::vector<double>& dashes = family.dashes;
+  for (size_t i = 0; i < dashes.size() && dashes[0] < 0; ++i) {
+    family.start = family.start - along * dashes[0];
+    std::ranges::rotate(dashes, dashes.begin() + 1);
+  }
+  double period = 0;
+  for (const double dash : dashes) period += std::abs(dash);
+  const double shift = Dot(family.offset, along), distance = std::abs(Cross(along, family.offset));
+  if (!(distance > 0)) return;
+
+  constexpr int kMostEntries = 12;
+  const auto returns_after = [&](int lines) { return std::abs(std::remainder(lines * shift, period)) < 0.01 * period; };
+  int entries = 1;
+  if (period > 0)
+    while (entries < kMostEntries && !returns_after(entries)) ++entries;
+  if (period > 0) {
+    LinePatternValues values;
+    values.real_length = true;
+    for (const double dash : dashes) values.lengths.push_back(static_cast<float>(std::abs(dash)));
+    style.pattern = Tables().AddLinePattern(values);
+  }
+  const uint16_t index = Tables().AddStyle(style);
+  const double skipped = std::round(Cross(along, place - family.start) / Cross(along, family.offset));
+  for (int i = 0; i < entries; ++i) {
+    Vec2 start = family.start + family.offset * (skipped + i);
+    if (period > 0) start = start + along * (period * std::round(Dot(place - start, along) / period));
+    pattern.lines.push_back({start, along, static_cast<float>(distance * entries), index});
+  }
+}
+
+std::optional<std::vector<Vec2>> LinesWithin(const Outlines& outlines, const HatchLines& lines,
+                                             std::span<const float> dashes, size_t most_points) {
   const double length = std::hypot(lines.direction.x, lines.direction.y), distance = std::abs(lines.offset);
-  if (!(length > 0) || !(distance > 0)) return {};
+  if (!(length > 0) || !(distance > 0)) return std::vector<Vec2>();
   const Vec2 along = lines.direction * (1 / length), across{-along.y, along.x};
-  // How far along, and how many lines to the side.
+  // How far along, and how many lines to the side: whole numbers for edges that run along a line.
   const auto place_of = [&](Vec2 point) {
-    const Vec2 way = point - lines.start;
-    return Vec2{way.x * along.x + way.y * along.y, (way.x * across.x + way.y * across.y) / distance};
+    const double side = Dot(point - lines.start, across) / distance, line = std::round(side);
+    return Vec2{Dot(point - lines.start, along), std::abs(side - line) < 1e-9 ? line : side};
   };
   std::vector<std::pair<double, double>> crossings;  // the number of the line, and how far along
   for (const std::vector<Vec2>& outline : outlines)
@@ -75,9 +136,14 @@ std::vector<Vec2> LinesWithin(const Outlines& outlines, const HatchLines& lines,
   if (crossings.size() > most_points) return {};
   std::ranges::sort(crossings);
   std::vector<Vec2> points;
-  for (size_t i = 0; i + 1 < crossings.size(); i += 2)
-    for (const auto& [line, way] : {crossings[i], crossings[i + 1]})
-      points.push_back(lines.start + along * way + across * (line * distance));
+  for (size_t i = 0; i + 1 < crossings.size(); i += 2) {
+    const Vec2 start = lines.start + across * (crossings[i].first * distance);
+    const bool is_done = ForEachDash(crossings[i].second, crossings[i + 1].second, dashes, [&](double from, double to) {
+      points.push_back(start + along * from), points.push_back(start + along * to);
+      return points.size() <= most_points;
+    });
+    if (!is_done) return {};
+  }
   return points;
 }
 

@@ -33,6 +33,7 @@ class StructureBuilder {
     ImposeLook(*node, use.look);
     if (const auto& specific = use.specific ? use.specific : product.specific)
       node->EditInformation().specific = specific;
+    if (use.is_flexible) node->flags |= ProductFlexible;
     if (use.is_suppressed) node->flags |= ProductSuppressed;
     else Show(use.product, *node);
     if (!product.files.empty() && product.place_of_file.IsIdentity())

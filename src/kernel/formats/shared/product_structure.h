@@ -26,6 +26,7 @@ struct ProductStructure {
     std::vector<Ref<Attribute>> attributes;
     Look look;                                            // goes before that of the product
     bool is_suppressed = false;                           // shows nothing, but is listed
+    bool is_flexible = false;                             // its components may stand otherwise than in its file
     std::shared_ptr<const ModellerInformation> specific;  // null: that of the product
   };
   // Stands once, however often it is used.

@@ -494,11 +494,10 @@ uint16_t ProductTree::LayerOf(uint16_t index, const std::vector<Layer>& names) {
   const std::string name = known == names.end() ? std::to_string(index) : known->name;
   const auto layer = std::ranges::find(layers, name, &Layer::name);
   if (layer != layers.end()) return layer->index;
-  const auto is_used = [&](uint16_t number) {
-    return std::ranges::find(layers, number, &Layer::index) != layers.end();
-  };
+  // It keeps its number, unless another file has given that away.
   uint16_t number = index;
-  while (is_used(number)) ++number;  // by another file
+  if (std::ranges::find(layers, index, &Layer::index) != layers.end())
+    number = static_cast<uint16_t>(std::ranges::max(layers, {}, &Layer::index).index + 1);
   layers.push_back({name, number});
   if (known != names.end()) layers.back().description = known->description;
   return layers.back().index;

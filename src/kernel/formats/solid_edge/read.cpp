@@ -1,7 +1,8 @@
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/compound_file.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"
+#include "kernel/formats/solid_edge/default_colors.h"
 #include "kernel/formats/solid_edge/solid_edge.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -37,10 +38,21 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
-      part->items.push_back(std::move(item.item));
+    if (options_.WantsBodies())
+      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
+        part->items.push_back(std::move(item.item));
+    PaintPlainOnes(*part);
     if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
+  }
+
+  void PaintPlainOnes(const PartDefinition& part) const {
+    const DefaultColors colors(file_, source_.budget().unpacked);
+    for (const auto& item : part.items) {
+      const auto* const body = As<BrepModel>(item.get());
+      if (!body || (item->graphics() && item->graphics()->style != Graphics::kNone)) continue;
+      if (const auto& color = body->solid ? colors.solid : colors.surface) SetColor(*item, *color);
+    }
   }
 
   void AddComponents(ProductOccurrence& root) const {

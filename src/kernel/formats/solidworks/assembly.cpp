@@ -38,11 +38,13 @@ class DescriptionReader {
         ProductStructure::Use use = UseOf(xml);
         structure_.products[*product].uses.push_back(std::move(use));
       } else if (xml.IsStart("swConfiguration")) {
-        description_.configurations.push_back({xml.Index("swID").value_or(0), xml.Text("swName"),
-                                               IsYes(xml, "swMostRecentConfiguration"),
-                                               ProductOf(xml.Raw("swModelRef"))});
+        description_.configurations.push_back(
+            {xml.Index("swID").value_or(0), xml.Text("swName"), IsYes(xml, "swMostRecentConfiguration"),
+             IsYes(xml, "swConfigurationNeedsUpdate"), ProductOf(xml.Raw("swModelRef"))});
       }
     }
+    for (ProductStructure::Product& product : structure_.products)
+      for (ProductStructure::Use& use : product.uses) Complete(use);
     return std::move(description_);
   }
 
@@ -64,7 +66,10 @@ class DescriptionReader {
     product.name = xml.Text("swName");
     product.files = {path};
     product.is_assembly = !is_part;
-    product.specific = InformationOf(xml.Index("swConfigurationId").value_or(0), xml.Text("swConfigurationName"));
+    const std::string configuration = xml.Text("swConfigurationName");
+    product.specific = InformationOf(xml.Index("swConfigurationId").value_or(0), configuration);
+    // As its file says too, which may be missing.
+    if (!configuration.empty()) product.attributes = {Make<Attribute>("SW-Configuration Name", configuration)};
   }
 
   ProductStructure::Use UseOf(const XmlReader& xml) {
@@ -73,8 +78,22 @@ class DescriptionReader {
     use.product = ProductOf(xml.Raw("swModelRef"));
     use.place = PlaceOf(xml.Raw("swTransform"));
     use.is_suppressed = IsYes(xml, "swSuppressed");
+    use.is_flexible = IsYes(xml, "swFlexible");
     use.look.hidden = IsYes(xml, "swHidden");
+    if (IsYes(xml, "swExcludeFromBOM")) use.attributes.push_back(Make<Attribute>("Exclude from BOM", "Yes"));
+    SolidWorksInformation information;
+    information.node = xml.Text("swID");
+    use.specific = std::make_shared<ModellerInformation>(std::move(information));
     return use;
+  }
+
+  // Which configuration it shows is known when all products are.
+  void Complete(ProductStructure::Use& use) const {
+    const auto& shown = structure_.products[use.product].specific;
+    if (!shown) return;
+    SolidWorksInformation information = std::get<SolidWorksInformation>(*shown);
+    information.node = std::get<SolidWorksInformation>(*use.specific).node;
+    use.specific = std::make_shared<ModellerInformation>(std::move(information));
   }
 
   Description description_;

@@ -13,8 +13,9 @@ namespace kvn::kernel::solidworks {
 struct Configuration {
   uint32_t id = 0;  // its streams are named after it
   std::string name;
-  bool is_active = false;  // it was shown last
-  size_t product = 0;      // of an assembly
+  bool is_active = false;     // it was shown last
+  bool needs_update = false;  // its features changed since its bodies were built
+  size_t product = 0;         // of an assembly
 };
 
 struct Description {

@@ -29,14 +29,12 @@ bool IsSolidWorks(const Source& source) {
 }
 
 FileInformation DescribeSolidWorks(const Source& source) {
-  Streams streams(source.Content());
+  Streams streams(source);
   std::string time = OriginIn(streams.Read("docProps/core.xml").value_or(""), {.time = "modified"}).time;
   if (time.empty()) time = SummaryOf(streams.Read("\5SummaryInformation").value_or("")).time;
   return {"SolidWorks", "SolidWorks", VersionOf(streams), time};
 }
 
-std::optional<std::string> SolidWorksPicture(const Source& source) {
-  return Streams(source.Content()).Read("PreviewPNG");
-}
+std::optional<std::string> SolidWorksPicture(const Source& source) { return Streams(source).Read("PreviewPNG"); }
 
 }  // namespace kvn::kernel

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 
+#include "base/stored_text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {
@@ -19,13 +22,28 @@ uint64_t CellOf(double x, double y, double z) {
   return cell;
 }
 
+// Behind the faces of a body stands what it is called. There is nothing that names the record itself.
+std::optional<std::string> NameIn(std::string_view bytes) {
+  constexpr std::string_view kStart = "\1\0\0\0\6\0\0\0"sv, kText = "\xFF\xFE\xFF"sv;
+  constexpr size_t kBeforeText = 20;  // from the start
+  for (size_t at = bytes.find(kStart); at != bytes.npos; at = bytes.find(kStart, at + 1)) {
+    const size_t text = at + kBeforeText;
+    if (text + kText.size() >= bytes.size() || bytes.substr(text, kText.size()) != kText) continue;
+    const auto length = static_cast<uint8_t>(bytes[text + kText.size()]);
+    return FromUtf16(bytes.substr(text + kText.size() + 1, size_t{2} * length));
+  }
+  return {};
+}
+
 }  // namespace
 
 // Each face has its points and then as many normals, both as a list of so many values of three floats.
-DrawnPoints::DrawnPoints(std::string_view lists) {
+DrawnBodies::DrawnBodies(std::string_view lists) {
   constexpr std::string_view kList = "\x0C\0\0\0\x64\0\0\0\2\0\0\0"sv;
   constexpr size_t kPoint = 12;
+  size_t end = 0;  // of the last face
   for (size_t at = lists.find(kList); at != lists.npos; at = lists.find(kList, at)) {
+    const size_t start = at;
     at += kList.size();
     const size_t count = LittleEndian<uint32_t>(lists, at), points = at + 4;
     if (count > (lists.size() - at) / kPoint) continue;
@@ -33,20 +51,36 @@ DrawnPoints::DrawnPoints(std::string_view lists) {
     if (normals > lists.size() || !lists.substr(normals).starts_with(kList) ||
         LittleEndian<uint32_t>(lists, normals + kList.size()) != count)
       continue;
+    if (end > 0)
+      if (auto name = NameIn(lists.substr(end, start - end))) names_.push_back(std::move(*name));
     for (size_t i = 0; i < 3 * count; i += 3) {
       const auto value = [&](size_t k) { return double{LittleEndian<float>(lists, points + 4 * (i + k))}; };
-      cells_.insert(CellOf(value(0), value(1), value(2)));
+      points_.emplace_back(CellOf(value(0), value(1), value(2)), static_cast<uint32_t>(names_.size()));
     }
-    at = std::min(normals + kList.size() + 4 + count * kPoint, lists.size());
+    at = end = std::min(normals + kList.size() + 4 + count * kPoint, lists.size());
   }
+  names_.push_back(NameIn(lists.substr(end)).value_or(""));
+  std::ranges::sort(points_);
+  points_.erase(std::unique(points_.begin(), points_.end()), points_.end());
 }
 
-bool DrawnPoints::Has(Vec3 point) const {
-  for (int i = 0; i < 8; ++i) {
-    const auto moved = [&](double value, int bit) { return value + (i & bit ? kTolerance : -kTolerance); };
-    if (cells_.contains(CellOf(moved(point.x, 1), moved(point.y, 2), moved(point.z, 4)))) return true;
+std::optional<size_t> DrawnBodies::Find(const std::vector<Vec3>& corners) const {
+  constexpr size_t kMostNeighbours = 20;  // no more bodies meet in a corner
+  std::map<uint32_t, size_t> counts;
+  for (const Vec3& corner : corners) {
+    std::set<uint32_t> bodies;
+    for (int i = 0; i < 8; ++i) {
+      const auto moved = [&](double value, int bit) { return value + (i & bit ? kTolerance : -kTolerance); };
+      const uint64_t cell = CellOf(moved(corner.x, 1), moved(corner.y, 2), moved(corner.z, 4));
+      for (auto point = std::ranges::lower_bound(points_, std::pair(cell, uint32_t{}));
+           point != points_.end() && point->first == cell && bodies.size() < kMostNeighbours; ++point)
+        bodies.insert(point->second);
+    }
+    for (const uint32_t body : bodies) ++counts[body];
   }
-  return false;
+  const auto most = std::ranges::max_element(counts, {}, &std::pair<const uint32_t, size_t>::second);
+  if (most == counts.end() || 2 * most->second < corners.size()) return {};
+  return most->first;
 }
 
 }  // namespace kvn::kernel::solidworks

@@ -1,23 +1,31 @@
-// What SolidWorks drew of a part when it was saved.
+// What SolidWorks drew of a part when it was saved: the bodies that are shown, with their names.
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
-#include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::solidworks {
 
-// The points of the meshes that were drawn. Those of hidden bodies aren't among them.
-class DrawnPoints {
+class DrawnBodies {
  public:
-  explicit DrawnPoints(std::string_view lists);
+  explicit DrawnBodies(std::string_view lists);
 
-  bool empty() const { return cells_.empty(); }
-  bool Has(Vec3 point) const;  // in metres, with a tolerance
+  // The one that has at least half of these points, in metres and with a tolerance: neighbours may have corners in
+  // common. Nothing for a hidden body.
+  std::optional<size_t> Find(const std::vector<Vec3>& corners) const;
+  // Until 2013 files don't tell where one body ends: all are one then, without a name.
+  const std::string& NameOf(size_t body) const { return names_[body]; }
 
  private:
-  std::unordered_set<uint64_t> cells_;
+  void AddFaces(std::string_view lists, size_t at);
+
+  std::vector<std::string> names_;
+  std::vector<std::pair<uint64_t, uint32_t>> points_;  // by their cells in space, each with its body
 };
 
 }  // namespace kvn::kernel::solidworks

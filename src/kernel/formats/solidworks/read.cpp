@@ -3,17 +3,19 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "base/files.h"
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
-#include "kernel/formats/parasolid/parasolid.h"
+#include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
-#include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/materials.h"
+#include "kernel/formats/solidworks/properties.h"
 #include "kernel/formats/solidworks/solidworks.h"
 #include "kernel/formats/solidworks/streams.h"
 #include "kernel/graphics/tables.h"
@@ -33,7 +35,7 @@ constexpr double kUnits[] = {1, 10, 1000, 25.4, 304.8, 304.8, 1e-7, 1e-6, 1e-3, 
 class Reader {
  public:
   Reader(const Source& source, const LoadOptions& options, ModelFile& model)
-      : source_(source), options_(options), model_(model), streams_(source.Content()) {}
+      : source_(source), options_(options), model_(model), streams_(source), allowance_(source.budget().unpacked) {}
 
   void Read() {
     ReadUnit();
@@ -45,7 +47,6 @@ class Reader {
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
-    AddProperties(*root);
     ProgressScope progress("Reading SolidWorks file", static_cast<int32_t>(chosen.size()));
     if (chosen.size() == 1) {
       progress.Offer(1);
@@ -59,6 +60,10 @@ class Reader {
       }
       const auto can_be_had = [](const auto& child) { return child->load_status != ProductStatus::Unloadable; };
       if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
+    }
+    if (options_.read_attributes) {
+      root->AddAttribute("SW-File Name", source_.Title());
+      AddProperties(streams_, "docProps/custom.xml", "\5DocumentSummaryInformation", *root);
     }
     model_.roots = {root};
   }
@@ -149,8 +154,13 @@ class Reader {
 
   // --- content
 
-  static void Describe(const Configuration& configuration, ProductOccurrence& occurrence) {
+  void Describe(const Configuration& configuration, ProductOccurrence& occurrence) {
     occurrence.EditInformation().specific = InformationOf(configuration.id, configuration.name);
+    if (configuration.needs_update) occurrence.flags |= ProductConfigurationNotUpdated;
+    if (!options_.read_attributes) return;
+    const std::string stream = StreamsOf(configuration) + "-Properties";
+    if (!configuration.name.empty()) occurrence.AddAttribute("SW-Configuration Name", configuration.name);
+    AddProperties(streams_, "docProps/" + stream + ".xml", stream, occurrence);
   }
 
   void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
@@ -162,15 +172,19 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    const auto built = BuiltBodies(configuration);
-    if (!built || !AddBodies(*built, 1, *part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was.
-    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
-    if (imported && part->items.empty()) AddBodies(*imported, SIZE_MAX, *part);
-    if (configuration.is_active || configurations_.size() == 1) HideBodies(*part);
-    if (PhysicalMaterialValues material{MaterialOf(configuration)}; !material.name.empty())
+    if (options_.WantsBodies()) ReadBodies(configuration, *part);
+    if (const PhysicalMaterialValues material = ReadMaterial(streams_, configuration.id); !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
+  }
+
+  void ReadBodies(const Configuration& configuration, PartDefinition& part) {
+    const auto built = BuiltBodies(configuration);
+    if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
+    // What comes from other systems and was left as it was.
+    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
+    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
   }
 
   // False when there are none that can be read.
@@ -185,27 +199,35 @@ class Reader {
   }
 
   // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
-  void HideBodies(PartDefinition& part) {
+  void ShowAsDrawn(PartDefinition& part) {
     if (part.items.size() < 2) return;
     const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
     const auto piece = NextPiece(lists, 0, allowance_);
-    const DrawnPoints drawn(piece ? piece->content : lists);
+    const DrawnBodies drawn(piece ? piece->content : lists);
     std::vector<RepresentationItem*> hidden;
-    for (const auto& item : part.items)
-      if (!IsDrawn(*item, drawn)) hidden.push_back(item.get());
-    if (hidden.size() == part.items.size()) return;  // there is no drawing of this
+    std::map<size_t, std::vector<RepresentationItem*>> shown;  // by their drawing
+    for (const auto& item : part.items) {
+      const std::vector<Vec3> corners = CornersOf(*item);
+      if (corners.empty()) continue;
+      if (const auto body = drawn.Find(corners)) shown[*body].push_back(item.get());
+      else hidden.push_back(item.get());
+    }
+    if (shown.empty()) return;  // there is no drawing of this
     for (RepresentationItem* const item : hidden) SetShow(*item, false);
+    for (const auto& [body, items] : shown)
+      if (items.size() == 1 && items[0]->name().empty()) items[0]->set_name(drawn.NameOf(body));
   }
 
-  bool IsDrawn(const RepresentationItem& item, const DrawnPoints& drawn) const {
+  // In metres.
+  std::vector<Vec3> CornersOf(const RepresentationItem& item) const {
+    std::vector<Vec3> corners;
     const auto* const body = As<BrepModel>(&item);
-    if (!body || !body->brep) return true;
-    size_t count = 0, drawn_count = 0;
+    if (!body || !body->brep) return corners;
     for (TopExp_Explorer vertex(ShapeOf(*body->brep), TopAbs_VERTEX); vertex.More(); vertex.Next()) {
       const gp_Pnt at = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
-      ++count, drawn_count += drawn.Has(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
+      corners.push_back(Vec3{at.X(), at.Y(), at.Z()} * (model_.unit / 1000));
     }
-    return 2 * drawn_count >= count;  // neighbours may have corners in common
+    return corners;
   }
 
   void AddComponents(const Configuration& configuration, ProductOccurrence& occurrence) {
@@ -244,7 +266,7 @@ class Reader {
     options.entries = {std::get<SolidWorksInformation>(*product.specific).configuration_name};
     options.all_entries = false;
     auto model = Make<ModelFile>();
-    const Source source = Source::Memory(name + ".sldprt", std::move(*file));
+    const Source source = source_.Piece(name + ".sldprt", std::move(*file));
     Reader reader(source, options, *model);
     if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE")) return nullptr;  // no end of assemblies in each other
     reader.Read();
@@ -253,38 +275,11 @@ class Reader {
     return nullptr;
   }
 
-  std::string MaterialOf(const Configuration& configuration) {
-    const std::string text = streams_.Read("swXmlContents/KeyWords").value_or("");
-    for (XmlReader xml(text); xml.Next();) {
-      if (!xml.IsStart("Configuration") || xml.Index("id") != configuration.id) continue;
-      std::string material = xml.Text("Material");
-      // "Material <not specified>", in the language of the designer.
-      return material.find('<') == material.npos ? material : std::string();
-    }
-    return {};
-  }
-
-  // --- what users add
-
-  void AddProperties(ProductOccurrence& root) {
-    if (!options_.read_attributes) return;
-    const std::string text = streams_.Read("docProps/custom.xml").value_or("");
-    for (XmlReader xml(text); xml.Next();) {
-      if (!xml.IsStart("property")) continue;
-      std::string name = xml.Text("name");
-      if (name.empty() || !xml.Next()) continue;
-      if (std::string value = xml.Content(); !value.empty())
-        root.AddAttribute(std::move(name)).values.push_back({{}, std::move(value)});
-    }
-    for (FileProperty& property : ReadProperties(streams_.Read("\5DocumentSummaryInformation").value_or("")))
-      AddAttribute(std::move(property), root);
-  }
-
   const Source& source_;
   const LoadOptions& options_;
   ModelFile& model_;
   Streams streams_;
-  Allowance allowance_{source_.Content().size()};
+  Allowance& allowance_;
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;

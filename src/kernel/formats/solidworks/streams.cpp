@@ -53,11 +53,11 @@ std::optional<Piece> NextPiece(std::string_view stream, size_t from, Allowance& 
   return piece;
 }
 
-Streams::Streams(std::string_view file)
-    : file_(file),
-      old_(CompoundFile::IsOne(file) ? std::optional<CompoundFile>(std::in_place, file) : std::nullopt),
-      allowance_(file.size()) {
-  if (!old_ && IsContainer(file)) FindPacked(file);
+Streams::Streams(const Source& file)
+    : file_(file.Content()),
+      old_(CompoundFile::IsOne(file_) ? std::optional<CompoundFile>(std::in_place, file_) : std::nullopt),
+      allowance_(file.budget().unpacked) {
+  if (!old_ && IsContainer(file_)) FindPacked(file_);
 }
 
 // Nothing public tells where the directory is. The mark stands in packed data too, by chance: what it leads to there

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/allowance.h"
 #include "kernel/formats/shared/compound_file.h"
+#include "kernel/formats/source.h"
 
 namespace kvn::kernel::solidworks {
 
@@ -17,7 +17,7 @@ bool IsContainer(std::string_view head);
 
 class Streams {
  public:
-  explicit Streams(std::string_view file);  // which has to outlive it
+  explicit Streams(const Source& file);  // which has to outlive it
 
   std::vector<std::string> Names() const;  // "Contents/Config-0-Partition"
   // Unpacked; nothing when there is no such stream, or it is damaged.
@@ -30,7 +30,7 @@ class Streams {
   const std::string_view file_;
   const std::optional<CompoundFile> old_;
   std::multimap<std::string, size_t, std::less<>> headers_;  // in the order in which they lie in the file
-  Allowance allowance_;
+  Allowance& allowance_;
 };
 
 // Streams have packed pieces within, each behind a mark. The first from this place on; nothing where there is none, or

@@ -204,8 +204,7 @@ bool IsPacked(const Source& source) { return source.Head().starts_with("\x1F\x8B
 // The text of the file, for packed ones in the room given.
 std::string_view TextOf(const Source& source, std::string& unpacked) {
   if (!IsPacked(source)) return source.Content();
-  Allowance allowance(source.Content().size());
-  std::optional<std::string> text = UnpackGzip(source.Content(), allowance);
+  std::optional<std::string> text = UnpackGzip(source.Content(), source.budget().unpacked);
   if (!text) throw ReadFailure{};
   return unpacked = std::move(*text);
 }

@@ -99,11 +99,8 @@ class Materials {
 
 class SceneBuilder {
  public:
-  SceneBuilder(Document& document, size_t file_size)
-      : document_(document),
-        materials_(document, scene_),
-        keys_left_(kMostSceneKeys + file_size),
-        elements_left_(kElementsPerByte * file_size + kFreeElements) {}
+  SceneBuilder(Document& document, LoadBudget& budget)
+      : document_(document), materials_(document, scene_), budget_(budget), nodes_(budget.nodes) {}
 
   Scene Build(const std::string& title) {
     scene_.unit = document_.unit;
@@ -139,7 +136,6 @@ class SceneBuilder {
   };
 
   // Nodes with different looks make a geometry again. No sound file asks for more than this.
-  static constexpr uint64_t kElementsPerByte = 8, kFreeElements = 1'000'000;
 
   // Calls the function for each node below, unless the node is above itself.
   template <class F>
@@ -150,7 +146,7 @@ class SceneBuilder {
     if (path_.size() > kMaxSceneDepth) throw ReadFailure{};
     path_.push_back(&node);
     for (const Child& child : children->second) {
-      if (++node_count_ > kMaxSceneNodes) throw ReadFailure{};
+      nodes_.Take(1);
       function(child);
     }
     path_.pop_back();
@@ -194,7 +190,7 @@ class SceneBuilder {
       if (found == document_.motions.end() || found->second.keys.empty()) continue;
       const MotionValues& values = found->second;
       const bool is_own = !values.animation.empty();
-      keys_left_.Take(values.keys.size());
+      budget_.keys.Take(values.keys.size());
       SceneMotion& motion = motions.emplace_back();
       motion.animation = AnimationAt(is_own ? values.animation : std::string());
       motion.repeats = played.repeats;
@@ -290,8 +286,8 @@ class SceneBuilder {
     if (IsBreakRequested()) throw ReadFailure{};
     std::vector<SceneMesh> meshes;
     const Resource* const resource = document_.FindResource(node.resource);
-    if (!resource || resource->shading_of.size() > elements_left_) return meshes;
-    elements_left_ -= resource->shading_of.size();
+    if (!resource) return meshes;
+    budget_.corners.Take(3 * resource->shading_of.size());
     const std::vector<std::string>& shaders = ShadersOf(node);
     MeshBuilder builder(*resource);
     for (uint32_t shading = 0; shading < builder.ShadingCount(); ++shading) {
@@ -359,10 +355,9 @@ class SceneBuilder {
   std::unordered_map<std::string_view, std::vector<Child>> children_;
   std::unordered_map<std::string, uint32_t> bodies_;
   std::vector<const Node*> path_;
-  size_t node_count_ = 0;
   std::unordered_map<std::string, uint32_t> animations_;
-  SceneBudget keys_left_;
-  uint64_t elements_left_;
+  LoadBudget& budget_;
+  Quota nodes_;
 };
 
 Box BoxOf(const ModelFile& model) {
@@ -408,7 +403,7 @@ bool IsU3d(const Source& source) { return source.Head().starts_with("U3D\0"sv); 
 void ReadU3d(const Source& source, const LoadOptions& options, ModelFile& model) try {
   u3d::Document document(source.Content());
   if (document.nodes.empty()) throw ReadFailure{ReadStatus::NoModel};
-  u3d::SceneBuilder builder(document, source.Content().size());
+  u3d::SceneBuilder builder(document, source.budget());
   FillModel(builder.Build(source.Title()), options, model);
   u3d::MakeViews(*model.roots.front(), model, builder.standing());
 } catch (const Unreadable&) {

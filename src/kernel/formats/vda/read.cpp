@@ -3,6 +3,7 @@
 #include <Precision.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "base/progress.h"
@@ -42,7 +43,7 @@ class Reader {
       if (!used_.contains(element.name)) losses_.Try([&] { Add(element); }, element.name);
     }
     BRep_Builder builder;
-    for (const auto& [name, set] : sets_)
+    for (const TopoDS_Shape& set : sets_)
       if (set.NbChildren() > 0) builder.Add(all_, set);
     losses_.ReportAs("Elements");
     if (transformations_)
@@ -85,9 +86,9 @@ class Reader {
   TopoDS_Shape& SetOf(std::string_view element) {
     const auto set = set_of_.find(element);
     if (set == set_of_.end()) return all_;
-    const auto known = std::ranges::find(sets_, set->second, &std::pair<std::string_view, TopoDS_Shape>::first);
-    if (known != sets_.end()) return known->second;
-    TopoDS_Shape& shape = sets_.emplace_back(set->second, NewCompound()).second;
+    const auto [known, is_new] = known_sets_.try_emplace(set->second, sets_.size());
+    if (!is_new) return sets_[known->second];
+    TopoDS_Shape& shape = sets_.emplace_back(NewCompound());
     notes_.names[ShapeNotes::KeyOf(shape)] = ToUtf8(set->second);
     return shape;
   }
@@ -155,7 +156,8 @@ class Reader {
   VdaGeometry geometry_;
   std::unordered_set<std::string_view> used_;
   std::unordered_map<std::string_view, std::string_view> set_of_;
-  std::vector<std::pair<std::string_view, TopoDS_Shape>> sets_;
+  std::vector<TopoDS_Shape> sets_;
+  std::unordered_map<std::string_view, size_t> known_sets_;
   TopoDS_Shape all_ = NewCompound();
   ShapeNotes notes_;
   Losses losses_;

@@ -9,6 +9,8 @@
 namespace kvn::kernel {
 namespace {
 
+constexpr size_t kMostCorners = 5'000'000;  // of a shape that a few words describe
+
 struct Corner {
   size_t position;  // in the list of indexes
   uint32_t point;
@@ -144,7 +146,7 @@ VrmlFaces FacesOf(const VrmlExtrusion& from) {
   std::vector<Vec3> line;
   for (size_t i = 0; i + 3 <= from.line.size(); i += 3)
     line.push_back({from.line[i], from.line[i + 1], from.line[i + 2]});
-  if (corners < 2 || line.size() < 2 || corners > kMostSceneCorners / line.size()) return faces;
+  if (corners < 2 || line.size() < 2 || corners > kMostCorners / line.size()) return faces;
   size_t ring = 0;
   for (const Matrix4x4& plane : PlanesAlong(line)) {
     // One scale or turn may serve for all.
@@ -181,7 +183,7 @@ SceneMesh TextMesh(const VrmlText& text) {
   double height = 0;
   for (const std::string& line : text.lines) {
     const fonts::TextShape shape = fonts::ShapeOf(line, font);
-    if (mesh.indexes.size() + 3 * shape.triangles.size() > kMostSceneCorners) throw ReadFailure{};
+    if (mesh.indexes.size() + 3 * shape.triangles.size() > kMostCorners) throw ReadFailure{};
     for (const Triangle2& triangle : shape.triangles)
       for (const Vec2 corner : triangle) {
         mesh.indexes.push_back(static_cast<uint32_t>(mesh.VertexCount()));

@@ -16,8 +16,10 @@ constexpr std::string_view kEndsOfWord = " \t\r\n,{}[]()|\"#";
 
 class Parser {
  public:
-  explicit Parser(std::string_view text)
-      : text_(text), progress_("Reading VRML file", static_cast<int32_t>(text.size() / kStep) + 1) {}
+  Parser(std::string_view text, size_t most_nodes)
+      : text_(text),
+        most_nodes_(most_nodes),
+        progress_("Reading VRML file", static_cast<int32_t>(text.size() / kStep) + 1) {}
 
   VrmlNodes Run() {
     VrmlNodes nodes;
@@ -133,7 +135,7 @@ class Parser {
     if (!Take('{') || IsTooDeep(++depth_)) throw ReadFailure{};
     while (!Take('}')) ReadMember(*node);
     --depth_;
-    if (node->node_count > kMaxSceneNodes) throw ReadFailure{};
+    if (node->node_count > most_nodes_) throw ReadFailure{ReadStatus::TooBig};
     if (!node->name.empty()) named_[node->name] = node;
     return node;
   }
@@ -176,6 +178,7 @@ class Parser {
   }
 
   const std::string_view text_;
+  const size_t most_nodes_;
   ProgressScope progress_;
   size_t at_ = 0;
   int depth_ = 0;
@@ -189,6 +192,6 @@ const VrmlField* VrmlNode::Find(std::string_view field) const {
   return found == fields.end() ? nullptr : &*found;
 }
 
-VrmlNodes ParseVrml(std::string_view text) { return Parser(text).Run(); }
+VrmlNodes ParseVrml(std::string_view text, size_t most_nodes) { return Parser(text, most_nodes).Run(); }
 
 }  // namespace kvn::kernel

@@ -27,7 +27,8 @@ struct VrmlNode {
   size_t node_count = 1;  // with all below
 };
 
-// Throws ReadFailure for malformed text. A node may stand at several places; none stands in itself.
-VrmlNodes ParseVrml(std::string_view text);
+// Throws ReadFailure for malformed text, and for a node that has more than so many below. A node may stand at several
+// places; none stands in itself.
+VrmlNodes ParseVrml(std::string_view text, size_t most_nodes);
 
 }  // namespace kvn::kernel

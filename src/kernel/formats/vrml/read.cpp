@@ -65,8 +65,7 @@ Matrix4x4 PlacementOf(const VrmlNode& node) {
 
 class Reader {
  public:
-  Reader(const Neighbours& neighbours, size_t file_size)
-      : neighbours_(neighbours), corners_(kMostSceneCorners + file_size) {}
+  Reader(const Neighbours& neighbours, Quota& corners) : neighbours_(neighbours), corners_(corners) {}
 
   Scene Read(const VrmlNodes& nodes, bool is_version_1, const std::string& title) {
     SceneNode root;
@@ -488,7 +487,7 @@ class Reader {
   }
 
   const Neighbours& neighbours_;
-  SceneBudget corners_;
+  Quota& corners_;
   Scene scene_;
   std::map<std::vector<const VrmlNode*>, uint32_t> bodies_;
   std::map<std::pair<const VrmlNode*, const VrmlNode*>, uint32_t> materials_;
@@ -499,10 +498,10 @@ class Reader {
 bool IsVrml(const Source& source) { return source.Head().starts_with("#VRML V"); }
 
 void ReadVrml(const Source& source, const LoadOptions& options, ModelFile& model) {
-  const VrmlNodes nodes = ParseVrml(source.Content());
+  const VrmlNodes nodes = ParseVrml(source.Content(), source.budget().nodes.left());
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   const bool is_version_1 = source.Head().starts_with("#VRML V1");
-  Scene scene = Reader(neighbours, source.Content().size()).Read(nodes, is_version_1, source.Title());
+  Scene scene = Reader(neighbours, source.budget().corners).Read(nodes, is_version_1, source.Title());
   scene.usual_unit = 1000;
   FillModel(std::move(scene), options, model);
 }

@@ -1,0 +1,40 @@
+// From shapes to the references by which markups and views point at bodies, faces and edges, and back.
+#pragma once
+
+#include <TopoDS_Face.hxx>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/shared/shape_items.h"
+#include "kernel/model/items.h"
+#include "kernel/model/references.h"
+
+namespace kvn::kernel {
+
+// Finds the bodies, faces and edges that were made from given shapes, and meshes with their faces.
+class PieceFinder {
+ public:
+  void Want(const TopoDS_Shape& shape) {
+    pieces_.try_emplace(ShapeNotes::KeyOf(shape));
+    wants_edges_ |= shape.ShapeType() == TopAbs_EDGE;
+  }
+  void Search(BrepModel& item);
+  void Search(PolyBrepModel& mesh, const TopoDS_Shape& shape);  // whose faces stand in the same order
+  // What a link leads to; null where the shape wasn't met.
+  Object* At(const TopoDS_Shape& shape) const { return pieces_.at(ShapeNotes::KeyOf(shape)).get(); }
+  // False where the shape wasn't met.
+  bool SetTarget(const TopoDS_Shape& shape, MarkupLinkedItem& link) const;
+
+ private:
+  void SearchEdges(const TopoDS_Face& face, uint32_t face_index, BrepData& body);
+  void Note(const TopoDS_Shape& shape, BrepData& body, Kind kind, std::vector<uint32_t> indices);
+
+  std::unordered_map<ShapeNotes::Key, Ref<Object>> pieces_;
+  std::unordered_map<ShapeNotes::Key, uint32_t> mesh_faces_;
+  bool wants_edges_ = false;
+};
+
+// The face or edge among the faces of its body; null for others.
+TopoDS_Shape ShapeAt(const std::vector<TopoDS_Face>& faces, const ReferenceOnTopology& piece);
+
+}  // namespace kvn::kernel

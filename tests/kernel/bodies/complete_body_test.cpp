@@ -1,0 +1,57 @@
+// What becomes of bodies that files describe badly.
+#include "kernel/bodies/complete_body.h"
+
+#include <gmock/gmock.h>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+
+#include "base/report.h"
+#include "kernel/bodies/body_maker.h"
+
+namespace kvn::kernel {
+namespace {
+
+// Beyond its end a curve has no perpendicular to the point, but perhaps far away.
+TEST(FootTest, MayBeAnEndOfTheCurve) {
+  const Handle(Geom_Curve) hump = MakeCurve(3, {{0, 0, 0}, {3, 9, 0}, {7, 9, 0}, {10, 0, 0}}, {}, {{0, 1}, {4, 4}});
+  EXPECT_EQ(FootOn(hump, {10.0001, -0.0003, 0}), 1);
+  EXPECT_EQ(FootOn(hump, {-0.0001, -0.0003, 0}), 0);
+  EXPECT_NEAR(FootOn(hump, hump->Value(0.3)), 0.3, 1e-9);
+}
+
+// A border with a thousand corners, far above a surface with thousands of poles.
+TopoDS_Face HardFace() {
+  constexpr int kCorners = 1000, kPoles = 60;
+  std::vector<gp_Pnt> poles;
+  for (int i = 0; i < kPoles * kPoles; ++i) poles.emplace_back(i / kPoles, i % kPoles, 0);
+  const Knots knots = StandardKnots(KnotForm::kQuasiUniform, 1, kPoles);
+  std::vector<TopoDS_Vertex> corners;
+  for (int i = 0; i < kCorners; ++i) {
+    const double angle = 2 * M_PI * i / kCorners;
+    corners.push_back(MakeVertex({30 + 20 * std::cos(angle), 30 + 20 * std::sin(angle), 5}));
+  }
+  RawLoop loop;
+  for (int i = 0; i < kCorners; ++i) {
+    const TopoDS_Vertex &from = corners[i], &to = corners[(i + 1) % kCorners];
+    loop.edges.push_back(MakeWholeEdge(MakePolyline({BRep_Tool::Pnt(from), BRep_Tool::Pnt(to)}), from, to));
+  }
+  return MakeFace(MakeSurface({1, 1}, poles, {}, kPoles, knots, knots), {loop});
+}
+
+TEST(CompleteBodyTest, HealingHasALimitThatIsTold) {
+  static std::string told;
+  SetReportSink([](Severity, const char*, const char* text) { told += text; });
+  const TopoDS_Face face = HardFace();
+  const CompleteBody body = Complete(face, 1e-5);
+  SetReportSink(nullptr);
+  EXPECT_THAT(told, testing::HasSubstr("Faces that would take too long to heal stay as they are: 1"));
+  EXPECT_TRUE(body.shape.IsSame(face));
+}
+
+}  // namespace
+}  // namespace kvn::kernel

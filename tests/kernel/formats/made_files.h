@@ -1,0 +1,65 @@
+// Small files of CAD systems, put together as the systems do it. Where they show anything, it is balls.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "kernel/formats/models.h"
+
+namespace kvn::kernel {
+
+// Numbers as they lie in files, all of one type or each of its own; texts are bytes already.
+template <class Number = void, class... T>
+std::string BytesOf(const T&... values) {
+  std::string bytes;
+  const auto add = [&](const auto& value) {
+    if constexpr (std::is_convertible_v<decltype(value), std::string_view>) {
+      bytes += value;
+    } else {
+      const std::conditional_t<std::is_void_v<Number>, std::decay_t<decltype(value)>, Number> number = value;
+      bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+  };
+  (add(values), ...);
+  return bytes;
+}
+std::string Wide(std::string_view text);    // two bytes for each letter
+std::string Sized(std::string_view bytes);  // with their size in front
+
+using Streams = std::vector<std::pair<std::string, std::string>>;  // by their paths
+
+// Many files in one, in one folder or none each.
+std::string CompoundFile(const Streams& streams);
+// Properties by their numbers, as bytes with their type in front.
+std::string PropertySet(const std::vector<std::pair<uint32_t, std::string>>& properties);
+
+// Solid balls around the origin, as Parasolid transmits them: the radii are in metres.
+std::string Balls(const std::vector<std::string>& radii);
+
+std::string SolidWorksFile(const Streams& streams);
+std::string SolidWorksBalls(const std::vector<std::string>& radii);  // a stream that holds bodies
+
+std::string NxFile(const Streams& streams);
+std::string NxBalls(const std::vector<std::string>& radii);
+std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects);  // by their numbers
+
+// Tests with a folder for such files, in which assemblies find their parts.
+class MadeFilesTest : public testing::Test {
+ protected:
+  void SetUp() override;
+  void TearDown() override;
+
+  std::string Write(const std::string& name, const std::string& content) const;  // its path
+  LoadedModel Read(const std::string& path) const { return Load(Source::File(path), options_); }
+
+  // Where balls stand and how big they are, in millimetres: "100 0 0 r10".
+  static std::vector<std::string> Seen(const LoadedModel& loaded);
+
+  LoadOptions options_;
+  const std::string folder_ = TemporaryPath("") + "/";
+};
+
+}  // namespace kvn::kernel

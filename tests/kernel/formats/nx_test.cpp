@@ -1,0 +1,133 @@
+// Parts and assemblies of NX.
+#include <sstream>
+
+#include "base/files.h"
+#include "kernel/formats/incremental_load.h"
+#include "kernel/formats/made_files.h"
+#include "kernel/formats/nx/colors.h"
+#include "kernel/formats/write.h"
+
+namespace kvn::kernel {
+namespace {
+
+using std::string_literals::operator""s;
+
+using NxTest = MadeFilesTest;
+
+// Two objects, the second of which has the components, and a third one with their places: only the second component has
+// one. Inches, where the mask says so.
+std::string NxStructure(bool in_inches, const std::string& names, const std::string& references) {
+  const std::string mask = in_inches ? "\x84\x80\x80\x80\0"s : "\0"s;
+  const std::string root = "\x41\0\0\5\3\0\0"s;
+  const std::string components = "\2\2\2"s + mask + "\2\2\1\3\x44\x45"s + "\0\0\0\0"s +
+                                 "\1\x0A\1\0\0\0\1\0\x50\x79\0\0\0\0"s + "\0\0\0\0\0\0\xFF\xFF\xFF"s + names +
+                                 "\1\3\1\2"s + references;
+  const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
+  return NxObjects({{1, root}, {3, components}, {4, places}});
+}
+
+// The files that components refer to, all in one folder.
+std::string NxReferences(const std::vector<std::string>& files) {
+  const auto count = static_cast<uint32_t>(files.size());
+  std::string list = BytesOf(1u, '\0') + static_cast<char>(count + 1), texts = BytesOf(count + 1);
+  for (uint32_t i = 0; i < count; ++i) {
+    list += "\1" + BytesOf(i, count, count, count) + "\1\1\1"s;
+    texts += BytesOf(static_cast<uint16_t>(files[i].size())) + files[i];
+  }
+  const auto at = static_cast<uint32_t>(33 + list.size());
+  return "EXTREFSTREAM" + BytesOf(3u, at, '\2', 1u, 7u, 33u) + list + texts + BytesOf(uint16_t{2}) + "D:";
+}
+
+TEST_F(NxTest, Assemblies) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
+  for (const bool in_inches : {false, true}) {
+    const LoadedModel assembly =
+        Read(Write("two.prt", NxFile({{"FastLoad/Structure", NxStructure(in_inches, names, references)},
+                                      {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
+    EXPECT_EQ(assembly.status, ReadStatus::Read);
+    EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", in_inches ? "2540 0 0 r10" : "100 0 0 r10"));
+    ASSERT_TRUE(assembly.model);
+    EXPECT_THAT(NamesBelow(*assembly.model->roots.at(0)), testing::ElementsAre("two", " ONE", " TWO"));
+  }
+
+  const Source source = Source::File(folder_ + "two.prt");
+  const LoadedModel tree = LoadTree(source, options_);
+  EXPECT_EQ(tree.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(tree), testing::IsEmpty());
+  EXPECT_EQ(LoadContent(source, options_, *tree.model, {{tree.model->roots[0]->children()[1].get()}}),
+            ReadStatus::Read);
+  EXPECT_THAT(Seen(tree), testing::ElementsAre("2540 0 0 r10"));
+}
+
+// In older files only the name tells which file a component has. One that was renamed has the file that is left.
+TEST_F(NxTest, ComponentsThatReferToNoFile) {
+  Write("b\xC3\xA4ll.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  Write("large.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.02"})}}));
+  const LoadedModel assembly = Read(Write(
+      "two.prt", NxFile({{"FastLoad/Structure", NxStructure(false, "\1\3\4\7B\xC3\x84LL\0\4\5BIG\0"s, "")},
+                         {"UG_PART/ExternalReferences", NxReferences({"two.prt", "b\xC3\xA4ll.prt", "large.prt"})}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
+}
+
+// Colours are numbers in a table of the part: 6 and 201.
+std::string NxPalette() {
+  std::string palette = "\x01\x80\xD9"s;
+  for (int i = 0; i < 217; ++i)
+    palette += i == 5 ? "\2\1\0\3\5\7\1"s : i == 200 ? "\2\0\0\1\4\5Sky\0\1"s : "\2\0\0\0\5\7\1"s;
+  return palette;
+}
+std::string NxBody(const std::string& color_of_faces) {
+  return "\1\2\3\x80\x8B\4\4\1\xC0\x44\4\0\6\2"s + "\3\1\1\0\0\0\1\4\x14"s + "\1\3\x40\x41"s + "\1\2\1\1\2"s +
+         color_of_faces + "\1\2\1"s;
+}
+
+// Faces may have other ones than their body.
+TEST_F(NxTest, Colors) {
+  const std::string objects = NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}, {9, "\1\2"}});
+  const nx::BodyColors colors(NxPalette(), objects);
+  EXPECT_EQ(colors.Of(7), (Color{1, 0, 0.5}));
+  EXPECT_EQ(colors.Of(8), (Color{0, 0, 1}));
+  EXPECT_EQ(colors.Of(9), std::nullopt);
+}
+
+// As JT, in metres: a tetrahedron that fills the box around a ball.
+std::string NxMesh(double x, double radius) {
+  const Vec3 corners[] = {{-1, -1, -1}, {1, 1, -1}, {1, -1, 1}, {-1, 1, 1}};
+  std::ostringstream text;
+  text << "solid\n";
+  for (int i = 0; i < 4; ++i) {
+    text << "facet normal 0 0 0\nouter loop\n";
+    for (int k = 0; k < 3; ++k) {
+      const Vec3 corner = corners[(i + k) % 4] * radius;
+      text << "vertex " << x + corner.x << ' ' << corner.y << ' ' << corner.z << '\n';
+    }
+    text << "endloop\nendfacet\n";
+  }
+  const Ref<ModelFile> model = Load(Source::Memory("body.stl", text.str() + "endsolid\n"), {}).model;
+  model->unit = 1000;
+  WriteOptions options;
+  options.jt_version = JtVersion::V9_5;
+  const std::string path = TemporaryPath(".jt");
+  EXPECT_EQ(kernel::Write(*model, format::Jt, path, options), WriteStatus::Written);
+  return ReadFile(path).value();
+}
+
+// Two of three bodies were steps on the way, and one that is shown exists as a mesh only.
+TEST_F(NxTest, PartsShowWhatHasAMesh) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02);
+  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  const LoadedModel part =
+      Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.03", "0.01", "0.05"}) + NxPalette()},
+                                     {"FastLoad/RMFastLoad", NxObjects({{7, NxBody("\6")}, {8, NxBody("\x80\xC8")}})},
+                                     {"FastLoad/JT", meshes}})));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(part), testing::ElementsAre("100 0 0 r20", "0 0 0 r10"));
+  const auto& items = part.model->roots.at(0)->part->items;
+  EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
+  EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+}
+
+}  // namespace
+}  // namespace kvn::kernel
