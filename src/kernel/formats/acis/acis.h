@@ -25,7 +25,7 @@ void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& 
 constexpr FormatModule kAcisModule{.recognises = IsAcis,
                                    .read = ReadSat,
                                    .write = WriteSat,
-                                   .written = Format::Lines,
+                                   .written = Format::Lines | Format::Colors,
                                    .describe = DescribeSat,
                                    .always_meshed = true};
 
