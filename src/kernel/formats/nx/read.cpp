@@ -197,8 +197,7 @@ class Reader {
       if (name.empty()) name = xml.Text("title");
       if (value.empty()) value = xml.Text("value");
       const bool is_check = name.starts_with("NX_MaterialM");  // whether one is missing, or there are several
-      if (!name.empty() && !value.empty() && !is_check)
-        root.AddAttribute(std::move(name), std::move(value));
+      if (!name.empty() && !value.empty() && !is_check) root.AddAttribute(std::move(name), std::move(value));
     }
   }
 
@@ -212,7 +211,7 @@ class Reader {
 
 }  // namespace
 
-void ReadUnigraphics(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadNx(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
 }
 
