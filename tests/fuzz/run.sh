@@ -7,8 +7,10 @@ here=$(cd "$(dirname "$0")" && pwd)
 work=$build/fuzz/$target
 mkdir -p "$work/corpus" "$work/found"
 case $target in
-  3dm) module=rhino ;; sat | sab) module=acis ;; xml) module=described ;; dae) module=collada ;; glb) module=gltf ;; igs) module=iges ;; stp) module=step ;;
-  wrl) module=vrml ;; *) module=$target ;;
+  3dm) module=rhino ;; sat | sab) module=acis ;; xml) module=described ;; dae | kmz) module=collada ;; glb) module=gltf ;;
+  igs) module=iges ;; stp) module=step ;; stpx) module=stepxml ;; wrl) module=vrml ;; ipt) module=inventor ;; neu) module=creo ;;
+  par) module=solid_edge ;; plt) module=hpgl ;; prt) module=nx ;; sldprt) module=solidworks ;; unv) module=ideas ;;
+  x_b | x_t) module=parasolid ;; *) module=$target ;;
 esac
 grep -rohE '"[A-Za-z_][A-Za-z0-9_]{2,}"' "$here/../../src/kernel/formats/$module" | sort -u > "$work/words"
 [ -s "$work/words" ] && words=-dict=$work/words

@@ -44,7 +44,7 @@ Vec3 MiddleOf(const TopoDS_Shape& shape) {
 }
 
 MassProperties PropertiesOf(const TopoDS_Shape& shape, double accuracy) try {
-  const int points = 3 + static_cast<int>(std::lround(2 * accuracy));
+  const int points = 3 + static_cast<int>(std::lround(3 * accuracy));
   const Vec3 middle = MiddleOf(shape);
   MomentSum surface, volume;
   MassProperties properties;

@@ -5,12 +5,15 @@
 
 namespace kvn::kernel {
 
-namespace {
-constexpr size_t kMostTriangles = 2000000;
+// A face that bends much shows it along its border too, whose corners `mesh` has: damaged ones may go on without end.
+static size_t MostTriangles(const PolygonMesh& mesh) {
+  constexpr size_t kAlways = 100'000, kNever = 2'000'000;
+  const size_t corners = mesh.points.size();
+  return std::min(kAlways + 20 * corners * corners, kNever);
 }
 
 CurvedMesh::CurvedMesh(const GeomAdaptor_Surface& surface, const double (&reach)[2], PolygonMesh& mesh)
-    : type_(surface.GetType()), surface_(surface), reach_(reach), mesh_(mesh) {
+    : type_(surface.GetType()), surface_(surface), reach_(reach), mesh_(mesh), most_triangles_(MostTriangles(mesh)) {
   spots_.reserve(2 * mesh.points.size());
   for (const gp_XY& p : mesh.points) spots_.push_back(SpotAt(p));
 }
@@ -30,7 +33,7 @@ bool CurvedMesh::Refine(double height, double angle) {
   for (int pass = 0; pass < kPasses; ++pass) {
     const bool may_turn = pass >= kPassesForAngle;
     if (!HalveSides(may_turn) && (may_turn || !HalveSteep())) break;
-    if (mesh_.triangles.size() > kMostTriangles) return false;
+    if (mesh_.triangles.size() > most_triangles_) return false;
   }
   LayDown();
   return true;
@@ -44,7 +47,7 @@ bool CurvedMesh::HalveSides(bool may_turn) {
   const double shortest = is_even ? 2.5 : type_ > GeomAbs_Torus ? 0.1 : 0.3;
   bool any = false;
   const int count = static_cast<int>(mesh_.triangles.size());
-  for (int i = 0; i < count && mesh_.triangles.size() <= kMostTriangles; ++i)
+  for (int i = 0; i < count && mesh_.triangles.size() <= most_triangles_; ++i)
     for (int k = 0; k < 3; ++k) {
       const PolygonMesh::Triangle& triangle = mesh_.triangles[i];
       if (triangle.neighbours[k] <= i) continue;

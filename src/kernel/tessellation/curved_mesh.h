@@ -40,6 +40,7 @@ class CurvedMesh {
   const QuickSurface surface_;
   const double (&reach_)[2];
   PolygonMesh& mesh_;
+  const size_t most_triangles_;
   std::vector<Spot> spots_;                        // of the mesh's points
   double height_ = 0, angle_ = 0, half_turn_ = 0;  // the last is the cosine of half the angle
 };

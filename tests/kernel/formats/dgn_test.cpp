@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "kernel/drawing/drawing.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/markup/text.h"
 #include "kernel/topology/shape.h"
@@ -70,14 +70,17 @@ std::string Complex(int type, const Bytes& values, const std::string& components
 }
 
 // 1000 numbers for a millimetre, from (1, 2, 0) on.
-Ref<ModelFile> ReadElements(const std::string& elements, bool is_flat) {
+std::string FileOf(const std::string& elements, bool is_flat) {
   std::string settings(1536, '\0');
   const auto put = [&](size_t at, const Bytes& bytes) { settings.replace(at, bytes.str().size(), bytes.str()); };
   put(0, Bytes().Short(is_flat ? 0x0908 : 0x09c8).Short(766));
   put(1112, Bytes().Longs({10, 100}).Text("mmxx"));
   settings[1214] = is_flat ? 0 : 0x40;
   put(1240, Bytes().Reals({1000, 2000, 0}));
-  return Load(Source::Memory("plan.dgn", settings + elements + "\xff\xff"), Everything()).model;
+  return settings + elements + "\xff\xff";
+}
+Ref<ModelFile> ReadElements(const std::string& elements, bool is_flat) {
+  return Load(Source::Memory("plan.dgn", FileOf(elements, is_flat)), Everything()).model;
 }
 
 Bytes Points(std::initializer_list<std::array<double, 3>> points, bool is_counted = true) {
@@ -218,4 +221,11 @@ TEST(DgnTest, AreasKeepTheirColors) {
 }
 
 }  // namespace
+
+std::string DgnFile() {
+  return FileOf(Complex(19, kSwept, Part(15, Circle(2, 0)) + Part(15, Circle(2, 5))) +
+                    Part(16, ArcAround(3, 0, 180, 1)) + Part(6, Square(10, 0)),
+                false);
+}
+
 }  // namespace kvn::kernel

@@ -3,7 +3,7 @@
 
 #include "base/report.h"
 #include "kernel/formats/dwg/sections.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/geometry/curve.h"
 
 namespace kvn::kernel {
@@ -156,20 +156,8 @@ TEST(DwgTest, BothWaysOfPacking) {
   EXPECT_EQ(dwg::UnpackedOf2007(bytes({0, 'a', 'b', 'c', 'd', 'e', 'f', 'g', 'h', 0x37, 1, 'i'}), 12), "abcdefghabci");
 }
 
-TEST(DwgTest, DamagedFilesDoNoHarm) {
-  SetReportSink([](Severity, const char*, const char*) {});
-  const std::string file = Model();
-  for (size_t i = 0; i < file.size(); ++i) {
-    std::string damaged = file;
-    damaged[i] = static_cast<char>(damaged[i] ^ (i % 2 ? 0x7f : 0x80));
-    try {
-      const LoadedModel loaded = Load(Source::Memory("made.dwg", damaged), Everything());
-      EXPECT_EQ(!loaded.model, loaded.status != ReadStatus::Read) << i;
-    } catch (const ReadFailure&) {
-    }
-  }
-  SetReportSink(nullptr);
-}
-
 }  // namespace
+
+std::string DwgFile() { return Model(); }
+
 }  // namespace kvn::kernel

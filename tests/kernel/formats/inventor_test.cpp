@@ -48,7 +48,8 @@ std::string PropertyOf(const std::string& set, uint32_t number, const std::strin
   return PropertySet({{1, BytesOf(2u, kUtf16)}, {number, value}, {255, BytesOf<uint32_t>(31, set.size()) + Wide(set)}});
 }
 
-TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
+// A ball of an inch with a name, a material, and colours of its own.
+std::string Ball() {
   const std::string ball = BinarySat(
       "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
       "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
@@ -78,7 +79,11 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   const std::string design = "Design Tracking Properties";
   streams.push_back({"\5Name", PropertyOf(design, 20, BytesOf<uint32_t>(31, 4) + Wide("Iron"))});
   streams.push_back({"\5Mass", PropertyOf(design, 61, BytesOf<uint32_t>(5) + BytesOf<double>(7.5))});
-  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {}).model;
+  return CompoundFile(streams);
+}
+
+TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
+  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", Ball()), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
@@ -178,4 +183,7 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
 }
 
 }  // namespace
+
+std::string InventorFile() { return Ball(); }
+
 }  // namespace kvn::kernel

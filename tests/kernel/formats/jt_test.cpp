@@ -1,7 +1,9 @@
 #include <numbers>
 
 #include "kernel/formats/jt/mesh_sides.h"
+#include "kernel/formats/jt/numbered_pieces.h"
 #include "kernel/formats/jt/packets.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
@@ -241,5 +243,15 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
   EXPECT_EQ(camera.y_fov, 30);
 }
 
+// Faces say their numbers themselves.
+TEST(Jt, NumbersThatNoFaceCanHaveAreLost) {
+  jt::NumberedPieces pieces;
+  for (const uint32_t number : {1u, UINT32_MAX, UINT32_MAX - 1}) pieces.SetFace(number, {});
+  EXPECT_EQ(pieces.faces().size(), 2u);
+}
+
 }  // namespace
+
+std::string JtFile() { return File(); }
+
 }  // namespace kvn::kernel

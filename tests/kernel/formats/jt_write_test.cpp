@@ -219,6 +219,22 @@ TEST(JtWriteTest, PartsOfAllKindsOfBodiesStayWhole) {
       EXPECT_THAT(texts_of(*Copy(*model, version, content)), testing::UnorderedElementsAreArray(texts));
 }
 
+TEST(JtWriteTest, AssembliesShowThingsThemselves) {
+  const Ref<ModelFile> model = Read("assembly.stp");
+  ProductOccurrence& root = *model->roots.at(0);
+  root.part = Read("part_box.stp")->roots.at(0)->InheritedPart();
+  root.part->AddAttribute("Coating", "zinc");
+  for (const JtVersion version : kVersions) {
+    const Ref<ModelFile> copy = Copy(*model, version, JtContent::MeshesAndBodies);
+    EXPECT_EQ(NamesBelow(*copy->roots.at(0)), NamesBelow(root));
+    const PartDefinition* const part = copy->roots.at(0)->InheritedPart();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(part->items.size(), 1);
+    ASSERT_EQ(part->attributes().size(), 1);
+    EXPECT_EQ(kernel::TextOf(part->attributes()[0]->title), "Coating");
+  }
+}
+
 TEST(JtWriteTest, NamesOfMissingComponents) {
   const Ref<ModelFile> model = Read("assembly.stp");
   for (const char* const file : {"parts/nut.jt", "washer.SLDPRT"}) {

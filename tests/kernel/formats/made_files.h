@@ -46,6 +46,16 @@ std::string NxFile(const Streams& streams);
 std::string NxBalls(const std::vector<std::string>& radii);
 std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects);  // by their numbers
 
+// Of other formats: each is made beside the tests that say what it holds.
+std::string DgnFile();
+std::string DwgFile();
+std::string InventorFile();
+std::string JtFile();
+std::string RhinoFile();
+std::string RhinoHatchFile();
+std::string UnvFile();
+std::string VdaFile();
+
 // Tests with a folder for such files, in which assemblies find their parts.
 class MadeFilesTest : public testing::Test {
  protected:

@@ -440,28 +440,6 @@ LoadedModel TryLoad(const std::string& name, const std::string& text) try {
   return {};
 }
 
-// Whatever a file holds, it gives a model or a failure, and a failure leaves nothing behind.
-TEST_F(ReadTest, DamagedFilesLeaveNothingBehind) {
-  SetReportSink([](Severity, const char*, const char*) {});
-  const auto count_objects = [] { return Tables().Flush(), heap::LiveCount(); };
-  LoadModel("assembly.stp");
-  const size_t before = count_objects();
-  for (const char* name : {"assembly.stp", "pmi.stp", "inches.igs"}) {
-    const std::string text = ReadFile(kModels + name).value();
-    for (size_t size = 0; size < text.size(); size += text.size() / 20) {
-      const LoadedModel loaded = TryLoad(name, text.substr(0, size));
-      EXPECT_EQ(!loaded.model, loaded.status != ReadStatus::Read) << name << " " << size;
-    }
-    for (size_t place = text.size() / 4; place < text.size(); place += text.size() / 30) {
-      std::string damaged = text;
-      for (size_t i = place; i < std::min(place + 3, text.size()); ++i) damaged[i] = '7';
-      TryLoad(name, damaged);
-    }
-  }
-  SetReportSink(nullptr);
-  EXPECT_EQ(count_objects(), before);
-}
-
 // Two sides of a square are no boundary: the face reaches to the ends of its surface, as other programs have it.
 TEST_F(ReadTest, IgesFacesWithOpenBoundariesAreShownWhole) {
   const std::vector<std::string> entities = {

@@ -284,20 +284,9 @@ TEST(RhinoTest, TheFirstReleaseIsTooOld) {
   SetReportSink(nullptr);
 }
 
-TEST(RhinoTest, DamagedFilesDoNoHarm) {
-  SetReportSink([](Severity, const char*, const char*) {});
-  for (const std::string& file : {Model(50), ModelWithHatch(60)})
-    for (size_t i = 0; i < file.size(); i += 11) {
-      std::string damaged = file;
-      damaged[i] = static_cast<char>(damaged[i] ^ (i % 2 ? 0x7f : 0x80));
-      try {
-        const LoadedModel loaded = Read(damaged);
-        EXPECT_EQ(!loaded.model, loaded.status != ReadStatus::Read) << i;
-      } catch (const ReadFailure&) {
-      }
-    }
-  SetReportSink(nullptr);
-}
-
 }  // namespace
+
+std::string RhinoFile() { return Model(50); }
+std::string RhinoHatchFile() { return ModelWithHatch(60); }
+
 }  // namespace kvn::kernel

@@ -312,35 +312,5 @@ TEST(U3dPlainMeshTest, IsReadAsAnyOther) {
   EXPECT_THAT(ItemsOf(*loaded.model), testing::ElementsAre(testing::EndsWith("triangles 2")));
 }
 
-// --- damage
-
-// Half-read models leave nothing behind, and whatever is read can be used.
-void ReadDamaged(std::string file) {
-  LoadedModel loaded = Load(Source::Memory("damaged.u3d", std::move(file)), Everything());
-  if (!loaded.model) return;
-  try {
-    WriteU3d(*loaded.model);
-  } catch (const WriteFailure&) {  // nothing is left to be seen
-  }
-}
-
-TEST(U3dTest, DamagedFilesEndInTheirCode) {
-  const std::string files[] = {*ReadFile(kModels + "progressive.u3d"), WriteU3d(*MixedModel())};
-  Tables().Flush();
-  const size_t live = heap::LiveCount();
-  std::mt19937 random(3);
-  for (const std::string& file : files) {
-    for (int i = 0; i < 20; ++i) ReadDamaged(file.substr(0, random() % file.size()));
-    for (int i = 0; i < 200; ++i) {
-      std::string damaged = file;
-      for (int flips = 1 + random() % 4; flips > 0; --flips)
-        damaged[random() % file.size()] = static_cast<char>(random() % 3 ? random() : -1);
-      ReadDamaged(std::move(damaged));
-    }
-  }
-  Tables().Flush();
-  EXPECT_EQ(heap::LiveCount(), live);
-}
-
 }  // namespace
 }  // namespace kvn::kernel

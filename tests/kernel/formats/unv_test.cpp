@@ -1,5 +1,5 @@
 #include "base/report.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/tessellation/triangles.h"
 
@@ -99,4 +99,7 @@ TEST(UnvTest, SolidsShowTheirSkinAndGroupsTheirNames) {
 }
 
 }  // namespace
+
+std::string UnvFile() { return std::string(kCubes); }
+
 }  // namespace kvn::kernel

@@ -2,7 +2,7 @@
 #include <GProp_GProps.hxx>
 
 #include "base/report.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/model/model_file.h"
 #include "kernel/topology/shape.h"
 
@@ -64,4 +64,7 @@ TEST(VdaTest, FacesCurvesAndPoints) {
 }
 
 }  // namespace
+
+std::string VdaFile() { return std::string(kSquare); }
+
 }  // namespace kvn::kernel

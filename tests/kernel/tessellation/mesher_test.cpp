@@ -354,6 +354,25 @@ TEST(MesherTest, ADamagedEdgeCostsNoMoreThanItsFaces) {
   EXPECT_EQ(meshed, 4);
 }
 
+// The border is a square, but the surface within it rises and falls by kilometres.
+TEST(MesherTest, AWildSurfaceGetsNoMoreTrianglesThanItsBorderTells) {
+  constexpr int kPoles = 30, kDegree = 3, kKnots = kPoles - kDegree + 1;
+  TColgp_Array2OfPnt poles(1, kPoles, 1, kPoles);
+  const auto is_inner = [](int i) { return i > 1 && i < kPoles; };
+  for (int i = 1; i <= kPoles; ++i)
+    for (int k = 1; k <= kPoles; ++k)
+      poles(i, k) = {i * 1., k * 1., is_inner(i) && is_inner(k) ? (i + k) % 2 * 1e6 : 0};
+  TColStd_Array1OfReal knots(1, kKnots);
+  TColStd_Array1OfInteger times(1, kKnots);
+  for (int i = 1; i <= kKnots; ++i) knots(i) = i, times(i) = i == 1 || i == kKnots ? kDegree + 1 : 1;
+  const Handle(Geom_Surface) surface = new Geom_BSplineSurface(poles, knots, knots, times, times, kDegree, kDegree);
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, 1e-7);
+  BodyMesher(0.001, 0.2).Mesh(face);
+  TopLoc_Location place;
+  const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(face, place);
+  EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
+}
+
 TEST(MesherTest, FinerLevelsFollowTheSurfaceMoreClosely) {
   const TopoDS_Shape sphere = BRepPrimAPI_MakeSphere(5).Shape();
   double last = 1;

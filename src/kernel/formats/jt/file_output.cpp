@@ -52,7 +52,8 @@ Matrix4x4 FileOutput::Scaled(Matrix4x4 placement) const {
 
 void FileOutput::AddAttributes(const Node& node, const std::vector<Ref<Attribute>>& attributes) {
   for (const auto& attribute : attributes) {
-    if (!attribute->IsListed() || TextOf(attribute->title).starts_with("JT_")) continue;  // which came from such a file
+    if (!attribute->IsListed() || TextOf(attribute->title).starts_with(kOwnKeyBegin))
+      continue;  // which came from such a file
     for (const AttributeValue& value : attribute->values) {
       std::string title = TextOf(attribute->title);
       if (const std::string part = TextOf(value.title); !part.empty()) title += '/' + part;

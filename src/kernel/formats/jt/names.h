@@ -50,8 +50,8 @@ inline constexpr std::string_view kNameKey = "JT_PROP_NAME", kUnitsKey = "JT_PRO
                                   kShapeKey = "JT_LLPROP_SHAPEIMPL", kXtBodyKey = "JT_LLPROP_XTBREP",
                                   kPiecesKey = "PART_IN_PIECES", kOwnPartKey = "PART_OF_ASSEMBLY",
                                   kBodyKindKey = "JT_PROP_ORIGINATING_BREPTYPE", kNotesKey = "JT_LLPROP_PMI",
-                                  kUserKeyEnd = "::", kLayerKey = "LAYER::", kLayerFilterKey = "LAYERFILTER",
-                                  kCurrentLayer = "LAYCUR=";
+                                  kUserKeyEnd = "::", kOwnKeyBegin = "JT_",
+                                  kLayerKey = "LAYER::", kLayerFilterKey = "LAYERFILTER", kCurrentLayer = "LAYCUR=";
 
 // Views and annotations name a component by the names of all on the way to it, with zeros between them that are written
 // out: $$NGID<chain>="JT_PROP_NAME"\0pump.asm;1;4:\0bolt.part;2;17:\0\0

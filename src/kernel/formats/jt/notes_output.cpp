@@ -290,7 +290,8 @@ class NotesOutput {
     for (const DrawnLine& line : lines) place(end += line.points.size());
     // Up to which place in this list they are lines, and from there heads of arrows, and so on.
     std::vector<uint16_t> kinds;
-    for (size_t i = 0; i < lines.size(); ++i)
+    constexpr size_t kMostLines = 65533;
+    for (size_t i = 0; i < lines.size() && lines.size() <= kMostLines; ++i)
       if (i + 1 == lines.size() || lines[i + 1].is_filled != lines[i].is_filled)
         kinds.push_back(static_cast<uint16_t>(i + 2)), kinds.push_back(lines[i].is_filled);
     out.I32(static_cast<int32_t>(kinds.size()));

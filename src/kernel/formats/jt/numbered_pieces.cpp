@@ -31,6 +31,8 @@ void NumberedPieces::Add(const std::vector<TransmittedItem>& bodies) {
 }
 
 void NumberedPieces::SetFace(uint32_t number, const Face& face) {
+  constexpr uint32_t kMost = 1'000'000;  // a damaged file can say any number
+  if (number >= kMost) return;
   if (number >= faces_.size()) faces_.resize(number + 1);
   faces_[number] = face;
 }

@@ -199,6 +199,9 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
   const bool is_of_body = std::ranges::any_of(node.references, [](const Reference& reference) {
     return reference.kind == Reference::XtBrep || reference.kind == Reference::JtBrep;
   });
+  // Faces are numbered one after the other, but for those that are lost.
+  size_t most_faces = 1000;
+  for (const auto& [item, teller] : items) most_faces += 10 * item.meshes.size();
   for (auto& [from, teller] : items) {
     if (is_of_body) LetFacesLookOut(from.meshes);
     const std::vector<uint32_t> numbers = FaceNumbersOf(from.meshes);
@@ -208,7 +211,8 @@ void PartReader::AddMeshes(const Node& node, const Exact& exact, PartDefinition&
       if (teller) ApplyLayer(teller->properties, *item);
       const auto* const mesh = Is<PolyBrepModel>(item.get()) ? As<Tessellation3D>(item->tessellation()) : nullptr;
       if (mesh && mesh->faces.size() == numbers.size())
-        for (uint32_t i = 0; i < numbers.size(); ++i) pieces.SetFace(numbers[i], {item, i});
+        for (uint32_t i = 0; i < numbers.size(); ++i)
+          if (numbers[i] < most_faces) pieces.SetFace(numbers[i], {item, i});
       part.items.push_back(item);
     }
   }

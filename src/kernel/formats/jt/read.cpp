@@ -72,9 +72,8 @@ class TreeReader {
     if (Has(node, jt::kPiecesKey))
       if (const Ref<ProductOccurrence> whole = Joined(node, children)) return whole;
     Ref<PartDefinition> part = node.type == jt::Type::Instance ? nullptr : parts_.Read(node);
-    if (!part && !children.empty() &&
-        Has(graph_.At(children[0]), jt::kOwnPartKey)) {  // what stands in an assembly itself
-      part = occurrences_.at(children[0])->part;
+    if (!part && !children.empty() && Has(graph_.At(children[0]), jt::kOwnPartKey)) {
+      part = OwnPart(*occurrences_.at(children[0]));
       children.erase(children.begin());
     }
     // An instance is its only child at a place, a node without a name what stands above it, and a group nothing at all.
@@ -91,6 +90,15 @@ class TreeReader {
     }
     Describe(node, *occurrence);
     return occurrence;
+  }
+
+  // What an assembly shows itself stands in the file as a component.
+  static Ref<PartDefinition> OwnPart(const ProductOccurrence& component) {
+    if (component.part)
+      for (const Ref<Attribute>& attribute : component.attributes())
+        if (!TextOf(attribute->title).starts_with(jt::kOwnKeyBegin))
+          component.part->EditAttributes().push_back(Make<Attribute>(*attribute));
+    return component.part;
   }
 
   // A part in pieces: see part_plan.h. Null for pieces that others show too.
@@ -189,6 +197,7 @@ class TreeReader {
 
   static void AddAttributes(const std::vector<jt::Property>& properties, ProductOccurrence& occurrence) {
     for (const jt::Property& property : properties) {
+      if (property.key == jt::kPiecesKey || property.key == jt::kOwnPartKey) continue;  // they tell where things stand
       // Viewers show the ones that end so.
       std::string title = property.key;
       if (title.ends_with(jt::kUserKeyEnd)) title.resize(title.size() - jt::kUserKeyEnd.size());
