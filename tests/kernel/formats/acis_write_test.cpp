@@ -111,7 +111,7 @@ Sat Written(const TopoDS_Shape& shape, double scale = 1) {
   return Sat(ToAcis(*Make<BrepModel>(FromShape(shape), true), scale));
 }
 
-TEST(SatTest, Solids) {
+TEST(AcisWriteTest, Solids) {
   const struct {
     const char* what;
     TopoDS_Shape shape;
@@ -139,7 +139,7 @@ TEST(SatTest, Solids) {
   }
 }
 
-TEST(SatTest, SplinesHaveTheirKnotsAndPoles) {
+TEST(AcisWriteTest, SplinesHaveTheirKnotsAndPoles) {
   const Sat sat = Written(BRepBuilderAPI_NurbsConvert(BRepPrimAPI_MakeCylinder(1, 2, M_PI / 2).Shape()).Shape());
   for (const Tokens& record : sat.records()) {
     if (record[0] != "spline-surface") continue;
@@ -159,7 +159,7 @@ TEST(SatTest, SplinesHaveTheirKnotsAndPoles) {
   }
 }
 
-TEST(SatTest, ModelsBecomeBodiesAtTheirPlaces) {
+TEST(AcisWriteTest, ModelsBecomeBodiesAtTheirPlaces) {
   const auto model = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
   ASSERT_TRUE(model);
   const std::string text = ToAcis(*model, {});
@@ -172,7 +172,7 @@ TEST(SatTest, ModelsBecomeBodiesAtTheirPlaces) {
 }
 
 // One body after the other goes into the file; hosts that want a buffer get the same.
-TEST(SatTest, CurvesPointsAndNamesComeBack) {
+TEST(AcisWriteTest, CurvesPointsAndNamesComeBack) {
   static std::string told;
   auto model = Make<ModelFile>();
   model->roots = {Make<ProductOccurrence>()};
@@ -214,7 +214,7 @@ TEST(SatTest, CurvesPointsAndNamesComeBack) {
   }
 }
 
-TEST(SatTest, ItemsAreScaled) {
+TEST(AcisWriteTest, ItemsAreScaled) {
   const Sat sat = Written(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 10);
   sat.Check();
   double farthest = 0;
