@@ -212,7 +212,7 @@ KVNResultCode KVNAsmModelFileExportToAcisBuffer(KVNEntityHandle model_file, cons
     Declared(data);
     *buffer = ToChainedBuffer(Made([&] {
       kernel::ReportLosses(model, kernel::kAcisModule.written);
-      return kernel::ToSat(model, WriteOptions());
+      return kernel::ToAcis(model, WriteOptions());
     }));
   });
 }
@@ -221,7 +221,7 @@ KVNResultCode KVNRepresentationItemExportToAcisBuffer(KVNEntityHandle item, KVNC
   return Enter([&] {
     Require(buffer, KVN_WRITE_ERROR);
     const auto& body = Need<RepresentationItem>(item);
-    *buffer = ToChainedBuffer(Made([&] { return kernel::ToSat(body, scale == 0 ? 1 : scale); }));
+    *buffer = ToChainedBuffer(Made([&] { return kernel::ToAcis(body, scale == 0 ? 1 : scale); }));
   });
 }
 

@@ -4,7 +4,6 @@
 #include <kvnlibs/bim.h>
 
 #include "base/console.h"
-#include "base/files.h"
 #include "base/progress.h"
 #include "frame/convert.h"
 #include "frame/export_target.h"

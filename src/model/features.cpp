@@ -3,8 +3,6 @@
 
 #include <kvnlibs/features.h>
 
-#include <span>
-
 #include "frame/fields.h"
 #include "kernel/model/items.h"
 #include "kernel/model/part_definition.h"

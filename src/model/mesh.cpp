@@ -1,7 +1,6 @@
 #include "model/mesh.h"
 
 #include "frame/convert.h"
-#include "kernel/model/transformation.h"
 #include "kernel/tessellation/flat_mesh.h"
 
 namespace kvn {

@@ -1,6 +1,5 @@
 #include "kernel/model/items.h"
 
-#include <algorithm>
 #include <unordered_set>
 
 #include "base/progress.h"

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/report.h"
-#include "kernel/formats/dwg/sections.h"
+#include "kernel/formats/dwg/packed_pages.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/geometry/curve.h"
 

@@ -3,7 +3,7 @@
 
 #include "base/packing.h"
 #include "kernel/engines/mass_properties.h"
-#include "kernel/formats/binary_sat.h"
+#include "kernel/formats/binary_acis.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/topology/topology.h"
 

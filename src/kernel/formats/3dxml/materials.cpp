@@ -29,7 +29,7 @@ uint32_t Materials3dxml::Of(const Target3dxml& target) {
 
 // An instance of a description belongs to each material.
 void Materials3dxml::ReadDocument(const std::string& file) {
-  if (!documents_.try_emplace(file, true).second) return;
+  if (!documents_.insert(file).second) return;
   const std::optional<std::string> text = neighbours_(file);
   if (!text) return;
   std::string father;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "kernel/formats/3dxml/package.h"
@@ -32,7 +33,7 @@ class Materials3dxml {
   Scene& scene_;
   const Neighbours& neighbours_;
   std::map<std::array<float, 4>, uint32_t> colors_;
-  std::map<std::string, bool> documents_;                   // that have been read
+  std::set<std::string> documents_;                         // that have been read
   std::unordered_map<std::string, Domain> domains_;         // the description of a material
   std::unordered_map<std::string, std::string> domain_of_;  // by material
   std::unordered_map<std::string, std::string> pictures_;   // their files

@@ -1,7 +1,6 @@
 // The documents of a 3DXML file and how they refer to each other.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -11,22 +11,22 @@ namespace kvn::kernel {
 class RepresentationItem;
 
 bool IsAcis(const Source& source);
-void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model);
-FileInformation DescribeSat(const Source& source);
+void ReadAcis(const Source& source, const LoadOptions& options, ModelFile& model);
+FileInformation DescribeAcis(const Source& source);
 
 // One body for each place of an item; throws WriteFailure when there is none but meshes.
-std::string ToSat(const ModelFile& model, const WriteOptions& options);
+std::string ToAcis(const ModelFile& model, const WriteOptions& options);
 
 // The item alone, as it lies in its part. Lengths are multiplied by the scale.
-std::string ToSat(const RepresentationItem& item, double scale);
+std::string ToAcis(const RepresentationItem& item, double scale);
 
-void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
+void WriteAcis(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 constexpr FormatModule kAcisModule{.recognises = IsAcis,
-                                   .read = ReadSat,
-                                   .write = WriteSat,
+                                   .read = ReadAcis,
+                                   .write = WriteAcis,
                                    .written = Format::Lines | Format::Colors,
-                                   .describe = DescribeSat,
+                                   .describe = DescribeAcis,
                                    .always_meshed = true};
 
 }  // namespace kvn::kernel

@@ -17,7 +17,7 @@
 namespace kvn::kernel {
 namespace {
 
-void AddBodies(const acis::File& file, const SatData& data, double unit, PartDefinition& part) {
+void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& part) {
   std::vector<int> bodies;
   for (int record = 0; record < file.Count(); ++record)
     if (file.TypeOf(record) == "body") bodies.push_back(record);
@@ -37,7 +37,7 @@ void AddBodies(const acis::File& file, const SatData& data, double unit, PartDef
 
 }  // namespace
 
-void AddSatBodies(const SatData& data, double unit, PartDefinition& part) {
+void AddAcisBodies(const AcisData& data, double unit, PartDefinition& part) {
   const OcctMessages messages;
   AddBodies(acis::File(data.content), data, unit, part);
 }
@@ -51,7 +51,7 @@ bool IsAcis(const Source& source) {
                              [&](const char* word) { return head.substr(0, 256).find(word) != head.npos; });
 }
 
-void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadAcis(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   const acis::File file(source.Content());
   if (file.is_cut()) Report(Severity::Warning, "The file ends too early");
@@ -68,7 +68,7 @@ void ReadSat(const Source& source, const LoadOptions& options, ModelFile& model)
   model.roots.push_back(root);
 }
 
-FileInformation DescribeSat(const Source& source) {
+FileInformation DescribeAcis(const Source& source) {
   const acis::File file(source.Head());
   const auto& [system, version, time] = file.origin();
   return {ToUtf8(system), ToUtf8(system), ToUtf8(version), ToUtf8(time)};

@@ -18,7 +18,7 @@ namespace kvn::kernel::acis {
 class BodyReader {
  public:
   // The file is what the data holds. Lengths become those of a unit that has so many millimetres.
-  BodyReader(const File& file, const SatData& data, double unit)
+  BodyReader(const File& file, const AcisData& data, double unit)
       : file_(file), data_(data), geometry_(file, data.unit), unit_(unit) {}
 
   // The solids, shells and free edges of a body; empty when none can be read.
@@ -55,7 +55,7 @@ class BodyReader {
   KnownFace Face(int record);
 
   const File& file_;
-  const SatData& data_;
+  const AcisData& data_;
   Geometry geometry_;
   const double unit_;
   TopoDS_Compound body_, sheets_;  // of the one that is being read

@@ -1,6 +1,6 @@
 #include "kernel/formats/acis/read_notes.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include "base/text.h"
 #include "kernel/formats/acis/own_names.h"

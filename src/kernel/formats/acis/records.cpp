@@ -157,6 +157,31 @@ Values Values::Spelled() {
 
 // --- tokens
 
+enum class File::Tag : uint8_t {
+  Byte = 2,
+  Short,
+  Whole,
+  Float,
+  Double,
+  Text,
+  LongerText,
+  LongText,
+  True,
+  False,
+  Link,
+  Word,
+  BeginOfWord,
+  Open,
+  Close,
+  End,
+  OtherLongText,
+  Point,
+  Direction,
+  Choice,
+  Pair,
+  LongWhole
+};
+
 template <class T>
 T File::Take(size_t& position) const {
   const auto value = Bytes(content_.substr(std::min(position, content_.size())), is_swapped_).Get<T>();
@@ -174,75 +199,57 @@ bool File::Read(size_t& position, std::vector<Token>& tokens) const {
 
 bool File::ReadBinary(size_t& position, std::vector<Token>& tokens) const {
   if (position >= content_.size()) return false;
-  const auto add_numbers = [&](int count) {
-    for (int i = 0; i < count; ++i) tokens.push_back({Token::Number, Take<double>(position)});
+  const auto tag = Take<Tag>(position);
+  const int numbers = tag == Tag::Point || tag == Tag::Direction ? 3 : tag == Tag::Pair ? 2 : 0;
+  for (int i = 0; i < numbers; ++i) tokens.push_back({Token::Number, Take<double>(position)});
+  if (numbers == 0) tokens.push_back(TakeToken(tag, position));
+  return true;
+}
+
+Token File::TakeToken(Tag tag, size_t& position) const {
+  const auto number = [](auto value) { return Token{Token::Number, static_cast<double>(value)}; };
+  const auto text = [&](Token::Type type, double size) {
+    return Token{type, 0, Full(TakeBytes(content_, position, size), type)};
   };
-  const auto add_text = [&](Token::Type type, double size) {
-    tokens.push_back({type, 0, Full(TakeBytes(content_, position, size), type)});
-  };
-  switch (const int tag = Take<uint8_t>(position)) {
-    case 2:
-      tokens.push_back({Token::Number, static_cast<double>(Take<uint8_t>(position))});
-      break;
-    case 3:
-      tokens.push_back({Token::Number, static_cast<double>(Take<int16_t>(position))});
-      break;
-    case 4:
-      tokens.push_back({Token::Number, TakeWhole(position)});
-      break;
-    case 5:
-      tokens.push_back({Token::Number, Take<float>(position)});
-      break;
-    case 6:
-      add_numbers(1);
-      break;
-    case 7:
-      add_text(Token::Text, Take<uint8_t>(position));
-      break;
-    case 8:
-      add_text(Token::Text, Take<uint16_t>(position));
-      break;
-    case 9:
-    case 18:
-      add_text(Token::Text, Take<uint32_t>(position));
-      break;
-    case 10:
-    case 11:
-      tokens.push_back({Token::Choice, tag == 10 ? 1. : 0.});
-      break;
-    case 12:
-      tokens.push_back({Token::Link, TakeWhole(position)});
-      break;
-    case 13:
-    case 14:
-      add_text(Token::Word, Take<uint8_t>(position));
-      break;
-    case 15:
-      tokens.push_back({Token::Open});
-      break;
-    case 16:
-      tokens.push_back({Token::Close});
-      break;
-    case 17:
-      tokens.push_back({Token::End});
-      break;
-    case 19:
-    case 20:
-      add_numbers(3);
-      break;
-    case 21:
-      tokens.push_back({Token::Choice, TakeWhole(position)});
-      break;
-    case 22:
-      add_numbers(2);
-      break;
-    case 23:
-      tokens.push_back({Token::Number, static_cast<double>(Take<int64_t>(position))});
-      break;
+  switch (tag) {
+    case Tag::Byte:
+      return number(Take<uint8_t>(position));
+    case Tag::Short:
+      return number(Take<int16_t>(position));
+    case Tag::Whole:
+      return number(TakeWhole(position));
+    case Tag::LongWhole:
+      return number(Take<int64_t>(position));
+    case Tag::Float:
+      return number(Take<float>(position));
+    case Tag::Double:
+      return number(Take<double>(position));
+    case Tag::Text:
+      return text(Token::Text, Take<uint8_t>(position));
+    case Tag::LongerText:
+      return text(Token::Text, Take<uint16_t>(position));
+    case Tag::LongText:
+    case Tag::OtherLongText:
+      return text(Token::Text, Take<uint32_t>(position));
+    case Tag::Word:
+    case Tag::BeginOfWord:
+      return text(Token::Word, Take<uint8_t>(position));
+    case Tag::True:
+    case Tag::False:
+      return {Token::Choice, tag == Tag::True ? 1. : 0.};
+    case Tag::Choice:
+      return {Token::Choice, TakeWhole(position)};
+    case Tag::Link:
+      return {Token::Link, TakeWhole(position)};
+    case Tag::Open:
+      return {Token::Open};
+    case Tag::Close:
+      return {Token::Close};
+    case Tag::End:
+      return {Token::End};
     default:
       throw Unreadable{"unknown value"};
   }
-  return true;
 }
 
 // --- the file
@@ -304,9 +311,9 @@ void File::ReadBinaryHeader() {
   size_t position = kSignature;
   const int version = Take<int32_t>(position);
   is_swapped_ = version < 0 || version > 1'000'000;
-  constexpr int kNumbers = 4, kText = 7;
+  constexpr int kNumbers = 4;
   size_t text = kSignature + kNumbers * sizeof(int32_t);
-  const bool has_text = Take<char>(text) == kText && Take<char>(text) != 0;
+  const bool has_text = Take<Tag>(text) == Tag::Text && Take<char>(text) != 0;
   has_long_numbers_ = is_asm_ ? content_[kSignature - 1] == '8' : version >= 200 && !has_text;
   begin_ = kSignature;
   version_ = static_cast<int>(std::clamp(TakeWhole(begin_), 0., 1e6));

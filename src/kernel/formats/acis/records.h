@@ -90,6 +90,8 @@ class File {
   // The next token, or the three of a point. False at the end of the file.
   bool Read(size_t& position, std::vector<Token>& tokens) const;
   bool ReadBinary(size_t& position, std::vector<Token>& tokens) const;
+  enum class Tag : uint8_t;  // what stands before each value of a binary file
+  Token TakeToken(Tag tag, size_t& position) const;
   template <class T>
   T Take(size_t& position) const;
   double TakeWhole(size_t& position) const;

@@ -10,7 +10,7 @@
 namespace kvn::kernel {
 
 // With what its file says beside it.
-struct SatData {
+struct AcisData {
   std::string_view content;
   double unit = 1;  // of its lengths, in millimetres
   Look look = {};   // of bodies that have none of their own
@@ -20,6 +20,6 @@ struct SatData {
 };
 
 // The unit of the part has so many millimetres. Throws ReadFailure.
-void AddSatBodies(const SatData& data, double unit, PartDefinition& part);
+void AddAcisBodies(const AcisData& data, double unit, PartDefinition& part);
 
 }  // namespace kvn::kernel

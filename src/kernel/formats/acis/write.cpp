@@ -25,9 +25,9 @@ using Put = std::function<void(size_t position, std::string_view bytes)>;
 
 // A file begins with the records of all its bodies, which name others further down: they get their room, and are filled
 // in later.
-class SatWriter {
+class AcisWriter {
  public:
-  SatWriter(int bodies, double unit, const WriteOptions& options, const Put& put) : put_(put), records_(bodies) {
+  AcisWriter(int bodies, double unit, const WriteOptions& options, const Put& put) : put_(put), records_(bodies) {
     const auto counted = [](const std::string& text) { return std::to_string(text.size()) + " " + text + " "; };
     Append("400 0 " + std::to_string(bodies) + " 0\n" +
            counted(options.application.empty() ? "KVNLIBS" : options.application) + counted("ACIS 4.00 NT") +
@@ -100,7 +100,7 @@ void WriteAll(const std::function<void(const Visitor&)>& for_each, double unit, 
   };
   for_each_exact([&](const RepresentationItem&, const Place&, const std::string&) { ++bodies; });
   if (meshes > 0) Report(Severity::Warning, std::to_string(meshes) + " bodies without exact geometry are left out");
-  SatWriter writer(bodies, unit, options, put);
+  AcisWriter writer(bodies, unit, options, put);
   ProgressScope progress("Writing ACIS text", bodies);
   for_each_exact([&](const RepresentationItem& item, const Place& place, const std::string& name) {
     writer.Add(item, place, name);
@@ -132,13 +132,13 @@ Put Into(std::string& text) {
 
 }  // namespace
 
-std::string ToSat(const ModelFile& model, const WriteOptions& options) {
+std::string ToAcis(const ModelFile& model, const WriteOptions& options) {
   std::string text;
   WriteModel(model, options, Into(text));
   return text;
 }
 
-std::string ToSat(const RepresentationItem& item, double scale) {
+std::string ToAcis(const RepresentationItem& item, double scale) {
   std::string text;
   Place place;
   place.placement = Matrix4x4(Placement(), {scale, scale, scale});
@@ -150,7 +150,7 @@ std::string ToSat(const RepresentationItem& item, double scale) {
   return text;
 }
 
-void WriteSat(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
+void WriteAcis(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
   WriteModel(model, options, [&](size_t position, std::string_view bytes) {
     if (!files.main().WriteAt(position, bytes)) throw WriteFailure{};
   });

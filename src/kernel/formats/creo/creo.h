@@ -5,11 +5,11 @@
 
 namespace kvn::kernel {
 
-bool IsProE(const Source& source);  // native files too, which nobody else can read
-FileInformation DescribeProE(const Source& source);
-void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model);
+bool IsCreo(const Source& source);  // native files too, which nobody else can read
+FileInformation DescribeCreo(const Source& source);
+void ReadCreo(const Source& source, const LoadOptions& options, ModelFile& model);
 
 constexpr FormatModule kCreoModule{
-    .recognises = IsProE, .read = ReadProE, .describe = DescribeProE, .is_read_in_steps = true};
+    .recognises = IsCreo, .read = ReadCreo, .describe = DescribeCreo, .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

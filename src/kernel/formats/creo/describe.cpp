@@ -7,10 +7,10 @@
 
 namespace kvn::kernel {
 
-bool IsProE(const Source& source) { return source.Head().starts_with("#UGC:"); }
+bool IsCreo(const Source& source) { return source.Head().starts_with("#UGC:"); }
 
 // "#UGC:2 NEUTRAL 908 380 ...", and comments: "#Pro/Engineer TM Release 20.0 (c) 1988-97 ..."
-FileInformation DescribeProE(const Source& source) {
+FileInformation DescribeCreo(const Source& source) {
   const std::string_view head = source.Head();
   FileInformation information;
   std::istringstream first(std::string(head.substr(0, head.find('\n'))));

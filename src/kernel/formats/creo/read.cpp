@@ -7,12 +7,9 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
-#include <map>
 #include <unordered_map>
 
 #include "base/progress.h"
-#include "base/report.h"
-#include "base/text.h"
 #include "base/whole.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/edge_ends.h"
@@ -187,8 +184,9 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
   structure.products.emplace_back().name = title;
   structure.roots.emplace_back();
   structure.unit = unit;
-  size_t lost = 0;
-  for (const size_t member : members) try {
+  Losses losses;
+  for (const size_t member : members)
+    losses.Try([&] {
       const size_t product = structure.ProductIn(std::string(text.At(text.Find(member, "name")).value) + ".neu");
       const auto vector = [&](std::string_view field) {
         const std::vector<double> numbers = text.Numbers(member, field, 3);
@@ -198,17 +196,15 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
       ProductStructure::Use& use = structure.products[0].uses.emplace_back();
       use.product = product;
       use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
-    } catch (const Unreadable&) {
-      ++lost;
-    }
-  if (lost > 0) Report(Severity::Warning, "Components that can't be read: " + std::to_string(lost));
+    });
+  losses.ReportAs("Components");
   return structure;
 }
 
 }  // namespace
 }  // namespace creo
 
-void ReadProE(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadCreo(const Source& source, const LoadOptions& options, ModelFile& model) {
   if (source.Head().substr(0, source.Head().find('\n')).find(" NEUTRAL ") == std::string_view::npos)
     throw ReadFailure{ReadStatus::NoReader};
   const OcctMessages messages;

@@ -2,7 +2,6 @@
 // fields. Arrays repeat their name: "2 edges [14]" is followed by fourteen times "3 edges".
 #pragma once
 
-#include <optional>
 #include <string_view>
 #include <vector>
 

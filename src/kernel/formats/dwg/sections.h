@@ -18,8 +18,4 @@ struct Sections {
   std::string held_[5];  // what wasn't in the file as it is
 };
 
-// The two ways in which pages are packed. Both give as many bytes as were asked for, or throw Unreadable.
-std::string Unpacked(std::string_view packed, size_t size);
-std::string UnpackedOf2007(std::string_view packed, size_t size);
-
 }  // namespace kvn::kernel::dwg

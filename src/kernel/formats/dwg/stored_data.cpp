@@ -1,6 +1,5 @@
 #include "kernel/formats/dwg/stored_data.h"
 
-#include <algorithm>
 #include <vector>
 
 namespace kvn::kernel::dwg {

@@ -1,7 +1,6 @@
 #include "kernel/formats/dxf/faces.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/whole.h"
 #include "kernel/formats/dxf/curves.h"

@@ -1,6 +1,5 @@
 #include "kernel/formats/dxf/noted_leader.h"
 
-#include <algorithm>
 #include <numbers>
 
 namespace kvn::kernel::dxf {

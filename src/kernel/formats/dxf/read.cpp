@@ -1,7 +1,6 @@
 // From a DXF file to a model: a drawing with a sheet for the model, seen from above, and one for each paper. What
 // stands out of the plane makes it a model in space too.
 #include <algorithm>
-#include <charconv>
 #include <numbers>
 
 #include "kernel/formats/dxf/blocks.h"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 
 #include "base/text.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/fortran_number.h"
 
 namespace kvn::kernel {
 namespace {
@@ -21,11 +21,11 @@ bool IsMark(std::string_view line) { return line.size() < 100 && Trimmed(line) =
 
 }  // namespace
 
-std::optional<UnvDataset> UnvDataset::Next(std::string_view& text) {
+std::optional<IdeasDataset> IdeasDataset::Next(std::string_view& text) {
   while (!text.empty() && !IsMark(CutLine(text))) {
   }
   if (text.empty()) return {};
-  UnvDataset dataset;
+  IdeasDataset dataset;
   const std::string_view head = Trimmed(CutLine(text));
   std::from_chars(head.data(), head.data() + head.size(), dataset.number);
   const char* const start = text.data();
@@ -35,11 +35,11 @@ std::optional<UnvDataset> UnvDataset::Next(std::string_view& text) {
   return dataset;
 }
 
-std::string_view UnvDataset::Line() { return Trimmed(CutLine(lines_)); }
+std::string_view IdeasDataset::Line() { return Trimmed(CutLine(lines_)); }
 
-void UnvDataset::SkipRestOfLine() { CutLine(lines_); }
+void IdeasDataset::SkipRestOfLine() { CutLine(lines_); }
 
-std::string_view UnvDataset::Word() {
+std::string_view IdeasDataset::Word() {
   lines_.remove_prefix(std::min(lines_.find_first_not_of(" \t\r\n"), lines_.size()));
   if (lines_.empty()) throw ReadFailure{};
   const std::string_view word = lines_.substr(0, lines_.find_first_of(" \t\r\n"));
@@ -47,25 +47,18 @@ std::string_view UnvDataset::Word() {
   return word;
 }
 
-double UnvDataset::Real() {
-  std::string_view word = Word();
-  if (word.starts_with('+')) word.remove_prefix(1);
+double IdeasDataset::Real() {
+  const std::string_view word = Word();
   double number = 0;
   const char* const end = word.data() + word.size();
-  auto [next, error] = std::from_chars(word.data(), end, number);
+  const auto [next, error] = FromFortran(word.data(), end, number);
   if (error != std::errc()) throw ReadFailure{};
-  if (next < end && (*next == 'D' || *next == 'd')) {  // as Fortran writes exponents
-    int exponent = 0;
-    next += next + 1 < end && next[1] == '+' ? 2 : 1;
-    next = std::from_chars(next, end, exponent).ptr;
-    number *= std::pow(10., exponent);
-  }
   // Columns may leave no room for a blank before the sign of the next.
   if (next < end) lines_ = {next, static_cast<size_t>(lines_.data() + lines_.size() - next)};
   return number;
 }
 
-uint32_t UnvDataset::Whole() {
+uint32_t IdeasDataset::Whole() {
   const std::string_view word = Word();
   int64_t number = 0;
   if (std::from_chars(word.data(), word.data() + word.size(), number).ec != std::errc()) throw ReadFailure{};

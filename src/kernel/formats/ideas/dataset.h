@@ -6,10 +6,10 @@
 
 namespace kvn::kernel {
 
-class UnvDataset {
+class IdeasDataset {
  public:
   // The next dataset of the text, which is cut off from it; nothing at the end.
-  static std::optional<UnvDataset> Next(std::string_view& text);
+  static std::optional<IdeasDataset> Next(std::string_view& text);
 
   int number = 0;
 

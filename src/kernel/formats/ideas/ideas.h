@@ -6,11 +6,11 @@
 
 namespace kvn::kernel {
 
-bool IsUnv(const Source& source);
-FileInformation DescribeUnv(const Source& source);
-void ReadUnv(const Source& source, const LoadOptions& options, ModelFile& model);
+bool IsIdeas(const Source& source);
+FileInformation DescribeIdeas(const Source& source);
+void ReadIdeas(const Source& source, const LoadOptions& options, ModelFile& model);
 
 constexpr FormatModule kIdeasModule{
-    .recognises = IsUnv, .read = ReadUnv, .describe = DescribeUnv, .is_read_in_steps = true};
+    .recognises = IsIdeas, .read = ReadIdeas, .describe = DescribeIdeas, .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

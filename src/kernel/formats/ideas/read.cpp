@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 #include <map>
-#include <set>
 
 #include "base/progress.h"
 #include "base/report.h"
@@ -32,7 +31,7 @@ class Reader {
   Scene Read(std::string_view text, const std::string& title) {
     ProgressScope progress("Reading universal file", 100);
     const size_t size = text.size();
-    while (std::optional<UnvDataset> dataset = UnvDataset::Next(text)) {
+    while (std::optional<IdeasDataset> dataset = IdeasDataset::Next(text)) {
       if (progress.SetPosition(static_cast<int32_t>(90 * (size - text.size()) / size))) throw ReadFailure{};
       try {
         ReadDataset(*dataset);
@@ -66,7 +65,7 @@ class Reader {
  private:
   // --- datasets
 
-  void ReadDataset(UnvDataset& dataset) {
+  void ReadDataset(IdeasDataset& dataset) {
     switch (dataset.number) {
       case 151:  // who wrote the file, and when
       case 18:   // coordinate systems
@@ -99,13 +98,13 @@ class Reader {
   }
 
   // A factor tells how many units a metre has.
-  void ReadUnits(UnvDataset& dataset) {
+  void ReadUnits(IdeasDataset& dataset) {
     dataset.SkipRestOfLine();
     if (const double per_metre = dataset.Real(); per_metre > 0 && std::isfinite(per_metre))
       scene_.unit = 1000 / per_metre;
   }
 
-  void ReadNodes(UnvDataset& dataset) {
+  void ReadNodes(IdeasDataset& dataset) {
     for (; dataset.More(); dataset.SkipRestOfLine()) {
       const uint32_t label = dataset.Whole(), system = dataset.Whole();
       for (int i = 0; i < 2; ++i) dataset.Whole();
@@ -115,7 +114,7 @@ class Reader {
     }
   }
 
-  void ReadElements(UnvDataset& dataset) {
+  void ReadElements(IdeasDataset& dataset) {
     for (; dataset.More(); dataset.SkipRestOfLine()) {
       Element element{};
       element.label = dataset.Whole(), element.kind = dataset.Whole();
@@ -129,7 +128,7 @@ class Reader {
   }
 
   // A pen that goes from node to node; 0 lifts it.
-  void ReadLine(UnvDataset& dataset) {
+  void ReadLine(IdeasDataset& dataset) {
     dataset.Whole();
     const uint32_t count = dataset.Whole(), color = dataset.Whole();
     dataset.SkipRestOfLine(), dataset.SkipRestOfLine();
@@ -139,7 +138,7 @@ class Reader {
   }
 
   // Each member has so many numbers; the first says what it is.
-  void ReadGroups(UnvDataset& dataset, int member_size) {
+  void ReadGroups(IdeasDataset& dataset, int member_size) {
     constexpr uint32_t kElement = 8;
     for (; dataset.More(); dataset.SkipRestOfLine()) {
       for (int i = 0; i < 7; ++i) dataset.Whole();
@@ -342,7 +341,7 @@ class Reader {
 
 }  // namespace
 
-bool IsUnv(const Source& source) {
+bool IsIdeas(const Source& source) {
   std::string_view head = source.Head();
   const size_t end = head.find('\n');
   if (end == head.npos || end > 100 || Trimmed(head.substr(0, end)) != "-1") return false;
@@ -351,11 +350,11 @@ bool IsUnv(const Source& source) {
 }
 
 // A dataset with the programs that made the model and the file, and with the times of both.
-FileInformation DescribeUnv(const Source& source) {
+FileInformation DescribeIdeas(const Source& source) {
   constexpr int kHeader = 151;
   constexpr size_t kTime = 20;
   std::string_view rest = source.Head();
-  for (auto dataset = UnvDataset::Next(rest); dataset; dataset = UnvDataset::Next(rest)) {
+  for (auto dataset = IdeasDataset::Next(rest); dataset; dataset = IdeasDataset::Next(rest)) {
     if (dataset->number != kHeader) continue;
     std::string lines[7];
     for (std::string& line : lines) line = ToUtf8(Trimmed(dataset->Line()));
@@ -364,7 +363,7 @@ FileInformation DescribeUnv(const Source& source) {
   return {};
 }
 
-void ReadUnv(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadIdeas(const Source& source, const LoadOptions& options, ModelFile& model) {
   FillModel(Reader().Read(source.Content(), source.Title()), options, model);
 }
 

@@ -6,7 +6,6 @@
 
 #include "base/lower_case.h"
 #include "base/report.h"
-#include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/inventor/notes.h"

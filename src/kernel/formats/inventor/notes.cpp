@@ -27,7 +27,7 @@ class LookReader {
   explicit LookReader(const Segment& segment) : segment_(segment) {}
 
   // The look of the first group is taken for that of the part.
-  void AddTo(SatData& data) const {
+  void AddTo(AcisData& data) const {
     constexpr uint32_t kFace = 0x5194E9A3;
     constexpr size_t kSize = 100, kGroup = 18, kNumberFromEnd = 12;
     size_t count = 0;
@@ -79,9 +79,9 @@ class LookReader {
 
 }  // namespace
 
-void AddLooks(const Segment& shown, SatData& data) { LookReader(shown).AddTo(data); }
+void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
 
-void AddNames(const Segment& bodies, const Segment& browser, SatData& data) {
+void AddNames(const Segment& bodies, const Segment& browser, AcisData& data) {
   constexpr uint32_t kBody = 0xCC0F7521, kEntry = 0xDD1ADF96;
   constexpr size_t kObject = 6, kNumber = 15, kObjectFromEnd = 12;
   std::unordered_map<uint32_t, int> numbers;  // by the objects of the design

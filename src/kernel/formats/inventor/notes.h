@@ -12,9 +12,9 @@ namespace kvn::kernel::inventor {
 std::optional<Look> LookAt(const Block& block, size_t position);
 
 // Colours lie with what was shown last: groups of faces, each with the number that its face has in the body.
-void AddLooks(const Segment& shown, SatData& data);
+void AddLooks(const Segment& shown, AcisData& data);
 
 // Names are those that the browser shows.
-void AddNames(const Segment& bodies, const Segment& browser, SatData& data);
+void AddNames(const Segment& bodies, const Segment& browser, AcisData& data);
 
 }  // namespace kvn::kernel::inventor

@@ -5,7 +5,6 @@
 #include "kernel/formats/inventor/inventor.h"
 #include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/inventor/segments.h"
-#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -126,7 +125,7 @@ class Reader {
     constexpr uint32_t kBodies = 0xF645595C;
     const std::unique_ptr<Segment> bodies = FindSegment(file_, segment, allowance_);
     if (!bodies) return;
-    SatData data;
+    AcisData data;
     data.unit = kStoredUnit;
     if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
       AddLooks(*shown, data);
@@ -136,7 +135,7 @@ class Reader {
       const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
       if (block.kind != kBodies || begin == std::string_view::npos) continue;
       data.content = block.data.substr(begin);
-      AddSatBodies(data, model_.unit, part);
+      AddAcisBodies(data, model_.unit, part);
     }
   }
 

@@ -29,7 +29,8 @@ Structure ReadStructure(std::string_view bytes, bool only_unit = false) {
   constexpr uint64_t kIsInInches = 1 << 30;
   Structure structure;
   structure.objects = ObjectsIn(bytes);
-  ObjectInput in(bytes, structure.objects.at(1).at + 2);  // behind the root
+  if (structure.objects.size() < 2) throw ReadFailure{};
+  ObjectInput in(bytes, structure.objects[1].at + 2);  // behind the root
   in.Mask();
   if (in.Mask() & kIsInInches) structure.unit = 25.4;
   if (only_unit) return structure;

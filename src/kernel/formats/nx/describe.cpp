@@ -28,11 +28,9 @@ std::string ProgramOf(std::string_view model) {
 
 }  // namespace
 
-bool IsUnigraphics(const Source& source) {
-  return source.Head().starts_with("SPLMSSTR") || HoldsStream(source, "UG_PART/");
-}
+bool IsNx(const Source& source) { return source.Head().starts_with("SPLMSSTR") || HoldsStream(source, "UG_PART/"); }
 
-FileInformation DescribeUnigraphics(const Source& source) {
+FileInformation DescribeNx(const Source& source) {
   const File file(source.Content());
   FileInformation information{.system = "NX", .program = ProgramOf(file.Read("UG_PART/UG_PART"))};
   const std::string& program = information.program;
@@ -44,8 +42,6 @@ FileInformation DescribeUnigraphics(const Source& source) {
   return information;
 }
 
-std::optional<std::string> UnigraphicsPicture(const Source& source) {
-  return File(source.Content()).Read("images/preview");
-}
+std::optional<std::string> NxPicture(const Source& source) { return File(source.Content()).Read("images/preview"); }
 
 }  // namespace kvn::kernel

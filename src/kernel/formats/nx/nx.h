@@ -8,18 +8,18 @@
 
 namespace kvn::kernel {
 
-bool IsUnigraphics(const Source& source);
-FileInformation DescribeUnigraphics(const Source& source);
-void ReadUnigraphics(const Source& source, const LoadOptions& options, ModelFile& model);
+bool IsNx(const Source& source);
+FileInformation DescribeNx(const Source& source);
+void ReadNx(const Source& source, const LoadOptions& options, ModelFile& model);
 
 // The picture of the model that the file has, as a JPEG file.
-std::optional<std::string> UnigraphicsPicture(const Source& source);
+std::optional<std::string> NxPicture(const Source& source);
 
-constexpr FormatModule kNxModule{.recognises = IsUnigraphics,
+constexpr FormatModule kNxModule{.recognises = IsNx,
                                  .resembles = IsCompoundFile,
-                                 .read = ReadUnigraphics,
-                                 .describe = DescribeUnigraphics,
-                                 .picture = UnigraphicsPicture,
+                                 .read = ReadNx,
+                                 .describe = DescribeNx,
+                                 .picture = NxPicture,
                                  .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

@@ -211,7 +211,7 @@ class Reader {
 
 }  // namespace
 
-void ReadUnigraphics(const Source& source, const LoadOptions& options, ModelFile& model) {
+void ReadNx(const Source& source, const LoadOptions& options, ModelFile& model) {
   Reader(source, options, model).Read();
 }
 

@@ -5,7 +5,6 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Vertex.hxx>
-#include <string>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>

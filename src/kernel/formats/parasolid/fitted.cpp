@@ -1,8 +1,5 @@
 #include "kernel/formats/parasolid/fitted.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "kernel/bodies/body_maker.h"
 
 namespace kvn::kernel::parasolid {

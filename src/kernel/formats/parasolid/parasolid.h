@@ -2,10 +2,7 @@
 // within their files: see streams.h.
 #pragma once
 
-#include <optional>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "kernel/formats/formats.h"
 #include "kernel/model/items.h"

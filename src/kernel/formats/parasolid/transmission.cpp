@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <limits>
 
 #include "base/report.h"
 #include "base/text.h"
@@ -33,10 +32,10 @@ class NodeReader {
   NodeReader(Input& input, Transmission& file, int version) : input_(input), file_(file), version_(version) {}
 
   void ReadHeader() {
-    file_.creator_ = String(input_.Short());
-    const size_t version = file_.creator_.find_last_not_of("0123456789") + 1;
+    const std::string creator = String(input_.Short());
+    const size_t version = creator.find_last_not_of("0123456789") + 1;
     int modeller = 0;
-    std::from_chars(file_.creator_.data() + version, file_.creator_.data() + file_.creator_.size(), modeller);
+    std::from_chars(creator.data() + version, creator.data() + creator.size(), modeller);
     input_.SetVersion(modeller);
     const std::string schema = String(input_.Whole());
     if (!schema.starts_with("SCH_")) throw Unreadable{"no schema"};
@@ -209,7 +208,7 @@ void Transmission::Read(const Input& content) {
     }
     if (attempt.nodes_.size() <= most) continue;
     most = attempt.nodes_.size();
-    std::swap(creator_, attempt.creator_), std::swap(layouts_, attempt.layouts_), std::swap(nodes_, attempt.nodes_);
+    std::swap(layouts_, attempt.layouts_), std::swap(nodes_, attempt.nodes_);
     std::swap(values_, attempt.values_), std::swap(is_whole_, attempt.is_whole_);
   }
 }

@@ -1,7 +1,6 @@
 // The nodes of a transmit file: numbered records that point at each other.
 #pragma once
 
-#include <cmath>
 #include <gp_Pnt.hxx>
 #include <memory>
 #include <string>
@@ -60,8 +59,7 @@ class Transmission {
   // throws Unreadable at some time.
   std::vector<Node> Chain(Node first, FieldName next) const;
 
-  const std::string& Creator() const { return creator_; }  // what kind of file wrote it, and which version
-  bool IsWhole() const { return is_whole_; }               // it has come to its end
+  bool IsWhole() const { return is_whole_; }  // it has come to its end
 
  private:
   template <class Input>
@@ -76,7 +74,6 @@ class Transmission {
     uint32_t repeated;
   };
 
-  std::string creator_;
   std::unordered_map<NodeType, std::unique_ptr<NodeLayout>> layouts_;
   std::unordered_map<uint32_t, Record> nodes_;
   std::vector<double> values_;

@@ -8,7 +8,7 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_TrimmedCurve.hxx>
-#include <cmath>
+#include <algorithm>
 
 namespace kvn::kernel::rhino {
 namespace {

@@ -1,7 +1,6 @@
 #include "kernel/formats/rhino/looks.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/files.h"
 #include "base/lower_case.h"

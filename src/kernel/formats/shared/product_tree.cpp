@@ -8,7 +8,6 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 #include <deque>
-#include <functional>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/packing.h"
-#include "base/text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/fortran_number.h"
 
 namespace kvn::kernel {
 namespace {
@@ -36,17 +37,9 @@ std::string_view VdaValues::Word() {
 }
 
 double VdaValues::Number() {
-  std::string_view word = Word();
-  if (word.starts_with('+')) word.remove_prefix(1);
+  const std::string_view word = Word();
   double number = 0;
-  const char* const end = word.data() + word.size();
-  auto [next, error] = std::from_chars(word.data(), end, number);
-  if (error == std::errc() && next < end && (*next == 'D' || *next == 'd')) {  // as Fortran writes exponents
-    int exponent = 0;
-    next += next + 1 < end && next[1] == '+' ? 2 : 1;
-    error = std::from_chars(next, end, exponent).ec;
-    number *= std::pow(10., exponent);
-  }
+  const std::errc error = FromFortran(word.data(), word.data() + word.size(), number).ec;
   if (error == std::errc::invalid_argument || !std::isfinite(number)) throw Unreadable{"a number expected"};
   return number;
 }

@@ -108,10 +108,10 @@ class Sat {
 };
 
 Sat Written(const TopoDS_Shape& shape, double scale = 1) {
-  return Sat(ToSat(*Make<BrepModel>(FromShape(shape), true), scale));
+  return Sat(ToAcis(*Make<BrepModel>(FromShape(shape), true), scale));
 }
 
-TEST(SatTest, Solids) {
+TEST(AcisWriteTest, Solids) {
   const struct {
     const char* what;
     TopoDS_Shape shape;
@@ -139,7 +139,7 @@ TEST(SatTest, Solids) {
   }
 }
 
-TEST(SatTest, SplinesHaveTheirKnotsAndPoles) {
+TEST(AcisWriteTest, SplinesHaveTheirKnotsAndPoles) {
   const Sat sat = Written(BRepBuilderAPI_NurbsConvert(BRepPrimAPI_MakeCylinder(1, 2, M_PI / 2).Shape()).Shape());
   for (const Tokens& record : sat.records()) {
     if (record[0] != "spline-surface") continue;
@@ -159,20 +159,20 @@ TEST(SatTest, SplinesHaveTheirKnotsAndPoles) {
   }
 }
 
-TEST(SatTest, ModelsBecomeBodiesAtTheirPlaces) {
+TEST(AcisWriteTest, ModelsBecomeBodiesAtTheirPlaces) {
   const auto model = Load(Source::File(kModels + "assembly.stp"), Everything()).model;
   ASSERT_TRUE(model);
-  const std::string text = ToSat(*model, {});
+  const std::string text = ToAcis(*model, {});
   const Sat sat(text);
   EXPECT_TRUE(text.starts_with("400 0 5 0\n"));
   EXPECT_EQ(sat.Count("body"), 5u);  // the hidden one stays away
   for (int i = 0; i < 5; ++i) EXPECT_EQ(sat.records()[i][0], "body");
   EXPECT_THAT(text, testing::HasSubstr("rgb_color-st-attrib $-1 $-1 $-1 $"));
-  EXPECT_THROW(ToSat(*Make<ModelFile>(), {}), WriteFailure);
+  EXPECT_THROW(ToAcis(*Make<ModelFile>(), {}), WriteFailure);
 }
 
 // One body after the other goes into the file; hosts that want a buffer get the same.
-TEST(SatTest, CurvesPointsAndNamesComeBack) {
+TEST(AcisWriteTest, CurvesPointsAndNamesComeBack) {
   static std::string told;
   auto model = Make<ModelFile>();
   model->roots = {Make<ProductOccurrence>()};
@@ -197,7 +197,7 @@ TEST(SatTest, CurvesPointsAndNamesComeBack) {
   SetReportSink(nullptr);
   EXPECT_EQ(told, "The format has no transparency: all is opaque");
   const std::string text = ReadFile(path).value_or("");
-  EXPECT_EQ(text, ToSat(*model, {}));
+  EXPECT_EQ(text, ToAcis(*model, {}));
   Sat(text).Check();
 
   const Ref<ModelFile> copy = Load(Source::File(path), {}).model;
@@ -214,7 +214,7 @@ TEST(SatTest, CurvesPointsAndNamesComeBack) {
   }
 }
 
-TEST(SatTest, ItemsAreScaled) {
+TEST(AcisWriteTest, ItemsAreScaled) {
   const Sat sat = Written(BRepPrimAPI_MakeBox(1, 2, 3).Shape(), 10);
   sat.Check();
   double farthest = 0;

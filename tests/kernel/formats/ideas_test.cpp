@@ -67,7 +67,7 @@ nothing to see
     -1
 )";
 
-TEST(UnvTest, SolidsShowTheirSkinAndGroupsTheirNames) {
+TEST(IdeasTest, SolidsShowTheirSkinAndGroupsTheirNames) {
   static std::string said;
   SetReportSink([](Severity, const char*, const char* text) { said += std::string(text) + "\n"; });
   const LoadedModel loaded = Load(Source::Memory("cubes.unv", std::string(kCubes)), Everything());

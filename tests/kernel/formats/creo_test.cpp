@@ -12,7 +12,7 @@ using testing::ElementsAre;
 using testing::SizeIs;
 
 // Half a cylinder, and a sheet whose edges are known in its parameters only.
-TEST(ProETest, SurfacesAndEdgesMakeBodies) {
+TEST(CreoTest, SurfacesAndEdgesMakeBodies) {
   const Ref<ModelFile> model = Load(Source::File(kModels + "half.neu"), Everything()).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
@@ -27,7 +27,7 @@ TEST(ProETest, SurfacesAndEdgesMakeBodies) {
   EXPECT_NEAR(area.Mass(), 6, 1e-6);
 }
 
-TEST(ProETest, AssembliesPlaceOtherFiles) {
+TEST(CreoTest, AssembliesPlaceOtherFiles) {
   const LoadedModel loaded = Load(Source::File(kModels + "pair.neu"), Everything());
   ASSERT_EQ(loaded.status, ReadStatus::Read) << "a component is missing";
   EXPECT_TRUE(loaded.model->unit_from_cad);
@@ -37,7 +37,7 @@ TEST(ProETest, AssembliesPlaceOtherFiles) {
   EXPECT_EQ((Vec3{place.m[12], place.m[13], place.m[14]}), (Vec3{0, -50.8, 0})) << "inches as millimetres";
 }
 
-TEST(ProETest, NativeFilesHaveNoReader) {
+TEST(CreoTest, NativeFilesHaveNoReader) {
   EXPECT_EQ(Load(Source::Memory("bolt.prt", "#UGC:2 PART 1234 \\\n#-END_OF_UGC_HEADER\n"), Everything()).status,
             ReadStatus::NoReader);
 }

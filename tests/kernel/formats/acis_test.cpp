@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "kernel/engines/mass_properties.h"
-#include "kernel/formats/binary_sat.h"
+#include "kernel/formats/binary_acis.h"
 #include "kernel/formats/models.h"
 #include "kernel/model/place.h"
 #include "kernel/topology/topology.h"
@@ -34,7 +34,7 @@ Found Read(const std::string& content) {
   return found;
 }
 
-TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
+TEST(AcisTest, TheSameBallInTheWordsOfEachVersion) {
   const struct {
     const char *version, *text;
   } cases[] = {// Without an end, and without limits of surfaces.
@@ -76,7 +76,7 @@ TEST(SatReadTest, TheSameBallInTheWordsOfEachVersion) {
   }
 }
 
-TEST(SatReadTest, FilesThatEndEarlyAreNothingSpecial) {
+TEST(AcisTest, FilesThatEndEarlyAreNothingSpecial) {
   const std::string whole = BinarySat(
       "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
       "face $-1 $-1 $-1 $2 $-1 $4 forward single #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n");
@@ -93,7 +93,7 @@ std::string Sheet(const std::string& surface, const std::string& before = "") {
 }
 
 // Not all files have a spline beside what it was made from.
-TEST(SatReadTest, SurfacesThatAreKnownByHowTheyWereMade) {
+TEST(AcisTest, SurfacesThatAreKnownByHowTheyWereMade) {
   const std::string line = "straight 2 0 0 0 0 1 F 0 F 5 ",
                     circle = "ellipse 0 0 0 0 0 1 2 0 0 1 F 0 F 1.5707963267948966 ";
   const struct {
@@ -193,7 +193,7 @@ std::string Coil(double radius, double side, double rise, double angle) {
   return all + "End-of-ACIS-data\n";
 }
 
-TEST(SatReadTest, CoilsWithStraightProfileFollowTheirBorders) {
+TEST(AcisTest, CoilsWithStraightProfileFollowTheirBorders) {
   const double radius = 10, side = 1.5, angle = 5 * kPi;
   for (const double rise : {4., -4.}) {
     SCOPED_TRACE(rise);
@@ -204,7 +204,7 @@ TEST(SatReadTest, CoilsWithStraightProfileFollowTheirBorders) {
   }
 }
 
-TEST(SatReadTest, BodiesHaveTheirNamesLooksAndPlaces) {
+TEST(AcisTest, BodiesHaveTheirNamesLooksAndPlaces) {
   const std::string text =
       "700 0 1 0\n@8 Some CAD @11 ACIS 7.0 NT @24 Thu Jan 01 00:00:00 1970\n25.4 1e-6 1e-10\n"
       "body $5 -1 $-1 $1 $-1 $4 #\nlump $-1 -1 $-1 $-1 $2 $0 #\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\n"
