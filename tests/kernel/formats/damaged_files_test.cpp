@@ -13,13 +13,9 @@
 #include "kernel/model/units.h"
 
 namespace kvn::kernel {
-namespace {
-
-struct SoundFile {
-  const char* name;
-  std::string (*content)();
-};
 void PrintTo(const SoundFile& file, std::ostream* out) { *out << file.name; }
+
+namespace {
 
 // What our writer makes of a box.
 std::string Written(uint32_t format, bool is_text = false) {
@@ -64,7 +60,7 @@ std::string ThreeDxmlFile() {
          "</GeometricRepresentationSet></Model_3dxml>";
 }
 
-const SoundFile kFiles[] = {
+constexpr SoundFile kFiles[] = {
     {"a.3dm", RhinoFile},
     {"b.3dm", RhinoHatchFile},
     {"a.3ds", ThreeDsFile},
@@ -119,6 +115,12 @@ const SoundFile kFiles[] = {
     {"a.wrl", [] { return *ReadFile(kModels + "lamp.wrl"); }},
     {"a.x_b", [] { return Written(format::Parasolid); }},
     {"a.x_t", [] { return Written(format::Parasolid, true); }}};
+
+}  // namespace
+
+std::span<const SoundFile> SoundFiles() { return kFiles; }
+
+namespace {
 
 class DamagedFiles : public testing::TestWithParam<SoundFile> {
  protected:

@@ -1,6 +1,7 @@
 // Small files of CAD systems, put together as the systems do it. Where they show anything, it is balls.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -55,6 +56,13 @@ std::string RhinoFile();
 std::string RhinoHatchFile();
 std::string UnvFile();
 std::string VdaFile();
+
+// A small one, whatever made it, for each reader that there is.
+struct SoundFile {
+  const char* name;
+  std::string (*content)();
+};
+std::span<const SoundFile> SoundFiles();
 
 // Tests with a folder for such files, in which assemblies find their parts.
 class MadeFilesTest : public testing::Test {
