@@ -90,11 +90,18 @@ class Reader {
     Items items;
     const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
+    size_t lost = 0;
     for (const std::string& stream : streams) {
       progress.Offer(1);
-      for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit))
-        items.push_back(std::move(item.item));
+      try {
+        for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit))
+          items.push_back(std::move(item.item));
+      } catch (const ReadFailure&) {
+        if (IsBreakRequested()) throw;
+        ++lost;
+      }
     }
+    if (lost > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost));
     return items;
   }
 
