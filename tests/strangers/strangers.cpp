@@ -3,9 +3,10 @@
 //   ninja -C build strangers && build/bin/strangers MODEL...
 //
 // Each line tells what another reader finds, and behind "!" what differs from the model. With "far" before the models
-// they are moved into a national grid first. assimp and Open CASCADE are there; three.js and the glTF validator read
-// too where they are installed: npm install three@0.160 gltf-validator jsdom, in any folder that STRANGERS_MODULES
-// names. The files stay in the folder that STRANGERS_FILES names.
+// they are moved into a national grid first. assimp and Open CASCADE are there. Others read too where they are
+// installed: three.js and the glTF validator (npm install three@0.160 gltf-validator jsdom, in any folder that
+// STRANGERS_MODULES names), and ezdxf (Debian's python3-ezdxf). Nothing free is known that reads Parasolid or JT files.
+// The files stay in the folder that STRANGERS_FILES names.
 #include <assimp/postprocess.h>
 #include <assimp/scene.h>
 #include <BRepBndLib.hxx>
@@ -70,14 +71,14 @@ std::string Hex(double red, double green, double blue) {
 }
 
 // What a format may hold: its file is compared with that much of the model.
-enum Content : uint8_t { Triangles = 1, Lines = 2, Exact = 4 };
+enum Content : uint8_t { Triangles = 1, Lines = 2, Exact = 4, Points = 8 };
 
 class OurView {
  public:
   OurView(const ModelFile& model, int content) : unit_(model.unit), content_(content) {
     ForEachItem(model, [&](RepresentationItem& item, const Place& place) {
       if (!place.appearance.IsVisible() || Is<PlaneItem>(&item)) return;
-      if (const auto* points = As<PointSet>(&item); points && content & Exact)
+      if (const auto* points = As<PointSet>(&item); points && content & Points)
         for (const Vec3& point : points->points) Extend(place, point);
       if (content & Exact && (Is<PolyBrepModel>(&item) || Is<PolyWire>(&item))) return;
       if (const auto* mesh = As<Tessellation3D>(item.tessellation())) Add(item, *mesh, place);
@@ -185,7 +186,7 @@ Seen SeenByOcct(const std::string& path, bool is_iges) try {
   for (XCAFPrs_DocumentExplorer leaf(document, XCAFPrs_DocumentExplorerFlags_OnlyLeafNodes); leaf.More(); leaf.Next()) {
     const TopoDS_Shape shape = XCAFDoc_ShapeTool::GetShape(leaf.Current().RefLabel);
     if (shape.IsNull()) continue;
-    BRepBndLib::AddOptimal(shape.Located(leaf.Current().Location), box, false, false);
+    BRepBndLib::AddOptimal(shape.Located(leaf.Current().Location), box, true, false);
     ++seen.parts;
   }
   if (!box.IsVoid())
@@ -207,15 +208,13 @@ std::string Output(const std::string& command) {
   return text;
 }
 
-// The script prints numbers and words in the order of the members.
-std::optional<Seen> SeenByThree(const std::string& path, double unit, bool has_y_up) {
-  const char* const modules = std::getenv("STRANGERS_MODULES");
-  if (!modules) return {};
-  const std::string script = std::string(KVN_TESTS) + "/strangers/three.mjs";
-  std::istringstream text(Output("node '" + script + "' '" + modules + "' '" + path + "' 2>/dev/null"));
+// The scripts print numbers and words in the order of the members. Nothing where what they need isn't installed.
+std::optional<Seen> SeenByScript(const std::string& command, const std::string& path, double unit, bool has_y_up) {
+  std::istringstream text(Output(command + " '" + path + "' 2>/dev/null"));
   Seen seen;
   std::string status;
   text >> status;
+  if (status == "missing") return {};
   if (status != "read") {
     std::getline(text, seen.refused);
     if (seen.refused.empty()) seen.refused = "no answer";
@@ -227,6 +226,18 @@ std::optional<Seen> SeenByThree(const std::string& path, double unit, bool has_y
   if (has_y_up) seen.box = {{a.x, -b.z, a.y}, {b.x, -a.z, b.y}};
   a = a * unit, b = b * unit;
   return seen;
+}
+
+const std::string kScripts = std::string(KVN_TESTS) + "/strangers/";
+
+std::optional<Seen> SeenByThree(const std::string& path, double unit, bool has_y_up) {
+  const char* const modules = std::getenv("STRANGERS_MODULES");
+  if (!modules) return {};
+  return SeenByScript("node '" + kScripts + "three.mjs' '" + modules + "'", path, unit, has_y_up);
+}
+
+std::optional<Seen> SeenByEzdxf(const std::string& path, double unit) {
+  return SeenByScript("/usr/bin/python3 '" + kScripts + "acis.py'", path, unit, false);
 }
 
 // --- comparing
@@ -245,7 +256,8 @@ struct Row {
   double unit;  // in millimetres; 0 for that of the model
   int content;
   bool has_y_up, has_colors, has_pictures, has_animations;
-  enum Reader { Assimp, Three, Both, Step, Iges } reader;
+  enum Reader { Assimp, Three, Both, Step, Iges, Acis } reader;
+  StepSchema schema = StepSchema::AP214;
 };
 
 std::string Differences(const Seen& model, const Seen& other, const Row& row) {
@@ -255,7 +267,9 @@ std::string Differences(const Seen& model, const Seen& other, const Row& row) {
   if (other.box.IsEmpty()) return " ! empty";
   // Curved faces reach a little farther than their meshes, and many readers count in single floats.
   const double room = 0.01 * size + 2e-6 * Length(model.box.min);
-  if (Distance(other.box.min, model.box.min) + Distance(other.box.max, model.box.max) > room) text += " box";
+  Box box = other.box;
+  if (row.reader == Row::Acis) box.Extend(model.box);  // it knows plane faces only
+  if (Distance(box.min, model.box.min) + Distance(box.max, model.box.max) > room) text += " box";
   if (row.has_colors) {
     size_t missing = 0;
     for (const std::string& color : model.colors)
@@ -279,11 +293,16 @@ void Print(const std::string& what, const Seen& seen, const std::string& differe
   std::fflush(stdout);
 }
 
+constexpr int kExact = Triangles | Lines | Points | Exact;
 constexpr Row kRows[] = {
-    {".stp", format::Step, 1, Triangles | Lines | Exact, false, true, false, false, Row::Step},
-    {".igs", format::Iges, 1, Triangles | Lines | Exact, false, true, false, false, Row::Iges},
+    {".stp", format::Step, 1, kExact, false, true, false, false, Row::Step},
+    // Open CASCADE passes meshes by before its release 7.7.
+    {"_242.stp", format::Step, 1, kExact, false, true, false, false, Row::Step, StepSchema::AP242},
+    {".igs", format::Iges, 1, kExact, false, true, false, false, Row::Iges},
+    {".sat", format::Acis, 0, Triangles | Exact, false, false, false, false, Row::Acis},
     {".glb", format::Gltf, 1000, Triangles | Lines, true, false, true, true, Row::Both},  // its colours are light
-    {".fbx", format::Fbx, 0, Triangles, true, true, true, true, Row::Both},
+    {".fbx", format::Fbx, 0, Triangles | Lines | Points, true, true, true, true, Row::Assimp},
+    {".fbx", format::Fbx, 0, Triangles, true, true, true, true, Row::Three},  // passes lines by
     {".obj", format::Obj, 0, Triangles | Lines, false, true, true, false, Row::Assimp},
     {".stl", format::Stl, 0, Triangles, false, false, false, false, Row::Both},
     {".3mf", format::Manufacturing3d, 0, Triangles, false, false, false, false, Row::Both},
@@ -314,7 +333,9 @@ int Try(const std::string& path, const std::string& folder, bool is_far) {
   for (const Row& row : kRows) {
     const Seen model = OurView(*loaded.model, row.content).seen;
     const std::string file = folder + '/' + SplitPath(path).name + row.extension;
-    if (Write(*loaded.model, row.format, file) != WriteStatus::Written) {
+    WriteOptions options;
+    options.step_schema = row.schema;
+    if (Write(*loaded.model, row.format, file, options) != WriteStatus::Written) {
       const bool is_right = model.box.IsEmpty();
       std::printf("  %-16s%s\n", row.extension + 1, is_right ? "refused, as there is nothing to see" : "! not written");
       faults += !is_right;
@@ -327,6 +348,8 @@ int Try(const std::string& path, const std::string& folder, bool is_far) {
       faults += !differences.empty();
     };
     if (row.reader == Row::Step || row.reader == Row::Iges) judge("OCCT", SeenByOcct(file, row.reader == Row::Iges));
+    if (row.reader == Row::Acis)
+      if (const auto seen = SeenByEzdxf(file, unit)) judge("ezdxf", *seen);
     if (row.reader == Row::Assimp || row.reader == Row::Both) judge("assimp", SeenByAssimp(file, unit, row.has_y_up));
     if (row.reader == Row::Three || row.reader == Row::Both)
       if (const auto seen = SeenByThree(file, unit, row.has_y_up)) judge("three", *seen);

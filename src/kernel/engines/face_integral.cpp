@@ -87,7 +87,7 @@ Breaks BreaksOf(const Handle(Geom_Surface)& surface, int k, Interval range) {
     return is_periodic ? Repeated(breaks, breaks.back() - breaks[0], range) : breaks;
   }
   const bool is_angle = is_periodic || surface->IsKind(STANDARD_TYPE(Geom_SphericalSurface));
-  return is_angle ? Repeated({0}, std::numbers::pi / 2, range) : Breaks();
+  return is_angle ? Repeated({0}, std::numbers::pi / 4, range) : Breaks();
 }
 
 // Splines of few pieces may turn far within each.

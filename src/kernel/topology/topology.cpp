@@ -174,6 +174,10 @@ const Graphics* BrepData::FaceGraphics(uint32_t position) const {
   return given ? &face_graphics_[position] : nullptr;
 }
 
+uint32_t BrepData::FaceGraphicsCount() const {
+  return static_cast<uint32_t>(HasGraph() ? Faces().size() : face_graphics_.size());
+}
+
 void BrepData::SetFaceGraphics(uint32_t position, const Graphics& graphics) {
   if (HasGraph()) {
     Faces()[position]->EditGraphics() = graphics;

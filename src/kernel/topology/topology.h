@@ -237,6 +237,7 @@ class BrepData final : public Of<Body, Kind::BrepData> {
 
   // The graphics of a face, also while there is no graph yet. Null for none.
   const Graphics* FaceGraphics(uint32_t position) const;
+  uint32_t FaceGraphicsCount() const;  // no face from this position on has any
   void SetFaceGraphics(uint32_t position, const Graphics& graphics);
 
   // Computed unless somebody knew it. Nothing for a body without limits, like the whole of a plane.

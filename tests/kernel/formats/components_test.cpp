@@ -395,6 +395,23 @@ TEST_F(ComponentsTest, MissingFilesKeepTheirNames) {
   EXPECT_EQ(component.location->ToMatrix().TransformPoint({}), (Vec3{5, 0, 0}));
 }
 
+// Files of our own bring the sub-assembly along, but not what it lacks.
+TEST_F(ComponentsTest, AreMissedBelowOthersToo) {
+  WriteAssembly("middle.stp", 25.4, {{"late.stp", At({10, 0, 0})}});
+  const std::string top = WriteAssembly("top.prc", 10, {{"middle.stp", At({0, 100, 0})}}), copy = folder_ + "copy.prc";
+  const LoadedModel early = LoadAny(top);
+  ASSERT_EQ(early.status, ReadStatus::MissingComponents);
+  WriteAs(*early.model, copy);
+  EXPECT_EQ(LoadAny(copy).status, ReadStatus::MissingComponents);
+
+  std::filesystem::copy_file(kModels + "part_box.stp", folder_ + "late.stp");
+  const LoadedModel late = LoadAny(copy);
+  ASSERT_EQ(late.status, ReadStatus::Read);
+  const std::vector<Shown> expected = SceneOf(*LoadAny(top).model).items;
+  EXPECT_EQ(expected.size(), 1u);
+  ExpectSame(SceneOf(*late.model).items, expected, 1e-6);
+}
+
 // The prototype of a sub-assembly names its files too, which are loaded for each of its uses.
 TEST_F(ComponentsTest, LoadedFilesAreNoLoss) {
   const LoadedModel loaded = LoadAny(kModels + "references.plmxml");

@@ -650,6 +650,35 @@ TEST(PrcTest, CompressedMeshesDontDependOnHowReadersRound) {
   Scripted("unfold.py", bytes);
 }
 
+// Some readers want them at each use; ours knows that they are the same.
+TEST(PrcTest, UsesShareTheNotesOfTheirPrototype) {
+  const auto model = Make<ModelFile>();
+  const Ref<ProductOccurrence> plate = Make<ProductOccurrence>(), top = Make<ProductOccurrence>();
+  auto note = Make<AnnotationItem>();
+  note->markup = Make<Markup>();
+  plate->annotations = {note};
+  plate->views = {Make<View>()};
+  plate->views[0]->annotations = {note};
+  for (int i = 0; i < 2; ++i) {
+    const Ref<ProductOccurrence> use = Make<ProductOccurrence>();
+    use->SetPrototype(plate.get());
+    use->annotations = plate->annotations, use->views = plate->views;
+    top->AddChild(use.get());
+  }
+  top->views = {Make<View>()};
+  top->views[0]->annotations = {note};  // a link to what the uses have
+  model->roots = {top};
+  const Ref<ModelFile> copy = ReadBytes(WritePrc(*model, {}));
+  const ProductOccurrence &first = *copy->roots.at(0)->children().at(0), &second = *copy->roots.at(0)->children().at(1);
+  ASSERT_TRUE(first.prototype());
+  EXPECT_EQ(first.views, first.prototype()->views);
+  EXPECT_EQ(second.views, first.views);
+  EXPECT_EQ(second.annotations, first.prototype()->annotations);
+  const std::vector<Ref<AnnotationEntity>>& seen = copy->roots.at(0)->views.at(0)->annotations;
+  ASSERT_FALSE(seen.empty());
+  for (const auto& annotation : seen) EXPECT_THAT(first.annotations, testing::Contains(annotation));
+}
+
 TEST(PrcTest, BodiesTakeLessRoomWithinATolerance) {
   const TopoDS_Shape part = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(30, 20, 10).Shape(),
                                             BRepPrimAPI_MakeTorus(gp_Ax2(gp_Pnt(1, 2, 10), gp::DZ()), 9, 3).Shape());

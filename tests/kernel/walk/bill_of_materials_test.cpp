@@ -94,7 +94,7 @@ TEST_F(BillOfMaterialsTest, PassesByPartsThatShowNothingAndConfigurations) {
               ElementsAre("2 x wheel @1 [ spare]", "1 x rear @1 [rear]", "1 x wheel @2 []"));
 }
 
-// Uses of files have numbers, and what a purchaser needs is the file.
+// Uses of files have numbers, and what a purchaser needs is the product, or else its file.
 TEST_F(BillOfMaterialsTest, FilesAreCalledByTheirNamesBeTheyThereOrNot) {
   const auto file = Named<ProductOccurrence>("screw");
   file->part = part;
@@ -109,6 +109,11 @@ TEST_F(BillOfMaterialsTest, FilesAreCalledByTheirNamesBeTheyThereOrNot) {
   model->roots = {first, use("nut-1", "C:\\parts\\nut.SLDPRT"), use("nut-2", "C:\\parts\\nut.SLDPRT")};
   EXPECT_THAT(Texts(ListParts(*model, nullptr)), ElementsAre("1 x screw @-1 [screw-1]", "2 x nut @-1 [nut-1 nut-2]"));
   EXPECT_THAT(Texts(ListAssembly(*model, nullptr)), ElementsAre("1 x screw @0 [screw-1]", "2 x nut @0 [nut-1 nut-2]"));
+
+  const auto product = Named<ProductOccurrence>("M4x10"), other = Named<ProductOccurrence>("M4");
+  first->SetPrototype(product.get());
+  model->roots[1]->SetPrototype(other.get());
+  EXPECT_THAT(Texts(ListParts(*model, nullptr)), ElementsAre("1 x M4x10 @-1 [screw-1]", "2 x M4 @-1 [nut-1 nut-2]"));
 }
 
 // Only a root that everything else is part of goes without saying.

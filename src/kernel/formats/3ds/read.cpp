@@ -208,7 +208,8 @@ class Reader {
         if (!is_new) continue;
         mesh.points.insert(mesh.points.end(), &points[3 * point], &points[3 * point] + 3);
         if (!has_texture) continue;
-        mesh.texture_points.insert(mesh.texture_points.end(), &texture_points[2 * point], &texture_points[2 * point] + 2);
+        mesh.texture_points.insert(mesh.texture_points.end(), &texture_points[2 * point],
+                                   &texture_points[2 * point] + 2);
       }
     }
     std::vector<SceneMesh> meshes;

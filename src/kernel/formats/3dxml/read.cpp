@@ -315,8 +315,7 @@ std::string MainOf(const ZipReader& package, const Neighbours& neighbours) {
 }  // namespace
 
 bool Is3dxml(const Source& source) {
-  return IsPacked(source) ? HoldsFile(source, IsDocument)
-                          : source.Head().find("<Model_3dxml") != std::string::npos;
+  return IsPacked(source) ? HoldsFile(source, IsDocument) : source.Head().find("<Model_3dxml") != std::string::npos;
 }
 
 FileInformation Describe3dxml(const Source& source) {

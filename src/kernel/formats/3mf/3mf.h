@@ -10,6 +10,10 @@ FileInformation Describe3mf(const Source& source);
 void Read3mf(const Source& source, const LoadOptions& options, ModelFile& model);
 void Write3mf(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule k3mfModule{.recognises = Is3mf, .read = Read3mf, .write = Write3mf, .describe = Describe3mf};
+constexpr FormatModule k3mfModule{.recognises = Is3mf,
+                                  .read = Read3mf,
+                                  .write = Write3mf,
+                                  .written = Format::Attributes | Format::Assembly | Format::Looks,
+                                  .describe = Describe3mf};
 
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 
 #include "base/xml.h"
 #include "kernel/formats/3mf/3mf.h"
+#include "kernel/formats/3mf/attribute_names.h"
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/output.h"
 #include "kernel/formats/shared/archive.h"
@@ -31,7 +32,9 @@ class Writer {
   std::string Model(std::string_view unit, std::string_view application) {
     Text("<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<model unit=\"", unit,
          "\" xml:lang=\"en-US\" xmlns=\"http://schemas.microsoft.com/3dmanufacturing/core/2015/02\""
-         " xmlns:m=\"http://schemas.microsoft.com/3dmanufacturing/material/2015/02\">\n");
+         " xmlns:m=\"http://schemas.microsoft.com/3dmanufacturing/material/2015/02\""
+         " xmlns:",
+         kAttributePrefix, "=\"", kAttributeNamespace, "\">\n");
     if (!application.empty()) Text("<metadata name=\"Application\">", XmlText(application), "</metadata>\n");
     Text("<resources>\n");
     AddMaterials();
@@ -117,14 +120,15 @@ class Writer {
     };
     if (node.body < scene_.bodies.size()) {
       const uint32_t body = AddBody(node);
-      if (node.children.empty()) return body;
+      // What belongs to one of several uses needs an object around the body.
+      if (node.children.empty() && (uses_[node.body] == 1 || node.attributes.empty())) return body;
       add(body, {});
     }
     for (const SceneNode& child : node.children) add(AddNode(child), child.placement);
     if (components.empty()) return 0;
     const uint32_t id = next_id_++;
-    Text("<object id=\"", id, "\" type=\"model\"", NameOf(node.name), "><components>", components,
-         "</components></object>\n");
+    Text("<object id=\"", id, "\" type=\"model\"", NameOf(node.name), ">", AttributesOf(node), "<components>",
+         components, "</components></object>\n");
     return id;
   }
 
@@ -150,11 +154,29 @@ class Writer {
     Text("<object id=\"", object, is_closed ? "\" type=\"model\"" : "\" type=\"surface\"",
          NameOf(uses_[node.body] == 1 ? node.name : body.name));
     if (base_materials_ > 0) Text(" pid=\"", base_materials_, "\" pindex=\"", *material, "\"");
-    Text("><mesh><vertices>\n");
+    Text(">", node.children.empty() && uses_[node.body] == 1 ? AttributesOf(node) : "", "<mesh><vertices>\n");
     for (size_t i = 0; i < points.size(); i += 3)
       Text("<vertex x=\"", points[i], "\" y=\"", points[i + 1], "\" z=\"", points[i + 2], "\"/>\n");
     Text("</vertices><triangles>\n", triangles, "</triangles></mesh></object>\n");
     return object;
+  }
+
+  static std::string AttributesOf(const SceneNode& node) {
+    std::string text;
+    UniqueNames titles;
+    ForEachValue(node, titles, [&]<class T>(const std::string& title, const T& value) {
+      constexpr bool is_text = std::is_same_v<T, std::string>, is_whole = std::is_same_v<T, int32_t>;
+      text.append("<metadata name=\"").append(MetadataNameOf(title));
+      text.append("\" preserve=\"1\" type=\"xs:")
+          .append(is_text    ? "string"
+                  : is_whole ? "int"
+                             : "double")
+          .append("\">");
+      if constexpr (is_text) text += XmlText(value);
+      else AppendNumber(text, value);
+      text += "</metadata>\n";
+    });
+    return text.empty() ? text : "<metadatagroup>" + text + "</metadatagroup>\n";
   }
 
   // The one behind the last stands for none.

@@ -25,7 +25,7 @@ void WriteAcis(const ModelFile& model, const WriteOptions& options, OutputFiles&
 constexpr FormatModule kAcisModule{.recognises = IsAcis,
                                    .read = ReadAcis,
                                    .write = WriteAcis,
-                                   .written = Format::Lines,
+                                   .written = Format::Lines | Format::Colors,
                                    .describe = DescribeAcis,
                                    .always_meshed = true};
 

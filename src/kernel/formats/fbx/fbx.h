@@ -33,7 +33,8 @@ void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& 
 constexpr FormatModule kFbxModule{.recognises = IsFbx,
                                   .read = ReadFbx,
                                   .write = WriteFbx,
-                                  .written = Format::Animations | Format::Attributes,
+                                  .written = Format::Animations | Format::Lines | Format::Attributes |
+                                             Format::Assembly | Format::Looks | Format::Cameras,
                                   .describe = DescribeFbx};
 
 }  // namespace kvn::kernel

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/shared/polygon.h"
 
 namespace kvn::kernel {
@@ -120,9 +121,32 @@ class GeometryReader {
   std::vector<uint32_t> triangles_;
 };
 
+// Polylines: the last point of each is stored as its complement. One without length is a point.
+std::vector<SceneMesh> LinesOf(const FbxElement& geometry) {
+  SceneMesh lines, points;
+  lines.kind = SceneMesh::Lines, points.kind = SceneMesh::Points;
+  lines.points = points.points = geometry["Points"].Numbers();
+  const auto count = static_cast<int64_t>(lines.VertexCount());
+  int64_t last = -1;
+  for (const int64_t index : geometry["PointsIndex"].Integers()) {
+    const int64_t point = index < 0 ? ~index : index;
+    if (point >= count) throw Unreadable{"line without point"};
+    const auto to = static_cast<uint32_t>(point);
+    if (last == point) points.indexes.push_back(to);
+    else if (last >= 0) lines.indexes.insert(lines.indexes.end(), {static_cast<uint32_t>(last), to});
+    last = index < 0 ? -1 : point;
+  }
+  lines.material = points.material = 0;
+  std::vector<SceneMesh> meshes;
+  for (SceneMesh* mesh : {&lines, &points})
+    if (!mesh->indexes.empty()) meshes.push_back(std::move(*mesh));
+  return meshes;
+}
+
 }  // namespace
 
 std::vector<SceneMesh> MeshesOf(const FbxElement& geometry) {
+  if (geometry["Vertices"].name.empty()) return LinesOf(geometry);
   return GeometryReader(geometry).Read(geometry["PolygonVertexIndex"].Integers());
 }
 

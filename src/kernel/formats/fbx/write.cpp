@@ -7,6 +7,7 @@
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/formats/scene/viewers.h"
 
 namespace kvn::kernel {
 namespace {
@@ -70,6 +71,7 @@ class Writer {
     for (const SceneNode& root : scene_.roots) FindEnds(root);
     for (const std::string& name : scene_.animations) AddAnimation(name);
     for (const SceneNode& root : scene_.roots) AddNode(root, 0);
+    for (const auto& camera : scene_.cameras) AddCamera(*camera);
     FbxRecord file("");
     file.Add(Header(application));
     file.Add("FileId", kFileId);
@@ -196,10 +198,53 @@ class Writer {
     Connect(pictures_[picture], id);
   }
 
-  // --- geometry: all triangles of a body; lines and points have no place in a mesh here
+  // --- geometry: all triangles of a body are one, and all lines, or points, of a material
+
+  struct Geometry {
+    int64_t id;
+    const char* kind;
+    std::vector<uint32_t> materials;  // each once: faces name them by their places here
+  };
 
   void AddGeometry(const SceneBody& body) {
-    geometries_.push_back(0);
+    geometries_.emplace_back();
+    AddTriangles(body);
+    std::map<uint32_t, Lines> lines;  // by material
+    for (const SceneMesh& mesh : body.meshes)
+      if (mesh.kind != SceneMesh::Triangles) lines[mesh.material].Add(mesh);
+    for (const auto& [material, all] : lines) {
+      FbxRecord& geometry = AddGeometry("Line", body.name, {material});
+      geometry.Add("Points", all.points);
+      geometry.Add("PointsIndex", all.corners);
+    }
+  }
+
+  FbxRecord& AddGeometry(const char* kind, std::string_view name, std::vector<uint32_t> materials) {
+    geometries_.back().push_back({NewId(), kind, std::move(materials)});
+    FbxRecord& geometry = AddObject("Geometry", geometries_.back().back().id, name, kind);
+    geometry.Add("GeometryVersion", 124);
+    return geometry;
+  }
+
+  // The last point of each line is stored as its complement. There are no points alone: they are lines without length.
+  struct Lines {
+    void Add(const SceneMesh& mesh) {
+      const auto first = static_cast<int32_t>(points.size() / 3);
+      points.insert(points.end(), mesh.points.begin(), mesh.points.end());
+      for (size_t i = 0; i < mesh.indexes.size(); i += mesh.kind) {
+        const int32_t from = first + static_cast<int32_t>(mesh.indexes[i]);
+        const int32_t to = first + static_cast<int32_t>(mesh.indexes[i + mesh.kind - 1]);
+        if (from != to && !corners.empty() && corners.back() == ~from) corners.back() = from;
+        else corners.push_back(from);
+        corners.push_back(~to);
+      }
+    }
+
+    std::vector<double> points;
+    std::vector<int32_t> corners;
+  };
+
+  void AddTriangles(const SceneBody& body) {
     std::vector<float> points;
     Merged merged(points, 3, 0);
     std::vector<int32_t> corners, material_of;
@@ -207,6 +252,7 @@ class Writer {
     const bool has_texture = HasAny(body, &SceneMesh::texture_points), has_colors = HasAny(body, &SceneMesh::colors);
     const std::vector<uint32_t> materials = MaterialsOf(body);
     for (const SceneMesh& mesh : body.meshes) {
+      if (mesh.kind != SceneMesh::Triangles) continue;
       const std::vector<uint32_t> of_vertices = merged.AddAll(mesh.points, mesh.VertexCount());
       for (size_t i = 0; i < mesh.indexes.size(); ++i) {
         const uint32_t vertex = mesh.indexes[i];
@@ -222,9 +268,7 @@ class Writer {
       material_of.insert(material_of.end(), mesh.indexes.size() / 3, static_cast<int32_t>(material));
     }
     if (corners.empty()) return;
-    geometries_.back() = NewId();
-    FbxRecord& geometry = AddObject("Geometry", geometries_.back(), body.name, "Mesh");
-    geometry.Add("GeometryVersion", 124);
+    FbxRecord& geometry = AddGeometry("Mesh", body.name, materials);
     geometry.Add("Vertices", std::vector<double>(points.begin(), points.end()));
     geometry.Add("PolygonVertexIndex", corners);
     FbxRecord layer("Layer");
@@ -244,18 +288,20 @@ class Writer {
     geometry.Add(std::move(layer));
   }
 
-  // Each once. Triangles name them by their places here, and nodes with the geometry connect to them in this order.
   static std::vector<uint32_t> MaterialsOf(const SceneBody& body) {
     std::vector<uint32_t> materials;
     for (const SceneMesh& mesh : body.meshes)
-      if (std::find(materials.begin(), materials.end(), mesh.material) == materials.end())
+      if (mesh.kind == SceneMesh::Triangles &&
+          std::find(materials.begin(), materials.end(), mesh.material) == materials.end())
         materials.push_back(mesh.material);
     return materials;
   }
 
   template <class T>
   static bool HasAny(const SceneBody& body, std::vector<T> SceneMesh::*values) {
-    return std::ranges::any_of(body.meshes, [&](const SceneMesh& mesh) { return !(mesh.*values).empty(); });
+    return std::ranges::any_of(body.meshes, [&](const SceneMesh& mesh) {
+      return mesh.kind == SceneMesh::Triangles && !(mesh.*values).empty();
+    });
   }
 
   static std::vector<int32_t> Counted(size_t count) {
@@ -279,17 +325,55 @@ class Writer {
 
   // --- nodes
 
-  void AddNode(const SceneNode& node, int64_t father) {
-    const int64_t id = NewId();
-    const bool has_mesh = node.body < geometries_.size() && geometries_[node.body] != 0;
-    FbxRecord& model = AddObject("Model", id, node.name, has_mesh ? "Mesh" : "Null");
+  // Answers its properties, which end when another object is added.
+  FbxRecord& AddModel(int64_t id, std::string_view name, const char* kind, const Matrix4x4& placement, int64_t father) {
+    Connect(id, father);
+    FbxRecord& model = AddObject("Model", id, name, kind);
     model.Add("Version", 232);
+    model.Add("Culling", "CullingOff");
     FbxRecord& properties = model.Add("Properties70");
     AddProperty(properties, "InheritType", 1);  // scales what is below together with its turns
-    const Trs trs = Decompose(node.placement);
+    const Trs trs = Decompose(placement);
     AddProperty(properties, "Lcl Translation", "Lcl Translation", trs.translation);
     AddProperty(properties, "Lcl Rotation", "Lcl Rotation", AnglesOf(trs));
     AddProperty(properties, "Lcl Scaling", "Lcl Scaling", trs.scale);
+    return properties;
+  }
+
+  void Show(const Geometry& geometry, int64_t model) {
+    Connect(geometry.id, model);
+    for (const uint32_t material : geometry.materials) Connect(MaterialAt(material), model);
+  }
+
+  // It looks along the X axis of its model.
+  void AddCamera(const Camera& source) {
+    const Matrix4x4 to_x({0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 0, 1});
+    const int64_t model = NewId(), camera = NewId();
+    AddModel(model, source.name(), "Camera", to_x * PlaceOf(source), 0);
+    Connect(camera, model);
+    const double angle = AngleOf(source), width = source.x_fov > 0 ? source.x_fov : angle;
+    const double aspect = source.is_orthographic ? (source.y_fov > 0 ? source.x_fov / source.y_fov : 1)
+                                                 : std::tan(width / 2) / std::tan(angle / 2);
+    const CameraReach reach(source);
+    FbxRecord& attribute = AddObject("NodeAttribute", camera, source.name(), "Camera");
+    attribute.Add("TypeFlags", "Camera");
+    FbxRecord& properties = attribute.Add("Properties70");
+    constexpr int32_t kHorizontal = 1;
+    properties.Add("P", "ApertureMode", "enum", "", "", kHorizontal);
+    properties.Add("P", "CameraProjectionType", "enum", "", "", int32_t{source.is_orthographic});
+    if (source.is_orthographic) AddProperty(properties, "OrthoZoom", "double", source.x_fov);
+    else AddProperty(properties, "FieldOfView", "FieldOfView", width / kDegree);
+    AddProperty(properties, "AspectWidth", "double", aspect);
+    AddProperty(properties, "AspectHeight", "double", 1);
+    AddProperty(properties, "NearPlane", "double", reach.nearest);
+    AddProperty(properties, "FarPlane", "double", reach.farthest);
+  }
+
+  void AddNode(const SceneNode& node, int64_t father) {
+    const std::span<const Geometry> shown =
+        node.body < geometries_.size() ? geometries_[node.body] : std::span<const Geometry>();
+    const int64_t id = NewId();
+    FbxRecord& properties = AddModel(id, node.name, shown.empty() ? "Null" : shown[0].kind, node.placement, father);
     UniqueNames titles;
     ForEachValue(node, titles, [&]<class T>(const std::string& title, const T& value) {  // as what users have added
       constexpr bool is_text = std::is_same_v<T, std::string>, is_whole = std::is_same_v<T, int32_t>;
@@ -302,11 +386,11 @@ class Writer {
                                 : "Number",
                      "U", value);
     });
-    model.Add("Culling", "CullingOff");
-    Connect(id, father);
-    if (has_mesh) {
-      Connect(geometries_[node.body], id);
-      for (const uint32_t material : MaterialsOf(scene_.bodies[node.body])) Connect(MaterialAt(material), id);
+    if (!shown.empty()) Show(shown[0], id);
+    for (const Geometry& more : shown.subspan(std::min<size_t>(shown.size(), 1))) {  // a node has one
+      const int64_t inner = NewId();
+      AddModel(inner, scene_.bodies[node.body].name, more.kind, {}, id);
+      Show(more, inner);
     }
     for (const SceneMotion& motion : node.motions) AddMotion(motion, id);
     for (const SceneNode& child : node.children) AddNode(child, id);
@@ -384,16 +468,17 @@ class Writer {
   const Scene& scene_;
   int64_t last_id_ = 1'000'000;
   std::map<std::string, int32_t> counts_;
-  std::vector<int64_t> pictures_, materials_, geometries_, layers_;  // their numbers
-  std::vector<double> ends_;                                         // of the animations, in seconds
+  std::vector<int64_t> pictures_, materials_, layers_;  // their numbers
+  std::vector<std::vector<Geometry>> geometries_;       // of the bodies
+  std::vector<double> ends_;                            // of the animations, in seconds
   FbxRecord objects_{"Objects"}, connections_{"Connections"};
 };
 
 }  // namespace
 
 void WriteFbx(const ModelFile& model, const WriteOptions& options, OutputFiles& files) {
-  Scene scene = SceneOf(model, options, UnitOf(model, options),
-                        {.items = true, .lines = false, .motions = true, .maps = KindsOf(kFbxMaps)});
+  Scene scene =
+      SceneOf(model, options, UnitOf(model, options), {.items = true, .motions = true, .maps = KindsOf(kFbxMaps)});
   ShowItemsApart(scene);
   PlaceFarBodies(scene);
   TurnYUp(scene);  // most programs expect that, whatever the file says

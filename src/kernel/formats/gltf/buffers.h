@@ -12,7 +12,8 @@ namespace kvn::kernel {
 class GltfBuffers {
  public:
   // The binary part of the file is its first buffer when that names none; it has to outlive this.
-  GltfBuffers(const JsonValue& document, std::string_view binary, const Neighbours& neighbours, const LoadBudget& budget);
+  GltfBuffers(const JsonValue& document, std::string_view binary, const Neighbours& neighbours,
+              const LoadBudget& budget);
 
   // Throw ReadFailure for what reaches beyond its buffer.
   std::string_view View(const JsonValue& index) const;

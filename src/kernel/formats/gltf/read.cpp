@@ -376,15 +376,16 @@ class Reader {
     Ref<Camera> camera = CameraAt(place, name.empty() ? source["name"].Text() : name);
     camera->is_orthographic = source["type"].Text() == "orthographic";
     const JsonValue& view = source[camera->is_orthographic ? "orthographic" : "perspective"];
+    const double metre = is_own_ ? 1000 / *scene_.unit : 1;
     if (camera->is_orthographic) {
-      camera->x_fov = view["xmag"].NumberOr(1), camera->y_fov = view["ymag"].NumberOr(1);
+      camera->x_fov = view["xmag"].NumberOr(1) * metre, camera->y_fov = view["ymag"].NumberOr(1) * metre;
       if (camera->y_fov > 0) camera->aspect_ratio = camera->x_fov / camera->y_fov;
     } else {
       camera->aspect_ratio = view["aspectRatio"].NumberOr(1);
       camera->y_fov = view["yfov"].NumberOr(std::numbers::pi / 4);
       camera->x_fov = 2 * std::atan(std::tan(camera->y_fov / 2) * camera->aspect_ratio);
     }
-    camera->z_near = view["znear"].NumberOr(0), camera->z_far = view["zfar"].NumberOr(0);
+    camera->z_near = view["znear"].NumberOr(0) * metre, camera->z_far = view["zfar"].NumberOr(0) * metre;
     scene_.cameras.push_back(std::move(camera));
   }
 

@@ -8,6 +8,7 @@
 #include "kernel/formats/scene/linear_color.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/formats/scene/viewers.h"
 #include "kernel/model/items.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -33,6 +34,7 @@ class Writer {
     for (const SceneBody& body : scene_.bodies) AddMesh(body);
     JsonArray roots;
     for (const SceneNode& root : scene_.roots) roots.Add(AddNode(root));
+    for (const auto& camera : scene_.cameras) roots.Add(AddCamera(*camera));
 
     JsonObject document;
     document.Add("asset", JsonObject().Add("version", "2.0").Add("generator", generator));
@@ -49,7 +51,7 @@ class Writer {
     }
     document.AddUnlessEmpty("nodes", nodes_).AddUnlessEmpty("meshes", meshes_).AddUnlessEmpty("materials", materials_);
     document.AddUnlessEmpty("textures", textures_).AddUnlessEmpty("samplers", samplers_);
-    document.AddUnlessEmpty("images", images_);
+    document.AddUnlessEmpty("images", images_).AddUnlessEmpty("cameras", cameras_);
     document.AddUnlessEmpty("animations", Animations());
     bytes_ = accessors_.Finish(document);
     if (!bytes_.empty()) {
@@ -205,6 +207,27 @@ class Writer {
     return nodes_.size() - 1;
   }
 
+  // What it sees is given in metres, whatever the nodes above count in.
+  size_t AddCamera(const Camera& source) {
+    const double metres = *scene_.unit / 1000;
+    const CameraReach reach(source);
+    JsonObject view, camera, node;
+    view.Add("znear", reach.nearest * metres).Add("zfar", reach.farthest * metres);
+    if (source.is_orthographic) {
+      view.Add("xmag", source.x_fov * metres).Add("ymag", source.y_fov * metres);
+    } else {
+      const double angle = AngleOf(source);
+      view.Add("yfov", angle);
+      if (source.x_fov > 0) view.Add("aspectRatio", std::tan(source.x_fov / 2) / std::tan(angle / 2));
+    }
+    const char* const type = source.is_orthographic ? "orthographic" : "perspective";
+    cameras_.Add(camera.Add("type", type).Add(type, view));
+    if (!source.name().empty()) node.Add("name", source.name());
+    node.Add("matrix", JsonArray::Of(PlaceOf(source).m)).Add("camera", cameras_.size() - 1);
+    nodes_.Add(node);
+    return nodes_.size() - 1;
+  }
+
   // What the scene calls the occurrence and its items, and its attributes.
   JsonObject ExtrasOf(const SceneNode& node, const SceneBody* body) const {
     JsonObject extras;
@@ -280,7 +303,7 @@ class Writer {
   bool has_hidden_ = false;
   std::string bytes_;
   std::map<uint32_t, Tracks> tracks_;  // by animation
-  JsonArray images_, samplers_, textures_, materials_, meshes_, nodes_;
+  JsonArray images_, samplers_, textures_, materials_, meshes_, nodes_, cameras_;
 };
 
 // As references spell a file name.
@@ -316,6 +339,7 @@ constexpr std::string_view kGenerator = "KVNLIBS";
 std::string GltfForPage(const ModelFile& model) {
   Scene scene =
       SceneOf(model, {}, model.unit, {.items = true, .faces = true, .hidden = true, .notes = true, .maps = kMaps});
+  scene.cameras.clear();  // pages have views instead
   PlaceFarBodies(scene);
   Writer writer(model, scene, true);
   const std::string document = writer.Document(kGenerator, {});

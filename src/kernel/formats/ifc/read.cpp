@@ -363,10 +363,10 @@ class Reader {
 void ReadIfc(const Source& source, const LoadOptions& options, ModelFile& model) {
   const OcctMessages messages;
   const bool is_packed = source.Head().starts_with("PK\3\4");
-  auto unpacked = is_packed
-                      ? ZipReader(source).ReadFirst(
-                              [](std::string_view name) { return name.ends_with(".ifc") || name.ends_with(".IFC"); })
-                      : std::optional(std::string(source.Content()));
+  auto unpacked = is_packed ? ZipReader(source).ReadFirst([](std::string_view name) {
+    return name.ends_with(".ifc") || name.ends_with(".IFC");
+  })
+                            : std::optional(std::string(source.Content()));
   if (!unpacked) throw ReadFailure{};
   const IfcFile file(FromNamedCodePage(std::move(*unpacked), options.ifc.code_page));
   Reader(file, options).Read(source.Title(), model);

@@ -13,7 +13,7 @@ void WriteIges(const ModelFile& model, const WriteOptions& options, OutputFiles&
 constexpr FormatModule kIgesModule{.recognises = IsIges,
                                    .read = ReadIges,
                                    .write = WriteIges,
-                                   .written = Format::Lines | Format::Hidden,
+                                   .written = Format::Lines | Format::Hidden | Format::Colors | Format::Layers,
                                    .describe = DescribeIges};
 
 }  // namespace kvn::kernel

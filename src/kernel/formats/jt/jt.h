@@ -10,12 +10,13 @@ FileInformation DescribeJt(const Source& source);
 void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteJt(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule kJtModule{
-    .recognises = IsJt,
-    .read = ReadJt,
-    .write = WriteJt,
-    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Files | Format::Attributes,
-    .describe = DescribeJt,
-    .is_read_in_steps = true};
+constexpr FormatModule kJtModule{.recognises = IsJt,
+                                 .read = ReadJt,
+                                 .write = WriteJt,
+                                 .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden |
+                                            Format::Files | Format::Attributes | Format::Assembly | Format::Looks |
+                                            Format::Layers,
+                                 .describe = DescribeJt,
+                                 .is_read_in_steps = true};
 
 }  // namespace kvn::kernel

@@ -16,7 +16,10 @@ bool MayBeObj(const Source& source);
 void ReadObj(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteObj(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule kObjModule{
-    .recognises = IsObj, .resembles = MayBeObj, .read = ReadObj, .write = WriteObj, .written = Format::Lines};
+constexpr FormatModule kObjModule{.recognises = IsObj,
+                                  .resembles = MayBeObj,
+                                  .read = ReadObj,
+                                  .write = WriteObj,
+                                  .written = Format::Lines | Format::Looks};
 
 }  // namespace kvn::kernel

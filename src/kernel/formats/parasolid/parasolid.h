@@ -23,7 +23,9 @@ std::string ToParasolid(const RepresentationItem& item, double unit, const std::
 constexpr FormatModule kParasolidModule{.recognises = IsParasolid,
                                         .read = ReadParasolid,
                                         .write = WriteParasolid,
-                                        .written = Format::Lines | Format::Hidden | Format::Attributes,
+                                        .written = Format::Lines | Format::Hidden | Format::Attributes |
+                                                   Format::Assembly | Format::Colors | Format::Transparency |
+                                                   Format::Layers,
                                         .describe = DescribeParasolid};
 
 }  // namespace kvn::kernel

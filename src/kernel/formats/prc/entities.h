@@ -236,9 +236,10 @@ class Loader {
   std::vector<std::string_view> files;
 
   std::unordered_map<uint32_t, Weak<Object>> entities;
-  std::vector<Ref<Object>> drawn;            // pieces of drawings, see drawings.cpp
-  std::vector<Ref<Object>> alive;            // until then
-  std::vector<std::function<void()>> later;  // when everything is there
+  std::vector<Ref<Object>> drawn;                             // pieces of drawings, see drawings.cpp
+  std::vector<Ref<Object>> alive;                             // until then
+  std::vector<std::function<void()>> later;                   // when everything is there
+  std::vector<std::pair<Ref<Object>, Ref<Object>>> replaced;  // and what stands for them
 
   std::unordered_map<uint32_t, std::vector<uint32_t>> schemas;  // by type, see schema.h
   FileId id{};
@@ -254,6 +255,7 @@ class Loader {
     // Places from 1; those of children from 0.
     uint32_t part = 0, prototype = 0, external_data = 0;
     bool has_same_part = false;  // as its prototype, and not from there
+    bool has_same_notes = false;
     Loader* prototype_file = nullptr;
     Loader* external_file = nullptr;
     std::vector<uint32_t> children;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <set>
 #include <stdexcept>
+#include <unordered_map>
 
 #include "base/packing.h"
 #include "base/progress.h"
@@ -14,6 +15,7 @@
 #include "kernel/model/node_names.h"
 #include "kernel/model/place.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/walk/links.h"
 
 namespace kvn::kernel {
 
@@ -212,10 +214,30 @@ class FileReader {
     ReadSection(root, model_offset, [&](In& s) { ReadModel(s, model); });
     if (model.roots.empty()) TakeRoots(model);
     if (model.roots.empty()) throw Unreadable{"no model"};
+    FollowReplaced(model);
   }
 
  private:
   static constexpr size_t kLeastSize = 48;  // of what the head says of a structure
+
+  void FollowReplaced(const ModelFile& model) const {
+    std::unordered_map<const Object*, Object*> successors;
+    for (const auto& file : files_)
+      for (const auto& [copy, original] : file->replaced) successors.emplace(copy.get(), original.get());
+    if (successors.empty()) return;
+    const auto follow = [&](const std::vector<Ref<View>>& views) {
+      for (const auto& view : views)
+        for (auto& annotation : view->annotations)
+          if (const auto successor = successors.find(annotation.get()); successor != successors.end())
+            annotation = As<AnnotationEntity>(successor->second);
+    };
+    for (const ProductOccurrence* occurrence : model.Occurrences()) follow(occurrence->views);
+    for (const PartDefinition* part : model.Parts()) follow(part->views);
+    RedirectLinks(model, [&](Object& target, Object&) {
+      const auto successor = successors.find(&target);
+      return successor == successors.end() ? &target : successor->second;
+    });
+  }
 
   Bytes From(size_t offset) const {
     Bytes rest(bytes_);

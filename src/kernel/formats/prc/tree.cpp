@@ -334,12 +334,16 @@ struct Borrowed {
         same_part(o.part && o.prototype() && o.prototype()->InheritedPart() == o.part.get()),
         external_data(o.external_data()           ? Own
                       : o.InheritedExternalData() ? OfPrototype
-                                                  : None) {}
-  explicit operator bool() const { return name || location || same_part || external_data; }
+                                                  : None),
+        same_notes(o.prototype() && !(o.annotations.empty() && o.views.empty()) &&
+                   o.annotations == o.prototype()->InheritedAnnotations() &&
+                   o.views == o.prototype()->InheritedViews()) {}
+  explicit operator bool() const { return name || location || same_part || external_data || same_notes; }
 
   bool name = false, location = false;
   bool same_part = false;  // this is its own, though it would borrow the same
   uint32_t external_data = None;
+  bool same_notes = false;  // annotations and views are those of the prototype, and no copies
 };
 
 template <class S>
@@ -366,6 +370,7 @@ void OccurrenceRest(S& s, ProductOccurrence& o, Borrowed& borrowed) {
   s.Bit(o.marked);
   for (bool* is_set : {&borrowed.name, &borrowed.location, &borrowed.same_part}) s.Bit(*is_set);
   s.Uint(borrowed.external_data);
+  s.Bit(borrowed.same_notes);
 }
 
 bool HasRest(const ProductOccurrence& o) {
@@ -467,6 +472,7 @@ void ReadOccurrence(In& s, Loader::Product& links) {
   if (borrowed.name) o.set_name("");
   if (borrowed.location) o.location.Reset();
   links.has_same_part = borrowed.same_part;
+  links.has_same_notes = borrowed.same_notes;
   if (!borrowed.external_data || links.children.empty()) return;
   if (borrowed.external_data == Borrowed::Own)
     links.external_data = links.children.back() + 1, links.external_file = &s.file;
@@ -475,6 +481,21 @@ void ReadOccurrence(In& s, Loader::Product& links) {
 
 Loader::Product* ProductAt(Loader* file, size_t place) {
   return file && place < file->products.size() ? &file->products[place] : nullptr;
+}
+
+// What was written for each of several uses is one again. Links to the copies follow when all is there.
+void ShareNotes(ProductOccurrence& o, Loader& file) {
+  const auto share = [&](auto& copies, const auto& originals) {
+    if (copies.size() != originals.size()) return;
+    for (size_t i = 0; i < copies.size(); ++i) file.replaced.emplace_back(copies[i].get(), originals[i].get());
+    copies = originals;
+  };
+  const std::vector<const Markup*> copies = MarkupsOf(o.annotations);
+  const std::vector<const Markup*> originals = MarkupsOf(o.prototype()->InheritedAnnotations());
+  for (size_t i = 0; copies.size() == originals.size() && i < copies.size(); ++i)
+    file.replaced.emplace_back(const_cast<Markup*>(copies[i]), const_cast<Markup*>(originals[i]));
+  share(o.annotations, o.prototype()->InheritedAnnotations());
+  share(o.views, o.prototype()->InheritedViews());
 }
 
 // Sets the links of an occurrence, once those of all that it leads to are set: then no cycle needs to be looked for. A
@@ -495,6 +516,7 @@ void SetLinks(Loader& file, Loader::Product& product) {
     o.AddChild(child.get());
   }
   if (auto* prototype = linked(product.prototype_file, size_t{product.prototype} - 1)) o.SetPrototype(prototype);
+  if (product.has_same_notes && o.prototype()) ShareNotes(o, file);
   if (auto* external = linked(product.external_file, size_t{product.external_data} - 1)) o.SetExternalData(external);
   const Ref<PartDefinition> part = Loader::At(file.parts, product.part);
   if (product.has_same_part || part.get() != o.InheritedPart()) o.part = part;  // writers repeat what is borrowed

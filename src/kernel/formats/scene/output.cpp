@@ -4,6 +4,7 @@
 #include <math_Jacobi.hxx>
 
 #include "kernel/formats/scene/motion.h"
+#include "kernel/formats/scene/viewers.h"
 #include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel {
@@ -102,18 +103,23 @@ bool HasFaces(const SceneItem& item) {
   return std::ranges::any_of(item.meshes, [](const SceneMesh& mesh) { return mesh.kind == SceneMesh::Triangles; });
 }
 
-using Bodies = std::vector<uint32_t>;  // their indexes
+struct OwnBody {
+  uint32_t index;
+  bool is_hidden;
+};
+using OwnBodies = std::vector<OwnBody>;
 
-// Makes a body of each item with faces, where there are several. All else stays with the body that had them.
-Bodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
+// Makes a body of each item with faces, where there are several, and of what is hidden beside others. All else stays
+// with the body that had them.
+OwnBodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
   std::vector<SceneItem> items = std::exchange(bodies[of].items, {});
   const bool has_several = std::ranges::count_if(items, HasFaces) > 1;
-  Bodies made;
+  OwnBodies made;
   for (SceneItem& item : items) {
-    if (has_several && HasFaces(item)) {
-      made.push_back(static_cast<uint32_t>(bodies.size()));
+    if (item.is_hidden || (has_several && HasFaces(item))) {
+      made.push_back({static_cast<uint32_t>(bodies.size()), item.is_hidden});
       const std::string name = item.name.empty() ? bodies[of].name : item.name;
-      bodies.push_back({.name = name, .meshes = std::move(item.meshes)});
+      bodies.push_back({.name = name, .meshes = std::move(item.meshes), .attributes = std::move(item.attributes)});
     } else {
       for (SceneMesh& mesh : item.meshes) Join(std::move(mesh), bodies[of].meshes);
     }
@@ -121,15 +127,24 @@ Bodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
   return made;
 }
 
-void ShowApart(SceneNode& node, const std::vector<Bodies>& items, const std::vector<SceneBody>& bodies) {
+void ShowApart(SceneNode& node, const std::vector<OwnBodies>& items, const std::vector<SceneBody>& bodies) {
   for (SceneNode& child : node.children) ShowApart(child, items, bodies);
-  if (node.body >= items.size() || items[node.body].empty()) return;
+  if (node.body == kNoIndex) return;
   std::vector<SceneNode> nodes;
-  for (const uint32_t body : items[node.body]) {
+  const auto add = [&](std::string name, uint32_t body, bool is_hidden) -> SceneNode& {
     SceneNode& own = nodes.emplace_back();
-    own.name = bodies[body].name, own.body = body;
+    own.name = std::move(name), own.body = body, own.is_hidden = is_hidden;
+    return own;
+  };
+  for (const auto& [body, is_hidden] : items[node.body]) {
+    SceneNode& own = add(bodies[body].name, body, is_hidden || node.is_hidden);
+    own.attributes = bodies[body].attributes;
+    std::erase_if(node.attributes, [&](const auto& one) { return std::ranges::count(own.attributes, one) > 0; });
   }
   if (bodies[node.body].meshes.empty()) node.body = kNoIndex;
+  const bool has_others = !nodes.empty() || !node.children.empty();
+  if (node.is_hidden && has_others && node.body != kNoIndex) add(node.name, std::exchange(node.body, kNoIndex), true);
+  node.is_hidden &= !has_others;
   std::ranges::move(node.children, std::back_inserter(nodes));
   node.children = std::move(nodes);
 }
@@ -137,7 +152,7 @@ void ShowApart(SceneNode& node, const std::vector<Bodies>& items, const std::vec
 }  // namespace
 
 void ShowItemsApart(Scene& scene) {
-  std::vector<Bodies> items(scene.bodies.size());
+  std::vector<OwnBodies> items(scene.bodies.size());
   for (size_t body = 0; body < items.size(); ++body) items[body] = TakeItems(body, scene.bodies);
   for (SceneNode& root : scene.roots) ShowApart(root, items, scene.bodies);
 }
@@ -213,6 +228,7 @@ void PlaceFarBodies(Scene& scene) {
 
 void TurnYUp(Scene& scene) {
   const Matrix4x4 turned = YUpToZUp().Inverse();
+  for (Ref<Camera>& camera : scene.cameras) camera = MovedCamera(*camera, turned);
   for (SceneNode& root : scene.roots) {
     root.placement = root.placement * turned;
     for (SceneMotion& motion : root.motions)

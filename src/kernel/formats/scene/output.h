@@ -58,7 +58,7 @@ Trs Decompose(const Matrix4x4& placement);
 void SplitShears(std::vector<SceneNode>& nodes);
 
 // For formats without items: where several of a body have faces, each of these gets a body and a node of its own, below
-// the nodes that show the body.
+// the nodes that show the body. So does what is hidden; a hidden node has no others below it then.
 void ShowItemsApart(Scene& scene);
 
 // Moves the points of far bodies to the origin and their nodes there instead: single floats are fine enough then.

@@ -1,5 +1,8 @@
 #include "kernel/formats/shared/topology_links.h"
 
+#include <TopExp_Explorer.hxx>
+#include <optional>
+
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -13,6 +16,25 @@ void PieceFinder::Search(BrepModel& item) {
     Note(faces[i], body, Kind::Face, {i});
     if (wants_edges_) SearchEdges(faces[i], i, body);
   }
+}
+
+void PieceFinder::Search(PolyBrepModel& mesh, const TopoDS_Shape& shape) {
+  const auto note = [&](const TopoDS_Shape& piece, std::optional<uint32_t> face) {
+    const auto known = pieces_.find(ShapeNotes::KeyOf(piece));
+    if (known == pieces_.end() || known->second) return;
+    known->second = &mesh;
+    if (face) mesh_faces_.emplace(known->first, *face);
+  };
+  note(shape, {});
+  uint32_t index = 0;
+  for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) note(face.Current(), index++);
+}
+
+bool PieceFinder::SetTarget(const TopoDS_Shape& shape, MarkupLinkedItem& link) const {
+  const auto face = mesh_faces_.find(ShapeNotes::KeyOf(shape));
+  if (face != mesh_faces_.end()) link.mesh_piece = MarkupLinkedItem::Face, link.indices = {face->second};
+  Object* const target = At(shape);
+  return target && link.SetTarget(target);
 }
 
 void PieceFinder::SearchEdges(const TopoDS_Face& face, uint32_t face_index, BrepData& body) {

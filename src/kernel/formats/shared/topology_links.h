@@ -11,7 +11,7 @@
 
 namespace kvn::kernel {
 
-// Finds the bodies, faces and edges that were made from given shapes.
+// Finds the bodies, faces and edges that were made from given shapes, and meshes with their faces.
 class PieceFinder {
  public:
   void Want(const TopoDS_Shape& shape) {
@@ -19,14 +19,18 @@ class PieceFinder {
     wants_edges_ |= shape.ShapeType() == TopAbs_EDGE;
   }
   void Search(BrepModel& item);
+  void Search(PolyBrepModel& mesh, const TopoDS_Shape& shape);  // whose faces stand in the same order
   // What a link leads to; null where the shape wasn't met.
   Object* At(const TopoDS_Shape& shape) const { return pieces_.at(ShapeNotes::KeyOf(shape)).get(); }
+  // False where the shape wasn't met.
+  bool SetTarget(const TopoDS_Shape& shape, MarkupLinkedItem& link) const;
 
  private:
   void SearchEdges(const TopoDS_Face& face, uint32_t face_index, BrepData& body);
   void Note(const TopoDS_Shape& shape, BrepData& body, Kind kind, std::vector<uint32_t> indices);
 
   std::unordered_map<ShapeNotes::Key, Ref<Object>> pieces_;
+  std::unordered_map<ShapeNotes::Key, uint32_t> mesh_faces_;
   bool wants_edges_ = false;
 };
 

@@ -62,7 +62,10 @@ void StepLookWriter::Finish() {
   for (const auto& [index, items] : on_layers_) {
     const auto layer = std::ranges::find(layers_, index, &Layer::index);
     const Layer known = layer == layers_.end() ? Layer{std::to_string(index)} : *layer;
-    out_.Add("PRESENTATION_LAYER_ASSIGNMENT", known.name, known.description, items);
+    // The format has no numbers for them, but readers look for one here.
+    const std::string number = known.name == std::to_string(index) ? "" : std::to_string(index);
+    out_.Add("PRESENTATION_LAYER_ASSIGNMENT", known.name, known.description.empty() ? number : known.description,
+             items);
   }
 }
 

@@ -330,7 +330,7 @@ void StepPmi::AddTo(int subject, ProductOccurrence& occurrence) const {
   else add(occurrence);
 }
 
-void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const NodeOf& node_of,
+void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const Meshes& meshes, const NodeOf& node_of,
                      const StepValidation* validation) const {
   PieceFinder finder;
   struct Affected {
@@ -355,12 +355,13 @@ void StepPmi::Finish(const ModelFile& model, const ShapesOf& shapes_of, const No
       if (!links_.empty()) finder.Search(*body);
       if (const auto box = has_views ? RoughBoxOf(*body->brep) : std::nullopt) size = std::max(size, box->Diagonal());
     }
+  for (const auto& [mesh, shape] : meshes) finder.Search(*mesh, shape);
   for (const auto& [markup, shape, use, view] : affected) {
-    Object* const piece = shape.IsNull() ? nullptr : finder.At(shape);
     auto link = Make<MarkupLinkedItem>();
     if (use) link->occurrence = node_of(use);
     if (view) SetShow(*link, false);
-    if (piece && link->SetTarget(piece)) (view ? view->linked_items : markup->linked_items).push_back(link);
+    if (!shape.IsNull() && finder.SetTarget(shape, *link))
+      (view ? view->linked_items : markup->linked_items).push_back(link);
   }
   if (validation) {
     std::unordered_map<const Markup*, std::vector<TopoDS_Shape>> shapes;

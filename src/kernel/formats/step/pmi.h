@@ -14,6 +14,7 @@
 namespace kvn::kernel {
 
 class ModelFile;
+class PolyBrepModel;
 class ProductOccurrence;
 class StepValidation;
 
@@ -28,7 +29,8 @@ class StepPmi {
   // Lets the markups point at the faces, edges and bodies that they are about, once all parts are there.
   using ShapesOf = std::function<std::vector<TopoDS_Shape>(int record)>;  // what was made of the record
   using NodeOf = std::function<ProductOccurrence*(int use)>;
-  void Finish(const ModelFile& model, const ShapesOf& shapes_of, const NodeOf& node_of,
+  using Meshes = std::vector<std::pair<Ref<PolyBrepModel>, TopoDS_Shape>>;  // and what they were made of
+  void Finish(const ModelFile& model, const ShapesOf& shapes_of, const Meshes& meshes, const NodeOf& node_of,
               const StepValidation* validation) const;
 
   // Markups, annotation items and views with the records that tell of them, of which a markup may have several.

@@ -13,8 +13,8 @@ namespace kvn::kernel {
 
 class StepPmiWriter {
  public:
-  StepPmiWriter(StepRecords& out, StepShapeWriter& shapes, StepPropertyWriter& properties, StepLookWriter& looks,
-                ProductTree& tree, const StepPmiContext& context, const ModelFile& model)
+  StepPmiWriter(StepRecords& out, StepShapeWriter& shapes, const StepMeshWriter& meshes, StepPropertyWriter& properties,
+                StepLookWriter& looks, ProductTree& tree, const StepPmiContext& context, const ModelFile& model)
       : out_(out),
         shapes_(shapes),
         properties_(properties),
@@ -22,7 +22,7 @@ class StepPmiWriter {
         tree_(tree),
         context_(context),
         annotations_(model),
-        pieces_(out, shapes, tree) {}
+        pieces_(out, shapes, meshes, tree) {}
 
   static bool HasPmi(const ProductTree::Product& product);
   void AddUse(const ProductOccurrence& occurrence, const StepLinkedPieces::Use& use) {

@@ -35,8 +35,8 @@ bool HasIfcSchema(std::string_view head) {
 
 bool IsPacked(const Source& source, std::initializer_list<std::string_view> extensions) {
   return HoldsFile(source, [&](std::string_view name) {
-           return std::any_of(extensions.begin(), extensions.end(), [&](auto end) { return name.ends_with(end); });
-         });
+    return std::any_of(extensions.begin(), extensions.end(), [&](auto end) { return name.ends_with(end); });
+  });
 }
 
 std::string Unpacked(const Source& source) {

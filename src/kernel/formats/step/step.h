@@ -11,11 +11,16 @@ FileInformation DescribeStep(const Source& source);  // and IFC files
 void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model);
 void WriteStep(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
-constexpr FormatModule kStepModule{
-    .recognises = IsStep,
-    .read = ReadStep,
-    .write = WriteStep,
-    .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden | Format::Files | Format::Attributes,
-    .describe = DescribeStep};
+uint32_t RuledOutInStep(const WriteOptions& options);
+
+constexpr FormatModule kStepModule{.recognises = IsStep,
+                                   .read = ReadStep,
+                                   .write = WriteStep,
+                                   .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden |
+                                              Format::Files | Format::Attributes | Format::Assembly | Format::Colors |
+                                              Format::Transparency | Format::Layers | Format::CoordinateSystems |
+                                              Format::Cameras,
+                                   .ruled_out = RuledOutInStep,
+                                   .describe = DescribeStep};
 
 }  // namespace kvn::kernel

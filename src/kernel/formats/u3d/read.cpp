@@ -100,10 +100,7 @@ class Materials {
 class SceneBuilder {
  public:
   SceneBuilder(Document& document, LoadBudget& budget)
-      : document_(document),
-        materials_(document, scene_),
-        budget_(budget),
-        nodes_(budget.nodes) {}
+      : document_(document), materials_(document, scene_), budget_(budget), nodes_(budget.nodes) {}
 
   Scene Build(const std::string& title) {
     scene_.unit = document_.unit;
@@ -124,6 +121,8 @@ class SceneBuilder {
     else scene_.roots.push_back(std::move(world));
     return std::move(scene_);
   }
+  // Cameras that belong to no view.
+  const std::unordered_set<const Camera*>& standing() const { return standing_; }
 
  private:
   struct Child {
@@ -312,6 +311,7 @@ class SceneBuilder {
     camera->y_fov = node.is_orthographic ? node.projection / 2 : node.projection * std::numbers::pi / 180;
     camera->x_fov = camera->y_fov;
     camera->z_near = node.near_clip, camera->z_far = node.far_clip;
+    if (KindOf(node) == Stands::Camera) standing_.insert(camera.get());
     scene_.cameras.push_back(std::move(camera));
   }
 
@@ -348,6 +348,7 @@ class SceneBuilder {
   }
 
   Document& document_;
+  std::unordered_set<const Camera*> standing_;
   Scene scene_;
   Materials materials_;
   std::unordered_map<std::string_view, const Node*> by_name_;
@@ -367,9 +368,9 @@ Box BoxOf(const ModelFile& model) {
   return box;
 }
 
-// Cameras become saved views. The file doesn't say how far away the thing is that they look at: the middle of the
+// Cameras become saved views, unless they are known to stand in the model by themselves. The file doesn't say how far away the thing is that they look at: the middle of the
 // model.
-void MakeViews(ProductOccurrence& root, const ModelFile& model) {
+void MakeViews(ProductOccurrence& root, const ModelFile& model, const std::unordered_set<const Camera*>& standing) {
   std::optional<Box> box;
   for (const auto& display : std::exchange(root.scene_display_parameters, {})) {
     Camera* const camera = display->camera.get();
@@ -382,6 +383,10 @@ void MakeViews(ProductOccurrence& root, const ModelFile& model) {
     const double distance = box->IsEmpty() ? 0 : Dot((box->min + box->max) * 0.5 - camera->location, direction);
     if (distance > 0) camera->look_at = camera->location + direction * distance;
     display->is_absolute = true;
+    if (standing.contains(camera)) {
+      root.scene_display_parameters.push_back(display);
+      continue;
+    }
     auto view = Make<View>();
     view->set_name(display->name());
     view->scene_display_parameters.Reset(display->Clone());
@@ -398,8 +403,9 @@ bool IsU3d(const Source& source) { return source.Head().starts_with("U3D\0"sv); 
 void ReadU3d(const Source& source, const LoadOptions& options, ModelFile& model) try {
   u3d::Document document(source.Content());
   if (document.nodes.empty()) throw ReadFailure{ReadStatus::NoModel};
-  FillModel(u3d::SceneBuilder(document, source.budget()).Build(source.Title()), options, model);
-  u3d::MakeViews(*model.roots.front(), model);
+  u3d::SceneBuilder builder(document, source.budget());
+  FillModel(builder.Build(source.Title()), options, model);
+  u3d::MakeViews(*model.roots.front(), model, builder.standing());
 } catch (const Unreadable&) {
   throw ReadFailure{};
 }

@@ -11,8 +11,8 @@
 namespace kvn::kernel {
 
 // For ReportLosses.
-constexpr uint16_t kWrittenToU3d =
-    Format::Views | Format::Animations | Format::Lines | Format::Hidden | Format::Attributes;
+constexpr uint32_t kWrittenToU3d = Format::Views | Format::Animations | Format::Lines | Format::Hidden |
+                                   Format::Attributes | Format::Assembly | Format::Looks | Format::Cameras;
 
 // The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h). Motions that
 // viewers don't play by themselves are there for those that read the file.

@@ -17,7 +17,9 @@ constexpr std::string_view kEndsOfWord = " \t\r\n,{}[]()|\"#";
 class Parser {
  public:
   Parser(std::string_view text, size_t most_nodes)
-      : text_(text), most_nodes_(most_nodes), progress_("Reading VRML file", static_cast<int32_t>(text.size() / kStep) + 1) {}
+      : text_(text),
+        most_nodes_(most_nodes),
+        progress_("Reading VRML file", static_cast<int32_t>(text.size() / kStep) + 1) {}
 
   VrmlNodes Run() {
     VrmlNodes nodes;

@@ -129,6 +129,8 @@ class Reader {
       AddCamera(node, above);
     } else if (node.type.ends_with("Light")) {
       AddLight(node, above);
+    } else if (IsHidden(node)) {
+      AddHidden(node, father, above);
     } else if (const bool is_plain = node.type != "Transform" && node.name.empty(); is_plain) {
       ForEachMember(node, [&](const VrmlNode& member) { AddToGroup(member, father, shown, above); });
     } else {
@@ -140,6 +142,22 @@ class Reader {
       ForEachMember(node, [&](const VrmlNode& member) { AddToGroup(member, group, own, below); });
       Show(own, group);
       if (group.body != kNoIndex || !group.children.empty()) father.children.push_back(std::move(group));
+    }
+  }
+
+  // A switch that shows none of its nodes hides them.
+  static bool IsHidden(const VrmlNode& node) { return node.Find("choice") && NumberOf(node, "whichChoice", -1) == -1; }
+
+  void AddHidden(const VrmlNode& node, SceneNode& father, const Matrix4x4& above) {
+    SceneNode group;
+    Shown own;
+    for (const auto& choice : node.Find("choice")->nodes) AddToGroup(*choice, group, own, above);
+    Show(own, group);
+    std::vector<SceneNode> hidden = std::exchange(group.children, {});
+    if (group.body != kNoIndex) hidden.push_back(std::move(group));
+    for (SceneNode& child : hidden) {
+      child.is_hidden = true;
+      father.children.push_back(std::move(child));
     }
   }
 

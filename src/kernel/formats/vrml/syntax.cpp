@@ -34,6 +34,7 @@ void NodeOutput::Begin(std::string_view role, std::string_view type, std::string
   if (is_xml_) {
     output_ << '<' << type;
     if (!name.empty()) output_ << " DEF=\"" << XmlText(name) << '"';
+    if (role == "value") output_ << " containerField=\"value\"";  // the other roles are the usual ones of their types
     is_tag_open_ = true;
   } else {
     if (!name.empty()) output_ << "DEF " << name << ' ';
@@ -69,12 +70,27 @@ void NodeOutput::Flag(std::string_view field, bool value) {
   EndField(false);
 }
 
-void NodeOutput::Texts(std::string_view field, std::string_view only) {
+void NodeOutput::Text(std::string_view field, std::string_view text) {
+  BeginField(field, false);
+  if (is_xml_) output_ << XmlText(text);
+  else Quote(text);
+  EndField(false);
+}
+
+void NodeOutput::Texts(std::string_view field, std::initializer_list<std::string_view> texts) {
   BeginField(field, true);
-  // Twice, as a second place to look: a common reader of X3D refuses files with lists of one text.
-  if (is_xml_) output_ << "&quot;" << XmlText(only) << "&quot; &quot;" << XmlText(only) << "&quot;";
-  else output_ << '"' << only << "\" ";
+  for (const std::string_view text : texts) Quote(text);
   EndField(true);
+}
+
+void NodeOutput::Quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) {
+    if (c == '"' || c == '\\') quoted += '\\';
+    quoted += c;
+  }
+  quoted += "\" ";
+  output_ << (is_xml_ ? XmlText(quoted) : quoted);
 }
 
 void NodeOutput::Groups(std::string_view field, const std::vector<uint32_t>& indexes, uint32_t group,

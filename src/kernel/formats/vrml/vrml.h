@@ -11,7 +11,12 @@ void WriteVrml(const ModelFile& model, const WriteOptions& options, OutputFiles&
 void WriteX3d(const ModelFile& model, const WriteOptions& options, OutputFiles& files);
 
 constexpr FormatModule kVrmlModule{
-    .recognises = IsVrml, .read = ReadVrml, .write = WriteVrml, .written = Format::Lines};
-constexpr FormatModule kX3dModule{.write = WriteX3d, .written = Format::Lines};
+    .recognises = IsVrml,
+    .read = ReadVrml,
+    .write = WriteVrml,
+    .written = Format::Lines | Format::Hidden | Format::Assembly | Format::Looks | Format::Cameras};
+constexpr FormatModule kX3dModule{.write = WriteX3d,
+                                  .written = Format::Lines | Format::Hidden | Format::Attributes | Format::Assembly |
+                                             Format::Looks | Format::Cameras};
 
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/scene/output.h"
+#include "kernel/formats/scene/viewers.h"
 #include "kernel/formats/vrml/syntax.h"
 #include "kernel/formats/vrml/vrml.h"
 
@@ -54,10 +55,23 @@ class Writer {
       : scene_(scene), pictures_(std::move(pictures)), output_(output), shapes_(scene.bodies.size()) {}
 
   void Write(const SceneNode& node) {
-    output_.Begin("children", "Transform", names_.Add(Name(node.name), "Node"));
+    if (node.is_hidden) output_.Begin("children", "Switch");  // it chooses nothing
+    output_.Begin(node.is_hidden ? "choice" : "children", "Transform", names_.Add(Name(node.name), "Node"));
     WritePlacement(node.placement);
+    WriteAttributes(node);
     if (node.body < scene_.bodies.size()) WriteBody(node.body);
     for (const SceneNode& child : node.children) Write(child);
+    output_.End();
+    if (node.is_hidden) output_.End();
+  }
+
+  // Cameras stand where they look from, turned from the negative Z axis.
+  void Write(const Camera& camera) {
+    output_.Begin("children", "Viewpoint", names_.Add(Name(camera.name()), "View"));
+    output_.Numbers("position", NumbersOf(camera.location));
+    output_.Numbers("orientation", RotationOf(Decompose(PlaceOf(camera))));
+    output_.Numbers("fieldOfView", std::array{AngleOf(camera)});
+    if (!camera.name().empty()) output_.Text("description", camera.name());
     output_.End();
   }
 
@@ -68,6 +82,21 @@ class Writer {
     if (trs.translation != Vec3()) output_.Numbers("translation", NumbersOf(trs.translation));
     if (const auto rotation = RotationOf(trs); rotation[3] != 0) output_.Numbers("rotation", rotation);
     if (trs.scale != Vec3{1, 1, 1}) output_.Numbers("scale", NumbersOf(trs.scale));
+  }
+
+  void WriteAttributes(const SceneNode& node) {
+    if (!output_.HasMetadata() || node.attributes.empty()) return;
+    output_.Begin("metadata", "MetadataSet");
+    UniqueNames titles;
+    ForEachValue(node, titles, [&]<class T>(const std::string& title, const T& value) {
+      constexpr bool is_text = std::is_same_v<T, std::string>, is_whole = std::is_same_v<T, int32_t>;
+      output_.Begin("value", is_text ? "MetadataString" : is_whole ? "MetadataInteger" : "MetadataDouble");
+      output_.Text("name", title);
+      if constexpr (is_text) output_.Texts("value", {value, ""});  // see the pictures: they need two as well
+      else output_.Numbers("value", std::array{value});
+      output_.End();
+    });
+    output_.End();
   }
 
   // The first node that shows a body defines its shapes, the others use them.
@@ -105,7 +134,8 @@ class Writer {
     output_.End();
     if (material.picture < pictures_.size()) {
       output_.Begin("texture", "ImageTexture");
-      output_.Texts("url", pictures_[material.picture]);
+      // Twice, as a second place to look: a common reader of X3D refuses files with lists of one text.
+      output_.Texts("url", {pictures_[material.picture], pictures_[material.picture]});
       if (!material.repeats_s) output_.Flag("repeatS", false);
       if (!material.repeats_t) output_.Flag("repeatT", false);
       output_.End();
@@ -170,7 +200,7 @@ class Writer {
 };
 
 void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& files, bool is_xml) {
-  Scene scene = SceneOf(model, options, options.unit.value_or(kMetre), {.items = true});
+  Scene scene = SceneOf(model, options, options.unit.value_or(kMetre), {.items = true, .hidden = true});
   ShowItemsApart(scene);
   PlaceFarBodies(scene);
   TurnYUp(scene);
@@ -178,6 +208,7 @@ void Write(const ModelFile& model, const WriteOptions& options, OutputFiles& fil
   NodeOutput output(files.main(), is_xml);
   output.BeginFile();
   Writer writer(scene, WritePictures(scene, files), output);
+  for (const auto& camera : scene.cameras) writer.Write(*camera);
   for (const SceneNode& root : scene.roots) writer.Write(root);
   output.EndFile();
 }
