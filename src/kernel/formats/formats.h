@@ -106,7 +106,7 @@ struct Format : FormatModule {
     Textures = 0x4000,
     Layers = 0x8000,
     CoordinateSystems = 0x10000,
-    Cameras = 0x20000,  // and lights
+    Cameras = 0x20000,
     Looks = Colors | Transparency | Textures,
     Everything = 0x3ffff
   };
