@@ -117,10 +117,13 @@ void PaintBodies(const std::vector<LookedMeshes>& looks, const MeshesOf& meshes_
     if (is_one && style != Graphics::kNone) body.item->EditGraphics().style = style;
     if (hidden == std::ssize(looks)) SetShow(*body.item, false);
   }
-  const auto told = std::ranges::find_if(looks, [](const LookedMeshes& look) { return look.teller; });
-  const bool is_told = told != looks.end(), is_alone = bodies.size() == 1;
+  const auto tells = [](const LookedMeshes& look) {
+    return look.teller ? 1 + std::ssize(ItemAttributes(*look.teller)) : 0;
+  };
+  const Node* const most = std::ranges::max_element(looks, {}, tells)->teller;
+  const bool is_told = most, is_alone = bodies.size() == 1;
   const auto tell_one = [&] {
-    if (is_told && is_alone) Tell(*told->teller, *bodies[0].item);  // no doubt whose they are
+    if (is_told && is_alone) Tell(*most, *bodies[0].item);  // no doubt whom it is about
   };
   if (is_one && (!is_told || is_alone) && (hidden == 0 || hidden == std::ssize(looks))) return tell_one();
 
