@@ -106,9 +106,10 @@ struct Format : FormatModule {
     Textures = 0x4000,
     Layers = 0x8000,
     CoordinateSystems = 0x10000,
-    Cameras = 0x20000,  // and lights
+    Cameras = 0x20000,
+    Lights = 0x40000,
     Looks = Colors | Transparency | Textures,
-    Everything = 0x3ffff
+    Everything = 0x7ffff
   };
 
   constexpr Format(uint32_t code, std::string_view family, std::string_view extensions, const FormatModule& module = {})

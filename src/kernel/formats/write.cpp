@@ -43,8 +43,8 @@ class Content {
       Note(Format::Animations, bool(occurrence->animations));
       Note(Format::Constraints, !occurrence->constraints.empty());
       Note(Format::Publications, bool(occurrence->publications));
-      Note(Format::Cameras, std::ranges::any_of(occurrence->scene_display_parameters,
-                                                [](const auto& scene) { return bool(scene->camera); }));
+      for (const auto& scene : occurrence->scene_display_parameters)
+        Note(Format::Cameras, bool(scene->camera)), Note(Format::Lights, !scene->lights.empty());
     }
     size_t parts = 0;
     // In the tree only: prototypes name files that were loaded for each of their uses.
@@ -140,7 +140,8 @@ bool ReportLosses(const ModelFile& model, uint32_t written, uint32_t ruled_out) 
                               {Format::Textures, "textures", "plain colours stand for them"},
                               {Format::Layers, "layers"},
                               {Format::CoordinateSystems, "coordinate systems"},
-                              {Format::Cameras, "cameras"}};
+                              {Format::Cameras, "cameras"},
+                              {Format::Lights, "lights"}};
   constexpr uint32_t kShown = kBodies | Format::Lines | Format::Hidden | Format::Pmi | Format::Drawings | Format::Files;
   if (!NodeCountOf(model)) {
     Report(Severity::Error, "The model has too many components, or levels of them: no file of it could be read");

@@ -368,6 +368,19 @@ TEST_F(EnginesTest, CutsLeaveClosedPieces) {
   }
 }
 
+// Bodies that pass through each other are too much for the modeller.
+TEST_F(EnginesTest, WhatCantBeCutExactlyIsCutAsAMesh) {
+  TopoDS_Compound both;
+  BRep_Builder builder;
+  builder.MakeCompound(both);
+  builder.Add(both, Brick(10, 10, 10)), builder.Add(both, Brick(10, 10, 10, {5, 5, 0}));
+  const auto pieces = CutAlong({{{0, 0, 4}, {1, 0, 4}}, {0, 1, 0}, {0, 0, 1}}, {{&Item(both), {}}}, progress, 1);
+  ASSERT_EQ(pieces.size(), 1u);
+  EXPECT_TRUE(Is<PolyBrepModel>(pieces[0].item.get()));
+  const Box box = BoxOf(*pieces[0].item);
+  EXPECT_LT(Distance(box.min, {0, 0, 0}) + Distance(box.max, {15, 15, 4}), 1e-4);
+}
+
 TEST_F(EnginesTest, EachPlaceOfABodyIsCut) {
   auto& rod = Item(Rod(1, 10));
   const Matrix4x4 turned(Placement{{20, 5, 0}, {0, 1, 0}, {-1, 0, 0}});

@@ -219,6 +219,23 @@ TEST(JtWriteTest, PartsOfAllKindsOfBodiesStayWhole) {
       EXPECT_THAT(texts_of(*Copy(*model, version, content)), testing::UnorderedElementsAreArray(texts));
 }
 
+// Bodies are transmitted without names: the nodes of their meshes have them.
+TEST(JtWriteTest, BodiesKeepTheirNames) {
+  const Ref<ModelFile> model = Read("part_box.stp");
+  std::vector<Ref<RepresentationItem>>& items = model->roots.at(0)->InheritedPart()->items;
+  items[0]->set_name("left");
+  const auto names_of = [](const ModelFile& from) {
+    std::vector<std::string> names;
+    ForEachItem(from, [&](const RepresentationItem& item, const Place&) { names.push_back(item.name()); });
+    return names;
+  };
+  EXPECT_THAT(names_of(*Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies)), testing::ElementsAre("left"));
+  items.emplace_back(items[0]->Clone());
+  items.back()->set_name("right");
+  EXPECT_THAT(names_of(*Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies)),
+              testing::ElementsAre("left", "right"));
+}
+
 TEST(JtWriteTest, AssembliesShowThingsThemselves) {
   const Ref<ModelFile> model = Read("assembly.stp");
   ProductOccurrence& root = *model->roots.at(0);

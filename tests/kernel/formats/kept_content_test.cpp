@@ -73,6 +73,7 @@ Ref<ModelFile> Frame() {
   camera->location = {30, 30, 300}, camera->look_at = {30, 30, 0};
   camera->x_fov = camera->y_fov = 0.8, camera->z_near = 1, camera->z_far = 1000;
   scene.cameras = {camera};
+  scene.lights = {Make<DirectionalLight>()};
   const auto model = Make<ModelFile>();
   FillModel(std::move(scene), {}, *model);
   return model;
@@ -130,6 +131,8 @@ void FindIn(const ProductOccurrence& occurrence, Words& found) {
     if (TextOf(attribute->title) == "Part No. 1/2") found.insert("attributes");
   for (const auto& scene : occurrence.scene_display_parameters)
     if (scene->camera && scene->camera->name() == "from above") found.insert("cameras");
+  for (const auto& scene : occurrence.scene_display_parameters)
+    if (!scene->lights.empty()) found.insert("lights");
   if (occurrence.animations && !occurrence.animations->animations.empty()) found.insert("animations");
   FindNotes(occurrence, found);
   if (const PartDefinition* part = occurrence.InheritedPart()) FindNotes(*part, found);
@@ -220,36 +223,31 @@ Words With(Words words, const Words& more) {
 const Words kNotes{"annotations", "annotations of faces", "annotations of meshes", "views"};
 // What only files of CAD systems have.
 const Words kOfCad = With(kNotes, {"coordinate systems", "layers"});
-const Words kOfTrees{"animations", "assemblies", "attributes", "cameras", "shared parts"};
+const Words kOfTrees{"animations", "assemblies", "attributes", "cameras", "lights", "shared parts"};
 
 const Case kCases[] = {
     {".prc", format::Prc, {}},
-    {".stp", format::Step, {"animations", "textures"}, {}, 0, StepOf(StepSchema::AP242)},
+    {".stp", format::Step, {"animations", "lights", "textures"}, {}, 0, StepOf(StepSchema::AP242)},
     {".stp",
      format::Step,
-     With(kNotes, {"animations", "cameras", "meshes", "textures"}),
+     With(kNotes, {"animations", "cameras", "lights", "meshes", "textures"}),
      {},
      0,
      StepOf(StepSchema::AP214)},
     {".igs", format::Iges, With(kNotes, With(kOfTrees, {"coordinate systems", "meshes", "textures", "transparency"}))},
-    {".jt",
-     format::Jt,
-     {"animations", "cameras", "coordinate systems", "annotations of faces", "annotations of meshes"},
-     {"annotations of faces", "annotations of meshes"}},
+    {".jt", format::Jt, {"animations", "annotations of meshes", "cameras", "lights"}, {"annotations of meshes"}},
     {".x_t", format::Parasolid,
-     With(kNotes, {"animations", "attributes", "cameras", "coordinate systems", "meshes", "textures"})},
-    {".sat",
-     format::Acis,
-     With(kOfCad, With(kOfTrees, {"hidden parts", "lines", "meshes", "names", "points", "textures", "transparency"})),
-     {"names"}},
+     With(kNotes, {"animations", "cameras", "coordinate systems", "lights", "meshes", "textures"})},
+    {".sat", format::Acis, With(kOfCad, With(kOfTrees, {"hidden parts", "meshes", "textures", "transparency"}))},
     {".u3d",
      format::U3d,
      {"annotations", "annotations of faces", "annotations of meshes", "coordinate systems", "layers"}},
-    {".glb", format::Gltf, With(kOfCad, {"hidden parts"})},
-    {".fbx", format::Fbx, With(kOfCad, {"hidden parts"})},
-    {".3mf", format::Manufacturing3d, With(kOfCad, {"animations", "cameras", "hidden parts", "lines", "points"})},
-    {".wrl", format::Vrml, With(kOfCad, {"animations", "attributes"}), {}, 1000},
-    {".x3d", format::X3d, With(kOfCad, {"animations"})},
+    {".glb", format::Gltf, With(kOfCad, {"hidden parts", "lights"})},
+    {".fbx", format::Fbx, With(kOfCad, {"hidden parts", "lights"})},
+    {".3mf", format::Manufacturing3d,
+     With(kOfCad, {"animations", "cameras", "hidden parts", "lights", "lines", "points"})},
+    {".wrl", format::Vrml, With(kOfCad, {"animations", "attributes", "lights"}), {}, 1000},
+    {".x3d", format::X3d, With(kOfCad, {"animations", "lights"})},
     {".obj", format::Obj, With(kOfCad, With(kOfTrees, {"hidden parts"}))},
     {".stl",
      format::Stl,
@@ -273,7 +271,7 @@ std::string ReportOf(const std::string& what) {
 TEST(KeptContentTest, IsKeptOrReportedOnce) {
   const Ref<ModelFile> model = OneOfEverything();
   const Words all = ContentOf(*model, 1);
-  EXPECT_EQ(all.size(), 21) << testing::PrintToString(all);
+  EXPECT_EQ(all.size(), 22) << testing::PrintToString(all);
   for (const auto& [extension, code, lost, unsaid, millimetres, options] : kCases) {
     const std::string path = TemporaryPath(extension);
     told.clear();

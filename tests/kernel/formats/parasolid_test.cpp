@@ -313,6 +313,10 @@ TEST(ParasolidTest, WhatIsMissingIsSaid) {
   ASSERT_EQ(items.size(), 1u);
   EXPECT_FALSE(dynamic_cast<BrepModel&>(*items[0].item).solid);
   SetReportSink(nullptr);
+  std::erase_if(nodes, [](const Written& node) { return node.index == 20 || node.index == 21; });
+  const std::string empty = Binary(false).Write(nodes, 13006, "SCH_1300000_13006");
+  EXPECT_EQ(Load(Source::Memory("pin.x_b", empty), {}).status, ReadStatus::CannotRead)
+      << "an empty model is no success";
 }
 
 TEST(ParasolidTest, TrianglesMakeAClosedMesh) {

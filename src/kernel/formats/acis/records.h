@@ -55,7 +55,7 @@ class Values {
 
 class File {
  public:
-  explicit File(std::string_view content);  // throws ReadFailure
+  explicit File(std::string_view content);  // throws Unreadable
   File(const File&) = delete;
 
   int Count() const { return static_cast<int>(records_.size()); }

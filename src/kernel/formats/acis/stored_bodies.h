@@ -19,7 +19,8 @@ struct AcisData {
   std::unordered_map<int, std::string> names_of_bodies = {};
 };
 
-// The unit of the part has so many millimetres. Throws ReadFailure.
+// The unit of the part has so many millimetres. Throws Unreadable for what isn't such data; bodies that can't be read
+// are reported.
 void AddAcisBodies(const AcisData& data, double unit, PartDefinition& part);
 
 }  // namespace kvn::kernel

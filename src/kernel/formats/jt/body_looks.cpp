@@ -30,6 +30,12 @@ void PaintFaces(RepresentationItem& item, const std::vector<uint16_t>& styles) {
   }
 }
 
+// Bodies come without names; the nodes of their meshes have them.
+void Tell(const Node& teller, RepresentationItem& item) {
+  if (const std::string name = NameOf(teller); item.name().empty() && !name.empty()) item.set_name(name);
+  std::ranges::move(ItemAttributes(teller), std::back_inserter(item.EditAttributes()));
+}
+
 // For each face that a mesh numbers, who shows it.
 std::vector<uint32_t> ShownFaces(size_t count, const MeshesOf& meshes_of) {
   std::vector<uint32_t> shown_by;
@@ -68,7 +74,7 @@ void PaintByNumber(const std::vector<LookedMeshes>& looks, const std::vector<uin
   for (const auto& [item, body] : bodies) {
     PaintFaces(*item, body.styles);
     if (!body.is_shown) SetShow(*item, false);
-    if (body.teller) std::ranges::move(ItemAttributes(*body.teller), std::back_inserter(item->EditAttributes()));
+    if (body.teller) Tell(*body.teller, *item);
   }
 }
 
@@ -111,17 +117,21 @@ void PaintBodies(const std::vector<LookedMeshes>& looks, const MeshesOf& meshes_
     if (is_one && style != Graphics::kNone) body.item->EditGraphics().style = style;
     if (hidden == std::ssize(looks)) SetShow(*body.item, false);
   }
-  const auto tells = [](const LookedMeshes& look) { return look.teller && !ItemAttributes(*look.teller).empty(); };
-  const bool is_told = std::ranges::any_of(looks, tells);
-  if (is_one && !is_told && (hidden == 0 || hidden == std::ssize(looks))) return;
+  const auto tells = [](const LookedMeshes& look) {
+    return look.teller ? 1 + std::ssize(ItemAttributes(*look.teller)) : 0;
+  };
+  const Node* const most = std::ranges::max_element(looks, {}, tells)->teller;
+  const bool is_told = most, is_alone = bodies.size() == 1;
+  const auto tell_one = [&] {
+    if (is_told && is_alone) Tell(*most, *bodies[0].item);  // no doubt whom it is about
+  };
+  if (is_one && (!is_told || is_alone) && (hidden == 0 || hidden == std::ssize(looks))) return tell_one();
 
   const std::vector<uint32_t> shown_by = ShownFaces(looks.size(), meshes_of);
   if (shown_by.size() == pieces.faces().size()) return PaintByNumber(looks, shown_by, pieces);
   // There are no numbers, or a face was lost.
   if (!is_one) PaintByPlace(looks, meshes_of, bodies);
-  if (is_told && bodies.size() == 1)  // no doubt whose they are
-    std::ranges::move(ItemAttributes(*std::ranges::find_if(looks, tells)->teller),
-                      std::back_inserter(bodies[0].item->EditAttributes()));
+  tell_one();
 }
 
 }  // namespace kvn::kernel::jt

@@ -26,9 +26,9 @@ struct Spans {
 
   template <class Function>
   void ForEach(size_t place, size_t count, const Function& function) const {
-    if (place >= first.size() || place >= last.size()) throw Damage{};
+    if (place >= first.size() || place >= last.size()) throw Unreadable{};
     if (last[place] < std::max(first[place], 0)) return;  // nothing
-    if (first[place] < 0 || static_cast<size_t>(last[place]) >= count) throw Damage{};
+    if (first[place] < 0 || static_cast<size_t>(last[place]) >= count) throw Unreadable{};
     for (auto i = static_cast<size_t>(first[place]); i <= static_cast<size_t>(last[place]); ++i) function(i);
   }
 };
@@ -59,7 +59,7 @@ class Reader {
     if (counts[Surfaces] > 0) surfaces_ = ReadSurfaces(in_);
     if (counts[FlatCurves] > 0) PassFlatCurves(in_);
     if (counts[Curves] > 0) curves_ = ReadCurves(in_);
-    if (is_flipped_.size() != surface_of_.size() || is_reversed_.size() != edge_of_.size()) throw Damage{};
+    if (is_flipped_.size() != surface_of_.size() || is_reversed_.size() != edge_of_.size()) throw Unreadable{};
     MakeEdges();
     return Bodies();
   }
@@ -80,12 +80,12 @@ class Reader {
     for (size_t loop = 0; loop < loops.size(); ++loop)
       loops_.ForEach(loop, edge_of_.size(), [&](size_t use) {
         const int32_t edge = edge_of_[use];
-        if (edge < 0 || static_cast<size_t>(edge) >= curve_of_.size()) throw Damage{};
+        if (edge < 0 || static_cast<size_t>(edge) >= curve_of_.size()) throw Unreadable{};
         loops[loop].push_back({static_cast<size_t>(edge), is_reversed_[use] != 0});
       });
     std::vector<EdgeCurve> curves;
     for (const int32_t number : curve_of_) {
-      if (number < 0 || static_cast<size_t>(number) >= curves_.size()) throw Damage{};
+      if (number < 0 || static_cast<size_t>(number) >= curves_.size()) throw Unreadable{};
       const Handle(Geom_BSplineCurve)& curve = curves_[static_cast<size_t>(number)];
       EdgeCurve& edge = curves.emplace_back();
       if (!curve.IsNull()) edge = {Handle(Geom_Curve)(curve), curve->FirstParameter(), curve->LastParameter()};
@@ -105,9 +105,9 @@ class Reader {
 
   TopoDS_Face MakeFace(size_t face) {
     const int32_t number = surface_of_[face];
-    if (number < 0 || static_cast<size_t>(number) >= surfaces_.size()) throw Damage{};
+    if (number < 0 || static_cast<size_t>(number) >= surfaces_.size()) throw Unreadable{};
     const Handle(Geom_BSplineSurface)& surface = surfaces_[static_cast<size_t>(number)];
-    if (surface.IsNull()) throw Damage{};
+    if (surface.IsNull()) throw Unreadable{};
     const Bnd_Box room = RoomOf(surface);
     std::vector<RawLoop> loops;
     faces_.ForEach(face, loops_.first.size(), [&](size_t loop) {
@@ -115,11 +115,11 @@ class Reader {
       raw.reversed = is_flipped_[face] != 0;  // they run as the surface looks
       loops_.ForEach(loop, edge_of_.size(), [&](size_t use) {
         const TopoDS_Edge& edge = edges_[static_cast<size_t>(edge_of_[use])];
-        if (edge.IsNull()) throw Damage{};
+        if (edge.IsNull()) throw Unreadable{};
         double first, last;
         const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
         for (const double at : {first, (first + last) / 2, last})
-          if (room.IsOut(curve->Value(at))) throw Damage{};  // a healer would search for it for minutes
+          if (room.IsOut(curve->Value(at))) throw Unreadable{};  // a healer would search for it for minutes
         raw.edges.push_back(TopoDS::Edge(edge.Oriented(is_reversed_[use] ? TopAbs_REVERSED : TopAbs_FORWARD)));
       });
     });
@@ -154,7 +154,7 @@ class Reader {
                std::vector<TransmittedItem>& items) {
     constexpr double kUncertainty = 1e-2;
     const CompleteBody body = Complete(solid, kUncertainty);
-    if (!TopExp_Explorer(body.shape, TopAbs_FACE).More()) throw Damage{};
+    if (!TopExp_Explorer(body.shape, TopAbs_FACE).More()) throw Unreadable{};
     PartDefinition part;
     AddItems(body.shape, {}, part);
     std::unordered_map<ShapeNotes::Key, uint32_t> numbers;
@@ -201,7 +201,7 @@ std::vector<TransmittedItem> ReadWires(Bytes& in) {
   BRep_Builder builder;
   builder.MakeCompound(wires);
   for (const Handle(Geom_BSplineCurve)& curve : ReadCurves(in)) {
-    if (curve.IsNull()) throw Damage{};
+    if (curve.IsNull()) throw Unreadable{};
     builder.Add(wires, MakeWholeEdge(curve));
   }
   PartDefinition part;

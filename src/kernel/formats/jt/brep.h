@@ -7,7 +7,7 @@
 namespace kvn::kernel::jt {
 
 // The bodies of a JtBrep, as those of a transmit file: the identifiers of faces are their places in the file, from 1
-// on. Throws Damage where a face can't be read: the meshes are whole.
+// on. Throws Unreadable where a face can't be read: the meshes are whole.
 std::vector<TransmittedItem> ReadBrep(Bytes& in);
 // The curves of a Wireframe.
 std::vector<TransmittedItem> ReadWires(Bytes& in);

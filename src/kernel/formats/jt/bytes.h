@@ -13,9 +13,6 @@
 
 namespace kvn::kernel::jt {
 
-// It costs the piece that is being read, not the file.
-using Damage = Unreadable;
-
 // What all pieces of a file have in common.
 struct Layout {
   int major = 9, minor = 0;
@@ -31,7 +28,7 @@ class Bytes : public kernel::Bytes {
   const Layout& layout() const { return *layout_; }
   Allowance& allowance() const { return *allowance_; }
   void Allow(size_t size) const {
-    if (!allowance_->Take(size)) throw Damage{};
+    if (!allowance_->Take(size)) throw Unreadable{};
   }
 
   uint8_t U8() { return Get<uint8_t>(); }

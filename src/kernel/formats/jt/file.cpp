@@ -35,7 +35,7 @@ File::File(const Source& source) try
   const auto offset = [&](Bytes& from) { return layout_.major >= 10 ? from.U64() : from.U32(); };
   const uint64_t table = offset(in);
   main_segment_ = in.Take(kName);
-  if (table > content.size()) throw Damage{};
+  if (table > content.size()) throw Unreadable{};
   Bytes entries = BytesOf(content.substr(table));
   for (size_t i = entries.Count(28); i > 0; --i) {
     const std::string_view name = entries.Take(kName);
@@ -44,13 +44,13 @@ File::File(const Source& source) try
     entries.U32();  // the type again
     if (start <= content.size() && size <= content.size() - start) segments_[name] = {start, size};
   }
-} catch (const Damage&) {
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 
 std::string File::ContentOf(std::string_view segment) {
   const auto found = segments_.find(segment);
-  if (found == segments_.end()) throw Damage{};
+  if (found == segments_.end()) throw Unreadable{};
   Bytes in = BytesOf(content_.substr(found->second.offset, found->second.size));
   in.Take(kName);
   const uint32_t type = in.U32();
@@ -60,12 +60,12 @@ std::string File::ContentOf(std::string_view segment) {
   enum Packed : uint32_t { Zlib = 2, Xz = 3 };
   const uint32_t packed = in.U32(), size = in.U32();
   in.U8();  // says the same
-  if (size == 0) throw Damage{};
+  if (size == 0) throw Unreadable{};
   const std::string_view content = in.Take(std::min<size_t>(size - 1, in.left()));
   const auto unpacked = packed == Zlib ? UnpackZlib(content, budget_.unpacked)
                         : packed == Xz ? UnpackXz(content, budget_.unpacked)
                                        : std::optional(std::string(content));
-  if (!unpacked) throw Damage{};
+  if (!unpacked) throw Unreadable{};
   return *unpacked;
 }
 

@@ -76,7 +76,7 @@ class File {
   const Layout& layout() const { return layout_; }
   std::string_view main_segment() const { return main_segment_; }  // which has the scene graph
 
-  // The elements of a segment, unpacked. Throws Damage; so it does when there is no such segment.
+  // The elements of a segment, unpacked. Throws Unreadable; so it does when there is no such segment.
   std::string ContentOf(std::string_view segment);
   Bytes BytesOf(std::string_view content) { return {content, layout_, budget_.unpacked}; }
 

@@ -52,9 +52,9 @@ class GraphReader {
       Guarded([&] { AddAtom(element); });
     }
     Guarded([&] { ReadTable(in); });
-    if (!root || !graph_.nodes.contains(*root)) throw Damage{};
+    if (!root || !graph_.nodes.contains(*root)) throw Unreadable{};
     Arrange(*root);
-    if (!graph_.At(*root).has_products) throw Damage{};
+    if (!graph_.At(*root).has_products) throw Unreadable{};
     return std::move(graph_);
   }
 
@@ -62,7 +62,7 @@ class GraphReader {
   template <class Function>
   void Guarded(const Function& function) try {
     function();
-  } catch (const Damage&) {
+  } catch (const Unreadable&) {
     ++graph_.unreadable;
   }
 
@@ -124,7 +124,7 @@ class GraphReader {
         ++graph_.nodes.at(child).uses;
         const auto known = states.find(child);
         if (known == states.end()) path.push_back({child, 0});
-        else if (known->second == Open) throw Damage{};  // within itself
+        else if (known->second == Open) throw Unreadable{};  // within itself
         continue;
       }
       node.has_shapes = node.IsShape(), node.has_products = node.IsProduct();
@@ -213,7 +213,7 @@ class GraphReader {
     for (size_t i = 0; i < 16; ++i)
       if (stored & 0x8000 >> i) place.m[i] = is_double ? in.F64() : in.F32();
     for (const double value : place.m)
-      if (!std::isfinite(value)) throw Damage{};
+      if (!std::isfinite(value)) throw Unreadable{};
     return place;
   }
 
@@ -230,7 +230,7 @@ class GraphReader {
                                  uint32_t alignment) {
     const size_t row = size_t{width} * BytesPerPixel(format);
     const size_t stored = (row + alignment - 1) / alignment * alignment;
-    if (row == 0 || height == 0 || bytes.size() / stored < height) throw Damage{};
+    if (row == 0 || height == 0 || bytes.size() / stored < height) throw Unreadable{};
     PictureValues picture{format, {}, width, height};
     for (size_t i = height; i-- > 0;) {
       const std::string_view from = bytes.substr(i * stored, row);
@@ -398,7 +398,7 @@ std::vector<Property> ReadProperties(Bytes& in) {
     else if (kind == Integer) property.value = in.I32();
     else if (kind == Float) property.value = RealValue{in.F32()};
     else if (kind == Date) property.value = ReadTime(in);
-    else if (kind != None) throw Damage{};
+    else if (kind != None) throw Unreadable{};
     properties.push_back(std::move(property));
   }
 }

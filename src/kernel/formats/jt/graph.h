@@ -81,7 +81,7 @@ struct Graph {
   size_t unreadable = 0;  // elements
 };
 
-// Throws Damage where there is no graph, or one without an end.
+// Throws Unreadable where there is no graph, or one without an end.
 Graph ReadGraph(File& file);
 
 // Of a PropertyProxy.

@@ -15,7 +15,7 @@ constexpr FormatModule kJtModule{.recognises = IsJt,
                                  .write = WriteJt,
                                  .written = Format::Pmi | Format::Views | Format::Lines | Format::Hidden |
                                             Format::Files | Format::Attributes | Format::Assembly | Format::Looks |
-                                            Format::Layers,
+                                            Format::Layers | Format::CoordinateSystems,
                                  .describe = DescribeJt,
                                  .is_read_in_steps = true};
 

@@ -17,7 +17,7 @@ class Bits {
   size_t BytesTaken() const { return (at_ + 7) / 8; }
 
   uint32_t Unsigned(uint32_t width) {
-    if (width > 32 || width > left()) throw Damage{};
+    if (width > 32 || width > left()) throw Unreadable{};
     return Next(width);
   }
   int32_t Signed(uint32_t width) { return Extended(Unsigned(width), width); }
@@ -62,7 +62,7 @@ struct Context {
 
   const Entry& At(uint32_t place) const {
     const auto found = std::ranges::upper_bound(entries, place, {}, &Entry::end);
-    if (found == entries.end()) throw Damage{};
+    if (found == entries.end()) throw Unreadable{};
     return *found;
   }
   uint32_t Total() const { return entries.empty() ? 0 : entries.back().end; }
@@ -78,7 +78,7 @@ struct Widths {
 
 Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int64_t least, bool has_flag) {
   constexpr int32_t kEscape = -2;
-  if (count > bits.left() / std::max(widths.All(), 1u)) throw Damage{};
+  if (count > bits.left() / std::max(widths.All(), 1u)) throw Unreadable{};
   Context context;
   context.entries.resize(count);
   uint64_t sum = 0;
@@ -90,7 +90,7 @@ Context ReadEntries(Bits& bits, size_t count, const Widths& widths, int64_t leas
     entry.value = static_cast<int64_t>(bits.Wide(widths.value) + static_cast<uint64_t>(least));
     entry.next = bits.Unsigned(widths.next);
     sum += entry.count;
-    if (sum > 0xffff) throw Damage{};
+    if (sum > 0xffff) throw Unreadable{};
     entry.end = static_cast<uint32_t>(sum);
   }
   return context;
@@ -118,7 +118,7 @@ Contexts ReadContexts(Bytes& in, int major, bool is_wide = false) {
   }
   for (const Context& context : contexts)
     for (const Context::Entry& entry : context.entries)
-      if (entry.next >= count) throw Damage{};
+      if (entry.next >= count) throw Unreadable{};
   in.Take(bits.BytesTaken());
   return contexts;
 }
@@ -136,10 +136,10 @@ std::vector<T> Decoded(Decoder&& decoder, size_t symbols, size_t values, const s
     if (!entry.is_escape) {
       result.push_back(static_cast<T>(entry.value));
     } else if (context == 0) {
-      if (next_other == others.size()) throw Damage{};
+      if (next_other == others.size()) throw Unreadable{};
       result.push_back(others[next_other++]);
     }
-    if (result.size() > values) throw Damage{};
+    if (result.size() > values) throw Unreadable{};
     context = entry.next;
   }
   return result;
@@ -152,7 +152,7 @@ class ArithmeticDecoder {
   const Context::Entry& Next(uint32_t number) {
     const Context& context = contexts_[number];
     const uint32_t total = context.Total(), range = high_ - low_ + 1;
-    if (total == 0 || code_ < low_ || code_ > high_) throw Damage{};
+    if (total == 0 || code_ < low_ || code_ > high_) throw Unreadable{};
     const Context::Entry& entry = context.At(((code_ - low_ + 1) * total - 1) / range);
     high_ = low_ + range * entry.end / total - 1;
     low_ += range * (entry.end - entry.count) / total;
@@ -232,7 +232,7 @@ class HuffmanDecoder {
   };
 
   static Tree TreeOf(const Context& context) {
-    if (context.entries.empty()) throw Damage{};
+    if (context.entries.empty()) throw Unreadable{};
     Tree tree;
     Heap heap(tree);
     for (const Context::Entry& entry : context.entries) {
@@ -273,7 +273,7 @@ Integers FieldsOf8(Bits bits, size_t count) {
 int32_t Nibbles(Bits& bits) {
   uint32_t value = 0, width = 0;
   do {
-    if (width == 32) throw Damage{};
+    if (width == 32) throw Unreadable{};
     value |= bits.Unsigned(4) << width;
     width += 4;
   } while (bits.Unsigned(1));
@@ -307,7 +307,7 @@ std::vector<T> Fields(Bits bits, size_t count, bool is_10) {
   }
   const T mean = is_10 ? number() : bits.Signed(32);
   const uint32_t change_width = is_10 ? 4 : bits.Unsigned(3), run_width = is_10 ? 4 : bits.Unsigned(3);
-  if (change_width == 0 || run_width == 0) throw Damage{};
+  if (change_width == 0 || run_width == 0) throw Unreadable{};
   const int32_t most = (1 << (change_width - 1)) - 1;
   uint32_t width = 0;
   while (values.size() < count) {
@@ -315,7 +315,7 @@ std::vector<T> Fields(Bits bits, size_t count, bool is_10) {
     do width += static_cast<uint32_t>(change = bits.Signed(change_width));
     while (change == most || change == -most - 1);
     const uint32_t run = bits.Unsigned(run_width);
-    if (run > count - values.size() || width > 8 * sizeof(T)) throw Damage{};
+    if (run > count - values.size() || width > 8 * sizeof(T)) throw Unreadable{};
     for (uint32_t i = 0; i < run; ++i) {
       uint64_t value = bits.Wide(width);
       if (width > 0 && width < 64 && value >> (width - 1)) value |= ~uint64_t{0} << width;  // below zero
@@ -331,7 +331,7 @@ enum Packing : uint8_t { Plain = 0, FieldWidths = 1, Huffman = 2, Arithmetic = 3
 
 // Words, whose bits count from the highest on.
 std::string CodeOf(Bytes& in, size_t words) {
-  if (words > in.left() / 4) throw Damage{};
+  if (words > in.left() / 4) throw Unreadable{};
   std::string code(in.Take(4 * words));
   if (!in.layout().has_high_byte_first)
     for (size_t i = 0; i < code.size(); i += 4) std::reverse(&code[i], &code[i] + 4);
@@ -339,7 +339,7 @@ std::string CodeOf(Bytes& in, size_t words) {
 }
 
 Integers ReadPacketOf8(Bytes& in, int depth) {
-  if (depth > kDeepest) throw Damage{};
+  if (depth > kDeepest) throw Unreadable{};
   const uint8_t packing = in.U8();
   if (packing == Plain) return in.List<int32_t>();
   Contexts contexts;
@@ -357,7 +357,7 @@ Integers ReadPacketOf8(Bytes& in, int depth) {
   if (packing == FieldWidths) return FieldsOf8(bits, count);
   if (packing == Huffman) return Decoded(HuffmanDecoder(bits, contexts), symbols, count, others);
   if (packing == Arithmetic) return Decoded(ArithmeticDecoder(bits, contexts), symbols, count, others);
-  throw Damage{};
+  throw Unreadable{};
 }
 
 // Of bits alone: what values mean, their readers know.
@@ -378,7 +378,7 @@ std::vector<int64_t> ReadWidePacketOf8(Bytes& in) {
       entry.value = in.Get<int64_t>();
       in.I32();
       sum += entry.count;
-      if (sum > 0xffff) throw Damage{};
+      if (sum > 0xffff) throw Unreadable{};
       entry.end = static_cast<uint32_t>(sum);
     }
   }
@@ -391,10 +391,10 @@ std::vector<int64_t> ReadWidePacketOf8(Bytes& in) {
   if (size == 0 && others.size() == count) return others;
   in.Allow(8 * std::max(count, symbols));
   const Bits bits(code, size);
-  if (contexts.empty()) throw Damage{};
+  if (contexts.empty()) throw Unreadable{};
   if (packing == Huffman) return Decoded(HuffmanDecoder(bits, contexts), symbols, count, others);
   if (packing == Arithmetic) return Decoded(ArithmeticDecoder(bits, contexts), symbols, count, others);
-  throw Damage{};
+  throw Unreadable{};
 }
 
 template <class T>
@@ -408,10 +408,10 @@ std::vector<T> ReadChopped(Bytes& in, Form form, int depth) {
   if (chopped == 0) return ReadPacket<T>(in, form, depth + 1);
   const T least = in.Get<T>();
   const uint32_t width = in.U8();
-  if (width > kWidth || chopped > width || width - chopped >= kWidth) throw Damage{};
+  if (width > kWidth || chopped > width || width - chopped >= kWidth) throw Unreadable{};
   std::vector<T> values = ReadPacket<T>(in, form, depth + 1);
   const std::vector<T> lower = ReadPacket<T>(in, form, depth + 1);
-  if (lower.size() != values.size()) throw Damage{};
+  if (lower.size() != values.size()) throw Unreadable{};
   for (size_t i = 0; i < values.size(); ++i)
     values[i] = Sum(least, static_cast<uint64_t>(values[i]) << (width - chopped) | static_cast<uint64_t>(lower[i]));
   return values;
@@ -426,11 +426,11 @@ std::vector<T> ReadRecent(Bytes& in, Form form, int depth) {
   size_t next = 0;
   for (T& value : values) {
     if (value == -1) {
-      if (next == fresh.size()) throw Damage{};
+      if (next == fresh.size()) throw Unreadable{};
       if (recent.size() == kMost) recent.pop_back();
       recent.insert(recent.begin(), fresh[next++]);
     } else {
-      if (value < 0 || static_cast<size_t>(value) >= recent.size()) throw Damage{};
+      if (value < 0 || static_cast<size_t>(value) >= recent.size()) throw Unreadable{};
       std::rotate(recent.begin(), recent.begin() + value, recent.begin() + value + 1);
     }
     value = recent.front();
@@ -440,7 +440,7 @@ std::vector<T> ReadRecent(Bytes& in, Form form, int depth) {
 
 template <class T>
 std::vector<T> ReadPacket(Bytes& in, Form form, int depth) {
-  if (depth > kDeepest) throw Damage{};
+  if (depth > kDeepest) throw Unreadable{};
   const bool is_10 = in.layout().major >= 10;
   const size_t count = in.U32();
   if (count == 0) return {};
@@ -457,7 +457,7 @@ std::vector<T> ReadPacket(Bytes& in, Form form, int depth) {
     const std::string code = CodeOf(in, (size + 31) / 32);
     const Bits bits(code, size);
     if (packing == FieldWidths) return Fields<T>(bits, count, is_10);
-    if (packing != Arithmetic) throw Damage{};
+    if (packing != Arithmetic) throw Unreadable{};
     const Contexts contexts = ReadContexts(in, in.layout().major, sizeof(T) > 4);
     const bool has_escape = std::ranges::any_of(contexts[0].entries, &Context::Entry::is_escape);
     std::vector<T> others;
@@ -466,7 +466,7 @@ std::vector<T> ReadPacket(Bytes& in, Form form, int depth) {
     if (size == 0 && others.size() == count) return others;
     return Decoded(ArithmeticDecoder(bits, contexts), count, count, others);
   }
-  if (values.size() != count) throw Damage{};
+  if (values.size() != count) throw Unreadable{};
   return values;
 }
 

@@ -23,7 +23,7 @@ constexpr double kMetre = 1000;
 // Versions have different numbers in front of it.
 std::string_view StreamIn(std::string_view content) {
   const size_t start = content.find(std::string_view("PS\0\0", 4));
-  if (start == std::string_view::npos) throw Damage{};
+  if (start == std::string_view::npos) throw Unreadable{};
   return content.substr(start);
 }
 
@@ -137,7 +137,7 @@ std::vector<TransmittedItem> PartReader::ExactBodies(const Node& node) {
     };
     try {
       std::ranges::move(BodiesIn(reference), std::back_inserter(bodies));
-    } catch (const Damage&) {
+    } catch (const Unreadable&) {
       report();
     } catch (const ReadFailure&) {
       report();
@@ -224,7 +224,7 @@ std::vector<SceneMesh> PartReader::MeshesOf(const Node& node) {
     if (!reference.IsShape()) continue;
     try {
       for (SceneMesh& mesh : ReadShape(file_, reference.segment)) meshes.push_back(std::move(mesh));
-    } catch (const Damage&) {
+    } catch (const Unreadable&) {
       ++lost_;
     }
   }

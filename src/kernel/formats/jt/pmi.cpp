@@ -105,10 +105,10 @@ class Reader {
     const std::vector<float> numbers = in_.List<float>();
     if (ends.size() < 2 || ends.back() == 0) return;
     const size_t size = numbers.size() / ends.back();
-    if (size != 2 && size != 3) throw Damage{};
+    if (size != 2 && size != 3) throw Unreadable{};
     const Placement plane = sketch.plane.value_or(Placement());
     for (size_t i = 1; i < ends.size(); ++i) {
-      if (ends[i - 1] > ends[i] || ends[i] > ends.back()) throw Damage{};
+      if (ends[i - 1] > ends[i] || ends[i] > ends.back()) throw Unreadable{};
       std::vector<Vec3>& line = sketch.lines.emplace_back();
       for (size_t at = ends[i - 1] * size; at < ends[i] * size; at += size)
         line.push_back(size == 3 ? Vec3{numbers[at], numbers[at + 1], numbers[at + 2]}
@@ -205,7 +205,7 @@ class Reader {
         const int32_t kind = in_.I32();
         if (kind == Real) in_.F64();
         else if (kind == Integer || kind == Words) in_.I32();
-        else throw Damage{};
+        else throw Unreadable{};
         in_.I32(), in_.I32();
       }
     }

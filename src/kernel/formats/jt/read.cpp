@@ -223,7 +223,7 @@ class TreeReader {
       if (element.type == jt::Type::PropertyProxy)
         std::ranges::move(jt::ReadProperties(element.content), std::back_inserter(data.properties));
       else if (element.type == jt::Type::PmiManager) data.notes.push_back(jt::ReadPmi(element.content));
-  } catch (const jt::Damage&) {
+  } catch (const Unreadable&) {
     Report(Severity::Warning, "The properties or annotations of " + owner + " can't all be read");
   }
 
@@ -285,7 +285,7 @@ void ReadJt(const Source& source, const LoadOptions& options, ModelFile& model) 
   if (graph.unreadable)
     Report(Severity::Warning, std::to_string(graph.unreadable) + " elements of the scene graph can't be read");
   TreeReader(file, graph, NeighboursOnDisk(source, options), options).Read(source.Title(), model);
-} catch (const jt::Damage&) {
+} catch (const Unreadable&) {
   throw ReadFailure{};
 }
 

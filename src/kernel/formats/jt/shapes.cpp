@@ -19,7 +19,7 @@ class MeshBuilder {
     const auto [known, is_new] =
         vertices_.try_emplace(uint64_t{point} << 32 | attribute, static_cast<uint32_t>(vertices_.size()));
     if (is_new) {
-      if (size_t{point} * 3 + 3 > values_.points.size()) throw Damage{};
+      if (size_t{point} * 3 + 3 > values_.points.size()) throw Unreadable{};
       const auto add = [](const std::vector<float>& from, size_t dimension, uint32_t at, auto&& put) {
         if ((size_t{at} + 1) * dimension > from.size()) return;
         for (size_t i = 0; i < dimension; ++i) put(from[at * dimension + i]);
@@ -61,13 +61,13 @@ std::vector<SceneMesh> MeshesOf8(Bytes& in, Type type) {
                                                             : SceneMesh::Triangles;
   MeshBuilder mesh(strips.values, kind);
   const auto add = [&](int32_t vertex) {
-    if (vertex < 0 || static_cast<size_t>(vertex) >= strips.vertices.size()) throw Damage{};
+    if (vertex < 0 || static_cast<size_t>(vertex) >= strips.vertices.size()) throw Unreadable{};
     const auto place = static_cast<uint32_t>(strips.vertices[static_cast<size_t>(vertex)]);
     mesh.Add(place, place);
   };
   for (size_t i = 0; i + 1 < strips.starts.size(); ++i) {
     const int32_t begin = strips.starts[i], end = strips.starts[i + 1];
-    if (begin < 0 || end > static_cast<int64_t>(strips.vertices.size())) throw Damage{};
+    if (begin < 0 || end > static_cast<int64_t>(strips.vertices.size())) throw Unreadable{};
     for (int32_t at = begin; at + static_cast<int32_t>(kind) <= end; ++at) {
       if (kind == SceneMesh::Triangles) {
         const bool is_turned = type == Type::TriStripSetLod && (at - begin) % 2 != 0;
@@ -124,17 +124,17 @@ std::vector<SceneMesh> MeshesOfLists(Bytes& in, SceneMesh::Kind kind) {
   const VertexValues values = ReadVertexValues(in, bindings);
   std::vector<uint32_t> point_of;
   for (size_t i = 0; i < shared.size(); ++i) {
-    if (shared[i] < 0) throw Damage{};
+    if (shared[i] < 0) throw Unreadable{};
     in.Allow(4 * static_cast<size_t>(shared[i]));
     point_of.insert(point_of.end(), static_cast<size_t>(shared[i]), static_cast<uint32_t>(i));
   }
   MeshBuilder mesh(values, kind);
   for (size_t i = 0; i + 1 < starts.size(); ++i) {
-    if (starts[i] < 0 || starts[i + 1] > static_cast<int64_t>(vertices.size())) throw Damage{};
+    if (starts[i] < 0 || starts[i + 1] > static_cast<int64_t>(vertices.size())) throw Unreadable{};
     for (int32_t at = starts[i]; at + static_cast<int32_t>(kind) <= starts[i + 1]; ++at)
       for (int32_t end = 0; end < static_cast<int32_t>(kind); ++end) {
         const auto vertex = static_cast<uint32_t>(vertices[static_cast<size_t>(at + end)]);
-        if (!point_of.empty() && vertex >= point_of.size()) throw Damage{};
+        if (!point_of.empty() && vertex >= point_of.size()) throw Unreadable{};
         mesh.Add(point_of.empty() ? vertex : point_of[vertex], vertex);
       }
   }
@@ -169,7 +169,7 @@ std::vector<SceneMesh> ReadShape(File& file, std::string_view segment) {
     case Type::NullShapeLod:
       return {};
     default:
-      throw Damage{};
+      throw Unreadable{};
   }
 }
 

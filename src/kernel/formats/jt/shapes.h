@@ -6,7 +6,7 @@
 
 namespace kvn::kernel::jt {
 
-// One mesh for each face, as far as the file tells them apart. Throws Damage.
+// One mesh for each face, as far as the file tells them apart. Throws Unreadable.
 std::vector<SceneMesh> ReadShape(File& file, std::string_view segment);
 
 }  // namespace kvn::kernel::jt

@@ -29,7 +29,7 @@ class Splines {
 
   KnotKinds Kinds() {
     const Integers are_there = in_.List<int32_t>();
-    if (are_there.size() != 4) throw Damage{};
+    if (are_there.size() != 4) throw Unreadable{};
     KnotKinds kinds;
     for (size_t kind = 0; kind < are_there.size(); ++kind) {
       if (are_there[kind] != 1) continue;
@@ -43,11 +43,11 @@ class Splines {
     const int32_t count = in_.I32();
     const Integers places = Places();
     const std::vector<double> values = ReadReals(in_);
-    if (count < 0 || places.size() != values.size()) throw Damage{};
+    if (count < 0 || places.size() != values.size()) throw Unreadable{};
     in_.Allow(sizeof(double) * static_cast<size_t>(count));
     std::vector<double> weights(static_cast<size_t>(count), 1);
     for (size_t i = 0; i < places.size(); ++i) {
-      if (places[i] < 0 || places[i] >= count) throw Damage{};
+      if (places[i] < 0 || places[i] >= count) throw Unreadable{};
       weights[static_cast<size_t>(places[i])] = values[i];
     }
     return weights;
@@ -64,7 +64,7 @@ class Row {
   explicit Row(std::vector<double> values) : values_(std::move(values)) {}
 
   std::vector<double> Take(size_t count) {
-    if (count > values_.size() - next_) throw Damage{};
+    if (count > values_.size() - next_) throw Unreadable{};
     const auto begin = values_.begin() + static_cast<ptrdiff_t>(next_);
     next_ += count;
     return {begin, begin + static_cast<ptrdiff_t>(count)};
@@ -76,11 +76,11 @@ class Row {
 };
 
 std::vector<double> KnotsOf(KnotKind kind, int32_t degree, int32_t poles, Row& values) {
-  if (degree < 1 || degree > 25 || poles <= degree) throw Damage{};
+  if (degree < 1 || degree > 25 || poles <= degree) throw Unreadable{};
   const auto ends = static_cast<size_t>(degree) + 1, within = static_cast<size_t>(poles) - ends;
   const bool has_ends = kind == KnotKind::Pairs || kind == KnotKind::Any;
   const bool are_pairs = kind == KnotKind::Pairs || kind == KnotKind::PairsFrom0To1 || kind == KnotKind::Even;
-  if (are_pairs && within % 2 != 0) throw Damage{};
+  if (are_pairs && within % 2 != 0) throw Unreadable{};
   const size_t stored = are_pairs ? within / 2 : within;
   std::vector<double> inner;
   double first = 0, last = 1;
@@ -120,7 +120,7 @@ KnotKind KindAt(const KnotKinds& kinds, size_t place) {
 
 size_t PoleCount(int32_t count) {
   constexpr int32_t kMost = 100'000'000;  // the product of two doesn't overflow
-  if (count < 2 || count > kMost) throw Damage{};
+  if (count < 2 || count > kMost) throw Unreadable{};
   return static_cast<size_t>(count);
 }
 
@@ -185,7 +185,7 @@ Poles PolesOf(size_t count, int32_t dimension, Row& points, Row& weights) {
   constexpr int32_t kRational = 4;
   Poles poles{Points(points.Take(3 * count)), {}};
   if (dimension == kRational) poles.weights = weights.Take(count);
-  if (std::ranges::any_of(poles.weights, [](double weight) { return !(weight > 0); })) throw Damage{};
+  if (std::ranges::any_of(poles.weights, [](double weight) { return !(weight > 0); })) throw Unreadable{};
   return poles;
 }
 
@@ -200,7 +200,7 @@ std::vector<Handle(Geom_BSplineCurve)> ReadCurves(Bytes& in) {
   Row weights(splines.Weights());
   const std::vector<double> coordinates = ReadReals(in);
   Row points(coordinates), knots(ReadReals(in));
-  if (counts.size() != degrees.size() || dimensions.size() != degrees.size()) throw Damage{};
+  if (counts.size() != degrees.size() || dimensions.size() != degrees.size()) throw Unreadable{};
   std::vector<Poles> poles;
   int plain = 0, multiplied = 0;
   for (size_t i = 0; i < degrees.size(); ++i) {
@@ -230,7 +230,7 @@ std::vector<Handle(Geom_BSplineSurface)> ReadSurfaces(Bytes& in) {
   const std::vector<double> coordinates = ReadReals(in);
   Row points(coordinates), u_knots(ReadReals(in)), v_knots(ReadReals(in));
   for (const Integers* list : {&v_degrees, &u_counts, &v_counts, &dimensions})
-    if (list->size() != u_degrees.size()) throw Damage{};
+    if (list->size() != u_degrees.size()) throw Unreadable{};
   std::vector<Poles> poles;
   int plain = 0, multiplied = 0;
   for (size_t i = 0; i < u_degrees.size(); ++i) {

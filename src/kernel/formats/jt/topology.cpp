@@ -18,7 +18,7 @@ class Symbols {
   explicit Symbols(Integers values) : values_(std::move(values)) {}
   bool IsEmpty() const { return next_ == values_.size(); }
   int32_t Next() {
-    if (IsEmpty()) throw Damage{};
+    if (IsEmpty()) throw Unreadable{};
     return values_[next_++];
   }
   int32_t NextOr(int32_t otherwise) { return IsEmpty() ? otherwise : Next(); }
@@ -87,7 +87,7 @@ class Mesh {
   static size_t Before(size_t place, size_t size) { return place == 0 ? size - 1 : place - 1; }
 
   size_t Find(const std::vector<size_t>& in, size_t first, size_t size, size_t value) const {
-    if ((steps_ += size) > kMostSteps) throw Damage{};
+    if ((steps_ += size) > kMostSteps) throw Unreadable{};
     const auto begin = in.begin() + static_cast<ptrdiff_t>(first), end = begin + static_cast<ptrdiff_t>(size);
     const auto found = std::find(begin, end, value);
     return found == end ? kOpen : static_cast<size_t>(found - begin);
@@ -97,13 +97,13 @@ class Mesh {
   }
   size_t CornerAt(size_t point, size_t polygon) const {
     const size_t corner = Find(corners_, polygons_[polygon].first, polygons_[polygon].size, point);
-    if (corner == kOpen) throw Damage{};
+    if (corner == kOpen) throw Unreadable{};
     return corner;
   }
 
   size_t AddPolygon() {
     const int32_t size = walk_.sizes.Next();
-    if (size < 1 || size > 0xffff) throw Damage{};
+    if (size < 1 || size > 0xffff) throw Unreadable{};
     in_.Allow(sizeof(Polygon) + sizeof(size_t) * static_cast<size_t>(size));
     const int32_t group = walk_.groups.NextOr(-1);
     polygons_.push_back({corners_.size(), static_cast<size_t>(size), group, walk_.flags.NextOr(0) != 0});
@@ -125,7 +125,7 @@ class Mesh {
   // The point at a corner that no other way leads to: a new one, or one where two parts of the walk meet.
   void Reach(size_t polygon, size_t corner) {
     const int32_t degree = walk_.degrees[ContextOf(polygons_[polygon])].Next();
-    if (degree < 0 || degree > 0xffff) throw Damage{};
+    if (degree < 0 || degree > 0xffff) throw Unreadable{};
     if (degree > 0) {
       const size_t point = AddPoint(static_cast<size_t>(degree));
       Corner(polygon, corner) = point;
@@ -134,10 +134,10 @@ class Mesh {
       return;
     }
     const auto steps_back = static_cast<size_t>(walk_.meetings.Next());
-    if (steps_back == 0 || steps_back > open_points_.size()) throw Damage{};
+    if (steps_back == 0 || steps_back > open_points_.size()) throw Unreadable{};
     const size_t point = open_points_[open_points_.size() - steps_back];
     const auto place = static_cast<size_t>(walk_.meeting_places.Next());
-    if (place >= points_[point].degree) throw Damage{};
+    if (place >= points_[point].degree) throw Unreadable{};
     Corner(polygon, corner) = point;
     Attach(polygon, corner, point, place);
   }
@@ -156,7 +156,7 @@ class Mesh {
     }
     for (size_t i = point.first_mask; i < masks_.size(); ++i)
       point.attributes += static_cast<uint32_t>(std::popcount(masks_[i]));
-    if (point.attributes > degree) throw Damage{};
+    if (point.attributes > degree) throw Unreadable{};
     attribute_count_ += point.attributes;
     rings_.resize(rings_.size() + degree, kOpen);
     points_.push_back(point);
@@ -214,7 +214,7 @@ class Mesh {
       if (neighbour == kOpen) break;
       point = Corner(polygon, next);
       at = PlaceOf(neighbour, point);
-      if (at == kOpen) throw Damage{};
+      if (at == kOpen) throw Unreadable{};
       at = Before(at, points_[point].degree);
       Attach(polygon, next, point, at);
     }
@@ -226,7 +226,7 @@ class Mesh {
       if (neighbour == kOpen) break;
       point = Corner(polygon, last);
       at = PlaceOf(neighbour, point);
-      if (at == kOpen) throw Damage{};
+      if (at == kOpen) throw Unreadable{};
       at = After(at, points_[point].degree);
       Attach(polygon, last, point, at);
       if (last == next) return;
@@ -268,7 +268,7 @@ class Mesh {
           {static_cast<uint32_t>(result.corners.size()), static_cast<uint32_t>(polygon.size), polygon.group});
       for (size_t j = 0; j < polygon.size; ++j) {
         const size_t point = corners_[polygon.first + j];
-        if (point == kOpen) throw Damage{};
+        if (point == kOpen) throw Unreadable{};
         result.corners.push_back({static_cast<uint32_t>(point), AttributeAt(i, point)});
       }
     }

@@ -22,7 +22,7 @@ Range ReadRange(Bytes& in) {
   Range range;
   range.least = in.F32(), range.greatest = in.F32();
   range.bits = in.U8();
-  if (range.bits > 32) throw Damage{};
+  if (range.bits > 32) throw Unreadable{};
   return range;
 }
 
@@ -32,7 +32,7 @@ std::vector<float> Woven(const std::vector<Integers>& lists, Function&& value) {
   std::vector<float> values;
   if (lists.empty()) return values;
   for (const Integers& list : lists)
-    if (list.size() < lists[0].size()) throw Damage{};
+    if (list.size() < lists[0].size()) throw Unreadable{};
   values.reserve(lists.size() * lists[0].size());
   for (size_t i = 0; i < lists[0].size(); ++i)
     for (size_t j = 0; j < lists.size(); ++j) values.push_back(value(lists[j][i], j));
@@ -52,7 +52,7 @@ std::vector<float> ReadExact(Bytes& in, size_t dimension, Expected expected) {
     lists.push_back(ReadIntegers(in, expected));
     if (in.layout().major >= 10) continue;
     const Integers fractions = ReadIntegers(in, expected);  // behind the exponents
-    if (fractions.size() != lists[i].size()) throw Damage{};
+    if (fractions.size() != lists[i].size()) throw Unreadable{};
     for (size_t j = 0; j < fractions.size(); ++j)
       lists[i][j] =
           static_cast<int32_t>(static_cast<uint32_t>(lists[i][j]) << 23 | static_cast<uint32_t>(fractions[j]));
@@ -70,7 +70,7 @@ std::vector<float> ReadInRanges(Bytes& in, const std::vector<Range>& ranges) {
 class Normals {
  public:
   explicit Normals(uint32_t bits) : steps_(std::exp2(bits)) {
-    if (bits > 13) throw Damage{};
+    if (bits > 13) throw Unreadable{};
   }
 
   void Add(uint32_t triangle, uint32_t octant, uint32_t theta, uint32_t psi) {
@@ -80,7 +80,7 @@ class Normals {
     const double own[] = {std::cos(around) * std::cos(up), std::sin(up), std::sin(around) * std::cos(up)};
     // Where the three stand in each of the triangles.
     static constexpr uint8_t kOrder[6][3] = {{0, 1, 2}, {2, 1, 0}, {1, 2, 0}, {1, 0, 2}, {2, 0, 1}, {0, 2, 1}};
-    if (triangle > 5) throw Damage{};
+    if (triangle > 5) throw Unreadable{};
     for (uint32_t i = 0; i < 3; ++i) {
       const double value = own[kOrder[triangle][i]];
       values.push_back(static_cast<float>(octant & (4u >> i) ? value : -value));
@@ -96,7 +96,7 @@ class Normals {
 std::vector<float> NormalsOf(const std::vector<Integers>& lists, uint32_t bits) {
   Normals normals(bits);
   for (const Integers& list : lists)
-    if (list.size() != lists[0].size()) throw Damage{};
+    if (list.size() != lists[0].size()) throw Unreadable{};
   for (size_t i = 0; i < lists[0].size(); ++i) {
     const auto at = [&](size_t list) { return static_cast<uint32_t>(lists[list][i]); };
     normals.Add(at(0), at(1), at(2), at(3));
@@ -186,13 +186,13 @@ void ReadPlainVertices(Bytes& in, size_t count, const Has& has, Strips& strips) 
   const int64_t size = in.I32();
   const std::string_view packed = in.Take(static_cast<size_t>(std::abs(size)));
   const auto content = size > 0 ? UnpackZlib(packed, in.allowance()) : std::optional(std::string(packed));
-  if (!content || count == 0) throw Damage{};
+  if (!content || count == 0) throw Unreadable{};
   in.Allow(2 * content->size());
   Bytes plain(*content, in.layout(), in.allowance());
   const size_t numbers = plain.left() / 4 / count;
   const size_t texture = has.texture_points ? 2 : 0, normal = has.normals ? 3 : 0;
   const size_t color = has.colors && numbers > texture + normal + 3 ? numbers - texture - normal - 3 : 0;
-  if (texture + color + normal + 3 != numbers) throw Damage{};
+  if (texture + color + normal + 3 != numbers) throw Unreadable{};
   std::vector<float> colors;
   const auto read = [&](std::vector<float>& to, size_t dimension) {
     for (size_t i = 0; i < dimension; ++i) to.push_back(plain.F32());
@@ -244,7 +244,7 @@ std::vector<float> ReadPoints(Bytes& in) {
   const size_t dimension = in.U8();
   std::vector<Range> ranges;
   for (int i = 0; i < 3; ++i) ranges.push_back(ReadRange(in));
-  if (dimension != 3) throw Damage{};
+  if (dimension != 3) throw Unreadable{};
   std::vector<float> points = ranges[0].bits ? ReadInRanges(in, ranges) : ReadExact(in, 3, Expected::Last);
   in.U32();  // a sum to check by, as below
   return points;
@@ -254,7 +254,7 @@ std::vector<float> ReadNormals(Bytes& in) {
   in.U32();  // how many
   const size_t dimension = in.U8();
   const uint32_t bits = in.U8();
-  if (dimension != 3) throw Damage{};
+  if (dimension != 3) throw Unreadable{};
   std::vector<float> normals = bits == 0                 ? ReadExact(in, 3, Expected::Nothing)
                                : in.layout().major >= 10 ? NormalsOf(ReadIntegers(in), bits)
                                                          : NormalsOf(ReadLists(in, 4, Expected::Nothing), bits);

@@ -1,11 +1,10 @@
-#include <BRepGProp.hxx>
-#include <GProp_GProps.hxx>
 #include <algorithm>
 #include <cmath>
 #include <span>
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/engines/mass_properties.h"
 #include "kernel/formats/jt/jt.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/nx/components.h"
@@ -14,12 +13,13 @@
 #include "kernel/formats/nx/nx.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/xml.h"
+#include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
-#include "kernel/topology/shape.h"
+#include "kernel/topology/topology.h"
 
 namespace kvn::kernel {
 namespace {
@@ -90,11 +90,18 @@ class Reader {
     Items items;
     const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
+    size_t lost = 0;
     for (const std::string& stream : streams) {
       progress.Offer(1);
-      for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit))
-        items.push_back(std::move(item.item));
+      try {
+        for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit))
+          items.push_back(std::move(item.item));
+      } catch (const ReadFailure&) {
+        if (IsBreakRequested()) throw;
+        ++lost;
+      }
     }
+    if (lost > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost));
     return items;
   }
 
@@ -178,15 +185,18 @@ class Reader {
   }
 
   std::optional<DisplayedBody> MeasuresOf(RepresentationItem& item) const {
+    constexpr double kRough = 0;  // others differ by more
     const auto* const body = As<BrepModel>(&item);
-    if (!body || !body->brep) return {};
-    const TopoDS_Shape shape = ShapeOf(*body->brep);
-    GProp_GProps area;
-    BRepGProp::SurfaceProperties(shape, area);
-    const auto box = body->brep->BoundingBox();
+    const auto box = body && body->brep ? body->brep->BoundingBox() : std::nullopt;
     if (!box) return {};
     const double metre = model_.unit / 1000;
-    return DisplayedBody{{box->min * metre, box->max * metre}, area.Mass() * metre * metre};
+    DisplayedBody measures{{box->min * metre, box->max * metre}};
+    try {
+      measures.area = PropertiesOf(*body->brep, {}, kRough).surface.mass * metre * metre;
+    } catch (const GeometryError&) {
+      // Its ends tell it too.
+    }
+    return measures;
   }
 
   void AddAttributes(ProductOccurrence& root) const {

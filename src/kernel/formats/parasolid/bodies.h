@@ -23,10 +23,11 @@ class TransmittedBodies {
  public:
   TransmittedBodies(const Transmission& file, double metre) : file_(file), metre_(metre), geometry_(file, metre) {}
 
-  std::vector<Node> All() const;  // but those that make up others
-  std::vector<TransmittedItem> ItemsOf(const Node& body);
+  std::vector<Node> All() const;                           // but those that make up others
+  std::vector<TransmittedItem> ItemsOf(const Node& body);  // none for one that can't be read
   Ref<ItemSet> ConstructionIn(const Node& part) { return ConstructionOf(file_, part, geometry_, lost_construction_); }
   void ReportLosses() const;
+  bool HasLost() const { return losses_.count() > 0 || has_lattices_; }
   LayerNumbers& Layers() { return layers_; }
 
  private:
@@ -51,6 +52,7 @@ class TransmittedBodies {
     int loose_count = 0;   // edges whose faces end in different places
   };
 
+  std::vector<TransmittedItem> ItemsOfAll(const Node& body);  // that it is made up of
   std::vector<TransmittedItem> ItemsOfOne(const Node& body);
   Parts PartsOf(const Node& body);
   void AddRegion(const Node& region, Parts& parts);

@@ -43,8 +43,9 @@ class Reader {
       else AddInstances(assembly);
       AddConstruction(assembly, *parts_[assembly.index()]);
     }
-    if (parts_.empty()) throw ReadFailure{};
     bodies_.ReportLosses();
+    const auto is_empty = [](const auto& part) { return !part.second->part || part.second->part->items.empty(); };
+    if (parts_.empty() || (bodies_.HasLost() && std::ranges::all_of(parts_, is_empty))) throw ReadFailure{};
     AddRoot(title, model);
   }
 
@@ -217,6 +218,7 @@ std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, doub
     if (progress.Step()) throw ReadFailure{};
   }
   bodies.ReportLosses();
+  if (items.empty() && bodies.HasLost()) throw ReadFailure{};
   return items;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/plmxml/plmxml.h"
 #include "kernel/formats/shared/neighbours.h"
 #include "kernel/formats/shared/product_structure.h"
@@ -276,6 +277,8 @@ class Reader {
     format->read(inner, options_, *content);
     product.content = content;
   } catch (const ReadFailure&) {
+    ++inner_shapes_;
+  } catch (const Unreadable&) {
     ++inner_shapes_;
   } catch (const Standard_Failure& failure) {
     ThrowIfOutOfMemory(failure);

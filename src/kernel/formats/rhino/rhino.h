@@ -1,4 +1,4 @@
-// 3dm: what a modeller of free forms writes, from its first release on.
+// 3dm: what a modeller of free forms writes, from its second release on.
 #pragma once
 
 #include "kernel/formats/formats.h"

@@ -12,7 +12,8 @@ namespace kvn::kernel {
 
 // For ReportLosses.
 constexpr uint32_t kWrittenToU3d = Format::Views | Format::Animations | Format::Lines | Format::Hidden |
-                                   Format::Attributes | Format::Assembly | Format::Looks | Format::Cameras;
+                                   Format::Attributes | Format::Assembly | Format::Looks | Format::Cameras |
+                                   Format::Lights;
 
 // The bytes of a complete file. Its nodes have the names that NodeNames gives (kernel/model/node_names.h). Motions that
 // viewers don't play by themselves are there for those that read the file.
