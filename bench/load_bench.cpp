@@ -129,6 +129,20 @@ void WriteFormat(benchmark::State& state, const Format& format, const std::strin
   state.SetComplexityN(state.range(0));
 }
 
+// What mesh formats give: faces of triangles in place of exact ones.
+void WriteMeshesAsStep(benchmark::State& state) {
+  const std::string meshes = TemporaryPath(".glb"), path = TemporaryPath(".stp");
+  Write(Assembly(state.range(0)), format::Gltf, meshes, {});
+  const LoadedModel loaded = Load(Source::File(meshes), {});
+  WriteOptions options;
+  options.step_schema = StepSchema::AP242;  // the others have none
+  for (auto _ : state)
+    if (!loaded.model || Write(*loaded.model, format::Step, path, options) != WriteStatus::Written)
+      state.SkipWithError("not written");
+  state.SetComplexityN(state.range(0));
+}
+BENCHMARK(WriteMeshesAsStep)->RangeMultiplier(2)->Range(8, 32)->Unit(benchmark::kMillisecond)->Complexity();
+
 void ReadFormat(benchmark::State& state, const Format& format, const std::string& path) {
   Write(Assembly(state.range(0)), format.code, path, {});
   for (auto _ : state)
