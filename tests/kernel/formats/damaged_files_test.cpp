@@ -13,6 +13,7 @@
 #include "kernel/model/units.h"
 
 namespace kvn::kernel {
+
 void PrintTo(const SoundFile& file, std::ostream* out) { *out << file.name; }
 
 namespace {
