@@ -2,7 +2,6 @@
 
 #include <libdeflate.h>
 #include <lzma.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -14,30 +13,25 @@ namespace {
 
 constexpr int kEffort = 6;
 
-// Window bits as zlib takes them: negative for bare deflate data, 31 for gzip.
-std::optional<std::string> Inflate(std::string_view packed, int window_bits, Allowance& allowance) {
-  z_stream stream{};
-  if (inflateInit2(&stream, window_bits) != Z_OK) return {};
-  std::string result;
-  char block[64 * 1024];
-  int status = Z_OK;
-  while (status == Z_OK) {
-    if (stream.avail_in == 0 && !packed.empty()) {
-      const size_t piece = std::min<size_t>(packed.size(), 1u << 30);
-      stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
-      stream.avail_in = static_cast<uInt>(piece);
-      packed.remove_prefix(piece);
-    }
-    stream.next_out = reinterpret_cast<Bytef*>(block);
-    stream.avail_out = sizeof block;
-    status = inflate(&stream, Z_NO_FLUSH);
-    const size_t size = sizeof block - stream.avail_out;
-    if (!allowance.Take(size)) status = Z_MEM_ERROR;
-    else result.append(block, size);
+// By the function for the frame that it has.
+template <class Decompress>
+std::optional<std::string> Inflate(std::string_view packed, Allowance& allowance, Decompress&& decompress) {
+  const std::unique_ptr<libdeflate_decompressor, decltype(&libdeflate_free_decompressor)> decompressor(
+      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
+  if (!decompressor) throw std::bad_alloc();
+  // Nothing tells beforehand how much it becomes.
+  for (size_t room = 64 * 1024;; room *= 4) {
+    room = std::min(room, allowance.left());
+    std::string result(room, '\0');
+    size_t used = 0, size = 0;
+    const libdeflate_result status =
+        decompress(decompressor.get(), packed.data(), packed.size(), result.data(), room, &used, &size);
+    if (status == LIBDEFLATE_INSUFFICIENT_SPACE && room < allowance.left()) continue;
+    if (status != LIBDEFLATE_SUCCESS || !allowance.Take(size)) return {};
+    result.resize(size);
+    result.shrink_to_fit();
+    return result;
   }
-  inflateEnd(&stream);
-  if (status != Z_STREAM_END) return {};
-  return result;
 }
 
 // As a bare stream or with the frame of another format, by the functions for that.
@@ -79,15 +73,15 @@ std::string PackXz(std::string_view content) {
 }
 
 std::optional<std::string> UnpackDeflated(std::string_view packed, Allowance& allowance) {
-  return Inflate(packed, -MAX_WBITS, allowance);
+  return Inflate(packed, allowance, libdeflate_deflate_decompress_ex);
 }
 
 std::optional<std::string> UnpackZlib(std::string_view packed, Allowance& allowance) {
-  return Inflate(packed, MAX_WBITS, allowance);
+  return Inflate(packed, allowance, libdeflate_zlib_decompress_ex);
 }
 
 std::optional<std::string> UnpackGzip(std::string_view packed, Allowance& allowance) {
-  return Inflate(packed, MAX_WBITS + 16, allowance);
+  return Inflate(packed, allowance, libdeflate_gzip_decompress_ex);
 }
 
 std::optional<std::string> UnpackXz(std::string_view packed, Allowance& allowance) {

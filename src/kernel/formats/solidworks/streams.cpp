@@ -1,6 +1,6 @@
 #include "kernel/formats/solidworks/streams.h"
 
-#include <zlib.h>
+#include <libdeflate.h>
 
 #include <algorithm>
 
@@ -109,7 +109,7 @@ std::optional<std::string> Streams::ReadPacked(size_t header) {
   if (packed_size == 0 && size == 0 && sum == 0) return std::string();
   auto content = UnpackDeflated(file_.substr(start, packed_size), allowance_);
   if (!content || content->size() != size) return {};
-  return crc32_z(0, reinterpret_cast<const Bytef*>(content->data()), content->size()) == sum ? content : std::nullopt;
+  return libdeflate_crc32(0, content->data(), content->size()) == sum ? content : std::nullopt;
 }
 
 }  // namespace kvn::kernel::solidworks
