@@ -7,8 +7,10 @@
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <numbers>
 
 #include "base/report.h"
 #include "kernel/bodies/body_maker.h"
@@ -41,6 +43,18 @@ TopoDS_Face HardFace() {
     loop.edges.push_back(MakeWholeEdge(MakePolyline({BRep_Tool::Pnt(from), BRep_Tool::Pnt(to)}), from, to));
   }
   return MakeFace(MakeSurface({1, 1}, poles, {}, kPoles, knots, knots), {loop});
+}
+
+// Of the circle of a bar, in metres: the other piece is nearly all of it.
+TEST(EdgeTest, MayBeATinyPieceOfASmallCircle) {
+  const Handle(Geom_Curve) circle = new Geom_Circle(gp::XOY(), 0.008);
+  const double angle = 8e-6;
+  const TopoDS_Vertex start = MakeVertex(circle->Value(0)), end = MakeVertex(circle->Value(angle));
+  double from, to;
+  BRep_Tool::Range(MakeEdge(circle, start, end), from, to);
+  EXPECT_NEAR(to - from, angle, 1e-9);
+  BRep_Tool::Range(MakeEdge(circle, end, start), from, to);
+  EXPECT_NEAR(to - from, 2 * std::numbers::pi - angle, 1e-9);
 }
 
 TEST(CompleteBodyTest, HealingHasALimitThatIsTold) {
