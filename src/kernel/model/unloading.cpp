@@ -1,6 +1,7 @@
 #include "kernel/model/unloading.h"
 
 #include <algorithm>
+#include <tuple>
 #include <unordered_set>
 
 #include "kernel/features/feature.h"
@@ -14,13 +15,13 @@ namespace kvn::kernel {
 namespace {
 
 // What stands in the same file as the part, and is about it.
+auto OwnContentOf(auto& occurrence) {
+  return std::tie(occurrence.part, occurrence.annotations, occurrence.views, occurrence.leaders,
+                  occurrence.entity_references, occurrence.feature_trees);
+}
+
 void DropOwnContent(ProductOccurrence& occurrence) {
-  occurrence.part = nullptr;
-  occurrence.annotations.clear();
-  occurrence.views.clear();
-  occurrence.leaders.clear();
-  occurrence.entity_references.clear();
-  occurrence.feature_trees.clear();
+  std::apply([](auto&... pieces) { ((pieces = {}), ...); }, OwnContentOf(occurrence));
 }
 
 // Prototypes in their place that say the same of themselves, and show nothing.
@@ -73,12 +74,7 @@ void DropContent(ModelFile& model) {
 }
 
 void ShowSame(const ProductOccurrence& other, ProductOccurrence& occurrence) {
-  occurrence.part = other.part;
-  occurrence.annotations = other.annotations;
-  occurrence.views = other.views;
-  occurrence.leaders = other.leaders;
-  occurrence.entity_references = other.entity_references;
-  occurrence.feature_trees = other.feature_trees;
+  OwnContentOf(occurrence) = OwnContentOf(other);
   std::vector<ProductOccurrence*> children;
   for (const auto& child : other.children()) children.push_back(child.get());
   occurrence.SetChildren(children);
