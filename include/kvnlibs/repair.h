@@ -18,8 +18,9 @@ KVN_ASSERT_SIZE(KVNSewOptionsData, 4);
    models are sewn by themselves first, then with those of the same name, then all together. 0.01 mm suits faces from
    IGES files. Names, attributes and colours go with the faces.
 
-   The tolerance is in the units of the models. The new models belong to the caller, those that sewing didn't change
-   come as copies; the given ones stay as they are. Without options: as with m_bSewOption 0. */
+   The first argument is the address of the pointer to their handles, the tolerance is in their units. The new models
+   belong to the caller, those that sewing didn't change come as copies; the given ones stay as they are. Without options:
+   as with m_bSewOption 0. */
 KVNResultCode KVNSewBrep(const KVNEntityHandle* const* brep_models, uint32_t count, double tolerance,
                          const KVNSewOptionsData* options, KVNEntityHandle** sewn, uint32_t* sewn_count);
 /* The same within each part and each set of a model, for what is shown. New models take the places of the old ones, and

@@ -22,13 +22,12 @@ KVNResultCode KVNSewBrep(const KVNEntityHandle* const* brep_models, uint32_t cou
     for (const kernel::BrepModel* model : models) Require(model->brep.get(), KVN_BREPDATA_INCONSISTENT_DATA);
 
     ProgressScope shown("KVNSewBrep", 100), progress(shown, 100, 1);
-    const kernel::NewBodies bodies =
-        kernel::Sew(models, {tolerance, options && options->m_bSewOption == 1}, progress, 1);
+    kernel::NewBodies bodies = kernel::Sew(models, {tolerance, options && options->m_bSewOption == 1}, progress, 1);
     std::vector<kernel::Ref<kernel::RepresentationItem>> results;
     for (size_t i = 0, next = 0; i < models.size(); ++i) {
       if (!bodies.replaced[i]) results.push_back(kernel::DeepCopy(*models[i]));
       for (; next < bodies.items.size() && bodies.items[next].place == i; ++next)
-        results.push_back(bodies.items[next].model);
+        results.push_back(std::move(bodies.items[next].model));  // nobody else may keep it
     }
     CopyHandles(results, *sewn, *sewn_count);
     for (auto& result : results) result.Release();

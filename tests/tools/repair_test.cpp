@@ -36,13 +36,14 @@ TEST_F(RepairTest, FacesOfAnIgesFileBecomeSolids) {
 }
 
 TEST_F(RepairTest, SewnModelsBelongToTheCaller) {
-  const Handles bricks{Brick(), Brick()};
-  const KVNEntityHandle* const given = bricks.data();
+  Handles models = ItemsOf(KVN_TEST_MODELS "/faces.igs");  // they become one, the brick stays as it is
+  models.push_back(Brick());
+  const KVNEntityHandle* const given = models.data();
   KVNEntityHandle* sewn = nullptr;
   uint32_t count = 0;
-  ASSERT_EQ(api.KVNSewBrep(&given, 2, 0, &kSewing, &sewn, &count), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNSewBrep(&given, models.size(), 0.01, &kSewing, &sewn, &count), KVN_SUCCESS);
   ASSERT_EQ(count, 2u);
-  for (KVNEntityHandle brick : bricks) api.KVNEntityDelete(brick);
+  for (KVNEntityHandle model : models) api.KVNEntityDelete(model);
   for (uint32_t i = 0; i < count; ++i) {
     EXPECT_TRUE(IsAlive(sewn[i]));
     api.KVNEntityDelete(sewn[i]);
