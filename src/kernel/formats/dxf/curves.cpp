@@ -103,7 +103,25 @@ Ref<Curve> MakeEllipse(Vec3 center, Vec3 major, Vec3 normal, double ratio, doubl
   return ellipse;
 }
 
+// Some programs store a spline in pieces that touch: the point where they do, and its knot, are there once too often.
+void JoinPieces(int degree, std::vector<double>& knots, std::vector<Vec3>& points, std::vector<double>& weights) {
+  if (degree < 1 || knots.size() != points.size() + degree + 1) return;
+  const bool has_weights = weights.size() == points.size();
+  size_t kept = 0;
+  for (size_t i = 0; i < points.size(); ++i) {
+    const bool is_repeated = i > 0 && knots[i] == knots[i + degree] && points[i] == points[i - 1];
+    if (is_repeated && (!has_weights || weights[i] == weights[i - 1])) continue;
+    knots[kept] = knots[i], points[kept] = points[i];
+    if (has_weights) weights[kept] = weights[i];
+    ++kept;
+  }
+  knots.erase(knots.begin() + kept, knots.begin() + points.size());
+  points.resize(kept);
+  if (has_weights) weights.resize(kept);
+}
+
 Ref<Curve> MakeSpline(int degree, std::vector<double> knots, std::vector<Vec3> points, std::vector<double> weights) {
+  JoinPieces(degree, knots, points, weights);
   auto spline = Make<CurveNurbs>();
   spline->degree = degree;
   spline->knots = std::move(knots);
