@@ -163,7 +163,7 @@ bool IsPartFile(uint32_t modeller, const std::string& file) {
 }
 
 AssemblyFiles FilesOf(const ModelFile& model) {
-  const std::string root = model.roots.empty() ? "" : FileOf(model.roots.front()->Definition());
+  const std::string root = model.roots.empty() ? "" : FileBehind(*model.roots.front());
   if (root.empty()) return {};
   FileSorter sorter(root);
   // What is inside comes first, so that parts are known when their assemblies come.
