@@ -6,6 +6,7 @@
 #include "kernel/formats/described/described.h"
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/model/held_components.h"
 #include "kernel/model/unloading.h"
 
 namespace kvn::kernel {
@@ -112,7 +113,7 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
     told.push_back(TextOf(attribute->title) + ": " + std::get<std::string>(attribute->values.at(0).value));
   EXPECT_THAT(told, testing::ElementsAre("Exclude from BOM: Yes", "SW-Configuration Name: Large", "Number: B-2",
                                          "SW-File Name: ball", "Vendor: me"));
-  EXPECT_TRUE(ball.flags & ProductFlexible);
+  EXPECT_EQ(FlexibleComponents(*assembly.model->roots[0]), Components{&Child(*assembly.model->roots[0], 0)});
   std::filesystem::remove(folder_ + "ball.sldprt");
   EXPECT_EQ(Child(*Read(folder_ + "one.sldasm").model->roots.at(0), 0).InheritedAttributes().size(), 2u)
       << "which configuration of the missing file";

@@ -6,6 +6,7 @@
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
+#include "kernel/model/constraint.h"
 #include "kernel/model/file_content.h"
 #include "kernel/model/product_occurrence.h"
 
@@ -39,6 +40,15 @@ class StructureBuilder {
     if (!product.files.empty() && product.place_of_file.IsIdentity())
       node->EditInformation().original_file = product.files.front();
     return node;
+  }
+
+  void AddUse(Use& use, ProductOccurrence& father) {
+    const Ref<ProductOccurrence> node = Node(use);
+    father.AddChild(node.get());
+    if (!use.is_flexible) return;
+    const auto link = Make<ConstraintLinkedItem>();
+    link->occurrence = node.get();
+    father.flexible_components.push_back(link);
   }
 
   void Finish() const {
@@ -102,7 +112,7 @@ class StructureBuilder {
     auto definition = NodeAt({}, product.name);
     if (!product.attributes.empty()) definition->EditAttributes() = std::move(product.attributes);
     definition->part = product.part;
-    for (Use& use : product.uses) definition->AddChild(Node(use).get());
+    for (Use& use : product.uses) AddUse(use, *definition);
     if (product.content && HasOthers(product)) {
       const Ref<ProductOccurrence> content = NodeAt({}, product.name);
       ShowContent(number, *content);
@@ -165,7 +175,7 @@ void FillModel(ProductStructure structure, const Source& source, const LoadOptio
 void FillOccurrence(ProductStructure structure, const Source& source, const LoadOptions& options,
                     const ModelFile& model, ProductOccurrence& occurrence) {
   StructureBuilder builder(structure, source, options, model.unit);
-  for (Use& root : structure.roots) occurrence.AddChild(builder.Node(root).get());
+  for (Use& root : structure.roots) builder.AddUse(root, occurrence);
   builder.Finish();
 }
 
