@@ -6,6 +6,7 @@ Structures, values and functions are those of the installed headers, as the C co
 ready when it is made, byref hands it over, and texts are bytes.
 """
 import ctypes
+import functools
 import re
 import subprocess
 import sys
@@ -35,10 +36,11 @@ class Interface:
     """All of it by name: kvn.KVNDllTerminate(), kvn.KVNRootBaseData(), kvn.KVN_SUCCESS."""
 
     def __init__(self):
-        headers = '#include <kvnlibs/kvnlibs.h>\nenum { MAJOR = KVN_MAJOR_VERSION, MINOR = KVN_MINOR_VERSION };'
+        headers = '#include <kvnlibs/loader.h>\nenum { MAJOR = KVN_MAJOR_VERSION, MINOR = KVN_MINOR_VERSION };'
         text = self._run(['cc', '-E', '-P', *self._package('--cflags').split(), '-'], headers)
         library = ctypes.CDLL(self._package('--variable=libdir').strip() + '/libKVNLIBS.so')
         library.KVNGetProcAddress.restype = ctypes.c_void_p
+        self.read_everything = re.search(r'KVNReadEverything\(void\).*?return', text, re.S)[0]
         self._kinds = {'char': ctypes.c_char, '_Bool': ctypes.c_bool, 'float': ctypes.c_float,
                        'double': ctypes.c_double, 'size_t': ctypes.c_size_t, 'void': None}
         for kind in (f'{sign}int{bits}' for sign in ('', 'u') for bits in (8, 16, 32, 64)):
@@ -98,18 +100,13 @@ def elements(address, count, kind=ctypes.c_void_p):
 
 
 def read_everything(kvn):
-    """What KVNReadEverything makes for C."""
+    """What KVNReadEverything makes for C, by its own lines: p.m_sPmi.m_eDefaultUnit = ... = 26;"""
     parameters = kvn.KVNRWParamsLoadData()
-    for name, _ in parameters.m_sGeneral._fields_:
-        if name.startswith('m_bRead'):
-            setattr(parameters.m_sGeneral, name, 1)
-    parameters.m_sGeneral.m_bReadActiveFilter = 0
-    parameters.m_sGeneral.m_eReadGeomTessMode = kvn.kKVNReadGeometryAndTessellation
-    parameters.m_sGeneral.m_eDefaultUnit = parameters.m_sPmi.m_eDefaultUnit = 26
-    parameters.m_sTessellation.m_eTessellationLevelOfDetail = kvn.kKVNTessellationMedium
-    parameters.m_sAssembly.m_bUseRootDirectory = 1
-    parameters.m_sSpecifics.m_sIFC.m_bReadRelationships = 1
-    parameters.m_sSpecifics.m_sStep.m_eNameFromNAUO = kvn.kKVNStepNameOfUseOrProduct
+    for members, value in re.findall(r'(p\.[^;]*) = (\w+);', kvn.read_everything):
+        for member in members.split(' = '):
+            *way, name = member.split('.')[1:]
+            setattr(functools.reduce(getattr, way, parameters), name,
+                    int(value) if value.isdigit() else getattr(kvn, value))
     return parameters
 
 
