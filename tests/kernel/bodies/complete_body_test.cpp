@@ -57,6 +57,14 @@ TEST(EdgeTest, MayBeATinyPieceOfASmallCircle) {
   EXPECT_NEAR(to - from, 2 * std::numbers::pi - angle, 1e-9);
 }
 
+// Some modellers let the ends miss each other by a hair.
+TEST(EdgeTest, MayRunOverTheEndsOfItsCurve) {
+  const Handle(Geom_Curve) round = MakeCurve(3, {{0, 0, 0}, {9, 0, 0}, {0, 9, 0}, {0, 1e-7, 0}}, {}, {{0, 1}, {4, 4}});
+  double from, to;
+  BRep_Tool::Range(MakeEdge(round, MakeVertex(round->Value(0.75)), MakeVertex(round->Value(0.25))), from, to);
+  EXPECT_NEAR(to - from, 0.5, 1e-3);
+}
+
 TEST(CompleteBodyTest, HealingHasALimitThatIsTold) {
   static std::string told;
   SetReportSink([](Severity, const char*, const char* text) { told += text; });
