@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "geometry/surface_data.h"
+#include "kernel/geometry/ends.h"
 #include "kernel/geometry/surface_query.h"
 #include "kernel/topology/face_recognition.h"
 #include "kernel/topology/topology.h"
@@ -18,8 +19,7 @@ namespace {
 bool Covers(kernel::Interval range, kernel::Interval wanted) {
   const double slack = (std::abs(range.min) + std::abs(range.max) + 1) * 1e-12;
   const auto holds = [&](double t) {
-    return (t >= range.min - slack || range.min <= kernel::Curve::kUnlimited.min) &&
-           (t <= range.max + slack || range.max >= kernel::Curve::kUnlimited.max);
+    return (t >= range.min - slack || !kernel::HasStart(range)) && (t <= range.max + slack || !kernel::HasEnd(range));
   };
   return holds(wanted.min) && holds(wanted.max);
 }

@@ -3,6 +3,7 @@
 
 #include "frame/fields.h"
 #include "kernel/geometry/curve.h"
+#include "kernel/geometry/ends.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/topology/topology.h"
 
@@ -41,8 +42,8 @@ Interval TrimOf(uint8_t has_interval, const KVNIntervalData& data, const Curve* 
     Require(interval.Length() <= period * (1 + 1e-9), KVN_EDGE_BAD_INTERVAL);
   const Interval range = curve->DefinedRange();
   const double slack = (std::abs(interval.min) + std::abs(interval.max) + 1) * 1e-12;
-  Require(range.min <= Curve::kUnlimited.min || interval.min >= range.min - slack, KVN_EDGE_BAD_INTERVAL);
-  Require(range.max >= Curve::kUnlimited.max || interval.max <= range.max + slack, KVN_EDGE_BAD_INTERVAL);
+  Require(!HasStart(range) || interval.min >= range.min - slack, KVN_EDGE_BAD_INTERVAL);
+  Require(!HasEnd(range) || interval.max <= range.max + slack, KVN_EDGE_BAD_INTERVAL);
   return interval;
 }
 

@@ -16,8 +16,12 @@ class MeshTest : public HostTest {
     uv.m_dUCoeffA = uv.m_dVCoeffA = 1;
     uv.m_sUVDomain.m_sMin = {sizeof(KVNVector2dData), 0, -M_PI / 2};
     uv.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 2 * M_PI, M_PI / 2};
-    KVNEntityHandle surface = nullptr, item = nullptr;
+    KVNEntityHandle surface = nullptr;
     EXPECT_EQ(api.KVNSurfSphereCreate(&sphere, &surface), KVN_SUCCESS);
+    return MakeBody(surface);
+  }
+  static KVNEntityHandle MakeBody(KVNEntityHandle surface) {
+    KVNEntityHandle item = nullptr;
     const auto body = Prepared<KVNTopoBodyData>();
     EXPECT_EQ(api.KVNCreateRiBrepModelFromSurface(surface, &body, item), KVN_SUCCESS);
     return item;
@@ -55,6 +59,19 @@ TEST_F(MeshTest, BodiesAreMeshedWhereTheyAreWanted) {
     EXPECT_EQ(data.m_pdCoords, nullptr);
     EXPECT_EQ(data.m_uiStyleIndex, 65535u);
   }
+}
+
+// Farther than the mark for surfaces without an end.
+TEST_F(MeshTest, LongTubesAreMeshed) {
+  auto tube = Prepared<KVNSurfCylinderData>();
+  tube.m_dRadius = 10;
+  tube.m_sUVParameterization.m_dUCoeffA = tube.m_sUVParameterization.m_dVCoeffA = 1;
+  tube.m_sUVParameterization.m_sUVDomain.m_sMax = {sizeof(KVNVector2dData), 2 * M_PI, 20'000};
+  KVNEntityHandle surface = nullptr;
+  ASSERT_EQ(api.KVNSurfCylinderCreate(&tube, &surface), KVN_SUCCESS);
+  EXPECT_EQ(api.KVNRiComputeMesh(MakeBody(surface), nullptr, &data, nullptr), KVN_SUCCESS);
+  EXPECT_GT(data.m_uiCoordSize, 0u);
+  api.KVNRiComputeMesh(nullptr, nullptr, &data, nullptr);
 }
 
 TEST_F(MeshTest, WhatHasNoMeshIsRefused) {

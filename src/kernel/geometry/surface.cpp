@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "kernel/geometry/ends.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -11,15 +13,14 @@ constexpr Interval kUnlimited = Curve::kUnlimited;
 
 // Ends that stand for infinity stay what they are.
 Interval Map(const ParameterMap& map, Interval range) {
-  const double from = range.min > kUnlimited.min ? map(range.min) : map.a < 0 ? kUnlimited.max : kUnlimited.min;
-  const double to = range.max < kUnlimited.max ? map(range.max) : map.a < 0 ? kUnlimited.min : kUnlimited.max;
+  const double from = HasStart(range) ? map(range.min) : map.a < 0 ? kUnlimited.max : kUnlimited.min;
+  const double to = HasEnd(range) ? map(range.max) : map.a < 0 ? kUnlimited.min : kUnlimited.max;
   return {std::min(from, to), std::max(from, to)};
 }
 
 bool Reaches(Interval reach, Interval wanted) {
   const double slack = 1e-9 * (1 + std::abs(wanted.min) + std::abs(wanted.max));
-  return (reach.min <= kUnlimited.min || wanted.min >= reach.min - slack) &&
-         (reach.max >= kUnlimited.max || wanted.max <= reach.max + slack);
+  return (!HasStart(reach) || wanted.min >= reach.min - slack) && (!HasEnd(reach) || wanted.max <= reach.max + slack);
 }
 
 bool IsUsable(const ParameterMap& map, Interval interval) {

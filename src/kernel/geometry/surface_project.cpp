@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "kernel/geometry/curve_query.h"
+#include "kernel/geometry/ends.h"
 #include "kernel/geometry/spline_spans.h"
 #include "kernel/geometry/surface_grid.h"
 #include "kernel/geometry/surface_query.h"
@@ -234,8 +235,8 @@ std::optional<Vec2> Within(const Surface& surface, Vec2 uv) {
     const Interval interval = Along(direction, surface.domain());
     const double period = surface.Period(direction), slack = 1e-10 * interval.Length();
     if (period > 0) t -= period * std::floor((t - interval.min + slack) / period);
-    if (interval.min > Curve::kUnlimited.min && t < interval.min) t = t < interval.min - slack ? NAN : interval.min;
-    if (interval.max < Curve::kUnlimited.max && t > interval.max) t = t > interval.max + slack ? NAN : interval.max;
+    if (HasStart(interval) && t < interval.min) t = t < interval.min - slack ? NAN : interval.min;
+    if (HasEnd(interval) && t > interval.max) t = t > interval.max + slack ? NAN : interval.max;
     return !std::isnan(t);
   };
   if (into(uv.x, Direction::U) && into(uv.y, Direction::V)) return uv;

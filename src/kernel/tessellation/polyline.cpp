@@ -1,6 +1,7 @@
 #include <numbers>
 
 #include "kernel/geometry/curve.h"
+#include "kernel/geometry/ends.h"
 #include "kernel/geometry/error.h"
 #include "kernel/tessellation/mesher.h"
 
@@ -62,9 +63,7 @@ double SizeOf(const Curve& curve, const std::vector<double>& breaks) {
   return box.Diagonal();
 }
 
-bool HasEnds(Interval interval) {
-  return interval.min != Curve::kUnlimited.min && interval.max != Curve::kUnlimited.max && !interval.IsEmpty();
-}
+bool HasEnds(Interval interval) { return HasStart(interval) && HasEnd(interval) && !interval.IsEmpty(); }
 
 }  // namespace
 

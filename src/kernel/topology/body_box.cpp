@@ -17,6 +17,7 @@
 #include <optional>
 
 #include "kernel/geometry/curve.h"
+#include "kernel/geometry/ends.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/occt/out_of_memory.h"
 #include "kernel/topology/body_shape.h"
@@ -244,9 +245,7 @@ void ExactBox::AddPeaks(const TopoDS_Face& face, const BRepAdaptor_Surface& surf
 bool IsUnlimited(const Face& face) {
   if (!face.surface() || !face.loops().empty()) return false;
   const Domain& domain = face.domain().IsEmpty() ? face.surface()->domain() : face.domain();
-  const auto is_unlimited = [](Interval range) {
-    return range.min <= Curve::kUnlimited.min || range.max >= Curve::kUnlimited.max;
-  };
+  const auto is_unlimited = [](Interval range) { return !HasStart(range) || !HasEnd(range); };
   return is_unlimited(domain.u) || is_unlimited(domain.v);
 }
 
