@@ -77,13 +77,18 @@ std::optional<Vec2> FootNear(const Surface& surface, Vec3 point, Vec2 uv) {
 // Downhill to the nearest place around; the border stops what would lead across it.
 Vec2 LowestFrom(const Surface& surface, Vec3 point, Vec2 uv) {
   const Domain& domain = surface.domain();
+  // Round a closed surface the way goes on at the other end.
+  const bool u_is_round = surface.IsPeriodic(Direction::U), v_is_round = surface.IsPeriodic(Direction::V);
+  const auto into = [](double t, Interval interval, bool is_round) {
+    return is_round ? t - interval.Length() * std::floor((t - interval.min) / interval.Length()) : Clamp(t, interval);
+  };
   const auto is_stopped = [](double t, Interval interval, double slope) {
     return (t <= interval.min && slope > 0) || (t >= interval.max && slope < 0);
   };
   Separation here(surface, point, uv);
   for (int i = 0; i < 100; ++i) {
-    const bool u_is_stopped = is_stopped(uv.x, domain.u, here.gradient.x);
-    const bool v_is_stopped = is_stopped(uv.y, domain.v, here.gradient.y);
+    const bool u_is_stopped = !u_is_round && is_stopped(uv.x, domain.u, here.gradient.x);
+    const bool v_is_stopped = !v_is_round && is_stopped(uv.y, domain.v, here.gradient.y);
     const auto free_part = [&](Separation::Matrix matrix) {
       if (u_is_stopped) matrix.uu = 1, matrix.uv = 0;
       if (v_is_stopped) matrix.vv = 1, matrix.uv = 0;
@@ -95,7 +100,7 @@ Vec2 LowestFrom(const Surface& surface, Vec3 point, Vec2 uv) {
     // Where the distance hardly bends, the step would be endless.
     step = step * std::min({1.0, domain.u.Length() / std::abs(step.x), domain.v.Length() / std::abs(step.y)});
     for (int halvings = 0;; ++halvings, step = step * 0.5) {
-      const Vec2 next = Clamp(uv + step, domain);
+      const Vec2 next{into(uv.x + step.x, domain.u, u_is_round), into(uv.y + step.y, domain.v, v_is_round)};
       if (halvings == 40 || IsNegligible(next - uv, domain)) return uv;
       const Separation there(surface, point, next);
       if (there.value < here.value) {
