@@ -1,6 +1,7 @@
 // Topology in structures: the Get, Create and Set functions.
 #include <kvnlibs/topology.h>
 
+#include "base/report.h"
 #include "frame/fields.h"
 #include "kernel/geometry/curve.h"
 #include "kernel/geometry/ends.h"
@@ -121,7 +122,8 @@ KVNResultCode KVNTopoBrepDataGet(KVNEntityHandle brep_data, KVNTopoBrepDataData*
     CopyHandles(body.connexes(), data.m_ppConnexes, data.m_uiConnexSize);
     try {
       if (const auto box = body.UnscaledBox()) data.m_sBoundingBox = ToHost(*box);
-    } catch (const GeometryError&) {  // the topology can be read without
+    } catch (const GeometryError& error) {  // the topology can be read without
+      Report(Severity::Warning, std::string("A body without bounding box: ") + error.what());
     }
   });
 }
