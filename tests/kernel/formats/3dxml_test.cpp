@@ -84,6 +84,7 @@ TEST_F(Xml3dTest, StructureAndMeshesComeTogether) {
       heights.push_back(Cross(b - a, c - a).z);
     });
     ForEachEdge(mesh, face, [&](const EdgeWire& edge) { edges += edge.points.size() - 1; });
+    EXPECT_LT(face.wire_start, mesh.wire_indexes.size()) << "else hosts can't give it back";
   }
   EXPECT_THAT(heights, testing::ElementsAre(1, 1));
   EXPECT_EQ(triangles, 6u);
