@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -42,14 +43,17 @@ bool HasTwoPieces(const Markup& markup, std::string_view name) {
 
 class Tree final : public Visitor {
  public:
-  Tree(const NodeNames* names, bool with_cameras) : names_(names), with_cameras_(with_cameras) {}
+  Tree(const NodeNames* names, bool with_cameras) : with_cameras_(with_cameras) {
+    if (names) names_.emplace(*names);
+  }
 
   using Visitor::Enter;
   using Visitor::Leave;
 
   bool Enter(ProductOccurrence& occurrence, const Where& where) override {
     outside_ = where.place.appearance;
-    const std::string* const name = NameOf(occurrence, nullptr);
+    if (names_) names_->Enter(occurrence);
+    const std::string* const name = NameOf(occurrence, occurrence);
     if (!name || outside_.removed) {
       open_.push_back(&owner());  // what is below it belongs to the node above
       return true;
@@ -74,7 +78,7 @@ class Tree final : public Visitor {
 
   bool Enter(RepresentationItem& item, const Where& where) override {
     const Appearance& appearance = where.place.appearance;
-    const std::string* const name = NameOf(item, where.occurrence);
+    const std::string* const name = NameOf(item, *where.occurrence);
     const bool is_listed = name && !appearance.removed;
     TreeNode* const node = is_listed ? &Add(*name, item, owner(), appearance) : &owner();
     if (is_listed) {
@@ -89,7 +93,7 @@ class Tree final : public Visitor {
   void Leave(RepresentationItem&, const Where&) override { open_.pop_back(); }
 
   bool Enter(Markup& markup, const Where& where) override {
-    const std::string* const name = names_ ? NameOf(markup, where.occurrence) : nullptr;
+    const std::string* const name = names_ ? NameOf(markup, *where.occurrence) : nullptr;
     if (!name) return false;
     TreeNode& group = Group(owner().markups, kMarkups, owner(), owner());
     const auto [known, is_new] = markups_.try_emplace({&markup, &group});
@@ -102,7 +106,7 @@ class Tree final : public Visitor {
   }
 
   bool Enter(View& view, const Where& where) override {
-    const std::string* const name = names_ ? NameOf(view, where.occurrence) : nullptr;
+    const std::string* const name = names_ ? NameOf(view, *where.occurrence) : nullptr;
     if (!name || outside_.removed || (view.graphics() && view.graphics()->behaviour & GraphicsBehaviourRemoved))
       return true;
     TreeNode* group = &Group(owner().views, kViews, owner(), owner());
@@ -136,9 +140,9 @@ class Tree final : public Visitor {
  private:
   TreeNode& owner() { return *open_.back(); }
 
-  const std::string* NameOf(const Entity& entity, const ProductOccurrence* father) const {
-    if (!names_) return entity.name().empty() ? nullptr : &entity.name();
-    const NodeNames::Node* const node = names_->Find(entity, father);
+  const std::string* NameOf(const Entity& entity, const ProductOccurrence& occurrence) const {
+    if (!names_) return &entity.name();
+    const NodeNames::Node* const node = names_->Find(entity, occurrence);
     return node ? &node->name : nullptr;
   }
 
@@ -252,7 +256,7 @@ class Tree final : public Visitor {
     }
   };
 
-  const NodeNames* const names_;
+  std::optional<NodesOnTheWay> names_;
   const bool with_cameras_;
   TreeNode root_;
   std::deque<TreeNode> nodes_;  // whose elements stay where they are

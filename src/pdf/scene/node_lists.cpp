@@ -106,11 +106,13 @@ KVNResultCode KVNPDFGetModelFileNodes(KVNEntityHandle model_file, const KVNRWPar
     const std::vector<NodeAttributes> listed =
         AttributesOf(Need<ModelFile>(model_file), found ? &found->names : nullptr, true);
     auto list = ToHost<KVNPDFModelFileNodes>(listed);
+    // Occurrences that several borrow are there once for each use, and their items behind them.
     std::unordered_map<const void*, int32_t> places;
-    for (size_t i = 0; i < listed.size(); ++i) places.try_emplace(listed[i].entity, static_cast<int32_t>(i));
-    for (size_t i = 0; i < listed.size(); ++i)
+    for (size_t i = 0; i < listed.size(); ++i) {
+      places[listed[i].entity] = static_cast<int32_t>(i);
       if (const auto place = places.find(listed[i].father); place != places.end())
         list->m_ppNodes[i]->m_iParentIndex = place->second;
+    }
     *nodes = list.release();
   });
 }

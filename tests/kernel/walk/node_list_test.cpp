@@ -86,6 +86,23 @@ TEST_F(NodeListTest, ItemsOfASetStandBelowIt) {
                                          "rim.5 1 in set.4 #0", "hub.6 1 in wheel.2 #1"));
 }
 
+TEST_F(NodeListTest, WhatSeveralBorrowIsThereForEach) {
+  const auto axle = Named<ProductOccurrence>("axle"), front = Named<ProductOccurrence>("front"),
+             rear = Named<ProductOccurrence>("rear");
+  ASSERT_TRUE(axle->AddChild(wheel.get()));
+  ASSERT_TRUE(cart->SetChildren({front.get(), rear.get()}));
+  for (const auto& use : {front, rear}) ASSERT_TRUE(use->SetPrototype(axle.get()));
+  EXPECT_THAT(Texts(List()), ElementsAre(" 0", "cart.1 0 in  #0", "front.2 0 in cart.1 #0", "wheel.3 0 in front.2 #0",
+                                         "rim.5 1 in wheel.3 #0", "rear.6 0 in cart.1 #1", "wheel.7 0 in rear.6 #0",
+                                         "rim.9 1 in wheel.7 #0"));
+}
+
+TEST_F(NodeListTest, WithoutNamesOfNodesThoseOfTheModelCount) {
+  rim->set_name("");
+  EXPECT_THAT(Texts(ListNodes(*model, nullptr, false)),
+              ElementsAre(" 0", "cart 0 in  #0", "wheel 0 in cart #0", " 1 in wheel #0"));
+}
+
 TEST_F(NodeListTest, TwoPiecesOfAMarkupAreNodes) {
   auto drawing = Make<TessellationMarkup>();
   drawing->codes = {0xe00000};
