@@ -41,7 +41,9 @@ template <class T>
 TracedValue Traced(const T& value) {
   // One function for all pointers.
   using Stored = std::conditional_t<std::is_pointer_v<T>, const void*, T>;
-  return {&value, [](const void* stored) { return TraceText(*static_cast<const Stored*>(stored)); }};
+  return {&value, [](const void* stored) {
+            return stored ? TraceText(*static_cast<const Stored*>(stored)) : std::string("0");  // see AddressOf
+          }};
 }
 template <class C>
 TracedValue TracedCharacters(C* const& text) {
