@@ -15,6 +15,11 @@ function zb7nViewCarousel(thedoc, vcuniqname, annot3dname, annot3duid, aButCarou
 }
 _zb7n_inherits(zb7nViewCarousel, zb7nControl3DViewCarousel);
 
+// Views keep their rows, or columns: at the end some buttons may be empty.
+zb7nViewCarousel.prototype.GetLastFirst = function () {
+  var rest = this.aViewsLabel.length - this.iNbButtons;
+  return Math.ceil(rest / this.iIncrementViewDisp) * this.iIncrementViewDisp;
+};
 zb7nViewCarousel.prototype.GetCell = function (view, column, property) {
   return property == "icon" ? this.sIconNamePrefix + view : this.aViewsLabel[view];
 };

@@ -35,8 +35,12 @@ zb7nControl3DViewCarousel.prototype.populateButton = function (button, rowInMap)
   }
   button.display = isview ? display.visible : display.hidden;
 };
+// The first view that is shown at the end.
+zb7nControl3DViewCarousel.prototype.GetLastFirst = function () {
+  return this.aTableDataMapRows.length - this.iNbButtons;
+};
 zb7nControl3DViewCarousel.prototype.populateIcons = function (first) {
-  first = Math.max(0, Math.min(first, this.aTableDataMapRows.length - this.iNbButtons));
+  first = Math.max(0, Math.min(first, this.GetLastFirst()));
   if (first != this.idxFirstViewDispInCarousel) {
     this.idxFirstViewDispInCarousel = first;
     this.WriteManyFields(function () {
