@@ -53,8 +53,8 @@ void FaceBorder::AddLoop(const TopoDS_Wire& loop, const TopoDS_Face& face) {
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
     if (curve.IsNull()) continue;
     curves_.emplace_back(curve, first, last);
-    AddCurve(first, last);
-    Run& run = runs.emplace_back(Run{ToVec(curves_.back().Value(first)), ToVec(curves_.back().Value(last))});
+    const auto [from, to] = AddCurve(first, last);
+    Run& run = runs.emplace_back(Run{from, to});
     if (edge.Orientation() == TopAbs_REVERSED) std::swap(run.from, run.to);
   }
   // Between edges that don't quite meet it goes straight on: only a closed loop parts inside from outside. At seams
@@ -73,11 +73,14 @@ void FaceBorder::AddLoop(const TopoDS_Wire& loop, const TopoDS_Face& face) {
   }
 }
 
-void FaceBorder::AddCurve(double first, double last) {
+std::pair<Vec2, Vec2> FaceBorder::AddCurve(double first, double last) {
   const Geom2dAdaptor_Curve& curve = curves_.back();
   const auto number = uint32_t(curves_.size() - 1);
-  if (curve.GetType() == GeomAbs_Line)
-    return AddPiece(ToVec(curve.Value(first)), ToVec(curve.Value(last)), first, last, kNoIndex);
+  if (curve.GetType() == GeomAbs_Line) {
+    const Vec2 from = ToVec(curve.Value(first)), to = ToVec(curve.Value(last));
+    AddPiece(from, to, first, last, kNoIndex);
+    return {from, to};
+  }
   struct Sample {
     double t;
     Vec2 at, along;
@@ -93,6 +96,7 @@ void FaceBorder::AddCurve(double first, double last) {
   curve.Intervals(ends, GeomAbs_C2);
   const int parts = spans < 4 ? 8 : 4;
   Sample last_sample = sample_at(first);
+  const Vec2 start = last_sample.at;
   const auto go_to = [&](const Sample& next) {
     AddPiece(last_sample.at, next.at, last_sample.t, next.t, number);
     last_sample = next;
@@ -116,6 +120,7 @@ void FaceBorder::AddCurve(double first, double last) {
         if (turn < next.t) go_to(sample_at(turn));
       go_to(next);
     }
+  return {start, last_sample.at};
 }
 
 void FaceBorder::AddPiece(Vec2 from, Vec2 to, double t_from, double t_to, uint32_t curve) {

@@ -42,7 +42,8 @@ class FaceBorder {
   };
 
   void AddLoop(const TopoDS_Wire& loop, const TopoDS_Face& face);
-  void AddCurve(double first, double last);
+  // Where its pieces begin and end, to the last digit: a ray slips through any gap.
+  std::pair<Vec2, Vec2> AddCurve(double first, double last);
   void AddPiece(Vec2 from, Vec2 to, double t_from, double t_to, uint32_t curve);
   void AddEdge(const TopoDS_Edge& edge);
   void Sort();

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 #include <BRep_Builder.hxx>
+#include <Geom2d_Circle.hxx>
 #include <Geom2d_Line.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Plane.hxx>
 
 namespace kvn::kernel {
 namespace {
@@ -35,6 +37,34 @@ TEST(FaceBorderTest, FacesGoRoundMoreThanOnce) {
     EXPECT_TRUE(border.Contains({5, 0.05}));
     EXPECT_FALSE(border.Contains({5, 0.5}));
     EXPECT_EQ(border.Contains({3.5, 0.5}), end == 50) << "in the seventh turn";
+  }
+}
+
+// A ray must not slip through where two curves meet, though their ends are computed in two ways.
+TEST(FaceBorderTest, CurvesMeetWithoutAGap) {
+  for (int i = 1; i < 500; ++i) {
+    const gp_Pnt2d centre(i / 3., i / 11.);
+    const double radius = i / 7., corner = 0.3;
+    const BRep_Builder builder;
+    TopoDS_Face face;
+    TopoDS_Wire loop;
+    builder.MakeFace(face, new Geom_Plane(gp_Ax3()), 1e-7);
+    builder.MakeWire(loop);
+    const Handle(Geom2d_Curve) circle = new Geom2d_Circle(gp_Ax2d(centre, gp::DX2d()), radius);
+    for (const double from : {corner, corner + M_PI}) {
+      TopoDS_Edge edge;
+      builder.MakeEdge(edge);
+      builder.UpdateEdge(edge, circle, face, 1e-7);
+      builder.Range(edge, from, from + M_PI);
+      builder.Add(loop, edge);
+    }
+    builder.Add(face, loop);
+    const FaceBorder border(face);
+    for (const double t : {corner, corner + M_PI}) {
+      const double level = circle->Value(t).Y();
+      EXPECT_FALSE(border.Contains({centre.X() - 2 * radius, level})) << i;
+      EXPECT_TRUE(border.Contains({centre.X(), level})) << i;
+    }
   }
 }
 
