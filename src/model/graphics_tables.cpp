@@ -149,12 +149,19 @@ KVNResultCode KVNGlobalGetGraphMaterialData(uint32_t index, KVNGraphMaterialData
   return GetEntry(
       index, data, kernel::kNoIndex, [](uint32_t index) { return Tables().MaterialAt(index); },
       KVN_INVALID_MATERIAL_INDEX,
-      [](const kernel::Material& material, KVNGraphMaterialData& data) { data = ToHost(material.values); });
+      [](const kernel::Material& material, KVNGraphMaterialData& data) {
+        data = ToHost(material.values);
+        // Light that a file says nothing of is none, and hosts can read all colours.
+        for (uint32_t* color : {&data.m_uiAmbient, &data.m_uiEmissive, &data.m_uiSpecular})
+          if (*color == kernel::kNoIndex) *color = Tables().AddColor({});
+      });
 }
 
 KVNResultCode KVNGlobalInsertGraphMaterial(const KVNGraphMaterialData* data, uint32_t* index) {
-  return InsertEntry(data, index,
-                     [](const KVNGraphMaterialData& data) { return Tables().AddMaterial(FromHost(data)); });
+  // An entry of its own: equal ones may get different names.
+  return InsertEntry(data, index, [](const KVNGraphMaterialData& data) {
+    return Tables().materials.Add(kernel::Make<kernel::Material>(FromHost(data)));
+  });
 }
 
 KVNResultCode KVNGlobalGetGraphMaterialFromIndex(uint32_t index, KVNEntityHandle* material) {

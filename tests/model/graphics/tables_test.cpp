@@ -229,6 +229,7 @@ TEST_F(Tables, TexturesStandInTheMaterialTable) {
 
 TEST_F(Tables, EntriesAreEntitiesWithNames) {
   KVNEntityHandle material;
+  EXPECT_NE(Material(), Material()) << "equal ones may get different names";
   ASSERT_EQ(api.KVNGlobalGetGraphMaterialFromIndex(Material(), &material), KVN_SUCCESS);
   KVNEntityType type;
   ASSERT_EQ(api.KVNEntityGetType(material, &type), KVN_SUCCESS);
