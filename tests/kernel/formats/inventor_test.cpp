@@ -97,6 +97,16 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
 }
 
+TEST(InventorTest, PartsOfSketchesHaveNoBody) {
+  const auto load = [](const std::string& segment) {
+    return Load(Source::Memory("sketch.ipt", CompoundFile(SegmentOf("1", segment, {{0xCC0F7521, Zeros(20)}}))), {});
+  };
+  const LoadedModel sketches = load("PmBRepSegment");
+  ASSERT_EQ(sketches.status, ReadStatus::Read);
+  EXPECT_TRUE(sketches.model->roots.at(0)->part->items.empty());
+  EXPECT_EQ(load("PmOtherSegment").status, ReadStatus::NoModel) << "nobody knows";
+}
+
 std::string Text(const std::string& letters) { return BytesOf<uint32_t>(letters.size()) + Wide(letters); }
 
 struct Use {

@@ -2,6 +2,7 @@
 #include <sstream>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
@@ -127,6 +128,16 @@ TEST_F(NxTest, PartsShowWhatHasAMesh) {
   const auto& items = part.model->roots.at(0)->part->items;
   EXPECT_EQ(ColorOf(*items.at(0)), (Color{0, 0, 1}));
   EXPECT_EQ(ColorOf(*items.at(1)), (Color{1, 0, 0.5}));
+}
+
+TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
+  static std::string told;
+  SetReportSink([](Severity, const char*, const char* text) { told = text; });
+  const LoadedModel sketches = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}})));
+  SetReportSink(nullptr);
+  EXPECT_EQ(sketches.status, ReadStatus::Read);
+  EXPECT_THAT(told, testing::StartsWith("The model has no body: "));
+  EXPECT_EQ(Read(Write("part.prt", NxFile({{"UG_PART/Other", NxPalette()}}))).status, ReadStatus::CannotRead);
 }
 
 }  // namespace

@@ -69,10 +69,10 @@ class Reader {
     root->EditInformation().specific = InformationOf(assembly ? FileKind::Assembly : FileKind::Part);
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
-    AddBodies(assembly ? "AmBREPSegment" : "PmBRepSegment", *part);
+    const bool are_bodies_known = AddBodies(assembly ? "AmBREPSegment" : "PmBRepSegment", *part);
+    if (!assembly && !are_bodies_known) throw ReadFailure{ReadStatus::NoModel};
     if (!assembly && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
-    if (!part->items.empty()) root->part = std::move(part);
-    else if (!assembly) throw ReadFailure{ReadStatus::NoModel};
+    if (!assembly || !part->items.empty()) root->part = std::move(part);
     model_.roots = {root};
     if (!assembly) return;
     FillOccurrence(std::move(assembly->components), source_, options_, model_, *root);
@@ -121,10 +121,11 @@ class Reader {
     AddAttribute(std::move(property), root);
   }
 
-  void AddBodies(std::string_view segment, PartDefinition& part) {
+  // False when the file doesn't say whether there are any.
+  bool AddBodies(std::string_view segment, PartDefinition& part) {
     constexpr uint32_t kBodies = 0xF645595C;
     const std::unique_ptr<Segment> bodies = FindSegment(file_, segment, allowance_);
-    if (!bodies) return;
+    if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
     if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
@@ -137,6 +138,7 @@ class Reader {
       data.content = block.data.substr(begin);
       AddAcisBodies(data, model_.unit, part);
     }
+    return true;
   }
 
   const Source& source_;

@@ -57,7 +57,8 @@ class Reader {
     const bool is_part = root->children().empty() && !are_components_damaged;
     const bool wants_bodies = options_.WantsBodies();
     if (wants_bodies || !is_part) part->items = Shown(AllItems());
-    if (part->items.empty() && is_part && wants_bodies) throw ReadFailure{ReadStatus::NoModel};
+    const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
+    if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
     if (!part->items.empty()) root->part = std::move(part);
@@ -86,11 +87,10 @@ class Reader {
     return stream.empty() ? file_.Read("UG_PART/" + name) : stream;
   }
 
-  Items AllItems() const {
+  Items AllItems() {
     Items items;
     const std::vector<std::string> streams = TransmittedStreams(model_file_, source_.budget().unpacked);
     ProgressScope progress("Reading NX file", static_cast<int32_t>(streams.size()));
-    size_t lost = 0;
     for (const std::string& stream : streams) {
       progress.Offer(1);
       try {
@@ -98,10 +98,10 @@ class Reader {
           items.push_back(std::move(item.item));
       } catch (const ReadFailure&) {
         if (IsBreakRequested()) throw;
-        ++lost;
+        ++lost_;
       }
     }
-    if (lost > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost));
+    if (lost_ > 0) Report(Severity::Warning, "Streams of bodies that can't be read: " + std::to_string(lost_));
     return items;
   }
 
@@ -217,6 +217,7 @@ class Reader {
   const File file_;
   const std::string model_file_ = file_.Read("UG_PART/UG_PART");
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
+  size_t lost_ = 0;                                                 // streams of bodies
 };
 
 }  // namespace
