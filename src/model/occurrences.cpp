@@ -281,7 +281,7 @@ KVNResultCode KVNAsmProductOccurrenceInsertView(KVNEntityHandle occurrence, KVNE
 KVNResultCode KVNAsmProductOccurrenceInsertLocation(KVNEntityHandle occurrence, KVNEntityHandle location) {
   return Enter([&] {
     auto& object = Need<ProductOccurrence>(occurrence);
-    object.location.Reset(NeedOrNull<kernel::CartesianTransformation>(location));
+    object.location.Reset(NeedOrNull<kernel::Transformation>(location));
   });
 }
 
