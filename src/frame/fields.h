@@ -276,7 +276,7 @@ class Record {
   auto Builds() const {
     return [this](const auto& data) {
       auto object = kernel::Make<K>();
-      Put(data, *object);
+      this->Put(data, *object);
       return object;
     };
   }

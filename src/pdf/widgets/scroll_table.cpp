@@ -51,7 +51,7 @@ Field ScrollTable::CellAt(int row, size_t column) const {
   cell.rectangle = PlaceOf(row, column);
   if (cell.kind == FieldKind::Text) cell.flags |= pdflib::kNoSpellCheck;
   if (cell.kind != FieldKind::CheckBox) return cell;
-  if (!cell.border) cell.border.emplace();
+  if (!cell.border) cell.border = Field::Border{};
   const Rectangle& place = cell.rectangle;
   const double half = std::min(0.4 * place.height(), 7.5);
   const double x = (place.left + place.right) / 2, y = (place.bottom + place.top) / 2;
