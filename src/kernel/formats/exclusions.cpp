@@ -120,7 +120,7 @@ class Exclusions {
     const bool exact = Is<BrepModel>(item.get()) || Is<CurveItem>(item.get());
     if (!options_.read_attributes && !item->attributes().empty()) item->EditAttributes().clear();
     if (!exact) return;
-    if (!options_.meshes) item->DropTessellation();
+    if (!options_.meshes) item->DropTessellation(options_.mesh);
     else if (!item->HasTessellation()) item->DeferTessellation(options_.mesh);  // some files bring it
     if (options_.geometry) return;
     if (IsBreakRequested()) throw ReadFailure{};

@@ -39,12 +39,13 @@ bool RepresentationItem::SetCoordinateSystem(CoordinateSystem* system) {
 void RepresentationItem::DeferTessellation(std::shared_ptr<const MeshParameters> parameters) {
   static const auto defaults = std::make_shared<const MeshParameters>();
   deferred_ = parameters ? std::move(parameters) : defaults;
+  if (origin_ == Origin::LeftOut) origin_ = Origin::Given;
 }
 
 Tessellation* RepresentationItem::tessellation() {
   if (tessellation_) {
-    if (follows_geometry_) UpdateLooks(*tessellation_);
-  } else if (deferred_ && !Tessellate(*deferred_) && IsBreakRequested()) {
+    if (origin_ == Origin::Geometry) UpdateLooks(*tessellation_);
+  } else if (deferred_ && origin_ != Origin::LeftOut && !Tessellate(*deferred_) && IsBreakRequested()) {
     throw Interrupted{};
   }
   return tessellation_.get();
@@ -55,12 +56,12 @@ bool RepresentationItem::Tessellate(const MeshParameters& parameters) {
   if (!made) return false;
   tessellation_ = std::move(made);
   deferred_ = nullptr;
-  follows_geometry_ = true;
+  origin_ = Origin::Geometry;
   return true;
 }
 
 void RepresentationItem::GeometryChanged() {
-  if (!follows_geometry_) return;
+  if (origin_ != Origin::Geometry) return;
   SetTessellation(nullptr);
   DeferTessellation();
 }

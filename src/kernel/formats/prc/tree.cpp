@@ -28,7 +28,7 @@ void ItemContent(Out& s, RepresentationItem& item) {
   s.Uint(s.file.System(item.coordinate_system()));
   const bool has_geometry = Is<BrepModel>(&item) || Is<CurveItem>(&item);
   const bool wanted = s.file.options.meshes || !has_geometry || !s.file.options.geometry;
-  const Ref<Tessellation> mesh = wanted ? MeshToWrite(item) : nullptr;
+  const Ref<Tessellation> mesh = wanted ? MeshToWrite(item, item.left_out_mesh()) : nullptr;
   const auto* const model = As<BrepModel>(&item);
   if (mesh && model && model->brep && s.file.options.geometry) s.file.exact_meshes.insert(mesh.get());
   s.Uint(s.file.Tessellation(mesh));
