@@ -1,6 +1,7 @@
 // A list that grows at its end while others read it: elements never move.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cstdint>
@@ -25,10 +26,10 @@ class StableList {
     (*this)[i] = std::move(value);
     size_.store(i + 1, std::memory_order_release);
   }
-  // When nobody reads it.
-  void Clear() {
-    size_.store(0, std::memory_order_release);
-    for (auto& block : blocks_) block.reset();
+  // Drops the elements from this one on, when nobody reads them.
+  void Shrink(uint32_t size) {
+    for (uint32_t i = size; i < this->size(); ++i) (*this)[i] = T();
+    size_.store(std::min(size, this->size()), std::memory_order_release);
   }
 
  private:

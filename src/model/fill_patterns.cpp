@@ -52,7 +52,8 @@ KVNResultCode GetPattern(uint32_t index, D* data, const Fill& fill) noexcept {
 
 template <class D, class Build>
 KVNResultCode InsertPattern(const D* data, uint32_t* index, Build&& build) noexcept {
-  return InsertEntry(data, index, [&](const D& data) { return Tables().fill_patterns.Add(build(data)); });
+  return InsertEntry(data, index, Tables().fill_patterns,
+                     [&](const D& data) { return Tables().fill_patterns.Add(build(data)); });
 }
 
 }  // namespace

@@ -101,9 +101,12 @@ KVNResultCode KVNGlobalGetGraphRgbColorData(uint32_t index, KVNGraphRgbColorData
 }
 
 KVNResultCode KVNGlobalInsertGraphRgbColor(const KVNGraphRgbColorData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphRgbColorData& data) {
-    return Tables().AddColor(
-        {static_cast<float>(data.m_dRed), static_cast<float>(data.m_dGreen), static_cast<float>(data.m_dBlue)});
+  return Enter([&] {
+    CheckData(data);
+    Require(index, KVN_INVALID_ENTITY_NULL);
+    *index = Tables().AddColor(
+        {static_cast<float>(data->m_dRed), static_cast<float>(data->m_dGreen), static_cast<float>(data->m_dBlue)});
+    Tables().has_host_entries = true;
   });
 }
 
@@ -119,7 +122,7 @@ KVNResultCode KVNGlobalGetGraphLinePatternData(uint32_t index, KVNGraphLinePatte
 }
 
 KVNResultCode KVNGlobalInsertGraphLinePattern(const KVNGraphLinePatternData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphLinePatternData& data) {
+  return InsertEntry(data, index, Tables().line_patterns, [](const KVNGraphLinePatternData& data) {
     kernel::LinePatternValues pattern{{}, static_cast<float>(data.m_dPhase), data.m_bRealLength != 0};
     for (double length : ArrayOf(data.m_pdLengths, data.m_uiNumberOfLengths))
       pattern.lengths.push_back(static_cast<float>(length));
@@ -134,9 +137,10 @@ KVNResultCode KVNGlobalGetGraphStyleData(uint32_t index, KVNGraphStyleData* data
 }
 
 KVNResultCode KVNGlobalInsertGraphStyle(const KVNGraphStyleData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphStyleData& data) {
+  return InsertEntry(data, index, Tables().styles, [](const KVNGraphStyleData& data) {
     const uint16_t added = Tables().AddStyle(FromHost(data));
     Require(added != kNoStyle, KVN_ERROR);  // the table is full
+    if (data.m_bMaterial) Tables().KeepMaterial(data.m_uiRgbColorIndex);
     return added;
   });
 }
@@ -159,7 +163,7 @@ KVNResultCode KVNGlobalGetGraphMaterialData(uint32_t index, KVNGraphMaterialData
 
 KVNResultCode KVNGlobalInsertGraphMaterial(const KVNGraphMaterialData* data, uint32_t* index) {
   // An entry of its own: equal ones may get different names.
-  return InsertEntry(data, index, [](const KVNGraphMaterialData& data) {
+  return InsertEntry(data, index, Tables().materials, [](const KVNGraphMaterialData& data) {
     return Tables().materials.Add(kernel::Make<kernel::Material>(FromHost(data)));
   });
 }

@@ -52,7 +52,7 @@ KVNResultCode KVNGlobalGetGraphPictureData(uint32_t index, KVNGraphPictureData* 
 }
 
 KVNResultCode KVNGlobalInsertGraphPicture(const KVNGraphPictureData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphPictureData& data) {
+  return InsertEntry(data, index, Tables().pictures, [](const KVNGraphPictureData& data) {
     return Tables().AddPicture(PictureOf(data, FormatOf(data.m_eFormat)));
   });
 }

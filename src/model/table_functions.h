@@ -30,12 +30,14 @@ KVNResultCode GetEntry(uint32_t index, D* data, uint32_t none, Find&& find, KVNR
 }
 
 // Add is called with (const D&) and returns the index.
-template <class D, class Add>
-KVNResultCode InsertEntry(const D* data, uint32_t* index, Add&& add) noexcept {
+template <class D, class Entry, class Add>
+KVNResultCode InsertEntry(const D* data, uint32_t* index, kernel::Table<Entry>& table, Add&& add) noexcept {
   return Enter([&] {
     CheckData(data);
     Require(index, KVN_INVALID_ENTITY_NULL);
+    const std::lock_guard lock(kernel::tables_mutex);
     *index = add(*data);
+    kernel::Tables().Keep(&table, *index);
     kernel::Tables().has_host_entries = true;
   });
 }

@@ -119,7 +119,8 @@ KVNResultCode KVNGlobalGetGraphTextureDefinitionData(uint32_t index, KVNGraphTex
 }
 
 KVNResultCode KVNGlobalInsertGraphTextureDefinition(const KVNGraphTextureDefinitionData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphTextureDefinitionData& data) {
+  return InsertEntry(data, index, Tables().texture_definitions, [](const KVNGraphTextureDefinitionData& data) {
+    if (Tables().pictures.At(data.m_uiPictureIndex)) Tables().Keep(&Tables().pictures, data.m_uiPictureIndex);
     return Tables().AddTextureDefinition(DefinitionOf(data));
   });
 }
@@ -142,7 +143,7 @@ KVNResultCode KVNGlobalGetGraphTextureApplicationData(uint32_t index, KVNGraphTe
 }
 
 KVNResultCode KVNGlobalInsertGraphTextureApplication(const KVNGraphTextureApplicationData* data, uint32_t* index) {
-  return InsertEntry(data, index, [](const KVNGraphTextureApplicationData& data) {
+  return InsertEntry(data, index, Tables().materials, [](const KVNGraphTextureApplicationData& data) {
     Require(Tables().materials.At(data.m_uiMaterialIndex), KVN_INVALID_MATERIAL_INDEX);
     Require(Tables().texture_definitions.At(data.m_uiTextureDefinitionIndex), KVN_INVALID_TEXTURE_DEFINITION_INDEX);
     Require(data.m_uiNextTextureIndex == kernel::kNoIndex || FindApplication(data.m_uiNextTextureIndex),
@@ -153,6 +154,8 @@ KVNResultCode KVNGlobalInsertGraphTextureApplication(const KVNGraphTextureApplic
                                                  {},
                                                  data.m_uiNextTextureIndex};
     if (data.m_bHasVector2d) application.vector = FromHost(data.m_sVector2d);
-    return Tables().AddTextureApplication(application);
+    const uint32_t added = Tables().AddTextureApplication(application);
+    Tables().KeepMaterial(added);
+    return added;
   });
 }

@@ -179,23 +179,43 @@ size_t GraphicsTables::CountObjects() const {
   return count;
 }
 
+void GraphicsTables::KeepMaterial(uint32_t index) {
+  while (materials.At(index)) {
+    Keep(&materials, index);
+    const auto* const texture = As<TextureApplication>(materials.At(index));
+    const auto* const definition = texture ? texture_definitions.At(texture->values.definition) : nullptr;
+    if (!definition) return;
+    Keep(&texture_definitions, texture->values.definition);
+    if (pictures.At(definition->values.picture)) Keep(&pictures, definition->values.picture);
+    if (texture->values.next >= index) return;
+    index = texture->values.next;
+  }
+}
+
 void GraphicsTables::Flush() {
   const std::lock_guard lock(tables_mutex);
   if (heap::LiveCount() > CountObjects()) return;
-  reported_full_ = has_host_entries = false;
-  colors_.Clear();
-  known_colors_.clear();
-  known_styles_.clear();
-  known_materials_.clear();
-  known_physical_materials_.clear();
-  known_line_patterns_.clear();
-  styles.Clear();
-  materials.Clear();
-  physical_materials.Clear();
-  line_patterns.Clear();
-  pictures.Clear();
-  texture_definitions.Clear();
-  fill_patterns.Clear();
+  has_host_entries = false;
+  kept_.clear();
+  FlushModels();
+}
+
+void GraphicsTables::FlushModels() {
+  const std::lock_guard lock(tables_mutex);
+  if (heap::LiveCount() > CountObjects()) return;
+  reported_full_ = false;
+  if (!has_host_entries) colors_.Shrink(0), known_colors_.clear();
+  const auto shrink = [&](auto& table, auto&... known) {
+    table.Shrink(kept_[&table]);
+    (std::erase_if(known, [&](const auto& entry) { return entry.second >= table.size(); }), ...);
+  };
+  shrink(styles, known_styles_);
+  shrink(materials, known_materials_);
+  shrink(physical_materials, known_physical_materials_);
+  shrink(line_patterns, known_line_patterns_);
+  shrink(pictures);
+  shrink(texture_definitions);
+  shrink(fill_patterns);
 }
 
 GraphicsTables& Tables() {

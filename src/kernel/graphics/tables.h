@@ -58,7 +58,7 @@ class Table {
     return size() - 1;
   }
   void Replace(uint32_t index, Ref<Entry> entry) { entries_[index] = std::move(entry); }
-  void Clear() { entries_.Clear(); }
+  void Shrink(uint32_t size) { entries_.Shrink(size); }
 
  private:
   StableList<Ref<Entry>> entries_;
@@ -94,6 +94,10 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
   void Flush();
   bool has_host_entries = false;  // a host keeps indexes of what it added, with or without a model
+  // The same when the last model goes, but what hosts have indexes of stays, with all before it in its table.
+  void FlushModels();
+  void Keep(const void* table, uint32_t index) { kept_[table] = std::max(kept_[table], index + 1); }
+  void KeepMaterial(uint32_t index);  // with its textures, for an entry of a host that names it
 
   Table<LineStyle> styles;
   Table<Entity> materials;                     // Material or TextureApplication
@@ -125,6 +129,7 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   Known<NamedMaterial> known_materials_;
   Known<PhysicalMaterialValues> known_physical_materials_;
   Known<LinePatternValues> known_line_patterns_;
+  std::unordered_map<const void*, uint32_t> kept_;  // for hosts: the first entries of each table
 };
 
 // The tables of the process.

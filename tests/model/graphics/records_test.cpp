@@ -47,6 +47,15 @@ TEST_F(Graphics, LooksOfFilesGoWithTheLastModel) {
   EXPECT_EQ(api.KVNComputePlanarSectionOnModelFile(nullptr, &plane, &count, &sets), KVN_SUCCESS);
   ASSERT_EQ(api.KVNAsmModelFileDelete(model), KVN_SUCCESS);
   EXPECT_EQ(count_styles(), 0u);
+
+  // What a host inserted stays, and nothing else.
+  const auto style = Prepared<KVNGraphStyleData>();
+  uint32_t index = 0;
+  ASSERT_EQ(api.KVNGlobalInsertGraphStyle(&style, &index), KVN_SUCCESS);
+  ASSERT_EQ(api.KVNAsmModelFileLoadFromFile(KVN_TEST_MODELS "/inches.stp", &everything, &model), KVN_SUCCESS);
+  EXPECT_GT(count_styles(), 1u);
+  ASSERT_EQ(api.KVNAsmModelFileDelete(model), KVN_SUCCESS);
+  EXPECT_EQ(count_styles(), 1u);
 }
 
 TEST_F(Graphics, RecordsComeBackAsTheyWereGiven) {
