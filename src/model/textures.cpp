@@ -101,10 +101,9 @@ KVNResultCode KVNGraphTextureTransformationData2DCreate(const KVNGraphTextureTra
   return Create(data, entity, [](const KVNGraphTextureTransformationData2D& data) {
     auto transformation = kernel::Make<TextureTransformation>();
     transformation->is_2d = true;
-    transformation->parameters = {data.m_dParameter1, data.m_dParameter2, data.m_dParameter3, data.m_dParameter4,
-                                  data.m_dParameter5};
-    transformation->scale_s = data.m_dScaleS;
-    transformation->scale_t = data.m_dScaleT;
+    // 0 is what hosts have that chose nothing.
+    if (data.m_dScaleS != 0) transformation->matrix.m[0] = data.m_dScaleS;
+    if (data.m_dScaleT != 0) transformation->matrix.m[5] = data.m_dScaleT;
     transformation->flip_s = data.m_bFlipS;
     transformation->flip_t = data.m_bFlipT;
     return transformation;

@@ -16,8 +16,12 @@ class TextureTransformation final : public Of<Object, Kind::TextureTransformatio
   Matrix4x4 matrix;
   bool is_2d = false;
   bool flip_s = false, flip_t = false;
-  std::array<double, 5> parameters{};  // of the two-dimensional form
-  double scale_s = 1, scale_t = 1;
+
+  // Where a texture point lies in the picture.
+  Vec2 Apply(Vec2 point) const {
+    const Vec3 placed = matrix.TransformPoint({point.x, point.y, 0});
+    return {flip_s ? 1 - placed.x : placed.x, flip_t ? 1 - placed.y : placed.y};
+  }
 };
 
 // False when an axis is null, or when a two-dimensional matrix leaves the plane.

@@ -26,7 +26,8 @@ Neighbours NeighboursOf(float position, int size, bool repeats) {
 
 }  // namespace
 
-FacePicture::FacePicture(Pixels pixels, bool repeats_s, bool repeats_t) : repeats_s_(repeats_s), repeats_t_(repeats_t) {
+FacePicture::FacePicture(Pixels pixels, bool repeats_s, bool repeats_t, Ref<TextureTransformation> transformation)
+    : repeats_s_(repeats_s), repeats_t_(repeats_t), transformation_(std::move(transformation)) {
   constexpr int kLargest = 2048;  // nobody sees more of it
   Level level{static_cast<int>(pixels.width), static_cast<int>(pixels.height), {}};
   level.pixels.resize(pixels.rgba.size() / 4);
@@ -85,7 +86,8 @@ std::unique_ptr<FacePicture> PictureOn(uint32_t material) {
     const bool is_opaque = !values.attribute_components.empty() && values.attribute_components[0] == 7;
     for (size_t i = 3; is_opaque && i < pixels->rgba.size(); i += 4) pixels->rgba[i] = 255;
     const auto repeats = [](uint32_t mode) { return mode == 0 || mode == kRepeat || mode == kMirroredRepeat; };
-    return std::make_unique<FacePicture>(std::move(*pixels), repeats(values.wrapping_s), repeats(values.wrapping_t));
+    return std::make_unique<FacePicture>(std::move(*pixels), repeats(values.wrapping_s), repeats(values.wrapping_t),
+                                         values.transformation);
   }
   return nullptr;
 }

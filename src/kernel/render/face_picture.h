@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "kernel/graphics/texture.h"
 #include "kernel/pictures/picture.h"
 #include "kernel/render/rgba.h"
 
@@ -11,7 +12,10 @@ namespace kvn::kernel {
 
 class FacePicture {
  public:
-  FacePicture(Pixels pixels, bool repeats_s, bool repeats_t);
+  FacePicture(Pixels pixels, bool repeats_s, bool repeats_t, Ref<TextureTransformation> transformation = nullptr);
+
+  // The spot of a texture point.
+  Vec2 SpotOf(Vec2 point) const { return transformation_ ? transformation_->Apply(point) : point; }
 
   // Whether one sees through it somewhere.
   bool IsGlass() const { return is_glass_; }
@@ -30,6 +34,7 @@ class FacePicture {
 
   std::vector<Level> levels_;  // each half as large as the one before
   const bool repeats_s_, repeats_t_;
+  const Ref<TextureTransformation> transformation_;
   bool is_glass_ = false;
 };
 

@@ -320,7 +320,8 @@ class Renderer final : public MarkupCanvas {
     if (!paint.picture) return canvas_.Draw(static_cast<const ScreenTriangle&>(drawn));
     drawn.picture = paint.picture;
     for (int i = 0; i < 3; ++i) {
-      const Vec2 spot = corners[i].texture == kNoIndex ? Vec2() : mesh.TexturePoint(corners[i].texture);
+      const Vec2 spot =
+          corners[i].texture == kNoIndex ? Vec2() : paint.picture->SpotOf(mesh.TexturePoint(corners[i].texture));
       const float weight = projection.WeightOf(drawn.corners[i]);
       drawn.spots[i] = {static_cast<float>(spot.x) * weight, static_cast<float>(spot.y) * weight, weight};
     }

@@ -233,9 +233,11 @@ TEST_F(RendererTest, PicturesLieOnFaces) {
   picture.bytes = {255, 0, 0, 255, 0, 255, 0, 255, 0, 0, 255, 255, 0, 0, 0, 0};
   TextureDefinitionValues texture;
   texture.picture = Tables().AddPicture(picture);
+  texture.transformation = Make<TextureTransformation>();
+  texture.transformation->matrix.m[0] = 2;
   const uint32_t plain = Tables().AddMaterial({.diffuse = Tables().AddColor({1, 1, 1})});
   auto mesh = Square(4, 0);
-  mesh->texture_coordinates = {0, 0, 1, 0, 1, 1, 0, 1};
+  mesh->texture_coordinates = {0, 0, 0.5, 0, 0.5, 1, 0, 1};
   mesh->faces[0].triangle_kinds = 0x0200;  // triangles with normals and texture points
   mesh->triangulated_indexes = {0, 0, 0, 0, 2, 3, 0, 4, 6, 0, 0, 0, 0, 4, 6, 0, 6, 9};
   auto item = Make<PolyBrepModel>();

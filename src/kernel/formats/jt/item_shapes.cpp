@@ -41,6 +41,7 @@ class ShapeBuilder {
     return material_ == material && shape_.has_texture == has_texture && shape_.has_colors == has_colors;
   }
   const Shape& shape() const { return shape_; }
+  uint32_t material() const { return material_; }
 
   uint32_t AddPoint(Vec3 point) { return Add(points_, shape_.points, Rounded(point)); }
   uint32_t AddRecord(const Shape::Record& record, Vec3 normal) {
@@ -117,7 +118,7 @@ class ItemReader {
         Shape::Record record;
         record.normal = code;
         if (builder->shape().has_texture && corner.texture != kNoIndex) {
-          const Vec2 point = mesh.TexturePoint(corner.texture);
+          const Vec2 point = materials_.InPicture(builder->material(), mesh.TexturePoint(corner.texture));
           record.texture = {static_cast<float>(point.x), static_cast<float>(point.y)};
         }
         if (builder->shape().has_colors)

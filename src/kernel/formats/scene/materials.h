@@ -10,6 +10,7 @@
 namespace kvn::kernel {
 
 struct TextureDefinitionValues;
+class TextureTransformation;
 
 class SceneMaterials {
  public:
@@ -18,6 +19,9 @@ class SceneMaterials {
 
   // kNoIndex for a style that says nothing of surfaces.
   uint32_t Of(const Style& style);
+  // Where a texture point of the model lies in the picture of a material: formats know no transformations.
+  Vec2 InPicture(uint32_t material, Vec2 point) const;
+  bool MovesPicture(uint32_t material) const { return transformations_.contains(material); }
 
  private:
   struct Component {
@@ -41,6 +45,7 @@ class SceneMaterials {
   Scene& scene_;
   const std::vector<MapKind> wanted_;
   std::unordered_map<Style, uint32_t, HashValues> known_;
+  std::unordered_map<uint32_t, const TextureTransformation*> transformations_;  // by material of the scene
   std::unordered_map<const Picture*, uint32_t> pictures_;
   std::map<Components, uint32_t> put_together_;
 };

@@ -89,7 +89,7 @@ class GeometryBuilder {
       const Corner& corner = triangle.corners[i];
       positions[i] = PointAt(mesh, corner.point);
       normals[i] = NormalAt(mesh, triangle, corner);
-      if (look.has_texture) texture[i] = TexturePointAt(mesh, corner.texture);
+      if (look.has_texture) texture[i] = TexturePointAt(mesh, corner.texture, look.material);
       if (look.has_colors) colors[i] = ColorOf(ColorAt(face.colors, corner.number));
     }
     resource_.shading_of.push_back(shading);
@@ -122,12 +122,13 @@ class GeometryBuilder {
     return place;
   }
 
-  uint32_t TexturePointAt(const Tessellation3D& mesh, uint32_t index) {
+  uint32_t TexturePointAt(const Tessellation3D& mesh, uint32_t index, uint32_t material) {
     std::vector<Float4>& values = resource_.values[Resource::kTexture];
     uint32_t own = kNoIndex;
-    uint32_t& place = index == kNoIndex ? own : texture_points_[index / 2];
+    const bool is_shared = index != kNoIndex && !materials_.MovesPicture(material);
+    uint32_t& place = is_shared ? texture_points_[index / 2] : own;
     if (place == kNoIndex) {
-      const Vec2 point = index == kNoIndex ? Vec2() : mesh.TexturePoint(index);
+      const Vec2 point = index == kNoIndex ? Vec2() : materials_.InPicture(material, mesh.TexturePoint(index));
       place = static_cast<uint32_t>(values.size());
       values.push_back({static_cast<float>(point.x), static_cast<float>(point.y), 0, 0});
     }
