@@ -17,8 +17,9 @@ struct Artwork {
 };
 std::vector<Artwork> ArtworksOf(const pdflib::Document& document);
 
-// The model, with the views of the annotation beside its own; what is to be left out is a sum of
-// KVNPDFExcludedViews. Throws Refused when it can't be read.
-kernel::Ref<kernel::ModelFile> ModelOf(const Artwork& artwork, uint32_t marking);
+// Throws Refused when it can't be read.
+kernel::Ref<kernel::ModelFile> StoredModelOf(const Artwork& artwork);
+// The views of the annotation, beside those of the model; what is to be left out is a sum of KVNPDFExcludedViews.
+void AddViews(const Artwork& artwork, uint32_t marking, kernel::ModelFile& model);
 
 }  // namespace kvn::web

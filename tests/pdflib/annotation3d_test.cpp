@@ -32,7 +32,7 @@ TEST(Annotation3DTest, HoldsTheModelAsItIs) {
 TEST(Annotation3DTest, ViewsTurnSectionsByTwoAngles) {
   const Document document;
   const auto angles = [&](std::array<double, 3> normal) {
-    const Object orientation = MakeView3D(document, {.section = Section3D{.normal = normal}})["SA"][0]["O"];
+    const Object orientation = MakeView3D(document, {.sections = {{.normal = normal}}})["SA"][0]["O"];
     EXPECT_FALSE(orientation[2]);
     return std::pair(orientation[0].Number(), orientation[1].Number());
   };

@@ -1,10 +1,16 @@
 #include "kernel/markup/view.h"
 
+#include <algorithm>
+
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
 
 View::View() = default;
 View::~View() = default;
+
+bool View::IsFromPdf() const {
+  return std::ranges::any_of(attributes(), [](const auto& attribute) { return TextOf(attribute->title) == kPdfView; });
+}
 
 }  // namespace kvn::kernel

@@ -1,6 +1,7 @@
 // Saved views: which annotations are shown, from where, cut by what.
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "kernel/graphics/scene.h"
@@ -21,6 +22,10 @@ class View final : public Of<GraphicEntity, Kind::View> {
   Owned<SceneDisplayParameters> scene_display_parameters;
   bool is_annotation_view = false;
   bool is_default_view = false;
+
+  // A PDF document added it to those of its model, with this attribute.
+  static constexpr std::string_view kPdfView = "PDF Type View";
+  bool IsFromPdf() const;
 
   // Of all markups of the model, only those of its annotations are seen.
   bool HidesOtherMarkups() const { return is_annotation_view || has_visibility; }

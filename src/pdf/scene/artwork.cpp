@@ -83,7 +83,7 @@ View* Artwork::DefaultView() const {
 
 pdflib::View3D Artwork::Completed(const View& view) const {
   pdflib::View3D record = view.record;
-  if (record.section) record.section->style = options_.section_style;
+  for (pdflib::Section3D& section : record.sections) section.style = options_.section_style;
   return record;
 }
 

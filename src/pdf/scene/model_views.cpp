@@ -100,7 +100,7 @@ void SetScene(pdflib::View3D& record, const kernel::PlacedView& placed, const Sp
     if (scene->clipping_planes.size() == 1 && source.has_section) {
       const kernel::Placement plane = scene->clipping_planes.front()->frame().placement;
       const Vec3 origin = placement.TransformPoint(plane.origin), normal = placement.TransformNormal(plane.Z());
-      record.section = {.origin = {origin.x, origin.y, origin.z}, .normal = {normal.x, normal.y, normal.z}};
+      record.sections = {{.origin = {origin.x, origin.y, origin.z}, .normal = {normal.x, normal.y, normal.z}}};
     }
   }
 }
