@@ -121,7 +121,7 @@ KVN_ASSERT_SIZE(KVNPDFSnapshotData, 24);
 KVNResultCode KVNPDFMakeSnapshotFromModelFile(KVNEntityHandle model_file, const KVNPDFSnapshotData* data,
                                               const char* file);
 
-/* --- artworks */
+/* --- artworks: they begin with the views of the model, those of an occurrence before those of its components */
 
 typedef struct KVNPDF3DArtworkData {
   uint16_t m_usDataSize;
