@@ -161,11 +161,39 @@ TEST_P(DamagedFiles, EndInAModelOrAFailureAndLeaveNothing) {
   EXPECT_EQ(LiveObjects(), before);
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, DamagedFiles, testing::ValuesIn(kFiles), [](const auto& info) {
+std::string NameOf(const testing::TestParamInfo<SoundFile>& info) {
   std::string name = info.param.name;
   std::ranges::replace(name, '.', '_');
   return name;
-});
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, DamagedFiles, testing::ValuesIn(kFiles), NameOf);
+
+// Damage that chance doesn't find in small files: each row crashed a reader once, or kept it busy for minutes.
+std::string Repeated(std::string_view text, size_t times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
+constexpr SoundFile kHarmfulFiles[] = {
+    {"edge_used_often.neu",
+     [] {
+       std::string text = *ReadFile(kModels + "half.neu");
+       const std::string_view edges = "6 edge_ids 1,2\n";
+       return text.insert(text.find(edges), Repeated(edges, 100'000));
+     }},
+    {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }}};
+
+class HarmfulFiles : public DamagedFiles {};
+
+TEST_P(HarmfulFiles, EndSoonAndLeaveNothing) {
+  const size_t before = LiveObjects();
+  Use(GetParam().content());
+  EXPECT_EQ(LiveObjects(), before);
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, HarmfulFiles, testing::ValuesIn(kHarmfulFiles), NameOf);
 
 }  // namespace
 }  // namespace kvn::kernel

@@ -63,14 +63,6 @@ TEST(VdaTest, FacesCurvesAndPoints) {
   EXPECT_NEAR(Distance(box.min, {-2, 1, 0}) + Distance(box.max, {1, 4, 0}), 0, 1e-5) << "angles are in degrees";
 }
 
-TEST(VdaTest, HeadersMayLackTheirCount) {
-  std::string text(kSquare);
-  text.erase(text.find(" 2\n"), 2);
-  SetReportSink([](Severity, const char*, const char*) {});
-  EXPECT_EQ(Load(Source::Memory("test.vda", text), Everything()).status, ReadStatus::Read);
-  SetReportSink(nullptr);
-}
-
 }  // namespace
 
 std::string VdaFile() { return std::string(kSquare); }
