@@ -183,7 +183,16 @@ constexpr SoundFile kHarmfulFiles[] = {
        const std::string_view edges = "6 edge_ids 1,2\n";
        return text.insert(text.find(edges), Repeated(edges, 100'000));
      }},
-    {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }}};
+    {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
+    {"names_of_properties_told_again.par", [] {
+       constexpr uint32_t kCount = 50'000;
+       const uint32_t names = 8 + 8 * kCount;
+       const std::string set = BytesOf(0u, kCount) + Repeated(BytesOf(0u, names), kCount) + BytesOf(kCount) +
+                               Repeated(BytesOf(7u, 1u, "a"), kCount);
+       return CompoundFile(
+           {{"PARASOLID/STREAM0.X_B", Balls({"0.01"})},
+            {"\5Rfunnyd1AvtdbfkuIaamtae3Ie", BytesOf(std::string(24, '\0'), 1u, std::string(16, '\0'), 48u) + set}});
+     }}};
 
 class HarmfulFiles : public DamagedFiles {};
 

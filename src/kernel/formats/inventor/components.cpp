@@ -55,34 +55,36 @@ class ReferenceReader {
   // Goes behind the list of files that the document refers to.
   size_t PassFiles() {
     constexpr uint32_t kMost = 100'000;
-    size_t left = stream_.size();  // no more than once for each place where a list may begin
-    for (size_t at = 0; at < stream_.size() && left > 0; ++at) {
+    size_t left = 10 * stream_.size();  // bytes of paths: in damaged files, lists begin everywhere
+    for (size_t at = 0; at < stream_.size(); ++at) {
       const uint32_t count = Whole(stream_, at);
       if (count == 0 || count > kMost) continue;
       Fields fields(stream_, at + 4);
-      fields.Text();
+      fields.Letters();
       fields.Number();
       files_.clear();
-      while (files_.size() < count && AddFile(fields) && left > 0) --left;
+      while (files_.size() < count && AddFile(fields, left)) {
+      }
       if (files_.size() == count) return fields.position();
     }
     files_.clear();
     return stream_.size();
   }
 
-  bool AddFile(Fields& fields) {
-    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 4;
-    std::string path = fields.Text();
-    if (path.size() <= kExtension || path[path.size() - kExtension] != '.') return false;
+  bool AddFile(Fields& fields, size_t& left) {
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 8;
+    const std::string_view path = fields.Letters();
+    if (path.size() <= kExtension || path[path.size() - kExtension] != '.' || path.size() > left) return false;
+    left -= path.size();
     fields.Number();
-    fields.Text();  // the library that it belongs to
+    fields.Letters();  // the library that it belongs to
     fields.Pass(2);
-    fields.Text();
+    fields.Letters();
     fields.Pass(kPiece * size_t{fields.Number()});
     fields.Pass(kIds);
     const uint32_t number = fields.Number();
     fields.Pass(kVersion);
-    return fields.AreThere() && files_.emplace(number, std::move(path)).second;
+    return fields.AreThere() && files_.emplace(number, FromUtf16(path)).second;
   }
 
   // A zero, its file, its own number, another one, how many times that file was there by then, and its name.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <unordered_set>
 
 #include "base/files.h"
 #include "base/lower_case.h"
@@ -96,6 +97,8 @@ class Reader {
   void FindConfigurations() {
     configurations_ = std::move(description_.configurations);
     if (is_assembly_) return;
+    std::unordered_set<uint32_t> known;  // a damaged file would show the same bodies again and again
+    std::erase_if(configurations_, [&](const Configuration& one) { return !known.insert(one.id).second; });
     if (configurations_.empty()) configurations_ = Undescribed();
     const auto is_stored = [&](const Configuration& configuration) { return BuiltBodies(configuration).has_value(); };
     const auto others = std::stable_partition(configurations_.begin(), configurations_.end(), is_stored);
