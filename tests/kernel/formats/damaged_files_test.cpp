@@ -183,6 +183,7 @@ constexpr SoundFile kHarmfulFiles[] = {
        const std::string_view edges = "6 edge_ids 1,2\n";
        return text.insert(text.find(edges), Repeated(edges, 100'000));
      }},
+    {"surface_without_pieces.vda", [] { return std::string("A = HEADER / 0\nS = SURF / 0, 0, 0., 0.\nA = END\n"); }},
     {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
     {"names_of_properties_told_again.par", [] {
        constexpr uint32_t kCount = 50'000;
