@@ -177,6 +177,13 @@ std::string Repeated(std::string_view text, size_t times) {
 }
 
 constexpr SoundFile kHarmfulFiles[] = {
+    {"attributes_that_go_round.sat",
+     [] {
+       std::string text = Written(format::Acis, true);
+       const size_t body = text.find("body ");
+       const std::string record = text.substr(body, text.find('\n', body) + 1 - body);
+       return text.insert(body, Repeated(record, 50'000));
+     }},
     {"edge_used_often.neu",
      [] {
        std::string text = *ReadFile(kModels + "half.neu");

@@ -24,7 +24,7 @@ uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t
 // Each version has more fields than the one before. So what is needed is looked for by its form.
 class ReferenceReader {
  public:
-  explicit ReferenceReader(std::string_view stream) : stream_(stream) {}
+  ReferenceReader(std::string_view stream, Allowance& allowance) : stream_(stream), allowance_(allowance) {}
 
   std::vector<Component> Read() {
     std::vector<Component> components;
@@ -36,6 +36,7 @@ class ReferenceReader {
     const size_t gap = properties - BehindName(at);
     while (properties < stream_.size() && components.size() < count) {
       components.push_back(ComponentAt(at));
+      if (!allowance_.Take(components.back().file.size())) throw ReadFailure{ReadStatus::TooBig};
       std::optional<size_t> next;
       while (!next && properties < stream_.size()) {
         properties = FindProperties(properties + 1);
@@ -132,6 +133,7 @@ class ReferenceReader {
   }
 
   const std::string_view stream_;
+  Allowance& allowance_;
   std::unordered_map<uint32_t, std::string> files_;  // by number
 };
 
@@ -282,7 +284,7 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
   const std::unordered_map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
   ProductStructure& components = assembly.components;
   components.unit = kStoredUnit;
-  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or("")).Read()) {
+  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or(""), allowance).Read()) {
     ProductStructure::Use& use = components.roots.emplace_back();
     use.product = components.ProductIn(component.file);
     use.name = component.name;

@@ -43,7 +43,7 @@ class Reader {
     std::string tree = streams_.Read("swXmlContents/COMPINSTANCETREE").value_or("");
     is_assembly_ = !tree.empty();
     if (!is_assembly_) tree = streams_.Read("swXmlContents/Features").value_or("");
-    description_ = ReadDescription(tree);
+    description_ = ReadDescription(tree, source_.budget());
     FindConfigurations();
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();
