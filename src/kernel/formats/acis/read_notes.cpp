@@ -53,7 +53,7 @@ void ReadAttribute(const File& file, std::string_view type, Values& values, Note
   if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, file.version(), values, notes);
   if (type == kNameAttribute && values.Ahead()) notes.name = NameFrom(values.Ahead()->text);
   if (type == "truecolor-adesk-attrib" || type == "color-adesk-attrib") {
-    const auto number = static_cast<int64_t>(values.Number());
+    const auto number = static_cast<int64_t>(std::clamp(values.Number(), -1e18, 1e18));
     if (type.starts_with("truecolor")) notes.look.color = FullColor(static_cast<int>(number & 0xffffff));
     else if (number > 0 && number < 256) notes.look.color = NumberedColor(static_cast<int>(number));
   }
