@@ -176,6 +176,18 @@ std::string Repeated(std::string_view text, size_t times) {
   return all;
 }
 
+// Each of its configurations shows products of its own.
+std::string AssemblyOfManyConfigurations() {
+  std::string tree = "<a><swFile id='f' swPath='a.sldasm' swDocType='ASSEMBLY'/>";
+  for (int i = 0; i < 10'000; ++i) {
+    const std::string number = std::to_string(i);
+    tree += "<swModel id='" + number +
+            "' swFileRef='f'><swReference swModelRef='x'/></swModel><swConfiguration swID='" + number +
+            "' swMostRecentConfiguration='yes' swModelRef='" + number + "'/>";
+  }
+  return SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree + "</a>"}});
+}
+
 constexpr SoundFile kHarmfulFiles[] = {
     {"attributes_that_go_round.sat",
      [] {
@@ -190,6 +202,7 @@ constexpr SoundFile kHarmfulFiles[] = {
        const std::string_view edges = "6 edge_ids 1,2\n";
        return text.insert(text.find(edges), Repeated(edges, 100'000));
      }},
+    {"many_configurations.sldasm", AssemblyOfManyConfigurations},
     {"surface_without_pieces.vda", [] { return std::string("A = HEADER / 0\nS = SURF / 0, 0, 0., 0.\nA = END\n"); }},
     {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
     {"names_of_properties_told_again.par", [] {
