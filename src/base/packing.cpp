@@ -20,14 +20,17 @@ std::optional<std::string> Inflate(std::string_view packed, Allowance& allowance
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
   if (!decompressor) throw std::bad_alloc();
   // Nothing tells beforehand how much it becomes.
-  for (size_t room = 64 * 1024;; room *= 4) {
+  constexpr size_t kLeast = 64 * 1024, kGrowth = 4;
+  for (size_t room = kLeast;; room *= kGrowth) {
     room = std::min(room, allowance.left());
     std::string result(room, '\0');
     size_t used = 0, size = 0;
     const libdeflate_result status =
         decompress(decompressor.get(), packed.data(), packed.size(), result.data(), room, &used, &size);
     if (status == LIBDEFLATE_INSUFFICIENT_SPACE && room < allowance.left()) continue;
-    if (status != LIBDEFLATE_SUCCESS || !allowance.Take(size)) return {};
+    // What fails late took its time too, and a file can begin the same stream at any number of places.
+    if (status != LIBDEFLATE_SUCCESS) return allowance.Take(room > kLeast ? room / kGrowth : 0), std::nullopt;
+    if (!allowance.Take(size)) return {};
     result.resize(size);
     result.shrink_to_fit();
     return result;

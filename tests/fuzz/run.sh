@@ -15,6 +15,7 @@ esac
 grep -rohE '"[A-Za-z_][A-Za-z0-9_]{2,}"' "$here/../../src/kernel/formats/$module" | sort -u > "$work/words"
 [ -s "$work/words" ] && words=-dict=$work/words
 ASAN_OPTIONS=quarantine_size_mb=16:allocator_may_return_null=1:detect_leaks=0 \
+UBSAN_OPTIONS=halt_on_error=1:print_stacktrace=1 \
   exec nice -n 19 "$build/bin/${target}_fuzzer" -fork=1 -ignore_crashes=1 -ignore_timeouts=1 -ignore_ooms=1 \
   -timeout=20 -rss_limit_mb=2048 -max_len=100000 -max_total_time=$((minutes * 60)) $words \
   -artifact_prefix="$work/found/" "$work/corpus" "$@"

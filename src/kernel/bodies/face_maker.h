@@ -1,6 +1,7 @@
 // The faces of a body, as most files describe them.
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "kernel/bodies/body_maker.h"
@@ -13,7 +14,8 @@ class FaceMaker {
   TopoDS_Face Make(const Handle(Geom_Surface)& surface, std::vector<RawLoop> loops, bool follows_normal);
 
  private:
-  std::set<Handle(Geom_Surface)> taken_;  // surfaces that a face has already
+  std::set<Handle(Geom_Surface)> taken_;       // surfaces that a face has already
+  std::map<Handle(TopoDS_TShape), int> uses_;  // of edges
 };
 
 }  // namespace kvn::kernel

@@ -17,8 +17,9 @@ uint32_t TriangleTree::Split(std::vector<Item>& items, const Range& range) {
   } bins[3][kBins];
   float scale[3];
   for (int k = 0; k < 3; ++k) {
+    constexpr float kLeast = 1e-30f;  // less would make it infinite
     const float width = centers.max[k] - centers.min[k];
-    scale[k] = width > 0 ? kBins * 0.9999f / width : 0;
+    scale[k] = width > kLeast ? kBins * 0.9999f / width : 0;
   }
   const auto bin = [&](const Item& item, int k) { return uint32_t((item.Center(k) - centers.min[k]) * scale[k]); };
   for (uint32_t i = range.begin; i < range.end; ++i)

@@ -161,11 +161,69 @@ TEST_P(DamagedFiles, EndInAModelOrAFailureAndLeaveNothing) {
   EXPECT_EQ(LiveObjects(), before);
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, DamagedFiles, testing::ValuesIn(kFiles), [](const auto& info) {
+std::string NameOf(const testing::TestParamInfo<SoundFile>& info) {
   std::string name = info.param.name;
   std::ranges::replace(name, '.', '_');
   return name;
-});
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, DamagedFiles, testing::ValuesIn(kFiles), NameOf);
+
+// Damage that chance doesn't find in small files: each row crashed a reader once, or kept it busy for minutes.
+std::string Repeated(std::string_view text, size_t times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
+// Each of its configurations shows products of its own.
+std::string AssemblyOfManyConfigurations() {
+  std::string tree = "<a><swFile id='f' swPath='a.sldasm' swDocType='ASSEMBLY'/>";
+  for (int i = 0; i < 10'000; ++i) {
+    const std::string number = std::to_string(i);
+    tree += "<swModel id='" + number +
+            "' swFileRef='f'><swReference swModelRef='x'/></swModel><swConfiguration swID='" + number +
+            "' swMostRecentConfiguration='yes' swModelRef='" + number + "'/>";
+  }
+  return SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree + "</a>"}});
+}
+
+constexpr SoundFile kHarmfulFiles[] = {
+    {"attributes_that_go_round.sat",
+     [] {
+       std::string text = Written(format::Acis, true);
+       const size_t body = text.find("body ");
+       const std::string record = text.substr(body, text.find('\n', body) + 1 - body);
+       return text.insert(body, Repeated(record, 50'000));
+     }},
+    {"edge_used_often.neu",
+     [] {
+       std::string text = *ReadFile(kModels + "half.neu");
+       const std::string_view edges = "6 edge_ids 1,2\n";
+       return text.insert(text.find(edges), Repeated(edges, 100'000));
+     }},
+    {"many_configurations.sldasm", AssemblyOfManyConfigurations},
+    {"surface_without_pieces.vda", [] { return std::string("A = HEADER / 0\nS = SURF / 0, 0, 0., 0.\nA = END\n"); }},
+    {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
+    {"names_of_properties_told_again.par", [] {
+       constexpr uint32_t kCount = 50'000;
+       const uint32_t names = 8 + 8 * kCount;
+       const std::string set = BytesOf(0u, kCount) + Repeated(BytesOf(0u, names), kCount) + BytesOf(kCount) +
+                               Repeated(BytesOf(7u, 1u, "a"), kCount);
+       return CompoundFile(
+           {{"PARASOLID/STREAM0.X_B", Balls({"0.01"})},
+            {"\5Rfunnyd1AvtdbfkuIaamtae3Ie", BytesOf(std::string(24, '\0'), 1u, std::string(16, '\0'), 48u) + set}});
+     }}};
+
+class HarmfulFiles : public DamagedFiles {};
+
+TEST_P(HarmfulFiles, EndSoonAndLeaveNothing) {
+  const size_t before = LiveObjects();
+  Use(GetParam().content());
+  EXPECT_EQ(LiveObjects(), before);
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, HarmfulFiles, testing::ValuesIn(kHarmfulFiles), NameOf);
 
 }  // namespace
 }  // namespace kvn::kernel

@@ -157,6 +157,12 @@ TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   EXPECT_EQ(Child(root, 1).location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 30}));
 }
 
+// In this path, a list of files seems to begin with each letter.
+TEST(InventorTest, ListsOfFilesAreFoundSoon) {
+  const std::string path = std::string(1'000'000, '\1') + ".ipt";
+  EXPECT_TRUE(Load(Source::Memory("pins.iam", AssemblyOf(path, {{1, "Pin"}}, List(), {})), {}).model);
+}
+
 // Others may use it, and miss nothing.
 TEST(InventorTest, AssembliesMayBeEmpty) {
   const std::string folder = TemporaryPath("");

@@ -53,23 +53,35 @@ void ReadAttribute(const File& file, std::string_view type, Values& values, Note
   if (type.ends_with("name_attrib-gen-attrib")) return ReadNamedValue(type, file.version(), values, notes);
   if (type == kNameAttribute && values.Ahead()) notes.name = NameFrom(values.Ahead()->text);
   if (type == "truecolor-adesk-attrib" || type == "color-adesk-attrib") {
-    const auto number = static_cast<int64_t>(values.Number());
+    const auto number = static_cast<int64_t>(std::clamp(values.Number(), -1e18, 1e18));
     if (type.starts_with("truecolor")) notes.look.color = FullColor(static_cast<int>(number & 0xffffff));
     else if (number > 0 && number < 256) notes.look.color = NumberedColor(static_cast<int>(number));
   }
+}
+
+// With what each says of the record. They are a list; in damaged files it goes round, or belongs to others too.
+std::vector<std::pair<int, Values>> AttributesOf(const File& file, int record) {
+  std::vector<std::pair<int, Values>> attributes;
+  int attribute = file.FirstAttributeOf(record), last = -1;
+  try {
+    while (attribute >= 0) {
+      Values values = file.OpenAttribute(attribute);
+      const int next = values.Link(), before = values.Link(), owner = values.Link();
+      if (before != last || owner != record) break;
+      attributes.emplace_back(attribute, std::move(values));
+      last = std::exchange(attribute, next);
+    }
+  } catch (const Unreadable&) {  // nothing tells what follows
+  }
+  return attributes;
 }
 
 }  // namespace
 
 Notes NotesOf(const File& file, int record) {
   Notes notes;
-  int attribute = file.FirstAttributeOf(record);
-  // They are a list; damaged ones may go round.
-  for (int count = 0; attribute >= 0 && count < 10'000; ++count) try {
-      Values values = file.OpenAttribute(attribute);
-      const int current = std::exchange(attribute, values.Link());
-      values.Link(), values.Link();  // the one before, and the owner
-      ReadAttribute(file, file.TypeOf(current), values, notes);
+  for (auto& [attribute, values] : AttributesOf(file, record)) try {
+      ReadAttribute(file, file.TypeOf(attribute), values, notes);
     } catch (const Unreadable&) {
       // Each system has its own, and the others are still there.
     }

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/whole.h"
 #include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel::acis {
@@ -284,7 +285,7 @@ void File::ReadHeader() {
     if (!number) throw Unreadable{"number expected"};
     return *number;
   };
-  version_ = static_cast<int>(std::clamp(number(), 0., 1e6));
+  version_ = ToWhole(std::clamp(number(), 0., 1e6));
   stated_count_ = number();
   number(), number();  // of bodies, and flags
   if (version_ < 200) return;
@@ -344,7 +345,7 @@ std::string_view File::ReadType(size_t& position, int& number) {
     if (!Read(position, tokens)) return {};
     const Token& token = tokens.back();
     if (token.type == Token::Number && type.empty()) {  // records may have numbers of their own
-      number = static_cast<int>(std::clamp(std::abs(token.number), 0., 2e9));
+      number = ToWhole(std::min(std::abs(token.number), 2e9));
       is_open = true;
       continue;
     }
@@ -405,7 +406,7 @@ Values File::ValuesAt(size_t position) const {
   if (!places_.empty())
     for (Token& token : tokens)
       if (token.type == Token::Link) {
-        const auto place = places_.find(static_cast<int>(std::clamp(token.number, -1., 2e9)));
+        const auto place = places_.find(ToWhole(token.number));
         token.number = place == places_.end() ? -1 : place->second;
       }
   return {std::move(tokens), content_};

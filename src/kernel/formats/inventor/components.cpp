@@ -24,7 +24,7 @@ uint32_t Whole(std::string_view bytes, size_t at) { return LittleEndian<uint32_t
 // Each version has more fields than the one before. So what is needed is looked for by its form.
 class ReferenceReader {
  public:
-  explicit ReferenceReader(std::string_view stream) : stream_(stream) {}
+  ReferenceReader(std::string_view stream, Allowance& allowance) : stream_(stream), allowance_(allowance) {}
 
   std::vector<Component> Read() {
     std::vector<Component> components;
@@ -36,6 +36,7 @@ class ReferenceReader {
     const size_t gap = properties - BehindName(at);
     while (properties < stream_.size() && components.size() < count) {
       components.push_back(ComponentAt(at));
+      if (!allowance_.Take(components.back().file.size())) throw ReadFailure{ReadStatus::TooBig};
       std::optional<size_t> next;
       while (!next && properties < stream_.size()) {
         properties = FindProperties(properties + 1);
@@ -55,34 +56,36 @@ class ReferenceReader {
   // Goes behind the list of files that the document refers to.
   size_t PassFiles() {
     constexpr uint32_t kMost = 100'000;
-    size_t left = stream_.size();  // no more than once for each place where a list may begin
-    for (size_t at = 0; at < stream_.size() && left > 0; ++at) {
+    size_t left = 10 * stream_.size();  // bytes of paths: in damaged files, lists begin everywhere
+    for (size_t at = 0; at < stream_.size(); ++at) {
       const uint32_t count = Whole(stream_, at);
       if (count == 0 || count > kMost) continue;
       Fields fields(stream_, at + 4);
-      fields.Text();
+      fields.Letters();
       fields.Number();
       files_.clear();
-      while (files_.size() < count && AddFile(fields) && left > 0) --left;
+      while (files_.size() < count && AddFile(fields, left)) {
+      }
       if (files_.size() == count) return fields.position();
     }
     files_.clear();
     return stream_.size();
   }
 
-  bool AddFile(Fields& fields) {
-    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 4;
-    std::string path = fields.Text();
-    if (path.size() <= kExtension || path[path.size() - kExtension] != '.') return false;
+  bool AddFile(Fields& fields, size_t& left) {
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 8;
+    const std::string_view path = fields.Letters();
+    if (path.size() <= kExtension || path[path.size() - kExtension] != '.' || path.size() > left) return false;
+    left -= path.size();
     fields.Number();
-    fields.Text();  // the library that it belongs to
+    fields.Letters();  // the library that it belongs to
     fields.Pass(2);
-    fields.Text();
+    fields.Letters();
     fields.Pass(kPiece * size_t{fields.Number()});
     fields.Pass(kIds);
     const uint32_t number = fields.Number();
     fields.Pass(kVersion);
-    return fields.AreThere() && files_.emplace(number, std::move(path)).second;
+    return fields.AreThere() && files_.emplace(number, FromUtf16(path)).second;
   }
 
   // A zero, its file, its own number, another one, how many times that file was there by then, and its name.
@@ -130,6 +133,7 @@ class ReferenceReader {
   }
 
   const std::string_view stream_;
+  Allowance& allowance_;
   std::unordered_map<uint32_t, std::string> files_;  // by number
 };
 
@@ -280,7 +284,7 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
   const std::unordered_map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
   ProductStructure& components = assembly.components;
   components.unit = kStoredUnit;
-  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or("")).Read()) {
+  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or(""), allowance).Read()) {
     ProductStructure::Use& use = components.roots.emplace_back();
     use.product = components.ProductIn(component.file);
     use.name = component.name;

@@ -20,14 +20,16 @@ class Fields {
     at_ += 4;
     return LittleEndian<uint32_t>(bytes_, at_ - 4);
   }
-  std::string Text() {
+  std::string Text() { return FromUtf16(Letters()); }
+  // Two bytes for each.
+  std::string_view Letters() {
     const size_t length = Number();
     if (at_ > bytes_.size() || length > (bytes_.size() - at_) / 2) {
       at_ = bytes_.size() + 1;
       return {};
     }
     at_ += 2 * length;
-    return FromUtf16(bytes_.substr(at_ - 2 * length, 2 * length));
+    return bytes_.substr(at_ - 2 * length, 2 * length);
   }
   void Pass(size_t size) { at_ += size; }
   // Behind the mark of a list; it has two more numbers unless it is empty.

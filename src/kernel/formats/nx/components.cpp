@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/nx/objects.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::nx {
@@ -112,7 +113,7 @@ struct References {
   std::vector<std::string> files;  // with their folders, in the order that objects refer to
 };
 
-References ReadReferences(std::string_view bytes) {
+References ReadReferences(std::string_view bytes, LoadBudget& budget) {
   constexpr size_t kTextsAt = 16, kSections = 21, kSectionSize = 8;
   References references;
   size_t at = LittleEndian<uint32_t>(bytes, kTextsAt);
@@ -133,6 +134,7 @@ References ReadReferences(std::string_view bytes) {
     const auto name = LittleEndian<uint32_t>(bytes, in.at()), folder = LittleEndian<uint32_t>(bytes, in.at() + 8);
     if (name >= references.texts.size() || folder >= references.texts.size()) throw ReadFailure{};
     references.files.push_back(references.texts[folder] + '\\' + references.texts[name]);
+    TakeCopy(references.files.back(), budget);
     for (int i = 0; i < 17; ++i) in.Byte();
     for (int i = 0; i < 2; ++i)  // the times when it was saved, and who did
       for (uint32_t saves = in.Whole(); saves > 1; --saves) in.Whole();
@@ -199,13 +201,13 @@ std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const
 
 double UnitOf(std::string_view structure) { return ReadStructure(structure, true).unit; }
 
-ProductStructure ReadComponents(std::string_view structure, std::string_view references) {
+ProductStructure ReadComponents(std::string_view structure, std::string_view references, LoadBudget& budget) {
   const Structure all = ReadStructure(structure);
   ProductStructure components;
   components.unit = 1;
   if (all.name_of.empty()) return components;
   const std::vector<uint32_t> places = PlacesOf(structure, all);
-  const References files = ReadReferences(references);
+  const References files = ReadReferences(references, budget);
   const auto reference_of = ReferencesOf(structure, all);
   const std::vector<std::string> named = FilesNamed(all.names, files);
   for (size_t i = 0; i < all.name_of.size(); ++i) {
@@ -219,6 +221,7 @@ ProductStructure ReadComponents(std::string_view structure, std::string_view ref
     if (reference_of && (*reference_of)[i] <= files.files.size())
       information.instance_file = ToUtf8(files.files[(*reference_of)[i] - 1]);
     else if (all.name_of[i]) information.instance_file = named[all.name_of[i] - 1];
+    TakeCopy(use.name, budget), TakeCopy(information.instance_file, budget);
     use.product = components.ProductIn(information.instance_file);
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
   }

@@ -78,7 +78,8 @@ class Reader {
 
   void AddComponents(ProductOccurrence& root) const {
     if (structure_.empty()) return;
-    FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences")), source_, options_, model_, root);
+    FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
+                   model_, root);
   }
 
   // Newer files keep some streams in another folder.

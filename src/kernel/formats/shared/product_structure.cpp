@@ -6,6 +6,7 @@
 #include "base/report.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/model/constraint.h"
 #include "kernel/model/file_content.h"
 #include "kernel/model/product_occurrence.h"
@@ -37,8 +38,11 @@ class StructureBuilder {
     if (use.is_flexible) node->flags |= ProductFlexible;
     if (use.is_suppressed) node->flags |= ProductSuppressed;
     else Show(use.product, *node);
-    if (!product.files.empty() && product.place_of_file.IsIdentity())
+    TakeCopy(node->name(), source_.budget());
+    if (!product.files.empty() && product.place_of_file.IsIdentity()) {
+      TakeCopy(product.files.front(), source_.budget());
       node->EditInformation().original_file = product.files.front();
+    }
     return node;
   }
 

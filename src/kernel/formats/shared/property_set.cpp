@@ -30,8 +30,9 @@ class SetReader {
     for (size_t i = 0; i < count; ++i) places.emplace_back(Number(8 + 8 * i), Number(12 + 8 * i));
     for (const auto& [number, at] : places)
       if (number == kCodePage) code_page_ = LittleEndian<uint16_t>(set_, size_t{at} + 4);
-    for (const auto& [number, at] : places)
-      if (number == kNames) ReadNames(at);
+    if (const auto names = std::ranges::find(places, kNames, &std::pair<uint32_t, uint32_t>::first);
+        names != places.end())
+      ReadNames(names->second);
     for (const auto& [number, at] : places) {
       if (number == kNames || number == kCodePage) continue;
       FileProperty property{number, {}, ValueAt(at)};

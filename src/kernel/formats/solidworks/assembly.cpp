@@ -4,6 +4,7 @@
 
 #include "base/lower_case.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel::solidworks {
@@ -25,6 +26,8 @@ Matrix4x4 PlaceOf(std::string_view text) {
 
 class DescriptionReader {
  public:
+  explicit DescriptionReader(LoadBudget& budget) : budget_(budget) {}
+
   Description Read(std::string_view text) {
     structure_.unit = 1000;
     std::optional<size_t> product;
@@ -93,9 +96,11 @@ class DescriptionReader {
     if (!shown) return;
     SolidWorksInformation information = std::get<SolidWorksInformation>(*shown);
     information.node = std::get<SolidWorksInformation>(*use.specific).node;
+    TakeCopy(information.configuration_name, budget_);
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
   }
 
+  LoadBudget& budget_;
   Description description_;
   ProductStructure& structure_ = description_.structure;
   std::unordered_map<std::string_view, File> files_;       // by id
@@ -104,7 +109,7 @@ class DescriptionReader {
 
 }  // namespace
 
-Description ReadDescription(std::string_view text) { return DescriptionReader().Read(text); }
+Description ReadDescription(std::string_view text, LoadBudget& budget) { return DescriptionReader(budget).Read(text); }
 
 std::shared_ptr<const ModellerInformation> InformationOf(uint32_t configuration, std::string name) {
   SolidWorksInformation information;

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/shared/product_structure.h"
 
 namespace kvn::kernel::solidworks {
@@ -24,7 +25,7 @@ struct Description {
 };
 
 // Throws ReadFailure.
-Description ReadDescription(std::string_view xml);
+Description ReadDescription(std::string_view xml, LoadBudget& budget);
 
 // What only SolidWorks knows of an occurrence.
 std::shared_ptr<const ModellerInformation> InformationOf(uint32_t configuration, std::string name);

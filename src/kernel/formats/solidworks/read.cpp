@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <charconv>
 #include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "base/files.h"
 #include "base/lower_case.h"
@@ -42,7 +44,7 @@ class Reader {
     std::string tree = streams_.Read("swXmlContents/COMPINSTANCETREE").value_or("");
     is_assembly_ = !tree.empty();
     if (!is_assembly_) tree = streams_.Read("swXmlContents/Features").value_or("");
-    description_ = ReadDescription(tree);
+    description_ = ReadDescription(tree, source_.budget());
     FindConfigurations();
     const std::vector<const Configuration*> chosen = Chosen();
     auto root = Make<ProductOccurrence>();
@@ -96,6 +98,8 @@ class Reader {
   void FindConfigurations() {
     configurations_ = std::move(description_.configurations);
     if (is_assembly_) return;
+    std::unordered_set<uint32_t> known;  // a damaged file would show the same bodies again and again
+    std::erase_if(configurations_, [&](const Configuration& one) { return !known.insert(one.id).second; });
     if (configurations_.empty()) configurations_ = Undescribed();
     const auto is_stored = [&](const Configuration& configuration) { return BuiltBodies(configuration).has_value(); };
     const auto others = std::stable_partition(configurations_.begin(), configurations_.end(), is_stored);
@@ -231,10 +235,28 @@ class Reader {
   }
 
   void AddComponents(const Configuration& configuration, ProductOccurrence& occurrence) {
-    ProductStructure& structure = description_.structure;
     ReadOwnParts(configuration.product);
-    structure.roots = structure.products[configuration.product].uses;
-    FillOccurrence(structure, source_, options_, model_, occurrence);
+    FillOccurrence(StructureOf(configuration.product), source_, options_, model_, occurrence);
+  }
+
+  // An assembly with all that it uses. Others of the file, which may have thousands, are left out.
+  ProductStructure StructureOf(size_t assembly) {
+    ProductStructure structure;
+    structure.unit = description_.structure.unit;
+    std::vector<size_t> products{assembly};  // by their places in this structure
+    std::unordered_map<size_t, size_t> places{{assembly, 0}};
+    for (size_t i = 0; i < products.size(); ++i) {
+      ProductStructure::Product product = description_.structure.products[products[i]];
+      nodes_.Take(product.uses.size());
+      for (ProductStructure::Use& use : product.uses) {
+        const auto [place, is_new] = places.try_emplace(use.product, products.size());
+        if (is_new) products.push_back(use.product);
+        use.product = place->second;
+      }
+      structure.products.push_back(std::move(product));
+    }
+    structure.roots = structure.products[0].uses;
+    return structure;
   }
 
   // Of the assembly and of all that it uses.
@@ -280,6 +302,7 @@ class Reader {
   ModelFile& model_;
   Streams streams_;
   Allowance& allowance_;
+  Quota nodes_ = source_.budget().nodes;
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;

@@ -87,7 +87,7 @@ std::vector<std::string> Streams::Names() const {
 
 std::optional<std::string> Streams::Read(std::string_view name) {
   if (old_) {
-    if (auto plain = old_->Read(name)) return plain;
+    if (auto plain = old_->Read(name)) return allowance_.Take(plain->size()) ? plain : std::nullopt;
     const auto packed = old_->Read(std::string(name) + std::string(kPackedEnding));
     auto piece = packed ? NextPiece(*packed, 0, allowance_) : std::nullopt;
     if (!piece) return {};

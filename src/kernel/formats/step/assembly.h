@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kernel/formats/formats.h"
+#include "kernel/formats/load_budget.h"
 #include "kernel/formats/step/step_assembly.h"
 #include "kernel/formats/step/step_bodies.h"
 
@@ -12,6 +13,6 @@ namespace kvn::kernel {
 
 // The bodies of the products are made already.
 void BuildAssembly(const StepText& text, const StepAssembly& assembly, StepBodies& bodies, const LoadOptions& options,
-                   ModelFile& model);
+                   LoadBudget& budget, ModelFile& model);
 
 }  // namespace kvn::kernel

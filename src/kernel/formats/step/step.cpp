@@ -149,7 +149,7 @@ void ReadStep(const Source& source, const LoadOptions& options, ModelFile& model
     ProgressScope reading(progress, 70, std::max(count, 1));
     BodyReader(bodies).Read(assembly, reading);
   }
-  BuildAssembly(text, assembly, bodies, options, model);
+  BuildAssembly(text, assembly, bodies, options, source.budget(), model);
   for (const auto& root : model.roots)
     if (root->name().empty()) root->set_name(source.Title());
 }

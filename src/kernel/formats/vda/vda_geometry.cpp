@@ -107,7 +107,7 @@ Handle(Geom_BSplineCurve) VdaGeometry::Curve(VdaValues values) const {
 }
 
 Handle(Geom_BSplineSurface) VdaGeometry::Surface(VdaValues values) const {
-  const size_t rows = values.Count(), columns = values.Count(rows);  // of pieces in each parameter
+  const size_t rows = values.Count(), columns = values.Count(std::max<size_t>(rows, 1));  // of pieces
   const std::vector<double> u = values.Numbers(rows + 1), v = values.Numbers(columns + 1);
   std::vector<Patch> patches(rows * columns);
   size_t orders[2] = {2, 2};

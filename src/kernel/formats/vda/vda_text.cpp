@@ -73,7 +73,8 @@ VdaText::VdaText(std::string_view content) {
       const size_t slash = std::min(rest.find('/'), rest.size());
       elements_.push_back({Trimmed(line.substr(0, sign)), Trimmed(rest.substr(0, slash)), text_.size(), text_.size()});
       line = rest.substr(std::min(slash + 1, rest.size()));
-      if (elements_.back().kind == "HEADER") std::from_chars(Trimmed(line).data(), line.data() + line.size(), comments);
+      if (const std::string_view count = Trimmed(line); elements_.back().kind == "HEADER")
+        std::from_chars(count.data(), count.data() + count.size(), comments);
     }
     if (elements_.empty()) continue;
     text_ += line, text_ += '\n';
