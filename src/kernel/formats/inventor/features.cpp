@@ -14,8 +14,8 @@ using std::string_view_literals::operator""sv;
 constexpr uint32_t kRoot = 0xF7676AB1, kFeature = 0xF7676AB2, kCopies = 0xE82BC461;
 constexpr std::string_view kList = "\2\0\0\x30"sv;
 
-// Entries of one kind tell by the class of their feature what that is, others by their own kind. The numbers are how class
-// ids begin.
+// Entries of one kind tell by the class of their feature what that is, others by their own kind. The numbers are how
+// class ids begin.
 struct KnownKind {
   uint32_t number;
   const char* text;

@@ -39,8 +39,8 @@ constexpr KnownClass kClasses[] = {{"Chamfer_c", DesignType::Chamfer},
                                    {"moCoordSys_c", DesignType::CoordinateSystem},
                                    {"moCosmeticThread_c", DesignType::Thread},
                                    {"moCurvePattern_c", DesignType::Pattern},
-                                   {"moCutThin_c", DesignType::Extrusion},
-                                   {"moCut_c", DesignType::Extrusion},
+                                   {"moCutThin_c", DesignType::Extrusion, true},
+                                   {"moCut_c", DesignType::Extrusion, true},
                                    {"moDimPattern_c", DesignType::Pattern},
                                    {"moExtruThin_c", DesignType::Extrusion},
                                    {"moExtrusion_c", DesignType::Extrusion},
@@ -68,10 +68,11 @@ constexpr KnownClass kClasses[] = {{"Chamfer_c", DesignType::Chamfer},
                                    {"moSweepThread_c", DesignType::Thread},
                                    {"moSweep_c", DesignType::Sweep}};
 
-// What every document has beside its design: "Comments", "Solid Bodies".
+// What every document has beside its design, such as "Solid Bodies", and what other programs keep there.
 bool IsNoFeature(std::string_view class_name) {
-  return (class_name.ends_with("Folder_c") && class_name != kFolder) || class_name == "moDetailCabinet_c" ||
-         class_name == "moMateGroup_c";
+  constexpr std::string_view kOthers[] = {"moAttribute_c", "moDetailCabinet_c", "moMateGroup_c"};
+  return (class_name.ends_with("Folder_c") && class_name != kFolder) ||
+         std::ranges::find(kOthers, class_name) != std::end(kOthers);
 }
 
 // What designers read of a feature, in their language.
@@ -111,7 +112,7 @@ class DesignReader {
   }
 
  private:
-  void ReadWords(std::string_view text) {
+  void ReadWords(std::string_view text) try {
     Words* words = nullptr;
     for (XmlReader xml(text); xml.Next();) {
       if (!xml.IsStart(xml.name())) continue;
@@ -122,6 +123,7 @@ class DesignReader {
       const auto [known, is_new] = words_.try_emplace({xml.Index("id").value_or(0), xml.Text("Name")});
       words = is_new ? &known->second : nullptr;
       if (!words) continue;
+      nodes_.Take(1);
       words->kind = {std::string(xml.name()), xml.Text("Type")};
       std::string_view sketches = xml.Raw("DissectableChildren");
       while (!sketches.empty()) {
@@ -130,6 +132,7 @@ class DesignReader {
       }
       claimed_.insert(words->sketches.begin(), words->sketches.end());
     }
+  } catch (const ReadFailure&) {  // of damaged texts what could be read
   }
 
   static std::string ReadText(std::string_view stream, size_t& at) {
@@ -191,7 +194,7 @@ class DesignReader {
     if (record.within == 0) record.is_suppressed = LittleEndian<uint32_t>(stream, at + 4) == 1;
   }
 
-  // Everything in the stream is numbered as it comes, classes too. The number that an earlier one has isn't told, but it is
+  // Everything in the stream is numbered as it comes, classes too. Which number an earlier one has isn't told, but it is
   // higher than all before it.
   void TellClasses() {
     struct Known {
