@@ -29,7 +29,7 @@ Ref<Feature> MakeFeature(DesignType type, const std::string& name, const std::st
   auto feature = Make<Feature>();
   feature->set_name(name);
   feature->type = {FeatureType::kDesign, static_cast<uint16_t>(type)};
-  feature->type_text = type_text;
+  feature->type_text = type_text.empty() ? "Feature" : type_text;
   AddWord(*feature, kKind, "Type", static_cast<int32_t>(type));
   return feature;
 }

@@ -44,6 +44,7 @@ enum class DesignType : uint16_t {
 };
 enum class DimensionType : uint16_t { Value = 1, Diameter = 5, Angle = 6, Radius = 12 };
 
+// The text is what the source system calls the type.
 Ref<Feature> MakeFeature(DesignType type, const std::string& name, const std::string& type_text);
 void MarkAsCut(Feature& feature);  // it takes material away
 void Suppress(Feature& feature);   // it is listed, but does nothing

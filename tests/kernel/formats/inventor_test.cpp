@@ -117,9 +117,9 @@ TEST(InventorTest, PartsHaveTheFeaturesOfTheBrowser) {
                                  Entry(0x6CDD3AB0, "Origin", List(7)),
                                  Entry(kFeature, "Plate", List(4, 3, 99), 0x0CA91131),
                                  Entry(0xF7676AB0, "Sketch1", List()),
-                                 Entry(kFeature, "Unheard of", List(), 17),
+                                 Entry(kFeature, "Unheard of", List(99), 17),
                                  {0xE82BC461, Zeros(4) + List(1) + List(1) + Zeros(5) + Text("Copies") + Zeros(13) +
-                                                  List() + Zeros(35) + BytesOf<uint32_t>(0xB6C226A3)},
+                                                  List(99) + Zeros(35) + BytesOf<uint32_t>(0xB6C226A3)},
                                  Entry(0x50C73580, "XY Plane", List())}))
     streams.push_back(std::move(stream));
   const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {}).model;

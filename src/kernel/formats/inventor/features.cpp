@@ -97,8 +97,8 @@ class FeatureReader {
       const bool may_be_within = is_known && kind->type != DesignType::Group;
       if (part.name.empty() || depth == kDeepest || (depth > 0 && !may_be_within)) continue;
       nodes_.Take(1);
-      Ref<Feature> feature = is_known ? MakeFeature(kind->type, part.name, kind->text)
-                                      : MakeFeature(DesignType::Other, part.name, "Feature");
+      Ref<Feature> feature =
+          is_known ? MakeFeature(kind->type, part.name, kind->text) : MakeFeature(DesignType::Other, part.name, "");
       AddParts(part, depth + 1, feature->parameters);
       AddFeature(holder, std::move(feature));
     }
