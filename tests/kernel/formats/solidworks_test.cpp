@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "base/packing.h"
+#include "base/report.h"
 #include "frame/handles.h"
 #include "host.h"
 #include "kernel/formats/described/described.h"
@@ -178,6 +179,25 @@ TEST_F(SolidWorksTest, Features) {
 
   options_.read_features = false;
   EXPECT_TRUE(Read(path).model->roots.at(0)->part->feature_trees.empty());
+}
+
+// As in old files: the assembly shows two configurations.
+TEST_F(SolidWorksTest, HostsHearOnceOfFeaturesThatCantBeRead) {
+  Write("ball.sldprt",
+        SolidWorksFile({{"swXmlContents/Features",
+                         "<a><swConfiguration swID='0' swName='Small'/><swConfiguration swID='2' swName='Large'/></a>"},
+                        {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})}}));
+  const std::string assembly = Write("two.sldasm", SolidWorksAssembly());
+  static int messages;
+  for (const bool wants_features : {true, false}) {
+    messages = 0;
+    options_.read_features = wants_features;
+    SetReportSink([](Severity, const char*, const char*) { ++messages; });
+    EXPECT_EQ(Read(assembly).status, ReadStatus::Read);
+    SetReportSink(nullptr);
+    EXPECT_EQ(messages, wants_features);
+  }
 }
 
 // Parts that no other assembly has: two balls, twice, and one that can't be read.
