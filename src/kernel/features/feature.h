@@ -17,7 +17,8 @@ class RepresentationItem;
 
 // What a feature is.
 struct FeatureType {
-  static constexpr uint16_t kEnumeration = 3;  // the family of features that hold a named value; the type tells of what
+  // Families: features of designers, by their words; named values, by what they tell of; numbers, by what they measure.
+  static constexpr uint16_t kDesign = 1, kEnumeration = 3, kNumber = 5;
 
   uint16_t family = 0, type = 0;
   uint8_t sub_kind = 0;
@@ -44,6 +45,8 @@ class Feature final : public Of<GraphicEntity, Kind::Feature> {
 
 class FeatureParameter final : public Of<Entity, Kind::FeatureParameter> {
  public:
+  enum Type : uint32_t { Definition = 5, Container = 6, Data = 8 };
+
   uint32_t type = 0;  // 1 to 8
   std::vector<Ref<Feature>> features;
 };

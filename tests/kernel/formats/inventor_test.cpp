@@ -48,15 +48,20 @@ std::string PropertyOf(const std::string& set, uint32_t number, const std::strin
   return PropertySet({{1, BytesOf(2u, kUtf16)}, {number, value}, {255, BytesOf<uint32_t>(31, set.size()) + Wide(set)}});
 }
 
+std::string BodyOfBall() {
+  return Zeros(10) +
+         BinarySat(
+             "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 "
+             "#\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
+             "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n") +
+         Zeros(17);
+}
+
 // A ball of an inch with a name, a material, and colours of its own.
 std::string Ball() {
-  const std::string ball = BinarySat(
-      "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 #\n"
-      "shell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
-      "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n");
-  Streams streams = SegmentOf("1", "PmBRepSegment",
-                              {{0xF645595C, Zeros(10) + ball + Zeros(17)},
-                               {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  Streams streams = SegmentOf(
+      "1", "PmBRepSegment",
+      {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
   for (auto& stream :
        SegmentOf("3", "PmBrowserSegment",
                  {{0xDD1ADF96, BytesOf<uint32_t>(4) + Wide("Ball") + Zeros(40) + BytesOf<uint32_t>(2) + Zeros(8)}}))
@@ -108,6 +113,31 @@ TEST(InventorTest, PartsOfSketchesHaveNoBody) {
 }
 
 std::string Text(const std::string& letters) { return BytesOf<uint32_t>(letters.size()) + Wide(letters); }
+
+// An entry of the browser, with what stands below it.
+Block Entry(uint32_t kind, const std::string& name, const std::string& parts, uint32_t type = 0) {
+  return {kind, Text(name) + Zeros(13) + parts + Zeros(35) + BytesOf<uint32_t>(type) + Zeros(24)};
+}
+
+TEST(InventorTest, PartsHaveTheFeaturesOfTheBrowser) {
+  constexpr uint32_t kFeature = 0xF7676AB2;
+  Streams streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, BodyOfBall()}});
+  for (auto& stream : SegmentOf("2", "PmBrowserSegment",
+                                {{0xF7676AB1, Zeros(12) + List(2, 3, 5, 6)},
+                                 Entry(0x6CDD3AB0, "Origin", List(7)),
+                                 Entry(kFeature, "Plate", List(4, 3, 99), 0x0CA91131),
+                                 Entry(0xF7676AB0, "Sketch1", List()),
+                                 Entry(kFeature, "Unheard of", List(99), 17),
+                                 {0xE82BC461, Zeros(4) + List(1) + List(1) + Zeros(5) + Text("Copies") + Zeros(13) +
+                                                  List(99) + Zeros(35) + BytesOf<uint32_t>(0xB6C226A3)},
+                                 Entry(0x50C73580, "XY Plane", List())}))
+    streams.push_back(std::move(stream));
+  const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {}).model;
+  ASSERT_TRUE(model);
+  EXPECT_THAT(FeaturesOf(model->roots.at(0)->part->feature_trees),
+              testing::ElementsAre("Origin type28", " XY Plane type0", "Plate type9", " Sketch1 type1",
+                                   "Unheard of type0", "Copies type29"));
+}
 
 struct Use {
   int number;

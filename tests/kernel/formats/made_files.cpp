@@ -9,6 +9,7 @@
 
 #include "base/files.h"
 #include "base/packing.h"
+#include "base/text.h"
 #include "host.h"
 #include "kernel/model/items.h"
 #include "kernel/model/place.h"
@@ -196,6 +197,34 @@ void MadeFilesTest::TearDown() {
 std::string MadeFilesTest::Write(const std::string& name, const std::string& content) const {
   EXPECT_TRUE(WriteFile(folder_ + name, content));
   return folder_ + name;
+}
+
+namespace {
+
+void List(const std::vector<Ref<FeatureParameter>>& holder, size_t depth, std::vector<std::string>& lines) {
+  for (const auto& list : holder) {
+    if (list->type != FeatureParameter::Container) continue;
+    for (const Ref<Feature>& feature : list->features) {
+      std::string line = std::string(depth, ' ') + feature->name() + " type" + std::to_string(feature->DesignType());
+      for (const auto& said : feature->parameters)
+        for (const Ref<Feature>& value : said->features) {
+          if (value->type == FeatureType{FeatureType::kEnumeration, 2}) line += " cut";
+          if (const auto* const number = std::get_if<std::vector<double>>(&value->values))
+            line += " " + value->name() + "=" + NumberText(number->at(0), 3);
+        }
+      if (feature->graphics() && feature->graphics()->behaviour & GraphicsBehaviourRemoved) line += " suppressed";
+      lines.push_back(line);
+      List(feature->parameters, depth + 1, lines);
+    }
+  }
+}
+
+}  // namespace
+
+std::vector<std::string> FeaturesOf(const std::vector<Ref<FeatureTree>>& trees) {
+  std::vector<std::string> lines;
+  for (const Ref<FeatureTree>& tree : trees) List(tree->parameters, 0, lines);
+  return lines;
 }
 
 std::vector<std::string> MadeFilesTest::Seen(const LoadedModel& loaded) {

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "kernel/features/feature.h"
 #include "kernel/formats/models.h"
 
 namespace kvn::kernel {
@@ -63,6 +64,9 @@ struct SoundFile {
   std::string (*content)();
 };
 std::span<const SoundFile> SoundFiles();
+
+// The design history of a part or occurrence: " Slot type9 cut suppressed D1=3.000", with a blank for each level.
+std::vector<std::string> FeaturesOf(const std::vector<Ref<FeatureTree>>& trees);
 
 // Tests with a folder for such files, in which assemblies find their parts.
 class MadeFilesTest : public testing::Test {

@@ -1,6 +1,8 @@
 // Parts and assemblies of SolidWorks.
 #include <filesystem>
 
+#include "base/packing.h"
+#include "base/report.h"
 #include "frame/handles.h"
 #include "host.h"
 #include "kernel/formats/described/described.h"
@@ -121,6 +123,82 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
   ASSERT_TRUE(information);
   EXPECT_EQ(information->node, "21");
   EXPECT_EQ(information->configuration, 2);
+}
+
+// What features and their values begin with. The first of a class says its name, all others have its number.
+std::string Named(const std::variant<std::string, uint16_t>& kind, const std::string& name, uint32_t number,
+                  uint32_t type = 0) {
+  const auto* const text = std::get_if<std::string>(&kind);
+  return (text ? BytesOf<uint16_t>(0xFFFF, 1, text->size()) + *text
+               : BytesOf<uint16_t>(std::get<uint16_t>(kind) | 0x8000)) +
+         "\5\x80\xFF\xFE\xFF" + static_cast<char>(name.size()) + Wide(name) + BytesOf<uint32_t>(0, type, number, 0);
+}
+// The sketch, if there is one, stands before it.
+std::string FeatureOf(const std::string& named, uint16_t sketch = 0, bool is_suppressed = false) {
+  return named + BytesOf(0u, uint16_t{}, static_cast<uint16_t>(sketch > 0)) +
+         (sketch > 0 ? BytesOf(sketch) : std::string()) + BytesOf<uint32_t>(0, is_suppressed, 0);
+}
+std::string Value(const std::string& name, double value) {
+  return Named("moLengthParameter_c", name, UINT32_MAX) + BytesOf(uint16_t{}, value);
+}
+
+// A ball whose face is by feature 4.
+std::string BallOfFeature() {
+  std::string ball = Balls({"0.01"});
+  ball.replace(ball.find(" 5 0 ?"), 6, " 5 8 ?");
+  ball.resize(ball.size() - 4);
+  ball += "81 3 8 20 9 6 0 0 0 0 0 0 11 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 12 10 FACE_ID_2001";
+  return BytesOf("\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99", 0u,
+                 Sized(PackZlib(ball + "82 2 11 81 4 1 0 ")), 0u, 0u);
+}
+
+TEST_F(SolidWorksTest, Features) {
+  const std::string words =
+      "<a><Feature id='1' Name='Remarks' Type='Comments'/><Sketch id='2' Name='Outline'><Dimension Name='D1'>2X"
+      "&lt;MOD-DIAM&gt;3.2</Dimension><Dimension Name='D2'>30\xC2\xB0</Dimension></Sketch><Sketch id='3' Name='Rest'/>"
+      "<Extrusion id='4' Name='Plate' Type='Boss-Extrude'/><Extrusion id='5' Name='Slot' DissectableChildren='2'/>"
+      "<Feature id='6' Name='Round' Type='Verrundung'/><Feature id='7' Name='Strange' Type='Wrap'/></a>";
+  const std::string stream = "start" + FeatureOf(Named("moCommentsFolder_c", "Remarks", 1)) +
+                             FeatureOf(Named("moProfileFeature_c", "Outline", 2)) + Value("D1", 0.00317) +
+                             Value("D1", 0.003175) + FeatureOf(Named(uint16_t{20}, "Rest", 3)) +
+                             FeatureOf(Named("moICE_c", "Plate", 4, 320), 30) +
+                             FeatureOf(Named(uint16_t{40}, "Slot", 5, 458), 21, true) +
+                             FeatureOf(Named("Fillet_c", "Round", 6)) + FeatureOf(Named("moEmboss_c", "Strange", 7));
+  const std::string path = Write("ball.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", BallOfFeature()},
+                                                                {"Contents/Config-0-ResolvedFeatures", stream},
+                                                                {"swXmlContents/KeyWords", words}}));
+  const LoadedModel part = Read(path);
+  const auto& trees = part.model->roots.at(0)->part->feature_trees;
+  EXPECT_THAT(FeaturesOf(trees),
+              testing::ElementsAre("Plate type9", " Rest type1", "Slot type9 cut suppressed",
+                                   " Outline type1 D1=3.175 D2=30.000", "Round type23", "Strange type0"));
+  const kernel::Feature& plate = *trees.at(0)->parameters.at(0)->features.at(0);
+  EXPECT_EQ(plate.type_text, "Boss-Extrude");
+  ASSERT_EQ(plate.geometry.size(), 1u);
+  EXPECT_EQ(As<ReferenceOnTopology>(plate.geometry[0].get())->brep.get(),
+            As<BrepModel>(part.model->roots[0]->part->items.at(0).get())->brep.get());
+
+  options_.read_features = false;
+  EXPECT_TRUE(Read(path).model->roots.at(0)->part->feature_trees.empty());
+}
+
+// As in old files: the assembly shows two configurations.
+TEST_F(SolidWorksTest, HostsHearOnceOfFeaturesThatCantBeRead) {
+  Write("ball.sldprt",
+        SolidWorksFile({{"swXmlContents/Features",
+                         "<a><swConfiguration swID='0' swName='Small'/><swConfiguration swID='2' swName='Large'/></a>"},
+                        {"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})}}));
+  const std::string assembly = Write("two.sldasm", SolidWorksAssembly());
+  static int messages;
+  for (const bool wants_features : {true, false}) {
+    messages = 0;
+    options_.read_features = wants_features;
+    SetReportSink([](Severity, const char*, const char*) { ++messages; });
+    EXPECT_EQ(Read(assembly).status, ReadStatus::Read);
+    SetReportSink(nullptr);
+    EXPECT_EQ(messages, wants_features);
+  }
 }
 
 // Parts that no other assembly has: two balls, twice, and one that can't be read.

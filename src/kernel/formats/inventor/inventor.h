@@ -19,6 +19,7 @@ constexpr FormatModule kInventorModule{.recognises = IsInventor,
                                        .resembles = IsCompoundFile,
                                        .read = ReadInventor,
                                        .describe = DescribeInventor,
-                                       .picture = InventorPicture};
+                                       .picture = InventorPicture,
+                                       .has_features = true};
 
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 
 #include "kernel/formats/acis/stored_bodies.h"
 #include "kernel/formats/inventor/changes.h"
+#include "kernel/formats/inventor/features.h"
 #include "kernel/formats/inventor/inventor.h"
 #include "kernel/formats/inventor/notes.h"
 #include "kernel/formats/inventor/segments.h"
@@ -130,8 +131,10 @@ class Reader {
     data.unit = kStoredUnit;
     if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
       AddLooks(*shown, data);
-    if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_))
+    if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {
       AddNames(*bodies, *browser, data);
+      if (options_.read_features) AddFeatures(*browser, part);
+    }
     for (const Block& block : bodies->blocks()) {
       const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
       if (block.kind != kBodies || begin == std::string_view::npos) continue;
@@ -139,6 +142,12 @@ class Reader {
       AddAcisBodies(data, model_.unit, part);
     }
     return true;
+  }
+
+  void AddFeatures(const Segment& browser, PartDefinition& part) const try {
+    if (Ref<FeatureTree> tree = ReadFeatures(browser, source_.budget().nodes))
+      part.feature_trees.push_back(std::move(tree));
+  } catch (const ReadFailure&) {  // hosts hear of parts without any
   }
 
   const Source& source_;

@@ -20,6 +20,7 @@ constexpr FormatModule kNxModule{.recognises = IsNx,
                                  .read = ReadNx,
                                  .describe = DescribeNx,
                                  .picture = NxPicture,
-                                 .is_read_in_steps = true};
+                                 .is_read_in_steps = true,
+                                 .has_features = true};
 
 }  // namespace kvn::kernel

@@ -77,6 +77,8 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
       if (has_value) density = first.Number("values");
     } else if (title == "SDL/TYSA_LAYER") {
       SetLayer(node);
+    } else if (title == "FACE_ID_2001") {
+      makers.push_back(static_cast<uint32_t>(node.To("fields", 2).Whole("values", 1)));
     } else if (title == kPartAttribute) {
       part = first.Text("values");
     } else if (title == kBodyAttribute) {

@@ -27,6 +27,7 @@ struct TransmittedNotes {
   std::optional<uint16_t> layer_number;
   std::optional<double> density;  // in kg/m3
   std::vector<Ref<Attribute>> attributes;
+  std::vector<uint32_t> makers;  // features of SolidWorks, by their numbers
 
   TransmittedNotes(const Transmission& file, const Node& entity);
 

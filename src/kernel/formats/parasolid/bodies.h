@@ -68,7 +68,8 @@ class TransmittedBodies {
   TopoDS_Shape Completed(const TopoDS_Shape& shape);
   std::vector<TopoDS_Shape> CompletedBodies(Parts& parts, const Node& body, bool& is_solid);
   static Handle(Geom_Surface) Between(const std::vector<RawLoop>& loops, bool& is_same);
-  void NoteFaces(ShapeNotes& notes);
+  using Makers = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
+  void NoteFaces(ShapeNotes& notes, Makers& makers);
   void AddItems(const std::vector<TopoDS_Shape>& bodies, bool is_solid, const Parts& parts, const Node& body,
                 std::vector<TransmittedItem>& items);
 

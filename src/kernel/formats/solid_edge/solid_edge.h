@@ -20,6 +20,7 @@ constexpr FormatModule kSolidEdgeModule{.recognises = IsSolidEdge,
                                         .read = ReadSolidEdge,
                                         .describe = DescribeSolidEdge,
                                         .picture = SolidEdgePicture,
-                                        .is_read_in_steps = true};
+                                        .is_read_in_steps = true,
+                                        .has_features = true};
 
 }  // namespace kvn::kernel

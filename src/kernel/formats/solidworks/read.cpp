@@ -16,6 +16,7 @@
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
+#include "kernel/formats/solidworks/features.h"
 #include "kernel/formats/solidworks/materials.h"
 #include "kernel/formats/solidworks/properties.h"
 #include "kernel/formats/solidworks/solidworks.h"
@@ -170,6 +171,8 @@ class Reader {
   void Fill(const Configuration& configuration, ProductOccurrence& occurrence) {
     if (is_assembly_) AddComponents(configuration, occurrence);
     else AddBodies(configuration, occurrence);
+    if (options_.read_features)
+      AddFeatures(configuration, is_assembly_ ? occurrence.feature_trees : occurrence.part->feature_trees);
   }
 
   void AddBodies(const Configuration& configuration, ProductOccurrence& occurrence) {
@@ -182,7 +185,18 @@ class Reader {
     occurrence.part = std::move(part);
   }
 
+  void AddFeatures(const Configuration& configuration, std::vector<Ref<FeatureTree>>& trees) try {
+    const Design design = ReadDesign(streams_, StreamsOf(configuration), model_.unit, source_.budget().nodes);
+    if (!design.tree) return;
+    for (const auto& [number, face] : made_faces_)
+      if (const auto feature = design.features.find(number); feature != design.features.end())
+        feature->second->geometry.emplace_back(face.get());
+    trees.push_back(design.tree);
+  } catch (const ReadFailure&) {  // hosts hear of parts without any
+  }
+
   void ReadBodies(const Configuration& configuration, PartDefinition& part) {
+    made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
     // What comes from other systems and was left as it was.
@@ -195,11 +209,23 @@ class Reader {
   bool AddBodies(std::string_view stream, size_t most, PartDefinition& part) {
     size_t count = 0;
     for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
-      for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit))
+      for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit)) {
+        if (options_.read_features) NoteMakers(item);
         part.items.push_back(std::move(item.item));
+      }
       piece = NextPiece(stream, piece->end, allowance_);
     }
     return count > 0;
+  }
+
+  void NoteMakers(const TransmittedItem& item) {
+    for (const auto& [position, feature] : item.makers) {
+      auto face = Make<ReferenceOnTopology>();
+      face->brep = static_cast<BrepModel&>(*item.item).brep.get();
+      face->item_kind = Kind::Face;
+      face->indices = {position};
+      made_faces_.emplace_back(feature, std::move(face));
+    }
   }
 
   // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
@@ -306,7 +332,8 @@ class Reader {
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
-  std::string not_stored_;  // the names of others
+  std::string not_stored_;                                                 // the names of others
+  std::vector<std::pair<uint32_t, Ref<ReferenceOnTopology>>> made_faces_;  // by the features that made them
 };
 
 }  // namespace

@@ -20,6 +20,7 @@ constexpr FormatModule kSolidWorksModule{.recognises = IsSolidWorks,
                                          .describe = DescribeSolidWorks,
                                          .picture = SolidWorksPicture,
                                          .has_configurations = true,
-                                         .is_read_in_steps = true};
+                                         .is_read_in_steps = true,
+                                         .has_features = true};
 
 }  // namespace kvn::kernel
