@@ -1,0 +1,203 @@
+#include "kernel/formats/catia/displayed.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "kernel/formats/scene/merged.h"
+#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/shared/little_endian.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/tessellation/open_edges.h"
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+// A small number takes one byte.
+uint32_t Number(Bytes& in) {
+  const auto small = in.Get<uint8_t>();
+  return small < 255 ? small : in.Get<uint32_t>();
+}
+
+class MeshReader {
+ public:
+  MeshReader(std::string_view bytes, LoadBudget& budget) : in_(bytes), budget_(budget) {}
+
+  Ref<PolyBrepModel> Read() {
+    const uint32_t point_count = Number(in_);
+    normal_count_ = Number(in_);
+    in_.Pass(3);
+    const bool are_points_packed = in_.Get<uint8_t>() == 0;
+    budget_.corners.Take(size_t{point_count} + normal_count_);
+    if (are_points_packed) ReadPackedPoints(point_count);
+    else points_ = PointsOf(in_.List<float>(size_t{3} * point_count));
+    if (normal_count_ > 0) ReadNormals();
+    in_.Pass(8);  // how exact the mesh is
+    const size_t face_count = CheckedCount(Number(in_), in_.left() / kSmallestFace);
+    mesh_->has_faces = true;
+    mesh_->faces.resize(face_count);
+    for (TessellationFace& face : mesh_->faces) ReadFace(face);
+    if (mesh_->triangulated_indexes.empty()) throw Unreadable{"no triangles"};
+    auto item = Make<PolyBrepModel>();
+    ReadStyles(*item);
+    item->closed = open_edges_.AreNone();
+    item->SetTessellation(mesh_.get());
+    return item;
+  }
+
+ private:
+  using Float3 = std::array<float, 3>;
+  static constexpr size_t kSmallestFace = 12;
+
+  // Points follow each other in their order along x, y and z: each tells only what differs from the one before.
+  void ReadPackedPoints(uint32_t count) {
+    enum Kept : uint8_t { None, All, XY, X };
+    const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
+    Bytes values(in_.Take(CheckedCount(Number(in_), in_.left() / 4) * 4));
+    Merged merged(mesh_->coordinates, 3, count);
+    Float3 point{};
+    points_.reserve(count);
+    for (uint32_t i = 0; i < count; ++i) {
+      const auto how = static_cast<Kept>(kept[i / 4] >> i % 4 * 2 & 3);
+      for (int axis = how == None ? 0 : how == X ? 1 : how == XY ? 2 : 3; axis < 3; ++axis)
+        point[axis] = values.Get<float>();
+      points_.push_back(merged.Add(point.data()));
+    }
+  }
+
+  std::vector<uint32_t> PointsOf(const std::vector<float>& coordinates) {
+    return Merged(mesh_->coordinates, 3, coordinates.size() / 3).AddAll(coordinates, coordinates.size() / 3);
+  }
+
+  // A normal tells its two smaller components, or is an axis; a code has the third one's place and sign.
+  void ReadNormals() {
+    constexpr float kOne = 32767;
+    constexpr int kAxes = 6;
+    Bytes values(in_.Take(CheckedCount(Number(in_), in_.left() / 2) * 2));
+    const std::string_view codes = in_.Take((size_t{normal_count_} + 1) / 2);
+    mesh_->normals.reserve(size_t{3} * normal_count_);
+    for (uint32_t i = 0; i < normal_count_; ++i) {
+      const int code = codes[i / 2] >> i % 2 * 4 & 15, axis = code % kAxes / 2;
+      Float3 normal{};
+      float rest = 1;
+      for (int other = 0; other < 3 && code < kAxes; ++other) {
+        if (other == axis) continue;
+        normal[other] = values.Get<int16_t>() / kOne;
+        rest -= normal[other] * normal[other];
+      }
+      normal[axis] = std::sqrt(std::max(rest, 0.f)) * (code % 2 ? -1.f : 1.f);
+      mesh_->normals.insert(mesh_->normals.end(), normal.begin(), normal.end());
+    }
+  }
+
+  // Triangles, strips and fans. A plane face has one normal.
+  void ReadFace(TessellationFace& face) {
+    enum Part : uint8_t { Triangles = 1, Strips = 2, Fans = 4, Plane = 8, Mesh = 0x40 };
+    in_.Pass(1);
+    const auto parts = in_.Get<uint8_t>();
+    if ((parts & 0xF0) != Mesh) throw Unreadable{"an unknown kind of face"};
+    const size_t triangles = parts & Triangles ? Number(in_) : 0, strips = parts & Strips ? Number(in_) : 0,
+                 fans = parts & Fans ? Number(in_) : 0;
+    Number(in_);  // of all corners
+    const bool is_plane = parts & Plane;
+    const auto normal = static_cast<uint32_t>(mesh_->normals.size());
+    for (int i = 0; i < 3 && is_plane; ++i) mesh_->normals.push_back(in_.Get<float>());
+
+    std::vector<uint32_t> sizes(CheckedCount(static_cast<double>(strips + fans), in_.left()));
+    for (uint32_t& size : sizes) size = Number(in_);
+    kind_ = FindTriangleKind(is_plane ? 0x0020 : 0x0002);
+    normal_ = is_plane ? normal : kNoIndex;
+    face.triangle_kinds = kind_->bit;
+    face.triangulated_start = static_cast<uint32_t>(mesh_->triangulated_indexes.size());
+    uint32_t count = 0;
+    for (size_t i = 0; i < triangles; ++i) {
+      const uint32_t a = Corner(), b = Corner(), c = Corner();
+      count += Add(a, b, c);
+    }
+    for (size_t i = 0; i < sizes.size(); ++i) {
+      if (sizes[i] == 0) continue;
+      uint32_t first = Corner(), second = sizes[i] > 1 ? Corner() : 0;
+      for (uint32_t k = 2; k < sizes[i]; ++k) {
+        const uint32_t third = Corner();
+        const bool is_strip = i < strips, is_turned = is_strip && k % 2;
+        count += is_turned ? Add(second, first, third) : Add(first, second, third);
+        if (is_strip) first = second;
+        second = third;
+      }
+    }
+    face.triangulated_sizes = {count};
+  }
+
+  // The number of a point, in as many bytes as the last one needs, the highest first.
+  uint32_t Corner() {
+    const size_t size = points_.size() < 0x100 ? 1 : points_.size() < 0x10000 ? 2 : 3;
+    uint32_t corner = 0;
+    for (const char byte : in_.Take(size)) corner = corner << 8 | static_cast<uint8_t>(byte);
+    if (corner >= points_.size()) throw Unreadable{"a triangle without a point"};
+    return corner;
+  }
+
+  uint32_t Add(uint32_t a, uint32_t b, uint32_t c) {
+    const uint32_t points[] = {points_[a], points_[b], points_[c]}, corners[] = {a, b, c};
+    for (int i = 0; i < 3; ++i)
+      if (points[i] == kNoIndex || points[i] == points[(i + 1) % 3]) return 0;
+    budget_.corners.Take(3);
+    kernel::Corner placed[3];
+    for (int i = 0; i < 3; ++i) {
+      const uint32_t own = corners[i] < normal_count_ ? 3 * corners[i] : kNoIndex;
+      placed[i] = {points[i], normal_ == kNoIndex ? own : normal_, kNoIndex, 0};
+    }
+    AppendTriangle(mesh_->triangulated_indexes, *kind_, placed);
+    open_edges_.AddTriangle(points[0], points[1], points[2]);
+    return 1;
+  }
+
+  // What all faces have in common is the look of the body.
+  void ReadStyles(PolyBrepModel& item) {
+    std::vector<uint16_t> styles(mesh_->faces.size());
+    for (uint16_t& style : styles) style = ReadStyle();
+    if (std::ranges::count(styles, styles[0]) == std::ssize(styles)) item.EditGraphics().style = styles[0];
+    else
+      for (size_t i = 0; i < styles.size(); ++i) mesh_->faces[i].styles = {styles[i]};
+  }
+
+  uint16_t ReadStyle() {
+    in_.Pass(4);
+    const std::string_view parts = in_.Take(4);  // from alpha to red
+    const auto at = [&](int i) { return static_cast<float>(static_cast<uint8_t>(parts[i])) / 255; };
+    return StyleOf({at(3), at(2), at(1)}, at(0));
+  }
+
+  Bytes in_;
+  LoadBudget& budget_;
+  Ref<Tessellation3D> mesh_ = Make<Tessellation3D>();
+  uint32_t normal_count_ = 0;
+  std::vector<uint32_t> points_;  // as the mesh has them, where each stands once
+  OpenEdges open_edges_;
+  const TriangleKind* kind_ = nullptr;  // of the face
+  uint32_t normal_ = kNoIndex;          // of all of it
+};
+
+}  // namespace
+
+// A tree of which only the bodies are of interest: its other nodes don't all tell how long they are.
+std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses) {
+  using std::string_view_literals::operator""sv;
+  constexpr std::string_view kBody = "\x95\xFF"sv, kMesh = "\xFF\xFF\x02\0\x01"sv;
+  constexpr size_t kNumber = 37, kMark = 41;
+  std::vector<DisplayedBody> bodies;
+  for (size_t at = scene.find(kBody); at != scene.npos; at = scene.find(kBody, at + 1)) {
+    const size_t size = LittleEndian<uint32_t>(scene, at + 2);
+    const std::string_view node = scene.substr(at);
+    if (size >= node.size() || size < kMark + kMesh.size() || node.substr(kMark, kMesh.size()) != kMesh) continue;
+    losses.Try([&] {
+      bodies.push_back({LittleEndian<uint32_t>(node, kNumber),
+                        MeshReader(node.substr(kMark + kMesh.size(), size - kMark - kMesh.size() + 1), budget).Read()});
+    });
+    at += size;
+  }
+  return bodies;
+}
+
+}  // namespace kvn::kernel::catia

@@ -1,0 +1,21 @@
+// What a part looks like on the screen: a mesh for each body that is shown.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "kernel/formats/load_budget.h"
+#include "kernel/formats/shared/losses.h"
+#include "kernel/model/items.h"
+
+namespace kvn::kernel::catia {
+
+struct DisplayedBody {
+  uint32_t number;          // of the mesh; the container CATSeeBodyCont lists them
+  Ref<PolyBrepModel> item;  // in millimetres; its mesh has a face for each face of the body, in the body's order
+};
+
+// Of the scene in a part's container CATCGRCont, or in a CGR file.
+std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses);
+
+}  // namespace kvn::kernel::catia

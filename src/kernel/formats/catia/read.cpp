@@ -1,0 +1,62 @@
+#include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/displayed.h"
+#include "kernel/formats/catia/file.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace catia;
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), file_(source.Content()) {}
+
+  void Read() {
+    model_.unit = 1;
+    model_.unit_from_cad = true;
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    AddBodies(*root);
+    model_.roots = {root};
+  }
+
+ private:
+  void AddBodies(ProductOccurrence& root) const {
+    auto part = Make<PartDefinition>();
+    part->set_name(source_.Title());
+    part->needs_box = true;
+    if (options_.WantsBodies()) {
+      Losses losses;
+      for (DisplayedBody& body : ReadDisplayedBodies(Scene(), source_.budget(), losses))
+        part->items.push_back(std::move(body.item));
+      losses.ReportAs("Bodies that can't be read");
+      if (part->items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
+    }
+    root.part = std::move(part);
+  }
+
+  // What is drawn of a part is a file within its file.
+  std::string Scene() const {
+    constexpr std::string_view kStream = "SceneGraph/MainDataStream";
+    if (const auto scene = file_.Read(kStream)) return *scene;
+    const auto drawn = file_.ReadContainer("CATCGRCont");
+    return drawn && File::IsOne(*drawn) ? File(*drawn).Read(kStream).value_or("") : "";
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  const File file_;
+};
+
+}  // namespace
+
+void ReadCatia(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+}  // namespace kvn::kernel
