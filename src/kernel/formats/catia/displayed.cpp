@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 
 #include "kernel/formats/scene/merged.h"
 #include "kernel/formats/shared/bytes.h"
@@ -55,7 +56,7 @@ class MeshReader {
     enum Kept : uint8_t { None, All, XY, X };
     const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
     Bytes values(in_.Take(CheckedCount(Number(in_), in_.left() / 4) * 4));
-    Merged merged(mesh_->coordinates, 3, count);
+    Merged merged(mesh_->coordinates, 3, values.left() / 4);
     Float3 point{};
     points_.reserve(count);
     for (uint32_t i = 0; i < count; ++i) {
@@ -99,13 +100,12 @@ class MeshReader {
     if ((parts & 0xF0) != Mesh) throw Unreadable{"an unknown kind of face"};
     const size_t triangles = parts & Triangles ? Number(in_) : 0, strips = parts & Strips ? Number(in_) : 0,
                  fans = parts & Fans ? Number(in_) : 0;
-    Number(in_);  // of all corners
+    const uint32_t corner_count = Number(in_);
     const bool is_plane = parts & Plane;
     const auto normal = static_cast<uint32_t>(mesh_->normals.size());
     for (int i = 0; i < 3 && is_plane; ++i) mesh_->normals.push_back(in_.Get<float>());
 
-    std::vector<uint32_t> sizes(CheckedCount(static_cast<double>(strips + fans), in_.left()));
-    for (uint32_t& size : sizes) size = Number(in_);
+    const std::vector<uint32_t> sizes = ReadSizes(strips + fans, corner_count - 3 * triangles);
     kind_ = FindTriangleKind(is_plane ? 0x0020 : 0x0002);
     normal_ = is_plane ? normal : kNoIndex;
     face.triangle_kinds = kind_->bit;
@@ -129,11 +129,29 @@ class MeshReader {
     face.triangulated_sizes = {count};
   }
 
-  // The number of a point, in as many bytes as the last one needs, the highest first.
-  uint32_t Corner() {
+  // Of strips and fans. In files of release 16 they are stored as corners are.
+  std::vector<uint32_t> ReadSizes(size_t count, uint64_t corner_count) {
+    std::vector<uint32_t> sizes(CheckedCount(static_cast<double>(count), in_.left()));
+    const auto fit = [&] { return std::accumulate(sizes.begin(), sizes.end(), uint64_t{}) == corner_count; };
+    const Bytes start = in_;
+    for (uint32_t& size : sizes) size = Number(in_);
+    if (fit()) return sizes;
+    in_ = start;
+    for (uint32_t& size : sizes) size = Wide();
+    if (!fit()) throw Unreadable{"strips that don't fit their face"};
+    return sizes;
+  }
+
+  // In as many bytes as the number of the last point needs, the highest first.
+  uint32_t Wide() {
     const size_t size = points_.size() < 0x100 ? 1 : points_.size() < 0x10000 ? 2 : 3;
-    uint32_t corner = 0;
-    for (const char byte : in_.Take(size)) corner = corner << 8 | static_cast<uint8_t>(byte);
+    uint32_t number = 0;
+    for (const char byte : in_.Take(size)) number = number << 8 | static_cast<uint8_t>(byte);
+    return number;
+  }
+
+  uint32_t Corner() {
+    const uint32_t corner = Wide();
     if (corner >= points_.size()) throw Unreadable{"a triangle without a point"};
     return corner;
   }
@@ -157,14 +175,19 @@ class MeshReader {
   void ReadStyles(PolyBrepModel& item) {
     std::vector<uint16_t> styles(mesh_->faces.size());
     for (uint16_t& style : styles) style = ReadStyle();
-    if (std::ranges::count(styles, styles[0]) == std::ssize(styles)) item.EditGraphics().style = styles[0];
-    else
-      for (size_t i = 0; i < styles.size(); ++i) mesh_->faces[i].styles = {styles[i]};
+    if (std::ranges::count(styles, styles[0]) == std::ssize(styles)) {
+      if (styles[0] != Graphics::kNone) item.EditGraphics().style = styles[0];
+      return;
+    }
+    for (size_t i = 0; i < styles.size(); ++i)
+      if (styles[i] != Graphics::kNone) mesh_->faces[i].styles = {styles[i]};
   }
 
   uint16_t ReadStyle() {
-    in_.Pass(4);
+    constexpr uint32_t kHasColor = 0x02000000;
+    const bool has_color = in_.Get<uint32_t>() & kHasColor;
     const std::string_view parts = in_.Take(4);  // from alpha to red
+    if (!has_color) return Graphics::kNone;
     const auto at = [&](int i) { return static_cast<float>(static_cast<uint8_t>(parts[i])) / 255; };
     return StyleOf({at(3), at(2), at(1)}, at(0));
   }

@@ -33,7 +33,7 @@ class Reader {
       Losses losses;
       for (DisplayedBody& body : ReadDisplayedBodies(Scene(), source_.budget(), losses))
         part->items.push_back(std::move(body.item));
-      losses.ReportAs("Bodies that can't be read");
+      losses.ReportAs("Bodies");
       if (part->items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
     }
     root.part = std::move(part);
