@@ -1,5 +1,5 @@
 // Parts of CATIA V5.
-#include "kernel/formats/file_information.h"
+#include "kernel/formats/catia/catia.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/tessellation/triangles.h"
 
@@ -37,8 +37,20 @@ std::string CatiaBox(bool is_packed) {
 }
 
 std::string Part(const std::string& scene) {
-  return CatiaDocument({{"CATPrtCont", ""}, {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", scene}})}});
+  const std::string properties =
+      "LastSaveVersion\x0E\0\0\0\x3F\0\0\0"s
+      "<Version>5/<Version><Release>21/<Release><ServicePack>2/<ServicePack>"
+      "\x10\0OMBDocument_0001\3\0\0\0"s +
+      BytesOf(1'700'000'000u);
+  return CatiaDocument({{"CATPrtCont", ""}, {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", scene}})}},
+                       {{"CATIA1/\3CATPropertySets", properties}, {"CATIA1/\5CATPreview", "\0\0\0\0a picture"s}});
 }
+
+}  // namespace
+
+std::string CatiaPart() { return Part(CatiaBox(true)); }
+
+namespace {
 
 TEST_F(CatiaTest, Meshes) {
   for (const bool is_packed : {true, false}) {
@@ -63,6 +75,22 @@ TEST_F(CatiaTest, Meshes) {
     EXPECT_THAT(styles, testing::ElementsAre(Styles{StyleOf({1, 0, 0})}, Styles{StyleOf({0, 0, 1}, 127 / 255.f)},
                                              Styles{}, Styles{}, Styles{}, Styles{}));
   }
+}
+
+// The picture on the screen alone, and a part that was saved without it.
+TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
+  const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
+  EXPECT_THAT(Seen(Read(Write("box.cgr", scene))), testing::ElementsAre("5 5 5 r5"));
+  EXPECT_EQ(Read(Write("empty.CATPart", Part(""))).status, ReadStatus::NoModel);
+}
+
+TEST_F(CatiaTest, TellWhoWroteThem) {
+  const Source source = Source::File(Write("box.CATPart", CatiaPart()));
+  const FileInformation information = DescribeCatia(source);
+  EXPECT_EQ(information.program, "CATIA V5R21 SP2");
+  EXPECT_EQ(information.version, "V5R21");
+  EXPECT_EQ(information.time, "2023-11-14T22:13:20");
+  EXPECT_EQ(CatiaPicture(source), "a picture");
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ std::string CatiaFile(const Streams& streams);
 std::string CatiaDocument(const Streams& containers, Streams streams = {});
 
 // Of other formats: each is made beside the tests that say what it holds.
-
+std::string CatiaPart();
 std::string DgnFile();
 std::string DwgFile();
 std::string InventorFile();
