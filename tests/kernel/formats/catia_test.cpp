@@ -33,7 +33,7 @@ std::string CatiaBox(bool is_packed) {
   for (int i = 0; i < 4; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
   const std::string content =
       BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, normals, 0.2f, "\0\4\2\n"s, faces, colors);
-  return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size() + 5), content);
+  return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
 }
 
 std::string Part(const std::string& scene) {

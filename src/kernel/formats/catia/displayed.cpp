@@ -25,7 +25,7 @@ class MeshReader {
  public:
   MeshReader(std::string_view bytes, LoadBudget& budget) : in_(bytes), budget_(budget) {}
 
-  Ref<PolyBrepModel> Read() {
+  DisplayedBody Read(uint32_t number) {
     const uint32_t point_count = Number(in_);
     normal_count_ = Number(in_);
     in_.Pass(3);
@@ -44,7 +44,7 @@ class MeshReader {
     ReadStyles(*item);
     item->closed = open_edges_.AreNone();
     item->SetTessellation(mesh_.get());
-    return item;
+    return {number, std::move(item), std::move(points_), in_.rest()};
   }
 
  private:
@@ -208,15 +208,16 @@ class MeshReader {
 std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses) {
   using std::string_view_literals::operator""sv;
   constexpr std::string_view kBody = "\x95\xFF"sv, kMesh = "\xFF\xFF\x02\0\x01"sv;
-  constexpr size_t kNumber = 37, kMark = 41;
+  constexpr size_t kHead = 6, kNumber = 37, kMark = 41;
   std::vector<DisplayedBody> bodies;
   for (size_t at = scene.find(kBody); at != scene.npos; at = scene.find(kBody, at + 1)) {
     const size_t size = LittleEndian<uint32_t>(scene, at + 2);
-    const std::string_view node = scene.substr(at);
-    if (size >= node.size() || size < kMark + kMesh.size() || node.substr(kMark, kMesh.size()) != kMesh) continue;
+    const std::string_view node = scene.substr(at, kHead + size);
+    if (size + kHead > node.size() || size < kMark + kMesh.size() || node.substr(kMark, kMesh.size()) != kMesh)
+      continue;
     losses.Try([&] {
-      bodies.push_back({LittleEndian<uint32_t>(node, kNumber),
-                        MeshReader(node.substr(kMark + kMesh.size(), size - kMark - kMesh.size() + 1), budget).Read()});
+      bodies.push_back(
+          MeshReader(node.substr(kMark + kMesh.size()), budget).Read(LittleEndian<uint32_t>(node, kNumber)));
     });
     at += size;
   }

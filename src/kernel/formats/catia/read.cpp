@@ -1,5 +1,5 @@
 #include "kernel/formats/catia/catia.h"
-#include "kernel/formats/catia/displayed.h"
+#include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/file.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -31,20 +31,27 @@ class Reader {
     part->needs_box = true;
     if (options_.WantsBodies()) {
       Losses losses;
-      for (DisplayedBody& body : ReadDisplayedBodies(Scene(), source_.budget(), losses))
-        part->items.push_back(std::move(body.item));
+      const std::string drawn = Drawn();
+      const File scene(drawn);
+      const std::string tree = scene.Read("SceneGraph/MainDataStream").value_or("");
+      ExactBodies exact(file_, scene);
+      for (DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
+        Ref<RepresentationItem> item = body.item;
+        if (options_.geometry)
+          if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
+        part->items.push_back(std::move(item));
+      }
       losses.ReportAs("Bodies");
+      exact.ReportLosses();
       if (part->items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
     }
     root.part = std::move(part);
   }
 
   // What is drawn of a part is a file within its file.
-  std::string Scene() const {
-    constexpr std::string_view kStream = "SceneGraph/MainDataStream";
-    if (const auto scene = file_.Read(kStream)) return *scene;
+  std::string Drawn() const {
     const auto drawn = file_.ReadContainer("CATCGRCont");
-    return drawn && File::IsOne(*drawn) ? File(*drawn).Read(kStream).value_or("") : "";
+    return drawn && File::IsOne(*drawn) ? *drawn : std::string(source_.Content());
   }
 
   const Source& source_;
