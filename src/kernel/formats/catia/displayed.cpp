@@ -5,9 +5,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "kernel/formats/catia/scene.h"
 #include "kernel/formats/scene/merged.h"
-#include "kernel/formats/shared/bytes.h"
-#include "kernel/formats/shared/little_endian.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/tessellation/open_edges.h"
 #include "kernel/tessellation/triangles.h"
@@ -15,19 +14,13 @@
 namespace kvn::kernel::catia {
 namespace {
 
-// A small number takes one byte.
-uint32_t Number(Bytes& in) {
-  const auto small = in.Get<uint8_t>();
-  return small < 255 ? small : in.Get<uint32_t>();
-}
-
 class MeshReader {
  public:
   MeshReader(std::string_view bytes, LoadBudget& budget) : in_(bytes), budget_(budget) {}
 
-  DisplayedBody Read(uint32_t number) {
-    const uint32_t point_count = Number(in_);
-    normal_count_ = Number(in_);
+  DisplayedBody Read(uint32_t owner) {
+    const uint32_t point_count = SmallNumber(in_);
+    normal_count_ = SmallNumber(in_);
     in_.Pass(3);
     const bool are_points_packed = in_.Get<uint8_t>() == 0;
     budget_.corners.Take(size_t{point_count} + normal_count_);
@@ -35,7 +28,7 @@ class MeshReader {
     else points_ = PointsOf(in_.List<float>(size_t{3} * point_count));
     if (normal_count_ > 0) ReadNormals();
     in_.Pass(8);  // how exact the mesh is
-    const size_t face_count = CheckedCount(Number(in_), in_.left() / kSmallestFace);
+    const size_t face_count = CheckedCount(SmallNumber(in_), in_.left() / kSmallestFace);
     mesh_->has_faces = true;
     mesh_->faces.resize(face_count);
     for (TessellationFace& face : mesh_->faces) ReadFace(face);
@@ -44,7 +37,7 @@ class MeshReader {
     ReadStyles(*item);
     item->closed = open_edges_.AreNone();
     item->SetTessellation(mesh_.get());
-    return {number, std::move(item), std::move(points_), in_.rest()};
+    return {owner, std::move(item), std::move(points_), in_.rest()};
   }
 
  private:
@@ -55,7 +48,7 @@ class MeshReader {
   void ReadPackedPoints(uint32_t count) {
     enum Kept : uint8_t { None, All, XY, X };
     const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
-    Bytes values(in_.Take(CheckedCount(Number(in_), in_.left() / 4) * 4));
+    Bytes values(in_.Take(CheckedCount(SmallNumber(in_), in_.left() / 4) * 4));
     Merged merged(mesh_->coordinates, 3, values.left() / 4);
     Float3 point{};
     points_.reserve(count);
@@ -75,7 +68,7 @@ class MeshReader {
   void ReadNormals() {
     constexpr float kOne = 32767;
     constexpr int kAxes = 6;
-    Bytes values(in_.Take(CheckedCount(Number(in_), in_.left() / 2) * 2));
+    Bytes values(in_.Take(CheckedCount(SmallNumber(in_), in_.left() / 2) * 2));
     const std::string_view codes = in_.Take((size_t{normal_count_} + 1) / 2);
     mesh_->normals.reserve(size_t{3} * normal_count_);
     for (uint32_t i = 0; i < normal_count_; ++i) {
@@ -98,9 +91,9 @@ class MeshReader {
     in_.Pass(1);
     const auto parts = in_.Get<uint8_t>();
     if ((parts & 0xF0) != Mesh) throw Unreadable{"an unknown kind of face"};
-    const size_t triangles = parts & Triangles ? Number(in_) : 0, strips = parts & Strips ? Number(in_) : 0,
-                 fans = parts & Fans ? Number(in_) : 0;
-    const uint32_t corner_count = Number(in_);
+    const size_t triangles = parts & Triangles ? SmallNumber(in_) : 0, strips = parts & Strips ? SmallNumber(in_) : 0,
+                 fans = parts & Fans ? SmallNumber(in_) : 0;
+    const uint32_t corner_count = SmallNumber(in_);
     const bool is_plane = parts & Plane;
     const auto normal = static_cast<uint32_t>(mesh_->normals.size());
     for (int i = 0; i < 3 && is_plane; ++i) mesh_->normals.push_back(in_.Get<float>());
@@ -134,27 +127,15 @@ class MeshReader {
     std::vector<uint32_t> sizes(CheckedCount(static_cast<double>(count), in_.left()));
     const auto fit = [&] { return std::accumulate(sizes.begin(), sizes.end(), uint64_t{}) == corner_count; };
     const Bytes start = in_;
-    for (uint32_t& size : sizes) size = Number(in_);
+    for (uint32_t& size : sizes) size = SmallNumber(in_);
     if (fit()) return sizes;
     in_ = start;
-    for (uint32_t& size : sizes) size = Wide();
+    for (uint32_t& size : sizes) size = WideNumber(in_, points_.size());
     if (!fit()) throw Unreadable{"strips that don't fit their face"};
     return sizes;
   }
 
-  // In as many bytes as the number of the last point needs, the highest first.
-  uint32_t Wide() {
-    const size_t size = points_.size() < 0x100 ? 1 : points_.size() < 0x10000 ? 2 : 3;
-    uint32_t number = 0;
-    for (const char byte : in_.Take(size)) number = number << 8 | static_cast<uint8_t>(byte);
-    return number;
-  }
-
-  uint32_t Corner() {
-    const uint32_t corner = Wide();
-    if (corner >= points_.size()) throw Unreadable{"a triangle without a point"};
-    return corner;
-  }
+  uint32_t Corner() { return PointNumber(in_, points_.size()); }
 
   uint32_t Add(uint32_t a, uint32_t b, uint32_t c) {
     const uint32_t points[] = {points_[a], points_[b], points_[c]}, corners[] = {a, b, c};
@@ -204,23 +185,11 @@ class MeshReader {
 
 }  // namespace
 
-// A tree of which only the bodies are of interest: its other nodes don't all tell how long they are.
 std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses) {
-  using std::string_view_literals::operator""sv;
-  constexpr std::string_view kBody = "\x95\xFF"sv, kMesh = "\xFF\xFF\x02\0\x01"sv;
-  constexpr size_t kHead = 6, kNumber = 37, kMark = 41;
   std::vector<DisplayedBody> bodies;
-  for (size_t at = scene.find(kBody); at != scene.npos; at = scene.find(kBody, at + 1)) {
-    const size_t size = LittleEndian<uint32_t>(scene, at + 2);
-    const std::string_view node = scene.substr(at, kHead + size);
-    if (size + kHead > node.size() || size < kMark + kMesh.size() || node.substr(kMark, kMesh.size()) != kMesh)
-      continue;
-    losses.Try([&] {
-      bodies.push_back(
-          MeshReader(node.substr(kMark + kMesh.size()), budget).Read(LittleEndian<uint32_t>(node, kNumber)));
-    });
-    at += size;
-  }
+  for (const DrawnNode& node : NodesOf(scene))
+    if (node.kind == DrawnNode::Body)
+      losses.Try([&] { bodies.push_back(MeshReader(node.content, budget).Read(node.owner)); });
   return bodies;
 }
 

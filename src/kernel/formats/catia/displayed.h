@@ -11,7 +11,7 @@
 namespace kvn::kernel::catia {
 
 struct DisplayedBody {
-  uint32_t number;               // of the mesh; the container CATSeeBodyCont lists them
+  uint32_t owner;                // the number of the feature that it shows
   Ref<PolyBrepModel> item;       // in millimetres; its mesh has a face for each face of the body, in the body's order
   std::vector<uint32_t> points;  // of the mesh, as the file counts them
   std::string_view rest;         // of what the scene says of it: its edges

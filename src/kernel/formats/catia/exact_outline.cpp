@@ -3,26 +3,11 @@
 #include <charconv>
 #include <cmath>
 
-#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/catia/scene.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel::catia {
 namespace {
-
-// A small number takes one byte.
-uint32_t Number(Bytes& in) {
-  const auto small = in.Get<uint8_t>();
-  return small < 255 ? small : in.Get<uint32_t>();
-}
-
-// Those of points take as many bytes as that of the last one needs, the highest first.
-uint32_t PointNumber(Bytes& in, size_t points) {
-  const size_t size = points < 0x100 ? 1 : points < 0x10000 ? 2 : 3;
-  uint32_t number = 0;
-  for (const char byte : in.Take(size)) number = number << 8 | static_cast<uint8_t>(byte);
-  if (number >= points) throw Unreadable{"edge without a point"};
-  return number;
-}
 
 Outline::Face FaceOf(const Tessellation3D& mesh, const TessellationFace& face) {
   Outline::Face outline;
@@ -43,11 +28,11 @@ void ReadEdges(Bytes& in, const std::vector<uint32_t>& points, Outline& outline)
   while (in.left() > 2 && in.rest()[0] == kList) {
     in.Pass(1);
     const auto kind = in.Get<uint8_t>();
-    const uint32_t count = Number(in);
+    const uint32_t count = SmallNumber(in);
     if (kind == kVertices) in.Pass(count * kVertex);
     for (uint32_t i = 0; i < count && kind != kVertices; ++i) {
       in.Pass(1);
-      Outline::Way& way = outline.edges.emplace_back(CheckedCount(Number(in), in.left()));
+      Outline::Way& way = outline.edges.emplace_back(CheckedCount(SmallNumber(in), in.left()));
       for (uint32_t& point : way) point = points[PointNumber(in, points.size())] / 3;
       way.erase(std::unique(way.begin(), way.end()), way.end());
       if (way.size() < 2) throw Unreadable{"edge without length"};
@@ -69,7 +54,7 @@ Outline OutlineOf(const DisplayedBody& body) {
   for (const TessellationFace& face : mesh.faces) outline.faces.push_back(FaceOf(mesh, face));
   Bytes in(body.rest);
   ReadEdges(in, body.points, outline);
-  outline.geometry = Number(in);
+  outline.geometry = SmallNumber(in);
   return outline;
 }
 
