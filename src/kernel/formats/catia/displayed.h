@@ -1,4 +1,4 @@
-// What a part looks like on the screen: a mesh for each body that is shown.
+// What a part looks like on the screen: a mesh for each body that is shown, and the curves and points between them.
 #pragma once
 
 #include <string_view>
@@ -17,7 +17,13 @@ struct DisplayedBody {
   std::string_view rest;         // of what the scene says of it: its edges
 };
 
-// Of the scene in a part's container CATCGRCont, or in a CGR file.
+struct DisplayedLines {
+  uint32_t owner;
+  Ref<RepresentationItem> item;
+};
+
+// Of the scene in a part's container CATCGRCont, or in a CGR file. Sketches are left out.
 std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses);
+std::vector<DisplayedLines> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses);
 
 }  // namespace kvn::kernel::catia

@@ -41,6 +41,8 @@ class Reader {
           if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
         part->items.push_back(std::move(item));
       }
+      for (DisplayedLines& lines : ReadDisplayedLines(tree, source_.budget(), losses))
+        part->items.push_back(std::move(lines.item));
       losses.ReportAs("Bodies");
       exact.ReportLosses();
       if (part->items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};

@@ -1,0 +1,54 @@
+#include "kernel/formats/catia/displayed.h"
+#include "kernel/formats/catia/scene.h"
+#include "kernel/tessellation/builder.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+Vec3 Point(Bytes& in) {
+  const auto x = in.Get<float>(), y = in.Get<float>(), z = in.Get<float>();
+  return {x, y, z};
+}
+
+Ref<RepresentationItem> Curves(std::string_view content, LoadBudget& budget) {
+  constexpr size_t kVertex = 15, kLook = 8, kSmallestLine = 3;
+  Bytes in(content);
+  in.Pass(8);  // how exact they are
+  in.Pass(SmallNumber(in) * kVertex + kLook);
+  in.Pass(2);
+  auto wire = Make<TessellationWire>();
+  for (size_t lines = CheckedCount(SmallNumber(in), in.left() / kSmallestLine); lines > 0; --lines) {
+    in.Pass(1);
+    std::vector<uint32_t> line(CheckedCount(SmallNumber(in), in.left() / sizeof(float) / 3));
+    in.Pass(1);
+    budget.corners.Take(line.size());
+    for (uint32_t& point : line) point = wire->AddPoint(Point(in));
+    AddPolyline(*wire, line, false);
+  }
+  auto item = Make<PolyWire>();
+  item->SetTessellation(wire.get());
+  return item;
+}
+
+}  // namespace
+
+std::vector<DisplayedLines> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses) {
+  std::vector<DisplayedLines> items;
+  for (const DrawnNode& node : NodesOf(scene)) {
+    const bool is_sketch = node.owner == 0;
+    if (node.kind == DrawnNode::Body || is_sketch) continue;
+    losses.Try([&] {
+      if (node.kind == DrawnNode::Curves) {
+        items.push_back({node.owner, Curves(node.content, budget)});
+        return;
+      }
+      auto point = Make<PointSet>();
+      Bytes in(node.content);
+      point->points = {Point(in)};
+      items.push_back({node.owner, point});
+    });
+  }
+  return items;
+}
+
+}  // namespace kvn::kernel::catia
