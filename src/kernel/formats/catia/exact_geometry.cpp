@@ -9,7 +9,7 @@
 #include <functional>
 
 #include "kernel/bodies/flat_surface.h"
-#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/catia/scene.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -24,12 +24,6 @@ enum Kind : uint16_t {
   Circle = 0x3337,
   Torus = 0x3338
 };
-
-// A small number takes one byte.
-uint32_t Number(Bytes& in) {
-  const auto small = in.Get<uint8_t>();
-  return small < 255 ? small : in.Get<uint32_t>();
-}
 
 // These numbers have their high byte first, those around them last.
 class Numbers {
@@ -151,9 +145,10 @@ class FaceReader {
 };
 
 ExactEdge ReadEdge(Bytes& stream) {
-  constexpr uint8_t kEdge = 0x60;
+  constexpr uint8_t kEdge = 0x60, kOlderEdge = 0x52;  // which doesn't tell its faces
   ExactEdge edge;
-  if (stream.Get<uint8_t>() != kEdge) throw Unreadable{"edges that don't fit their body"};
+  const auto mark = stream.Get<uint8_t>();
+  if (mark != kEdge && mark != kOlderEdge) throw Unreadable{"edges that don't fit their body"};
   Numbers numbers(stream);
   if (numbers.kind() == Line) {
     edge.kind = ExactEdge::Kind::Line;
@@ -162,7 +157,7 @@ ExactEdge ReadEdge(Bytes& stream) {
     edge.center = numbers.Point();
     edge.radius = numbers.Next();
   }
-  for (uint32_t& face : edge.faces) face = Number(stream);
+  for (uint32_t& face : edge.faces) face = mark == kEdge ? SmallNumber(stream) : ExactEdge::kAnyFace;
   return edge;
 }
 
@@ -189,7 +184,7 @@ ExactGeometry GeometryOf(const Outline& outline, std::string_view stream) {
   constexpr size_t kHead = 9;
   Bytes in(stream);
   in.Pass(outline.geometry);
-  Number(in);  // of the bytes that follow
+  SmallNumber(in);  // of the bytes that follow
   in.Pass(kHead);
   ExactGeometry geometry;
   for (const Outline::Face& face : outline.faces) geometry.faces.push_back(FaceReader(outline, face).Read(in));

@@ -18,6 +18,7 @@ struct ExactFace {
 };
 struct ExactEdge {
   enum class Kind : uint8_t { Free, Line, Circle };
+  static constexpr uint32_t kAnyFace = 0xFFFFFFFF;
 
   Kind kind = Kind::Free;
   gp_XYZ center = {};

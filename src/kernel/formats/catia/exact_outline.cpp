@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <map>
 
 #include "kernel/formats/catia/scene.h"
 #include "kernel/tessellation/triangles.h"
@@ -21,9 +22,31 @@ Outline::Face FaceOf(const Tessellation3D& mesh, const TessellationFace& face) {
   return outline;
 }
 
+// Edges name their points by number, or in full where the mesh is of an older kind.
+class EdgePoints {
+ public:
+  EdgePoints(const DisplayedBody& body, const Tessellation3D& mesh) : of_body_(body.points), mesh_(mesh) {}
+
+  uint32_t Read(Bytes& in, bool is_in_full) {
+    if (!is_in_full) return of_body_[PointNumber(in, of_body_.size())] / 3;
+    if (numbers_.empty())
+      for (uint32_t i = 0; i < mesh_.PointCount(); ++i)
+        numbers_[{mesh_.coordinates[3 * i], mesh_.coordinates[3 * i + 1], mesh_.coordinates[3 * i + 2]}] = i;
+    const auto x = in.Get<float>(), y = in.Get<float>(), z = in.Get<float>();
+    const auto found = numbers_.find({x, y, z});
+    if (found == numbers_.end()) throw Unreadable{"an edge beside its faces"};
+    return found->second;
+  }
+
+ private:
+  const std::vector<uint32_t>& of_body_;
+  const Tessellation3D& mesh_;
+  std::map<std::array<float, 3>, uint32_t> numbers_;
+};
+
 // Lists of edges, and one of vertices, which the edges tell as well.
-void ReadEdges(Bytes& in, const std::vector<uint32_t>& points, Outline& outline) {
-  constexpr uint8_t kList = 1, kVertices = 6;
+void ReadEdges(Bytes& in, EdgePoints points, Outline& outline) {
+  constexpr uint8_t kList = 1, kVertices = 6, kInFull = 3;
   constexpr size_t kVertex = 15, kLook = 8;
   while (in.left() > 2 && in.rest()[0] == kList) {
     in.Pass(1);
@@ -31,9 +54,10 @@ void ReadEdges(Bytes& in, const std::vector<uint32_t>& points, Outline& outline)
     const uint32_t count = SmallNumber(in);
     if (kind == kVertices) in.Pass(count * kVertex);
     for (uint32_t i = 0; i < count && kind != kVertices; ++i) {
-      in.Pass(1);
+      const bool is_in_full = in.Get<uint8_t>() == kInFull;
       Outline::Way& way = outline.edges.emplace_back(CheckedCount(SmallNumber(in), in.left()));
-      for (uint32_t& point : way) point = points[PointNumber(in, points.size())] / 3;
+      if (is_in_full) in.Pass(1);
+      for (uint32_t& point : way) point = points.Read(in, is_in_full);
       way.erase(std::unique(way.begin(), way.end()), way.end());
       if (way.size() < 2) throw Unreadable{"edge without length"};
     }
@@ -53,7 +77,7 @@ Outline OutlineOf(const DisplayedBody& body) {
   }
   for (const TessellationFace& face : mesh.faces) outline.faces.push_back(FaceOf(mesh, face));
   Bytes in(body.rest);
-  ReadEdges(in, body.points, outline);
+  ReadEdges(in, EdgePoints(body, mesh), outline);
   outline.geometry = SmallNumber(in);
   return outline;
 }
