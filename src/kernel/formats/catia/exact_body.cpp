@@ -1,8 +1,8 @@
 #include "kernel/formats/catia/exact_body.h"
 
 #include <BRep_Builder.hxx>
-#include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
+#include <Geom_ElementarySurface.hxx>
 #include <Geom_Line.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -84,8 +84,16 @@ class Maker {
   }
 
   void AddEdge(const Outline::Way& way, const ExactEdge& exact) {
-    const MaybeFace left = FaceAt({way[0], way[1]}, exact), right = FaceAt({way[1], way[0]}, exact);
+    MaybeFace left = FaceAt({way[0], way[1]}, exact), right = FaceAt({way[1], way[0]}, exact);
     if (!left && !right) throw Unreadable{"edge without faces"};
+    // The triangles of a face may have more points on an edge than it has itself.
+    const auto other = [&](uint32_t face) -> MaybeFace {
+      for (const uint32_t one : exact.faces)
+        if (one != face && one < uses_.size()) return one;
+      return {};
+    };
+    if (!left) left = other(*right);
+    if (!right) right = other(*left);
     const uint32_t from = way.front(), to = way.back();
     const TopoDS_Edge edge = MakeEdge(CurveOf(way, exact, left, right), VertexAt(from), VertexAt(to));
     if (left) uses_[*left].push_back({TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), from, to});
@@ -195,7 +203,7 @@ class Maker {
 
   // Free surfaces mostly end where their faces do, along a line of one parameter.
   Handle(Geom_Curve) LineOn(const Handle(Geom_Surface)& surface, const std::vector<Station>& stations, int side) const {
-    if (!surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface))) return nullptr;
+    if (surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface))) return nullptr;
     const gp_Pnt2d middle = stations[stations.size() / 2].uv[side];
     for (const bool is_u : {true, false}) {
       const auto at = [&](const Station& station) { return station.uv[side].Coord(is_u ? 2 : 1); };

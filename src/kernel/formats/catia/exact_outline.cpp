@@ -1,86 +1,101 @@
 #include "kernel/formats/catia/exact_outline.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <map>
 
 #include "kernel/formats/catia/scene.h"
+#include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-Outline::Face FaceOf(const Tessellation3D& mesh, const TessellationFace& face) {
-  Outline::Face outline;
-  ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
-    const auto& [a, b, c] = triangle.corners;
-    outline.triangles.push_back({a.point / 3, b.point / 3, c.point / 3});
-    if (a.normal == kNoIndex || a.normal != b.normal || a.normal != c.normal) return;
-    const Vec3 normal = mesh.Normal(a.normal);
-    outline.normal = {normal.x, normal.y, normal.z};
-  });
-  return outline;
+double SizeOf(const Tessellation3D& mesh) {
+  double size = 0;
+  for (const double x : mesh.Coordinates()) size = std::max(size, std::abs(x));
+  return size;
 }
 
-// Edges name their points by number, or in full where the mesh is of an older kind.
-class EdgePoints {
+class OutlineReader {
  public:
-  EdgePoints(const DisplayedBody& body, const Tessellation3D& mesh) : of_body_(body.points), mesh_(mesh) {}
+  explicit OutlineReader(const DisplayedBody& body)
+      : body_(body),
+        mesh_(*As<Tessellation3D>(body.item->tessellation())),
+        merger_(kFloat * SizeOf(mesh_), mesh_.PointCount()) {
+    outline_.size = SizeOf(mesh_);
+  }
 
-  uint32_t Read(Bytes& in, bool is_in_full) {
-    if (!is_in_full) return of_body_[PointNumber(in, of_body_.size())] / 3;
-    if (numbers_.empty())
-      for (uint32_t i = 0; i < mesh_.PointCount(); ++i)
-        numbers_[{mesh_.coordinates[3 * i], mesh_.coordinates[3 * i + 1], mesh_.coordinates[3 * i + 2]}] = i;
-    const auto x = in.Get<float>(), y = in.Get<float>(), z = in.Get<float>();
-    const auto found = numbers_.find({x, y, z});
-    if (found == numbers_.end()) throw Unreadable{"an edge beside its faces"};
-    return found->second;
+  Outline Read() {
+    for (uint32_t i = 0; i < mesh_.PointCount(); ++i) merged_.push_back(merger_.Add(mesh_.Point(3 * i)));
+    for (const TessellationFace& face : mesh_.faces) AddFace(face);
+    Bytes in(body_.rest);
+    ReadEdges(in);
+    outline_.geometry = SmallNumber(in);
+    for (const Vec3& point : merger_.points()) outline_.points.emplace_back(point.x, point.y, point.z);
+    return std::move(outline_);
   }
 
  private:
-  const std::vector<uint32_t>& of_body_;
-  const Tessellation3D& mesh_;
-  std::map<std::array<float, 3>, uint32_t> numbers_;
-};
+  static constexpr double kFloat = 2e-7;  // what neighbouring faces may tell differently
 
-// Lists of edges, and one of vertices, which the edges tell as well.
-void ReadEdges(Bytes& in, EdgePoints points, Outline& outline) {
-  constexpr uint8_t kList = 1, kVertices = 6, kInFull = 3;
-  constexpr size_t kVertex = 15, kLook = 8;
-  while (in.left() > 2 && in.rest()[0] == kList) {
-    in.Pass(1);
-    const auto kind = in.Get<uint8_t>();
-    const uint32_t count = SmallNumber(in);
-    if (kind == kVertices) in.Pass(count * kVertex);
-    for (uint32_t i = 0; i < count && kind != kVertices; ++i) {
-      const bool is_in_full = in.Get<uint8_t>() == kInFull;
-      Outline::Way& way = outline.edges.emplace_back(CheckedCount(SmallNumber(in), in.left()));
-      if (is_in_full) in.Pass(1);
-      for (uint32_t& point : way) point = points.Read(in, is_in_full);
-      way.erase(std::unique(way.begin(), way.end()), way.end());
-      if (way.size() < 2) throw Unreadable{"edge without length"};
-    }
-    in.Pass(kLook);
+  void AddFace(const TessellationFace& face) {
+    Outline::Face& outline = outline_.faces.emplace_back();
+    ForEachTriangle(mesh_, face, [&](const Triangle& triangle) {
+      const auto& [a, b, c] = triangle.corners;
+      const std::array points{merged_[a.point / 3], merged_[b.point / 3], merged_[c.point / 3]};
+      if (points[0] == points[1] || points[1] == points[2] || points[2] == points[0]) return;
+      outline.triangles.push_back(points);
+      if (a.normal == kNoIndex || a.normal != b.normal || a.normal != c.normal) return;
+      const Vec3 normal = mesh_.Normal(a.normal);
+      outline.normal = {normal.x, normal.y, normal.z};
+    });
   }
-}
+
+  // Lists of edges, and one of vertices, which the edges tell as well. Points are known by their numbers, and stand in
+  // full where the mesh is of an older kind.
+  void ReadEdges(Bytes& in) {
+    constexpr uint8_t kList = 1, kVertices = 6, kInFull = 3;
+    constexpr size_t kVertex = 15, kLook = 8;
+    while (in.left() > 2 && in.rest()[0] == kList) {
+      in.Pass(1);
+      const auto kind = in.Get<uint8_t>();
+      const uint32_t count = SmallNumber(in);
+      if (kind == kVertices) in.Pass(count * kVertex);
+      for (uint32_t i = 0; i < count && kind != kVertices; ++i) {
+        const bool is_in_full = in.Get<uint8_t>() == kInFull;
+        Outline::Way& way = outline_.edges.emplace_back(CheckedCount(SmallNumber(in), in.left()));
+        if (is_in_full) in.Pass(1);
+        for (uint32_t& point : way) point = is_in_full ? ReadPoint(in) : merged_[NumberOfPoint(in)];
+        way.erase(std::unique(way.begin(), way.end()), way.end());
+        if (way.size() < 2) throw Unreadable{"edge without length"};
+      }
+      in.Pass(kLook);
+    }
+  }
+
+  uint32_t NumberOfPoint(Bytes& in) const {
+    const uint32_t point = body_.points[PointNumber(in, body_.points.size())];
+    if (point == kNoIndex) throw Unreadable{"edge without a point"};
+    return point / 3;
+  }
+
+  uint32_t ReadPoint(Bytes& in) {
+    const auto x = in.Get<float>(), y = in.Get<float>(), z = in.Get<float>();
+    if (!std::isfinite(x + y + z)) throw Unreadable{"edge without a point"};
+    return merger_.Add({x, y, z});
+  }
+
+  const DisplayedBody& body_;
+  const Tessellation3D& mesh_;
+  PointMerger merger_;
+  std::vector<uint32_t> merged_;  // points of the mesh
+  Outline outline_;
+};
 
 }  // namespace
 
-Outline OutlineOf(const DisplayedBody& body) {
-  const auto& mesh = *As<Tessellation3D>(body.item->tessellation());
-  Outline outline;
-  for (uint32_t i = 0; i < mesh.PointCount(); ++i) {
-    const Vec3 point = mesh.Point(3 * i);
-    outline.points.emplace_back(point.x, point.y, point.z);
-    outline.size = std::max({outline.size, std::abs(point.x), std::abs(point.y), std::abs(point.z)});
-  }
-  for (const TessellationFace& face : mesh.faces) outline.faces.push_back(FaceOf(mesh, face));
-  Bytes in(body.rest);
-  ReadEdges(in, EdgePoints(body, mesh), outline);
-  outline.geometry = SmallNumber(in);
-  return outline;
-}
+Outline OutlineOf(const DisplayedBody& body) { return OutlineReader(body).Read(); }
 
 double Meant(float value) {
   char text[32];

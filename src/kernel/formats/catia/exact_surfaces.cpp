@@ -1,6 +1,9 @@
 #include "kernel/formats/catia/exact_surfaces.h"
 
+#include <Geom_OffsetSurface.hxx>
 #include <Standard_Failure.hxx>
+#include <cmath>
+#include <optional>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/flat_surface.h"
@@ -59,6 +62,27 @@ Direction ReadDirection(Numbers& in) {
   return direction;
 }
 
+// Along the normal of the surface, where it is the same for all points.
+std::optional<double> HeightAbove(const Handle(Geom_Surface) & surface, const std::vector<gp_XYZ>& points,
+                                  double tolerance) try {
+  FlatSurface flat(surface);
+  std::optional<double> height;
+  for (const gp_XYZ& point : points) {
+    const gp_Pnt2d uv = flat.Foot(point, nullptr);
+    gp_Pnt foot;
+    gp_Vec du, dv;
+    surface->D1(uv.X(), uv.Y(), foot, du, dv);
+    const gp_XYZ normal = du.Crossed(dv).XYZ(), way = point - foot.XYZ();
+    if (!(normal.Modulus() > 0)) continue;
+    const double one = way.Dot(normal) / normal.Modulus();
+    if (!height) height = one;
+    if (std::abs(one - *height) > tolerance || std::abs(way.Modulus() - std::abs(one)) > tolerance) return {};
+  }
+  return height;
+} catch (const Unreadable&) {  // a point without a foot
+  return {};
+}
+
 }  // namespace
 
 void ExactSurfaces::Add(std::string_view spline) {
@@ -109,16 +133,18 @@ ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& fac
     const gp_XYZ& point = samples.emplace_back(outline.points[face.triangles[i][i % 3]]);
     box.Extend(Vec3{point.X(), point.Y(), point.Z()});
   }
+  if (samples.empty()) throw Unreadable{"face without triangles"};
   const Vec3 margin{tolerance, tolerance, tolerance};
   for (const Known& known : known_) {
-    if (samples.empty() || !Box{known.box.min - margin, known.box.max + margin}.Contains(box)) continue;
-    FlatSurface flat(known.surface);
-    const auto is_on = [&](const gp_Pnt& point) {
-      const gp_Pnt2d uv = flat.Foot(point, nullptr);
-      return known.surface->Value(uv.X(), uv.Y()).Distance(point) <= tolerance;
-    };
-    if (std::ranges::all_of(samples, is_on)) return {known.surface, {}, FollowsNormal(outline, face, known.surface)};
+    if (!Box{known.box.min - margin, known.box.max + margin}.Contains(box)) continue;
+    if (const auto height = HeightAbove(known.surface, samples, tolerance); height && std::abs(*height) <= tolerance)
+      return {known.surface, {}, FollowsNormal(outline, face, known.surface)};
   }
+  for (const Known& known : known_)  // walls have such faces on their other side
+    if (const auto height = HeightAbove(known.surface, samples, tolerance)) {
+      const Handle(Geom_Surface) offset = new Geom_OffsetSurface(known.surface, *height);
+      return {offset, {}, FollowsNormal(outline, face, offset)};
+    }
   throw Unreadable{"surface that isn't known"};
 }
 
