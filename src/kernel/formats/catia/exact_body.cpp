@@ -2,7 +2,6 @@
 
 #include <BRep_Builder.hxx>
 #include <Geom_Circle.hxx>
-#include <Geom_ElementarySurface.hxx>
 #include <Geom_Line.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -14,9 +13,8 @@
 #include "base/groups.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
-#include "kernel/bodies/crossings.h"
 #include "kernel/bodies/face_maker.h"
-#include "kernel/bodies/flat_surface.h"
+#include "kernel/formats/catia/exact_crossing.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
@@ -137,7 +135,9 @@ class Maker {
     }
     if (edge.kind == ExactEdge::Kind::Circle) return CircleAlong(way, edge, left, right);
     if (!left || !right) throw Unreadable{"curve that nothing tells"};
-    return CrossingAlong(way, geometry_.faces[*left].surface, geometry_.faces[*right].surface);
+    std::vector<gp_XYZ> points;
+    for (const uint32_t point : way) points.push_back(outline_.points[point]);
+    return CurveBetween(geometry_.faces[*left].surface, geometry_.faces[*right].surface, points, resolution_);
   }
 
   // Its plane isn't told: it lies across the axis of a face, or in a flat one.
@@ -161,60 +161,6 @@ class Maker {
       }
     if (gap(normal) > 10 * resolution_) throw Unreadable{"circle that leaves its plane"};
     return new Geom_Circle(gp_Ax2(edge.center, normal, spoke(0)), edge.radius);
-  }
-
-  struct Station {
-    double length;
-    gp_XYZ point;
-    gp_Pnt2d uv[2];
-  };
-
-  Handle(Geom_Curve) CrossingAlong(const Outline::Way& way, const Handle(Geom_Surface)& left,
-                                   const Handle(Geom_Surface)& right) const {
-    FlatSurface surfaces[] = {FlatSurface(left), FlatSurface(right)};
-    std::vector<Station> stations;
-    for (const uint32_t index : way) {
-      Station next{0, outline_.points[index], {}};
-      const Station* const last = stations.empty() ? nullptr : &stations.back();
-      if (last) next.length = last->length + (next.point - last->point).Modulus();
-      for (const int side : {0, 1}) next.uv[side] = surfaces[side].Foot(next.point, last ? &last->uv[side] : nullptr);
-      stations.push_back(next);
-    }
-    for (const int side : {0, 1})
-      if (const auto line = LineOn(surfaces[side].surface, stations, side); !line.IsNull()) return line;
-    const auto rough = [&](double share) {
-      const double length = share * stations.back().length;
-      const auto after = std::upper_bound(stations.begin() + 1, stations.end() - 1, length,
-                                          [](double at, const Station& station) { return at < station.length; });
-      const Station &from = after[-1], &to = *after;
-      const double part = (length - from.length) / (to.length - from.length);
-      RoughPlace place{from.point + (to.point - from.point) * part, to.point - from.point, {}};
-      for (const int side : {0, 1})
-        place.uv[side] = from.uv[side].XY() + (to.uv[side].XY() - from.uv[side].XY()) * part;
-      return place;
-    };
-    const double length = stations.back().length;
-    for (const double tolerance : {resolution_ / 100, resolution_})
-      if (const Handle(Geom_Curve) crossing = CrossingOf({left, right}, rough, false, tolerance, length);
-          !crossing.IsNull())
-        return crossing;
-    throw Unreadable{"faces that touch rather than cross"};
-  }
-
-  // Free surfaces mostly end where their faces do, along a line of one parameter.
-  Handle(Geom_Curve) LineOn(const Handle(Geom_Surface)& surface, const std::vector<Station>& stations, int side) const {
-    if (surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface))) return nullptr;
-    const gp_Pnt2d middle = stations[stations.size() / 2].uv[side];
-    for (const bool is_u : {true, false}) {
-      const auto at = [&](const Station& station) { return station.uv[side].Coord(is_u ? 2 : 1); };
-      const Handle(Geom_Curve) line = is_u ? surface->UIso(middle.X()) : surface->VIso(middle.Y());
-      const auto is_on = [&](const Station& station) {
-        return line->Value(at(station)).Distance(station.point) <= 2 * resolution_;
-      };
-      if (std::ranges::all_of(stations, is_on))
-        return at(stations.front()) < at(stations.back()) ? line : line->Reversed();
-    }
-    return nullptr;
   }
 
   // --- solids

@@ -1,7 +1,12 @@
 #include "kernel/formats/catia/exact_surfaces.h"
 
+#include <Geom_BSplineSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <Standard_Failure.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array2OfPnt.hxx>
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -83,6 +88,58 @@ std::optional<double> HeightAbove(const Handle(Geom_Surface) & surface, const st
   return {};
 }
 
+// The pole that a piece between two knots would have for others: those of its own lie around it, p + 1 on either side.
+gp_XYZ PoleFor(std::vector<gp_XYZ> poles, const std::vector<double>& knots, const std::vector<double>& wanted) {
+  const size_t degree = poles.size() - 1;
+  for (size_t r = 1; r <= degree; ++r)
+    for (size_t j = degree; j >= r; --j) {
+      const double share = (wanted[r - 1] - knots[j]) / (knots[j + degree - r + 1] - knots[j]);
+      poles[j] = poles[j - 1] * (1 - share) + poles[j] * share;
+    }
+  return poles[degree];
+}
+
+// As if the first piece had always begun earlier.
+Handle(Geom_BSplineSurface) BeginningEarlier(const Handle(Geom_BSplineSurface) & surface, double length) {
+  const int degree = surface->UDegree(), rows = surface->NbUPoles(), columns = surface->NbVPoles();
+  std::vector<double> knots;
+  for (int i = 1; i <= surface->NbUKnots(); ++i) knots.insert(knots.end(), surface->UMultiplicity(i), surface->UKnot(i));
+  TColgp_Array2OfPnt poles(1, rows, 1, columns);
+  surface->Poles(poles);
+  const double start = knots[0] - length;
+  for (int column = 1; column <= columns; ++column) {
+    std::vector<gp_XYZ> piece;
+    for (int i = 0; i <= degree; ++i) piece.push_back(poles(i + 1, column).XYZ());
+    for (int i = 0; i < degree; ++i) {
+      std::vector<double> wanted(knots.begin() + i + 1, knots.begin() + i + 1 + degree);
+      std::fill_n(wanted.begin(), degree - i, start);
+      poles(i + 1, column) = PoleFor(piece, knots, wanted);
+    }
+  }
+  TColStd_Array1OfReal u(1, surface->NbUKnots()), v(1, surface->NbVKnots());
+  surface->UKnots(u), surface->VKnots(v);
+  TColStd_Array1OfInteger u_times(1, u.Length()), v_times(1, v.Length());
+  surface->UMultiplicities(u_times), surface->VMultiplicities(v_times);
+  u(1) = start;
+  return new Geom_BSplineSurface(poles, u, v, u_times, v_times, degree, surface->VDegree());
+}
+
+// Where a wall ends, one of its sides may be longer than the other.
+Handle(Geom_Surface) Extended(const Handle(Geom_Surface) & surface, double length) {
+  auto longer = Handle(Geom_BSplineSurface)::DownCast(surface->Copy());
+  for (int i = 0; i < 4; ++i) {  // each end is the first one once; both ways turn round, and the normal stays
+    if (!longer->IsUPeriodic() && !longer->IsURational()) {
+      double u[2], v[2];
+      longer->Bounds(u[0], u[1], v[0], v[1]);
+      const double across = longer->Value(u[0], v[0]).Distance(longer->Value(u[1], v[0]));
+      longer = BeginningEarlier(longer, length * (u[1] - u[0]) / std::max(across, length));
+    }
+    if (i % 2 == 0) longer->UReverse();
+    else longer->ExchangeUV();
+  }
+  return longer;
+}
+
 }  // namespace
 
 void ExactSurfaces::Add(std::string_view spline) {
@@ -142,7 +199,7 @@ ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& fac
   }
   for (const Known& known : known_)  // walls have such faces on their other side
     if (const auto height = HeightAbove(known.surface, samples, tolerance)) {
-      const Handle(Geom_Surface) offset = new Geom_OffsetSurface(known.surface, *height);
+      const Handle(Geom_Surface) offset = new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height);
       return {offset, {}, FollowsNormal(outline, face, offset)};
     }
   throw Unreadable{"surface that isn't known"};
