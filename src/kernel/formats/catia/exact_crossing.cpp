@@ -34,7 +34,7 @@ Handle(Geom_BSplineCurve) Through(const std::vector<gp_Pnt>& points, const std::
 
 class Between {
  public:
-  Between(const Handle(Geom_Surface) & left, const Handle(Geom_Surface) & right, const std::vector<gp_XYZ>& points,
+  Between(const Handle(Geom_Surface)& left, const Handle(Geom_Surface)& right, const std::vector<gp_XYZ>& points,
           double resolution)
       : flats_{FlatSurface(left), FlatSurface(right)}, resolution_(resolution) {
     for (const gp_XYZ& point : points) {
@@ -122,8 +122,7 @@ class Between {
         more.push_back(stations[i]);
         Station middle{curve->Value((lengths[i] + lengths[i + 1]) / 2), {}};
         const gp_Pnt before = middle.point;
-        for (const int side : {0, 1})
-          middle.uv[side] = (stations[i].uv[side].XY() + stations[i + 1].uv[side].XY()) / 2;
+        for (const int side : {0, 1}) middle.uv[side] = (stations[i].uv[side].XY() + stations[i + 1].uv[side].XY()) / 2;
         if (!Settle(middle, lengths[i + 1] - lengths[i])) return nullptr;
         if (middle.point.Distance(before) > resolution_ / 100) more.push_back(middle);
       }
@@ -161,7 +160,7 @@ class Between {
 
 }  // namespace
 
-Handle(Geom_Curve) CurveBetween(const Handle(Geom_Surface) & left, const Handle(Geom_Surface) & right,
+Handle(Geom_Curve) CurveBetween(const Handle(Geom_Surface)& left, const Handle(Geom_Surface)& right,
                                 const std::vector<gp_XYZ>& points, double resolution) {
   return Between(left, right, points, resolution).Make();
 }

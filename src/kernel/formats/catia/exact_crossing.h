@@ -10,7 +10,7 @@ namespace kvn::kernel::catia {
 
 // The curve from the first point to the last that both surfaces have. The resolution is that of the points. Throws
 // Unreadable.
-Handle(Geom_Curve) CurveBetween(const Handle(Geom_Surface) & left, const Handle(Geom_Surface) & right,
+Handle(Geom_Curve) CurveBetween(const Handle(Geom_Surface)& left, const Handle(Geom_Surface)& right,
                                 const std::vector<gp_XYZ>& points, double resolution);
 
 }  // namespace kvn::kernel::catia

@@ -68,7 +68,7 @@ Direction ReadDirection(Numbers& in) {
 }
 
 // Along the normal of the surface, where it is the same for all points.
-std::optional<double> HeightAbove(const Handle(Geom_Surface) & surface, const std::vector<gp_XYZ>& points,
+std::optional<double> HeightAbove(const Handle(Geom_Surface)& surface, const std::vector<gp_XYZ>& points,
                                   double tolerance) try {
   FlatSurface flat(surface);
   std::optional<double> height;
@@ -100,10 +100,11 @@ gp_XYZ PoleFor(std::vector<gp_XYZ> poles, const std::vector<double>& knots, cons
 }
 
 // As if the first piece had always begun earlier.
-Handle(Geom_BSplineSurface) BeginningEarlier(const Handle(Geom_BSplineSurface) & surface, double length) {
+Handle(Geom_BSplineSurface) BeginningEarlier(const Handle(Geom_BSplineSurface)& surface, double length) {
   const int degree = surface->UDegree(), rows = surface->NbUPoles(), columns = surface->NbVPoles();
   std::vector<double> knots;
-  for (int i = 1; i <= surface->NbUKnots(); ++i) knots.insert(knots.end(), surface->UMultiplicity(i), surface->UKnot(i));
+  for (int i = 1; i <= surface->NbUKnots(); ++i)
+    knots.insert(knots.end(), surface->UMultiplicity(i), surface->UKnot(i));
   TColgp_Array2OfPnt poles(1, rows, 1, columns);
   surface->Poles(poles);
   const double start = knots[0] - length;
@@ -125,7 +126,7 @@ Handle(Geom_BSplineSurface) BeginningEarlier(const Handle(Geom_BSplineSurface) &
 }
 
 // Where a wall ends, one of its sides may be longer than the other.
-Handle(Geom_Surface) Extended(const Handle(Geom_Surface) & surface, double length) {
+Handle(Geom_Surface) Extended(const Handle(Geom_Surface)& surface, double length) {
   auto longer = Handle(Geom_BSplineSurface)::DownCast(surface->Copy());
   for (int i = 0; i < 4; ++i) {  // each end is the first one once; both ways turn round, and the normal stays
     if (!longer->IsUPeriodic() && !longer->IsURational()) {

@@ -1,0 +1,105 @@
+// Exact bodies in parts of CATIA V5, which stand beside their meshes.
+#include <algorithm>
+#include <numbers>
+
+#include "kernel/engines/mass_properties.h"
+#include "kernel/formats/made_files.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+
+namespace kvn::kernel {
+
+using std::string_literals::operator""s;
+
+namespace {
+
+template <class... T>
+std::string HighFirst(T... values) {
+  std::string bytes;
+  const auto add = [&](float value) {
+    std::string one = BytesOf(value);
+    std::ranges::reverse(one);
+    bytes += one;
+  };
+  (add(static_cast<float>(values)), ...);
+  return bytes;
+}
+
+// Half a rod with a radius of 10 mm, 20 mm long: as coarse as meshes can be.
+std::string HalfRod() {
+  const std::string points =
+      "\6\0\0\0\0\1"s + BytesOf<float>(10, 0, 0, 0, 10, 0, -10, 0, 0, 10, 0, 20, 0, 10, 20, -10, 0, 20);
+  const std::string faces =
+      BytesOf("\4\1\x49\1\3"s, 0.f, 0.f, -1.f, "\0\2\1"s) + BytesOf("\1\x49\1\3"s, 0.f, 0.f, 1.f, "\3\4\5"s) +
+      BytesOf("\1\x49\2\6"s, 0.f, -1.f, 0.f, "\2\0\3\2\3\5"s) + "\1\x41\4\x0C\0\1\4\0\4\3\1\2\5\1\5\4"s;
+  std::string colors = "\x30\4\4\xFF\xFF\0\0\xFF"s;
+  for (int i = 0; i < 3; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
+  const std::string look = "\x10\x24\4\xFF\xFF\0\0\0"s;
+  const std::string edges = "\1\1\4\2\3\0\1\2\2\3\3\4\5\2\2\2\0\2\2\5\3"s + look + "\1\2\2\2\2\0\3\2\2\2\5"s + look +
+                            "\1\6\0"s + look + "\0"s;
+  const std::string content =
+      BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, 5.f, "\0\4\2\n"s, faces, colors, edges);
+  return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
+}
+
+// Two planes, a side that may be a plane as well, a cylinder; two arcs, four lines.
+std::string Geometry(bool is_side_free) {
+  const auto entry = [](const std::string& numbers) {
+    return BytesOf(1u, static_cast<uint16_t>(numbers.size()), numbers);
+  };
+  const auto face = [&](const std::string& numbers) { return entry(numbers) + std::string(40, '\0') + "\1"; };
+  const auto edge = [&](const std::string& numbers, const std::string& faces) {
+    return "\x60" + entry(numbers) + faces;
+  };
+  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
+  return "\xFF\0\0\0\0"s + std::string(9, '\0') + face("\x33\x32") + face("\x33\x32") +
+         face(is_side_free ? "" : "\x33\x32") + face("\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) +
+         edge(arc(0), "\0\3"s) + edge(arc(20), "\1\3"s) + edge("\x33\x36", "\0\2"s) + edge("\x33\x36", "\1\2"s) +
+         edge("\x33\x36", "\3\3"s) + edge("\x33\x36", "\3\2"s);
+}
+
+// The side of the half rod, as a spline.
+std::string FreeSide() {
+  const std::string direction = BytesOf(1u, 2u, "\4"s, 0., 1., "\1"s);
+  const std::string content =
+      BytesOf(direction, direction, "\0\0"s) + BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25);
+  return BytesOf("\xB2\3\x5D\2\5\5\4\xA5\3\x34"s, static_cast<uint32_t>(content.size()), "\5"s, content);
+}
+
+std::string Part(const std::string& geometry) {
+  const std::string drawn =
+      CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", geometry}});
+  return CatiaDocument({{"CGMGeom", FreeSide()}, {"CATCGRCont", drawn}});
+}
+
+using CatiaExactTest = MadeFilesTest;
+
+TEST_F(CatiaExactTest, Bodies) {
+  for (const bool is_side_free : {false, true}) {
+    const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(is_side_free))));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+    ASSERT_TRUE(item);
+    EXPECT_TRUE(item->solid);
+    ASSERT_EQ(item->brep->FaceGraphicsCount(), 1);
+    EXPECT_EQ(item->brep->FaceGraphics(0)->style, StyleOf({1, 0, 0}));
+    const MassProperties properties = PropertiesOf(*item->brep);
+    EXPECT_NEAR(properties.volume.mass, std::numbers::pi * 1000, 1e-3);
+    EXPECT_NEAR(properties.surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+  }
+}
+
+// What is told badly leaves the mesh.
+TEST_F(CatiaExactTest, DamagedBodies) {
+  const std::string sound = Geometry(false);
+  std::string nonsense = sound;
+  std::ranges::fill(nonsense.begin() + 14, nonsense.end(), '\x33');
+  for (const std::string& geometry : {""s, sound.substr(0, 250), nonsense}) {
+    const LoadedModel part = Read(Write("rod.CATPart", Part(geometry)));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    EXPECT_TRUE(As<PolyBrepModel>(&FirstItem(*part.model->roots[0])));
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel
