@@ -66,8 +66,10 @@ class FaceReader {
     if (numbers.kind() == Plane) {
       MakePlane();
     } else if (numbers.kind() == Sphere) {
-      const gp_XYZ center = numbers.Point();
-      exact_.surface = new Geom_SphericalSurface(gp_Ax3(center, gp::DZ()), numbers.Next());
+      at_ = numbers.Point();
+      const gp_XYZ middle = Middle();
+      const gp_XYZ axis = gp_Ax2(gp::Origin(), middle.Modulus() > 0 ? middle : gp_XYZ(1, 0, 0)).XDirection().XYZ();
+      exact_.surface = new Geom_SphericalSurface(Placed(axis), numbers.Next());
     } else if (numbers.kind() == Cylinder || numbers.kind() == Cone || numbers.kind() == Torus) {
       MakeRound(numbers);
     }
@@ -89,21 +91,21 @@ class FaceReader {
     const double x = numbers.Next(), y = numbers.Next(), size = numbers.Next(), radius = std::abs(size);
     if (numbers.kind() == Cylinder) {
       FindAxis(x, y, size, [=](const gp_XYZ& axis, const gp_XYZ& p) { return FromAxis(p, axis) - radius; });
-      exact_.surface = new Geom_CylindricalSurface(gp_Ax3(at_, exact_.axis), radius);
+      exact_.surface = new Geom_CylindricalSurface(Placed(exact_.axis), radius);
     } else if (numbers.kind() == Torus) {
       const double minor = numbers.Next();
       FindAxis(x, y, size, [=](const gp_XYZ& axis, const gp_XYZ& p) {
         return std::hypot(FromAxis(p, axis) - radius, p.Dot(axis)) - minor;
       });
-      exact_.surface = new Geom_ToroidalSurface(gp_Ax3(at_, exact_.axis), radius, minor);
+      exact_.surface = new Geom_ToroidalSurface(Placed(exact_.axis), radius, minor);
     } else {
       const double sine = std::sin(radius), cosine = std::cos(radius);  // of the half angle
       FindAxis(x, y, size,
                [=](const gp_XYZ& axis, const gp_XYZ& p) { return FromAxis(p, axis) * cosine - p.Dot(axis) * sine; });
       const double height = Height();  // away from the tip, where a cone has no normal
       if (height < 0) exact_.axis.Reverse();
-      exact_.surface = new Geom_ConicalSurface(gp_Ax3(at_ + exact_.axis * std::abs(height), exact_.axis), radius,
-                                               std::abs(height) * sine / cosine);
+      at_ += exact_.axis * std::abs(height);
+      exact_.surface = new Geom_ConicalSurface(Placed(exact_.axis), radius, std::abs(height) * sine / cosine);
     }
   }
 
@@ -127,6 +129,19 @@ class FaceReader {
     }
     if (std::abs(z) < kNothing) z = 0;
     exact_.axis = gp_XYZ(x, y, z).Normalized();
+  }
+
+  gp_XYZ Middle() const {  // of the face, from the place of its surface
+    gp_XYZ middle;
+    for (const auto& triangle : face_.triangles)
+      for (const uint32_t corner : triangle) middle += outline_.points[corner] - at_;
+    return middle;
+  }
+
+  // So that its seam is on the other side, and poles as well.
+  gp_Ax3 Placed(const gp_XYZ& axis) const {
+    const gp_XYZ middle = Middle(), across = middle - axis * middle.Dot(axis);
+    return across.Modulus() > 1e-3 * middle.Modulus() ? gp_Ax3(at_, axis, across.Reversed()) : gp_Ax3(at_, axis);
   }
 
   double Height() const {
