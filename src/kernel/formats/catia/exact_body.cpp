@@ -1,20 +1,18 @@
 #include "kernel/formats/catia/exact_body.h"
 
 #include <BRep_Builder.hxx>
-#include <Geom_Circle.hxx>
-#include <Geom_Line.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <map>
-#include <optional>
 
 #include "base/groups.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/catia/exact_crossing.h"
+#include "kernel/formats/catia/exact_curves.h"
+#include "kernel/formats/catia/exact_sides.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
@@ -27,12 +25,11 @@ class Maker {
         geometry_(geometry),
         resolution_(1e-6 * std::max(outline.size, 1.)),
         uses_(outline.faces.size()),
-        lumps_(outline.faces.size()) {
-    for (uint32_t face = 0; face < outline.faces.size(); ++face) AddBorder(face);
-  }
+        lumps_(outline.faces.size()) {}
 
   ExactBody Make() {
-    for (size_t i = 0; i < outline_.edges.size(); ++i) AddEdge(outline_.edges[i], geometry_.edges[i]);
+    const std::vector<EdgeSides> sides = SidesOf(outline_, geometry_.edges);
+    for (size_t i = 0; i < sides.size(); ++i) AddEdge(outline_.edges[i], geometry_.edges[i], sides[i]);
     ExactBody body;
     FaceMaker maker;
     for (size_t i = 0; i < uses_.size(); ++i) {
@@ -52,52 +49,26 @@ class Maker {
   }
 
  private:
-  using Side = std::pair<uint32_t, uint32_t>;  // of a triangle, from a point to the next
-  using MaybeFace = std::optional<uint32_t>;
   struct Use {
     TopoDS_Edge edge;  // turned as the loop runs
     uint32_t from, to;
   };
 
-  // --- which edges bound which faces
-
-  void AddBorder(uint32_t face) {
-    std::map<Side, int> open;
-    for (const auto& triangle : outline_.faces[face].triangles)
-      for (int i = 0; i < 3; ++i) {
-        const uint32_t from = triangle[i], to = triangle[(i + 1) % 3];
-        if (const auto back = open.find({to, from}); back != open.end() && back->second > 0) --back->second;
-        else ++open[{from, to}];
-      }
-    for (const auto& [side, count] : open)
-      if (count > 0) borders_.emplace(side, face);
-  }
-
-  MaybeFace FaceAt(const Side& side, const ExactEdge& edge) const {
-    MaybeFace found;
-    const auto [begin, end] = borders_.equal_range(side);
-    for (auto border = begin; border != end; ++border)
-      if (const uint32_t face = border->second; !found || face == edge.faces[0] || face == edge.faces[1]) found = face;
-    return found;
-  }
-
-  void AddEdge(const Outline::Way& way, const ExactEdge& exact) {
-    MaybeFace left = FaceAt({way[0], way[1]}, exact), right = FaceAt({way[1], way[0]}, exact);
-    if (!left && !right) throw Unreadable{"edge without faces"};
-    // The triangles of a face may have more points on an edge than it has itself.
-    const auto other = [&](uint32_t face) -> MaybeFace {
-      for (const uint32_t one : exact.faces)
-        if (one != face && one < uses_.size()) return one;
-      return {};
-    };
-    if (!left) left = other(*right);
-    if (!right) right = other(*left);
+  void AddEdge(const Outline::Way& way, const ExactEdge& exact, const EdgeSides& sides) {
+    std::vector<gp_XYZ> points;
+    for (const uint32_t point : way) points.push_back(outline_.points[point]);
+    std::vector<const ExactFace*> beside;
+    for (const auto* const side : {&sides.left, &sides.right})
+      if (!side->empty()) beside.push_back(&geometry_.faces[side->front()]);
     const uint32_t from = way.front(), to = way.back();
-    const TopoDS_Edge edge = MakeEdge(CurveOf(way, exact, left, right), VertexAt(from), VertexAt(to));
-    if (left) uses_[*left].push_back({TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), from, to});
-    if (right) uses_[*right].push_back({TopoDS::Edge(edge.Oriented(TopAbs_REVERSED)), to, from});
-    if (left && right) lumps_.Join(*left, *right);
-    else is_closed_ = false;
+    const TopoDS_Edge edge = MakeEdge(CurveOf(exact, points, beside, resolution_), VertexAt(from), VertexAt(to));
+    const auto use = [&](uint32_t face, TopAbs_Orientation turn, uint32_t start, uint32_t end) {
+      uses_[face].push_back({TopoDS::Edge(edge.Oriented(turn)), start, end});
+    };
+    for (const uint32_t face : sides.left) use(face, TopAbs_FORWARD, from, to);
+    for (const uint32_t face : sides.right) use(face, TopAbs_REVERSED, to, from);
+    is_closed_ &= sides.left.size() == sides.right.size();
+    if (sides.left.size() == 1 && sides.right.size() == 1) lumps_.Join(sides.left[0], sides.right[0]);
   }
 
   TopoDS_Vertex VertexAt(uint32_t point) {
@@ -123,44 +94,6 @@ class Maker {
       } while (at != start);
     }
     return loops;
-  }
-
-  // --- curves
-
-  Handle(Geom_Curve) CurveOf(const Outline::Way& way, const ExactEdge& edge, const MaybeFace& left,
-                             const MaybeFace& right) const {
-    if (edge.kind == ExactEdge::Kind::Line) {
-      const gp_Pnt from = Meant(outline_.points[way.front()]), to = Meant(outline_.points[way.back()]);
-      return new Geom_Line(from, gp_Vec(from, to));
-    }
-    if (edge.kind == ExactEdge::Kind::Circle) return CircleAlong(way, edge, left, right);
-    if (!left || !right) throw Unreadable{"curve that nothing tells"};
-    std::vector<gp_XYZ> points;
-    for (const uint32_t point : way) points.push_back(outline_.points[point]);
-    return CurveBetween(geometry_.faces[*left].surface, geometry_.faces[*right].surface, points, resolution_);
-  }
-
-  // Its plane isn't told: it lies across the axis of a face, or in a flat one.
-  Handle(Geom_Curve) CircleAlong(const Outline::Way& way, const ExactEdge& edge, const MaybeFace& left,
-                                 const MaybeFace& right) const {
-    const auto spoke = [&](size_t i) { return outline_.points[way[i]] - edge.center; };
-    const auto gap = [&](const gp_XYZ& normal) {
-      double widest = 0;
-      for (size_t i = 0; i < way.size(); ++i) widest = std::max(widest, std::abs(spoke(i).Dot(normal)));
-      return widest;
-    };
-    gp_XYZ turn;
-    for (size_t i = 0; i + 1 < way.size(); ++i) turn += spoke(i).Crossed(spoke(i + 1));
-    if (!(turn.Modulus() > 0)) throw Unreadable{"circle without plane"};
-    gp_XYZ normal = turn.Normalized();
-    const double least = std::max(gap(normal), resolution_);
-    for (const MaybeFace& face : {left, right})
-      if (face && geometry_.faces[*face].axis.Modulus() > 0.5 && gap(geometry_.faces[*face].axis) <= least) {
-        normal = geometry_.faces[*face].axis * (geometry_.faces[*face].axis.Dot(turn) < 0 ? -1 : 1);
-        break;
-      }
-    if (gap(normal) > 10 * resolution_) throw Unreadable{"circle that leaves its plane"};
-    return new Geom_Circle(gp_Ax2(edge.center, normal, spoke(0)), edge.radius);
   }
 
   // --- solids
@@ -229,7 +162,6 @@ class Maker {
   const Outline& outline_;
   const ExactGeometry& geometry_;
   const double resolution_;
-  std::multimap<Side, uint32_t> borders_;  // sides of triangles where a face ends
   std::map<uint32_t, TopoDS_Vertex> vertices_;
   std::vector<std::vector<Use>> uses_;  // of edges, by faces
   Groups lumps_;                        // of faces
