@@ -18,18 +18,20 @@
 namespace kvn::kernel::catia {
 namespace {
 
-// Newer files have plain whole numbers. Others put small ones into a byte, which tells of larger ones how long they are.
+// How the modeller writes an object. Small whole numbers take one byte, which tells of larger ones how long they are;
+// newer files have 4 bytes for each. Objects with a name of their own tell more.
+enum class Form { Packed, Plain, Named };
+
 class Numbers {
  public:
-  explicit Numbers(std::string_view bytes)
-      : in_(bytes), is_packed_(bytes.substr(1, 3) != std::string_view("\0\0\0", 3)) {}
+  Numbers(std::string_view bytes, Form form) : in_(bytes), form_(form) {}
 
-  bool is_packed() const { return is_packed_; }
+  Form form() const { return form_; }
   Bytes& bytes() { return in_; }
 
   uint32_t Whole() {
     constexpr uint8_t kIsSmall = 1, kLongest = 4;
-    if (!is_packed_) return in_.Get<uint32_t>();
+    if (form_ == Form::Plain) return in_.Get<uint32_t>();
     const auto first = in_.Get<uint8_t>();
     if (first % 4 == kIsSmall) return first / 4;
     if (first % 4 != 0 || first / 4 > kLongest) throw Unreadable{"number of a surface"};
@@ -40,7 +42,7 @@ class Numbers {
 
  private:
   Bytes in_;
-  const bool is_packed_;
+  const Form form_;
 };
 
 struct Direction {
@@ -55,16 +57,37 @@ Direction ReadDirection(Numbers& in) {
   Direction direction;
   direction.degree = in.Whole();
   if (direction.degree < 1 || direction.degree > kMost) throw Unreadable{"degree of a surface"};
+  if (in.form() == Form::Named) in.bytes().Pass(2);
   const uint32_t count = in.Whole();
-  if (!(in.bytes().Get<uint8_t>() & kBeginsAtFirst)) in.Whole();
+  if (!(in.bytes().Get<uint8_t>() & kBeginsAtFirst) && in.form() != Form::Named) in.Whole();
   direction.knots.values = in.bytes().List<double>(count);
   if (count < 2) throw Unreadable{"surface without knots"};
-  direction.knots.multiplicities.assign(count, direction.degree == kSmoothest ? 3 : 1);
-  direction.knots.multiplicities.front() = direction.knots.multiplicities.back() =
-      static_cast<int>(direction.degree) + 1;
-  for (const int times : direction.knots.multiplicities) direction.poles += times;
+  std::vector<int>& times = direction.knots.multiplicities;
+  times.assign(count, direction.degree == kSmoothest ? 3 : 1);
+  times.front() = times.back() = static_cast<int>(direction.degree) + 1;
+  if (in.form() == Form::Named)
+    for (int& one : times) one = static_cast<int>(std::min(in.Whole(), direction.degree + 1));
+  for (const int one : times) direction.poles += one;
+  if (direction.poles <= direction.degree + 1) throw Unreadable{"surface without poles"};
   direction.poles -= direction.degree + 1;
   return direction;
+}
+
+Handle(Geom_Surface) ReadSpline(Numbers in) {
+  constexpr uint8_t kIsRational = 4;
+  if (in.form() == Form::Named) in.bytes().Pass(1);
+  const Direction u = ReadDirection(in);
+  if (in.form() == Form::Plain) in.bytes().Pass(1);
+  const Direction v = ReadDirection(in);
+  bool is_rational = in.bytes().Get<uint8_t>() & kIsRational;
+  if (in.form() == Form::Plain) is_rational = in.bytes().Get<uint16_t>() > 0;
+  const std::vector<double> numbers = in.bytes().List<double>(3 * u.poles * v.poles);
+  if (is_rational && in.form() == Form::Packed && in.bytes().Get<uint8_t>() != 0) throw Unreadable{"packed weights"};
+  const std::vector<double> weights = in.bytes().List<double>(is_rational ? u.poles * v.poles : 0);
+  std::vector<gp_Pnt> poles;
+  for (size_t i = 0; i < numbers.size(); i += 3) poles.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
+  return MakeSurface({static_cast<int>(u.degree), static_cast<int>(v.degree)}, poles, weights, u.poles, u.knots,
+                     v.knots);
 }
 
 // Along the normal of the surface, where it is the same for all points.
@@ -143,37 +166,34 @@ Handle(Geom_Surface) Extended(const Handle(Geom_Surface)& surface, double length
 
 }  // namespace
 
-void ExactSurfaces::Add(std::string_view spline) {
-  Numbers in(spline);
-  const Direction u = ReadDirection(in);
-  if (!in.is_packed()) in.bytes().Pass(1);
-  const Direction v = ReadDirection(in);
-  in.bytes().Pass(in.is_packed() ? 1 : 3);
-  const std::vector<double> numbers = in.bytes().List<double>(3 * u.poles * v.poles);
-  std::vector<gp_Pnt> poles;
-  Known known;
-  for (size_t i = 0; i < numbers.size(); i += 3) {
-    poles.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
-    known.box.Extend(Vec3{numbers[i], numbers[i + 1], numbers[i + 2]});
-  }
-  known.surface =
-      MakeSurface({static_cast<int>(u.degree), static_cast<int>(v.degree)}, poles, {}, u.poles, u.knots, v.knots);
+void ExactSurfaces::Add(const Handle(Geom_Surface)& surface) {
+  const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
+  Known known{surface, {}};
+  for (int i = 1; i <= spline->NbUPoles(); ++i)
+    for (int j = 1; j <= spline->NbVPoles(); ++j) {
+      const gp_Pnt pole = spline->Pole(i, j);
+      known.box.Extend(Vec3{pole.X(), pole.Y(), pole.Z()});
+    }
   known_.push_back(known);
 }
 
-// Records of two families, one for small contents. Their heads differ in length, as the first byte tells.
+// Objects are in records of several families: short ones, long ones, both with a name or without.
 ExactSurfaces::ExactSurfaces(std::string_view modelled) {
-  constexpr uint8_t kLong = 0xa5, kShort = 0xb2, kSpline = 0x34;
+  constexpr uint8_t kLong = 0xa5, kNamedLong = 0xa8, kShort = 0xb2, kNamedShort = 0xb5, kSpline = 0x34;
   constexpr std::string_view kMarks = "\x03\x13\x83";
-  for (size_t at = 0; at + 8 < modelled.size();) {
+  for (size_t at = 0; at + 11 < modelled.size();) {
     const auto byte = [&](size_t i) { return static_cast<uint8_t>(modelled[at + i]); };
-    const bool is_long = byte(0) >= kLong && byte(0) < kLong + 3, is_short = byte(0) >= kShort && byte(0) < kShort + 3;
-    const size_t head = is_long ? 8 + byte(0) - kLong : 5 + byte(0) - kShort;
+    const uint8_t family = byte(0);
+    const bool is_long = family >= kLong && family <= kNamedLong, is_short = family >= kShort && family <= kNamedShort;
+    const bool is_named = family == kNamedLong || family == kNamedShort;
+    const size_t name = is_named ? 4 : family - (is_long ? kLong : kShort) + 1, head = (is_long ? 7 : 4) + name;
     const size_t size = is_long ? Bytes(modelled.substr(at + 3)).Get<uint32_t>() : byte(3);
     const bool is_record = (is_long || is_short) && kMarks.find(modelled[at + 1]) != kMarks.npos &&
                            head <= modelled.size() - at && size <= modelled.size() - at - head;
     if (is_record && byte(2) == kSpline) try {
-        Add(modelled.substr(at + head, size));
+        const std::string_view content = modelled.substr(at + head, size);
+        const bool is_plain = content.substr(1, 3) == std::string_view("\0\0\0", 3);
+        Add(ReadSpline({content, is_named ? Form::Named : is_plain ? Form::Plain : Form::Packed}));
       } catch (const Unreadable&) {  // a face that lies on it will miss it
       } catch (const Standard_Failure& failure) {
         ThrowIfOutOfMemory(failure);
@@ -184,7 +204,8 @@ ExactSurfaces::ExactSurfaces(std::string_view modelled) {
 
 ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& face) const {
   constexpr size_t kSamples = 12;
-  const double tolerance = 1e-6 * std::max(outline.size, 1.);
+  constexpr double kSame = 1e-3;  // what the modeller can't tell apart
+  const double tolerance = std::max(kSame, 1e-6 * outline.size);
   std::vector<gp_XYZ> samples;
   Box box;
   for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {

@@ -23,7 +23,7 @@ class ExactSurfaces {
     Handle(Geom_Surface) surface;
     Box box;  // around it, not always closely
   };
-  void Add(std::string_view spline);
+  void Add(const Handle(Geom_Surface)& surface);
 
   std::vector<Known> known_;
 };
