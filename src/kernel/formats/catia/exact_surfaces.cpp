@@ -12,6 +12,7 @@
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/flat_surface.h"
+#include "kernel/formats/catia/exact_fillet.h"
 #include "kernel/formats/shared/bytes.h"
 #include "kernel/occt/out_of_memory.h"
 
@@ -45,6 +46,13 @@ class Numbers {
   const Form form_;
 };
 
+// Of knots: surfaces may be longer than what is used of them, and tell where that begins.
+void ReadListHead(Numbers& in) {
+  constexpr uint8_t kBeginsAtFirst = 4;
+  const auto head = in.bytes().Get<uint8_t>();
+  if (!(head & kBeginsAtFirst) && in.form() != Form::Named) in.Whole();
+}
+
 struct Direction {
   uint32_t degree = 0;
   Knots knots = {};
@@ -53,13 +61,12 @@ struct Direction {
 
 Direction ReadDirection(Numbers& in) {
   constexpr uint32_t kSmoothest = 5, kMost = 25;  // those of degree 5 are smooth to the second derivative
-  constexpr uint8_t kBeginsAtFirst = 4;
   Direction direction;
   direction.degree = in.Whole();
   if (direction.degree < 1 || direction.degree > kMost) throw Unreadable{"degree of a surface"};
   if (in.form() == Form::Named) in.bytes().Pass(2);
   const uint32_t count = in.Whole();
-  if (!(in.bytes().Get<uint8_t>() & kBeginsAtFirst) && in.form() != Form::Named) in.Whole();
+  ReadListHead(in);
   direction.knots.values = in.bytes().List<double>(count);
   if (count < 2) throw Unreadable{"surface without knots"};
   std::vector<int>& times = direction.knots.multiplicities;
@@ -88,6 +95,16 @@ Handle(Geom_Surface) ReadSpline(Numbers in) {
   for (size_t i = 0; i < numbers.size(); i += 3) poles.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
   return MakeSurface({static_cast<int>(u.degree), static_cast<int>(v.degree)}, poles, weights, u.poles, u.knots,
                      v.knots);
+}
+
+Handle(Geom_Surface) ReadFillet(Numbers in) {
+  if (in.form() == Form::Named) throw Unreadable{"fillet with a name"};
+  const uint32_t count = in.Whole();
+  in.Whole(), in.Whole();  // the degree, which is always 5; the count once more
+  ReadListHead(in);
+  std::vector<double> knots = in.bytes().List<double>(count);
+  if (in.form() == Form::Plain) in.bytes().Pass(1);
+  return BallWay(std::move(knots), in.bytes().List<double>(3 * BallWay::kNumbers * size_t{count})).Surface();
 }
 
 // Along the normal of the surface, where it is the same for all points.
@@ -179,7 +196,8 @@ void ExactSurfaces::Add(const Handle(Geom_Surface)& surface) {
 
 // Objects are in records of several families: short ones, long ones, both with a name or without.
 ExactSurfaces::ExactSurfaces(std::string_view modelled) {
-  constexpr uint8_t kLong = 0xa5, kNamedLong = 0xa8, kShort = 0xb2, kNamedShort = 0xb5, kSpline = 0x34;
+  constexpr uint8_t kLong = 0xa5, kNamedLong = 0xa8, kShort = 0xb2, kNamedShort = 0xb5;
+  enum Type : uint8_t { Fillet = 0x32, Spline = 0x34 };
   constexpr std::string_view kMarks = "\x03\x13\x83";
   for (size_t at = 0; at + 11 < modelled.size();) {
     const auto byte = [&](size_t i) { return static_cast<uint8_t>(modelled[at + i]); };
@@ -190,10 +208,11 @@ ExactSurfaces::ExactSurfaces(std::string_view modelled) {
     const size_t size = is_long ? Bytes(modelled.substr(at + 3)).Get<uint32_t>() : byte(3);
     const bool is_record = (is_long || is_short) && kMarks.find(modelled[at + 1]) != kMarks.npos &&
                            head <= modelled.size() - at && size <= modelled.size() - at - head;
-    if (is_record && byte(2) == kSpline) try {
+    if (is_record && (byte(2) == Spline || byte(2) == Fillet)) try {
         const std::string_view content = modelled.substr(at + head, size);
         const bool is_plain = content.substr(1, 3) == std::string_view("\0\0\0", 3);
-        Add(ReadSpline({content, is_named ? Form::Named : is_plain ? Form::Plain : Form::Packed}));
+        const Numbers numbers(content, is_named ? Form::Named : is_plain ? Form::Plain : Form::Packed);
+        Add(byte(2) == Spline ? ReadSpline(numbers) : ReadFillet(numbers));
       } catch (const Unreadable&) {  // a face that lies on it will miss it
       } catch (const Standard_Failure& failure) {
         ThrowIfOutOfMemory(failure);
