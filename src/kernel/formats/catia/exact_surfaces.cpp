@@ -13,45 +13,13 @@
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/flat_surface.h"
 #include "kernel/formats/catia/exact_fillet.h"
-#include "kernel/formats/shared/bytes.h"
+#include "kernel/formats/catia/exact_swept.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-// How the modeller writes an object. Small whole numbers take one byte, which tells of larger ones how long they are;
-// newer files have 4 bytes for each. Objects with a name of their own tell more.
-enum class Form { Packed, Plain, Named };
-
-class Numbers {
- public:
-  Numbers(std::string_view bytes, Form form) : in_(bytes), form_(form) {}
-
-  Form form() const { return form_; }
-  Bytes& bytes() { return in_; }
-
-  uint32_t Whole() {
-    constexpr uint8_t kIsSmall = 1, kLongest = 4;
-    if (form_ == Form::Plain) return in_.Get<uint32_t>();
-    const auto first = in_.Get<uint8_t>();
-    if (first % 4 == kIsSmall) return first / 4;
-    if (first % 4 != 0 || first / 4 > kLongest) throw Unreadable{"number of a surface"};
-    uint32_t number = 0, shift = 0;
-    for (const char byte : in_.Take(first / 4)) number |= uint32_t{static_cast<uint8_t>(byte)} << shift, shift += 8;
-    return number;
-  }
-
- private:
-  Bytes in_;
-  const Form form_;
-};
-
-// Of knots: surfaces may be longer than what is used of them, and tell where that begins.
-void ReadListHead(Numbers& in) {
-  constexpr uint8_t kBeginsAtFirst = 4;
-  const auto head = in.bytes().Get<uint8_t>();
-  if (!(head & kBeginsAtFirst) && in.form() != Form::Named) in.Whole();
-}
+using Form = ExactObject::Form;
 
 struct Direction {
   uint32_t degree = 0;
@@ -59,20 +27,18 @@ struct Direction {
   size_t poles = 0;
 };
 
-Direction ReadDirection(Numbers& in) {
+Direction ReadDirection(ObjectReader& in) {
   constexpr uint32_t kSmoothest = 5, kMost = 25;  // those of degree 5 are smooth to the second derivative
   Direction direction;
   direction.degree = in.Whole();
   if (direction.degree < 1 || direction.degree > kMost) throw Unreadable{"degree of a surface"};
-  if (in.form() == Form::Named) in.bytes().Pass(2);
+  if (in.Is(Form::Numbered)) in.Pass(2);
   const uint32_t count = in.Whole();
-  ReadListHead(in);
-  direction.knots.values = in.bytes().List<double>(count);
-  if (count < 2) throw Unreadable{"surface without knots"};
+  direction.knots.values = ReadKnots(in, count);
   std::vector<int>& times = direction.knots.multiplicities;
   times.assign(count, direction.degree == kSmoothest ? 3 : 1);
   times.front() = times.back() = static_cast<int>(direction.degree) + 1;
-  if (in.form() == Form::Named)
+  if (in.Is(Form::Numbered))
     for (int& one : times) one = static_cast<int>(std::min(in.Whole(), direction.degree + 1));
   for (const int one : times) direction.poles += one;
   if (direction.poles <= direction.degree + 1) throw Unreadable{"surface without poles"};
@@ -80,31 +46,32 @@ Direction ReadDirection(Numbers& in) {
   return direction;
 }
 
-Handle(Geom_Surface) ReadSpline(Numbers in) {
+Handle(Geom_Surface) ReadSpline(const ExactObject& object) {
+  ObjectReader in(object);
   constexpr uint8_t kIsRational = 4;
-  if (in.form() == Form::Named) in.bytes().Pass(1);
+  if (in.Is(Form::Numbered)) in.Pass(1);
   const Direction u = ReadDirection(in);
-  if (in.form() == Form::Plain) in.bytes().Pass(1);
+  if (in.Is(Form::Plain)) in.Pass(1);
   const Direction v = ReadDirection(in);
-  bool is_rational = in.bytes().Get<uint8_t>() & kIsRational;
-  if (in.form() == Form::Plain) is_rational = in.bytes().Get<uint16_t>() > 0;
-  const std::vector<double> numbers = in.bytes().List<double>(3 * u.poles * v.poles);
-  if (is_rational && in.form() == Form::Packed && in.bytes().Get<uint8_t>() != 0) throw Unreadable{"packed weights"};
-  const std::vector<double> weights = in.bytes().List<double>(is_rational ? u.poles * v.poles : 0);
+  bool is_rational = in.Get<uint8_t>() & kIsRational;
+  if (in.Is(Form::Plain)) is_rational = in.Get<uint16_t>() > 0;
+  const std::vector<double> numbers = in.Doubles(3 * u.poles * v.poles);
+  if (is_rational && in.Is(Form::Packed) && in.Get<uint8_t>() != 0) throw Unreadable{"packed weights"};
+  const std::vector<double> weights = in.Doubles(is_rational ? u.poles * v.poles : 0);
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < numbers.size(); i += 3) poles.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
   return MakeSurface({static_cast<int>(u.degree), static_cast<int>(v.degree)}, poles, weights, u.poles, u.knots,
                      v.knots);
 }
 
-Handle(Geom_Surface) ReadFillet(Numbers in) {
-  if (in.form() == Form::Named) throw Unreadable{"fillet with a name"};
+Handle(Geom_Surface) ReadFillet(const ExactObject& object) {
+  ObjectReader in(object);
+  if (in.Is(Form::Numbered)) throw Unreadable{"fillet with a name"};
   const uint32_t count = in.Whole();
   in.Whole(), in.Whole();  // the degree, which is always 5; the count once more
-  ReadListHead(in);
-  std::vector<double> knots = in.bytes().List<double>(count);
-  if (in.form() == Form::Plain) in.bytes().Pass(1);
-  return BallWay(std::move(knots), in.bytes().List<double>(3 * BallWay::kNumbers * size_t{count})).Surface();
+  std::vector<double> knots = ReadKnots(in, count);
+  if (in.Is(Form::Plain)) in.Pass(1);
+  return BallWay(std::move(knots), in.Doubles(3 * BallWay::kNumbers * size_t{count})).Surface();
 }
 
 // Along the normal of the surface, where it is the same for all points.
@@ -181,44 +148,46 @@ Handle(Geom_Surface) Extended(const Handle(Geom_Surface)& surface, double length
   return longer;
 }
 
-}  // namespace
+Handle(Geom_Surface) ReadSurface(const ExactObjects& objects, const ExactObject& object) {
+  switch (object.type) {
+    case ExactObject::Spline:
+      return ReadSpline(object);
+    case ExactObject::Fillet:
+      return ReadFillet(object);
+    case ExactObject::Extrusion:
+    case ExactObject::Revolution:
+      return SweptSurface(objects, object);
+    default:
+      return nullptr;
+  }
+}
 
-void ExactSurfaces::Add(const Handle(Geom_Surface)& surface) {
+// Not always closely.
+Box BoxAround(const Handle(Geom_Surface)& surface) {
+  constexpr double kFar = 1e9;
   const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
-  Known known{surface, {}};
+  if (spline.IsNull()) return {{-kFar, -kFar, -kFar}, {kFar, kFar, kFar}};
+  Box box;
   for (int i = 1; i <= spline->NbUPoles(); ++i)
     for (int j = 1; j <= spline->NbVPoles(); ++j) {
       const gp_Pnt pole = spline->Pole(i, j);
-      known.box.Extend(Vec3{pole.X(), pole.Y(), pole.Z()});
+      box.Extend(Vec3{pole.X(), pole.Y(), pole.Z()});
     }
-  known_.push_back(known);
+  return box;
 }
 
-// Objects are in records of several families: short ones, long ones, both with a name or without.
+}  // namespace
+
 ExactSurfaces::ExactSurfaces(std::string_view modelled) {
-  constexpr uint8_t kLong = 0xa5, kNamedLong = 0xa8, kShort = 0xb2, kNamedShort = 0xb5;
-  enum Type : uint8_t { Fillet = 0x32, Spline = 0x34 };
-  constexpr std::string_view kMarks = "\x03\x13\x83";
-  for (size_t at = 0; at + 11 < modelled.size();) {
-    const auto byte = [&](size_t i) { return static_cast<uint8_t>(modelled[at + i]); };
-    const uint8_t family = byte(0);
-    const bool is_long = family >= kLong && family <= kNamedLong, is_short = family >= kShort && family <= kNamedShort;
-    const bool is_named = family == kNamedLong || family == kNamedShort;
-    const size_t name = is_named ? 4 : family - (is_long ? kLong : kShort) + 1, head = (is_long ? 7 : 4) + name;
-    const size_t size = is_long ? Bytes(modelled.substr(at + 3)).Get<uint32_t>() : byte(3);
-    const bool is_record = (is_long || is_short) && kMarks.find(modelled[at + 1]) != kMarks.npos &&
-                           head <= modelled.size() - at && size <= modelled.size() - at - head;
-    if (is_record && (byte(2) == Spline || byte(2) == Fillet)) try {
-        const std::string_view content = modelled.substr(at + head, size);
-        const bool is_plain = content.substr(1, 3) == std::string_view("\0\0\0", 3);
-        const Numbers numbers(content, is_named ? Form::Named : is_plain ? Form::Plain : Form::Packed);
-        Add(byte(2) == Spline ? ReadSpline(numbers) : ReadFillet(numbers));
-      } catch (const Unreadable&) {  // a face that lies on it will miss it
-      } catch (const Standard_Failure& failure) {
-        ThrowIfOutOfMemory(failure);
-      }
-    at += is_record ? head + size : 1;
-  }
+  const ExactObjects objects(modelled);
+  for (const ExactObject& object : objects.all()) try {
+      if (const Handle(Geom_Surface) surface = ReadSurface(objects, object); !surface.IsNull())
+        known_.push_back({surface, BoxAround(surface)});
+    } catch (const Unreadable& u) {  // a face that lies on it will miss it
+      if (getenv("PROBLEM")) fprintf(stderr, "%02x %u: %s\n", object.type, object.number, u.why.c_str());
+    } catch (const Standard_Failure& failure) {
+      ThrowIfOutOfMemory(failure);
+    }
 }
 
 ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& face) const {

@@ -21,9 +21,8 @@ class ExactSurfaces {
  private:
   struct Known {
     Handle(Geom_Surface) surface;
-    Box box;  // around it, not always closely
+    Box box;
   };
-  void Add(const Handle(Geom_Surface)& surface);
 
   std::vector<Known> known_;
 };
