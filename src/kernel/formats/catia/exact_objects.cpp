@@ -63,11 +63,23 @@ const ExactObject& ExactObjects::At(uint32_t number) const {
 
 uint32_t ObjectReader::Whole() { return Is(ExactObject::Form::Plain) ? in_.Get<uint32_t>() : PackedNumber(in_); }
 
-// Backwards, in steps of numbers. Or a number of 3 bytes without those that are 0: the first tells which are there.
+// Of those without numbers, as a distance: backwards, or ahead where the second lowest bit is set. Else a number of 3
+// bytes without those that are 0: the first tells which are there.
 uint32_t ObjectReader::Reference() {
-  constexpr uint8_t kIsSmall = 0x80, kLow = 0x08;
-  if (!Is(ExactObject::Form::Numbered)) return object_.number - PackedNumber(in_);
-  const auto first = in_.Get<uint8_t>();
+  constexpr uint8_t kIsAhead = 2, kIsSmall = 0x80, kLow = 0x08;
+  const auto first = static_cast<uint8_t>(in_.left() > 0 ? in_.rest()[0] : 0);
+  if (!Is(ExactObject::Form::Numbered)) {
+    if (!(first & kIsAhead)) return object_.number - PackedNumber(in_);
+    uint32_t distance = first / 4;
+    in_.Pass(1);
+    if (!(first & 1)) {
+      const std::string_view bytes = in_.Take(distance);
+      distance = 0;
+      for (size_t i = bytes.size(); i-- > 0;) distance = distance << 8 | static_cast<uint8_t>(bytes[i]);
+    }
+    return object_.number + distance + 1;
+  }
+  in_.Pass(1);
   if (first & kIsSmall) return first - kIsSmall;
   uint32_t number = 0;
   for (int i = 0; i < 3; ++i)

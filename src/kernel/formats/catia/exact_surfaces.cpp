@@ -192,8 +192,7 @@ ExactSurfaces::ExactSurfaces(std::string_view modelled) {
 
 ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& face) const {
   constexpr size_t kSamples = 12;
-  constexpr double kSame = 1e-3;  // what the modeller can't tell apart
-  const double tolerance = std::max(kSame, 1e-6 * outline.size);
+  constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
   std::vector<gp_XYZ> samples;
   Box box;
   for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {
@@ -201,17 +200,19 @@ ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& fac
     box.Extend(Vec3{point.X(), point.Y(), point.Z()});
   }
   if (samples.empty()) throw Unreadable{"face without triangles"};
-  const Vec3 margin{tolerance, tolerance, tolerance};
-  for (const Known& known : known_) {
-    if (!Box{known.box.min - margin, known.box.max + margin}.Contains(box)) continue;
-    if (const auto height = HeightAbove(known.surface, samples, tolerance); height && std::abs(*height) <= tolerance)
-      return {known.surface, {}, FollowsNormal(outline, face, known.surface)};
-  }
-  for (const Known& known : known_)  // walls have such faces on their other side
-    if (const auto height = HeightAbove(known.surface, samples, tolerance)) {
-      const Handle(Geom_Surface) offset = new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height);
-      return {offset, {}, FollowsNormal(outline, face, offset)};
+  const Vec3 margin{kImported, kImported, kImported};
+  for (const double tolerance : {std::max(kSame, 1e-6 * outline.size), kImported})
+    for (const Known& known : known_) {
+      if (!Box{known.box.min - margin, known.box.max + margin}.Contains(box)) continue;
+      if (const auto height = HeightAbove(known.surface, samples, tolerance); height && std::abs(*height) <= tolerance)
+        return {known.surface, {}, FollowsNormal(outline, face, known.surface)};
     }
+  for (const Known& known : known_)  // walls have such faces on their other side
+    if (known.surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)))
+      if (const auto height = HeightAbove(known.surface, samples, std::max(kSame, 1e-6 * outline.size))) {
+        const Handle(Geom_Surface) offset = new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height);
+        return {offset, {}, FollowsNormal(outline, face, offset)};
+      }
   throw Unreadable{"surface that isn't known"};
 }
 
