@@ -1,10 +1,13 @@
 #include "kernel/formats/catia/exact_body.h"
 
+#include <BRepGProp.hxx>
 #include <BRep_Builder.hxx>
+#include <GProp_GProps.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <cmath>
 #include <map>
 
 #include "base/groups.h"
@@ -39,6 +42,7 @@ class Maker {
     body.is_solid = is_closed_;
     std::vector<TopoDS_Shape> parts = is_closed_ ? SolidsOf(body.faces) : ShellOf(body.faces);
     for (TopoDS_Shape& part : parts) part = Completed(part);
+    CheckAreas(body.faces);
     body.shape = parts[0];
     if (parts.size() == 1) return body;
     TopoDS_Compound all;
@@ -157,6 +161,27 @@ class Maker {
     const CompleteBody body = Complete(raw, resolution_, {}, &problems);
     if (!problems.empty()) throw Unreadable{problems[0].why};
     return body.shape;
+  }
+
+  // Where a loop was taken the wrong way round, a face is as large as all around it.
+  void CheckAreas(const std::vector<TopoDS_Face>& faces) const {
+    constexpr double kAccuracy = 0.01, kCoarsest = 0.3, kSmallest = 1e-3;
+    double all = 0;
+    std::vector<double> drawn;
+    for (const Outline::Face& face : outline_.faces) {
+      double area = 0;
+      for (const auto& [a, b, c] : face.triangles) {
+        const gp_XYZ& corner = outline_.points[a];
+        area += (outline_.points[b] - corner).Crossed(outline_.points[c] - corner).Modulus() / 2;
+      }
+      drawn.push_back(area), all += area;
+    }
+    for (size_t i = 0; i < faces.size(); ++i) {
+      GProp_GProps exact;
+      BRepGProp::SurfaceProperties(faces[i], exact, kAccuracy);
+      if (std::abs(exact.Mass() - drawn[i]) > kCoarsest * drawn[i] + kSmallest * all)
+        throw Unreadable{"face that is larger than its triangles"};
+    }
   }
 
   const Outline& outline_;

@@ -18,7 +18,7 @@
 namespace kvn::kernel::catia {
 namespace {
 
-constexpr double kSame = 1e-3;  // what the modeller can't tell apart
+constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
 
 struct Station {
   gp_Pnt point;
@@ -155,7 +155,7 @@ class FreeCurve {
       const gp_Pnt uv = way->Value((lengths[i] + lengths[i + 1]) / 2);
       const gp_Pnt here = flats_[0].surface->Value(uv.X(), uv.Y());
       const gp_Pnt2d there = flats_[1].Foot(here, &stations_[i].uv[1]);
-      if (flats_[1].surface->Value(there.X(), there.Y()).Distance(here) > kSame)
+      if (flats_[1].surface->Value(there.X(), there.Y()).Distance(here) > kImported)
         throw Unreadable{"curve that nothing tells"};
     }
     return OnSurface(way, 0, lengths.back(), flats_[0].surface);
@@ -184,7 +184,7 @@ Handle(Geom_Curve) CircleOf(const ExactEdge& edge, const std::vector<gp_XYZ>& po
       normal = face->axis * (face->axis.Dot(turn) < 0 ? -1 : 1);
       break;
     }
-  if (gap(normal) > 10 * resolution) throw Unreadable{"circle that leaves its plane"};
+  if (gap(normal) > std::max(kImported, 10 * resolution)) throw Unreadable{"circle that leaves its plane"};
   return new Geom_Circle(gp_Ax2(edge.center, normal, points[0] - edge.center), edge.radius);
 }
 
