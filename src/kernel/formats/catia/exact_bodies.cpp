@@ -40,7 +40,7 @@ Ref<BrepModel> ExactBodies::Whole(const DisplayedBody& displayed) {
   for (size_t i = 0; i < outline.faces.size(); ++i) {
     if (!geometry.faces[i].surface.IsNull()) continue;
     if (!surfaces_) surfaces_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
-    geometry.faces[i] = surfaces_->FaceOn(outline, outline.faces[i]);
+    surfaces_->Complete(geometry.faces[i], outline, outline.faces[i]);
   }
   const ExactBody body = MakeExactBody(outline, geometry);
   auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);

@@ -28,10 +28,11 @@ enum Kind : uint16_t {
 // These numbers have their high byte first, those around them last.
 class Numbers {
  public:
-  explicit Numbers(Bytes& stream) : in_(Taken(stream), true) {
+  explicit Numbers(Bytes& stream) : object_(stream.Get<uint32_t>()), in_(stream.Take(stream.Get<uint16_t>()), true) {
     if (in_.left() >= 2) kind_ = in_.Get<uint16_t>();
   }
 
+  uint32_t object() const { return object_; }  // by this number the modeller knows it
   uint16_t kind() const { return kind_; }
   double Next() {
     const auto next = in_.Get<float>();
@@ -44,11 +45,7 @@ class Numbers {
   }
 
  private:
-  static std::string_view Taken(Bytes& stream) {
-    stream.Pass(4);  // the modeller's number of it
-    return stream.Take(stream.Get<uint16_t>());
-  }
-
+  const uint32_t object_;
   Bytes in_;
   uint16_t kind_ = Free;
 };
@@ -63,6 +60,7 @@ class FaceReader {
     constexpr size_t kBoundsAndSense = 41;  // that of cones depends on how they were made
     Numbers numbers(stream);
     stream.Pass(kBoundsAndSense);
+    exact_.object = numbers.object();
     if (numbers.kind() == Plane) {
       MakePlane();
     } else if (numbers.kind() == Sphere) {

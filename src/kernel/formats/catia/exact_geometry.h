@@ -12,6 +12,7 @@
 namespace kvn::kernel::catia {
 
 struct ExactFace {
+  uint32_t object = 0;                     // the modeller's number of it
   Handle(Geom_Surface) surface = nullptr;  // null for one that isn't simple
   gp_XYZ axis = {};                        // round which it goes; the normal of a plane
   bool follows_normal = true;              // the surface's normal points outside

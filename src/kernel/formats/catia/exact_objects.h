@@ -22,7 +22,8 @@ struct ExactObject {
     Extrusion = 0x2c,
     Revolution = 0x2d,
     Fillet = 0x32,
-    Spline = 0x34
+    Spline = 0x34,
+    Face = 0x5f
   };
 
   uint8_t type;

@@ -74,27 +74,6 @@ Handle(Geom_Surface) ReadFillet(const ExactObject& object) {
   return BallWay(std::move(knots), in.Doubles(3 * BallWay::kNumbers * size_t{count})).Surface();
 }
 
-// Along the normal of the surface, where it is the same for all points.
-std::optional<double> HeightAbove(const Handle(Geom_Surface)& surface, const std::vector<gp_XYZ>& points,
-                                  double tolerance) try {
-  FlatSurface flat(surface);
-  std::optional<double> height;
-  for (const gp_XYZ& point : points) {
-    const gp_Pnt2d uv = flat.Foot(point, nullptr);
-    gp_Pnt foot;
-    gp_Vec du, dv;
-    surface->D1(uv.X(), uv.Y(), foot, du, dv);
-    const gp_XYZ normal = du.Crossed(dv).XYZ(), way = point - foot.XYZ();
-    if (!(normal.Modulus() > 0)) continue;
-    const double one = way.Dot(normal) / normal.Modulus();
-    if (!height) height = one;
-    if (std::abs(one - *height) > tolerance || std::abs(way.Modulus() - std::abs(one)) > tolerance) return {};
-  }
-  return height;
-} catch (const Unreadable&) {  // a point without a foot
-  return {};
-}
-
 // The pole that a piece between two knots would have for others: those of its own lie around it, p + 1 on either side.
 gp_XYZ PoleFor(std::vector<gp_XYZ> poles, const std::vector<double>& knots, const std::vector<double>& wanted) {
   const size_t degree = poles.size() - 1;
@@ -180,19 +159,52 @@ Box BoxAround(const Handle(Geom_Surface)& surface) {
 
 ExactSurfaces::ExactSurfaces(std::string_view modelled) {
   const ExactObjects objects(modelled);
+  std::unordered_map<uint32_t, size_t> places;
   for (const ExactObject& object : objects.all()) try {
-      if (const Handle(Geom_Surface) surface = ReadSurface(objects, object); !surface.IsNull())
-        known_.push_back({surface, BoxAround(surface)});
-    } catch (const Unreadable& u) {  // a face that lies on it will miss it
-      if (getenv("PROBLEM")) fprintf(stderr, "%02x %u: %s\n", object.type, object.number, u.why.c_str());
+      const Handle(Geom_Surface) surface = ReadSurface(objects, object);
+      if (surface.IsNull()) continue;
+      places[object.number] = known_.size();
+      known_.push_back({surface, BoxAround(surface)});
+    } catch (const Unreadable&) {  // a face that lies on it will miss it
     } catch (const Standard_Failure& failure) {
       ThrowIfOutOfMemory(failure);
     }
+  for (const ExactObject& object : objects.all())
+    if (object.type == ExactObject::Face && object.content.size() > 4) {
+      ObjectReader in(object);
+      in.Pass(1);
+      if (const auto place = places.find(in.Reference()); place != places.end())
+        of_faces_[object.number] = place->second;
+    }
 }
 
-ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& face) const {
+// Along the normal of the surface, where it is the same for all points.
+std::optional<double> ExactSurfaces::HeightAbove(const Known& known, const std::vector<gp_XYZ>& points,
+                                                 double tolerance) try {
+  if (tries_left_ == 0) return {};
+  --tries_left_;
+  FlatSurface flat(known.surface);
+  std::optional<double> height;
+  for (const gp_XYZ& point : points) {
+    const gp_Pnt2d uv = flat.Foot(point, nullptr);
+    gp_Pnt foot;
+    gp_Vec du, dv;
+    known.surface->D1(uv.X(), uv.Y(), foot, du, dv);
+    const gp_XYZ normal = du.Crossed(dv).XYZ(), way = point - foot.XYZ();
+    if (!(normal.Modulus() > 0)) continue;
+    const double one = way.Dot(normal) / normal.Modulus();
+    if (!height) height = one;
+    if (std::abs(one - *height) > tolerance || std::abs(way.Modulus() - std::abs(one)) > tolerance) return {};
+  }
+  return height;
+} catch (const Unreadable&) {  // a point without a foot
+  return {};
+}
+
+void ExactSurfaces::Complete(ExactFace& exact, const Outline& outline, const Outline::Face& face) {
   constexpr size_t kSamples = 12;
   constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
+  const double usual = std::max(kSame, 1e-6 * outline.size);
   std::vector<gp_XYZ> samples;
   Box box;
   for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {
@@ -201,18 +213,25 @@ ExactFace ExactSurfaces::FaceOn(const Outline& outline, const Outline::Face& fac
   }
   if (samples.empty()) throw Unreadable{"face without triangles"};
   const Vec3 margin{kImported, kImported, kImported};
-  for (const double tolerance : {std::max(kSame, 1e-6 * outline.size), kImported})
-    for (const Known& known : known_) {
-      if (!Box{known.box.min - margin, known.box.max + margin}.Contains(box)) continue;
-      if (const auto height = HeightAbove(known.surface, samples, tolerance); height && std::abs(*height) <= tolerance)
-        return {known.surface, {}, FollowsNormal(outline, face, known.surface)};
-    }
+  const auto take = [&](const Handle(Geom_Surface)& surface) {
+    exact.surface = surface;
+    exact.follows_normal = FollowsNormal(outline, face, surface);
+  };
+  const auto has_all = [&](const Known& known, double tolerance) {
+    if (!Box{known.box.min - margin, known.box.max + margin}.Contains(box)) return false;
+    const auto height = HeightAbove(known, samples, tolerance);
+    return height && std::abs(*height) <= tolerance;
+  };
+  const auto own = of_faces_.find(exact.object);
+  for (const double tolerance : {usual, kImported}) {
+    if (own != of_faces_.end() && has_all(known_[own->second], tolerance)) return take(known_[own->second].surface);
+    for (const Known& known : known_)
+      if (has_all(known, tolerance)) return take(known.surface);
+  }
   for (const Known& known : known_)  // walls have such faces on their other side
     if (known.surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)))
-      if (const auto height = HeightAbove(known.surface, samples, std::max(kSame, 1e-6 * outline.size))) {
-        const Handle(Geom_Surface) offset = new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height);
-        return {offset, {}, FollowsNormal(outline, face, offset)};
-      }
+      if (const auto height = HeightAbove(known, samples, usual))
+        return take(new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height));
   throw Unreadable{"surface that isn't known"};
 }
 

@@ -1,8 +1,10 @@
-// The free surfaces of a part. Nothing that is displayed names them: a face knows its own by its points.
+// The free surfaces of a part. Not all of them can be found by their names, but by the points of their faces.
 #pragma once
 
 #include <Geom_Surface.hxx>
+#include <optional>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "kernel/formats/catia/exact_geometry.h"
@@ -15,8 +17,8 @@ class ExactSurfaces {
   // Of the container CGMGeom: what the modeller has made in all the steps that led to the part.
   explicit ExactSurfaces(std::string_view modelled);
 
-  // Throws Unreadable where no surface has all points of the face.
-  ExactFace FaceOn(const Outline& outline, const Outline::Face& face) const;
+  // Gives the face the surface that has all of its points. Throws Unreadable where there is none.
+  void Complete(ExactFace& exact, const Outline& outline, const Outline::Face& face);
 
  private:
   struct Known {
@@ -24,7 +26,11 @@ class ExactSurfaces {
     Box box;
   };
 
+  std::optional<double> HeightAbove(const Known& known, const std::vector<gp_XYZ>& points, double tolerance);
+
   std::vector<Known> known_;
+  std::unordered_map<uint32_t, size_t> of_faces_;  // by their objects
+  size_t tries_left_ = 50'000;                     // to find a surface for a face
 };
 
 }  // namespace kvn::kernel::catia
