@@ -1,5 +1,6 @@
 // Exact bodies in parts of CATIA V5, which stand beside their meshes.
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "kernel/engines/mass_properties.h"
@@ -25,18 +26,23 @@ std::string HighFirst(T... values) {
   return bytes;
 }
 
-// Half a rod with a radius of 10 mm, 20 mm long: as coarse as meshes can be.
+// Half a rod with a radius of 10 mm, 20 mm long, as coarse as meshes are.
 std::string HalfRod() {
-  const std::string points =
-      "\6\0\0\0\0\1"s + BytesOf<float>(10, 0, 0, 0, 10, 0, -10, 0, 0, 10, 0, 20, 0, 10, 20, -10, 0, 20);
-  const std::string faces =
-      BytesOf("\4\1\x49\1\3"s, 0.f, 0.f, -1.f, "\0\2\1"s) + BytesOf("\1\x49\1\3"s, 0.f, 0.f, 1.f, "\3\4\5"s) +
-      BytesOf("\1\x49\2\6"s, 0.f, -1.f, 0.f, "\2\0\3\2\3\5"s) + "\1\x41\4\x0C\0\1\4\0\4\3\1\2\5\1\5\4"s;
+  std::string points = "\x0A\0\0\0\0\1"s;
+  for (const float z : {0.f, 20.f})
+    for (int i = 0; i < 5; ++i) {
+      const double turn = i * std::numbers::pi / 4;
+      points += BytesOf<float>(10 * std::cos(turn), 10 * std::sin(turn), z);
+    }
+  const std::string faces = BytesOf("\4\1\x4C\1\5"s, 0.f, 0.f, -1.f, "\5\0\4\3\2\1"s) +
+                            BytesOf("\1\x4C\1\5"s, 0.f, 0.f, 1.f, "\5\5\6\7\x08\x09"s) +
+                            BytesOf("\1\x4C\1\4"s, 0.f, -1.f, 0.f, "\4\4\0\5\x09"s) +
+                            "\1\x42\1\x0A\x0A\5\0\6\1\7\2\x08\3\x09\4"s;
   std::string colors = "\x30\4\4\xFF\xFF\0\0\xFF"s;
   for (int i = 0; i < 3; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
   const std::string look = "\x10\x24\4\xFF\xFF\0\0\0"s;
-  const std::string edges = "\1\1\4\2\3\0\1\2\2\3\3\4\5\2\2\2\0\2\2\5\3"s + look + "\1\2\2\2\2\0\3\2\2\2\5"s + look +
-                            "\1\6\0"s + look + "\0"s;
+  const std::string edges = "\1\1\4\2\5\0\1\2\3\4\2\5\5\6\7\x08\x09\2\2\4\0\2\2\x09\5"s + look +
+                            "\1\2\2\2\2\0\5\2\2\4\x09"s + look + "\1\6\0"s + look + "\0"s;
   const std::string content =
       BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, 5.f, "\0\4\2\n"s, faces, colors, edges);
   return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
