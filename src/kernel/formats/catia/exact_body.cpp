@@ -7,6 +7,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <algorithm>
 #include <cmath>
 #include <map>
 
@@ -39,9 +40,10 @@ class Maker {
       const ExactFace& face = geometry_.faces[i];
       body.faces.push_back(maker.Make(face.surface, LoopsOf(uses_[i]), face.follows_normal));
     }
-    body.is_solid = is_closed_;
-    std::vector<TopoDS_Shape> parts = is_closed_ ? SolidsOf(body.faces) : ShellOf(body.faces);
+    std::vector<TopoDS_Shape> parts = is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)};
     for (TopoDS_Shape& part : parts) part = Completed(part);
+    const auto is_solid = [](const TopoDS_Shape& part) { return part.ShapeType() == TopAbs_SOLID; };
+    body.is_solid = std::ranges::all_of(parts, is_solid);
     CheckAreas(body.faces);
     body.shape = parts[0];
     if (parts.size() == 1) return body;
@@ -102,11 +104,12 @@ class Maker {
 
   // --- solids
 
-  static std::vector<TopoDS_Shape> ShellOf(const std::vector<TopoDS_Face>& faces) {
+  TopoDS_Shape ShellOf(const std::vector<TopoDS_Face>& faces) const {
     TopoDS_Shell shell;
     BRep_Builder().MakeShell(shell);
     for (const TopoDS_Face& face : faces) BRep_Builder().Add(shell, face);
-    return {shell};
+    shell.Closed(is_closed_);
+    return shell;
   }
 
   // What hangs together is a solid of its own, or a cavity: then it looks inwards, and belongs to what is around it.
@@ -135,9 +138,7 @@ class Maker {
         BRep_Builder().MakeSolid(made);
         shape = made;
       }
-      TopoDS_Shape shell = ShellOf(lump.faces)[0];
-      shell.Closed(true);
-      BRep_Builder().Add(shape, shell);
+      BRep_Builder().Add(shape, ShellOf(lump.faces));
     };
     for (const auto& [number, lump] : lumps)
       if (lump.volume > 0) add(number, lump);
