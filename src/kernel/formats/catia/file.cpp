@@ -75,7 +75,8 @@ void File::ReadDirectory(std::string_view directory) {
 // A table whose rows and fields begin with their size in steps of 8 bytes.
 void File::ReadContainers(std::string_view list) {
   constexpr uint32_t kUnit = 8, kOwnStream = 0x30001;
-  enum Field : uint16_t { Names = 2, Number = 3, Content = 5 };
+  constexpr uint16_t kContent = 0x3FFC;
+  enum Field : uint16_t { Names = 2, Number = 3 };
   std::unordered_map<std::string_view, std::string_view> paths;
   for (const auto& [path, pieces] : streams_) paths.emplace(std::string_view(path).substr(path.rfind('/') + 1), path);
   for (Bytes in(list); in.left() > 0;) {
@@ -87,8 +88,7 @@ void File::ReadContainers(std::string_view list) {
     row.Pass(4);
     Container container;
     while (row.left() > 0) {
-      const auto field = row.Get<uint16_t>();
-      row.Pass(2);
+      const auto field = row.Get<uint16_t>(), kind = row.Get<uint16_t>();
       const size_t field_size = size_t{row.Get<uint32_t>()} * kUnit;
       if (field_size < kUnit) return;
       const std::string_view value = row.Take(field_size - kUnit);
@@ -99,7 +99,7 @@ void File::ReadContainers(std::string_view list) {
       } else if (field == Number) {
         Bytes numbers(value, true);
         for (uint32_t& number : container.identifier) number = numbers.Get<uint32_t>();
-      } else if (field == Content) {
+      } else if (kind == kContent) {
         container.content = value;
       }
     }

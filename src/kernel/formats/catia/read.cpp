@@ -1,6 +1,7 @@
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/products.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -20,8 +21,8 @@ class Reader {
     model_.unit_from_cad = true;
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
-    AddBodies(*root);
     model_.roots = {root};
+    if (!ReadProduct(file_, source_, options_, model_, *root)) AddBodies(*root);
   }
 
  private:
