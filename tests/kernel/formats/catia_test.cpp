@@ -36,14 +36,37 @@ std::string CatiaBox(bool is_packed) {
   return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
 }
 
+// What shows a feature: the next mesh does.
+std::string Shown(uint32_t feature) {
+  return BytesOf("\x62\0"s, std::string(30, '\0'), feature, "\xFF\3\1\0\0\xFF\1\0\0\0\0"s);
+}
+
+// A part with a body called "Cover", whose feature has the number 9.
+std::string CatiaFeatures() {
+  const auto record = [](char kind, const std::string& content) {
+    return BytesOf('|', kind, static_cast<uint32_t>(content.size() + 6), content);
+  };
+  const auto object = [&](char name, uint32_t number, const std::string& properties) {
+    return record(5,
+                  BytesOf('\0', record(6, BytesOf("\0\0\x34"s, name, '\xEA', number)), record(7, properties + "\xFE")));
+  };
+  const auto father = [&](char number) { return record(9, BytesOf("\x12\x81"s, number, record(10, "\xFE"))); };
+  const std::string texts = "\x85\5Part\x0BHybridBody\x08MMAlias\6Cover";
+  return "OSMX" + std::string(0x6C, '\0') +
+         record(4,
+                object('\x34', 2, "") + object('\x35', 3, "\x36\x81\xE8\xC0\x12\x37\x37\xFE") + object('\x34', 9, "")) +
+         record(8, father('\x81') + father('\x83') + father('\x84')) + record(2, texts);
+}
+
 std::string Part(const std::string& scene) {
   const std::string properties =
       "LastSaveVersion\x0E\0\0\0\x3F\0\0\0"s
       "<Version>5/<Version><Release>21/<Release><ServicePack>2/<ServicePack>"
       "\x10\0OMBDocument_0001\3\0\0\0"s +
       BytesOf(1'700'000'000u);
-  return CatiaDocument({{"CATPrtCont", ""}, {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", scene}})}},
-                       {{"CATIA1/\3CATPropertySets", properties}, {"CATIA1/\5CATPreview", "\0\0\0\0a picture"s}});
+  return CatiaDocument(
+      {{"CATPrtCont", CatiaFeatures()}, {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", scene}})}},
+      {{"CATIA1/\3CATPropertySets", properties}, {"CATIA1/\5CATPreview", "\0\0\0\0a picture"s}});
 }
 
 }  // namespace
@@ -75,6 +98,15 @@ TEST_F(CatiaTest, Meshes) {
     EXPECT_THAT(styles, testing::ElementsAre(Styles{StyleOf({1, 0, 0})}, Styles{StyleOf({0, 0, 1}, 127 / 255.f)},
                                              Styles{}, Styles{}, Styles{}, Styles{}));
   }
+}
+
+TEST_F(CatiaTest, BodiesHaveTheNamesThatDesignersGave) {
+  const LoadedModel part = Read(Write("box.CATPart", Part(Shown(9) + CatiaBox(true) + Shown(8) + CatiaBox(true))));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto& items = part.model->roots[0]->part->items;
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(items[0]->name(), "Cover");
+  EXPECT_EQ(items[1]->name(), "");
 }
 
 // The picture on the screen alone, and a part that was saved without it.

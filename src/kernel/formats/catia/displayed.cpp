@@ -96,8 +96,10 @@ class MeshReader {
     const uint32_t corner_count = SmallNumber(in_);
     const bool is_plane = parts & Plane;
     const auto normal = static_cast<uint32_t>(mesh_->normals.size());
-    for (int i = 0; i < 3 && is_plane; ++i) mesh_->normals.push_back(in_.Get<float>());
-
+    for (int i = 0; i < 3 && is_plane; ++i) {
+      mesh_->normals.push_back(in_.Get<float>());
+      if (!std::isfinite(mesh_->normals.back())) throw Unreadable{"a normal that is no number"};
+    }
     const std::vector<uint32_t> sizes = ReadSizes(strips + fans, corner_count - 3 * triangles);
     kind_ = FindTriangleKind(is_plane ? 0x0020 : 0x0002);
     normal_ = is_plane ? normal : kNoIndex;

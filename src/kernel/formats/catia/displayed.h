@@ -17,13 +17,8 @@ struct DisplayedBody {
   std::string_view rest;         // of what the scene says of it: its edges
 };
 
-struct DisplayedLines {
-  uint32_t owner;
-  Ref<RepresentationItem> item;
-};
-
 // Of the scene in a part's container CATCGRCont, or in a CGR file. Sketches are left out.
 std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses);
-std::vector<DisplayedLines> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses);
+std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses);
 
 }  // namespace kvn::kernel::catia

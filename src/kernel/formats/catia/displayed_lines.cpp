@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "kernel/formats/catia/displayed.h"
 #include "kernel/formats/catia/scene.h"
 #include "kernel/tessellation/builder.h"
@@ -7,12 +9,12 @@ namespace {
 
 Vec3 Point(Bytes& in) {
   const auto x = in.Get<float>(), y = in.Get<float>(), z = in.Get<float>();
+  if (!std::isfinite(x + y + z)) throw Unreadable{"a point that is nowhere"};
   return {x, y, z};
 }
 
-Ref<RepresentationItem> Curves(std::string_view content, LoadBudget& budget) {
+Ref<RepresentationItem> Curves(Bytes& in, LoadBudget& budget) {
   constexpr size_t kVertex = 15, kLook = 8, kSmallestLine = 3;
-  Bytes in(content);
   in.Pass(8);  // how exact they are
   in.Pass(SmallNumber(in) * kVertex + kLook);
   in.Pass(2);
@@ -32,22 +34,19 @@ Ref<RepresentationItem> Curves(std::string_view content, LoadBudget& budget) {
 
 }  // namespace
 
-std::vector<DisplayedLines> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses) {
-  std::vector<DisplayedLines> items;
+std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses) {
+  std::vector<Ref<RepresentationItem>> items;
+  auto points = Make<PointSet>();
   for (const DrawnNode& node : NodesOf(scene)) {
     const bool is_sketch = node.owner == 0;
     if (node.kind == DrawnNode::Body || is_sketch) continue;
     losses.Try([&] {
-      if (node.kind == DrawnNode::Curves) {
-        items.push_back({node.owner, Curves(node.content, budget)});
-        return;
-      }
-      auto point = Make<PointSet>();
       Bytes in(node.content);
-      point->points = {Point(in)};
-      items.push_back({node.owner, point});
+      if (node.kind == DrawnNode::Curves) items.push_back(Curves(in, budget));
+      else points->points.push_back(Point(in));
     });
   }
+  if (!points->points.empty()) items.push_back(points);
   return items;
 }
 

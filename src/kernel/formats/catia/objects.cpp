@@ -194,7 +194,7 @@ void ReadPrototype(Input& in, Object& object) {
 }
 
 void ReadLooks(Input& in, Object& object) {
-  enum Kind : uint32_t { Number = 6, Bytes = 13, Nothing = 14 };
+  enum Kind : uint32_t { Nothing = 0, Number = 6, Text = 11, Bytes = 13, OtherText = 14 };
   constexpr uint8_t kNoBytes = 0xE6;
   for (uint32_t left = in.Whole(); left > 0; --left) {
     const std::string_view name = in.Text();
@@ -204,6 +204,10 @@ void ReadLooks(Input& in, Object& object) {
         break;
       case Bytes:
         object.looks.emplace_back(name, in.Take(static_cast<uint8_t>(in.Byte() - kNoBytes)));
+        break;
+      case Text:
+      case OtherText:
+        in.Text();
         break;
       case Nothing:
         break;
@@ -242,10 +246,10 @@ std::vector<Record> RecordsIn(std::string_view bytes) {
   return records;
 }
 
-Object ReadRecord(std::string_view record, std::string_view relations, std::vector<std::string_view>& texts) {
+void ReadRecord(std::string_view record, std::string_view relations, std::vector<std::string_view>& texts,
+                Object& object) {
   constexpr uint8_t kNumber = 0xEA;
   enum Flags : uint8_t { HasKind = 2, HasPrototype = 4, HasPlace = 8, HasFather = 16 };
-  Object object;
   const std::vector<Record> parts = RecordsIn(record.substr(std::min<size_t>(1, record.size())));
   const std::vector<Record> lists = RecordsIn(relations);
   if (parts.size() < 2 || lists.size() != 1) throw Unreadable{"an object of unknown form"};
@@ -255,7 +259,6 @@ Object ReadRecord(std::string_view record, std::string_view relations, std::vect
   object.name = head.Text();
   head.Expect(kNumber);
   object.number = head.Get<uint32_t>();
-  for (Input in(parts[1].content, texts); !in.PassesNone();) object.properties.push_back(ReadProperty(in));
 
   Input in(relations, texts);
   const uint8_t flags = in.Byte();
@@ -265,12 +268,12 @@ Object ReadRecord(std::string_view record, std::string_view relations, std::vect
   if (has_prototype) ReadPrototype(in, object);
   if (flags & HasPlace) in.Whole();
   if (flags & HasFather) object.father = in.Whole();
+  for (Input values(parts[1].content, texts); !values.PassesNone();) object.properties.push_back(ReadProperty(values));
   Input references(lists[0].content, texts);
   ReadReferences(references, true, object);
-  return object;
 }
 
-std::vector<Object> ReadRecords(std::string_view container) {
+std::vector<Object> ReadRecords(std::string_view container, bool keeps_pieces) {
   enum Kind : uint8_t { Texts = 2, All = 4, Relations = 8, Looks = 11, KindCount = 16 };
   constexpr size_t kHeader = 0x70;
   std::string_view contents[KindCount];
@@ -289,9 +292,9 @@ std::vector<Object> ReadRecords(std::string_view container) {
   for (size_t i = 0; i < std::min(records.size(), relations.size()); ++i) {
     Object object;
     try {
-      object = ReadRecord(records[i].content, relations[i].content, texts);
+      ReadRecord(records[i].content, relations[i].content, texts, object);
     } catch (const Unreadable&) {
-      object = {};  // few are asked for, and those that are tell what is missing
+      if (!keeps_pieces) object = {};  // few are asked for, and those that are tell what is missing
     }
     if (looks.left() > 0) ReadLooks(looks, object);
     if (object.number > 0) objects.push_back(std::move(object));
@@ -381,8 +384,9 @@ std::string_view Object::LookOf(std::string_view name) const {
   return look == looks.end() ? std::string_view() : look->second;
 }
 
-std::vector<Object> ReadObjects(std::string_view container) try {
-  std::vector<Object> objects = container.starts_with("OSMX") ? ReadRecords(container) : PlainReader(container).Read();
+std::vector<Object> ReadObjects(std::string_view container, bool keeps_pieces) try {
+  std::vector<Object> objects =
+      container.starts_with("OSMX") ? ReadRecords(container, keeps_pieces) : PlainReader(container).Read();
   std::ranges::stable_sort(objects, {}, &Object::number);
   return objects;
 } catch (const Unreadable&) {

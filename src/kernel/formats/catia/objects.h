@@ -32,8 +32,9 @@ struct Object {
   std::vector<std::pair<std::string_view, std::string_view>> looks;
 };
 
-// By their numbers. The texts lie in the container. Throws ReadFailure; what is damaged is left out.
-std::vector<Object> ReadObjects(std::string_view container);
+// By their numbers. The texts lie in the container. Throws ReadFailure; what can't be read is left out, as a whole or
+// only that piece of an object.
+std::vector<Object> ReadObjects(std::string_view container, bool keeps_pieces = false);
 const Object* Find(const std::vector<Object>& objects, uint32_t number);
 
 }  // namespace kvn::kernel::catia

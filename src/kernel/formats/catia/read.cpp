@@ -1,7 +1,9 @@
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/exact_bodies.h"
+#include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/products.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -30,25 +32,32 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    if (options_.WantsBodies()) {
-      Losses losses;
-      const std::string drawn = Drawn();
-      const File scene(drawn);
-      const std::string tree = scene.Read("SceneGraph/MainDataStream").value_or("");
-      ExactBodies exact(file_, scene);
-      for (DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
-        Ref<RepresentationItem> item = body.item;
-        if (options_.geometry)
-          if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
-        part->items.push_back(std::move(item));
-      }
-      for (DisplayedLines& lines : ReadDisplayedLines(tree, source_.budget(), losses))
-        part->items.push_back(std::move(lines.item));
-      losses.ReportAs("Bodies");
-      exact.ReportLosses();
-      if (part->items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
-    }
+    if (options_.WantsBodies()) part->items = Items();
+    if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
+      SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
+  }
+
+  std::vector<Ref<RepresentationItem>> Items() const {
+    const std::string drawn = Drawn();
+    const File scene(drawn);
+    const std::string tree = scene.Read("SceneGraph/MainDataStream").value_or("");
+    const Features features(file_);
+    ExactBodies exact(file_, scene);
+    Losses losses;
+    std::vector<Ref<RepresentationItem>> items;
+    for (const DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
+      Ref<RepresentationItem> item = body.item;
+      if (options_.geometry)
+        if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
+      item->set_name(features.BodyNameOf(body.owner));
+      items.push_back(std::move(item));
+    }
+    for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
+    losses.ReportAs("Bodies");
+    exact.ReportLosses();
+    if (items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
+    return items;
   }
 
   // What is drawn of a part is a file within its file.
