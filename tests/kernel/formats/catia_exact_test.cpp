@@ -26,14 +26,19 @@ std::string HighFirst(T... values) {
   return bytes;
 }
 
-// Half a rod with a radius of 10 mm, 20 mm long, as coarse as meshes are.
+// Of half a rod with a radius of 10 mm, 20 mm long, as coarse as meshes are.
+std::string Point(int number) {
+  const double turn = number % 5 * std::numbers::pi / 4;
+  return BytesOf<float>(10 * std::cos(turn), 10 * std::sin(turn), number < 5 ? 0 : 20);
+}
+std::string Points() {
+  std::string points;
+  for (int i = 0; i < 10; ++i) points += Point(i);
+  return points;
+}
+
 std::string HalfRod() {
-  std::string points = "\x0A\0\0\0\0\1"s;
-  for (const float z : {0.f, 20.f})
-    for (int i = 0; i < 5; ++i) {
-      const double turn = i * std::numbers::pi / 4;
-      points += BytesOf<float>(10 * std::cos(turn), 10 * std::sin(turn), z);
-    }
+  const std::string points = "\x0A\0\0\0\0\1"s + Points();
   const std::string faces = BytesOf("\4\1\x4C\1\5"s, 0.f, 0.f, -1.f, "\5\0\4\3\2\1"s) +
                             BytesOf("\1\x4C\1\5"s, 0.f, 0.f, 1.f, "\5\5\6\7\x08\x09"s) +
                             BytesOf("\1\x4C\1\4"s, 0.f, -1.f, 0.f, "\4\4\0\5\x09"s) +
@@ -78,6 +83,52 @@ std::string Part(const std::string& geometry) {
   return CatiaDocument({{"CGMGeom", FreeSide()}, {"CATCGRCont", drawn}});
 }
 
+// In release 11 each face and edge has its exact geometry with it.
+std::string OlderHalfRod() {
+  const auto entry = [](char mark, uint32_t number, const std::string& numbers) {
+    return BytesOf(std::string(1, mark), number, static_cast<uint16_t>(numbers.empty() ? 0xFFFF : numbers.size()),
+                   numbers);
+  };
+  const auto face = [&](uint32_t number, const std::string& numbers, const std::string& triangles) {
+    return entry('\x51', number, numbers) + std::string(41, '\0') + triangles + "\0\x30\4\4\xFF\xFF\0\0\xFF"s;
+  };
+  const auto plane = [](const std::string& corners) { return "\3\0\0\1\1\4"s + std::string(6, '\0') + corners; };
+  const auto edge = [&](const std::string& numbers, const std::string& points) {
+    std::string way;
+    for (const char point : points) way += Point(point);
+    return entry('\x52', 9, numbers) + static_cast<char>(points.size()) + "\1" + way;
+  };
+  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
+  const std::string line = "\x33\x36", flat = "\x33\x32";
+
+  std::string normals = "\x1E";
+  for (int i = 0; i < 10; ++i) {
+    const double turn = i % 5 * std::numbers::pi / 4;
+    normals += BytesOf(static_cast<int16_t>(32767 * std::cos(turn)), static_cast<int16_t>(32767 * std::sin(turn)));
+  }
+  const std::string content =
+      BytesOf("\x1E\4\0"s, 5.f, std::string(9, '\0'), "\0\0\0"s, 30u, Points(), "\0"s, normals, "\0\0"s) +
+      face(1, flat, plane("\5\0\4\3\2\1"s)) + face(2, flat, plane("\5\5\6\7\x08\x09"s)) +
+      face(3, "", plane("\4\4\0\5\x09"s)) +
+      face(4, "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10), "\0\0\1\0\1\0\x0A\5\0\6\1\7\2\x08\3\x09\4"s) +
+      "\0\4\4\xFD\xFF\0\0\0\0\0\0\3\0\4"s + edge(arc(0), "\0\1\2\3\4"s) + edge(arc(20), "\5\6\7\x08\x09"s) +
+      edge(line, "\4\0"s) + edge(line, "\x09\5"s) + "\2"s + edge(line, "\0\5"s) + edge(line, "\4\x09"s);
+  return BytesOf("\x67\xFF"s, -static_cast<uint32_t>(content.size() + 48), std::string(38, '\0'), "\xFF\xFF\2\0"s,
+                 content);
+}
+
+// The side once more.
+std::string OlderFreeSide() {
+  const auto record = [](uint16_t type, uint32_t number, const std::string& content) {
+    return BytesOf("\xE5\x0D\3"s, type, static_cast<uint32_t>(content.size()), number, content);
+  };
+  const std::string direction = BytesOf(1u, 0., 2u, 0u, 0., 1., 2u, 2u);
+  return record(0xE7, 0x107,
+                BytesOf("\x80"s, direction, direction, "\0\0"s) +
+                    BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25)) +
+         record(0x200, 3, "\x81\x18\7\1"s);
+}
+
 using CatiaExactTest = MadeFilesTest;
 
 TEST_F(CatiaExactTest, Bodies) {
@@ -93,6 +144,17 @@ TEST_F(CatiaExactTest, Bodies) {
     EXPECT_NEAR(properties.volume.mass, std::numbers::pi * 1000, 1e-3);
     EXPECT_NEAR(properties.surface.mass, std::numbers::pi * 300 + 400, 1e-3);
   }
+}
+
+TEST_F(CatiaExactTest, OlderBodies) {
+  const LoadedModel part =
+      Read(Write("rod.CATPart", CatiaDocument({{"CGMGeom", OlderFreeSide()}, {"CATCGRCont", OlderHalfRod()}})));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+  ASSERT_TRUE(item);
+  EXPECT_TRUE(item->solid);
+  EXPECT_EQ(item->graphics()->style, StyleOf({1, 0, 0}));
+  EXPECT_NEAR(PropertiesOf(*item->brep).volume.mass, std::numbers::pi * 1000, 1e-3);
 }
 
 // What is told badly leaves the mesh.

@@ -14,7 +14,8 @@ struct DisplayedBody {
   uint32_t owner;                // the number of the feature that it shows
   Ref<PolyBrepModel> item;       // in millimetres; its mesh has a face for each face of the body, in the body's order
   std::vector<uint32_t> points;  // of the mesh, as the file counts them
-  std::string_view rest;         // of what the scene says of it: its edges
+  std::string edges;             // what the scene says of them
+  std::string geometry;          // its simple surfaces and curves, where these stand in the scene
 };
 
 // Of the scene in a part's container CATCGRCont, or in a CGR file. Sketches are left out.

@@ -25,8 +25,7 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
 
 }  // namespace
 
-ExactBodies::ExactBodies(const File& part, const File& scene)
-    : part_(part), geometry_(scene.Read("SceneGraph/SurfacicReps").value_or("")) {}
+ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
 
 Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
   Ref<BrepModel> item;
@@ -36,7 +35,7 @@ Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
 
 Ref<BrepModel> ExactBodies::Whole(const DisplayedBody& displayed) {
   const Outline outline = OutlineOf(displayed);
-  ExactGeometry geometry = GeometryOf(outline, geometry_);
+  ExactGeometry geometry = GeometryOf(outline, displayed.geometry.empty() ? geometry_ : displayed.geometry);
   for (size_t i = 0; i < outline.faces.size(); ++i) {
     if (!geometry.faces[i].surface.IsNull()) continue;
     if (!surfaces_) surfaces_.emplace(part_.ReadContainer("CGMGeom").value_or(""));

@@ -10,8 +10,8 @@ namespace kvn::kernel::catia {
 
 class ExactBodies {
  public:
-  // Both have to outlive it: the part, and the file with its scene, which is the part's own or within it.
-  ExactBodies(const File& part, const File& scene);
+  // The part has to outlive it. The geometry is that beside its scene, if there is any.
+  ExactBodies(const File& part, std::string geometry);
 
   // Null where there is none.
   Ref<BrepModel> BodyOf(const DisplayedBody& displayed);

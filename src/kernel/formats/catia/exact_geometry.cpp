@@ -7,6 +7,7 @@
 #include <Geom_ToroidalSurface.hxx>
 #include <cmath>
 #include <functional>
+#include <numbers>
 
 #include "kernel/bodies/flat_surface.h"
 #include "kernel/formats/catia/scene.h"
@@ -79,8 +80,12 @@ class FaceReader {
   using Gap = std::function<double(const gp_XYZ& axis, const gp_XYZ& point)>;  // between the surface and a point
 
   void MakePlane() {
-    if (face_.triangles.empty() || !(face_.normal.Modulus() > 0.5)) throw Unreadable{"plane without normal"};
-    exact_.axis = face_.normal.Normalized();
+    gp_XYZ normal = face_.normal;
+    if (normal.Modulus() < 0.5)  // it is drawn like a bent face
+      for (const auto& [a, b, c] : face_.triangles)
+        normal += (outline_.points[b] - outline_.points[a]).Crossed(outline_.points[c] - outline_.points[a]);
+    if (!(normal.Modulus() > 0)) throw Unreadable{"plane without normal"};
+    exact_.axis = normal.Normalized();
     exact_.surface = new Geom_Plane(Meant(outline_.points[face_.triangles[0][0]]), exact_.axis);
   }
 
@@ -97,14 +102,35 @@ class FaceReader {
       });
       exact_.surface = new Geom_ToroidalSurface(Placed(exact_.axis), radius, minor);
     } else {
-      const double sine = std::sin(radius), cosine = std::cos(radius);  // of the half angle
-      FindAxis(x, y, size,
-               [=](const gp_XYZ& axis, const gp_XYZ& p) { return FromAxis(p, axis) * cosine - p.Dot(axis) * sine; });
+      const bool is_told = radius < std::numbers::pi / 2;
+      const double angle = is_told ? radius : FindTip(x, y, size), sine = std::sin(angle), cosine = std::cos(angle);
+      if (is_told)
+        FindAxis(x, y, size,
+                 [=](const gp_XYZ& axis, const gp_XYZ& p) { return FromAxis(p, axis) * cosine - p.Dot(axis) * sine; });
       const double height = Height();  // away from the tip, where a cone has no normal
       if (height < 0) exact_.axis.Reverse();
       at_ += exact_.axis * std::abs(height);
-      exact_.surface = new Geom_ConicalSurface(Placed(exact_.axis), radius, std::abs(height) * sine / cosine);
+      exact_.surface = new Geom_ConicalSurface(Placed(exact_.axis), angle, std::abs(height) * sine / cosine);
     }
+  }
+
+  // Older files don't tell a cone's half angle, and start anywhere on its axis.
+  double FindTip(double x, double y, double sign) {
+    constexpr double kSmall = 1e-3;  // what the rounding of the others may leave of the third part
+    const double z = std::sqrt(std::max(1 - x * x - y * y, 0.));
+    exact_.axis = gp_XYZ(x, y, z < kSmall ? 0 : std::copysign(z, sign)).Normalized();
+    using Place = std::pair<double, double>;  // along the axis, and away from it
+    Place low(HUGE_VAL, 0), high(-HUGE_VAL, 0);
+    for (const auto& triangle : face_.triangles)
+      for (const uint32_t corner : triangle) {
+        const gp_XYZ point = outline_.points[corner] - at_;
+        const Place place(point.Dot(exact_.axis), FromAxis(point, exact_.axis));
+        low = std::min(low, place), high = std::max(high, place);
+      }
+    const double slope = (high.second - low.second) / (high.first - low.first);
+    if (!std::isfinite(slope) || slope == 0) throw Unreadable{"cone without an angle"};
+    at_ += exact_.axis * (low.first - low.second / slope);
+    return std::atan(std::abs(slope));
   }
 
   // Of its third part only the sign is told, as that of the size. Where it is small, the others don't tell it exactly,

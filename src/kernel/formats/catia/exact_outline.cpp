@@ -29,7 +29,7 @@ class OutlineReader {
   Outline Read() {
     for (uint32_t i = 0; i < mesh_.PointCount(); ++i) merged_.push_back(merger_.Add(mesh_.Point(3 * i)));
     for (const TessellationFace& face : mesh_.faces) AddFace(face);
-    Bytes in(body_.rest);
+    Bytes in(body_.edges);
     ReadEdges(in);
     outline_.geometry = SmallNumber(in);
     for (const Vec3& point : merger_.points()) outline_.points.emplace_back(point.x, point.y, point.z);

@@ -13,6 +13,7 @@
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/flat_surface.h"
 #include "kernel/formats/catia/exact_fillet.h"
+#include "kernel/formats/catia/exact_records.h"
 #include "kernel/formats/catia/exact_swept.h"
 #include "kernel/occt/out_of_memory.h"
 
@@ -176,6 +177,10 @@ ExactSurfaces::ExactSurfaces(std::string_view modelled) {
       if (const auto place = places.find(in.Reference()); place != places.end())
         of_faces_[object.number] = place->second;
     }
+  for (const auto& [face, surface] : ExactRecords(modelled).Surfaces()) {
+    of_faces_[face] = known_.size();
+    known_.push_back({surface, BoxAround(surface)});
+  }
 }
 
 // Along the normal of the surface, where it is the same for all points.

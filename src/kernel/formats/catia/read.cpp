@@ -40,10 +40,11 @@ class Reader {
 
   std::vector<Ref<RepresentationItem>> Items() const {
     const std::string drawn = Drawn();
-    const File scene(drawn);
-    const std::string tree = scene.Read("SceneGraph/MainDataStream").value_or("");
+    std::optional<File> scene;
+    if (File::IsOne(drawn)) scene.emplace(drawn);
+    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : drawn;
     const Features features(file_);
-    ExactBodies exact(file_, scene);
+    ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
     Losses losses;
     std::vector<Ref<RepresentationItem>> items;
     for (const DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
@@ -60,10 +61,10 @@ class Reader {
     return items;
   }
 
-  // What is drawn of a part is a file within its file.
+  // What is drawn of a part is a file within its file; in release 11 it is the scene alone.
   std::string Drawn() const {
-    const auto drawn = file_.ReadContainer("CATCGRCont");
-    return drawn && File::IsOne(*drawn) ? *drawn : std::string(source_.Content());
+    auto drawn = file_.ReadContainer("CATCGRCont");
+    return drawn && !drawn->empty() ? std::move(*drawn) : std::string(source_.Content());
   }
 
   const Source& source_;

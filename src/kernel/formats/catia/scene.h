@@ -10,7 +10,7 @@
 namespace kvn::kernel::catia {
 
 struct DrawnNode {
-  enum Kind : uint8_t { Body, Curves, Point };
+  enum Kind : uint8_t { Body, OlderBody, Curves, Point };
 
   Kind kind;
   uint32_t owner;            // the feature of the part that it shows; 0 for sketches and what helps to see
