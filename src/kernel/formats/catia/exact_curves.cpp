@@ -44,8 +44,7 @@ class FreeCurve {
     for (const ExactFace* const face : beside) flats_.emplace_back(face->surface);
     for (const gp_XYZ& point : points) {
       Station station{point, {}};
-      for (size_t side = 0; side < flats_.size(); ++side)
-        station.uv[side] = flats_[side].Foot(point, stations_.empty() ? nullptr : &stations_.back().uv[side]);
+      for (size_t side = 0; side < flats_.size(); ++side) station.uv[side] = FootOn(side, point);
       stations_.push_back(station);
     }
   }
@@ -63,6 +62,15 @@ class FreeCurve {
   }
 
  private:
+  // Near the last one. From a pole nothing leads away.
+  gp_Pnt2d FootOn(size_t side, const gp_XYZ& point) {
+    FlatSurface& flat = flats_[side];
+    if (stations_.empty()) return flat.Foot(point, nullptr);
+    const gp_Pnt2d near = flat.Foot(point, &stations_.back().uv[side]);
+    const double gap = flat.surface->Value(near.X(), near.Y()).Distance(point);
+    return gap > kImported ? flat.Foot(point, nullptr) : near;
+  }
+
   bool IsSimple(size_t side) const { return flats_[side].surface->IsKind(STANDARD_TYPE(Geom_ElementarySurface)); }
 
   Handle(Geom_Curve) Ellipse() const {

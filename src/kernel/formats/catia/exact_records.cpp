@@ -1,10 +1,13 @@
 #include "kernel/formats/catia/exact_records.h"
 
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
 
@@ -16,11 +19,14 @@ namespace kvn::kernel::catia {
 namespace {
 
 enum Type : uint16_t {
+  CircleInPlane = 0x97,
+  Curve = 0xC0,  // along another one
   Plane = 0xC8,
   Cylinder = 0xC9,
   Cone = 0xCA,
   Sphere = 0xCB,
   Torus = 0xCC,
+  Revolution = 0xD3,
   Ball = 0xD8,
   Spline = 0xE7,
   Fillet = 0xF1,  // this one and the next ones refer to the surface that has come out
@@ -40,10 +46,14 @@ uint32_t Reference(Bytes& in) {
   return number;
 }
 
-uint32_t FirstReference(std::string_view content) {
-  Bytes in(content);
+// Their count comes first.
+uint32_t FirstReference(Bytes& in) {
   if (Reference(in) == 0) throw Unreadable{"record that refers to nothing"};
   return Reference(in);
+}
+uint32_t FirstReference(std::string_view content) {
+  Bytes in(content);
+  return FirstReference(in);
 }
 
 gp_XYZ Point(Bytes& in) {
@@ -130,8 +140,31 @@ const ExactRecords::Record& ExactRecords::At(uint32_t number) const {
   return found->second;
 }
 
+Handle(Geom_Curve) ExactRecords::CircleOf(uint32_t number) const {
+  const Record* record = &At(number);
+  if (record->type == Curve) record = &At(FirstReference(record->content));
+  if (record->type != CircleInPlane) throw Unreadable{"curve that isn't a circle"};
+  Bytes in(record->content);
+  const Record& plane = At(FirstReference(in));
+  if (plane.type != Plane) throw Unreadable{"circle that isn't in a plane"};
+  Bytes chart(plane.content);
+  chart.Pass(1);
+  const gp_XYZ origin = Point(chart), u = Point(chart), v = Point(chart);
+  const auto x = in.Get<double>(), y = in.Get<double>();
+  in.Pass(8);
+  const auto radius = in.Get<double>(), from = in.Get<double>(), to = in.Get<double>();
+  return new Geom_TrimmedCurve(new Geom_Circle(gp_Ax2(origin + u * x + v * y, u.Crossed(v), u), radius), from / radius,
+                               to / radius);
+}
+
 Handle(Geom_Surface) ExactRecords::SurfaceOf(uint32_t number) const {
   const Record* record = &At(number);
+  if (record->type == Revolution) {
+    Bytes in(record->content);
+    const Handle(Geom_Curve) circle = CircleOf(FirstReference(in));
+    const gp_XYZ at = Point(in), x = Point(in);
+    return new Geom_SurfaceOfRevolution(circle, gp_Ax1(at, x.Crossed(Point(in))));
+  }
   if (record->type == Fillet || record->type == Corner || record->type == Chamfer)
     record = &At(FirstReference(record->content));
   return ReadSurface(record->type, record->content);

@@ -1,6 +1,7 @@
 // What the modeller of release 11 has written of a part: records with whole numbers and doubles.
 #pragma once
 
+#include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
 #include <cstdint>
 #include <string_view>
@@ -29,6 +30,7 @@ class ExactRecords {
     std::string_view content;
   };
 
+  Handle(Geom_Curve) CircleOf(uint32_t number) const;
   Handle(Geom_Surface) SurfaceOf(uint32_t number) const;
   const Record& At(uint32_t number) const;
 
