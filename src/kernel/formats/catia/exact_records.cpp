@@ -3,13 +3,16 @@
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
+#include <numbers>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/formats/catia/exact_fillet.h"
@@ -20,16 +23,19 @@ namespace {
 
 enum Type : uint16_t {
   CircleInPlane = 0x97,
+  EllipseInPlane = 0x98,
   Curve = 0xC0,  // along another one
   Plane = 0xC8,
   Cylinder = 0xC9,
   Cone = 0xCA,
   Sphere = 0xCB,
   Torus = 0xCC,
+  Extrusion = 0xD2,
   Revolution = 0xD3,
+  Other = 0xD4,  // this one and those from Fillet on refer to the surface that has come out
   Ball = 0xD8,
   Spline = 0xE7,
-  Fillet = 0xF1,  // this one and the next ones refer to the surface that has come out
+  Fillet = 0xF1,
   Corner = 0xF2,
   Chamfer = 0xF4,
   Face = 0x200
@@ -59,6 +65,22 @@ uint32_t FirstReference(std::string_view content) {
 gp_XYZ Point(Bytes& in) {
   const auto x = in.Get<double>(), y = in.Get<double>();
   return {x, y, in.Get<double>()};
+}
+
+struct Chart {
+  gp_XYZ origin, x, y;
+  gp_Ax2 Place(double u, double v) const { return {origin + x * u + y * v, x.Crossed(y), x}; }
+};
+// Of an elementary surface. Newer planes leave out what is 0 of their directions.
+Chart ReadChart(uint16_t type, Bytes& in) {
+  constexpr size_t kOldPlane = 121;
+  const bool is_full = type != Plane || in.left() == kOldPlane;
+  in.Pass(1);
+  Chart chart{Point(in), {}, {}};
+  const auto missing = is_full ? uint8_t{0} : in.Get<uint8_t>();
+  for (int i = 0; i < 6; ++i)
+    if (!(missing >> i & 1)) (i < 3 ? chart.x : chart.y).SetCoord(i % 3 + 1, in.Get<double>());
+  return chart;
 }
 
 struct Direction {
@@ -104,12 +126,12 @@ Handle(Geom_Surface) ReadBall(Bytes& in) {
 
 Handle(Geom_Surface) ReadSurface(uint16_t type, std::string_view content) {
   Bytes in(content);
-  in.Pass(1);
-  if (type == Spline) return ReadSpline(in);
-  if (type == Ball) return ReadBall(in);
+  if (type == Spline || type == Ball) {
+    in.Pass(1);
+    return type == Spline ? ReadSpline(in) : ReadBall(in);
+  }
   if (type < Plane || type > Torus) return nullptr;
-  const gp_XYZ at = Point(in), x = Point(in), y = Point(in);
-  const gp_Ax3 place(at, x.Crossed(y), x);
+  const gp_Ax3 place(ReadChart(type, in).Place(0, 0));
   if (type == Plane) return new Geom_Plane(place);
   if (type == Cylinder) return new Geom_CylindricalSurface(place, in.Get<double>());
   in.Pass(24);
@@ -140,32 +162,41 @@ const ExactRecords::Record& ExactRecords::At(uint32_t number) const {
   return found->second;
 }
 
-Handle(Geom_Curve) ExactRecords::CircleOf(uint32_t number) const {
+// Circles and ellipses of sketches.
+Handle(Geom_Curve) ExactRecords::CurveOf(uint32_t number) const {
   const Record* record = &At(number);
   if (record->type == Curve) record = &At(FirstReference(record->content));
-  if (record->type != CircleInPlane) throw Unreadable{"curve that isn't a circle"};
+  if (record->type != CircleInPlane && record->type != EllipseInPlane) throw Unreadable{"unknown kind of curve"};
   Bytes in(record->content);
   const Record& plane = At(FirstReference(in));
-  if (plane.type != Plane) throw Unreadable{"circle that isn't in a plane"};
+  if (plane.type != Plane) throw Unreadable{"curve that isn't in a plane"};
   Bytes chart(plane.content);
-  chart.Pass(1);
-  const gp_XYZ origin = Point(chart), u = Point(chart), v = Point(chart);
-  const auto x = in.Get<double>(), y = in.Get<double>();
+  const auto u = in.Get<double>(), v = in.Get<double>();
+  gp_Ax2 place = ReadChart(Plane, chart).Place(u, v);
   in.Pass(8);
-  const auto radius = in.Get<double>(), from = in.Get<double>(), to = in.Get<double>();
-  return new Geom_TrimmedCurve(new Geom_Circle(gp_Ax2(origin + u * x + v * y, u.Crossed(v), u), radius), from / radius,
-                               to / radius);
+  const auto radius = in.Get<double>();
+  if (record->type == CircleInPlane) {
+    const auto from = in.Get<double>(), to = in.Get<double>();  // millimetres along it
+    return new Geom_TrimmedCurve(new Geom_Circle(place, radius), from / radius, to / radius);
+  }
+  const auto other = in.Get<double>();
+  place.Rotate(place.Axis(), in.Get<double>());
+  if (radius >= other) return new Geom_Ellipse(place, radius, other);
+  place.Rotate(place.Axis(), std::numbers::pi / 2);
+  return new Geom_Ellipse(place, other, radius);
 }
 
 Handle(Geom_Surface) ExactRecords::SurfaceOf(uint32_t number) const {
   const Record* record = &At(number);
-  if (record->type == Revolution) {
+  if (record->type == Extrusion || record->type == Revolution) {
     Bytes in(record->content);
-    const Handle(Geom_Curve) circle = CircleOf(FirstReference(in));
-    const gp_XYZ at = Point(in), x = Point(in);
-    return new Geom_SurfaceOfRevolution(circle, gp_Ax1(at, x.Crossed(Point(in))));
+    const Handle(Geom_Curve) curve = CurveOf(FirstReference(in));
+    const gp_XYZ first = Point(in);
+    if (record->type == Extrusion) return new Geom_SurfaceOfLinearExtrusion(curve, first);
+    const gp_XYZ x = Point(in);
+    return new Geom_SurfaceOfRevolution(curve, gp_Ax1(first, x.Crossed(Point(in))));
   }
-  if (record->type == Fillet || record->type == Corner || record->type == Chamfer)
+  if (record->type == Other || record->type == Fillet || record->type == Corner || record->type == Chamfer)
     record = &At(FirstReference(record->content));
   return ReadSurface(record->type, record->content);
 }

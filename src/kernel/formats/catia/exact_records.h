@@ -30,7 +30,7 @@ class ExactRecords {
     std::string_view content;
   };
 
-  Handle(Geom_Curve) CircleOf(uint32_t number) const;
+  Handle(Geom_Curve) CurveOf(uint32_t number) const;
   Handle(Geom_Surface) SurfaceOf(uint32_t number) const;
   const Record& At(uint32_t number) const;
 
