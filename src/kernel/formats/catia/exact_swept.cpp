@@ -3,7 +3,6 @@
 #include <Geom_Circle.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
-#include <Geom_TrimmedCurve.hxx>
 #include <algorithm>
 #include <gp_Ax1.hxx>
 
