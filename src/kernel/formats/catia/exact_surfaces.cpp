@@ -206,6 +206,21 @@ std::optional<double> ExactSurfaces::HeightAbove(const Known& known, const std::
   return {};
 }
 
+// Others have no parallel ones, and cost endless time where somebody asks for them.
+bool HasNormalsEverywhere(const Geom_Surface& surface) {
+  constexpr int kSteps = 12;
+  double u_min, u_max, v_min, v_max;
+  surface.Bounds(u_min, u_max, v_min, v_max);
+  for (int i = 0; i < kSteps * kSteps; ++i) {
+    const double u = (i / kSteps + 0.5) / kSteps, v = (i % kSteps + 0.5) / kSteps;
+    gp_Pnt point;
+    gp_Vec du, dv;
+    surface.D1(u_min + (u_max - u_min) * u, v_min + (v_max - v_min) * v, point, du, dv);
+    if (!(du.Crossed(dv).Magnitude() > 1e-9 * du.Magnitude() * dv.Magnitude())) return false;
+  }
+  return true;
+}
+
 void ExactSurfaces::Complete(ExactFace& exact, const Outline& outline, const Outline::Face& face) {
   constexpr size_t kSamples = 12;
   constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
@@ -235,8 +250,10 @@ void ExactSurfaces::Complete(ExactFace& exact, const Outline& outline, const Out
   }
   for (const Known& known : known_)  // walls have such faces on their other side
     if (known.surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)))
-      if (const auto height = HeightAbove(known, samples, usual))
-        return take(new Geom_OffsetSurface(Extended(known.surface, std::abs(*height)), *height));
+      if (const auto height = HeightAbove(known, samples, usual)) {
+        const Handle(Geom_Surface) longer = Extended(known.surface, std::abs(*height));
+        if (HasNormalsEverywhere(*longer)) return take(new Geom_OffsetSurface(longer, *height));
+      }
   throw Unreadable{"surface that isn't known"};
 }
 
