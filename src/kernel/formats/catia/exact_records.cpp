@@ -4,6 +4,7 @@
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Ellipse.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
@@ -22,6 +23,8 @@ namespace kvn::kernel::catia {
 namespace {
 
 enum Type : uint16_t {
+  Line = 0x64,
+  Circle = 0x65,
   CircleInPlane = 0x97,
   EllipseInPlane = 0x98,
   Curve = 0xC0,  // along another one
@@ -71,7 +74,7 @@ struct Chart {
   gp_XYZ origin, x, y;
   gp_Ax2 Place(double u, double v) const { return {origin + x * u + y * v, x.Crossed(y), x}; }
 };
-// Of an elementary surface. Newer planes leave out what is 0 of their directions.
+// Of an elementary surface or a circle. Newer planes leave out what is 0 of their directions.
 Chart ReadChart(uint16_t type, Bytes& in) {
   constexpr size_t kOldPlane = 121;
   const bool is_full = type != Plane || in.left() == kOldPlane;
@@ -81,6 +84,11 @@ Chart ReadChart(uint16_t type, Bytes& in) {
   for (int i = 0; i < 6; ++i)
     if (!(missing >> i & 1)) (i < 3 ? chart.x : chart.y).SetCoord(i % 3 + 1, in.Get<double>());
   return chart;
+}
+
+Handle(Geom_Curve) ReadArc(const gp_Ax2& place, Bytes& in) {
+  const auto radius = in.Get<double>(), from = in.Get<double>(), to = in.Get<double>();  // millimetres along it
+  return new Geom_TrimmedCurve(new Geom_Circle(place, radius), from / radius, to / radius);
 }
 
 struct Direction {
@@ -162,24 +170,29 @@ const ExactRecords::Record& ExactRecords::At(uint32_t number) const {
   return found->second;
 }
 
-// Circles and ellipses of sketches.
+// Lines and arcs in space, and those of sketches.
 Handle(Geom_Curve) ExactRecords::CurveOf(uint32_t number) const {
   const Record* record = &At(number);
   if (record->type == Curve) record = &At(FirstReference(record->content));
-  if (record->type != CircleInPlane && record->type != EllipseInPlane) throw Unreadable{"unknown kind of curve"};
   Bytes in(record->content);
+  if (record->type == Line) {
+    in.Pass(1);
+    const gp_XYZ from = Point(in);
+    return new Geom_Line(from, Point(in));
+  }
+  if (record->type == Circle) {
+    const gp_Ax2 place = ReadChart(Circle, in).Place(0, 0);
+    return ReadArc(place, in);
+  }
+  if (record->type != CircleInPlane && record->type != EllipseInPlane) throw Unreadable{"unknown kind of curve"};
   const Record& plane = At(FirstReference(in));
   if (plane.type != Plane) throw Unreadable{"curve that isn't in a plane"};
   Bytes chart(plane.content);
   const auto u = in.Get<double>(), v = in.Get<double>();
   gp_Ax2 place = ReadChart(Plane, chart).Place(u, v);
   in.Pass(8);
-  const auto radius = in.Get<double>();
-  if (record->type == CircleInPlane) {
-    const auto from = in.Get<double>(), to = in.Get<double>();  // millimetres along it
-    return new Geom_TrimmedCurve(new Geom_Circle(place, radius), from / radius, to / radius);
-  }
-  const auto other = in.Get<double>();
+  if (record->type == CircleInPlane) return ReadArc(place, in);
+  const auto radius = in.Get<double>(), other = in.Get<double>();
   place.Rotate(place.Axis(), in.Get<double>());
   if (radius >= other) return new Geom_Ellipse(place, radius, other);
   place.Rotate(place.Axis(), std::numbers::pi / 2);
