@@ -113,8 +113,8 @@ std::string OlderHalfRod() {
       face(4, "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10), "\0\0\1\0\1\0\x0A\5\0\6\1\7\2\x08\3\x09\4"s) +
       "\0\4\4\xFD\xFF\0\0\0\0\0\0\3\0\4"s + edge(arc(0), "\0\1\2\3\4"s) + edge(arc(20), "\5\6\7\x08\x09"s) +
       edge(line, "\4\0"s) + edge(line, "\x09\5"s) + "\2"s + edge(line, "\0\5"s) + edge(line, "\4\x09"s);
-  return BytesOf("\x67\xFF"s, -static_cast<uint32_t>(content.size() + 48), std::string(38, '\0'), "\xFF\xFF\2\0"s,
-                 content);
+  return BytesOf("\x62"s, std::string(34, '\0'), 7u, "\xFF\xFF\1\0\0"s, "\x67\xFF"s,
+                 -static_cast<uint32_t>(content.size() + 48), std::string(38, '\0'), "\xFF\xFF\2\0"s, content);
 }
 
 // The side once more.
@@ -150,6 +150,7 @@ TEST_F(CatiaExactTest, OlderBodies) {
   const LoadedModel part =
       Read(Write("rod.CATPart", CatiaDocument({{"CGMGeom", OlderFreeSide()}, {"CATCGRCont", OlderHalfRod()}})));
   ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_EQ(part.model->roots[0]->part->items.size(), 1);
   const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
   ASSERT_TRUE(item);
   EXPECT_TRUE(item->solid);
