@@ -71,6 +71,8 @@ constexpr SoundFile kFiles[] = {
      }},
     {"a.3mf", [] { return Written(format::Manufacturing3d); }},
     {"a.CATPart", CatiaPart},
+    {"a.CATProduct", CatiaProduct},
+    {"b.CATProduct", OldCatiaProduct},
     {"a.dae", [] { return *ReadFile(kModels + "crate.dae"); }},
     {"a.dgn", DgnFile},
     {"a.dwg", DwgFile},

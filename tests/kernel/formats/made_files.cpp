@@ -232,8 +232,8 @@ std::string CatiaDocument(const Streams& containers, Streams streams) {
   };
   std::string list;
   for (uint32_t i = 1; const auto& [name, content] : containers) {
-    list += sized(
-        i, BytesOf(0x30001u, i, sized(2, name + "\0CATContainer\0"s), sized(3, BytesOf(0u, 0u, 0u, HighFirst(i)))));
+    list += sized(i, BytesOf(0x30001u, i, sized(0x20810002, name + "\0CATContainer\0"s),
+                             sized(0x00F70003, BytesOf(0u, 0u, 0u, HighFirst(i)))));
     const std::string number = "0_0_00000000_" + std::to_string(i++);
     streams.push_back({"CATIA1/" + number + "/Cont_" + number, content});
   }

@@ -113,10 +113,6 @@ class Input {
 };
 
 void ReadReference(Input& in, Property& property) {
-  if (property.kind == Parameter) {
-    in.Text();
-    in.Byte();
-  }
   if (in.IsLinkNext()) {
     in.ReadLink();
     in.Whole();
@@ -169,13 +165,20 @@ Property ReadProperty(Input& in) {
 
 // With the others that it refers to, by the names of its properties.
 void ReadReferences(Input& in, bool have_times, Object& object) {
+  constexpr uint8_t kParameter = 0xFB;
   while (!in.PassesNone()) {
     const std::string_view name = in.Text();
     const auto property = std::ranges::find(object.properties, name, &Property::name);
     if (property == object.properties.end()) throw Unreadable{"a reference without a name"};
     property->numbers.clear();
     const bool is_list = property->flags & IsList;
-    for (size_t left = is_list ? in.Count() : 1; left > 0; --left) {
+    size_t left = is_list ? in.Count() : 1;
+    if (property->kind == Parameter) {  // as many as have marks
+      in.Text();
+      while (in.Passes(kParameter)) ReadReference(in, *property);
+      left = 0;
+    }
+    for (; left > 0; --left) {
       ReadReference(in, *property);
       if (is_list && have_times) in.Whole();
     }
@@ -193,7 +196,7 @@ void ReadPrototype(Input& in, Object& object) {
   object.document = in.Whole();
 }
 
-void ReadLooks(Input& in, Object& object) {
+void ReadLooks(Input& in, bool have_texts, Object& object) {
   enum Kind : uint32_t { Nothing = 0, Number = 6, Text = 11, Bytes = 13, OtherText = 14 };
   constexpr uint8_t kNoBytes = 0xE6;
   for (uint32_t left = in.Whole(); left > 0; --left) {
@@ -207,7 +210,7 @@ void ReadLooks(Input& in, Object& object) {
         break;
       case Text:
       case OtherText:
-        in.Text();
+        if (have_texts) in.Text();
         break;
       case Nothing:
         break;
@@ -296,7 +299,7 @@ std::vector<Object> ReadRecords(std::string_view container, bool keeps_pieces) {
     } catch (const Unreadable&) {
       if (!keeps_pieces) object = {};  // few are asked for, and those that are tell what is missing
     }
-    if (looks.left() > 0) ReadLooks(looks, object);
+    if (looks.left() > 0) ReadLooks(looks, true, object);
     if (object.number > 0) objects.push_back(std::move(object));
   }
   return objects;
@@ -317,7 +320,7 @@ class PlainReader {
     in_.Text();
     in_.Take(3);
     for (size_t i = 1; i < objects_.size(); ++i) ReadRelations(objects_[i]);
-    for (Object& object : objects_) ReadLooks(in_, object);
+    for (Object& object : objects_) ReadLooks(in_, false, object);
     return std::move(objects_);
   }
 
