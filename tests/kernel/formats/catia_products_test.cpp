@@ -1,4 +1,7 @@
 // Assemblies of CATIA V5, as its releases before and since 2008 write them.
+#include <filesystem>
+
+#include "base/files.h"
 #include "kernel/formats/made_files.h"
 
 namespace kvn::kernel {
@@ -239,6 +242,19 @@ TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
   const std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}}, {3, "two", 2, 1, 2}};
   EXPECT_THAT(Seen(Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, 1)))),
               testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+}
+
+// Where CATIA keeps what it drew of parts, that is shown instead of them.
+TEST_F(CatiaProductsTest, DrawnParts) {
+  const std::string product = Write("pair.CATProduct", CatiaProduct()), drawn = folder_ + "cache/cgr/#2/parts/";
+  std::filesystem::remove(folder_ + "box.CATPart");
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+  options_.catia.drawn_parts = folder_ + "cache";
+  std::filesystem::create_directories(drawn);
+  Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+  Write("cache/cgr/#2/parts/BOX.CATPart_2024-05-17-11.20.30.cgr", CatiaPart());
+  EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
 }
 
 }  // namespace
