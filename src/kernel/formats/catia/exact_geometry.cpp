@@ -29,7 +29,7 @@ enum Kind : uint16_t {
 // These numbers have their high byte first, those around them last.
 class Numbers {
  public:
-  explicit Numbers(Bytes& stream) : object_(stream.Get<uint32_t>()), in_(stream.Take(stream.Get<uint16_t>()), true) {
+  explicit Numbers(Bytes& stream) : object_(stream.Get<uint32_t>()), in_(Taken(stream), true) {
     if (in_.left() >= 2) kind_ = in_.Get<uint16_t>();
   }
 
@@ -46,6 +46,12 @@ class Numbers {
   }
 
  private:
+  static std::string_view Taken(Bytes& stream) {
+    constexpr uint16_t kNoneInOlder = 0xFFFF;
+    const auto size = stream.Get<uint16_t>();
+    return stream.Take(size == kNoneInOlder ? 0 : size);
+  }
+
   const uint32_t object_;
   Bytes in_;
   uint16_t kind_ = Free;
