@@ -31,23 +31,48 @@ std::multimap<Side, uint32_t> BordersOf(const std::vector<Outline::Face>& faces)
 
 std::vector<EdgeSides> SidesOf(const Outline& outline, const std::vector<ExactEdge>& edges) {
   const std::multimap<Side, uint32_t> borders = BordersOf(outline.faces);
-  const auto start_of = [](const Outline::Way& way) { return Side(std::minmax(way[0], way[1])); };
+  const auto back = [](const Side& side) { return Side(side.second, side.first); };
+  const auto faces_at = [&](const ExactEdge& edge, const Side& side) {  // those that the edge names come first
+    std::vector<uint32_t> faces;
+    const auto [begin, end] = borders.equal_range(side);
+    for (auto border = begin; border != end; ++border) faces.push_back(border->second);
+    std::ranges::stable_partition(faces, [&](uint32_t face) { return std::ranges::count(edge.faces, face) > 0; });
+    return faces;
+  };
+
+  // The piece of each edge that shows best what is beside it. Where two edges part at a sharp angle, the triangles
+  // between them may begin later; elsewhere a face may have more points than the edge.
+  std::vector<Side> pieces;
   std::map<Side, int> edges_at;
-  for (const Outline::Way& way : outline.edges) ++edges_at[start_of(way)];
+  for (size_t i = 0; i < edges.size(); ++i) {
+    const Outline::Way& way = outline.edges[i];
+    const auto value_of = [&](const Side& side) {
+      int value = 0;
+      for (const auto& faces : {faces_at(edges[i], side), faces_at(edges[i], back(side))})
+        if (!faces.empty()) value += std::ranges::count(edges[i].faces, faces[0]) > 0 ? 2 : 1;
+      return value;
+    };
+    const size_t middle = (way.size() - 1) / 2;
+    Side best(way[middle], way[middle + 1]);
+    int most = value_of(best);
+    for (size_t at = 0; at + 1 < way.size() && most < 4; ++at) {
+      const Side side(way[at], way[at + 1]);
+      if (const int value = value_of(side); value > most) best = side, most = value;
+    }
+    pieces.push_back(best);
+    ++edges_at[std::minmax(best.first, best.second)];
+  }
 
   std::vector<EdgeSides> all;
   for (size_t i = 0; i < edges.size(); ++i) {
-    const Outline::Way& way = outline.edges[i];
-    const auto is_named = [&](uint32_t face) { return std::ranges::count(edges[i].faces, face) > 0; };
-    const auto faces_at = [&](const Side& side) {
-      std::vector<uint32_t> faces;
-      const auto [begin, end] = borders.equal_range(side);
-      for (auto border = begin; border != end; ++border) faces.push_back(border->second);
-      std::ranges::stable_partition(faces, is_named);
-      if (faces.size() > 1 && edges_at[start_of(way)] > 1) faces.resize(1);  // the others are for another edge
+    const bool is_shared = edges_at[std::minmax(pieces[i].first, pieces[i].second)] > 1;
+    const auto faces_beside = [&](const Side& side) {
+      std::vector<uint32_t> faces = faces_at(edges[i], side);
+      if (faces.size() > 1 && is_shared)
+        faces.erase(faces.begin() + 1, faces.end());  // the others are for another edge
       return faces;
     };
-    EdgeSides& sides = all.emplace_back(EdgeSides{faces_at({way[0], way[1]}), faces_at({way[1], way[0]})});
+    EdgeSides& sides = all.emplace_back(EdgeSides{faces_beside(pieces[i]), faces_beside(back(pieces[i]))});
     if (sides.left.empty() && sides.right.empty()) throw Unreadable{"edge without faces"};
     // The triangles of a face may have more points there than the edge itself.
     const auto complete = [&](std::vector<uint32_t>& side, const std::vector<uint32_t>& other) {
