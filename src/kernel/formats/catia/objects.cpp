@@ -326,16 +326,22 @@ class PlainReader {
 
  private:
   void ReadObject() {
-    constexpr uint8_t kNumber = 0xEA, kKindOfOthers = 0xFD, kIsParameter = 2;
+    constexpr uint8_t kNumber = 0xEA, kKindOfOthers = 0xFD, kIsParameter = 2, kIsElsewhere = 8;
     Object object;
     const uint8_t lead = in_.Byte();
     object.name = in_.Text();
-    for (int i = 0; i < 3; ++i) in_.Whole();
-    in_.PassStamp();
-    if (in_.Byte() & 1) in_.Whole();
+    const bool is_elsewhere = lead == kIsElsewhere;  // in another document
+    if (is_elsewhere) in_.Text();
+    for (int i = 0; i < 2; ++i) in_.Whole();
+    if (!is_elsewhere) {
+      in_.Whole();
+      in_.PassStamp();
+      if (in_.Byte() & 1) in_.Whole();
+    }
     in_.Expect(kNumber);
     object.number = in_.Get<uint32_t>();
-    for (size_t left = in_.Whole(); left > 0; --left) in_.Text();
+    const size_t texts = in_.Whole();
+    for (size_t left = is_elsewhere ? 0 : texts; left > 0; --left) in_.Text();
     if (in_.IsLinkNext()) in_.ReadLink();
     else in_.Passes(kKindOfOthers);
     in_.Whole();
@@ -357,6 +363,7 @@ class PlainReader {
 
   void ReadRelations(Object& object) {
     enum Flags : uint8_t { HasPrototype = 1, HasPlace = 2, HasFather = 4 };
+    if (in_.PassesNone()) return;
     const uint8_t flags = in_.Byte();
     if (flags & HasPrototype) ReadPrototype(in_, object);
     if (flags & HasPlace) in_.Whole();
