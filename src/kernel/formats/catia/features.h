@@ -14,6 +14,8 @@ class Features {
 
   // Of the body that a feature belongs to.
   std::string BodyNameOf(uint32_t feature) const;
+  // Nothing is drawn of these.
+  size_t HiddenBodyCount() const;
 
  private:
   const std::string container_;

@@ -1,3 +1,4 @@
+#include "base/report.h"
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/features.h"
@@ -57,6 +58,8 @@ class Reader {
     for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
     losses.ReportAs("Bodies");
     exact.ReportLosses();
+    if (const size_t hidden = options_.read_hidden ? features.HiddenBodyCount() : 0)
+      Report(Severity::Warning, "Hidden bodies that the file has no mesh of: " + std::to_string(hidden));
     if (items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
     return items;
   }
