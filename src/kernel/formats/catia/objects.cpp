@@ -313,8 +313,10 @@ class PlainReader {
 
   std::vector<Object> Read() {
     constexpr uint8_t kEnd = 0xDE;
-    in_.Take(4);
-    for (int i = 0; i < 3; ++i) in_.Whole();
+    tells_release_ = in_.Take(4) == "OSMB";
+    for (int i = 0; i < 2; ++i) in_.Whole();
+    for (int i = 0; i < 2 && tells_release_; ++i) in_.Text();
+    for (int i = 0; i < (tells_release_ ? 2 : 1); ++i) in_.Whole();
     while (!in_.Passes(kEnd)) ReadObject();
     in_.Take(3);
     in_.Text();
@@ -337,6 +339,7 @@ class PlainReader {
       in_.Whole();
       in_.PassStamp();
       if (in_.Byte() & 1) in_.Whole();
+      if (tells_release_) in_.Byte();
     }
     in_.Expect(kNumber);
     object.number = in_.Get<uint32_t>();
@@ -375,6 +378,7 @@ class PlainReader {
   std::vector<std::string_view> texts_;
   Input in_;
   std::vector<Object> objects_;
+  bool tells_release_ = false;  // some files of release 16, which have a byte more for each object
 };
 
 }  // namespace
