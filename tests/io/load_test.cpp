@@ -72,7 +72,8 @@ TEST_F(LoadTest, AnswersWhatAFileIs) {
   const struct {
     const char *name, *content;
     KVNResultCode code;
-  } cases[] = {{"a.CATPart", "V5_CFV2 and more", KVN_LOAD_READER_NOT_IMPLEMENTED},
+  } cases[] = {{"a.dwf", "(DWF V06.00)", KVN_LOAD_READER_NOT_IMPLEMENTED},
+               {"a.CATPart", "V5_CFV2 and more", KVN_LOAD_CANNOT_LOAD_MODEL},
                {"a.CATPart", "nothing of the kind", KVN_LOAD_INVALID_FILE_FORMAT},
                {"a.stp", "", KVN_LOAD_INVALID_FILE_FORMAT},
                {"a.stp", "ISO-10303-21;\nHEADER;\n", KVN_LOAD_CANNOT_LOAD_MODEL},
@@ -103,7 +104,7 @@ TEST_F(LoadTest, RefusesIncrementalLoadsThatNoFormatCanDo) {
   ASSERT_EQ(api.KVNAsmModelFileGet(model_, &empty), KVN_SUCCESS);
   parameters_.m_sIncremental.m_uiProductOccurrencesSize = 1;
   parameters_.m_sIncremental.m_ppProductOccurrences = empty.m_ppProductOccurrences;
-  EXPECT_EQ(Load(Write("a.CATProduct", "V5_CFV2")), KVN_LOAD_READER_NOT_IMPLEMENTED);
+  EXPECT_EQ(Load(Write("a.CATProduct", "V5_CFV2")), KVN_LOAD_CANNOT_LOAD_MODEL);
   EXPECT_TRUE(IsAlive(model_));  // a failed load leaves the model that it should have gone into
   api.KVNAsmModelFileGet(nullptr, &empty);
 }

@@ -7,5 +7,7 @@ struct LoadOptions;
 class ModelFile;
 
 void ApplyExclusions(const LoadOptions& options, ModelFile& model);
+// What an assembly hides within its components, when these are there.
+void LeaveOutHidden(const LoadOptions& options, const ModelFile& model);
 
 }  // namespace kvn::kernel

@@ -70,6 +70,9 @@ constexpr SoundFile kFiles[] = {
        return Zipped({{"main.3dxml", ThreeDxmlFile()}});
      }},
     {"a.3mf", [] { return Written(format::Manufacturing3d); }},
+    {"a.CATPart", CatiaPart},
+    {"a.CATProduct", CatiaProduct},
+    {"b.CATProduct", OldCatiaProduct},
     {"a.dae", [] { return *ReadFile(kModels + "crate.dae"); }},
     {"a.dgn", DgnFile},
     {"a.dwg", DwgFile},

@@ -184,6 +184,64 @@ std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objec
   return BytesOf(start, count, places, count, numbers, contents);
 }
 
+std::string HighFirst(uint32_t value) {
+  const std::string bytes = BytesOf(value);
+  return {bytes.rbegin(), bytes.rend()};
+}
+
+std::string CatiaFile(const Streams& streams) {
+  constexpr uint32_t kHeader = 64, kRecord = 86, kPiece = 20;
+  enum Kind : uint32_t { Folder = 1, Stream = 2 };
+  const auto record = [&](uint32_t number, const std::string& pieces) {
+    const auto size = static_cast<uint32_t>(pieces.size());
+    return BytesOf(HighFirst(kRecord + size), HighFirst(number), std::string(kRecord - 12, '\0'),
+                   HighFirst(size / kPiece), pieces);
+  };
+  std::string contents,
+      directory = BytesOf("CATIA_V5 CB0001\0"s, std::string(kHeader - 16, '\0'), record(1, ""), 0u, 0u);
+  uint32_t last = 1;
+  const auto enter = [&](uint32_t father, Kind kind, const std::string& name, const std::string& pieces) {
+    const std::string wide = '\0' + Wide(name) + '\0';
+    directory += BytesOf(HighFirst(father), HighFirst(kind), std::string(68, '\0'),
+                         HighFirst(static_cast<uint32_t>(wide.size())), wide, record(++last, pieces));
+    return last;
+  };
+  std::map<std::string, uint32_t> folders{{"", enter(0, Folder, ".1a2b", "")}};
+  for (const auto& [path, content] : streams) {
+    size_t begin = 0;
+    for (size_t slash; (slash = path.find('/', begin)) != path.npos; begin = slash + 1)
+      if (!folders.contains(path.substr(0, slash + 1)))
+        folders[path.substr(0, slash + 1)] =
+            enter(folders.at(path.substr(0, begin)), Folder, path.substr(begin, slash - begin), "");
+    const auto size = static_cast<uint32_t>(content.size());
+    enter(folders.at(path.substr(0, begin)), Stream, path.substr(begin),
+          HighFirst(static_cast<uint32_t>(kHeader + contents.size())) + HighFirst(size) + HighFirst(size) +
+              HighFirst(0) + HighFirst(0));
+    contents += content;
+  }
+  directory += BytesOf(0u, "CB__END\0"s);
+  return BytesOf("V5_CFV2\0"s, HighFirst(static_cast<uint32_t>(kHeader + contents.size())),
+                 HighFirst(static_cast<uint32_t>(directory.size())), std::string(kHeader - 16, '\0'), contents,
+                 directory);
+}
+
+// A table whose rows and fields have their sizes in steps of 8 bytes.
+std::string CatiaDocument(const Streams& containers, Streams streams) {
+  const auto sized = [](uint32_t head, std::string content) {
+    content.resize((content.size() + 7) / 8 * 8);
+    return BytesOf(head, static_cast<uint32_t>(content.size() / 8 + 1), content);
+  };
+  std::string list;
+  for (uint32_t i = 1; const auto& [name, content] : containers) {
+    list += sized(i, BytesOf(0x30001u, i, sized(0x20810002, name + "\0CATContainer\0"s),
+                             sized(0x00F70003, BytesOf(0u, 0u, 0u, HighFirst(i)))));
+    const std::string number = "0_0_00000000_" + std::to_string(i++);
+    streams.push_back({"CATIA1/" + number + "/Cont_" + number, content});
+  }
+  streams.push_back({"CATIA1/Data", list});
+  return CatiaFile(streams);
+}
+
 void MadeFilesTest::SetUp() {
   test::api.KVNDllInitialize(KVN_MAJOR_VERSION, KVN_MINOR_VERSION);
   std::filesystem::create_directory(folder_);

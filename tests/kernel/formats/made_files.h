@@ -30,6 +30,7 @@ std::string BytesOf(const T&... values) {
 }
 std::string Wide(std::string_view text);    // two bytes for each letter
 std::string Sized(std::string_view bytes);  // with their size in front
+std::string HighFirst(uint32_t value);      // the highest byte before the others
 
 using Streams = std::vector<std::pair<std::string, std::string>>;  // by their paths
 
@@ -48,7 +49,15 @@ std::string NxFile(const Streams& streams);
 std::string NxBalls(const std::vector<std::string>& radii);
 std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects);  // by their numbers
 
+// Streams in folders of any depth.
+std::string CatiaFile(const Streams& streams);
+// Containers by their names, with identifiers that end in 1, 2, 3, and further streams in their paths.
+std::string CatiaDocument(const Streams& containers, Streams streams = {});
+
 // Of other formats: each is made beside the tests that say what it holds.
+std::string CatiaPart();
+std::string CatiaProduct();
+std::string OldCatiaProduct();  // from before 2008
 std::string DgnFile();
 std::string DwgFile();
 std::string InventorFile();

@@ -230,8 +230,12 @@ void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve) {
 
 void ImposeLook(GraphicEntity& entity, const Look& look) {
   ApplyLook(entity, look);
-  if (look.color)
+  if (look.color) {
     entity.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
+  } else if (look.alpha != 1) {
+    SetTransparency(entity, static_cast<uint8_t>(std::lround(look.alpha * 255)));
+    entity.EditGraphics().behaviour |= GraphicsBehaviourTransparencyFatherHerit;
+  }
 }
 
 void AddItems(const TopoDS_Shape& shape, const ShapeNotes& notes, PartDefinition& part) {

@@ -1,0 +1,113 @@
+#include "kernel/formats/catia/displayed.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+
+#include "kernel/formats/catia/displayed_mesh.h"
+#include "kernel/formats/catia/displayed_older.h"
+#include "kernel/formats/catia/scene.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+class NewerMeshReader : MeshReader {
+ public:
+  NewerMeshReader(std::string_view bytes, LoadBudget& budget) : MeshReader(bytes, budget) {}
+
+  DisplayedBody Read(uint32_t owner) {
+    const uint32_t point_count = SmallNumber(in_);
+    normal_count_ = SmallNumber(in_);
+    in_.Pass(3);
+    const bool are_points_packed = in_.Get<uint8_t>() == 0;
+    budget_.corners.Take(size_t{point_count} + normal_count_);
+    if (are_points_packed) ReadPackedPoints(point_count);
+    else AddPoints(in_.List<float>(size_t{3} * point_count));
+    if (normal_count_ > 0) ReadNormals();
+    in_.Pass(8);  // how exact the mesh is
+    const size_t face_count = CheckedCount(SmallNumber(in_), in_.left() / kSmallestFace);
+    for (size_t i = 0; i < face_count; ++i) ReadFace();
+    std::vector<uint16_t> styles(face_count);
+    for (uint16_t& style : styles) style = ReadStyle();
+    auto item = MakeItem(styles);
+    return {owner, std::move(item), std::move(points_), std::string(in_.rest()), ""};
+  }
+
+ private:
+  static constexpr size_t kSmallestFace = 12;
+
+  void ReadPackedPoints(uint32_t count) {
+    const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
+    AddPackedPoints(count, kept, Bytes(in_.Take(CheckedCount(SmallNumber(in_), in_.left() / 4) * 4)));
+  }
+
+  // A normal tells its two smaller components, or is an axis; a code has the third one's place and sign.
+  void ReadNormals() {
+    constexpr float kOne = 32767;
+    constexpr int kAxes = 6;
+    Bytes values(in_.Take(CheckedCount(SmallNumber(in_), in_.left() / 2) * 2));
+    const std::string_view codes = in_.Take((size_t{normal_count_} + 1) / 2);
+    mesh_->normals.reserve(size_t{3} * normal_count_);
+    for (uint32_t i = 0; i < normal_count_; ++i) {
+      const int code = codes[i / 2] >> i % 2 * 4 & 15, axis = code % kAxes / 2;
+      std::array<float, 3> normal{};
+      float rest = 1;
+      for (int other = 0; other < 3 && code < kAxes; ++other) {
+        if (other == axis) continue;
+        normal[other] = values.Get<int16_t>() / kOne;
+        rest -= normal[other] * normal[other];
+      }
+      normal[axis] = std::sqrt(std::max(rest, 0.f)) * (code % 2 ? -1.f : 1.f);
+      AddNormal(normal);
+    }
+  }
+
+  // Triangles, strips and fans. A plane face has one normal.
+  void ReadFace() {
+    enum Part : uint8_t { Triangles = 1, Strips = 2, Fans = 4, Plane = 8, Mesh = 0x40 };
+    in_.Pass(1);
+    const auto parts = in_.Get<uint8_t>();
+    if ((parts & 0xF0) != Mesh) throw Unreadable{"an unknown kind of face"};
+    const size_t triangles = parts & Triangles ? SmallNumber(in_) : 0, strips = parts & Strips ? SmallNumber(in_) : 0,
+                 fans = parts & Fans ? SmallNumber(in_) : 0;
+    const uint32_t corner_count = SmallNumber(in_);
+    const bool is_plane = parts & Plane;
+    if (is_plane) {
+      const auto x = in_.Get<float>(), y = in_.Get<float>();
+      AddNormal({x, y, in_.Get<float>()});
+    }
+    const std::vector<uint32_t> sizes = ReadSizes(strips + fans, corner_count - 3 * triangles);
+    BeginFace(is_plane);
+    ReadTriangles(triangles);
+    ReadStrips(std::span(sizes).first(strips));
+    ReadFans(std::span(sizes).subspan(strips));
+  }
+
+  // Of strips and fans. In files of release 16 they are stored as corners are.
+  std::vector<uint32_t> ReadSizes(size_t count, uint64_t corner_count) {
+    std::vector<uint32_t> sizes(CheckedCount(static_cast<double>(count), in_.left()));
+    const auto fit = [&] { return std::accumulate(sizes.begin(), sizes.end(), uint64_t{}) == corner_count; };
+    const Bytes start = in_;
+    for (uint32_t& size : sizes) size = SmallNumber(in_);
+    if (fit()) return sizes;
+    in_ = start;
+    for (uint32_t& size : sizes) size = WideNumber(in_, points_.size());
+    if (!fit()) throw Unreadable{"strips that don't fit their face"};
+    return sizes;
+  }
+};
+
+}  // namespace
+
+std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses) {
+  std::vector<DisplayedBody> bodies;
+  for (const DrawnNode& node : NodesOf(scene)) {
+    if (node.kind == DrawnNode::Body)
+      losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).Read(node.owner)); });
+    else if (node.kind == DrawnNode::OlderBody) losses.Try([&] { bodies.push_back(ReadOlderBody(node, budget)); });
+  }
+  return bodies;
+}
+
+}  // namespace kvn::kernel::catia

@@ -1,0 +1,12 @@
+// Bodies as the scenes of release 11 have them.
+#pragma once
+
+#include "kernel/formats/catia/displayed.h"
+#include "kernel/formats/catia/scene.h"
+
+namespace kvn::kernel::catia {
+
+// Throws Unreadable.
+DisplayedBody ReadOlderBody(const DrawnNode& node, LoadBudget& budget);
+
+}  // namespace kvn::kernel::catia

@@ -1,0 +1,71 @@
+#include "kernel/formats/catia/drawn_files.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/lower_case.h"
+
+namespace fs = std::filesystem;
+
+namespace kvn::kernel::catia {
+namespace {
+
+std::vector<std::string> FoldersBelow(const std::string& folder) {
+  std::vector<std::string> folders;
+  std::error_code error, ignored;
+  for (fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error), end;
+       !error && entry != end; entry.increment(error))
+    if (entry->is_directory(ignored)) folders.push_back(entry->path().string());
+  std::ranges::sort(folders);
+  return folders;
+}
+
+}  // namespace
+
+DrawnFiles::DrawnFiles(std::string folder, const std::vector<SearchFolder>& parts) : folder_(std::move(folder)) {
+  if (folder_.empty()) return;
+  for (const SearchFolder& part : parts) {
+    places_.push_back(PlaceOf(part.path));
+    if (!part.recursive) continue;
+    for (const std::string& below : FoldersBelow(part.path)) places_.push_back(PlaceOf(below));
+  }
+}
+
+// Drives are numbers.
+std::string DrawnFiles::PlaceOf(const std::string& path) const {
+  constexpr std::string_view kLogical = "\1\2";
+  const std::string slashed = WithSlashes(path), drawn = folder_ + "/cgr";
+  if (slashed.starts_with(kLogical)) return drawn + "/CATDLNAMES" + slashed.substr(kLogical.size());
+  if (slashed.size() < 2 || slashed[1] != ':') return drawn + slashed;
+  std::array<char, 8> number{};
+  std::to_chars(number.begin(), number.end(), Lower(slashed[0]) - 'a', 16);
+  return drawn + "/#" + number.data() + slashed.substr(2);
+}
+
+const std::vector<std::string>& DrawnFiles::NamesIn(const std::string& folder) {
+  const auto [known, is_new] = names_.try_emplace(folder);
+  std::error_code error;
+  if (is_new)
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+      known->second.push_back(entry->path().filename().string());
+  std::ranges::sort(known->second);
+  return known->second;
+}
+
+std::optional<std::string> DrawnFiles::Find(const std::string& part) {
+  constexpr size_t kMomentAndExtension = 24;
+  if (folder_.empty()) return {};
+  const fs::path place = PlaceOf(part);
+  const std::string name = place.filename().string();
+  std::vector<std::string> places{place.parent_path().string()};
+  places.insert(places.end(), places_.begin(), places_.end());
+  for (const std::string& folder : places)
+    for (const std::string& drawn : NamesIn(folder))
+      if (drawn.size() == name.size() + kMomentAndExtension && drawn.starts_with(name)) return folder + "/" + drawn;
+  return {};
+}
+
+}  // namespace kvn::kernel::catia

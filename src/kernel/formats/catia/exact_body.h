@@ -1,0 +1,20 @@
+// Puts an exact body together from its surfaces, its curves, and the triangles that show what they bound.
+#pragma once
+
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Shape.hxx>
+#include <vector>
+
+#include "kernel/formats/catia/exact_geometry.h"
+
+namespace kvn::kernel::catia {
+
+struct ExactBody {
+  TopoDS_Shape shape;  // a solid, several of them, or a shell that has open edges
+  bool is_solid = false;
+  std::vector<TopoDS_Face> faces;  // as the outline has them
+};
+// Throws Unreadable where a single face isn't known, or doesn't fit its edges.
+ExactBody MakeExactBody(const Outline& outline, const ExactGeometry& geometry);
+
+}  // namespace kvn::kernel::catia

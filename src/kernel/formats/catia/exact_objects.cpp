@@ -1,0 +1,90 @@
+#include "kernel/formats/catia/exact_objects.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+// Small ones take one byte, which tells of larger ones how long they are.
+uint32_t PackedNumber(Bytes& in) {
+  constexpr uint8_t kIsSmall = 1, kLongest = 4;
+  const auto first = in.Get<uint8_t>();
+  if (first % 4 == kIsSmall) return first / 4;
+  if (first % 4 != 0 || first / 4 > kLongest) throw Unreadable{"number of an object"};
+  uint32_t number = 0, shift = 0;
+  for (const char byte : in.Take(first / 4)) number |= uint32_t{static_cast<uint8_t>(byte)} << shift, shift += 8;
+  return number;
+}
+
+}  // namespace
+
+// Records of several families: long ones and short ones, with the object's number or with its distance from the last.
+ExactObjects::ExactObjects(std::string_view modelled) {
+  constexpr uint8_t kLong = 0xa5, kNumberedLong = 0xa8, kShort = 0xb2, kNumberedShort = 0xb5;
+  constexpr std::string_view kMarks = "\x03\x13\x83";
+  uint32_t number = 0;
+  for (size_t at = 0; at + 11 < modelled.size();) {
+    const auto byte = [&](size_t i) { return static_cast<uint8_t>(modelled[at + i]); };
+    const uint8_t family = byte(0);
+    const bool is_long = family >= kLong && family <= kNumberedLong;
+    const bool is_short = family >= kShort && family <= kNumberedShort;
+    const bool is_numbered = family == kNumberedLong || family == kNumberedShort;
+    const size_t size_of_number = is_numbered ? 4 : family - (is_long ? kLong : kShort) + 1;
+    const size_t start = is_long ? 7 : 4, head = start + size_of_number;
+    const size_t size = is_long ? Bytes(modelled.substr(at + 3)).Get<uint32_t>() : byte(3);
+    if ((!is_long && !is_short) || kMarks.find(modelled[at + 1]) == kMarks.npos || head > modelled.size() - at ||
+        size > modelled.size() - at - head) {
+      ++at;
+      continue;
+    }
+    Bytes own(modelled.substr(at + start, size_of_number));
+    try {
+      number = is_numbered ? own.Get<uint32_t>() : number + PackedNumber(own);
+    } catch (const Unreadable&) {  // it wasn't a record
+      ++at;
+      continue;
+    }
+    const std::string_view content = modelled.substr(at + head, size);
+    const bool is_plain =
+        size > 4 && (content.substr(1, 3) == std::string_view("\0\0\0", 3) || content.ends_with("\xfe\xff"));
+    places_[number] = all_.size();
+    all_.push_back({byte(2),
+                    is_numbered ? ExactObject::Form::Numbered
+                    : is_plain  ? ExactObject::Form::Plain
+                                : ExactObject::Form::Packed,
+                    number, content});
+    at += head + size;
+  }
+}
+
+const ExactObject& ExactObjects::At(uint32_t number) const {
+  const auto found = places_.find(number);
+  if (found == places_.end()) throw Unreadable{"object that isn't there"};
+  return all_[found->second];
+}
+
+uint32_t ObjectReader::Whole() { return Is(ExactObject::Form::Plain) ? in_.Get<uint32_t>() : PackedNumber(in_); }
+
+// Of those without numbers, as a distance: backwards, or ahead where the second lowest bit is set. Else a number of 3
+// bytes without those that are 0: the first tells which are there.
+uint32_t ObjectReader::Reference() {
+  constexpr uint8_t kIsAhead = 2, kIsSmall = 0x80, kLow = 0x08;
+  const auto first = static_cast<uint8_t>(in_.left() > 0 ? in_.rest()[0] : 0);
+  if (!Is(ExactObject::Form::Numbered)) {
+    if (!(first & kIsAhead)) return object_.number - PackedNumber(in_);
+    uint32_t distance = first / 4;
+    in_.Pass(1);
+    if (!(first & 1)) {
+      const std::string_view bytes = in_.Take(distance);
+      distance = 0;
+      for (size_t i = bytes.size(); i-- > 0;) distance = distance << 8 | static_cast<uint8_t>(bytes[i]);
+    }
+    return object_.number + distance + 1;
+  }
+  in_.Pass(1);
+  if (first & kIsSmall) return first - kIsSmall;
+  uint32_t number = 0;
+  for (int i = 0; i < 3; ++i)
+    if (first & kLow << i) number |= uint32_t{in_.Get<uint8_t>()} << 8 * i;
+  return number;
+}
+
+}  // namespace kvn::kernel::catia

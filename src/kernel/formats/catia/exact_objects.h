@@ -1,0 +1,70 @@
+// What the modeller has written of a part: small objects, of which later ones refer to earlier ones.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/shared/bytes.h"
+
+namespace kvn::kernel::catia {
+
+struct ExactObject {
+  // Whole numbers are packed, or plain ones of 4 bytes in newer files. Objects that tell their number tell more in all.
+  enum class Form : uint8_t { Packed, Plain, Numbered };
+  enum Type : uint8_t {
+    CircleOnSurface = 0x19,
+    SplineCurve = 0x16,
+    CurveOnSurface = 0x20,
+    EdgeCurve = 0x24,
+    Plane = 0x27,
+    Extrusion = 0x2c,
+    Revolution = 0x2d,
+    Fillet = 0x32,
+    Spline = 0x34,
+    Face = 0x5f
+  };
+
+  uint8_t type;
+  Form form;
+  uint32_t number;
+  std::string_view content;
+};
+
+class ExactObjects {
+ public:
+  // Of the container CGMGeom, which has to outlive them.
+  explicit ExactObjects(std::string_view modelled);
+
+  const std::vector<ExactObject>& all() const { return all_; }
+  const ExactObject& At(uint32_t number) const;  // throws Unreadable where there is none
+
+ private:
+  std::vector<ExactObject> all_;
+  std::unordered_map<uint32_t, size_t> places_;
+};
+
+// Reads the content of an object. All throws Unreadable.
+class ObjectReader {
+ public:
+  explicit ObjectReader(const ExactObject& object) : object_(object), in_(object.content) {}
+
+  bool Is(ExactObject::Form form) const { return object_.form == form; }
+  uint32_t Whole();
+  uint32_t Reference();  // the number of another object
+  template <class T>
+  T Get() {
+    return in_.Get<T>();
+  }
+  std::vector<double> Doubles(size_t count) { return in_.List<double>(count); }
+  void Pass(size_t size) { in_.Pass(size); }
+
+ private:
+  uint32_t Packed();
+
+  const ExactObject& object_;
+  Bytes in_;
+};
+
+}  // namespace kvn::kernel::catia

@@ -1,0 +1,28 @@
+// What the features of a part tell of its bodies.
+#pragma once
+
+#include <string>
+
+#include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/objects.h"
+
+namespace kvn::kernel::catia {
+
+class Features {
+ public:
+  explicit Features(const File& part);
+
+  // Of the body that a feature belongs to.
+  std::string BodyNameOf(uint32_t feature) const;
+  // Nothing is drawn of these.
+  size_t HiddenBodyCount() const;
+
+ private:
+  const std::string container_;
+  std::vector<Object> objects_;
+};
+
+// Empty where the part is made of nothing, or of several.
+std::string MaterialOf(const File& part);
+
+}  // namespace kvn::kernel::catia

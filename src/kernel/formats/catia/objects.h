@@ -1,0 +1,40 @@
+// What the containers of a document list: of a product its components, where they stand, and what designers wrote of
+// them.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace kvn::kernel::catia {
+
+struct Property {
+  std::string_view name;
+  std::string_view text;  // the first, where there are several
+  std::vector<double> numbers;
+  std::vector<uint32_t> objects;  // others of the container
+  uint8_t kind = 0, flags = 0;    // of the values
+};
+
+struct Object {
+  const Property* Find(std::string_view name) const;
+  std::string_view TextOf(std::string_view name) const;  // empty where there is none
+  std::string_view LookOf(std::string_view name) const;
+
+  uint32_t number = 0;
+  std::string_view name;
+  uint32_t father = 0;
+  // What it is a use of: another object of the container, or one of the document with that number.
+  uint32_t prototype = 0, document = 0;
+  uint32_t time = 0;  // of the last change of that, in seconds
+  std::vector<Property> properties;
+  std::vector<std::pair<std::string_view, std::string_view>> looks;
+};
+
+// By their numbers. The texts lie in the container. Throws ReadFailure; what can't be read is left out, as a whole or
+// only that piece of an object.
+std::vector<Object> ReadObjects(std::string_view container, bool keeps_pieces = false);
+const Object* Find(const std::vector<Object>& objects, uint32_t number);
+
+}  // namespace kvn::kernel::catia

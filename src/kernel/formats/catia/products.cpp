@@ -1,0 +1,319 @@
+#include "kernel/formats/catia/products.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <unordered_map>
+
+#include "base/files.h"
+#include "base/lower_case.h"
+#include "base/report.h"
+#include "base/text.h"
+#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/documents.h"
+#include "kernel/formats/catia/objects.h"
+#include "kernel/formats/component_search.h"
+#include "kernel/formats/formats.h"
+#include "kernel/formats/shared/components_within.h"
+#include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/product_structure.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+constexpr std::string_view kProduct = "CATProdCont", kPart = "CATPrtCont";
+constexpr uint32_t kItself = 2;  // the number of the product that a document is
+
+// What designers write of a product, as they know it.
+constexpr std::pair<std::string_view, const char*> kWritten[] = {
+    {"_PartNumber", "Part Number"},    {"_Revision", "Revision"}, {"_Definition", "Definition"},
+    {"_Nomenclature", "Nomenclature"}, {"_Source", "Source"},     {"_DescriptionRef", "Description"}};
+
+std::vector<Ref<Attribute>> AttributesOf(const Object& product) {
+  std::vector<Ref<Attribute>> attributes;
+  for (const auto& [property, name] : kWritten)
+    if (const std::string_view text = product.TextOf(property); !text.empty())
+      attributes.push_back(Make<Attribute>(name, ToUtf8(text)));
+  return attributes;
+}
+
+uint8_t ByteAt(std::string_view bytes, size_t at) {
+  return at < bytes.size() ? static_cast<uint8_t>(bytes[at]) : uint8_t{0};
+}
+
+// Nothing where the assembly leaves that to the component's own.
+std::optional<bool> IsShown(const Object& component) {
+  enum Values : uint8_t { IsSaid = 1, IsHidden = 8 };
+  const uint8_t values = ByteAt(component.LookOf("VPGlobal"), 1);
+  return values & IsSaid ? std::optional(!(values & IsHidden)) : std::nullopt;
+}
+
+// Behind a mark: which values follow, the values, and which of them go before those of the component.
+Look LookOf(const Object& component) {
+  enum Values : uint8_t { HasColor = 1, HasAlpha = 2 };
+  Look look;
+  const std::string_view own = component.LookOf("VPAsm");
+  if (own.empty()) return look;
+  const int values = ByteAt(own, 1), used = ByteAt(own, own.size() - 1) & values;
+  if (used & HasColor) look.color = Color{ByteAt(own, 2) / 255.f, ByteAt(own, 3) / 255.f, ByteAt(own, 4) / 255.f};
+  if (used & HasAlpha) look.alpha = ByteAt(own, values & HasColor ? 5 : 2) / 255.f;
+  return look;
+}
+
+// The axes, then the origin.
+Matrix4x4 PlaceOf(const std::vector<double>& n) {
+  const bool is_place = n.size() == 12 && std::ranges::all_of(n, [](double value) { return std::isfinite(value); });
+  if (!is_place) throw Unreadable{"a place of unknown form"};
+  return Matrix4x4({n[0], n[1], n[2], 0, n[3], n[4], n[5], 0, n[6], n[7], n[8], 0, n[9], n[10], n[11], 1});
+}
+
+uint32_t NumberOf(const ProductInformation& information) {
+  const auto* const specific = information.Specific<Catia5Information>();
+  return specific ? static_cast<uint32_t>(specific->product_identifier) : 0;
+}
+
+// What the assembly makes of a component, or of something within one.
+struct Change {
+  uint32_t number = 0;
+  uint32_t component = 0, inside = 0;  // where it is, and how it is called there: 0 for the component itself
+  std::optional<bool> is_shown = {};
+  Look look = {};
+  std::optional<Matrix4x4> place = {};
+};
+
+// Each assembly has numbers of its own for all that is below it. What lies where is known when the files are there.
+void Apply(const std::vector<Change>& changes, ProductOccurrence& assembly) {
+  const auto information_of = [](const ProductOccurrence* occurrence) {
+    const ProductInformation* const information = occurrence ? occurrence->information() : nullptr;
+    return information ? information->Specific<Catia5Information>() : nullptr;
+  };
+  std::unordered_map<uint32_t, const Catia5Information*> files;  // by the number of the component
+  for (const ProductOccurrence* component : assembly.Components())
+    if (const auto* const information = information_of(component))
+      files.emplace(information->product_identifier, information_of(component->InheritedExternalData()));
+  std::map<uint32_t, std::vector<uint32_t>> paths;
+  for (const Change& change : changes) {
+    std::vector<uint32_t>& path = paths[change.number] = {change.component};
+    const auto file = files.find(change.component);
+    if (change.inside == 0 || file == files.end() || !file->second) continue;
+    const auto inside = file->second->further_down.find(change.inside);
+    if (inside == file->second->further_down.end()) path.push_back(change.inside);
+    else path.insert(path.end(), inside->second.begin(), inside->second.end());
+  }
+  ComponentsWithin components(assembly, NumberOf);
+  for (const Change& change : changes) {
+    const std::vector<uint32_t>& path = paths[change.number];
+    const bool is_missing = change.inside > 0 && path.size() < 2;
+    if (is_missing || (!change.is_shown && change.look.IsPlain() && !change.place)) continue;
+    ProductOccurrence* const component = components.Find(path);
+    if (!component) continue;
+    if (change.is_shown) SetShow(*component, *change.is_shown);
+    ImposeLook(*component, change.look);
+    if (change.place) component->location.Reset(MakeTransformation(*change.place).Release());
+  }
+  if (const auto* const information = information_of(&assembly)) {
+    Catia5Information with_paths = *information;
+    with_paths.further_down = std::move(paths);
+    assembly.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(with_paths));
+  }
+}
+
+class Reader {
+ public:
+  Reader(const File& file, const Source& source, const LoadOptions& options, std::string container)
+      : source_(source),
+        options_(options),
+        search_(options, source.path()),
+        container_(std::move(container)),
+        objects_(ReadObjects(container_)),
+        documents_(ReadDocuments(file)) {}
+
+  void Describe(const File& file, ProductOccurrence& root) const {
+    Catia5Information information;
+    const auto has = [&](std::string_view name) {
+      return std::ranges::find(file.containers(), name, &Container::name) != file.containers().end();
+    };
+    information.from_part = has("CATPrtCont");
+    information.has_cgm = has("CGMGeom");
+    information.class_id = std::ranges::find(file.containers(), kProduct, &Container::name)->identifier;
+    information.version = DescribeCatia(source_).version;
+    if (!documents_.empty()) information.root_file = documents_.front().path;
+    if (const Object* const product = Find(objects_, kItself)) {
+      information.part_number = ToUtf8(product->TextOf("_PartNumber"));
+      root.EditAttributes() = AttributesOf(*product);
+    }
+    root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+  }
+
+  ProductStructure ReadComponents() {
+    const Object* const product = Find(objects_, kItself);
+    if (!product) throw ReadFailure{};
+    structure_.unit = 1;
+    structure_.roots = UsesIn(*product);
+    for (size_t i = 0; i < without_file_.size(); ++i) {  // more are found on the way
+      const auto [number, object] = without_file_[i];
+      std::vector<Use> uses = UsesIn(*object);
+      structure_.products[number].uses = std::move(uses);
+    }
+    if (structure_.roots.empty() && losses_.count() > 0) throw ReadFailure{};
+    losses_.ReportAs("Components");
+    return std::move(structure_);
+  }
+  std::vector<Change> TakeChanges() { return std::move(changes_); }
+
+ private:
+  using Use = ProductStructure::Use;
+
+  static const std::vector<uint32_t>& ObjectsOf(const Object& object, std::string_view name) {
+    static const std::vector<uint32_t> kNone;
+    const Property* const property = object.Find(name);
+    return property ? property->objects : kNone;
+  }
+
+  std::vector<Use> UsesIn(const Object& assembly) {
+    std::vector<Use> uses;
+    for (const uint32_t number : ObjectsOf(assembly, "_Component"))
+      losses_.Try([&] {
+        const Object* const component = Find(objects_, number);
+        if (!component) throw Unreadable{"an object of unknown form"};
+        uses.push_back(UseOf(*component));
+      });
+    return uses;
+  }
+
+  Use UseOf(const Object& component) {
+    Use use;
+    use.name = ToUtf8(component.TextOf("_InstanceName"));
+    if (use.name.empty()) use.name = ToUtf8(component.name);
+    use.place = OwnPlaceOf(component).value_or(Matrix4x4());
+    use.look = LookOf(component);
+    // It may be shown nevertheless, by an assembly that uses this one.
+    if (IsShown(component) == false) changes_.push_back({component.number, component.number, 0, false});
+    const Property* const state = component.Find("_ComponentActivationState");
+    use.is_suppressed = state && state->numbers == std::vector<double>{0};
+    if (const std::string_view text = component.TextOf("_DescriptionInst"); !text.empty())
+      use.attributes.push_back(Make<Attribute>("Instance Description", ToUtf8(text)));
+
+    const Document* const document = DocumentOf(component);
+    Catia5Information information;
+    information.product_identifier = static_cast<int32_t>(component.number);
+    information.part_number = ToUtf8(component.name);
+    if (document) {
+      information.root_file = document->path;
+      information.root_modification_time = static_cast<int32_t>(component.time);
+      information.class_id = document->identifier;
+      information.from_part = Lower(document->path).ends_with(".catpart");
+      use.is_flexible = AddChangesWithin(component);
+    }
+    use.specific = std::make_shared<ModellerInformation>(std::move(information));
+    use.product = document ? ProductIn(*document) : ProductWithoutFile(component);
+    return use;
+  }
+
+  // Only what was moved has one.
+  std::optional<Matrix4x4> OwnPlaceOf(const Object& component) const {
+    for (const uint32_t number : ObjectsOf(component, "_BagRepsList")) {
+      const Object* const shapes = Find(objects_, number);
+      const Property* const place = shapes ? shapes->Find("_Position") : nullptr;
+      if (place && !place->numbers.empty()) return PlaceOf(place->numbers);
+    }
+    return {};
+  }
+
+  const Document* DocumentOf(const Object& component) const {
+    const auto document = std::ranges::find(documents_, component.document, &Document::number);
+    return component.document == 0 || document == documents_.end() ? nullptr : &*document;
+  }
+
+  // The file may have been renamed since.
+  size_t ProductIn(const Document& document) {
+    std::string file = document.path;
+    if (!options_.component_files && !search_.Find(file, source_.path())) {
+      if (!neighbours_) neighbours_ = DocumentsIn(Folders());
+      if (const auto renamed = neighbours_->find(document.identifier); renamed != neighbours_->end())
+        file = renamed->second;
+    }
+    return structure_.ProductIn(file);
+  }
+
+  std::vector<SearchFolder> Folders() const {
+    std::vector<SearchFolder> folders;
+    if (options_.search_beside && !source_.path().empty())
+      folders.push_back({SplitPath(source_.path()).folder, {}, false});
+    folders.insert(folders.end(), options_.component_folders.begin(), options_.component_folders.end());
+    return folders;
+  }
+
+  size_t ProductWithoutFile(const Object& component) {
+    const Object* const itself = Find(objects_, component.prototype);
+    const auto [known, is_new] =
+        own_products_.try_emplace(itself ? itself->number : component.number, structure_.products.size());
+    if (!is_new) return known->second;
+    ProductStructure::Product& product = structure_.products.emplace_back();
+    product.is_assembly = true;
+    product.name = ToUtf8(itself ? itself->name : component.name);
+    if (itself) {
+      product.attributes = AttributesOf(*itself);
+      without_file_.emplace_back(known->second, itself);
+    }
+    return known->second;
+  }
+
+  // True when something has been moved there.
+  bool AddChangesWithin(const Object& component) {
+    bool has_moved = false;
+    for (std::vector<const Object*> open{&component}; !open.empty();) {
+      const Object& above = *open.back();
+      open.pop_back();
+      for (const uint32_t number : ObjectsOf(above, "_Component")) {
+        const Object* const below = Find(objects_, number);
+        if (!below || changes_.size() > objects_.size()) continue;  // there are no more unless they go in circles
+        losses_.Try([&] {
+          const std::optional<Matrix4x4> place = OwnPlaceOf(*below);
+          changes_.push_back({number, component.number, below->prototype, IsShown(*below), LookOf(*below), place});
+          has_moved |= place.has_value();
+          open.push_back(below);
+        });
+      }
+    }
+    return has_moved;
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ComponentSearch search_;
+  const std::string container_;
+  const std::vector<Object> objects_;
+  const std::vector<Document> documents_;
+  std::optional<std::map<Identifier, std::string>> neighbours_;
+  ProductStructure structure_;
+  std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
+  std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
+  std::vector<Change> changes_;
+  Losses losses_;
+};
+
+}  // namespace
+
+bool ReadProduct(const File& file, const Source& source, const LoadOptions& options, ModelFile& model,
+                 ProductOccurrence& root) {
+  auto container = file.ReadContainer(kProduct);
+  if (!container) return false;
+  const bool is_part = std::ranges::find(file.containers(), kPart, &Container::name) != file.containers().end();
+  try {
+    Reader reader(file, source, options, std::move(*container));
+    reader.Describe(file, root);
+    if (is_part) return false;
+    FillOccurrence(reader.ReadComponents(), source, options, model, root);
+    model.when_complete = [&root, changes = reader.TakeChanges()] { Apply(changes, root); };
+  } catch (const ReadFailure&) {
+    if (!is_part) throw;
+    Report(Severity::Warning, "What designers wrote of the part can't be read");
+  }
+  return !is_part;
+}
+
+}  // namespace kvn::kernel::catia

@@ -1,0 +1,85 @@
+#include "base/report.h"
+#include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/exact_bodies.h"
+#include "kernel/formats/catia/features.h"
+#include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/products.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/model_file.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace catia;
+
+class Reader {
+ public:
+  Reader(const Source& source, const LoadOptions& options, ModelFile& model)
+      : source_(source), options_(options), model_(model), file_(source.Content()) {}
+
+  void Read() {
+    model_.unit = 1;
+    model_.unit_from_cad = true;
+    auto root = Make<ProductOccurrence>();
+    root->set_name(source_.Title());
+    model_.roots = {root};
+    if (!ReadProduct(file_, source_, options_, model_, *root)) AddBodies(*root);
+  }
+
+ private:
+  void AddBodies(ProductOccurrence& root) const {
+    auto part = Make<PartDefinition>();
+    part->set_name(source_.Title());
+    part->needs_box = true;
+    if (options_.WantsBodies()) part->items = Items();
+    if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
+      SetPhysicalMaterial(*part, material);
+    root.part = std::move(part);
+  }
+
+  std::vector<Ref<RepresentationItem>> Items() const {
+    const std::string drawn = Drawn();
+    std::optional<File> scene;
+    if (File::IsOne(drawn)) scene.emplace(drawn);
+    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : drawn;
+    const Features features(file_);
+    ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
+    Losses losses;
+    std::vector<Ref<RepresentationItem>> items;
+    for (const DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
+      Ref<RepresentationItem> item = body.item;
+      if (options_.geometry)
+        if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
+      item->set_name(features.BodyNameOf(body.owner));
+      items.push_back(std::move(item));
+    }
+    for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
+    losses.ReportAs("Bodies");
+    exact.ReportLosses();
+    if (const size_t hidden = options_.read_hidden ? features.HiddenBodyCount() : 0)
+      Report(Severity::Warning, "Hidden bodies that the file has no mesh of: " + std::to_string(hidden));
+    if (items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
+    return items;
+  }
+
+  // What is drawn of a part is a file within its file; in release 11 it is the scene alone.
+  std::string Drawn() const {
+    auto drawn = file_.ReadContainer("CATCGRCont");
+    return drawn && !drawn->empty() ? std::move(*drawn) : std::string(source_.Content());
+  }
+
+  const Source& source_;
+  const LoadOptions& options_;
+  ModelFile& model_;
+  const File file_;
+};
+
+}  // namespace
+
+void ReadCatia(const Source& source, const LoadOptions& options, ModelFile& model) {
+  Reader(source, options, model).Read();
+}
+
+}  // namespace kvn::kernel

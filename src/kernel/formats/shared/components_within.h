@@ -1,0 +1,32 @@
+// What lies within the components of an assembly, in files that others may use too.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <unordered_set>
+
+namespace kvn::kernel {
+
+class ProductOccurrence;
+struct ProductInformation;
+
+// So that an assembly may hide, paint and move what is there, and nobody else sees it.
+class ComponentsWithin {
+ public:
+  // By which the file of an assembly calls a component; 0 for none.
+  using Number = uint32_t (*)(const ProductInformation& information);
+
+  ComponentsWithin(ProductOccurrence& assembly, Number number) : assembly_(assembly), number_(number) {}
+
+  // The numbers are those of the components that lead there. Null where there is none.
+  ProductOccurrence* Find(std::span<const uint32_t> numbers);
+
+ private:
+  ProductOccurrence* ComponentOf(const ProductOccurrence& assembly, uint32_t number) const;
+
+  ProductOccurrence& assembly_;
+  const Number number_;
+  std::unordered_set<const ProductOccurrence*> own_;  // components whose content nobody else has
+};
+
+}  // namespace kvn::kernel

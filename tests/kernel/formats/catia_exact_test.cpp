@@ -1,0 +1,174 @@
+// Exact bodies in parts of CATIA V5, which stand beside their meshes.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "kernel/engines/mass_properties.h"
+#include "kernel/formats/made_files.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/model/items.h"
+
+namespace kvn::kernel {
+
+using std::string_literals::operator""s;
+
+namespace {
+
+template <class... T>
+std::string HighFirst(T... values) {
+  std::string bytes;
+  const auto add = [&](float value) {
+    std::string one = BytesOf(value);
+    std::ranges::reverse(one);
+    bytes += one;
+  };
+  (add(static_cast<float>(values)), ...);
+  return bytes;
+}
+
+// Of half a rod with a radius of 10 mm, 20 mm long, as coarse as meshes are.
+std::string Point(int number) {
+  const double turn = number % 5 * std::numbers::pi / 4;
+  return BytesOf<float>(10 * std::cos(turn), 10 * std::sin(turn), number < 5 ? 0 : 20);
+}
+std::string Points() {
+  std::string points;
+  for (int i = 0; i < 10; ++i) points += Point(i);
+  return points;
+}
+
+std::string HalfRod() {
+  const std::string points = "\x0A\0\0\0\0\1"s + Points();
+  const std::string faces = BytesOf("\4\1\x4C\1\5"s, 0.f, 0.f, -1.f, "\5\0\4\3\2\1"s) +
+                            BytesOf("\1\x4C\1\5"s, 0.f, 0.f, 1.f, "\5\5\6\7\x08\x09"s) +
+                            BytesOf("\1\x4C\1\4"s, 0.f, -1.f, 0.f, "\4\4\0\5\x09"s) +
+                            "\1\x42\1\x0A\x0A\5\0\6\1\7\2\x08\3\x09\4"s;
+  std::string colors = "\x30\4\4\xFF\xFF\0\0\xFF"s;
+  for (int i = 0; i < 3; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
+  const std::string look = "\x10\x24\4\xFF\xFF\0\0\0"s;
+  const std::string edges = "\1\1\4\2\5\0\1\2\3\4\2\5\5\6\7\x08\x09\2\2\4\0\2\2\x09\5"s + look +
+                            "\1\2\2\2\2\0\5\2\2\4\x09"s + look + "\1\6\0"s + look + "\0"s;
+  const std::string content =
+      BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, 5.f, "\0\4\2\n"s, faces, colors, edges);
+  return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
+}
+
+// Two planes, a side that may be a plane as well, a cylinder; two arcs, four lines.
+std::string Geometry(bool is_side_free) {
+  const auto entry = [](const std::string& numbers) {
+    return BytesOf(1u, static_cast<uint16_t>(numbers.size()), numbers);
+  };
+  const auto face = [&](const std::string& numbers) { return entry(numbers) + std::string(40, '\0') + "\1"; };
+  const auto edge = [&](const std::string& numbers, const std::string& faces) {
+    return "\x60" + entry(numbers) + faces;
+  };
+  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
+  return "\xFF\0\0\0\0"s + std::string(9, '\0') + face("\x33\x32") + face("\x33\x32") +
+         face(is_side_free ? "" : "\x33\x32") + face("\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) +
+         edge(arc(0), "\0\3"s) + edge(arc(20), "\1\3"s) + edge("\x33\x36", "\0\2"s) + edge("\x33\x36", "\1\2"s) +
+         edge("\x33\x36", "\3\3"s) + edge("\x33\x36", "\3\2"s);
+}
+
+// The side of the half rod, as a spline.
+std::string FreeSide() {
+  const std::string direction = BytesOf(1u, 2u, "\4"s, 0., 1., "\1"s);
+  const std::string content =
+      BytesOf(direction, direction, "\0\0"s) + BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25);
+  return BytesOf("\xB2\3\x5D\2\5\5\4\xA5\3\x34"s, static_cast<uint32_t>(content.size()), "\5"s, content);
+}
+
+std::string Part(const std::string& geometry) {
+  const std::string drawn =
+      CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", geometry}});
+  return CatiaDocument({{"CGMGeom", FreeSide()}, {"CATCGRCont", drawn}});
+}
+
+// In release 11 each face and edge has its exact geometry with it.
+std::string OlderHalfRod() {
+  const auto entry = [](char mark, uint32_t number, const std::string& numbers) {
+    return BytesOf(std::string(1, mark), number, static_cast<uint16_t>(numbers.empty() ? 0xFFFF : numbers.size()),
+                   numbers);
+  };
+  const auto face = [&](uint32_t number, const std::string& numbers, const std::string& triangles) {
+    return entry('\x51', number, numbers) + std::string(41, '\0') + triangles + "\0\x30\4\4\xFF\xFF\0\0\xFF"s;
+  };
+  const auto plane = [](const std::string& corners) { return "\3\0\0\1\1\4"s + std::string(6, '\0') + corners; };
+  const auto edge = [&](const std::string& numbers, const std::string& points) {
+    std::string way;
+    for (const char point : points) way += Point(point);
+    return entry('\x52', 9, numbers) + static_cast<char>(points.size()) + "\1" + way;
+  };
+  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
+  const std::string line = "\x33\x36", flat = "\x33\x32";
+
+  std::string normals = "\x1E";
+  for (int i = 0; i < 10; ++i) {
+    const double turn = i % 5 * std::numbers::pi / 4;
+    normals += BytesOf(static_cast<int16_t>(32767 * std::cos(turn)), static_cast<int16_t>(32767 * std::sin(turn)));
+  }
+  const std::string content =
+      BytesOf("\x1E\4\0"s, 5.f, std::string(9, '\0'), "\0\0\0"s, 30u, Points(), "\0"s, normals, "\0\0"s) +
+      face(1, flat, plane("\5\0\4\3\2\1"s)) + face(2, flat, plane("\5\5\6\7\x08\x09"s)) +
+      face(3, "", plane("\4\4\0\5\x09"s)) +
+      face(4, "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10), "\0\0\1\0\1\0\x0A\5\0\6\1\7\2\x08\3\x09\4"s) +
+      "\0\4\4\xFD\xFF\0\0\0\0\0\0\3\0\4"s + edge(arc(0), "\0\1\2\3\4"s) + edge(arc(20), "\5\6\7\x08\x09"s) +
+      edge(line, "\4\0"s) + edge(line, "\x09\5"s) + "\2"s + edge(line, "\0\5"s) + edge(line, "\4\x09"s);
+  return BytesOf("\x62"s, std::string(34, '\0'), 7u, "\xFF\xFF\1\0\0"s, "\x67\xFF"s,
+                 -static_cast<uint32_t>(content.size() + 48), std::string(38, '\0'), "\xFF\xFF\2\0"s, content);
+}
+
+// The side once more.
+std::string OlderFreeSide() {
+  const auto record = [](uint16_t type, uint32_t number, const std::string& content) {
+    return BytesOf("\xE5\x0D\3"s, type, static_cast<uint32_t>(content.size()), number, content);
+  };
+  const std::string direction = BytesOf(1u, 0., 2u, 0u, 0., 1., 2u, 2u);
+  return record(0xE7, 0x107,
+                BytesOf("\x80"s, direction, direction, "\0\0"s) +
+                    BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25)) +
+         record(0x200, 3, "\x81\x18\7\1"s);
+}
+
+using CatiaExactTest = MadeFilesTest;
+
+TEST_F(CatiaExactTest, Bodies) {
+  for (const bool is_side_free : {false, true}) {
+    const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(is_side_free))));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+    ASSERT_TRUE(item);
+    EXPECT_TRUE(item->solid);
+    ASSERT_EQ(item->brep->FaceGraphicsCount(), 1);
+    EXPECT_EQ(item->brep->FaceGraphics(0)->style, StyleOf({1, 0, 0}));
+    const MassProperties properties = PropertiesOf(*item->brep);
+    EXPECT_NEAR(properties.volume.mass, std::numbers::pi * 1000, 1e-3);
+    EXPECT_NEAR(properties.surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+  }
+}
+
+TEST_F(CatiaExactTest, OlderBodies) {
+  const LoadedModel part =
+      Read(Write("rod.CATPart", CatiaDocument({{"CGMGeom", OlderFreeSide()}, {"CATCGRCont", OlderHalfRod()}})));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_EQ(part.model->roots[0]->part->items.size(), 1);
+  const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+  ASSERT_TRUE(item);
+  EXPECT_TRUE(item->solid);
+  EXPECT_EQ(item->graphics()->style, StyleOf({1, 0, 0}));
+  EXPECT_NEAR(PropertiesOf(*item->brep).volume.mass, std::numbers::pi * 1000, 1e-3);
+}
+
+// What is told badly leaves the mesh.
+TEST_F(CatiaExactTest, DamagedBodies) {
+  const std::string sound = Geometry(false);
+  std::string nonsense = sound;
+  std::ranges::fill(nonsense.begin() + 14, nonsense.end(), '\x33');
+  for (const std::string& geometry : {""s, sound.substr(0, 250), nonsense}) {
+    const LoadedModel part = Read(Write("rod.CATPart", Part(geometry)));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    EXPECT_TRUE(As<PolyBrepModel>(&FirstItem(*part.model->roots[0])));
+  }
+}
+
+}  // namespace
+}  // namespace kvn::kernel

@@ -1,0 +1,261 @@
+// Assemblies of CATIA V5, as its releases before and since 2008 write them.
+#include <filesystem>
+
+#include "base/files.h"
+#include "kernel/formats/made_files.h"
+
+namespace kvn::kernel {
+namespace {
+
+using std::string_literals::operator""s;
+
+// What a product lists: itself, its components, where these stand.
+struct Thing {
+  uint32_t number = 0;
+  std::string name;
+  uint32_t father = 0;
+  uint32_t document = 0, prototype = 0;  // what it is a use of
+  std::vector<std::pair<std::string, std::string>> texts = {};
+  std::vector<std::pair<std::string, std::vector<uint32_t>>> lists = {};
+  std::vector<double> place = {};
+  std::optional<bool> is_active = {};
+  std::string shown = {}, own = {};  // its looks
+};
+
+std::string Byte(size_t value) { return std::string(1, static_cast<char>(value)); }
+std::string Whole(uint32_t value) {
+  if (value < 80) return Byte(0x81 + value);
+  return value < 0x1400 ? Byte(0xD1 + value / 256) + Byte(value) : "\x80" + BytesOf(value);
+}
+std::string Number(double value) { return value == 0 ? "\xE8" : value == 1 ? "\xE7" : "\xE6" + BytesOf(value); }
+std::string Record(uint8_t kind, const std::string& content) {
+  return BytesOf('|', kind, static_cast<uint32_t>(content.size() + 6), content);
+}
+
+class Container {
+ public:
+  explicit Container(bool is_old) : is_old_(is_old) {}
+
+  std::string Of(const std::vector<Thing>& things) { return is_old_ ? Plain(things) : Framed(things); }
+
+ private:
+  // Where it is used first; since 2008 in a table.
+  std::string Text(const std::string& text) {
+    const auto known = std::ranges::find(texts_, text);
+    const size_t place = known - texts_.begin();
+    const bool is_new = known == texts_.end();
+    if (is_new) texts_.push_back(text);
+    return is_new && is_old_ ? Byte(text.size() + 1) + text : Byte(0x34 + place);
+  }
+
+  std::string Property(const std::string& name, uint8_t flags, uint8_t kind, const std::string& value) {
+    return Text(name) + Whole(300) + BytesOf('\xE8', flags, kind, is_old_ ? '\1' : '7') + value + "\xFE";
+  }
+  std::string Properties(const Thing& thing) {
+    std::string properties;
+    for (const auto& [name, text] : thing.texts) {
+      const std::string head = Text(name) + Whole(300) + "\xE8\xC0\x12" + (is_old_ ? '\1' : '7');
+      properties += head + Text(text) + "\xFE";
+    }
+    for (const auto& [name, objects] : thing.lists) properties += Property(name, 0xF4, 0x1A, "\xFE");
+    std::string place = Whole(static_cast<uint32_t>(thing.place.size())) + Whole(0);
+    for (const double value : thing.place) place += Number(value);
+    if (!thing.place.empty()) properties += Property("_Position", 0xF4, 7, place);
+    if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));
+    return properties + "\xFE";
+  }
+  std::string Lists(const Thing& thing) {
+    std::string lists;
+    for (const auto& [name, objects] : thing.lists) {
+      lists += Text(name) + Whole(static_cast<uint32_t>(objects.size())) + Whole(0);
+      for (const uint32_t object : objects) lists += Whole(object) + (is_old_ ? "" : Whole(100'000));
+    }
+    return lists + "\xFE";
+  }
+  static std::string Prototype(const Thing& thing) {
+    if (thing.document == 0) return Whole(thing.prototype);
+    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), thing.prototype, 0u, 1'700'000'000u);
+    return "\xE5" + Sized(link) + Whole(thing.document);
+  }
+  std::string Looks(const Thing& thing) {
+    std::string looks = Whole(1 + !thing.shown.empty() + !thing.own.empty()) + Text("IsRoot") + Whole(2) + Whole(1);
+    for (const auto& [name, look] : {std::pair("VPGlobal"s, thing.shown), std::pair("VPAsm"s, thing.own)})
+      if (!look.empty()) looks += Text(name) + Whole(13) + Byte(0xE6 + look.size()) + look;
+    return looks;
+  }
+
+  std::string Framed(const std::vector<Thing>& things) {
+    std::string all, relations, looks, texts;
+    for (const Thing& thing : things) {
+      const bool is_use = thing.prototype > 0;
+      const std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
+      all += Record(5, '\0' + Record(6, head) + Record(7, Properties(thing)));
+      relations += Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(1)) +
+                                 (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
+      looks += Looks(thing);
+    }
+    for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
+    return "OSMX" + std::string(108, '\0') + Record(4, all) + Record(8, relations) + Record(11, looks) +
+           Record(2, Whole(static_cast<uint32_t>(texts_.size())) + texts);
+  }
+
+  std::string Plain(const std::vector<Thing>& things) {
+    const auto head = [&](const std::string& name, uint32_t number) {
+      const std::string stamps = Whole(9) + Whole(9) + Whole(9) + "\x80" + std::string(5, '\0');
+      return '\0' + Text(name) + stamps + '\0' + "\xEA" + BytesOf(number) + Whole(0);
+    };
+    // The first lists catalogues, and ends without a mark.
+    std::string content = "SPEC" + Whole(18) + Whole(1) + Whole(9);
+    content += head("catalogManager", 1) + Whole(0);
+    content += Property("catalogLinks", 0xE0, 0x18, Whole(1) + Whole(0) + Whole(1) + "\xE8\1o");
+    for (const Thing& thing : things) {
+      content += head(thing.name, thing.number) + "\xFD" + Whole(1);
+      content += Properties(thing);
+    }
+    content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
+    for (const Thing& thing : things) {
+      const bool is_use = thing.prototype > 0;
+      content += Byte(16 + is_use + 4 * (thing.father > 0)) + (is_use ? Prototype(thing) : "") +
+                 (thing.father ? Whole(thing.father) : "") + "\xFE";
+      content += Lists(thing);
+    }
+    content += Whole(0);
+    for (const Thing& thing : things) content += Looks(thing);
+    return content;
+  }
+
+  const bool is_old_;
+  std::vector<std::string> texts_;
+};
+
+// The files that a product refers to, by their numbers from 1 on. All have one identifier.
+std::string Documents(const std::vector<std::string>& paths, char identifier) {
+  std::string stream, numbers;
+  const auto add = [&](const std::string& path) {
+    const std::string entry =
+        BytesOf("\x11\3"s, std::string(15, '\0'), identifier, "\0\0\0\0\5CATIA\0\0\0\0\5DocId\0\0\1\4File\7CATPart"s,
+                static_cast<uint16_t>(path.size()), path);
+    stream += "\x22" + BytesOf(static_cast<uint32_t>(entry.size()));
+    for (const char byte : entry) stream += "\x3B\1"s + byte;
+    stream += std::string(23, '\0');
+  };
+  add("itself");
+  for (uint32_t number = 1; const std::string& path : paths) {
+    add(path);
+    numbers += "\x24" + BytesOf(number++);
+  }
+  return stream + numbers;
+}
+
+std::string Product(const std::vector<Thing>& things, const std::vector<std::string>& documents, bool is_old = false,
+                    char identifier = 9) {
+  return CatiaDocument({{"CATProdCont", Container(is_old).Of(things)}},
+                       {{"CATIA1/\3CATDocumentProperty", Documents(documents, identifier)}});
+}
+
+// Two boxes: one 100 mm along x and red, the other where it was made, and within a component that has no file.
+std::vector<Thing> Two() {
+  const Thing itself{2, "pair", 0, 0, 0, {{"_PartNumber", "P-2"}, {"_Revision", "B"}}, {{"_Component", {4, 6}}}},
+      moved{
+          4, "box", 2, 1, 2, {{"_InstanceName", "box.1"}}, {{"_BagRepsList", {5}}}, {}, {}, {}, "\x84\x21\xFF\0\0\1"s},
+      place{5, "3DIC", 4, 0, 0, {}, {}, {0, 1, 0, -1, 0, 0, 0, 0, 1, 100, 0, 0}},
+      group{6, "group", 2, 0, 7, {{"_InstanceName", "group.1"}}},
+      group_itself{7, "group", 0, 0, 0, {}, {{"_Component", {8}}}},
+      within{8, "box", 7, 1, 2, {{"_InstanceName", "box.1"}, {"_DescriptionInst", "the other"}}};
+  return {itself, moved, place, group, group_itself, within};
+}
+
+}  // namespace
+
+std::string CatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}); }
+std::string OldCatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}, true); }
+
+namespace {
+
+class CatiaProductsTest : public MadeFilesTest {
+ protected:
+  void SetUp() override {
+    MadeFilesTest::SetUp();
+    Write("box.CATPart", CatiaPart());
+  }
+};
+
+TEST_F(CatiaProductsTest, ComponentsWithAndWithoutFiles) {
+  for (const auto& product : {CatiaProduct(), OldCatiaProduct()}) {
+    const LoadedModel loaded = Read(Write("pair.CATProduct", product));
+    ASSERT_EQ(loaded.status, ReadStatus::Read);
+    EXPECT_THAT(Seen(loaded), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+    const ProductOccurrence& root = *loaded.model->roots.at(0);
+    EXPECT_THAT(NamesBelow(root), testing::ElementsAre("pair", " box.1", " group.1", "  box.1"));
+    EXPECT_EQ(TextOf(root.attributes().at(0)->title), "Part Number");
+    EXPECT_EQ(TextOf(root.attributes().at(1)->title), "Revision");
+    EXPECT_EQ(ColorOf(Child(root, 0)), (Color{1, 0, 0}));
+    const ProductOccurrence& within = *Child(root, 1).Components().at(0);
+    EXPECT_EQ(TextOf(within.attributes().at(0)->title), "Instance Description");
+    const auto& information = *within.information()->Specific<Catia5Information>();
+    EXPECT_EQ(information.root_file, "C:\\parts\\BOX.CATPart");
+    EXPECT_EQ(information.root_modification_time, 1'700'000'000);
+    EXPECT_EQ(information.product_identifier, 8);
+    EXPECT_TRUE(information.from_part);
+  }
+}
+
+// An assembly above decides for itself: it shows what is hidden there, hides what is shown, and moves it.
+TEST_F(CatiaProductsTest, ChangesFurtherDown) {
+  std::vector<Thing> pair = Two();
+  pair[1].shown = "\x84\x09\0"s;
+  Write("pair.CATProduct", Product(pair, {"box.CATPart"}));
+  const auto seen = [&](std::vector<Thing> things) {
+    return Seen(Read(Write("top.CATProduct", Product(things, {"pair.CATProduct"}))));
+  };
+  std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}},
+                         {3, "pair", 2, 1, 2, {}, {{"_Component", {4}}}}};
+  top.push_back({4, "box", 3, 1, 4});
+  EXPECT_THAT(seen(top), testing::ElementsAre("5 5 5 r5"));
+  top[2].shown = "\x84\1\0"s;
+  EXPECT_THAT(seen(top), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+  top[2].lists = {{"_BagRepsList", {5}}};
+  top.push_back({5, "3DIC", 4, 0, 0, {}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 50}});
+  EXPECT_THAT(seen(top), testing::ElementsAre("5 5 55 r5", "5 5 5 r5"));
+
+  // One more level has other numbers for the same.
+  std::vector<Thing> above{{2, "above", 0, 0, 0, {}, {{"_Component", {3}}}},
+                           {3, "top", 2, 1, 2, {}, {{"_Component", {9}}}},
+                           {9, "pair", 3, 1, 3, {}, {{"_Component", {10}}}},
+                           {10, "box", 9, 1, 4, {}, {}, {}, {}, "\x84\x09\0"s}};
+  EXPECT_THAT(Seen(Read(Write("above.CATProduct", Product(above, {"top.CATProduct"})))),
+              testing::ElementsAre("5 5 5 r5"));
+}
+
+TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
+  std::vector<Thing> pair = Two();
+  pair[1].is_active = false;
+  EXPECT_THAT(Seen(Read(Write("pair.CATProduct", Product(pair, {"box.CATPart"})))), testing::ElementsAre("5 5 5 r5"));
+
+  const std::string product = Write("pair.CATProduct", Product(Two(), {"ball.CATPart"}));
+  const LoadedModel missing = Read(product);
+  EXPECT_EQ(missing.status, ReadStatus::MissingComponents);
+  EXPECT_THAT(Seen(missing), testing::ElementsAre());
+
+  // Its identifier tells which file it is now.
+  Write("pair.CATProduct", CatiaProduct());
+  const std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}}, {3, "two", 2, 1, 2}};
+  EXPECT_THAT(Seen(Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, 1)))),
+              testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+}
+
+// Where CATIA keeps what it drew of parts, that is shown instead of them.
+TEST_F(CatiaProductsTest, DrawnParts) {
+  const std::string product = Write("pair.CATProduct", CatiaProduct()), drawn = folder_ + "cache/cgr/#2/parts/";
+  std::filesystem::remove(folder_ + "box.CATPart");
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+  options_.catia.drawn_parts = folder_ + "cache";
+  std::filesystem::create_directories(drawn);
+  Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+  Write("cache/cgr/#2/parts/BOX.CATPart_2024-05-17-11.20.30.cgr", CatiaPart());
+  EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+}
+
+}  // namespace
+}  // namespace kvn::kernel

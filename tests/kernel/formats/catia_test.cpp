@@ -1,0 +1,129 @@
+// Parts of CATIA V5.
+#include "kernel/formats/catia/catia.h"
+#include "kernel/formats/made_files.h"
+#include "kernel/tessellation/triangles.h"
+
+namespace kvn::kernel {
+
+using std::string_literals::operator""s;
+
+namespace {
+
+using CatiaTest = MadeFilesTest;
+
+// A box of 10 mm. One of its sides is as if it were bent.
+std::string CatiaBox(bool is_packed) {
+  const std::string points =
+      is_packed ? BytesOf("\x09\x09\0\0\0\0"s, "\xB8\xB8\1"s, "\x0E"s) +
+                      BytesOf<float>(0, 0, 0, 10, 10, 0, 10, 10, 0, 0, 10, 10, 0, 10)
+                : "\x09\x09\0\0\0\1"s + BytesOf<float>(0, 0, 0, 0, 0, 10, 0, 10, 0, 0, 10, 10, 10, 0, 0, 10, 0, 10, 10,
+                                                       10, 0, 10, 10, 10, 10, 10, 10);
+  // Along y, but for the third.
+  const std::string normals = "\2"s + BytesOf<int16_t>(19660, 0) + "\x88\x82\x88\x88\x08"s;
+  const auto plane = [](const std::string& head, float x, float y, float z, const std::string& corners) {
+    return BytesOf(head, x, y, z, corners);
+  };
+  const std::string faces =
+      "\6"s + plane("\1\x4A\1\xFF\4\0\0\0"s, -1, 0, 0, "\4\0\1\2\3"s) +
+      plane("\1\x4C\1\xFF\4\0\0\0"s, 1, 0, 0, "\4\4\6\7\5"s) +
+      plane("\1\x49\2\xFF\6\0\0\0"s, 0, -1, 0, "\0\4\5\0\5\1"s) + "\1\x42\1\xFF\4\0\0\0\4\2\3\6\x08"s +
+      plane("\1\x4A\1\xFF\4\0\0\0"s, 0, 0, -1, "\4\0\2\4\6"s) + plane("\1\x4A\1\xFF\4\0\0\0"s, 0, 0, 1, "\4\1\5\3\7"s);
+  // From alpha to red; the last four have none.
+  std::string colors = "\x30\4\4\xFF\xFF\0\0\xFF\xB0\4\4\xFF\x7F\xFF\0\0"s;
+  for (int i = 0; i < 4; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
+  const std::string content =
+      BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, normals, 0.2f, "\0\4\2\n"s, faces, colors);
+  return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
+}
+
+// What shows a feature: the next mesh does.
+std::string Shown(uint32_t feature) {
+  return BytesOf("\x62\0"s, std::string(30, '\0'), feature, "\xFF\3\1\0\0\xFF\1\0\0\0\0"s);
+}
+
+// A part with a body called "Cover", whose feature has the number 9.
+std::string CatiaFeatures() {
+  const auto record = [](char kind, const std::string& content) {
+    return BytesOf('|', kind, static_cast<uint32_t>(content.size() + 6), content);
+  };
+  const auto object = [&](char name, uint32_t number, const std::string& properties) {
+    return record(5,
+                  BytesOf('\0', record(6, BytesOf("\0\0\x34"s, name, '\xEA', number)), record(7, properties + "\xFE")));
+  };
+  const auto father = [&](char number) { return record(9, BytesOf("\x12\x81"s, number, record(10, "\xFE"))); };
+  const std::string texts = "\x85\5Part\x0BHybridBody\x08MMAlias\6Cover";
+  return "OSMX" + std::string(0x6C, '\0') +
+         record(4,
+                object('\x34', 2, "") + object('\x35', 3, "\x36\x81\xE8\xC0\x12\x37\x37\xFE") + object('\x34', 9, "")) +
+         record(8, father('\x81') + father('\x83') + father('\x84')) + record(2, texts);
+}
+
+std::string Part(const std::string& scene) {
+  const std::string properties =
+      "LastSaveVersion\x0E\0\0\0\x3F\0\0\0"s
+      "<Version>5/<Version><Release>21/<Release><ServicePack>2/<ServicePack>"
+      "\x10\0OMBDocument_0001\3\0\0\0"s +
+      BytesOf(1'700'000'000u);
+  return CatiaDocument(
+      {{"CATPrtCont", CatiaFeatures()}, {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", scene}})}},
+      {{"CATIA1/\3CATPropertySets", properties}, {"CATIA1/\5CATPreview", "\0\0\0\0a picture"s}});
+}
+
+}  // namespace
+
+std::string CatiaPart() { return Part(CatiaBox(true)); }
+
+namespace {
+
+TEST_F(CatiaTest, Meshes) {
+  for (const bool is_packed : {true, false}) {
+    const LoadedModel part = Read(Write("box.CATPart", Part("\xA3" + CatiaBox(is_packed) + "\0"s)));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    EXPECT_THAT(Seen(part), testing::ElementsAre("5 5 5 r5"));
+    auto& item = FirstItem(*part.model->roots[0]);
+    EXPECT_TRUE(As<PolyBrepModel>(&item)->closed);
+    const auto& mesh = *As<Tessellation3D>(item.tessellation());
+    std::vector<std::vector<uint16_t>> styles;
+    std::vector<double> facing;  // the least for each face
+    for (const TessellationFace& face : mesh.faces) {
+      styles.push_back(face.styles);
+      double& least = facing.emplace_back(2);
+      ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
+        for (const Corner& corner : triangle.corners)
+          least = std::min(least, Dot(FacetNormal(mesh, triangle), NormalOf(mesh, triangle, corner)));
+      });
+    }
+    EXPECT_THAT(facing, testing::Pointwise(testing::DoubleNear(1e-4), {1., 1., 1., 0.8, 1., 1.}));
+    using Styles = std::vector<uint16_t>;
+    EXPECT_THAT(styles, testing::ElementsAre(Styles{StyleOf({1, 0, 0})}, Styles{StyleOf({0, 0, 1}, 127 / 255.f)},
+                                             Styles{}, Styles{}, Styles{}, Styles{}));
+  }
+}
+
+TEST_F(CatiaTest, BodiesHaveTheNamesThatDesignersGave) {
+  const LoadedModel part = Read(Write("box.CATPart", Part(Shown(9) + CatiaBox(true) + Shown(8) + CatiaBox(true))));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto& items = part.model->roots[0]->part->items;
+  ASSERT_EQ(items.size(), 2u);
+  EXPECT_EQ(items[0]->name(), "Cover");
+  EXPECT_EQ(items[1]->name(), "");
+}
+
+// The picture on the screen alone, and a part that was saved without it.
+TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
+  const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
+  EXPECT_THAT(Seen(Read(Write("box.cgr", scene))), testing::ElementsAre("5 5 5 r5"));
+  EXPECT_EQ(Read(Write("empty.CATPart", Part(""))).status, ReadStatus::NoModel);
+}
+
+TEST_F(CatiaTest, TellWhoWroteThem) {
+  const Source source = Source::File(Write("box.CATPart", CatiaPart()));
+  const FileInformation information = DescribeCatia(source);
+  EXPECT_EQ(information.program, "CATIA V5R21 SP2");
+  EXPECT_EQ(information.version, "V5R21");
+  EXPECT_EQ(information.time, "2023-11-14T22:13:20");
+  EXPECT_EQ(CatiaPicture(source), "a picture");
+}
+
+}  // namespace
+}  // namespace kvn::kernel
