@@ -1,0 +1,154 @@
+#include "kernel/formats/creo/sections.h"
+
+#include <array>
+#include <charconv>
+#include <optional>
+
+#include "base/text.h"
+#include "kernel/bodies/unreadable.h"
+
+namespace kvn::kernel::creo {
+namespace {
+
+using std::string_view_literals::operator""sv;
+
+constexpr std::string_view kPacked = "\x1f\x9d";
+
+std::string_view TakeLine(std::string_view& rest) {
+  const std::string_view line = rest.substr(0, rest.find('\n'));
+  rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+  return line;
+}
+
+// Blanks stand between words, and lines are filled up with "#".
+std::vector<std::string_view> WordsOf(std::string_view line) {
+  std::vector<std::string_view> words;
+  line = line.substr(0, line.find_last_not_of("# \\\r") + 1);
+  while (!line.empty()) {
+    const std::string_view word = line.substr(0, line.find(' '));
+    if (!word.empty()) words.push_back(word);
+    line.remove_prefix(std::min(word.size() + 1, line.size()));
+  }
+  return words;
+}
+
+size_t NumberIn(std::string_view word, int base = 16) {
+  size_t number = 0;
+  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number, base);
+  if (error != std::errc()) throw Unreadable{"no number in the table of contents"};
+  return number;
+}
+
+// Codes grow with the dictionary. They are written in groups of eight, the last of each width is filled up.
+class Codes {
+ public:
+  explicit Codes(std::string_view packed) : packed_(packed) {}
+
+  std::optional<uint32_t> Next(int width) {
+    if (width != width_) {
+      if (const size_t group = 8 * static_cast<size_t>(width_); group)
+        bit_ += (group - (bit_ - start_) % group) % group;
+      start_ = bit_, width_ = width;
+    }
+    if (bit_ + width > 8 * packed_.size()) return {};
+    uint32_t code = 0;
+    for (size_t byte = bit_ / 8, shift = 0; byte <= (bit_ + width - 1) / 8; ++byte, shift += 8)
+      code |= static_cast<uint32_t>(static_cast<uint8_t>(packed_[byte])) << shift;
+    code = code >> bit_ % 8 & ((1u << width) - 1);
+    bit_ += width;
+    return code;
+  }
+
+ private:
+  std::string_view packed_;
+  size_t bit_ = 0, start_ = 0;
+  int width_ = 0;
+};
+
+// LZW, as old Unix systems pack files.
+std::string Unpacked(std::string_view packed, size_t size) {
+  constexpr uint32_t kClear = 256;
+  constexpr int kLeastWidth = 9, kMostWidth = 16;
+  const auto flags = static_cast<uint8_t>(packed[2]);
+  const int most = flags & 0x1f;
+  const bool is_cleared = flags & 0x80;
+  if (most < kLeastWidth || most > kMostWidth) throw Unreadable{"it is packed in an unknown way"};
+  struct Piece {
+    size_t start, length;  // what unpacked already
+  };
+  std::vector<Piece> pieces;  // of codes above the single bytes
+  std::string out;
+  out.reserve(size);
+  Codes codes(packed.substr(3));
+  int width = kLeastWidth;
+  const size_t first = is_cleared ? kClear + 1 : kClear;
+  Piece last{};  // empty at the beginning
+  while (out.size() < size) {
+    if (width < most && first + pieces.size() >= size_t{1} << width) ++width;
+    const auto code = codes.Next(width);
+    if (!code) break;
+    if (is_cleared && *code == kClear) {
+      pieces.clear(), last = {}, width = kLeastWidth;
+      continue;
+    }
+    // A code stands for the piece before and one more byte.
+    if (last.length && first + pieces.size() < size_t{1} << most) pieces.push_back({last.start, last.length + 1});
+    if (*code < kClear) {
+      last = {out.size(), 1};
+      out += static_cast<char>(*code);
+      continue;
+    }
+    if (*code < first || *code - first >= pieces.size()) throw Unreadable{"it is damaged"};
+    const auto [start, length] = pieces[*code - first];
+    if (length > size - out.size()) throw Unreadable{"it is damaged"};
+    last = {out.size(), length};
+    for (size_t i = 0; i < length; ++i) out += out[start + i];
+  }
+  if (out.size() != size) throw Unreadable{"it is damaged"};
+  return out;
+}
+
+}  // namespace
+
+Sections::Sections(std::string_view file, Allowance& allowance) : allowance_(allowance) {
+  std::string_view rest = file;
+  const std::vector<std::string_view> head = WordsOf(TakeLine(rest));
+  const size_t table = file.find("\n#UGC_TOC ");
+  if (head.empty() || table == file.npos) throw Unreadable{"no table of contents"};
+  const size_t base = NumberIn(head.back());  // places are counted from here
+  // A table has as many rows as it says, all of one length. One of them may lead to the next table.
+  for (size_t next = table + 1; next;) {
+    rest = file.substr(next);
+    const std::vector<std::string_view> title = WordsOf(TakeLine(rest));
+    if (title.size() < 4 || title[0] != "#UGC_TOC"sv) throw Unreadable{"no table of contents"};
+    const size_t rows = NumberIn(title[2], 10), length = NumberIn(title[3], 10);
+    size_t following = 0;
+    for (size_t row = 0; row < rows && length > 0 && length <= rest.size(); ++row, rest.remove_prefix(length)) {
+      const std::vector<std::string_view> words = WordsOf(rest.substr(0, length));
+      if (words.size() < 4) continue;
+      const size_t start = base + NumberIn(words[1]), size = NumberIn(words[2]);
+      if (start > file.size()) throw Unreadable{"it ends too early"};
+      if (words[0] == "NEXT_TOC_ENTRY"sv) {
+        following = start;
+        continue;
+      }
+      std::string_view content = file.substr(start, size);
+      TakeLine(content);  // its name again
+      entries_.push_back({words[0], content, NumberIn(words[3])});
+    }
+    if (following && following <= next) throw Unreadable{"the tables of contents lead in a circle"};
+    next = following;
+  }
+}
+
+std::string Sections::Content(std::string_view name) const {
+  for (const Entry& entry : entries_) {
+    if (!entry.name.starts_with(name)) continue;
+    if (!entry.content.starts_with(kPacked) || entry.content.size() < 3) return std::string(entry.content);
+    if (!allowance_.Take(entry.unpacked_size)) throw Unreadable{"it unpacks to too much"};
+    return Unpacked(entry.content, entry.unpacked_size);
+  }
+  return {};
+}
+
+}  // namespace kvn::kernel::creo
