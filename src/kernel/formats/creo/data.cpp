@@ -134,7 +134,7 @@ class DataReader {
   }
 
  private:
-  enum Type : uint8_t { kStructures = 0, kReals = 2, kTexts = 3, kShortReals = 6, kNames = 10 };
+  enum Type : uint8_t { kStructures = 0, kReals = 2, kTexts = 3, kShortReals = 6, kBytes = 7, kNames = 10 };
 
   struct Definition {
     uint8_t type;
@@ -296,6 +296,7 @@ class DataReader {
 
   double NumberOfType(uint8_t type) {
     if (Passed(kNone)) return 0;
+    if (type == kBytes) return Ahead() < kNewName ? rest_.Get<uint8_t>() : static_cast<double>(Whole());
     return type == kReals || type == kShortReals ? Real() : static_cast<double>(Whole());
   }
 

@@ -110,6 +110,11 @@ std::string Unpacked(std::string_view packed, size_t size) {
 
 }  // namespace
 
+std::string_view KindOf(std::string_view file) {
+  const std::vector<std::string_view> words = WordsOf(TakeLine(file));
+  return words.size() < 2 ? std::string_view() : words[1].substr(0, words[1].find('/'));  // "PART/SHEETMETAL"
+}
+
 Sections::Sections(std::string_view file, Allowance& allowance) : allowance_(allowance) {
   std::string_view rest = file;
   const std::vector<std::string_view> head = WordsOf(TakeLine(rest));

@@ -9,6 +9,9 @@
 
 namespace kvn::kernel::creo {
 
+// "PART", "ASSEMBLY", "NEUTRAL", "DRAWING": what a file is, in its first line.
+std::string_view KindOf(std::string_view file);
+
 class Sections {
  public:
   // Throws Unreadable where there is no table. What is packed counts against the allowance.
