@@ -3,7 +3,7 @@
 #include <unordered_set>
 
 #include "kernel/bodies/unreadable.h"
-#include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/looks.h"
 #include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel::creo {
@@ -13,13 +13,11 @@ enum MemberType { kAssembly = 1, kPart = 2 };
 
 class Reader {
  public:
-  ProductStructure Read(const Sections& sections, double unit) {
-    structure_.unit = unit;
-    const Data members(sections.Content("NeuAsmSld")), features(sections.Content("FeatDefsCmp"));
-    for (const Field member : members["Sld_NeutAssem"]["neut_assem"]["members"])
-      losses_.Try([&] { Add(member); }, member.Text("name"));
-    for (const Field feature : features["Sld_FeatDefsCmp"]["feat_defs_1000"])
-      losses_.Try([&] { AddSuppressed(feature); });
+  explicit Reader(const Field& colors) : looks_(ReadLooks(colors)) {}
+
+  ProductStructure Read(const Field& members, const Field& features) {
+    for (const Field member : members) losses_.Try([&] { Add(member); }, member.Text("name"));
+    for (const Field feature : features) losses_.Try([&] { AddSuppressed(feature); });
     losses_.ReportAs("Components");
     return std::move(structure_);
   }
@@ -33,6 +31,7 @@ class Reader {
     use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
     ProEInformation information;
     information.part = name, information.member = id, information.member_type = type;
+    if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
     return structure_.roots.emplace_back(std::move(use));
   }
@@ -58,6 +57,7 @@ class Reader {
         .is_suppressed = true;
   }
 
+  const Looks looks_;
   ProductStructure structure_;
   std::unordered_set<int> shown_;
   Losses losses_;
@@ -65,6 +65,8 @@ class Reader {
 
 }  // namespace
 
-ProductStructure ReadComponents(const Sections& sections, double unit) { return Reader().Read(sections, unit); }
+ProductStructure ReadComponents(const Field& members, const Field& features, const Field& colors) {
+  return Reader(colors).Read(members, features);
+}
 
 }  // namespace kvn::kernel::creo

@@ -1,7 +1,9 @@
 #include "kernel/formats/creo/components.h"
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/looks.h"
 #include "kernel/formats/creo/neutral.h"
+#include "kernel/formats/creo/properties.h"
 #include "kernel/formats/creo/solid_bodies.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -20,15 +22,17 @@ class Reader {
       : source_(source),
         options_(options),
         model_(model),
+        is_assembly_(KindOf(source.Head()) == "ASSEMBLY"),
         sections_(source.Content(), source.budget().unpacked),
-        texts_(sections_.Content("BasicText")) {}
+        texts_(sections_.Content("BasicText")),
+        summary_(sections_.Content(is_assembly_ ? "NeuAsmSld" : "NeuPrtSld")) {}
 
   void Read() {
     model_.unit = Unit();
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
-    if (KindOf(source_.Head()) == "ASSEMBLY")
-      FillOccurrence(ReadComponents(sections_, model_.unit), source_, options_, model_, *root);
+    if (options_.read_attributes) AddProperties(Summary()["attributes"], *root);
+    if (is_assembly_) AddComponents(*root);
     else AddBodies(*root);
     model_.roots = {root};
   }
@@ -44,19 +48,44 @@ class Reader {
     return options_.default_unit.value_or(1);
   }
 
-  void AddBodies(ProductOccurrence& root) {
+  Field Summary() const {
+    return is_assembly_ ? summary_["Sld_NeutAssem"]["neut_assem"]["assem_top"] : summary_["Sld_NeutPart"]["neut_part"];
+  }
+
+  void AddComponents(ProductOccurrence& root) const {
+    const Data features(sections_.Content("FeatDefsCmp"));
+    ProductStructure structure = ReadComponents(summary_["Sld_NeutAssem"]["neut_assem"]["members"],
+                                                features["Sld_FeatDefsCmp"]["feat_defs_1000"], Summary()["colors"]);
+    structure.unit = model_.unit;
+    FillOccurrence(std::move(structure), source_, options_, model_, root);
+  }
+
+  void AddBodies(ProductOccurrence& root) const {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    if (options_.WantsBodies()) AddItems(ReadBodies(sections_, model_.unit).all, {}, *part);
+    if (options_.WantsBodies()) {
+      const SolidBodies bodies = ReadBodies(sections_, model_.unit);
+      const Looks looks = ReadLooks(Summary()["colors"]);
+      ShapeNotes notes;
+      for (const auto& [surface, look] : looks.of)
+        if (const auto faces = bodies.faces.find(surface); faces != bodies.faces.end())
+          for (const TopoDS_Face& face : faces->second) notes.looks[ShapeNotes::KeyOf(face)] = look;
+      notes.has_face_looks = !notes.looks.empty();
+      AddItems(bodies.all, notes, *part);
+      if (looks.whole) ApplyLook(*part, *looks.whole);
+    }
+    const PhysicalMaterialValues material = ReadMaterial(texts_["Sld_BasicText"], model_.unit);
+    if (!material.name.empty() || material.density > 0) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
   const Source& source_;
   const LoadOptions& options_;
   ModelFile& model_;
+  const bool is_assembly_;
   const Sections sections_;
-  const Data texts_;
+  const Data texts_, summary_;
 };
 
 }  // namespace
