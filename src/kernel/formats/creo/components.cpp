@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "base/whole.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/shared/losses.h"
@@ -13,25 +14,48 @@ enum MemberType { kAssembly = 1, kPart = 2 };
 
 class Reader {
  public:
-  explicit Reader(const Field& colors) : looks_(ReadLooks(colors)) {}
+  explicit Reader(const Field& summary) : summary_(summary), looks_(ReadLooks(summary["assem_top"]["colors"])) {
+    for (const Field layer : summary_["assem_top"]["layers"]) AddHidden(layer);
+  }
 
-  ProductStructure Read(const Field& members, const Field& features) {
-    for (const Field member : members) losses_.Try([&] { Add(member); }, member.Text("name"));
-    for (const Field feature : features) losses_.Try([&] { AddSuppressed(feature); });
+  ProductStructure Read(const Sections& sections) {
+    for (const Field member : summary_["members"]) losses_.Try([&] { Add(member); }, member.Text("name"));
+    const Data features(sections.Content("AllFeatur")), components(sections.Content("FeatDefsCmp"));
+    const std::unordered_set<int> suppressed = SuppressedIn(features["Sld_Features"]["layer_list"]);
+    for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
+      if (suppressed.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
     losses_.ReportAs("Components");
     return std::move(structure_);
   }
 
  private:
+  // What designers hide by itself lies on a layer too.
+  void AddHidden(const Field& layer) {
+    constexpr int kHidden = 3, kFeature = 3;
+    if (layer.Whole("operation", 0) != kHidden) return;
+    const std::span<const double> features = layer["ids"].Numbers(), types = layer["types"].Numbers();
+    for (size_t i = 0; i < std::min(features.size(), types.size()); ++i)
+      if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
+  }
+
+  static std::unordered_set<int> SuppressedIn(const Field& features) {
+    constexpr int kSuppressed = -5;
+    std::unordered_set<int> suppressed;
+    for (const Field feature : features)
+      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed.insert(feature.Whole("feat_id", 0));
+    return suppressed;
+  }
+
   ProductStructure::Use& AddUse(int id, int type, std::string_view name, const Vec3 (&axes)[3], Vec3 origin) {
     if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
     ProductStructure::Use use;
     use.product = structure_.ProductIn(std::string(name) + (type == kPart ? ".prt" : ".asm"));
     const auto& [x, y, z] = axes;
     use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+    if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
+    use.look.hidden = hidden_.contains(id);
     ProEInformation information;
     information.part = name, information.member = id, information.member_type = type;
-    if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
     return structure_.roots.emplace_back(std::move(use));
   }
@@ -41,32 +65,31 @@ class Reader {
       const std::span<const double> numbers = member.Numbers(name, 3);
       return Vec3{numbers[0], numbers[1], numbers[2]};
     };
-    const int id = member.Whole("id");
-    AddUse(id, member.Whole("type"), member.Text("name"), {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
-    shown_.insert(id);
+    AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), {vector("e1"), vector("e2"), vector("e3")},
+           vector("origin"));
   }
 
-  // The list of members leaves them out, but their features are still there.
-  void AddSuppressed(const Field& feature) {
-    const Field model = feature["dat_ptr"]["model_ptr"];
-    const int id = feature.Whole("id");
-    if (!model || shown_.contains(id)) return;
-    const std::span<const double> m = feature["place_rec_ptr"].Numbers("local_sys", 12);
+  void AddSuppressed(const Field& component) {
+    const Field model = component["dat_ptr"]["model_ptr"];
+    if (!model) return;
+    const std::span<const double> m = component["place_rec_ptr"].Numbers("local_sys", 12);
     const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
-    AddUse(id, model.Whole("object_type"), model.Text("name"), {axis(0), axis(1), axis(2)}, {m[9], m[10], m[11]})
+    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {axis(0), axis(1), axis(2)},
+           {m[9], m[10], m[11]})
         .is_suppressed = true;
   }
 
+  const Field summary_;
   const Looks looks_;
+  std::unordered_set<int> hidden_;
   ProductStructure structure_;
-  std::unordered_set<int> shown_;
   Losses losses_;
 };
 
 }  // namespace
 
-ProductStructure ReadComponents(const Field& members, const Field& features, const Field& colors) {
-  return Reader(colors).Read(members, features);
+ProductStructure ReadComponents(const Sections& sections, const Field& summary) {
+  return Reader(summary).Read(sections);
 }
 
 }  // namespace kvn::kernel::creo

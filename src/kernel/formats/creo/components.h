@@ -2,11 +2,12 @@
 #pragma once
 
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/sections.h"
 #include "kernel/formats/shared/product_structure.h"
 
 namespace kvn::kernel::creo {
 
-// Features are more than members where some are suppressed.
-ProductStructure ReadComponents(const Field& members, const Field& features, const Field& colors);
+// The summary tells what is shown, and the features of the assembly what is suppressed.
+ProductStructure ReadComponents(const Sections& sections, const Field& summary);
 
 }  // namespace kvn::kernel::creo

@@ -53,9 +53,7 @@ class Reader {
   }
 
   void AddComponents(ProductOccurrence& root) const {
-    const Data features(sections_.Content("FeatDefsCmp"));
-    ProductStructure structure = ReadComponents(summary_["Sld_NeutAssem"]["neut_assem"]["members"],
-                                                features["Sld_FeatDefsCmp"]["feat_defs_1000"], Summary()["colors"]);
+    ProductStructure structure = ReadComponents(sections_, summary_["Sld_NeutAssem"]["neut_assem"]);
     structure.unit = model_.unit;
     FillOccurrence(std::move(structure), source_, options_, model_, root);
   }

@@ -20,18 +20,6 @@ std::string_view TakeLine(std::string_view& rest) {
   return line;
 }
 
-// Blanks stand between words, and lines are filled up with "#".
-std::vector<std::string_view> WordsOf(std::string_view line) {
-  std::vector<std::string_view> words;
-  line = line.substr(0, line.find_last_not_of("# \\\r") + 1);
-  while (!line.empty()) {
-    const std::string_view word = line.substr(0, line.find(' '));
-    if (!word.empty()) words.push_back(word);
-    line.remove_prefix(std::min(word.size() + 1, line.size()));
-  }
-  return words;
-}
-
 size_t NumberIn(std::string_view word, int base = 16) {
   size_t number = 0;
   const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number, base);
@@ -109,6 +97,17 @@ std::string Unpacked(std::string_view packed, size_t size) {
 }
 
 }  // namespace
+
+std::vector<std::string_view> WordsOf(std::string_view line) {
+  std::vector<std::string_view> words;
+  line = line.substr(0, line.find_last_not_of("# \\\r") + 1);
+  while (!line.empty()) {
+    const std::string_view word = line.substr(0, line.find(' '));
+    if (!word.empty()) words.push_back(word);
+    line.remove_prefix(std::min(word.size() + 1, line.size()));
+  }
+  return words;
+}
 
 std::string_view KindOf(std::string_view file) {
   const std::vector<std::string_view> words = WordsOf(TakeLine(file));

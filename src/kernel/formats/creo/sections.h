@@ -9,6 +9,9 @@
 
 namespace kvn::kernel::creo {
 
+// Blanks stand between words, and lines are filled up with "#" and backslashes.
+std::vector<std::string_view> WordsOf(std::string_view line);
+
 // "PART", "ASSEMBLY", "NEUTRAL", "DRAWING": what a file is, in its first line.
 std::string_view KindOf(std::string_view file);
 
