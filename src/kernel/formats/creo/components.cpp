@@ -20,10 +20,7 @@ class Reader {
 
   ProductStructure Read(const Sections& sections) {
     for (const Field member : summary_["members"]) losses_.Try([&] { Add(member); }, member.Text("name"));
-    const Data features(sections.Content("AllFeatur")), components(sections.Content("FeatDefsCmp"));
-    const std::unordered_set<int> suppressed = SuppressedIn(features["Sld_Features"]["layer_list"]);
-    for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
-      if (suppressed.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
+    if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { AddSuppressed(sections); });
     losses_.ReportAs("Components");
     return std::move(structure_);
   }
@@ -36,14 +33,6 @@ class Reader {
     const std::span<const double> features = layer["ids"].Numbers(), types = layer["types"].Numbers();
     for (size_t i = 0; i < std::min(features.size(), types.size()); ++i)
       if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
-  }
-
-  static std::unordered_set<int> SuppressedIn(const Field& features) {
-    constexpr int kSuppressed = -5;
-    std::unordered_set<int> suppressed;
-    for (const Field feature : features)
-      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed.insert(feature.Whole("feat_id", 0));
-    return suppressed;
   }
 
   ProductStructure::Use& AddUse(int id, int type, std::string_view name, const Vec3 (&axes)[3], Vec3 origin) {
@@ -67,6 +56,16 @@ class Reader {
     };
     AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), {vector("e1"), vector("e2"), vector("e3")},
            vector("origin"));
+  }
+
+  void AddSuppressed(const Sections& sections) {
+    constexpr int kSuppressed = -5;
+    const Data features(sections.Content("AllFeatur")), components(sections.Content("FeatDefsCmp"));
+    std::unordered_set<int> suppressed;
+    for (const Field feature : features["Sld_Features"]["layer_list"])
+      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed.insert(feature.Whole("feat_id", 0));
+    for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
+      if (suppressed.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
   }
 
   void AddSuppressed(const Field& component) {

@@ -63,6 +63,7 @@ class Reader {
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
+      if (sections_.IsEncrypted("VisibGeom")) throw ReadFailure{ReadStatus::NoReader};
       const SolidBodies bodies = ReadBodies(sections_, model_.unit);
       const Looks looks = ReadLooks(Summary()["colors"]);
       ShapeNotes notes;

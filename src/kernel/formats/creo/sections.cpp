@@ -1,6 +1,6 @@
 #include "kernel/formats/creo/sections.h"
 
-#include <array>
+#include <algorithm>
 #include <charconv>
 #include <optional>
 
@@ -114,45 +114,71 @@ std::string_view KindOf(std::string_view file) {
   return words.size() < 2 ? std::string_view() : words[1].substr(0, words[1].find('/'));  // "PART/SHEETMETAL"
 }
 
-Sections::Sections(std::string_view file, Allowance& allowance) : allowance_(allowance) {
+Sections::Sections(std::string_view file, Allowance& allowance) : file_(file), allowance_(allowance) {
   std::string_view rest = file;
   const std::vector<std::string_view> head = WordsOf(TakeLine(rest));
-  const size_t table = file.find("\n#UGC_TOC ");
-  if (head.empty() || table == file.npos) throw Unreadable{"no table of contents"};
-  const size_t base = NumberIn(head.back());  // places are counted from here
-  // A table has as many rows as it says, all of one length. One of them may lead to the next table.
-  for (size_t next = table + 1; next;) {
-    rest = file.substr(next);
+  if (head.empty()) throw Unreadable{"no table of contents"};
+  base_ = NumberIn(head.back());
+  const size_t table = file.find("\n#UGC_TOC "), old_table = file.find("\n@Toc ");
+  if (table != file.npos) ReadTables(table + 1);
+  else if (old_table != file.npos) ReadOldTable(old_table + 1);
+  else throw Unreadable{"no table of contents"};
+}
+
+// A table has as many rows as it says, all of one length. One of them may lead to the next table.
+void Sections::ReadTables(size_t table) {
+  while (table) {
+    std::string_view rest = file_.substr(table);
     const std::vector<std::string_view> title = WordsOf(TakeLine(rest));
     if (title.size() < 4 || title[0] != "#UGC_TOC"sv) throw Unreadable{"no table of contents"};
     const size_t rows = NumberIn(title[2], 10), length = NumberIn(title[3], 10);
-    size_t following = 0;
+    size_t next = 0;
     for (size_t row = 0; row < rows && length > 0 && length <= rest.size(); ++row, rest.remove_prefix(length)) {
       const std::vector<std::string_view> words = WordsOf(rest.substr(0, length));
-      if (words.size() < 4) continue;
-      const size_t start = base + NumberIn(words[1]), size = NumberIn(words[2]);
-      if (start > file.size()) throw Unreadable{"it ends too early"};
-      if (words[0] == "NEXT_TOC_ENTRY"sv) {
-        following = start;
-        continue;
-      }
-      std::string_view content = file.substr(start, size);
-      TakeLine(content);  // its name again
-      entries_.push_back({words[0], content, NumberIn(words[3])});
+      if (words.size() > 1 && words[0] == "NEXT_TOC_ENTRY"sv) next = base_ + NumberIn(words[1]);
+      else if (words.size() > 5) Add(words, title[1] == "1"sv ? 10 : 16);
     }
-    if (following && following <= next) throw Unreadable{"the tables of contents lead in a circle"};
-    next = following;
+    if (next && (next <= table || next >= file_.size())) throw Unreadable{"the tables of contents lead nowhere"};
+    table = next;
   }
 }
 
-std::string Sections::Content(std::string_view name) const {
-  for (const Entry& entry : entries_) {
-    if (!entry.name.starts_with(name)) continue;
-    if (!entry.content.starts_with(kPacked) || entry.content.size() < 3) return std::string(entry.content);
-    if (!allowance_.Take(entry.unpacked_size)) throw Unreadable{"it unpacks to too much"};
-    return Unpacked(entry.content, entry.unpacked_size);
+// Until 2001 the rows are an array of texts.
+void Sections::ReadOldTable(size_t table) {
+  std::string_view rest = file_.substr(table);
+  TakeLine(rest);
+  while (!rest.empty() && !rest.starts_with('#')) {
+    std::vector<std::string_view> words = WordsOf(TakeLine(rest));
+    if (words.size() > 7) Add({words.begin() + 2, words.end()}, 10);
   }
-  return {};
+}
+
+void Sections::Add(const std::vector<std::string_view>& row, int base_of_kind) {
+  constexpr size_t kEncrypted = 11;
+  const size_t start = base_ + NumberIn(row[1]);
+  if (start > file_.size()) throw Unreadable{"it ends too early"};
+  std::string_view content = file_.substr(start, NumberIn(row[2]));
+  TakeLine(content);  // its name again
+  entries_.push_back({row[0], content, NumberIn(row[3]), NumberIn(row[5], base_of_kind) == kEncrypted});
+}
+
+const Sections::Entry* Sections::Find(std::string_view name) const {
+  const auto found = std::ranges::find_if(entries_, [&](const Entry& entry) { return entry.name.starts_with(name); });
+  return found == entries_.end() ? nullptr : &*found;
+}
+
+bool Sections::IsEncrypted(std::string_view name) const {
+  const Entry* const entry = Find(name);
+  return entry && entry->is_encrypted;
+}
+
+std::string Sections::Content(std::string_view name) const {
+  const Entry* const entry = Find(name);
+  if (!entry) return {};
+  if (entry->is_encrypted) throw Unreadable{"it is encrypted"};
+  if (!entry->content.starts_with(kPacked) || entry->content.size() < 3) return std::string(entry->content);
+  if (!allowance_.Take(entry->unpacked_size)) throw Unreadable{"it unpacks to too much"};
+  return Unpacked(entry->content, entry->unpacked_size);
 }
 
 }  // namespace kvn::kernel::creo

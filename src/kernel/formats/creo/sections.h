@@ -20,18 +20,28 @@ class Sections {
   // Throws Unreadable where there is no table. What is packed counts against the allowance.
   Sections(std::string_view file, Allowance& allowance);
 
-  // The first whose name begins like this: many end in their version. Empty where there is none; throws Unreadable for
-  // one that is damaged or packed in an unknown way.
+  // Of the first whose name begins like this: many end in their version. Empty where there is none; throws Unreadable
+  // for one that is damaged or encrypted.
   std::string Content(std::string_view name) const;
+  // Until 2011 all is that has to do with geometry.
+  bool IsEncrypted(std::string_view name) const;
 
  private:
   struct Entry {
     std::string_view name, content;
     size_t unpacked_size;
+    bool is_encrypted;
   };
 
-  std::vector<Entry> entries_;
+  void ReadTables(size_t table);
+  void ReadOldTable(size_t table);
+  void Add(const std::vector<std::string_view>& row, int base_of_kind);
+  const Entry* Find(std::string_view name) const;
+
+  const std::string_view file_;
   Allowance& allowance_;
+  size_t base_ = 0;  // places are counted from here
+  std::vector<Entry> entries_;
 };
 
 }  // namespace kvn::kernel::creo
