@@ -35,10 +35,13 @@ class Reader {
       if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
   }
 
-  ProductStructure::Use& AddUse(int id, int type, std::string_view name, const Vec3 (&axes)[3], Vec3 origin) {
+  // A member of a family stands in the file of the generic part, which is shown.
+  ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
+                                Vec3 origin) {
     if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
     ProductStructure::Use use;
-    use.product = structure_.ProductIn(std::string(name) + (type == kPart ? ".prt" : ".asm"));
+    use.name = name;
+    use.product = structure_.ProductIn(std::string(family.empty() ? name : family) + (type == kPart ? ".prt" : ".asm"));
     const auto& [x, y, z] = axes;
     use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
@@ -54,8 +57,8 @@ class Reader {
       const std::span<const double> numbers = member.Numbers(name, 3);
       return Vec3{numbers[0], numbers[1], numbers[2]};
     };
-    AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), {vector("e1"), vector("e2"), vector("e3")},
-           vector("origin"));
+    AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), member.Text("family_name"),
+           {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
   }
 
   void AddSuppressed(const Sections& sections) {
@@ -73,7 +76,7 @@ class Reader {
     if (!model) return;
     const std::span<const double> m = component["place_rec_ptr"].Numbers("local_sys", 12);
     const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
-    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {axis(0), axis(1), axis(2)},
+    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {}, {axis(0), axis(1), axis(2)},
            {m[9], m[10], m[11]})
         .is_suppressed = true;
   }

@@ -128,7 +128,9 @@ class DataReader {
         Close(last.closed);
       }
       last_ = next;
+      const size_t left = rest_.left();
       ReadValue(definitions_[next]);
+      if (rest_.left() == left) Spend(1);  // an empty list that is as long as the last time
     }
     while (!open_.empty()) Close(1);
   }
@@ -143,6 +145,11 @@ class DataReader {
     bool is_list = false;
     size_t rows = 1, columns = 1;
   };
+
+  void Spend(size_t count) {
+    if (count > room_) throw Unreadable{"too many values"};
+    room_ -= count;
+  }
 
   uint8_t Ahead() const { return rest_.left() ? static_cast<uint8_t>(rest_.rest()[0]) : 0; }
   bool Passed(uint8_t mark) {
@@ -277,8 +284,7 @@ class DataReader {
     ReadDimensions(definition);
     if (!definition.is_list) return ReadSingle(definition);
     const size_t count = definition.rows * definition.columns;
-    if (count > room_) throw Unreadable{"too many numbers"};
-    room_ -= count;
+    Spend(count);
     if (definition.type == kTexts || definition.type == kNames) return ReadTexts(definition, count);
     const Data::Range range{static_cast<uint32_t>(data_.numbers_.size()), static_cast<uint32_t>(count)};
     Add(definition.name, Data::Form::Numbers, {range});
@@ -328,7 +334,7 @@ class DataReader {
 
   Data& data_;
   Bytes rest_;
-  size_t room_;  // for numbers that are written once for many
+  size_t room_;  // for values that are written once for many
   std::unordered_map<std::string_view, uint16_t> names_;
   std::vector<Definition> definitions_;
   std::optional<uint32_t> last_;

@@ -31,6 +31,7 @@ class Reader {
     model_.unit = Unit();
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
+    root->EditInformation().specific = Information();
     if (options_.read_attributes) AddProperties(Summary()["attributes"], *root);
     if (is_assembly_) AddComponents(*root);
     else AddBodies(*root);
@@ -50,6 +51,16 @@ class Reader {
 
   Field Summary() const {
     return is_assembly_ ? summary_["Sld_NeutAssem"]["neut_assem"]["assem_top"] : summary_["Sld_NeutPart"]["neut_part"];
+  }
+
+  std::shared_ptr<const ModellerInformation> Information() const {
+    const Data basics(sections_.Content("BasBasData")), family(sections_.Content("FamilyInf"));
+    ProEInformation information;
+    information.part = source_.Title();
+    const std::span<const double> accuracy = basics["Sld_BasBasData"]["rel_part_eps"].Numbers();
+    if (!accuracy.empty()) information.accuracy = accuracy[0];
+    information.has_family_table = bool(family["Sld_FamilyInfo"]["drv_tbl_ptr"]["instances"]);
+    return std::make_shared<ModellerInformation>(std::move(information));
   }
 
   void AddComponents(ProductOccurrence& root) const {
