@@ -1,13 +1,143 @@
 #include "kernel/formats/creo/solid_bodies.h"
 
 #include <BRep_Builder.hxx>
+#include <Standard_Failure.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <map>
+#include <optional>
+
+#include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/face_maker.h"
+#include "kernel/formats/creo/solid_hidden_surface.h"
+#include "kernel/formats/creo/solid_topology.h"
 
 namespace kvn::kernel::creo {
+namespace {
 
-SolidBodies ReadBodies(const Sections&, double) {
-  SolidBodies bodies;
-  BRep_Builder().MakeCompound(bodies.all);
-  return bodies;
+class Bodies {
+ public:
+  Bodies(const Field& geometry, double unit)
+      : uncertainty_(0.01 / unit), tolerance_(std::max(1e-5 / unit, 1e-7)), topology_(ReadTopology(geometry, losses_)) {
+    BRep_Builder().MakeCompound(made_.all);
+  }
+
+  SolidBodies Make() {
+    for (const SolidFace& face : topology_.faces)
+      if (face.surface && !surfaces_.contains(face.number))
+        losses_.Try([&] { surfaces_[face.number] = SurfaceOf(face.surface, face.part); });
+    for (const SolidFace& face : topology_.faces)
+      if (!face.surface && !surfaces_.contains(face.number)) losses_.Try([&] { AddHiddenSurface(face); });
+    MakeEdges();
+    std::map<std::pair<bool, int>, std::vector<const SolidFace*>> bodies;
+    for (const SolidFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
+    for (const auto& [body, faces] : bodies) losses_.Try([&] { AddBody(faces, !body.first); });
+    losses_.ReportAs("Faces");
+    return std::move(made_);
+  }
+
+ private:
+  const SolidSurface* SurfaceAt(int face) const {
+    const auto surface = surfaces_.find(face);
+    return surface == surfaces_.end() ? nullptr : &surface->second;
+  }
+
+  void AddHiddenSurface(const SolidFace& face) {
+    std::vector<SurfacePoint> points;
+    for (const SolidBorder& border : face.borders)
+      for (const EdgeUse& use : border.uses) {
+        const SolidEdge& edge = topology_.edges[use.edge];
+        const int side = edge.faces[0] == face.number ? 0 : 1;
+        if (const SolidSurface* const other = SurfaceAt(edge.faces[1 - side]))
+          for (const EdgePoint& point : edge.points)
+            points.push_back({point.uv[side], other->At(point.uv[1 - side].X(), point.uv[1 - side].Y()).XYZ()});
+      }
+    surfaces_[face.number] = HiddenSurface(points, uncertainty_);
+  }
+
+  void MakeEdges() {
+    std::vector<EdgeCurve> curves(topology_.edges.size());
+    std::vector<bool> is_wanted(curves.size()), is_point(curves.size());
+    for (const SolidFace& face : topology_.faces)
+      for (const SolidBorder& border : face.borders)
+        for (const EdgeUse& use : border.uses) is_wanted[use.edge] = true;
+    for (size_t i = 0; i < curves.size(); ++i) {
+      if (!is_wanted[i]) continue;
+      const SolidEdge& edge = topology_.edges[i];
+      Losses later;  // what fails here is lost with its face
+      later.Try([&] {
+        const std::optional<EdgeCurve> curve =
+            CurveBetween({SurfaceAt(edge.faces[0]), SurfaceAt(edge.faces[1])}, edge.points, tolerance_);
+        if (curve) curves[i] = *curve;
+        else is_point[i] = true;
+      });
+    }
+    std::vector<std::vector<EdgeUse>> loops;
+    for (SolidFace& face : topology_.faces)
+      for (SolidBorder& border : face.borders) {
+        std::erase_if(border.uses, [&](const EdgeUse& use) { return is_point[use.edge]; });
+        if (!border.uses.empty()) loops.push_back(border.uses);
+      }
+    edges_ = JoinedEdges(curves, loops);
+  }
+
+  TopoDS_Face FaceOf(const SolidFace& face) {
+    const SolidSurface* const surface = SurfaceAt(face.number);
+    if (!surface) throw Unreadable{"face without a surface"};
+    std::vector<RawLoop> loops;
+    for (const SolidBorder& border : face.borders) {
+      if (border.uses.empty()) continue;
+      RawLoop& loop = loops.emplace_back();
+      loop.reversed = true;
+      for (const auto& [edge, is_reversed] : border.uses) {
+        if (edges_[edge].IsNull()) throw Unreadable{"edge without a curve"};
+        loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
+      }
+    }
+    return face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
+  }
+
+  void AddBody(const std::vector<const SolidFace*>& faces, bool is_solid) {
+    BRep_Builder builder;
+    TopoDS_Shell shell;
+    builder.MakeShell(shell);
+    std::vector<std::pair<int, TopoDS_Face>> shapes;
+    for (const SolidFace* const face : faces)
+      losses_.Try([&] {
+        shapes.emplace_back(face->number, FaceOf(*face));
+        builder.Add(shell, shapes.back().second);
+      });
+    if (shapes.empty()) return;
+    TopoDS_Shape body = shell;
+    if (is_solid) {
+      TopoDS_Solid solid;
+      builder.MakeSolid(solid);
+      builder.Add(solid, shell);
+      body = solid;
+    }
+    const CompleteBody whole = Complete(body, uncertainty_);
+    builder.Add(made_.all, whole.shape);
+    for (const auto& [number, face] : shapes) {
+      const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
+      if (!now.IsNull() && now.ShapeType() == TopAbs_FACE) made_.faces[number].push_back(TopoDS::Face(now));
+    }
+  }
+
+  Losses losses_;
+  const double uncertainty_, tolerance_;
+  SolidTopology topology_;
+  std::map<int, SolidSurface> surfaces_;  // by the number of their faces
+  std::vector<TopoDS_Edge> edges_;        // null where there is no curve
+  FaceMaker face_maker_;
+  SolidBodies made_;
+};
+
+}  // namespace
+
+SolidBodies ReadBodies(const Sections& sections, double unit) {
+  const Data geometry(sections.Content("VisibGeom"));
+  return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit).Make();
 }
 
 }  // namespace kvn::kernel::creo

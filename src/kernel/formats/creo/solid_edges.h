@@ -1,0 +1,21 @@
+// The curves that edges of a part run along. Files know them by points in the parameters of both their surfaces.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "kernel/bodies/edge_ends.h"
+#include "kernel/formats/creo/solid_surfaces.h"
+
+namespace kvn::kernel::creo {
+
+struct EdgePoint {
+  gp_Pnt2d uv[2];  // as the file counts them
+};
+
+// From the first point to the last. A surface is null where the file has none. Exact where both surfaces tell how the
+// edge runs; else it follows their crossing within the tolerance. Nothing where all points are one.
+std::optional<EdgeCurve> CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points,
+                                      double tolerance);
+
+}  // namespace kvn::kernel::creo
