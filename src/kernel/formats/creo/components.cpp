@@ -19,8 +19,10 @@ class Reader {
   }
 
   ProductStructure Read(const Sections& sections) {
-    for (const Field member : summary_["members"]) losses_.Try([&] { Add(member); }, member.Text("name"));
-    if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { AddSuppressed(sections); });
+    if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { ReadFeatures(sections); });
+    for (const Field member : summary_["members"])
+      if (!referred_.contains(member.Whole("id", 0))) losses_.Try([&] { Add(member); }, member.Text("name"));
+    if (!suppressed_.empty()) losses_.Try([&] { AddSuppressed(sections); });
     losses_.ReportAs("Components");
     return std::move(structure_);
   }
@@ -33,6 +35,17 @@ class Reader {
     const std::span<const double> features = layer["ids"].Numbers(), types = layer["types"].Numbers();
     for (size_t i = 0; i < std::min(features.size(), types.size()); ++i)
       if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
+  }
+
+  void ReadFeatures(const Sections& sections) {
+    constexpr int kComponent = 1000, kSuppressed = -5;
+    const Data features(sections.Content("AllFeatur"));
+    for (const Field feature : features["Sld_Features"]) {
+      const int type = feature["feat_type_ptr"].Whole("type", kComponent);
+      if (type != kComponent) referred_.insert(feature.Whole("id", 0));
+    }
+    for (const Field feature : features["Sld_Features"]["layer_list"])
+      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed_.insert(feature.Whole("feat_id", 0));
   }
 
   // A member of a family stands in the file of the generic part, which is shown.
@@ -62,13 +75,9 @@ class Reader {
   }
 
   void AddSuppressed(const Sections& sections) {
-    constexpr int kSuppressed = -5;
-    const Data features(sections.Content("AllFeatur")), components(sections.Content("FeatDefsCmp"));
-    std::unordered_set<int> suppressed;
-    for (const Field feature : features["Sld_Features"]["layer_list"])
-      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed.insert(feature.Whole("feat_id", 0));
+    const Data components(sections.Content("FeatDefsCmp"));
     for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
-      if (suppressed.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
+      if (suppressed_.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
   }
 
   void AddSuppressed(const Field& component) {
@@ -83,7 +92,8 @@ class Reader {
 
   const Field summary_;
   const Looks looks_;
-  std::unordered_set<int> hidden_;
+  std::unordered_set<int> hidden_, suppressed_;
+  std::unordered_set<int> referred_;  // what something else was made of, such as its mirror image
   ProductStructure structure_;
   Losses losses_;
 };
