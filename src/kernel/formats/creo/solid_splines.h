@@ -8,6 +8,8 @@
 #include <span>
 #include <vector>
 
+#include "kernel/geometry/vector.h"
+
 namespace kvn::kernel::creo {
 
 // The derivatives of the spline through values that has two of them everywhere. It starts and ends with known ones.
@@ -29,5 +31,9 @@ struct SurfaceGrid {
   size_t size() const { return u.size() * v.size(); }
 };
 Handle(Geom_Surface) SurfaceThrough(const SurfaceGrid& grid, Bends bends);
+
+// The same spline over more of its parameters: its outer pieces go on as they are. Others stay as they are.
+Handle(Geom_Curve) Extended(const Handle(Geom_Curve)& curve, Interval range);
+Handle(Geom_Surface) Extended(const Handle(Geom_Surface)& surface, const Domain& range);
 
 }  // namespace kvn::kernel::creo

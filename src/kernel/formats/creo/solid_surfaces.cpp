@@ -400,15 +400,18 @@ SolidSurface SurfaceOf(const Field& surface, const Domain& part) {
   if (kind == "cylinder") return {new Geom_CylindricalSurface(AxesOf(surface), surface.Number("radius")), {}, {}};
   if (kind == "cone") return Cone(surface);
   if (kind == "torus") return Torus(surface);
-  if (kind == "splsrf") return GridSurface(surface);
-  if (kind == "b_splsrf") return PolesSurface(surface);
+  if (kind == "splsrf" || kind == "b_splsrf")
+    return {Extended((kind == "splsrf" ? GridSurface(surface) : PolesSurface(surface)).geometry, part), {}, {}};
   if (kind == "ruled_srf") return Ruled(surface, part);
   if (kind == "fillet_srf") return Rolled(surface, part);
   if (kind == "cyl_splsrf") return WoundSurface(surface, part);
   if (kind == "tab_cyl" || kind == "srf_rev") {
     const gp_Ax3 axes = AxesOf(surface);
     const Generator generator = GeneratorIn(surface, "curve");
-    const Handle(Geom_Curve) curve = Placed(generator, axes);
+    const Interval& range = kind == "tab_cyl" ? part.u : part.v;
+    const double first = generator.start + generator.rate * range.min,
+                 last = generator.start + generator.rate * range.max;
+    const Handle(Geom_Curve) curve = Extended(Placed(generator, axes), {std::min(first, last), std::max(first, last)});
     if (kind == "tab_cyl")
       return {new Geom_SurfaceOfLinearExtrusion(curve, axes.Direction()), {generator.start, generator.rate}, {}};
     return {new Geom_SurfaceOfRevolution(curve, axes.Axis()), {}, {generator.start, generator.rate}};
