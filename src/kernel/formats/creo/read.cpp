@@ -5,6 +5,7 @@
 #include "kernel/formats/creo/neutral.h"
 #include "kernel/formats/creo/properties.h"
 #include "kernel/formats/creo/solid_bodies.h"
+#include "kernel/formats/shared/losses.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
@@ -24,8 +25,8 @@ class Reader {
         model_(model),
         is_assembly_(KindOf(source.Head()) == "ASSEMBLY"),
         sections_(source.Content(), source.budget().unpacked),
-        texts_(sections_.Content("BasicText")),
-        summary_(sections_.Content(is_assembly_ ? "NeuAsmSld" : "NeuPrtSld")) {}
+        texts_(Section("BasicText")),
+        summary_(Section(is_assembly_ ? "NeuAsmSld" : "NeuPrtSld")) {}
 
   void Read() {
     model_.unit = Unit();
@@ -35,13 +36,21 @@ class Reader {
     if (options_.read_attributes) AddProperties(Summary()["attributes"], *root);
     if (is_assembly_) AddComponents(*root);
     else AddBodies(*root);
+    losses_.ReportAs("Sections");
     model_.roots = {root};
   }
 
  private:
+  // What is damaged is as good as missing.
+  std::unique_ptr<const Data> Section(const char* name) {
+    auto section = std::make_unique<const Data>(std::string());
+    losses_.Try([&] { section = std::make_unique<const Data>(sections_.Content(name)); }, name);
+    return section;
+  }
+
   // Its factor tells how many inches it has.
   double Unit() const {
-    for (const Field unit : texts_["Sld_BasicText"]["unit_arr"])
+    for (const Field unit : Texts()["unit_arr"])
       if (unit.Whole("unit_type", -1) == 0 && unit.Number("factor") > 0) {
         model_.unit_from_cad = true;
         return unit.Number("factor") * kInch;
@@ -49,22 +58,23 @@ class Reader {
     return options_.default_unit.value_or(1);
   }
 
-  Field Summary() const {
-    return is_assembly_ ? summary_["Sld_NeutAssem"]["neut_assem"]["assem_top"] : summary_["Sld_NeutPart"]["neut_part"];
-  }
+  Field Texts() const { return (*texts_)["Sld_BasicText"]; }
+  Field Assembly() const { return (*summary_)["Sld_NeutAssem"]["neut_assem"]; }
+  Field Summary() const { return is_assembly_ ? Assembly()["assem_top"] : (*summary_)["Sld_NeutPart"]["neut_part"]; }
 
-  std::shared_ptr<const ModellerInformation> Information() const {
-    const Data basics(sections_.Content("BasBasData")), family(sections_.Content("FamilyInf"));
+  std::shared_ptr<const ModellerInformation> Information() {
     ProEInformation information;
     information.part = source_.Title();
-    const std::span<const double> accuracy = basics["Sld_BasBasData"]["rel_part_eps"].Numbers();
+    const auto basics = Section("BasBasData"), family = Section("FamilyInf");
+    const std::span<const double> accuracy = (*basics)["Sld_BasBasData"]["rel_part_eps"].Numbers();
     if (!accuracy.empty()) information.accuracy = accuracy[0];
-    information.has_family_table = bool(family["Sld_FamilyInfo"]["drv_tbl_ptr"]["instances"]);
+    information.has_family_table = bool((*family)["Sld_FamilyInfo"]["drv_tbl_ptr"]["instances"]);
     return std::make_shared<ModellerInformation>(std::move(information));
   }
 
   void AddComponents(ProductOccurrence& root) const {
-    ProductStructure structure = ReadComponents(sections_, summary_["Sld_NeutAssem"]["neut_assem"]);
+    if (!Assembly()) throw ReadFailure{};
+    ProductStructure structure = ReadComponents(sections_, Assembly());
     structure.unit = model_.unit;
     FillOccurrence(std::move(structure), source_, options_, model_, root);
   }
@@ -85,7 +95,7 @@ class Reader {
       AddItems(bodies.all, notes, *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
-    const PhysicalMaterialValues material = ReadMaterial(texts_["Sld_BasicText"], model_.unit);
+    const PhysicalMaterialValues material = ReadMaterial(Texts(), model_.unit);
     if (!material.name.empty() || material.density > 0) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
@@ -95,7 +105,8 @@ class Reader {
   ModelFile& model_;
   const bool is_assembly_;
   const Sections sections_;
-  const Data texts_, summary_;
+  Losses losses_;
+  const std::unique_ptr<const Data> texts_, summary_;
 };
 
 }  // namespace
