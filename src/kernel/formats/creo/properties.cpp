@@ -9,9 +9,14 @@
 namespace kvn::kernel::creo {
 namespace {
 
-decltype(AttributeValue::value) ValueOf(const Field& value) {
+std::string TextOf(const Field& field, const std::string& code_page) {
+  const std::string text(field.Text());
+  return Utf8ToUtf16(text) ? text : ToUtf8(FromNamedCodePage(text, code_page));
+}
+
+decltype(AttributeValue::value) ValueOf(const Field& value, const std::string& code_page) {
   const std::span<const double> numbers = value.Numbers();
-  if (numbers.empty()) return ToUtf8(value.Text());
+  if (numbers.empty()) return TextOf(value, code_page);
   if (value.kind() == "d_val") return RealValue{numbers[0]};
   return ToWhole(numbers[0]);
 }
@@ -27,12 +32,12 @@ double MassUnitOf(const Field& texts) {
 
 }  // namespace
 
-void AddProperties(const Field& attributes, Entity& entity) {
+void AddProperties(const Field& attributes, const std::string& code_page, Entity& entity) {
   for (const Field attribute : attributes) {
     if (attribute.Whole("ref_id", 0) != -1) continue;  // of a feature or a material
     FileProperty property;
-    property.name = ToUtf8(attribute.Text("name"));
-    property.value = ValueOf(attribute["value"]["value"]);
+    property.name = TextOf(attribute["name"], code_page);
+    property.value = ValueOf(attribute["value"]["value"], code_page);
     AddAttribute(std::move(property), entity);
   }
 }

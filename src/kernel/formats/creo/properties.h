@@ -7,7 +7,8 @@
 
 namespace kvn::kernel::creo {
 
-void AddProperties(const Field& attributes, Entity& entity);
+// Old texts are in the code page of their machine.
+void AddProperties(const Field& attributes, const std::string& code_page, Entity& entity);
 
 // Of the texts that a file has of itself; without a name where the designer didn't say. The unit is in millimetres.
 PhysicalMaterialValues ReadMaterial(const Field& texts, double unit);

@@ -33,7 +33,7 @@ class Reader {
     auto root = Make<ProductOccurrence>();
     root->set_name(source_.Title());
     root->EditInformation().specific = Information();
-    if (options_.read_attributes) AddProperties(Summary()["attributes"], *root);
+    if (options_.read_attributes) AddProperties(Summary()["attributes"], options_.creo.code_page, *root);
     if (is_assembly_) AddComponents(*root);
     else AddBodies(*root);
     losses_.ReportAs("Sections");
