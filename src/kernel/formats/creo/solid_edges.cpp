@@ -41,6 +41,7 @@ class Edge {
     }
   }
 
+  double gap() const { return gap_; }
   bool IsPoint() const { return !(length_.back() > 1e-9); }
 
   EdgeCurve Curve() const {
@@ -266,10 +267,9 @@ class Edge {
 
 }  // namespace
 
-std::optional<EdgeCurve> CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points,
-                                      double tolerance) {
+SolidCurve CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance) {
   const Edge edge(surfaces, points, tolerance);
-  return edge.IsPoint() ? std::nullopt : std::optional(edge.Curve());
+  return {edge.IsPoint() ? EdgeCurve() : edge.Curve(), edge.gap()};
 }
 
 }  // namespace kvn::kernel::creo

@@ -1,7 +1,6 @@
 // The curves that edges of a part run along. Files know them by points in the parameters of both their surfaces.
 #pragma once
 
-#include <optional>
 #include <span>
 
 #include "kernel/bodies/edge_ends.h"
@@ -13,9 +12,12 @@ struct EdgePoint {
   gp_Pnt2d uv[2];  // as the file counts them
 };
 
-// From the first point to the last. A surface is null where the file has none. Exact where both surfaces tell how the
-// edge runs; else it follows their crossing within the tolerance. Nothing where all points are one.
-std::optional<EdgeCurve> CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points,
-                                      double tolerance);
+struct SolidCurve {
+  EdgeCurve curve;  // from the first point to the last; null where all of them are one
+  double gap = 0;   // between the surfaces
+};
+// A surface is null where the file has none. Exact where both surfaces tell how the edge runs; else it follows their
+// crossing within the tolerance.
+SolidCurve CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance);
 
 }  // namespace kvn::kernel::creo
