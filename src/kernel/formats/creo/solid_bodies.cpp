@@ -64,7 +64,7 @@ class Bodies {
   void MakeEdges() {
     std::vector<EdgeCurve> curves(topology_.edges.size());
     std::vector<bool> is_wanted(curves.size()), is_point(curves.size());
-    gaps_.resize(curves.size());
+    curves_.resize(curves.size());
     for (const SolidFace& face : topology_.faces)
       for (const SolidBorder& border : face.borders)
         for (const EdgeUse& use : border.uses) is_wanted[use.edge] = true;
@@ -75,7 +75,7 @@ class Bodies {
       later.Try([&] {
         const SolidCurve made =
             CurveBetween({SurfaceAt(edge.faces[0]), SurfaceAt(edge.faces[1])}, edge.points, tolerance_);
-        curves[i] = made.curve, gaps_[i] = made.gap;
+        curves[i] = made.curve, curves_[i] = made;
         is_point[i] = made.curve.curve.IsNull();
       });
     }
@@ -101,7 +101,15 @@ class Bodies {
         loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
       }
     }
-    return face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
+    const TopoDS_Face made =
+        face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
+    for (const SolidBorder& border : face.borders)
+      for (const EdgeUse& use : border.uses) {
+        const auto& [first, second] = topology_.edges[use.edge].faces;
+        const Handle(Geom2d_Curve)& flat = curves_[use.edge].flat[first == face.number ? 0 : 1];
+        if (first != second && !flat.IsNull()) BRep_Builder().UpdateEdge(edges_[use.edge], flat, made, tolerance_);
+      }
+    return made;
   }
 
   void AddBody(const std::vector<const SolidFace*>& faces, bool is_solid) {
@@ -112,7 +120,7 @@ class Bodies {
     double widest = uncertainty_;
     for (const SolidFace* const face : faces)
       for (const SolidBorder& border : face->borders)
-        for (const EdgeUse& use : border.uses) widest = std::max(widest, gaps_[use.edge]);
+        for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
     for (const SolidFace* const face : faces)
       losses_.Try([&] {
         shapes.emplace_back(face->number, FaceOf(*face));
@@ -140,7 +148,7 @@ class Bodies {
   SolidTopology topology_;
   std::map<int, SolidSurface> surfaces_;  // by the number of their faces
   std::vector<TopoDS_Edge> edges_;        // null where there is no curve
-  std::vector<double> gaps_;              // between the surfaces beside them
+  std::vector<SolidCurve> curves_;        // of the edges
   FaceMaker face_maker_;
   SolidBodies made_;
 };

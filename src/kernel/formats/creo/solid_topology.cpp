@@ -112,6 +112,7 @@ class Reader {
   }
 
   void Add(const SolidFace& face, std::vector<SolidBorder> outer, std::vector<SolidBorder> holes) {
+    if (outer.empty()) outer.swap(holes);
     if (outer.empty()) throw Unreadable{"face without a border"};
     const size_t first = made_.faces.size();
     for (SolidBorder& border : outer) {
