@@ -75,6 +75,9 @@ class Edge {
   static gp_Pnt PointOf(const Side& side, size_t i) {
     return side.surface.geometry->Value(side.uv[i].X(), side.uv[i].Y());
   }
+  // Such files don't know their splines any better. Simpler surfaces tell more.
+  bool IsBetweenSplines() const { return sides_[0].rank > GeomAbs_Torus; }
+  double Rough() const { return 100 * tolerance_; }
   // What passes the points as closely as the file knows them.
   double Allowed() const { return tolerance_ + 1.5 * gap_; }
 
@@ -151,14 +154,14 @@ class Edge {
                 running(side.uv.size() - 1));
   }
 
-  // Borders of splines may run across their parameters, yet straight.
+  // Borders between splines may run across their parameters, yet straight.
   std::optional<EdgeCurve> AlongLine(const Side& side) const {
     const gp_Vec2d way(side.uv.front(), side.uv.back());
-    if (side.rank <= GeomAbs_Torus || side.uv.size() < 3 || !(way.SquareMagnitude() > 0)) return {};
+    if (!IsBetweenSplines() || side.uv.size() < 3 || !(way.SquareMagnitude() > 0)) return {};
     for (size_t i = 0; i < side.uv.size(); ++i) {
       const double share = gp_Vec2d(side.uv.front(), side.uv[i]).Dot(way) / way.SquareMagnitude();
       const gp_Pnt2d at = side.uv.front().Translated(way * share);
-      if (side.surface.geometry->Value(at.X(), at.Y()).Distance(PointOf(side, i)) > kRough * tolerance_) return {};
+      if (side.surface.geometry->Value(at.X(), at.Y()).Distance(PointOf(side, i)) > Rough()) return {};
     }
     const gp_Pnt start(side.uv.front().X(), side.uv.front().Y(), 0);
     const Handle(Geom_Curve) line = new Geom_Line(start, gp_Vec(way.X(), way.Y(), 0));
@@ -245,7 +248,7 @@ class Edge {
       const double t = made.first + (made.last - made.first) * i / kChecks;
       const gp_Pnt2d at = line->Value(t);
       const double gap = side.surface.geometry->Value(at.X(), at.Y()).Distance(made.curve->Value(t));
-      if (!(gap <= kRough * tolerance_ + Allowed())) return {};
+      if (!(gap <= Allowed() + (IsBetweenSplines() ? Rough() : 0))) return {};
     }
     return line;
   }
@@ -298,7 +301,6 @@ class Edge {
   // Surfaces that touch don't tell where. The edge runs smoothly in the parameters of the simpler one.
   EdgeCurve Smooth() const { return Whole(Through()); }
 
-  static constexpr double kRough = 100;  // as far as files are from their own splines
   const double tolerance_;
   std::vector<Side> sides_;  // the simpler one first
   std::vector<gp_Pnt> points_;
