@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/groups.h"
 #include "kernel/bodies/unreadable.h"
@@ -91,6 +92,7 @@ class Reader {
 
   // One record may stand for several faces in the same surface.
   void AddFaces(const Field& record) {
+    recorded_.insert(record.Whole("geom_id"));
     const Field state = record["topol_ref_data"];
     if (!record["frst_cntr_ptr"] || record.Whole("boundary_type", 0) == kGone) return;
     const int list_type = state.Whole("list_type", kSolid);
@@ -133,8 +135,12 @@ class Reader {
     for (size_t edge = 0; edge < links_.size(); ++edge)
       for (const int side : {0, 1}) {
         const int number = made_.edges[edge].faces[side];
-        if (number != 0 && links_[edge].is_used[1 - side] && !links_[edge].is_used[side])
-          losses_.Try([&] { borders[number].push_back(BorderFrom(links_[edge].next[side], number)); });
+        if (number == 0 || recorded_.contains(number) || !links_[edge].is_used[1 - side] || links_[edge].is_used[side])
+          continue;
+        losses_.Try([&] {
+          SolidBorder border = BorderFrom(links_[edge].next[side], number);
+          borders[number].push_back(std::move(border));
+        });
       }
     for (auto& [number, all] : borders) {
       std::ranges::sort(all, std::greater(), [](const SolidBorder& border) { return std::abs(AreaOf(border.points)); });
@@ -192,6 +198,7 @@ class Reader {
   const Field& geometry_;
   Losses& losses_;
   SolidTopology made_;
+  std::unordered_set<int> recorded_;         // faces, by number
   std::unordered_map<int, size_t> numbers_;  // of edges, and their places
   std::vector<Links> links_;                 // of edges
 };
