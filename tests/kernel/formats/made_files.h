@@ -48,6 +48,7 @@ std::string NxBalls(const std::vector<std::string>& radii);
 std::string NxObjects(const std::vector<std::pair<uint32_t, std::string>>& objects);  // by their numbers
 
 // Of other formats: each is made beside the tests that say what it holds.
+std::string CreoPart();
 std::string DgnFile();
 std::string DwgFile();
 std::string InventorFile();

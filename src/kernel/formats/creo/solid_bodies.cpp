@@ -6,11 +6,11 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <map>
-#include <optional>
 
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
 #include "kernel/formats/creo/solid_hidden_surface.h"
+#include "kernel/formats/creo/solid_mesh.h"
 #include "kernel/formats/creo/solid_topology.h"
 
 namespace kvn::kernel::creo {
@@ -19,7 +19,10 @@ namespace {
 class Bodies {
  public:
   Bodies(const Field& geometry, double unit)
-      : uncertainty_(0.01 / unit), tolerance_(std::max(1e-5 / unit, 1e-7)), topology_(ReadTopology(geometry, losses_)) {
+      : geometry_(geometry),
+        uncertainty_(0.01 / unit),
+        tolerance_(std::max(1e-5 / unit, 1e-7)),
+        topology_(ReadTopology(geometry, losses_)) {
     BRep_Builder().MakeCompound(made_.all);
   }
 
@@ -33,6 +36,8 @@ class Bodies {
     std::map<std::pair<bool, int>, std::vector<const SolidFace*>> bodies;
     for (const SolidFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
     for (const auto& [body, faces] : bodies) losses_.Try([&] { AddBody(faces, !body.first); });
+    for (const Field quilt : geometry_["new_faceted_qlt_array"])
+      losses_.Try([&] { BRep_Builder().Add(made_.all, FaceOfTriangles(quilt)); });
     losses_.ReportAs("Faces");
     return std::move(made_);
   }
@@ -59,6 +64,7 @@ class Bodies {
   void MakeEdges() {
     std::vector<EdgeCurve> curves(topology_.edges.size());
     std::vector<bool> is_wanted(curves.size()), is_point(curves.size());
+    curves_.resize(curves.size());
     for (const SolidFace& face : topology_.faces)
       for (const SolidBorder& border : face.borders)
         for (const EdgeUse& use : border.uses) is_wanted[use.edge] = true;
@@ -67,10 +73,10 @@ class Bodies {
       const SolidEdge& edge = topology_.edges[i];
       Losses later;  // what fails here is lost with its face
       later.Try([&] {
-        const std::optional<EdgeCurve> curve =
+        const SolidCurve made =
             CurveBetween({SurfaceAt(edge.faces[0]), SurfaceAt(edge.faces[1])}, edge.points, tolerance_);
-        if (curve) curves[i] = *curve;
-        else is_point[i] = true;
+        curves[i] = made.curve, curves_[i] = made;
+        is_point[i] = made.curve.curve.IsNull();
       });
     }
     std::vector<std::vector<EdgeUse>> loops;
@@ -95,7 +101,15 @@ class Bodies {
         loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
       }
     }
-    return face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
+    const TopoDS_Face made =
+        face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
+    for (const SolidBorder& border : face.borders)
+      for (const EdgeUse& use : border.uses) {
+        const auto& [first, second] = topology_.edges[use.edge].faces;
+        const Handle(Geom2d_Curve)& flat = curves_[use.edge].flat[first == face.number ? 0 : 1];
+        if (first != second && !flat.IsNull()) BRep_Builder().UpdateEdge(edges_[use.edge], flat, made, tolerance_);
+      }
+    return made;
   }
 
   void AddBody(const std::vector<const SolidFace*>& faces, bool is_solid) {
@@ -103,6 +117,10 @@ class Bodies {
     TopoDS_Shell shell;
     builder.MakeShell(shell);
     std::vector<std::pair<int, TopoDS_Face>> shapes;
+    double widest = uncertainty_;
+    for (const SolidFace* const face : faces)
+      for (const SolidBorder& border : face->borders)
+        for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
     for (const SolidFace* const face : faces)
       losses_.Try([&] {
         shapes.emplace_back(face->number, FaceOf(*face));
@@ -116,7 +134,7 @@ class Bodies {
       builder.Add(solid, shell);
       body = solid;
     }
-    const CompleteBody whole = Complete(body, uncertainty_);
+    const CompleteBody whole = Complete(body, widest);
     builder.Add(made_.all, whole.shape);
     for (const auto& [number, face] : shapes) {
       const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
@@ -125,10 +143,12 @@ class Bodies {
   }
 
   Losses losses_;
+  const Field geometry_;
   const double uncertainty_, tolerance_;
   SolidTopology topology_;
   std::map<int, SolidSurface> surfaces_;  // by the number of their faces
   std::vector<TopoDS_Edge> edges_;        // null where there is no curve
+  std::vector<SolidCurve> curves_;        // of the edges
   FaceMaker face_maker_;
   SolidBodies made_;
 };

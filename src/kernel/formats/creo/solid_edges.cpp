@@ -1,5 +1,6 @@
 #include "kernel/formats/creo/solid_edges.h"
 
+#include <Geom2d_BSplineCurve.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_Ellipse.hxx>
@@ -25,13 +26,11 @@ class Edge {
   Edge(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance)
       : tolerance_(tolerance) {
     for (const int k : {0, 1})
-      if (surfaces[k]) sides_.push_back({*surfaces[k], RankOf(*surfaces[k]), {}});
+      if (surfaces[k]) sides_.push_back({*surfaces[k], RankOf(*surfaces[k]), k, {}});
     if (sides_.empty() || points.size() < 2) throw Unreadable{"edge without a surface"};
-    for (size_t i = 0; i < sides_.size(); ++i) {
-      const int k = surfaces[0] ? static_cast<int>(i) : 1;
+    for (Side& side : sides_)
       for (const EdgePoint& point : points)
-        sides_[i].uv.push_back(sides_[i].surface.Parameters(point.uv[k].X(), point.uv[k].Y()));
-    }
+        side.uv.push_back(side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y()));
     if (sides_.size() == 2 && sides_[1].rank < sides_[0].rank) std::swap(sides_[0], sides_[1]);
     // The simpler surface knows best.
     for (size_t i = 0; i < points.size(); ++i) {
@@ -41,22 +40,31 @@ class Edge {
     }
   }
 
-  bool IsPoint() const { return !(length_.back() > 1e-9); }
+  SolidCurve Made() const {
+    SolidCurve made{{}, gap_, {}};
+    if (!(length_.back() > 1e-9)) return made;
+    made.curve = Curve();
+    for (const Side& side : sides_)
+      if (side.rank > GeomAbs_Torus) made.flat[side.place] = StraightIn(side, made.curve);
+    return made;
+  }
 
+ private:
   EdgeCurve Curve() const {
     for (const Side& side : sides_)
       for (const bool is_u : {true, false})
         if (const auto found = AlongParameter(side, is_u)) return *found;
     if (const auto found = Straight()) return *found;
     if (const auto found = Conic()) return *found;
+    for (const Side& side : sides_)
+      if (const auto found = AlongLine(side)) return *found;
     if (const auto found = Crossing()) return *found;
     return Smooth();
   }
 
- private:
   struct Side {
     SolidSurface surface;
-    int rank;
+    int rank, place;  // how complicated it is; which of both
     std::vector<gp_Pnt2d> uv;
   };
 
@@ -67,6 +75,9 @@ class Edge {
   static gp_Pnt PointOf(const Side& side, size_t i) {
     return side.surface.geometry->Value(side.uv[i].X(), side.uv[i].Y());
   }
+  // Such files don't know their splines any better. Simpler surfaces tell more.
+  bool IsBetweenSplines() const { return sides_[0].rank > GeomAbs_Torus; }
+  double Rough() const { return 100 * tolerance_; }
   // What passes the points as closely as the file knows them.
   double Allowed() const { return tolerance_ + 1.5 * gap_; }
 
@@ -143,6 +154,21 @@ class Edge {
                 running(side.uv.size() - 1));
   }
 
+  // Borders between splines may run across their parameters, yet straight.
+  std::optional<EdgeCurve> AlongLine(const Side& side) const {
+    const gp_Vec2d way(side.uv.front(), side.uv.back());
+    if (!IsBetweenSplines() || side.uv.size() < 3 || !(way.SquareMagnitude() > 0)) return {};
+    for (size_t i = 0; i < side.uv.size(); ++i) {
+      const double share = gp_Vec2d(side.uv.front(), side.uv[i]).Dot(way) / way.SquareMagnitude();
+      const gp_Pnt2d at = side.uv.front().Translated(way * share);
+      if (side.surface.geometry->Value(at.X(), at.Y()).Distance(PointOf(side, i)) > Rough()) return {};
+    }
+    const gp_Pnt start(side.uv.front().X(), side.uv.front().Y(), 0);
+    const Handle(Geom_Curve) line = new Geom_Line(start, gp_Vec(way.X(), way.Y(), 0));
+    const EdgeCurve found = Whole(OnSurface(line, 0, way.Magnitude(), side.surface.geometry));
+    return Fits(found) ? std::optional(found) : std::nullopt;
+  }
+
   std::optional<EdgeCurve> Straight() const {
     const double length = points_.front().Distance(points_.back());
     if (length < 0.999 * length_.back()) return {};
@@ -209,6 +235,24 @@ class Edge {
 
   bool IsRing() const { return points_.front().Distance(points_.back()) < 1e-7 && points_.size() > 3; }
 
+  // Null where the curve isn't straight in the parameters.
+  Handle(Geom2d_Curve) StraightIn(const Side& side, const EdgeCurve& made) const {
+    constexpr int kChecks = 8;
+    TColgp_Array1OfPnt2d ends(1, 2);
+    TColStd_Array1OfReal knots(1, 2);
+    TColStd_Array1OfInteger multiplicities(1, 2);
+    ends(1) = side.uv.front(), ends(2) = side.uv.back(), knots(1) = made.first, knots(2) = made.last;
+    multiplicities.Init(2);
+    const Handle(Geom2d_Curve) line = new Geom2d_BSplineCurve(ends, knots, multiplicities, 1);
+    for (int i = 0; i <= kChecks; ++i) {
+      const double t = made.first + (made.last - made.first) * i / kChecks;
+      const gp_Pnt2d at = line->Value(t);
+      const double gap = side.surface.geometry->Value(at.X(), at.Y()).Distance(made.curve->Value(t));
+      if (!(gap <= Allowed() + (IsBetweenSplines() ? Rough() : 0))) return {};
+    }
+    return line;
+  }
+
   // Cubics through the points, with the length of their chords as parameter.
   Handle(Geom_BSplineCurve) Through() const {
     std::vector<double> lengths{0};
@@ -266,10 +310,8 @@ class Edge {
 
 }  // namespace
 
-std::optional<EdgeCurve> CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points,
-                                      double tolerance) {
-  const Edge edge(surfaces, points, tolerance);
-  return edge.IsPoint() ? std::nullopt : std::optional(edge.Curve());
+SolidCurve CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance) {
+  return Edge(surfaces, points, tolerance).Made();
 }
 
 }  // namespace kvn::kernel::creo

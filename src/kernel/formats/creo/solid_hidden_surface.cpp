@@ -51,7 +51,7 @@ std::optional<Frame> FrameOf(std::span<const SurfacePoint> points, SharesAt shar
   return Frame{axes[0], axes[1], axes[2], axes[3]};
 }
 
-bool AreAlike(double a, double b) { return std::abs(a - b) <= 1e-3 * std::max(a, b); }
+bool AreAlike(double a, double b) { return std::abs(a - b) <= 0.01 * std::max(a, b); }
 
 gp_Ax3 AxesOf(const Frame& frame, const gp_XYZ& z) {
   gp_Ax3 axes(frame.origin, z, frame.x);
@@ -68,16 +68,19 @@ SolidSurface HiddenSurface(std::span<const SurfacePoint> points, double toleranc
   const auto of_plane = [](double u, double v) { return Shares{1, u, v, 0}; };
   const auto of_cylinder = [](double u, double v) { return Shares{1, std::cos(u), std::sin(u), v}; };
   const auto of_cone = [](double u, double v) { return Shares{1, v * std::cos(u), v * std::sin(u), v}; };
-  if (const auto frame = FrameOf(points, of_plane, tolerance);
-      frame && AreAlike(frame->x.Modulus(), 1) && AreAlike(frame->y.Modulus(), 1))
-    return {new Geom_Plane(AxesOf(*frame, frame->x.Crossed(frame->y))), {}, {}};
-  for (const bool is_cone : {false, true})
-    if (const auto frame = is_cone ? FrameOf(points, of_cone, tolerance) : FrameOf(points, of_cylinder, tolerance);
-        frame && AreAlike(frame->x.Modulus(), frame->y.Modulus()) && AreAlike(frame->z.Modulus(), 1)) {
+  // Some files are rough. Yet the best surface has to win.
+  for (const double allowed : {0.1 * tolerance, tolerance, 10 * tolerance}) {
+    if (const auto frame = FrameOf(points, of_plane, allowed);
+        frame && AreAlike(frame->x.Modulus(), 1) && AreAlike(frame->y.Modulus(), 1))
+      return {new Geom_Plane(AxesOf(*frame, frame->x.Crossed(frame->y))), {}, {}};
+    for (const bool is_cone : {false, true}) {
+      const auto frame = FrameOf(points, is_cone ? SharesAt(of_cone) : SharesAt(of_cylinder), allowed);
+      if (!frame || !AreAlike(frame->x.Modulus(), frame->y.Modulus()) || !AreAlike(frame->z.Modulus(), 1)) continue;
       const double radius = frame->x.Modulus(), angle = std::atan(radius);
       if (!is_cone) return {new Geom_CylindricalSurface(AxesOf(*frame, frame->z), radius), {}, {}};
       return {new Geom_ConicalSurface(AxesOf(*frame, frame->z), angle, 0), {}, {0, 1 / std::cos(angle)}};
     }
+  }
   throw Unreadable{"face without a surface"};
 }
 

@@ -95,6 +95,28 @@ std::vector<gp_Pnt> Poles(const std::vector<gp_XYZ>& written, std::vector<double
   return poles;
 }
 
+// A conic between two ends, by the corner where their directions meet. Its parameter tells how far along the line between
+// the ends it is, seen in the direction of the corner.
+Generator SketchedConic(const Handle(Geom_Curve)& conic, const std::vector<double>& weights) {
+  constexpr int kPieces = 48;
+  const double start = weights[0], corner = weights[1], end = weights[2];
+  std::vector<double> shares;
+  std::vector<gp_XYZ> points, slopes;
+  for (int i = 0; i <= kPieces; ++i) {
+    const double share = double(i) / kPieces, linear = (1 - 2 * share) * corner + 2 * share * start,
+                 square = (1 - share) * end - (1 - 2 * share) * corner - share * start;
+    const double t = 2 * share * start / (linear + std::sqrt(linear * linear + 4 * square * share * start));
+    const double sum = start * (1 - t) * (1 - t) + 2 * corner * t * (1 - t) + end * t * t,
+                 sum_rate = 2 * (corner * (1 - 2 * t) + end * t - start * (1 - t));
+    const double rate = (2 * end * t + corner * (1 - 2 * t) - share * sum_rate) / sum;
+    gp_Pnt point;
+    gp_Vec slope;
+    conic->D1(t, point, slope);
+    shares.push_back(share), points.push_back(point.XYZ()), slopes.push_back(slope.XYZ() / rate);
+  }
+  return {CurveThrough(shares, points, slopes, Bends::AtKnots), {}};
+}
+
 Generator PolesSplineOf(const Field& curve) {
   std::vector<gp_XYZ> written;
   for (const Field pole : curve["c_pnts"]) written.push_back(PointOf(pole, "dum_array"));
@@ -103,6 +125,7 @@ Generator PolesSplineOf(const Field& curve) {
   const std::vector<gp_Pnt> poles = Poles(written, weights);
   const Handle(Geom_Curve) made = MakeCurve(curve.Whole("degree"), poles, weights, KnotsFrom(knots));
   knots.erase(std::ranges::unique(knots).begin(), knots.end());
+  if (weights.size() == 3 && curve.Whole("degree") == 2) return SketchedConic(made, weights);
   return {made, {}, std::move(knots)};
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/groups.h"
 #include "kernel/bodies/unreadable.h"
@@ -45,6 +46,7 @@ class Reader {
  private:
   enum BoundaryType { kGone = -1 };  // what other features have cut away
   enum ListType { kNone = -1, kQuilt = 57, kSolid = 98 };
+  static constexpr int kThread = 0x200;  // of a quilt that only shows where a hole has a thread
   struct Links {
     int next[2];
     bool is_reversed[2], is_used[2];
@@ -90,6 +92,7 @@ class Reader {
 
   // One record may stand for several faces in the same surface.
   void AddFaces(const Field& record) {
+    recorded_.insert(record.Whole("geom_id"));
     const Field state = record["topol_ref_data"];
     if (!record["frst_cntr_ptr"] || record.Whole("boundary_type", 0) == kGone) return;
     const int list_type = state.Whole("list_type", kSolid);
@@ -111,6 +114,7 @@ class Reader {
   }
 
   void Add(const SolidFace& face, std::vector<SolidBorder> outer, std::vector<SolidBorder> holes) {
+    if (outer.empty()) outer.swap(holes);
     if (outer.empty()) throw Unreadable{"face without a border"};
     const size_t first = made_.faces.size();
     for (SolidBorder& border : outer) {
@@ -131,8 +135,12 @@ class Reader {
     for (size_t edge = 0; edge < links_.size(); ++edge)
       for (const int side : {0, 1}) {
         const int number = made_.edges[edge].faces[side];
-        if (number != 0 && links_[edge].is_used[1 - side] && !links_[edge].is_used[side])
-          losses_.Try([&] { borders[number].push_back(BorderFrom(links_[edge].next[side], number)); });
+        if (number == 0 || recorded_.contains(number) || !links_[edge].is_used[1 - side] || links_[edge].is_used[side])
+          continue;
+        losses_.Try([&] {
+          SolidBorder border = BorderFrom(links_[edge].next[side], number);
+          borders[number].push_back(std::move(border));
+        });
       }
     for (auto& [number, all] : borders) {
       std::ranges::sort(all, std::greater(), [](const SolidBorder& border) { return std::abs(AreaOf(border.points)); });
@@ -146,40 +154,51 @@ class Reader {
     }
   }
 
-  // Old files don't say so of each face, but edges tell which ones belong together.
+  // Which faces belong together. Old files don't say so, but edges do.
+  Groups GroupFaces() const {
+    Groups groups(made_.faces.size());
+    std::unordered_map<size_t, size_t> face_at;  // edges
+    for (size_t i = 0; i < made_.faces.size(); ++i)
+      for (const SolidBorder& border : made_.faces[i].borders)
+        for (const EdgeUse& use : border.uses)
+          if (const auto [other, is_new] = face_at.try_emplace(use.edge, i); !is_new) groups.Join(i, other->second);
+    return groups;
+  }
+
   void FindQuilts() {
     std::vector<SolidFace>& faces = made_.faces;
-    Groups groups(faces.size());
-    std::vector<size_t> face_at(made_.edges.size(), faces.size());
+    Groups groups = GroupFaces();
+    // Those without a record are where their neighbours are.
+    std::unordered_map<size_t, const SolidFace*> known;
     std::unordered_map<int, size_t> by_number;
     for (size_t i = 0; i < faces.size(); ++i) {
       by_number.try_emplace(faces[i].number, i);
-      for (const SolidBorder& border : faces[i].borders)
-        for (const EdgeUse& use : border.uses) {
-          if (face_at[use.edge] < faces.size()) groups.Join(i, face_at[use.edge]);
-          face_at[use.edge] = i;
-        }
-    }
-    for (const Field quilt : geometry_["qlt_array"]) {
-      const auto first = by_number.find(quilt.Whole("first_geom_ptr", 0));
-      // One that a feature uses has become a part of the solid.
-      if (first == by_number.end() || faces[first->second].body != 0 || quilt.Whole("used_by_feat_id", -1) != -1)
-        continue;
-      for (size_t i = 0; i < faces.size(); ++i)
-        if (groups.AreOne(i, first->second)) faces[i].is_solid = false, faces[i].body = quilt.Whole("quilt_id", 0);
-    }
-    // Those without a record are where their neighbours are.
-    std::unordered_map<size_t, const SolidFace*> known;
-    for (size_t i = 0; i < faces.size(); ++i)
       if (faces[i].surface) known.try_emplace(groups.Of(i), &faces[i]);
+    }
     for (size_t i = 0; i < faces.size(); ++i)
       if (const auto neighbour = known.find(groups.Of(i)); !faces[i].surface && neighbour != known.end())
         faces[i].body = neighbour->second->body, faces[i].is_solid = neighbour->second->is_solid;
+
+    std::vector<bool> is_thread(faces.size());
+    for (const Field quilt : geometry_["qlt_array"]) {
+      const int number = quilt.Whole("quilt_id", 0);
+      const auto first = by_number.find(quilt.Whole("first_geom_ptr", 0));
+      const bool is_of_thread = quilt.Whole("attr", 0) & kThread,
+                 is_used = quilt.Whole("used_by_feat_id", -1) != -1;  // it has become a part of the solid
+      for (size_t i = 0; i < faces.size(); ++i) {
+        const bool has_old = faces[i].body == 0 && first != by_number.end() && groups.AreOne(i, first->second);
+        if (has_old && !is_used) faces[i].is_solid = false, faces[i].body = number;
+        if (!faces[i].is_solid && faces[i].body == number) is_thread[i] = is_of_thread;
+      }
+    }
+    size_t i = 0;
+    std::erase_if(faces, [&](const SolidFace&) { return is_thread[i++]; });
   }
 
   const Field& geometry_;
   Losses& losses_;
   SolidTopology made_;
+  std::unordered_set<int> recorded_;         // faces, by number
   std::unordered_map<int, size_t> numbers_;  // of edges, and their places
   std::vector<Links> links_;                 // of edges
 };
