@@ -80,6 +80,7 @@ CreoField Member(int id, const char* name, double x, int type = 2) {
 TEST_F(CreoFilesTest, TheNewestFilesOfComponents) {
   Write("inner.asm.9", Assembly({}));
   const std::string newest = Write("inner.asm.10", Assembly({Member(1, "BOLT", 2)}));
+  EXPECT_EQ(FindFormat(Source::File(newest))->code, format::ProE);
   Write("inner.asm", Assembly({}));
   const LoadedModel loaded = Read(Write("outer.asm.2", Assembly({Member(1, "INNER", 3, 1), Member(2, "GONE", 0)})));
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);

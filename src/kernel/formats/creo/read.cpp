@@ -1,3 +1,4 @@
+#include "base/report.h"
 #include "kernel/formats/creo/components.h"
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
@@ -95,6 +96,7 @@ class Reader {
       AddItems(bodies.all, notes, *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
+    if (source_.Head().starts_with("#UGC:2 PART/HARNESS")) Report(Severity::Warning, "Cables aren't read");
     const PhysicalMaterialValues material = ReadMaterial(Texts(), model_.unit);
     if (!material.name.empty() || material.density > 0) SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
