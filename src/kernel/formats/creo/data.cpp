@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
+#include <limits>
 #include <numbers>
 #include <optional>
 #include <unordered_map>
@@ -30,62 +32,18 @@ enum Mark : uint8_t {
   kRowsOnly = 0xfc
 };
 
-double FromBits(uint64_t bits) { return std::bit_cast<double>(bits); }
+constexpr double kPi = std::numbers::pi, kUnknown = std::numeric_limits<double>::quiet_NaN();
+constexpr double kBeforeEighth = std::bit_cast<double>(0x3fbfffffffffffff);
+constexpr double kBeforeOne = std::bit_cast<double>(0x3fefffffffffffff);
+// The most frequent reals have a byte of their own.
+constexpr double kFrequent[] = {kBeforeEighth, kBeforeOne,  kUnknown, 1.395,    0.001,    0.003, 0.005, 0.01,
+                                0.06,          0.1,         0.25,     0.5,      1,        -1,    kPi,   kPi / 2,
+                                2 * kPi,       3 * kPi / 2, -kPi,     -kPi / 2, -2 * kPi, 0};
+constexpr uint8_t kFirstFrequent = 0x03, kFirstGroup = 0x19, kFirstBeginning = 0x4b;
 
-// What has a byte of its own. These and their neighbours are the most frequent ones.
-std::optional<double> FrequentNumber(uint8_t mark) {
-  constexpr double kPi = std::numbers::pi;
-  switch (mark) {
-    case 0x03:
-      return FromBits(0x3fbfffffffffffff);
-    case 0x04:
-      return FromBits(0x3fefffffffffffff);
-    case 0x06:
-      return 1.395;
-    case 0x07:
-      return 0.001;
-    case 0x08:
-      return 0.003;
-    case 0x09:
-      return 0.005;
-    case 0x0a:
-      return 0.01;
-    case 0x0b:
-      return 0.06;
-    case 0x0c:
-      return 0.1;
-    case 0x0d:
-      return 0.25;
-    case 0x0e:
-      return 0.5;
-    case 0x0f:
-      return 1;
-    case 0x10:
-      return -1;
-    case 0x11:
-      return kPi;
-    case 0x12:
-      return kPi / 2;
-    case 0x13:
-      return 2 * kPi;
-    case 0x14:
-      return 3 * kPi / 2;
-    case 0x15:
-      return -kPi;
-    case 0x16:
-      return -kPi / 2;
-    case 0x17:
-      return -2 * kPi;
-    case 0x18:
-      return 0;
-    default:
-      return {};
-  }
-}
-
-// The first two bytes of numbers, by the mark that stands for them: from 4b on.
+// The first two bytes of others, by the mark that stands for them.
 constexpr auto kBeginnings = [] {
-  std::array<uint16_t, 0xe0 - 0x4b> beginnings{};
+  std::array<uint16_t, kNewName - kFirstBeginning> beginnings{};
   size_t count = 0;
   const auto add = [&](uint16_t first, uint16_t last) {
     for (uint16_t beginning = first; beginning <= last; ++beginning) beginnings[count++] = beginning;
@@ -191,15 +149,18 @@ class DataReader {
     return definitions_.back().next;
   }
 
-  // The highest bits of the first byte tell how many follow.
   int64_t Whole() {
+    constexpr uint8_t kNegative = 0xf5, kMinusOne = 0xf6;
+    if (Passed(kMinusOne)) return -1;
+    return Passed(kNegative) ? -Positive() : Positive();
+  }
+  // The highest bits of the first byte tell how many follow.
+  int64_t Positive() {
     const auto first = rest_.Get<uint8_t>();
     if (first < 0x80) return first;
     if (first < 0xc0) return (first - 0x80) << 8 | rest_.Get<uint8_t>();
     if (first < 0xe0) return (first - 0xc0) << 16 | rest_.Get<uint16_t>();
     if (first >= 0xe8 && first <= 0xeb) return static_cast<int64_t>(BytesOf(first - 0xe7));
-    if (first == 0xf5) return -Whole();
-    if (first == 0xf6) return -1;
     throw Unreadable{"an unknown whole number"};
   }
 
@@ -212,39 +173,36 @@ class DataReader {
   double Ending(uint64_t known, int known_count, int count, bool is_repeated = false) {
     uint64_t bytes = count < 8 ? known << 8 * count | BytesOf(count) : BytesOf(count);
     for (int i = known_count + count; i < 8; ++i) bytes = bytes << 8 | (is_repeated ? bytes & 0xff : 0);
-    return FromBits(bytes);
+    return std::bit_cast<double>(bytes);
   }
 
   double Real() {
+    const double real = AnyReal();
+    if (!std::isfinite(real)) throw Unreadable{"an unknown number"};
+    return real;
+  }
+  double AnyReal() {
     const auto mark = rest_.Get<uint8_t>();
-    if (const auto frequent = FrequentNumber(mark)) return *frequent;
-    if (mark < 3) {  // a frequent one with other bytes at its end
-      const auto frequent = FrequentNumber(rest_.Get<uint8_t>());
-      if (!frequent) throw Unreadable{"an unknown number"};
+    if (mark < kFirstFrequent) {  // one of them with other bytes at its end
       const int count = mark + 1;
-      return FromBits(std::bit_cast<uint64_t>(*frequent) >> 8 * count << 8 * count | BytesOf(count));
+      return std::bit_cast<double>(std::bit_cast<uint64_t>(Frequent(rest_.Get<uint8_t>())) >> 8 * count << 8 * count |
+                                   BytesOf(count));
     }
-    if (mark >= 0x19 && mark < 0x4b) {
-      constexpr std::array<uint8_t, 10> kFirst{0x3c, 0x3d, 0x3e, 0x3f, 0x40, 0xbc, 0xbd, 0xbe, 0xbf, 0xc0};
-      constexpr std::array<int, 5> kCounts{7, 2, 2, 3, 6};
-      const int form = (mark - 0x19) % 5;
-      return Ending(kFirst[(mark - 0x19) / 5], 1, kCounts[form], form == 1);
+    if (mark < kFirstGroup) return Frequent(mark);
+    if (mark < kFirstBeginning) {
+      constexpr uint8_t kFirst[] = {0x3c, 0x3d, 0x3e, 0x3f, 0x40, 0xbc, 0xbd, 0xbe, 0xbf, 0xc0};
+      constexpr int kCounts[] = {7, 2, 2, 3, 6};
+      const int form = (mark - kFirstGroup) % 5;
+      return Ending(kFirst[(mark - kFirstGroup) / 5], 1, kCounts[form], form == 1);
     }
-    if (mark >= 0x4b && mark < 0xe0) return Ending(kBeginnings[mark - 0x4b], 2, 6);
-    switch (mark) {
-      case 0xea:
-        return Ending(0, 0, 3);
-      case 0xeb:
-        return Ending(0, 0, 4);
-      case 0xec:
-        return Ending(0, 0, 7);
-      case 0xed:
-        return Ending(0, 0, 8);
-      case 0xee:
-        return Ending(0, 0, 3, true);
-      default:
-        throw Unreadable{"an unknown number"};
-    }
+    if (mark < kNewName) return Ending(kBeginnings[mark - kFirstBeginning], 2, 6);
+    constexpr int kWholeCounts[] = {3, 4, 7, 8, 3};
+    constexpr uint8_t kFirstWhole = 0xea, kRepeated = 0xee;
+    if (mark < kFirstWhole || mark > kRepeated) return kUnknown;
+    return Ending(0, 0, kWholeCounts[mark - kFirstWhole], mark == kRepeated);
+  }
+  static double Frequent(uint8_t mark) {
+    return mark < kFirstFrequent || mark >= kFirstGroup ? kUnknown : kFrequent[mark - kFirstFrequent];
   }
 
   void ReadDimensions(Definition& definition) {

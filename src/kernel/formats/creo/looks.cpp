@@ -1,5 +1,7 @@
 #include "kernel/formats/creo/looks.h"
 
+#include <algorithm>
+
 namespace kvn::kernel::creo {
 namespace {
 
