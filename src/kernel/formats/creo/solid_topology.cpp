@@ -158,10 +158,12 @@ class Reader {
   Groups GroupFaces() const {
     Groups groups(made_.faces.size());
     std::unordered_map<size_t, size_t> face_at;  // edges
-    for (size_t i = 0; i < made_.faces.size(); ++i)
+    for (size_t i = 0; i < made_.faces.size(); ++i) {
+      if (i > 0 && made_.faces[i].number == made_.faces[i - 1].number) groups.Join(i, i - 1);
       for (const SolidBorder& border : made_.faces[i].borders)
         for (const EdgeUse& use : border.uses)
           if (const auto [other, is_new] = face_at.try_emplace(use.edge, i); !is_new) groups.Join(i, other->second);
+    }
     return groups;
   }
 
