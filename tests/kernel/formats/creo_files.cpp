@@ -73,6 +73,14 @@ CreoField CreoField::Numbers(std::string name, const std::vector<double>& number
   return field;
 }
 
+CreoField CreoField::ShortNumbers(std::string name, const std::vector<float>& numbers) {
+  CreoField field(std::move(name), 0.0);
+  field.type = 6;
+  field.value = '\xf8' + std::string(1, static_cast<char>(numbers.size()));
+  for (const float number : numbers) field.value += '\xeb' + HighByteFirst(number);
+  return field;
+}
+
 std::string CreoData(const CreoField& top) {
   std::string data;
   int ended = 0;

@@ -18,6 +18,7 @@ struct CreoField {
   CreoField(std::string name, double number);
 
   static CreoField Numbers(std::string name, const std::vector<double>& numbers);
+  static CreoField ShortNumbers(std::string name, const std::vector<float>& numbers);  // of four bytes
 
   char type = 0;
   std::string name, value;

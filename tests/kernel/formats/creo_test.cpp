@@ -122,11 +122,31 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
 }
 
-TEST(CreoTest, EncryptedGeometryHasNoReader) {
-  std::string file = CreoFile("PART", {CreoUnit(1), {"VisibGeom", "secret"}});
-  const size_t kind = file.find(" 9 -1", file.find("VisibGeom"));
-  file[kind + 1] = 'b';
-  EXPECT_EQ(Load(Source::Memory("bolt.prt.3", file), Everything()).status, ReadStatus::NoReader);
+TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
+  const auto part = [](const Streams& drawn) {
+    Streams sections{CreoUnit(1), {"VisibGeom", "secret"}};
+    sections.insert(sections.end(), drawn.begin(), drawn.end());
+    std::string file = CreoFile("PART", sections);
+    file[file.find(" 9 -1", file.find("VisibGeom")) + 1] = 'b';
+    return Load(Source::Memory("bolt.prt.3", file), Everything());
+  };
+  EXPECT_EQ(part({}).status, ReadStatus::NoReader);
+
+  const CreoField strip("value(prim_tristripsetwithatt)",
+                        {CreoField::Numbers("p_accum_set_size", {4}),
+                         CreoField::ShortNumbers("mv_p_NxNyNzxyz", {0, 0, 1, 0, 0, 5, 0, 0, 1, 2, 0, 5,  //
+                                                                    0, 0, 1, 0, 3, 5, 0, 0, 1, 2, 3, 5})});
+  const CreoField segment(
+      "segref_array", {{"pgl_segref", {{"primdata_container", {{"pgl_primdata", {{"next_primitive", {strip}}}}}}}}});
+  const CreoField level("pgl_primdata_groups_arr", {{"pgl_primdata_group", {{"segref_array", {segment}}}}});
+  const Ref<ModelFile> model =
+      part({{"SolidPrimdata", CreoData({"pgl_primdata_group_table", {{"pgl_primdata_groups_arr", {level}}}})}}).model;
+  ASSERT_TRUE(model);
+  const auto* const mesh = As<PolyBrepModel>(&FirstItem(*model->roots.at(0)));
+  ASSERT_TRUE(mesh);
+  const Box box = model->roots.at(0)->part->BoundingBox();
+  EXPECT_EQ(box.min, (Vec3{0, 0, 5}));
+  EXPECT_EQ(box.max, (Vec3{2, 3, 5}));
 }
 
 }  // namespace

@@ -55,6 +55,30 @@ constexpr auto kBeginnings = [] {
   return beginnings;
 }();
 
+// Short reals have tables of their own.
+constexpr auto kShortFrequent = [] {
+  std::array<double, 0x2d> frequent{};
+  frequent.fill(kUnknown);
+  frequent[0x00] = 0, frequent[0x06] = 0.125, frequent[0x09] = 0.25, frequent[0x0b] = 1, frequent[0x10] = 2.119;
+  frequent[0x1b] = -0.125, frequent[0x20] = -0.25, frequent[0x23] = -0.465, frequent[0x25] = -0.875;
+  frequent[0x26] = -0.9, frequent[0x28] = -1;
+  return frequent;
+}();
+constexpr uint8_t kFirstShortBeginning = 0x50;
+constexpr uint16_t kShortBeginnings[] = {
+    0x3c75, 0xffff, 0x3d2d, 0x3d4c, 0x3d56, 0x3d57, 0x3d61, 0x3d78, 0x3d79, 0x3d7f, 0x3d80, 0x3d83, 0x3d86, 0x3d87,
+    0x3d89, 0x3d8a, 0x3df1, 0x3dff, 0x3e00, 0x3e1d, 0x3e20, 0x3e21, 0x3e3b, 0x3e46, 0x3e80, 0x3e84, 0x3ea6, 0x3eae,
+    0x3ec6, 0x3f08, 0x3f0a, 0x3f0b, 0x3f0c, 0x3f0d, 0x3f0e, 0x3f0f, 0x3f10, 0x3f17, 0x3f21, 0x3f57, 0x3f80, 0x3f94,
+    0x3f95, 0x3f98, 0x3f9a, 0x3fa1, 0x3fa2, 0x3fa3, 0x3fa4, 0x3fa5, 0x3fae, 0x3faf, 0x3fb0, 0x3fb4, 0x3fb6, 0x3fb7,
+    0x3fb8, 0x3fb9, 0x3fbb, 0x3fc9, 0x3fca, 0x3fd0, 0x3fd2, 0x3fea, 0x3ff4, 0x4000, 0x4004, 0x4006, 0x4007, 0x400a,
+    0x400d, 0x401b, 0x4020, 0x4023, 0x4037, 0x403f, 0x4049, 0x4050, 0x407a, 0xffff, 0xffff, 0xffff, 0xffff, 0xffff,
+    0xffff, 0xbcf5, 0xbd23, 0xbd56, 0xbd57, 0xbd61, 0xbd70, 0xbd75, 0xbd78, 0xbd79, 0xbd7f, 0xbd80, 0xbd83, 0xbd86,
+    0xbd87, 0xbd89, 0xbd8a, 0xbdff, 0xbe00, 0xbe16, 0xbe20, 0xbe46, 0xbe48, 0xbe72, 0xbe80, 0xbe84, 0xbeb2, 0xbecf,
+    0xbee4, 0xbeea, 0xbeee, 0xbef5, 0xbf0a, 0xbf1c, 0xbf20, 0xbf27, 0xbf32, 0xbf46, 0xbf60, 0xbf66, 0xbf7a, 0xbf80,
+    0xbf85, 0xbf8a, 0xbf8e, 0xbf95, 0xbf98, 0xbf9a, 0xbf9e, 0xbfa2, 0xbfa5, 0xbfb2, 0xbfbb, 0xbfc9, 0xbfcc, 0xbfd8,
+    0xc01a, 0xc01b, 0xc087, 0xc089};
+static_assert(std::size(kShortBeginnings) == kNewName - kFirstShortBeginning);
+
 }  // namespace
 
 // After each value comes the field that followed it the last time, as many levels up as then; marks tell what is
@@ -205,6 +229,22 @@ class DataReader {
     return mark < kFirstFrequent || mark >= kFirstGroup ? kUnknown : kFrequent[mark - kFirstFrequent];
   }
 
+  // Of four bytes. What isn't known is no number, and costs what is drawn with it.
+  double ShortReal() {
+    const auto mark = rest_.Get<uint8_t>();
+    if (mark < kShortFrequent.size()) return kShortFrequent[mark];
+    const auto ending = [&](uint32_t known, int count) {
+      return std::bit_cast<float>(known << 8 * count | static_cast<uint32_t>(BytesOf(count)));
+    };
+    if (mark < kFirstShortBeginning) return ending(mark < 0x40 ? mark + 0x07 : mark + 0x77, 3);
+    if (mark < kNewName) return ending(kShortBeginnings[mark - kFirstShortBeginning], 2);
+    constexpr uint8_t kThree = 0xea, kAll = 0xeb, kThreeRepeated = 0xee;
+    if (mark == kAll) return std::bit_cast<float>(static_cast<uint32_t>(BytesOf(4)));
+    if (mark != kThree && mark != kThreeRepeated) throw Unreadable{"an unknown number"};
+    const auto bytes = static_cast<uint32_t>(BytesOf(3));
+    return std::bit_cast<float>(bytes << 8 | (mark == kThreeRepeated ? bytes & 0xff : 0));
+  }
+
   void ReadDimensions(Definition& definition) {
     const uint8_t mark = Ahead();
     if (mark < kList || mark > kRowsOnly || mark == kElement) return;
@@ -261,7 +301,8 @@ class DataReader {
   double NumberOfType(uint8_t type) {
     if (Passed(kNone)) return 0;
     if (type == kBytes) return Ahead() < kNewName ? rest_.Get<uint8_t>() : static_cast<double>(Whole());
-    return type == kReals || type == kShortReals ? Real() : static_cast<double>(Whole());
+    if (type == kShortReals) return ShortReal();
+    return type == kReals ? Real() : static_cast<double>(Whole());
   }
 
   void ReadNumbers(const Definition& definition, size_t count) {

@@ -1,7 +1,11 @@
+#include <BRep_Builder.hxx>
+
 #include "base/report.h"
+#include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/components.h"
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/displayed.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/creo/neutral.h"
 #include "kernel/formats/creo/properties.h"
@@ -80,13 +84,24 @@ class Reader {
     FillOccurrence(std::move(structure), source_, options_, model_, root);
   }
 
+  // All there is of a part whose bodies are encrypted.
+  SolidBodies Drawn() const {
+    SolidBodies bodies;
+    BRep_Builder().MakeCompound(bodies.all);
+    try {
+      BRep_Builder().Add(bodies.all, ReadDisplayed(sections_));
+    } catch (const Unreadable&) {
+      throw ReadFailure{ReadStatus::NoReader};
+    }
+    return bodies;
+  }
+
   void AddBodies(ProductOccurrence& root) const {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
-      if (sections_.IsEncrypted("VisibGeom")) throw ReadFailure{ReadStatus::NoReader};
-      const SolidBodies bodies = ReadBodies(sections_, model_.unit);
+      const SolidBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
       const Looks looks = ReadLooks(Summary()["colors"]);
       ShapeNotes notes;
       for (const auto& [surface, look] : looks.of)
