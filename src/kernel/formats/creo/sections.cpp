@@ -53,8 +53,8 @@ class Codes {
   int width_ = 0;
 };
 
-// LZW, as old Unix systems pack files.
-std::string Unpacked(std::string_view packed, size_t size) {
+// LZW, as old Unix systems pack files. No more than so many bytes.
+std::string Unpacked(std::string_view packed, size_t most_bytes) {
   constexpr uint32_t kClear = 256;
   constexpr int kLeastWidth = 9, kMostWidth = 16;
   const auto flags = static_cast<uint8_t>(packed[2]);
@@ -66,12 +66,11 @@ std::string Unpacked(std::string_view packed, size_t size) {
   };
   std::vector<Piece> pieces;  // of codes above the single bytes
   std::string out;
-  out.reserve(size);
   Codes codes(packed.substr(3));
   int width = kLeastWidth;
   const size_t first = is_cleared ? kClear + 1 : kClear;
   Piece last{};  // empty at the beginning
-  while (out.size() < size) {
+  while (out.size() < most_bytes) {
     if (width < most && first + pieces.size() >= size_t{1} << width) ++width;
     const auto code = codes.Next(width);
     if (!code) break;
@@ -88,11 +87,10 @@ std::string Unpacked(std::string_view packed, size_t size) {
     }
     if (*code < first || *code - first >= pieces.size()) throw Unreadable{"it is damaged"};
     const auto [start, length] = pieces[*code - first];
-    if (length > size - out.size()) throw Unreadable{"it is damaged"};
+    if (length > most_bytes - out.size()) throw Unreadable{"it unpacks to too much"};
     last = {out.size(), length};
     for (size_t i = 0; i < length; ++i) out += out[start + i];
   }
-  if (out.size() != size) throw Unreadable{"it is damaged"};
   return out;
 }
 
@@ -159,7 +157,9 @@ void Sections::Add(const std::vector<std::string_view>& row, int base_of_kind) {
   if (start > file_.size()) throw Unreadable{"it ends too early"};
   std::string_view content = file_.substr(start, NumberIn(row[2]));
   TakeLine(content);  // its name again
-  entries_.push_back({row[0], content, NumberIn(row[3]), NumberIn(row[5], base_of_kind) == kEncrypted});
+  // Old tables don't tell how much it unpacks to.
+  const size_t unpacked_size = base_of_kind == 10 ? 0 : NumberIn(row[3]);
+  entries_.push_back({row[0], content, unpacked_size, NumberIn(row[5], base_of_kind) == kEncrypted});
 }
 
 const Sections::Entry* Sections::Find(std::string_view name) const {
@@ -177,8 +177,11 @@ std::string Sections::Content(std::string_view name) const {
   if (!entry) return {};
   if (entry->is_encrypted) throw Unreadable{"it is encrypted"};
   if (!entry->content.starts_with(kPacked) || entry->content.size() < 3) return std::string(entry->content);
-  if (!allowance_.Take(entry->unpacked_size)) throw Unreadable{"it unpacks to too much"};
-  return Unpacked(entry->content, entry->unpacked_size);
+  const size_t most = entry->unpacked_size ? std::min(entry->unpacked_size, allowance_.left()) : allowance_.left();
+  std::string content = Unpacked(entry->content, most);
+  allowance_.Take(content.size());
+  if (entry->unpacked_size && content.size() != entry->unpacked_size) throw Unreadable{"it is damaged"};
+  return content;
 }
 
 }  // namespace kvn::kernel::creo

@@ -29,7 +29,7 @@ class Sections {
  private:
   struct Entry {
     std::string_view name, content;
-    size_t unpacked_size;
+    size_t unpacked_size;  // 0 where it isn't known
     bool is_encrypted;
   };
 
