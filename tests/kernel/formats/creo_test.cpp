@@ -124,7 +124,11 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
 
 TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
   const auto part = [](const Streams& drawn) {
-    Streams sections{CreoUnit(1), {"VisibGeom", "secret"}};
+    const CreoField length("unit_arr", {{"factor", 1.0}, {"unit_type", 0}});
+    const CreoField mass("unit_arr", {{"factor", 1.0}, {"unit_type", 1}});
+    const CreoField masses("mass_prop_ptr", {{"density", 0.25}, {"init_dens", 1}});
+    const CreoField texts("Sld_BasicText", {masses, {"mat_name_ptr", "STEEL"}, {"unit_arr", {length, mass}}});
+    Streams sections{{"BasicText", CreoData(texts)}, {"VisibGeom", "secret"}};
     sections.insert(sections.end(), drawn.begin(), drawn.end());
     std::string file = CreoFile("PART", sections);
     file[file.find(" 9 -1", file.find("VisibGeom")) + 1] = 'b';
@@ -142,6 +146,10 @@ TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
   const Ref<ModelFile> model =
       part({{"SolidPrimdata", CreoData({"pgl_primdata_group_table", {{"pgl_primdata_groups_arr", {level}}}})}}).model;
   ASSERT_TRUE(model);
+  const auto* const material = Tables().physical_materials.At(model->roots.at(0)->part->graphics()->physical_material);
+  ASSERT_TRUE(material);
+  EXPECT_EQ(material->values.name, "STEEL");
+  EXPECT_NEAR(material->values.density, 6919.976, 0.01) << "a quarter of a pound in a cubic inch";
   const auto* const mesh = As<PolyBrepModel>(&FirstItem(*model->roots.at(0)));
   ASSERT_TRUE(mesh);
   const Box box = model->roots.at(0)->part->BoundingBox();

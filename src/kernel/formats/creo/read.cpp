@@ -93,28 +93,38 @@ class Reader {
     } catch (const Unreadable&) {
       throw ReadFailure{ReadStatus::NoReader};
     }
+    Report(Severity::Warning, "The exact bodies are encrypted: meshes stand for them");
     return bodies;
   }
 
-  void AddBodies(ProductOccurrence& root) const {
+  void AddBodies(ProductOccurrence& root) {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
       const SolidBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
-      const Looks looks = ReadLooks(Summary()["colors"]);
-      ShapeNotes notes;
-      for (const auto& [surface, look] : looks.of)
-        if (const auto faces = bodies.faces.find(surface); faces != bodies.faces.end())
-          for (const TopoDS_Face& face : faces->second) notes.looks[ShapeNotes::KeyOf(face)] = look;
-      notes.has_face_looks = !notes.looks.empty();
-      AddItems(bodies.all, notes, *part);
+      Looks looks;
+      losses_.Try([&] { looks = ReadLooks(Summary()["colors"]); }, "colors");
+      AddItems(bodies.all, NotesOn(bodies, looks), *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
     if (source_.Head().starts_with("#UGC:2 PART/HARNESS")) Report(Severity::Warning, "Cables aren't read");
-    const PhysicalMaterialValues material = ReadMaterial(Texts(), model_.unit);
-    if (!material.name.empty() || material.density > 0) SetPhysicalMaterial(*part, material);
+    losses_.Try([&] { AddMaterial(*part); }, "material");
     root.part = std::move(part);
+  }
+
+  static ShapeNotes NotesOn(const SolidBodies& bodies, const Looks& looks) {
+    ShapeNotes notes;
+    for (const auto& [surface, look] : looks.of)
+      if (const auto faces = bodies.faces.find(surface); faces != bodies.faces.end())
+        for (const TopoDS_Face& face : faces->second) notes.looks[ShapeNotes::KeyOf(face)] = look;
+    notes.has_face_looks = !notes.looks.empty();
+    return notes;
+  }
+
+  void AddMaterial(PartDefinition& part) const {
+    const PhysicalMaterialValues material = ReadMaterial(Texts(), model_.unit);
+    if (!material.name.empty() || material.density > 0) SetPhysicalMaterial(part, material);
   }
 
   const Source& source_;
