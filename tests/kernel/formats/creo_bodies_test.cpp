@@ -1,5 +1,7 @@
 #include <BRepGProp.hxx>
+#include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Poly_Triangulation.hxx>
 #include <TopExp_Explorer.hxx>
 #include <cmath>
 #include <numbers>
@@ -250,6 +252,25 @@ TEST(CreoBodiesTest, WhatIsDamagedCostsItself) {
   const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
   EXPECT_THAT(bodies.faces, ElementsAre(Key(1)));
   EXPECT_FALSE(TopExp_Explorer(bodies.all, TopAbs_SOLID).More());
+}
+
+// What lies between known faces has borders at least.
+TEST(CreoBodiesTest, UnknownSurfacesComeAsTriangles) {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  faces[1] = Face(2, 1, 12, {"srf_prim_ptr(unheard_of)", {Frame()}});
+  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  ASSERT_THAT(bodies.faces, SizeIs(4));
+  TopLoc_Location place;
+  const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(bodies.faces.at(2).at(0), place);
+  ASSERT_FALSE(mesh.IsNull());
+  gp_XYZ area;
+  for (int i = 1; i <= mesh->NbTriangles(); ++i) {
+    const gp_XYZ a = mesh->Node(mesh->Triangle(i)(1)).XYZ(), b = mesh->Node(mesh->Triangle(i)(2)).XYZ(),
+                 c = mesh->Node(mesh->Triangle(i)(3)).XYZ();
+    area += (b - a).Crossed(c - a) / 2;
+  }
+  EXPECT_NEAR(area.Z(), 2 * std::sqrt(2), 1e-9) << "an octagon that looks up";
 }
 
 TEST(CreoBodiesTest, Triangles) {

@@ -5,8 +5,10 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
+#include <algorithm>
 #include <map>
 
+#include "base/report.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
 #include "kernel/formats/creo/solid_hidden_surface.h"
@@ -29,9 +31,9 @@ class Bodies {
   SolidBodies Make() {
     for (const SolidFace& face : topology_.faces)
       if (face.surface && !surfaces_.contains(face.number))
-        losses_.Try([&] { surfaces_[face.number] = SurfaceOf(face.surface, face.part); });
+        inexact_.Try([&] { surfaces_[face.number] = SurfaceOf(face.surface, face.part); });
     for (const SolidFace& face : topology_.faces)
-      if (!face.surface && !surfaces_.contains(face.number)) losses_.Try([&] { AddHiddenSurface(face); });
+      if (!face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddHiddenSurface(face); });
     MakeEdges();
     std::map<std::pair<bool, int>, std::vector<const SolidFace*>> bodies;
     for (const SolidFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
@@ -39,6 +41,9 @@ class Bodies {
     for (const Field quilt : geometry_["new_faceted_qlt_array"])
       losses_.Try([&] { BRep_Builder().Add(made_.all, FaceOfTriangles(quilt)); });
     losses_.ReportAs("Faces");
+    if (triangles_ > 0)
+      Report(Severity::Warning,
+             "Faces that are built of triangles only: " + std::to_string(triangles_) + " (" + inexact_.why() + ")");
     return std::move(made_);
   }
 
@@ -48,16 +53,30 @@ class Bodies {
     return surface == surfaces_.end() ? nullptr : &surface->second;
   }
 
-  void AddHiddenSurface(const SolidFace& face) {
-    std::vector<SurfacePoint> points;
-    for (const SolidBorder& border : face.borders)
+  // In space, the surfaces beside it tell them too.
+  std::vector<std::vector<SurfacePoint>> BordersOf(const SolidFace& face) const {
+    std::vector<std::vector<SurfacePoint>> borders;
+    for (const SolidBorder& border : face.borders) {
+      std::vector<SurfacePoint>& points = borders.emplace_back();
       for (const EdgeUse& use : border.uses) {
         const SolidEdge& edge = topology_.edges[use.edge];
-        const int side = edge.faces[0] == face.number ? 0 : 1;
-        if (const SolidSurface* const other = SurfaceAt(edge.faces[1 - side]))
-          for (const EdgePoint& point : edge.points)
-            points.push_back({point.uv[side], other->At(point.uv[1 - side].X(), point.uv[1 - side].Y()).XYZ()});
+        const int own = edge.faces[0] == face.number ? 0 : 1, other = 1 - own;
+        const int side = SurfaceAt(edge.faces[other]) ? other : own;
+        const SolidSurface* const surface = SurfaceAt(edge.faces[side]);
+        if (!surface) continue;
+        const size_t first = points.size();
+        for (const EdgePoint& point : edge.points)
+          points.push_back({point.uv[own], surface->At(point.uv[side].X(), point.uv[side].Y()).XYZ()});
+        if (use.is_reversed) std::reverse(points.begin() + first, points.end());
       }
+    }
+    return borders;
+  }
+
+  void AddHiddenSurface(const SolidFace& face) {
+    std::vector<SurfacePoint> points;
+    for (const std::vector<SurfacePoint>& border : BordersOf(face))
+      points.insert(points.end(), border.begin(), border.end());
     surfaces_[face.number] = HiddenSurface(points, uncertainty_);
   }
 
@@ -112,6 +131,13 @@ class Bodies {
     return made;
   }
 
+  void AddTriangles(const SolidFace& face) {
+    const TopoDS_Face made = FaceBetween(BordersOf(face), face.follows_normal);
+    BRep_Builder().Add(made_.all, made);
+    made_.faces[face.number].push_back(made);
+    ++triangles_;
+  }
+
   void AddBody(const std::vector<const SolidFace*>& faces, bool is_solid) {
     BRep_Builder builder;
     TopoDS_Shell shell;
@@ -121,11 +147,13 @@ class Bodies {
     for (const SolidFace* const face : faces)
       for (const SolidBorder& border : face->borders)
         for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
-    for (const SolidFace* const face : faces)
-      losses_.Try([&] {
+    for (const SolidFace* const face : faces) {
+      const auto add = [&] {
         shapes.emplace_back(face->number, FaceOf(*face));
         builder.Add(shell, shapes.back().second);
-      });
+      };
+      if (!inexact_.Try(add)) losses_.Try([&] { AddTriangles(*face); });
+    }
     if (shapes.empty()) return;
     TopoDS_Shape body = shell;
     if (is_solid) {
@@ -142,7 +170,8 @@ class Bodies {
     }
   }
 
-  Losses losses_;
+  Losses losses_, inexact_;  // the latter may still have triangles
+  int triangles_ = 0;        // faces that have no more than these
   const Field geometry_;
   const double uncertainty_, tolerance_;
   SolidTopology topology_;
