@@ -25,6 +25,7 @@ class Sections {
   std::string Content(std::string_view name) const;
   // Until 2011 all is that has to do with geometry.
   bool IsEncrypted(std::string_view name) const;
+  Allowance& allowance() const { return allowance_; }
 
  private:
   struct Entry {

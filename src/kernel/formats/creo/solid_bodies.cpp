@@ -1,7 +1,7 @@
 #include "kernel/formats/creo/solid_bodies.h"
 
 #include <BRep_Builder.hxx>
-#include <Standard_Failure.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
@@ -20,8 +20,9 @@ namespace {
 
 class Bodies {
  public:
-  Bodies(const Field& geometry, double unit)
+  Bodies(const Field& geometry, double unit, Allowance& allowance)
       : geometry_(geometry),
+        allowance_(allowance),
         uncertainty_(0.01 / unit),
         tolerance_(std::max(1e-5 / unit, 1e-7)),
         topology_(ReadTopology(geometry, losses_)) {
@@ -30,8 +31,7 @@ class Bodies {
 
   SolidBodies Make() {
     for (const SolidFace& face : topology_.faces)
-      if (face.surface && !surfaces_.contains(face.number))
-        inexact_.Try([&] { surfaces_[face.number] = SurfaceOf(face.surface, face.part); });
+      if (face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddSurface(face); });
     for (const SolidFace& face : topology_.faces)
       if (!face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddHiddenSurface(face); });
     MakeEdges();
@@ -51,6 +51,15 @@ class Bodies {
   const SolidSurface* SurfaceAt(int face) const {
     const auto surface = surfaces_.find(face);
     return surface == surfaces_.end() ? nullptr : &surface->second;
+  }
+
+  // Little can tell of many poles.
+  void AddSurface(const SolidFace& face) {
+    const SolidSurface made = SurfaceOf(face.surface, face.part);
+    if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(made.geometry); !spline.IsNull())
+      if (!allowance_.Take(sizeof(gp_Pnt) * spline->NbUPoles() * spline->NbVPoles()))
+        throw Unreadable{"surfaces with too many points"};
+    surfaces_[face.number] = made;
   }
 
   // In space, the surfaces beside it tell them too.
@@ -173,6 +182,7 @@ class Bodies {
   Losses losses_, inexact_;  // the latter may still have triangles
   int triangles_ = 0;        // faces that have no more than these
   const Field geometry_;
+  Allowance& allowance_;
   const double uncertainty_, tolerance_;
   SolidTopology topology_;
   std::map<int, SolidSurface> surfaces_;  // by the number of their faces
@@ -186,7 +196,7 @@ class Bodies {
 
 SolidBodies ReadBodies(const Sections& sections, double unit) {
   const Data geometry(sections.Content("VisibGeom"));
-  return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit).Make();
+  return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make();
 }
 
 }  // namespace kvn::kernel::creo

@@ -10,7 +10,6 @@
 #include <Geom_Plane.hxx>
 #include <IntAna_QuadQuadGeo.hxx>
 #include <Precision.hxx>
-#include <Standard_Failure.hxx>
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -97,28 +96,21 @@ class Edge {
   }
 
   double LengthNear(const gp_Pnt& at) const {
-    size_t best = 0;
     double nearest = 1e300, length = 0;
     for (size_t i = 0; i + 1 < points_.size(); ++i) {
       const gp_Vec way(points_[i], points_[i + 1]);
       const double square = way.SquareMagnitude();
       const double share = square > 0 ? std::clamp(way.Dot(gp_Vec(points_[i], at)) / square, 0., 1.) : 0;
       const double distance = points_[i].Translated(way * share).SquareDistance(at);
-      if (distance < nearest) nearest = distance, best = i, length = length_[i] + share * way.Magnitude();
+      if (distance < nearest) nearest = distance, length = length_[i] + share * way.Magnitude();
     }
-    return best < points_.size() ? length : 0;
+    return length;
   }
 
-  size_t PieceAt(double length, double& share) const {
-    const auto after = std::upper_bound(length_.begin() + 1, length_.end() - 1, length);
-    const size_t i = after - length_.begin() - 1;
-    const double piece = length_[i + 1] - length_[i];
-    share = piece > 0 ? std::clamp((length - length_[i]) / piece, 0., 1.) : 0;
-    return i;
-  }
   gp_Pnt2d UvAt(const Side& side, double length) const {
-    double share;
-    const size_t i = PieceAt(length, share);
+    const size_t i = std::upper_bound(length_.begin() + 1, length_.end() - 1, length) - length_.begin() - 1;
+    const double piece = length_[i + 1] - length_[i];
+    const double share = piece > 0 ? std::clamp((length - length_[i]) / piece, 0., 1.) : 0;
     return side.uv[i].XY() * (1 - share) + side.uv[i + 1].XY() * share;
   }
 
@@ -218,13 +210,12 @@ class Edge {
       // The point after the first tells which way it goes.
       const double period = curve->Period();
       const auto ahead = [&](double t) { return t - std::floor(t / period) * period; };
-      const bool is_ring = points_.front().Distance(points_.back()) < 1e-7;
       gp_Pnt at;
       gp_Vec along;
       curve->D1(first, at, along);
       const gp_Pnt middle = points_.size() > 2 ? points_[1] : points_.back();
       const bool is_forward = along.Dot(gp_Vec(points_.front(), middle)) > 0;
-      const double way = is_ring ? period : is_forward ? ahead(last - first) : ahead(first - last);
+      const double way = IsRing() ? period : is_forward ? ahead(last - first) : ahead(first - last);
       last = is_forward ? first + way : first - way;
     }
     if (curve->Value(first).Distance(points_.front()) > Allowed() ||
@@ -298,7 +289,7 @@ class Edge {
     return found;
   }
 
-  // Surfaces that touch don't tell where. The edge runs smoothly in the parameters of the simpler one.
+  // Surfaces that touch don't tell where.
   EdgeCurve Smooth() const { return Whole(Through()); }
 
   const double tolerance_;

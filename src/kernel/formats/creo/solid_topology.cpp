@@ -116,7 +116,11 @@ class Reader {
   void Add(const SolidFace& face, std::vector<SolidBorder> outer, std::vector<SolidBorder> holes) {
     if (outer.empty()) outer.swap(holes);
     if (outer.empty()) throw Unreadable{"face without a border"};
+    constexpr size_t kMostWork = 100'000'000;
     const size_t first = made_.faces.size();
+    size_t points = 0;
+    for (const SolidBorder& border : outer) points += border.points.size();
+    if (holes.size() > kMostWork / (points + 1)) throw Unreadable{"face with too many borders"};
     for (SolidBorder& border : outer) {
       made_.faces.push_back(face);
       made_.faces.back().borders.push_back(std::move(border));
@@ -181,20 +185,19 @@ class Reader {
       if (const auto neighbour = known.find(groups.Of(i)); !faces[i].surface && neighbour != known.end())
         faces[i].body = neighbour->second->body, faces[i].is_solid = neighbour->second->is_solid;
 
-    std::vector<bool> is_thread(faces.size());
+    std::unordered_map<size_t, int> of_groups;
+    std::unordered_set<int> threads;
     for (const Field quilt : geometry_["qlt_array"]) {
       const int number = quilt.Whole("quilt_id", 0);
-      const auto first = by_number.find(quilt.Whole("first_geom_ptr", 0));
-      const bool is_of_thread = quilt.Whole("attr", 0) & kThread,
-                 is_used = quilt.Whole("used_by_feat_id", -1) != -1;  // it has become a part of the solid
-      for (size_t i = 0; i < faces.size(); ++i) {
-        const bool has_old = faces[i].body == 0 && first != by_number.end() && groups.AreOne(i, first->second);
-        if (has_old && !is_used) faces[i].is_solid = false, faces[i].body = number;
-        if (!faces[i].is_solid && faces[i].body == number) is_thread[i] = is_of_thread;
-      }
+      if (quilt.Whole("attr", 0) & kThread) threads.insert(number);
+      if (quilt.Whole("used_by_feat_id", -1) != -1) continue;  // it has become a part of the solid
+      if (const auto first = by_number.find(quilt.Whole("first_geom_ptr", 0)); first != by_number.end())
+        of_groups[groups.Of(first->second)] = number;
     }
-    size_t i = 0;
-    std::erase_if(faces, [&](const SolidFace&) { return is_thread[i++]; });
+    for (size_t i = 0; i < faces.size(); ++i)
+      if (const auto quilt = of_groups.find(groups.Of(i)); faces[i].body == 0 && quilt != of_groups.end())
+        faces[i].is_solid = false, faces[i].body = quilt->second;
+    std::erase_if(faces, [&](const SolidFace& face) { return !face.is_solid && threads.contains(face.body); });
   }
 
   const Field& geometry_;
