@@ -12,6 +12,9 @@ namespace {
 constexpr size_t kHeadSize = 4096;
 
 std::string ExtensionOf(std::string_view path) {
+  const std::string with_version = Lower(SplitPath(path).extension);  // ".prt.3"
+  if (const size_t version = with_version.find('.', 1); version != with_version.npos)
+    return with_version.substr(0, version);
   const size_t dot = path.find_last_of("./\\");
   if (dot == std::string_view::npos || path[dot] != '.') return {};
   return Lower(path.substr(dot));

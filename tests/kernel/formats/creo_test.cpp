@@ -2,7 +2,9 @@
 #include <GProp_GProps.hxx>
 #include <numbers>
 
-#include "kernel/formats/models.h"
+#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo_files.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -10,6 +12,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::SizeIs;
+using std::string_literals::operator""s;
 
 // Half a cylinder, and a sheet whose edges are known in its parameters only.
 TEST(CreoTest, SurfacesAndEdgesMakeBodies) {
@@ -37,9 +40,121 @@ TEST(CreoTest, AssembliesPlaceOtherFiles) {
   EXPECT_EQ((Vec3{place.m[12], place.m[13], place.m[14]}), (Vec3{0, -50.8, 0})) << "inches as millimetres";
 }
 
-TEST(CreoTest, NativeFilesHaveNoReader) {
-  EXPECT_EQ(Load(Source::Memory("bolt.prt", "#UGC:2 PART 1234 \\\n#-END_OF_UGC_HEADER\n"), Everything()).status,
-            ReadStatus::NoReader);
+using CreoFilesTest = MadeFilesTest;
+
+TEST(CreoTest, WhatRepeatsIsNotWritten) {
+  // Two structures, of which the second says neither names nor how long its list is. It ends with a number that is told
+  // by its first bytes.
+  const creo::Data data(
+      "\xe0\0list\0\xf8\2\xf7\1\xfb\xe3\xe0\1id\0\5\xe0\2at\0\xf8\3\x18\xe4\x0f"
+      "\xf1\xf7\1\xe3\x81\2\x2a\xd0\0\x29\xeb\x33\x4b\0\0\0\0\0\0\xf2"s);
+  const std::vector<creo::Field> all = data["list"].All("list");
+  ASSERT_THAT(all, SizeIs(2));
+  EXPECT_THAT(std::vector(all[0].Numbers("at", 3).begin(), all[0].Numbers("at", 3).end()), ElementsAre(0, 0, 1));
+  EXPECT_EQ(all[1].Whole("id"), 258);
+  EXPECT_THAT(std::vector(all[1].Numbers("at", 3).begin(), all[1].Numbers("at", 3).end()),
+              ElementsAre(0.25, testing::DoubleNear(0.85, 1e-15), 0.0625));
+  EXPECT_FALSE(all[1]["other"]);
+  EXPECT_THROW(all[1].Number("other"), Unreadable);
+}
+
+std::string Assembly(const std::vector<CreoField>& members, const std::vector<CreoField>& more = {},
+                     const Streams& sections = {}) {
+  const CreoField summary("neut_assem", {{"assem_top", more}, {"members", members}});
+  Streams all{CreoUnit(1), {"NeuAsmSld*", CreoData({"Sld_NeutAssem", {summary}})}};
+  all.insert(all.end(), sections.begin(), sections.end());
+  return CreoFile("ASSEMBLY", all);
+}
+
+CreoField Member(int id, const char* name, double x, int type = 2) {
+  return {"members",
+          {{"id", id},
+           {"type", type},
+           {"name", name},
+           CreoField::Numbers("e1", {0, 1, 0}),
+           CreoField::Numbers("e2", {-1, 0, 0}),
+           CreoField::Numbers("e3", {0, 0, 1}),
+           CreoField::Numbers("origin", {x, 0, 0})}};
+}
+
+TEST_F(CreoFilesTest, TheNewestFilesOfComponents) {
+  Write("inner.asm.9", Assembly({}));
+  const std::string newest = Write("inner.asm.10", Assembly({Member(1, "BOLT", 2)}));
+  EXPECT_EQ(FindFormat(Source::File(newest))->code, format::ProE);
+  Write("inner.asm", Assembly({}));
+  const LoadedModel loaded = Read(Write("outer.asm.2", Assembly({Member(1, "INNER", 3, 1), Member(2, "GONE", 0)})));
+  EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("outer", " INNER", " GONE"));
+  EXPECT_EQ(loaded.model->unit, 25.4);
+  const ProductOccurrence& inner = Child(root, 0);
+  EXPECT_EQ(inner.location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{3, 1, 0}));
+  EXPECT_EQ(inner.information()->Specific<ProEInformation>()->member, 1u);
+  ASSERT_TRUE(inner.external_data());
+  EXPECT_EQ(inner.external_data()->information()->file, newest);
+  EXPECT_EQ(Child(root, 1).MissingFile(), "GONE.prt");
+}
+
+TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
+  options_.read_hidden = true;
+  const CreoField layer("layers", {CreoField::Numbers("ids", {1}), CreoField::Numbers("types", {3}), {"operation", 3}});
+  const CreoField red("color_tab", {CreoField::Numbers("color_rgb", {1, 0, 0}), {"transmission", 0.5}});
+  const CreoField painted("element_colors", {{"element_id", 2}, CreoField::Numbers("color_inds", {0, -1})});
+  const CreoField note("attributes", {{"name", "Made by"}, {"value", {{"value(s_val)", "me"}}}, {"ref_id", -1}});
+  const CreoField component("feat_defs_1000",
+                            {{"id", 3},
+                             {"place_rec_ptr", {CreoField::Numbers("local_sys", {2, 0, 0, 0, 2, 0, 0, 0, 2, 5, 0, 0})}},
+                             {"dat_ptr(comp_data)", {{"model_ptr", {{"object_type", 2}, {"name", "C"}}}}}});
+  const CreoField feature("layer_list", {{"feat_id", 3}, {"layer_id", -5}});
+  const LoadedModel loaded = Read(Write(
+      "all.asm.1", Assembly({Member(1, "A", 0), Member(2, "B", 0)},
+                            {{"colors", {{"color_tab", {red}}, {"element_colors", {painted}}}},
+                             {"layers", {layer}},
+                             {"attributes", {note}}},
+                            {{"AllFeatur", CreoData({"Sld_Features", {{"layer_list", {feature}}}})},
+                             {"FeatDefsCmp", CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {component}}}})}})));
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_THAT(NamesBelow(root), ElementsAre("all", " A", " B", " C"));
+  EXPECT_EQ(TextOf(root.attributes().at(0)->title), "Made by");
+  EXPECT_FALSE(Child(root, 0).graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
+  EXPECT_TRUE(Child(root, 2).flags & ProductSuppressed);
+  EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
+}
+
+TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
+  const auto part = [](const Streams& drawn) {
+    const CreoField length("unit_arr", {{"factor", 1.0}, {"unit_type", 0}});
+    const CreoField mass("unit_arr", {{"factor", 1.0}, {"unit_type", 1}});
+    const CreoField masses("mass_prop_ptr", {{"density", 0.25}, {"init_dens", 1}});
+    const CreoField texts("Sld_BasicText", {masses, {"mat_name_ptr", "STEEL"}, {"unit_arr", {length, mass}}});
+    Streams sections{{"BasicText", CreoData(texts)}, {"VisibGeom", "secret"}};
+    sections.insert(sections.end(), drawn.begin(), drawn.end());
+    std::string file = CreoFile("PART", sections);
+    file[file.find(" 9 -1", file.find("VisibGeom")) + 1] = 'b';
+    return Load(Source::Memory("bolt.prt.3", file), Everything());
+  };
+  EXPECT_EQ(part({}).status, ReadStatus::NoReader);
+
+  const CreoField strip("value(prim_tristripsetwithatt)",
+                        {CreoField::Numbers("p_accum_set_size", {4}),
+                         CreoField::ShortNumbers("mv_p_NxNyNzxyz", {0, 0, 1, 0, 0, 5, 0, 0, 1, 2, 0, 5,  //
+                                                                    0, 0, 1, 0, 3, 5, 0, 0, 1, 2, 3, 5})});
+  const CreoField segment(
+      "segref_array", {{"pgl_segref", {{"primdata_container", {{"pgl_primdata", {{"next_primitive", {strip}}}}}}}}});
+  const CreoField level("pgl_primdata_groups_arr", {{"pgl_primdata_group", {{"segref_array", {segment}}}}});
+  const Ref<ModelFile> model =
+      part({{"SolidPrimdata", CreoData({"pgl_primdata_group_table", {{"pgl_primdata_groups_arr", {level}}}})}}).model;
+  ASSERT_TRUE(model);
+  const auto* const material = Tables().physical_materials.At(model->roots.at(0)->part->graphics()->physical_material);
+  ASSERT_TRUE(material);
+  EXPECT_EQ(material->values.name, "STEEL");
+  EXPECT_NEAR(material->values.density, 6919.976, 0.01) << "a quarter of a pound in a cubic inch";
+  const auto* const mesh = As<PolyBrepModel>(&FirstItem(*model->roots.at(0)));
+  ASSERT_TRUE(mesh);
+  const Box box = model->roots.at(0)->part->BoundingBox();
+  EXPECT_EQ(box.min, (Vec3{0, 0, 5}));
+  EXPECT_EQ(box.max, (Vec3{2, 3, 5}));
 }
 
 }  // namespace

@@ -102,6 +102,7 @@ constexpr SoundFile kFiles[] = {
      [] {
        return NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}});
      }},
+    {"a.prt.1", CreoPart},
     {"a.sab", [] { return Written(format::Acis); }},
     {"a.sat", [] { return Written(format::Acis, true); }},
     {"a.sldprt",

@@ -94,7 +94,7 @@ TEST(Origin, IsToldByFilesWithoutAName) {
       {"PROE",
        "#UGC:2 NEUTRAL 908 380\n#-END_OF_UGC_HEADER\n#Pro/Engineer TM Release 20 (c) 1988-97\n0 Neutral_part ->\n"
        "1 time_stamp ->\n2 tm_sec 5\n2 tm_min 4\n2 tm_hour 3\n2 tm_mday 2\n2 tm_mon 0\n2 tm_year 98\n1 quilts [1]\n",
-       {"Pro/Engineer TM Release 20", "Pro/Engineer TM Release 20", "908", "1998-01-02T03:04:05"}},
+       {"Pro/Engineer Release 20", "Pro/Engineer Release 20", "908", "1998-01-02T03:04:05"}},
       {"VDA",
        "PART = HEADER / 20\nVDAFS VERSION     :  2.0\nSENDING SYSTEM    :  Some CAD\nSENDING DATE      :  02/01/2024\n",
        {"Some CAD", "Some CAD", "2.0", "02/01/2024"}},

@@ -1,0 +1,107 @@
+#include "kernel/formats/creo/components.h"
+
+#include <unordered_set>
+
+#include "base/whole.h"
+#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/looks.h"
+#include "kernel/formats/shared/losses.h"
+
+namespace kvn::kernel::creo {
+namespace {
+
+enum MemberType { kAssembly = 1, kPart = 2 };
+
+class Reader {
+ public:
+  explicit Reader(const Field& summary) : summary_(summary), looks_(ReadLooks(summary["assem_top"]["colors"])) {
+    for (const Field layer : summary_["assem_top"]["layers"]) AddHidden(layer);
+  }
+
+  ProductStructure Read(const Sections& sections) {
+    if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { ReadFeatures(sections); });
+    for (const Field member : summary_["members"])
+      if (!referred_.contains(member.Whole("id", 0))) losses_.Try([&] { Add(member); }, member.Text("name"));
+    if (!suppressed_.empty()) losses_.Try([&] { AddSuppressed(sections); });
+    losses_.ReportAs("Components");
+    return std::move(structure_);
+  }
+
+ private:
+  // What designers hide by itself lies on a layer too.
+  void AddHidden(const Field& layer) {
+    constexpr int kHidden = 3, kFeature = 3;
+    if (layer.Whole("operation", 0) != kHidden) return;
+    const std::span<const double> features = layer["ids"].Numbers(), types = layer["types"].Numbers();
+    for (size_t i = 0; i < std::min(features.size(), types.size()); ++i)
+      if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
+  }
+
+  void ReadFeatures(const Sections& sections) {
+    constexpr int kComponent = 1000, kSuppressed = -5;
+    const Data features(sections.Content("AllFeatur"));
+    for (const Field feature : features["Sld_Features"]) {
+      const int type = feature["feat_type_ptr"].Whole("type", kComponent);
+      if (type != kComponent) referred_.insert(feature.Whole("id", 0));
+    }
+    for (const Field feature : features["Sld_Features"]["layer_list"])
+      if (feature.Whole("layer_id", 0) == kSuppressed) suppressed_.insert(feature.Whole("feat_id", 0));
+  }
+
+  // A member of a family stands in the file of the generic part, which is shown.
+  ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
+                                Vec3 origin) {
+    if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
+    ProductStructure::Use use;
+    use.name = name;
+    use.product = structure_.ProductIn(std::string(family.empty() ? name : family) + (type == kPart ? ".prt" : ".asm"));
+    const auto& [x, y, z] = axes;
+    use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+    if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
+    use.look.hidden = hidden_.contains(id);
+    ProEInformation information;
+    information.part = name, information.member = id, information.member_type = type;
+    use.specific = std::make_shared<ModellerInformation>(std::move(information));
+    return structure_.roots.emplace_back(std::move(use));
+  }
+
+  void Add(const Field& member) {
+    const auto vector = [&](std::string_view name) {
+      const std::span<const double> numbers = member.Numbers(name, 3);
+      return Vec3{numbers[0], numbers[1], numbers[2]};
+    };
+    AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), member.Text("family_name"),
+           {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
+  }
+
+  void AddSuppressed(const Sections& sections) {
+    const Data components(sections.Content("FeatDefsCmp"));
+    for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
+      if (suppressed_.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
+  }
+
+  void AddSuppressed(const Field& component) {
+    const Field model = component["dat_ptr"]["model_ptr"];
+    if (!model) return;
+    const std::span<const double> m = component["place_rec_ptr"].Numbers("local_sys", 12);
+    const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
+    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {}, {axis(0), axis(1), axis(2)},
+           {m[9], m[10], m[11]})
+        .is_suppressed = true;
+  }
+
+  const Field summary_;
+  const Looks looks_;
+  std::unordered_set<int> hidden_, suppressed_;
+  std::unordered_set<int> referred_;  // what something else was made of, such as its mirror image
+  ProductStructure structure_;
+  Losses losses_;
+};
+
+}  // namespace
+
+ProductStructure ReadComponents(const Sections& sections, const Field& summary) {
+  return Reader(summary).Read(sections);
+}
+
+}  // namespace kvn::kernel::creo

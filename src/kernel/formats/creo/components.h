@@ -1,0 +1,13 @@
+// The components of an assembly: parts and assemblies in files of their own.
+#pragma once
+
+#include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/sections.h"
+#include "kernel/formats/shared/product_structure.h"
+
+namespace kvn::kernel::creo {
+
+// The summary tells what is shown, and the features of the assembly what is suppressed.
+ProductStructure ReadComponents(const Sections& sections, const Field& summary);
+
+}  // namespace kvn::kernel::creo

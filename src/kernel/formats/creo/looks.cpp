@@ -1,0 +1,39 @@
+#include "kernel/formats/creo/looks.h"
+
+#include <algorithm>
+
+namespace kvn::kernel::creo {
+namespace {
+
+Look LookOf(const Field& color) {
+  const std::span<const double> rgb = color.Numbers("color_rgb", 3);
+  const std::span<const double> transmission = color["transmission"].Numbers();
+  Look look;
+  look.color = Color{static_cast<float>(rgb[0]), static_cast<float>(rgb[1]), static_cast<float>(rgb[2])};
+  if (!transmission.empty()) look.alpha = static_cast<float>(1 - std::clamp(transmission[0], 0.0, 1.0));
+  return look;
+}
+
+}  // namespace
+
+Looks ReadLooks(const Field& colors) {
+  constexpr int kWhole = -1;
+  std::vector<Look> table;
+  for (const Field color : colors["color_tab"]) table.push_back(LookOf(color));
+  Looks looks;
+  for (const Field element : colors["element_colors"]) {
+    const double index = element.Numbers("color_inds", 1)[0];  // of the side that is seen; then that of its back
+    if (index < 0 || index >= static_cast<double>(table.size())) continue;
+    const Look& look = table[static_cast<size_t>(index)];
+    const int number = element.Whole("element_id");
+    if (number == kWhole) looks.whole = look;
+    else looks.of[number] = look;
+  }
+  if (looks.whole)
+    std::erase_if(looks.of, [&](const auto& entry) {
+      return entry.second.color == looks.whole->color && entry.second.alpha == looks.whole->alpha;
+    });
+  return looks;
+}
+
+}  // namespace kvn::kernel::creo

@@ -1,0 +1,30 @@
+// The surfaces that the faces of a part lie in.
+#pragma once
+
+#include <Geom_Surface.hxx>
+#include <gp_Pnt2d.hxx>
+
+#include "kernel/formats/creo/data.h"
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel::creo {
+
+// Some surfaces have other parameters here than in the file.
+struct SolidSurface {
+  Handle(Geom_Surface) geometry;
+  struct {
+    double start = 0, rate = 1;
+  } u, v;
+
+  gp_Pnt2d Parameters(double of_u, double of_v) const { return {u.start + u.rate * of_u, v.start + v.rate * of_v}; }
+  gp_Pnt At(double of_u, double of_v) const {
+    const gp_Pnt2d at = Parameters(of_u, of_v);
+    return geometry->Value(at.X(), at.Y());
+  }
+  bool IsTurned() const { return u.rate * v.rate < 0; }  // its normal looks the other way
+};
+
+// Of a structure that has the surface. Those that have no counterpart are built for a part of the parameters only.
+SolidSurface SurfaceOf(const Field& surface, const Domain& part);
+
+}  // namespace kvn::kernel::creo

@@ -1,0 +1,312 @@
+#include <BRepGProp.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <Poly_Triangulation.hxx>
+#include <TopExp_Explorer.hxx>
+#include <cmath>
+#include <numbers>
+
+#include "kernel/formats/creo/solid_bodies.h"
+#include "kernel/formats/creo/solid_splines.h"
+#include "kernel/formats/creo_files.h"
+#include "kernel/topology/shape.h"
+
+namespace kvn::kernel {
+namespace {
+
+using testing::DoubleNear;
+using testing::Each;
+using testing::ElementsAre;
+using testing::Key;
+using testing::SizeIs;
+
+constexpr double kPi = std::numbers::pi;
+
+CreoField List(const char* name, std::vector<double> numbers) { return CreoField::Numbers(name, numbers); }
+
+CreoField Frame(std::vector<double> origin = {0, 0, 0}) {
+  std::vector<double> rows{1, 0, 0, 0, 1, 0, 0, 0, 1};
+  rows.insert(rows.end(), origin.begin(), origin.end());
+  return List("local_sys", rows);
+}
+
+struct Side {
+  int face, next;  // edge
+  bool is_along;
+  std::vector<double> points;  // in the parameters of the face
+};
+
+CreoField Edge(int number, const Side& a, const Side& b) {
+  std::vector<double> points;
+  for (size_t i = 0; i < a.points.size(); i += 2)
+    points.insert(points.end(), {a.points[i], a.points[i + 1], b.points[i], b.points[i + 1]});
+  return {"crv_array",
+          {{"crv_id", number},
+           List("crv_pnt_dir", {a.is_along ? 1. : -1, b.is_along ? 1. : -1}),
+           List("crv_pnt_arr", points),
+           {"crv_hdr_geom_ptr[0]", a.face},
+           {"crv_hdr_geom_ptr[1]", b.face},
+           {"next_crv_hdr_ptr[0]", a.next},
+           {"next_crv_hdr_ptr[1]", b.next}}};
+}
+
+CreoField Face(int number, int orientation, int first_edge, CreoField surface, std::vector<double> part = {0, 0, 1, 1},
+               const std::vector<CreoField>& body = {}) {
+  return {"srf_array",
+          {{"geom_id", number},
+           {"orient", orientation},
+           List("envlp", part),
+           std::move(surface),
+           {"frst_cntr_ptr", {{"frst_cntr_crv_hdr_ptr", first_edge}, {"trv", 1}}},
+           {"topol_ref_data", body}}};
+}
+
+CreoField Cylinder() { return {"srf_prim_ptr(cylinder)", {Frame(), {"radius", 1.}}}; }
+CreoField Plane(double height) { return {"srf_prim_ptr(plane)", {Frame({0, 0, height})}}; }
+
+std::vector<double> Arc(double from) {  // half a circle in a plane
+  std::vector<double> points;
+  for (int i = 0; i <= 4; ++i)
+    points.insert(points.end(), {std::cos(from + i * kPi / 4), std::sin(from + i * kPi / 4)});
+  return points;
+}
+std::vector<double> Round(double from, double height) {  // the same on a cylinder
+  std::vector<double> points;
+  for (int i = 0; i <= 4; ++i) points.insert(points.end(), {from + i * kPi / 4, height});
+  return points;
+}
+
+// A bar between the planes 1 and 2. Of the halves around it, only 3 has a record.
+void AddBar(std::vector<CreoField>& faces, std::vector<CreoField>& edges) {
+  faces.push_back(Face(1, -1, 10, Plane(0)));
+  faces.push_back(Face(2, 1, 12, Plane(2)));
+  faces.push_back(Face(3, 1, 15, Cylinder()));
+  edges.push_back(Edge(10, {1, 11, true, Arc(0)}, {3, 15, false, Round(0, 0)}));
+  edges.push_back(Edge(11, {1, 10, true, Arc(kPi)}, {4, 14, false, Round(kPi, 0)}));
+  edges.push_back(Edge(12, {2, 13, false, Arc(0)}, {3, 14, true, Round(0, 2)}));
+  edges.push_back(Edge(13, {2, 12, false, Arc(kPi)}, {4, 15, true, Round(kPi, 2)}));
+  edges.push_back(Edge(14, {3, 10, false, {kPi, 0, kPi, 2}}, {4, 13, true, {kPi, 0, kPi, 2}}));
+  edges.push_back(Edge(15, {3, 12, true, {0, 0, 0, 2}}, {4, 11, false, {2 * kPi, 0, 2 * kPi, 2}}));
+}
+
+// All of a rectangle of parameters, with nothing beside it.
+void AddSheet(std::vector<CreoField>& faces, std::vector<CreoField>& edges, int number, CreoField surface,
+              const std::vector<double>& part, int quilt = 7) {
+  constexpr int kPieces = 8;
+  const int first = 1000 * number;
+  const double corners[5][2]{
+      {part[0], part[1]}, {part[2], part[1]}, {part[2], part[3]}, {part[0], part[3]}, {part[0], part[1]}};
+  for (int i = 0; i < 4; ++i) {
+    std::vector<double> points;
+    for (int k = 0; k <= kPieces; ++k)
+      for (const int c : {0, 1}) points.push_back(corners[i][c] + (corners[i + 1][c] - corners[i][c]) * k / kPieces);
+    edges.push_back(
+        Edge(first + i, {number, first + (i + 1) % 4, true, points}, {0, 0, true, std::vector<double>(points.size())}));
+  }
+  faces.push_back(Face(number, -1, first, std::move(surface), part, {{"list_id", quilt}, {"list_type", 57}}));
+}
+
+CreoField Spline(const char* name, const std::vector<double>& from, const std::vector<double>& to) {
+  std::vector<double> points = from, slopes;
+  points.insert(points.end(), to.begin(), to.end());
+  for (size_t i = 0; i < 6; ++i) slopes.push_back(to[i % 3] - from[i % 3]);
+  return {name, {List("i_pnts", points), List("end_tangts", slopes), List("params", {0, 1})}};
+}
+
+// Both ends of a grid between two straight lines.
+CreoField Grid(const char* name, const std::vector<double>& corner, const std::vector<double>& u,
+               const std::vector<double>& v) {
+  std::vector<double> points, along_u, along_v;
+  for (const double i : {0, 1})
+    for (const double k : {0, 1})
+      for (size_t c = 0; c < 3; ++c)
+        points.push_back(corner[c] + i * u[c] + k * v[c]), along_u.push_back(u[c]), along_v.push_back(v[c]);
+  return {
+      name,
+      {List("tan_cond", {3, 3}), List("i_points", points), List("end_u_tangts", along_u), List("end_v_tangts", along_v),
+       List("end_uv_deriv", std::vector<double>(12)), List("u_params", {0, 1}), List("v_params", {0, 1})}};
+}
+
+struct Sheet {
+  CreoField surface;
+  std::vector<double> part;  // of its parameters
+  double area;
+};
+std::vector<Sheet> AllSheets() {
+  const std::vector<double> quarter{0, 0, kPi / 2, 1};
+  const auto pole = [](double x, double y) { return CreoField("c_pnts", {List("dum_array", {x, 0, y})}); };
+  const double weight = std::sqrt(0.5);
+  return {
+      {{"srf_prim_ptr(cone)", {Frame(), {"half_angle", kPi / 4}}}, quarter, kPi / 4 * std::sqrt(2)},
+      {{"srf_prim_ptr(torus)", {Frame(), {"radius1", 3.}, {"radius2", 1.}}},
+       {0, 0, kPi / 2, kPi / 2},
+       kPi / 2 * (3 * kPi / 2 + 1)},
+      {{"srf_prim_ptr(torus)", {Frame(), {"radius1", 0.}, {"radius2", 1.}}}, {0, 0, kPi / 2, kPi / 6}, kPi / 4},
+      {{"srf_prim_ptr(tab_cyl)",
+        {Frame(), {"curve(conic)", {{"flip", -1}, {"t0", 0.}, {"t1", kPi / 2}, {"c1", 1.}, {"c2", 1.}, Frame()}}}},
+       {0, 0, 1, 2},
+       kPi},
+      {{"srf_prim_ptr(srf_rev)",
+        {Frame(),
+         {"curve(b_spline)",
+          {{"degree", 2},
+           List("params", {0, 0, 0, 1, 1, 1}),
+           List("weights", {1, weight, 1}),
+           {"c_pnts", {pole(1, 0), pole(weight, weight), pole(0, 1)}}}}}},
+       {0, 0, kPi / 2, 0.5},  // up to the middle of the arc
+       kPi / 2 * std::sqrt(0.5)},
+      {{"srf_prim_ptr(ruled_srf)",
+        {Frame(),
+         {"curve_1(trf_arc)",
+          {List("center", {0, 0, 0}),
+           {"radius", 1.},
+           {"t0", 0.},
+           {"t1", kPi / 2},
+           List("x_vec", {1, 0, 0}),
+           List("y_vec", {0, 1, 0})}},
+         {"curve_2(trf_arc)",
+          {List("center", {0, 0, 0}),
+           {"radius", 2.},
+           {"t0", 0.},
+           {"t1", kPi / 2},
+           List("x_vec", {1, 0, 0}),
+           List("y_vec", {0, 1, 0})}}}},
+       {0, 0, 1, 1},
+       kPi * 3 / 4},
+      {{"srf_prim_ptr(fillet_srf)",
+        {Spline("pnt_spline", {1, 0, 0}, {1, 0, 2}),
+         Spline("ctr_spline", {0, 0, 0}, {0, 0, 2}),
+         {"tan_spline",
+          {List("i_pnts", {0, 0, 1, 0, 0, 1}), List("end_tangts", std::vector<double>(6)), List("params", {0, 1})}},
+         {"par_v_0", 0.},
+         {"par_v_1", 1.}}},
+       quarter,
+       kPi},
+      {Grid("srf_prim_ptr(splsrf)", {0, 0, 0}, {2, 0, 0}, {0, 3, 0}), {0, 0, 1.5, 1}, 9},  // it goes on behind its end
+      {{"srf_prim_ptr(cyl_splsrf)", {Frame(), Grid("splsrf", {1, 0, 0}, {0, 2 * kPi, 0}, {0, 0, 1})}},
+       {0, 0, 0.25, 1},
+       kPi / 2},
+      {{"srf_prim_ptr(b_splsrf)",
+        {List("degree", {1, 1}), List("u_params", {0, 0, 1, 1}), List("v_params", {0, 0, 1, 1}),
+         List("c_pnts", {0, 0, 0, 0, 2, 0, 3, 0, 0, 3, 2, 0})}},
+       {0, 0, 1, 1},
+       6}};
+}
+
+std::string Part(const std::vector<CreoField>& faces, const std::vector<CreoField>& edges,
+                 std::vector<CreoField> more = {}) {
+  more.insert(more.begin(), {{"srf_array", faces}, {"crv_array", edges}});
+  return CreoFile("PART", {CreoUnit(1 / 25.4), {"VisibGeom", CreoData({"Sld_VisGeom", {{"active_geom", more}}})}});
+}
+
+CreoField Quilt(int number, int attributes) {
+  return {"qlt_array", {{"quilt_id", number}, List("attr", {double(attributes), 0}), {"first_geom_ptr", 0}}};
+}
+
+double AreaOf(const TopoDS_Shape& shape) {
+  GProp_GProps area;
+  BRepGProp::SurfaceProperties(shape, area, 1e-6);
+  return area.Mass();
+}
+
+creo::SolidBodies BodiesOf(const std::string& file) {
+  Allowance allowance(file.size());
+  return creo::ReadBodies(creo::Sections(file, allowance), 1);
+}
+
+TEST(CreoBodiesTest, ABarWithAHiddenHalf) {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  AddSheet(faces, edges, 5, Plane(5), {0, 0, 1, 1}, 8);  // shows a thread
+  const LoadedModel loaded =
+      Load(Source::Memory("bar.prt.2", Part(faces, edges, {{"qlt_array", {Quilt(8, 0x201)}}})), Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const auto& items = loaded.model->roots.at(0)->part->items;
+  ASSERT_THAT(items, SizeIs(1));
+  const auto* const bar = As<BrepModel>(items[0].get());
+  ASSERT_TRUE(bar && bar->solid);
+  GProp_GProps volume;
+  BRepGProp::VolumeProperties(ShapeOf(*bar->brep), volume);
+  EXPECT_NEAR(volume.Mass(), 2 * kPi, 1e-6);
+  EXPECT_NEAR(AreaOf(ShapeOf(*bar->brep)), 6 * kPi, 1e-6);
+}
+
+TEST(CreoBodiesTest, SurfacesOfAllKinds) {
+  std::vector<CreoField> faces, edges;
+  const std::vector<Sheet> sheets = AllSheets();
+  for (size_t i = 0; i < sheets.size(); ++i)
+    AddSheet(faces, edges, static_cast<int>(i) + 1, sheets[i].surface, sheets[i].part);
+  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  for (size_t i = 0; i < sheets.size(); ++i) {
+    const auto made = bodies.faces.find(static_cast<int>(i) + 1);
+    ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
+    EXPECT_NEAR(AreaOf(made->second[0]), sheets[i].area, 1e-4) << sheets[i].surface.name;
+  }
+}
+
+TEST(CreoBodiesTest, WhatIsDamagedCostsItself) {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  AddSheet(faces, edges, 5, {"srf_prim_ptr(unheard_of)", {Frame()}}, {0, 0, 1, 1});
+  edges.erase(edges.begin() + 2);  // an edge of the upper plane and of the half that has a record
+  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  EXPECT_THAT(bodies.faces, ElementsAre(Key(1)));
+  EXPECT_FALSE(TopExp_Explorer(bodies.all, TopAbs_SOLID).More());
+}
+
+// What lies between known faces has borders at least.
+TEST(CreoBodiesTest, UnknownSurfacesComeAsTriangles) {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  faces[1] = Face(2, 1, 12, {"srf_prim_ptr(unheard_of)", {Frame()}});
+  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  ASSERT_THAT(bodies.faces, SizeIs(4));
+  TopLoc_Location place;
+  const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(bodies.faces.at(2).at(0), place);
+  ASSERT_FALSE(mesh.IsNull());
+  gp_XYZ area;
+  for (int i = 1; i <= mesh->NbTriangles(); ++i) {
+    const gp_XYZ a = mesh->Node(mesh->Triangle(i)(1)).XYZ(), b = mesh->Node(mesh->Triangle(i)(2)).XYZ(),
+                 c = mesh->Node(mesh->Triangle(i)(3)).XYZ();
+    area += (b - a).Crossed(c - a) / 2;
+  }
+  EXPECT_NEAR(area.Z(), 2 * std::sqrt(2), 1e-9) << "an octagon that looks up";
+}
+
+TEST(CreoBodiesTest, Triangles) {
+  const auto point = [](double x, double y, double z) { return CreoField("vtx_har", {List("xyz", {x, y, z})}); };
+  const auto facet = [](int a, int b, int c) {
+    return CreoField("facet_har", {{"vtx_ptr[0]", a}, {"vtx_ptr[1]", b}, {"vtx_ptr[2]", c}});
+  };
+  const CreoField quilt("new_faceted_qlt_array",
+                        {{"vtx_har", {point(0, 0, 0), point(2, 0, 0), point(0, 2, 0), point(0, 0, 2)}},
+                         {"facet_har", {facet(0, 2, 1), facet(0, 1, 3), facet(1, 2, 3), facet(0, 3, 2)}}});
+  const LoadedModel loaded =
+      Load(Source::Memory("scan.prt.1", Part({}, {}, {{"new_faceted_qlt_array", {quilt}}})), Everything());
+  const auto& items = loaded.model->roots.at(0)->part->items;
+  ASSERT_THAT(items, SizeIs(1));
+  EXPECT_TRUE(items[0]->tessellation());
+}
+
+TEST(CreoBodiesTest, RingsOfPointsCloseSmoothly) {
+  std::vector<double> parameters;
+  std::vector<gp_XYZ> points;
+  for (int i = 0; i <= 12; ++i)
+    parameters.push_back(i * kPi / 6), points.emplace_back(std::cos(i * kPi / 6), std::sin(i * kPi / 6), 0);
+  const std::vector<gp_XYZ> slopes = creo::RingSlopesOf(parameters, points);
+  std::vector<double> speeds;
+  for (size_t i = 0; i < slopes.size(); ++i) speeds.push_back(slopes[i].Crossed(points[i]).Z());
+  EXPECT_THAT(speeds, Each(DoubleNear(-1, 1e-3)));
+}
+
+}  // namespace
+
+std::string CreoPart() {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  int number = 20;
+  for (const Sheet& sheet : AllSheets()) AddSheet(faces, edges, ++number, sheet.surface, sheet.part);
+  return Part(faces, edges);
+}
+
+}  // namespace kvn::kernel
