@@ -11,13 +11,16 @@ namespace {
 
 using CatiaTest = MadeFilesTest;
 
-// A box of 10 mm. One of its sides is as if it were bent.
-std::string CatiaBox(bool is_packed) {
-  const std::string points =
-      is_packed ? BytesOf("\x09\x09\0\0\0\0"s, "\xB8\xB8\1"s, "\x0E"s) +
-                      BytesOf<float>(0, 0, 0, 10, 10, 0, 10, 10, 0, 0, 10, 10, 0, 10)
-                : "\x09\x09\0\0\0\1"s + BytesOf<float>(0, 0, 0, 0, 0, 10, 0, 10, 0, 0, 10, 10, 10, 0, 0, 10, 0, 10, 10,
-                                                       10, 0, 10, 10, 10, 10, 10, 10);
+// A box of 10 mm. One of its sides is as if it were bent. With a texture it has a coarser mesh as well.
+std::string CatiaBox(bool is_packed, bool has_texture = false) {
+  const std::string texture = has_texture ? "\1\0\1\2"s + std::string(9 * 8, '?') : "\0\0\0"s;
+  const std::string directions(has_texture ? 9 * 24 : 0, '?');
+  const std::string coarser =
+      has_texture ? "\1\1\x4A\1\4"s + std::string(12, '?') + "\4\0\1\2\3"s + std::string(12, '?') : "\0"s;
+  const std::string coordinates =
+      is_packed ? BytesOf("\0\xB8\xB8\1\x0E"s, BytesOf<float>(0, 0, 0, 10, 10, 0, 10, 10, 0, 0, 10, 10, 0, 10))
+                : "\1"s + BytesOf<float>(0, 0, 0, 0, 0, 10, 0, 10, 0, 0, 10, 10, 10, 0, 0, 10, 0, 10, 10, 10, 0, 10, 10,
+                                         10, 10, 10, 10);
   // Along y, but for the third.
   const std::string normals = "\2"s + BytesOf<int16_t>(19660, 0) + "\x88\x82\x88\x88\x08"s;
   const auto plane = [](const std::string& head, float x, float y, float z, const std::string& corners) {
@@ -31,8 +34,8 @@ std::string CatiaBox(bool is_packed) {
   // From alpha to red; the last four have none.
   std::string colors = "\x30\4\4\xFF\xFF\0\0\xFF\xB0\4\4\xFF\x7F\xFF\0\0"s;
   for (int i = 0; i < 4; ++i) colors += "\x30\4\4\xFD\xFF\0\0\0"s;
-  const std::string content =
-      BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, normals, 0.2f, "\0\4\2\n"s, faces, colors);
+  const std::string content = BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1\x09\x09"s, texture, coordinates,
+                                      normals, directions, 0.2f, coarser, "\4\2\n"s, faces, colors);
   return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
 }
 
@@ -76,8 +79,8 @@ std::string CatiaPart() { return Part(CatiaBox(true)); }
 namespace {
 
 TEST_F(CatiaTest, Meshes) {
-  for (const bool is_packed : {true, false}) {
-    const LoadedModel part = Read(Write("box.CATPart", Part("\xA3" + CatiaBox(is_packed) + "\0"s)));
+  for (const std::string& box : {CatiaBox(true), CatiaBox(false), CatiaBox(true, true)}) {
+    const LoadedModel part = Read(Write("box.CATPart", Part("\xA3" + box + "\0"s)));
     ASSERT_EQ(part.status, ReadStatus::Read);
     EXPECT_THAT(Seen(part), testing::ElementsAre("5 5 5 r5"));
     auto& item = FirstItem(*part.model->roots[0]);

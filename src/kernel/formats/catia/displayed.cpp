@@ -19,13 +19,18 @@ class NewerMeshReader : MeshReader {
   DisplayedBody Read(uint32_t owner) {
     const uint32_t point_count = SmallNumber(in_);
     normal_count_ = SmallNumber(in_);
-    in_.Pass(3);
+    const bool has_texture = in_.Get<uint8_t>() != 0;
+    in_.Pass(2);
+    if (has_texture) in_.Pass(sizeof(float) * in_.Get<uint8_t>() * point_count);
     const bool are_points_packed = in_.Get<uint8_t>() == 0;
     budget_.corners.Take(size_t{point_count} + normal_count_);
     if (are_points_packed) ReadPackedPoints(point_count);
     else AddPoints(in_.List<float>(size_t{3} * point_count));
     if (normal_count_ > 0) ReadNormals();
-    in_.Pass(8);  // how exact the mesh is
+    if (has_texture) in_.Pass(sizeof(float) * kDirections * point_count);
+    in_.Pass(4);  // how exact the mesh is
+    PassCoarserMeshes();
+    in_.Pass(3);
     const size_t face_count = CheckedCount(SmallNumber(in_), in_.left() / kSmallestFace);
     for (size_t i = 0; i < face_count; ++i) ReadFace();
     std::vector<uint16_t> styles(face_count);
@@ -35,7 +40,14 @@ class NewerMeshReader : MeshReader {
   }
 
  private:
-  static constexpr size_t kSmallestFace = 12;
+  static constexpr size_t kSmallestFace = 12, kDirections = 6;  // those of the texture
+
+  struct FaceHead {
+    size_t triangles, strips;
+    uint32_t corners;
+    std::vector<float> normal;    // of a plane
+    std::vector<uint32_t> sizes;  // of strips, then of fans
+  };
 
   void ReadPackedPoints(uint32_t count) {
     const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
@@ -63,25 +75,38 @@ class NewerMeshReader : MeshReader {
     }
   }
 
+  // What is drawn from afar: each is a face of its own, with the distance and a look.
+  void PassCoarserMeshes() {
+    for (uint32_t left = SmallNumber(in_); left > 0; --left) {
+      for (uint32_t corners = ReadFaceHead().corners; corners > 0; --corners) PointNumber(in_, points_.size());
+      in_.Pass(12);
+    }
+  }
+
   // Triangles, strips and fans. A plane face has one normal.
-  void ReadFace() {
+  FaceHead ReadFaceHead() {
     enum Part : uint8_t { Triangles = 1, Strips = 2, Fans = 4, Plane = 8, Mesh = 0x40 };
     in_.Pass(1);
     const auto parts = in_.Get<uint8_t>();
     if ((parts & 0xF0) != Mesh) throw Unreadable{"an unknown kind of face"};
-    const size_t triangles = parts & Triangles ? SmallNumber(in_) : 0, strips = parts & Strips ? SmallNumber(in_) : 0,
-                 fans = parts & Fans ? SmallNumber(in_) : 0;
-    const uint32_t corner_count = SmallNumber(in_);
-    const bool is_plane = parts & Plane;
-    if (is_plane) {
-      const auto x = in_.Get<float>(), y = in_.Get<float>();
-      AddNormal({x, y, in_.Get<float>()});
-    }
-    const std::vector<uint32_t> sizes = ReadSizes(strips + fans, corner_count - 3 * triangles);
+    FaceHead head{};
+    head.triangles = parts & Triangles ? SmallNumber(in_) : 0;
+    head.strips = parts & Strips ? SmallNumber(in_) : 0;
+    const size_t fans = parts & Fans ? SmallNumber(in_) : 0;
+    head.corners = SmallNumber(in_);
+    if (parts & Plane) head.normal = in_.List<float>(3);
+    head.sizes = ReadSizes(head.strips + fans, head.corners - 3 * head.triangles);
+    return head;
+  }
+
+  void ReadFace() {
+    const FaceHead head = ReadFaceHead();
+    const bool is_plane = !head.normal.empty();
+    if (is_plane) AddNormal({head.normal[0], head.normal[1], head.normal[2]});
     BeginFace(is_plane);
-    ReadTriangles(triangles);
-    ReadStrips(std::span(sizes).first(strips));
-    ReadFans(std::span(sizes).subspan(strips));
+    ReadTriangles(head.triangles);
+    ReadStrips(std::span(head.sizes).first(head.strips));
+    ReadFans(std::span(head.sizes).subspan(head.strips));
   }
 
   // Of strips and fans. In files of release 16 they are stored as corners are.

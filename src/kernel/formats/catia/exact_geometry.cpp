@@ -226,13 +226,14 @@ bool FollowsNormal(const Outline& outline, const Outline::Face& face, const Hand
 }
 
 ExactGeometry GeometryOf(const Outline& outline, std::string_view stream) {
-  constexpr size_t kHead = 9;
+  constexpr size_t kHead = 9, kCoarserMesh = 47;  // which is a face without a number
   Bytes in(stream);
   in.Pass(outline.geometry);
   SmallNumber(in);  // of the bytes that follow
   in.Pass(kHead);
   ExactGeometry geometry;
   for (const Outline::Face& face : outline.faces) geometry.faces.push_back(FaceReader(outline, face).Read(in));
+  while (in.left() > 0 && in.rest()[0] == '\0') in.Pass(kCoarserMesh);
   for (size_t i = 0; i < outline.edges.size(); ++i) geometry.edges.push_back(ReadEdge(in));
   return geometry;
 }
