@@ -112,11 +112,14 @@ TEST_F(CatiaTest, BodiesHaveTheNamesThatDesignersGave) {
   EXPECT_EQ(items[1]->name(), "");
 }
 
-// The picture on the screen alone, and a part that was saved without it.
+// The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.
 TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
   EXPECT_THAT(Seen(Read(Write("box.cgr", scene))), testing::ElementsAre("5 5 5 r5"));
-  EXPECT_EQ(Read(Write("empty.CATPart", Part(""))).status, ReadStatus::NoModel);
+  const LoadedModel sketch = Read(Write("sketch.CATPart", Part(Shown(9))));
+  ASSERT_EQ(sketch.status, ReadStatus::Read);
+  EXPECT_TRUE(sketch.model->roots[0]->part->items.empty());
+  EXPECT_EQ(Read(Write("unseen.CATPart", Part(""))).status, ReadStatus::NoModel);
 }
 
 TEST_F(CatiaTest, TellWhoWroteThem) {

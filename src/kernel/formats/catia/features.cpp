@@ -32,11 +32,23 @@ std::string Features::BodyNameOf(uint32_t feature) const {
   return name.empty() && body->name == kBody ? "PartBody" : ToUtf8(name);
 }
 
+// A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
 size_t Features::HiddenBodyCount() const {
   constexpr uint8_t kIsHidden = 8;
-  return std::ranges::count_if(objects_, [](const Object& object) {
+  const auto is_hidden = [](const Object& object) {
     const std::string_view look = object.LookOf("VPGlobal");
-    return object.father == kPart && object.name == kBody && look.size() > 1 && look[1] & kIsHidden;
+    return look.size() > 1 && look[1] & kIsHidden;
+  };
+  const auto starts_hidden = [&](const Object& body) {
+    const Property* const features = body.Find("_FtrList");
+    for (const uint32_t number : features ? features->objects : std::vector<uint32_t>())
+      if (const Object* const feature = Find(objects_, number);
+          feature && feature->name != "Sketch" && !feature->name.starts_with("GSM"))
+        return is_hidden(*feature);
+    return false;
+  };
+  return std::ranges::count_if(objects_, [&](const Object& object) {
+    return object.father == kPart && object.name == kBody && (is_hidden(object) || starts_hidden(object));
   });
 }
 

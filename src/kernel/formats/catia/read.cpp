@@ -58,9 +58,10 @@ class Reader {
     for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
     losses.ReportAs("Bodies");
     exact.ReportLosses();
-    if (const size_t hidden = options_.read_hidden ? features.HiddenBodyCount() : 0)
+    if (items.empty() && losses.count() > 0) throw ReadFailure{};
+    if (items.empty() && tree.empty()) throw ReadFailure{ReadStatus::NoModel};
+    if (const size_t hidden = options_.read_hidden || items.empty() ? features.HiddenBodyCount() : 0)
       Report(Severity::Warning, "Hidden bodies that the file has no mesh of: " + std::to_string(hidden));
-    if (items.empty()) throw ReadFailure{losses.count() > 0 ? ReadStatus::CannotRead : ReadStatus::NoModel};
     return items;
   }
 
