@@ -22,7 +22,7 @@ class Stream3D final : public Of<Part, Kind::PdfStream3D> {
 // The model as 3D data have it. Throws Refused when it can't be read.
 kernel::Ref<kernel::ModelFile> ReadModel(const pdflib::Object& stream);
 
-Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, kernel::PrcWriteOptions options);
+Stream3D& AddPrcStream(Document& document, kernel::ModelFile& model, const kernel::PrcWriteOptions& options);
 // For one artwork: it completes the stream with its own views and scripts, so the next one gets a copy.
 Stream3D& TakeStream(Document& document, Stream3D& stream);
 

@@ -134,10 +134,6 @@ TEST_P(DesignTest, FeatureTreesAreReadDownToTheirValues) {
   tree->others.emplace_back(part.get());
   part->feature_trees.push_back(tree);
 
-  auto published = Make<kernel::ModelFile>();
-  ReadPrc(kernel::Source::Memory("model.prc", WritePrc(*made, {.features = false})), {}, *published);
-  EXPECT_TRUE(published->Parts().at(0)->feature_trees.empty()) << "3D PDF documents are written like this";
-
   const KVNEntityHandle shown = HandleOf(Use(0).InheritedChildren()[1]->part);
   uint32_t count = 0;
   EXPECT_EQ(api.KVNAsmPartDefinitionFeatureTreesGet(shown, &count, nullptr), KVN_SUCCESS);

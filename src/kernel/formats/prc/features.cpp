@@ -158,10 +158,7 @@ void ParameterFields(S& s, FeatureParameter& parameter) {
 
 template <class S>
 void TreeFields(S& s, std::vector<Ref<FeatureTree>>& trees) {
-  std::vector<Ref<FeatureTree>> none;
-  bool is_wanted = true;
-  if constexpr (!S::kReads) is_wanted = s.file.options.features;
-  WholeList(s, is_wanted ? trees : none, [&](FeatureTree& tree) {
+  WholeList(s, trees, [&](FeatureTree& tree) {
     WholeList(s, tree.parameters, [&](FeatureParameter& parameter) { ParameterFields(s, parameter); });
     s.List(tree.internal_geometry, 1, [&](Ref<RepresentationItem>& item) { Item(s, item); });
     Targets(s, tree, &FeatureTree::others);

@@ -17,7 +17,6 @@ struct PrcWriteOptions {
   bool geometry = true;  // exact geometry
   bool meshes = true;    // viewers that don't mesh themselves need them; made now where they were deferred
   bool markups = true;   // and views
-  bool features = true;  // how designers made it
   // How much these may change, in units of the model, to take less room; 0: not at all.
   double mesh_tolerance = 0, geometry_tolerance = 0;
 };
