@@ -112,6 +112,16 @@ TEST_F(CatiaTest, BodiesHaveTheNamesThatDesignersGave) {
   EXPECT_EQ(items[1]->name(), "");
 }
 
+TEST_F(CatiaTest, MaterialsGoBeforeColors) {
+  const std::string material = BytesOf("\x62\0"s, std::string(30, '\0'), 3u, "\xFF\3\1\1\1\0\1"s,
+                                       BytesOf<float>(0, 0, 0, 1, 0.5, 0, 0, 0, 0, 0, 0, 0.5, 0, 0.25, 0));
+  const LoadedModel part = Read(Write("made.CATPart", Part(material + Shown(9) + CatiaBox(true))));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  auto& item = FirstItem(*part.model->roots[0]);
+  EXPECT_EQ(item.graphics()->style, StyleOf({0.5, 0.25, 0}, 0.75));
+  for (const TessellationFace& face : As<Tessellation3D>(item.tessellation())->faces) EXPECT_TRUE(face.styles.empty());
+}
+
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.
 TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});

@@ -38,8 +38,8 @@ std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, 
   std::vector<Ref<RepresentationItem>> items;
   auto points = Make<PointSet>();
   for (const DrawnNode& node : NodesOf(scene)) {
-    const bool is_sketch = node.owner == 0, is_body = node.kind == DrawnNode::Body || node.kind == DrawnNode::OlderBody;
-    if (is_body || is_sketch) continue;
+    const bool is_sketch = node.owner == 0, is_line = node.kind == DrawnNode::Curves || node.kind == DrawnNode::Point;
+    if (!is_line || is_sketch) continue;
     losses.Try([&] {
       Bytes in(node.content);
       if (node.kind == DrawnNode::Curves) items.push_back(Curves(in, budget));

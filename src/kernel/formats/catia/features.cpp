@@ -22,14 +22,21 @@ std::vector<Object> ObjectsIn(std::string_view container) try {
 Features::Features(const File& part)
     : container_(part.ReadContainer("CATPrtCont").value_or("")), objects_(ObjectsIn(container_)) {}
 
+std::vector<uint32_t> Features::WayUp(uint32_t feature) const {
+  std::vector<uint32_t> way{feature};
+  for (const Object* at = Find(objects_, feature); at && at->father && way.size() <= objects_.size();
+       at = Find(objects_, at->father))
+    way.push_back(at->father);
+  return way;
+}
+
 // Bodies come right below the part. They have a name only when somebody gave them one.
 std::string Features::BodyNameOf(uint32_t feature) const {
-  const Object* body = Find(objects_, feature);
-  for (size_t left = objects_.size(); left > 0 && body && body->father != kPart; --left)
-    body = Find(objects_, body->father);
-  if (!body || body->father != kPart) return {};
-  const std::string_view name = body->TextOf("MMAlias");
-  return name.empty() && body->name == kBody ? "PartBody" : ToUtf8(name);
+  const std::vector<uint32_t> way = WayUp(feature);
+  if (way.size() < 2 || way.back() != kPart) return {};
+  const Object& body = *Find(objects_, way[way.size() - 2]);
+  const std::string_view name = body.TextOf("MMAlias");
+  return name.empty() && body.name == kBody ? "PartBody" : ToUtf8(name);
 }
 
 // A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
@@ -48,7 +55,8 @@ size_t Features::HiddenBodyCount() const {
     return false;
   };
   return std::ranges::count_if(objects_, [&](const Object& object) {
-    return object.father == kPart && object.name == kBody && (is_hidden(object) || starts_hidden(object));
+    const bool is_solid = object.name == kBody || object.name == "MechanicalTool";
+    return object.father == kPart && is_solid && (is_hidden(object) || starts_hidden(object));
   });
 }
 

@@ -14,6 +14,8 @@ class Features {
 
   // Of the body that a feature belongs to.
   std::string BodyNameOf(uint32_t feature) const;
+  // The feature, what it belongs to, and so on up to the part.
+  std::vector<uint32_t> WayUp(uint32_t feature) const;
   // Nothing is drawn of these.
   size_t HiddenBodyCount() const;
 

@@ -1,5 +1,6 @@
 #include "base/report.h"
 #include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/displayed_materials.h"
 #include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
@@ -47,8 +48,10 @@ class Reader {
     const Features features(file_);
     ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
     Losses losses;
+    std::vector<DisplayedBody> bodies = ReadDisplayedBodies(tree, source_.budget(), losses);
+    ShowMaterials(tree, features, bodies);
     std::vector<Ref<RepresentationItem>> items;
-    for (const DisplayedBody& body : ReadDisplayedBodies(tree, source_.budget(), losses)) {
+    for (const DisplayedBody& body : bodies) {
       Ref<RepresentationItem> item = body.item;
       if (options_.geometry)
         if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;

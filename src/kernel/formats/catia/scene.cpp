@@ -8,9 +8,9 @@ namespace kvn::kernel::catia {
 // letter, and for some their size, come flags, a colour, a sphere around the node, its number, and what tells its kind.
 std::vector<DrawnNode> NodesOf(std::string_view scene) {
   using std::string_view_literals::operator""sv;
-  constexpr size_t kHead = 34, kNumber = 30, kBehindSize = 6, kMoreInOlder = 3;
-  enum Letter : char { Group = '\x62', Helper = '\x64', OlderShape = '\x67', Shape = '\x95' };
-  constexpr char kLetters[] = {Group, Helper, OlderShape, Shape};
+  constexpr size_t kHead = 34, kNumber = 30, kBehindSize = 6, kMoreInOlder = 3, kBeforeMaterial = 7, kMaterial = 60;
+  enum Letter : char { Group = '\x62', Helper = '\x64', OlderShape = '\x67', Shape = '\x95', Root = '\xA3' };
+  constexpr char kLetters[] = {Group, Helper, OlderShape, Shape, Root};
   std::vector<DrawnNode> nodes;
   uint32_t owner = 0;
   for (size_t at = 0; (at = scene.find_first_of({kLetters, std::size(kLetters)}, at)) != scene.npos; ++at) {
@@ -21,6 +21,11 @@ std::vector<DrawnNode> NodesOf(std::string_view scene) {
     const std::string_view kind = node.substr(begin + kHead), older_kind = kind.substr(kMoreInOlder);
     if (is_group && (kind.substr(0, 5).ends_with("\1\0\0"sv) || older_kind.starts_with("\xFF\xFF\1\0\0"sv))) {
       owner = LittleEndian<uint32_t>(node, begin + kNumber + (older_kind[0] ? kMoreInOlder : 0));
+      at += begin + kHead;
+    } else if ((is_group || node[0] == Root) && kind.starts_with("\xFF\3\1\1\1"sv) &&
+               kind.size() >= kBeforeMaterial + kMaterial) {
+      owner = LittleEndian<uint32_t>(node, begin + kNumber);
+      nodes.push_back({DrawnNode::Material, owner, kind.substr(kBeforeMaterial, kMaterial)});
       at += begin + kHead;
     } else if (node[0] == Helper && kind.starts_with("\xFF\xFF\2\0\1\x54"sv)) {
       constexpr size_t kBeforePoint = 14;

@@ -10,10 +10,10 @@
 namespace kvn::kernel::catia {
 
 struct DrawnNode {
-  enum Kind : uint8_t { Body, OlderBody, Curves, Point };
+  enum Kind : uint8_t { Body, OlderBody, Curves, Point, Material };
 
   Kind kind;
-  uint32_t owner;            // the feature of the part that it shows; 0 for sketches and what helps to see
+  uint32_t owner;  // the feature of the part that it shows, or that is made of it; 0 for sketches and what helps to see
   std::string_view content;  // to the end of the node, or further where that isn't told
 };
 std::vector<DrawnNode> NodesOf(std::string_view scene);
