@@ -1,11 +1,9 @@
 #include "kernel/engines/surface_foot.h"
 
-#include <numbers>
+#include "base/angles.h"
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 // Null at a pole.
 Vec3 NormalOf(const gp_Vec& u, const gp_Vec& v) {

@@ -1,7 +1,7 @@
 // Finding the lines and circles that other curves are.
 #include <algorithm>
-#include <numbers>
 
+#include "base/angles.h"
 #include "kernel/geometry/curve_query.h"
 
 namespace kvn::kernel {
@@ -95,7 +95,6 @@ Ref<Curve> FitCircle(const Samples& samples, double tolerance, Interval interval
     angle += step;
     last = p - centre;
   }
-  constexpr double kTurn = 2 * std::numbers::pi;
   if (std::abs(angle - kTurn) * radius <= tolerance) angle = kTurn;
   if (angle > kTurn || angle * radius <= tolerance) return {};
   return Stretched(Make<CurveCircle>(radius), {centre, x, y}, angle, interval);

@@ -1,13 +1,11 @@
 // Planes and the surfaces that turn a profile (r(v), h(v)) about the Z axis.
 #include <cmath>
-#include <numbers>
 
+#include "base/angles.h"
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 struct Angle {
   explicit Angle(double t) : c(std::cos(t)), s(std::sin(t)) {}

@@ -2,14 +2,13 @@
 // and products of those of curves.
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
+#include "base/angles.h"
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
 namespace {
 
-constexpr double kTurn = 2 * std::numbers::pi;
 constexpr int kMaxCount = Surface::kMaxOrder + 1;
 
 bool IsDirection(Vec3 v) {

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <optional>
 
+#include "base/angles.h"
 #include "kernel/geometry/curve_query.h"
 #include "kernel/geometry/ends.h"
 #include "kernel/geometry/spline_spans.h"
@@ -11,8 +11,6 @@
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 double Clamp(double t, Interval interval) { return std::clamp(t, interval.min, interval.max); }
 Vec2 Clamp(Vec2 uv, const Domain& domain) { return {Clamp(uv.x, domain.u), Clamp(uv.y, domain.v)}; }

@@ -8,16 +8,14 @@
 #include <limits>
 #include <math_Jacobi.hxx>
 #include <math_Matrix.hxx>
-#include <numbers>
 #include <optional>
 
+#include "base/angles.h"
 #include "kernel/geometry/surface_grid.h"
 #include "kernel/geometry/surface_query.h"
 
 namespace kvn::kernel {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 // --- samples
 

@@ -17,6 +17,7 @@
 #include <cmath>
 #include <gp_XY.hxx>
 
+#include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
 
 namespace kvn::kernel::acis {
@@ -98,8 +99,6 @@ std::vector<gp_Pnt> PolesOf(const Winding& winding, const Knots& knots) {
   }
   return poles;
 }
-
-constexpr double kTurn = 2 * M_PI;
 
 Winding WindingOf(const Helix& helix) {
   return {helix.center, helix.rise / kTurn,

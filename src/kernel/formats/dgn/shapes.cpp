@@ -25,7 +25,6 @@
 #include <algorithm>
 #include <cmath>
 #include <gp_Pln.hxx>
-#include <numbers>
 #include <span>
 
 #include "base/angles.h"
@@ -36,7 +35,6 @@
 namespace kvn::kernel::dgn {
 namespace {
 
-constexpr double kTurn = 2 * std::numbers::pi;
 constexpr double kOne = 2147483647;  // of the numbers that are parts of one
 
 gp_Pnt StartOf(const Handle(Geom_Curve)& curve) { return curve->Value(curve->FirstParameter()); }

@@ -1,14 +1,11 @@
 #include "kernel/formats/dxf/curves.h"
 
 #include <algorithm>
-#include <numbers>
 
 #include "base/angles.h"
 
 namespace kvn::kernel::dxf {
 namespace {
-
-constexpr double kTurn = 2 * std::numbers::pi;
 
 struct Vertex {
   Vec2 point;
@@ -29,8 +26,7 @@ Ref<Curve> MakeLine(Vec3 from, Vec3 to) {
 
 // What runs forward from one angle to another, however many turns lie between them in the file.
 Interval Forward(double start, double end) {
-  if (std::abs(end - start - kTurn) < 1e-5)
-    return {start, start + kTurn};  // of single precision it ends beside its start
+  if (IsWholeTurn(start, end)) return {start, start + kTurn};
   const double way = std::fmod(end - start, kTurn);
   return {start, start + (way > 1e-9 ? way : way + kTurn)};
 }

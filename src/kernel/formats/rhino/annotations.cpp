@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/angles.h"
 #include "base/text.h"
 #include "kernel/fonts/text_shape.h"
 #include "kernel/markup/dimension.h"
@@ -332,7 +333,6 @@ class Drawer {
 
   // From one ray to the other, on the side of the third point.
   double DrawAngle(Vec2 first, Vec2 second, Vec2 on_arc) {
-    constexpr double kTurn = 2 * std::numbers::pi;
     constexpr int kPieces = 32;
     const auto angle_of = [](Vec2 p) { return std::atan2(p.y, p.x); };
     const auto turn = [&](double from, double to) { return to < from ? to - from + kTurn : to - from; };
