@@ -4,7 +4,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/moved_arcs.h"
+#include "kernel/bodies/unreadable.h"
 
 namespace kvn::kernel::parasolid {
 namespace {
@@ -18,35 +19,6 @@ gp_XYZ Unit(const gp_XYZ& vector) {
 }
 
 gp_XYZ Across(const gp_XYZ& vector, const gp_XYZ& along) { return vector - along * vector.Dot(along); }
-
-// A place of the spine, with the poles of the arc there and how they change along it.
-struct Station {
-  double along;
-  std::vector<double> section, slope;
-};
-
-Handle(Geom_Surface) SurfaceThrough(const std::vector<Station>& stations, int pieces) {
-  std::vector<gp_Pnt> poles;
-  std::vector<double> weights;
-  Knots u, v;
-  const auto add_row = [&](const Station& station, double reach) {
-    for (size_t i = 0; i < station.section.size(); i += 4) {
-      const auto at = [&](int k) { return station.section[i + k] + station.slope[i + k] * reach; };
-      poles.emplace_back(at(0) / at(3), at(1) / at(3), at(2) / at(3)), weights.push_back(at(3));
-    }
-  };
-  for (size_t i = 0; i < stations.size(); ++i) {
-    const bool is_first = i == 0, is_last = i + 1 == stations.size();
-    add_row(stations[i], is_first ? 0 : (stations[i - 1].along - stations[i].along) / 3);
-    add_row(stations[i], is_last ? 0 : (stations[i + 1].along - stations[i].along) / 3);
-    u.values.push_back(stations[i].along), u.multiplicities.push_back(is_first || is_last ? 4 : 2);
-  }
-  for (int i = 0; i <= pieces; ++i) {
-    v.values.push_back(static_cast<double>(i) / pieces);
-    v.multiplicities.push_back(i == 0 || i == pieces ? 3 : 2);
-  }
-  return MakeSurface({3, 2}, poles, weights, 2 * stations.size(), u, v);
-}
 
 }  // namespace
 
@@ -236,40 +208,40 @@ Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* wind
   const double step = 1e-5 * along.Length();
   const auto make = [&](double at) {
     const double before = std::max(at - step, along.min), after = std::min(at + step, along.max);
-    Station station{at, SectionAt(at, pieces, window), SectionAt(after, pieces, window)};
+    MovedArc station{at, SectionAt(at, pieces, window), SectionAt(after, pieces, window)};
     const Section other = SectionAt(before, pieces, window);
     for (size_t i = 0; i < other.size(); ++i) station.slope[i] = (station.slope[i] - other[i]) / (after - before);
     return station;
   };
-  const auto fits = [&](const Station& a, const Station& b, const Station& middle) {
+  const auto fits = [&](const MovedArc& a, const MovedArc& b, const MovedArc& middle) {
     const double length = b.along - a.along;
-    for (size_t i = 0; i < middle.section.size(); i += 4) {
+    for (size_t i = 0; i < middle.poles.size(); i += 4) {
       gp_XYZ off;
       for (int k = 0; k < 3; ++k)
-        off.SetCoord(k + 1, (a.section[i + k] + b.section[i + k]) / 2 + (a.slope[i + k] - b.slope[i + k]) * length / 8 -
-                                middle.section[i + k]);
+        off.SetCoord(k + 1, (a.poles[i + k] + b.poles[i + k]) / 2 + (a.slope[i + k] - b.slope[i + k]) * length / 8 -
+                                middle.poles[i + k]);
       if (off.Modulus() > tolerance) return false;
     }
     return true;
   };
-  std::vector<Station> stations;
+  std::vector<MovedArc> stations;
   for (int i = 0; i <= kFirst; ++i) stations.push_back(make(along.min + along.Length() * i / kFirst));
   std::vector<char> is_good(stations.size());
   for (int round = 0; round < kMostRounds && stations.size() < kMost; ++round) {
-    std::vector<Station> finer;
+    std::vector<MovedArc> finer;
     std::vector<char> finer_good;
     const size_t before = stations.size();
     for (size_t i = 0; i < before; ++i) {
       finer.push_back(std::move(stations[i])), finer_good.push_back(is_good[i]);
       if (i + 1 == before || is_good[i]) continue;
-      Station middle = make((finer.back().along + stations[i + 1].along) / 2);
+      MovedArc middle = make((finer.back().along + stations[i + 1].along) / 2);
       if (fits(finer.back(), stations[i + 1], middle)) finer_good.back() = true;
       else finer.push_back(std::move(middle)), finer_good.push_back(false);
     }
     stations = std::move(finer), is_good = std::move(finer_good);
     if (stations.size() == before) break;
   }
-  return SurfaceThrough(stations, pieces);
+  return SurfaceOfArcs(stations, pieces);
 }
 
 }  // namespace kvn::kernel::parasolid
