@@ -10,6 +10,7 @@
 #include "kernel/formats/nx/objects.h"
 #include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel::nx {
 namespace {
@@ -104,8 +105,7 @@ Matrix4x4 PlaceAt(const Structure& structure, size_t index) {
     throw ReadFailure{};
   const Vec3 z = Normalized(Cross(x, y)), along_x = Normalized(x), along_y = Cross(z, along_x);
   const Vec3 origin = Vec3{n[6], n[7], n[8]} * structure.unit;
-  return Matrix4x4({along_x.x, along_x.y, along_x.z, 0, along_y.x, along_y.y, along_y.z, 0, z.x, z.y, z.z, 0, origin.x,
-                    origin.y, origin.z, 1});
+  return MatrixOf(along_x, along_y, z, origin);
 }
 
 struct References {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/light.h"
 
 namespace kvn::kernel {
@@ -23,7 +24,7 @@ inline Matrix4x4 LookingAlong(Vec3 direction, Vec3 up, Vec3 location) {
   Vec3 x = Normalized(Cross(up, z));
   if (x == Vec3()) x = Normalized(Cross(std::abs(z.x) < 0.9 ? Vec3{1, 0, 0} : Vec3{0, 1, 0}, z));
   const Vec3 y = Cross(z, x);
-  return Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, location.x, location.y, location.z, 1});
+  return MatrixOf(x, y, z, location);
 }
 inline Matrix4x4 PlaceOf(const Camera& camera) {
   return LookingAlong(camera.look_at - camera.location, camera.up, camera.location);

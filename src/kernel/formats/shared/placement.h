@@ -1,4 +1,4 @@
-// The steps of which mesh formats make up placements. Points are rows here, so what is done first stands first.
+// The steps of which formats make up placements. Points are rows here, so what is done first stands first.
 #pragma once
 
 #include <cmath>

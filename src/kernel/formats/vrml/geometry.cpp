@@ -132,8 +132,8 @@ std::vector<Matrix4x4> PlanesAlong(const std::vector<Vec3>& line) {
   std::vector<Matrix4x4> planes;
   for (size_t i = 0; i < count; ++i) {
     if (Length(bends[i]) > 0.5) bend = Dot(bends[i], bend) < 0 ? -bends[i] : bends[i];
-    const Vec3 y = Normalized(after(i) - before(i)), x = Normalized(Cross(y, bend)), z = Cross(x, y), at = line[i];
-    planes.push_back(Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, at.x, at.y, at.z, 1}));
+    const Vec3 y = Normalized(after(i) - before(i)), x = Normalized(Cross(y, bend));
+    planes.push_back(MatrixOf(x, y, Cross(x, y), line[i]));
   }
   return planes;
 }
