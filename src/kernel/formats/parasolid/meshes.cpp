@@ -1,10 +1,8 @@
 #include "kernel/formats/parasolid/meshes.h"
 
-#include <BRep_Builder.hxx>
-#include <Poly_Triangulation.hxx>
 #include <cmath>
 
-#include "kernel/bodies/unreadable.h"
+#include "kernel/bodies/body_maker.h"
 
 namespace kvn::kernel::parasolid {
 namespace {
@@ -33,27 +31,21 @@ TopoDS_Face MeshFace(const Node& mesh, double metre, bool is_reversed) {
   const Node points = data.To("position_pool"), corners = data.To("position_indices");
   const std::vector<double> places = ValuesOf(points, 3. * points.Whole("n_vectors"));
   const std::vector<double> indexes = ValuesOf(corners, corners.Whole("n_integers"));
-  const int count = static_cast<int>(places.size() / 3), triangles = static_cast<int>(indexes.size() / 3);
-  if (triangles == 0) throw Unreadable{"mesh without triangles"};
-  const Handle(Poly_Triangulation) triangulation = new Poly_Triangulation(count, triangles, false);
-  for (int i = 0; i < count; ++i) {
-    const gp_XYZ at(places[3 * i], places[3 * i + 1], places[3 * i + 2]);
+  std::vector<gp_Pnt> nodes;
+  for (size_t i = 0; i + 2 < places.size(); i += 3) {
+    const gp_XYZ at(places[i], places[i + 1], places[i + 2]);
     if (!std::isfinite(at.Modulus())) throw Unreadable{"mesh with points missing"};
-    triangulation->SetNode(i + 1, at * metre);
+    nodes.emplace_back(at * metre);
   }
-  for (int i = 0; i < triangles; ++i) {
-    int nodes[3];
-    for (int k = 0; k < 3; ++k) {
-      const double index = indexes[3 * i + k];
-      if (!(index >= 0 && index < count)) throw Unreadable{"triangle without point"};
-      nodes[k] = static_cast<int>(index) + 1;
-    }
-    if (is_reversed) std::swap(nodes[1], nodes[2]);
-    triangulation->SetTriangle(i + 1, Poly_Triangle(nodes[0], nodes[1], nodes[2]));
-  }
-  TopoDS_Face face;
-  BRep_Builder().MakeFace(face, triangulation);
-  return face;
+  const auto node = [&](size_t i) {
+    if (!(indexes[i] >= 0 && indexes[i] < static_cast<double>(nodes.size())))
+      throw Unreadable{"triangle without point"};
+    return static_cast<int>(indexes[i]) + 1;
+  };
+  std::vector<Poly_Triangle> triangles;
+  for (size_t i = 0; i + 2 < indexes.size(); i += 3)
+    triangles.emplace_back(node(i), node(is_reversed ? i + 2 : i + 1), node(is_reversed ? i + 1 : i + 2));
+  return MakeMeshFace(nodes, triangles);
 }
 
 }  // namespace kvn::kernel::parasolid

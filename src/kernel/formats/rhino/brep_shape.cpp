@@ -3,7 +3,6 @@
 #include <Standard_Failure.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
 
@@ -31,11 +30,7 @@ class ShapeBuilder {
         });
     std::vector<std::vector<EdgeUse>> loops;
     for (const Brep::Face& face : brep.faces)
-      for (const std::vector<Brep::Trim>& trims : face.loops) {
-        loops.emplace_back();
-        for (const Brep::Trim& trim : trims)
-          if (HasWay(trim)) loops.back().push_back({static_cast<size_t>(trim.edge), trim.is_backwards});
-      }
+      for (const std::vector<Brep::Trim>& trims : face.loops) loops.push_back(UsesOf(trims));
     edges_ = JoinedEdges(curves, loops);
   }
 
@@ -47,12 +42,8 @@ class ShapeBuilder {
     const bool is_flat = surface.surface->IsKind(STANDARD_TYPE(Geom_Plane));
     std::vector<RawLoop> loops;
     for (const auto& trims : face.loops) {
-      RawLoop loop;
+      RawLoop loop = LoopOf(UsesOf(is_flat ? WithoutSeams(trims) : trims), edges_);
       loop.reversed = face.is_reversed;
-      for (const Brep::Trim& trim : is_flat ? WithoutSeams(trims) : trims)
-        if (HasWay(trim))
-          loop.edges.push_back(
-              TopoDS::Edge(Edge(trim.edge).Oriented(trim.is_backwards ? TopAbs_REVERSED : TopAbs_FORWARD)));
       if (!loop.edges.empty()) loops.push_back(std::move(loop));
     }
     return face_maker_.Make(surface.surface, std::move(loops), face.is_reversed == surface.is_turned);
@@ -61,6 +52,13 @@ class ShapeBuilder {
  private:
   // Others shrink to a point.
   bool HasWay(const Brep::Trim& trim) const { return trim.edge >= 0 && !brep_.edges[trim.edge].empty(); }
+
+  std::vector<EdgeUse> UsesOf(const std::vector<Brep::Trim>& trims) const {
+    std::vector<EdgeUse> uses;
+    for (const Brep::Trim& trim : trims)
+      if (HasWay(trim)) uses.push_back({static_cast<size_t>(trim.edge), trim.is_backwards});
+    return uses;
+  }
 
   // A disc may be a turned line. As a plane it has no line from its middle to its border.
   std::vector<Brep::Trim> WithoutSeams(const std::vector<Brep::Trim>& loop) const {
@@ -75,11 +73,6 @@ class ShapeBuilder {
     }
     while (rest.size() > 2 && is_seam(rest.front(), rest.back())) rest.pop_back(), rest.erase(rest.begin());
     return rest;
-  }
-
-  const TopoDS_Edge& Edge(int index) const {
-    if (edges_[index].IsNull()) throw Unreadable{"edge without a curve"};
-    return edges_[index];
   }
 
   const Brep& brep_;
@@ -124,10 +117,7 @@ BodyShape ShapeOf(const Brep& brep, double uncertainty) {
   TopoDS_Shape raw = shell;
   if (result.lost.empty() && EnclosesSomething(brep)) {
     shell.Closed(true);
-    TopoDS_Solid solid;
-    shells.MakeSolid(solid);
-    shells.Add(solid, shell);
-    raw = solid;
+    raw = MakeSolid({shell});
   }
   const CompleteBody whole = Complete(raw, uncertainty);
   result.shape = whole.shape;
