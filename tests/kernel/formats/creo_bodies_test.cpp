@@ -6,8 +6,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "kernel/formats/creo/solid_bodies.h"
-#include "kernel/formats/creo/solid_splines.h"
+#include "kernel/formats/creo/exact_bodies.h"
+#include "kernel/formats/creo/splines.h"
 #include "kernel/formats/creo_files.h"
 #include "kernel/topology/shape.h"
 
@@ -209,7 +209,7 @@ double AreaOf(const TopoDS_Shape& shape) {
   return area.Mass();
 }
 
-creo::SolidBodies BodiesOf(const std::string& file) {
+creo::ExactBodies BodiesOf(const std::string& file) {
   Allowance allowance(file.size());
   return creo::ReadBodies(creo::Sections(file, allowance), 1);
 }
@@ -236,7 +236,7 @@ TEST(CreoBodiesTest, SurfacesOfAllKinds) {
   const std::vector<Sheet> sheets = AllSheets();
   for (size_t i = 0; i < sheets.size(); ++i)
     AddSheet(faces, edges, static_cast<int>(i) + 1, sheets[i].surface, sheets[i].part);
-  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
   for (size_t i = 0; i < sheets.size(); ++i) {
     const auto made = bodies.faces.find(static_cast<int>(i) + 1);
     ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
@@ -249,7 +249,7 @@ TEST(CreoBodiesTest, WhatIsDamagedCostsItself) {
   AddBar(faces, edges);
   AddSheet(faces, edges, 5, {"srf_prim_ptr(unheard_of)", {Frame()}}, {0, 0, 1, 1});
   edges.erase(edges.begin() + 2);  // an edge of the upper plane and of the half that has a record
-  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
   EXPECT_THAT(bodies.faces, ElementsAre(Key(1)));
   EXPECT_FALSE(TopExp_Explorer(bodies.all, TopAbs_SOLID).More());
 }
@@ -259,7 +259,7 @@ TEST(CreoBodiesTest, UnknownSurfacesComeAsTriangles) {
   std::vector<CreoField> faces, edges;
   AddBar(faces, edges);
   faces[1] = Face(2, 1, 12, {"srf_prim_ptr(unheard_of)", {Frame()}});
-  const creo::SolidBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
   ASSERT_THAT(bodies.faces, SizeIs(4));
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(bodies.faces.at(2).at(0), place);

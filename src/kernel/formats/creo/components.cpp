@@ -6,6 +6,7 @@
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/placement.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -55,8 +56,7 @@ class Reader {
     ProductStructure::Use use;
     use.name = name;
     use.product = structure_.ProductIn(std::string(family.empty() ? name : family) + (type == kPart ? ".prt" : ".asm"));
-    const auto& [x, y, z] = axes;
-    use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+    use.place = MatrixOf(axes[0], axes[1], axes[2], origin);
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.look.hidden = hidden_.contains(id);
     ProEInformation information;

@@ -3,8 +3,8 @@
 
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/neutral_text.h"
 #include "kernel/formats/creo/sections.h"
-#include "kernel/formats/creo/text.h"
 #include "kernel/formats/shared/origin.h"
 
 namespace kvn::kernel {

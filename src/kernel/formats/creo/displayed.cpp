@@ -1,56 +1,39 @@
 #include "kernel/formats/creo/displayed.h"
 
-#include <BRep_Builder.hxx>
-#include <Poly_Triangulation.hxx>
-#include <TopoDS_Face.hxx>
 #include <cmath>
 
-#include "kernel/bodies/unreadable.h"
+#include "kernel/bodies/body_maker.h"
 #include "kernel/formats/creo/data.h"
 #include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel::creo {
 namespace {
 
-// Each point has its normal in front.
-struct Corner {
-  gp_Vec normal, at;
-};
-
 TopoDS_Face FaceOfStrips(const Field& strips) {
   const std::span<const double> numbers = strips.Numbers("mv_p_NxNyNzxyz", 18);
-  std::vector<Corner> corners;
-  for (size_t i = 0; i + 6 <= numbers.size(); i += 6)
-    corners.push_back(
-        {gp_Vec(numbers[i], numbers[i + 1], numbers[i + 2]), gp_Vec(numbers[i + 3], numbers[i + 4], numbers[i + 5])});
+  std::vector<gp_Vec3f> normals;
+  std::vector<gp_Pnt> points;
+  const auto at = [&](size_t i) { return static_cast<float>(numbers[i]); };
+  for (size_t i = 0; i + 6 <= numbers.size(); i += 6) {
+    normals.emplace_back(at(i), at(i + 1), at(i + 2));
+    points.emplace_back(numbers[i + 3], numbers[i + 4], numbers[i + 5]);
+  }
   std::vector<Poly_Triangle> triangles;
   size_t start = 0;
   for (const double end : strips.Numbers("p_accum_set_size", 1)) {
-    if (!(end >= static_cast<double>(start)) || end > static_cast<double>(corners.size()))
+    if (!(end >= static_cast<double>(start)) || end > static_cast<double>(points.size()))
       throw Unreadable{"strip without points"};
     for (size_t i = start; i + 3 <= static_cast<size_t>(end); ++i) {
-      const gp_Vec &a = corners[i].at, &b = corners[i + 1].at, &c = corners[i + 2].at;
-      const double side = (b - a).Crossed(c - a).Dot(corners[i].normal + corners[i + 1].normal + corners[i + 2].normal);
+      const gp_Vec3f sum = normals[i] + normals[i + 1] + normals[i + 2];
+      const gp_Vec way(points[i], points[i + 1]), other(points[i], points[i + 2]);
+      const double side = way.Crossed(other).Dot(gp_Vec(sum.x(), sum.y(), sum.z()));
       const int first = static_cast<int>(i) + 1;
       if (!std::isfinite(side)) throw Unreadable{"unknown numbers"};
       if (side != 0) triangles.emplace_back(first, first + (side > 0 ? 1 : 2), first + (side > 0 ? 2 : 1));
     }
     start = static_cast<size_t>(end);
   }
-  if (triangles.empty()) throw Unreadable{"no triangles"};
-  const auto count = static_cast<int>(corners.size());
-  const Handle(Poly_Triangulation) mesh =
-      new Poly_Triangulation(count, static_cast<int>(triangles.size()), false, true);
-  for (int i = 0; i < count; ++i) {
-    const auto& [normal, at] = corners[i];
-    mesh->SetNode(i + 1, gp_Pnt(at.XYZ()));
-    mesh->SetNormal(i + 1, gp_Vec3f(static_cast<float>(normal.X()), static_cast<float>(normal.Y()),
-                                    static_cast<float>(normal.Z())));
-  }
-  for (size_t i = 0; i < triangles.size(); ++i) mesh->SetTriangle(static_cast<int>(i) + 1, triangles[i]);
-  TopoDS_Face face;
-  BRep_Builder().MakeFace(face, mesh);
-  return face;
+  return MakeMeshFace(points, triangles, normals);
 }
 
 }  // namespace

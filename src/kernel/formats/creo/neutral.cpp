@@ -2,10 +2,8 @@
 #include <BRep_Tool.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Precision.hxx>
-#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <unordered_map>
 
@@ -14,17 +12,17 @@
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/edge_ends.h"
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/creo/geometry.h"
 #include "kernel/formats/creo/neutral.h"
+#include "kernel/formats/creo/neutral_geometry.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/units.h"
 
 namespace kvn::kernel::creo {
 namespace {
-
-constexpr double kInch = 25.4;
 
 // Bodies from surfaces and the edges between them, which refer to each other by number.
 class Bodies {
@@ -117,12 +115,8 @@ class Bodies {
     const bool looks_outwards = text_.Whole(surface, "orient") > 0;
     std::vector<RawLoop> loops;
     for (const size_t line : text_.All(surface, "loops")) {
-      RawLoop& loop = loops.emplace_back();
-      loop.reversed = true;
-      for (const auto& [edge, is_reversed] : UsesOf(surface, line)) {
-        if (edges_[edge].IsNull()) throw Unreadable{"edge without a curve"};
-        loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
-      }
+      loops.push_back(LoopOf(UsesOf(surface, line), edges_));
+      loops.back().reversed = true;
     }
     return face_maker_.Make(SurfaceAt(surface), std::move(loops), looks_outwards);
   }
@@ -133,14 +127,7 @@ class Bodies {
     builder.MakeShell(shell);
     for (const size_t surface : surfaces) losses_.Try([&] { builder.Add(shell, FaceOf(surface)); });
     if (shell.NbChildren() == 0) return;
-    TopoDS_Shape body = shell;
-    if (is_solid) {
-      TopoDS_Solid solid;
-      builder.MakeSolid(solid);
-      builder.Add(solid, shell);
-      body = solid;
-    }
-    builder.Add(all_, Complete(body, uncertainty_).shape);
+    builder.Add(all_, Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, uncertainty_).shape);
   }
 
   const Text& text_;
@@ -162,7 +149,7 @@ double UnitOf(const Text& text, size_t part) {
   for (const size_t unit : text.All(part, "units")) {
     const std::vector<double> type = text.Numbers(unit, "unit_type", 0), factor = text.Numbers(unit, "factor", 0);
     const bool is_length = type.empty() || type[0] == 0;
-    if (is_length && !factor.empty() && factor[0] > 0) return factor[0] * kInch;
+    if (is_length && !factor.empty() && factor[0] > 0) return factor[0] * MillimetresPer(LengthUnit::Inch);
   }
   return 0;
 }
@@ -190,10 +177,9 @@ ProductStructure StructureOf(const Text& text, const std::vector<size_t>& member
         const std::vector<double> numbers = text.Numbers(member, field, 3);
         return Vec3{numbers[0], numbers[1], numbers[2]};
       };
-      const Vec3 x = vector("e1"), y = vector("e2"), z = vector("e3"), origin = vector("origin");
       ProductStructure::Use& use = structure.products[0].uses.emplace_back();
       use.product = product;
-      use.place = Matrix4x4({x.x, x.y, x.z, 0, y.x, y.y, y.z, 0, z.x, z.y, z.z, 0, origin.x, origin.y, origin.z, 1});
+      use.place = MatrixOf(vector("e1"), vector("e2"), vector("e3"), vector("origin"));
     });
   losses.ReportAs("Components");
   return structure;

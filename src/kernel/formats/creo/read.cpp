@@ -6,21 +6,20 @@
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
 #include "kernel/formats/creo/displayed.h"
+#include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/creo/neutral.h"
 #include "kernel/formats/creo/properties.h"
-#include "kernel/formats/creo/solid_bodies.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
+#include "kernel/model/units.h"
 #include "kernel/occt/session.h"
 
 namespace kvn::kernel {
 namespace creo {
 namespace {
-
-constexpr double kInch = 25.4;
 
 class Reader {
  public:
@@ -58,7 +57,7 @@ class Reader {
     for (const Field unit : Texts()["unit_arr"])
       if (unit.Whole("unit_type", -1) == 0 && unit.Number("factor") > 0) {
         model_.unit_from_cad = true;
-        return unit.Number("factor") * kInch;
+        return unit.Number("factor") * MillimetresPer(LengthUnit::Inch);
       }
     return options_.default_unit.value_or(1);
   }
@@ -85,8 +84,8 @@ class Reader {
   }
 
   // All there is of a part whose bodies are encrypted.
-  SolidBodies Drawn() const {
-    SolidBodies bodies;
+  ExactBodies Drawn() const {
+    ExactBodies bodies;
     BRep_Builder().MakeCompound(bodies.all);
     try {
       BRep_Builder().Add(bodies.all, ReadDisplayed(sections_));
@@ -102,7 +101,7 @@ class Reader {
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
-      const SolidBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
+      const ExactBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
       Looks looks;
       losses_.Try([&] { looks = ReadLooks(Summary()["colors"]); }, "colors");
       AddItems(bodies.all, NotesOn(bodies, looks), *part);
@@ -113,7 +112,7 @@ class Reader {
     root.part = std::move(part);
   }
 
-  static ShapeNotes NotesOn(const SolidBodies& bodies, const Looks& looks) {
+  static ShapeNotes NotesOn(const ExactBodies& bodies, const Looks& looks) {
     ShapeNotes notes;
     for (const auto& [surface, look] : looks.of)
       if (const auto faces = bodies.faces.find(surface); faces != bodies.faces.end())

@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/text.h"
+#include "kernel/formats/creo/neutral_text.h"
 
 #include <algorithm>
 #include <charconv>

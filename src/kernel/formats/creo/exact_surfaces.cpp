@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/solid_surfaces.h"
+#include "kernel/formats/creo/exact_surfaces.h"
 
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -17,7 +17,8 @@
 #include <numbers>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/creo/solid_splines.h"
+#include "kernel/bodies/longer_splines.h"
+#include "kernel/formats/creo/splines.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -30,12 +31,7 @@ std::vector<double> NumbersOf(const Field& field, std::string_view name, size_t 
   return {numbers.begin(), numbers.end()};
 }
 
-std::vector<gp_XYZ> PointsOf(const Field& field, std::string_view name) {
-  const std::span<const double> numbers = field.Numbers(name, 3);
-  std::vector<gp_XYZ> points;
-  for (size_t i = 0; i + 2 < numbers.size(); i += 3) points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
-  return points;
-}
+std::vector<gp_XYZ> PointsOf(const Field& field, std::string_view name) { return PointsIn(field.Numbers(name, 3)); }
 gp_XYZ PointOf(const Field& field, std::string_view name) { return PointsOf(field, name)[0]; }
 
 // The axes are the columns of three rows; the origin is the fourth.
@@ -83,18 +79,6 @@ Generator SplineOf(const Field& curve) {
           parameters};
 }
 
-// Poles are written with their weights in them.
-std::vector<gp_Pnt> Poles(const std::vector<gp_XYZ>& written, std::vector<double>& weights) {
-  if (weights.size() != written.size()) throw Unreadable{"weights of a spline"};
-  std::vector<gp_Pnt> poles;
-  for (size_t i = 0; i < written.size(); ++i) {
-    if (!(weights[i] > 0)) throw Unreadable{"weights of a spline"};
-    poles.emplace_back(written[i] / weights[i]);
-  }
-  if (std::ranges::all_of(weights, [](double weight) { return weight == 1; })) weights.clear();
-  return poles;
-}
-
 // A conic between two ends, by the corner where their directions meet. Its parameter tells how far along the line between
 // the ends it is, seen in the direction of the corner.
 Generator SketchedConic(const Handle(Geom_Curve)& conic, const std::vector<double>& weights) {
@@ -117,12 +101,16 @@ Generator SketchedConic(const Handle(Geom_Curve)& conic, const std::vector<doubl
   return {CurveThrough(shares, points, slopes, Bends::AtKnots), {}};
 }
 
+// None where all are 1.
+std::vector<double> WeightsOf(const Field& spline) {
+  return spline["weights"] ? NumbersOf(spline, "weights") : std::vector<double>();
+}
+
 Generator PolesSplineOf(const Field& curve) {
   std::vector<gp_XYZ> written;
   for (const Field pole : curve["c_pnts"]) written.push_back(PointOf(pole, "dum_array"));
-  std::vector<double> weights(written.size(), 1), knots = NumbersOf(curve, "params", 2);
-  if (curve["weights"]) weights = NumbersOf(curve, "weights");
-  const std::vector<gp_Pnt> poles = Poles(written, weights);
+  std::vector<double> weights = WeightsOf(curve), knots = NumbersOf(curve, "params", 2);
+  const std::vector<gp_Pnt> poles = PolesIn(written, weights);
   const Handle(Geom_Curve) made = MakeCurve(curve.Whole("degree"), poles, weights, KnotsFrom(knots));
   knots.erase(std::ranges::unique(knots).begin(), knots.end());
   if (weights.size() == 3 && curve.Whole("degree") == 2) return SketchedConic(made, weights);
@@ -200,7 +188,7 @@ std::vector<double> EvenPlaces(const Interval& range, double step) {
   return places;
 }
 
-SolidSurface Followed(std::vector<double> u, std::vector<double> v, const std::function<Place(double, double)>& at) {
+ExactSurface Followed(std::vector<double> u, std::vector<double> v, const std::function<Place(double, double)>& at) {
   constexpr size_t kMost = 200'000;
   SurfaceGrid grid;
   grid.u = std::move(u), grid.v = std::move(v);
@@ -215,7 +203,7 @@ SolidSurface Followed(std::vector<double> u, std::vector<double> v, const std::f
 }
 
 // Lines between two curves.
-SolidSurface Ruled(const Field& surface, const Domain& part) {
+ExactSurface Ruled(const Field& surface, const Domain& part) {
   const Generator first = GeneratorIn(surface, "curve_1"), second = GeneratorIn(surface, "curve_2");
   std::vector<double> places = first.places;
   places.insert(places.end(), second.places.begin(), second.places.end());
@@ -233,7 +221,7 @@ SolidSurface Ruled(const Field& surface, const Domain& part) {
 }
 
 // What a rolling ball leaves: arcs that begin at one spline and turn about another; a third tells their axes.
-SolidSurface Rolled(const Field& surface, const Domain& part) {
+ExactSurface Rolled(const Field& surface, const Domain& part) {
   const auto spline = [&](std::string_view name) {
     if (!surface[name]) throw Unreadable{"round without its curves"};
     return SplineOf(surface[name]);
@@ -263,17 +251,11 @@ SolidSurface Rolled(const Field& surface, const Domain& part) {
 
 // --- splines
 
-SolidSurface PolesSurface(const Field& surface) {
-  const std::vector<double> degrees = NumbersOf(surface, "degree", 2), u = NumbersOf(surface, "u_params"),
-                            v = NumbersOf(surface, "v_params");
-  const int degree[2] = {static_cast<int>(std::clamp(degrees[0], 1., 25.)),
-                         static_cast<int>(std::clamp(degrees[1], 1., 25.))};
-  const std::vector<gp_XYZ> written = PointsOf(surface, "c_pnts");
-  std::vector<double> weights(written.size(), 1);
-  if (surface["weights"]) weights = NumbersOf(surface, "weights");
-  const std::vector<gp_Pnt> poles = Poles(written, weights);
-  if (u.size() <= static_cast<size_t>(degree[0]) + 1) throw Unreadable{"knots of a surface"};
-  return {MakeSurface(degree, poles, weights, u.size() - degree[0] - 1, KnotsFrom(u), KnotsFrom(v)), {}, {}};
+ExactSurface PolesSurface(const Field& surface) {
+  return {SurfaceOfPoles(surface.Numbers("degree", 2), PointsOf(surface, "c_pnts"), WeightsOf(surface),
+                         NumbersOf(surface, "u_params"), NumbersOf(surface, "v_params")),
+          {},
+          {}};
 }
 
 // A grid of points. Files often know derivatives at its border only: the spline is smooth then, and tells the others.
@@ -352,14 +334,14 @@ class GridReader {
   std::vector<gp_XYZ> ends_u_, ends_v_, corners_;
 };
 
-SolidSurface GridSurface(const Field& surface) {
+ExactSurface GridSurface(const Field& surface) {
   GridReader reader(surface);
   const Bends bends = reader.Read();
   return {SurfaceThrough(reader.grid(), bends), {}, {}};
 }
 
 // Threads: a spline whose points are distances from an axis, angles about it, and heights.
-SolidSurface WoundSurface(const Field& surface, const Domain& part) {
+ExactSurface WoundSurface(const Field& surface, const Domain& part) {
   const Field spline = surface["splsrf"];
   if (!spline) throw Unreadable{"thread without its spline"};
   const Handle(Geom_Surface) unwound = GridSurface(spline).geometry;
@@ -395,21 +377,21 @@ SolidSurface WoundSurface(const Field& surface, const Domain& part) {
 
 // --- round ones
 
-SolidSurface Cone(const Field& surface) {
+ExactSurface Cone(const Field& surface) {
   const double angle = surface.Number("half_angle");
-  SolidSurface cone{new Geom_ConicalSurface(AxesOf(surface), angle, 0), {}, {}};
+  ExactSurface cone{new Geom_ConicalSurface(AxesOf(surface), angle, 0), {}, {}};
   cone.v.rate = 1 / std::cos(angle);  // the file counts along the axis
   return cone;
 }
 
-SolidSurface Torus(const Field& surface) {
+ExactSurface Torus(const Field& surface) {
   gp_Ax3 axes = AxesOf(surface);
   const double major = surface.Number("radius1"), minor = surface.Number("radius2");
   if (!(minor > 0)) throw Unreadable{"radius of a torus"};
   if (std::abs(major) < 1e-9 * minor) return {new Geom_SphericalSurface(axes, minor), {}, {}};
   if (major > 0) return {new Geom_ToroidalSurface(axes, major, minor), {}, {}};
   // The inner part of a torus that meets itself: the same from the other side of the axis.
-  SolidSurface torus{new Geom_ToroidalSurface(axes, -major, minor), {}, {}};
+  ExactSurface torus{new Geom_ToroidalSurface(axes, -major, minor), {}, {}};
   torus.u.start = kPi;
   torus.v.start = kPi, torus.v.rate = -1;
   return torus;
@@ -417,7 +399,7 @@ SolidSurface Torus(const Field& surface) {
 
 }  // namespace
 
-SolidSurface SurfaceOf(const Field& surface, const Domain& part) {
+ExactSurface SurfaceOf(const Field& surface, const Domain& part) {
   const std::string_view kind = surface.kind();
   if (kind == "plane") return {new Geom_Plane(AxesOf(surface)), {}, {}};
   if (kind == "cylinder") return {new Geom_CylindricalSurface(AxesOf(surface), surface.Number("radius")), {}, {}};

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "kernel/formats/creo/data.h"
-#include "kernel/formats/creo/solid_hidden_surface.h"
+#include "kernel/formats/creo/exact_hidden_surface.h"
 
 namespace kvn::kernel::creo {
 

@@ -10,12 +10,12 @@
 
 namespace kvn::kernel::creo {
 
-struct SolidBodies {
+struct ExactBodies {
   TopoDS_Compound all;                                      // solids, and shells of surfaces that are none
   std::unordered_map<int, std::vector<TopoDS_Face>> faces;  // by the number of their surface, which colours name
 };
 
 // In the unit of the part, which is given in millimetres. What can't be built is reported.
-SolidBodies ReadBodies(const Sections& sections, double unit);
+ExactBodies ReadBodies(const Sections& sections, double unit);
 
 }  // namespace kvn::kernel::creo

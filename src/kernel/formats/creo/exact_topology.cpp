@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/solid_topology.h"
+#include "kernel/formats/creo/exact_topology.h"
 
 #include <algorithm>
 #include <cmath>
@@ -34,7 +34,7 @@ class Reader {
  public:
   Reader(const Field& geometry, Losses& losses) : geometry_(geometry), losses_(losses) {}
 
-  SolidTopology Read() {
+  ExactTopology Read() {
     ReadEdges();
     for (const Field record : geometry_["srf_array"])
       if (record) losses_.Try([&] { AddFaces(record); });
@@ -59,7 +59,7 @@ class Reader {
 
   void AddEdge(const Field& record) {
     const std::span<const double> points = record.Numbers("crv_pnt_arr", 8), ways = record.Numbers("crv_pnt_dir", 2);
-    SolidEdge edge{{record.Whole("crv_hdr_geom_ptr[0]"), record.Whole("crv_hdr_geom_ptr[1]")}, {}};
+    ExactEdge edge{{record.Whole("crv_hdr_geom_ptr[0]"), record.Whole("crv_hdr_geom_ptr[1]")}, {}};
     for (size_t i = 0; i + 3 < points.size(); i += 4)
       edge.points.push_back({{{points[i], points[i + 1]}, {points[i + 2], points[i + 3]}}});
     const Links links{{record.Whole("next_crv_hdr_ptr[0]"), record.Whole("next_crv_hdr_ptr[1]")},
@@ -69,8 +69,8 @@ class Reader {
     made_.edges.push_back(std::move(edge)), links_.push_back(links);
   }
 
-  SolidBorder BorderFrom(int number, int face) {
-    SolidBorder border;
+  ExactBorder BorderFrom(int number, int face) {
+    ExactBorder border;
     const int first = number;
     do {
       const auto known = numbers_.find(number);
@@ -97,10 +97,10 @@ class Reader {
     if (!record["frst_cntr_ptr"] || record.Whole("boundary_type", 0) == kGone) return;
     const int list_type = state.Whole("list_type", kSolid);
     if (list_type == kNone) return;
-    std::vector<SolidBorder> outer, holes;
+    std::vector<ExactBorder> outer, holes;
     std::vector<Field> contours = record.All("next_cntr_ptr");
     contours.insert(contours.begin(), record["frst_cntr_ptr"]);
-    SolidFace face;
+    ExactFace face;
     face.number = record.Whole("geom_id"), face.surface = record["srf_prim_ptr"];
     face.follows_normal = record.Whole("orient") > 0;
     face.body = state.Whole("list_id", 0), face.is_solid = list_type != kQuilt;
@@ -113,19 +113,19 @@ class Reader {
     Add(face, std::move(outer), std::move(holes));
   }
 
-  void Add(const SolidFace& face, std::vector<SolidBorder> outer, std::vector<SolidBorder> holes) {
+  void Add(const ExactFace& face, std::vector<ExactBorder> outer, std::vector<ExactBorder> holes) {
     if (outer.empty()) outer.swap(holes);
     if (outer.empty()) throw Unreadable{"face without a border"};
     constexpr size_t kMostWork = 100'000'000;
     const size_t first = made_.faces.size();
     size_t points = 0;
-    for (const SolidBorder& border : outer) points += border.points.size();
+    for (const ExactBorder& border : outer) points += border.points.size();
     if (holes.size() > kMostWork / (points + 1)) throw Unreadable{"face with too many borders"};
-    for (SolidBorder& border : outer) {
+    for (ExactBorder& border : outer) {
       made_.faces.push_back(face);
       made_.faces.back().borders.push_back(std::move(border));
     }
-    for (SolidBorder& hole : holes) {
+    for (ExactBorder& hole : holes) {
       size_t around = first;
       for (size_t i = first; i < made_.faces.size() && outer.size() > 1; ++i)
         if (Encloses(made_.faces[i].borders[0].points, hole.points[0])) around = i;
@@ -135,24 +135,24 @@ class Reader {
 
   // Edges may lead to faces that have no record.
   void AddHiddenFaces() {
-    std::map<int, std::vector<SolidBorder>> borders;
+    std::map<int, std::vector<ExactBorder>> borders;
     for (size_t edge = 0; edge < links_.size(); ++edge)
       for (const int side : {0, 1}) {
         const int number = made_.edges[edge].faces[side];
         if (number == 0 || recorded_.contains(number) || !links_[edge].is_used[1 - side] || links_[edge].is_used[side])
           continue;
         losses_.Try([&] {
-          SolidBorder border = BorderFrom(links_[edge].next[side], number);
+          ExactBorder border = BorderFrom(links_[edge].next[side], number);
           borders[number].push_back(std::move(border));
         });
       }
     for (auto& [number, all] : borders) {
-      std::ranges::sort(all, std::greater(), [](const SolidBorder& border) { return std::abs(AreaOf(border.points)); });
-      SolidFace face;
+      std::ranges::sort(all, std::greater(), [](const ExactBorder& border) { return std::abs(AreaOf(border.points)); });
+      ExactFace face;
       face.number = number;
       face.follows_normal = AreaOf(all[0].points) < 0;
-      std::vector<SolidBorder> outer, holes;
-      for (SolidBorder& border : all)
+      std::vector<ExactBorder> outer, holes;
+      for (ExactBorder& border : all)
         ((AreaOf(border.points) < 0) == face.follows_normal ? outer : holes).push_back(std::move(border));
       Add(face, std::move(outer), std::move(holes));
     }
@@ -164,7 +164,7 @@ class Reader {
     std::unordered_map<size_t, size_t> face_at;  // edges
     for (size_t i = 0; i < made_.faces.size(); ++i) {
       if (i > 0 && made_.faces[i].number == made_.faces[i - 1].number) groups.Join(i, i - 1);
-      for (const SolidBorder& border : made_.faces[i].borders)
+      for (const ExactBorder& border : made_.faces[i].borders)
         for (const EdgeUse& use : border.uses)
           if (const auto [other, is_new] = face_at.try_emplace(use.edge, i); !is_new) groups.Join(i, other->second);
     }
@@ -172,10 +172,10 @@ class Reader {
   }
 
   void FindQuilts() {
-    std::vector<SolidFace>& faces = made_.faces;
+    std::vector<ExactFace>& faces = made_.faces;
     Groups groups = GroupFaces();
     // Those without a record are where their neighbours are.
-    std::unordered_map<size_t, const SolidFace*> known;
+    std::unordered_map<size_t, const ExactFace*> known;
     std::unordered_map<int, size_t> by_number;
     for (size_t i = 0; i < faces.size(); ++i) {
       by_number.try_emplace(faces[i].number, i);
@@ -197,12 +197,12 @@ class Reader {
     for (size_t i = 0; i < faces.size(); ++i)
       if (const auto quilt = of_groups.find(groups.Of(i)); faces[i].body == 0 && quilt != of_groups.end())
         faces[i].is_solid = false, faces[i].body = quilt->second;
-    std::erase_if(faces, [&](const SolidFace& face) { return !face.is_solid && threads.contains(face.body); });
+    std::erase_if(faces, [&](const ExactFace& face) { return !face.is_solid && threads.contains(face.body); });
   }
 
   const Field& geometry_;
   Losses& losses_;
-  SolidTopology made_;
+  ExactTopology made_;
   std::unordered_set<int> recorded_;         // faces, by number
   std::unordered_map<int, size_t> numbers_;  // of edges, and their places
   std::vector<Links> links_;                 // of edges
@@ -210,6 +210,6 @@ class Reader {
 
 }  // namespace
 
-SolidTopology ReadTopology(const Field& geometry, Losses& losses) { return Reader(geometry, losses).Read(); }
+ExactTopology ReadTopology(const Field& geometry, Losses& losses) { return Reader(geometry, losses).Read(); }
 
 }  // namespace kvn::kernel::creo

@@ -10,7 +10,7 @@
 namespace kvn::kernel::creo {
 
 // Some surfaces have other parameters here than in the file.
-struct SolidSurface {
+struct ExactSurface {
   Handle(Geom_Surface) geometry;
   struct {
     double start = 0, rate = 1;
@@ -25,6 +25,6 @@ struct SolidSurface {
 };
 
 // Of a structure that has the surface. Those that have no counterpart are built for a part of the parameters only.
-SolidSurface SurfaceOf(const Field& surface, const Domain& part);
+ExactSurface SurfaceOf(const Field& surface, const Domain& part);
 
 }  // namespace kvn::kernel::creo

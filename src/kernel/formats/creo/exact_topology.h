@@ -5,37 +5,37 @@
 
 #include "kernel/bodies/edge_ends.h"
 #include "kernel/formats/creo/data.h"
-#include "kernel/formats/creo/solid_edges.h"
+#include "kernel/formats/creo/exact_edges.h"
 #include "kernel/formats/shared/losses.h"
 
 namespace kvn::kernel::creo {
 
-struct SolidEdge {
+struct ExactEdge {
   int faces[2];  // by number; 0 where the surface ends
   std::vector<EdgePoint> points;
 };
 
-struct SolidBorder {
+struct ExactBorder {
   std::vector<EdgeUse> uses;  // the face lies to their right, seen from where it looks to
   std::vector<gp_Pnt2d> points;
 };
 
-struct SolidFace {
+struct ExactFace {
   int number = 0;
   Field surface;  // none where the file leaves it to the edges
   Domain part;    // of the surface's parameters
   bool follows_normal = true;
-  std::vector<SolidBorder> borders;  // the outer one first
+  std::vector<ExactBorder> borders;  // the outer one first
   int body = 0;
   bool is_solid = true;  // the face of a solid
 };
 
-struct SolidTopology {
-  std::vector<SolidEdge> edges;
-  std::vector<SolidFace> faces;
+struct ExactTopology {
+  std::vector<ExactEdge> edges;
+  std::vector<ExactFace> faces;
 };
 
 // What a face needs and isn't there costs that face.
-SolidTopology ReadTopology(const Field& geometry, Losses& losses);
+ExactTopology ReadTopology(const Field& geometry, Losses& losses);
 
 }  // namespace kvn::kernel::creo

@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/solid_hidden_surface.h"
+#include "kernel/formats/creo/exact_hidden_surface.h"
 
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
@@ -61,7 +61,7 @@ gp_Ax3 AxesOf(const Frame& frame, const gp_XYZ& z) {
 
 }  // namespace
 
-SolidSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance) {
+ExactSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance) {
   constexpr size_t kMost = 2000;
   if (points.size() < 4) throw Unreadable{"face without a surface"};
   points = points.first(std::min(points.size(), kMost));

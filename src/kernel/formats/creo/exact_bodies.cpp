@@ -1,19 +1,18 @@
-#include "kernel/formats/creo/solid_bodies.h"
+#include "kernel/formats/creo/exact_bodies.h"
 
 #include <BRep_Builder.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <map>
 
 #include "base/report.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/creo/solid_hidden_surface.h"
-#include "kernel/formats/creo/solid_mesh.h"
-#include "kernel/formats/creo/solid_topology.h"
+#include "kernel/formats/creo/exact_hidden_surface.h"
+#include "kernel/formats/creo/exact_topology.h"
+#include "kernel/formats/creo/triangle_faces.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -29,14 +28,14 @@ class Bodies {
     BRep_Builder().MakeCompound(made_.all);
   }
 
-  SolidBodies Make() {
-    for (const SolidFace& face : topology_.faces)
+  ExactBodies Make() {
+    for (const ExactFace& face : topology_.faces)
       if (face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddSurface(face); });
-    for (const SolidFace& face : topology_.faces)
+    for (const ExactFace& face : topology_.faces)
       if (!face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddHiddenSurface(face); });
     MakeEdges();
-    std::map<std::pair<bool, int>, std::vector<const SolidFace*>> bodies;
-    for (const SolidFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
+    std::map<std::pair<bool, int>, std::vector<const ExactFace*>> bodies;
+    for (const ExactFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
     for (const auto& [body, faces] : bodies) losses_.Try([&] { AddBody(faces, !body.first); });
     for (const Field quilt : geometry_["new_faceted_qlt_array"])
       losses_.Try([&] { BRep_Builder().Add(made_.all, FaceOfTriangles(quilt)); });
@@ -48,14 +47,14 @@ class Bodies {
   }
 
  private:
-  const SolidSurface* SurfaceAt(int face) const {
+  const ExactSurface* SurfaceAt(int face) const {
     const auto surface = surfaces_.find(face);
     return surface == surfaces_.end() ? nullptr : &surface->second;
   }
 
   // Little can tell of many poles.
-  void AddSurface(const SolidFace& face) {
-    const SolidSurface made = SurfaceOf(face.surface, face.part);
+  void AddSurface(const ExactFace& face) {
+    const ExactSurface made = SurfaceOf(face.surface, face.part);
     if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(made.geometry); !spline.IsNull())
       if (!allowance_.Take(sizeof(gp_Pnt) * spline->NbUPoles() * spline->NbVPoles()))
         throw Unreadable{"surfaces with too many points"};
@@ -63,15 +62,15 @@ class Bodies {
   }
 
   // In space, the surfaces beside it tell them too.
-  std::vector<std::vector<SurfacePoint>> BordersOf(const SolidFace& face) const {
+  std::vector<std::vector<SurfacePoint>> BordersOf(const ExactFace& face) const {
     std::vector<std::vector<SurfacePoint>> borders;
-    for (const SolidBorder& border : face.borders) {
+    for (const ExactBorder& border : face.borders) {
       std::vector<SurfacePoint>& points = borders.emplace_back();
       for (const EdgeUse& use : border.uses) {
-        const SolidEdge& edge = topology_.edges[use.edge];
+        const ExactEdge& edge = topology_.edges[use.edge];
         const int own = edge.faces[0] == face.number ? 0 : 1, other = 1 - own;
         const int side = SurfaceAt(edge.faces[other]) ? other : own;
-        const SolidSurface* const surface = SurfaceAt(edge.faces[side]);
+        const ExactSurface* const surface = SurfaceAt(edge.faces[side]);
         if (!surface) continue;
         const size_t first = points.size();
         for (const EdgePoint& point : edge.points)
@@ -82,7 +81,7 @@ class Bodies {
     return borders;
   }
 
-  void AddHiddenSurface(const SolidFace& face) {
+  void AddHiddenSurface(const ExactFace& face) {
     std::vector<SurfacePoint> points;
     for (const std::vector<SurfacePoint>& border : BordersOf(face))
       points.insert(points.end(), border.begin(), border.end());
@@ -93,45 +92,41 @@ class Bodies {
     std::vector<EdgeCurve> curves(topology_.edges.size());
     std::vector<bool> is_wanted(curves.size()), is_point(curves.size());
     curves_.resize(curves.size());
-    for (const SolidFace& face : topology_.faces)
-      for (const SolidBorder& border : face.borders)
+    for (const ExactFace& face : topology_.faces)
+      for (const ExactBorder& border : face.borders)
         for (const EdgeUse& use : border.uses) is_wanted[use.edge] = true;
     for (size_t i = 0; i < curves.size(); ++i) {
       if (!is_wanted[i]) continue;
-      const SolidEdge& edge = topology_.edges[i];
+      const ExactEdge& edge = topology_.edges[i];
       Losses later;  // what fails here is lost with its face
       later.Try([&] {
-        const SolidCurve made =
+        const ExactCurve made =
             CurveBetween({SurfaceAt(edge.faces[0]), SurfaceAt(edge.faces[1])}, edge.points, tolerance_);
         curves[i] = made.curve, curves_[i] = made;
         is_point[i] = made.curve.curve.IsNull();
       });
     }
     std::vector<std::vector<EdgeUse>> loops;
-    for (SolidFace& face : topology_.faces)
-      for (SolidBorder& border : face.borders) {
+    for (ExactFace& face : topology_.faces)
+      for (ExactBorder& border : face.borders) {
         std::erase_if(border.uses, [&](const EdgeUse& use) { return is_point[use.edge]; });
         if (!border.uses.empty()) loops.push_back(border.uses);
       }
     edges_ = JoinedEdges(curves, loops);
   }
 
-  TopoDS_Face FaceOf(const SolidFace& face) {
-    const SolidSurface* const surface = SurfaceAt(face.number);
+  TopoDS_Face FaceOf(const ExactFace& face) {
+    const ExactSurface* const surface = SurfaceAt(face.number);
     if (!surface) throw Unreadable{"face without a surface"};
     std::vector<RawLoop> loops;
-    for (const SolidBorder& border : face.borders) {
+    for (const ExactBorder& border : face.borders) {
       if (border.uses.empty()) continue;
-      RawLoop& loop = loops.emplace_back();
-      loop.reversed = true;
-      for (const auto& [edge, is_reversed] : border.uses) {
-        if (edges_[edge].IsNull()) throw Unreadable{"edge without a curve"};
-        loop.edges.push_back(TopoDS::Edge(edges_[edge].Oriented(is_reversed ? TopAbs_REVERSED : TopAbs_FORWARD)));
-      }
+      loops.push_back(LoopOf(border.uses, edges_));
+      loops.back().reversed = true;
     }
     const TopoDS_Face made =
         face_maker_.Make(surface->geometry, std::move(loops), face.follows_normal != surface->IsTurned());
-    for (const SolidBorder& border : face.borders)
+    for (const ExactBorder& border : face.borders)
       for (const EdgeUse& use : border.uses) {
         const auto& [first, second] = topology_.edges[use.edge].faces;
         const Handle(Geom2d_Curve)& flat = curves_[use.edge].flat[first == face.number ? 0 : 1];
@@ -140,23 +135,23 @@ class Bodies {
     return made;
   }
 
-  void AddTriangles(const SolidFace& face) {
+  void AddTriangles(const ExactFace& face) {
     const TopoDS_Face made = FaceBetween(BordersOf(face), face.follows_normal);
     BRep_Builder().Add(made_.all, made);
     made_.faces[face.number].push_back(made);
     ++triangles_;
   }
 
-  void AddBody(const std::vector<const SolidFace*>& faces, bool is_solid) {
+  void AddBody(const std::vector<const ExactFace*>& faces, bool is_solid) {
     BRep_Builder builder;
     TopoDS_Shell shell;
     builder.MakeShell(shell);
     std::vector<std::pair<int, TopoDS_Face>> shapes;
     double widest = uncertainty_;
-    for (const SolidFace* const face : faces)
-      for (const SolidBorder& border : face->borders)
+    for (const ExactFace* const face : faces)
+      for (const ExactBorder& border : face->borders)
         for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
-    for (const SolidFace* const face : faces) {
+    for (const ExactFace* const face : faces) {
       const auto add = [&] {
         shapes.emplace_back(face->number, FaceOf(*face));
         builder.Add(shell, shapes.back().second);
@@ -164,14 +159,7 @@ class Bodies {
       if (!inexact_.Try(add)) losses_.Try([&] { AddTriangles(*face); });
     }
     if (shapes.empty()) return;
-    TopoDS_Shape body = shell;
-    if (is_solid) {
-      TopoDS_Solid solid;
-      builder.MakeSolid(solid);
-      builder.Add(solid, shell);
-      body = solid;
-    }
-    const CompleteBody whole = Complete(body, widest);
+    const CompleteBody whole = Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, widest);
     builder.Add(made_.all, whole.shape);
     for (const auto& [number, face] : shapes) {
       const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
@@ -184,17 +172,17 @@ class Bodies {
   const Field geometry_;
   Allowance& allowance_;
   const double uncertainty_, tolerance_;
-  SolidTopology topology_;
-  std::map<int, SolidSurface> surfaces_;  // by the number of their faces
+  ExactTopology topology_;
+  std::map<int, ExactSurface> surfaces_;  // by the number of their faces
   std::vector<TopoDS_Edge> edges_;        // null where there is no curve
-  std::vector<SolidCurve> curves_;        // of the edges
+  std::vector<ExactCurve> curves_;        // of the edges
   FaceMaker face_maker_;
-  SolidBodies made_;
+  ExactBodies made_;
 };
 
 }  // namespace
 
-SolidBodies ReadBodies(const Sections& sections, double unit) {
+ExactBodies ReadBodies(const Sections& sections, double unit) {
   const Data geometry(sections.Content("VisibGeom"));
   return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make();
 }

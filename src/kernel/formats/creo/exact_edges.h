@@ -5,7 +5,7 @@
 #include <span>
 
 #include "kernel/bodies/edge_ends.h"
-#include "kernel/formats/creo/solid_surfaces.h"
+#include "kernel/formats/creo/exact_surfaces.h"
 
 namespace kvn::kernel::creo {
 
@@ -13,7 +13,7 @@ struct EdgePoint {
   gp_Pnt2d uv[2];  // as the file counts them
 };
 
-struct SolidCurve {
+struct ExactCurve {
   EdgeCurve curve;  // from the first point to the last; null where all of them are one
   double gap = 0;   // between the surfaces
   // The same in the parameters of a spline, where it is straight there: nobody needs to look for it then.
@@ -21,6 +21,6 @@ struct SolidCurve {
 };
 // A surface is null where the file has none. Exact where both surfaces tell how the edge runs; else it follows their
 // crossing within the tolerance.
-SolidCurve CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance);
+ExactCurve CurveBetween(const ExactSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance);
 
 }  // namespace kvn::kernel::creo

@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/solid_edges.h"
+#include "kernel/formats/creo/exact_edges.h"
 
 #include <Geom2d_BSplineCurve.hxx>
 #include <GeomAdaptor_Surface.hxx>
@@ -22,7 +22,7 @@ namespace {
 
 class Edge {
  public:
-  Edge(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance)
+  Edge(const ExactSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance)
       : tolerance_(tolerance) {
     for (const int k : {0, 1})
       if (surfaces[k]) sides_.push_back({*surfaces[k], RankOf(*surfaces[k]), k, {}});
@@ -39,8 +39,8 @@ class Edge {
     }
   }
 
-  SolidCurve Made() const {
-    SolidCurve made{{}, gap_, {}};
+  ExactCurve Made() const {
+    ExactCurve made{{}, gap_, {}};
     if (!(length_.back() > 1e-9)) return made;
     made.curve = Curve();
     for (const Side& side : sides_)
@@ -62,7 +62,7 @@ class Edge {
   }
 
   struct Side {
-    SolidSurface surface;
+    ExactSurface surface;
     int rank, place;  // how complicated it is; which of both
     std::vector<gp_Pnt2d> uv;
   };
@@ -70,7 +70,7 @@ class Edge {
   static EdgeCurve Whole(const Handle(Geom_Curve)& curve) {
     return {curve, curve->FirstParameter(), curve->LastParameter()};
   }
-  static int RankOf(const SolidSurface& surface) { return GeomAdaptor_Surface(surface.geometry).GetType(); }
+  static int RankOf(const ExactSurface& surface) { return GeomAdaptor_Surface(surface.geometry).GetType(); }
   static gp_Pnt PointOf(const Side& side, size_t i) {
     return side.surface.geometry->Value(side.uv[i].X(), side.uv[i].Y());
   }
@@ -301,7 +301,7 @@ class Edge {
 
 }  // namespace
 
-SolidCurve CurveBetween(const SolidSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance) {
+ExactCurve CurveBetween(const ExactSurface* const (&surfaces)[2], std::span<const EdgePoint> points, double tolerance) {
   return Edge(surfaces, points, tolerance).Made();
 }
 

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "kernel/formats/creo/solid_surfaces.h"
+#include "kernel/formats/creo/exact_surfaces.h"
 
 namespace kvn::kernel::creo {
 
@@ -12,6 +12,6 @@ struct SurfacePoint {
   gp_XYZ at;
 };
 // The plane, cylinder or cone that has these points at their parameters.
-SolidSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance);
+ExactSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance);
 
 }  // namespace kvn::kernel::creo

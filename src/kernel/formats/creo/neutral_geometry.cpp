@@ -1,4 +1,4 @@
-#include "kernel/formats/creo/geometry.h"
+#include "kernel/formats/creo/neutral_geometry.h"
 
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <GeomFill.hxx>
@@ -15,23 +15,16 @@
 #include <algorithm>
 #include <cmath>
 #include <gp_Ax3.hxx>
-#include <numbers>
 
+#include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
+#include "kernel/formats/creo/splines.h"
 
 namespace kvn::kernel::creo {
 namespace {
 
-constexpr double kTurn = 2 * std::numbers::pi;
-
-std::vector<gp_Pnt> PointsIn(const std::vector<double>& numbers) {
-  std::vector<gp_Pnt> points;
-  for (size_t i = 0; i + 2 < numbers.size(); i += 3) points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
-  return points;
-}
-
-// The numbers of a structure, field by field, and the structures in it. What the public description calls most fields
-// isn't how files call them, but it has them in their order.
+// The numbers of a structure, field by field, and the structures in it. Files call most fields in several ways, but have
+// them in one order.
 struct Fields {
   std::vector<std::vector<double>> numbers;
   std::vector<size_t> structures;
@@ -66,12 +59,6 @@ struct Fields {
   }
 };
 
-std::vector<gp_Vec> VectorsIn(const std::vector<double>& numbers) {
-  std::vector<gp_Vec> vectors;
-  for (const gp_Pnt& point : PointsIn(numbers)) vectors.emplace_back(point.XYZ());
-  return vectors;
-}
-
 // Counted from one axis towards another; arcs may run backwards.
 Handle(Geom_Curve) ArcOf(const gp_Pnt& center, const gp_Vec& x, const gp_Vec& y, double major, double minor,
                          double start, double end) {
@@ -84,22 +71,15 @@ Handle(Geom_Curve) ArcOf(const gp_Pnt& center, const gp_Vec& x, const gp_Vec& y,
   return new Geom_TrimmedCurve(curve, start, end);
 }
 
-// Poles are written with their weights in them.
-std::vector<gp_Pnt> Poles(const Text& text, size_t line, std::vector<double>& weights) {
-  std::vector<gp_Pnt> poles = PointsIn(text.Numbers(line, "c_pnts", 3));
-  if (text.Has(line, "weights")) weights = text.Numbers(line, "weights", poles.size());
-  if (std::ranges::all_of(weights, [](double weight) { return weight == 1; })) weights.clear();
-  for (size_t i = 0; i < weights.size(); ++i) {
-    if (!(weights[i] > 0) || weights.size() != poles.size()) throw Unreadable{"weights of a spline"};
-    poles[i].ChangeCoord() /= weights[i];
-  }
-  return poles;
+// None where all are 1.
+std::vector<double> WeightsOf(const Text& text, size_t line) {
+  return text.Has(line, "weights") ? text.Numbers(line, "weights") : std::vector<double>();
 }
 
 Handle(Geom_Curve) MadeCurve(const Text& text, size_t line) {
   if (text.Has(line, "c_pnts")) {
-    std::vector<double> weights;
-    const std::vector<gp_Pnt> poles = Poles(text, line, weights);
+    std::vector<double> weights = WeightsOf(text, line);
+    const std::vector<gp_Pnt> poles = PolesIn(PointsIn(text.Numbers(line, "c_pnts", 3)), weights);
     return MakeCurve(text.Whole(line, "degree"), poles, weights, KnotsFrom(text.Numbers(line, "params")));
   }
   const Fields fields(text, line);
@@ -116,7 +96,7 @@ Handle(Geom_Curve) MadeCurve(const Text& text, size_t line) {
                  fields.Number(4), fields.Number(5), fields.Number(6));
   if (const size_t count = fields.numbers.empty() ? 0 : fields.numbers[0].size();
       count > 1 && fields.Have({count, 3 * count, 3 * count}))
-    return MakeCubics(fields.numbers[0], PointsIn(fields.numbers[1]), VectorsIn(fields.numbers[2]));
+    return CurveThrough(fields.numbers[0], PointsIn(fields.numbers[1]), PointsIn(fields.numbers[2]), Bends::AtKnots);
   throw Unreadable{"unknown curve"};
 }
 
@@ -131,57 +111,15 @@ Handle(Geom_Curve) Generator(const Text& text, const Fields& fields, size_t i) {
 }
 
 Handle(Geom_Surface) SplineSurface(const Text& text, size_t line) {
-  const std::vector<double> degrees = text.Numbers(line, "degree", 2), u = text.Numbers(line, "u_params"),
-                            v = text.Numbers(line, "v_params");
-  const int degree[2] = {static_cast<int>(std::clamp(degrees[0], 0., 25.)),
-                         static_cast<int>(std::clamp(degrees[1], 0., 25.))};
-  std::vector<double> weights;
-  const std::vector<gp_Pnt> poles = Poles(text, line, weights);
-  if (u.size() <= static_cast<size_t>(degree[0]) + 1) throw Unreadable{"knots of a surface"};
-  return MakeSurface(degree, poles, weights, u.size() - degree[0] - 1, KnotsFrom(u), KnotsFrom(v));
+  return SurfaceOfPoles(text.Numbers(line, "degree", 2), PointsIn(text.Numbers(line, "c_pnts", 3)),
+                        WeightsOf(text, line), text.Numbers(line, "u_params"), text.Numbers(line, "v_params"));
 }
 
-// Cubics in both directions through a grid of points.
 Handle(Geom_Surface) GridSurface(const Fields& fields) {
   if (fields.numbers.size() < 6) throw Unreadable{"points of a surface"};
-  const std::vector<double>&u = fields.numbers[0], &v = fields.numbers[1];
-  std::vector<gp_Pnt> values[4];
-  for (size_t i = 0; i < 4; ++i)
-    if (values[i] = PointsIn(fields.numbers[i + 2]); values[i].size() != u.size() * v.size())
-      throw Unreadable{"points of a surface"};
-  const auto& [points, along_u, along_v, mixed] = values;
-  // First along each row in v: poles of the points, and of their derivatives in u.
-  const auto poles_of = [&](const std::vector<double>& parameters, auto&& point, auto&& derivative) {
-    std::vector<gp_Pnt> passed;
-    std::vector<gp_Vec> derivatives;
-    for (size_t i = 0; i < parameters.size(); ++i)
-      passed.push_back(point(i)), derivatives.emplace_back(derivative(i).XYZ());
-    const Handle(Geom_BSplineCurve) curve = MakeCubics(parameters, passed, derivatives);
-    std::vector<gp_Pnt> poles;
-    for (int i = 1; i <= curve->NbPoles(); ++i) poles.push_back(curve->Pole(i));
-    return poles;
-  };
-  std::vector<std::vector<gp_Pnt>> rows, slopes;
-  for (size_t i = 0; i < u.size(); ++i) {
-    const auto at = [&](const std::vector<gp_Pnt>& grid) {
-      return [&grid, first = i * v.size()](size_t j) { return grid[first + j]; };
-    };
-    rows.push_back(poles_of(v, at(points), at(along_v)));
-    slopes.push_back(poles_of(v, at(along_u), at(mixed)));
-  }
-  const size_t columns = rows[0].size();
-  std::vector<gp_Pnt> poles(2 * u.size() * columns);
-  for (size_t column = 0; column < columns; ++column) {
-    const std::vector<gp_Pnt> across = poles_of(
-        u, [&](size_t i) { return rows[i][column]; }, [&](size_t i) { return slopes[i][column]; });
-    for (size_t row = 0; row < across.size(); ++row) poles[row * columns + column] = across[row];
-  }
-  const auto knots = [](const std::vector<double>& parameters) {
-    Knots knots{parameters, std::vector<int>(parameters.size(), 2)};
-    knots.multiplicities.front() = knots.multiplicities.back() = 4;
-    return knots;
-  };
-  return MakeSurface({3, 3}, poles, {}, 2 * u.size(), knots(u), knots(v));
+  const auto points = [&](size_t i) { return PointsIn(fields.numbers[i]); };
+  return SurfaceThrough({fields.numbers[0], fields.numbers[1], points(2), points(3), points(4), points(5)},
+                        Bends::AtKnots);
 }
 
 // A round: an arc that moves along an edge, given by its start, its centre and its direction.

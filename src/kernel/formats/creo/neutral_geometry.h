@@ -4,7 +4,7 @@
 #include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
 
-#include "kernel/formats/creo/text.h"
+#include "kernel/formats/creo/neutral_text.h"
 
 namespace kvn::kernel::creo {
 
