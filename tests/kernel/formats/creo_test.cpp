@@ -45,9 +45,11 @@ using CreoFilesTest = MadeFilesTest;
 TEST(CreoTest, WhatRepeatsIsNotWritten) {
   // Two structures, of which the second says neither names nor how long its list is. It ends with a number that is told
   // by its first bytes.
+  Allowance allowance(0);
   const creo::Data data(
       "\xe0\0list\0\xf8\2\xf7\1\xfb\xe3\xe0\1id\0\5\xe0\2at\0\xf8\3\x18\xe4\x0f"
-      "\xf1\xf7\1\xe3\x81\2\x2a\xd0\0\x29\xeb\x33\x4b\0\0\0\0\0\0\xf2"s);
+      "\xf1\xf7\1\xe3\x81\2\x2a\xd0\0\x29\xeb\x33\x4b\0\0\0\0\0\0\xf2"s,
+      allowance);
   const std::vector<creo::Field> all = data["list"].All("list");
   ASSERT_THAT(all, SizeIs(2));
   EXPECT_THAT(std::vector(all[0].Numbers("at", 3).begin(), all[0].Numbers("at", 3).end()), ElementsAre(0, 0, 1));
@@ -56,6 +58,14 @@ TEST(CreoTest, WhatRepeatsIsNotWritten) {
               ElementsAre(0.25, testing::DoubleNear(0.85, 1e-15), 0.0625));
   EXPECT_FALSE(all[1]["other"]);
   EXPECT_THROW(all[1].Number("other"), Unreadable);
+}
+
+// Four bytes tell 16,000 numbers.
+TEST(CreoTest, DataTakesNoMoreThanIsAllowed) {
+  std::string lists = "\xe0\2a\0\xf8\xbf\xff"s;
+  for (int i = 0; i < 1000; ++i) lists += "\x18\xe7\xbf\xfe";
+  Allowance allowance(lists.size());
+  EXPECT_THROW(creo::Data(lists, allowance), Unreadable);
 }
 
 std::string Assembly(const std::vector<CreoField>& members, const std::vector<CreoField>& more = {},

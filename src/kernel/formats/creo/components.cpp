@@ -40,7 +40,7 @@ class Reader {
 
   void ReadFeatures(const Sections& sections) {
     constexpr int kComponent = 1000, kSuppressed = -5;
-    const Data features(sections.Content("AllFeatur"));
+    const Data features(sections.Content("AllFeatur"), sections.allowance());
     for (const Field feature : features["Sld_Features"]) {
       const int type = feature["feat_type_ptr"].Whole("type", kComponent);
       if (type != kComponent) referred_.insert(feature.Whole("id", 0));
@@ -75,7 +75,7 @@ class Reader {
   }
 
   void AddSuppressed(const Sections& sections) {
-    const Data components(sections.Content("FeatDefsCmp"));
+    const Data components(sections.Content("FeatDefsCmp"), sections.allowance());
     for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
       if (suppressed_.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
   }

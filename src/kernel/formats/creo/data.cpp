@@ -85,7 +85,7 @@ static_assert(std::size(kShortBeginnings) == kNewName - kFirstShortBeginning);
 // different now.
 class DataReader {
  public:
-  DataReader(Data& data) : data_(data), rest_(data.section_, true), room_(100'000 + 32 * data.section_.size()) {}
+  DataReader(Data& data, Allowance& allowance) : data_(data), rest_(data.section_, true), allowance_(allowance) {}
 
   void Read() {
     Open(NumberOf({}));
@@ -110,9 +110,7 @@ class DataReader {
         Close(last.closed);
       }
       last_ = next;
-      const size_t left = rest_.left();
       ReadValue(definitions_[next]);
-      if (rest_.left() == left) Spend(1);  // an empty list that is as long as the last time
     }
     while (!open_.empty()) Close(1);
   }
@@ -128,9 +126,8 @@ class DataReader {
     size_t rows = 1, columns = 1;
   };
 
-  void Spend(size_t count) {
-    if (count > room_) throw Unreadable{"too many values"};
-    room_ -= count;
+  void Spend(size_t size) {
+    if (!allowance_.Take(size)) throw Unreadable{"too many values"};
   }
 
   uint8_t Ahead() const { return rest_.left() ? static_cast<uint8_t>(rest_.rest()[0]) : 0; }
@@ -250,11 +247,12 @@ class DataReader {
     if (mark < kList || mark > kRowsOnly || mark == kElement) return;
     rest_.Pass(1);
     definition.is_list = true;
-    const auto dimension = [&] { return CheckedCount(static_cast<double>(Whole()), room_); };
+    const size_t most = allowance_.left() / sizeof(double);
+    const auto dimension = [&] { return CheckedCount(static_cast<double>(Whole()), most); };
     if (mark == kManyDimensions) {
       size_t left = dimension();
       definition.rows = left ? dimension() : 0, definition.columns = 1;
-      for (; left > 1; --left) definition.columns = std::min(room_, definition.columns * dimension());
+      for (; left > 1; --left) definition.columns = std::min(most, definition.columns * dimension());
       return;
     }
     definition.rows = dimension();
@@ -262,6 +260,7 @@ class DataReader {
   }
 
   void Add(uint16_t name, Data::Form form, Data::Value value = {}) {
+    Spend(sizeof(Data::Node));  // which may be a byte of the file, or none
     data_.nodes_.push_back({name, form, static_cast<uint32_t>(data_.nodes_.size() + 1), value});
   }
   void Open(uint16_t name) {
@@ -282,8 +281,8 @@ class DataReader {
     ReadDimensions(definition);
     if (!definition.is_list) return ReadSingle(definition);
     const size_t count = definition.rows * definition.columns;
-    Spend(count);
     if (definition.type == kTexts || definition.type == kNames) return ReadTexts(definition, count);
+    Spend(count * sizeof(double));
     const Data::Range range{static_cast<uint32_t>(data_.numbers_.size()), static_cast<uint32_t>(count)};
     Add(definition.name, Data::Form::Numbers, {range});
     ReadNumbers(definition, count);
@@ -333,14 +332,16 @@ class DataReader {
 
   Data& data_;
   Bytes rest_;
-  size_t room_;  // for values that are written once for many
+  Allowance& allowance_;
   std::unordered_map<std::string_view, uint16_t> names_;
   std::vector<Definition> definitions_;
   std::optional<uint32_t> last_;
   std::vector<uint32_t> open_;
 };
 
-Data::Data(std::string section) : section_(std::move(section)) { DataReader(*this).Read(); }
+Data::Data(std::string section, Allowance& allowance) : section_(std::move(section)) {
+  DataReader(*this, allowance).Read();
+}
 
 Field::operator bool() const { return data_ && data_->nodes_[place_].form != Data::Form::None; }
 

@@ -1,6 +1,6 @@
 // The tagged data in sections: a tree of named fields.
 //
-//   const Data geometry(sections.Content("VisibGeom"));
+//   const Data geometry(sections.Content("VisibGeom"), sections.allowance());
 //   for (const Field surface : geometry["Sld_VisGeom"]["active_geom"]["srf_array"])
 //     if (surface.Whole("geom_type") == 36) radius = surface["srf_prim_ptr"].Number("radius");
 #pragma once
@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/allowance.h"
 
 namespace kvn::kernel::creo {
 
@@ -67,8 +69,9 @@ class Field::Iterator {
 
 class Data {
  public:
-  // Nothing is in an empty section. Throws Unreadable for one that is damaged.
-  explicit Data(std::string section);
+  // Nothing is in an empty section. Throws Unreadable for one that is damaged, or says in a few bytes what takes more
+  // than the allowance.
+  Data(std::string section, Allowance& allowance);
   Data(const Data&) = delete;  // its fields refer to it
   Data& operator=(const Data&) = delete;
 

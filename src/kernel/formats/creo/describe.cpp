@@ -61,7 +61,7 @@ std::string LastChange(const Sections& sections) {
     const std::string latest = OriginIn(std::string_view(records).substr(xml), {.time = "Time"}).time;
     std::from_chars(latest.data(), latest.data() + latest.size(), time);
   } else {
-    time = LastTimeIn(Data(std::move(records))["PSB_Tokens"]);
+    time = LastTimeIn(Data(std::move(records), sections.allowance())["PSB_Tokens"]);
   }
   return time > 0 ? TimeText(time) : std::string();
 }

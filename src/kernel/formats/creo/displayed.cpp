@@ -39,7 +39,7 @@ TopoDS_Face FaceOfStrips(const Field& strips) {
 }  // namespace
 
 TopoDS_Shell ReadDisplayed(const Sections& sections) {
-  const Data data(sections.Content("SolidPrimdata"));
+  const Data data(sections.Content("SolidPrimdata"), sections.allowance());
   // Levels of detail, the finest first.
   for (const Field level : data["pgl_primdata_group_table"]["pgl_primdata_groups_arr"]) {
     TopoDS_Shell shell;

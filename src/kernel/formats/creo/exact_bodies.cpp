@@ -183,7 +183,7 @@ class Bodies {
 }  // namespace
 
 ExactBodies ReadBodies(const Sections& sections, double unit) {
-  const Data geometry(sections.Content("VisibGeom"));
+  const Data geometry(sections.Content("VisibGeom"), sections.allowance());
   return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make();
 }
 

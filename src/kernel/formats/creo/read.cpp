@@ -47,8 +47,8 @@ class Reader {
  private:
   // What is damaged is as good as missing.
   std::unique_ptr<const Data> Section(const char* name) {
-    auto section = std::make_unique<const Data>(std::string());
-    losses_.Try([&] { section = std::make_unique<const Data>(sections_.Content(name)); }, name);
+    auto section = std::make_unique<const Data>(std::string(), sections_.allowance());
+    losses_.Try([&] { section = std::make_unique<const Data>(sections_.Content(name), sections_.allowance()); }, name);
     return section;
   }
 

@@ -136,7 +136,8 @@ void Sections::ReadTables(size_t table) {
       if (words.size() > 1 && words[0] == "NEXT_TOC_ENTRY"sv) next = base_ + NumberIn(words[1]);
       else if (words.size() > 5) Add(words, title[1] == "1"sv ? 10 : 16);
     }
-    if (next && (next <= table || next >= file_.size())) throw Unreadable{"the tables of contents lead nowhere"};
+    const size_t end = file_.size() - rest.size();
+    if (next && (next < end || next >= file_.size())) throw Unreadable{"the tables of contents lead nowhere"};
     table = next;
   }
 }
