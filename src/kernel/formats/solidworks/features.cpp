@@ -107,7 +107,7 @@ class DesignReader {
     const size_t name = stream.find(kText);
     if (name == stream.npos || name < 2) return {};
     const std::string_view start = stream.substr(name - 2, 2 + kText.size());  // the class of all names comes first
-    for (size_t at = name - 2; at != stream.npos; at = stream.find(start, at + 1)) ReadRecord(stream, at);
+    for (size_t at = name - 2; at != stream.npos;) at = stream.find(start, ReadRecord(stream, at));
     TellClasses();
     FindOwners();
     return Build();
@@ -158,8 +158,10 @@ class DesignReader {
     return {};
   }
 
-  void ReadRecord(std::string_view stream, size_t at) {
+  // Where its texts end.
+  size_t ReadRecord(std::string_view stream, size_t at) {
     constexpr uint32_t kValue = UINT32_MAX;
+    constexpr size_t kMostValues = 1000;
     Record record;
     record.class_name = ClassBefore(stream, at);
     if (record.class_name.empty()) record.class_number = LittleEndian<uint16_t>(stream, at - 2) & 0x7FFF;
@@ -173,9 +175,10 @@ class DesignReader {
       ReadParts(stream, at + 6, record);
       nodes_.Take(1);
       records_.push_back(std::move(record));
-    } else if (!records_.empty()) {
+    } else if (!records_.empty() && records_.back().values.size() < kMostValues) {
       records_.back().values.emplace_back(std::move(record.name), LittleEndian<double>(stream, at + 2));
     }
+    return at;
   }
 
   // Those before it have numbers, until one follows that has its class in this place.
@@ -209,7 +212,10 @@ class DesignReader {
     uint32_t highest = 0;
     for (Record& record : records_) {
       const auto words = words_.find({record.number, record.name});
-      if (words != words_.end()) record.words = &words->second;
+      if (words != words_.end()) {
+        record.words = &words->second;  // features that are called alike have them in common
+        nodes_.Take(record.words->dimensions.size() + record.words->sketches.size());
+      }
       if (!record.class_name.empty()) {
         if (record.words && classes.size() < kMost) classes.push_back({record.class_name, record.words, highest});
       } else if (record.words) {
