@@ -170,6 +170,12 @@ std::vector<Thing> Two() {
 std::string CatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}); }
 std::string OldCatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}, true); }
 
+std::string CatiaProductThatRepeats() {
+  const std::vector<uint32_t> same(50'000, 4);
+  return Product({{2, "top", 0, 0, 0, {}, {{"_Component", same}}}, {4, "box", 2, 1, 2, {}, {{"_Component", same}}}},
+                 {"C:\\parts\\BOX.CATPart"});
+}
+
 namespace {
 
 class CatiaProductsTest : public MadeFilesTest {

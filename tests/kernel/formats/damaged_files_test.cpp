@@ -14,6 +14,8 @@
 
 namespace kvn::kernel {
 
+using std::string_literals::operator""s;
+
 void PrintTo(const SoundFile& file, std::ostream* out) { *out << file.name; }
 
 namespace {
@@ -192,7 +194,39 @@ std::string AssemblyOfManyConfigurations() {
   return SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree + "</a>"}});
 }
 
+// Each leads to the next one, and has all the rows that follow.
+std::string PartWithTablesWithinTables() {
+  constexpr int kCount = 5000, kRow = 64;
+  const std::string head = "#UGC:2 PART 0\n";
+  const auto row = [](std::string text) { return text + std::string(kRow - 1 - text.size(), '#') + '\n'; };
+  std::string tables, links;
+  for (int i = 0; i < kCount; ++i) {
+    char next[40];
+    std::snprintf(next, sizeof next, "NEXT_TOC_ENTRY %zx ", head.size() + kRow * (i + 1));
+    tables += row("#UGC_TOC 2 " + std::to_string(2 * kCount) + " 64 17");
+    links += row(next);
+  }
+  return head + tables + Repeated(row("a 0 0 0 0 0 "), kCount) + links;
+}
+
+// Each name covers thousands of others.
+std::string PartWithNamesWithinNames() {
+  const std::string name = "\x01\x80\xFF\xFE\xFF\xFF\xFF\xFF";
+  return SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                         {"Contents/Config-0-ResolvedFeatures", Repeated(name, 200'000)}});
+}
+
+// Thousands of features are called alike, and share a list of dimensions.
+std::string PartWithSharedDimensions() {
+  const std::string feature = BytesOf("\x01\x80\xFF\xFE\xFF\1x"s, std::string(9, '\0'), 1u, std::string(16, '\0'));
+  const std::string dimensions = Repeated("<Dimension Name='D1'>1</Dimension>", 20'000);
+  return SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                         {"Contents/Config-0-ResolvedFeatures", Repeated(feature, 20'000)},
+                         {"swXmlContents/KeyWords", "<a><Hole id='1' Name='x'>" + dimensions + "</Hole></a>"}});
+}
+
 constexpr SoundFile kHarmfulFiles[] = {
+    {"repeats.CATProduct", CatiaProductThatRepeats},
     {"attributes_that_go_round.sat",
      [] {
        std::string text = Written(format::Acis, true);
@@ -207,6 +241,9 @@ constexpr SoundFile kHarmfulFiles[] = {
        return text.insert(text.find(edges), Repeated(edges, 100'000));
      }},
     {"many_configurations.sldasm", AssemblyOfManyConfigurations},
+    {"tables_within_tables.prt.1", PartWithTablesWithinTables},
+    {"names_within_names.sldprt", PartWithNamesWithinNames},
+    {"shared_dimensions.sldprt", PartWithSharedDimensions},
     {"surface_without_pieces.vda", [] { return std::string("A = HEADER / 0\nS = SURF / 0, 0, 0., 0.\nA = END\n"); }},
     {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
     {"names_of_properties_told_again.par", [] {

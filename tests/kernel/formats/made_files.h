@@ -58,6 +58,7 @@ std::string CatiaDocument(const Streams& containers, Streams streams = {});
 std::string CatiaPart();
 std::string CatiaProduct();
 std::string OldCatiaProduct();  // from before 2008
+std::string CatiaProductThatRepeats();
 std::string CreoPart();
 std::string DgnFile();
 std::string DwgFile();

@@ -23,8 +23,9 @@ Features::Features(const File& part)
     : container_(part.ReadContainer("CATPrtCont").value_or("")), objects_(ObjectsIn(container_)) {}
 
 std::vector<uint32_t> Features::WayUp(uint32_t feature) const {
+  constexpr size_t kDeepest = 1000;  // it may go round
   std::vector<uint32_t> way{feature};
-  for (const Object* at = Find(objects_, feature); at && at->father && way.size() <= objects_.size();
+  for (const Object* at = Find(objects_, feature); at && at->father && way.size() < kDeepest;
        at = Find(objects_, at->father))
     way.push_back(at->father);
   return way;

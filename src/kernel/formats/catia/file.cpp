@@ -68,7 +68,8 @@ void File::ReadDirectory(std::string_view directory) {
     const auto around = folders.find(father);
     if (around == folders.end()) folders[number] = "";
     else if (kind == Stream) streams_.emplace(around->second + name, std::move(pieces));
-    else if (kind == Folder && around->second.size() < kLongestPath) folders[number] = around->second + name + "/";
+    else if (kind == Folder && around->second.size() + name.size() < kLongestPath)
+      folders[number] = around->second + name + "/";
   }
 }
 

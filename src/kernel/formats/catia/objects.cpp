@@ -166,6 +166,8 @@ Property ReadProperty(Input& in) {
 // With the others that it refers to, by the names of its properties.
 void ReadReferences(Input& in, bool have_times, Object& object) {
   constexpr uint8_t kParameter = 0xFB;
+  constexpr size_t kMostProperties = 2000;
+  if (object.properties.size() > kMostProperties) throw Unreadable{"an object with too many properties"};
   while (!in.PassesNone()) {
     const std::string_view name = in.Text();
     const auto property = std::ranges::find(object.properties, name, &Property::name);

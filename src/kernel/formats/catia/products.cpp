@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/files.h"
 #include "base/lower_case.h"
@@ -16,6 +17,7 @@
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/components_within.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
@@ -32,11 +34,18 @@ constexpr std::pair<std::string_view, const char*> kWritten[] = {
     {"_PartNumber", "Part Number"},    {"_Revision", "Revision"}, {"_Definition", "Definition"},
     {"_Nomenclature", "Nomenclature"}, {"_Source", "Source"},     {"_DescriptionRef", "Description"}};
 
-std::vector<Ref<Attribute>> AttributesOf(const Object& product) {
+// Objects have their texts in common.
+std::string CopyOf(std::string_view text, LoadBudget& budget) {
+  std::string copy = ToUtf8(text);
+  TakeCopy(copy, budget);
+  return copy;
+}
+
+std::vector<Ref<Attribute>> AttributesOf(const Object& product, LoadBudget& budget) {
   std::vector<Ref<Attribute>> attributes;
   for (const auto& [property, name] : kWritten)
     if (const std::string_view text = product.TextOf(property); !text.empty())
-      attributes.push_back(Make<Attribute>(name, ToUtf8(text)));
+      attributes.push_back(Make<Attribute>(name, CopyOf(text, budget)));
   return attributes;
 }
 
@@ -143,7 +152,7 @@ class Reader {
     if (!documents_.empty()) information.root_file = documents_.front().path;
     if (const Object* const product = Find(objects_, kItself)) {
       information.part_number = ToUtf8(product->TextOf("_PartNumber"));
-      root.EditAttributes() = AttributesOf(*product);
+      root.EditAttributes() = AttributesOf(*product, source_.budget());
     }
     root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
   }
@@ -179,6 +188,7 @@ class Reader {
       losses_.Try([&] {
         const Object* const component = Find(objects_, number);
         if (!component) throw Unreadable{"an object of unknown form"};
+        if (!used_.insert(number).second) throw Unreadable{"a component that is there already"};
         uses.push_back(UseOf(*component));
       });
     return uses;
@@ -186,8 +196,8 @@ class Reader {
 
   Use UseOf(const Object& component) {
     Use use;
-    use.name = ToUtf8(component.TextOf("_InstanceName"));
-    if (use.name.empty()) use.name = ToUtf8(component.name);
+    use.name = CopyOf(component.TextOf("_InstanceName"), source_.budget());
+    if (use.name.empty()) use.name = CopyOf(component.name, source_.budget());
     use.place = OwnPlaceOf(component).value_or(Matrix4x4());
     use.look = LookOf(component);
     // It may be shown nevertheless, by an assembly that uses this one.
@@ -195,14 +205,15 @@ class Reader {
     const Property* const state = component.Find("_ComponentActivationState");
     use.is_suppressed = state && state->numbers == std::vector<double>{0};
     if (const std::string_view text = component.TextOf("_DescriptionInst"); !text.empty())
-      use.attributes.push_back(Make<Attribute>("Instance Description", ToUtf8(text)));
+      use.attributes.push_back(Make<Attribute>("Instance Description", CopyOf(text, source_.budget())));
 
     const Document* const document = DocumentOf(component);
     Catia5Information information;
     information.product_identifier = static_cast<int32_t>(component.number);
-    information.part_number = ToUtf8(component.name);
+    information.part_number = CopyOf(component.name, source_.budget());
     if (document) {
       information.root_file = document->path;
+      TakeCopy(document->path, source_.budget());
       information.root_modification_time = static_cast<int32_t>(component.time);
       information.class_id = document->identifier;
       information.from_part = Lower(document->path).ends_with(".catpart");
@@ -254,9 +265,9 @@ class Reader {
     if (!is_new) return known->second;
     ProductStructure::Product& product = structure_.products.emplace_back();
     product.is_assembly = true;
-    product.name = ToUtf8(itself ? itself->name : component.name);
+    product.name = CopyOf(itself ? itself->name : component.name, source_.budget());
     if (itself) {
-      product.attributes = AttributesOf(*itself);
+      product.attributes = AttributesOf(*itself, source_.budget());
       without_file_.emplace_back(known->second, itself);
     }
     return known->second;
@@ -270,7 +281,7 @@ class Reader {
       open.pop_back();
       for (const uint32_t number : ObjectsOf(above, "_Component")) {
         const Object* const below = Find(objects_, number);
-        if (!below || changes_.size() > objects_.size()) continue;  // there are no more unless they go in circles
+        if (!below || !used_.insert(number).second) continue;
         losses_.Try([&] {
           const std::optional<Matrix4x4> place = OwnPlaceOf(*below);
           changes_.push_back({number, component.number, below->prototype, IsShown(*below), LookOf(*below), place});
@@ -293,6 +304,7 @@ class Reader {
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
   std::vector<Change> changes_;
+  std::unordered_set<uint32_t> used_;  // each component is in one place
   Losses losses_;
 };
 
