@@ -7,5 +7,7 @@
 namespace kvn::kernel {
 
 void OpenPeriodicSplines(ProductTree::Piece& piece);
+// The writer would do it itself, but then nobody finds their faces in the file to colour them.
+void TurnLeftHandedSurfaces(ProductTree::Piece& piece);
 
 }  // namespace kvn::kernel
