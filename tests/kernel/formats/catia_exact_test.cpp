@@ -53,8 +53,8 @@ std::string HalfRod() {
   return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
 }
 
-// Two planes, a side that may be a plane as well, a cylinder; two arcs, four lines.
-std::string Geometry(bool is_side_free) {
+// Two planes, a side that may be a plane as well, and what may be a cylinder; two arcs, four lines.
+std::string Geometry(bool is_free) {
   const auto entry = [](const std::string& numbers) {
     return BytesOf(1u, static_cast<uint16_t>(numbers.size()), numbers);
   };
@@ -64,7 +64,7 @@ std::string Geometry(bool is_side_free) {
   };
   const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
   return "\xFF\0\0\0\0"s + std::string(9, '\0') + face("\x33\x32") + face("\x33\x32") +
-         face(is_side_free ? "" : "\x33\x32") + face("\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) +
+         face(is_free ? "" : "\x33\x32") + face(is_free ? "" : "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) +
          edge(arc(0), "\0\3"s) + edge(arc(20), "\1\3"s) + edge("\x33\x36", "\0\2"s) + edge("\x33\x36", "\1\2"s) +
          edge("\x33\x36", "\3\3"s) + edge("\x33\x36", "\3\2"s);
 }
@@ -77,10 +77,20 @@ std::string FreeSide() {
   return BytesOf("\xB2\3\x5D\2\5\5\4\xA5\3\x34"s, static_cast<uint32_t>(content.size()), "\5"s, content);
 }
 
+// The round one, as a circle on a plane that moves along the axis. Here objects tell their numbers.
+std::string FreeRound() {
+  const auto object = [](char type, uint32_t number, const std::string& content) {
+    return BytesOf("\xB5\3"s, type, static_cast<uint8_t>(content.size()), number, content);
+  };
+  return object('\x27', 1, "\x80" + BytesOf<double>(0, 0, 0, 0, -1, 0, 1, 0, 0)) +
+         object('\x19', 2, BytesOf("\x81\x81"s, 0., 0., "\5\5"s, 10.)) + object('\x24', 3, "\x81\x82") +
+         object('\x2C', 4, "\x81\x83" + BytesOf<double>(0, 0, 1));
+}
+
 std::string Part(const std::string& geometry) {
   const std::string drawn =
       CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", geometry}});
-  return CatiaDocument({{"CGMGeom", FreeSide()}, {"CATCGRCont", drawn}});
+  return CatiaDocument({{"CGMGeom", FreeSide() + FreeRound()}, {"CATCGRCont", drawn}});
 }
 
 // In release 11 each face and edge has its exact geometry with it.
@@ -132,8 +142,8 @@ std::string OlderFreeSide() {
 using CatiaExactTest = MadeFilesTest;
 
 TEST_F(CatiaExactTest, Bodies) {
-  for (const bool is_side_free : {false, true}) {
-    const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(is_side_free))));
+  for (const bool is_free : {false, true}) {
+    const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(is_free))));
     ASSERT_EQ(part.status, ReadStatus::Read);
     const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
     ASSERT_TRUE(item);

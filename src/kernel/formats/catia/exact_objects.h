@@ -17,12 +17,14 @@ struct ExactObject {
     CircleOnSurface = 0x19,
     SplineCurve = 0x16,
     CurveOnSurface = 0x20,
+    SplineOnSurface = 0x21,
     EdgeCurve = 0x24,
     Plane = 0x27,
     Extrusion = 0x2c,
     Revolution = 0x2d,
     Fillet = 0x32,
     Spline = 0x34,
+    Rounding = 0x37,  // the surface that has come out, and those between which it lies
     Face = 0x5f
   };
 

@@ -67,10 +67,14 @@ Handle(Geom_Surface) ReadSpline(const ExactObject& object) {
 
 Handle(Geom_Surface) ReadFillet(const ExactObject& object) {
   ObjectReader in(object);
-  if (in.Is(Form::Numbered)) throw Unreadable{"fillet with a name"};
+  const bool is_numbered = in.Is(Form::Numbered);
+  if (is_numbered) in.Pass(1);
   const uint32_t count = in.Whole();
-  in.Whole(), in.Whole();  // the degree, which is always 5; the count once more
+  in.Whole();  // the degree, which is always 5
+  if (is_numbered) in.Pass(2);
+  in.Whole();  // the count once more
   std::vector<double> knots = ReadKnots(in, count);
+  for (uint32_t i = 0; is_numbered && i < count; ++i) in.Whole();  // how often they count
   if (in.Is(Form::Plain)) in.Pass(1);
   return BallWay(std::move(knots), in.Doubles(3 * BallWay::kNumbers * size_t{count})).Surface();
 }
@@ -142,6 +146,13 @@ Handle(Geom_Surface) ReadSurface(const ExactObjects& objects, const ExactObject&
   }
 }
 
+// Their count comes before.
+uint32_t FirstReference(const ExactObject& object) {
+  ObjectReader in(object);
+  in.Pass(1);
+  return in.Reference();
+}
+
 // Not always closely.
 Box BoxAround(const Handle(Geom_Surface)& surface) {
   constexpr double kFar = 1e9;
@@ -170,12 +181,13 @@ ExactSurfaces::ExactSurfaces(std::string_view modelled) {
     } catch (const Standard_Failure& failure) {
       ThrowIfOutOfMemory(failure);
     }
-  for (const ExactObject& object : objects.all())
-    if (object.type == ExactObject::Face && object.content.size() > 4) {
-      ObjectReader in(object);
-      in.Pass(1);
-      if (const auto place = places.find(in.Reference()); place != places.end())
-        of_faces_[object.number] = place->second;
+  for (const ExactObject& object : objects.all()) try {
+      if (object.type != ExactObject::Face) continue;
+      uint32_t surface = FirstReference(object);
+      if (!places.contains(surface) && objects.At(surface).type == ExactObject::Rounding)
+        surface = FirstReference(objects.At(surface));
+      if (const auto place = places.find(surface); place != places.end()) of_faces_[object.number] = place->second;
+    } catch (const Unreadable&) {  // its points may tell
     }
   for (const auto& [face, surface] : ExactRecords(modelled).Surfaces()) {
     of_faces_[face] = known_.size();

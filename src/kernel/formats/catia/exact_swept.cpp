@@ -72,28 +72,65 @@ Handle(Geom_BSplineCurve) ReadCurveOnPlane(const ExactObjects& objects, const Ex
 }
 
 Handle(Geom_Curve) ReadCircleOnPlane(const ExactObjects& objects, const ExactObject& object) {
+  const bool is_numbered = object.form == Form::Numbered;
   ObjectReader in(object);
+  if (is_numbered) in.Pass(1);
   const PlaneChart plane = ReadPlane(objects.At(in.Reference()));
-  if (object.form == Form::Numbered) throw Unreadable{"numbered circle"};
-  const std::vector<double> numbers = in.Doubles(3);
-  return new Geom_Circle(gp_Ax2(plane.At(numbers[0], numbers[1]), plane.u.Crossed(plane.v), plane.u), numbers[2]);
+  const std::vector<double> center = in.Doubles(2);
+  if (is_numbered) in.Pass(2);
+  const gp_Ax2 place(plane.At(center[0], center[1]), plane.u.Crossed(plane.v), plane.u);
+  return new Geom_Circle(place, in.Get<double>());
+}
+
+struct Basis {
+  int degree;
+  Knots knots;
+  size_t poles;
+};
+Basis ReadBasis(ObjectReader& in) {
+  const bool is_numbered = in.Is(Form::Numbered);
+  const uint32_t degree = in.Whole();
+  if (is_numbered) in.Pass(2);
+  const uint32_t count = in.Whole();
+  if (degree < 1 || degree > 25 || count < 2) throw Unreadable{"degree of a curve"};
+  Basis basis{static_cast<int>(degree), {ReadKnots(in, count), std::vector<int>(count, degree == 5 ? 3 : 1)}, 0};
+  std::vector<int>& times = basis.knots.multiplicities;
+  times.front() = times.back() = basis.degree + 1;
+  for (size_t i = 0; is_numbered && i < count; ++i) times[i] = static_cast<int>(std::min(in.Whole(), degree + 1));
+  for (const int one : times) basis.poles += one;
+  if (basis.poles <= degree + 1) throw Unreadable{"curve without poles"};
+  basis.poles -= degree + 1;
+  return basis;
+}
+
+Handle(Geom_Curve) ReadSplineOnPlane(const ExactObjects& objects, const ExactObject& object) {
+  constexpr uint8_t kOnlyLength = 0x1e;
+  ObjectReader in(object);
+  if (object.form == Form::Numbered) in.Pass(1);
+  const PlaneChart plane = ReadPlane(objects.At(in.Reference()));
+  const auto head = in.Get<uint8_t>();
+  if (object.form == Form::Packed) in.Pass(8);
+  if (object.form == Form::Plain) in.Pass(1);
+  if (object.form == Form::Packed ? head != kOnlyLength : object.form == Form::Plain && head != 0)
+    throw Unreadable{"unknown kind of curve"};
+  const Basis basis = ReadBasis(in);
+  if (object.form == Form::Plain) in.Pass(1);
+  const std::vector<double> numbers = in.Doubles(2 * basis.poles);
+  std::vector<gp_Pnt> points;
+  for (size_t i = 0; i < numbers.size(); i += 2) points.emplace_back(plane.At(numbers[i], numbers[i + 1]));
+  return MakeCurve(basis.degree, points, {}, basis.knots);
 }
 
 Handle(Geom_Curve) ReadSplineCurve(const ExactObject& object) {
   ObjectReader in(object);
   if (object.form == Form::Numbered) throw Unreadable{"numbered curve"};
-  const uint32_t degree = in.Whole(), count = in.Whole();
-  if (degree < 1 || degree > 25 || count < 2) throw Unreadable{"degree of a curve"};
-  Knots knots{ReadKnots(in, count), std::vector<int>(count, degree == 5 ? 3 : 1)};
-  knots.multiplicities.front() = knots.multiplicities.back() = static_cast<int>(degree) + 1;
+  const Basis basis = ReadBasis(in);
   if (in.Get<uint8_t>() != 1) throw Unreadable{"unknown kind of curve"};
   if (object.form == Form::Plain && in.Get<uint16_t>() != 0) throw Unreadable{"rational curve"};
-  size_t poles = 0;
-  for (const int times : knots.multiplicities) poles += times;
-  const std::vector<double> numbers = in.Doubles(3 * (poles - degree - 1));
+  const std::vector<double> numbers = in.Doubles(3 * basis.poles);
   std::vector<gp_Pnt> points;
   for (size_t i = 0; i < numbers.size(); i += 3) points.emplace_back(numbers[i], numbers[i + 1], numbers[i + 2]);
-  return MakeCurve(static_cast<int>(degree), points, {}, knots);
+  return MakeCurve(basis.degree, points, {}, basis.knots);
 }
 
 Handle(Geom_Curve) ReadCurve(const ExactObjects& objects, const ExactObject& object) {
@@ -102,6 +139,8 @@ Handle(Geom_Curve) ReadCurve(const ExactObjects& objects, const ExactObject& obj
       return ReadSplineCurve(object);
     case ExactObject::CurveOnSurface:
       return ReadCurveOnPlane(objects, object);
+    case ExactObject::SplineOnSurface:
+      return ReadSplineOnPlane(objects, object);
     case ExactObject::CircleOnSurface:
       return ReadCircleOnPlane(objects, object);
     case ExactObject::EdgeCurve: {
