@@ -252,6 +252,13 @@ TEST(JtWriteTest, AssembliesShowThingsThemselves) {
   }
 }
 
+TEST(JtWriteTest, ComponentsOfOneFileShareItsPart) {
+  const Ref<ModelFile> model = Read("references.stp");
+  ASSERT_EQ(model->roots.at(0)->Components().size(), 3u);
+  EXPECT_EQ(model->Parts().size(), 2u);
+  EXPECT_EQ(Copy(*model, JtVersion::V9_5)->Parts().size(), 2u);
+}
+
 TEST(JtWriteTest, NamesOfMissingComponents) {
   const Ref<ModelFile> model = Read("assembly.stp");
   for (const char* const file : {"parts/nut.jt", "washer.SLDPRT"}) {

@@ -135,9 +135,23 @@ class TreeWriter {
     }
   }
 
+  // Each component that shows a file has a copy of its tree, which only repeats what it was copied from.
+  static bool SaysMore(const ProductOccurrence& source) {
+    const auto layer_of = [](const ProductOccurrence& occurrence) {
+      return occurrence.graphics() ? occurrence.graphics()->layer : Graphics::kNone;
+    };
+    const auto are_equal = [](const Ref<Attribute>& a, const Ref<Attribute>& b) { return *a == *b; };
+    if (const ProductOccurrence* const original = source.prototype())
+      return layer_of(source) != layer_of(*original) ||
+             !std::ranges::equal(source.layers, original->layers, {}, &Layer::name, &Layer::name) ||
+             !std::ranges::equal(source.attributes(), original->attributes(), are_equal);
+    return layer_of(source) != Graphics::kNone || !source.layers.empty() || !source.attributes().empty();
+  }
+
   const Definition& DefinitionOf(const ProductOccurrence& occurrence, const Place& place) {
     Sources sources = SourcesOf(occurrence);
     sources.erase(sources.begin());
+    std::erase_if(sources, [](const ProductOccurrence* source) { return !SaysMore(*source); });
     Definition wanted{occurrence.InheritedPart(),
                       occurrence.Components(),
                       occurrence.MissingFile(),
