@@ -234,15 +234,17 @@ bool HasNormalsEverywhere(const Geom_Surface& surface) {
 }
 
 void ExactSurfaces::Complete(ExactFace& exact, const Outline& outline, const Outline::Face& face) {
-  constexpr size_t kSamples = 12;
+  constexpr size_t kSamples = 6;                    // triangles
   constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
   const double usual = std::max(kSame, 1e-6 * outline.size);
   std::vector<gp_XYZ> samples;
   Box box;
-  for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {
-    const gp_XYZ& point = samples.emplace_back(outline.points[face.triangles[i][i % 3]]);
-    box.Extend(Vec3{point.X(), point.Y(), point.Z()});
-  }
+  // All corners: one of each may lie on a single edge, which other faces have as well.
+  for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1))
+    for (const uint32_t corner : face.triangles[i]) {
+      const gp_XYZ& point = samples.emplace_back(outline.points[corner]);
+      box.Extend(Vec3{point.X(), point.Y(), point.Z()});
+    }
   if (samples.empty()) throw Unreadable{"face without triangles"};
   const Vec3 margin{kImported, kImported, kImported};
   const auto take = [&](const Handle(Geom_Surface)& surface) {

@@ -23,11 +23,28 @@ struct PlaneChart {
   gp_XYZ At(double x, double y) const { return origin + u * x + v * y; }
 };
 
+// Bits tell what is 0, and for both directions whether what isn't is 1.
+PlaneChart ReadOlderPlane(ObjectReader& in) {
+  constexpr uint32_t kUsual = 0x1800;
+  const uint32_t bits = in.Whole();
+  if ((bits & kUsual) != kUsual) throw Unreadable{"older kind of plane"};
+  PlaneChart plane{};
+  const auto read = [&](gp_XYZ& vector, int first, bool has_ones) {
+    for (int i = 0; i < 3; ++i)
+      if (!(bits >> (first + i) & 1)) vector.SetCoord(i + 1, has_ones ? 1 : in.Get<double>());
+  };
+  read(plane.origin, 0, false);
+  read(plane.u, 4, bits >> 3 & 1);
+  read(plane.v, 8, bits >> 7 & 1);
+  return plane;
+}
+
 // What is 0 of its directions is left out.
 PlaneChart ReadPlane(const ExactObject& object) {
   if (object.type != ExactObject::Plane) throw Unreadable{"curve that isn't on a plane"};
   constexpr size_t kOldMark = 0xb4;
   ObjectReader in(object);
+  if (object.form == Form::Packed && object.content.size() % 8 == 3) return ReadOlderPlane(in);
   if (object.form == Form::Numbered) in.Pass(1);
   else if (object.content.size() % 8 != 1 || static_cast<uint8_t>(object.content[0]) == kOldMark)
     throw Unreadable{"older kind of plane"};
