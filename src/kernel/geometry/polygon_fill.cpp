@@ -36,12 +36,12 @@ double Turn(const Vec2& a, const Vec2& b, const Vec2& c) {
 
 class Filler {
  public:
-  explicit Filler(std::span<const std::vector<Vec2>> lines) {
+  Filler(std::span<const std::vector<Vec2>> lines, size_t most_crossings) {
     FindLevels(lines);
     for (const std::vector<Vec2>& line : lines)
       for (size_t i = 0; i < line.size(); ++i) AddEdge(line[i], line[(i + 1) % line.size()]);
     std::ranges::sort(edges_, {}, [](const Edge& edge) { return edge.low.y; });
-    FindHeights();
+    FindHeights(most_crossings);
   }
 
   std::vector<Triangle2> Run() {
@@ -83,7 +83,7 @@ class Filler {
   }
 
   // Where edges begin, end or cross. Between two heights their order stays the same.
-  void FindHeights() {
+  void FindHeights(size_t most_crossings) {
     for (const Edge& edge : edges_) heights_.insert(heights_.end(), {edge.low.y, edge.high.y});
     const auto tidy = [&] {
       std::ranges::sort(heights_);
@@ -99,7 +99,9 @@ class Filler {
         if (std::min(std::abs(before), std::abs(after)) <= Hair() || (before < 0) == (after < 0)) continue;
         const double y = low + (high - low) * before / (before - after);
         const auto above = std::ranges::lower_bound(heights_, y);
-        if (above != heights_.begin() && *above - y > Hair() && y - above[-1] > Hair()) crossings.push_back(y);
+        if (above == heights_.begin() || *above - y <= Hair() || y - above[-1] <= Hair()) continue;
+        crossings.push_back(y);
+        if (crossings.size() > most_crossings) return heights_.clear();
       }
     heights_.insert(heights_.end(), crossings.begin(), crossings.end());
     tidy();
@@ -218,7 +220,9 @@ class Filler {
 
 }  // namespace
 
-std::vector<Triangle2> FillPolygons(std::span<const std::vector<Vec2>> lines) { return Filler(lines).Run(); }
+std::vector<Triangle2> FillPolygons(std::span<const std::vector<Vec2>> lines, size_t most_crossings) {
+  return Filler(lines, most_crossings).Run();
+}
 
 std::vector<std::array<Vec3, 3>> FillPolygons(std::span<const std::vector<Vec3>> lines) {
   Vec3 normal;

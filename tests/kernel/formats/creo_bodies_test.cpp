@@ -299,6 +299,19 @@ TEST(CreoBodiesTest, RingsOfPointsCloseSmoothly) {
   EXPECT_THAT(speeds, Each(DoubleNear(-1, 1e-3)));
 }
 
+std::string PartWithLongBorders() {
+  constexpr int kFaces = 30, kCorners = 4000;
+  std::vector<double> ring;
+  for (int i = 0; i <= kCorners; ++i)
+    ring.insert(ring.end(), {std::cos(i * 2 * kPi / kCorners), std::sin(i * 2 * kPi / kCorners)});
+  std::vector<CreoField> faces{Face(1, 1, 2, Plane(0))}, edges;
+  for (int i = 2; i < kFaces; ++i) {
+    faces.push_back(Face(i, 1, i, {"srf_prim_ptr(unheard_of)", {Frame()}}));
+    edges.push_back(Edge(i, {i, i, true, ring}, {1, i, true, ring}));
+  }
+  return Part(faces, edges);
+}
+
 }  // namespace
 
 std::string CreoPart() {
@@ -308,5 +321,7 @@ std::string CreoPart() {
   for (const Sheet& sheet : AllSheets()) AddSheet(faces, edges, ++number, sheet.surface, sheet.part);
   return Part(faces, edges);
 }
+
+std::string CreoPartWithLongBorders() { return PartWithLongBorders(); }
 
 }  // namespace kvn::kernel

@@ -15,6 +15,11 @@ std::string HighByteFirst(auto number) {
 
 std::string Real(double number) { return '\xed' + HighByteFirst(number); }
 
+std::string Count(size_t count) {
+  const auto low = static_cast<char>(count);
+  return count < 0x80 ? std::string(1, low) : std::string{static_cast<char>(0x80 | count >> 8), low};
+}
+
 // Tells with each name how many levels end before.
 void Write(const CreoField& field, int& ended, std::string& data) {
   data.append("\xe0").append(1, field.type).append(field.name).append(1, '\0');
@@ -68,7 +73,7 @@ CreoField::CreoField(std::string name, double number) : type(2), name(std::move(
 
 CreoField CreoField::Numbers(std::string name, const std::vector<double>& numbers) {
   CreoField field(std::move(name), 0.0);
-  field.value = '\xf8' + std::string(1, static_cast<char>(numbers.size()));
+  field.value = '\xf8' + Count(numbers.size());
   for (const double number : numbers) field.value += Real(number);
   return field;
 }
@@ -76,7 +81,7 @@ CreoField CreoField::Numbers(std::string name, const std::vector<double>& number
 CreoField CreoField::ShortNumbers(std::string name, const std::vector<float>& numbers) {
   CreoField field(std::move(name), 0.0);
   field.type = 6;
-  field.value = '\xf8' + std::string(1, static_cast<char>(numbers.size()));
+  field.value = '\xf8' + Count(numbers.size());
   for (const float number : numbers) field.value += '\xeb' + HighByteFirst(number);
   return field;
 }

@@ -227,6 +227,7 @@ std::string PartWithSharedDimensions() {
 
 constexpr SoundFile kHarmfulFiles[] = {
     {"repeats.CATProduct", CatiaProductThatRepeats},
+    {"long_borders.prt.1", CreoPartWithLongBorders},
     {"attributes_that_go_round.sat",
      [] {
        std::string text = Written(format::Acis, true);

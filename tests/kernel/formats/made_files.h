@@ -60,6 +60,7 @@ std::string CatiaProduct();
 std::string OldCatiaProduct();  // from before 2008
 std::string CatiaProductThatRepeats();
 std::string CreoPart();
+std::string CreoPartWithLongBorders();
 std::string DgnFile();
 std::string DwgFile();
 std::string InventorFile();

@@ -136,7 +136,12 @@ class Bodies {
   }
 
   void AddTriangles(const ExactFace& face) {
-    const TopoDS_Face made = FaceBetween(BordersOf(face), face.follows_normal);
+    const std::vector<std::vector<SurfacePoint>> borders = BordersOf(face);
+    size_t points = 0;
+    for (const std::vector<SurfacePoint>& border : borders) points += border.size();
+    if (points * points > work_left_) throw Unreadable{"borders with too many points"};
+    work_left_ -= points * points;
+    const TopoDS_Face made = FaceBetween(borders, face.follows_normal);
     BRep_Builder().Add(made_.all, made);
     made_.faces[face.number].push_back(made);
     ++triangles_;
@@ -167,8 +172,9 @@ class Bodies {
     }
   }
 
-  Losses losses_, inexact_;  // the latter may still have triangles
-  int triangles_ = 0;        // faces that have no more than these
+  Losses losses_, inexact_;         // the latter may still have triangles
+  int triangles_ = 0;               // faces that have no more than these
+  size_t work_left_ = 250'000'000;  // for them
   const Field geometry_;
   Allowance& allowance_;
   const double uncertainty_, tolerance_;
