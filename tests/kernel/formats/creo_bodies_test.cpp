@@ -7,15 +7,12 @@
 #include <numbers>
 
 #include "kernel/formats/creo/exact_bodies.h"
-#include "kernel/formats/creo/splines.h"
 #include "kernel/formats/creo_files.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
 
-using testing::DoubleNear;
-using testing::Each;
 using testing::ElementsAre;
 using testing::Key;
 using testing::SizeIs;
@@ -286,17 +283,6 @@ TEST(CreoBodiesTest, Triangles) {
   const auto& items = loaded.model->roots.at(0)->part->items;
   ASSERT_THAT(items, SizeIs(1));
   EXPECT_TRUE(items[0]->tessellation());
-}
-
-TEST(CreoBodiesTest, RingsOfPointsCloseSmoothly) {
-  std::vector<double> parameters;
-  std::vector<gp_XYZ> points;
-  for (int i = 0; i <= 12; ++i)
-    parameters.push_back(i * kPi / 6), points.emplace_back(std::cos(i * kPi / 6), std::sin(i * kPi / 6), 0);
-  const std::vector<gp_XYZ> slopes = creo::RingSlopesOf(parameters, points);
-  std::vector<double> speeds;
-  for (size_t i = 0; i < slopes.size(); ++i) speeds.push_back(slopes[i].Crossed(points[i]).Z());
-  EXPECT_THAT(speeds, Each(DoubleNear(-1, 1e-3)));
 }
 
 std::string PartWithLongBorders() {

@@ -16,6 +16,7 @@
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/crossings.h"
+#include "kernel/bodies/cubics.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -247,23 +248,23 @@ class Edge {
   // Cubics through the points, with the length of their chords as parameter.
   Handle(Geom_BSplineCurve) Through() const {
     std::vector<double> lengths{0};
-    std::vector<gp_Pnt> points{points_[0]};
+    std::vector<gp_XYZ> points{points_[0].XYZ()};
     for (size_t i = 1; i < points_.size(); ++i)
       if (length_[i] > lengths.back() + 1e-6 * length_.back())
-        lengths.push_back(length_[i]), points.push_back(points_[i]);
+        lengths.push_back(length_[i]), points.push_back(points_[i].XYZ());
     const size_t n = points.size();
     if (n < 2) throw Unreadable{"edge without length"};
-    const auto slope = [&](size_t i) { return gp_Vec(points[i], points[i + 1]) / (lengths[i + 1] - lengths[i]); };
+    const auto slope = [&](size_t i) { return (points[i + 1] - points[i]) / (lengths[i + 1] - lengths[i]); };
     const auto between = [&](size_t before, size_t after) {
       const double a = lengths[before + 1] - lengths[before], b = lengths[after + 1] - lengths[after];
       return (slope(before) * b + slope(after) * a) / (a + b);
     };
-    std::vector<gp_Vec> slopes(n);
+    std::vector<gp_XYZ> slopes(n);
     for (size_t i = 1; i + 1 < n; ++i) slopes[i] = between(i - 1, i);
     if (n == 2) slopes[0] = slopes[1] = slope(0);
     else if (IsRing()) slopes[0] = slopes[n - 1] = between(n - 2, 0);
     else slopes[0] = slope(0) * 2 - slopes[1], slopes[n - 1] = slope(n - 2) * 2 - slopes[n - 2];
-    return MakeCubics(lengths, points, slopes);
+    return MakeCubics(lengths, points, slopes, Bends::AtKnots);
   }
 
   std::optional<EdgeCurve> Crossing() const {

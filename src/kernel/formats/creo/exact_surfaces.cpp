@@ -17,6 +17,7 @@
 #include <numbers>
 
 #include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/cubics.h"
 #include "kernel/bodies/longer_splines.h"
 #include "kernel/formats/creo/splines.h"
 
@@ -71,12 +72,11 @@ Generator SplineOf(const Field& curve) {
   const std::vector<double> parameters = NumbersOf(curve, "params", 2);
   const std::vector<gp_XYZ> points = PointsOf(curve, "i_pnts");
   if (curve["tangts"])
-    return {CurveThrough(parameters, points, PointsOf(curve, "tangts"), Bends::AtKnots), {}, parameters};
+    return {MakeCubics(parameters, points, PointsOf(curve, "tangts"), Bends::AtKnots), {}, parameters};
   const std::vector<gp_XYZ> ends = PointsOf(curve, "end_tangts");
   if (ends.size() < 2) throw Unreadable{"directions of a spline"};
-  return {CurveThrough(parameters, points, SlopesOf(parameters, points, ends[0], ends[1]), Bends::Smoothly),
-          {},
-          parameters};
+  return {
+      MakeCubics(parameters, points, SlopesOf(parameters, points, ends[0], ends[1]), Bends::Smoothly), {}, parameters};
 }
 
 // A conic between two ends, by the corner where their directions meet. Its parameter tells how far along the line between
@@ -98,7 +98,7 @@ Generator SketchedConic(const Handle(Geom_Curve)& conic, const std::vector<doubl
     conic->D1(t, point, slope);
     shares.push_back(share), points.push_back(point.XYZ()), slopes.push_back(slope.XYZ() / rate);
   }
-  return {CurveThrough(shares, points, slopes, Bends::AtKnots), {}};
+  return {MakeCubics(shares, points, slopes, Bends::AtKnots), {}};
 }
 
 // None where all are 1.
@@ -199,7 +199,7 @@ ExactSurface Followed(std::vector<double> u, std::vector<double> v, const std::f
       grid.points.push_back(place.point), grid.along_u.push_back(place.along_u);
       grid.along_v.push_back(place.along_v), grid.mixed.push_back(place.mixed);
     }
-  return {SurfaceThrough(grid, Bends::AtKnots), {}, {}};
+  return {MakeCubicSurface(grid, Bends::AtKnots), {}, {}};
 }
 
 // Lines between two curves.
@@ -337,7 +337,7 @@ class GridReader {
 ExactSurface GridSurface(const Field& surface) {
   GridReader reader(surface);
   const Bends bends = reader.Read();
-  return {SurfaceThrough(reader.grid(), bends), {}, {}};
+  return {MakeCubicSurface(reader.grid(), bends), {}, {}};
 }
 
 // Threads: a spline whose points are distances from an axis, angles about it, and heights.

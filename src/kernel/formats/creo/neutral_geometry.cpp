@@ -18,6 +18,7 @@
 
 #include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/cubics.h"
 #include "kernel/formats/creo/splines.h"
 
 namespace kvn::kernel::creo {
@@ -96,7 +97,7 @@ Handle(Geom_Curve) MadeCurve(const Text& text, size_t line) {
                  fields.Number(4), fields.Number(5), fields.Number(6));
   if (const size_t count = fields.numbers.empty() ? 0 : fields.numbers[0].size();
       count > 1 && fields.Have({count, 3 * count, 3 * count}))
-    return CurveThrough(fields.numbers[0], PointsIn(fields.numbers[1]), PointsIn(fields.numbers[2]), Bends::AtKnots);
+    return MakeCubics(fields.numbers[0], PointsIn(fields.numbers[1]), PointsIn(fields.numbers[2]), Bends::AtKnots);
   throw Unreadable{"unknown curve"};
 }
 
@@ -118,8 +119,8 @@ Handle(Geom_Surface) SplineSurface(const Text& text, size_t line) {
 Handle(Geom_Surface) GridSurface(const Fields& fields) {
   if (fields.numbers.size() < 6) throw Unreadable{"points of a surface"};
   const auto points = [&](size_t i) { return PointsIn(fields.numbers[i]); };
-  return SurfaceThrough({fields.numbers[0], fields.numbers[1], points(2), points(3), points(4), points(5)},
-                        Bends::AtKnots);
+  return MakeCubicSurface({fields.numbers[0], fields.numbers[1], points(2), points(3), points(4), points(5)},
+                          Bends::AtKnots);
 }
 
 // A round: an arc that moves along an edge, given by its start, its centre and its direction.

@@ -29,6 +29,7 @@
 
 #include "base/angles.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/cubics.h"
 #include "kernel/bodies/loop_maker.h"
 #include "kernel/geometry/occt.h"
 
@@ -107,14 +108,13 @@ Handle(Geom_Curve) SmoothCurve(const std::vector<gp_Pnt>& points) {
     return result;
   };
   std::vector<double> parameters{0};
-  std::vector<gp_Pnt> passed{points[2]};
-  std::vector<gp_Vec> tangents{tangent(2)};
+  std::vector<gp_XYZ> passed{points[2].XYZ()}, tangents{tangent(2)};
   for (size_t k = 2; k + 3 < points.size(); ++k) {
     if (lengths[k] < 1e-9) continue;
     parameters.push_back(parameters.back() + lengths[k]);
-    passed.push_back(points[k + 1]), tangents.emplace_back(tangent(k + 1));
+    passed.push_back(points[k + 1].XYZ()), tangents.push_back(tangent(k + 1));
   }
-  return MakeCubics(parameters, passed, tangents);
+  return MakeCubics(parameters, passed, tangents, Bends::AtKnots);
 }
 
 // --- splines
