@@ -1,6 +1,7 @@
 #include "kernel/formats/catia/objects.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "kernel/formats/formats.h"
@@ -251,15 +252,27 @@ std::vector<Record> RecordsIn(std::string_view bytes) {
   return records;
 }
 
+// Where a kind is used first, the head of the object tells what document it comes from.
+uint32_t ReadCatalog(Input& head, bool has_father) {
+  if (head.left() == 0) return 0;
+  head.PassStamp();
+  for (int i = has_father ? 4 : 3; i > 0; --i) head.Whole();
+  head.Byte();
+  if (!head.IsLinkNext()) return 0;
+  head.ReadLink();
+  return head.Whole();
+}
+
 void ReadRecord(std::string_view record, std::string_view relations, std::vector<std::string_view>& texts,
-                Object& object) {
+                std::map<uint32_t, uint32_t>& catalogs, Object& object) {
   constexpr uint8_t kNumber = 0xEA;
   enum Flags : uint8_t { HasKind = 2, HasPrototype = 4, HasPlace = 8, HasFather = 16 };
   const std::vector<Record> parts = RecordsIn(record.substr(std::min<size_t>(1, record.size())));
   const std::vector<Record> lists = RecordsIn(relations);
   if (parts.size() < 2 || lists.size() != 1) throw Unreadable{"an object of unknown form"};
   Input head(parts[0].content, texts);
-  head.Take(2);
+  head.Byte();
+  const bool has_father = head.Byte() & 8;
   head.Text();  // its kind
   object.name = head.Text();
   head.Expect(kNumber);
@@ -269,8 +282,13 @@ void ReadRecord(std::string_view record, std::string_view relations, std::vector
   const uint8_t flags = in.Byte();
   const bool tells_kind_always = flags & HasKind;  // until 2011
   const bool has_prototype = tells_kind_always ? flags & HasPrototype : in.Byte() == 0;
-  if (tells_kind_always || !has_prototype) in.Whole();
-  if (has_prototype) ReadPrototype(in, object);
+  const uint32_t kind = tells_kind_always || !has_prototype ? in.Whole() : 0;
+  if (has_prototype) {
+    ReadPrototype(in, object);
+  } else {
+    if (const uint32_t catalog = ReadCatalog(head, has_father)) catalogs.emplace(kind, catalog);
+    object.catalog = catalogs[kind];
+  }
   if (flags & HasPlace) in.Whole();
   if (flags & HasFather) object.father = in.Whole();
   for (Input values(parts[1].content, texts); !values.PassesNone();) object.properties.push_back(ReadProperty(values));
@@ -294,10 +312,11 @@ std::vector<Object> ReadRecords(std::string_view container, bool keeps_pieces) {
   std::vector<Object> objects;
   const std::vector<Record> records = RecordsIn(contents[All]), relations = RecordsIn(contents[Relations]);
   Input looks(contents[Looks], texts);
+  std::map<uint32_t, uint32_t> catalogs;  // by the kind
   for (size_t i = 0; i < std::min(records.size(), relations.size()); ++i) {
     Object object;
     try {
-      ReadRecord(records[i].content, relations[i].content, texts, object);
+      ReadRecord(records[i].content, relations[i].content, texts, catalogs, object);
     } catch (const Unreadable&) {
       if (!keeps_pieces) object = {};  // few are asked for, and those that are tell what is missing
     }

@@ -235,8 +235,10 @@ class Reader {
   }
 
   const Document* DocumentOf(const Object& component) const {
-    const auto document = std::ranges::find(documents_, component.document, &Document::number);
-    return component.document == 0 || document == documents_.end() ? nullptr : &*document;
+    const uint32_t number = component.prototype ? component.document : component.catalog;
+    const auto document = std::ranges::find(documents_, number, &Document::number);
+    const bool is_known = number > 0 && document != documents_.end();
+    return is_known && !document->path.ends_with(".feat") ? &*document : nullptr;
   }
 
   // The file may have been renamed since.
