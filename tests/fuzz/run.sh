@@ -8,7 +8,8 @@ work=$build/fuzz/$target
 mkdir -p "$work/corpus" "$work/found"
 case $target in
   3dm) module=rhino ;; catpart) module=catia ;; sat | sab) module=acis ;; xml) module=described ;; dae | kmz) module=collada ;; glb) module=gltf ;;
-  igs) module=iges ;; stp) module=step ;; stpx) module=stepxml ;; wrl) module=vrml ;; ipt) module=inventor ;; neu) module=creo ;;
+  igs) module=iges ;; stp) module=step ;; stpx) module=stepxml ;; wrl) module=vrml ;; ipt) module=inventor ;;
+  asm | neu) module=creo ;;
   par) module=solid_edge ;; plt) module=hpgl ;; prt) module=nx ;; sldprt) module=solidworks ;; unv) module=ideas ;;
   x_b | x_t) module=parasolid ;; *) module=$target ;;
 esac

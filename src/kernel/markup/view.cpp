@@ -1,12 +1,16 @@
 #include "kernel/markup/view.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "kernel/geometry/surface.h"
 
 namespace kvn::kernel {
 
-View::View() = default;
+View::View() {
+  static std::atomic<uint64_t> last = 0;
+  origin = ++last;
+}
 View::~View() = default;
 
 bool View::IsFromPdf() const {

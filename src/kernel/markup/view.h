@@ -27,6 +27,9 @@ class View final : public Of<GraphicEntity, Kind::View> {
   static constexpr std::string_view kPdfView = "PDF Type View";
   bool IsFromPdf() const;
 
+  // Copies have that of the view that they were made from, in whose place they stand where both could be shown.
+  uint64_t origin;
+
   // Of all markups of the model, only those of its annotations are seen.
   bool HidesOtherMarkups() const { return is_annotation_view || has_visibility; }
 

@@ -127,16 +127,32 @@ std::string OlderHalfRod() {
                  -static_cast<uint32_t>(content.size() + 48), std::string(38, '\0'), "\xFF\xFF\2\0"s, content);
 }
 
+std::string OlderRecord(uint16_t type, uint32_t number, const std::string& content) {
+  return BytesOf("\xE5\x0D\3"s, type, static_cast<uint32_t>(content.size()), number, content);
+}
+
 // The side once more.
 std::string OlderFreeSide() {
-  const auto record = [](uint16_t type, uint32_t number, const std::string& content) {
-    return BytesOf("\xE5\x0D\3"s, type, static_cast<uint32_t>(content.size()), number, content);
-  };
   const std::string direction = BytesOf(1u, 0., 2u, 0u, 0., 1., 2u, 2u);
-  return record(0xE7, 0x107,
-                BytesOf("\x80"s, direction, direction, "\0\0"s) +
-                    BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25)) +
-         record(0x200, 3, "\x81\x18\7\1"s);
+  return OlderRecord(0xE7, 0x107,
+                     BytesOf("\x80"s, direction, direction, "\0\0"s) +
+                         BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25)) +
+         OlderRecord(0x200, 3, "\x81\x18\7\1"s);
+}
+
+// Thousands of faces lie on one surface with thousands of poles.
+std::string PartWithSharedSurface() {
+  constexpr uint32_t kPoles = 10'000, kFaces = 20'000;
+  std::string knots, times, rows[2], faces;
+  for (uint32_t i = 0; i < kPoles; ++i) {
+    knots += BytesOf<double>(i);
+    times += BytesOf(i % (kPoles - 1) ? 1u : 2u);
+    for (const int row : {0, 1}) rows[row] += BytesOf<double>(row, i, 0);
+  }
+  for (uint32_t i = 0; i < kFaces; ++i) faces += OlderRecord(0x200, 1000 + i, "\x81\x18\7\1"s);
+  const std::string surface = BytesOf("\x80"s, 1u, 0., 2u, 0u, 0., 1., 2u, 2u, 1u, 0., kPoles, 0u, knots, times);
+  return CatiaDocument({{"CGMGeom", OlderRecord(0xE7, 0x107, surface + "\0\0"s + rows[0] + rows[1]) + faces},
+                        {"CATCGRCont", OlderHalfRod()}});
 }
 
 using CatiaExactTest = MadeFilesTest;
@@ -181,4 +197,7 @@ TEST_F(CatiaExactTest, DamagedBodies) {
 }
 
 }  // namespace
+
+std::string CatiaPartWithSharedSurface() { return PartWithSharedSurface(); }
+
 }  // namespace kvn::kernel

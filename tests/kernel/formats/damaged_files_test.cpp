@@ -227,6 +227,7 @@ std::string PartWithSharedDimensions() {
 
 constexpr SoundFile kHarmfulFiles[] = {
     {"repeats.CATProduct", CatiaProductThatRepeats},
+    {"shared_surface.CATPart", CatiaPartWithSharedSurface},
     {"long_borders.prt.1", CreoPartWithLongBorders},
     {"attributes_that_go_round.sat",
      [] {

@@ -59,6 +59,7 @@ std::string CatiaPart();
 std::string CatiaProduct();
 std::string OldCatiaProduct();  // from before 2008
 std::string CatiaProductThatRepeats();
+std::string CatiaPartWithSharedSurface();
 std::string CreoPart();
 std::string CreoPartWithLongBorders();
 std::string DgnFile();

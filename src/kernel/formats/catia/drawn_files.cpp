@@ -47,10 +47,10 @@ std::string DrawnFiles::PlaceOf(const std::string& path) const {
 
 const std::vector<std::string>& DrawnFiles::NamesIn(const std::string& folder) {
   const auto [known, is_new] = names_.try_emplace(folder);
+  if (!is_new) return known->second;
   std::error_code error;
-  if (is_new)
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-      known->second.push_back(entry->path().filename().string());
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    known->second.push_back(entry->path().filename().string());
   std::ranges::sort(known->second);
   return known->second;
 }

@@ -17,7 +17,7 @@ uint32_t PackedNumber(Bytes& in) {
 }  // namespace
 
 // Records of several families: long ones and short ones, with the object's number or with its distance from the last.
-ExactObjects::ExactObjects(std::string_view modelled) {
+ExactObjects::ExactObjects(std::string_view modelled) : allowance_(modelled.size()) {
   constexpr uint8_t kLong = 0xa5, kNumberedLong = 0xa8, kShort = 0xb2, kNumberedShort = 0xb5;
   constexpr std::string_view kMarks = "\x03\x13\x83";
   uint32_t number = 0;
@@ -58,7 +58,9 @@ ExactObjects::ExactObjects(std::string_view modelled) {
 const ExactObject& ExactObjects::At(uint32_t number) const {
   const auto found = places_.find(number);
   if (found == places_.end()) throw Unreadable{"object that isn't there"};
-  return all_[found->second];
+  const ExactObject& object = all_[found->second];
+  if (!allowance_.Take(object.content.size())) throw Unreadable{"objects that are used too often"};
+  return object;
 }
 
 uint32_t ObjectReader::Whole() { return Is(ExactObject::Form::Plain) ? in_.Get<uint32_t>() : PackedNumber(in_); }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/allowance.h"
 #include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel::catia {
@@ -40,11 +41,13 @@ class ExactObjects {
   explicit ExactObjects(std::string_view modelled);
 
   const std::vector<ExactObject>& all() const { return all_; }
-  const ExactObject& At(uint32_t number) const;  // throws Unreadable where there is none
+  // To be read for another object. Throws Unreadable where there is none, or others have asked for too much.
+  const ExactObject& At(uint32_t number) const;
 
  private:
   std::vector<ExactObject> all_;
   std::unordered_map<uint32_t, size_t> places_;
+  mutable Allowance allowance_;  // for objects that are read again and again
 };
 
 // Reads the content of an object. All throws Unreadable.

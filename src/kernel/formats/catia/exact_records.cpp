@@ -151,7 +151,7 @@ Handle(Geom_Surface) ReadSurface(uint16_t type, std::string_view content) {
 
 }  // namespace
 
-ExactRecords::ExactRecords(std::string_view modelled) {
+ExactRecords::ExactRecords(std::string_view modelled) : allowance_(modelled.size()) {
   using std::string_view_literals::operator""sv;
   constexpr size_t kHead = 13;
   for (size_t at = 0; (at = modelled.find("\xE5\x0D"sv, at)) != modelled.npos; ++at) {
@@ -167,6 +167,7 @@ ExactRecords::ExactRecords(std::string_view modelled) {
 const ExactRecords::Record& ExactRecords::At(uint32_t number) const {
   const auto found = records_.find(number);
   if (found == records_.end()) throw Unreadable{"record that isn't there"};
+  if (!allowance_.Take(found->second.content.size())) throw Unreadable{"records that are used too often"};
   return found->second;
 }
 

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/allowance.h"
 #include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel::catia {
@@ -35,6 +36,7 @@ class ExactRecords {
   const Record& At(uint32_t number) const;
 
   std::unordered_map<uint32_t, Record> records_;
+  mutable Allowance allowance_;  // for records that are read again and again
 };
 
 }  // namespace kvn::kernel::catia

@@ -12,6 +12,7 @@ using Side = std::pair<uint32_t, uint32_t>;  // of a triangle, from a point to t
 
 // Sides that no other triangle of the face has.
 std::multimap<Side, uint32_t> BordersOf(const std::vector<Outline::Face>& faces) {
+  constexpr size_t kMostFaces = 100;  // at one side
   std::multimap<Side, uint32_t> borders;
   for (uint32_t face = 0; face < faces.size(); ++face) {
     std::map<Side, int> open;
@@ -22,7 +23,10 @@ std::multimap<Side, uint32_t> BordersOf(const std::vector<Outline::Face>& faces)
         else ++open[{from, to}];
       }
     for (const auto& [side, count] : open)
-      if (count > 0) borders.emplace(side, face);
+      if (count > 0) {
+        if (borders.count(side) >= kMostFaces) throw Unreadable{"edge of too many faces"};
+        borders.emplace(side, face);
+      }
   }
   return borders;
 }

@@ -116,11 +116,11 @@ class Reader {
   void Add(const ExactFace& face, std::vector<ExactBorder> outer, std::vector<ExactBorder> holes) {
     if (outer.empty()) outer.swap(holes);
     if (outer.empty()) throw Unreadable{"face without a border"};
-    constexpr size_t kMostWork = 100'000'000;
     const size_t first = made_.faces.size();
     size_t points = 0;
     for (const ExactBorder& border : outer) points += border.points.size();
-    if (holes.size() > kMostWork / (points + 1)) throw Unreadable{"face with too many borders"};
+    if (holes.size() * points > work_left_) throw Unreadable{"face with too many borders"};
+    work_left_ -= holes.size() * points;
     for (ExactBorder& border : outer) {
       made_.faces.push_back(face);
       made_.faces.back().borders.push_back(std::move(border));
@@ -206,6 +206,7 @@ class Reader {
   std::unordered_set<int> recorded_;         // faces, by number
   std::unordered_map<int, size_t> numbers_;  // of edges, and their places
   std::vector<Links> links_;                 // of edges
+  size_t work_left_ = 20'000'000;            // to tell which holes are in which borders
 };
 
 }  // namespace

@@ -34,7 +34,7 @@ class TreeWriter {
       const ProductOccurrence& root = *model_.roots[0];
       title = root.ShownName();
       const Place place = Place().Below(root);
-      if (place.placement == Matrix4x4() && place.appearance.IsVisible() && NotesOf(SourcesOf(root)).IsEmpty()) {
+      if (place.placement == Matrix4x4() && place.appearance.IsVisible() && NotesOf(root).IsEmpty()) {
         single = &DefinitionOf(root, place);
         AddFacts(single->node, {&root});
       }
@@ -90,7 +90,7 @@ class TreeWriter {
     stated = FileOutput::NameOf(name, definition.is_assembly, counts[name]++);
     file_.graph.AddProperty(node, kNameKey, stated);
     AddFacts(node, {&occurrence});
-    file_.AddNotes(node, NotesOf(SourcesOf(occurrence)), NoteTargets(file_.pieces, names_, occurrence));
+    file_.AddNotes(node, NotesOf(occurrence), NoteTargets(file_.pieces, names_, occurrence));
     return node;
   }
 
@@ -104,12 +104,10 @@ class TreeWriter {
     return sources;
   }
 
-  NotesToWrite NotesOf(const Sources& sources) const {
-    NotesToWrite notes;
-    for (const ProductOccurrence* source : sources) {
+  NotesToWrite NotesOf(const ProductOccurrence& occurrence) const {
+    NotesToWrite notes{{}, occurrence.InheritedViews()};
+    for (const ProductOccurrence* source : SourcesOf(occurrence))
       std::ranges::move(annotations_.Of(*source), std::back_inserter(notes.annotations));
-      std::ranges::copy(source->views, std::back_inserter(notes.views));
-    }
     return notes;
   }
 
