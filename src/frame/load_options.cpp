@@ -6,7 +6,7 @@
 #include "base/files.h"
 #include "frame/convert.h"
 #include "frame/mesh_parameters.h"
-#include "kernel/formats/component_search.h"
+#include "kernel/formats/search_folders.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/units.h"
 
