@@ -20,6 +20,8 @@ struct Thing {
   std::vector<double> place = {};
   std::optional<bool> is_active = {};
   std::string shown = {}, own = {};  // its looks
+  uint32_t kind = 1;                 // where it is no use of anything
+  uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
 };
 
 std::string Byte(size_t value) { return std::string(1, static_cast<char>(value)); }
@@ -73,9 +75,11 @@ class Container {
     return lists + "\xFE";
   }
   static std::string Prototype(const Thing& thing) {
-    if (thing.document == 0) return Whole(thing.prototype);
-    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), thing.prototype, 0u, 1'700'000'000u);
-    return "\xE5" + Sized(link) + Whole(thing.document);
+    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
+  }
+  static std::string Link(uint32_t object, uint32_t document) {
+    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u);
+    return "\xE5" + Sized(link) + Whole(document);
   }
   std::string Looks(const Thing& thing) {
     std::string looks = Whole(1 + !thing.shown.empty() + !thing.own.empty()) + Text("IsRoot") + Whole(2) + Whole(1);
@@ -88,10 +92,12 @@ class Container {
     std::string all, relations, looks, texts;
     for (const Thing& thing : things) {
       const bool is_use = thing.prototype > 0;
-      const std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
+      std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
+      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
       all += Record(5, '\0' + Record(6, head) + Record(7, Properties(thing)));
-      relations += Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(1)) +
-                                 (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
+      relations +=
+          Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(thing.kind)) +
+                        (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
       looks += Looks(thing);
     }
     for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
@@ -233,6 +239,21 @@ TEST_F(CatiaProductsTest, ChangesFurtherDown) {
               testing::ElementsAre("5 5 5 r5"));
 }
 
+// Standard parts are no uses of anything: their kind itself comes from their file, that of others from CATIA's own.
+TEST_F(CatiaProductsTest, StandardParts) {
+  std::vector<Thing> screwed{{2, "screwed", 0, 0, 0, {}, {{"_Component", {3, 4, 6}}}},
+                             {3, "screw", 2},
+                             {4, "screw", 2, 0, 0, {}, {{"_BagRepsList", {5}}}},
+                             {5, "3DIC", 4, 0, 0, {}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 20}},
+                             {6, "group", 2}};
+  screwed[1].kind = screwed[2].kind = 8, screwed[1].catalog = 2;
+  screwed[4].kind = 9, screwed[4].catalog = 1;
+  const std::string product = Write("screwed.CATProduct", Product(screwed, {"ProductModel.feat", "box.CATPart"}));
+  EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("5 5 5 r5", "5 5 25 r5"));
+  std::filesystem::remove(folder_ + "box.CATPart");
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+}
+
 TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
   std::vector<Thing> pair = Two();
   pair[1].is_active = false;
@@ -250,13 +271,13 @@ TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
               testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
 }
 
-// Where CATIA keeps what it drew of parts, that is shown instead of them.
-TEST_F(CatiaProductsTest, DrawnParts) {
-  const std::string product = Write("pair.CATProduct", CatiaProduct()), drawn = folder_ + "cache/cgr/#2/parts/";
+// Where CATIA keeps what it displayed of parts, that is shown instead of them.
+TEST_F(CatiaProductsTest, DisplayedParts) {
+  const std::string product = Write("pair.CATProduct", CatiaProduct()), displayed = folder_ + "cache/cgr/#2/parts/";
   std::filesystem::remove(folder_ + "box.CATPart");
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
-  options_.catia.drawn_parts = folder_ + "cache";
-  std::filesystem::create_directories(drawn);
+  options_.catia.displayed_parts = folder_ + "cache";
+  std::filesystem::create_directories(displayed);
   Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
   Write("cache/cgr/#2/parts/BOX.CATPart_2024-05-17-11.20.30.cgr", CatiaPart());

@@ -16,7 +16,7 @@ class Features {
   std::string BodyNameOf(uint32_t feature) const;
   // The feature, what it belongs to, and so on up to the part.
   std::vector<uint32_t> WayUp(uint32_t feature) const;
-  // Nothing is drawn of these.
+  // Nothing is displayed of these.
   size_t HiddenBodyCount() const;
 
  private:

@@ -9,12 +9,15 @@
 
 namespace kvn::kernel::catia {
 
+enum class ValueKind : uint8_t { Real = 7, Parameter = 11, Text = 18, MeasuredReal = 21, LongText = 29 };
+
 struct Property {
   std::string_view name;
   std::string_view text;  // the first, where there are several
   std::vector<double> numbers;
   std::vector<uint32_t> objects;  // others of the container
-  uint8_t kind = 0, flags = 0;    // of the values
+  ValueKind kind{};               // of the values
+  bool is_list = false;
 };
 
 struct Object {

@@ -12,13 +12,14 @@
 #include "base/text.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/component_changes.h"
 #include "kernel/formats/catia/documents.h"
 #include "kernel/formats/catia/objects.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/shared/components_within.h"
 #include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
@@ -73,61 +74,10 @@ Look LookOf(const Object& component) {
 }
 
 // The axes, then the origin.
-Matrix4x4 PlaceOf(const std::vector<double>& n) {
+Matrix4x4 PlaceFrom(const std::vector<double>& n) {
   const bool is_place = n.size() == 12 && std::ranges::all_of(n, [](double value) { return std::isfinite(value); });
   if (!is_place) throw Unreadable{"a place of unknown form"};
-  return Matrix4x4({n[0], n[1], n[2], 0, n[3], n[4], n[5], 0, n[6], n[7], n[8], 0, n[9], n[10], n[11], 1});
-}
-
-uint32_t NumberOf(const ProductInformation& information) {
-  const auto* const specific = information.Specific<Catia5Information>();
-  return specific ? static_cast<uint32_t>(specific->product_identifier) : 0;
-}
-
-// What the assembly makes of a component, or of something within one.
-struct Change {
-  uint32_t number = 0;
-  uint32_t component = 0, inside = 0;  // where it is, and how it is called there: 0 for the component itself
-  std::optional<bool> is_shown = {};
-  Look look = {};
-  std::optional<Matrix4x4> place = {};
-};
-
-// Each assembly has numbers of its own for all that is below it. What lies where is known when the files are there.
-void Apply(const std::vector<Change>& changes, ProductOccurrence& assembly) {
-  const auto information_of = [](const ProductOccurrence* occurrence) {
-    const ProductInformation* const information = occurrence ? occurrence->information() : nullptr;
-    return information ? information->Specific<Catia5Information>() : nullptr;
-  };
-  std::unordered_map<uint32_t, const Catia5Information*> files;  // by the number of the component
-  for (const ProductOccurrence* component : assembly.Components())
-    if (const auto* const information = information_of(component))
-      files.emplace(information->product_identifier, information_of(component->InheritedExternalData()));
-  std::map<uint32_t, std::vector<uint32_t>> paths;
-  for (const Change& change : changes) {
-    std::vector<uint32_t>& path = paths[change.number] = {change.component};
-    const auto file = files.find(change.component);
-    if (change.inside == 0 || file == files.end() || !file->second) continue;
-    const auto inside = file->second->further_down.find(change.inside);
-    if (inside == file->second->further_down.end()) path.push_back(change.inside);
-    else path.insert(path.end(), inside->second.begin(), inside->second.end());
-  }
-  ComponentsWithin components(assembly, NumberOf);
-  for (const Change& change : changes) {
-    const std::vector<uint32_t>& path = paths[change.number];
-    const bool is_missing = change.inside > 0 && path.size() < 2;
-    if (is_missing || (!change.is_shown && change.look.IsPlain() && !change.place)) continue;
-    ProductOccurrence* const component = components.Find(path);
-    if (!component) continue;
-    if (change.is_shown) SetShow(*component, *change.is_shown);
-    ImposeLook(*component, change.look);
-    if (change.place) component->location.Reset(MakeTransformation(*change.place).Release());
-  }
-  if (const auto* const information = information_of(&assembly)) {
-    Catia5Information with_paths = *information;
-    with_paths.further_down = std::move(paths);
-    assembly.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(with_paths));
-  }
+  return MatrixOf({n[0], n[1], n[2]}, {n[3], n[4], n[5]}, {n[6], n[7], n[8]}, {n[9], n[10], n[11]});
 }
 
 class Reader {
@@ -140,6 +90,7 @@ class Reader {
         objects_(ReadObjects(container_)),
         documents_(ReadDocuments(file)) {}
 
+  // Throws ReadFailure where the product itself can't be told.
   void Describe(const File& file, ProductOccurrence& root) const {
     Catia5Information information;
     const auto has = [&](std::string_view name) {
@@ -150,18 +101,16 @@ class Reader {
     information.class_id = std::ranges::find(file.containers(), kProduct, &Container::name)->identifier;
     information.version = DescribeCatia(source_).version;
     if (!documents_.empty()) information.root_file = documents_.front().path;
-    if (const Object* const product = Find(objects_, kItself)) {
-      information.part_number = ToUtf8(product->TextOf("_PartNumber"));
-      root.EditAttributes() = AttributesOf(*product, source_.budget());
-    }
+    const Object* const product = Find(objects_, kItself);
+    if (product) information.part_number = ToUtf8(product->TextOf("_PartNumber"));
     root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+    if (!product) throw ReadFailure{};
+    root.EditAttributes() = AttributesOf(*product, source_.budget());
   }
 
   ProductStructure ReadComponents() {
-    const Object* const product = Find(objects_, kItself);
-    if (!product) throw ReadFailure{};
     structure_.unit = 1;
-    structure_.roots = UsesIn(*product);
+    structure_.roots = UsesIn(*Find(objects_, kItself));
     for (size_t i = 0; i < without_file_.size(); ++i) {  // more are found on the way
       const auto [number, object] = without_file_[i];
       std::vector<Use> uses = UsesIn(*object);
@@ -171,7 +120,7 @@ class Reader {
     losses_.ReportAs("Components");
     return std::move(structure_);
   }
-  std::vector<Change> TakeChanges() { return std::move(changes_); }
+  std::vector<ComponentChange> TakeChanges() { return std::move(changes_); }
 
  private:
   using Use = ProductStructure::Use;
@@ -229,16 +178,20 @@ class Reader {
     for (const uint32_t number : ObjectsOf(component, "_BagRepsList")) {
       const Object* const shapes = Find(objects_, number);
       const Property* const place = shapes ? shapes->Find("_Position") : nullptr;
-      if (place && !place->numbers.empty()) return PlaceOf(place->numbers);
+      if (place && !place->numbers.empty()) return PlaceFrom(place->numbers);
     }
     return {};
   }
 
+  // Null where it has no file. A standard part is no use of anything: its kind comes from its file.
   const Document* DocumentOf(const Object& component) const {
     const uint32_t number = component.prototype ? component.document : component.catalog;
+    if (number == 0) return nullptr;
     const auto document = std::ranges::find(documents_, number, &Document::number);
-    const bool is_known = number > 0 && document != documents_.end();
-    return is_known && !document->path.ends_with(".feat") ? &*document : nullptr;
+    if (document == documents_.end()) throw Unreadable{"a component of a file that isn't named"};
+    const std::string path = Lower(document->path);
+    const bool is_of_catia = path.ends_with(".feat") || path.ends_with(".catfct");
+    return is_of_catia ? nullptr : &*document;
   }
 
   // The file may have been renamed since.
@@ -261,17 +214,16 @@ class Reader {
   }
 
   size_t ProductWithoutFile(const Object& component) {
-    const Object* const itself = Find(objects_, component.prototype);
-    const auto [known, is_new] =
-        own_products_.try_emplace(itself ? itself->number : component.number, structure_.products.size());
+    const bool is_use = component.prototype && !component.document;
+    const Object* const itself = is_use ? Find(objects_, component.prototype) : &component;
+    if (!itself) throw Unreadable{"a use of an object of unknown form"};
+    const auto [known, is_new] = own_products_.try_emplace(itself->number, structure_.products.size());
     if (!is_new) return known->second;
     ProductStructure::Product& product = structure_.products.emplace_back();
     product.is_assembly = true;
-    product.name = CopyOf(itself ? itself->name : component.name, source_.budget());
-    if (itself) {
-      product.attributes = AttributesOf(*itself, source_.budget());
-      without_file_.emplace_back(known->second, itself);
-    }
+    product.name = CopyOf(itself->name, source_.budget());
+    product.attributes = AttributesOf(*itself, source_.budget());
+    without_file_.emplace_back(known->second, itself);
     return known->second;
   }
 
@@ -305,7 +257,7 @@ class Reader {
   ProductStructure structure_;
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
-  std::vector<Change> changes_;
+  std::vector<ComponentChange> changes_;
   std::unordered_set<uint32_t> used_;  // each component is in one place
   Losses losses_;
 };
@@ -322,7 +274,7 @@ bool ReadProduct(const File& file, const Source& source, const LoadOptions& opti
     reader.Describe(file, root);
     if (is_part) return false;
     FillOccurrence(reader.ReadComponents(), source, options, model, root);
-    model.when_complete = [&root, changes = reader.TakeChanges()] { Apply(changes, root); };
+    model.when_complete = [&root, changes = reader.TakeChanges()] { ApplyChanges(changes, root); };
   } catch (const ReadFailure&) {
     if (!is_part) throw;
     Report(Severity::Warning, "What designers wrote of the part can't be read");

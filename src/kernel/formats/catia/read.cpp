@@ -41,10 +41,10 @@ class Reader {
   }
 
   std::vector<Ref<RepresentationItem>> Items() const {
-    const std::string drawn = Drawn();
+    const std::string displayed = Displayed();
     std::optional<File> scene;
-    if (File::IsOne(drawn)) scene.emplace(drawn);
-    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : drawn;
+    if (File::IsOne(displayed)) scene.emplace(displayed);
+    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : displayed;
     const Features features(file_);
     ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
     Losses losses;
@@ -68,10 +68,10 @@ class Reader {
     return items;
   }
 
-  // What is drawn of a part is a file within its file; in release 11 it is the scene alone.
-  std::string Drawn() const {
-    auto drawn = file_.ReadContainer("CATCGRCont");
-    return drawn && !drawn->empty() ? std::move(*drawn) : std::string(source_.Content());
+  // What is displayed of a part is a file within its file; in release 11 it is the scene alone.
+  std::string Displayed() const {
+    auto displayed = file_.ReadContainer("CATCGRCont");
+    return displayed && !displayed->empty() ? std::move(*displayed) : std::string(source_.Content());
   }
 
   const Source& source_;
