@@ -276,7 +276,7 @@ TEST_F(CatiaProductsTest, DisplayedParts) {
   const std::string product = Write("pair.CATProduct", CatiaProduct()), displayed = folder_ + "cache/cgr/#2/parts/";
   std::filesystem::remove(folder_ + "box.CATPart");
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
-  options_.catia.displayed_parts = folder_ + "cache";
+  options_.catia.drawn_parts = folder_ + "cache";
   std::filesystem::create_directories(displayed);
   Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
