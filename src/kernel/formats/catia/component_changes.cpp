@@ -41,9 +41,27 @@ Paths PathsTo(const std::vector<ComponentChange>& changes, const ProductOccurren
   return paths;
 }
 
+void SetInformation(ProductOccurrence& occurrence, Catia5Information information) {
+  occurrence.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+}
+
+// An assembly only knows how its components were called when they were put in.
+void UpdatePartNumbers(const ProductOccurrence& assembly) {
+  constexpr size_t kLongest = 1000;  // there may be many components
+  for (ProductOccurrence* component : assembly.Components()) {
+    const auto *const own = InformationOf(component), *const file = InformationOf(component->InheritedExternalData());
+    const bool is_new = own && file && own->part_number != file->part_number;
+    if (!is_new || file->part_number.empty() || file->part_number.size() > kLongest) continue;
+    Catia5Information information = *own;
+    information.part_number = file->part_number;
+    SetInformation(*component, std::move(information));
+  }
+}
+
 }  // namespace
 
 void ApplyChanges(const std::vector<ComponentChange>& changes, ProductOccurrence& assembly) {
+  UpdatePartNumbers(assembly);
   Paths paths = PathsTo(changes, assembly);
   ComponentsWithin components(assembly, NumberOf);
   for (const ComponentChange& change : changes) {
@@ -59,7 +77,7 @@ void ApplyChanges(const std::vector<ComponentChange>& changes, ProductOccurrence
   if (const auto* const information = InformationOf(&assembly)) {
     Catia5Information with_paths = *information;
     with_paths.further_down = std::move(paths);
-    assembly.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(with_paths));
+    SetInformation(assembly, std::move(with_paths));
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/object/attribute.h"
 
 namespace kvn::kernel::catia {
 
@@ -18,6 +19,8 @@ class Features {
   std::vector<uint32_t> WayUp(uint32_t feature) const;
   // Nothing is displayed of these.
   size_t HiddenBodyCount() const;
+  // What users have defined for the part.
+  std::vector<Ref<Attribute>> Parameters() const;
 
  private:
   const std::string container_;

@@ -148,6 +148,18 @@ Property ReadProperty(ObjectInput& in) {
   return property;
 }
 
+Setting ReadSetting(ObjectInput& in) {
+  Setting setting;
+  in.Whole();
+  const auto kind = static_cast<ValueKind>(in.Whole());
+  in.Whole();
+  if (!in.PassesNone()) setting.measure = in.Text();
+  if (kind == ValueKind::Text) setting.value = in.Text();
+  else if (kind == ValueKind::Real || kind == ValueKind::MeasuredReal) setting.value = in.Number();
+  else setting.value = in.Whole();
+  return setting;
+}
+
 void ReadPrototype(ObjectInput& in, Object& object) {
   if (!in.IsLinkNext()) {
     object.prototype = in.Whole();

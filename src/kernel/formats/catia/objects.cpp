@@ -74,11 +74,13 @@ class RecordReader {
   enum Kind : uint8_t { Texts = 2, All = 4, Relations = 8, Looks = 11, KindCount = 16 };
 
   void ReadObject(std::string_view record, std::string_view relations, Object& object) {
-    constexpr uint8_t kHasFather = 8;
-    const std::vector<Record> parts = RecordsIn(record.substr(std::min<size_t>(1, record.size())));
+    constexpr uint8_t kIsParameter = 2, kHasFather = 8;
+    Bytes in(record);
+    const auto lead = in.Get<uint8_t>();
+    const std::optional<Record> first = NextRecord(in), second = NextRecord(in);
     const std::vector<Record> lists = RecordsIn(relations);
-    if (parts.size() < 2 || lists.size() != 1) throw Unreadable{"an object of unknown form"};
-    ObjectInput head(parts[0].content, texts_);
+    if (!first || !second || lists.size() != 1) throw Unreadable{"an object of unknown form"};
+    ObjectInput head(first->content, texts_), values(second->content, texts_), references(lists[0].content, texts_);
     head.Pass(1);
     const bool has_father = head.Byte() & kHasFather;
     head.Text();  // its kind
@@ -88,9 +90,9 @@ class RecordReader {
       if (const uint32_t catalog = ReadCatalog(head, has_father)) catalogs_.emplace(*kind, catalog);
       object.catalog = catalogs_[*kind];
     }
-    ObjectInput values(parts[1].content, texts_), references(lists[0].content, texts_);
     while (!values.PassesNone()) object.properties.push_back(ReadProperty(values));
     ReadReferences(references, true, object);
+    if (ObjectInput rest(in.rest(), texts_); lead == kIsParameter) object.setting = ReadSetting(rest);
   }
 
   // The number of its kind, where it has no prototype.
@@ -131,6 +133,12 @@ class RecordReader {
 const Property* Object::Find(std::string_view name) const {
   const auto property = std::ranges::find(properties, name, &Property::name);
   return property == properties.end() ? nullptr : &*property;
+}
+
+const std::vector<uint32_t>& Object::ObjectsOf(std::string_view name) const {
+  static const std::vector<uint32_t> kNone;
+  const Property* const property = Find(name);
+  return property ? property->objects : kNone;
 }
 
 std::string_view Object::TextOf(std::string_view name) const {

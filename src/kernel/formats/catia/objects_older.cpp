@@ -48,18 +48,8 @@ class OlderReader {
     in_.Whole();
     // The first one ends without a mark.
     while (!in_.IsNext(0) && !in_.PassesNone()) object.properties.push_back(ReadProperty(in_));
-    if (lead == kIsParameter) PassParameter();
+    if (lead == kIsParameter) object.setting = ReadSetting(in_);
     objects_.push_back(std::move(object));
-  }
-
-  void PassParameter() {
-    in_.Whole();
-    const auto kind = static_cast<ValueKind>(in_.Whole());
-    in_.Whole();
-    if (!in_.PassesNone()) in_.Text();
-    if (kind == ValueKind::Text) in_.Text();
-    else if (kind == ValueKind::MeasuredReal) in_.Number();
-    else in_.Whole();
   }
 
   void ReadRelations(Object& object) {

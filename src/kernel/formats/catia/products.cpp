@@ -15,6 +15,7 @@
 #include "kernel/formats/catia/component_changes.h"
 #include "kernel/formats/catia/documents.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/formats/catia/parameters.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/copied_text.h"
@@ -40,14 +41,6 @@ std::string CopyOf(std::string_view text, LoadBudget& budget) {
   std::string copy = ToUtf8(text);
   TakeCopy(copy, budget);
   return copy;
-}
-
-std::vector<Ref<Attribute>> AttributesOf(const Object& product, LoadBudget& budget) {
-  std::vector<Ref<Attribute>> attributes;
-  for (const auto& [property, name] : kWritten)
-    if (const std::string_view text = product.TextOf(property); !text.empty())
-      attributes.push_back(Make<Attribute>(name, CopyOf(text, budget)));
-  return attributes;
 }
 
 uint8_t ByteAt(std::string_view bytes, size_t at) {
@@ -91,7 +84,7 @@ class Reader {
         documents_(ReadDocuments(file)) {}
 
   // Throws ReadFailure where the product itself can't be told.
-  void Describe(const File& file, ProductOccurrence& root) const {
+  void Describe(const File& file, ProductOccurrence& root) {
     Catia5Information information;
     const auto has = [&](std::string_view name) {
       return std::ranges::find(file.containers(), name, &Container::name) != file.containers().end();
@@ -105,7 +98,7 @@ class Reader {
     if (product) information.part_number = ToUtf8(product->TextOf("_PartNumber"));
     root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
     if (!product) throw ReadFailure{};
-    root.EditAttributes() = AttributesOf(*product, source_.budget());
+    root.EditAttributes() = AttributesOf(*product);
   }
 
   ProductStructure ReadComponents() {
@@ -125,15 +118,18 @@ class Reader {
  private:
   using Use = ProductStructure::Use;
 
-  static const std::vector<uint32_t>& ObjectsOf(const Object& object, std::string_view name) {
-    static const std::vector<uint32_t> kNone;
-    const Property* const property = object.Find(name);
-    return property ? property->objects : kNone;
+  std::vector<Ref<Attribute>> AttributesOf(const Object& product) {
+    std::vector<Ref<Attribute>> attributes;
+    for (const auto& [property, name] : kWritten)
+      if (const std::string_view text = product.TextOf(property); !text.empty())
+        attributes.push_back(Make<Attribute>(name, CopyOf(text, source_.budget())));
+    std::ranges::move(ParametersOf(product, objects_, used_), std::back_inserter(attributes));
+    return attributes;
   }
 
   std::vector<Use> UsesIn(const Object& assembly) {
     std::vector<Use> uses;
-    for (const uint32_t number : ObjectsOf(assembly, "_Component"))
+    for (const uint32_t number : assembly.ObjectsOf("_Component"))
       losses_.Try([&] {
         const Object* const component = Find(objects_, number);
         if (!component) throw Unreadable{"an object of unknown form"};
@@ -175,7 +171,7 @@ class Reader {
 
   // Only what was moved has one.
   std::optional<Matrix4x4> OwnPlaceOf(const Object& component) const {
-    for (const uint32_t number : ObjectsOf(component, "_BagRepsList")) {
+    for (const uint32_t number : component.ObjectsOf("_BagRepsList")) {
       const Object* const shapes = Find(objects_, number);
       const Property* const place = shapes ? shapes->Find("_Position") : nullptr;
       if (place && !place->numbers.empty()) return PlaceFrom(place->numbers);
@@ -222,7 +218,7 @@ class Reader {
     ProductStructure::Product& product = structure_.products.emplace_back();
     product.is_assembly = true;
     product.name = CopyOf(itself->name, source_.budget());
-    product.attributes = AttributesOf(*itself, source_.budget());
+    product.attributes = AttributesOf(*itself);
     without_file_.emplace_back(known->second, itself);
     return known->second;
   }
@@ -233,7 +229,7 @@ class Reader {
     for (std::vector<const Object*> open{&component}; !open.empty();) {
       const Object& above = *open.back();
       open.pop_back();
-      for (const uint32_t number : ObjectsOf(above, "_Component")) {
+      for (const uint32_t number : above.ObjectsOf("_Component")) {
         const Object* const below = Find(objects_, number);
         if (!below || !used_.insert(number).second) continue;
         losses_.Try([&] {
@@ -258,7 +254,7 @@ class Reader {
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
   std::vector<ComponentChange> changes_;
-  std::unordered_set<uint32_t> used_;  // each component is in one place
+  std::unordered_set<uint32_t> used_;  // each component and parameter is in one place
   Losses losses_;
 };
 
