@@ -111,6 +111,7 @@ class Reader {
     }
     if (structure_.roots.empty() && losses_.count() > 0) throw ReadFailure{};
     losses_.ReportAs("Components");
+    ReportOtherShapes();
     return std::move(structure_);
   }
   std::vector<ComponentChange> TakeChanges() { return std::move(changes_); }
@@ -159,6 +160,7 @@ class Reader {
     if (document) {
       information.root_file = document->path;
       TakeCopy(document->path, source_.budget());
+      components_.insert(document->number);
       information.root_modification_time = static_cast<int32_t>(component.time);
       information.class_id = document->identifier;
       information.from_part = Lower(document->path).ends_with(".catpart");
@@ -167,6 +169,19 @@ class Reader {
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
     use.product = document ? ProductIn(*document) : ProductWithoutFile(component);
     return use;
+  }
+
+  // A component may show shapes that are no product: nobody has seen yet where it says so.
+  void ReportOtherShapes() const {
+    constexpr std::string_view kShapes[] = {".cgr",  ".model", ".igs", ".iges", ".stp",
+                                            ".step", ".stl",   ".wrl", ".3dmap"};
+    for (const Document& document : documents_) {
+      const std::string path = Lower(document.path);
+      const bool is_shape = std::ranges::any_of(kShapes, [&](std::string_view end) { return path.ends_with(end); });
+      if (!is_shape || components_.contains(document.number)) continue;
+      Report(Severity::Warning, "Shapes beside the components may be missing: " + document.path);
+      return;
+    }
   }
 
   // Only what was moved has one.
@@ -254,7 +269,8 @@ class Reader {
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
   std::vector<ComponentChange> changes_;
-  std::unordered_set<uint32_t> used_;  // each component and parameter is in one place
+  std::unordered_set<uint32_t> components_;  // documents that are
+  std::unordered_set<uint32_t> used_;        // each component and parameter is in one place
   Losses losses_;
 };
 
