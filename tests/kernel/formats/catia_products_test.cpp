@@ -3,13 +3,19 @@
 
 #include "base/files.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/model/units.h"
 
 namespace kvn::kernel {
 namespace {
 
 using std::string_literals::operator""s;
 
-// What a product lists: itself, its components, where these stand.
+struct Setting {
+  uint32_t kind = 0;
+  std::string measure, value;
+};
+
+// What a product lists: itself, its components, where these stand, what users define for it.
 struct Thing {
   uint32_t number = 0;
   std::string name;
@@ -20,6 +26,9 @@ struct Thing {
   std::vector<double> place = {};
   std::optional<bool> is_active = {};
   std::string shown = {}, own = {};  // its looks
+  uint32_t kind = 1;                 // where it is no use of anything
+  uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
+  std::optional<Setting> setting = {};
 };
 
 std::string Byte(size_t value) { return std::string(1, static_cast<char>(value)); }
@@ -73,9 +82,17 @@ class Container {
     return lists + "\xFE";
   }
   static std::string Prototype(const Thing& thing) {
-    if (thing.document == 0) return Whole(thing.prototype);
-    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), thing.prototype, 0u, 1'700'000'000u);
-    return "\xE5" + Sized(link) + Whole(thing.document);
+    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
+  }
+  static std::string Link(uint32_t object, uint32_t document) {
+    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u);
+    return "\xE5" + Sized(link) + Whole(document);
+  }
+  std::string SettingOf(const Thing& thing) {
+    if (!thing.setting) return {};
+    const auto& [kind, measure, value] = *thing.setting;
+    const std::string head = Whole(4) + Whole(kind) + Whole(1) + Text(measure);
+    return head + (kind == 18 ? Text(value) : value);
   }
   std::string Looks(const Thing& thing) {
     std::string looks = Whole(1 + !thing.shown.empty() + !thing.own.empty()) + Text("IsRoot") + Whole(2) + Whole(1);
@@ -88,10 +105,13 @@ class Container {
     std::string all, relations, looks, texts;
     for (const Thing& thing : things) {
       const bool is_use = thing.prototype > 0;
-      const std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
-      all += Record(5, '\0' + Record(6, head) + Record(7, Properties(thing)));
-      relations += Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(1)) +
-                                 (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
+      std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
+      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
+      const std::string properties = Record(7, Properties(thing));
+      all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
+      relations +=
+          Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(thing.kind)) +
+                        (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
       looks += Looks(thing);
     }
     for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
@@ -100,17 +120,18 @@ class Container {
   }
 
   std::string Plain(const std::vector<Thing>& things) {
-    const auto head = [&](const std::string& name, uint32_t number) {
+    const auto head = [&](const std::string& name, uint32_t number, bool is_parameter = false) {
       const std::string stamps = Whole(9) + Whole(9) + Whole(9) + "\x80" + std::string(5, '\0');
-      return '\0' + Text(name) + stamps + '\0' + "\xEA" + BytesOf(number) + Whole(0);
+      return Byte(is_parameter ? 2 : 0) + Text(name) + stamps + '\0' + "\xEA" + BytesOf(number) + Whole(0);
     };
     // The first lists catalogues, and ends without a mark.
     std::string content = "SPEC" + Whole(18) + Whole(1) + Whole(9);
     content += head("catalogManager", 1) + Whole(0);
     content += Property("catalogLinks", 0xE0, 0x18, Whole(1) + Whole(0) + Whole(1) + "\xE8\1o");
     for (const Thing& thing : things) {
-      content += head(thing.name, thing.number) + "\xFD" + Whole(1);
+      content += head(thing.name, thing.number, thing.setting.has_value()) + "\xFD" + Whole(1);
       content += Properties(thing);
+      content += SettingOf(thing);
     }
     content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
     for (const Thing& thing : things) {
@@ -233,6 +254,21 @@ TEST_F(CatiaProductsTest, ChangesFurtherDown) {
               testing::ElementsAre("5 5 5 r5"));
 }
 
+// Standard parts are no uses of anything: their kind itself comes from their file, that of others from CATIA's own.
+TEST_F(CatiaProductsTest, StandardParts) {
+  std::vector<Thing> screwed{{2, "screwed", 0, 0, 0, {}, {{"_Component", {3, 4, 6}}}},
+                             {3, "screw", 2},
+                             {4, "screw", 2, 0, 0, {}, {{"_BagRepsList", {5}}}},
+                             {5, "3DIC", 4, 0, 0, {}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 20}},
+                             {6, "group", 2}};
+  screwed[1].kind = screwed[2].kind = 8, screwed[1].catalog = 2;
+  screwed[4].kind = 9, screwed[4].catalog = 1;
+  const std::string product = Write("screwed.CATProduct", Product(screwed, {"ProductModel.feat", "box.CATPart"}));
+  EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("5 5 5 r5", "5 5 25 r5"));
+  std::filesystem::remove(folder_ + "box.CATPart");
+  EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
+}
+
 TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
   std::vector<Thing> pair = Two();
   pair[1].is_active = false;
@@ -246,17 +282,49 @@ TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
   // Its identifier tells which file it is now.
   Write("pair.CATProduct", CatiaProduct());
   const std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}}, {3, "two", 2, 1, 2}};
-  EXPECT_THAT(Seen(Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, 1)))),
-              testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+  const LoadedModel renamed = Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, 1)));
+  EXPECT_THAT(Seen(renamed), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+  EXPECT_EQ(Child(*renamed.model->roots[0], 0).information()->Specific<Catia5Information>()->part_number, "P-2");
 }
 
-// Where CATIA keeps what it drew of parts, that is shown instead of them.
-TEST_F(CatiaProductsTest, DrawnParts) {
-  const std::string product = Write("pair.CATProduct", CatiaProduct()), drawn = folder_ + "cache/cgr/#2/parts/";
+TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
+  const auto parameter = [](uint32_t number, const std::string& name, uint32_t kind, const std::string& measure,
+                            const std::string& value) {
+    Thing thing{number, measure, 3, 0, 0, {{"name", name}}};
+    thing.setting = {kind, measure, value};
+    return thing;
+  };
+  for (const auto& [container, list] : {std::pair("CATProdCont", "_AttrForLiterals"), {"CATPrtCont", "UserParameters"}})
+    for (const bool is_old : {false, true}) {
+      const std::vector<Thing> things{{2, "it", 0, 0, 0, {}, {{list, {3}}}},
+                                      {3, "ParameterSet", 2, 0, 0, {}, {{"Components", {4, 5, 6, 7, 4}}}},
+                                      parameter(4, "Bore", 21, "LENGTH", Number(10.5)),
+                                      parameter(5, "Supplier", 18, "String", "ACME"),
+                                      parameter(6, "Is bought", 17, "Boolean", Whole(2)),
+                                      parameter(7, "Teeth", 28, "Integer", Whole(20))};
+      const std::string unseen = CatiaFile({{"SceneGraph/MainDataStream", "nothing"}});
+      const LoadedModel loaded =
+          Read(Write("it.CATPart", CatiaDocument({{container, Container(is_old).Of(things)}, {"CATCGRCont", unseen}})));
+      ASSERT_EQ(loaded.status, ReadStatus::Read);
+      std::vector<std::string> titles;
+      std::vector<decltype(AttributeValue::value)> values;
+      for (const Ref<Attribute>& attribute : loaded.model->roots[0]->attributes()) {
+        titles.push_back(TextOf(attribute->title));
+        values.push_back(attribute->values.at(0).value);
+      }
+      EXPECT_THAT(titles, testing::ElementsAre("Bore", "Supplier", "Is bought", "Teeth"));
+      const uint16_t millimetres = IndexOfMeasure("mm", {{static_cast<uint32_t>(BasicUnit::Metre), 1, 0.001}});
+      EXPECT_THAT(values, testing::ElementsAre(RealValue{10.5, millimetres}, "ACME"s, 1, 20));
+    }
+}
+
+// Where CATIA keeps what it displayed of parts, that is shown instead of them.
+TEST_F(CatiaProductsTest, DisplayedParts) {
+  const std::string product = Write("pair.CATProduct", CatiaProduct()), displayed = folder_ + "cache/cgr/#2/parts/";
   std::filesystem::remove(folder_ + "box.CATPart");
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
   options_.catia.drawn_parts = folder_ + "cache";
-  std::filesystem::create_directories(drawn);
+  std::filesystem::create_directories(displayed);
   Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
   Write("cache/cgr/#2/parts/BOX.CATPart_2024-05-17-11.20.30.cgr", CatiaPart());

@@ -126,7 +126,7 @@ class OlderMeshReader : MeshReader {
 
 }  // namespace
 
-DisplayedBody ReadOlderBody(const DrawnNode& node, LoadBudget& budget) {
+DisplayedBody ReadOlderBody(const DisplayedNode& node, LoadBudget& budget) {
   return OlderMeshReader(node.content, budget).Read(node.owner);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "kernel/formats/catia/parameters.h"
 #include "kernel/formats/formats.h"
 
 namespace kvn::kernel::catia {
@@ -48,8 +49,7 @@ size_t Features::HiddenBodyCount() const {
     return look.size() > 1 && look[1] & kIsHidden;
   };
   const auto starts_hidden = [&](const Object& body) {
-    const Property* const features = body.Find("_FtrList");
-    for (const uint32_t number : features ? features->objects : std::vector<uint32_t>())
+    for (const uint32_t number : body.ObjectsOf("_FtrList"))
       if (const Object* const feature = Find(objects_, number);
           feature && feature->name != "Sketch" && !feature->name.starts_with("GSM"))
         return is_hidden(*feature);
@@ -59,6 +59,12 @@ size_t Features::HiddenBodyCount() const {
     const bool is_solid = object.name == kBody || object.name == "MechanicalTool";
     return object.father == kPart && is_solid && (is_hidden(object) || starts_hidden(object));
   });
+}
+
+std::vector<Ref<Attribute>> Features::Parameters() const {
+  const Object* const part = Find(objects_, kPart);
+  std::unordered_set<uint32_t> used;
+  return part ? ParametersOf(*part, objects_, used) : std::vector<Ref<Attribute>>();
 }
 
 std::string MaterialOf(const File& part) {

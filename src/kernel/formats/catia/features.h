@@ -5,6 +5,7 @@
 
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/object/attribute.h"
 
 namespace kvn::kernel::catia {
 
@@ -16,8 +17,10 @@ class Features {
   std::string BodyNameOf(uint32_t feature) const;
   // The feature, what it belongs to, and so on up to the part.
   std::vector<uint32_t> WayUp(uint32_t feature) const;
-  // Nothing is drawn of these.
+  // Nothing is displayed of these.
   size_t HiddenBodyCount() const;
+  // What users have defined for the part.
+  std::vector<Ref<Attribute>> Parameters() const;
 
  private:
   const std::string container_;
