@@ -136,11 +136,10 @@ Handle(Geom_Surface) ExactSurfaces::SurfaceOf(uint32_t face, const Samples& samp
     return height && std::abs(*height) <= tolerance;
   };
   const auto own = of_faces_.find(face);
-  for (const double tolerance : {usual, kImported}) {
-    if (own != of_faces_.end() && has_all(known_[own->second], tolerance)) return known_[own->second].surface;
+  if (own != of_faces_.end() && has_all(known_[own->second], kImported)) return known_[own->second].surface;
+  for (const double tolerance : {usual, kImported})
     for (const Known& known : known_)
       if (has_all(known, tolerance)) return known.surface;
-  }
   for (const Known& known : known_)  // walls have such faces on their other side
     if (known.surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface)))
       if (const auto height = HeightAbove(known, samples.points, usual)) {
