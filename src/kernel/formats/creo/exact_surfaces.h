@@ -11,10 +11,11 @@ namespace kvn::kernel::creo {
 
 // Some surfaces have other parameters here than in the file.
 struct ExactSurface {
-  Handle(Geom_Surface) geometry;
-  struct {
+  struct Count {
     double start = 0, rate = 1;
-  } u, v;
+  };
+  Handle(Geom_Surface) geometry;
+  Count u{}, v{};
 
   gp_Pnt2d Parameters(double of_u, double of_v) const { return {u.start + u.rate * of_u, v.start + v.rate * of_v}; }
   gp_Pnt At(double of_u, double of_v) const {
