@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
@@ -239,6 +240,29 @@ TEST(CreoBodiesTest, SurfacesOfAllKinds) {
     ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
     EXPECT_NEAR(AreaOf(made->second[0]), sheets[i].area, 1e-4) << sheets[i].surface.name;
   }
+}
+
+// Such surfaces lie in layers, and each edge may name another one.
+TEST(CreoBodiesTest, CirclesMayRunRoundTwice) {
+  constexpr int kPieces = 144;
+  std::vector<double> points, slopes, places;
+  for (int i = 0; i <= kPieces; ++i) {
+    const double at = double(i) / kPieces, angle = 4 * kPi * at;
+    places.push_back(at), points.insert(points.end(), {std::cos(angle), std::sin(angle), 0});
+    slopes.insert(slopes.end(), {-4 * kPi * std::sin(angle), 4 * kPi * std::cos(angle), 0});
+  }
+  const CreoField surface(
+      "srf_prim_ptr(tab_cyl)",
+      {Frame(), {"curve(spline)", {List("params", places), List("i_pnts", points), List("tangts", slopes)}}});
+  std::vector<CreoField> faces, edges, others;
+  AddSheet(faces, edges, 1, surface, {0.5, 0, 0.625, 2});
+  AddSheet(faces, others, 1, surface, {0, 0, 0.125, 2});
+  faces.pop_back(), edges[2] = others[2];
+  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  ASSERT_THAT(bodies.faces, ElementsAre(Key(1)));
+  const TopoDS_Face& face = bodies.faces.at(1).at(0);
+  EXPECT_EQ(BRepAdaptor_Surface(face).GetType(), GeomAbs_Cylinder);
+  EXPECT_NEAR(AreaOf(face), kPi, 1e-5);
 }
 
 // Surfaces, quilts and bodies are painted, named and hidden by their numbers, quilts also with the feature that made them.

@@ -165,7 +165,7 @@ TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
     return CreoField("next_feat_ptr", {{"id", id}, {"feat_type_ptr", {{"type", type}}}});
   };
   const CreoField suppressed("layer_list", {{"layer_list", {{"feat_id", 8}, {"layer_id", -5}}}});
-  const std::string bolt = Write("bolt.prt.1", CreoPart());
+  Write("bolt.prt.1", CreoPart());
   SetReportSink([](Severity, const char*, const char* text) { said += std::string(text) + "\n"; });
   const LoadedModel loaded = Read(
       Write("cut.asm.1", Assembly({member(1, "M4", "BOLT"), member(2, "M5", "BOLT"), member(3, "BOLT", "BOLT")}, {},
@@ -174,7 +174,7 @@ TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
                                                             feature(9, 923), suppressed}})}})));
   SetReportSink(nullptr);
   EXPECT_EQ(loaded.status, ReadStatus::Read);
-  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).external_data()->information()->file, bolt);
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).information()->original_file, "BOLT.prt");
   EXPECT_THAT(said, testing::HasSubstr("Members of families that show their generic part: 2\n"));
   EXPECT_THAT(said, testing::HasSubstr("which are left out: 1\n"));
 }

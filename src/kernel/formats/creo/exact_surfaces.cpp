@@ -10,8 +10,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/longer_splines.h"
 #include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/exact_circles.h"
 #include "kernel/formats/creo/exact_generators.h"
 #include "kernel/formats/creo/exact_grids.h"
 #include "kernel/formats/creo/exact_values.h"
@@ -56,8 +58,12 @@ ExactSurface Swept(const Field& surface, const Domain& part) {
   const double first = generator.start + generator.rate * range.min,
                last = generator.start + generator.rate * range.max;
   const Handle(Geom_Curve) curve =
-      Extended(Placed(generator.curve, axes), {std::min(first, last), std::max(first, last)});
+      Extended(Periodic(Placed(generator.curve, axes)), {std::min(first, last), std::max(first, last)});
   if (is_turned) return {new Geom_SurfaceOfRevolution(curve, axes.Axis()), {}, {generator.start, generator.rate}};
+  if (const auto circle = CircleOf(curve, generator, axes.Direction())) {
+    const auto angle_at = [circle = *circle](double at) { return circle.AngleAt(at); };
+    return {new Geom_CylindricalSurface(circle->axes, circle->radius), {0, circle->turned}, {}, angle_at};
+  }
   return {new Geom_SurfaceOfLinearExtrusion(curve, axes.Direction()), {generator.start, generator.rate}};
 }
 
