@@ -3,7 +3,6 @@
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -20,6 +19,7 @@
 #include "kernel/bodies/cubics.h"
 #include "kernel/bodies/longer_splines.h"
 #include "kernel/formats/creo/splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -137,10 +137,8 @@ Generator GeneratorOf(const Field& curve) {
     const gp_Ax3 axes = AxesOf(curve);
     const double x = curve.Number("c1"), y = curve.Number("c2"), first = curve.Number("t0"), last = curve.Number("t1");
     if (!(x > 0) || !(y > 0)) throw Unreadable{"radius of a conic"};
-    if (x >= y) return ArcPiece(new Geom_Ellipse(axes.Ax2(), x, y), first, last);
-    // The longer radius comes first here, a quarter turn further.
-    const gp_Ax2 turned(axes.Location(), axes.Direction(), axes.YDirection());
-    return ArcPiece(new Geom_Ellipse(turned, y, x), first - kPi / 2, last - kPi / 2);
+    const auto [ellipse, angle] = MakeEllipse(axes.Ax2(), x, y);
+    return ArcPiece(ellipse, angle(first), angle(last));
   }
   throw Unreadable{"curve of kind " + std::string(kind)};
 }
