@@ -36,9 +36,7 @@ class Look {
   std::string Color() const {
     const KVNGot<KVNMiscCascadedAttributesData> data(kvn.KVNMiscCascadedAttributesGet, attributes_);
     auto rgb = KVNPrepared<KVNGraphRgbColorData>();
-    if (data->m_sStyle.m_bMaterial ||
-        kvn.KVNGlobalGetGraphRgbColorData(data->m_sStyle.m_uiRgbColorIndex, &rgb) != KVN_SUCCESS)
-      return "-";
+    if (KVNColorOf(&kvn, &data->m_sStyle, &rgb) != KVN_SUCCESS) return "-";
     char text[8];
     std::snprintf(text, sizeof text, "#%02x%02x%02x", Byte(rgb.m_dRed), Byte(rgb.m_dGreen), Byte(rgb.m_dBlue));
     return text;
@@ -109,11 +107,11 @@ void PrintTree(KVNEntityHandle occurrence, int depth, KVNEntityHandle above) {
 }
 
 // Writes the model to other formats, beside the library.
-void Export(KVNEntityHandle model, const std::string& title) {
+void Export(KVNEntityHandle model, const std::string& name, const std::string& title) {
   const std::filesystem::path folder = "build/demo";
   std::filesystem::create_directories(folder);
   const auto write = [&](const char* extension, auto&& export_to) {
-    const std::string path = folder / (title + extension);
+    const std::string path = folder / (name + extension);
     const KVNResultCode code = export_to(path.c_str());
     if (code != KVN_SUCCESS) std::printf("%s: %s\n", path.c_str(), kvn.KVNMiscGetErrorMsg(code));
     else std::printf("%-40s %6.0f KB\n", path.c_str(), std::filesystem::file_size(path) / 1000.);
@@ -137,8 +135,8 @@ void Export(KVNEntityHandle model, const std::string& title) {
     auto document = page;
     document.m_eOfflineHtmlMode = 2;
     document.m_psOfflineHtml = &viewer;
-    const std::string pdf = folder / (title + ".pdf"), name = title + "_pdf";
-    return kvn.KVNConvertPDFToWebFormat(pdf.c_str(), &document, folder.c_str(), name.c_str());
+    const std::string pdf = folder / (name + ".pdf"), page_name = name + "_pdf";
+    return kvn.KVNConvertPDFToWebFormat(pdf.c_str(), &document, folder.c_str(), page_name.c_str());
   });
   write(".glb", [&](auto path) { return kvn.KVNAsmModelFileExportToGltfFile(model, &gltf, path); });
 }
@@ -149,8 +147,10 @@ int ShowModel(const char* file) {
   const KVNResultCode code = kvn.KVNAsmModelFileLoadFromFile(file, &parameters, &model);
   if (code != KVN_SUCCESS) std::fprintf(stderr, "%s: %s\n", file, kvn.KVNMiscGetErrorMsg(code));
   if (!model) return 1;
+  std::string title;
   {
     const KVNGot<KVNAsmModelFileData> data(kvn.KVNAsmModelFileGet, model);
+    title = NameOf(data->m_ppProductOccurrences[0]);
     std::printf("\n%s, 1 unit = %g mm\n\n", file, data->m_dUnit);
     for (uint32_t i = 0; i < data->m_uiProductOccurrencesSize; ++i)
       PrintTree(data->m_ppProductOccurrences[i], 0, nullptr);
@@ -160,7 +160,7 @@ int ShowModel(const char* file) {
     std::printf("\nIn all: %s, area %.6g, volume %.6g, centre %.5g, %.5g, %.5g\n", SizeOf(model).c_str(), all.m_dArea,
                 all.m_dVolume, center.m_dX, center.m_dY, center.m_dZ);
   }
-  Export(model, std::filesystem::path(file).stem());
+  Export(model, std::filesystem::path(file).stem(), title);
   kvn.KVNAsmModelFileDelete(model);
   return 0;
 }

@@ -8,6 +8,7 @@
 #include <Geom_Curve.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <gp_Ax2.hxx>
 
 #include "kernel/geometry/curve.h"
 
@@ -21,6 +22,10 @@ struct OcctCurve2d {
   opencascade::handle<Geom2d_Curve> curve;
   ParameterMap parameter;
 };
+
+// An ellipse by its radii along the axes, or a circle. The parameter leads from the angle that begins at the x axis: the
+// longer radius comes first there.
+OcctCurve MakeEllipse(const gp_Ax2& axes, double along_x, double along_y);
 
 // Exact where Open CASCADE has the same curve, else a B-spline of the interval, within the tolerance and with the same
 // parameter. Throws GeometryError.

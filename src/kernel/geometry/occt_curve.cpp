@@ -147,14 +147,6 @@ gp_Ax2 Axes(const Frame& frame) {
   return {Point(frame.placement.origin), Direction(Cross(x, y)), Direction(x)};
 }
 
-OcctCurve Ellipse(const gp_Ax2& axes, double along_x, double along_y) {
-  if (std::abs(along_x - along_y) <= 1e-15 * along_x) return {new Geom_Circle(axes, along_x), {}};
-  if (along_x > along_y) return {new Geom_Ellipse(axes, along_x, along_y), {}};
-  // The long axis is X there: the same ellipse, begun a quarter turn later.
-  const gp_Ax2 turned(axes.Location(), axes.Direction(), axes.YDirection());
-  return {new Geom_Ellipse(turned, along_y, along_x), {1, -std::numbers::pi / 2}};
-}
-
 Handle(Geom_BSplineCurve) Spline(const CurveNurbs& nurbs) {
   const int count = static_cast<int>(nurbs.control_points.size());
   TColgp_Array1OfPnt poles(1, count);
@@ -189,9 +181,9 @@ OcctCurve Native(const Curve& curve) {
   const Frame frame = curve.frame();
   const double sx = std::abs(frame.scale.x), sy = std::abs(frame.scale.y);
   if (Is<CurveLine>(&curve)) return {new Geom_Line(Axes(frame).Location(), Axes(frame).XDirection()), {sx, 0}};
-  if (auto* circle = As<CurveCircle>(&curve)) return Ellipse(Axes(frame), circle->radius * sx, circle->radius * sy);
+  if (auto* circle = As<CurveCircle>(&curve)) return MakeEllipse(Axes(frame), circle->radius * sx, circle->radius * sy);
   if (auto* ellipse = As<CurveEllipse>(&curve))
-    return Ellipse(Axes(frame), ellipse->radius1 * sx, ellipse->radius2 * sy);
+    return MakeEllipse(Axes(frame), ellipse->radius1 * sx, ellipse->radius2 * sy);
   if (auto* nurbs = As<CurveNurbs>(&curve)) return {Spline(*nurbs), {}};
   if (auto* polyline = As<CurvePolyline>(&curve)) return {Spline(*polyline), {}};
   if (auto* parabola = As<CurveParabola>(&curve); parabola && !parabola->other_parameterization) {
@@ -272,6 +264,13 @@ DistinctKnots::DistinctKnots(const std::vector<double>& knots) {
     }
     ++multiplicities.back();
   }
+}
+
+OcctCurve MakeEllipse(const gp_Ax2& axes, double along_x, double along_y) {
+  if (std::abs(along_x - along_y) <= 1e-12 * along_x) return {new Geom_Circle(axes, along_x), {}};
+  if (along_x > along_y) return {new Geom_Ellipse(axes, along_x, along_y), {}};
+  const gp_Ax2 turned(axes.Location(), axes.Direction(), axes.YDirection());
+  return {new Geom_Ellipse(turned, along_y, along_x), {1, -std::numbers::pi / 2}};
 }
 
 OcctCurve ToOcct(const Curve& curve, double tolerance) {

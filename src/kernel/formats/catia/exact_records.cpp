@@ -3,7 +3,6 @@
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -11,12 +10,12 @@
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
-#include <numbers>
 
 #include "kernel/formats/catia/exact_chart.h"
 #include "kernel/formats/catia/exact_objects.h"
 #include "kernel/formats/catia/exact_splines.h"
 #include "kernel/formats/catia/exact_swept.h"
+#include "kernel/geometry/occt.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::catia {
@@ -160,9 +159,7 @@ Handle(Geom_Curve) ExactRecords::CurveOf(uint32_t number) const {
   if (record->type == CircleInPlane) return ReadArc(place, in);
   const auto radius = in.Get<double>(), other = in.Get<double>();
   place.Rotate(place.Axis(), in.Get<double>());
-  if (radius >= other) return new Geom_Ellipse(place, radius, other);
-  place.Rotate(place.Axis(), std::numbers::pi / 2);
-  return new Geom_Ellipse(place, other, radius);
+  return MakeEllipse(place, radius, other).curve;
 }
 
 Handle(Geom_Surface) ExactRecords::SurfaceOf(uint32_t number) const {

@@ -1,7 +1,6 @@
 #include "kernel/formats/creo/exact_generators.h"
 
 #include <Geom_Circle.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <algorithm>
 #include <cmath>
@@ -12,11 +11,10 @@
 #include "kernel/formats/creo/exact_values.h"
 #include "kernel/formats/creo/followed_surfaces.h"
 #include "kernel/formats/creo/splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::creo {
 namespace {
-
-constexpr double kQuarter = kTurn / 4;
 
 Generator ArcPiece(const Handle(Geom_Curve)& curve, double first, double last) {
   const int pieces = std::clamp(static_cast<int>(std::abs(last - first) / kArc), 1, 100);
@@ -75,10 +73,8 @@ Generator ConicOf(const Field& conic) {
   const gp_Ax3 axes = AxesOf(conic);
   const double x = conic.Number("c1"), y = conic.Number("c2"), first = conic.Number("t0"), last = conic.Number("t1");
   if (!(x > 0) || !(y > 0)) throw Unreadable{"radius of a conic"};
-  if (x >= y) return ArcPiece(new Geom_Ellipse(axes.Ax2(), x, y), first, last);
-  // The longer radius comes first here, a quarter turn further.
-  const gp_Ax2 turned(axes.Location(), axes.Direction(), axes.YDirection());
-  return ArcPiece(new Geom_Ellipse(turned, y, x), first - kQuarter, last - kQuarter);
+  const auto [ellipse, angle] = MakeEllipse(axes.Ax2(), x, y);
+  return ArcPiece(ellipse, angle(first), angle(last));
 }
 
 Generator CurveOf(const Field& curve) {

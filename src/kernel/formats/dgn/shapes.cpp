@@ -13,8 +13,6 @@
 #include <BRepPrim_Cylinder.hxx>
 #include <GCE2d_MakeSegment.hxx>
 #include <Geom_BSplineSurface.hxx>
-#include <Geom_Circle.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_TrimmedCurve.hxx>
@@ -68,20 +66,11 @@ struct ArcValues {
   Handle(Geom_Curve) MakeCurve() const {
     if (!(radii[0] > 1e-9 && radii[1] > 1e-9)) throw Unreadable{"arc without radius"};
     gp_Ax2 frame = axes;
-    double from = start, way = sweep;
-    // The longer radius comes first.
-    if (radii[1] > radii[0]) frame.Rotate(gp_Ax1(axes.Location(), axes.Direction()), kTurn / 4), from -= kTurn / 4;
-    if (way < 0) {
-      const gp_Dir x = frame.XDirection();
-      frame = gp_Ax2(frame.Location(), frame.Direction().Reversed(), x);
-      from = -from, way = -way;
-    }
-    const auto [shorter, longer] = std::minmax(radii[0], radii[1]);
-    Handle(Geom_Curve) curve;
-    if (longer - shorter < 1e-9 * longer) curve = new Geom_Circle(frame, longer);
-    else curve = new Geom_Ellipse(frame, longer, shorter);
-    if (way > kTurn - 1e-9) return curve;
-    return new Geom_TrimmedCurve(curve, from, from + way);
+    double from = start;
+    if (sweep < 0) frame = gp_Ax2(axes.Location(), axes.Direction().Reversed(), axes.XDirection()), from = -from;
+    const auto [curve, angle] = MakeEllipse(frame, radii[0], radii[1]);
+    if (std::abs(sweep) > kTurn - 1e-9) return curve;
+    return new Geom_TrimmedCurve(curve, angle(from), angle(from + std::abs(sweep)));
   }
 };
 

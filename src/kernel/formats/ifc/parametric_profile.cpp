@@ -1,10 +1,10 @@
 #include "kernel/formats/ifc/parametric_profile.h"
 
 #include <Geom_Circle.hxx>
-#include <Geom_Ellipse.hxx>
 
 #include "kernel/formats/ifc/faults.h"
 #include "kernel/formats/ifc/placement.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel {
 namespace {
@@ -172,10 +172,7 @@ std::vector<IfcPath> ParametricProfile(const IfcEntity& profile, double angle_un
   }
   if (type != "IFCELLIPSEPROFILEDEF" && type.find("RECTANGLE") == std::string_view::npos) ThrowUnknown(profile);
   const double a = SizeOf(profile[3]), b = SizeOf(profile[4]);
-  if (type == "IFCELLIPSEPROFILEDEF") {
-    const gp_Ax2 axes = a < b ? gp_Ax2(gp::Origin(), gp::DZ(), gp::DY()) : gp::XOY();
-    return {{new Geom_Ellipse(axes, std::max(a, b), std::min(a, b))}};
-  }
+  if (type == "IFCELLIPSEPROFILEDEF") return {{MakeEllipse(gp::XOY(), a, b).curve}};
   if (type == "IFCRECTANGLEPROFILEDEF") return {Rectangle(a / 2, b / 2, 0)};
   if (type == "IFCROUNDEDRECTANGLEPROFILEDEF") return {Rectangle(a / 2, b / 2, size[5])};
   const double wall = size[5], inner = std::min(a, b) / 2 - wall;
