@@ -3,15 +3,19 @@
 namespace kvn::kernel::catia {
 namespace {
 
+uint32_t LowFirst(std::string_view bytes) {
+  uint32_t number = 0;
+  for (size_t i = bytes.size(); i-- > 0;) number = number << 8 | static_cast<uint8_t>(bytes[i]);
+  return number;
+}
+
 // Small ones take one byte, which tells of larger ones how long they are.
 uint32_t PackedNumber(Bytes& in) {
   constexpr uint8_t kIsSmall = 1, kLongest = 4;
   const auto first = in.Get<uint8_t>();
   if (first % 4 == kIsSmall) return first / 4;
   if (first % 4 != 0 || first / 4 > kLongest) throw Unreadable{"number of an object"};
-  uint32_t number = 0, shift = 0;
-  for (const char byte : in.Take(first / 4)) number |= uint32_t{static_cast<uint8_t>(byte)} << shift, shift += 8;
-  return number;
+  return LowFirst(in.Take(first / 4));
 }
 
 }  // namespace
@@ -63,30 +67,37 @@ const ExactObject& ExactObjects::At(uint32_t number) const {
   return object;
 }
 
+uint32_t SparseNumber(Bytes& in) {
+  constexpr uint8_t kSmall = 0x80, kLowest = 0x08;
+  const auto first = in.Get<uint8_t>();
+  if (first >= kSmall) return first - kSmall;
+  uint32_t number = 0;
+  for (int i = 0; i < 4; ++i)
+    if (first & kLowest << i) number |= uint32_t{in.Get<uint8_t>()} << 8 * i;
+  return number;
+}
+
+// Those that tell their number begin with that of their references.
+ObjectReader::ObjectReader(const ExactObject& object) : object_(object), in_(object.content) {
+  if (Is(ExactObject::Form::Numbered)) in_.Pass(1);
+}
+
 uint32_t ObjectReader::Whole() { return Is(ExactObject::Form::Plain) ? in_.Get<uint32_t>() : PackedNumber(in_); }
 
-// Of those without numbers, as a distance: backwards, or ahead where the second lowest bit is set. Else a number of 3
-// bytes without those that are 0: the first tells which are there.
+// Of those without numbers, as a distance: backwards, or ahead where the second lowest bit is set.
 uint32_t ObjectReader::Reference() {
-  constexpr uint8_t kIsAhead = 2, kIsSmall = 0x80, kLow = 0x08;
+  constexpr uint8_t kIsAhead = 2;
+  if (Is(ExactObject::Form::Numbered)) return SparseNumber(in_);
   const auto first = static_cast<uint8_t>(in_.left() > 0 ? in_.rest()[0] : 0);
-  if (!Is(ExactObject::Form::Numbered)) {
-    if (!(first & kIsAhead)) return object_.number - PackedNumber(in_);
-    uint32_t distance = first / 4;
-    in_.Pass(1);
-    if (!(first & 1)) {
-      const std::string_view bytes = in_.Take(distance);
-      distance = 0;
-      for (size_t i = bytes.size(); i-- > 0;) distance = distance << 8 | static_cast<uint8_t>(bytes[i]);
-    }
-    return object_.number + distance + 1;
-  }
+  if (!(first & kIsAhead)) return object_.number - PackedNumber(in_);
   in_.Pass(1);
-  if (first & kIsSmall) return first - kIsSmall;
-  uint32_t number = 0;
-  for (int i = 0; i < 3; ++i)
-    if (first & kLow << i) number |= uint32_t{in_.Get<uint8_t>()} << 8 * i;
-  return number;
+  return object_.number + 1 + (first & 1 ? first / 4 : LowFirst(in_.Take(first / 4)));
+}
+
+uint32_t FirstReference(const ExactObject& object) {
+  ObjectReader in(object);
+  if (!in.Is(ExactObject::Form::Numbered)) in.Pass(1);
+  return in.Reference();
 }
 
 }  // namespace kvn::kernel::catia

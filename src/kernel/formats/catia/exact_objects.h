@@ -50,10 +50,13 @@ class ExactObjects {
   mutable Allowance allowance_;  // for objects that are read again and again
 };
 
+// A number without those of its bytes that are 0: the first one tells which follow, or is a small number itself.
+uint32_t SparseNumber(Bytes& in);
+
 // Reads the content of an object. All throws Unreadable.
 class ObjectReader {
  public:
-  explicit ObjectReader(const ExactObject& object) : object_(object), in_(object.content) {}
+  explicit ObjectReader(const ExactObject& object);
 
   bool Is(ExactObject::Form form) const { return object_.form == form; }
   uint32_t Whole();
@@ -64,12 +67,14 @@ class ObjectReader {
   }
   std::vector<double> Doubles(size_t count) { return in_.List<double>(count); }
   void Pass(size_t size) { in_.Pass(size); }
+  Bytes& bytes() { return in_; }
 
  private:
-  uint32_t Packed();
-
   const ExactObject& object_;
   Bytes in_;
 };
+
+// Of an object that begins with the number of its references.
+uint32_t FirstReference(const ExactObject& object);
 
 }  // namespace kvn::kernel::catia

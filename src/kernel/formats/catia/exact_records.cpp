@@ -7,16 +7,16 @@
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
-#include <Geom_SurfaceOfLinearExtrusion.hxx>
-#include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 #include <Geom_TrimmedCurve.hxx>
 #include <Standard_Failure.hxx>
 #include <algorithm>
 #include <numbers>
 
-#include "kernel/bodies/body_maker.h"
-#include "kernel/formats/catia/exact_fillet.h"
+#include "kernel/formats/catia/exact_chart.h"
+#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/exact_swept.h"
 #include "kernel/occt/out_of_memory.h"
 
 namespace kvn::kernel::catia {
@@ -44,46 +44,22 @@ enum Type : uint16_t {
   Face = 0x200
 };
 
-// A byte tells which bytes of the number follow; small numbers are in it.
-uint32_t Reference(Bytes& in) {
-  constexpr uint8_t kSmall = 0x80;
-  const auto how = in.Get<uint8_t>();
-  if (how >= kSmall) return how - kSmall;
-  uint32_t number = 0;
-  for (int i = 0; i < 4; ++i)
-    if (how >> (3 + i) & 1) number |= uint32_t{in.Get<uint8_t>()} << 8 * i;
-  return number;
-}
-
 // Their count comes first.
 uint32_t FirstReference(Bytes& in) {
-  if (Reference(in) == 0) throw Unreadable{"record that refers to nothing"};
-  return Reference(in);
+  if (SparseNumber(in) == 0) throw Unreadable{"record that refers to nothing"};
+  return SparseNumber(in);
 }
 uint32_t FirstReference(std::string_view content) {
   Bytes in(content);
   return FirstReference(in);
 }
 
-gp_XYZ Point(Bytes& in) {
-  const auto x = in.Get<double>(), y = in.Get<double>();
-  return {x, y, in.Get<double>()};
-}
-
-struct Chart {
-  gp_XYZ origin, x, y;
-  gp_Ax2 Place(double u, double v) const { return {origin + x * u + y * v, x.Crossed(y), x}; }
-};
-// Of an elementary surface or a circle. Newer planes leave out what is 0 of their directions.
-Chart ReadChart(uint16_t type, Bytes& in) {
+// Of an elementary surface or a circle.
+Chart ChartOf(uint16_t type, Bytes& in) {
   constexpr size_t kOldPlane = 121;
   const bool is_full = type != Plane || in.left() == kOldPlane;
   in.Pass(1);
-  Chart chart{Point(in), {}, {}};
-  const auto missing = is_full ? uint8_t{0} : in.Get<uint8_t>();
-  for (int i = 0; i < 6; ++i)
-    if (!(missing >> i & 1)) (i < 3 ? chart.x : chart.y).SetCoord(i % 3 + 1, in.Get<double>());
-  return chart;
+  return ReadChart(in, is_full ? Zeros::Stored : Zeros::LeftOut);
 }
 
 Handle(Geom_Curve) ReadArc(const gp_Ax2& place, Bytes& in) {
@@ -91,45 +67,34 @@ Handle(Geom_Curve) ReadArc(const gp_Ax2& place, Bytes& in) {
   return new Geom_TrimmedCurve(new Geom_Circle(place, radius), from / radius, to / radius);
 }
 
-struct Direction {
-  int degree;
-  Knots knots;
-  size_t poles;
-};
-Direction ReadDirection(Bytes& in) {
+SplineBasis ReadBasis(Bytes& in) {
   constexpr uint32_t kMost = 25;
   const auto degree = in.Get<uint32_t>();
   if (degree < 1 || degree > kMost) throw Unreadable{"degree of a surface"};
   in.Pass(8);
   const size_t count = in.Count(12);
-  if (count < 2) throw Unreadable{"surface without knots"};
   in.Pass(4);
-  Direction direction{static_cast<int>(degree), {in.List<double>(count), {}}, 0};
-  for (const uint32_t times : in.List<uint32_t>(count)) {
-    direction.knots.multiplicities.push_back(static_cast<int>(std::min(times, degree + 1)));
-    direction.poles += direction.knots.multiplicities.back();
-  }
-  if (direction.poles <= degree + 1) throw Unreadable{"surface without poles"};
-  direction.poles -= degree + 1;
-  return direction;
+  SplineBasis basis{static_cast<int>(degree), {in.List<double>(count), {}}};
+  for (const uint32_t times : in.List<uint32_t>(count))
+    basis.knots.multiplicities.push_back(static_cast<int>(std::min(times, degree + 1)));
+  return basis;
 }
 
 Handle(Geom_Surface) ReadSpline(Bytes& in) {
-  const Direction u = ReadDirection(in), v = ReadDirection(in);
+  const SplineBasis u = ReadBasis(in), v = ReadBasis(in);
   const bool is_rational = in.Get<uint8_t>();
   in.Pass(1);
-  std::vector<gp_Pnt> poles(CheckedCount(static_cast<double>(u.poles) * static_cast<double>(v.poles), in.left() / 24));
-  for (gp_Pnt& pole : poles) pole = Point(in);
+  const std::vector<gp_Pnt> poles = ReadPoints(in, u.Poles() * v.Poles());
   const std::vector<double> weights = in.List<double>(is_rational ? poles.size() : 0);
-  return MakeSurface({u.degree, v.degree}, poles, weights, u.poles, u.knots, v.knots);
+  return MakeSurface({u.degree, v.degree}, poles, weights, u.Poles(), u.knots, v.knots);
 }
 
 Handle(Geom_Surface) ReadBall(Bytes& in) {
   const size_t count = in.Count(8);
   in.Pass(20);  // the degree, and the count once more
-  std::vector<double> knots = in.List<double>(count);
+  const std::vector<double> knots = in.List<double>(count);
   in.Pass(4 * count);
-  return BallWay(std::move(knots), in.List<double>(3 * BallWay::kNumbers * count)).Surface();
+  return FilletSurface(knots, in.List<double>(3 * kFilletNumbers * count));
 }
 
 Handle(Geom_Surface) ReadSurface(uint16_t type, std::string_view content) {
@@ -139,7 +104,7 @@ Handle(Geom_Surface) ReadSurface(uint16_t type, std::string_view content) {
     return type == Spline ? ReadSpline(in) : ReadBall(in);
   }
   if (type < Plane || type > Torus) return nullptr;
-  const gp_Ax3 place(ReadChart(type, in).Place(0, 0));
+  const gp_Ax3 place(ChartOf(type, in).Place());
   if (type == Plane) return new Geom_Plane(place);
   if (type == Cylinder) return new Geom_CylindricalSurface(place, in.Get<double>());
   in.Pass(24);
@@ -178,11 +143,11 @@ Handle(Geom_Curve) ExactRecords::CurveOf(uint32_t number) const {
   Bytes in(record->content);
   if (record->type == Line) {
     in.Pass(1);
-    const gp_XYZ from = Point(in);
-    return new Geom_Line(from, Point(in));
+    const gp_XYZ from = ReadPoint(in);
+    return new Geom_Line(from, ReadPoint(in));
   }
   if (record->type == Circle) {
-    const gp_Ax2 place = ReadChart(Circle, in).Place(0, 0);
+    const gp_Ax2 place = ChartOf(Circle, in).Place();
     return ReadArc(place, in);
   }
   if (record->type != CircleInPlane && record->type != EllipseInPlane) throw Unreadable{"unknown kind of curve"};
@@ -190,7 +155,7 @@ Handle(Geom_Curve) ExactRecords::CurveOf(uint32_t number) const {
   if (plane.type != Plane) throw Unreadable{"curve that isn't in a plane"};
   Bytes chart(plane.content);
   const auto u = in.Get<double>(), v = in.Get<double>();
-  gp_Ax2 place = ReadChart(Plane, chart).Place(u, v);
+  gp_Ax2 place = ChartOf(Plane, chart).Place(u, v);
   in.Pass(8);
   if (record->type == CircleInPlane) return ReadArc(place, in);
   const auto radius = in.Get<double>(), other = in.Get<double>();
@@ -205,10 +170,7 @@ Handle(Geom_Surface) ExactRecords::SurfaceOf(uint32_t number) const {
   if (record->type == Extrusion || record->type == Revolution) {
     Bytes in(record->content);
     const Handle(Geom_Curve) curve = CurveOf(FirstReference(in));
-    const gp_XYZ first = Point(in);
-    if (record->type == Extrusion) return new Geom_SurfaceOfLinearExtrusion(curve, first);
-    const gp_XYZ x = Point(in);
-    return new Geom_SurfaceOfRevolution(curve, gp_Ax1(first, x.Crossed(Point(in))));
+    return SweptSurface(curve, record->type == Extrusion ? Way::Straight : Way::Round, in);
   }
   if (record->type == Other || record->type == Fillet || record->type == Corner || record->type == Chamfer)
     record = &At(FirstReference(record->content));

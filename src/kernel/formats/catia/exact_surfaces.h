@@ -26,6 +26,13 @@ class ExactSurfaces {
     Box box;
   };
 
+  struct Samples {
+    std::vector<gp_XYZ> points;
+    Box box;
+  };
+
+  static Samples SamplesOf(const Outline& outline, const Outline::Face& face);
+  Handle(Geom_Surface) SurfaceOf(uint32_t face, const Samples& samples, double usual);
   std::optional<double> HeightAbove(const Known& known, const std::vector<gp_XYZ>& points, double tolerance);
 
   std::vector<Known> known_;

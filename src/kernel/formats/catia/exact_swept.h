@@ -1,17 +1,21 @@
-// Surfaces that a curve leaves which is moved straight on, or turned round an axis.
+// Surfaces that something leaves on its way: a curve that is moved straight on or turned round an axis, or a rolling ball.
 #pragma once
 
+#include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
+#include <vector>
 
-#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/shared/bytes.h"
 
 namespace kvn::kernel::catia {
 
-// Throws Unreadable where the curve isn't one that we know.
-Handle(Geom_Surface) SweptSurface(const ExactObjects& objects, const ExactObject& surface);
+// The way follows: a direction, or a chart whose origin is on the axis.
+enum class Way : bool { Straight, Round };
+Handle(Geom_Surface) SweptSurface(const Handle(Geom_Curve)& curve, Way way, Bytes& in);
 
-// What surfaces and curves have in common: a list of knots. Those of surfaces that are longer than what is used of them
-// tell where that begins.
-std::vector<double> ReadKnots(ObjectReader& in, uint32_t count);
+// At each knot of the ball's way: both points where it touches, its centre, the angle in between.
+constexpr size_t kFilletNumbers = 10;
+// Row by row: the numbers at all knots, then all first derivatives, then all second ones. Throws Unreadable.
+Handle(Geom_Surface) FilletSurface(const std::vector<double>& knots, const std::vector<double>& rows);
 
 }  // namespace kvn::kernel::catia
