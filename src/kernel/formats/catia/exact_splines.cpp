@@ -13,30 +13,50 @@ size_t SplineBasis::Poles() const {
   return count;
 }
 
-std::vector<double> ReadKnots(ObjectReader& in, uint32_t count) {
-  constexpr uint8_t kBeginsAtFirst = 4;
-  const auto head = in.Get<uint8_t>();
-  if (!(head & kBeginsAtFirst) && !in.Is(ExactObject::Form::Numbered)) in.Whole();
-  std::vector<double> knots = in.Doubles(count);
-  if (knots.size() < 2 || std::ranges::adjacent_find(knots, std::greater_equal()) != knots.end())
+// Newer forms leave out what is usual: that all of it is used, and how often each knot counts.
+SplineBasis ReadBasis(ObjectReader& in) {
+  constexpr int kSmoothest = 5, kMost = 25;  // those of degree 5 are smooth to the second derivative
+  constexpr uint8_t kIsUsed = 4, kIsUsual = 8;
+  SplineBasis basis;
+  basis.degree = in.Whole();
+  if (basis.degree < 1 || basis.degree > kMost) throw Unreadable{"degree of a spline"};
+  if (in.HasNumbers()) in.Whole(), in.Whole();
+  const int count = in.Whole();
+  const uint8_t head = in.HasNumbers() ? 0 : in.Get<uint8_t>();
+  if (!(head & kIsUsed)) basis.first = in.Whole();
+  std::vector<double>& values = basis.knots.values = in.Doubles(std::max(count, 0));
+  if (count < 2 || std::ranges::adjacent_find(values, std::greater_equal()) != values.end())
     throw Unreadable{"knots that don't rise"};
-  return knots;
+  std::vector<int>& times = basis.knots.multiplicities;
+  times.assign(count, basis.degree == kSmoothest ? 3 : 1);
+  times.front() = times.back() = basis.degree + 1;
+  const bool is_usual = in.Is(ExactObject::Form::Plain) ? in.Get<uint8_t>() : head & kIsUsual;
+  if (!is_usual)
+    for (int& one : times) one = std::clamp(in.Whole(), 1, basis.degree + 1);
+  return basis;
 }
 
-SplineBasis ReadBasis(ObjectReader& in) {
-  constexpr uint32_t kSmoothest = 5, kMost = 25;  // those of degree 5 are smooth to the second derivative
-  const bool is_numbered = in.Is(ExactObject::Form::Numbered);
-  const uint32_t degree = in.Whole();
-  if (degree < 1 || degree > kMost) throw Unreadable{"degree of a spline"};
-  if (is_numbered) in.Pass(2);
-  const uint32_t count = in.Whole();
-  SplineBasis basis{static_cast<int>(degree), {ReadKnots(in, count), {}}};
-  std::vector<int>& times = basis.knots.multiplicities;
-  times.assign(count, degree == kSmoothest ? 3 : 1);
-  times.front() = times.back() = basis.degree + 1;
-  if (is_numbered)
-    for (int& one : times) one = static_cast<int>(std::min(in.Whole(), degree + 1));
-  return basis;
+std::vector<BentPoint> BentPoints(const std::vector<double>& rows, size_t width, size_t first, size_t count) {
+  const size_t order = rows.size() / 3;
+  std::vector<BentPoint> points;
+  for (size_t i = first; i + count <= order; i += width) {
+    const auto vector = [&](size_t at) {
+      return count == 1 ? gp_XYZ(rows[at], 0, 0) : gp_XYZ(rows[at], rows[at + 1], rows[at + 2]);
+    };
+    points.push_back({vector(i), vector(i + order), vector(i + 2 * order)});
+  }
+  return points;
+}
+
+Handle(Geom_BSplineCurve) BentCurve(const std::vector<double>& knots, const std::vector<BentPoint>& points) {
+  constexpr double kSame = 1e-9;  // of the whole length
+  if (knots.size() < 2 || knots.size() != points.size()) throw Unreadable{"points of a spline"};
+  std::vector<double> apart;
+  std::vector<BentPoint> of_these;
+  for (size_t i = 0; i < knots.size(); ++i)
+    if (apart.empty() || knots[i] - apart.back() > kSame * (knots.back() - knots.front()))
+      apart.push_back(knots[i]), of_these.push_back(points[i]);
+  return MakeQuintics(apart, of_these);
 }
 
 }  // namespace kvn::kernel::catia

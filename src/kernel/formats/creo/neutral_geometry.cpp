@@ -1,10 +1,8 @@
 #include "kernel/formats/creo/neutral_geometry.h"
 
 #include <GeomFill.hxx>
-#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
@@ -19,6 +17,7 @@
 #include "kernel/bodies/cubics.h"
 #include "kernel/formats/creo/followed_surfaces.h"
 #include "kernel/formats/creo/splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -64,11 +63,9 @@ Handle(Geom_Curve) ArcOf(const gp_Pnt& center, const gp_Vec& x, const gp_Vec& y,
                          double start, double end) {
   const bool is_backwards = end < start;
   const gp_Ax2 axes(center, x.Crossed(is_backwards ? -y : y), x);
-  Handle(Geom_Curve) curve;
-  if (major == minor) curve = new Geom_Circle(axes, major);
-  else curve = new Geom_Ellipse(axes, major, minor);
   if (is_backwards) start = -start, end = -end;
-  return new Geom_TrimmedCurve(curve, start, end);
+  const auto [curve, angle] = MakeEllipse(axes, major, minor);
+  return new Geom_TrimmedCurve(curve, angle(start), angle(end));
 }
 
 // None where all are 1.
