@@ -124,5 +124,24 @@ TEST_F(IncrementalLoadTest, WhatCantBeLoadedLeavesTheModelAsItWas) {
   EXPECT_EQ(PartCount(tree), 0u);
 }
 
+// A subassembly with its parts in one file, beside a part in another.
+TEST_F(IncrementalLoadTest, FilesThatAreGoneCostTheirOwnPartsOnly) {
+  std::string top = Content(Path("references.stpx"));
+  const std::string rod = "part_rod.stp";
+  top.replace(top.find(rod), rod.size(), "whole.jt");
+  Write("top.stpx", top);
+  const std::string file = Path("top.stpx");
+  for (const bool is_there : {true, false}) {
+    KVNEntityHandle model = nullptr;
+    ASSERT_EQ(LoadTree(file, &model), KVN_SUCCESS);
+    const std::vector<KVNEntityHandle> leaves = Leaves(model);
+    ASSERT_GT(leaves.size(), 3u);
+    if (!is_there) std::filesystem::remove(Path("whole.jt"));
+    EXPECT_EQ(Load(file, leaves, &model), is_there ? KVN_SUCCESS : KVN_LOAD_MISSING_COMPONENTS);
+    if (is_there) EXPECT_GT(PartCount(model), 1u);
+    else EXPECT_EQ(PartCount(model), 1u);
+  }
+}
+
 }  // namespace
 }  // namespace kvn::test
