@@ -34,9 +34,10 @@ class IncrementalLoadTest : public IoTest {
 
   std::vector<KVNEntityHandle> Leaves(KVNEntityHandle model) {
     const auto& file = Read(api.KVNAsmModelFileGet, model);
-    std::vector<KVNEntityHandle> open(file.m_ppProductOccurrences,
-                                      file.m_ppProductOccurrences + file.m_uiProductOccurrencesSize),
-        leaves;
+    return LeavesBelow({file.m_ppProductOccurrences, file.m_ppProductOccurrences + file.m_uiProductOccurrencesSize});
+  }
+  std::vector<KVNEntityHandle> LeavesBelow(std::vector<KVNEntityHandle> open) {
+    std::vector<KVNEntityHandle> leaves;
     while (!open.empty()) {
       const KVNEntityHandle next = open.back();
       open.pop_back();
@@ -134,7 +135,11 @@ TEST_F(IncrementalLoadTest, FilesThatAreGoneCostTheirOwnPartsOnly) {
   for (const bool is_there : {true, false}) {
     KVNEntityHandle model = nullptr;
     ASSERT_EQ(LoadTree(file, &model), KVN_SUCCESS);
-    const std::vector<KVNEntityHandle> leaves = Leaves(model);
+    std::vector<KVNEntityHandle> leaves;
+    for (KVNEntityHandle leaf : Leaves(model)) {
+      while (const KVNEntityHandle content = Read(api.KVNAsmProductOccurrenceGet, leaf).m_pExternalData) leaf = content;
+      std::ranges::copy(LeavesBelow({leaf}), std::back_inserter(leaves));
+    }
     ASSERT_GT(leaves.size(), 3u);
     if (!is_there) std::filesystem::remove(Path("whole.jt"));
     EXPECT_EQ(Load(file, leaves, &model), is_there ? KVN_SUCCESS : KVN_LOAD_MISSING_COMPONENTS);

@@ -55,9 +55,9 @@ void GltfNotes::WriteTo(JsonObject& extras) {
   }
   extras.AddUnlessEmpty("pmi", pmi_);
   JsonArray views;
-  std::unordered_set<const View*> known;  // a view of a part that stands at many places serves once
+  std::unordered_set<uint64_t> known;  // a view of a part that stands at many places serves once
   for (const PlacedView& placed : ViewsOf(model_))
-    if (known.insert(&placed.view).second) views.Add(ViewEntry(placed));
+    if (known.insert(placed.view.origin).second) views.Add(ViewEntry(placed));
   extras.AddUnlessEmpty("views", views);
 }
 
