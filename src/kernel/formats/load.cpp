@@ -7,6 +7,7 @@
 
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/bodies/healing.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/exclusions.h"
@@ -82,6 +83,7 @@ class Loader {
     if (!source.IsReadable()) return {ReadStatus::NoSuchFile, {}};
     if (!format) return {ReadStatus::UnknownFormat, {}};
     if (!format->read) return {ReadStatus::NoReader, {}};
+    SharedHealing::AllowFor(source.Content().size());
     auto model = Make<ModelFile>();
     model->modellers = {format->code};
     model->file = source.path();
@@ -383,7 +385,9 @@ template <class Read>
 LoadedModel Finish(const Source& source, const Read& read) try {
   LoadedModel loaded;
   try {
+    const SharedHealing healing;
     loaded = read();
+    healing.ReportRest();
   } catch (const ReadFailure& failure) {
     loaded.status = failure.status;
   } catch (const Interrupted&) {
