@@ -68,9 +68,12 @@ class Reader {
   std::shared_ptr<const ModellerInformation> Information() {
     ProEInformation information;
     information.part = source_.Title();
-    const auto basics = Section("BasBasData"), family = Section("FamilyInf");
-    const std::span<const double> accuracy = (*basics)["Sld_BasBasData"]["rel_part_eps"].Numbers();
-    if (!accuracy.empty()) information.accuracy = accuracy[0];
+    for (const std::string name : {"BasicData", "BasBasData"}) {  // the latter since Creo 3
+      const auto basics = Section(name.c_str());
+      const std::span<const double> accuracy = (*basics)["Sld_" + name]["rel_part_eps"].Numbers();
+      if (!accuracy.empty()) information.accuracy = accuracy[0];
+    }
+    const auto family = Section("FamilyInf");
     information.has_family_table = bool((*family)["Sld_FamilyInfo"]["drv_tbl_ptr"]["instances"]);
     return std::make_shared<ModellerInformation>(std::move(information));
   }
