@@ -36,7 +36,7 @@ class Bodies {
     MakeEdges();
     std::map<std::pair<bool, int>, std::vector<const ExactFace*>> bodies;
     for (const ExactFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
-    for (const auto& [body, faces] : bodies) losses_.Try([&] { AddBody(faces, !body.first); });
+    for (const auto& entry : bodies) losses_.Try([&] { AddBody(entry.second, !entry.first.first); });
     for (const Field quilt : geometry_["new_faceted_qlt_array"])
       losses_.Try([&] { BRep_Builder().Add(made_.all, FaceOfTriangles(quilt)); });
     losses_.ReportAs("Faces");
