@@ -207,7 +207,7 @@ double AreaOf(const TopoDS_Shape& shape) {
   return area.Mass();
 }
 
-creo::ExactBodies BodiesOf(const std::string& file) {
+creo::PartBodies BodiesOf(const std::string& file) {
   Allowance allowance(file.size());
   return creo::ReadBodies(creo::Sections(file, allowance), 1);
 }
@@ -234,7 +234,7 @@ TEST(CreoBodiesTest, SurfacesOfAllKinds) {
   const std::vector<Sheet> sheets = AllSheets();
   for (size_t i = 0; i < sheets.size(); ++i)
     AddSheet(faces, edges, static_cast<int>(i) + 1, sheets[i].surface, sheets[i].part);
-  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
   for (size_t i = 0; i < sheets.size(); ++i) {
     const auto made = bodies.faces.find(static_cast<int>(i) + 1);
     ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
@@ -258,7 +258,7 @@ TEST(CreoBodiesTest, CirclesMayRunRoundTwice) {
   AddSheet(faces, edges, 1, surface, {0.5, 0, 0.625, 2});
   AddSheet(faces, others, 1, surface, {0, 0, 0.125, 2});
   faces.pop_back(), edges[2] = others[2];
-  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
   ASSERT_THAT(bodies.faces, ElementsAre(Key(1)));
   const TopoDS_Face& face = bodies.faces.at(1).at(0);
   EXPECT_EQ(BRepAdaptor_Surface(face).GetType(), GeomAbs_Cylinder);
@@ -309,7 +309,7 @@ TEST(CreoBodiesTest, WhatIsDamagedCostsItself) {
   AddBar(faces, edges);
   AddSheet(faces, edges, 5, {"srf_prim_ptr(unheard_of)", {Frame()}}, {0, 0, 1, 1});
   edges.erase(edges.begin() + 2);  // an edge of the upper plane and of the half that has a record
-  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
   EXPECT_THAT(bodies.faces, ElementsAre(Key(1)));
   EXPECT_FALSE(TopExp_Explorer(bodies.all, TopAbs_SOLID).More());
 }
@@ -319,7 +319,7 @@ TEST(CreoBodiesTest, UnknownSurfacesComeAsTriangles) {
   std::vector<CreoField> faces, edges;
   AddBar(faces, edges);
   faces[1] = Face(2, 1, 12, {"srf_prim_ptr(unheard_of)", {Frame()}});
-  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
   ASSERT_THAT(bodies.faces, SizeIs(4));
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(bodies.faces.at(2).at(0), place);

@@ -197,11 +197,22 @@ TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
                         {CreoField::Numbers("p_accum_set_size", {4}),
                          CreoField::ShortNumbers("mv_p_NxNyNzxyz", {0, 0, 1, 0, 0, 5, 0, 0, 1, 2, 0, 5,  //
                                                                     0, 0, 1, 0, 3, 5, 0, 0, 1, 2, 3, 5})});
-  const CreoField segment(
-      "segref_array", {{"pgl_segref", {{"primdata_container", {{"pgl_primdata", {{"next_primitive", {strip}}}}}}}}});
+  const CreoField segment("segref_array",
+                          {{"pgl_segref",
+                            {{"p_seg_persistref", {{"ref_id", 0}}},
+                             {"primdata_container", {{"pgl_primdata", {{"next_primitive", {strip}}}}}}}}});
   const CreoField level("pgl_primdata_groups_arr", {{"pgl_primdata_group", {{"segref_array", {segment}}}}});
+  const CreoField segments(
+      "segments",
+      {{"pp_objrefs", {{"pp_objrefs", {{"pgl_segment_arr", {{"pgl_segment_arr", {{"pgl_segment", {{"id", 7}}}}}}}}}}}});
+  const CreoField red("color_tab", {CreoField::Numbers("color_rgb", {1, 0, 0}), {"transmission", 0.}});
+  const CreoField painted("element_colors", {{"element_id", 7}, CreoField::Numbers("color_inds", {0, -1})});
+  const CreoField colors("colors", {{"color_tab", {red}}, {"element_colors", {painted}}});
   const Ref<ModelFile> model =
-      part({{"SolidPrimdata", CreoData({"pgl_primdata_group_table", {{"pgl_primdata_groups_arr", {level}}}})}}).model;
+      part({{"SolidPrimdata", CreoData({"pgl_primdata_group_table", {{"pgl_primdata_groups_arr", {level}}}})},
+            {"SolidPersistTable", CreoData({"pgl_persist_table", {segments}})},
+            {"NeuPrtSld", CreoData({"Sld_NeutPart", {{"neut_part", {colors}}}})}})
+          .model;
   ASSERT_TRUE(model);
   const auto* const material = Tables().physical_materials.At(model->roots.at(0)->part->graphics()->physical_material);
   ASSERT_TRUE(material);
@@ -209,6 +220,9 @@ TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
   EXPECT_NEAR(material->values.density, 6919.976, 0.01) << "a quarter of a pound in a cubic inch";
   const auto* const mesh = As<PolyBrepModel>(&FirstItem(*model->roots.at(0)));
   ASSERT_TRUE(mesh);
+  const auto& drawn = *As<Tessellation3D>(FirstItem(*model->roots.at(0)).tessellation());
+  ASSERT_THAT(drawn.faces.at(0).styles, SizeIs(1));
+  EXPECT_EQ(ColorOf(*Tables().StyleAt(drawn.faces[0].styles[0])), (Color{1, 0, 0}));
   const Box box = model->roots.at(0)->part->BoundingBox();
   EXPECT_EQ(box.min, (Vec3{0, 0, 5}));
   EXPECT_EQ(box.max, (Vec3{2, 3, 5}));

@@ -36,23 +36,45 @@ TopoDS_Face FaceOfStrips(const Field& strips) {
   return MakeMeshFace(points, triangles, normals);
 }
 
+// Each segment draws one surface, and has its number. None where the file doesn't tell.
+std::vector<int> SurfacesOfSegments(const Sections& sections) try {
+  std::vector<int> surfaces;
+  const Data table(sections.Content("SolidPersistTable"), sections.allowance());
+  for (const Field list : table["pgl_persist_table"]["segments"]["pp_objrefs"]["pp_objrefs"])
+    for (const Field segment : list) surfaces.push_back(segment["pgl_segment"].Whole("id", 0));
+  return surfaces;
+} catch (const Unreadable&) {
+  return {};
+}
+
 }  // namespace
 
-TopoDS_Shell ReadDisplayed(const Sections& sections) {
+PartBodies ReadDisplayed(const Sections& sections) {
   const Data data(sections.Content("SolidPrimdata"), sections.allowance());
+  const std::vector<int> surfaces = SurfacesOfSegments(sections);
   // Levels of detail, the finest first.
   for (const Field level : data["pgl_primdata_group_table"]["pgl_primdata_groups_arr"]) {
+    PartBodies bodies;
+    Losses losses;
     TopoDS_Shell shell;
     BRep_Builder builder;
     builder.MakeShell(shell);
-    Losses losses;
-    for (const Field segment : level["pgl_primdata_group"]["segref_array"])
+    for (const Field segment : level["pgl_primdata_group"]["segref_array"]) {
+      const int place = segment["pgl_segref"]["p_seg_persistref"].Whole("ref_id", -1);
+      const bool is_known = place >= 0 && place < std::ssize(surfaces);
       for (const Field primitive : segment["pgl_segref"]["primdata_container"]["pgl_primdata"])
         if (const Field strips = primitive["value"]; strips.kind() == "prim_tristripsetwithatt")
-          losses.Try([&] { builder.Add(shell, FaceOfStrips(strips)); });
+          losses.Try([&] {
+            const TopoDS_Face face = FaceOfStrips(strips);
+            builder.Add(shell, face);
+            if (is_known) bodies.faces[surfaces[place]].push_back(face);
+          });
+    }
     if (shell.NbChildren() == 0) continue;
     losses.ReportAs("Faces");
-    return shell;
+    builder.MakeCompound(bodies.all);
+    builder.Add(bodies.all, shell);
+    return bodies;
   }
   throw Unreadable{"no mesh"};
 }

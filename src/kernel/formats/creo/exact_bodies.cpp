@@ -28,7 +28,7 @@ class Bodies {
     BRep_Builder().MakeCompound(made_.all);
   }
 
-  ExactBodies Make() {
+  PartBodies Make() {
     for (const ExactFace& face : topology_.faces)
       if (face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddSurface(face); });
     for (const ExactFace& face : topology_.faces)
@@ -36,7 +36,7 @@ class Bodies {
     MakeEdges();
     std::map<std::pair<bool, int>, std::vector<const ExactFace*>> bodies;
     for (const ExactFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
-    for (const auto& [body, faces] : bodies) losses_.Try([&] { AddBody(faces, !body.first); });
+    for (const auto& entry : bodies) losses_.Try([&] { AddBody(entry.second, !entry.first.first); });
     for (const Field quilt : geometry_["new_faceted_qlt_array"])
       losses_.Try([&] { BRep_Builder().Add(made_.all, FaceOfTriangles(quilt)); });
     losses_.ReportAs("Faces");
@@ -135,7 +135,7 @@ class Bodies {
     return made;
   }
 
-  void AddTriangles(const ExactFace& face, ExactBody& body) {
+  void AddTriangles(const ExactFace& face, PartBody& body) {
     const std::vector<std::vector<SurfacePoint>> borders = BordersOf(face);
     size_t points = 0;
     for (const std::vector<SurfacePoint>& border : borders) points += border.size();
@@ -155,7 +155,7 @@ class Bodies {
     std::vector<std::pair<int, TopoDS_Face>> shapes;
     const int number = faces[0]->body;
     const auto maker = topology_.makers.find(number);
-    ExactBody& body = made_.bodies.emplace_back();
+    PartBody& body = made_.bodies.emplace_back();
     body.element = {is_solid ? ElementType::Body : ElementType::Quilt, number};
     if (!is_solid && maker != topology_.makers.end()) body.maker = {ElementType::Feature, maker->second};
     double widest = uncertainty_;
@@ -190,12 +190,12 @@ class Bodies {
   std::vector<TopoDS_Edge> edges_;        // null where there is no curve
   std::vector<ExactCurve> curves_;        // of the edges
   FaceMaker face_maker_;
-  ExactBodies made_;
+  PartBodies made_;
 };
 
 }  // namespace
 
-ExactBodies ReadBodies(const Sections& sections, double unit) {
+PartBodies ReadBodies(const Sections& sections, double unit) {
   const Data geometry(sections.Content("VisibGeom"), sections.allowance());
   return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make();
 }

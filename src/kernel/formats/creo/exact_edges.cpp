@@ -29,14 +29,7 @@ class Edge {
     for (const int k : {0, 1})
       if (surfaces[k]) sides_.push_back({*surfaces[k], RankOf(*surfaces[k]), k, {}});
     if (sides_.empty() || points.size() < 2) throw Unreadable{"edge without a surface"};
-    for (Side& side : sides_)
-      for (const EdgePoint& point : points) {
-        gp_Pnt2d uv = side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y());
-        if (side.surface.angle_at && !side.uv.empty()) {
-          uv.SetX(side.uv.back().X() + std::remainder(uv.X() - side.uv.back().X(), kTurn));
-        }
-        side.uv.push_back(uv);
-      }
+    for (Side& side : sides_) side.uv = ParametersOf(side, points);
     if (sides_.size() == 2 && sides_[1].rank < sides_[0].rank) std::swap(sides_[0], sides_[1]);
     // The simpler surface knows best.
     for (size_t i = 0; i < points.size(); ++i) {
@@ -73,6 +66,18 @@ class Edge {
     int rank, place;  // how complicated it is; which of both
     std::vector<gp_Pnt2d> uv;
   };
+
+  // Where a surface runs round several times, the next point may be on another round.
+  static std::vector<gp_Pnt2d> ParametersOf(const Side& side, std::span<const EdgePoint> points) {
+    std::vector<gp_Pnt2d> uv;
+    for (const EdgePoint& point : points) {
+      gp_Pnt2d at = side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y());
+      if (side.surface.HasRounds() && !uv.empty())
+        at.SetX(uv.back().X() + std::remainder(at.X() - uv.back().X(), kTurn));
+      uv.push_back(at);
+    }
+    return uv;
+  }
 
   static EdgeCurve Whole(const Handle(Geom_Curve)& curve) {
     return {curve, curve->FirstParameter(), curve->LastParameter()};

@@ -51,7 +51,7 @@ Generator PolesSplineOf(const Field& curve) {
   std::vector<double> weights = WeightsOf(curve), knots = NumbersOf(curve, "params", 2);
   const std::vector<gp_Pnt> poles = PolesIn(written, weights);
   const Handle(Geom_Curve) made = MakeCurve(curve.Whole("degree"), poles, weights, KnotsFrom(knots));
-  knots.erase(std::ranges::unique(knots).begin(), knots.end());
+  knots.erase(std::unique(knots.begin(), knots.end()), knots.end());
   if (weights.size() == 3 && curve.Whole("degree") == 2) return SketchedConic(made, weights);
   return {made, {}, std::move(knots)};
 }

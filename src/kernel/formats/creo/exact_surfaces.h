@@ -2,9 +2,11 @@
 #pragma once
 
 #include <Geom_Surface.hxx>
+#include <cmath>
 #include <functional>
 #include <gp_Pnt2d.hxx>
 
+#include "base/angles.h"
 #include "kernel/formats/creo/data.h"
 #include "kernel/geometry/vector.h"
 
@@ -26,6 +28,7 @@ struct ExactSurface {
     const gp_Pnt2d at = Parameters(of_u, of_v);
     return geometry->Value(at.X(), at.Y());
   }
+  bool HasRounds() const { return angle_at && std::abs(u.rate) > 1.001 * kTurn; }
   bool IsTurned() const { return u.rate * v.rate < 0; }  // its normal looks the other way
 };
 

@@ -12,9 +12,9 @@ const Look* LookOf(int number, const Looks& looks) {
 }
 
 // Parts often say of each face what they say of the whole.
-void AddFaces(const ExactBodies& bodies, const Looks& looks, ShapeNotes& notes) {
+void AddFaces(const PartBodies& bodies, const Looks& looks, ShapeNotes& notes) {
   const bool are_bodies_painted = std::ranges::any_of(
-      bodies.bodies, [&](const ExactBody& body) { return LookOf(body.element.number, looks) != nullptr; });
+      bodies.bodies, [&](const PartBody& body) { return LookOf(body.element.number, looks) != nullptr; });
   for (const auto& [number, faces] : bodies.faces) {
     const Look* const look = LookOf(number, looks);
     if (!look) continue;
@@ -27,10 +27,10 @@ void AddFaces(const ExactBodies& bodies, const Looks& looks, ShapeNotes& notes) 
 
 }  // namespace
 
-ShapeNotes NotesOn(const ExactBodies& bodies, const Looks& looks, const Elements& elements) {
+ShapeNotes NotesOn(const PartBodies& bodies, const Looks& looks, const Elements& elements) {
   ShapeNotes notes;
   AddFaces(bodies, looks, notes);
-  for (const ExactBody& body : bodies.bodies) {
+  for (const PartBody& body : bodies.bodies) {
     const Look* const look = LookOf(body.element.number, looks);
     const auto name = elements.names.find(body.element);
     const bool is_hidden = elements.hidden.contains(body.element) || elements.hidden.contains(body.maker);

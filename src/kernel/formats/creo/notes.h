@@ -2,11 +2,11 @@
 #pragma once
 
 #include "kernel/formats/creo/elements.h"
-#include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo/looks.h"
+#include "kernel/formats/creo/part_bodies.h"
 
 namespace kvn::kernel::creo {
 
-ShapeNotes NotesOn(const ExactBodies& bodies, const Looks& looks, const Elements& elements);
+ShapeNotes NotesOn(const PartBodies& bodies, const Looks& looks, const Elements& elements);
 
 }  // namespace kvn::kernel::creo

@@ -1,5 +1,3 @@
-#include <BRep_Builder.hxx>
-
 #include "base/report.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/components.h"
@@ -70,9 +68,12 @@ class Reader {
   std::shared_ptr<const ModellerInformation> Information() {
     ProEInformation information;
     information.part = source_.Title();
-    const auto basics = Section("BasBasData"), family = Section("FamilyInf");
-    const std::span<const double> accuracy = (*basics)["Sld_BasBasData"]["rel_part_eps"].Numbers();
-    if (!accuracy.empty()) information.accuracy = accuracy[0];
+    for (const std::string name : {"BasicData", "BasBasData"}) {  // the latter since Creo 3
+      const auto basics = Section(name.c_str());
+      const std::span<const double> accuracy = (*basics)["Sld_" + name]["rel_part_eps"].Numbers();
+      if (!accuracy.empty()) information.accuracy = accuracy[0];
+    }
+    const auto family = Section("FamilyInf");
     information.has_family_table = bool((*family)["Sld_FamilyInfo"]["drv_tbl_ptr"]["instances"]);
     return std::make_shared<ModellerInformation>(std::move(information));
   }
@@ -85,16 +86,12 @@ class Reader {
   }
 
   // All there is of a part whose bodies are encrypted.
-  ExactBodies Drawn() const {
-    ExactBodies bodies;
-    BRep_Builder().MakeCompound(bodies.all);
-    try {
-      BRep_Builder().Add(bodies.all, ReadDisplayed(sections_));
-    } catch (const Unreadable&) {
-      throw ReadFailure{ReadStatus::NoReader};
-    }
+  PartBodies Displayed() const try {
+    PartBodies bodies = ReadDisplayed(sections_);
     Report(Severity::Warning, "The exact bodies are encrypted: meshes stand for them");
     return bodies;
+  } catch (const Unreadable&) {
+    throw ReadFailure{ReadStatus::NoReader};
   }
 
   void AddBodies(ProductOccurrence& root) {
@@ -102,9 +99,10 @@ class Reader {
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
-      const ExactBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
+      const PartBodies bodies = sections_.IsEncrypted("VisibGeom") ? Displayed() : ReadBodies(sections_, model_.unit);
       Looks looks;
       losses_.Try([&] { looks = ReadLooks(Summary()["colors"]); }, "colors");
+      if (bodies.faces.empty() && !looks.of.empty()) Report(Severity::Warning, "Colours of single faces are left out");
       AddItems(bodies.all, NotesOn(bodies, looks, ReadElements(Summary())), *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }

@@ -1,0 +1,24 @@
+// What a part shows, and what the file says of it refers to.
+#pragma once
+
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Face.hxx>
+#include <unordered_map>
+#include <vector>
+
+#include "kernel/formats/creo/elements.h"
+
+namespace kvn::kernel::creo {
+
+struct PartBody {
+  Element element, maker;  // the latter is the feature of a quilt
+  std::vector<TopoDS_Shape> shapes;
+};
+
+struct PartBodies {
+  TopoDS_Compound all;                                      // solids, and shells of surfaces that are none
+  std::unordered_map<int, std::vector<TopoDS_Face>> faces;  // by the number of their surface
+  std::vector<PartBody> bodies;                             // of what is in all
+};
+
+}  // namespace kvn::kernel::creo
