@@ -28,26 +28,32 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
 
 ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
 
-ExactSolids& ExactBodies::Solids() {
-  return solids_ ? *solids_ : solids_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
+ModelledBodies& ExactBodies::Modelled() {
+  return modelled_ ? *modelled_ : modelled_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
 }
 
-// Only parts keep their solids. Of others, and of open bodies, the mesh tells how the faces lie.
+// What the modeller has kept needs no search. Parts alone have it, and of open bodies the mesh tells better which side is
+// the front.
 Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
   Ref<BrepModel> item;
-  if (!Losses().Try([&] { item = SolidOf(displayed); })) losses_.Try([&] { item = Outlined(displayed); });
+  Losses outlined;
+  const bool is_read = Losses().Try([&] { item = ModelledAs(displayed, true); }) ||
+                       outlined.Try([&] { item = Outlined(displayed); }) ||
+                       Losses().Try([&] { item = ModelledAs(displayed, false); });
+  if (!is_read) losses_.Add(outlined);
   return item;
 }
 
-Ref<BrepModel> ExactBodies::SolidOf(const DisplayedBody& displayed) {
-  const ExactSolid solid = Solids().Read(displayed.body);
-  auto item = Make<BrepModel>(FromShape(solid.shape), true);
+Ref<BrepModel> ExactBodies::ModelledAs(const DisplayedBody& displayed, bool is_solid) {
+  const ModelledBody body = Modelled().Read(displayed.body);
+  if (body.is_solid != is_solid) throw Unreadable{"body of the other kind"};
+  auto item = Make<BrepModel>(FromShape(body.shape), is_solid);
   const auto& mesh = *As<Tessellation3D>(displayed.item->tessellation());
   if (std::ranges::any_of(mesh.faces, [](const TessellationFace& face) { return !face.styles.empty(); })) {
     std::vector<TopoDS_Face> by_number;
     for (const ExactFace& face : GeometryOf(OutlineOf(displayed), GeometryBeside(displayed)).faces) {
-      const auto found = solid.faces.find(face.object);
-      by_number.push_back(found == solid.faces.end() ? TopoDS_Face() : found->second);
+      const auto found = body.faces.find(face.object);
+      by_number.push_back(found == body.faces.end() ? TopoDS_Face() : found->second);
     }
     CopyLooks(mesh, by_number, *item->brep);
   }
@@ -65,7 +71,7 @@ Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
   for (size_t i = 0; i < outline.faces.size(); ++i) {
     ExactFace& face = geometry.faces[i];
     if (!face.surface.IsNull()) continue;
-    face.surface = Solids().SurfaceOf(face.object);
+    face.surface = Modelled().SurfaceOf(face.object);
     face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
   }
   const ExactBody body = MakeExactBody(outline, geometry);
@@ -83,7 +89,8 @@ Ref<BrepModel> ExactBodies::BodyOf(const Features::HiddenBody& hidden) {
     const auto is_known = [&](uint32_t solid) { return results_->contains(solid); };
     const auto last = std::find_if(hidden.solids.rbegin(), hidden.solids.rend(), is_known);
     if (last == hidden.solids.rend()) throw Unreadable{"body that no feature has made"};
-    item = Make<BrepModel>(FromShape(Solids().Read(results_->at(*last)).shape), true);
+    const ModelledBody body = Modelled().Read(results_->at(*last));
+    item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
   });
   return item;
 }
