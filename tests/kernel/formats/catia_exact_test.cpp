@@ -185,6 +185,16 @@ TEST_F(CatiaExactTest, Bodies) {
   }
 }
 
+TEST_F(CatiaExactTest, OpenBodies) {
+  const CatiaSolid skin = CatiaHalfRod(CatiaForm::Numbered, true);
+  const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(skin.faces, 5), skin)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+  ASSERT_TRUE(item);
+  EXPECT_FALSE(item->solid);
+  EXPECT_NEAR(PropertiesOf(*item->brep).surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+}
+
 TEST_F(CatiaExactTest, HiddenSolids) {
   for (const CatiaForm form : {CatiaForm::Older, CatiaForm::Numbered, CatiaForm::Plain, CatiaForm::Packed}) {
     SCOPED_TRACE(static_cast<int>(form));

@@ -35,7 +35,7 @@ MeasuredSurface ReadPackedPlane(ObjectReader& in) {
   read(chart.origin, 0, false);
   read(chart.x, 4, bits >> 3 & 1);
   read(chart.y, 8, bits >> 7 & 1);
-  MeasuredSurface plane{new Geom_Plane(gp_Ax3(chart.Place())), {kEndless, kEndless}};
+  MeasuredSurface plane{new Geom_Plane(chart.Place()), {kEndless, kEndless}};
   if (!(bits & kIsEndless)) plane.range = {in.Range(), in.Range()};
   return plane;
 }
@@ -45,13 +45,13 @@ MeasuredSurface ReadPlane(ObjectReader& in) {
   if (in.Is(Form::Packed)) return ReadPackedPlane(in);
   const bool is_full = in.HasNumbers() && in.bytes().left() == kFull;
   const Chart chart = ReadChart(in.bytes(), is_full ? Zeros::Stored : Zeros::LeftOut);
-  return {new Geom_Plane(gp_Ax3(chart.Place())), {kEndless, kEndless}};
+  return {new Geom_Plane(chart.Place()), {kEndless, kEndless}};
 }
 
 MeasuredSurface ReadCylinder(ObjectReader& in) {
   const Chart chart = ReadChart(in.bytes(), in.HasNumbers() ? Zeros::Stored : Zeros::LeftOut);
   const auto radius = in.Get<double>();
-  return {new Geom_CylindricalSurface(gp_Ax3(chart.Place()), radius), {in.Range(), in.Range()}, radius};
+  return {new Geom_CylindricalSurface(chart.Place(), radius), {in.Range(), in.Range()}, radius};
 }
 
 // Cones, spheres and tori have all three axes, which may be left-handed, and angles with what one of these is worth.
