@@ -24,6 +24,13 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
   }
 }
 
+Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const ExactBody& body) {
+  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
+  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
+  item->CopyDetails(*displayed.item);
+  return item;
+}
+
 }  // namespace
 
 ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
@@ -41,18 +48,15 @@ Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
 
 Ref<BrepModel> ExactBodies::SolidOf(const DisplayedBody& displayed) {
   const ExactSolid solid = Solids().Read(displayed.body);
-  auto item = Make<BrepModel>(FromShape(solid.shape), true);
-  const auto& mesh = *As<Tessellation3D>(displayed.item->tessellation());
-  if (std::ranges::any_of(mesh.faces, [](const TessellationFace& face) { return !face.styles.empty(); })) {
-    std::vector<TopoDS_Face> by_number;
-    for (const ExactFace& face : GeometryOf(OutlineOf(displayed), GeometryBeside(displayed)).faces) {
-      const auto found = solid.faces.find(face.object);
-      by_number.push_back(found == solid.faces.end() ? TopoDS_Face() : found->second);
-    }
-    CopyLooks(mesh, by_number, *item->brep);
+  const Outline outline = OutlineOf(displayed);
+  std::vector<TopoDS_Face> faces;
+  for (const uint32_t number : FaceNumbersOf(outline, GeometryBeside(displayed))) {
+    const auto face = solid.faces.find(number);
+    if (face == solid.faces.end()) throw Unreadable{"solid without a face that is drawn"};
+    faces.push_back(face->second);
   }
-  item->CopyDetails(*displayed.item);
-  return item;
+  CheckAreas(outline, faces);
+  return ItemOf(displayed, {solid.shape, true, faces});
 }
 
 const std::string& ExactBodies::GeometryBeside(const DisplayedBody& displayed) const {
@@ -68,11 +72,7 @@ Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
     face.surface = Solids().SurfaceOf(face.object);
     face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
   }
-  const ExactBody body = MakeExactBody(outline, geometry);
-  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
-  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
-  item->CopyDetails(*displayed.item);
-  return item;
+  return ItemOf(displayed, MakeExactBody(outline, geometry));
 }
 
 // What its last step has made.

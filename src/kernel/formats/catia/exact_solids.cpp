@@ -162,8 +162,6 @@ ExactSolid ExactSolids::Read(uint32_t body) {
   return solid;
 }
 
-Handle(Geom_Surface) ExactSolids::SurfaceOf(uint32_t face) {
-  return geometry_.SurfaceOfFace(face).surface;
-}
+Handle(Geom_Surface) ExactSolids::SurfaceOf(uint32_t face) { return geometry_.SurfaceOfFace(face).surface; }
 
 }  // namespace kvn::kernel::catia
