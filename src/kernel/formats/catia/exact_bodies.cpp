@@ -24,6 +24,13 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
   }
 }
 
+Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const ExactBody& body) {
+  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
+  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
+  item->CopyDetails(*displayed.item);
+  return item;
+}
+
 }  // namespace
 
 ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
@@ -47,18 +54,15 @@ Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
 Ref<BrepModel> ExactBodies::ModelledAs(const DisplayedBody& displayed, bool is_solid) {
   const ModelledBody body = Modelled().Read(displayed.body);
   if (body.is_solid != is_solid) throw Unreadable{"body of the other kind"};
-  auto item = Make<BrepModel>(FromShape(body.shape), is_solid);
-  const auto& mesh = *As<Tessellation3D>(displayed.item->tessellation());
-  if (std::ranges::any_of(mesh.faces, [](const TessellationFace& face) { return !face.styles.empty(); })) {
-    std::vector<TopoDS_Face> by_number;
-    for (const ExactFace& face : GeometryOf(OutlineOf(displayed), GeometryBeside(displayed)).faces) {
-      const auto found = body.faces.find(face.object);
-      by_number.push_back(found == body.faces.end() ? TopoDS_Face() : found->second);
-    }
-    CopyLooks(mesh, by_number, *item->brep);
+  const Outline outline = OutlineOf(displayed);
+  std::vector<TopoDS_Face> faces;
+  for (const uint32_t number : FaceNumbersOf(outline, GeometryBeside(displayed))) {
+    const auto face = body.faces.find(number);
+    if (face == body.faces.end()) throw Unreadable{"body without a face that is displayed"};
+    faces.push_back(face->second);
   }
-  item->CopyDetails(*displayed.item);
-  return item;
+  CheckAreas(outline, faces);
+  return ItemOf(displayed, {body.shape, is_solid, faces});
 }
 
 const std::string& ExactBodies::GeometryBeside(const DisplayedBody& displayed) const {
@@ -74,11 +78,7 @@ Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
     face.surface = Modelled().SurfaceOf(face.object);
     face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
   }
-  const ExactBody body = MakeExactBody(outline, geometry);
-  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
-  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
-  item->CopyDetails(*displayed.item);
-  return item;
+  return ItemOf(displayed, MakeExactBody(outline, geometry));
 }
 
 // What its last step has made.
