@@ -24,7 +24,7 @@ class ComponentSearch {
       : folders_(options.component_folders),
         search_beside_(options.search_beside),
         known_files_(options.component_files),
-        displayed_parts_(options.catia.drawn_parts, options.component_folders),
+        displayed_parts_(options.catia.displayed_parts, options.component_folders),
         top_file_(std::move(top_file)) {}
 
   // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell

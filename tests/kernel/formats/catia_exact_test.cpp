@@ -80,14 +80,13 @@ std::string Part(const std::string& geometry, const CatiaSolid& solid = {}) {
 
 // Nothing is displayed of it.
 std::string HiddenPart(const CatiaSolid& solid) {
-  const std::string hidden = "\0\x08"s,
-                    results = BytesOf(std::string(11, '\0'), 9u, "\1"s, 0u, 0u, uint16_t{4}, solid.body);
-  const std::string features =
-      CatiaObjects({{2, "Part"},
-                    {3, "HybridBody", 2, 0, 0, {{"MMAlias", "Rod"}}, {{"_FtrList", {9}}}, {}, {}, hidden},
-                    {9, "SolidImported", 3}});
+  const std::string results = BytesOf(std::string(11, '\0'), 9u, "\1"s, 0u, 0u, uint16_t{4}, solid.body);
+  std::vector<CatiaObject> features{
+      {2, "Part"}, {3, "HybridBody", 2, 0, 0, {{"MMAlias", "Rod"}}, {{"_FtrList", {9}}}}, {9, "SolidImported", 3}};
+  features[1].shown = "\0\x08"s;
+  features[2].painted = "\x84\1\xFF\0\0"s;
   return CatiaDocument(
-      {{"CATPrtCont", features},
+      {{"CATPrtCont", CatiaObjects(features)},
        {"CGMGeom", solid.objects},
        {"CATMFBRP", BytesOf("\x0C\0\0"s, 1u, 1u, uint16_t{2}, 1u, static_cast<uint32_t>(results.size()), results)},
        {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", std::string(200, '\0')}})}});
@@ -143,15 +142,23 @@ std::string OlderFreeSide() {
 // Thousands of faces lie on one surface with thousands of poles.
 std::string PartWithSharedSurface() {
   constexpr uint32_t kPoles = 10'000, kFaces = 20'000;
-  std::string knots, times, rows[2], faces;
+  std::string knots, times, rows[2], faces, numbers, signs;
   for (uint32_t i = 0; i < kPoles; ++i) {
     knots += BytesOf<double>(i);
     times += BytesOf(i % (kPoles - 1) ? 1u : 2u);
     for (const int row : {0, 1}) rows[row] += BytesOf<double>(row, i, 0);
   }
-  for (uint32_t i = 0; i < kFaces; ++i) faces += OlderRecord(0x200, 1000 + i, "\x81\x18\7\1"s);
+  for (uint16_t i = 0; i < kFaces; ++i) {
+    const auto number = static_cast<uint16_t>(1000 + i);
+    faces += OlderRecord(0x200, number, "\x81\x18\7\1\1\0"s);
+    numbers += "\x18" + BytesOf(number);
+    signs += "\1\0"s;
+  }
+  const std::string body = OlderRecord(0x208, 4, "\x18" + BytesOf(uint16_t{kFaces}) + numbers + "\x80\1\0"s + signs) +
+                           OlderRecord(0x201, 5, "\x81\x84") + OlderRecord(0x20D, 6, "\x81\x85") +
+                           OlderRecord(0x1F4, 7, "\x81\x86");
   const std::string surface = BytesOf("\x80"s, 1u, 0., 2u, 0u, 0., 1., 2u, 2u, 1u, 0., kPoles, 0u, knots, times);
-  return CatiaDocument({{"CGMGeom", OlderRecord(0xE7, 0x107, surface + "\0\0"s + rows[0] + rows[1]) + faces},
+  return CatiaDocument({{"CGMGeom", OlderRecord(0xE7, 0x107, surface + "\0\0"s + rows[0] + rows[1]) + faces + body},
                         {"CATCGRCont", OlderHalfRod()}});
 }
 
@@ -178,6 +185,16 @@ TEST_F(CatiaExactTest, Bodies) {
   }
 }
 
+TEST_F(CatiaExactTest, OpenBodies) {
+  const CatiaSolid skin = CatiaHalfRod(CatiaForm::Numbered, true);
+  const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(skin.faces, 5), skin)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+  ASSERT_TRUE(item);
+  EXPECT_FALSE(item->solid);
+  EXPECT_NEAR(PropertiesOf(*item->brep).surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+}
+
 TEST_F(CatiaExactTest, HiddenSolids) {
   for (const CatiaForm form : {CatiaForm::Older, CatiaForm::Numbered, CatiaForm::Plain, CatiaForm::Packed}) {
     SCOPED_TRACE(static_cast<int>(form));
@@ -194,6 +211,7 @@ TEST_F(CatiaExactTest, HiddenSolids) {
     ASSERT_TRUE(item);
     EXPECT_EQ(item->name(), "Rod");
     EXPECT_FALSE(item->graphics()->behaviour & GraphicsBehaviourShow);
+    EXPECT_EQ(ColorOf(*item), (Color{1, 0, 0}));
     ExpectHalfRod(*item);
   }
 }
@@ -223,6 +241,7 @@ TEST_F(CatiaExactTest, DamagedBodies) {
 
 }  // namespace
 
+std::string CatiaHiddenPart() { return HiddenPart(CatiaHalfRod(CatiaForm::Packed)); }
 std::string CatiaPartWithSharedSurface() { return PartWithSharedSurface(); }
 
 }  // namespace kvn::kernel

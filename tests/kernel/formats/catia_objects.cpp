@@ -69,10 +69,12 @@ class Container {
     return head + (kind == 18 ? Text(value) : value);
   }
   std::string Looks(const CatiaObject& thing) {
-    std::string looks = Whole(1 + !thing.shown.empty() + !thing.own.empty()) + Text("IsRoot") + Whole(2) + Whole(1);
-    for (const auto& [name, look] : {std::pair("VPGlobal"s, thing.shown), std::pair("VPAsm"s, thing.own)})
-      if (!look.empty()) looks += Text(name) + Whole(13) + Byte(0xE6 + look.size()) + look;
-    return looks;
+    std::string looks = Text("IsRoot") + Whole(2) + Whole(1);
+    uint32_t count = 1;
+    for (const auto& [name, look] :
+         {std::pair("VPGlobal"s, thing.shown), std::pair("VPAsm"s, thing.own), std::pair("VPMesh"s, thing.painted)})
+      if (!look.empty()) ++count, looks += Text(name) + Whole(13) + Byte(0xE6 + look.size()) + look;
+    return Whole(count) + looks;
   }
 
   std::string Framed(const std::vector<CatiaObject>& things) {

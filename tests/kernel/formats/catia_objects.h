@@ -28,6 +28,7 @@ struct CatiaObject {
   uint32_t kind = 1;                 // where it is no use of anything
   uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
   std::optional<CatiaSetting> setting = {};
+  std::string painted = {};  // the look of what a part has
 };
 
 std::string CatiaNumber(uint32_t value);

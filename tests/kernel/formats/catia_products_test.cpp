@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "base/files.h"
+#include "base/report.h"
 #include "kernel/formats/catia_objects.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/model/units.h"
@@ -119,6 +120,18 @@ TEST_F(CatiaProductsTest, ChangesFurtherDown) {
               testing::ElementsAre("5 5 5 r5"));
 }
 
+TEST_F(CatiaProductsTest, ChangesWithinComponentsWithoutFiles) {
+  std::vector<Thing> pair = Two();
+  pair[5].shown = "\x84\x09\0"s;
+  EXPECT_THAT(Seen(Read(Write("pair.CATProduct", Product(pair, {"box.CATPart"})))), testing::ElementsAre("95 5 5 r5"));
+  const std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}},
+                               {3, "pair", 2, 1, 2, {}, {{"_Component", {4}}}},
+                               {4, "group", 3, 1, 6, {}, {{"_Component", {5}}}},
+                               {5, "box", 4, 1, 8, {}, {}, {}, {}, "\x84\1\0"s}};
+  EXPECT_THAT(Seen(Read(Write("top.CATProduct", Product(top, {"pair.CATProduct"})))),
+              testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
+}
+
 // Standard parts are no uses of anything: their kind itself comes from their file, that of others from CATIA's own.
 TEST_F(CatiaProductsTest, StandardParts) {
   std::vector<Thing> screwed{{2, "screwed", 0, 0, 0, {}, {{"_Component", {3, 4, 6}}}},
@@ -183,12 +196,28 @@ TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
     }
 }
 
+TEST_F(CatiaProductsTest, TellWhatTheyLose) {
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  const auto said_of = [&](const std::vector<Thing>& things, const std::string& other) {
+    said.clear();
+    EXPECT_EQ(Read(Write("pair.CATProduct", Product(things, {"box.CATPart", other}))).status, ReadStatus::Read);
+    return said;
+  };
+  std::vector<Thing> pair = Two();
+  EXPECT_THAT(said_of(pair, "unused.CATPart"), testing::Not(testing::HasSubstr("omponents")));
+  EXPECT_THAT(said_of(pair, "C:\\parts\\tyre.WRL"), testing::HasSubstr("tyre.WRL"));
+  pair[3].prototype = 99;
+  EXPECT_THAT(said_of(pair, ""), testing::HasSubstr("Components that can't be read: 1"));
+  SetReportSink(nullptr);
+}
+
 // Where CATIA keeps what it displayed of parts, that is shown instead of them.
 TEST_F(CatiaProductsTest, DisplayedParts) {
   const std::string product = Write("pair.CATProduct", CatiaProduct()), displayed = folder_ + "cache/cgr/#2/parts/";
   std::filesystem::remove(folder_ + "box.CATPart");
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
-  options_.catia.drawn_parts = folder_ + "cache";
+  options_.catia.displayed_parts = folder_ + "cache";
   std::filesystem::create_directories(displayed);
   Write("cache/cgr/#2/parts/BOX.CATPart.cgr", CatiaPart());
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);

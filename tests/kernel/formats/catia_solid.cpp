@@ -15,17 +15,18 @@ struct Type {
   bool tells_count = true;  // of what it refers to, in all forms
 };
 constexpr Type kPoint{0x06, 0x0E}, kLine{0x18, 0x96, false}, kCircle{0x19, 0x97, false}, kCurve{0x24, 0xC0},
-    kPlane{0x27, 0xC8, false}, kCylinder{0x28, 0xC9, false}, kBody{0x5B, 0x1F4}, kVertex{0x5D, 0x1FE},
-    kEdge{0x5E, 0x1FF, false}, kFace{0x5F, 0x200}, kLump{0x60, 0x201}, kShell{0x61, 0x208}, kLoop{0x62, 0x209},
-    kSolid{0x65, 0x20D};
+    kCircleInSpace{0x0F, 0x65, false}, kExtrusion{0x2C, 0xD2, false}, kPlane{0x27, 0xC8, false},
+    kCylinder{0x28, 0xC9, false}, kBody{0x5B, 0x1F4}, kVertex{0x5D, 0x1FE}, kEdge{0x5E, 0x1FF, false},
+    kFace{0x5F, 0x200}, kLump{0x60, 0x201}, kShell{0x61, 0x208}, kLoop{0x62, 0x209}, kSolid{0x65, 0x20D};
 
 class Maker {
  public:
   explicit Maker(CatiaForm form) : form_(form), has_numbers_(form <= CatiaForm::Numbered) {}
 
-  CatiaSolid HalfRod() {
+  CatiaSolid HalfRod(bool is_open) {
     const double half = 10 * std::numbers::pi;
-    const uint32_t bottom = Plane(0, 1, 0), top = Plane(20, 1, 0), side = Plane(0, 0, 1), round = Cylinder();
+    const uint32_t bottom = Plane(0, 1, 0), top = Plane(20, 1, 0), side = Plane(0, 0, 1),
+                   round = has_numbers_ ? Swept(bottom) : Cylinder();
     uint32_t vertices[4];
     for (uint32_t& vertex : vertices) vertex = Add(kVertex, {}, "");
     // From 10 to -10 along x; back; upwards.
@@ -40,8 +41,8 @@ class Maker {
         Face(side, {{chords[0], true}, {sides[0], true}, {chords[1], false}, {sides[1], false}}),
         Face(round, {{arcs[0], true}, {sides[1], true}, {arcs[1], false}, {sides[0], false}})};
     const uint32_t shell = Add(kShell, faces, (has_numbers_ ? "\x80" : "") + Signs(1, 4, {true, false, false, false}));
-    const uint32_t solid = Add(kSolid, {Add(kLump, {shell}, "")}, "");
-    const uint32_t body = Add(kBody, {solid}, Whole(1) + Whole(1));
+    const uint32_t whole = is_open ? shell : Add(kSolid, {Add(kLump, {shell}, "")}, "");
+    const uint32_t body = Add(kBody, {whole}, Whole(1) + Whole(1));
     return {std::move(objects_), body, faces};
   }
 
@@ -101,6 +102,14 @@ class Maker {
     return Add(kCylinder, {}, Chart(0, 1, 0, !has_numbers_) + BytesOf<double>(10, 0, 10 * std::numbers::pi, 0, 20));
   }
 
+  // What else may be round: a circle in space or on a plane, moved straight on.
+  uint32_t Swept(uint32_t plane) {
+    const std::string circle = BytesOf<double>(10, 0, 10 * std::numbers::pi);
+    const uint32_t swept =
+        form_ == CatiaForm::Older ? Add(kCircleInSpace, {}, Chart(0, 1, 0, false) + circle) : Arc(plane);
+    return Add(kExtrusion, {swept}, BytesOf<double>(0, 0, 1, 0, 20));
+  }
+
   uint32_t Line(uint32_t surface, const std::vector<double>& place) {
     const std::string range = BytesOf<double>(0, 20), line = BytesOf<double>(place[0], place[1], place[2], place[3]);
     if (form_ == CatiaForm::Packed) return Add(kLine, {surface}, "\0"s + range + line);
@@ -149,6 +158,6 @@ class Maker {
 
 }  // namespace
 
-CatiaSolid CatiaHalfRod(CatiaForm form) { return Maker(form).HalfRod(); }
+CatiaSolid CatiaHalfRod(CatiaForm form, bool is_open) { return Maker(form).HalfRod(is_open); }
 
 }  // namespace kvn::kernel

@@ -15,6 +15,6 @@ struct CatiaSolid {
   uint32_t body = 7;                 // its number
   std::vector<uint32_t> faces = {};  // the bottom, the top, the flat side, and the round one
 };
-CatiaSolid CatiaHalfRod(CatiaForm form);
+CatiaSolid CatiaHalfRod(CatiaForm form, bool is_open = false);
 
 }  // namespace kvn::kernel

@@ -24,35 +24,45 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
   }
 }
 
+Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const ExactBody& body) {
+  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
+  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
+  item->CopyDetails(*displayed.item);
+  return item;
+}
+
 }  // namespace
 
 ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
 
-ExactSolids& ExactBodies::Solids() {
-  return solids_ ? *solids_ : solids_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
+ModelledBodies& ExactBodies::Modelled() {
+  return modelled_ ? *modelled_ : modelled_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
 }
 
-// Only parts keep their solids. Of others, and of open bodies, the mesh tells how the faces lie.
+// What the modeller has kept needs no search. Parts alone have it, and of open bodies the mesh tells better which side is
+// the front.
 Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
   Ref<BrepModel> item;
-  if (!Losses().Try([&] { item = SolidOf(displayed); })) losses_.Try([&] { item = Outlined(displayed); });
+  Losses outlined;
+  const bool is_read = Losses().Try([&] { item = ModelledAs(displayed, true); }) ||
+                       outlined.Try([&] { item = Outlined(displayed); }) ||
+                       Losses().Try([&] { item = ModelledAs(displayed, false); });
+  if (!is_read) losses_.Add(outlined);
   return item;
 }
 
-Ref<BrepModel> ExactBodies::SolidOf(const DisplayedBody& displayed) {
-  const ExactSolid solid = Solids().Read(displayed.body);
-  auto item = Make<BrepModel>(FromShape(solid.shape), true);
-  const auto& mesh = *As<Tessellation3D>(displayed.item->tessellation());
-  if (std::ranges::any_of(mesh.faces, [](const TessellationFace& face) { return !face.styles.empty(); })) {
-    std::vector<TopoDS_Face> by_number;
-    for (const ExactFace& face : GeometryOf(OutlineOf(displayed), GeometryBeside(displayed)).faces) {
-      const auto found = solid.faces.find(face.object);
-      by_number.push_back(found == solid.faces.end() ? TopoDS_Face() : found->second);
-    }
-    CopyLooks(mesh, by_number, *item->brep);
+Ref<BrepModel> ExactBodies::ModelledAs(const DisplayedBody& displayed, bool is_solid) {
+  const ModelledBody body = Modelled().Read(displayed.body);
+  if (body.is_solid != is_solid) throw Unreadable{"body of the other kind"};
+  const Outline outline = OutlineOf(displayed);
+  std::vector<TopoDS_Face> faces;
+  for (const uint32_t number : FaceNumbersOf(outline, GeometryBeside(displayed))) {
+    const auto face = body.faces.find(number);
+    if (face == body.faces.end()) throw Unreadable{"body without a face that is displayed"};
+    faces.push_back(face->second);
   }
-  item->CopyDetails(*displayed.item);
-  return item;
+  CheckAreas(outline, faces);
+  return ItemOf(displayed, {body.shape, is_solid, faces});
 }
 
 const std::string& ExactBodies::GeometryBeside(const DisplayedBody& displayed) const {
@@ -65,14 +75,10 @@ Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
   for (size_t i = 0; i < outline.faces.size(); ++i) {
     ExactFace& face = geometry.faces[i];
     if (!face.surface.IsNull()) continue;
-    face.surface = Solids().SurfaceOf(face.object);
+    face.surface = Modelled().SurfaceOf(face.object);
     face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
   }
-  const ExactBody body = MakeExactBody(outline, geometry);
-  auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
-  CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
-  item->CopyDetails(*displayed.item);
-  return item;
+  return ItemOf(displayed, MakeExactBody(outline, geometry));
 }
 
 // What its last step has made.
@@ -83,7 +89,8 @@ Ref<BrepModel> ExactBodies::BodyOf(const Features::HiddenBody& hidden) {
     const auto is_known = [&](uint32_t solid) { return results_->contains(solid); };
     const auto last = std::find_if(hidden.solids.rbegin(), hidden.solids.rend(), is_known);
     if (last == hidden.solids.rend()) throw Unreadable{"body that no feature has made"};
-    item = Make<BrepModel>(FromShape(Solids().Read(results_->at(*last)).shape), true);
+    const ModelledBody body = Modelled().Read(results_->at(*last));
+    item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
   });
   return item;
 }

@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "kernel/formats/catia/displayed.h"
-#include "kernel/formats/catia/exact_solids.h"
+#include "kernel/formats/catia/exact_modelled.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
 
@@ -22,14 +22,14 @@ class ExactBodies {
   void ReportLosses() const;
 
  private:
-  ExactSolids& Solids();
-  Ref<BrepModel> SolidOf(const DisplayedBody& displayed);
+  ModelledBodies& Modelled();
+  Ref<BrepModel> ModelledAs(const DisplayedBody& displayed, bool is_solid);
   Ref<BrepModel> Outlined(const DisplayedBody& displayed);
   const std::string& GeometryBeside(const DisplayedBody& displayed) const;
 
   const File& part_;
   const std::string geometry_;
-  std::optional<ExactSolids> solids_;                              // once somebody needs them
+  std::optional<ModelledBodies> modelled_;                         // once somebody needs them
   std::optional<std::unordered_map<uint32_t, uint32_t>> results_;  // of features
   Losses losses_, hidden_losses_;
 };

@@ -1,7 +1,7 @@
 // Where a surface or a circle begins, and how its parameters run.
 #pragma once
 
-#include <gp_Ax2.hxx>
+#include <gp_Ax3.hxx>
 #include <vector>
 
 #include "kernel/formats/shared/bytes.h"
@@ -11,8 +11,7 @@ namespace kvn::kernel::catia {
 struct Chart {
   gp_XYZ origin, x, y;
 
-  gp_XYZ At(double u, double v) const { return origin + x * u + y * v; }
-  gp_Ax2 Place(double u = 0, double v = 0) const { return {At(u, v), x.Crossed(y), x}; }
+  gp_Ax3 Place() const { return {origin, x.Crossed(y), x}; }
 };
 
 gp_XYZ ReadPoint(Bytes& in);

@@ -19,6 +19,7 @@ struct ExactObject {
   enum Type : uint8_t {
     PointOnCurve = 0x06,
     LineInSpace = 0x0e,
+    CircleInSpace = 0x0f,
     SplineInSpace = 0x16,
     LineOnSurface = 0x18,
     CircleOnSurface = 0x19,

@@ -126,6 +126,13 @@ Trace ReadLineInSpace(ObjectReader& in) {
   return {new Geom_Line(from, ReadPoint(in.bytes())), 0, in.Range()};
 }
 
+Trace ReadCircleInSpace(ObjectReader& in) {
+  if (!in.HasNumbers()) throw Unreadable{"circle of unknown form"};
+  const Chart chart = ReadChart(in.bytes(), Zeros::Stored);
+  const auto radius = in.Get<double>();
+  return {new Geom_Circle(chart.Place().Ax2(), radius), 0, in.Range(), radius};
+}
+
 Trace ReadSplineInSpace(ObjectReader& in) {
   const SplineBasis basis = ReadBasis(in);
   if (in.Is(Form::Older) || in.Is(Form::Plain) ? in.Get<uint16_t>() : in.Whole()) throw Unreadable{"rational curve"};
@@ -174,18 +181,18 @@ EdgeCurve SampledOn(const Trace& trace, const MeasuredSurface& surface, double f
 
 Trace ReadTrace(const ExactObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at) {
   ObjectReader in(object);
-  if (object.type == ExactObject::LineInSpace || object.type == ExactObject::SplineInSpace) {
-    in.KnownReferences(0);
-    return object.type == ExactObject::LineInSpace ? ReadLineInSpace(in) : ReadSplineInSpace(in);
-  }
   using Function = Trace (*)(ObjectReader&);
-  constexpr std::pair<ExactObject::Type, Function> kFunctions[] = {{ExactObject::LineOnSurface, ReadLine},
-                                                                   {ExactObject::CircleOnSurface, ReadCircle},
-                                                                   {ExactObject::EllipseOnSurface, ReadEllipse},
-                                                                   {ExactObject::BentOnSurface, ReadBent},
-                                                                   {ExactObject::SplineOnSurface, ReadSpline}};
+  constexpr std::pair<ExactObject::Type, Function> kFunctions[] = {
+      {ExactObject::LineInSpace, ReadLineInSpace},     {ExactObject::CircleInSpace, ReadCircleInSpace},
+      {ExactObject::SplineInSpace, ReadSplineInSpace}, {ExactObject::LineOnSurface, ReadLine},
+      {ExactObject::CircleOnSurface, ReadCircle},      {ExactObject::EllipseOnSurface, ReadEllipse},
+      {ExactObject::BentOnSurface, ReadBent},          {ExactObject::SplineOnSurface, ReadSpline}};
   const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ExactObject::Type, Function>::first);
   if (found == std::end(kFunctions)) return {};
+  if (object.type <= ExactObject::SplineInSpace) {
+    in.KnownReferences(0);
+    return found->second(in);
+  }
   const uint32_t surface = in.KnownReferences(1)[0];
   Trace trace = object.type == ExactObject::LineOnSurface && in.Is(Form::Packed)
                     ? ReadPackedLine(in, [&]() -> const MeasuredSurface& { return surface_at(surface); })

@@ -19,6 +19,15 @@ std::vector<Object> ObjectsIn(std::string_view container) try {
   return {};
 }
 
+// Behind a mark: which values follow, and these.
+void ReadLook(const Object& object, Features::HiddenBody& body) {
+  enum Values : uint8_t { HasColor = 1, HasAlpha = 2 };
+  const std::string_view look = object.LookOf("VPMesh");
+  const auto byte = [&](size_t i) { return i < look.size() ? static_cast<uint8_t>(look[i]) : 0; };
+  if (byte(1) & HasColor) body.color = {byte(2) / 255.f, byte(3) / 255.f, byte(4) / 255.f};
+  if (byte(1) & HasAlpha) body.alpha = byte(byte(1) & HasColor ? 5 : 2) / 255.f;
+}
+
 }  // namespace
 
 Features::Features(const File& part)
@@ -67,11 +76,14 @@ std::vector<Features::HiddenBody> Features::HiddenBodies() const {
   for (const Object& object : objects_) {
     const bool is_body = object.name == kBody || object.name == "MechanicalTool";
     if (object.father != kPart || !is_body || !(is_hidden(object) || starts_hidden(object))) continue;
-    HiddenBody body{NameOf(object), {}};
+    HiddenBody body;
+    body.name = NameOf(object);
     for (const uint32_t step : object.ObjectsOf("_FtrList"))
       if (const auto solids = solids_of_steps.find(step); solids != solids_of_steps.end())
         body.solids.insert(body.solids.end(), solids->second.begin(), solids->second.end());
-    if (!body.solids.empty()) bodies.push_back(std::move(body));
+    if (body.solids.empty()) continue;
+    for (const Object* const owner : {&object, Find(objects_, body.solids.back())}) ReadLook(*owner, body);
+    bodies.push_back(std::move(body));
   }
   return bodies;
 }

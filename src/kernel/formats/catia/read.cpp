@@ -66,6 +66,7 @@ class Reader {
     for (const Features::HiddenBody& body : options_.read_hidden ? hidden : std::vector<Features::HiddenBody>())
       if (const Ref<BrepModel> item = exact.BodyOf(body)) {
         item->set_name(body.name);
+        SetColor(*item, body.color, body.alpha);
         SetShow(*item, false);
         items.push_back(item);
       }

@@ -15,9 +15,14 @@ ProductOccurrence* ComponentsWithin::ComponentOf(const ProductOccurrence& assemb
 
 ProductOccurrence* ComponentsWithin::Find(std::span<const uint32_t> numbers) {
   ProductOccurrence* component = ComponentOf(assembly_, numbers.front());
-  if (numbers.size() > 1 && component && component->external_data() && own_.insert(component).second)
-    component->SetExternalData(AnotherUseOf(*component->external_data()).get());
-  for (size_t i = 1; component && i < numbers.size(); ++i) component = ComponentOf(*component, numbers[i]);
+  bool is_own = false;  // as all is within a file that has been copied
+  for (size_t i = 1; component && i < numbers.size(); ++i) {
+    if (!is_own && component->external_data()) {
+      is_own = true;
+      if (own_.insert(component).second) component->SetExternalData(AnotherUseOf(*component->external_data()).get());
+    }
+    component = ComponentOf(*component, numbers[i]);
+  }
   return component;
 }
 

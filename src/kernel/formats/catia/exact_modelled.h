@@ -1,4 +1,4 @@
-// Solids as the modeller keeps them: by their faces, the loops around these, and the curves of edges. Of what is hidden,
+// Bodies as the modeller keeps them: by their faces, the loops around these, and the curves of edges. Of what is hidden,
 // files have nothing else.
 #pragma once
 
@@ -11,17 +11,18 @@
 
 namespace kvn::kernel::catia {
 
-struct ExactSolid {
-  TopoDS_Shape shape;                               // a solid, or several of them
+struct ModelledBody {
+  TopoDS_Shape shape;                               // one, or several of them
+  bool is_solid = false;                            // else it is open
   std::unordered_map<uint32_t, TopoDS_Face> faces;  // by their numbers
 };
 
-class ExactSolids {
+class ModelledBodies {
  public:
-  explicit ExactSolids(std::string modelled);  // the container CGMGeom
+  explicit ModelledBodies(std::string modelled);  // the container CGMGeom
 
   // Both throw Unreadable.
-  ExactSolid Read(uint32_t body);
+  ModelledBody Read(uint32_t body);
   Handle(Geom_Surface) SurfaceOf(uint32_t face);
 
  private:

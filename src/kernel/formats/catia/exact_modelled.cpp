@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_solids.h"
+#include "kernel/formats/catia/exact_modelled.h"
 
 #include <BRep_Builder.hxx>
 #include <TopoDS_Compound.hxx>
@@ -19,7 +19,7 @@ const ExactObject& At(const ExactObjects& objects, uint32_t number, ExactObject:
   return object;
 }
 
-// What files tell of a solid, with all of its edges.
+// What files tell of a body, with all of its edges.
 class Topology {
  public:
   struct Face {
@@ -33,15 +33,21 @@ class Topology {
   Topology(const ExactObjects& objects, StoredGeometry& geometry, uint32_t body)
       : objects_(objects), geometry_(geometry) {
     for (const uint32_t part : ReferencesOf(body, ExactObject::Body)) {
+      if (const ExactObject& open = objects_.At(part); open.type == ExactObject::Shell) {
+        lumps_.push_back({ReadShell(part)});
+        continue;
+      }
+      is_solid_ = true;
       for (const uint32_t lump : ReferencesOf(part, ExactObject::Solid)) {
         lumps_.emplace_back();
         for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
       }
     }
-    if (lumps_.empty()) throw Unreadable{"body without a solid"};
+    if (lumps_.empty()) throw Unreadable{"body without faces"};
   }
 
   const std::vector<Lump>& lumps() const { return lumps_; }
+  bool is_solid() const { return is_solid_; }
 
   std::vector<TopoDS_Edge> Edges() const {
     std::vector<std::vector<EdgeUse>> loops;
@@ -109,6 +115,7 @@ class Topology {
   const ExactObjects& objects_;
   StoredGeometry& geometry_;
   std::vector<Lump> lumps_;
+  bool is_solid_ = false;
   std::unordered_map<uint32_t, size_t> edges_;  // places of the curves and vertices of each
   std::vector<EdgeCurve> curves_;
   std::vector<std::array<uint32_t, 2>> vertices_;
@@ -125,13 +132,13 @@ TopoDS_Shape Completed(const TopoDS_Shape& raw) {
 
 }  // namespace
 
-ExactSolids::ExactSolids(std::string modelled)
+ModelledBodies::ModelledBodies(std::string modelled)
     : modelled_(std::move(modelled)), objects_(modelled_), geometry_(objects_) {}
 
-ExactSolid ExactSolids::Read(uint32_t body) {
-  const Topology topology(objects_, geometry_, body);
+ModelledBody ModelledBodies::Read(uint32_t number) {
+  const Topology topology(objects_, geometry_, number);
   const std::vector<TopoDS_Edge> edges = topology.Edges();
-  ExactSolid solid;
+  ModelledBody body{{}, topology.is_solid(), {}};
   FaceMaker maker;
   const auto make_shell = [&](const Topology::Shell& stored) {
     TopoDS_Shell shell;
@@ -141,29 +148,27 @@ ExactSolid ExactSolids::Read(uint32_t body) {
       std::vector<RawLoop> loops;
       for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
       const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
-      solid.faces[face.number] = made;
+      body.faces[face.number] = made;
       BRep_Builder().Add(shell, made);
     }
-    shell.Closed(true);
+    shell.Closed(body.is_solid);
     return shell;
   };
-  std::vector<TopoDS_Shape> solids;
+  std::vector<TopoDS_Shape> lumps;
   for (const Topology::Lump& lump : topology.lumps()) {
     std::vector<TopoDS_Shape> shells;
     for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
-    solids.push_back(Completed(MakeSolid(shells)));
+    lumps.push_back(Completed(body.is_solid ? MakeSolid(shells) : shells.at(0)));
   }
-  solid.shape = solids[0];
-  if (solids.size() == 1) return solid;
+  body.shape = lumps[0];
+  if (lumps.size() == 1) return body;
   TopoDS_Compound all;
   BRep_Builder().MakeCompound(all);
-  for (const TopoDS_Shape& one : solids) BRep_Builder().Add(all, one);
-  solid.shape = all;
-  return solid;
+  for (const TopoDS_Shape& lump : lumps) BRep_Builder().Add(all, lump);
+  body.shape = all;
+  return body;
 }
 
-Handle(Geom_Surface) ExactSolids::SurfaceOf(uint32_t face) {
-  return geometry_.SurfaceOfFace(face).surface;
-}
+Handle(Geom_Surface) ModelledBodies::SurfaceOf(uint32_t face) { return geometry_.SurfaceOfFace(face).surface; }
 
 }  // namespace kvn::kernel::catia
