@@ -94,6 +94,7 @@ struct SceneBody {
   std::vector<SceneMesh> meshes;
   std::vector<SceneItem> items = {};
   std::vector<Ref<Attribute>> attributes = {};
+  std::string item_name = {};  // of the only item, where all of it is in the meshes; empty when it is called as the body
 };
 
 // Where a node stands at each time of an animation, as its placement says for all others.
