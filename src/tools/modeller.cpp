@@ -144,9 +144,8 @@ class PartsForItems {
       if (tags == mapper.tags.end() || tags->second.empty()) return;
       const auto* const part = kernel::As<kernel::BrepModel>(ModellerSession::Current().ItemOf(tags->second.front()));
       if (!part || !part->brep) return;
-      constexpr uint32_t kTransmitData = 1;
       try {
-        body->brep->parsed_data = {kTransmitData, 0, kernel::ToParasolid(*part, 1)};
+        body->brep->parsed_data = {kernel::kTransmitData, 0, kernel::ToParasolid(*part, 1)};
       } catch (const WriteFailure&) {
         return;
       }

@@ -1,4 +1,7 @@
 // Bodies that a CAD system's own data stand for: tools tell them from bodies with geometry.
+#include <cstdio>
+#include <fstream>
+
 #include "tools/scene.h"
 
 namespace kvn::test {
@@ -93,6 +96,41 @@ TEST_F(ParsedDataTest, GeometryComesFirst) {
   EXPECT_EQ(api.KVNComputePhysicalProperties(brick, nullptr, &properties), KVN_SUCCESS);
   EXPECT_NEAR(properties.m_dVolume, 6, 1e-9);
   api.KVNEntityDelete(brick);
+}
+
+// What the modeller can read again: the file, or of several bodies each by itself.
+TEST_F(ParsedDataTest, ParasolidFilesHaveItWhereItIsAskedFor) {
+  const std::string path = testing::TempDir() + "bricks.x_t", piece = testing::TempDir() + "brick.x_t";
+  const auto data = Prepared<KVNRWParamsExportParasolidData>();
+  KVNRWParamsLoadData parameters = KVNReadEverything();
+  for (const Handles& bricks : {Handles{Brick()}, Handles{Brick(), Brick()}}) {
+    const KVNEntityHandle model = Model({Occurrence("", {}, Part(bricks))});
+    ASSERT_EQ(api.KVNAsmModelFileExportToParasolidFile(model, &data, path.c_str()), KVN_SUCCESS);
+    for (const bool is_kept : {false, true}) {
+      parameters.m_sSpecifics.m_sParasolid.m_bKeepParsedEntities = is_kept;
+      const Handles items = ItemsOf(path.c_str(), parameters);
+      EXPECT_EQ(items.size(), bricks.size());
+      for (const KVNEntityHandle item : items) {
+        uint32_t size = 0;
+        uint8_t* block = nullptr;
+        EXPECT_EQ(api.KVNRiGetParsedData(item, &size, &block), KVN_SUCCESS);
+        api.KVNEntityDelete(item);
+        constexpr uint32_t kHead = 24;
+        ASSERT_EQ(size > kHead, is_kept);
+        if (!is_kept) continue;
+        std::ofstream(piece, std::ios::binary).write(reinterpret_cast<const char*>(block + kHead), size - kHead);
+        Free(block);
+        const Handles again = ItemsOf(piece.c_str());
+        ASSERT_EQ(again.size(), 1u);
+        auto properties = Prepared<KVNPhysicalPropertiesData>();
+        EXPECT_EQ(api.KVNComputePhysicalProperties(again[0], nullptr, &properties), KVN_SUCCESS);
+        EXPECT_NEAR(properties.m_dVolume, 6, 1e-9);
+        api.KVNEntityDelete(again[0]);
+      }
+    }
+    api.KVNAsmModelFileDelete(model);
+  }
+  for (const std::string& file : {path, piece}) std::remove(file.c_str());
 }
 
 }  // namespace

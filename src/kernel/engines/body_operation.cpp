@@ -87,7 +87,7 @@ NewBodies BodyOperation::Finish(std::vector<Piece> pieces) {
     body->CopyDetails(*source.brep);
     TakeContext(*body, *source.brep);
     auto model = Make<BrepModel>(body, piece.is_solid);
-    model->CopyDetails(source);
+    model->TakeAfter(source);
     if (keeps_coordinates_ && !model->SetCoordinateSystem(source.coordinate_system()))
       throw GeometryError("a coordinate system leads back to its item");
     after.push_back(body.get());

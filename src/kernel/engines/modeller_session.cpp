@@ -96,7 +96,7 @@ Ref<RepresentationItem> CopyOf(const RepresentationItem& item, Bodies& copies) {
   Ref<BrepData>& copied = copies[body];
   if (!copied) copied = Copied(*body);
   auto copy = Make<BrepModel>(copied, static_cast<const BrepModel&>(item).solid);
-  copy->CopyDetails(item);
+  copy->TakeAfter(item);
   return copy;
 }
 
@@ -325,7 +325,7 @@ std::unordered_map<ModellerSession::Tag, std::string> ModellerSession::Names() c
 ModellerSession::Part ModellerSession::Renumbered(const Part& old, const NewBodies& made, Changes& changes) {
   const auto& before = static_cast<const BrepModel&>(*old.item);
   const auto item = Make<BrepModel>(made.items[0].model->brep, before.solid);
-  item->CopyDetails(before);
+  item->TakeAfter(before);
   std::ignore = item->SetCoordinateSystem(before.coordinate_system());
 
   const std::vector<Object*> pieces = PiecesOf(*old.item), new_pieces = PiecesOf(*item);

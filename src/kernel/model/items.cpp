@@ -30,6 +30,13 @@ RepresentationItem::RepresentationItem() = default;
 RepresentationItem::RepresentationItem(const RepresentationItem& other) = default;
 RepresentationItem::~RepresentationItem() = default;
 
+void RepresentationItem::TakeAfter(const RepresentationItem& source) {
+  CopyDetails(source);
+  if (tessellation_) return;
+  if (source.origin_ == Origin::LeftOut) DropTessellation(source.deferred_);
+  else DeferTessellation(source.deferred_);
+}
+
 bool RepresentationItem::SetCoordinateSystem(CoordinateSystem* system) {
   if (system && LeadTo({system}, *this)) return false;
   coordinate_system_ = system;
@@ -55,15 +62,15 @@ bool RepresentationItem::Tessellate(const MeshParameters& parameters) {
   Ref<Tessellation> made = MakeTessellation(parameters);
   if (!made) return false;
   tessellation_ = std::move(made);
-  deferred_ = nullptr;
+  if (deferred_.get() != &parameters) deferred_ = std::make_shared<const MeshParameters>(parameters);
   origin_ = Origin::Geometry;
   return true;
 }
 
 void RepresentationItem::GeometryChanged() {
   if (origin_ != Origin::Geometry) return;
-  SetTessellation(nullptr);
-  DeferTessellation();
+  tessellation_ = nullptr;
+  origin_ = Origin::Given;
 }
 
 bool ItemSet::Add(RepresentationItem* item) {

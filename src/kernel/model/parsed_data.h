@@ -1,7 +1,11 @@
 // Bodies of which there is nothing but what their CAD system stored for itself: no geometry was made of it.
 #pragma once
 
+#include <cstdint>
+
 namespace kvn::kernel {
+
+constexpr uint32_t kTransmitData = 1;  // the code of what Parasolid transmits
 
 class ModelFile;
 class RepresentationItem;

@@ -388,6 +388,25 @@ TEST_F(EnginesTest, WhatCantBeCutExactlyIsCutAsAMesh) {
   EXPECT_LT(Distance(box.min, {0, 0, 0}) + Distance(box.max, {15, 15, 4}), 1e-4);
 }
 
+// Hosts choose that when they load.
+TEST_F(EnginesTest, MeshesStayAsFineAsTheyWere) {
+  const auto fine = std::make_shared<const MeshParameters>(MeshParameters{.angle_tolerance = 5});
+  const auto size_of = [](RepresentationItem& item) {
+    return As<Tessellation3D>(item.tessellation())->coordinates.size();
+  };
+  RepresentationItem& rod = Item(Rod(1, 3));
+  rod.DeferTessellation(fine);
+  const size_t size = size_of(rod);
+  rod.GeometryChanged();
+  EXPECT_EQ(size_of(rod), size);
+
+  const auto pieces = CutAlong({{{0, 0, 1}, {1, 0, 1}}, {0, 1, 0}, {0, 0, 1}}, {{&rod, {}}}, progress, 1);
+  ASSERT_EQ(pieces.size(), 1u);
+  const size_t as_made = size_of(*pieces[0].item);
+  ASSERT_TRUE(pieces[0].item->Tessellate(*fine));
+  EXPECT_EQ(as_made, size_of(*pieces[0].item));
+}
+
 TEST_F(EnginesTest, EachPlaceOfABodyIsCut) {
   auto& rod = Item(Rod(1, 10));
   const Matrix4x4 turned(Placement{{20, 5, 0}, {0, 1, 0}, {-1, 0, 0}});

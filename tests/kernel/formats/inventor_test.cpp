@@ -135,7 +135,7 @@ TEST(InventorTest, PartsHaveTheFeaturesOfTheBrowser) {
   const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {}).model;
   ASSERT_TRUE(model);
   EXPECT_THAT(FeaturesOf(model->roots.at(0)->part->feature_trees),
-              testing::ElementsAre("Origin type28", " XY Plane type0", "Plate type9", " Sketch1 type1",
+              testing::ElementsAre("Origin type28", " XY Plane type2", "Plate type9", " Sketch1 type1",
                                    "Unheard of type0", "Copies type29"));
 }
 

@@ -143,6 +143,21 @@ TEST(MeshWriteTest, BodiesOfAPartStayApartWithTheirNames) {
   }
 }
 
+TEST(MeshWriteTest, AnOnlyBodyHasANameOfItsOwn) {
+  const Ref<ModelFile> model = Load(Source::File(kModels + "cart.gltf"), Everything()).model;
+  FirstItem(Child(*model->roots.at(0), 0)).set_name("Sheet");
+  for (const Case& format : kAll) {
+    if (format.code != Gltf && format.code != Fbx) continue;
+    const std::string path = TemporaryPath(format.extension);
+    ASSERT_EQ(Write(*model, format.code, path, {}), WriteStatus::Written) << path;
+    const Ref<ModelFile> copy = Load(Source::File(path), Everything()).model;
+    ASSERT_TRUE(copy) << path;
+    const PartDefinition& part = *Child(*copy->roots.at(0), 0).InheritedPart();
+    EXPECT_EQ(part.name(), Child(*model->roots[0], 0).InheritedPart()->name()) << path;
+    EXPECT_EQ(part.items.at(0)->name(), "Sheet") << path;
+  }
+}
+
 // What another reader makes of a file.
 struct Seen {
   Box box;

@@ -158,21 +158,21 @@ TEST_F(SolidWorksTest, Features) {
       "&lt;MOD-DIAM&gt;3.2</Dimension><Dimension Name='D2'>30\xC2\xB0</Dimension></Sketch><Sketch id='3' Name='Rest'/>"
       "<Extrusion id='4' Name='Plate' Type='Boss-Extrude'/><Extrusion id='5' Name='Slot' DissectableChildren='2'/>"
       "<Feature id='6' Name='Round' Type='Verrundung'/><Feature id='7' Name='Strange' Type='Wrap'/></a>";
-  const std::string stream = "start" + FeatureOf(Named("moCommentsFolder_c", "Remarks", 1)) +
-                             FeatureOf(Named("moProfileFeature_c", "Outline", 2)) + Value("D1", 0.00317) +
-                             Value("D1", 0.003175) + FeatureOf(Named(uint16_t{20}, "Rest", 3)) +
-                             FeatureOf(Named("moICE_c", "Plate", 4, 320), 30) +
-                             FeatureOf(Named(uint16_t{40}, "Slot", 5, 458), 21, true) +
-                             FeatureOf(Named("Fillet_c", "Round", 6)) + FeatureOf(Named("moEmboss_c", "Strange", 7));
+  const std::string stream =
+      "start" + FeatureOf(Named("moCommentsFolder_c", "Remarks", 1)) + FeatureOf(Named(uint16_t{5}, "Top", 8)) +
+      FeatureOf(Named("moOriginProfileFeature_c", "Origin", 9)) + FeatureOf(Named("moProfileFeature_c", "Outline", 2)) +
+      Value("D1", 0.00317) + Value("D1", 0.003175) + FeatureOf(Named(uint16_t{20}, "Rest", 3)) +
+      FeatureOf(Named("moICE_c", "Plate", 4, 320), 30) + FeatureOf(Named(uint16_t{40}, "Slot", 5, 458), 21, true) +
+      FeatureOf(Named("Fillet_c", "Round", 6)) + FeatureOf(Named("moEmboss_c", "Strange", 7));
   const std::string path = Write("ball.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", BallOfFeature()},
                                                                 {"Contents/Config-0-ResolvedFeatures", stream},
                                                                 {"swXmlContents/KeyWords", words}}));
   const LoadedModel part = Read(path);
   const auto& trees = part.model->roots.at(0)->part->feature_trees;
-  EXPECT_THAT(FeaturesOf(trees),
-              testing::ElementsAre("Plate type9", " Rest type1", "Slot type9 cut suppressed",
-                                   " Outline type1 D1=3.175 D2=30.000", "Round type23", "Strange type0"));
-  const kernel::Feature& plate = *trees.at(0)->parameters.at(0)->features.at(0);
+  EXPECT_THAT(FeaturesOf(trees), testing::ElementsAre("Top type2", "Origin type0", "Plate type9", " Rest type1",
+                                                      "Slot type9 cut suppressed", " Outline type1 D1=3.175 D2=30.000",
+                                                      "Round type23", "Strange type0"));
+  const kernel::Feature& plate = *trees.at(0)->parameters.at(0)->features.at(2);
   EXPECT_EQ(plate.type_text, "Boss-Extrude");
   ASSERT_EQ(plate.geometry.size(), 1u);
   EXPECT_EQ(As<ReferenceOnTopology>(plate.geometry[0].get())->brep.get(),

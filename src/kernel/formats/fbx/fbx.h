@@ -25,6 +25,9 @@ inline constexpr MapName kFbxMaps[] = {{"DiffuseColor", kColors},
                                        {"3dsMax|Parameters|roughness_map", kRoughness},
                                        {"3dsMax|Parameters|metalness_map", kMetalness}};
 
+// A property of geometries that we write: what the only body of a part is called, where the part has another name.
+inline constexpr std::string_view kFbxItemName = "ItemName";
+
 bool IsFbx(const Source& source);
 FileInformation DescribeFbx(const Source& source);
 void ReadFbx(const Source& source, const LoadOptions& options, ModelFile& model);

@@ -113,6 +113,7 @@ class Reader {
     item.placement = Matrix4x4(key.placement);
     for (const FbxObject* geometry : geometries) {
       if (body.name.empty()) body.name = geometry->name;
+      if (const auto name = geometry->Property(kFbxItemName); name && !name->empty()) item.name = name->front().text;
       for (SceneMesh& mesh : MeshesOf(*geometry->element)) {
         budget_.corners.Take(mesh.indexes.size());
         mesh.material = mesh.material < key.materials.size() ? key.materials[mesh.material] : kNoIndex;
@@ -120,8 +121,12 @@ class Reader {
       }
     }
     if (body.name.empty()) body.name = model.object->name;
-    if (item.placement.IsIdentity()) body.meshes = std::move(item.meshes);
-    else item.name = body.name, body.items.push_back(std::move(item));
+    if (item.name.empty() && item.placement.IsIdentity()) {
+      body.meshes = std::move(item.meshes);
+    } else {
+      if (item.name.empty()) item.name = body.name;
+      body.items.push_back(std::move(item));
+    }
     return known->second;
   }
 

@@ -213,15 +213,17 @@ class Writer {
     for (const SceneMesh& mesh : body.meshes)
       if (mesh.kind != SceneMesh::Triangles) lines[mesh.material].Add(mesh);
     for (const auto& [material, all] : lines) {
-      FbxRecord& geometry = AddGeometry("Line", body.name, {material});
+      FbxRecord& geometry = AddGeometry("Line", body, {material});
       geometry.Add("Points", all.points);
       geometry.Add("PointsIndex", all.corners);
     }
   }
 
-  FbxRecord& AddGeometry(const char* kind, std::string_view name, std::vector<uint32_t> materials) {
+  FbxRecord& AddGeometry(const char* kind, const SceneBody& body, std::vector<uint32_t> materials) {
     geometries_.back().push_back({NewId(), kind, std::move(materials)});
-    FbxRecord& geometry = AddObject("Geometry", geometries_.back().back().id, name, kind);
+    FbxRecord& geometry = AddObject("Geometry", geometries_.back().back().id, body.name, kind);
+    if (!body.item_name.empty())
+      geometry.Add("Properties70").Add("P", kFbxItemName, "KString", "", "U", body.item_name);
     geometry.Add("GeometryVersion", 124);
     return geometry;
   }
@@ -268,7 +270,7 @@ class Writer {
       material_of.insert(material_of.end(), mesh.indexes.size() / 3, static_cast<int32_t>(material));
     }
     if (corners.empty()) return;
-    FbxRecord& geometry = AddGeometry("Mesh", body.name, materials);
+    FbxRecord& geometry = AddGeometry("Mesh", body, materials);
     geometry.Add("Vertices", std::vector<double>(points.begin(), points.end()));
     geometry.Add("PolygonVertexIndex", corners);
     FbxRecord layer("Layer");

@@ -179,6 +179,7 @@ class Reader {
     const bool is_deformed = node != kNoIndex;
     SceneBody& body = scene_.bodies.emplace_back();
     body.name = source["name"].Text();
+    if (const std::string only = source["extras"]["item"].Text(); !only.empty()) body.items.emplace_back().name = only;
     for (const JsonValue& item : source["extras"]["items"].items()) {
       body.items.emplace_back().name = item["name"].Text();
       body.items.back().is_hidden = item["hidden"].Bool();

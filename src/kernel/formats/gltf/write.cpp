@@ -122,7 +122,8 @@ class Writer {
     return textures_.size() - 1;
   }
 
-  // Bodies that are made of several items tell which of their pieces belong to which.
+  // Bodies that are made of several items tell which of their pieces belong to which. A single one is
+  // called as its part unless the file says otherwise.
   void AddMesh(const SceneBody& body) {
     JsonArray pieces, items;
     for (const SceneItem& item : body.items) {
@@ -136,6 +137,8 @@ class Writer {
     if (!body.name.empty()) mesh.Add("name", body.name);
     mesh.Add("primitives", pieces);
     if (items.size() > 1) mesh.Add("extras", JsonObject().Add("items", items));
+    else if (!body.items.empty() && !body.items[0].name.empty() && body.items[0].name != body.name)
+      mesh.Add("extras", JsonObject().Add("item", body.items[0].name));
     meshes_.Add(mesh);
   }
 

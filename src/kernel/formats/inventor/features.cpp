@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "kernel/features/design.h"
 #include "kernel/formats/inventor/fields.h"
@@ -11,7 +12,8 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-constexpr uint32_t kRoot = 0xF7676AB1, kFeature = 0xF7676AB2, kCopies = 0xE82BC461;
+constexpr uint32_t kRoot = 0xF7676AB1, kFeature = 0xF7676AB2, kCopies = 0xE82BC461, kFolder = 0x6CDD3AB0,
+                   kWorkFeature = 0x50C73580;
 constexpr std::string_view kList = "\2\0\0\x30"sv;
 
 // Entries of one kind tell by the class of their feature what that is, others by their own kind. The numbers are how
@@ -30,7 +32,7 @@ constexpr KnownKind kKinds[] = {{0x4A156CBC, "3D Sketch", DesignType::Sketch},
                                 {0x0CA91131, "Extrusion", DesignType::Extrusion},
                                 {0x82EBFBD9, "Direct Edit", DesignType::Other},
                                 {0xF1F715DC, "Fillet", DesignType::Fillet},
-                                {0x6CDD3AB0, "Folder", DesignType::Group},
+                                {kFolder, "Folder", DesignType::Group},
                                 {0x1F757D1A, "Hole", DesignType::Hole},
                                 {0x2F54EFE0, "Loft", DesignType::Other},
                                 {0xB6C226A3, "Mirror", DesignType::Mirror},
@@ -45,7 +47,14 @@ constexpr KnownKind kKinds[] = {{0x4A156CBC, "3D Sketch", DesignType::Sketch},
                                 {0x7281F4EC, "Thicken", DesignType::Thickness},
                                 {0x28AA1906, "Thread", DesignType::Thread},
                                 {0x7FC32FE5, "User Coordinate System", DesignType::CoordinateSystem},
-                                {0x50C73580, "Work Feature", DesignType::Other}};
+                                {kWorkFeature, "Work Feature", DesignType::Other}};
+// Planes, axes and points are of one kind. Those of the origin, the first folder, always come in this order.
+constexpr KnownKind kOrigin[] = {
+    {kWorkFeature, "Work Plane", DesignType::Plane}, {kWorkFeature, "Work Plane", DesignType::Plane},
+    {kWorkFeature, "Work Plane", DesignType::Plane}, {kWorkFeature, "Work Axis", DesignType::Other},
+    {kWorkFeature, "Work Axis", DesignType::Other},  {kWorkFeature, "Work Axis", DesignType::Other},
+    {kWorkFeature, "Work Point", DesignType::Point}};
+constexpr KnownKind kUnknown{0, "", DesignType::Other};
 
 class FeatureReader {
  public:
@@ -88,25 +97,31 @@ class FeatureReader {
   // What has no name is there for the program. Within features stand copies and references too.
   void AddParts(const Entry& entry, int depth, std::vector<Ref<FeatureParameter>>& holder) {
     constexpr int kDeepest = 10;
-    for (uint32_t number : entry.parts) {
-      number &= 0x7FFFFFFF;
+    const bool is_origin = entry.kind == kFolder && !std::exchange(has_origin_, true);
+    for (size_t i = 0; i < entry.parts.size(); ++i) {
+      const uint32_t number = entry.parts[i] & 0x7FFFFFFF;
       if (number == 0 || number > browser_.blocks().size() || !known_.insert(number).second) continue;
       const Entry part = EntryIn(browser_.blocks()[number - 1]);
-      const auto* const kind = std::ranges::find(kKinds, part.kind, &KnownKind::number);
-      const bool is_known = kind != std::end(kKinds);
-      const bool may_be_within = is_known && kind->type != DesignType::Group;
+      const KnownKind kind =
+          is_origin && part.kind == kWorkFeature && i < std::size(kOrigin) ? kOrigin[i] : KindOf(part.kind);
+      const bool may_be_within = kind.number != 0 && kind.type != DesignType::Group;
       if (part.name.empty() || depth == kDeepest || (depth > 0 && !may_be_within)) continue;
       nodes_.Take(1);
-      Ref<Feature> feature =
-          is_known ? MakeFeature(kind->type, part.name, kind->text) : MakeFeature(DesignType::Other, part.name, "");
+      Ref<Feature> feature = MakeFeature(kind.type, part.name, kind.text);
       AddParts(part, depth + 1, feature->parameters);
       AddFeature(holder, std::move(feature));
     }
   }
 
+  static KnownKind KindOf(uint32_t number) {
+    const auto* const kind = std::ranges::find(kKinds, number, &KnownKind::number);
+    return kind == std::end(kKinds) ? kUnknown : *kind;
+  }
+
   const Segment& browser_;
   Quota& nodes_;
   std::unordered_set<uint32_t> known_;
+  bool has_origin_ = false;
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "kernel/formats/parasolid/bodies.h"
 #include "kernel/formats/parasolid/parasolid.h"
 #include "kernel/model/model_file.h"
+#include "kernel/model/parsed_data.h"
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/occt/session.h"
@@ -26,11 +27,12 @@ void ReportEnd(const Transmission& file) {
 // Parts and assemblies have an occurrence each. Those that stand for their instances have it as their prototype.
 class Reader {
  public:
-  Reader(const Transmission& file, const LoadOptions& options)
-      : file_(file), options_(options), bodies_(file, kMetre) {}
+  Reader(const Transmission& file, std::string_view content, const LoadOptions& options)
+      : file_(file), content_(content), options_(options), bodies_(file, kMetre) {}
 
   void Read(const std::string& title, ProgressScope& progress, ModelFile& model) {
     const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(NodeType::Assembly);
+    has_one_body_ = bodies.size() == 1 && assemblies.empty();
     ProgressScope reading(progress, 90, std::max(static_cast<int32_t>(bodies.size()), 1));
     for (const Node& body : bodies) {
       Describe(*(parts_[body.index()] = Make<ProductOccurrence>()), body);
@@ -44,6 +46,7 @@ class Reader {
       AddConstruction(assembly, *parts_[assembly.index()]);
     }
     bodies_.ReportLosses();
+    if (without_data_ > 0) Report(Severity::Warning, "Bodies without parsed data: " + std::to_string(without_data_));
     const auto is_empty = [](const auto& part) { return !part.second->part || part.second->part->items.empty(); };
     if (parts_.empty() || (bodies_.HasLost() && std::ranges::all_of(parts_, is_empty))) throw ReadFailure{};
     AddRoot(title, model);
@@ -66,7 +69,20 @@ class Reader {
     occurrence.part = Make<PartDefinition>();
     occurrence.part->set_name(occurrence.name());
     for (TransmittedItem& item : bodies_.ItemsOf(body)) occurrence.part->items.push_back(std::move(item.item));
+    if (options_.parasolid.keep_data) KeepData(occurrence.part->items);
     AddConstruction(body, occurrence);
+  }
+
+  // The file as it is where it holds nothing else.
+  void KeepData(const std::vector<Ref<RepresentationItem>>& items) {
+    const bool is_all = has_one_body_ && items.size() == 1;
+    for (const Ref<RepresentationItem>& item : items) try {
+        if (const auto* const model = As<BrepModel>(item.get()))
+          model->brep->parsed_data = {kTransmitData, 0,
+                                      is_all ? std::string(content_) : ToParasolid(*item, 1000 / kMetre)};
+      } catch (const WriteFailure&) {
+        ++without_data_;
+      }
   }
 
   void AddConstruction(const Node& part, ProductOccurrence& occurrence) {
@@ -169,10 +185,13 @@ class Reader {
   }
 
   const Transmission& file_;
+  const std::string_view content_;
   const LoadOptions& options_;
   TransmittedBodies bodies_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> parts_;  // assemblies too
   std::unordered_set<uint32_t> used_, named_parts_;             // the latter have a name that their bodies don't have
+  bool has_one_body_ = false;
+  size_t without_data_ = 0;
 };
 
 }  // namespace
@@ -202,7 +221,7 @@ void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& 
   ReportEnd(file);
   if (progress.Step(10)) throw ReadFailure{};
   model.unit = 1, model.unit_from_cad = true;
-  Reader(file, options).Read(source.Title(), progress, model);
+  Reader(file, source.Content(), options).Read(source.Title(), progress, model);
 }
 
 std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre) {

@@ -121,6 +121,7 @@ OwnBodies TakeItems(size_t of, std::vector<SceneBody>& bodies) {
       const std::string name = item.name.empty() ? bodies[of].name : item.name;
       bodies.push_back({.name = name, .meshes = std::move(item.meshes), .attributes = std::move(item.attributes)});
     } else {
+      if ((HasFaces(item) || items.size() == 1) && item.name != bodies[of].name) bodies[of].item_name = item.name;
       for (SceneMesh& mesh : item.meshes) Join(std::move(mesh), bodies[of].meshes);
     }
   }

@@ -94,6 +94,7 @@ struct SceneBody {
   std::vector<SceneMesh> meshes;
   std::vector<SceneItem> items = {};
   std::vector<Ref<Attribute>> attributes = {};
+  std::string item_name = {};  // of the only item, where its meshes stand here and its name is another
 };
 
 // Where a node stands at each time of an animation, as its placement says for all others.

@@ -22,8 +22,6 @@ class DrawnBodies {
   const std::string& NameOf(size_t body) const { return names_[body]; }
 
  private:
-  void AddFaces(std::string_view lists, size_t at);
-
   std::vector<std::string> names_;
   std::vector<std::pair<uint64_t, uint32_t>> points_;  // by their cells in space, each with its body
 };
