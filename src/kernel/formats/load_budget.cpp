@@ -12,15 +12,16 @@ void Quota::Take(size_t count) {
   taken_ += count;
 }
 
-// An assembly spends hundreds of bytes on each of its nodes, a packed triangle less than one.
+// An assembly spends hundreds of bytes on each of its nodes, or dozens where it is packed, and a triangle may take less
+// than one. At the limit of any of these, a file of 10 MB takes about half a gigabyte.
 void LoadBudget::Add(const std::string& path, size_t size) {
   if (!path.empty() && !known_.insert(path).second) return;
   size_ += size;
-  unpacked.Grow(size);
-  nodes.Raise(std::min(kMostNodes, 50'000 + size_ / 10));
-  corners.Raise(5'000'000 + 8 * size_);
+  unpacked.Grow(size / 5);  // whole files shrink less than the pieces for which an allowance is made
+  nodes.Raise(std::min(kMostNodes, 50'000 + size_ / 20));
+  corners.Raise(5'000'000 + 4 * size_);
   keys.Raise(1'000'000 + size_);
-  pixels.Raise((size_t{1} << 25) + 100 * size_);
+  pixels.Raise((size_t{1} << 25) + 20 * size_);
 }
 
 }  // namespace kvn::kernel

@@ -8,9 +8,13 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
+#include <Geom_CylindricalSurface.hxx>
+#include <Geom_Plane.hxx>
 #include <Poly_Triangulation.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <ctime>
 #include <numbers>
 
 #include "base/report.h"
@@ -78,15 +82,17 @@ TEST(EdgeTest, MayRunOverTheEndsOfItsCurve) {
   EXPECT_NEAR(to - from, 0.5, 1e-3);
 }
 
-class HealingTest : public testing::Test {
+class ReportTest : public testing::Test {
  protected:
-  HealingTest() {
+  ReportTest() {
     told_.clear();
     SetReportSink([](Severity, const char*, const char* text) { told_.push_back(text); });
   }
-  ~HealingTest() override { SetReportSink(nullptr); }
+  ~ReportTest() override { SetReportSink(nullptr); }
   static inline std::vector<std::string> told_;
 };
+
+using HealingTest = ReportTest;
 
 TEST_F(HealingTest, LeavesTrianglesWhereItWouldTakeTooLong) {
   const CompleteBody body = Complete(MisfitFace(1000, 60), 1e-5);
@@ -105,6 +111,66 @@ TEST_F(HealingTest, HasOneLimitForAllBodiesOfALoad) {
   told_.clear();
   healing.ReportRest();
   EXPECT_THAT(told_, testing::ElementsAre(testing::EndsWith("triangles only: " + std::to_string(meshed))));
+}
+
+// Borders with thousands of edges, which may take no more than a moment.
+class LongBorderTest : public ReportTest {
+ protected:
+  TopoDS_Vertex To(const gp_Pnt& point) { return last_ = MakeVertex(point); }
+  void Go(const TopoDS_Vertex& to) {
+    const gp_Pnt from = BRep_Tool::Pnt(last_);
+    const TopoDS_Vertex start = last_;
+    border_.edges.push_back(MakeWholeEdge(MakePolyline({from, BRep_Tool::Pnt(to)}), start, to));
+    last_ = to;
+  }
+  void Arc(const gp_Ax2& axis, const TopoDS_Vertex& to) {
+    border_.edges.push_back(MakeEdge(new Geom_Circle(axis, 10), last_, to));
+    last_ = to;
+  }
+  void ExpectSoonDone(const Handle(Geom_Surface)& surface) {
+    const std::clock_t start = std::clock();
+    Complete(MakeFace(surface, {border_}), 1e-5);
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+    EXPECT_THAT(told_, testing::IsEmpty());
+  }
+
+  TopoDS_Vertex last_;
+  RawLoop border_;
+};
+
+TEST_F(LongBorderTest, ComesBackToOneCornerAgainAndAgain) {
+  constexpr int kHoles = 4000;
+  const TopoDS_Vertex corner = To({0, 0, 0});
+  for (const gp_Pnt& p : {gp_Pnt(10, 0, 0), gp_Pnt(10, 10, 0), gp_Pnt(0, 10, 0)}) Go(MakeVertex(p));
+  Go(corner);
+  for (int i = 0; i < kHoles; ++i) {
+    const double angle = 0.1 + i / double(kHoles), width = 0.5 / kHoles;
+    Go(MakeVertex({5 * std::cos(angle + width), 5 * std::sin(angle + width), 0}));
+    Go(MakeVertex({5 * std::cos(angle), 5 * std::sin(angle), 0}));
+    Go(corner);
+  }
+  ExpectSoonDone(new Geom_Plane(gp::XOY()));
+}
+
+TEST_F(LongBorderTest, GoesThereAndBack) {
+  constexpr int kPieces = 3000;
+  const gp_Ax2 low = gp::XOY(), high(gp_Pnt(0, 0, kPieces + 1), gp::DZ(), gp::DX());
+  const TopoDS_Vertex start = To({10, 0, 0});
+  Arc(low, MakeVertex({0, 10, 0}));
+  for (int i = 1; i <= kPieces; ++i) Go(MakeVertex({0, 10, double(i)}));
+  for (size_t i = border_.edges.size() - 1; i > 0; --i)
+    border_.edges.push_back(TopoDS::Edge(border_.edges[i].Reversed()));
+  last_ = TopExp::LastVertex(border_.edges[0]);
+  Arc(low, MakeVertex({-10, 0, 0}));
+  Go(MakeVertex({-10, 0, kPieces + 1}));
+  const TopoDS_Vertex top = last_;
+  To({10, 0, kPieces + 1});
+  const TopoDS_Vertex back = last_;
+  Arc(high, top);
+  border_.edges.back().Reverse();
+  last_ = back;
+  Go(start);
+  ExpectSoonDone(new Geom_CylindricalSurface(gp::XOY(), 10));
 }
 
 }  // namespace

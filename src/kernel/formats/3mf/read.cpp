@@ -8,6 +8,7 @@
 #include "kernel/formats/3mf/attribute_names.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/xml.h"
 
 namespace kvn::kernel {
@@ -376,6 +377,7 @@ class Reader {
   SceneNode NodeOf(const Use& use, const std::string& user) {
     const auto [object, path] = Find(use, user);
     SceneNode node;
+    TakeCopy(object.name, source_.budget());
     node.name = object.name;
     node.placement = use.placement;
     node.body = object.body;

@@ -15,6 +15,7 @@
 #include "kernel/formats/collada/motions.h"
 #include "kernel/formats/scene/viewers.h"
 #include "kernel/formats/shared/archive.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
@@ -63,6 +64,7 @@ class Reader {
     nodes_.Take(1);
     SceneNode node;
     node.name = NameOf(source);
+    TakeCopy(node.name, budget_);
     node.placement = ColladaPlacements::Of(source);
     node.motions = placements_.MotionsOf(source);
     for (const SceneMotion& motion : node.motions) budget_.keys.Take(motion.keys.size());

@@ -8,6 +8,7 @@
 #include "kernel/formats/fbx/motions.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/graphics/tables.h"
 
@@ -61,6 +62,7 @@ class Reader {
     nodes_.Take(1);
     SceneNode node;
     node.name = model.object->name;
+    TakeCopy(node.name, budget_);
     node.placement = FbxPlacements::Of(*model.object);
     node.motions = placements_.MotionsOf(model);
     for (const SceneMotion& motion : node.motions) budget_.keys.Take(motion.keys.size());

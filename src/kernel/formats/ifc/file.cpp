@@ -152,6 +152,7 @@ IfcFile::IfcFile(std::string text) : text_(std::move(text)) {
   const size_t start = all.find("DATA;");
   if (start == std::string_view::npos) throw ReadFailure{};
   bool is_whole = false;
+  const size_t most = 1'000'000 + all.size() / 30;  // tiny ones take far more room than their text
   // "#12 = IFCWALL('...', #5);" and comments between.
   for (size_t at = start + 5; (at = all.find_first_of("#/E", at)) != std::string_view::npos;) {
     if (all[at] == 'E') {  // ENDSEC
@@ -175,6 +176,7 @@ IfcFile::IfcFile(std::string text) : text_(std::move(text)) {
     const std::string_view arguments = Trimmed(all.substr(open, end - open));
     records_.push_back({IfcValue(all.substr(at, sign - at)).Reference(), Trimmed(all.substr(sign + 1, open - sign - 1)),
                         arguments.substr(1, std::max<size_t>(arguments.size(), 2) - 2)});
+    if (records_.size() > most) throw ReadFailure{ReadStatus::TooBig};
     if (records_.size() % 10'000 == 0 && IsBreakRequested()) throw ReadFailure{};
     at = end + 1;
   }

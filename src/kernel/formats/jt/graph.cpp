@@ -2,6 +2,8 @@
 
 #include <chrono>
 
+#include "kernel/formats/shared/copied_text.h"
+
 namespace kvn::kernel::jt {
 namespace {
 
@@ -365,7 +367,10 @@ class GraphReader {
         if (node == graph_.nodes.end() || title == atoms_.end() || atom == atoms_.end()) continue;
         const auto* const name = std::get_if<std::string>(&title->second.value);
         if (atom->second.reference) node->second.references.push_back(*atom->second.reference);
-        else if (name) node->second.properties.push_back({*name, atom->second.value});
+        if (!name || atom->second.reference) continue;
+        TakeCopy(*name, file_.budget());
+        if (const auto* const text = std::get_if<std::string>(&atom->second.value)) TakeCopy(*text, file_.budget());
+        node->second.properties.push_back({*name, atom->second.value});
       }
     }
   }

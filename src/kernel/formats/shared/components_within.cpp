@@ -5,12 +5,14 @@
 
 namespace kvn::kernel {
 
-ProductOccurrence* ComponentsWithin::ComponentOf(const ProductOccurrence& assembly, uint32_t number) const {
-  for (ProductOccurrence* const component : assembly.Components()) {
-    const ProductInformation* const information = component->information();
-    if (information && number_(*information) == number) return component;
-  }
-  return nullptr;
+ProductOccurrence* ComponentsWithin::ComponentOf(const ProductOccurrence& assembly, uint32_t number) {
+  const auto [known, is_new] = components_.try_emplace(&assembly);
+  if (is_new)
+    for (ProductOccurrence* const component : assembly.Components())
+      if (const ProductInformation* const information = component->information())
+        known->second.try_emplace(number_(*information), component);
+  const auto component = known->second.find(number);
+  return component == known->second.end() ? nullptr : component->second;
 }
 
 ProductOccurrence* ComponentsWithin::Find(std::span<const uint32_t> numbers) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <span>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace kvn::kernel {
@@ -22,11 +23,13 @@ class ComponentsWithin {
   ProductOccurrence* Find(std::span<const uint32_t> numbers);
 
  private:
-  ProductOccurrence* ComponentOf(const ProductOccurrence& assembly, uint32_t number) const;
+  ProductOccurrence* ComponentOf(const ProductOccurrence& assembly, uint32_t number);
 
   ProductOccurrence& assembly_;
   const Number number_;
-  std::unordered_set<const ProductOccurrence*> own_;  // components whose content nobody else has
+  using Numbered = std::unordered_map<uint32_t, ProductOccurrence*>;
+  std::unordered_map<const ProductOccurrence*, Numbered> components_;  // of those that were asked for one
+  std::unordered_set<const ProductOccurrence*> own_;                   // components whose content nobody else has
 };
 
 }  // namespace kvn::kernel

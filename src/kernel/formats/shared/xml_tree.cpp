@@ -5,7 +5,14 @@
 
 namespace kvn::kernel {
 
+// "<a/>" takes twenty times as much room in a tree; but files that people exchange have something to say.
+static bool HasTooManyElements(std::string_view content) {
+  constexpr size_t kMany = 2'000'000, kUsualLength = 20;
+  return std::ranges::count(content, '<') > static_cast<ptrdiff_t>(kMany + content.size() / kUsualLength);
+}
+
 XmlTree::XmlTree(std::string_view content, const char* identifier) {
+  if (HasTooManyElements(content)) throw ReadFailure{ReadStatus::TooBig};
   if (!document_.load_buffer(content.data(), content.size())) throw ReadFailure{};
   const pugi::xml_node root = document_.document_element();
   int depth = 0;

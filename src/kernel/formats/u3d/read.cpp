@@ -6,6 +6,7 @@
 #include "base/progress.h"
 #include "kernel/formats/scene/motion.h"
 #include "kernel/formats/scene/scene.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/u3d/document.h"
 #include "kernel/formats/u3d/mesh_builder.h"
 #include "kernel/formats/u3d/product_data.h"
@@ -164,6 +165,7 @@ class SceneBuilder {
     if (node.type == kLightNode) AddLight(node, place);
     SceneNode result;
     result.name = NameOf(node);
+    TakeCopy(result.name, budget_);
     result.placement = *child.placement;
     result.attributes = AttributesOf(node);
     if (node.type == kModelNode) {

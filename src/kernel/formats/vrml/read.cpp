@@ -4,6 +4,7 @@
 
 #include "base/progress.h"
 #include "kernel/formats/scene/viewers.h"
+#include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/neighbours.h"
 #include "kernel/formats/shared/placement.h"
 #include "kernel/formats/vrml/geometry.h"
@@ -65,7 +66,8 @@ Matrix4x4 PlacementOf(const VrmlNode& node) {
 
 class Reader {
  public:
-  Reader(const Neighbours& neighbours, Quota& corners) : neighbours_(neighbours), corners_(corners) {}
+  Reader(const Neighbours& neighbours, LoadBudget& budget)
+      : neighbours_(neighbours), budget_(budget), corners_(budget.corners) {}
 
   Scene Read(const VrmlNodes& nodes, bool is_version_1, const std::string& title) {
     SceneNode root;
@@ -105,10 +107,13 @@ class Reader {
   };
   using Shown = std::vector<Shape>;
 
+  // Nodes can be used again and again.
+  const std::string& CopyOf(const std::string& name) const { return TakeCopy(name, budget_), name; }
+
   void Show(Shown& shown, SceneNode& node) {
     if (shown.empty()) return;
     const std::string& name = shown[0].key[0]->name;
-    if (node.name.empty()) node.name = name;
+    if (node.name.empty()) node.name = CopyOf(name);
     std::vector<const VrmlNode*> key;
     for (const Shape& shape : shown) key.insert(key.end(), shape.key.begin(), shape.key.end());
     const auto [known, is_new] = bodies_.try_emplace(std::move(key), static_cast<uint32_t>(scene_.bodies.size()));
@@ -135,7 +140,7 @@ class Reader {
       ForEachMember(node, [&](const VrmlNode& member) { AddToGroup(member, father, shown, above); });
     } else {
       SceneNode group;
-      group.name = node.name;
+      group.name = CopyOf(node.name);
       if (node.type == "Transform") group.placement = PlacementOf(node);
       const Matrix4x4 below = group.placement * above;
       Shown own;
@@ -308,7 +313,7 @@ class Reader {
 
   void AddSeparator(const VrmlNode& node, SceneNode& father, const State& outside) {
     SceneNode group;
-    group.name = node.name;
+    group.name = CopyOf(node.name);
     State state = outside;
     state.above = outside.placement * outside.above;
     state.placement = {};
@@ -381,7 +386,7 @@ class Reader {
     }
     if (moved.empty()) return;
     SceneNode place;
-    place.name = node.name;
+    place.name = CopyOf(node.name);
     place.placement = state.placement;
     Show(moved, place);
     father.children.push_back(std::move(place));
@@ -487,6 +492,7 @@ class Reader {
   }
 
   const Neighbours& neighbours_;
+  LoadBudget& budget_;
   Quota& corners_;
   Scene scene_;
   std::map<std::vector<const VrmlNode*>, uint32_t> bodies_;
@@ -501,7 +507,7 @@ void ReadVrml(const Source& source, const LoadOptions& options, ModelFile& model
   const VrmlNodes nodes = ParseVrml(source.Content(), source.budget().nodes.left());
   const Neighbours neighbours = NeighboursOnDisk(source, options);
   const bool is_version_1 = source.Head().starts_with("#VRML V1");
-  Scene scene = Reader(neighbours, source.budget().corners).Read(nodes, is_version_1, source.Title());
+  Scene scene = Reader(neighbours, source.budget()).Read(nodes, is_version_1, source.Title());
   scene.usual_unit = 1000;
   FillModel(std::move(scene), options, model);
 }
