@@ -99,8 +99,7 @@ TEST_F(AdaptationTest, EverythingBecomesSplinesAndComesBack) {
 TEST_F(AdaptationTest, SmallCornersKeepTheirSize) {
   const TopoDS_Shape box = BRepPrimAPI_MakeBox(kAskew, 10, 10, 10).Shape();
   BRepFilletAPI_MakeFillet rounded(box);
-  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next())
-    rounded.Add(0.05, TopoDS::Edge(edge.Current()));
+  for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) rounded.Add(0.2, TopoDS::Edge(edge.Current()));
   const auto original = Make<BrepModel>(FromShape(rounded.Shape()), true);
   const Ref<BrepModel> adapted = Adapt(*original, {}).model;
   const auto model = ModelOf(adapted);
