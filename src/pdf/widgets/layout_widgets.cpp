@@ -19,7 +19,7 @@ using namespace kvn::pdf;
 
 namespace {
 
-std::vector<SceneCarousel::View> ViewsOf(const Artwork& artwork, const KVNPDFView* given, uint32_t count) {
+std::vector<SceneCarousel::View> CarouselViewsOf(const Artwork& artwork, const KVNPDFView* given, uint32_t count) {
   std::vector<SceneCarousel::View> views;
   const auto& all = artwork.views();
   const auto add = [&](const View& view) {
@@ -74,7 +74,7 @@ KVNResultCode KVNPDFDefineViewCarousel(KVNPDFDocument document, KVNPDFPage page,
                            .previous = TextFromHost(previous_button),
                            .next = TextFromHost(next_button),
                            .increment = static_cast<int>(std::clamp(increment, 1u, 1000u)),
-                           .views = ViewsOf(scene.artwork(), views, view_count)};
+                           .views = CarouselViewsOf(scene.artwork(), views, view_count)};
     for (const char* const name : std::span(button_names, button_count)) {
       Require(name, KVN_INVALID_ENTITY_NULL);
       carousel.buttons.push_back(TextFromHost(name));

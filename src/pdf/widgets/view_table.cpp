@@ -54,7 +54,7 @@ using namespace kvn::pdf;
 
 namespace {
 
-std::vector<ListedView> ViewsOf(const Artwork& artwork) {
+std::vector<ListedView> ListedViewsOf(const Artwork& artwork) {
   std::vector<ListedView> views;
   for (const kernel::Ref<View>& view : artwork.views()) views.push_back({view.get(), int32_t(views.size())});
   return views;
@@ -62,7 +62,7 @@ std::vector<ListedView> ViewsOf(const Artwork& artwork) {
 
 std::vector<ListedView> GivenViews(const Document& document, const Artwork& artwork,
                                    const KVNPDFDataTable3DViewsData& data) {
-  const std::vector<ListedView> all = ViewsOf(artwork);
+  const std::vector<ListedView> all = ListedViewsOf(artwork);
   const KVNPDFDataTableData* const extra = data.m_pExtraColumns;
   const size_t extra_count = extra ? size_t(std::max(extra->m_iNbColumns, 0)) : 0;
   Require(data.m_iNbViews >= 0 && (!extra || extra->m_iNbRows == data.m_iNbViews), KVN_INVALID_DATA);
@@ -94,7 +94,7 @@ KVNResultCode KVNPDFDataTable3DViewsCreate(KVNPDFDocument document, KVNPDF3DAnno
     if (options & kKVNPDFViewTableGiven) CheckData(data);
     else if (!(options & kKVNPDFViewTableAll)) return;
     std::vector<ListedView> views =
-        options & kKVNPDFViewTableAll ? ViewsOf(artwork) : GivenViews(owner, artwork, *data);
+        options & kKVNPDFViewTableAll ? ListedViewsOf(artwork) : GivenViews(owner, artwork, *data);
     // Users know nothing of the view that the scene made for itself.
     std::erase_if(views, [](const ListedView& listed) { return listed.view->is_automatic; });
     if (options & kKVNPDFViewTablePosters) {

@@ -65,9 +65,9 @@ class AdaptationTest : public testing::Test {
     model->roots[0]->location.Reset(new GeneralTransformation(placement));
     return model;
   }
-  static void SimplifyAll(ModelFile& model) {
+  static void SimplifyAll(ModelFile& model, const AnalyticSurfaces& surfaces = {}) {
     ProgressScope progress("", 1);
-    Simplify(model, {.tolerance = 1e-3, .surfaces = {}, .curves = {}}, progress);
+    Simplify(model, {.tolerance = 1e-3, .surfaces = surfaces, .curves = {}}, progress);
   }
 };
 
@@ -95,15 +95,15 @@ TEST_F(AdaptationTest, EverythingBecomesSplinesAndComesBack) {
   }
 }
 
-// The body hardly feels it when one of them becomes the rest of its sphere.
-TEST_F(AdaptationTest, RoundCornersStaySmall) {
+// The body hardly feels what becomes of such a piece: without spheres, a torus comes near to it.
+TEST_F(AdaptationTest, SmallCornersKeepTheirSize) {
   const TopoDS_Shape box = BRepPrimAPI_MakeBox(kAskew, 10, 10, 10).Shape();
   BRepFilletAPI_MakeFillet rounded(box);
   for (TopExp_Explorer edge(box, TopAbs_EDGE); edge.More(); edge.Next()) rounded.Add(0.2, TopoDS::Edge(edge.Current()));
   const auto original = Make<BrepModel>(FromShape(rounded.Shape()), true);
   const Ref<BrepModel> adapted = Adapt(*original, {}).model;
   const auto model = ModelOf(adapted);
-  SimplifyAll(*model);
+  SimplifyAll(*model, {.sphere = false});
   const auto areas_of = [](const BrepModel& model) {
     std::vector<double> areas;
     for (const Face* face : model.brep->Faces()) areas.push_back(AreaOf(*face, *model.brep));

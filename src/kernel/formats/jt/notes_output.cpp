@@ -91,6 +91,7 @@ class NotesOutput {
   }
 
   void Add(const View& view) {
+    if (Appearance().Below(view).removed) return;
     const auto* const scene = view.scene_display_parameters.get();
     if (!scene || !scene->camera) {
       ++losses_.views;

@@ -38,6 +38,15 @@ void StepLookWriter::AddDrawn(StepRecord item, const std::vector<StepRecord>& dr
   if (look.layer != Graphics::kNone) on_layers_[look.layer].push_back(item);
 }
 
+void StepLookWriter::Hide(const std::vector<StepRecord>& items, StepRecord view) {
+  if (items.empty()) return;
+  const std::vector nothing{out_.Add("PRESENTATION_STYLE_ASSIGNMENT", StepRaw{"(NULL_STYLE(.NULL.))"})};
+  std::vector<StepRecord> styled;
+  for (const StepRecord item : items) styled.push_back(out_.Add("STYLED_ITEM", "", nothing, item));
+  styled_.insert(styled_.end(), styled.begin(), styled.end());
+  out_.Add("CONTEXT_DEPENDENT_INVISIBILITY", styled, view);
+}
+
 StepRecord StepLookWriter::StyleOf(const Paint& paint) {
   StepRecord& style = styles_[paint];
   if (style) return style;

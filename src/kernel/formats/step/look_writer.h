@@ -21,6 +21,8 @@ class StepLookWriter {
   // Writes layer and visibility of what is drawn in its colours already. The layer takes the item; what can be hidden
   // are representations and styled items.
   void AddDrawn(StepRecord item, const std::vector<StepRecord>& drawn, const Appearance& look);
+  // Bodies and faces that aren't seen in a saved view.
+  void Hide(const std::vector<StepRecord>& items, StepRecord view);
   // Lists what was added; to be called once.
   void Finish();
 

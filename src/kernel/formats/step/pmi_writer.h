@@ -52,6 +52,7 @@ class StepPmiWriter {
   void Describe(const Note& note, StepRecord model);
   StepRecord Write(const View& view, const Matrix4x4& placement, const ProductTree::Product& product);
   StepRecord Write(const SceneDisplayParameters& scene, const std::string& name);
+  void HideIn(StepRecord record, const View& view);
 
   StepRecords& out_;
   StepShapeWriter& shapes_;
