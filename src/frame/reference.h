@@ -3,11 +3,10 @@
 
 namespace kvn {
 
-// Null when the host passed null: compilers think that can't be.
+// Null when the host passed null. Compilers take it that a reference never is, so they mustn't see where this comes from.
 template <class T>
 T* AddressOf(T& reference) {
-  T* address = &reference;
-  asm("" : "+r"(address));
+  T* volatile address = &reference;
   return address;
 }
 

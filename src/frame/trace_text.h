@@ -7,6 +7,8 @@
 
 #include <kvnlibs/result_codes.h>
 
+#include "frame/reference.h"
+
 namespace kvn {
 
 std::string PointerText(const void* pointer);  // sixteen upper-case digits
@@ -41,8 +43,8 @@ template <class T>
 TracedValue Traced(const T& value) {
   // One function for all pointers.
   using Stored = std::conditional_t<std::is_pointer_v<T>, const void*, T>;
-  return {&value, [](const void* stored) {
-            return stored ? TraceText(*static_cast<const Stored*>(stored)) : std::string("0");  // see AddressOf
+  return {AddressOf(value), [](const void* stored) {
+            return stored ? TraceText(*static_cast<const Stored*>(stored)) : std::string("0");
           }};
 }
 template <class C>

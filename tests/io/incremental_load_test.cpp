@@ -34,9 +34,10 @@ class IncrementalLoadTest : public IoTest {
 
   std::vector<KVNEntityHandle> Leaves(KVNEntityHandle model) {
     const auto& file = Read(api.KVNAsmModelFileGet, model);
-    std::vector<KVNEntityHandle> open(file.m_ppProductOccurrences,
-                                      file.m_ppProductOccurrences + file.m_uiProductOccurrencesSize),
-        leaves;
+    return LeavesBelow({file.m_ppProductOccurrences, file.m_ppProductOccurrences + file.m_uiProductOccurrencesSize});
+  }
+  std::vector<KVNEntityHandle> LeavesBelow(std::vector<KVNEntityHandle> open) {
+    std::vector<KVNEntityHandle> leaves;
     while (!open.empty()) {
       const KVNEntityHandle next = open.back();
       open.pop_back();
@@ -122,6 +123,29 @@ TEST_F(IncrementalLoadTest, WhatCantBeLoadedLeavesTheModelAsItWas) {
   EXPECT_EQ(model, tree);
   EXPECT_TRUE(IsAlive(tree) && IsAlive(given));
   EXPECT_EQ(PartCount(tree), 0u);
+}
+
+// A subassembly with its parts in one file, beside a part in another.
+TEST_F(IncrementalLoadTest, FilesThatAreGoneCostTheirOwnPartsOnly) {
+  std::string top = Content(Path("references.stpx"));
+  const std::string rod = "part_rod.stp";
+  top.replace(top.find(rod), rod.size(), "whole.jt");
+  Write("top.stpx", top);
+  const std::string file = Path("top.stpx");
+  for (const bool is_there : {true, false}) {
+    KVNEntityHandle model = nullptr;
+    ASSERT_EQ(LoadTree(file, &model), KVN_SUCCESS);
+    std::vector<KVNEntityHandle> leaves;
+    for (KVNEntityHandle leaf : Leaves(model)) {
+      while (const KVNEntityHandle content = Read(api.KVNAsmProductOccurrenceGet, leaf).m_pExternalData) leaf = content;
+      std::ranges::copy(LeavesBelow({leaf}), std::back_inserter(leaves));
+    }
+    ASSERT_GT(leaves.size(), 3u);
+    if (!is_there) std::filesystem::remove(Path("whole.jt"));
+    EXPECT_EQ(Load(file, leaves, &model), is_there ? KVN_SUCCESS : KVN_LOAD_MISSING_COMPONENTS);
+    if (is_there) EXPECT_GT(PartCount(model), 1u);
+    else EXPECT_EQ(PartCount(model), 1u);
+  }
 }
 
 }  // namespace

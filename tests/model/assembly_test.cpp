@@ -344,6 +344,20 @@ TEST_F(AssemblyTest, DeepCopiesStandOnTheirOwn) {
   EXPECT_EQ(Read(children[1]).m_pPrototype, children[0]) << "links within the tree lead to the copies";
 }
 
+TEST_F(AssemblyTest, LocationsOfAllKindsCanBeInserted) {
+  const KVNEntityHandle occurrence = MakeOccurrence();
+  auto data = Prepared<KVNMiscGeneralTransformationData>();
+  for (const int i : {0, 1, 5, 10, 15}) data.m_adCoeff[i] = 1;  // sheared
+  KVNEntityHandle sheared = nullptr;
+  ASSERT_EQ(api.KVNMiscGeneralTransformationCreate(&data, &sheared), KVN_SUCCESS);
+  for (const KVNEntityHandle location : {MakeTranslation(3), sheared}) {
+    EXPECT_EQ(api.KVNAsmProductOccurrenceInsertLocation(occurrence, location), KVN_SUCCESS);
+    EXPECT_EQ(Read(occurrence).m_pLocation, location);
+  }
+  EXPECT_EQ(api.KVNAsmProductOccurrenceInsertLocation(occurrence, MakePart()), KVN_INVALID_ENTITY_TYPE);
+  EXPECT_EQ(Read(occurrence).m_pLocation, sheared);
+}
+
 TEST_F(AssemblyTest, PartsGrowTheirBox) {
   using Part = KVNAsmPartDefinitionData;
   const KVNEntityHandle part = MakePart();

@@ -336,13 +336,20 @@ TEST_F(LayoutUpdateTest, RefusalsLeaveTheDocumentAsItWas) {
   layout.first_child().child("ZB7NCarousels").first_child().append_attribute("left-icon") = "bm8gcGljdHVyZQ==";
   StoreLayout(layout);
   const size_t count = Saved().page(0).Annotations().size();
+  static std::string errors;
+  errors.clear();
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, [](const char*, const char* text) { return errors += text, 0; });
   EXPECT_EQ(Update(model), KVNPDF_IMAGE_UNKNOWNFORMAT);
+  EXPECT_THAT(errors, testing::HasSubstr("updating xml data")) << "the host hears which step failed";
   EXPECT_EQ(api.KVNPDFUpdateDocumentFromXml(document, document, 0, nullptr, nullptr, nullptr),
             KVNPDF_IMAGE_UNKNOWNFORMAT);
   EXPECT_EQ(Saved().page(0).Annotations().size(), count);
   layout.first_child().attribute("CurrentVersionFormat") = 99;
   StoreLayout(layout);
+  errors.clear();
   EXPECT_EQ(Update(model), KVNPDF_XML_VERSION_INCOMPATIBLE);
+  EXPECT_THAT(errors, testing::HasSubstr("updating xml data"));
+  api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
 }
 
 TEST_F(LayoutUpdateTest, TablesFollowDataFiles) {

@@ -148,7 +148,7 @@ class Run {
       Report(Severity::Warning, std::to_string(lost) + " faces are smaller than the sewing tolerance and are left out");
     for (Face& face : faces_) {
       face.after = sewing_->IsModified(face.before) ? sewing_->Modified(face.before) : face.before;
-      sources_.Bind(face.after, face.source);
+      if (!face.after.IsNull()) sources_.Bind(face.after, face.source);
     }
   }
 
@@ -191,7 +191,8 @@ class Run {
     BRepTools_History steps;
     for (const Face& face : faces_) {
       if (!sources.contains(face.source)) continue;
-      if (!face.after.IsSame(face.before)) steps.AddModified(face.before, face.after);
+      if (face.after.IsNull()) steps.Remove(face.before);
+      else if (!face.after.IsSame(face.before)) steps.AddModified(face.before, face.after);
       for (const TopAbs_ShapeEnum type : {TopAbs_EDGE, TopAbs_VERTEX}) {
         TopTools_IndexedMapOfShape before, after;
         TopExp::MapShapes(face.before, type, before);
@@ -207,7 +208,7 @@ class Run {
 
  private:
   struct Face {
-    TopoDS_Shape before, after;
+    TopoDS_Shape before, after;  // the latter is null for one that is left out
     size_t source;
   };
 

@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kernel/formats/catia/drawn_files.h"
+#include "kernel/formats/catia/displayed_files.h"
 #include "kernel/formats/load_options.h"
 
 namespace kvn::kernel {
@@ -24,7 +24,7 @@ class ComponentSearch {
       : folders_(options.component_folders),
         search_beside_(options.search_beside),
         known_files_(options.component_files),
-        drawn_parts_(options.catia.drawn_parts, options.component_folders),
+        displayed_parts_(options.catia.drawn_parts, options.component_folders),
         top_file_(std::move(top_file)) {}
 
   // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell
@@ -46,15 +46,11 @@ class ComponentSearch {
   const std::vector<SearchFolder>& folders_;
   const bool search_beside_;
   const std::optional<std::map<std::string, std::string>>& known_files_;
-  catia::DrawnFiles drawn_parts_;
+  catia::DisplayedFiles displayed_parts_;
   const std::string top_file_;
   bool is_listed_ = false;
   Names files_;                                    // of the folders, with their paths
   std::unordered_map<std::string, Names> listed_;  // by folder
 };
-
-// The folders listed in a text file, one a line: folder, 1 when it is searched with all below it, logical name. The
-// last two may also be given as "recursive=1" and "logical=LIB1". Lines that begin with "#" are comments.
-std::vector<SearchFolder> ReadSearchFolders(const std::string& path);
 
 }  // namespace kvn::kernel

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "kernel/geometry/curve.h"
@@ -31,6 +32,9 @@ struct AnalyticCurves {
 // interval of the curve and its ends at the same parameters. Null when there is none.
 Ref<Curve> RecognizeAnalytic(const Curve& curve, double tolerance, AnalyticCurves admitted = {},
                              const Curve* same = nullptr);
+// The place from which the squared distances to the points differ least, in the plane of x and y through their middle.
+// No number where they lie in a line.
+Vec3 CentreOfCircle(std::span<const Vec3> points, Vec3 x, Vec3 y);
 
 double DistanceToTriangle(Vec3 point, Vec3 a, Vec3 b, Vec3 c);
 

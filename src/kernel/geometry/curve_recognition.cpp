@@ -54,30 +54,17 @@ Ref<Curve> FitLine(const Samples& samples, double tolerance, Interval interval) 
   return Stretched(Make<CurveLine>(), {start, x, Normalized(Cross(aside, x))}, length, interval);
 }
 
-// The centre from which the squared distances to the samples differ least, in the plane of x and y through their
-// middle.
-Vec3 FitCentre(const Samples& samples, Vec3 middle, Vec3 x, Vec3 y) {
-  double xx = 0, xy = 0, yy = 0, xr = 0, yr = 0;
-  samples.All([&](Vec3 p) {
-    const double u = Dot(p - middle, x), v = Dot(p - middle, y), r = u * u + v * v;
-    xx += u * u, xy += u * v, yy += v * v, xr += u * r, yr += v * r;
-    return true;
-  });
-  return middle + (x * (xr * yy - yr * xy) + y * (yr * xx - xr * xy)) * (0.5 / (xx * yy - xy * xy));
-}
-
 Ref<Curve> FitCircle(const Samples& samples, double tolerance, Interval interval) {
+  std::vector<Vec3> all = samples.own;
+  all.insert(all.end(), samples.same.begin(), samples.same.end());
   Vec3 middle, area;
-  const size_t count = samples.own.size() + samples.same.size();
-  for (Vec3 p : samples.own) middle += p;
-  for (Vec3 p : samples.same) middle += p;
-  middle = middle * (1.0 / count);
+  for (Vec3 p : all) middle += p * (1.0 / all.size());
   for (size_t i = 0; i < samples.own.size(); ++i)
     area += Cross(samples.own[i] - middle, samples.own[(i + 1) % samples.own.size()] - middle);
   const Vec3 z = Normalized(area);
   if (Length(z) == 0) return {};
   const Vec3 u = Normalized(samples.own.front() - middle - z * Dot(samples.own.front() - middle, z));
-  const Vec3 centre = FitCentre(samples, middle, u, Cross(z, u));
+  const Vec3 centre = CentreOfCircle(all, u, Cross(z, u));
   const auto distance = [&](Vec3 p) { return Length(Cross(z, p - centre)); };  // to the axis
   double radius = 0;
   for (Vec3 p : samples.own) radius += distance(p) / samples.own.size();
@@ -101,6 +88,17 @@ Ref<Curve> FitCircle(const Samples& samples, double tolerance, Interval interval
 }
 
 }  // namespace
+
+Vec3 CentreOfCircle(std::span<const Vec3> points, Vec3 x, Vec3 y) {
+  Vec3 middle;
+  for (Vec3 p : points) middle += p * (1.0 / points.size());
+  double xx = 0, xy = 0, yy = 0, xr = 0, yr = 0;
+  for (Vec3 p : points) {
+    const double u = Dot(p - middle, x), v = Dot(p - middle, y), r = u * u + v * v;
+    xx += u * u, xy += u * v, yy += v * v, xr += u * r, yr += v * r;
+  }
+  return middle + (x * (xr * yy - yr * xy) + y * (yr * xx - xr * xy)) * (0.5 / (xx * yy - xy * xy));
+}
 
 Ref<Curve> RecognizeAnalytic(const Curve& curve, double tolerance, AnalyticCurves admitted, const Curve* same) {
   const Samples samples{Sample(curve), same ? Sample(*same) : std::vector<Vec3>()};

@@ -6,14 +6,19 @@
 namespace kvn::kernel {
 
 // A face that bends much shows it along its border too, whose corners `mesh` has: damaged ones may go on without end.
-static size_t MostTriangles(const PolygonMesh& mesh) {
+// A cylinder needs none but along its border.
+static size_t MostTriangles(const PolygonMesh& mesh, bool is_cylinder) {
   constexpr size_t kAlways = 100'000, kNever = 2'000'000;
   const size_t corners = mesh.points.size();
-  return std::min(kAlways + 20 * corners * corners, kNever);
+  return std::min(kAlways + 20 * corners * (is_cylinder ? 1 : corners), kNever);
 }
 
 CurvedMesh::CurvedMesh(const GeomAdaptor_Surface& surface, const double (&reach)[2], PolygonMesh& mesh)
-    : type_(surface.GetType()), surface_(surface), reach_(reach), mesh_(mesh), most_triangles_(MostTriangles(mesh)) {
+    : type_(surface.GetType()),
+      surface_(surface),
+      reach_(reach),
+      mesh_(mesh),
+      most_triangles_(MostTriangles(mesh, type_ == GeomAbs_Cylinder)) {
   spots_.reserve(2 * mesh.points.size());
   for (const gp_XY& p : mesh.points) spots_.push_back(SpotAt(p));
 }

@@ -7,6 +7,7 @@
 #include "kernel/markup/view.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/place.h"
+#include "kernel/model/shown_views.h"
 
 namespace kvn::kernel {
 
@@ -17,8 +18,16 @@ struct PlacedView {
   ProductOccurrence& occurrence;
   Matrix4x4 placement, file;
   bool is_own = true;  // of the occurrence itself
+
+  // Its camera and planes in the coordinates of the model; null where it has none.
+  Ref<SceneDisplayParameters> Scene() const;
 };
 std::vector<PlacedView> ViewsOf(const ModelFile& model);
+// The views of an occurrence that stands there, in the coordinates of its content: for formats that keep the tree. Where
+// the model has others, it is a copy. Without those of its part.
+std::vector<Ref<View>> ViewsWithin(const ProductOccurrence& occurrence, const Place& place);
+// One of them; null for one that isn't shown.
+Ref<View> ViewWithin(const ShownView& shown, const Place& place);
 
 // An occurrence, part or item that looks different, or stands elsewhere, in a view.
 struct ViewChange {

@@ -8,12 +8,14 @@
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
+#include <Poly_Triangulation.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <numbers>
 
 #include "base/report.h"
 #include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/healing.h"
 
 namespace kvn::kernel {
 namespace {
@@ -26,23 +28,34 @@ TEST(FootTest, MayBeAnEndOfTheCurve) {
   EXPECT_NEAR(FootOn(hump, hump->Value(0.3)), 0.3, 1e-9);
 }
 
-// A border with a thousand corners, far above a surface with thousands of poles.
-TopoDS_Face HardFace() {
-  constexpr int kCorners = 1000, kPoles = 60;
+// A border far above its surface, which has that many poles along each side.
+TopoDS_Face MisfitFace(int corner_count, int pole_count) {
   std::vector<gp_Pnt> poles;
-  for (int i = 0; i < kPoles * kPoles; ++i) poles.emplace_back(i / kPoles, i % kPoles, 0);
-  const Knots knots = StandardKnots(KnotForm::kQuasiUniform, 1, kPoles);
+  for (int i = 0; i < pole_count * pole_count; ++i) poles.emplace_back(i / pole_count, i % pole_count, 0);
+  const Knots knots = StandardKnots(KnotForm::kQuasiUniform, 1, pole_count);
   std::vector<TopoDS_Vertex> corners;
-  for (int i = 0; i < kCorners; ++i) {
-    const double angle = 2 * M_PI * i / kCorners;
+  for (int i = 0; i < corner_count; ++i) {
+    const double angle = 2 * M_PI * i / corner_count;
     corners.push_back(MakeVertex({30 + 20 * std::cos(angle), 30 + 20 * std::sin(angle), 5}));
   }
   RawLoop loop;
-  for (int i = 0; i < kCorners; ++i) {
-    const TopoDS_Vertex &from = corners[i], &to = corners[(i + 1) % kCorners];
+  for (int i = 0; i < corner_count; ++i) {
+    const TopoDS_Vertex &from = corners[i], &to = corners[(i + 1) % corner_count];
     loop.edges.push_back(MakeWholeEdge(MakePolyline({BRep_Tool::Pnt(from), BRep_Tool::Pnt(to)}), from, to));
   }
-  return MakeFace(MakeSurface({1, 1}, poles, {}, kPoles, knots, knots), {loop});
+  return MakeFace(MakeSurface({1, 1}, poles, {}, pole_count, knots, knots), {loop});
+}
+
+double AreaOfTriangles(const TopoDS_Shape& face) {
+  TopLoc_Location place;
+  const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(TopoDS::Face(face), place);
+  double area = 0;
+  for (int i = 1; !mesh.IsNull() && i <= mesh->NbTriangles(); ++i) {
+    int a, b, c;
+    mesh->Triangle(i).Get(a, b, c);
+    area += gp_Vec(mesh->Node(a), mesh->Node(b)).Crossed(gp_Vec(mesh->Node(a), mesh->Node(c))).Z() / 2;
+  }
+  return area;
 }
 
 // Of the circle of a bar, in metres: the other piece is nearly all of it.
@@ -65,14 +78,33 @@ TEST(EdgeTest, MayRunOverTheEndsOfItsCurve) {
   EXPECT_NEAR(to - from, 0.5, 1e-3);
 }
 
-TEST(CompleteBodyTest, HealingHasALimitThatIsTold) {
-  static std::string told;
-  SetReportSink([](Severity, const char*, const char* text) { told += text; });
-  const TopoDS_Face face = HardFace();
-  const CompleteBody body = Complete(face, 1e-5);
-  SetReportSink(nullptr);
-  EXPECT_THAT(told, testing::HasSubstr("Faces that would take too long to heal stay as they are: 1"));
-  EXPECT_TRUE(body.shape.IsSame(face));
+class HealingTest : public testing::Test {
+ protected:
+  HealingTest() {
+    told_.clear();
+    SetReportSink([](Severity, const char*, const char* text) { told_.push_back(text); });
+  }
+  ~HealingTest() override { SetReportSink(nullptr); }
+  static inline std::vector<std::string> told_;
+};
+
+TEST_F(HealingTest, LeavesTrianglesWhereItWouldTakeTooLong) {
+  const CompleteBody body = Complete(MisfitFace(1000, 60), 1e-5);
+  EXPECT_THAT(told_, testing::Contains("Faces that would take too long to heal are built of triangles only: 1"));
+  EXPECT_NEAR(AreaOfTriangles(body.shape), M_PI * 20 * 20, 0.1);
+}
+
+// A small file can hold thousands of them.
+TEST_F(HealingTest, HasOneLimitForAllBodiesOfALoad) {
+  constexpr int kBodies = 300;
+  const SharedHealing healing;
+  int meshed = 0;
+  for (int i = 0; i < kBodies; ++i) meshed += AreaOfTriangles(Complete(MisfitFace(4, 4), 1e-5).shape) > 0;
+  EXPECT_GT(meshed, 0);
+  EXPECT_LT(meshed, kBodies);
+  told_.clear();
+  healing.ReportRest();
+  EXPECT_THAT(told_, testing::ElementsAre(testing::EndsWith("triangles only: " + std::to_string(meshed))));
 }
 
 }  // namespace

@@ -223,6 +223,21 @@ TEST_F(SewingTest, EdgesAreCutWhereOthersEnd) {
   EXPECT_THAT(sizes, testing::UnorderedElementsAre(3, 3, 3, 6));
 }
 
+// One body has such a face, and is sewn to another afterwards.
+TEST_F(SewingTest, FacesWithoutLengthGo) {
+  part_->items.clear();
+  TopoDS_Compound halves[2];
+  for (TopoDS_Compound& half : halves) BRep_Builder().MakeCompound(half);
+  int count = 0;
+  for (TopExp_Explorer face(FallenApart(Brick(1, 2, 3)), TopAbs_FACE); face.More(); face.Next())
+    BRep_Builder().Add(halves[count++ % 2], face.Current());
+  BRep_Builder().Add(halves[0], BRepBuilderAPI_MakeFace(gp_Pln(), 5, 5 + 5e-8, 0, 5e-8).Shape());
+  for (const TopoDS_Compound& half : halves) part_->items.push_back(Make<BrepModel>(FromShape(half)));
+  Sew();
+  ASSERT_EQ(Solids().size(), 1u);
+  EXPECT_EQ(Solids()[0]->brep->Faces().size(), 6u);
+}
+
 TEST_F(SewingTest, ScaledBodiesKeepTheirSize) {
   part_->items = OneItemForEachFace(Brick(1, 2, 3));
   for (const auto& item : part_->items) As<BrepModel>(item.get())->brep->context->scale = 2;

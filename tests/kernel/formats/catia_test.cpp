@@ -132,6 +132,22 @@ TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   EXPECT_EQ(Read(Write("unseen.CATPart", Part(""))).status, ReadStatus::NoModel);
 }
 
+// Nobody has seen how corners are stored beyond 65,535 points. If not as expected, nothing is shown.
+TEST_F(CatiaTest, CornersOfUnknownSize) {
+  constexpr uint32_t kPoints = 0x10000;
+  std::string points;
+  for (uint32_t i = 0; i < kPoints; ++i) points += BytesOf<float>(i % 256, i / 256, 0);
+  const auto part = [&](const std::string& corners) {
+    const std::string faces = BytesOf("\1\1\x49\1\3"s, 0.f, 0.f, 1.f, corners, "\x30\4\4\xFD\xFF\0\0\0"s);
+    const std::string content = BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1\xFF"s, kPoints, "\0\0\0\0\1"s,
+                                        points, 0.2f, "\0\4\2\n"s, faces);
+    return Read(Write("many.CATPart", Part(BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content))));
+  };
+  EXPECT_EQ(part("\0\0\0\0\0\1\0\1\0"s).status, ReadStatus::Read);
+  EXPECT_EQ(part("\0\0\0\0\0\0\0\1\0\0\1\0"s).status, ReadStatus::CannotRead);
+  EXPECT_EQ(part("\0\0\0\0\1\0\0\0\0\1\0\0"s).status, ReadStatus::CannotRead);
+}
+
 TEST_F(CatiaTest, TellWhoWroteThem) {
   const Source source = Source::File(Write("box.CATPart", CatiaPart()));
   const FileInformation information = DescribeCatia(source);

@@ -1,3 +1,4 @@
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepGProp.hxx>
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
@@ -239,6 +240,68 @@ TEST(CreoBodiesTest, SurfacesOfAllKinds) {
     ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
     EXPECT_NEAR(AreaOf(made->second[0]), sheets[i].area, 1e-4) << sheets[i].surface.name;
   }
+}
+
+// Such surfaces lie in layers, and each edge may name another one.
+TEST(CreoBodiesTest, CirclesMayRunRoundTwice) {
+  constexpr int kPieces = 144;
+  std::vector<double> points, slopes, places;
+  for (int i = 0; i <= kPieces; ++i) {
+    const double at = double(i) / kPieces, angle = 4 * kPi * at;
+    places.push_back(at), points.insert(points.end(), {std::cos(angle), std::sin(angle), 0});
+    slopes.insert(slopes.end(), {-4 * kPi * std::sin(angle), 4 * kPi * std::cos(angle), 0});
+  }
+  const CreoField surface(
+      "srf_prim_ptr(tab_cyl)",
+      {Frame(), {"curve(spline)", {List("params", places), List("i_pnts", points), List("tangts", slopes)}}});
+  std::vector<CreoField> faces, edges, others;
+  AddSheet(faces, edges, 1, surface, {0.5, 0, 0.625, 2});
+  AddSheet(faces, others, 1, surface, {0, 0, 0.125, 2});
+  faces.pop_back(), edges[2] = others[2];
+  const creo::ExactBodies bodies = BodiesOf(Part(faces, edges));
+  ASSERT_THAT(bodies.faces, ElementsAre(Key(1)));
+  const TopoDS_Face& face = bodies.faces.at(1).at(0);
+  EXPECT_EQ(BRepAdaptor_Surface(face).GetType(), GeomAbs_Cylinder);
+  EXPECT_NEAR(AreaOf(face), kPi, 1e-5);
+}
+
+// Surfaces, quilts and bodies are painted, named and hidden by their numbers, quilts also with the feature that made them.
+TEST(CreoBodiesTest, WhatIsSaidOfBodies) {
+  std::vector<CreoField> faces, edges;
+  for (const int number : {1, 2, 3}) AddSheet(faces, edges, number, Plane(number), {0, 0, 1, 1}, 10 * number);
+  const auto quilt = [](int number, int feature) {
+    return CreoField("qlt_array", {{"quilt_id", number}, {"feat_id", feature}, {"first_geom_ptr", 0}});
+  };
+  const auto color = [](double red) {
+    return CreoField("color_tab", {List("color_rgb", {red, 0, 0}), {"transmission", 0.}});
+  };
+  const auto painted = [](int element, double index) {
+    return CreoField("element_colors", {{"element_id", element}, List("color_inds", {index, -1})});
+  };
+  const CreoField layer("layers", {List("ids", {5, 30}), List("types", {3, 57}), {"operation", 3}});
+  const CreoField name("item_names", {{"name", "Cover"}, {"obj_id", 10}, {"obj_type", 57}});
+  const CreoField summary(
+      "neut_part",
+      {{"colors", {{"color_tab", {color(0.5), color(1)}}, {"element_colors", {painted(-1, 0), painted(10, 1)}}}},
+       {"layers", {layer}},
+       {"item_names", {name}}});
+  const CreoField geometry(
+      "active_geom",
+      {{"srf_array", faces}, {"crv_array", edges}, {"qlt_array", {quilt(10, 4), quilt(20, 5), quilt(30, 6)}}});
+  const std::string file = CreoFile("PART", {CreoUnit(1),
+                                             {"VisibGeom", CreoData({"Sld_VisGeom", {geometry}})},
+                                             {"NeuPrtSld", CreoData({"Sld_NeutPart", {summary}})}});
+  const LoadedModel loaded = Load(Source::Memory("quilts.prt.1", file), Everything());
+  const auto& items = loaded.model->roots.at(0)->part->items;
+  ASSERT_THAT(items, SizeIs(3));
+  EXPECT_EQ(items[0]->name(), "Cover");
+  EXPECT_EQ(ColorOf(*items[0]), (Color{1, 0, 0}));
+  const auto is_shown = [&](size_t i) {
+    return !items[i]->graphics() || items[i]->graphics()->behaviour & GraphicsBehaviourShow;
+  };
+  EXPECT_TRUE(is_shown(0));
+  EXPECT_FALSE(is_shown(1)) << "with the feature that made it";
+  EXPECT_FALSE(is_shown(2));
 }
 
 TEST(CreoBodiesTest, WhatIsDamagedCostsItself) {

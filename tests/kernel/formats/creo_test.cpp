@@ -2,6 +2,7 @@
 #include <GProp_GProps.hxx>
 #include <numbers>
 
+#include "base/report.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/data.h"
 #include "kernel/formats/creo_files.h"
@@ -28,6 +29,25 @@ TEST(CreoTest, SurfacesAndEdgesMakeBodies) {
   BRepGProp::SurfaceProperties(ShapeOf(*sheet->brep), area);
   EXPECT_NEAR(volume.Mass(), std::numbers::pi, 1e-6);
   EXPECT_NEAR(area.Mass(), 6, 1e-6);
+}
+
+// The round side of the half cylinder, as the ball of a round leaves it.
+TEST(CreoTest, RoundsFollowTheirCurves) {
+  std::string file = *ReadFile(kModels + "half.neu");
+  const auto spline = [](const std::string& name, const std::string& points, const std::string& slopes) {
+    return "4 " + name + "(spline) ->\n5 params [2]\n6 params 0,1\n5 i_pnts [6]\n6 i_pnts " + points +
+           "\n5 tangts [6]\n6 tangts " + slopes + "\n";
+  };
+  const size_t side = file.find("3 surface_type 36"), end = file.find("1 quilts");
+  file.replace(side, end - side,
+               "3 uv_max [2]\n4 uv_max 3.1415926535897931,1\n3 surface_type 41\n3 surface(fillet_srf) ->\n" +
+                   spline("pnt_spline", "1,0,0,1,0,2", "0,0,2,0,0,2") +
+                   spline("ctr_spline", "0,0,0,0,0,2", "0,0,2,0,0,2") + spline("tan_spline", "0,0,1,0,0,1", "6*0"));
+  const Ref<ModelFile> model = Load(Source::Memory("round.neu", file), Everything()).model;
+  ASSERT_TRUE(model);
+  GProp_GProps volume;
+  BRepGProp::VolumeProperties(ShapeOf(*As<BrepModel>(&FirstItem(*model->roots.at(0)))->brep), volume);
+  EXPECT_NEAR(volume.Mass(), std::numbers::pi, 1e-4);
 }
 
 TEST(CreoTest, AssembliesPlaceOtherFiles) {
@@ -130,6 +150,33 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
   EXPECT_TRUE(Child(root, 2).flags & ProductSuppressed);
   EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
+}
+
+// What only the features tell can't be shown, but hosts hear of it once.
+TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
+  static std::string said;
+  said.clear();
+  const auto member = [](int id, const char* name, const char* family) {
+    CreoField made = Member(id, name, 0);
+    made.fields.push_back({"family_name", family});
+    return made;
+  };
+  const auto feature = [](int id, int type) {
+    return CreoField("next_feat_ptr", {{"id", id}, {"feat_type_ptr", {{"type", type}}}});
+  };
+  const CreoField suppressed("layer_list", {{"layer_list", {{"feat_id", 8}, {"layer_id", -5}}}});
+  Write("bolt.prt.1", CreoPart());
+  SetReportSink([](Severity, const char*, const char* text) { said += std::string(text) + "\n"; });
+  const LoadedModel loaded = Read(
+      Write("cut.asm.1", Assembly({member(1, "M4", "BOLT"), member(2, "M5", "BOLT"), member(3, "BOLT", "BOLT")}, {},
+                                  {{"AllFeatur", CreoData({"Sld_Features",
+                                                           {feature(1, 1000), feature(7, 916), feature(8, 911),
+                                                            feature(9, 923), suppressed}})}})));
+  SetReportSink(nullptr);
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).information()->original_file, "BOLT.prt");
+  EXPECT_THAT(said, testing::HasSubstr("Members of families that show their generic part: 2\n"));
+  EXPECT_THAT(said, testing::HasSubstr("which are left out: 1\n"));
 }
 
 TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
+#include "kernel/formats/search_folders.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/bytes.h"
 

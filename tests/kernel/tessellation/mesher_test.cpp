@@ -5,8 +5,10 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -19,6 +21,7 @@
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
 #include <Poly_Triangulation.hxx>
 #include <TColStd_Array1OfInteger.hxx>
@@ -367,6 +370,25 @@ TEST(MesherTest, AWildSurfaceGetsNoMoreTrianglesThanItsBorderTells) {
   for (int i = 1; i <= kKnots; ++i) knots(i) = i, times(i) = i == 1 || i == kKnots ? kDegree + 1 : 1;
   const Handle(Geom_Surface) surface = new Geom_BSplineSurface(poles, knots, knots, times, times, kDegree, kDegree);
   const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, 1e-7);
+  BodyMesher(0.001, 0.2).Mesh(face);
+  TopLoc_Location place;
+  const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(face, place);
+  EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
+}
+
+// Between the corners of a band whose sides change places, halving goes on without end.
+TEST(MesherTest, ACylinderGetsNoMoreTrianglesThanItsBorderTells) {
+  const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 1);
+  const gp_Pnt2d border[] = {{3, 0}, {0, 0.1}, {3, 0.2}, {3, 0.3}, {0, 0.3}, {0, 0.2}, {3, 0.1}, {0, 0}};
+  BRepBuilderAPI_MakeWire wire;
+  for (size_t i = 0; i < std::size(border); ++i) {
+    const gp_Pnt2d &from = border[i], &to = border[(i + 1) % std::size(border)];
+    const Handle(Geom2d_Curve) line = new Geom2d_Line(from, gp_Dir2d(gp_Vec2d(from, to)));
+    const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(line, surface, 0, from.Distance(to));
+    BRepLib::BuildCurve3d(edge);
+    wire.Add(edge);
+  }
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, wire.Wire());
   BodyMesher(0.001, 0.2).Mesh(face);
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(face, place);

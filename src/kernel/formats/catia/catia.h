@@ -1,4 +1,4 @@
-// Parts and assemblies of CATIA V5, and what it draws of them.
+// Parts and assemblies of CATIA V5, and what it displays of them.
 #pragma once
 
 #include <optional>

@@ -37,12 +37,13 @@ Ref<RepresentationItem> Curves(Bytes& in, LoadBudget& budget) {
 std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses) {
   std::vector<Ref<RepresentationItem>> items;
   auto points = Make<PointSet>();
-  for (const DrawnNode& node : NodesOf(scene)) {
-    const bool is_sketch = node.owner == 0, is_line = node.kind == DrawnNode::Curves || node.kind == DrawnNode::Point;
+  for (const DisplayedNode& node : NodesOf(scene)) {
+    const bool is_sketch = node.owner == 0,
+               is_line = node.kind == DisplayedNode::Curves || node.kind == DisplayedNode::Point;
     if (!is_line || is_sketch) continue;
     losses.Try([&] {
       Bytes in(node.content);
-      if (node.kind == DrawnNode::Curves) items.push_back(Curves(in, budget));
+      if (node.kind == DisplayedNode::Curves) items.push_back(Curves(in, budget));
       else points->points.push_back(Point(in));
     });
   }

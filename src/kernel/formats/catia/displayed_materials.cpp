@@ -22,8 +22,8 @@ uint16_t StyleFrom(std::string_view material) {
 
 void ShowMaterials(std::string_view scene, const Features& features, std::vector<DisplayedBody>& bodies) {
   std::map<uint32_t, std::string_view> materials;  // by the numbers of features
-  for (const DrawnNode& node : NodesOf(scene))
-    if (node.kind == DrawnNode::Material) materials.emplace(node.owner, node.content);
+  for (const DisplayedNode& node : NodesOf(scene))
+    if (node.kind == DisplayedNode::Material) materials.emplace(node.owner, node.content);
   for (DisplayedBody& body : bodies)
     for (const uint32_t feature : features.WayUp(body.owner)) {
       const auto material = materials.find(feature);

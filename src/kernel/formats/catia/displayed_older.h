@@ -7,6 +7,6 @@
 namespace kvn::kernel::catia {
 
 // Throws Unreadable.
-DisplayedBody ReadOlderBody(const DrawnNode& node, LoadBudget& budget);
+DisplayedBody ReadOlderBody(const DisplayedNode& node, LoadBudget& budget);
 
 }  // namespace kvn::kernel::catia

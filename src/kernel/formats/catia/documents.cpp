@@ -16,13 +16,6 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-Identifier ReadIdentifier(std::string_view bytes) {
-  Identifier identifier;
-  Bytes in(bytes, true);
-  for (uint32_t& number : identifier) number = in.Get<uint32_t>();
-  return identifier;
-}
-
 // Who made the file, and where it is.
 Document ReadDocument(std::string_view bytes) try {
   constexpr uint8_t kHasIdentifier = 0x11;

@@ -215,7 +215,7 @@ bool FollowsNormal(const Outline& outline, const Outline::Face& face, const Hand
   for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {
     const auto& [a, b, c] = face.triangles[i];
     const gp_XYZ &p = outline.points[a], &q = outline.points[b], &r = outline.points[c];
-    const gp_Pnt2d uv = flat.Foot((p + q + r) / 3, nullptr);
+    const gp_Pnt2d uv = flat.Foot(p, nullptr);  // the middle may be far off the surface
     gp_Pnt foot;
     gp_Vec du, dv;
     surface->D1(uv.X(), uv.Y(), foot, du, dv);

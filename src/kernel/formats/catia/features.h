@@ -5,6 +5,7 @@
 
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/object/attribute.h"
 
 namespace kvn::kernel::catia {
 
@@ -16,10 +17,18 @@ class Features {
   std::string BodyNameOf(uint32_t feature) const;
   // The feature, what it belongs to, and so on up to the part.
   std::vector<uint32_t> WayUp(uint32_t feature) const;
-  // Nothing is drawn of these.
-  size_t HiddenBodyCount() const;
+  // Nothing is displayed of these.
+  struct HiddenBody {
+    std::string name;
+    std::vector<uint32_t> solids;  // features that have made the body, step by step
+  };
+  std::vector<HiddenBody> HiddenBodies() const;
+  // What users have defined for the part.
+  std::vector<Ref<Attribute>> Parameters() const;
 
  private:
+  std::string NameOf(const Object& body) const;
+
   const std::string container_;
   std::vector<Object> objects_;
 };

@@ -27,6 +27,13 @@ std::string StreamOf(const Identifier& identifier) {
 
 }  // namespace
 
+Identifier ReadIdentifier(std::string_view bytes) {
+  Identifier identifier;
+  Bytes in(bytes, true);
+  for (uint32_t& number : identifier) number = in.Get<uint32_t>();
+  return identifier;
+}
+
 File::File(std::string_view content) : content_(content) {
   Bytes header(content.substr(std::min<size_t>(8, content.size())), true);
   if (!IsOne(content) || header.left() < 8) throw ReadFailure{};
@@ -98,8 +105,7 @@ void File::ReadContainers(std::string_view list) {
         container.name = value.substr(0, end);
         if (end != value.npos) container.type = value.substr(end + 1, value.find('\0', end + 1) - end - 1);
       } else if (field == Number) {
-        Bytes numbers(value, true);
-        for (uint32_t& number : container.identifier) number = numbers.Get<uint32_t>();
+        container.identifier = ReadIdentifier(value);
       } else if (kind == kContent) {
         container.content = value;
       }

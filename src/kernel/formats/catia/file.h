@@ -14,6 +14,7 @@ namespace kvn::kernel::catia {
 
 // Copies of a file and renamed ones keep it: by it products find their components.
 using Identifier = std::array<uint32_t, 4>;
+Identifier ReadIdentifier(std::string_view bytes);  // throws Unreadable
 
 struct Container {
   std::string name;  // "CATPrtCont"

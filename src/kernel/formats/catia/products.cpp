@@ -12,13 +12,15 @@
 #include "base/text.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/catia/catia.h"
+#include "kernel/formats/catia/component_changes.h"
 #include "kernel/formats/catia/documents.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/formats/catia/parameters.h"
 #include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
-#include "kernel/formats/shared/components_within.h"
 #include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/losses.h"
+#include "kernel/formats/shared/placement.h"
 #include "kernel/formats/shared/product_structure.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/product_occurrence.h"
@@ -39,14 +41,6 @@ std::string CopyOf(std::string_view text, LoadBudget& budget) {
   std::string copy = ToUtf8(text);
   TakeCopy(copy, budget);
   return copy;
-}
-
-std::vector<Ref<Attribute>> AttributesOf(const Object& product, LoadBudget& budget) {
-  std::vector<Ref<Attribute>> attributes;
-  for (const auto& [property, name] : kWritten)
-    if (const std::string_view text = product.TextOf(property); !text.empty())
-      attributes.push_back(Make<Attribute>(name, CopyOf(text, budget)));
-  return attributes;
 }
 
 uint8_t ByteAt(std::string_view bytes, size_t at) {
@@ -73,61 +67,10 @@ Look LookOf(const Object& component) {
 }
 
 // The axes, then the origin.
-Matrix4x4 PlaceOf(const std::vector<double>& n) {
+Matrix4x4 PlaceFrom(const std::vector<double>& n) {
   const bool is_place = n.size() == 12 && std::ranges::all_of(n, [](double value) { return std::isfinite(value); });
   if (!is_place) throw Unreadable{"a place of unknown form"};
-  return Matrix4x4({n[0], n[1], n[2], 0, n[3], n[4], n[5], 0, n[6], n[7], n[8], 0, n[9], n[10], n[11], 1});
-}
-
-uint32_t NumberOf(const ProductInformation& information) {
-  const auto* const specific = information.Specific<Catia5Information>();
-  return specific ? static_cast<uint32_t>(specific->product_identifier) : 0;
-}
-
-// What the assembly makes of a component, or of something within one.
-struct Change {
-  uint32_t number = 0;
-  uint32_t component = 0, inside = 0;  // where it is, and how it is called there: 0 for the component itself
-  std::optional<bool> is_shown = {};
-  Look look = {};
-  std::optional<Matrix4x4> place = {};
-};
-
-// Each assembly has numbers of its own for all that is below it. What lies where is known when the files are there.
-void Apply(const std::vector<Change>& changes, ProductOccurrence& assembly) {
-  const auto information_of = [](const ProductOccurrence* occurrence) {
-    const ProductInformation* const information = occurrence ? occurrence->information() : nullptr;
-    return information ? information->Specific<Catia5Information>() : nullptr;
-  };
-  std::unordered_map<uint32_t, const Catia5Information*> files;  // by the number of the component
-  for (const ProductOccurrence* component : assembly.Components())
-    if (const auto* const information = information_of(component))
-      files.emplace(information->product_identifier, information_of(component->InheritedExternalData()));
-  std::map<uint32_t, std::vector<uint32_t>> paths;
-  for (const Change& change : changes) {
-    std::vector<uint32_t>& path = paths[change.number] = {change.component};
-    const auto file = files.find(change.component);
-    if (change.inside == 0 || file == files.end() || !file->second) continue;
-    const auto inside = file->second->further_down.find(change.inside);
-    if (inside == file->second->further_down.end()) path.push_back(change.inside);
-    else path.insert(path.end(), inside->second.begin(), inside->second.end());
-  }
-  ComponentsWithin components(assembly, NumberOf);
-  for (const Change& change : changes) {
-    const std::vector<uint32_t>& path = paths[change.number];
-    const bool is_missing = change.inside > 0 && path.size() < 2;
-    if (is_missing || (!change.is_shown && change.look.IsPlain() && !change.place)) continue;
-    ProductOccurrence* const component = components.Find(path);
-    if (!component) continue;
-    if (change.is_shown) SetShow(*component, *change.is_shown);
-    ImposeLook(*component, change.look);
-    if (change.place) component->location.Reset(MakeTransformation(*change.place).Release());
-  }
-  if (const auto* const information = information_of(&assembly)) {
-    Catia5Information with_paths = *information;
-    with_paths.further_down = std::move(paths);
-    assembly.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(with_paths));
-  }
+  return MatrixOf({n[0], n[1], n[2]}, {n[3], n[4], n[5]}, {n[6], n[7], n[8]}, {n[9], n[10], n[11]});
 }
 
 class Reader {
@@ -140,7 +83,8 @@ class Reader {
         objects_(ReadObjects(container_)),
         documents_(ReadDocuments(file)) {}
 
-  void Describe(const File& file, ProductOccurrence& root) const {
+  // Throws ReadFailure where the product itself can't be told.
+  void Describe(const File& file, ProductOccurrence& root) {
     Catia5Information information;
     const auto has = [&](std::string_view name) {
       return std::ranges::find(file.containers(), name, &Container::name) != file.containers().end();
@@ -150,18 +94,16 @@ class Reader {
     information.class_id = std::ranges::find(file.containers(), kProduct, &Container::name)->identifier;
     information.version = DescribeCatia(source_).version;
     if (!documents_.empty()) information.root_file = documents_.front().path;
-    if (const Object* const product = Find(objects_, kItself)) {
-      information.part_number = ToUtf8(product->TextOf("_PartNumber"));
-      root.EditAttributes() = AttributesOf(*product, source_.budget());
-    }
+    const Object* const product = Find(objects_, kItself);
+    if (product) information.part_number = ToUtf8(product->TextOf("_PartNumber"));
     root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
+    if (!product) throw ReadFailure{};
+    root.EditAttributes() = AttributesOf(*product);
   }
 
   ProductStructure ReadComponents() {
-    const Object* const product = Find(objects_, kItself);
-    if (!product) throw ReadFailure{};
     structure_.unit = 1;
-    structure_.roots = UsesIn(*product);
+    structure_.roots = UsesIn(*Find(objects_, kItself));
     for (size_t i = 0; i < without_file_.size(); ++i) {  // more are found on the way
       const auto [number, object] = without_file_[i];
       std::vector<Use> uses = UsesIn(*object);
@@ -169,22 +111,26 @@ class Reader {
     }
     if (structure_.roots.empty() && losses_.count() > 0) throw ReadFailure{};
     losses_.ReportAs("Components");
+    ReportOtherShapes();
     return std::move(structure_);
   }
-  std::vector<Change> TakeChanges() { return std::move(changes_); }
+  std::vector<ComponentChange> TakeChanges() { return std::move(changes_); }
 
  private:
   using Use = ProductStructure::Use;
 
-  static const std::vector<uint32_t>& ObjectsOf(const Object& object, std::string_view name) {
-    static const std::vector<uint32_t> kNone;
-    const Property* const property = object.Find(name);
-    return property ? property->objects : kNone;
+  std::vector<Ref<Attribute>> AttributesOf(const Object& product) {
+    std::vector<Ref<Attribute>> attributes;
+    for (const auto& [property, name] : kWritten)
+      if (const std::string_view text = product.TextOf(property); !text.empty())
+        attributes.push_back(Make<Attribute>(name, CopyOf(text, source_.budget())));
+    std::ranges::move(ParametersOf(product, objects_, used_), std::back_inserter(attributes));
+    return attributes;
   }
 
   std::vector<Use> UsesIn(const Object& assembly) {
     std::vector<Use> uses;
-    for (const uint32_t number : ObjectsOf(assembly, "_Component"))
+    for (const uint32_t number : assembly.ObjectsOf("_Component"))
       losses_.Try([&] {
         const Object* const component = Find(objects_, number);
         if (!component) throw Unreadable{"an object of unknown form"};
@@ -214,6 +160,7 @@ class Reader {
     if (document) {
       information.root_file = document->path;
       TakeCopy(document->path, source_.budget());
+      components_.insert(document->number);
       information.root_modification_time = static_cast<int32_t>(component.time);
       information.class_id = document->identifier;
       information.from_part = Lower(document->path).ends_with(".catpart");
@@ -224,21 +171,38 @@ class Reader {
     return use;
   }
 
+  // A component may show shapes that are no product: nobody has seen yet where it says so.
+  void ReportOtherShapes() const {
+    constexpr std::string_view kShapes[] = {".cgr",  ".model", ".igs", ".iges", ".stp",
+                                            ".step", ".stl",   ".wrl", ".3dmap"};
+    for (const Document& document : documents_) {
+      const std::string path = Lower(document.path);
+      const bool is_shape = std::ranges::any_of(kShapes, [&](std::string_view end) { return path.ends_with(end); });
+      if (!is_shape || components_.contains(document.number)) continue;
+      Report(Severity::Warning, "Shapes beside the components may be missing: " + document.path);
+      return;
+    }
+  }
+
   // Only what was moved has one.
   std::optional<Matrix4x4> OwnPlaceOf(const Object& component) const {
-    for (const uint32_t number : ObjectsOf(component, "_BagRepsList")) {
+    for (const uint32_t number : component.ObjectsOf("_BagRepsList")) {
       const Object* const shapes = Find(objects_, number);
       const Property* const place = shapes ? shapes->Find("_Position") : nullptr;
-      if (place && !place->numbers.empty()) return PlaceOf(place->numbers);
+      if (place && !place->numbers.empty()) return PlaceFrom(place->numbers);
     }
     return {};
   }
 
+  // Null where it has no file. A standard part is no use of anything: its kind comes from its file.
   const Document* DocumentOf(const Object& component) const {
     const uint32_t number = component.prototype ? component.document : component.catalog;
+    if (number == 0) return nullptr;
     const auto document = std::ranges::find(documents_, number, &Document::number);
-    const bool is_known = number > 0 && document != documents_.end();
-    return is_known && !document->path.ends_with(".feat") ? &*document : nullptr;
+    if (document == documents_.end()) throw Unreadable{"a component of a file that isn't named"};
+    const std::string path = Lower(document->path);
+    const bool is_of_catia = path.ends_with(".feat") || path.ends_with(".catfct");
+    return is_of_catia ? nullptr : &*document;
   }
 
   // The file may have been renamed since.
@@ -261,17 +225,16 @@ class Reader {
   }
 
   size_t ProductWithoutFile(const Object& component) {
-    const Object* const itself = Find(objects_, component.prototype);
-    const auto [known, is_new] =
-        own_products_.try_emplace(itself ? itself->number : component.number, structure_.products.size());
+    const bool is_use = component.prototype && !component.document;
+    const Object* const itself = is_use ? Find(objects_, component.prototype) : &component;
+    if (!itself) throw Unreadable{"a use of an object of unknown form"};
+    const auto [known, is_new] = own_products_.try_emplace(itself->number, structure_.products.size());
     if (!is_new) return known->second;
     ProductStructure::Product& product = structure_.products.emplace_back();
     product.is_assembly = true;
-    product.name = CopyOf(itself ? itself->name : component.name, source_.budget());
-    if (itself) {
-      product.attributes = AttributesOf(*itself, source_.budget());
-      without_file_.emplace_back(known->second, itself);
-    }
+    product.name = CopyOf(itself->name, source_.budget());
+    product.attributes = AttributesOf(*itself);
+    without_file_.emplace_back(known->second, itself);
     return known->second;
   }
 
@@ -281,7 +244,7 @@ class Reader {
     for (std::vector<const Object*> open{&component}; !open.empty();) {
       const Object& above = *open.back();
       open.pop_back();
-      for (const uint32_t number : ObjectsOf(above, "_Component")) {
+      for (const uint32_t number : above.ObjectsOf("_Component")) {
         const Object* const below = Find(objects_, number);
         if (!below || !used_.insert(number).second) continue;
         losses_.Try([&] {
@@ -305,8 +268,9 @@ class Reader {
   ProductStructure structure_;
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
-  std::vector<Change> changes_;
-  std::unordered_set<uint32_t> used_;  // each component is in one place
+  std::vector<ComponentChange> changes_;
+  std::unordered_set<uint32_t> components_;  // documents that are
+  std::unordered_set<uint32_t> used_;        // each component and parameter is in one place
   Losses losses_;
 };
 
@@ -322,7 +286,7 @@ bool ReadProduct(const File& file, const Source& source, const LoadOptions& opti
     reader.Describe(file, root);
     if (is_part) return false;
     FillOccurrence(reader.ReadComponents(), source, options, model, root);
-    model.when_complete = [&root, changes = reader.TakeChanges()] { Apply(changes, root); };
+    model.when_complete = [&root, changes = reader.TakeChanges()] { ApplyChanges(changes, root); };
   } catch (const ReadFailure&) {
     if (!is_part) throw;
     Report(Severity::Warning, "What designers wrote of the part can't be read");

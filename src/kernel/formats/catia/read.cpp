@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <iterator>
+
 #include "base/report.h"
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/displayed_materials.h"
@@ -34,18 +37,19 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
-    if (options_.WantsBodies()) part->items = Items();
+    const Features features(file_);
+    std::ranges::move(features.Parameters(), std::back_inserter(root.EditAttributes()));
+    if (options_.WantsBodies()) part->items = Items(features);
     if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
-  std::vector<Ref<RepresentationItem>> Items() const {
-    const std::string drawn = Drawn();
+  std::vector<Ref<RepresentationItem>> Items(const Features& features) const {
+    const std::string displayed = Displayed();
     std::optional<File> scene;
-    if (File::IsOne(drawn)) scene.emplace(drawn);
-    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : drawn;
-    const Features features(file_);
+    if (File::IsOne(displayed)) scene.emplace(displayed);
+    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : displayed;
     ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
     Losses losses;
     std::vector<DisplayedBody> bodies = ReadDisplayedBodies(tree, source_.budget(), losses);
@@ -58,20 +62,27 @@ class Reader {
       item->set_name(features.BodyNameOf(body.owner));
       items.push_back(std::move(item));
     }
+    const std::vector<Features::HiddenBody> hidden = features.HiddenBodies();
+    for (const Features::HiddenBody& body : options_.read_hidden ? hidden : std::vector<Features::HiddenBody>())
+      if (const Ref<BrepModel> item = exact.BodyOf(body)) {
+        item->set_name(body.name);
+        SetShow(*item, false);
+        items.push_back(item);
+      }
     for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
     losses.ReportAs("Bodies");
     exact.ReportLosses();
     if (items.empty() && losses.count() > 0) throw ReadFailure{};
     if (items.empty() && tree.empty()) throw ReadFailure{ReadStatus::NoModel};
-    if (const size_t hidden = options_.read_hidden || items.empty() ? features.HiddenBodyCount() : 0)
-      Report(Severity::Warning, "Hidden bodies that the file has no mesh of: " + std::to_string(hidden));
+    if (items.empty() && !hidden.empty() && !options_.read_hidden)
+      Report(Severity::Warning, "Nothing but hidden bodies: " + std::to_string(hidden.size()));
     return items;
   }
 
-  // What is drawn of a part is a file within its file; in release 11 it is the scene alone.
-  std::string Drawn() const {
-    auto drawn = file_.ReadContainer("CATCGRCont");
-    return drawn && !drawn->empty() ? std::move(*drawn) : std::string(source_.Content());
+  // What is displayed of a part is a file within its file; in release 11 it is the scene alone.
+  std::string Displayed() const {
+    auto displayed = file_.ReadContainer("CATCGRCont");
+    return displayed && !displayed->empty() ? std::move(*displayed) : std::string(source_.Content());
   }
 
   const Source& source_;

@@ -1,4 +1,4 @@
-// The tree of all that is drawn of a part.
+// The tree of all that is displayed of a part.
 #pragma once
 
 #include <cstdint>
@@ -9,14 +9,15 @@
 
 namespace kvn::kernel::catia {
 
-struct DrawnNode {
+struct DisplayedNode {
   enum Kind : uint8_t { Body, OlderBody, Curves, Point, Material };
 
   Kind kind;
   uint32_t owner;  // the feature of the part that it shows, or that is made of it; 0 for sketches and what helps to see
+  uint32_t body;   // the modeller's number of it, where it is one
   std::string_view content;  // to the end of the node, or further where that isn't told
 };
-std::vector<DrawnNode> NodesOf(std::string_view scene);
+std::vector<DisplayedNode> NodesOf(std::string_view scene);
 
 // Most are small, and take one byte.
 uint32_t SmallNumber(Bytes& in);

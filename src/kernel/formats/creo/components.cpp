@@ -2,8 +2,9 @@
 
 #include <unordered_set>
 
-#include "base/whole.h"
+#include "base/report.h"
 #include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/elements.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/placement.h"
@@ -15,9 +16,10 @@ enum MemberType { kAssembly = 1, kPart = 2 };
 
 class Reader {
  public:
-  explicit Reader(const Field& summary) : summary_(summary), looks_(ReadLooks(summary["assem_top"]["colors"])) {
-    for (const Field layer : summary_["assem_top"]["layers"]) AddHidden(layer);
-  }
+  explicit Reader(const Field& summary)
+      : summary_(summary),
+        looks_(ReadLooks(summary["assem_top"]["colors"])),
+        elements_(ReadElements(summary["assem_top"])) {}
 
   ProductStructure Read(const Sections& sections) {
     if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { ReadFeatures(sections); });
@@ -25,31 +27,31 @@ class Reader {
       if (!referred_.contains(member.Whole("id", 0))) losses_.Try([&] { Add(member); }, member.Text("name"));
     if (!suppressed_.empty()) losses_.Try([&] { AddSuppressed(sections); });
     losses_.ReportAs("Components");
+    if (family_members_ > 0)
+      Report(Severity::Warning, "Members of families that show their generic part: " + std::to_string(family_members_));
+    if (cuts_ > 0)
+      Report(Severity::Warning,
+             "Holes and cuts that the assembly makes in its components, which are left out: " + std::to_string(cuts_));
     return std::move(structure_);
   }
 
  private:
-  // What designers hide by itself lies on a layer too.
-  void AddHidden(const Field& layer) {
-    constexpr int kHidden = 3, kFeature = 3;
-    if (layer.Whole("operation", 0) != kHidden) return;
-    const std::span<const double> features = layer["ids"].Numbers(), types = layer["types"].Numbers();
-    for (size_t i = 0; i < std::min(features.size(), types.size()); ++i)
-      if (types[i] == kFeature) hidden_.insert(ToWhole(features[i]));
-  }
-
   void ReadFeatures(const Sections& sections) {
-    constexpr int kComponent = 1000, kSuppressed = -5;
+    enum Type { kHole = 911, kRound = 913, kChamfer = 914, kCut = 916, kComponent = 1000 };
+    constexpr int kSuppressed = -5;
     const Data features(sections.Content("AllFeatur"), sections.allowance());
-    for (const Field feature : features["Sld_Features"]) {
-      const int type = feature["feat_type_ptr"].Whole("type", kComponent);
-      if (type != kComponent) referred_.insert(feature.Whole("id", 0));
-    }
     for (const Field feature : features["Sld_Features"]["layer_list"])
       if (feature.Whole("layer_id", 0) == kSuppressed) suppressed_.insert(feature.Whole("feat_id", 0));
+    for (const Field feature : features["Sld_Features"]) {
+      const int type = feature["feat_type_ptr"].Whole("type", kComponent), id = feature.Whole("id", 0);
+      if (type != kComponent) referred_.insert(id);
+      const bool changes_parts = type == kHole || type == kRound || type == kChamfer || type == kCut;
+      cuts_ += changes_parts && !suppressed_.contains(id);
+    }
   }
 
-  // A member of a family stands in the file of the generic part, which is shown.
+  // A member of a family stands in the file of the generic part, which is shown: nothing but the features tells how it
+  // differs.
   ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
                                 Vec3 origin) {
     if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
@@ -58,7 +60,8 @@ class Reader {
     use.product = structure_.ProductIn(std::string(family.empty() ? name : family) + (type == kPart ? ".prt" : ".asm"));
     use.place = MatrixOf(axes[0], axes[1], axes[2], origin);
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
-    use.look.hidden = hidden_.contains(id);
+    use.look.hidden = elements_.hidden.contains({ElementType::Feature, id});
+    family_members_ += !family.empty() && family != name;
     ProEInformation information;
     information.part = name, information.member = id, information.member_type = type;
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
@@ -92,8 +95,10 @@ class Reader {
 
   const Field summary_;
   const Looks looks_;
-  std::unordered_set<int> hidden_, suppressed_;
+  const Elements elements_;
+  std::unordered_set<int> suppressed_;
   std::unordered_set<int> referred_;  // what something else was made of, such as its mirror image
+  int family_members_ = 0, cuts_ = 0;
   ProductStructure structure_;
   Losses losses_;
 };

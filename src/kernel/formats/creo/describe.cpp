@@ -34,8 +34,7 @@ std::string TimeOfNeutral(std::string_view head) {
   return TimeText(time);
 }
 
-// Letters tell what comes next, and the numbers in their order: the place of
-// a name ("O"), or a value.
+// Letters tell what comes next, and the numbers in their order: the place of a name ("O"), or a value.
 int64_t LastTimeIn(const Field& records) {
   const std::span<const double> letters = records["type_har"].Numbers(), numbers = records["int_har"].Numbers();
   const std::vector<Field> texts = records["string_xar"].All("string_xar");

@@ -135,7 +135,7 @@ class Bodies {
     return made;
   }
 
-  void AddTriangles(const ExactFace& face) {
+  void AddTriangles(const ExactFace& face, ExactBody& body) {
     const std::vector<std::vector<SurfacePoint>> borders = BordersOf(face);
     size_t points = 0;
     for (const std::vector<SurfacePoint>& border : borders) points += border.size();
@@ -143,6 +143,7 @@ class Bodies {
     work_left_ -= points * points;
     const TopoDS_Face made = FaceBetween(borders, face.follows_normal);
     BRep_Builder().Add(made_.all, made);
+    body.shapes.push_back(made);
     made_.faces[face.number].push_back(made);
     ++triangles_;
   }
@@ -152,6 +153,11 @@ class Bodies {
     TopoDS_Shell shell;
     builder.MakeShell(shell);
     std::vector<std::pair<int, TopoDS_Face>> shapes;
+    const int number = faces[0]->body;
+    const auto maker = topology_.makers.find(number);
+    ExactBody& body = made_.bodies.emplace_back();
+    body.element = {is_solid ? ElementType::Body : ElementType::Quilt, number};
+    if (!is_solid && maker != topology_.makers.end()) body.maker = {ElementType::Feature, maker->second};
     double widest = uncertainty_;
     for (const ExactFace* const face : faces)
       for (const ExactBorder& border : face->borders)
@@ -161,11 +167,12 @@ class Bodies {
         shapes.emplace_back(face->number, FaceOf(*face));
         builder.Add(shell, shapes.back().second);
       };
-      if (!inexact_.Try(add)) losses_.Try([&] { AddTriangles(*face); });
+      if (!inexact_.Try(add)) losses_.Try([&] { AddTriangles(*face, body); });
     }
     if (shapes.empty()) return;
     const CompleteBody whole = Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, widest);
     builder.Add(made_.all, whole.shape);
+    body.shapes.push_back(whole.shape);
     for (const auto& [number, face] : shapes) {
       const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
       if (!now.IsNull() && now.ShapeType() == TopAbs_FACE) made_.faces[number].push_back(TopoDS::Face(now));

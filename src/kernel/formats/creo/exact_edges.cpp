@@ -14,6 +14,7 @@
 #include <cmath>
 #include <optional>
 
+#include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/crossings.h"
 #include "kernel/bodies/cubics.h"
@@ -29,8 +30,13 @@ class Edge {
       if (surfaces[k]) sides_.push_back({*surfaces[k], RankOf(*surfaces[k]), k, {}});
     if (sides_.empty() || points.size() < 2) throw Unreadable{"edge without a surface"};
     for (Side& side : sides_)
-      for (const EdgePoint& point : points)
-        side.uv.push_back(side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y()));
+      for (const EdgePoint& point : points) {
+        gp_Pnt2d uv = side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y());
+        if (side.surface.angle_at && !side.uv.empty()) {
+          uv.SetX(side.uv.back().X() + std::remainder(uv.X() - side.uv.back().X(), kTurn));
+        }
+        side.uv.push_back(uv);
+      }
     if (sides_.size() == 2 && sides_[1].rank < sides_[0].rank) std::swap(sides_[0], sides_[1]);
     // The simpler surface knows best.
     for (size_t i = 0; i < points.size(); ++i) {

@@ -72,12 +72,12 @@ ExactSurface HiddenSurface(std::span<const SurfacePoint> points, double toleranc
   for (const double allowed : {0.1 * tolerance, tolerance, 10 * tolerance}) {
     if (const auto frame = FrameOf(points, of_plane, allowed);
         frame && AreAlike(frame->x.Modulus(), 1) && AreAlike(frame->y.Modulus(), 1))
-      return {new Geom_Plane(AxesOf(*frame, frame->x.Crossed(frame->y))), {}, {}};
+      return {new Geom_Plane(AxesOf(*frame, frame->x.Crossed(frame->y)))};
     for (const bool is_cone : {false, true}) {
       const auto frame = FrameOf(points, is_cone ? SharesAt(of_cone) : SharesAt(of_cylinder), allowed);
       if (!frame || !AreAlike(frame->x.Modulus(), frame->y.Modulus()) || !AreAlike(frame->z.Modulus(), 1)) continue;
       const double radius = frame->x.Modulus(), angle = std::atan(radius);
-      if (!is_cone) return {new Geom_CylindricalSurface(AxesOf(*frame, frame->z), radius), {}, {}};
+      if (!is_cone) return {new Geom_CylindricalSurface(AxesOf(*frame, frame->z), radius)};
       return {new Geom_ConicalSurface(AxesOf(*frame, frame->z), angle, 0), {}, {0, 1 / std::cos(angle)}};
     }
   }

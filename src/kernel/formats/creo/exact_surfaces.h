@@ -2,6 +2,7 @@
 #pragma once
 
 #include <Geom_Surface.hxx>
+#include <functional>
 #include <gp_Pnt2d.hxx>
 
 #include "kernel/formats/creo/data.h"
@@ -11,12 +12,16 @@ namespace kvn::kernel::creo {
 
 // Some surfaces have other parameters here than in the file.
 struct ExactSurface {
-  Handle(Geom_Surface) geometry;
-  struct {
+  struct Count {
     double start = 0, rate = 1;
-  } u, v;
+  };
+  Handle(Geom_Surface) geometry;
+  Count u{}, v{};
+  std::function<double(double)> angle_at{};  // instead of u, where the file counts along a curve that is a circle
 
-  gp_Pnt2d Parameters(double of_u, double of_v) const { return {u.start + u.rate * of_u, v.start + v.rate * of_v}; }
+  gp_Pnt2d Parameters(double of_u, double of_v) const {
+    return {angle_at ? angle_at(of_u) : u.start + u.rate * of_u, v.start + v.rate * of_v};
+  }
   gp_Pnt At(double of_u, double of_v) const {
     const gp_Pnt2d at = Parameters(of_u, of_v);
     return geometry->Value(at.X(), at.Y());

@@ -39,7 +39,9 @@ class Reader {
     for (const Field record : geometry_["srf_array"])
       if (record) losses_.Try([&] { AddFaces(record); });
     AddHiddenFaces();
-    FindQuilts();
+    Groups groups = GroupFaces();
+    PlaceHiddenFaces(groups);
+    FindQuilts(groups);
     return std::move(made_);
   }
 
@@ -171,24 +173,27 @@ class Reader {
     return groups;
   }
 
-  void FindQuilts() {
+  // Faces without a record are where their neighbours are.
+  void PlaceHiddenFaces(Groups& groups) {
     std::vector<ExactFace>& faces = made_.faces;
-    Groups groups = GroupFaces();
-    // Those without a record are where their neighbours are.
     std::unordered_map<size_t, const ExactFace*> known;
-    std::unordered_map<int, size_t> by_number;
-    for (size_t i = 0; i < faces.size(); ++i) {
-      by_number.try_emplace(faces[i].number, i);
+    for (size_t i = 0; i < faces.size(); ++i)
       if (faces[i].surface) known.try_emplace(groups.Of(i), &faces[i]);
-    }
     for (size_t i = 0; i < faces.size(); ++i)
       if (const auto neighbour = known.find(groups.Of(i)); !faces[i].surface && neighbour != known.end())
         faces[i].body = neighbour->second->body, faces[i].is_solid = neighbour->second->is_solid;
+  }
 
+  // Old files tell the quilts of faces by one of these only.
+  void FindQuilts(Groups& groups) {
+    std::vector<ExactFace>& faces = made_.faces;
+    std::unordered_map<int, size_t> by_number;
+    for (size_t i = 0; i < faces.size(); ++i) by_number.try_emplace(faces[i].number, i);
     std::unordered_map<size_t, int> of_groups;
     std::unordered_set<int> threads;
     for (const Field quilt : geometry_["qlt_array"]) {
       const int number = quilt.Whole("quilt_id", 0);
+      made_.makers[number] = quilt.Whole("feat_id", 0);
       if (quilt.Whole("attr", 0) & kThread) threads.insert(number);
       if (quilt.Whole("used_by_feat_id", -1) != -1) continue;  // it has become a part of the solid
       if (const auto first = by_number.find(quilt.Whole("first_geom_ptr", 0)); first != by_number.end())

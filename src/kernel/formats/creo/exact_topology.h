@@ -1,6 +1,7 @@
 // The faces of a part, their borders and the edges between them, as the file has them.
 #pragma once
 
+#include <unordered_map>
 #include <vector>
 
 #include "kernel/bodies/edge_ends.h"
@@ -33,6 +34,7 @@ struct ExactFace {
 struct ExactTopology {
   std::vector<ExactEdge> edges;
   std::vector<ExactFace> faces;
+  std::unordered_map<int, int> makers;  // the features that made quilts, by the numbers of these
 };
 
 // What a face needs and isn't there costs that face.

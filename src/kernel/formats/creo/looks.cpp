@@ -29,10 +29,6 @@ Looks ReadLooks(const Field& colors) {
     if (number == kWhole) looks.whole = look;
     else looks.of[number] = look;
   }
-  if (looks.whole)
-    std::erase_if(looks.of, [&](const auto& entry) {
-      return entry.second.color == looks.whole->color && entry.second.alpha == looks.whole->alpha;
-    });
   return looks;
 }
 

@@ -11,7 +11,7 @@ namespace kvn::kernel::creo {
 
 struct Looks {
   std::optional<Look> whole;
-  std::unordered_map<int, Look> of;  // by the number of a surface or component; only what looks otherwise
+  std::unordered_map<int, Look> of;  // by the number of a surface, quilt or component
 };
 
 Looks ReadLooks(const Field& colors);

@@ -1,11 +1,8 @@
 #include "kernel/formats/creo/neutral_geometry.h"
 
-#include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <GeomFill.hxx>
-#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
@@ -16,10 +13,11 @@
 #include <cmath>
 #include <gp_Ax3.hxx>
 
-#include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/cubics.h"
+#include "kernel/formats/creo/followed_surfaces.h"
 #include "kernel/formats/creo/splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -65,11 +63,9 @@ Handle(Geom_Curve) ArcOf(const gp_Pnt& center, const gp_Vec& x, const gp_Vec& y,
                          double start, double end) {
   const bool is_backwards = end < start;
   const gp_Ax2 axes(center, x.Crossed(is_backwards ? -y : y), x);
-  Handle(Geom_Curve) curve;
-  if (major == minor) curve = new Geom_Circle(axes, major);
-  else curve = new Geom_Ellipse(axes, major, minor);
   if (is_backwards) start = -start, end = -end;
-  return new Geom_TrimmedCurve(curve, start, end);
+  const auto [curve, angle] = MakeEllipse(axes, major, minor);
+  return new Geom_TrimmedCurve(curve, angle(start), angle(end));
 }
 
 // None where all are 1.
@@ -123,30 +119,16 @@ Handle(Geom_Surface) GridSurface(const Fields& fields) {
                           Bends::AtKnots);
 }
 
-// A round: an arc that moves along an edge, given by its start, its centre and its direction.
-Handle(Geom_Surface) RoundSurface(const Text& text, size_t surface, const Fields& fields) {
+// By its curves, which start anywhere. The angles stand beside the surface.
+Handle(Geom_Surface) RoundSurface(const Text& text, size_t line, const Fields& fields) {
   if (fields.structures.size() < 3) throw Unreadable{"round without its curves"};
-  const auto spline = [&](size_t i) { return MadeCurve(text, fields.structures[i]); };
-  const Handle(Geom_Curve) start = spline(0), center = spline(1), way = spline(2);
-  const auto limit = [&](std::string_view field, double usual) {
-    return text.Has(surface, field) ? std::clamp(text.Number(surface, field), -kTurn, kTurn) : usual;
+  const auto curve = [&](size_t i) { return MadeCurve(text, fields.structures[i]); };
+  const Round round{curve(0), curve(1), curve(2)};
+  const auto angle = [&](std::string_view field, double usual) {
+    return text.Has(line, field) ? std::clamp(text.Number(line, field), -kTurn, kTurn) : usual;
   };
-  const double first_angle = limit("uv_min", 0), last_angle = limit("uv_max", kTurn / 2);
-  constexpr int kAngles = 13, kPlaces = 65;
-  TColgp_Array2OfPnt grid(1, kAngles, 1, kPlaces);
-  for (int j = 0; j < kPlaces; ++j) {
-    const double v = start->FirstParameter() + (start->LastParameter() - start->FirstParameter()) * j / (kPlaces - 1);
-    const gp_Pnt middle = center->Value(v);
-    const gp_Vec radius(middle, start->Value(v)), across = gp_Vec(way->Value(v).XYZ()).Crossed(radius);
-    for (int i = 0; i < kAngles; ++i) {
-      const double u = first_angle + (last_angle - first_angle) * i / (kAngles - 1);
-      grid(i + 1, j + 1) = middle.Translated(radius * std::cos(u) + across * std::sin(u));
-    }
-  }
-  GeomAPI_PointsToBSplineSurface through;
-  through.Interpolate(grid);
-  if (!through.IsDone()) throw Unreadable{"round"};
-  return Handle(Geom_Surface)(through.Surface());
+  return SurfaceOf(round, {{angle("uv_min", 0), angle("uv_max", kTurn / 2)},
+                           {round.starts->FirstParameter(), round.starts->LastParameter()}});
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo/looks.h"
 #include "kernel/formats/creo/neutral.h"
+#include "kernel/formats/creo/notes.h"
 #include "kernel/formats/creo/properties.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/model/model_file.h"
@@ -104,21 +105,12 @@ class Reader {
       const ExactBodies bodies = sections_.IsEncrypted("VisibGeom") ? Drawn() : ReadBodies(sections_, model_.unit);
       Looks looks;
       losses_.Try([&] { looks = ReadLooks(Summary()["colors"]); }, "colors");
-      AddItems(bodies.all, NotesOn(bodies, looks), *part);
+      AddItems(bodies.all, NotesOn(bodies, looks, ReadElements(Summary())), *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
     if (source_.Head().starts_with("#UGC:2 PART/HARNESS")) Report(Severity::Warning, "Cables aren't read");
     losses_.Try([&] { AddMaterial(*part); }, "material");
     root.part = std::move(part);
-  }
-
-  static ShapeNotes NotesOn(const ExactBodies& bodies, const Looks& looks) {
-    ShapeNotes notes;
-    for (const auto& [surface, look] : looks.of)
-      if (const auto faces = bodies.faces.find(surface); faces != bodies.faces.end())
-        for (const TopoDS_Face& face : faces->second) notes.looks[ShapeNotes::KeyOf(face)] = look;
-    notes.has_face_looks = !notes.looks.empty();
-    return notes;
   }
 
   void AddMaterial(PartDefinition& part) const {

@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/geometry/polygon_fill.h"
-#include "kernel/tessellation/point_merger.h"
+#include "kernel/bodies/mesh_between.h"
 
 namespace kvn::kernel::creo {
 
@@ -28,33 +27,13 @@ TopoDS_Face FaceOfTriangles(const Field& quilt) {
 }
 
 TopoDS_Face FaceBetween(const std::vector<std::vector<SurfacePoint>>& borders, bool follows_normal) {
-  std::vector<gp_Pnt> points;
-  std::vector<Vec2> places;
-  std::vector<std::vector<Vec2>> lines;
+  std::vector<std::vector<BorderPoint>> flat;
   for (const std::vector<SurfacePoint>& border : borders) {
-    std::vector<Vec2>& line = lines.emplace_back();
-    for (const SurfacePoint& point : border) {
-      line.push_back({point.uv.X(), point.uv.Y()});
-      places.push_back(line.back()), points.emplace_back(point.at);
-    }
-    if (follows_normal) std::ranges::reverse(line);
+    std::vector<BorderPoint>& points = flat.emplace_back();
+    for (const auto& [uv, at] : border) points.push_back({{uv.X(), uv.Y()}, at});
+    if (follows_normal) std::ranges::reverse(points);
   }
-  double size = 0;
-  for (const Vec2& place : places) size = std::max({size, std::abs(place.x), std::abs(place.y)});
-  PointMerger merger(1e-8 * size, places.size());
-  std::vector<int> numbers;  // of the points, by those that the merger knows
-  const auto nearest = [&](const Vec2& corner) {
-    const uint32_t known = merger.Add({corner.x, corner.y, 0});
-    if (known < numbers.size()) return numbers[known];
-    const auto distance = [&](const Vec2& place) { return std::hypot(place.x - corner.x, place.y - corner.y); };
-    return numbers.emplace_back(static_cast<int>(std::ranges::min_element(places, {}, distance) - places.begin()) + 1);
-  };
-  for (size_t i = 0; i < places.size(); ++i)
-    if (merger.Add({places[i].x, places[i].y, 0}) == numbers.size()) numbers.push_back(static_cast<int>(i) + 1);
-  std::vector<Poly_Triangle> triangles;
-  for (const auto& [a, b, c] : FillPolygons(lines, places.size()))  // borders hardly cross
-    triangles.emplace_back(nearest(a), nearest(follows_normal ? b : c), nearest(follows_normal ? c : b));
-  return MakeMeshFace(points, triangles);
+  return MeshBetween(flat, !follows_normal);
 }
 
 }  // namespace kvn::kernel::creo

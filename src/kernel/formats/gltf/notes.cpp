@@ -55,9 +55,9 @@ void GltfNotes::WriteTo(JsonObject& extras) {
   }
   extras.AddUnlessEmpty("pmi", pmi_);
   JsonArray views;
-  std::unordered_set<const View*> known;  // a view of a part that stands at many places serves once
+  std::unordered_set<uint64_t> known;  // a view of a part that stands at many places serves once
   for (const PlacedView& placed : ViewsOf(model_))
-    if (known.insert(&placed.view).second) views.Add(ViewEntry(placed));
+    if (known.insert(placed.view.origin).second) views.Add(ViewEntry(placed));
   extras.AddUnlessEmpty("views", views);
 }
 
@@ -128,21 +128,19 @@ void GltfNotes::AddMarks(const MarkupLinkedItem& link, const Node& node, JsonArr
     }
 }
 
-static JsonObject CameraEntry(const Camera& camera, const Matrix4x4& placement) {
+static JsonObject CameraEntry(const Camera& camera) {
   JsonObject entry;
-  entry.Add("eye", NumbersOf(placement.TransformPoint(camera.location)));
-  entry.Add("target", NumbersOf(placement.TransformPoint(camera.look_at)));
-  entry.Add("up", NumbersOf(placement.TransformVector(camera.up)));
-  return entry.Add("orthographic", camera.is_orthographic)
-      .Add("size", camera.y_fov * placement.UniformScale().value_or(1));
+  entry.Add("eye", NumbersOf(camera.location)).Add("target", NumbersOf(camera.look_at));
+  entry.Add("up", NumbersOf(camera.up));
+  return entry.Add("orthographic", camera.is_orthographic).Add("size", camera.y_fov);
 }
 
-static JsonArray CutsOf(const SceneDisplayParameters& scene, const Matrix4x4& placement) {
+static JsonArray CutsOf(const SceneDisplayParameters& scene) {
   JsonArray cuts;
   for (const Ref<SurfacePlane>& clipping : scene.clipping_planes) {
     const Placement plane = clipping->frame().placement;
-    const Vec3 normal = placement.TransformNormal(plane.Z());
-    const double distance = Dot(normal, placement.TransformPoint(plane.origin));
+    const Vec3 normal = plane.Z();
+    const double distance = Dot(normal, plane.origin);
     cuts.Add(JsonArray::Of(std::array{normal.x, normal.y, normal.z, distance}));
   }
   return cuts;
@@ -165,9 +163,9 @@ JsonObject GltfNotes::ViewEntry(const PlacedView& placed) const {
     }
   entry.AddUnlessEmpty("pmi", shown);
 
-  const SceneDisplayParameters* const scene = view.scene_display_parameters.get();
-  if (scene && view.has_camera && scene->camera) entry.Add("camera", CameraEntry(*scene->camera, placed.placement));
-  if (scene && view.has_section) entry.AddUnlessEmpty("cuts", CutsOf(*scene, placed.placement));
+  const Ref<SceneDisplayParameters> scene = placed.Scene();
+  if (scene && view.has_camera && scene->camera) entry.Add("camera", CameraEntry(*scene->camera));
+  if (scene && view.has_section) entry.AddUnlessEmpty("cuts", CutsOf(*scene));
   const Style* const background = scene ? Tables().StyleAt(scene->background_style) : nullptr;
   if (const auto color = background ? ColorOf(*background) : std::nullopt)
     entry.Add("background", JsonArray::Of(std::array{color->red, color->green, color->blue}));

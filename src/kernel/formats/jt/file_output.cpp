@@ -75,7 +75,7 @@ void FileOutput::AddLayer(const Node& node, const GraphicEntity& entity) {
 
 void FileOutput::AddNotes(const Node& node, const NotesToWrite& notes, const NoteTargets& targets) {
   if (notes.IsEmpty()) return;
-  const std::string element = NotesElement(notes, targets, factor, major);
+  const std::string element = NotesElement(notes, targets, factor, major, note_losses);
   if (element.empty()) return;
   shows_anything = true;
   graph.AddProperty(node, kNotesKey, segments.AddPacked(kNotes, element));

@@ -32,6 +32,7 @@ struct FileOutput {
   GraphOutput graph;
   Segments segments;
   WrittenPieces pieces;
+  NoteLosses note_losses;
   bool shows_anything = false;
 };
 

@@ -57,14 +57,15 @@ std::string TextOfVector(Vec3 v) { return NumberText(v.x) + ',' + NumberText(v.y
 
 class NotesOutput {
  public:
-  NotesOutput(const NoteTargets& targets, double factor, int major)
+  NotesOutput(const NoteTargets& targets, double factor, int major, NoteLosses& losses)
       : targets_(targets),
         factor_(factor),
         major_(major),
         sketches_(major),
         views_(major),
         groups_(major),
-        links_(major) {}
+        links_(major),
+        losses_(losses) {}
 
   // Sets become design groups.
   void Add(const std::vector<Ref<AnnotationEntity>>& annotations, const uint32_t* group = nullptr) {
@@ -91,7 +92,10 @@ class NotesOutput {
 
   void Add(const View& view) {
     const auto* const scene = view.scene_display_parameters.get();
-    if (!scene || !scene->camera) return;
+    if (!scene || !scene->camera) {
+      ++losses_.views;
+      return;
+    }
     PutView(view.name(), *scene->camera);
     const uint32_t place = ReferenceTo(Subject::View, view_count_ - 1);
     for (const Markup* markup : MarkupsOf(view.annotations))
@@ -109,14 +113,15 @@ class NotesOutput {
       const bool hides = !Appearance().Below(*link).IsVisible();
       const std::optional<NoteTarget> target = hides ? targets_.Find(*link) : std::nullopt;
       if (target && target->subject == Subject::Component) Link(EndAt(*target), {place}, kHidden);
+      else ++losses_.changes;
     }
+    losses_.changes += view.display_filters.size();
   }
 
   std::string Finish() {
     for (const auto& [from, other] : others_)
       if (const auto known = places_.find(other); known != places_.end() && !known->second.empty())
         Link({from}, {known->second[0]}, kAbout);
-    ReportLosses();
     if (!sketch_count_ && !view_count_ && !group_count_) return {};
     Output out(major_);
     constexpr int kKinds = 11;  // that have forms of their own in older versions
@@ -170,13 +175,13 @@ class NotesOutput {
     if (!is_new) return places;
     const std::optional<std::vector<DrawnItem>> items =
         markup.tessellation ? ItemsOf(*markup.tessellation) : std::vector<DrawnItem>();
-    if (!items) ++left_out_;
+    if (!items) ++losses_.drawings;
     DrawnLines drawn(items.value_or(std::vector<DrawnItem>()));
     Sketch sketch{markup.name(), KindOf(markup), markup.reading, std::move(drawn.texts), {}, PropertiesOf(markup)};
     if (drawn.lines.empty() && sketch.texts.empty() && sketch.properties.empty()) return places;
     if (!sketch.texts.empty()) sketch.plane = PlaneOf(sketch.texts[0]);
     if (drawn.color) AddColor(*drawn.color, sketch.properties);
-    unnamed_ += sketch.kind.code == kOther.code && markup.type() != MarkupType::Other;
+    losses_.kinds += sketch.kind.code == kOther.code && markup.type() != MarkupType::Other;
     for (const Lines& lines : Parted(std::move(drawn.lines))) {
       sketch.lines = lines;
       places.push_back(Put(sketch));
@@ -212,15 +217,6 @@ class NotesOutput {
       std::erase_if(properties, [&](const auto& property) { return property.first == key; });
       properties.push_back({key, text});
     }
-  }
-
-  void ReportLosses() const {
-    const auto report = [](size_t count, const char* what) {
-      if (count) Report(Severity::Warning, what + std::to_string(count));
-    };
-    report(left_out_, "Annotations without their drawing, since that turns to the viewer: ");
-    report(unnamed_, "Annotations of kinds that the format doesn't know, which are only drawn: ");
-    report(unlinked_, "Links of annotations that the format can't have: ");
   }
 
   // Older versions count the points of an annotation in 16 bits.
@@ -333,7 +329,7 @@ class NotesOutput {
     }
     const std::optional<NoteTarget> target = targets_.Find(link);
     if (target && target->subject != Subject::Component) Link({from}, EndAt(*target), reason);
-    else ++unlinked_;
+    else ++losses_.links;
   }
 
   void Link(const End& from, const End& to, Reason reason) {
@@ -387,13 +383,25 @@ class NotesOutput {
   std::map<std::string, int32_t> ids_;
   std::map<const Markup*, std::vector<uint32_t>> places_;
   std::vector<std::pair<uint32_t, const Markup*>> others_;  // that annotations refer to
-  size_t left_out_ = 0, unnamed_ = 0, unlinked_ = 0;
+  NoteLosses& losses_;
 };
 
 }  // namespace
 
-std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major) {
-  NotesOutput output(targets, factor, major);
+void NoteLosses::Tell() const {
+  const auto tell = [](size_t count, const char* what) {
+    if (count) Report(Severity::Warning, what + std::to_string(count));
+  };
+  tell(drawings, "Annotations without their drawing, since that turns to the viewer: ");
+  tell(kinds, "Annotations of kinds that the format doesn't know, which are only drawn: ");
+  tell(links, "Links of annotations that the format can't have: ");
+  tell(views, "Views that are left out, since they have no camera: ");
+  tell(changes, "Changes by views that the format can't have, which are to hide whole components only: ");
+}
+
+std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major,
+                         NoteLosses& losses) {
+  NotesOutput output(targets, factor, major, losses);
   output.Add(notes.annotations);
   for (const auto& view : notes.views) output.Add(*view);
   for (const auto& [system, placement] : notes.systems) output.Add(*system, placement);

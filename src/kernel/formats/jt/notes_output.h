@@ -17,7 +17,14 @@ struct NotesToWrite {
   bool IsEmpty() const { return annotations.empty() && views.empty() && systems.empty(); }
 };
 
+// What the format has no place for, in all elements of a file.
+struct NoteLosses {
+  size_t drawings = 0, kinds = 0, links = 0, views = 0, changes = 0;
+  void Tell() const;
+};
+
 // Lengths are multiplied. Empty where there is nothing to tell.
-std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major);
+std::string NotesElement(const NotesToWrite& notes, const NoteTargets& targets, double factor, int major,
+                         NoteLosses& losses);
 
 }  // namespace kvn::kernel::jt

@@ -42,8 +42,9 @@ class TreeReader {
       const Node& node = graph_.At(id);
       if (node.has_products) occurrences_[id] = Build(node);
     }
-    const Ref<ProductOccurrence> root = occurrences_.at(graph_.order.back());
-    if (root->name().empty()) root->set_name(title);
+    const Ref<ProductOccurrence>& top = occurrences_.at(graph_.order.back());
+    const Ref<ProductOccurrence> root = top->location ? Used(graph_.order.back()) : top;
+    if (root->ShownName().empty()) root->set_name(title);
     model.roots.push_back(root);
     if (parts_.lost())
       Report(Severity::Warning, std::to_string(parts_.lost()) + " shapes are damaged, or of a kind that can't be read");
@@ -128,13 +129,15 @@ class TreeReader {
     return occurrence;
   }
 
-  // What a node stands for, or a product that borrows it where others use it too.
+  // What a node stands for, or a product that borrows it where others use it too. Views are in the coordinates of the
+  // node, as those of a prototype are.
   Ref<ProductOccurrence> Used(uint32_t id) {
     const Ref<ProductOccurrence>& definition = occurrences_.at(id);
-    if (graph_.At(id).uses == 1) return definition;
+    if (graph_.At(id).uses <= 1 && definition->views.empty()) return definition;
     auto use = Make<ProductOccurrence>();
     use->SetPrototype(definition.get());
     if (definition->location) use->location.Reset(definition->location->Clone());
+    if (const Graphics* const look = definition->graphics()) use->EditGraphics() = *look;  // nobody borrows that
     if (definition->flags & ProductExternalReference) Refer(definition->information()->original_file, *use);
     return use;
   }

@@ -9,6 +9,7 @@
 #include "kernel/model/part_definition.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/walk/view_changes.h"
 
 namespace kvn::kernel {
 namespace jt {
@@ -34,7 +35,7 @@ class TreeWriter {
       const ProductOccurrence& root = *model_.roots[0];
       title = root.ShownName();
       const Place place = Place().Below(root);
-      if (place.placement == Matrix4x4() && place.appearance.IsVisible() && NotesOf(root).IsEmpty()) {
+      if (place.placement == Matrix4x4() && place.appearance.IsVisible() && NotesOf(root, place).IsEmpty()) {
         single = &DefinitionOf(root, place);
         AddFacts(single->node, {&root});
       }
@@ -51,6 +52,7 @@ class TreeWriter {
     if (roots.size() == 1) graph.RemoveProperty(roots[0], kNameKey);
     RequireShown(file_.shows_anything);
     parts_.ReportLosses();
+    file_.note_losses.Tell();
     const std::string name = FileOutput::NameOf(title, !single || single->is_assembly);
     const GraphOutput::Segment segment =
         file_.segments.AddPacked(kSceneGraph, graph.Finish(stem + extension, whole, name));
@@ -90,7 +92,7 @@ class TreeWriter {
     stated = FileOutput::NameOf(name, definition.is_assembly, counts[name]++);
     file_.graph.AddProperty(node, kNameKey, stated);
     AddFacts(node, {&occurrence});
-    file_.AddNotes(node, NotesOf(occurrence), NoteTargets(file_.pieces, names_, occurrence));
+    file_.AddNotes(node, NotesOf(occurrence, place), NoteTargets(file_.pieces, names_, occurrence));
     return node;
   }
 
@@ -104,10 +106,10 @@ class TreeWriter {
     return sources;
   }
 
-  NotesToWrite NotesOf(const ProductOccurrence& occurrence) const {
-    NotesToWrite notes{{}, occurrence.InheritedViews()};
-    for (const ProductOccurrence* source : SourcesOf(occurrence))
-      std::ranges::move(annotations_.Of(*source), std::back_inserter(notes.annotations));
+  // In the coordinates of the component.
+  NotesToWrite NotesOf(const ProductOccurrence& occurrence, const Place& place) const {
+    NotesToWrite notes{occurrence.InheritedAnnotations(), ViewsWithin(occurrence, place)};
+    notes.annotations = annotations_.Of(notes);
     return notes;
   }
 

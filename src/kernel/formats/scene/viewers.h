@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "kernel/formats/shared/placement.h"
-#include "kernel/graphics/light.h"
+#include "kernel/graphics/moved_scene.h"
 
 namespace kvn::kernel {
 
@@ -28,18 +28,6 @@ inline Matrix4x4 LookingAlong(Vec3 direction, Vec3 up, Vec3 location) {
 }
 inline Matrix4x4 PlaceOf(const Camera& camera) {
   return LookingAlong(camera.look_at - camera.location, camera.up, camera.location);
-}
-
-// A copy that stands elsewhere and sees the same there, if all is moved with it.
-inline Ref<Camera> MovedCamera(const Camera& camera, const Matrix4x4& placement) {
-  auto moved = Make<Camera>(camera);
-  moved->location = placement.TransformPoint(camera.location);
-  moved->look_at = placement.TransformPoint(camera.look_at);
-  moved->up = placement.TransformVector(camera.up);
-  const double scale = placement.UniformScale().value_or(1);
-  moved->z_near *= scale, moved->z_far *= scale;
-  if (camera.is_orthographic) moved->x_fov *= scale, moved->y_fov *= scale;
-  return moved;
 }
 
 // The distances between which a camera sees things.

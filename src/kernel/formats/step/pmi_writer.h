@@ -37,21 +37,21 @@ class StepPmiWriter {
     const AnnotationItem* item;
     const Markup* markup;
     Appearance above;         // of the item
+    Matrix4x4 placement;      // in the product
     StepRecord callout = {};  // once it is drawn
   };
   void Collect(const std::vector<Ref<AnnotationEntity>>& annotations, const Appearance& above,
-               std::vector<Note>& notes);
+               const Matrix4x4& placement, std::vector<Note>& notes);
   std::vector<Note> NotesOf(const ProductTree::Product& product);
   void TellOnce(std::string_view lost);
   StepRecord Draw(const Note& note, const ProductTree::Product& product);
-  StepRecord Placeholder(const Note& note, const Matrix4x4& placement);
+  StepRecord Placeholder(const Note& note);
   Appearance LookOf(const GraphicEntity& entity, const Appearance& above, const ProductTree::Product& product);
-  StepRecord WritePlane(const Markup& markup, StepRecord callout, const Matrix4x4& placement);
+  StepRecord WritePlane(const Note& note);
   StepRecord StyleOf(const Color& color);
   void Describe(const Note& note, StepRecord model);
-  StepRecord Write(const View& view, const ProductTree::Product& product);
-  StepRecord Write(const Camera& camera, const SceneDisplayParameters& scene, const std::string& name,
-                   const Matrix4x4& placement);
+  StepRecord Write(const View& view, const Matrix4x4& placement, const ProductTree::Product& product);
+  StepRecord Write(const SceneDisplayParameters& scene, const std::string& name);
 
   StepRecords& out_;
   StepShapeWriter& shapes_;

@@ -1,4 +1,4 @@
-// The folder where CATIA keeps what it drew of parts, so that an assembly can be seen without them.
+// The folder where CATIA keeps what it displayed of parts, so that an assembly can be seen without them.
 #pragma once
 
 #include <map>
@@ -10,9 +10,9 @@
 
 namespace kvn::kernel::catia {
 
-class DrawnFiles {
+class DisplayedFiles {
  public:
-  DrawnFiles(std::string folder, const std::vector<SearchFolder>& parts);
+  DisplayedFiles(std::string folder, const std::vector<SearchFolder>& parts);
 
   // Of C:\parts\bolt.CATPart: cgr/#2/parts/bolt.CATPart_2024-05-17-11.20.30.cgr. It may also lie as if the part did in one
   // of the folders where parts are looked for.

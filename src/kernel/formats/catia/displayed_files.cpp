@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/drawn_files.h"
+#include "kernel/formats/catia/displayed_files.h"
 
 #include <algorithm>
 #include <array>
@@ -25,7 +25,8 @@ std::vector<std::string> FoldersBelow(const std::string& folder) {
 
 }  // namespace
 
-DrawnFiles::DrawnFiles(std::string folder, const std::vector<SearchFolder>& parts) : folder_(std::move(folder)) {
+DisplayedFiles::DisplayedFiles(std::string folder, const std::vector<SearchFolder>& parts)
+    : folder_(std::move(folder)) {
   if (folder_.empty()) return;
   for (const SearchFolder& part : parts) {
     places_.push_back(PlaceOf(part.path));
@@ -35,17 +36,17 @@ DrawnFiles::DrawnFiles(std::string folder, const std::vector<SearchFolder>& part
 }
 
 // Drives are numbers.
-std::string DrawnFiles::PlaceOf(const std::string& path) const {
+std::string DisplayedFiles::PlaceOf(const std::string& path) const {
   constexpr std::string_view kLogical = "\1\2";
-  const std::string slashed = WithSlashes(path), drawn = folder_ + "/cgr";
-  if (slashed.starts_with(kLogical)) return drawn + "/CATDLNAMES" + slashed.substr(kLogical.size());
-  if (slashed.size() < 2 || slashed[1] != ':') return drawn + slashed;
+  const std::string slashed = WithSlashes(path), displayed = folder_ + "/cgr";
+  if (slashed.starts_with(kLogical)) return displayed + "/CATDLNAMES" + slashed.substr(kLogical.size());
+  if (slashed.size() < 2 || slashed[1] != ':') return displayed + slashed;
   std::array<char, 8> number{};
   std::to_chars(number.begin(), number.end(), Lower(slashed[0]) - 'a', 16);
-  return drawn + "/#" + number.data() + slashed.substr(2);
+  return displayed + "/#" + number.data() + slashed.substr(2);
 }
 
-const std::vector<std::string>& DrawnFiles::NamesIn(const std::string& folder) {
+const std::vector<std::string>& DisplayedFiles::NamesIn(const std::string& folder) {
   const auto [known, is_new] = names_.try_emplace(folder);
   if (!is_new) return known->second;
   std::error_code error;
@@ -55,7 +56,7 @@ const std::vector<std::string>& DrawnFiles::NamesIn(const std::string& folder) {
   return known->second;
 }
 
-std::optional<std::string> DrawnFiles::Find(const std::string& part) {
+std::optional<std::string> DisplayedFiles::Find(const std::string& part) {
   constexpr size_t kMomentAndExtension = 24;
   if (folder_.empty()) return {};
   const fs::path place = PlaceOf(part);
@@ -63,8 +64,9 @@ std::optional<std::string> DrawnFiles::Find(const std::string& part) {
   std::vector<std::string> places{place.parent_path().string()};
   places.insert(places.end(), places_.begin(), places_.end());
   for (const std::string& folder : places)
-    for (const std::string& drawn : NamesIn(folder))
-      if (drawn.size() == name.size() + kMomentAndExtension && drawn.starts_with(name)) return folder + "/" + drawn;
+    for (const std::string& displayed : NamesIn(folder))
+      if (displayed.size() == name.size() + kMomentAndExtension && displayed.starts_with(name))
+        return folder + "/" + displayed;
   return {};
 }
 

@@ -1,0 +1,76 @@
+#include "kernel/formats/catia/objects_older.h"
+
+#include "kernel/formats/catia/object_input.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+// They stand one after the other, each text where it is used first.
+class OlderReader {
+ public:
+  explicit OlderReader(std::string_view container) : in_(container, texts_) {}
+
+  std::vector<Object> Read() {
+    constexpr uint8_t kEnd = 0xDE;
+    tells_release_ = in_.Take(4) == "OSMB";
+    for (int i = 0; i < 2; ++i) in_.Whole();
+    for (int i = 0; i < 2 && tells_release_; ++i) in_.Text();
+    for (int i = 0; i < (tells_release_ ? 2 : 1); ++i) in_.Whole();
+    while (!in_.Passes(kEnd)) ReadObject();
+    in_.Pass(3);
+    in_.Text();
+    in_.Pass(3);
+    for (size_t i = 1; i < objects_.size(); ++i) ReadRelations(objects_[i]);
+    for (Object& object : objects_) ReadLooks(in_, false, object);
+    return std::move(objects_);
+  }
+
+ private:
+  void ReadObject() {
+    constexpr uint8_t kKindOfOthers = 0xFD, kIsParameter = 2, kIsElsewhere = 8;
+    Object object;
+    const uint8_t lead = in_.Byte();
+    object.name = in_.Text();
+    const bool is_elsewhere = lead == kIsElsewhere;  // in another document
+    if (is_elsewhere) in_.Text();
+    for (int i = 0; i < 2; ++i) in_.Whole();
+    if (!is_elsewhere) {
+      in_.Whole();
+      in_.PassStamp();
+      if (in_.Byte() & 1) in_.Whole();
+      if (tells_release_) in_.Byte();
+    }
+    object.number = in_.NumberOfObject();
+    const size_t texts = in_.Whole();
+    for (size_t left = is_elsewhere ? 0 : texts; left > 0; --left) in_.Text();
+    if (in_.IsLinkNext()) in_.ReadLink();
+    else in_.Passes(kKindOfOthers);
+    in_.Whole();
+    // The first one ends without a mark.
+    while (!in_.IsNext(0) && !in_.PassesNone()) object.properties.push_back(ReadProperty(in_));
+    if (lead == kIsParameter) object.setting = ReadSetting(in_);
+    objects_.push_back(std::move(object));
+  }
+
+  void ReadRelations(Object& object) {
+    enum Flags : uint8_t { HasPrototype = 1, HasPlace = 2, HasFather = 4 };
+    if (in_.PassesNone()) return;
+    const uint8_t flags = in_.Byte();
+    if (flags & HasPrototype) ReadPrototype(in_, object);
+    if (flags & HasPlace) in_.Whole();
+    if (flags & HasFather) object.father = in_.Whole();
+    in_.Whole();
+    ReadReferences(in_, false, object);
+  }
+
+  std::vector<std::string_view> texts_;
+  ObjectInput in_;
+  std::vector<Object> objects_;
+  bool tells_release_ = false;  // some files of release 16, which have a byte more for each object
+};
+
+}  // namespace
+
+std::vector<Object> ReadOlderObjects(std::string_view container) { return OlderReader(container).Read(); }
+
+}  // namespace kvn::kernel::catia
