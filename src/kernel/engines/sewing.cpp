@@ -24,6 +24,7 @@
 #include <set>
 
 #include "base/report.h"
+#include "kernel/bodies/body_maker.h"
 #include "kernel/engines/body_operation.h"
 #include "kernel/engines/placed_mesh.h"
 #include "kernel/geometry/error.h"
@@ -52,10 +53,7 @@ TopoDS_Shape ShellOf(const TopoDS_Shape& face) {
 }
 
 TopoDS_Solid SolidOf(const TopoDS_Shape& shell) {
-  TopoDS_Solid solid;
-  BRep_Builder builder;
-  builder.MakeSolid(solid);
-  builder.Add(solid, shell);
+  TopoDS_Solid solid = MakeSolid({shell});
   BRepLib::OrientClosedSolid(solid);
   return solid;
 }

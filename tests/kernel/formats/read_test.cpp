@@ -204,16 +204,17 @@ TEST_F(ReadTest, RareGeometryOfStepIsRead) {
 #9008=CIRCLE('',#11,1.); #9009=CURVE_REPLICA('',#9008,#9006); #9010=PLANE('',#11);
 #9011=CURVE_BOUNDED_SURFACE('',#9010,(#9008),.F.); #9012=SURFACE_REPLICA('',#9010,#9006);
 #9013=CURVE_BOUNDED_SURFACE('',#9012,(#9009),.F.); #9014=ELLIPSE('',#11,1.,2.);
-#9015=TRIMMED_CURVE('',#9014,(PARAMETER_VALUE(0.)),(PARAMETER_VALUE(1.)),.T.,.PARAMETER.);
+#9015=TRIMMED_CURVE('',#9014,(PARAMETER_VALUE(0.)),(PARAMETER_VALUE(1.)),.T.,.PARAMETER.); #9016=PARABOLA('',#11,3.);
+#9017=TRIMMED_CURVE('',#9016,(PARAMETER_VALUE(0.)),(PARAMETER_VALUE(1.)),.T.,.PARAMETER.);
 )");
   const auto replace = [&](std::string_view old, std::string_view by) { text.replace(text.find(old), old.size(), by); };
   replace("(#17,#57,", "(#9001,#57,");
   for (int i = 0; i < 2; ++i) replace("*,*,#21,", "*,*,#9003,");
-  replace("(#11,#15)", "(#11,#15,#9005,#9009,#9011,#9013,#9015)");
+  replace("(#11,#15)", "(#11,#15,#9005,#9009,#9011,#9013,#9015,#9017)");
   const LoadedModel loaded = Load(Source::Memory("a.stp", text), Everything());
   ASSERT_TRUE(loaded.model);
   const auto& items = loaded.model->roots.at(0)->part->items;
-  ASSERT_EQ(items.size(), 6u);
+  ASSERT_EQ(items.size(), 7u);
   const auto box_of = [&](size_t i) { return BoxOf(*items[i]); };
   EXPECT_TRUE(static_cast<BrepModel&>(*items[0]).solid);
   EXPECT_TRUE(static_cast<BrepModel&>(*items[1]).solid);
@@ -226,6 +227,8 @@ TEST_F(ReadTest, RareGeometryOfStepIsRead) {
   const Vec3 across = box_of(5).max - box_of(5).min;  // from the end of the shorter radius, one radian on
   EXPECT_NEAR(across.x, 1 - std::cos(1), 1e-6);
   EXPECT_NEAR(across.y, 2 * std::sin(1), 1e-6);
+  EXPECT_NEAR(box_of(6).max.x, 3, 1e-6);
+  EXPECT_NEAR(box_of(6).max.y, 6, 1e-6);
 }
 
 TEST_F(ReadTest, TrianglesOfStepAreMeshes) {

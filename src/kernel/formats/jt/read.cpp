@@ -83,7 +83,7 @@ class TreeReader {
                              (!node.IsProduct() && !Has(node, jt::kNameKey)));
     Ref<ProductOccurrence> occurrence;
     if (is_wrapped) {
-      occurrence = Used(children[0]);
+      occurrence = Used(children[0], !PlaceOf(graph_, node).IsIdentity());
     } else {
       occurrence = Make<ProductOccurrence>();
       occurrence->part = std::move(part);
@@ -130,10 +130,11 @@ class TreeReader {
   }
 
   // What a node stands for, or a product that borrows it where others use it too. Views are in the coordinates of the
-  // node, as those of a prototype are.
-  Ref<ProductOccurrence> Used(uint32_t id) {
+  // node, as those of a prototype are: where it is moved, they need one.
+  Ref<ProductOccurrence> Used(uint32_t id, bool is_moved_further = false) {
     const Ref<ProductOccurrence>& definition = occurrences_.at(id);
-    if (graph_.At(id).uses <= 1 && definition->views.empty()) return definition;
+    const bool is_moved = definition->location || is_moved_further;
+    if (graph_.At(id).uses <= 1 && (definition->views.empty() || !is_moved)) return definition;
     auto use = Make<ProductOccurrence>();
     use->SetPrototype(definition.get());
     if (definition->location) use->location.Reset(definition->location->Clone());
