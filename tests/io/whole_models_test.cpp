@@ -66,7 +66,7 @@ TEST_F(WholeModels, BringToStepWhatItHoldsAndTellTheRest) {
   ASSERT_EQ(api.KVNAsmModelFileExportToStepFile(whole_->model, &parameters, Path("a.stp").c_str()), KVN_SUCCESS);
   api.KVNDllSetCallbacksReport(nullptr, nullptr, nullptr);
   for (const char* lost : {"animations", "drawings", "textures", "without exact geometry", "a second value",
-                           "further texts", "What a view hides", "colours of views", "for leaders",
+                           "further texts", "what a view hides", "colours of views", "for leaders",
                            "sets of annotations", "references of annotations", "only the name is written"})
     EXPECT_THAT(warnings, testing::Contains(testing::HasSubstr(lost)));
 

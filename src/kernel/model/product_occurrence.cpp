@@ -181,7 +181,7 @@ const std::vector<Ref<AnnotationEntity>>& ProductOccurrence::InheritedAnnotation
 
 std::vector<Ref<View>> ProductOccurrence::InheritedViews() const {
   std::vector<Ref<View>> all;
-  for (ShownView& shown : ShownViews(*this)) all.push_back(std::move(shown.view));
+  for (const ShownView& shown : ShownViews(*this)) all.emplace_back(shown.view);
   return all;
 }
 

@@ -29,7 +29,9 @@ std::vector<ShownView> ShownViews(const ProductOccurrence& occurrence) {
       if (!done.insert(view->origin).second) continue;
       const auto known = lent.find(view->origin);
       const bool is_lent = known != lent.end() && (known->second || !is_own);
-      all.push_back({view, is_lent ? ShownView::OfContent : is_own ? ShownView::OfFile : ShownView::OfSubstitute});
+      all.push_back({view.get(), is_lent  ? ShownView::OfContent
+                                 : is_own ? ShownView::OfFile
+                                          : ShownView::OfSubstitute});
     }
     return false;
   });

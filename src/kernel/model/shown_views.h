@@ -11,7 +11,7 @@ namespace kvn::kernel {
 struct ShownView {
   enum Coordinates { OfContent, OfFile, OfSubstitute };  // the last: of the file that takes the occurrence's place
 
-  Ref<View> view;
+  View* view;
   Coordinates coordinates;
 };
 // Its own first; see ProductOccurrence::InheritedViews.

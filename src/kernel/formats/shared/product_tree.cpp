@@ -362,7 +362,7 @@ class TreeBuilder {
       for (ShownView& shown : ShownViews(occurrence)) {
         if (!is_defined_here && shown.coordinates == ShownView::OfFile) continue;
         if (const auto original = originals.find(shown.view->origin); original != originals.end())
-          shown.view = original->second;
+          shown.view = original->second.get();
         if (Ref<View> view = ViewWithin(shown, level.in_model))
           key << view->origin, notes.views.push_back(std::move(view));
       }
