@@ -32,18 +32,11 @@ class Topology {
 
   Topology(const ExactObjects& objects, StoredGeometry& geometry, uint32_t body)
       : objects_(objects), geometry_(geometry) {
-    for (const uint32_t part : ReferencesOf(body, ExactObject::Body)) {
-      if (const ExactObject& open = objects_.At(part); open.type == ExactObject::Shell) {
-        lumps_.push_back({ReadShell(part)});
-        continue;
-      }
-      is_solid_ = true;
-      for (const uint32_t lump : ReferencesOf(part, ExactObject::Solid)) {
-        lumps_.emplace_back();
-        for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
-      }
-    }
-    if (lumps_.empty()) throw Unreadable{"body without faces"};
+    const std::vector<uint32_t> parts = ReferencesOf(body, ExactObject::Body);
+    is_solid_ = objects_.At(parts[0]).type == ExactObject::Solid;
+    for (const uint32_t part : parts)
+      if (is_solid_) ReadSolid(part);
+      else lumps_.push_back({ReadShell(part)});
   }
 
   const std::vector<Lump>& lumps() const { return lumps_; }
@@ -59,7 +52,16 @@ class Topology {
 
  private:
   std::vector<uint32_t> ReferencesOf(uint32_t number, ExactObject::Type type) const {
-    return ObjectReader(At(objects_, number, type)).References();
+    std::vector<uint32_t> references = ObjectReader(At(objects_, number, type)).References();
+    if (references.empty()) throw Unreadable{"body without faces"};
+    return references;
+  }
+
+  void ReadSolid(uint32_t number) {
+    for (const uint32_t lump : ReferencesOf(number, ExactObject::Solid)) {
+      lumps_.emplace_back();
+      for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
+    }
   }
 
   // Faces have a plus where the normal of their surface points into the solid.
@@ -158,7 +160,7 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   for (const Topology::Lump& lump : topology.lumps()) {
     std::vector<TopoDS_Shape> shells;
     for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
-    lumps.push_back(Completed(body.is_solid ? MakeSolid(shells) : shells.at(0)));
+    lumps.push_back(Completed(body.is_solid ? MakeSolid(shells) : shells[0]));
   }
   body.shape = lumps[0];
   if (lumps.size() == 1) return body;
