@@ -81,10 +81,16 @@ MeasuredSurface StoredGeometry::ReadSurfaceAt(const ExactObject& object) {
     case ExactObject::Rounding:
     case ExactObject::Corner:
     case ExactObject::OlderChamfer:
-    case ExactObject::Chamfer:
-    case ExactObject::Wall: {
+    case ExactObject::Chamfer: {
       const std::vector<uint32_t> surfaces = in.References();
       return surfaces.empty() ? MeasuredSurface() : SurfaceAt(surfaces[0]);
+    }
+    case ExactObject::Wall: {
+      const std::vector<uint32_t> surfaces = in.References();
+      if (surfaces.empty()) return {};
+      MeasuredSurface wall = SurfaceAt(surfaces[0]);
+      wall.range.v = {0, 0};  // where it begins: lines only leave out that
+      return wall;
     }
     default:
       return ReadSurface(object);

@@ -77,29 +77,46 @@ MeasuredSurface ReadRound(ObjectReader& in, uint8_t type) {
   return round;
 }
 
+// Each end is told from where its piece begins.
+Domain ReadUsedPart(ObjectReader& in, const SplineBasis& u, const SplineBasis& v) {
+  const SplineBasis* const bases[] = {&u, &u, &v, &v};
+  double ends[4];
+  for (int i = 0; i < 4; ++i) {
+    const std::vector<double>& knots = bases[i]->knots.values;
+    const auto piece = static_cast<size_t>(bases[i]->first + in.Whole() - 1);
+    if (piece >= knots.size()) throw Unreadable{"surface that ends beyond its knots"};
+    ends[i] = knots[piece];
+  }
+  for (double& end : ends) end += in.Get<double>();
+  return {{ends[0], ends[1]}, {ends[2], ends[3]}};
+}
+
 MeasuredSurface ReadSpline(ObjectReader& in) {
   const SplineBasis u = ReadBasis(in), v = ReadBasis(in);
   const bool is_rational = in.Is(Form::Older) || in.Is(Form::Plain) ? in.Get<uint16_t>() : in.Whole();
   const std::vector<gp_Pnt> poles = ReadPoints(in.bytes(), u.Poles() * v.Poles());
   if (is_rational && in.Is(Form::Packed) && in.Get<uint8_t>() != 0) throw Unreadable{"packed weights"};
   const std::vector<double> weights = in.Doubles(is_rational ? poles.size() : 0);
-  return {MakeSurface({u.degree, v.degree}, poles, weights, u.Poles(), u.knots, v.knots), {u.Range(), v.Range()}};
+  const Domain range = in.Is(Form::Packed) ? ReadUsedPart(in, u, v) : Domain{u.Range(), v.Range()};
+  return {MakeSurface({u.degree, v.degree}, poles, weights, u.Poles(), u.knots, v.knots), range};
 }
 
-// Lines that begin on a border. A second one runs beside it, 1 mm along them.
+// Lines that begin on a border. A second one runs beside it, 1 mm along them. Faces may reach a bit farther than told.
 MeasuredSurface ReadRuled(ObjectReader& in) {
   constexpr size_t kNumbers = 6;
+  constexpr double kBeyond = 0.25;  // of its width
   in.Whole();
   const std::vector<double> knots = ReadBasis(in).knots.values;
   const std::vector<double> rows = in.Doubles(3 * kNumbers * knots.size());
   const Domain range{in.Range(), in.Range()};
   const std::vector<gp_Pnt> border = QuinticPoles(knots, BentPoints(rows, kNumbers, 0)),
                             second = QuinticPoles(knots, BentPoints(rows, kNumbers, 3));
+  const double more = kBeyond * range.v.Length(), ends[] = {range.v.min - more, range.v.max + more};
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < border.size(); ++i)
-    for (const double along : {range.v.min, range.v.max})
+    for (const double along : ends)
       poles.emplace_back(border[i].XYZ() + (second[i].XYZ() - border[i].XYZ()) * along);
-  const Knots along{{range.v.min, range.v.max}, {2, 2}};
+  const Knots along{{ends[0], ends[1]}, {2, 2}};
   return {MakeSurface({5, 1}, poles, {}, border.size(), QuinticKnots(knots), along), range};
 }
 

@@ -1,0 +1,290 @@
+// The modeller's surfaces and curves of CATIA V5: where their own parameters lead.
+#include <cmath>
+#include <numbers>
+
+#include "kernel/bodies/flat_surface.h"
+#include "kernel/formats/catia/exact_stored.h"
+#include "kernel/formats/made_files.h"
+
+namespace kvn::kernel {
+namespace {
+
+using namespace catia;
+using Type = ExactObject::Type;
+using std::string_literals::operator""s;
+
+constexpr double kPi = std::numbers::pi;
+
+std::string Doubles(const std::vector<double>& values) {
+  std::string bytes;
+  for (const double value : values) bytes += BytesOf(value);
+  return bytes;
+}
+
+std::string Wholes(const std::vector<int>& values) {
+  std::string bytes;
+  for (const int value : values) bytes += static_cast<char>(4 * value + 1);
+  return bytes;
+}
+
+// Two knots of a spline without inner ones.
+std::string Knots(int degree, double first, double last) {
+  return Wholes({degree, 1, 1, 2, 0}) + Doubles({first, last}) + Wholes({degree + 1, degree + 1});
+}
+
+// Objects that tell their numbers.
+class Objects {
+ public:
+  uint32_t Add(Type type, const std::vector<uint32_t>& references, const std::string& rest) {
+    std::string content(1, static_cast<char>(0x80 + references.size()));
+    for (const uint32_t reference : references) content += static_cast<char>(0x80 + reference);
+    content += rest;
+    bytes_ += BytesOf("\xA8\3"s, type, static_cast<uint32_t>(content.size()), ++last_, content);
+    return last_;
+  }
+  const std::string& bytes() const { return bytes_; }
+
+ private:
+  std::string bytes_;
+  uint32_t last_ = 0;
+};
+
+const std::string kAxes = Doubles({0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1});  // an origin and three directions
+
+uint32_t Plane(Objects& objects) {
+  return objects.Add(Type::Plane, {}, Doubles({0, 0, 0, 1, 0, 0, 0, 1, 0, -100, 100, -100, 100, 0, 0}));
+}
+uint32_t Cylinder(Objects& objects) {
+  return objects.Add(Type::Cylinder, {}, Doubles({0, 0, 0, 1, 0, 0, 0, 1, 0, 2, 0, 4 * kPi, 0, 10}));
+}
+uint32_t Sphere(Objects& objects) {
+  return objects.Add(Type::Sphere, {}, kAxes + Doubles({2, 0, 2 * kPi, -kPi / 2, kPi / 2, 2}));
+}
+uint32_t UprightLine(Objects& objects) {
+  return objects.Add(Type::SplineInSpace, {}, Knots(1, 0, 10) + Wholes({0}) + Doubles({2, 0, 0, 2, 0, 10}));
+}
+
+struct SurfaceCase {
+  const char* name;
+  uint32_t (*make)(Objects&);
+  double u, v;
+  gp_XYZ point;
+};
+const double kHalf = std::sqrt(0.5);
+const SurfaceCase kSurfaces[] = {
+    {"cylinder", Cylinder, kPi, 3, {0, 2, 3}},
+    {"cone",
+     [](Objects& objects) {
+       return objects.Add(Type::Cone, {}, kAxes + Doubles({kPi / 4, 2, 0, 2 * kPi, 0, 10, 2}));
+     },
+     kPi,
+     std::sqrt(2),
+     {0, 3, 1}},
+    {"sphere", Sphere, kPi, kPi / 2, {0, 2 * kHalf, 2 * kHalf}},
+    {"torus",
+     [](Objects& objects) {
+       return objects.Add(Type::Torus, {},
+                          kAxes + Doubles({5, 1, 0, 2 * kPi, 0, 2 * kPi, 0, 2 * kPi, 0, 2 * kPi, 5, 1}));
+     },
+     0,
+     kPi / 2,
+     {5, 0, 1}},
+    {"extrusion",
+     [](Objects& objects) {
+       return objects.Add(Type::Extrusion, {UprightLine(objects)}, Doubles({0, 1, 0, 0, 10}));
+     },
+     3,
+     4,
+     {2, 4, 3}},
+    {"revolution",
+     [](Objects& objects) {
+       return objects.Add(Type::Revolution, {UprightLine(objects)},
+                          kAxes + Doubles({0, 2 * kPi, 0, 10}) + Wholes({1, 1}) + Doubles({2}));
+     },
+     3,
+     kPi,
+     {0, 2, 3}},
+    {"parallel",
+     [](Objects& objects) { return objects.Add(Type::Parallel, {Cylinder(objects)}, Doubles({1})); },
+     kPi,
+     3,
+     {0, 3, 3}},
+    {"fillet",
+     [](Objects& objects) {
+       const double arc = kPi / 2;
+       return objects.Add(Type::Rolled, {},
+                          Wholes({1}) + Knots(5, 0, 10) +
+                              Doubles({2, 0, 0, 0, 2, 0, 0, 0, 0, arc, 2, 0, 10, 0, 2, 10, 0, 0, 10, arc,  //
+                                       0, 0, 1, 0, 0, 1, 0, 0, 1, 0,   0, 0, 1,  0, 0, 1,  0, 0, 1,  0}) +
+                              Doubles(std::vector<double>(20)) + Doubles({0, 10, 0, kPi}));
+     },
+     4,
+     kPi / 3,
+     {std::sqrt(3), 1, 4}},
+    {"spline",
+     [](Objects& objects) {
+       return objects.Add(Type::Spline, {},
+                          Knots(2, 0, 1) + Knots(1, 0, 10) + Wholes({1}) +
+                              Doubles({2, 0, 0, 2, 0, 10, 2, 2, 0, 2, 2, 10, 0, 2, 0, 0, 2, 10}) +
+                              Doubles({1, 1, kHalf, kHalf, 1, 1}));
+     },
+     0.5,
+     3,
+     {2 * kHalf, 2 * kHalf, 3}},
+    {"ruled",
+     [](Objects& objects) {
+       return objects.Add(Type::Ruled, {},
+                          Wholes({1}) + Knots(5, 0, 10) +
+                              Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
+                              Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+     },
+     3,
+     -4,
+     {3, -4, 0}},
+    {"stretched",
+     [](Objects& objects) {
+       return objects.Add(
+           Type::Stretched, {Sphere(objects)},
+           Doubles({0, -3, 12, 3}) + Wholes({1, 1, 1, 1}) + Doubles({2, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 7}));
+     },
+     0,
+     0,
+     {4, 0, 7}},
+    {"rounding",
+     [](Objects& objects) {
+       return objects.Add(Type::Rounding, {Cylinder(objects), Plane(objects)}, "");
+     },
+     kPi,
+     3,
+     {0, 2, 3}},
+};
+
+TEST(CatiaSurfacesTest, TheirParametersLeadToPoints) {
+  for (const SurfaceCase& one : kSurfaces) {
+    SCOPED_TRACE(one.name);
+    Objects made;
+    const uint32_t number = one.make(made);
+    const ExactObjects objects(made.bytes());
+    StoredGeometry geometry(objects);
+    const MeasuredSurface& surface = geometry.SurfaceAt(number);
+    EXPECT_LT((surface.At(one.u, one.v).point - one.point).Modulus(), 2e-5);
+    const gp_Pnt2d foot = FlatSurface(surface.surface).Foot(one.point, nullptr);
+    EXPECT_LT(surface.surface->Value(foot.X(), foot.Y()).Distance(one.point), 2e-5);
+  }
+}
+
+struct CurveCase {
+  const char* name;
+  Type type;
+  std::string content;
+  double from, to;
+  gp_XYZ start, end;  // on a cylinder with a radius of 2
+};
+const CurveCase kCurves[] = {
+    {"line",
+     Type::LineOnSurface,
+     Wholes({0}) + Doubles({0, 1, kHalf, kHalf, 0, 20}),
+     0,
+     kPi / kHalf,
+     {2, 0, 1},
+     {0, 2, 1 + kPi}},
+    {"line upwards", Type::LineOnSurface, Wholes({1}) + Doubles({kPi, 0, 10}), 8, 3, {0, 2, 8}, {0, 2, 3}},
+    {"circle",
+     Type::CircleOnSurface,
+     Doubles({0, 5}) + Wholes({1, 1}) + Doubles({kPi, 0, 2 * kPi* kPi}),
+     0,
+     kPi* kPi / 2,
+     {0, 2, 5},
+     {2, 0, 5 + kPi}},
+    {"ellipse",
+     Type::EllipseOnSurface,
+     Doubles({0, 5}) + Wholes({1, 1}) + Doubles({kPi, 1, 0, 0, 30}),
+     0,
+     std::hypot(kPi, 1) * kPi / 2,
+     {0, 2, 5},
+     {2, 0, 6}},
+    {"told by points",
+     Type::BentOnSurface,
+     Knots(5, 0, 4) + Wholes({2, 1}) + Doubles({0, kPi, 1, 5, kPi / 4, kPi / 4, 1, 1}) + "\1" + Doubles({0, 0, 0, 0}) +
+         Doubles({0, 4}),
+     0,
+     4,
+     {2, 0, 1},
+     {0, 2, 5}},
+    {"spline",
+     Type::SplineOnSurface,
+     Wholes({0}) + Knots(1, 0, 4) + Doubles({0, 1, kPi, 5}),
+     0,
+     4,
+     {2, 0, 1},
+     {0, 2, 5}},
+};
+
+TEST(CatiaSurfacesTest, CurvesRunOnThem) {
+  for (const CurveCase& one : kCurves) {
+    SCOPED_TRACE(one.name);
+    Objects made;
+    const uint32_t surface = Cylinder(made), trace = made.Add(one.type, {surface}, one.content);
+    const uint32_t curve = made.Add(Type::EdgeCurve, {trace}, "");
+    const auto point = [&](double parameter) {
+      return made.Add(Type::PointOnCurve, {curve, trace}, "\x81" + BytesOf(parameter) + Wholes({1}));
+    };
+    const uint32_t from = point(one.from), to = point(one.to);
+    const ExactObjects objects(made.bytes());
+    const EdgeCurve edge = StoredGeometry(objects).CurveBetween(from, to);
+    EXPECT_LT(edge.first, edge.last);
+    EXPECT_LT(edge.curve->Value(edge.first).Distance(one.start), 2e-5);
+    EXPECT_LT(edge.curve->Value(edge.last).Distance(one.end), 2e-5);
+    const gp_Pnt middle = edge.curve->Value((edge.first + edge.last) / 2);
+    EXPECT_NEAR(std::hypot(middle.X(), middle.Y()), 2, 2e-5);
+  }
+}
+
+// The newest form refers to objects by how far back they are, and leaves out what follows from others.
+class PackedObjects {
+ public:
+  uint32_t Add(Type type, const std::string& content) {
+    bytes_ += BytesOf("\xA5\3"s, type, static_cast<uint32_t>(content.size()), "\5"s, content);
+    return ++last_;
+  }
+  // A line on the surface before it, from its beginning to its end.
+  std::pair<gp_Pnt, gp_Pnt> EndsOf(const std::string& line) {
+    Add(Type::LineOnSurface, "\5" + line);
+    Add(Type::EdgeCurve, "\x81\5\1\3");
+    const uint32_t from = Add(Type::PointOnCurve, "\x82\5\x09\x88"), to = Add(Type::PointOnCurve, "\x82\x09\x0D\x84");
+    const ExactObjects objects(bytes_);
+    const EdgeCurve edge = StoredGeometry(objects).CurveBetween(from, to);
+    return {edge.curve->Value(edge.first), edge.curve->Value(edge.last)};
+  }
+
+ private:
+  std::string bytes_;
+  uint32_t last_ = 0;
+};
+
+TEST(CatiaSurfacesTest, LinesEndWhereTheUsedPartOfTheirSurfaceDoes) {
+  PackedObjects spline;
+  std::vector<double> poles;
+  for (const double u : {-5, 0, 10, 15})
+    for (const double v : {0, 4}) poles.insert(poles.end(), {u, v, 0});
+  spline.Add(Type::Spline, Wholes({1, 4}) + "\x08" + Wholes({1}) + Doubles({-5, 0, 10, 15}) + Wholes({1, 2}) + "\x0C" +
+                               Doubles({0, 4}) + Wholes({0}) + Doubles(poles) + Wholes({1, 2, 1, 1}) +
+                               Doubles({0, 0, 0, 4}));
+  const auto [from, to] = spline.EndsOf("\x1E");
+  EXPECT_LT(from.Distance({0, 0, 0}), 1e-6);
+  EXPECT_LT(to.Distance({10, 0, 0}), 1e-6);
+}
+
+TEST(CatiaSurfacesTest, LinesOfWallsEndWhereTheseBegin) {
+  PackedObjects wall;
+  wall.Add(Type::Ruled, Wholes({1, 5, 2}) + "\x0C" + Doubles({0, 10}) +
+                            Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
+                            Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+  wall.Add(Type::Wall, "\x81\5");
+  const auto [from, to] = wall.EndsOf("\x19" + Doubles({-4}));
+  EXPECT_LT(from.Distance({0, -4, 0}), 1e-6);
+  EXPECT_LT(to.Distance({0, 0, 0}), 1e-6);
+}
+
+}  // namespace
+}  // namespace kvn::kernel
