@@ -19,5 +19,13 @@ TEST(CubicsTest, RingsOfPointsCloseSmoothly) {
   EXPECT_THAT(speeds, testing::Each(testing::DoubleNear(-1, 1e-3)));
 }
 
+TEST(CubicsTest, PointsWithTwoDerivativesTellWhatLiesBetween) {
+  const std::vector<double> parameters{0, 0.5, 2, 3};
+  std::vector<BentPoint> points;
+  for (const double t : parameters) points.push_back({{t, t * t, t * t * t}, {1, 2 * t, 3 * t * t}, {0, 2, 6 * t}});
+  const Handle(Geom_BSplineCurve) curve = MakeQuintics(parameters, points);
+  for (const double t : {0.2, 0.7, 1.9, 2.9}) EXPECT_LT(curve->Value(t).Distance({t, t * t, t * t * t}), 1e-12) << t;
+}
+
 }  // namespace
 }  // namespace kvn::kernel

@@ -4,6 +4,8 @@
 #include <numbers>
 
 #include "kernel/engines/mass_properties.h"
+#include "kernel/formats/catia_objects.h"
+#include "kernel/formats/catia_solid.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
@@ -37,7 +39,7 @@ std::string Points() {
   return points;
 }
 
-std::string HalfRod() {
+std::string HalfRod(uint32_t number = 7) {
   const std::string points = "\x0A\0\0\0\0\1"s + Points();
   const std::string faces = BytesOf("\4\1\x4C\1\5"s, 0.f, 0.f, -1.f, "\5\0\4\3\2\1"s) +
                             BytesOf("\1\x4C\1\5"s, 0.f, 0.f, 1.f, "\5\5\6\7\x08\x09"s) +
@@ -49,48 +51,45 @@ std::string HalfRod() {
   const std::string edges = "\1\1\4\2\5\0\1\2\3\4\2\5\5\6\7\x08\x09\2\2\4\0\2\2\x09\5"s + look +
                             "\1\2\2\2\2\0\5\2\2\4\x09"s + look + "\1\6\0"s + look + "\0"s;
   const std::string content =
-      BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\1"s, points, 5.f, "\0\4\2\n"s, faces, colors, edges);
+      BytesOf(std::string(31, '\0'), number, "\xFF\xFF\2\0\1"s, points, 5.f, "\0\4\2\n"s, faces, colors, edges);
   return BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
 }
 
-// Two planes, a side that may be a plane as well, and what may be a cylinder; two arcs, four lines.
-std::string Geometry(bool is_free) {
-  const auto entry = [](const std::string& numbers) {
-    return BytesOf(1u, static_cast<uint16_t>(numbers.size()), numbers);
+// Three planes and a cylinder; two arcs, four lines.
+std::string Geometry(const std::vector<uint32_t>& faces = {1, 2, 3, 4}, float radius = 10) {
+  const auto entry = [](const std::string& numbers, uint32_t object = 9) {
+    return BytesOf(object, static_cast<uint16_t>(numbers.size()), numbers);
   };
-  const auto face = [&](const std::string& numbers) { return entry(numbers) + std::string(40, '\0') + "\1"; };
+  const auto face = [&](int number, const std::string& numbers) {
+    return entry(numbers, faces[number]) + std::string(40, '\0') + "\1";
+  };
   const auto edge = [&](const std::string& numbers, const std::string& faces) {
     return "\x60" + entry(numbers) + faces;
   };
-  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, 10); };
-  return "\xFF\0\0\0\0"s + std::string(9, '\0') + face("\x33\x32") + face("\x33\x32") +
-         face(is_free ? "" : "\x33\x32") + face(is_free ? "" : "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) +
-         edge(arc(0), "\0\3"s) + edge(arc(20), "\1\3"s) + edge("\x33\x36", "\0\2"s) + edge("\x33\x36", "\1\2"s) +
-         edge("\x33\x36", "\3\3"s) + edge("\x33\x36", "\3\2"s);
+  const auto arc = [&](float z) { return "\x33\x37" + HighFirst(0, 0, z, radius); };
+  return "\xFF\0\0\0\0"s + std::string(9, '\0') + face(0, "\x33\x32") + face(1, "\x33\x32") + face(2, "\x33\x32") +
+         face(3, "\x33\x33" + HighFirst(0, 0, 10, 0, 0, 10)) + edge(arc(0), "\0\3"s) + edge(arc(20), "\1\3"s) +
+         edge("\x33\x36", "\0\2"s) + edge("\x33\x36", "\1\2"s) + edge("\x33\x36", "\3\3"s) + edge("\x33\x36", "\3\2"s);
 }
 
-// The side of the half rod, as a spline.
-std::string FreeSide() {
-  const std::string direction = BytesOf(1u, 2u, "\4"s, 0., 1., "\1"s);
-  const std::string content =
-      BytesOf(direction, direction, "\0\0"s) + BytesOf<double>(-20, 0, -5, 20, 0, -5, -20, 0, 25, 20, 0, 25);
-  return BytesOf("\xB2\3\x5D\2\5\5\4\xA5\3\x34"s, static_cast<uint32_t>(content.size()), "\5"s, content);
+std::string Part(const std::string& geometry, const CatiaSolid& solid = {}) {
+  const std::string displayed =
+      CatiaFile({{"SceneGraph/MainDataStream", HalfRod(solid.body)}, {"SceneGraph/SurfacicReps", geometry}});
+  return CatiaDocument({{"CGMGeom", solid.objects}, {"CATCGRCont", displayed}});
 }
 
-// The round one, as a circle on a plane that moves along the axis. Here objects tell their numbers.
-std::string FreeRound() {
-  const auto object = [](char type, uint32_t number, const std::string& content) {
-    return BytesOf("\xB5\3"s, type, static_cast<uint8_t>(content.size()), number, content);
-  };
-  return object('\x27', 1, "\x80" + BytesOf<double>(0, 0, 0, 0, -1, 0, 1, 0, 0)) +
-         object('\x19', 2, BytesOf("\x81\x81"s, 0., 0., "\5\5"s, 10.)) + object('\x24', 3, "\x81\x82") +
-         object('\x2C', 4, "\x81\x83" + BytesOf<double>(0, 0, 1));
-}
-
-std::string Part(const std::string& geometry) {
-  const std::string drawn =
-      CatiaFile({{"SceneGraph/MainDataStream", HalfRod()}, {"SceneGraph/SurfacicReps", geometry}});
-  return CatiaDocument({{"CGMGeom", FreeSide() + FreeRound()}, {"CATCGRCont", drawn}});
+// Nothing is displayed of it.
+std::string HiddenPart(const CatiaSolid& solid) {
+  const std::string results = BytesOf(std::string(11, '\0'), 9u, "\1"s, 0u, 0u, uint16_t{4}, solid.body);
+  std::vector<CatiaObject> features{
+      {2, "Part"}, {3, "HybridBody", 2, 0, 0, {{"MMAlias", "Rod"}}, {{"_FtrList", {9}}}}, {9, "SolidImported", 3}};
+  features[1].shown = "\0\x08"s;
+  features[2].painted = "\x84\1\xFF\0\0"s;
+  return CatiaDocument(
+      {{"CATPrtCont", CatiaObjects(features)},
+       {"CGMGeom", solid.objects},
+       {"CATMFBRP", BytesOf("\x0C\0\0"s, 1u, 1u, uint16_t{2}, 1u, static_cast<uint32_t>(results.size()), results)},
+       {"CATCGRCont", CatiaFile({{"SceneGraph/MainDataStream", std::string(200, '\0')}})}});
 }
 
 // In release 11 each face and edge has its exact geometry with it.
@@ -143,32 +142,67 @@ std::string OlderFreeSide() {
 // Thousands of faces lie on one surface with thousands of poles.
 std::string PartWithSharedSurface() {
   constexpr uint32_t kPoles = 10'000, kFaces = 20'000;
-  std::string knots, times, rows[2], faces;
+  std::string knots, times, rows[2], faces, numbers, signs;
   for (uint32_t i = 0; i < kPoles; ++i) {
     knots += BytesOf<double>(i);
     times += BytesOf(i % (kPoles - 1) ? 1u : 2u);
     for (const int row : {0, 1}) rows[row] += BytesOf<double>(row, i, 0);
   }
-  for (uint32_t i = 0; i < kFaces; ++i) faces += OlderRecord(0x200, 1000 + i, "\x81\x18\7\1"s);
+  for (uint16_t i = 0; i < kFaces; ++i) {
+    const auto number = static_cast<uint16_t>(1000 + i);
+    faces += OlderRecord(0x200, number, "\x81\x18\7\1\1\0"s);
+    numbers += "\x18" + BytesOf(number);
+    signs += "\1\0"s;
+  }
+  const std::string body = OlderRecord(0x208, 4, "\x18" + BytesOf(uint16_t{kFaces}) + numbers + "\x80\1\0"s + signs) +
+                           OlderRecord(0x201, 5, "\x81\x84") + OlderRecord(0x20D, 6, "\x81\x85") +
+                           OlderRecord(0x1F4, 7, "\x81\x86");
   const std::string surface = BytesOf("\x80"s, 1u, 0., 2u, 0u, 0., 1., 2u, 2u, 1u, 0., kPoles, 0u, knots, times);
-  return CatiaDocument({{"CGMGeom", OlderRecord(0xE7, 0x107, surface + "\0\0"s + rows[0] + rows[1]) + faces},
+  return CatiaDocument({{"CGMGeom", OlderRecord(0xE7, 0x107, surface + "\0\0"s + rows[0] + rows[1]) + faces + body},
                         {"CATCGRCont", OlderHalfRod()}});
 }
 
 using CatiaExactTest = MadeFilesTest;
 
+void ExpectHalfRod(const BrepModel& item) {
+  EXPECT_TRUE(item.solid);
+  const MassProperties properties = PropertiesOf(*item.brep);
+  EXPECT_NEAR(properties.volume.mass, std::numbers::pi * 1000, 1e-3);
+  EXPECT_NEAR(properties.surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+}
+
+// Their outline with simple surfaces, or the solid itself.
 TEST_F(CatiaExactTest, Bodies) {
-  for (const bool is_free : {false, true}) {
-    const LoadedModel part = Read(Write("rod.CATPart", Part(Geometry(is_free))));
+  const CatiaSolid solid = CatiaHalfRod(CatiaForm::Packed);
+  for (const std::string& content : {Part(Geometry()), Part(Geometry(solid.faces, 5), solid)}) {
+    const LoadedModel part = Read(Write("rod.CATPart", content));
     ASSERT_EQ(part.status, ReadStatus::Read);
     const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
     ASSERT_TRUE(item);
-    EXPECT_TRUE(item->solid);
+    ExpectHalfRod(*item);
     ASSERT_EQ(item->brep->FaceGraphicsCount(), 1);
     EXPECT_EQ(item->brep->FaceGraphics(0)->style, StyleOf({1, 0, 0}));
-    const MassProperties properties = PropertiesOf(*item->brep);
-    EXPECT_NEAR(properties.volume.mass, std::numbers::pi * 1000, 1e-3);
-    EXPECT_NEAR(properties.surface.mass, std::numbers::pi * 300 + 400, 1e-3);
+  }
+}
+
+TEST_F(CatiaExactTest, HiddenSolids) {
+  for (const CatiaForm form : {CatiaForm::Older, CatiaForm::Numbered, CatiaForm::Plain, CatiaForm::Packed}) {
+    SCOPED_TRACE(static_cast<int>(form));
+    const std::string path = Write("rod.CATPart", HiddenPart(CatiaHalfRod(form)));
+    options_.read_hidden = false;
+    const LoadedModel without = Read(path);
+    ASSERT_EQ(without.status, ReadStatus::Read);
+    EXPECT_TRUE(without.model->roots[0]->part->items.empty());
+    options_.read_hidden = true;
+    const LoadedModel part = Read(path);
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    ASSERT_EQ(part.model->roots[0]->part->items.size(), 1);
+    const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
+    ASSERT_TRUE(item);
+    EXPECT_EQ(item->name(), "Rod");
+    EXPECT_FALSE(item->graphics()->behaviour & GraphicsBehaviourShow);
+    EXPECT_EQ(ColorOf(*item), (Color{1, 0, 0}));
+    ExpectHalfRod(*item);
   }
 }
 
@@ -179,17 +213,16 @@ TEST_F(CatiaExactTest, OlderBodies) {
   EXPECT_EQ(part.model->roots[0]->part->items.size(), 1);
   const auto* const item = As<BrepModel>(&FirstItem(*part.model->roots[0]));
   ASSERT_TRUE(item);
-  EXPECT_TRUE(item->solid);
+  ExpectHalfRod(*item);
   EXPECT_EQ(item->graphics()->style, StyleOf({1, 0, 0}));
-  EXPECT_NEAR(PropertiesOf(*item->brep).volume.mass, std::numbers::pi * 1000, 1e-3);
 }
 
 // What is told badly leaves the mesh.
 TEST_F(CatiaExactTest, DamagedBodies) {
-  const std::string sound = Geometry(false);
+  const std::string sound = Geometry();
   std::string nonsense = sound;
   std::ranges::fill(nonsense.begin() + 14, nonsense.end(), '\x33');
-  for (const std::string& geometry : {""s, sound.substr(0, 250), nonsense}) {
+  for (const std::string& geometry : {""s, sound.substr(0, 250), nonsense, Geometry({1, 2, 3, 4}, 5)}) {
     const LoadedModel part = Read(Write("rod.CATPart", Part(geometry)));
     ASSERT_EQ(part.status, ReadStatus::Read);
     EXPECT_TRUE(As<PolyBrepModel>(&FirstItem(*part.model->roots[0])));
@@ -198,6 +231,7 @@ TEST_F(CatiaExactTest, DamagedBodies) {
 
 }  // namespace
 
+std::string CatiaHiddenPart() { return HiddenPart(CatiaHalfRod(CatiaForm::Packed)); }
 std::string CatiaPartWithSharedSurface() { return PartWithSharedSurface(); }
 
 }  // namespace kvn::kernel

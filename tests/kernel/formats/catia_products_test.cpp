@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "kernel/formats/catia_objects.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/model/units.h"
 
@@ -11,144 +12,8 @@ namespace {
 
 using std::string_literals::operator""s;
 
-struct Setting {
-  uint32_t kind = 0;
-  std::string measure, value;
-};
-
-// What a product lists: itself, its components, where these stand, what users define for it.
-struct Thing {
-  uint32_t number = 0;
-  std::string name;
-  uint32_t father = 0;
-  uint32_t document = 0, prototype = 0;  // what it is a use of
-  std::vector<std::pair<std::string, std::string>> texts = {};
-  std::vector<std::pair<std::string, std::vector<uint32_t>>> lists = {};
-  std::vector<double> place = {};
-  std::optional<bool> is_active = {};
-  std::string shown = {}, own = {};  // its looks
-  uint32_t kind = 1;                 // where it is no use of anything
-  uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
-  std::optional<Setting> setting = {};
-};
-
-std::string Byte(size_t value) { return std::string(1, static_cast<char>(value)); }
-std::string Whole(uint32_t value) {
-  if (value < 80) return Byte(0x81 + value);
-  return value < 0x1400 ? Byte(0xD1 + value / 256) + Byte(value) : "\x80" + BytesOf(value);
-}
-std::string Number(double value) { return value == 0 ? "\xE8" : value == 1 ? "\xE7" : "\xE6" + BytesOf(value); }
-std::string Record(uint8_t kind, const std::string& content) {
-  return BytesOf('|', kind, static_cast<uint32_t>(content.size() + 6), content);
-}
-
-class Container {
- public:
-  explicit Container(bool is_old) : is_old_(is_old) {}
-
-  std::string Of(const std::vector<Thing>& things) { return is_old_ ? Plain(things) : Framed(things); }
-
- private:
-  // Where it is used first; since 2008 in a table.
-  std::string Text(const std::string& text) {
-    const auto known = std::ranges::find(texts_, text);
-    const size_t place = known - texts_.begin();
-    const bool is_new = known == texts_.end();
-    if (is_new) texts_.push_back(text);
-    return is_new && is_old_ ? Byte(text.size() + 1) + text : Byte(0x34 + place);
-  }
-
-  std::string Property(const std::string& name, uint8_t flags, uint8_t kind, const std::string& value) {
-    return Text(name) + Whole(300) + BytesOf('\xE8', flags, kind, is_old_ ? '\1' : '7') + value + "\xFE";
-  }
-  std::string Properties(const Thing& thing) {
-    std::string properties;
-    for (const auto& [name, text] : thing.texts) {
-      const std::string head = Text(name) + Whole(300) + "\xE8\xC0\x12" + (is_old_ ? '\1' : '7');
-      properties += head + Text(text) + "\xFE";
-    }
-    for (const auto& [name, objects] : thing.lists) properties += Property(name, 0xF4, 0x1A, "\xFE");
-    std::string place = Whole(static_cast<uint32_t>(thing.place.size())) + Whole(0);
-    for (const double value : thing.place) place += Number(value);
-    if (!thing.place.empty()) properties += Property("_Position", 0xF4, 7, place);
-    if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));
-    return properties + "\xFE";
-  }
-  std::string Lists(const Thing& thing) {
-    std::string lists;
-    for (const auto& [name, objects] : thing.lists) {
-      lists += Text(name) + Whole(static_cast<uint32_t>(objects.size())) + Whole(0);
-      for (const uint32_t object : objects) lists += Whole(object) + (is_old_ ? "" : Whole(100'000));
-    }
-    return lists + "\xFE";
-  }
-  static std::string Prototype(const Thing& thing) {
-    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
-  }
-  static std::string Link(uint32_t object, uint32_t document) {
-    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u);
-    return "\xE5" + Sized(link) + Whole(document);
-  }
-  std::string SettingOf(const Thing& thing) {
-    if (!thing.setting) return {};
-    const auto& [kind, measure, value] = *thing.setting;
-    const std::string head = Whole(4) + Whole(kind) + Whole(1) + Text(measure);
-    return head + (kind == 18 ? Text(value) : value);
-  }
-  std::string Looks(const Thing& thing) {
-    std::string looks = Whole(1 + !thing.shown.empty() + !thing.own.empty()) + Text("IsRoot") + Whole(2) + Whole(1);
-    for (const auto& [name, look] : {std::pair("VPGlobal"s, thing.shown), std::pair("VPAsm"s, thing.own)})
-      if (!look.empty()) looks += Text(name) + Whole(13) + Byte(0xE6 + look.size()) + look;
-    return looks;
-  }
-
-  std::string Framed(const std::vector<Thing>& things) {
-    std::string all, relations, looks, texts;
-    for (const Thing& thing : things) {
-      const bool is_use = thing.prototype > 0;
-      std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
-      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
-      const std::string properties = Record(7, Properties(thing));
-      all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
-      relations +=
-          Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(thing.kind)) +
-                        (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
-      looks += Looks(thing);
-    }
-    for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
-    return "OSMX" + std::string(108, '\0') + Record(4, all) + Record(8, relations) + Record(11, looks) +
-           Record(2, Whole(static_cast<uint32_t>(texts_.size())) + texts);
-  }
-
-  std::string Plain(const std::vector<Thing>& things) {
-    const auto head = [&](const std::string& name, uint32_t number, bool is_parameter = false) {
-      const std::string stamps = Whole(9) + Whole(9) + Whole(9) + "\x80" + std::string(5, '\0');
-      return Byte(is_parameter ? 2 : 0) + Text(name) + stamps + '\0' + "\xEA" + BytesOf(number) + Whole(0);
-    };
-    // The first lists catalogues, and ends without a mark.
-    std::string content = "SPEC" + Whole(18) + Whole(1) + Whole(9);
-    content += head("catalogManager", 1) + Whole(0);
-    content += Property("catalogLinks", 0xE0, 0x18, Whole(1) + Whole(0) + Whole(1) + "\xE8\1o");
-    for (const Thing& thing : things) {
-      content += head(thing.name, thing.number, thing.setting.has_value()) + "\xFD" + Whole(1);
-      content += Properties(thing);
-      content += SettingOf(thing);
-    }
-    content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
-    for (const Thing& thing : things) {
-      const bool is_use = thing.prototype > 0;
-      content += Byte(16 + is_use + 4 * (thing.father > 0)) + (is_use ? Prototype(thing) : "") +
-                 (thing.father ? Whole(thing.father) : "") + "\xFE";
-      content += Lists(thing);
-    }
-    content += Whole(0);
-    for (const Thing& thing : things) content += Looks(thing);
-    return content;
-  }
-
-  const bool is_old_;
-  std::vector<std::string> texts_;
-};
+using Thing = CatiaObject;
+using Setting = CatiaSetting;
 
 // The files that a product refers to, by their numbers from 1 on. All have one identifier.
 std::string Documents(const std::vector<std::string>& paths, char identifier) {
@@ -171,7 +36,7 @@ std::string Documents(const std::vector<std::string>& paths, char identifier) {
 
 std::string Product(const std::vector<Thing>& things, const std::vector<std::string>& documents, bool is_old = false,
                     char identifier = 9) {
-  return CatiaDocument({{"CATProdCont", Container(is_old).Of(things)}},
+  return CatiaDocument({{"CATProdCont", CatiaObjects(things, is_old)}},
                        {{"CATIA1/\3CATDocumentProperty", Documents(documents, identifier)}});
 }
 
@@ -311,13 +176,13 @@ TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
     for (const bool is_old : {false, true}) {
       const std::vector<Thing> things{{2, "it", 0, 0, 0, {}, {{list, {3}}}},
                                       {3, "ParameterSet", 2, 0, 0, {}, {{"Components", {4, 5, 6, 7, 4}}}},
-                                      parameter(4, "Bore", 21, "LENGTH", Number(10.5)),
+                                      parameter(4, "Bore", 21, "LENGTH", CatiaNumber(10.5)),
                                       parameter(5, "Supplier", 18, "String", "ACME"),
-                                      parameter(6, "Is bought", 17, "Boolean", Whole(2)),
-                                      parameter(7, "Teeth", 28, "Integer", Whole(20))};
+                                      parameter(6, "Is bought", 17, "Boolean", CatiaNumber(2u)),
+                                      parameter(7, "Teeth", 28, "Integer", CatiaNumber(20u))};
       const std::string unseen = CatiaFile({{"SceneGraph/MainDataStream", "nothing"}});
       const LoadedModel loaded =
-          Read(Write("it.CATPart", CatiaDocument({{container, Container(is_old).Of(things)}, {"CATCGRCont", unseen}})));
+          Read(Write("it.CATPart", CatiaDocument({{container, CatiaObjects(things, is_old)}, {"CATCGRCont", unseen}})));
       ASSERT_EQ(loaded.status, ReadStatus::Read);
       std::vector<std::string> titles;
       std::vector<decltype(AttributeValue::value)> values;

@@ -73,6 +73,7 @@ constexpr SoundFile kFiles[] = {
      }},
     {"a.3mf", [] { return Written(format::Manufacturing3d); }},
     {"a.CATPart", CatiaPart},
+    {"b.CATPart", CatiaHiddenPart},
     {"a.CATProduct", CatiaProduct},
     {"b.CATProduct", OldCatiaProduct},
     {"a.dae", [] { return *ReadFile(kModels + "crate.dae"); }},

@@ -56,6 +56,7 @@ std::string CatiaDocument(const Streams& containers, Streams streams = {});
 
 // Of other formats: each is made beside the tests that say what it holds.
 std::string CatiaPart();
+std::string CatiaHiddenPart();
 std::string CatiaProduct();
 std::string OldCatiaProduct();  // from before 2008
 std::string CatiaProductThatRepeats();

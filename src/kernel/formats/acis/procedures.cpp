@@ -19,6 +19,7 @@
 
 #include "base/angles.h"
 #include "kernel/bodies/body_maker.h"
+#include "kernel/bodies/cubics.h"
 
 namespace kvn::kernel::acis {
 namespace {
@@ -69,35 +70,17 @@ int PiecesOf(const Helix& helix) {
   return static_cast<int>(count);
 }
 
-Knots KnotsOf(const Helix& helix) {
+std::vector<double> AnglesOf(const Helix& helix) {
   const int pieces = PiecesOf(helix);
-  Knots knots;
-  for (int i = 0; i <= pieces; ++i) {
-    knots.values.push_back(helix.from + i * (helix.to - helix.from) / pieces);
-    knots.multiplicities.push_back(i == 0 || i == pieces ? 6 : 3);
-  }
-  return knots;
+  std::vector<double> angles;
+  for (int i = 0; i <= pieces; ++i) angles.push_back(helix.from + i * (helix.to - helix.from) / pieces);
+  return angles;
 }
 
-// Of a spline of degree 5 that has the winding's point, direction and curvature at each knot.
-std::vector<gp_Pnt> PolesOf(const Winding& winding, const Knots& knots) {
-  std::vector<gp_Pnt> poles;
-  const double step = knots.values[1] - knots.values[0];
-  const size_t pieces = knots.values.size() - 1;
-  for (size_t i = 0; i < pieces; ++i) {
-    const auto inner = [&](size_t end, double way) {  // the two poles that follow an end
-      const double t = knots.values[end];
-      const gp_XYZ point = winding.At(t, 0), next = point + winding.At(t, 1) * (way * step / 5);
-      return std::pair(next, next * 2 - point + winding.At(t, 2) * (step * step / 20));
-    };
-    const auto [second, third] = inner(i, 1);
-    const auto [fifth, fourth] = inner(i + 1, -1);
-    if (i == 0) poles.insert(poles.end(), {winding.At(knots.values[0], 0), second});
-    poles.insert(poles.end(), {third, fourth});
-    if (i + 1 < pieces) poles.emplace_back(fifth * 2 - fourth);
-    else poles.insert(poles.end(), {fifth, winding.At(knots.values[pieces], 0)});
-  }
-  return poles;
+std::vector<gp_Pnt> PolesOf(const Winding& winding, const std::vector<double>& angles) {
+  std::vector<BentPoint> points;
+  for (const double t : angles) points.push_back({winding.At(t, 0), winding.At(t, 1), winding.At(t, 2)});
+  return QuinticPoles(angles, points);
 }
 
 Winding WindingOf(const Helix& helix) {
@@ -192,12 +175,13 @@ Handle(Geom_Surface) SweptAlong(const Handle(Geom_Curve)& path, const Handle(Geo
 }
 
 Handle(Geom_Curve) CurveAlong(const Helix& helix) {
-  const Knots knots = KnotsOf(helix);
-  return MakeCurve(5, PolesOf(WindingOf(helix), knots), {}, knots);
+  const std::vector<double> angles = AnglesOf(helix);
+  return MakeCurve(5, PolesOf(WindingOf(helix), angles), {}, QuinticKnots(angles));
 }
 
 Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius) {
-  const Knots around{{0, M_PI / 2, M_PI, 3 * M_PI / 2, 2 * M_PI}, {3, 2, 2, 2, 3}}, along = KnotsOf(helix);
+  const Knots around{{0, M_PI / 2, M_PI, 3 * M_PI / 2, 2 * M_PI}, {3, 2, 2, 2, 3}};
+  const std::vector<double> along = AnglesOf(helix);
   constexpr int kRows = 9;
   std::vector<gp_Pnt> poles;
   std::vector<double> weights;
@@ -208,7 +192,7 @@ Handle(Geom_Surface) TubeAlong(const Helix& helix, double radius) {
     poles.insert(poles.end(), row.begin(), row.end());
     weights.insert(weights.end(), row.size(), is_corner ? M_SQRT1_2 : 1);
   }
-  return Periodic(MakeSurface({2, 5}, poles, weights, kRows, around, along));
+  return Periodic(MakeSurface({2, 5}, poles, weights, kRows, around, QuinticKnots(along)));
 }
 
 Handle(Geom_Surface) StrapAlong(Helix helix, const std::vector<gp_Pnt>& border) {
@@ -226,11 +210,11 @@ Handle(Geom_Surface) StrapAlong(Helix helix, const std::vector<gp_Pnt>& border) 
     throw Unreadable{"coil whose profile isn't straight"};
   const auto [from, to] = std::ranges::minmax(angles);
   helix.from = from, helix.to = to;
-  const Knots along = KnotsOf(helix);
+  const std::vector<double> along = AnglesOf(helix);
   std::vector<gp_Pnt> poles = PolesOf(Beside(helix, first.X(), first.Y()), along);
   const std::vector<gp_Pnt> row = PolesOf(Beside(helix, last.X(), last.Y()), along);
   poles.insert(poles.end(), row.begin(), row.end());
-  return MakeSurface({1, 5}, poles, {}, 2, {{0, 1}, {2, 2}}, along);
+  return MakeSurface({1, 5}, poles, {}, 2, {{0, 1}, {2, 2}}, QuinticKnots(along));
 }
 
 }  // namespace kvn::kernel::acis

@@ -16,7 +16,7 @@ class NewerMeshReader : MeshReader {
  public:
   NewerMeshReader(std::string_view bytes, LoadBudget& budget) : MeshReader(bytes, budget) {}
 
-  DisplayedBody Read(uint32_t owner) {
+  DisplayedBody Read(const DisplayedNode& node) {
     const uint32_t point_count = SmallNumber(in_);
     normal_count_ = SmallNumber(in_);
     const bool has_texture = in_.Get<uint8_t>() != 0;
@@ -36,7 +36,7 @@ class NewerMeshReader : MeshReader {
     std::vector<uint16_t> styles(face_count);
     for (uint16_t& style : styles) style = ReadStyle();
     auto item = MakeItem(styles);
-    return {owner, std::move(item), std::move(points_), std::string(in_.rest()), ""};
+    return {node.owner, node.body, std::move(item), std::move(points_), std::string(in_.rest()), ""};
   }
 
  private:
@@ -129,7 +129,7 @@ std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudge
   std::vector<DisplayedBody> bodies;
   for (const DisplayedNode& node : NodesOf(scene)) {
     if (node.kind == DisplayedNode::Body)
-      losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).Read(node.owner)); });
+      losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).Read(node)); });
     else if (node.kind == DisplayedNode::OlderBody) losses.Try([&] { bodies.push_back(ReadOlderBody(node, budget)); });
   }
   return bodies;

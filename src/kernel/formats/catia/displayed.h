@@ -12,6 +12,7 @@ namespace kvn::kernel::catia {
 
 struct DisplayedBody {
   uint32_t owner;                // the number of the feature that it shows
+  uint32_t body;                 // the modeller's number of the body
   Ref<PolyBrepModel> item;       // in millimetres; its mesh has a face for each face of the body, in the body's order
   std::vector<uint32_t> points;  // of the mesh, as the file counts them
   std::string edges;             // what the scene says of them

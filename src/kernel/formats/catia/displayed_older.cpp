@@ -16,7 +16,7 @@ class OlderMeshReader : MeshReader {
  public:
   OlderMeshReader(std::string_view bytes, LoadBudget& budget) : MeshReader(bytes, budget) {}
 
-  DisplayedBody Read(uint32_t owner) {
+  DisplayedBody Read(const DisplayedNode& node) {
     const uint32_t point_count = SmallNumber(in_) / 3;
     const size_t face_count = CheckedCount(SmallNumber(in_), in_.left() / kSmallestFace);
     in_.Pass(14);  // how exact the mesh is
@@ -31,7 +31,7 @@ class OlderMeshReader : MeshReader {
     for (size_t i = 0; i < face_count; ++i) styles.push_back(ReadFace());
     auto item = MakeItem(styles);
     ReadEdges();
-    return {owner, std::move(item), std::move(points_), std::move(edges_), std::move(geometry_)};
+    return {node.owner, node.body, std::move(item), std::move(points_), std::move(edges_), std::move(geometry_)};
   }
 
  private:
@@ -127,7 +127,7 @@ class OlderMeshReader : MeshReader {
 }  // namespace
 
 DisplayedBody ReadOlderBody(const DisplayedNode& node, LoadBudget& budget) {
-  return OlderMeshReader(node.content, budget).Read(node.owner);
+  return OlderMeshReader(node.content, budget).Read(node);
 }
 
 }  // namespace kvn::kernel::catia

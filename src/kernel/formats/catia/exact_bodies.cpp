@@ -3,6 +3,7 @@
 #include <Standard_Failure.hxx>
 #include <algorithm>
 
+#include "kernel/formats/catia/body_results.h"
 #include "kernel/formats/catia/exact_body.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/shape.h"
@@ -23,31 +24,73 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
   }
 }
 
-}  // namespace
-
-ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
-
-Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
-  Ref<BrepModel> item;
-  losses_.Try([&] { item = Whole(displayed); });
-  return item;
-}
-
-Ref<BrepModel> ExactBodies::Whole(const DisplayedBody& displayed) {
-  const Outline outline = OutlineOf(displayed);
-  ExactGeometry geometry = GeometryOf(outline, displayed.geometry.empty() ? geometry_ : displayed.geometry);
-  for (size_t i = 0; i < outline.faces.size(); ++i) {
-    if (!geometry.faces[i].surface.IsNull()) continue;
-    if (!surfaces_) surfaces_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
-    surfaces_->Complete(geometry.faces[i], outline, outline.faces[i]);
-  }
-  const ExactBody body = MakeExactBody(outline, geometry);
+Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const ExactBody& body) {
   auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
   CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
   item->CopyDetails(*displayed.item);
   return item;
 }
 
-void ExactBodies::ReportLosses() const { losses_.ReportAs("Exact bodies"); }
+}  // namespace
+
+ExactBodies::ExactBodies(const File& part, std::string geometry) : part_(part), geometry_(std::move(geometry)) {}
+
+ExactSolids& ExactBodies::Solids() {
+  return solids_ ? *solids_ : solids_.emplace(part_.ReadContainer("CGMGeom").value_or(""));
+}
+
+// Only parts keep their solids. Of others, and of open bodies, the mesh tells how the faces lie.
+Ref<BrepModel> ExactBodies::BodyOf(const DisplayedBody& displayed) {
+  Ref<BrepModel> item;
+  if (!Losses().Try([&] { item = SolidOf(displayed); })) losses_.Try([&] { item = Outlined(displayed); });
+  return item;
+}
+
+Ref<BrepModel> ExactBodies::SolidOf(const DisplayedBody& displayed) {
+  const ExactSolid solid = Solids().Read(displayed.body);
+  const Outline outline = OutlineOf(displayed);
+  std::vector<TopoDS_Face> faces;
+  for (const uint32_t number : FaceNumbersOf(outline, GeometryBeside(displayed))) {
+    const auto face = solid.faces.find(number);
+    if (face == solid.faces.end()) throw Unreadable{"solid without a face that is drawn"};
+    faces.push_back(face->second);
+  }
+  CheckAreas(outline, faces);
+  return ItemOf(displayed, {solid.shape, true, faces});
+}
+
+const std::string& ExactBodies::GeometryBeside(const DisplayedBody& displayed) const {
+  return displayed.geometry.empty() ? geometry_ : displayed.geometry;
+}
+
+Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
+  const Outline outline = OutlineOf(displayed);
+  ExactGeometry geometry = GeometryOf(outline, GeometryBeside(displayed));
+  for (size_t i = 0; i < outline.faces.size(); ++i) {
+    ExactFace& face = geometry.faces[i];
+    if (!face.surface.IsNull()) continue;
+    face.surface = Solids().SurfaceOf(face.object);
+    face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
+  }
+  return ItemOf(displayed, MakeExactBody(outline, geometry));
+}
+
+// What its last step has made.
+Ref<BrepModel> ExactBodies::BodyOf(const Features::HiddenBody& hidden) {
+  Ref<BrepModel> item;
+  hidden_losses_.Try([&] {
+    if (!results_) results_ = BodiesOfFeatures(part_);
+    const auto is_known = [&](uint32_t solid) { return results_->contains(solid); };
+    const auto last = std::find_if(hidden.solids.rbegin(), hidden.solids.rend(), is_known);
+    if (last == hidden.solids.rend()) throw Unreadable{"body that no feature has made"};
+    item = Make<BrepModel>(FromShape(Solids().Read(results_->at(*last)).shape), true);
+  });
+  return item;
+}
+
+void ExactBodies::ReportLosses() const {
+  losses_.ReportAs("Exact bodies");
+  hidden_losses_.ReportAs("Hidden bodies");
+}
 
 }  // namespace kvn::kernel::catia

@@ -1,9 +1,12 @@
-// The exact bodies behind what is displayed. Where one of their faces can't be had, the mesh is better.
+// The exact bodies of a part: those behind what is displayed, and hidden ones.
 #pragma once
 
 #include <optional>
+#include <unordered_map>
 
-#include "kernel/formats/catia/exact_surfaces.h"
+#include "kernel/formats/catia/displayed.h"
+#include "kernel/formats/catia/exact_solids.h"
+#include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
 
 namespace kvn::kernel::catia {
@@ -13,17 +16,22 @@ class ExactBodies {
   // The part has to outlive it. The geometry is that beside its scene, if there is any.
   ExactBodies(const File& part, std::string geometry);
 
-  // Null where there is none.
+  // Null where there is none: then the mesh is better.
   Ref<BrepModel> BodyOf(const DisplayedBody& displayed);
+  Ref<BrepModel> BodyOf(const Features::HiddenBody& hidden);
   void ReportLosses() const;
 
  private:
-  Ref<BrepModel> Whole(const DisplayedBody& displayed);
+  ExactSolids& Solids();
+  Ref<BrepModel> SolidOf(const DisplayedBody& displayed);
+  Ref<BrepModel> Outlined(const DisplayedBody& displayed);
+  const std::string& GeometryBeside(const DisplayedBody& displayed) const;
 
   const File& part_;
   const std::string geometry_;
-  std::optional<ExactSurfaces> surfaces_;  // once somebody needs them
-  Losses losses_;
+  std::optional<ExactSolids> solids_;                              // once somebody needs them
+  std::optional<std::unordered_map<uint32_t, uint32_t>> results_;  // of features
+  Losses losses_, hidden_losses_;
 };
 
 }  // namespace kvn::kernel::catia

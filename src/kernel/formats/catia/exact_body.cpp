@@ -44,7 +44,7 @@ class Maker {
     for (TopoDS_Shape& part : parts) part = Completed(part);
     const auto is_solid = [](const TopoDS_Shape& part) { return part.ShapeType() == TopAbs_SOLID; };
     body.is_solid = std::ranges::all_of(parts, is_solid);
-    CheckAreas(body.faces);
+    CheckAreas(outline_, body.faces);
     body.shape = parts[0];
     if (parts.size() == 1) return body;
     TopoDS_Compound all;
@@ -164,27 +164,6 @@ class Maker {
     return body.shape;
   }
 
-  // Where a loop was taken the wrong way round, a face is as large as all around it.
-  void CheckAreas(const std::vector<TopoDS_Face>& faces) const {
-    constexpr double kAccuracy = 0.01, kCoarsest = 0.3, kSmallest = 1e-3;
-    double all = 0;
-    std::vector<double> drawn;
-    for (const Outline::Face& face : outline_.faces) {
-      double area = 0;
-      for (const auto& [a, b, c] : face.triangles) {
-        const gp_XYZ& corner = outline_.points[a];
-        area += (outline_.points[b] - corner).Crossed(outline_.points[c] - corner).Modulus() / 2;
-      }
-      drawn.push_back(area), all += area;
-    }
-    for (size_t i = 0; i < faces.size(); ++i) {
-      GProp_GProps exact;
-      BRepGProp::SurfaceProperties(faces[i], exact, kAccuracy);
-      if (std::abs(exact.Mass() - drawn[i]) > kCoarsest * drawn[i] + kSmallest * all)
-        throw Unreadable{"face that is larger than its triangles"};
-    }
-  }
-
   const Outline& outline_;
   const ExactGeometry& geometry_;
   const double resolution_;
@@ -195,6 +174,26 @@ class Maker {
 };
 
 }  // namespace
+
+void CheckAreas(const Outline& outline, const std::vector<TopoDS_Face>& faces) {
+  constexpr double kCoarsest = 0.3, kSmallest = 1e-3;
+  double all = 0;
+  std::vector<double> drawn;
+  for (const Outline::Face& face : outline.faces) {
+    double area = 0;
+    for (const auto& [a, b, c] : face.triangles) {
+      const gp_XYZ& corner = outline.points[a];
+      area += (outline.points[b] - corner).Crossed(outline.points[c] - corner).Modulus() / 2;
+    }
+    drawn.push_back(area), all += area;
+  }
+  for (size_t i = 0; i < faces.size(); ++i) {
+    GProp_GProps exact;
+    BRepGProp::SurfaceProperties(faces[i], exact);
+    if (std::abs(exact.Mass() - drawn[i]) > kCoarsest * drawn[i] + kSmallest * all)
+      throw Unreadable{"face that is larger than its triangles"};
+  }
+}
 
 ExactBody MakeExactBody(const Outline& outline, const ExactGeometry& geometry) {
   return Maker(outline, geometry).Make();

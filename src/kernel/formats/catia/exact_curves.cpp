@@ -1,39 +1,41 @@
 #include "kernel/formats/catia/exact_curves.h"
 
-#include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ElementarySurface.hxx>
 #include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <IntAna_QuadQuadGeo.hxx>
-#include <TColStd_HArray1OfReal.hxx>
-#include <TColgp_HArray1OfPnt.hxx>
 #include <algorithm>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/crossings.h"
+#include "kernel/bodies/cubics.h"
 #include "kernel/bodies/flat_surface.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-constexpr double kSame = 1e-3, kImported = 1e-2;  // what the modeller can't tell apart; how well others did it
+constexpr double kImported = 1e-2;  // how well others than the modeller do it
 
 struct Station {
   gp_Pnt point;
   gp_Pnt2d uv[2];  // on both surfaces
+  double length;   // from the first point
 };
 
-Handle(Geom_BSplineCurve) Through(const std::vector<gp_Pnt>& points, const std::vector<double>& parameters) {
-  const int count = static_cast<int>(points.size());
-  const Handle(TColgp_HArray1OfPnt) places = new TColgp_HArray1OfPnt(1, count);
-  const Handle(TColStd_HArray1OfReal) at = new TColStd_HArray1OfReal(1, count);
-  for (int i = 0; i < count; ++i) places->SetValue(i + 1, points[i]), at->SetValue(i + 1, parameters[i]);
-  GeomAPI_Interpolate curve(places, at, false, 1e-12);
-  curve.Perform();
-  if (!curve.IsDone()) throw Unreadable{"points without a curve"};
-  return curve.Curve();
+// A cubic through points, which leaves the first and arrives at the last as if three points lay on a parabola.
+Handle(Geom_BSplineCurve) Through(const std::vector<double>& at, const std::vector<gp_XYZ>& points) {
+  const size_t last = points.size() - 1;
+  const auto end_slope = [&](size_t a, size_t b, size_t c) {
+    const gp_XYZ near = (points[b] - points[a]) / (at[b] - at[a]);
+    if (last < 2) return near;
+    return near + (near - (points[c] - points[b]) / (at[c] - at[b])) * ((at[b] - at[a]) / (at[c] - at[a]));
+  };
+  const size_t third = std::min<size_t>(2, last);
+  const std::vector<gp_XYZ> slopes =
+      SlopesOf(at, points, end_slope(0, 1, third), end_slope(last, last - 1, last - third));
+  return MakeCubics(at, points, slopes, Bends::Smoothly);
 }
 
 // Along one surface, or where two of them meet.
@@ -43,7 +45,8 @@ class FreeCurve {
       : resolution_(resolution) {
     for (const ExactFace* const face : beside) flats_.emplace_back(face->surface);
     for (const gp_XYZ& point : points) {
-      Station station{point, {}};
+      Station station{point, {}, 0};
+      if (!stations_.empty()) station.length = stations_.back().length + stations_.back().point.Distance(point);
       for (size_t side = 0; side < flats_.size(); ++side) station.uv[side] = FootOn(side, point);
       stations_.push_back(station);
     }
@@ -104,61 +107,34 @@ class FreeCurve {
     return nullptr;
   }
 
-  // Moves to where the surfaces meet. Where they touch, or one of them ends a bit too early, a point near both will do.
-  bool Settle(Station& station, double reach) const {
-    SurfaceNear near[] = {{flats_[0].surface, station.uv[0]}, {flats_[1].surface, station.uv[1]}};
-    if (const auto point = MeetingOf(near, station.point, resolution_ / 1000, reach)) {
-      station = {*point, {near[0].uv, near[1].uv}};
-      return true;
-    }
-    for (const int side : {0, 1}) {
-      SurfaceNear one{flats_[side].surface, station.uv[side]};
-      if (Approach(one, station.point) > std::max(resolution_, kSame)) return false;
-      station.uv[side] = one.uv;
-    }
-    return true;
-  }
-
-  // More points are added where the curve through them leaves the surfaces. Null where these don't cross.
+  // Null where the surfaces don't cross.
   Handle(Geom_Curve) Crossing() const {
-    constexpr size_t kMost = 5000;
-    std::vector<Station> stations = stations_;
-    for (Station& station : stations)
-      if (!Settle(station, 20 * resolution_)) return nullptr;
-    while (stations.size() < kMost) {
-      std::vector<gp_Pnt> points;
-      std::vector<double> lengths;
-      for (const Station& station : stations) {
-        lengths.push_back(points.empty() ? 0 : lengths.back() + points.back().Distance(station.point));
-        points.push_back(station.point);
-      }
-      const Handle(Geom_BSplineCurve) curve = Through(points, lengths);
-      std::vector<Station> more;
-      for (size_t i = 0; i + 1 < stations.size(); ++i) {
-        more.push_back(stations[i]);
-        Station middle{curve->Value((lengths[i] + lengths[i + 1]) / 2), {}};
-        const gp_Pnt before = middle.point;
-        for (const int side : {0, 1}) middle.uv[side] = (stations[i].uv[side].XY() + stations[i + 1].uv[side].XY()) / 2;
-        if (!Settle(middle, (lengths[i + 1] - lengths[i]) / 8)) return nullptr;
-        if (middle.point.Distance(before) > resolution_ / 100) more.push_back(middle);
-      }
-      more.push_back(stations.back());
-      if (more.size() == stations.size()) return Handle(Geom_Curve)(curve);
-      stations = std::move(more);
-    }
-    return nullptr;
+    std::vector<double> lengths;
+    std::vector<gp_XYZ> points;
+    for (const Station& station : stations_) lengths.push_back(station.length), points.push_back(station.point.XYZ());
+    const Handle(Geom_BSplineCurve) rough = Through(lengths, points);
+    const auto place_at = [&](double share) {
+      const double length = share * lengths.back();
+      const size_t next = std::upper_bound(lengths.begin() + 1, lengths.end() - 1, length) - lengths.begin();
+      const Station &a = stations_[next - 1], &b = stations_[next];
+      const double part = (length - a.length) / (b.length - a.length);
+      RoughPlace place;
+      rough->D1(length, place.point, place.along);
+      for (const int side : {0, 1}) place.uv[side] = a.uv[side].XY() * (1 - part) + b.uv[side].XY() * part;
+      return place;
+    };
+    const Handle(Geom_Surface) both[] = {flats_[0].surface, flats_[1].surface};
+    return CrossingOf(both, place_at, false, resolution_, lengths.back() / 8);
   }
 
   // Through the points, on the first surface. Where two of them touch, any such curve will do that the modeller couldn't
   // tell from theirs.
   Handle(Geom_Curve) Along() {
-    std::vector<gp_Pnt> flat;
     std::vector<double> lengths;
-    for (const Station& station : stations_) {
-      lengths.push_back(flat.empty() ? 0 : lengths.back() + stations_[flat.size() - 1].point.Distance(station.point));
-      flat.emplace_back(station.uv[0].X(), station.uv[0].Y(), 0);
-    }
-    const Handle(Geom_BSplineCurve) way = Through(flat, lengths);
+    std::vector<gp_XYZ> flat;
+    for (const Station& station : stations_)
+      lengths.push_back(station.length), flat.emplace_back(station.uv[0].X(), station.uv[0].Y(), 0);
+    const Handle(Geom_BSplineCurve) way = Through(lengths, flat);
     for (size_t i = 0; i + 1 < flat.size() && flats_.size() == 2; ++i) {
       const gp_Pnt uv = way->Value((lengths[i] + lengths[i + 1]) / 2);
       const gp_Pnt here = flats_[0].surface->Value(uv.X(), uv.Y());

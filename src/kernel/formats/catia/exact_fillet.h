@@ -1,34 +1,31 @@
 // The surface that a rolling ball leaves: arcs between the two ways on which it touches its supports.
 #pragma once
 
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Surface.hxx>
-#include <array>
-#include <gp_XYZ.hxx>
 #include <vector>
+
+#include "kernel/bodies/moved_arcs.h"
 
 namespace kvn::kernel::catia {
 
-// At a place of the ball's way: where it touches, where its centre is, and the angle in between.
-struct BallPlace {
-  gp_XYZ touched[2], center;
-  double angle;
-};
-// Each number of them by its value and two derivatives at the knots.
-class BallWay {
+class Fillet {
  public:
+  // At each knot of the ball's way: both points where it touches, its centre, the angle in between.
   static constexpr size_t kNumbers = 10;
 
-  // Row by row: all values, then all first derivatives, then all second ones. Throws Unreadable.
-  BallWay(std::vector<double> knots, std::vector<double> rows);
+  // The rows are those of BentPoints. Throws Unreadable.
+  Fillet(const std::vector<double>& knots, const std::vector<double>& rows);
 
-  BallPlace At(double parameter) const;
+  gp_XYZ At(double along, double share) const;  // of the arc's angle
   Handle(Geom_Surface) Surface() const;
 
  private:
-  using Section = std::vector<double>;  // poles times their weights, and the weights
-  Section SectionAt(double parameter, int pieces) const;
+  MovedArc ArcAt(double along) const;
 
-  std::vector<double> knots_, rows_;
+  std::vector<double> knots_;
+  Handle(Geom_BSplineCurve) touched_[2], center_, angle_;
+  double widest_ = 0;
 };
 
 }  // namespace kvn::kernel::catia

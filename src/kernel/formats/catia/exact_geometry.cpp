@@ -57,6 +57,18 @@ class Numbers {
   uint16_t kind_ = Free;
 };
 
+constexpr size_t kBoundsAndSense = 41;  // behind the numbers of a face; that of cones depends on how they were made
+
+// Where the faces begin.
+Bytes FacesIn(const Outline& outline, std::string_view stream) {
+  constexpr size_t kHead = 9;
+  Bytes in(stream);
+  in.Pass(outline.geometry);
+  SmallNumber(in);  // of the bytes that follow
+  in.Pass(kHead);
+  return in;
+}
+
 double FromAxis(const gp_XYZ& point, const gp_XYZ& axis) { return point.Crossed(axis).Modulus(); }
 
 class FaceReader {
@@ -64,7 +76,6 @@ class FaceReader {
   FaceReader(const Outline& outline, const Outline::Face& face) : outline_(outline), face_(face) {}
 
   ExactFace Read(Bytes& stream) {
-    constexpr size_t kBoundsAndSense = 41;  // that of cones depends on how they were made
     Numbers numbers(stream);
     stream.Pass(kBoundsAndSense);
     exact_.object = numbers.object();
@@ -215,7 +226,7 @@ bool FollowsNormal(const Outline& outline, const Outline::Face& face, const Hand
   for (size_t i = 0; i < face.triangles.size(); i += std::max<size_t>(face.triangles.size() / kSamples, 1)) {
     const auto& [a, b, c] = face.triangles[i];
     const gp_XYZ &p = outline.points[a], &q = outline.points[b], &r = outline.points[c];
-    const gp_Pnt2d uv = flat.Foot((p + q + r) / 3, nullptr);
+    const gp_Pnt2d uv = flat.Foot(p, nullptr);  // the middle may be far off the surface
     gp_Pnt foot;
     gp_Vec du, dv;
     surface->D1(uv.X(), uv.Y(), foot, du, dv);
@@ -225,12 +236,19 @@ bool FollowsNormal(const Outline& outline, const Outline::Face& face, const Hand
   return along > 0;
 }
 
+std::vector<uint32_t> FaceNumbersOf(const Outline& outline, std::string_view stream) {
+  Bytes in = FacesIn(outline, stream);
+  std::vector<uint32_t> numbers;
+  for (size_t i = 0; i < outline.faces.size(); ++i) {
+    numbers.push_back(Numbers(in).object());
+    in.Pass(kBoundsAndSense);
+  }
+  return numbers;
+}
+
 ExactGeometry GeometryOf(const Outline& outline, std::string_view stream) {
-  constexpr size_t kHead = 9, kCoarserMesh = 47;  // which is a face without a number
-  Bytes in(stream);
-  in.Pass(outline.geometry);
-  SmallNumber(in);  // of the bytes that follow
-  in.Pass(kHead);
+  constexpr size_t kCoarserMesh = 47;  // which is a face without a number
+  Bytes in = FacesIn(outline, stream);
   ExactGeometry geometry;
   for (const Outline::Face& face : outline.faces) geometry.faces.push_back(FaceReader(outline, face).Read(in));
   while (in.left() > 0 && in.rest()[0] == '\0') in.Pass(kCoarserMesh);

@@ -33,7 +33,8 @@ struct ExactGeometry {
 // Whether the normal of the face's surface points outside, as its triangles look.
 bool FollowsNormal(const Outline& outline, const Outline::Face& face, const Handle(Geom_Surface)& surface);
 
-// Throws Unreadable.
+// Both throw Unreadable. The modeller's numbers of the faces stand there as well.
+std::vector<uint32_t> FaceNumbersOf(const Outline& outline, std::string_view stream);
 ExactGeometry GeometryOf(const Outline& outline, std::string_view stream);
 
 }  // namespace kvn::kernel::catia

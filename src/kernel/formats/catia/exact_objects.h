@@ -8,25 +8,52 @@
 
 #include "base/allowance.h"
 #include "kernel/formats/shared/bytes.h"
+#include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
 
 struct ExactObject {
-  // Whole numbers are packed, or plain ones of 4 bytes in newer files. Objects that tell their number tell more in all.
-  enum class Form : uint8_t { Packed, Plain, Numbered };
+  // How a release writes numbers: whole ones with 4 bytes (Older, Plain) or packed; those of other objects as they are
+  // (Older, Numbered), or how far away the objects lie.
+  enum class Form : uint8_t { Older, Numbered, Plain, Packed };
   enum Type : uint8_t {
+    PointOnCurve = 0x06,
+    LineInSpace = 0x0e,
+    SplineInSpace = 0x16,
+    LineOnSurface = 0x18,
     CircleOnSurface = 0x19,
-    SplineCurve = 0x16,
-    CurveOnSurface = 0x20,
+    EllipseOnSurface = 0x1a,
+    BentOnSurface = 0x20,  // told by points with two derivatives
     SplineOnSurface = 0x21,
+    Crossing = 0x23,  // this one and the next two are curves of edges
     EdgeCurve = 0x24,
+    Border = 0x25,
     Plane = 0x27,
+    Cylinder = 0x28,
+    Cone = 0x29,
+    Sphere = 0x2a,
+    Torus = 0x2b,
     Extrusion = 0x2c,
     Revolution = 0x2d,
-    Fillet = 0x32,
+    Wrapped = 0x2e,  // a spline
+    Side = 0x30,     // of a wall: a parallel surface, and that beside which it lies
+    Parallel = 0x31,
+    Rolled = 0x32,  // by a ball
     Spline = 0x34,
-    Rounding = 0x37,  // the surface that has come out, and those between which it lies
-    Face = 0x5f
+    Rounding = 0x37,  // the surface that has come out, then those between which it lies; Corner and Chamfer as well
+    Corner = 0x38,
+    Ruled = 0x39,
+    OlderChamfer = 0x3a,
+    Chamfer = 0x3b,
+    Stretched = 0x3d,
+    Wall = 0x40,  // a ruled one, and the border on which that begins
+    Body = 0x5b,
+    Edge = 0x5e,
+    Face = 0x5f,
+    Lump = 0x60,
+    Shell = 0x61,
+    Loop = 0x62,
+    Solid = 0x65
   };
 
   uint8_t type;
@@ -43,8 +70,13 @@ class ExactObjects {
   const std::vector<ExactObject>& all() const { return all_; }
   // To be read for another object. Throws Unreadable where there is none, or others have asked for too much.
   const ExactObject& At(uint32_t number) const;
+  // What is made of them, in bytes, counts as well.
+  void Charge(size_t size) const;
 
  private:
+  void ReadOlder(std::string_view modelled);
+  void ReadNewer(std::string_view modelled);
+
   std::vector<ExactObject> all_;
   std::unordered_map<uint32_t, size_t> places_;
   mutable Allowance allowance_;  // for objects that are read again and again
@@ -56,17 +88,27 @@ class ObjectReader {
   explicit ObjectReader(const ExactObject& object) : object_(object), in_(object.content) {}
 
   bool Is(ExactObject::Form form) const { return object_.form == form; }
-  uint32_t Whole();
-  uint32_t Reference();  // the number of another object
+  bool HasNumbers() const { return Is(ExactObject::Form::Older) || Is(ExactObject::Form::Numbered); }
+  int32_t Whole();
+  size_t Count();  // of what follows
+  // The numbers of other objects. Where each of a kind has as many, newer forms don't say so.
+  std::vector<uint32_t> References();
+  std::vector<uint32_t> KnownReferences(size_t count);  // there are as many, at least
+  bool Sign();                                          // true for plus
+  // Of signs, those behind the first. Newer forms have a bit for each.
+  std::vector<bool> Signs(size_t others, size_t other_bits, size_t count);
   template <class T>
   T Get() {
     return in_.Get<T>();
   }
   std::vector<double> Doubles(size_t count) { return in_.List<double>(count); }
+  Interval Range();
   void Pass(size_t size) { in_.Pass(size); }
+  Bytes& bytes() { return in_; }
 
  private:
-  uint32_t Packed();
+  std::vector<uint32_t> References(size_t count);
+  uint32_t Reference();
 
   const ExactObject& object_;
   Bytes in_;

@@ -1,36 +1,36 @@
-// The free surfaces of a part. Not all of them can be found by their names, but by the points of their faces.
+// The modeller's surfaces, with the parameters that it counts in: curves on them are told in these.
 #pragma once
 
 #include <Geom_Surface.hxx>
-#include <optional>
-#include <string_view>
-#include <unordered_map>
-#include <vector>
+#include <functional>
+#include <gp_Mat.hxx>
+#include <gp_XYZ.hxx>
 
-#include "kernel/formats/catia/exact_geometry.h"
+#include "kernel/formats/catia/exact_objects.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
 
-class ExactSurfaces {
- public:
-  // Of the container CGMGeom: what the modeller has made in all the steps that led to the part.
-  explicit ExactSurfaces(std::string_view modelled);
-
-  // Gives the face the surface that has all of its points. Throws Unreadable where there is none.
-  void Complete(ExactFace& exact, const Outline& outline, const Outline::Face& face);
-
- private:
-  struct Known {
-    Handle(Geom_Surface) surface;
-    Box box;
-  };
-
-  std::optional<double> HeightAbove(const Known& known, const std::vector<gp_XYZ>& points, double tolerance);
-
-  std::vector<Known> known_;
-  std::unordered_map<uint32_t, size_t> of_faces_;  // by their objects
-  size_t tries_left_ = 50'000;                     // to find a surface for a face
+struct SurfacePoint {
+  gp_XYZ point, along_u, along_v;
 };
+
+struct MeasuredSurface {
+  Handle(Geom_Surface) surface;
+  Domain range = {};              // as the file counts
+  double u_unit = 1, v_unit = 1;  // one of our parameters, as the file counts: it goes along a circle where we turn
+  bool is_turned = false;         // our u is the file's v, so the normal points to the other side
+  std::function<SurfacePoint(double u, double v)> own = nullptr;  // of those that count in another way
+
+  SurfacePoint At(double u, double v) const;
+};
+
+// Throws Unreadable. Without a surface where the object is none, or refers to others.
+MeasuredSurface ReadSurface(const ExactObject& object);
+
+// At a distance along the normal.
+MeasuredSurface Parallel(const MeasuredSurface& surface, double distance);
+// Each point times the matrix, then moved.
+MeasuredSurface Stretched(const MeasuredSurface& surface, const gp_Mat& matrix, const gp_XYZ& way, const Domain& range);
 
 }  // namespace kvn::kernel::catia

@@ -1,6 +1,7 @@
 #include "kernel/formats/catia/features.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/text.h"
 #include "kernel/formats/catia/parameters.h"
@@ -16,6 +17,15 @@ std::vector<Object> ObjectsIn(std::string_view container) try {
   return container.empty() ? std::vector<Object>() : ReadObjects(container, true);
 } catch (const ReadFailure&) {
   return {};
+}
+
+// Behind a mark: which values follow, and these.
+void ReadLook(const Object& object, Features::HiddenBody& body) {
+  enum Values : uint8_t { HasColor = 1, HasAlpha = 2 };
+  const std::string_view look = object.LookOf("VPMesh");
+  const auto byte = [&](size_t i) { return i < look.size() ? static_cast<uint8_t>(look[i]) : 0; };
+  if (byte(1) & HasColor) body.color = {byte(2) / 255.f, byte(3) / 255.f, byte(4) / 255.f};
+  if (byte(1) & HasAlpha) body.alpha = byte(byte(1) & HasColor ? 5 : 2) / 255.f;
 }
 
 }  // namespace
@@ -35,14 +45,16 @@ std::vector<uint32_t> Features::WayUp(uint32_t feature) const {
 // Bodies come right below the part. They have a name only when somebody gave them one.
 std::string Features::BodyNameOf(uint32_t feature) const {
   const std::vector<uint32_t> way = WayUp(feature);
-  if (way.size() < 2 || way.back() != kPart) return {};
-  const Object& body = *Find(objects_, way[way.size() - 2]);
+  return way.size() < 2 || way.back() != kPart ? "" : NameOf(*Find(objects_, way[way.size() - 2]));
+}
+
+std::string Features::NameOf(const Object& body) const {
   const std::string_view name = body.TextOf("MMAlias");
   return name.empty() && body.name == kBody ? "PartBody" : ToUtf8(name);
 }
 
 // A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
-size_t Features::HiddenBodyCount() const {
+std::vector<Features::HiddenBody> Features::HiddenBodies() const {
   constexpr uint8_t kIsHidden = 8;
   const auto is_hidden = [](const Object& object) {
     const std::string_view look = object.LookOf("VPGlobal");
@@ -55,10 +67,25 @@ size_t Features::HiddenBodyCount() const {
         return is_hidden(*feature);
     return false;
   };
-  return std::ranges::count_if(objects_, [&](const Object& object) {
-    const bool is_solid = object.name == kBody || object.name == "MechanicalTool";
-    return object.father == kPart && is_solid && (is_hidden(object) || starts_hidden(object));
-  });
+  // Steps of the design have their solids below them; those from elsewhere are steps themselves.
+  std::unordered_map<uint32_t, std::vector<uint32_t>> solids_of_steps;
+  for (const Object& object : objects_)
+    if (object.name.starts_with("Solid"))
+      for (const uint32_t step : {object.father, object.number}) solids_of_steps[step].push_back(object.number);
+  std::vector<HiddenBody> bodies;
+  for (const Object& object : objects_) {
+    const bool is_body = object.name == kBody || object.name == "MechanicalTool";
+    if (object.father != kPart || !is_body || !(is_hidden(object) || starts_hidden(object))) continue;
+    HiddenBody body;
+    body.name = NameOf(object);
+    for (const uint32_t step : object.ObjectsOf("_FtrList"))
+      if (const auto solids = solids_of_steps.find(step); solids != solids_of_steps.end())
+        body.solids.insert(body.solids.end(), solids->second.begin(), solids->second.end());
+    if (body.solids.empty()) continue;
+    for (const Object* const owner : {&object, Find(objects_, body.solids.back())}) ReadLook(*owner, body);
+    bodies.push_back(std::move(body));
+  }
+  return bodies;
 }
 
 std::vector<Ref<Attribute>> Features::Parameters() const {

@@ -5,6 +5,7 @@
 
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/objects.h"
+#include "kernel/graphics/style.h"
 #include "kernel/object/attribute.h"
 
 namespace kvn::kernel::catia {
@@ -18,11 +19,19 @@ class Features {
   // The feature, what it belongs to, and so on up to the part.
   std::vector<uint32_t> WayUp(uint32_t feature) const;
   // Nothing is displayed of these.
-  size_t HiddenBodyCount() const;
+  struct HiddenBody {
+    std::string name;
+    std::vector<uint32_t> solids;              // features that have made the body, step by step
+    Color color{210 / 255.f, 210 / 255.f, 1};  // unless somebody has chosen another one
+    float alpha = 1;
+  };
+  std::vector<HiddenBody> HiddenBodies() const;
   // What users have defined for the part.
   std::vector<Ref<Attribute>> Parameters() const;
 
  private:
+  std::string NameOf(const Object& body) const;
+
   const std::string container_;
   std::vector<Object> objects_;
 };

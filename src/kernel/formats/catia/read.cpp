@@ -62,13 +62,21 @@ class Reader {
       item->set_name(features.BodyNameOf(body.owner));
       items.push_back(std::move(item));
     }
+    const std::vector<Features::HiddenBody> hidden = features.HiddenBodies();
+    for (const Features::HiddenBody& body : options_.read_hidden ? hidden : std::vector<Features::HiddenBody>())
+      if (const Ref<BrepModel> item = exact.BodyOf(body)) {
+        item->set_name(body.name);
+        SetColor(*item, body.color, body.alpha);
+        SetShow(*item, false);
+        items.push_back(item);
+      }
     for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
     losses.ReportAs("Bodies");
     exact.ReportLosses();
     if (items.empty() && losses.count() > 0) throw ReadFailure{};
     if (items.empty() && tree.empty()) throw ReadFailure{ReadStatus::NoModel};
-    if (const size_t hidden = options_.read_hidden || items.empty() ? features.HiddenBodyCount() : 0)
-      Report(Severity::Warning, "Hidden bodies that the file has no mesh of: " + std::to_string(hidden));
+    if (items.empty() && !hidden.empty() && !options_.read_hidden)
+      Report(Severity::Warning, "Nothing but hidden bodies: " + std::to_string(hidden.size()));
     return items;
   }
 

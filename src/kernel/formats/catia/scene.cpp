@@ -19,30 +19,32 @@ std::vector<DisplayedNode> NodesOf(std::string_view scene) {
     const size_t begin = is_group ? 2 : 7;
     if (node.size() < begin + kHead + kMoreInOlder || node[1] != (is_group ? '\0' : '\xFF')) continue;
     const std::string_view kind = node.substr(begin + kHead), older_kind = kind.substr(kMoreInOlder);
+    const auto number = [&](size_t more) { return LittleEndian<uint32_t>(node, begin + kNumber + more); };
     if (is_group && (kind.substr(0, 5).ends_with("\1\0\0"sv) || older_kind.starts_with("\xFF\xFF\1\0\0"sv))) {
-      owner = LittleEndian<uint32_t>(node, begin + kNumber + (older_kind[0] ? kMoreInOlder : 0));
+      owner = number(older_kind[0] ? kMoreInOlder : 0);
       at += begin + kHead;
     } else if ((is_group || node[0] == Root) && kind.starts_with("\xFF\3\1\1\1"sv) &&
                kind.size() >= kBeforeMaterial + kMaterial) {
-      owner = LittleEndian<uint32_t>(node, begin + kNumber);
-      nodes.push_back({DisplayedNode::Material, owner, kind.substr(kBeforeMaterial, kMaterial)});
+      owner = number(0);
+      nodes.push_back({DisplayedNode::Material, owner, 0, kind.substr(kBeforeMaterial, kMaterial)});
       at += begin + kHead;
     } else if (node[0] == Helper && kind.starts_with("\xFF\xFF\2\0\1\x54"sv)) {
       constexpr size_t kBeforePoint = 14;
-      nodes.push_back({DisplayedNode::Point, owner, kind.substr(std::min(kBeforePoint, kind.size()))});
+      nodes.push_back({DisplayedNode::Point, owner, 0, kind.substr(std::min(kBeforePoint, kind.size()))});
     } else if (node[0] == OlderShape && older_kind.starts_with("\xFF\xFF\2\0"sv)) {
       constexpr size_t kMark = 4;
       const uint32_t size = -LittleEndian<uint32_t>(node, 2);
       if (size < begin + kHead + kMoreInOlder + kMark || size > node.size()) continue;
       const std::string_view content = older_kind.substr(kMark, size - begin - kHead - kMoreInOlder - kMark);
-      if (!content.empty() && content[0]) nodes.push_back({DisplayedNode::OlderBody, owner, content});
+      if (!content.empty() && content[0])
+        nodes.push_back({DisplayedNode::OlderBody, owner, number(kMoreInOlder), content});
       at += size - 1;
     } else if (node[0] == Shape && kind.starts_with("\xFF\xFF\2\0"sv)) {
       constexpr size_t kMark = 5;
       const size_t size = LittleEndian<uint32_t>(node, 2);
       if (size < begin + kHead + kMark || size > node.size()) continue;
       const std::string_view whole = node.substr(0, size + kBehindSize);
-      nodes.push_back({whole[begin + kHead + kMark - 1] ? DisplayedNode::Body : DisplayedNode::Curves, owner,
+      nodes.push_back({whole[begin + kHead + kMark - 1] ? DisplayedNode::Body : DisplayedNode::Curves, owner, number(0),
                        whole.substr(begin + kHead + kMark)});
       at += size;
     }

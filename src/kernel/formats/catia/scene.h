@@ -14,6 +14,7 @@ struct DisplayedNode {
 
   Kind kind;
   uint32_t owner;  // the feature of the part that it shows, or that is made of it; 0 for sketches and what helps to see
+  uint32_t body;   // the modeller's number of it, where it is one
   std::string_view content;  // to the end of the node, or further where that isn't told
 };
 std::vector<DisplayedNode> NodesOf(std::string_view scene);

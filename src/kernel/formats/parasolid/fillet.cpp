@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "kernel/bodies/moved_arcs.h"
 #include "kernel/bodies/unreadable.h"
 
 namespace kvn::kernel::parasolid {
@@ -74,18 +73,18 @@ void Fillet::FindTurn(Interval along) {
     }
 }
 
-Fillet::Arc Fillet::ArcAt(double along) {
+MovedArc Fillet::ArcAt(double along) {
   if (turn_ == 0) FindTurn({spine_->FirstParameter(), spine_->LastParameter()});
   const Touch touch = TouchAt(along);
   const gp_XYZ side = touch.tangent.Crossed(touch.ends[0]) * turn_;
   double angle = std::atan2(touch.ends[1].Dot(side), touch.ends[1].Dot(touch.ends[0]));
   if (angle < -0.5) angle += 2 * kPi;
-  return {touch.centre, touch.ends[0], side, std::max(angle, 0.)};
+  return {touch.centre, touch.ends[0] * radius_, side * radius_, 0, std::max(angle, 0.)};
 }
 
 gp_XYZ Fillet::At(double along, double share) {
-  const Arc arc = ArcAt(along);
-  return arc.centre + (arc.start * std::cos(share * arc.angle) + arc.side * std::sin(share * arc.angle)) * radius_;
+  const MovedArc arc = ArcAt(along);
+  return arc.center + arc.start * std::cos(share * arc.angle) + arc.side * std::sin(share * arc.angle);
 }
 
 // The part of the spine next to the border.
@@ -160,28 +159,15 @@ Fillet::Window Fillet::WindowOf(const std::vector<gp_XYZ>& border, Interval alon
   return window;
 }
 
-Fillet::Section Fillet::SectionAt(double along, int pieces, const Window* window) {
-  Arc arc;
-  double first = 0;
+MovedArc Fillet::SectionAt(double along, const Window* window) {
   if (window) {
     const CurvePlace centre = CentreAt(along);
     const gp_XYZ tangent = Unit(centre.speed), start = Unit(Across(window->start, tangent));
-    arc = {centre.point, start, tangent.Crossed(start) * turn_, window->angle};
-    first = window->first;
-  } else {
-    constexpr double kBeyond = 0.05;  // edges may lie a little outside
-    arc = ArcAt(along);
-    first = -kBeyond, arc.angle += 2 * kBeyond;
+    return {centre.point, start * radius_, tangent.Crossed(start) * (turn_ * radius_), window->first, window->angle};
   }
-  Section section;
-  const double half = arc.angle / pieces / 2, weight = std::cos(half);
-  if (!(weight > 0.2)) throw Unreadable{"fillet that opens too fast"};
-  for (int i = 0; i <= 2 * pieces; ++i) {
-    const double angle = first + i * half, w = i % 2 ? weight : 1, reach = i % 2 ? radius_ / weight : radius_;
-    const gp_XYZ pole = arc.centre + (arc.start * std::cos(angle) + arc.side * std::sin(angle)) * reach;
-    section.insert(section.end(), {pole.X() * w, pole.Y() * w, pole.Z() * w, w});
-  }
-  return section;
+  constexpr double kBeyond = 0.05;  // edges may lie a little outside
+  const MovedArc arc = ArcAt(along);
+  return {arc.center, arc.start, arc.side, -kBeyond, arc.angle + 2 * kBeyond};
 }
 
 Handle(Geom_Surface) Fillet::Surface(const std::vector<gp_XYZ>& border, double tolerance) {
@@ -203,45 +189,10 @@ Handle(Geom_Surface) Fillet::Surface(const std::vector<gp_XYZ>& border, double t
 }
 
 Handle(Geom_Surface) Fillet::Skin(Interval along, int pieces, const Window* window, double tolerance) {
-  constexpr int kFirst = 8, kMostRounds = 10;
-  constexpr size_t kMost = 4000;
-  const double step = 1e-5 * along.Length();
-  const auto make = [&](double at) {
-    const double before = std::max(at - step, along.min), after = std::min(at + step, along.max);
-    MovedArc station{at, SectionAt(at, pieces, window), SectionAt(after, pieces, window)};
-    const Section other = SectionAt(before, pieces, window);
-    for (size_t i = 0; i < other.size(); ++i) station.slope[i] = (station.slope[i] - other[i]) / (after - before);
-    return station;
-  };
-  const auto fits = [&](const MovedArc& a, const MovedArc& b, const MovedArc& middle) {
-    const double length = b.along - a.along;
-    for (size_t i = 0; i < middle.poles.size(); i += 4) {
-      gp_XYZ off;
-      for (int k = 0; k < 3; ++k)
-        off.SetCoord(k + 1, (a.poles[i + k] + b.poles[i + k]) / 2 + (a.slope[i + k] - b.slope[i + k]) * length / 8 -
-                                middle.poles[i + k]);
-      if (off.Modulus() > tolerance) return false;
-    }
-    return true;
-  };
-  std::vector<MovedArc> stations;
-  for (int i = 0; i <= kFirst; ++i) stations.push_back(make(along.min + along.Length() * i / kFirst));
-  std::vector<char> is_good(stations.size());
-  for (int round = 0; round < kMostRounds && stations.size() < kMost; ++round) {
-    std::vector<MovedArc> finer;
-    std::vector<char> finer_good;
-    const size_t before = stations.size();
-    for (size_t i = 0; i < before; ++i) {
-      finer.push_back(std::move(stations[i])), finer_good.push_back(is_good[i]);
-      if (i + 1 == before || is_good[i]) continue;
-      MovedArc middle = make((finer.back().along + stations[i + 1].along) / 2);
-      if (fits(finer.back(), stations[i + 1], middle)) finer_good.back() = true;
-      else finer.push_back(std::move(middle)), finer_good.push_back(false);
-    }
-    stations = std::move(finer), is_good = std::move(finer_good);
-    if (stations.size() == before) break;
-  }
-  return SurfaceOfArcs(stations, pieces);
+  constexpr int kFirst = 8;
+  std::vector<double> places;
+  for (int i = 0; i <= kFirst; ++i) places.push_back(along.min + along.Length() * i / kFirst);
+  return SurfaceOfArcs([&](double at) { return SectionAt(at, window); }, places, pieces, tolerance);
 }
 
 }  // namespace kvn::kernel::parasolid

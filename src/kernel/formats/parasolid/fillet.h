@@ -4,6 +4,7 @@
 #include <Geom_Surface.hxx>
 #include <vector>
 
+#include "kernel/bodies/moved_arcs.h"
 #include "kernel/formats/parasolid/contact.h"
 #include "kernel/formats/parasolid/fitted.h"
 #include "kernel/geometry/vector.h"
@@ -31,19 +32,13 @@ class Fillet {
   Handle(Geom_Surface) Surface(const std::vector<gp_XYZ>& border, double tolerance);
 
  private:
-  struct Arc {
-    gp_XYZ centre, start, side;  // the latter two of unit length: the arc begins at the first and turns to the second
-    double angle;
-  };
-  using Section = std::vector<double>;  // poles times their weights, and the weights
-
   CurvePlace CentreAt(double along) const;
   struct Touch {
     gp_XYZ centre, tangent, ends[2];  // directions, of unit length
   };
   Touch TouchAt(double along);
   void FindTurn(Interval along);
-  Arc ArcAt(double along);
+  MovedArc ArcAt(double along);  // between the supports
 
   // How its sections lie about the spine where the supports don't tell.
   struct Window {
@@ -52,7 +47,7 @@ class Fillet {
   };
   Interval Reach(const std::vector<gp_XYZ>& border);
   Window WindowOf(const std::vector<gp_XYZ>& border, Interval along);
-  Section SectionAt(double along, int pieces, const Window* window);
+  MovedArc SectionAt(double along, const Window* window);
   Handle(Geom_Surface) Skin(Interval along, int pieces, const Window* window, double tolerance);
 
   const Handle(Geom_Curve) spine_;

@@ -1,0 +1,167 @@
+#include "kernel/formats/catia/exact_solids.h"
+
+#include <BRep_Builder.hxx>
+#include <TopoDS_Compound.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
+#include <algorithm>
+#include <array>
+
+#include "kernel/bodies/complete_body.h"
+#include "kernel/bodies/face_maker.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+const ExactObject& At(const ExactObjects& objects, uint32_t number, ExactObject::Type type) {
+  const ExactObject& object = objects.At(number);
+  if (object.type != type) throw Unreadable{"body of unknown parts"};
+  return object;
+}
+
+// What files tell of a solid, with all of its edges.
+class Topology {
+ public:
+  struct Face {
+    uint32_t number;
+    bool follows_normal;
+    std::vector<std::vector<EdgeUse>> loops;
+  };
+  using Shell = std::vector<Face>;
+  using Lump = std::vector<Shell>;  // the first is around it, others are around its hollows
+
+  Topology(const ExactObjects& objects, StoredGeometry& geometry, uint32_t body)
+      : objects_(objects), geometry_(geometry) {
+    for (const uint32_t part : ReferencesOf(body, ExactObject::Body)) {
+      for (const uint32_t lump : ReferencesOf(part, ExactObject::Solid)) {
+        lumps_.emplace_back();
+        for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
+      }
+    }
+    if (lumps_.empty()) throw Unreadable{"body without a solid"};
+  }
+
+  const std::vector<Lump>& lumps() const { return lumps_; }
+
+  std::vector<TopoDS_Edge> Edges() const {
+    std::vector<std::vector<EdgeUse>> loops;
+    for (const Lump& lump : lumps_)
+      for (const Shell& shell : lump)
+        for (const Face& face : shell) std::ranges::copy(face.loops, std::back_inserter(loops));
+    return JoinedEdges(curves_, loops);
+  }
+
+ private:
+  std::vector<uint32_t> ReferencesOf(uint32_t number, ExactObject::Type type) const {
+    return ObjectReader(At(objects_, number, type)).References();
+  }
+
+  // Faces have a plus where the normal of their surface points into the solid.
+  Shell ReadShell(uint32_t number) {
+    ObjectReader in(At(objects_, number, ExactObject::Shell));
+    const std::vector<uint32_t> faces = in.References();
+    if (in.HasNumbers()) in.Count();
+    const std::vector<bool> look_inside = in.Signs(1, 4, faces.size());
+    Shell shell;
+    for (size_t i = 0; i < faces.size(); ++i) shell.push_back(ReadFace(faces[i], !look_inside[i]));
+    return shell;
+  }
+
+  Face ReadFace(uint32_t number, bool follows_normal) {
+    ObjectReader in(At(objects_, number, ExactObject::Face));
+    const std::vector<uint32_t> parts = in.References();
+    const bool is_counterclockwise = in.Sign();  // so its loops run round the normal of its surface
+    Face face{number, follows_normal, {}};
+    for (const uint32_t part : parts)
+      if (objects_.At(part).type == ExactObject::Loop)
+        face.loops.push_back(ReadLoop(objects_.At(part), is_counterclockwise == follows_normal));
+    return face;
+  }
+
+  // Each edge comes behind its curve on the face. Of its three signs the first tells whether the loop runs along it.
+  std::vector<EdgeUse> ReadLoop(const ExactObject& object, bool runs_as_stored) {
+    constexpr size_t kSigns = 3;
+    ObjectReader in(object);
+    const std::vector<uint32_t> parts = in.References();
+    const size_t count = in.Count();
+    const std::vector<bool> signs = in.Signs(kSigns, 8, kSigns * count);
+    if (2 * count > parts.size()) throw Unreadable{"loop without edges"};
+    std::vector<EdgeUse> loop;
+    for (size_t i = 0; i < count; ++i) loop.push_back({EdgeAt(parts[2 * i + 1]), signs[kSigns * i] != runs_as_stored});
+    // They may stand in the order against which it runs.
+    const auto vertex = [&](const EdgeUse& use, bool is_end) { return vertices_[use.edge][is_end != use.is_reversed]; };
+    if (count > 1 && vertex(loop[0], true) != vertex(loop[1], false)) std::ranges::reverse(loop);
+    return loop;
+  }
+
+  // Its vertices and their points on its curve; some forms tell that as well, before them.
+  size_t EdgeAt(uint32_t number) {
+    const auto [place, is_new] = edges_.try_emplace(number, curves_.size());
+    if (!is_new) return place->second;
+    ObjectReader in(At(objects_, number, ExactObject::Edge));
+    const std::vector<uint32_t> parts = in.KnownReferences(in.Is(ExactObject::Form::Plain) ? 4 : 5);
+    const uint32_t* const ends = &parts[parts.size() - 4];
+    curves_.push_back(geometry_.CurveBetween(ends[2], ends[3]));
+    vertices_.push_back({ends[0], ends[1]});
+    return place->second;
+  }
+
+  const ExactObjects& objects_;
+  StoredGeometry& geometry_;
+  std::vector<Lump> lumps_;
+  std::unordered_map<uint32_t, size_t> edges_;  // places of the curves and vertices of each
+  std::vector<EdgeCurve> curves_;
+  std::vector<std::array<uint32_t, 2>> vertices_;
+};
+
+// The modeller can't tell apart what is nearer to each other.
+TopoDS_Shape Completed(const TopoDS_Shape& raw) {
+  constexpr double kSame = 1e-3;
+  std::vector<BodyFinisher::Problem> problems;
+  const CompleteBody body = Complete(raw, kSame, {}, &problems);
+  if (!problems.empty()) throw Unreadable{problems[0].why};
+  return body.shape;
+}
+
+}  // namespace
+
+ExactSolids::ExactSolids(std::string modelled)
+    : modelled_(std::move(modelled)), objects_(modelled_), geometry_(objects_) {}
+
+ExactSolid ExactSolids::Read(uint32_t body) {
+  const Topology topology(objects_, geometry_, body);
+  const std::vector<TopoDS_Edge> edges = topology.Edges();
+  ExactSolid solid;
+  FaceMaker maker;
+  const auto make_shell = [&](const Topology::Shell& stored) {
+    TopoDS_Shell shell;
+    BRep_Builder().MakeShell(shell);
+    for (const Topology::Face& face : stored) {
+      const MeasuredSurface& surface = geometry_.SurfaceOfFace(face.number);
+      std::vector<RawLoop> loops;
+      for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
+      const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
+      solid.faces[face.number] = made;
+      BRep_Builder().Add(shell, made);
+    }
+    shell.Closed(true);
+    return shell;
+  };
+  std::vector<TopoDS_Shape> solids;
+  for (const Topology::Lump& lump : topology.lumps()) {
+    std::vector<TopoDS_Shape> shells;
+    for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
+    solids.push_back(Completed(MakeSolid(shells)));
+  }
+  solid.shape = solids[0];
+  if (solids.size() == 1) return solid;
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Shape& one : solids) BRep_Builder().Add(all, one);
+  solid.shape = all;
+  return solid;
+}
+
+Handle(Geom_Surface) ExactSolids::SurfaceOf(uint32_t face) { return geometry_.SurfaceOfFace(face).surface; }
+
+}  // namespace kvn::kernel::catia

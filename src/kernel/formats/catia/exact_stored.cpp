@@ -1,0 +1,203 @@
+#include "kernel/formats/catia/exact_stored.h"
+
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
+
+#include "kernel/bodies/unreadable.h"
+#include "kernel/formats/catia/exact_chart.h"
+
+namespace kvn::kernel::catia {
+namespace {
+
+using Form = ExactObject::Form;
+
+constexpr int kPole = 32;  // bytes
+
+bool IsOfEdge(const ExactObject& object) {
+  return object.type >= ExactObject::Crossing && object.type <= ExactObject::Border;
+}
+
+// What takes long to make has many poles.
+size_t SizeOf(const Handle(Geom_Surface)& surface) {
+  const auto spline = Handle(Geom_BSplineSurface)::DownCast(surface);
+  return spline.IsNull() ? 0 : size_t{kPole} * spline->NbUPoles() * spline->NbVPoles();
+}
+
+size_t SizeOf(const Handle(Geom_Curve)& curve) {
+  const auto spline = Handle(Geom_BSplineCurve)::DownCast(curve);
+  return spline.IsNull() ? 0 : size_t{kPole} * spline->NbPoles();
+}
+
+}  // namespace
+
+StoredGeometry::Nesting::Nesting(int& depth) : depth_(depth) {
+  constexpr int kDeepest = 100;
+  if (++depth_ <= kDeepest) return;
+  --depth_;
+  throw Unreadable{"geometry that refers to too many others"};
+}
+
+// --- surfaces
+
+const MeasuredSurface& StoredGeometry::SurfaceAt(uint32_t number) {
+  const auto [found, is_new] = surfaces_.try_emplace(number);
+  if (is_new) {
+    const Nesting nesting(depth_);
+    found->second = ReadSurfaceAt(objects_.At(number));
+    objects_.Charge(SizeOf(found->second.surface));
+  }
+  if (found->second.surface.IsNull()) throw Unreadable{"surface that isn't known"};  // or that refers to itself
+  return found->second;
+}
+
+// Each face gets its own copy.
+const MeasuredSurface& StoredGeometry::SurfaceOfFace(uint32_t face) {
+  const ExactObject& object = objects_.At(face);
+  const std::vector<uint32_t> parts = ObjectReader(object).References();
+  if (object.type != ExactObject::Face || parts.empty()) throw Unreadable{"face without a surface"};
+  const MeasuredSurface& surface = SurfaceAt(parts[0]);
+  objects_.Charge(SizeOf(surface.surface));
+  return surface;
+}
+
+MeasuredSurface StoredGeometry::ReadSurfaceAt(const ExactObject& object) {
+  ObjectReader in(object);
+  switch (object.type) {
+    case ExactObject::Extrusion:
+    case ExactObject::Revolution:
+      return ReadSwept(object);
+    case ExactObject::Parallel: {
+      const MeasuredSurface& surface = SurfaceAt(in.KnownReferences(1)[0]);
+      return Parallel(surface, in.Get<double>());
+    }
+    case ExactObject::Stretched:
+      return ReadStretched(object);
+    case ExactObject::Wrapped:
+      return SurfaceAt(in.KnownReferences(1)[0]);
+    case ExactObject::Side:
+      return SurfaceAt(in.KnownReferences(2)[0]);
+    case ExactObject::Rounding:
+    case ExactObject::Corner:
+    case ExactObject::OlderChamfer:
+    case ExactObject::Chamfer:
+    case ExactObject::Wall: {
+      const std::vector<uint32_t> surfaces = in.References();
+      return surfaces.empty() ? MeasuredSurface() : SurfaceAt(surfaces[0]);
+    }
+    default:
+      return ReadSurface(object);
+  }
+}
+
+// A curve that is moved straight on, or turned round an axis. Its parameter is the file's u.
+MeasuredSurface StoredGeometry::ReadSwept(const ExactObject& object) {
+  ObjectReader in(object);
+  const Trace& swept = TraceAt(in.KnownReferences(1)[0]);
+  const Handle(Geom_Curve) curve = swept.surface ? InSpace(swept, SurfaceAt(swept.surface)) : swept.curve;
+  if (object.type == ExactObject::Extrusion) {
+    const gp_XYZ way = ReadPoint(in.bytes());
+    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.unit, 1 / way.Modulus()};
+  }
+  const gp_XYZ origin = ReadPoint(in.bytes());
+  ReadPoint(in.bytes()), ReadPoint(in.bytes());
+  const gp_Ax1 axis(origin, ReadPoint(in.bytes()));
+  const Interval turn = in.Range(), along = in.Range();
+  in.Whole(), in.Whole();
+  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.unit, in.Get<double>(), true};
+}
+
+MeasuredSurface StoredGeometry::ReadStretched(const ExactObject& object) {
+  ObjectReader in(object);
+  const MeasuredSurface& surface = SurfaceAt(in.KnownReferences(1)[0]);
+  const std::vector<double> corners = in.Doubles(4);
+  for (int i = 0; i < 4; ++i) in.Whole();
+  const std::vector<double> m = in.Doubles(9);
+  const gp_Mat matrix(m[0], m[1], m[2], m[3], m[4], m[5], m[6], m[7], m[8]);
+  return Stretched(surface, matrix, ReadPoint(in.bytes()), {{corners[0], corners[2]}, {corners[1], corners[3]}});
+}
+
+// --- curves
+
+const Trace& StoredGeometry::TraceAt(uint32_t number) {
+  const auto [found, is_new] = traces_.try_emplace(number);
+  if (is_new) {
+    const Nesting nesting(depth_);
+    const ExactObject& object = objects_.At(number);
+    const auto surface_at = [&](uint32_t surface) -> const MeasuredSurface& { return SurfaceAt(surface); };
+    found->second = IsOfEdge(object) ? ReadEdgeCurve(object) : ReadTrace(object, surface_at);
+  }
+  if (found->second.curve.IsNull()) throw Unreadable{"curve that isn't known"};  // or that follows itself
+  return found->second;
+}
+
+// It follows the first of its curves, which lie on the faces beside it. Packed ones may tell another range of it, before
+// the tolerance that stands last.
+Trace StoredGeometry::ReadEdgeCurve(const ExactObject& object) {
+  enum Known { IsExact = 1, Start = 1, End = 2 };
+  ObjectReader in(object);
+  const std::vector<uint32_t> curves = in.References();
+  if (curves.empty()) throw Unreadable{"edge without a curve"};
+  Trace trace = TraceAt(curves[0]);
+  if (!in.Is(Form::Packed)) return trace;
+  const auto head = in.Get<uint8_t>(), known = in.Get<uint8_t>();
+  std::string_view rest = in.bytes().rest();
+  const auto take_last = [&] {
+    if (rest.size() < sizeof(double)) throw Unreadable{"edge without ends"};
+    const auto last = Bytes(rest.substr(rest.size() - sizeof(double))).Get<double>();
+    rest.remove_suffix(sizeof(double));
+    return last;
+  };
+  if (!(head & IsExact)) take_last();
+  if (!(known & End)) trace.range.max = take_last();
+  if (!(known & Start)) trace.range.min = take_last();
+  return trace;
+}
+
+double StoredGeometry::ReadParameter(ObjectReader& in, uint32_t curve, bool has_piece) {
+  const auto parameter = in.Get<double>();
+  if (!has_piece) return parameter;
+  const Trace& trace = TraceAt(curve);
+  const auto piece = static_cast<size_t>(trace.first_piece + in.Whole() - 1);
+  if (trace.pieces.empty()) return parameter;
+  if (piece >= trace.pieces.size()) throw Unreadable{"point that isn't on its curve"};
+  return parameter + trace.pieces[piece];
+}
+
+// On the curve of an edge, which comes before those that it follows, and has the parameter of the first. Packed points
+// may stand at its ends, or tell it once for both.
+double StoredGeometry::ParameterOf(const ExactObject& point) {
+  constexpr uint8_t kIsSame = 0x80;
+  enum Place { Told, AtEnd, AtStart };
+  ObjectReader in(point);
+  const std::vector<uint32_t> curves = in.References();
+  if (curves.size() < 2) throw Unreadable{"edge without ends"};
+  if (in.HasNumbers()) in.Count();
+  if (!in.Is(Form::Packed)) return ReadParameter(in, curves[0], true);
+  const auto head = in.Get<uint8_t>();
+  const uint32_t curve = curves[head & kIsSame ? 1 : 0];
+  const int place = head >> (head & kIsSame ? 2 : 4) & 3;
+  if (place == AtEnd) return TraceAt(curve).range.max;
+  if (place == AtStart) return TraceAt(curve).range.min;
+  const uint8_t type = objects_.At(curve).type;
+  return ReadParameter(in, curve, type != ExactObject::LineOnSurface && type != ExactObject::CircleOnSurface);
+}
+
+EdgeCurve StoredGeometry::CurveBetween(uint32_t from, uint32_t to) {
+  const auto curve_of = [&](uint32_t number) {
+    const ExactObject& point = objects_.At(number);
+    const std::vector<uint32_t> curves = ObjectReader(point).References();
+    if (point.type != ExactObject::PointOnCurve || curves.empty()) throw Unreadable{"edge without ends"};
+    return curves[0];
+  };
+  const uint32_t curve = curve_of(from);
+  if (curve_of(to) != curve) throw Unreadable{"edge whose ends don't lie on its curve"};
+  const Trace& trace = TraceAt(curve);
+  const EdgeCurve made =
+      InSpace(trace, SurfaceAt(trace.surface), ParameterOf(objects_.At(from)), ParameterOf(objects_.At(to)));
+  objects_.Charge(SizeOf(made.curve));
+  return made;
+}
+
+}  // namespace kvn::kernel::catia

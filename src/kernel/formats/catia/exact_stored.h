@@ -1,0 +1,46 @@
+// The geometry among the modeller's objects, each of which is read once.
+#pragma once
+
+#include <map>
+
+#include "kernel/formats/catia/exact_traces.h"
+
+namespace kvn::kernel::catia {
+
+class StoredGeometry {
+ public:
+  // The objects have to outlive it.
+  explicit StoredGeometry(const ExactObjects& objects) : objects_(objects) {}
+
+  // All throw Unreadable.
+  const MeasuredSurface& SurfaceAt(uint32_t number);
+  const MeasuredSurface& SurfaceOfFace(uint32_t face);
+  EdgeCurve CurveBetween(uint32_t from, uint32_t to);  // two points on the curve of an edge
+
+ private:
+  // An object while it is read: ends endless nesting.
+  class Nesting {
+   public:
+    explicit Nesting(int& depth);
+    ~Nesting() { --depth_; }
+    Nesting(const Nesting&) = delete;
+
+   private:
+    int& depth_;
+  };
+
+  MeasuredSurface ReadSurfaceAt(const ExactObject& object);
+  MeasuredSurface ReadSwept(const ExactObject& object);
+  MeasuredSurface ReadStretched(const ExactObject& object);
+  const Trace& TraceAt(uint32_t number);
+  Trace ReadEdgeCurve(const ExactObject& object);
+  double ParameterOf(const ExactObject& point);
+  double ReadParameter(ObjectReader& in, uint32_t curve, bool has_piece);
+
+  const ExactObjects& objects_;
+  std::map<uint32_t, MeasuredSurface> surfaces_;
+  std::map<uint32_t, Trace> traces_;
+  int depth_ = 0;
+};
+
+}  // namespace kvn::kernel::catia
