@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <array>
 
-#include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
+#include "kernel/formats/catia/exact_body.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -123,21 +123,13 @@ class Topology {
   std::vector<std::array<uint32_t, 2>> vertices_;
 };
 
-// The modeller can't tell apart what is nearer to each other.
-TopoDS_Shape Completed(const TopoDS_Shape& raw) {
-  constexpr double kSame = 1e-3;
-  std::vector<BodyFinisher::Problem> problems;
-  const CompleteBody body = Complete(raw, kSame, {}, &problems);
-  if (!problems.empty()) throw Unreadable{problems[0].why};
-  return body.shape;
-}
-
 }  // namespace
 
 ModelledBodies::ModelledBodies(std::string modelled)
     : modelled_(std::move(modelled)), objects_(modelled_), geometry_(objects_) {}
 
 ModelledBody ModelledBodies::Read(uint32_t number) {
+  constexpr double kSame = 1e-3;  // what the modeller can't tell apart
   const Topology topology(objects_, geometry_, number);
   const std::vector<TopoDS_Edge> edges = topology.Edges();
   ModelledBody body{{}, topology.is_solid(), {}};
@@ -146,7 +138,7 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
     TopoDS_Shell shell;
     BRep_Builder().MakeShell(shell);
     for (const Topology::Face& face : stored) {
-      const MeasuredSurface& surface = geometry_.SurfaceOfFace(face.number);
+      const MeasuredSurface surface = geometry_.SurfaceOfFace(face.number);
       std::vector<RawLoop> loops;
       for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
       const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
@@ -160,7 +152,7 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   for (const Topology::Lump& lump : topology.lumps()) {
     std::vector<TopoDS_Shape> shells;
     for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
-    lumps.push_back(Completed(body.is_solid ? MakeSolid(shells) : shells[0]));
+    lumps.push_back(Finished(body.is_solid ? MakeSolid(shells) : shells[0], kSame));
   }
   body.shape = lumps[0];
   if (lumps.size() == 1) return body;
