@@ -309,7 +309,7 @@ TEST(CatiaSurfacesTest, TheyEndNearTheirFaces) {
   TopoDS_Shell shell;
   BRep_Builder().MakeShell(shell);
   BRep_Builder().Add(shell, FaceMaker().Make(spline, {border}, true));
-  EXPECT_LT(RoughBoxOf(*FromShape(Finished(shell, 1e-3)))->Diagonal(), 20);
+  EXPECT_LT(RoughBoxOf(*FromShape(Finished({shell}, 1e-3)))->Diagonal(), 20);
 }
 
 }  // namespace

@@ -45,17 +45,9 @@ class Maker {
       const ExactFace& face = geometry_.faces[i];
       body.faces.push_back(maker.Make(face.surface, LoopsOf(uses_[i]), face.follows_normal));
     }
-    std::vector<TopoDS_Shape> parts = is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)};
-    for (TopoDS_Shape& part : parts) part = Finished(part, resolution_);
-    const auto is_solid = [](const TopoDS_Shape& part) { return part.ShapeType() == TopAbs_SOLID; };
-    body.is_solid = std::ranges::all_of(parts, is_solid);
+    body.is_solid = is_closed_;
+    body.shape = Finished(is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)}, resolution_);
     CheckAreas(outline_, body.faces);
-    body.shape = parts[0];
-    if (parts.size() == 1) return body;
-    TopoDS_Compound all;
-    BRep_Builder().MakeCompound(all);
-    for (const TopoDS_Shape& part : parts) BRep_Builder().Add(all, part);
-    body.shape = all;
     return body;
   }
 
@@ -192,13 +184,19 @@ void CutSurface(const TopoDS_Face& face) {
 
 }  // namespace
 
-TopoDS_Shape Finished(const TopoDS_Shape& raw, double uncertainty) {
-  std::vector<BodyFinisher::Problem> problems;
-  const CompleteBody body = Complete(raw, uncertainty, {}, &problems);
-  if (!problems.empty()) throw Unreadable{problems[0].why};
-  for (TopExp_Explorer face(body.shape, TopAbs_FACE); face.More(); face.Next())
-    CutSurface(TopoDS::Face(face.Current()));
-  return body.shape;
+TopoDS_Shape Finished(const std::vector<TopoDS_Shape>& parts, double uncertainty) {
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Shape& part : parts) {
+    std::vector<BodyFinisher::Problem> problems;
+    const CompleteBody body = Complete(part, uncertainty, {}, &problems);
+    if (!problems.empty()) throw Unreadable{problems[0].why};
+    for (TopExp_Explorer face(body.shape, TopAbs_FACE); face.More(); face.Next())
+      CutSurface(TopoDS::Face(face.Current()));
+    if (parts.size() == 1) return body.shape;
+    BRep_Builder().Add(all, body.shape);
+  }
+  return all;
 }
 
 void CheckAreas(const Outline& outline, const std::vector<TopoDS_Face>& faces) {

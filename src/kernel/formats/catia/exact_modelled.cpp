@@ -1,7 +1,6 @@
 #include "kernel/formats/catia/exact_modelled.h"
 
 #include <BRep_Builder.hxx>
-#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
@@ -152,14 +151,9 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   for (const Topology::Lump& lump : topology.lumps()) {
     std::vector<TopoDS_Shape> shells;
     for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
-    lumps.push_back(Finished(body.is_solid ? MakeSolid(shells) : shells[0], kSame));
+    lumps.push_back(body.is_solid ? TopoDS_Shape(MakeSolid(shells)) : shells[0]);
   }
-  body.shape = lumps[0];
-  if (lumps.size() == 1) return body;
-  TopoDS_Compound all;
-  BRep_Builder().MakeCompound(all);
-  for (const TopoDS_Shape& lump : lumps) BRep_Builder().Add(all, lump);
-  body.shape = all;
+  body.shape = Finished(lumps, kSame);
   return body;
 }
 
