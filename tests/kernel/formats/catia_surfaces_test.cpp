@@ -1,10 +1,15 @@
 // The modeller's surfaces and curves of CATIA V5: where their own parameters lead.
+#include <Geom_Line.hxx>
+#include <TopoDS_Shell.hxx>
 #include <cmath>
 #include <numbers>
 
+#include "kernel/bodies/face_maker.h"
 #include "kernel/bodies/flat_surface.h"
+#include "kernel/formats/catia/exact_body.h"
 #include "kernel/formats/catia/exact_stored.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
 namespace {
@@ -284,6 +289,27 @@ TEST(CatiaSurfacesTest, LinesOfWallsEndWhereTheseBegin) {
   const auto [from, to] = wall.EndsOf("\x19" + Doubles({-4}));
   EXPECT_LT(from.Distance({0, -4, 0}), 1e-6);
   EXPECT_LT(to.Distance({0, 0, 0}), 1e-6);
+}
+
+// Meshes are as fine as the box of a body tells.
+TEST(CatiaSurfacesTest, TheyEndNearTheirFaces) {
+  constexpr double kFar = 1e4;
+  const Handle(Geom_Surface) spline =
+      MakeSurface({1, 1}, {{-kFar, -kFar, 0}, {-kFar, kFar, 0}, {kFar, -kFar, 0}, {kFar, kFar, 0}}, {}, 2,
+                  {{-kFar, kFar}, {2, 2}}, {{-kFar, kFar}, {2, 2}});
+  const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  std::vector<TopoDS_Vertex> vertices;
+  for (const gp_Pnt& corner : corners) vertices.push_back(MakeVertex(corner));
+  RawLoop border;
+  for (int i = 0; i < 4; ++i) {
+    const int next = (i + 1) % 4;
+    border.edges.push_back(
+        MakeEdge(new Geom_Line(corners[i], gp_Vec(corners[i], corners[next])), vertices[i], vertices[next]));
+  }
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  BRep_Builder().Add(shell, FaceMaker().Make(spline, {border}, true));
+  EXPECT_LT(RoughBoxOf(*FromShape(Finished({shell}, 1e-3)))->Diagonal(), 20);
 }
 
 }  // namespace

@@ -1,8 +1,13 @@
 #include "kernel/formats/catia/exact_body.h"
 
 #include <BRepGProp.hxx>
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_OffsetSurface.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
@@ -40,17 +45,9 @@ class Maker {
       const ExactFace& face = geometry_.faces[i];
       body.faces.push_back(maker.Make(face.surface, LoopsOf(uses_[i]), face.follows_normal));
     }
-    std::vector<TopoDS_Shape> parts = is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)};
-    for (TopoDS_Shape& part : parts) part = Completed(part);
-    const auto is_solid = [](const TopoDS_Shape& part) { return part.ShapeType() == TopAbs_SOLID; };
-    body.is_solid = std::ranges::all_of(parts, is_solid);
+    body.is_solid = is_closed_;
+    body.shape = Finished(is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)}, resolution_);
     CheckAreas(outline_, body.faces);
-    body.shape = parts[0];
-    if (parts.size() == 1) return body;
-    TopoDS_Compound all;
-    BRep_Builder().MakeCompound(all);
-    for (const TopoDS_Shape& part : parts) BRep_Builder().Add(all, part);
-    body.shape = all;
     return body;
   }
 
@@ -157,13 +154,6 @@ class Maker {
     return all;
   }
 
-  TopoDS_Shape Completed(const TopoDS_Shape& raw) const {
-    std::vector<BodyFinisher::Problem> problems;
-    const CompleteBody body = Complete(raw, resolution_, {}, &problems);
-    if (!problems.empty()) throw Unreadable{problems[0].why};
-    return body.shape;
-  }
-
   const Outline& outline_;
   const ExactGeometry& geometry_;
   const double resolution_;
@@ -173,7 +163,41 @@ class Maker {
   bool is_closed_ = true;
 };
 
+// Splines often reach far beyond their faces, and there beyond all sense.
+void CutSurface(const TopoDS_Face& face) {
+  constexpr double kMargin = 0.1;  // of what the face uses
+  const Handle(Geom_Surface) whole = BRep_Tool::Surface(face);
+  const auto offset = Handle(Geom_OffsetSurface)::DownCast(whole);
+  const auto spline = Handle(Geom_BSplineSurface)::DownCast(offset.IsNull() ? whole : offset->BasisSurface());
+  if (spline.IsNull() || spline->IsUPeriodic() || spline->IsVPeriodic()) return;
+  double used[4], all[4];
+  BRepTools::UVBounds(face, used[0], used[1], used[2], used[3]);
+  spline->Bounds(all[0], all[1], all[2], all[3]);
+  for (const int i : {0, 2}) {
+    const double more = kMargin * (used[i + 1] - used[i]);
+    used[i] = std::max(used[i] - more, all[i]), used[i + 1] = std::min(used[i + 1] + more, all[i + 1]);
+    if (!(used[i] < used[i + 1])) return;
+  }
+  spline->Segment(used[0], used[1], used[2], used[3]);
+  if (!offset.IsNull()) offset->SetBasisSurface(spline, true);
+}
+
 }  // namespace
+
+TopoDS_Shape Finished(const std::vector<TopoDS_Shape>& parts, double uncertainty) {
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Shape& part : parts) {
+    std::vector<BodyFinisher::Problem> problems;
+    const CompleteBody body = Complete(part, uncertainty, {}, &problems);
+    if (!problems.empty()) throw Unreadable{problems[0].why};
+    for (TopExp_Explorer face(body.shape, TopAbs_FACE); face.More(); face.Next())
+      CutSurface(TopoDS::Face(face.Current()));
+    if (parts.size() == 1) return body.shape;
+    BRep_Builder().Add(all, body.shape);
+  }
+  return all;
+}
 
 void CheckAreas(const Outline& outline, const std::vector<TopoDS_Face>& faces) {
   constexpr double kCoarsest = 0.3, kSmallest = 1e-3;

@@ -1,14 +1,13 @@
 #include "kernel/formats/catia/exact_modelled.h"
 
 #include <BRep_Builder.hxx>
-#include <TopoDS_Compound.hxx>
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
 
-#include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
+#include "kernel/formats/catia/exact_body.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -32,18 +31,11 @@ class Topology {
 
   Topology(const ExactObjects& objects, StoredGeometry& geometry, uint32_t body)
       : objects_(objects), geometry_(geometry) {
-    for (const uint32_t part : ReferencesOf(body, ExactObject::Body)) {
-      if (const ExactObject& open = objects_.At(part); open.type == ExactObject::Shell) {
-        lumps_.push_back({ReadShell(part)});
-        continue;
-      }
-      is_solid_ = true;
-      for (const uint32_t lump : ReferencesOf(part, ExactObject::Solid)) {
-        lumps_.emplace_back();
-        for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
-      }
-    }
-    if (lumps_.empty()) throw Unreadable{"body without faces"};
+    const std::vector<uint32_t> parts = ReferencesOf(body, ExactObject::Body);
+    is_solid_ = objects_.At(parts[0]).type == ExactObject::Solid;
+    for (const uint32_t part : parts)
+      if (is_solid_) ReadSolid(part);
+      else lumps_.push_back({ReadShell(part)});
   }
 
   const std::vector<Lump>& lumps() const { return lumps_; }
@@ -59,7 +51,16 @@ class Topology {
 
  private:
   std::vector<uint32_t> ReferencesOf(uint32_t number, ExactObject::Type type) const {
-    return ObjectReader(At(objects_, number, type)).References();
+    std::vector<uint32_t> references = ObjectReader(At(objects_, number, type)).References();
+    if (references.empty()) throw Unreadable{"body without faces"};
+    return references;
+  }
+
+  void ReadSolid(uint32_t number) {
+    for (const uint32_t lump : ReferencesOf(number, ExactObject::Solid)) {
+      lumps_.emplace_back();
+      for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
+    }
   }
 
   // Faces have a plus where the normal of their surface points into the solid.
@@ -121,21 +122,13 @@ class Topology {
   std::vector<std::array<uint32_t, 2>> vertices_;
 };
 
-// The modeller can't tell apart what is nearer to each other.
-TopoDS_Shape Completed(const TopoDS_Shape& raw) {
-  constexpr double kSame = 1e-3;
-  std::vector<BodyFinisher::Problem> problems;
-  const CompleteBody body = Complete(raw, kSame, {}, &problems);
-  if (!problems.empty()) throw Unreadable{problems[0].why};
-  return body.shape;
-}
-
 }  // namespace
 
 ModelledBodies::ModelledBodies(std::string modelled)
     : modelled_(std::move(modelled)), objects_(modelled_), geometry_(objects_) {}
 
 ModelledBody ModelledBodies::Read(uint32_t number) {
+  constexpr double kSame = 1e-3;  // what the modeller can't tell apart
   const Topology topology(objects_, geometry_, number);
   const std::vector<TopoDS_Edge> edges = topology.Edges();
   ModelledBody body{{}, topology.is_solid(), {}};
@@ -144,7 +137,7 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
     TopoDS_Shell shell;
     BRep_Builder().MakeShell(shell);
     for (const Topology::Face& face : stored) {
-      const MeasuredSurface& surface = geometry_.SurfaceOfFace(face.number);
+      const MeasuredSurface surface = geometry_.SurfaceOfFace(face.number);
       std::vector<RawLoop> loops;
       for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
       const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
@@ -158,14 +151,9 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   for (const Topology::Lump& lump : topology.lumps()) {
     std::vector<TopoDS_Shape> shells;
     for (const Topology::Shell& shell : lump) shells.push_back(make_shell(shell));
-    lumps.push_back(Completed(body.is_solid ? MakeSolid(shells) : shells.at(0)));
+    lumps.push_back(body.is_solid ? TopoDS_Shape(MakeSolid(shells)) : shells[0]);
   }
-  body.shape = lumps[0];
-  if (lumps.size() == 1) return body;
-  TopoDS_Compound all;
-  BRep_Builder().MakeCompound(all);
-  for (const TopoDS_Shape& lump : lumps) BRep_Builder().Add(all, lump);
-  body.shape = all;
+  body.shape = Finished(lumps, kSame);
   return body;
 }
 

@@ -52,13 +52,13 @@ const MeasuredSurface& StoredGeometry::SurfaceAt(uint32_t number) {
   return found->second;
 }
 
-// Each face gets its own copy.
-const MeasuredSurface& StoredGeometry::SurfaceOfFace(uint32_t face) {
+MeasuredSurface StoredGeometry::SurfaceOfFace(uint32_t face) {
   const ExactObject& object = objects_.At(face);
   const std::vector<uint32_t> parts = ObjectReader(object).References();
   if (object.type != ExactObject::Face || parts.empty()) throw Unreadable{"face without a surface"};
-  const MeasuredSurface& surface = SurfaceAt(parts[0]);
+  MeasuredSurface surface = SurfaceAt(parts[0]);
   objects_.Charge(SizeOf(surface.surface));
+  surface.surface = Handle(Geom_Surface)::DownCast(surface.surface->Copy());
   return surface;
 }
 

@@ -14,7 +14,7 @@ class StoredGeometry {
 
   // All throw Unreadable.
   const MeasuredSurface& SurfaceAt(uint32_t number);
-  const MeasuredSurface& SurfaceOfFace(uint32_t face);
+  MeasuredSurface SurfaceOfFace(uint32_t face);        // its own, that others don't share
   EdgeCurve CurveBetween(uint32_t from, uint32_t to);  // two points on the curve of an edge
 
  private:

@@ -114,8 +114,7 @@ MeasuredSurface ReadRuled(ObjectReader& in) {
   const double more = kBeyond * range.v.Length(), ends[] = {range.v.min - more, range.v.max + more};
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < border.size(); ++i)
-    for (const double along : ends)
-      poles.emplace_back(border[i].XYZ() + (second[i].XYZ() - border[i].XYZ()) * along);
+    for (const double along : ends) poles.emplace_back(border[i].XYZ() + (second[i].XYZ() - border[i].XYZ()) * along);
   const Knots along{{ends[0], ends[1]}, {2, 2}};
   return {MakeSurface({5, 1}, poles, {}, border.size(), QuinticKnots(knots), along), range};
 }
