@@ -130,6 +130,7 @@ class TreeReader {
 
   // What a node stands for, or a product that borrows it where others use it too.
   Ref<ProductOccurrence> Used(uint32_t id) {
+    nodes_.Take(1);
     const Ref<ProductOccurrence>& definition = occurrences_.at(id);
     if (graph_.At(id).uses == 1) return definition;
     auto use = Make<ProductOccurrence>();
@@ -254,6 +255,7 @@ class TreeReader {
   jt::Looks looks_;
   jt::PartReader parts_;
   ProgressScope progress_;
+  Quota nodes_ = file_.budget().nodes;  // that are still to be counted at all their places
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by node
   size_t lost_links_ = 0, fillings_ = 0;                              // of annotations
 };
