@@ -29,7 +29,10 @@ std::optional<std::string> Inflate(std::string_view packed, Allowance& allowance
         decompress(decompressor.get(), packed.data(), packed.size(), result.data(), room, &used, &size);
     if (status == LIBDEFLATE_INSUFFICIENT_SPACE && room < allowance.left()) continue;
     // What fails late took its time too, and a file can begin the same stream at any number of places.
-    if (status != LIBDEFLATE_SUCCESS) return allowance.Take(room > kLeast ? room / kGrowth : 0), std::nullopt;
+    if (status != LIBDEFLATE_SUCCESS) {
+      if (room > kLeast) allowance.Take(room / kGrowth);
+      return {};
+    }
     if (!allowance.Take(size)) return {};
     result.resize(size);
     result.shrink_to_fit();

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/report.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -101,7 +103,9 @@ class Filler {
         const auto above = std::ranges::lower_bound(heights_, y);
         if (above == heights_.begin() || *above - y <= Hair() || y - above[-1] <= Hair()) continue;
         crossings.push_back(y);
-        if (crossings.size() > most_crossings) return heights_.clear();
+        if (crossings.size() <= most_crossings) continue;
+        Report(Severity::Warning, "An area isn't filled, since its borders cross too often");
+        return heights_.clear();
       }
     heights_.insert(heights_.end(), crossings.begin(), crossings.end());
     tidy();

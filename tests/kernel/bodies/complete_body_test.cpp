@@ -100,6 +100,13 @@ TEST_F(HealingTest, LeavesTrianglesWhereItWouldTakeTooLong) {
   EXPECT_NEAR(AreaOfTriangles(body.shape), M_PI * 20 * 20, 0.1);
 }
 
+TEST_F(HealingTest, KeepsAFaceForThoseThatShowNothing) {
+  const TopoDS_Face face = MisfitFace(12'000, 4);
+  const CompleteBody body = Complete(face, 1e-5);
+  EXPECT_THAT(told_, testing::Contains("Faces that would take too long to heal are left out: 1"));
+  EXPECT_EQ(body.replaced->Apply(face).ShapeType(), TopAbs_FACE);
+}
+
 // A small file can hold thousands of them.
 TEST_F(HealingTest, HasOneLimitForAllBodiesOfALoad) {
   constexpr int kBodies = 300;

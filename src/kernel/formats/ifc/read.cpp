@@ -61,6 +61,7 @@ class Reader {
       : file_(file),
         options_(options),
         budget_(budget),
+        nodes_(budget.nodes),
         relations_(file),
         project_(file.At(relations_.project)),
         measures_(file, project_),
@@ -90,6 +91,7 @@ class Reader {
 
   Ref<ProductOccurrence> NodeOf(const IfcEntity& object, uint32_t father_placement, int depth) {
     if (IsTooDeep(depth) || progress_.Step()) throw ReadFailure{};
+    nodes_.Take(1);
     auto node = Make<ProductOccurrence>();
     occurrences_.emplace(object.id, node);
     node->set_name(object[2].Text());
@@ -347,6 +349,7 @@ class Reader {
   const IfcFile& file_;
   const LoadOptions& options_;
   LoadBudget& budget_;
+  Quota nodes_;  // that are still to be counted at all their places
   const IfcRelations relations_;
   const IfcEntity project_;
   const IfcMeasures measures_;

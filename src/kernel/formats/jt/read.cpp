@@ -132,6 +132,7 @@ class TreeReader {
   // What a node stands for, or a product that borrows it where others use it too. Views are in the coordinates of the
   // node, as those of a prototype are: where it is moved, they need one.
   Ref<ProductOccurrence> Used(uint32_t id, bool is_moved_further = false) {
+    nodes_.Take(1);
     const Ref<ProductOccurrence>& definition = occurrences_.at(id);
     const bool is_moved = definition->location || is_moved_further;
     if (graph_.At(id).uses <= 1 && (definition->views.empty() || !is_moved)) return definition;
@@ -258,6 +259,7 @@ class TreeReader {
   jt::Looks looks_;
   jt::PartReader parts_;
   ProgressScope progress_;
+  Quota nodes_ = file_.budget().nodes;  // that are still to be counted at all their places
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> occurrences_;  // by node
   size_t lost_links_ = 0, fillings_ = 0;                              // of annotations
 };

@@ -22,6 +22,7 @@ class StructureBuilder {
   StructureBuilder(ProductStructure& structure, const Source& source, const LoadOptions& options, double unit)
       : products_(structure.products),
         source_(source),
+        nodes_(source.budget().nodes),
         unit_(unit),
         scale_(structure.unit.value_or(unit) / unit),
         search_(options),
@@ -29,6 +30,7 @@ class StructureBuilder {
         is_open_(products_.size()) {}
 
   Ref<ProductOccurrence> Node(Use& use) {
+    nodes_.Take(1);
     const Product& product = products_[use.product];
     auto node = NodeAt(use.place, use.name.empty() ? product.name : std::move(use.name));
     if (!use.attributes.empty()) node->EditAttributes() = std::move(use.attributes);
@@ -147,6 +149,7 @@ class StructureBuilder {
 
   std::vector<Product>& products_;
   const Source& source_;
+  Quota nodes_;                // that are still to be counted at all their places
   const double unit_, scale_;  // of the model; from the places to it
   ComponentSearch search_;
   std::vector<Ref<ProductOccurrence>> definitions_;  // by product
