@@ -13,11 +13,13 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "kernel/engines/mass_properties.h"
-#include "kernel/formats/models.h"
+#include "kernel/formats/made_files.h"
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/layouts.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/parasolid/traced.h"
+#include "kernel/formats/write.h"
+#include "kernel/model/place.h"
 
 namespace kvn::kernel {
 namespace {
@@ -385,6 +387,40 @@ TEST(ParasolidTest, IntersectionsRunWhereBothSurfacesDo) {
     EXPECT_NEAR(std::hypot(at.Y(), at.Z()), 3, 2e-5);
     EXPECT_GT(at.X(), 3);
   }
+}
+
+using TransmitDataTest = MadeFilesTest;
+
+// Whatever file they come in, the modeller can read each body again by itself.
+TEST_F(TransmitDataTest, BodiesKeepItWhereItIsWanted) {
+  const auto balls = testing::ElementsAre("0 0 0 r10", "0 0 0 r20");
+  std::vector<std::string> paths{
+      Write("balls.x_t", Balls({"0.01", "0.02"})),
+      Write("balls.par", CompoundFile({{"PARASOLID/STREAM0.X_B", Balls({"0.01", "0.02"})}})),
+      Write("balls.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"})}})),
+      Write("balls.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01", "0.02"})}}))};
+  paths.push_back(folder_ + "balls.jt");
+  WriteOptions exact;
+  exact.jt_content = JtContent::Bodies;
+  ASSERT_EQ(kernel::Write(*Read(paths[0]).model, format::Jt, paths.back(), exact), WriteStatus::Written);
+  for (const std::string& path : paths)
+    for (const bool is_wanted : {false, true}) {
+      options_.parasolid.keep_data = is_wanted;
+      const LoadedModel loaded = Read(path);
+      EXPECT_THAT(Seen(loaded), balls) << path;
+      std::vector<std::string> again;
+      ForEachItem(*loaded.model, [&](const RepresentationItem& item, const Place&) {
+        const auto* const body = As<BrepModel>(&item);
+        ASSERT_TRUE(body && body->brep) << path;
+        const auto& data = body->brep->parsed_data;
+        ASSERT_EQ(data.has_value(), is_wanted) << path;
+        if (data)
+          std::ranges::copy(Seen(Load(Source::Memory("ball.x_t", data->payload), {})), std::back_inserter(again));
+      });
+      if (is_wanted) {
+        EXPECT_THAT(again, balls) << path;
+      }
+    }
 }
 
 }  // namespace

@@ -118,7 +118,8 @@ void PartReader::Paint(const Node& node, const std::vector<TransmittedItem>& bod
 
 std::vector<TransmittedItem> PartReader::BodiesIn(const Reference& reference) {
   const std::string content = file_.ContentOf(reference.segment);
-  if (reference.kind == Reference::XtBrep) return ReadTransmittedBodies(StreamIn(content), kMetre / unit_);
+  if (reference.kind == Reference::XtBrep)
+    return ReadTransmittedBodies(StreamIn(content), kMetre / unit_, options_.parasolid);
   Bytes in = file_.BytesOf(content);
   Element element = NextElement(in);
   return reference.kind == Reference::Wireframe ? ReadWires(element.content) : ReadBrep(element.content);

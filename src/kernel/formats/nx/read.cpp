@@ -95,7 +95,7 @@ class Reader {
     for (const std::string& stream : streams) {
       progress.Offer(1);
       try {
-        for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit))
+        for (TransmittedItem& item : ReadTransmittedBodies(stream, 1000 / model_.unit, options_.parasolid))
           items.push_back(std::move(item.item));
       } catch (const ReadFailure&) {
         if (IsBreakRequested()) throw;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 
 #include "base/progress.h"
@@ -24,15 +25,45 @@ void ReportEnd(const Transmission& file) {
   if (!file.IsWhole()) Report(Severity::Warning, "The file ends too early, or makes no sense from some place on");
 }
 
+// Gives bodies what the modeller can read again.
+class DataKeeper {
+ public:
+  DataKeeper(const Transmission& file, std::string_view content, double metre, const ParasolidOptions& options)
+      : is_wanted_(options.keep_data),
+        is_of_one_(file.IsWhole() && file.AllOf(NodeType::Body) == std::vector{file.Root()}),
+        content_(content),
+        unit_(1000 / metre) {}
+
+  void Keep(std::span<const TransmittedItem> items) {
+    if (!is_wanted_) return;
+    for (const TransmittedItem& item : items) try {
+        if (const auto* const model = As<BrepModel>(item.item.get()))
+          model->brep->parsed_data = {
+              kTransmitData, 0, is_of_one_ && items.size() == 1 ? std::string(content_) : ToParasolid(*model, unit_)};
+      } catch (const WriteFailure&) {
+        ++lost_;
+      }
+  }
+
+  void ReportLosses() const {
+    if (lost_ > 0) Report(Severity::Warning, "Bodies without parsed data: " + std::to_string(lost_));
+  }
+
+ private:
+  const bool is_wanted_, is_of_one_;  // partitions have a body below others
+  const std::string_view content_;
+  const double unit_;
+  size_t lost_ = 0;
+};
+
 // Parts and assemblies have an occurrence each. Those that stand for their instances have it as their prototype.
 class Reader {
  public:
   Reader(const Transmission& file, std::string_view content, const LoadOptions& options)
-      : file_(file), content_(content), options_(options), bodies_(file, kMetre) {}
+      : file_(file), options_(options), bodies_(file, kMetre), data_(file, content, kMetre, options.parasolid) {}
 
   void Read(const std::string& title, ProgressScope& progress, ModelFile& model) {
     const std::vector<Node> bodies = bodies_.All(), assemblies = file_.AllOf(NodeType::Assembly);
-    has_one_body_ = bodies.size() == 1 && assemblies.empty();
     ProgressScope reading(progress, 90, std::max(static_cast<int32_t>(bodies.size()), 1));
     for (const Node& body : bodies) {
       Describe(*(parts_[body.index()] = Make<ProductOccurrence>()), body);
@@ -46,7 +77,7 @@ class Reader {
       AddConstruction(assembly, *parts_[assembly.index()]);
     }
     bodies_.ReportLosses();
-    if (without_data_ > 0) Report(Severity::Warning, "Bodies without parsed data: " + std::to_string(without_data_));
+    data_.ReportLosses();
     const auto is_empty = [](const auto& part) { return !part.second->part || part.second->part->items.empty(); };
     if (parts_.empty() || (bodies_.HasLost() && std::ranges::all_of(parts_, is_empty))) throw ReadFailure{};
     AddRoot(title, model);
@@ -68,21 +99,10 @@ class Reader {
     ProductOccurrence& occurrence = *parts_[body.index()];
     occurrence.part = Make<PartDefinition>();
     occurrence.part->set_name(occurrence.name());
-    for (TransmittedItem& item : bodies_.ItemsOf(body)) occurrence.part->items.push_back(std::move(item.item));
-    if (options_.parasolid.keep_data) KeepData(occurrence.part->items);
+    std::vector<TransmittedItem> items = bodies_.ItemsOf(body);
+    data_.Keep(items);
+    for (TransmittedItem& item : items) occurrence.part->items.push_back(std::move(item.item));
     AddConstruction(body, occurrence);
-  }
-
-  // The file as it is where it holds nothing else.
-  void KeepData(const std::vector<Ref<RepresentationItem>>& items) {
-    const bool is_all = has_one_body_ && items.size() == 1;
-    for (const Ref<RepresentationItem>& item : items) try {
-        if (const auto* const model = As<BrepModel>(item.get()))
-          model->brep->parsed_data = {kTransmitData, 0,
-                                      is_all ? std::string(content_) : ToParasolid(*item, 1000 / kMetre)};
-      } catch (const WriteFailure&) {
-        ++without_data_;
-      }
   }
 
   void AddConstruction(const Node& part, ProductOccurrence& occurrence) {
@@ -185,13 +205,11 @@ class Reader {
   }
 
   const Transmission& file_;
-  const std::string_view content_;
   const LoadOptions& options_;
   TransmittedBodies bodies_;
+  DataKeeper data_;
   std::unordered_map<uint32_t, Ref<ProductOccurrence>> parts_;  // assemblies too
   std::unordered_set<uint32_t> used_, named_parts_;             // the latter have a name that their bodies don't have
-  bool has_one_body_ = false;
-  size_t without_data_ = 0;
 };
 
 }  // namespace
@@ -224,19 +242,24 @@ void ReadParasolid(const Source& source, const LoadOptions& options, ModelFile& 
   Reader(file, source.Content(), options).Read(source.Title(), progress, model);
 }
 
-std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre) {
+std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre,
+                                                   const ParasolidOptions& options) {
   const OcctMessages messages;
   const Transmission file(stream);
   ReportEnd(file);
   TransmittedBodies bodies(file, metre);
   std::vector<TransmittedItem> items;
   const std::vector<Node> nodes = bodies.All();
+  DataKeeper data(file, stream, metre, options);
   ProgressScope progress("Reading bodies", static_cast<int32_t>(nodes.size()));
   for (const Node& body : nodes) {
-    std::ranges::move(bodies.ItemsOf(body), std::back_inserter(items));
+    std::vector<TransmittedItem> of_body = bodies.ItemsOf(body);
+    data.Keep(of_body);
+    std::ranges::move(of_body, std::back_inserter(items));
     if (progress.Step()) throw ReadFailure{};
   }
   bodies.ReportLosses();
+  data.ReportLosses();
   if (items.empty() && bodies.HasLost()) throw ReadFailure{};
   return items;
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "kernel/formats/load_options.h"
 #include "kernel/model/items.h"
 
 namespace kvn::kernel {
@@ -24,7 +25,8 @@ struct TransmittedItem {
 
 // The bodies of a stream, each once and where it was modelled, in units of which a metre has so many. Throws ReadFailure
 // for a stream that can't be read; bodies and faces that can't are reported.
-std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre = 1000);
+std::vector<TransmittedItem> ReadTransmittedBodies(std::string_view stream, double metre = 1000,
+                                                   const ParasolidOptions& options = {});
 
 // Bodies, one for each product of the tree, as a binary stream. For each body: where the faces and edges of its shape
 // stand among all of the stream; the first piece of faces that were cut. Nothing when a body can't be written.

@@ -39,7 +39,7 @@ class Reader {
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies())
-      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit))
+      for (TransmittedItem& item : ReadTransmittedBodies(*stream, 1000 / model_.unit, options_.parasolid))
         part->items.push_back(std::move(item.item));
     PaintPlainOnes(*part);
     if (PhysicalMaterialValues material{Material()}; !material.name.empty()) SetPhysicalMaterial(*part, material);

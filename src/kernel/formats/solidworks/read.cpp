@@ -209,7 +209,7 @@ class Reader {
   bool AddBodies(std::string_view stream, size_t most, PartDefinition& part) {
     size_t count = 0;
     for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
-      for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit)) {
+      for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit, options_.parasolid)) {
         if (options_.read_features) NoteMakers(item);
         part.items.push_back(std::move(item.item));
       }
