@@ -69,14 +69,14 @@ std::vector<PlacedView> ViewsOf(const ModelFile& model) {
       if (place.Below(*shown.view).appearance.removed) continue;
       const bool is_own = shown.coordinates != ShownView::OfContent;
       const Matrix4x4& file = FileOf(shown, place);
-      views.push_back({*shown.view, occurrence, is_own ? file : place.placement, file, is_own});
+      views.push_back({*shown.view, occurrence, is_own ? file : place.placement, file, place.placement, is_own});
     }
     const PartDefinition* const part = occurrence.InheritedPart();
     if (!part) return true;
     const Place of_part = place.Below(*part);
     for (const auto& view : part->views)
       if (!of_part.Below(*view).appearance.removed)
-        views.push_back({*view, occurrence, place.placement, place.file, false});
+        views.push_back({*view, occurrence, place.placement, place.file, place.placement, false});
     return true;
   });
   return views;

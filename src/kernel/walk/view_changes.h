@@ -17,7 +17,8 @@ struct PlacedView {
   View& view;
   ProductOccurrence& occurrence;
   Matrix4x4 placement, file;
-  bool is_own = true;  // of the occurrence itself
+  Matrix4x4 content = {};  // where the occurrence shows its annotations and bodies
+  bool is_own = true;      // of the occurrence itself
 
   // Its camera and planes in the coordinates of the model; null where it has none.
   Ref<SceneDisplayParameters> Scene() const;
