@@ -679,6 +679,22 @@ TEST(PrcTest, UsesShareTheNotesOfTheirPrototype) {
   for (const auto& annotation : seen) EXPECT_THAT(first.annotations, testing::Contains(annotation));
 }
 
+TEST(PrcTest, ViewsOfAUseThatShowSomethingElseStandBesideThoseOfItsPrototype) {
+  const auto model = Make<ModelFile>();
+  const auto plate = Make<ProductOccurrence>(), use = Make<ProductOccurrence>(), top = Make<ProductOccurrence>();
+  auto note = Make<AnnotationItem>();
+  note->markup = Make<Markup>();
+  plate->views = {Make<View>()};
+  use->SetPrototype(plate.get());
+  use->annotations = {note};
+  use->views = {Make<View>()};
+  use->views[0]->annotations = {note};
+  top->AddChild(use.get());
+  model->roots = {top};
+  const Ref<ModelFile> copy = ReadBytes(WritePrc(*model, {}));
+  EXPECT_EQ(copy->roots.at(0)->children().at(0)->InheritedViews().size(), 2u);
+}
+
 TEST(PrcTest, BodiesTakeLessRoomWithinATolerance) {
   const TopoDS_Shape part = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(30, 20, 10).Shape(),
                                             BRepPrimAPI_MakeTorus(gp_Ax2(gp_Pnt(1, 2, 10), gp::DZ()), 9, 3).Shape());
