@@ -182,6 +182,16 @@ TEST_F(SolidWorksTest, Features) {
   EXPECT_TRUE(Read(path).model->roots.at(0)->part->feature_trees.empty());
 }
 
+// What a list of bodies holds is none of the design, though faces may name it.
+TEST_F(SolidWorksTest, FeaturesBesideTheDesignAreLeftOut) {
+  const std::string stream =
+      "start" + FeatureOf(Named("moBodyFtrFolder_c", "Bodies", 1)) + FeatureOf(Named("moICE_c", "Plate", 4)) +
+      FeatureOf(Named(uint16_t{5}, "Bodies___EndTag___", 6)) + FeatureOf(Named("Fillet_c", "Round", 7));
+  const LoadedModel part = Read(Write("ball.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", BallOfFeature()},
+                                                                     {"Contents/Config-0-ResolvedFeatures", stream}})));
+  EXPECT_THAT(FeaturesOf(part.model->roots.at(0)->part->feature_trees), testing::ElementsAre("Round type23"));
+}
+
 // As in old files: the assembly shows two configurations.
 TEST_F(SolidWorksTest, HostsHearOnceOfFeaturesThatCantBeRead) {
   Write("ball.sldprt",

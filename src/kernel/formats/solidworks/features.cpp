@@ -228,7 +228,7 @@ Design DesignOf(const std::vector<Step>& steps, double unit) {
   for (const Step& step : steps) {
     const bool is_shown = !IsNoFeature(step.record.class_name) && !EndsFolder(step.record);
     features.push_back(is_shown ? FeatureOf(step, unit) : nullptr);
-    if (is_shown) design.features.try_emplace(step.record.number, features.back().get());
+    if (is_shown) design.features.try_emplace(step.record.number, features.back());
   }
   for (size_t i = 0; i < features.size(); ++i) {
     if (!features[i]) continue;

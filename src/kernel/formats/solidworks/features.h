@@ -11,8 +11,8 @@
 namespace kvn::kernel::solidworks {
 
 struct Design {
-  Ref<FeatureTree> tree;                            // null where the file has none
-  std::unordered_map<uint32_t, Feature*> features;  // by the numbers that their faces have of them
+  Ref<FeatureTree> tree;                                // null where the file has none
+  std::unordered_map<uint32_t, Ref<Feature>> features;  // by the numbers that their faces have of them
 };
 
 // The unit is that of the model, in millimetres.
