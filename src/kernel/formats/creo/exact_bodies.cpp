@@ -136,6 +136,8 @@ class Bodies {
   }
 
   void AddTriangles(const ExactFace& face, PartBody& body) {
+    if (const ExactSurface* const surface = SurfaceAt(face.number); surface && surface->HasRounds())
+      throw Unreadable{"border that jumps between rounds"};  // nobody knows what is inside
     const std::vector<std::vector<SurfacePoint>> borders = BordersOf(face);
     size_t points = 0;
     for (const std::vector<SurfacePoint>& border : borders) points += border.size();
