@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "kernel/formats/catia/body_results.h"
-#include "kernel/formats/catia/exact_body.h"
+#include "kernel/formats/catia/outline_body.h"
 #include "kernel/tessellation/tessellation.h"
 #include "kernel/topology/shape.h"
 
@@ -24,7 +24,7 @@ void CopyLooks(const Tessellation3D& mesh, const std::vector<TopoDS_Face>& by_nu
   }
 }
 
-Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const ExactBody& body) {
+Ref<BrepModel> ItemOf(const DisplayedBody& displayed, const OutlinedBody& body) {
   auto item = Make<BrepModel>(FromShape(body.shape), body.is_solid);
   CopyLooks(*As<Tessellation3D>(displayed.item->tessellation()), body.faces, *item->brep);
   item->CopyDetails(*displayed.item);
@@ -78,7 +78,7 @@ Ref<BrepModel> ExactBodies::Outlined(const DisplayedBody& displayed) {
     face.surface = Modelled().SurfaceOf(face.object);
     face.follows_normal = FollowsNormal(outline, outline.faces[i], face.surface);
   }
-  return ItemOf(displayed, MakeExactBody(outline, geometry));
+  return ItemOf(displayed, MakeOutlinedBody(outline, geometry));
 }
 
 // What its last step has made.

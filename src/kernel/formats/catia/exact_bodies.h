@@ -5,9 +5,9 @@
 #include <unordered_map>
 
 #include "kernel/formats/catia/displayed.h"
-#include "kernel/formats/catia/exact_modelled.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/modeller_bodies.h"
 
 namespace kvn::kernel::catia {
 

@@ -5,17 +5,17 @@
 #include <TopoDS_Shape.hxx>
 #include <vector>
 
-#include "kernel/formats/catia/exact_geometry.h"
+#include "kernel/formats/catia/outline_geometry.h"
 
 namespace kvn::kernel::catia {
 
-struct ExactBody {
+struct OutlinedBody {
   TopoDS_Shape shape;  // a solid, several of them, or a shell that has open edges
   bool is_solid = false;
   std::vector<TopoDS_Face> faces;  // as the outline has them
 };
 // Throws Unreadable where a single face isn't known, or doesn't fit its edges.
-ExactBody MakeExactBody(const Outline& outline, const ExactGeometry& geometry);
+OutlinedBody MakeOutlinedBody(const Outline& outline, const ExactGeometry& geometry);
 
 // One body out of its parts, with all that files leave out, and surfaces that end near their faces: so these mustn't belong
 // to others as well. Throws Unreadable.

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "kernel/bodies/edge_ends.h"
-#include "kernel/formats/catia/exact_surfaces.h"
+#include "kernel/formats/catia/modeller_surfaces.h"
 
 namespace kvn::kernel::catia {
 
@@ -19,7 +19,7 @@ struct Trace {
 };
 
 // Throws Unreadable. Without a curve where the object is none, or follows others. Some lines end where their surface does.
-Trace ReadTrace(const ExactObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at);
+Trace ReadTrace(const ModellerObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at);
 
 // From one of its parameters to another, which may be the smaller one. Throws Unreadable.
 EdgeCurve InSpace(const Trace& trace, const MeasuredSurface& surface, double from, double to);

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_surfaces.h"
+#include "kernel/formats/catia/modeller_surfaces.h"
 
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -11,15 +11,15 @@
 #include <numbers>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/catia/exact_chart.h"
-#include "kernel/formats/catia/exact_fillet.h"
-#include "kernel/formats/catia/exact_sampled.h"
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_chart.h"
+#include "kernel/formats/catia/modeller_fillet.h"
+#include "kernel/formats/catia/modeller_sampled.h"
+#include "kernel/formats/catia/modeller_splines.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 constexpr Interval kEndless{-1e7, 1e7};
 
@@ -56,7 +56,7 @@ MeasuredSurface ReadCylinder(ObjectReader& in) {
 
 // Cones, spheres and tori have all three axes, which may be left-handed, and angles with what one of these is worth.
 MeasuredSurface ReadRound(ObjectReader& in, uint8_t type) {
-  const bool is_torus = type == ExactObject::Torus, is_sphere = type == ExactObject::Sphere;
+  const bool is_torus = type == ModellerObject::Torus, is_sphere = type == ModellerObject::Sphere;
   const gp_XYZ origin = ReadPoint(in.bytes()), x = ReadPoint(in.bytes()), y = ReadPoint(in.bytes());
   gp_Ax3 place(origin, ReadPoint(in.bytes()), x);
   if (place.YDirection().XYZ().Dot(y) < 0) place.YReverse();
@@ -149,26 +149,26 @@ SurfacePoint MeasuredSurface::At(double u, double v) const {
   return {point.XYZ(), along[0].XYZ() / u_unit, along[1].XYZ() / v_unit};
 }
 
-MeasuredSurface ReadSurface(const ExactObject& object) {
+MeasuredSurface ReadSurface(const ModellerObject& object) {
   ObjectReader in(object);
   const auto read = [&](auto function, auto... more) {
     in.KnownReferences(0);
     return function(in, more...);
   };
   switch (object.type) {
-    case ExactObject::Plane:
+    case ModellerObject::Plane:
       return read(ReadPlane);
-    case ExactObject::Cylinder:
+    case ModellerObject::Cylinder:
       return read(ReadCylinder);
-    case ExactObject::Cone:
-    case ExactObject::Sphere:
-    case ExactObject::Torus:
+    case ModellerObject::Cone:
+    case ModellerObject::Sphere:
+    case ModellerObject::Torus:
       return read(ReadRound, object.type);
-    case ExactObject::Spline:
+    case ModellerObject::Spline:
       return read(ReadSpline);
-    case ExactObject::Ruled:
+    case ModellerObject::Ruled:
       return read(ReadRuled);
-    case ExactObject::Rolled:
+    case ModellerObject::Rolled:
       return read(ReadFillet);
     default:
       return {};

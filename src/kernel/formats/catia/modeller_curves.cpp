@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_traces.h"
+#include "kernel/formats/catia/modeller_curves.h"
 
 #include <Geom_Circle.hxx>
 #include <Geom_Ellipse.hxx>
@@ -9,14 +9,14 @@
 #include <gp_Lin.hxx>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/catia/exact_chart.h"
-#include "kernel/formats/catia/exact_sampled.h"
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_chart.h"
+#include "kernel/formats/catia/modeller_sampled.h"
+#include "kernel/formats/catia/modeller_splines.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 // --- as files tell them
 
@@ -179,22 +179,22 @@ EdgeCurve SampledOn(const Trace& trace, const MeasuredSurface& surface, double f
 
 }  // namespace
 
-Trace ReadTrace(const ExactObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at) {
+Trace ReadTrace(const ModellerObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at) {
   ObjectReader in(object);
   using Function = Trace (*)(ObjectReader&);
-  constexpr std::pair<ExactObject::Type, Function> kFunctions[] = {
-      {ExactObject::LineInSpace, ReadLineInSpace},     {ExactObject::CircleInSpace, ReadCircleInSpace},
-      {ExactObject::SplineInSpace, ReadSplineInSpace}, {ExactObject::LineOnSurface, ReadLine},
-      {ExactObject::CircleOnSurface, ReadCircle},      {ExactObject::EllipseOnSurface, ReadEllipse},
-      {ExactObject::BentOnSurface, ReadBent},          {ExactObject::SplineOnSurface, ReadSpline}};
-  const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ExactObject::Type, Function>::first);
+  constexpr std::pair<ModellerObject::Type, Function> kFunctions[] = {
+      {ModellerObject::LineInSpace, ReadLineInSpace},     {ModellerObject::CircleInSpace, ReadCircleInSpace},
+      {ModellerObject::SplineInSpace, ReadSplineInSpace}, {ModellerObject::LineOnSurface, ReadLine},
+      {ModellerObject::CircleOnSurface, ReadCircle},      {ModellerObject::EllipseOnSurface, ReadEllipse},
+      {ModellerObject::BentOnSurface, ReadBent},          {ModellerObject::SplineOnSurface, ReadSpline}};
+  const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ModellerObject::Type, Function>::first);
   if (found == std::end(kFunctions)) return {};
-  if (object.type <= ExactObject::SplineInSpace) {
+  if (object.type <= ModellerObject::SplineInSpace) {
     in.KnownReferences(0);
     return found->second(in);
   }
   const uint32_t surface = in.KnownReferences(1)[0];
-  Trace trace = object.type == ExactObject::LineOnSurface && in.Is(Form::Packed)
+  Trace trace = object.type == ModellerObject::LineOnSurface && in.Is(Form::Packed)
                     ? ReadPackedLine(in, [&]() -> const MeasuredSurface& { return surface_at(surface); })
                     : found->second(in);
   trace.surface = surface;

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_body.h"
+#include "kernel/formats/catia/outline_body.h"
 
 #include <BRepGProp.hxx>
 #include <BRepTools.hxx>
@@ -20,8 +20,8 @@
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/catia/exact_curves.h"
-#include "kernel/formats/catia/exact_sides.h"
+#include "kernel/formats/catia/outline_curves.h"
+#include "kernel/formats/catia/outline_sides.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
@@ -36,10 +36,10 @@ class Maker {
         uses_(outline.faces.size()),
         lumps_(outline.faces.size()) {}
 
-  ExactBody Make() {
+  OutlinedBody Make() {
     const std::vector<EdgeSides> sides = SidesOf(outline_, geometry_.edges);
     for (size_t i = 0; i < sides.size(); ++i) AddEdge(outline_.edges[i], geometry_.edges[i], sides[i]);
-    ExactBody body;
+    OutlinedBody body;
     FaceMaker maker;
     for (size_t i = 0; i < uses_.size(); ++i) {
       const ExactFace& face = geometry_.faces[i];
@@ -219,7 +219,7 @@ void CheckAreas(const Outline& outline, const std::vector<TopoDS_Face>& faces) {
   }
 }
 
-ExactBody MakeExactBody(const Outline& outline, const ExactGeometry& geometry) {
+OutlinedBody MakeOutlinedBody(const Outline& outline, const ExactGeometry& geometry) {
   return Maker(outline, geometry).Make();
 }
 

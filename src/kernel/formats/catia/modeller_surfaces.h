@@ -6,7 +6,7 @@
 #include <gp_Mat.hxx>
 #include <gp_XYZ.hxx>
 
-#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/catia/modeller_objects.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
@@ -26,7 +26,7 @@ struct MeasuredSurface {
 };
 
 // Throws Unreadable. Without a surface where the object is none, or refers to others.
-MeasuredSurface ReadSurface(const ExactObject& object);
+MeasuredSurface ReadSurface(const ModellerObject& object);
 
 // At a distance along the normal.
 MeasuredSurface Parallel(const MeasuredSurface& surface, double distance);
