@@ -6,8 +6,8 @@
 
 #include "kernel/bodies/face_maker.h"
 #include "kernel/bodies/flat_surface.h"
+#include "kernel/formats/catia/finished_body.h"
 #include "kernel/formats/catia/modeller_geometry.h"
-#include "kernel/formats/catia/outline_body.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/topology/shape.h"
 
@@ -101,6 +101,15 @@ const SurfaceCase kSurfaces[] = {
      3,
      4,
      {2, 4, 3}},
+    {"extruded ellipse",
+     [](Objects& objects) {
+       const uint32_t ellipse = objects.Add(Type::EllipseOnSurface, {Plane(objects)},
+                                            Doubles({0, 0}) + Wholes({1, 1}) + Doubles({1, 3, 0, 0, 20}));
+       return objects.Add(Type::Extrusion, {ellipse}, Doubles({0, 0, 1, 0, 10}));
+     },
+     std::sqrt(10) * kPi / 2,
+     4,
+     {0, 3, 4}},
     {"revolution",
      [](Objects& objects) {
        return objects.Add(Type::Revolution, {UprightLine(objects)},
@@ -208,6 +217,13 @@ const CurveCase kCurves[] = {
      std::hypot(kPi, 1) * kPi / 2,
      {0, 2, 5},
      {2, 0, 6}},
+    {"ellipse whose second radius is the longer one",
+     Type::EllipseOnSurface,
+     Doubles({0, 5}) + Wholes({1, 1}) + Doubles({1, kPi, kPi / 2, 0, 30}),
+     0,
+     std::hypot(kPi, 1) * kPi / 2,
+     {2, 0, 6},
+     {0, -2, 5}},
     {"told by points",
      Type::BentOnSurface,
      Knots(5, 0, 4) + Wholes({2, 1}) + Doubles({0, kPi, 1, 5, kPi / 4, kPi / 4, 1, 1}) + "\1" + Doubles({0, 0, 0, 0}) +

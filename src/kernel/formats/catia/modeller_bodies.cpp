@@ -1,13 +1,11 @@
 #include "kernel/formats/catia/modeller_bodies.h"
 
-#include <BRep_Builder.hxx>
-#include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
 
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/catia/outline_body.h"
+#include "kernel/formats/catia/finished_body.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -134,18 +132,15 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   ModelledBody body{{}, topology.is_solid(), {}};
   FaceMaker maker;
   const auto make_shell = [&](const Topology::Shell& stored) {
-    TopoDS_Shell shell;
-    BRep_Builder().MakeShell(shell);
+    std::vector<TopoDS_Face> faces;
     for (const Topology::Face& face : stored) {
       const MeasuredSurface surface = geometry_.SurfaceOfFace(face.number);
       std::vector<RawLoop> loops;
       for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
-      const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
-      body.faces[face.number] = made;
-      BRep_Builder().Add(shell, made);
+      faces.push_back(maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned));
+      body.faces[face.number] = faces.back();
     }
-    shell.Closed(body.is_solid);
-    return shell;
+    return ShellOf(faces, body.is_solid);
   };
   std::vector<TopoDS_Shape> lumps;
   for (const Topology::Lump& lump : topology.lumps()) {

@@ -1,7 +1,6 @@
 #include "kernel/formats/catia/modeller_curves.h"
 
 #include <Geom_Circle.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "kernel/formats/catia/modeller_chart.h"
 #include "kernel/formats/catia/modeller_sampled.h"
 #include "kernel/formats/catia/modeller_splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -22,7 +22,7 @@ using Form = ModellerObject::Form;
 
 Trace Line(double u, double v, double along_u, double along_v, const Interval& range) {
   const gp_Vec along(along_u, along_v, 0);
-  return {new Geom_Line(gp_Pnt(u, v, 0), along), 0, range, 1 / along.Magnitude()};
+  return {new Geom_Line(gp_Pnt(u, v, 0), along), 0, range, {along.Magnitude()}};
 }
 
 enum Way { Any, AlongV, AlongU };  // most lines go along a parameter, and only tell the other one
@@ -78,7 +78,7 @@ Trace ReadCircle(ObjectReader& in) {
   const gp_Ax2 place = ReadCenter(in);
   if (in.HasNumbers()) in.Whole(), in.Whole();
   const auto radius = in.Get<double>();
-  return {new Geom_Circle(place, radius), 0, in.Range(), radius};
+  return {new Geom_Circle(place, radius), 0, in.Range(), {1 / radius}};
 }
 
 Trace ReadEllipse(ObjectReader& in) {
@@ -86,7 +86,8 @@ Trace ReadEllipse(ObjectReader& in) {
   in.Whole(), in.Whole();
   const auto radius = in.Get<double>(), other = in.Get<double>();
   place.Rotate(place.Axis(), in.Get<double>());
-  return {new Geom_Ellipse(place, radius, other), 0, in.Range(), std::hypot(radius, other)};
+  const auto [ellipse, parameter] = MakeEllipse(place, radius, other);
+  return {ellipse, 0, in.Range(), ParameterMap{1 / std::hypot(radius, other)}.Then(parameter)};
 }
 
 // All u, all v, their derivatives, then the second ones.
@@ -106,7 +107,7 @@ Trace ReadBent(ObjectReader& in) {
     };
     points.push_back({row(0), row(1), row(2)});
   }
-  return {BentCurve(knots, points), 0, in.Range(), 1, knots, basis.first};
+  return {BentCurve(knots, points), 0, in.Range(), {}, knots, basis.first};
 }
 
 Trace ReadSpline(ObjectReader& in) {
@@ -118,7 +119,7 @@ Trace ReadSpline(ObjectReader& in) {
   const std::vector<double> numbers = in.Doubles(2 * basis.Poles());
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < numbers.size(); i += 2) poles.emplace_back(numbers[i], numbers[i + 1], 0);
-  return {MakeCurve(basis.degree, poles, {}, basis.knots), 0, basis.Range(), 1, basis.knots.values, basis.first};
+  return {MakeCurve(basis.degree, poles, {}, basis.knots), 0, basis.Range(), {}, basis.knots.values, basis.first};
 }
 
 Trace ReadLineInSpace(ObjectReader& in) {
@@ -130,14 +131,14 @@ Trace ReadCircleInSpace(ObjectReader& in) {
   if (!in.HasNumbers()) throw Unreadable{"circle of unknown form"};
   const Chart chart = ReadChart(in.bytes(), Zeros::Stored);
   const auto radius = in.Get<double>();
-  return {new Geom_Circle(chart.Place().Ax2(), radius), 0, in.Range(), radius};
+  return {new Geom_Circle(chart.Place().Ax2(), radius), 0, in.Range(), {1 / radius}};
 }
 
 Trace ReadSplineInSpace(ObjectReader& in) {
   const SplineBasis basis = ReadBasis(in);
   if (in.Is(Form::Older) || in.Is(Form::Plain) ? in.Get<uint16_t>() : in.Whole()) throw Unreadable{"rational curve"};
   const Handle(Geom_Curve) curve = MakeCurve(basis.degree, ReadPoints(in.bytes(), basis.Poles()), {}, basis.knots);
-  return {curve, 0, basis.Range(), 1, basis.knots.values, basis.first};
+  return {curve, 0, basis.Range(), {}, basis.knots.values, basis.first};
 }
 
 // --- in space
@@ -152,11 +153,12 @@ EdgeCurve Rising(const Handle(Geom_Curve)& curve, double from, double to) {
 EdgeCurve AlongParameter(const gp_Lin& line, bool is_along_u, const MeasuredSurface& surface, double from, double to) {
   const int axis = is_along_u ? 1 : 2;
   const double start = line.Location().Coord(axis), way = line.Direction().Coord(axis);
-  const double unit = is_along_u ? surface.u_unit : surface.v_unit;
-  const double other = line.Location().Coord(3 - axis) / (is_along_u ? surface.v_unit : surface.u_unit);
+  const ParameterMap &ours = is_along_u ? surface.u_map : surface.v_map,
+                     &across = is_along_u ? surface.v_map : surface.u_map;
+  const double other = across(line.Location().Coord(3 - axis));
   const Handle(Geom_Curve) curve =
       is_along_u != surface.is_turned ? surface.surface->VIso(other) : surface.surface->UIso(other);
-  return Rising(curve, (start + way * from) / unit, (start + way * to) / unit);
+  return Rising(curve, ours(start + way * from), ours(start + way * to));
 }
 
 EdgeCurve SampledOn(const Trace& trace, const MeasuredSurface& surface, double from, double to) {
@@ -203,7 +205,7 @@ Trace ReadTrace(const ModellerObject& object, const std::function<const Measured
 
 EdgeCurve InSpace(const Trace& trace, const MeasuredSurface& surface, double from, double to) {
   constexpr double kStraight = 1e-12;
-  from /= trace.unit, to /= trace.unit;
+  from = trace.parameter(from), to = trace.parameter(to);
   if (surface.surface->IsKind(STANDARD_TYPE(Geom_Plane))) return Rising(InSpace(trace, surface), from, to);
   const auto line = Handle(Geom_Line)::DownCast(trace.curve);
   for (const bool is_along_u : {true, false})

@@ -13,7 +13,7 @@ struct Trace {
   Handle(Geom_Curve) curve;  // with z = 0, in the file's parameters of the surface; in space where there is none
   uint32_t surface = 0;
   Interval range = {};
-  double unit = 1;                  // one of its own parameter, as the file counts
+  ParameterMap parameter = {};      // from the file's to its own
   std::vector<double> pieces = {};  // where each begins: points on the curve tell theirs
   int first_piece = 0;
 };

@@ -104,14 +104,14 @@ MeasuredSurface ModellerGeometry::ReadSwept(const ModellerObject& object) {
   const Handle(Geom_Curve) curve = swept.surface ? InSpace(swept, SurfaceAt(swept.surface)) : swept.curve;
   if (object.type == ModellerObject::Extrusion) {
     const gp_XYZ way = ReadPoint(in.bytes());
-    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.unit, 1 / way.Modulus()};
+    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.parameter, {way.Modulus()}};
   }
   const gp_XYZ origin = ReadPoint(in.bytes());
   ReadPoint(in.bytes()), ReadPoint(in.bytes());
   const gp_Ax1 axis(origin, ReadPoint(in.bytes()));
   const Interval turn = in.Range(), along = in.Range();
   in.Whole(), in.Whole();
-  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.unit, in.Get<double>(), true};
+  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.parameter, {1 / in.Get<double>()}, true};
 }
 
 MeasuredSurface ModellerGeometry::ReadStretched(const ModellerObject& object) {
@@ -165,7 +165,7 @@ double ModellerGeometry::ReadParameter(ObjectReader& in, uint32_t curve, bool ha
   const auto parameter = in.Get<double>();
   if (!has_piece) return parameter;
   const Trace& trace = TraceAt(curve);
-  const auto piece = static_cast<size_t>(trace.first_piece + in.Whole() - 1);
+  const auto piece = static_cast<size_t>(int64_t{trace.first_piece} + in.Whole() - 1);
   if (trace.pieces.empty()) return parameter;
   if (piece >= trace.pieces.size()) throw Unreadable{"point that isn't on its curve"};
   return parameter + trace.pieces[piece];

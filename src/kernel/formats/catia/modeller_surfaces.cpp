@@ -51,7 +51,7 @@ MeasuredSurface ReadPlane(ObjectReader& in) {
 MeasuredSurface ReadCylinder(ObjectReader& in) {
   const Chart chart = ReadChart(in.bytes(), in.HasNumbers() ? Zeros::Stored : Zeros::LeftOut);
   const auto radius = in.Get<double>();
-  return {new Geom_CylindricalSurface(chart.Place(), radius), {in.Range(), in.Range()}, radius};
+  return {new Geom_CylindricalSurface(chart.Place(), radius), {in.Range(), in.Range()}, {1 / radius}};
 }
 
 // Cones, spheres and tori have all three axes, which may be left-handed, and angles with what one of these is worth.
@@ -67,10 +67,9 @@ MeasuredSurface ReadRound(ObjectReader& in, uint8_t type) {
   const Interval across = in.Range();
   if (is_torus) in.Range();
   MeasuredSurface round;
-  round.u_unit = in.Get<double>();
-  round.v_unit = is_torus ? in.Get<double>() : is_sphere ? round.u_unit : 1;
-  round.range = {{turn.min * round.u_unit, turn.max * round.u_unit},
-                 {across.min * round.v_unit, across.max * round.v_unit}};
+  const auto u_unit = in.Get<double>(), v_unit = is_torus ? in.Get<double>() : is_sphere ? u_unit : 1;
+  round.range = {{turn.min * u_unit, turn.max * u_unit}, {across.min * v_unit, across.max * v_unit}};
+  round.u_map = {1 / u_unit}, round.v_map = {1 / v_unit};
   if (is_torus) round.surface = new Geom_ToroidalSurface(place, size, other);
   else if (is_sphere) round.surface = new Geom_SphericalSurface(place, size);
   else round.surface = new Geom_ConicalSurface(place, std::numbers::pi / 2 - size, other);
@@ -83,7 +82,7 @@ Domain ReadUsedPart(ObjectReader& in, const SplineBasis& u, const SplineBasis& v
   double ends[4];
   for (int i = 0; i < 4; ++i) {
     const std::vector<double>& knots = bases[i]->knots.values;
-    const auto piece = static_cast<size_t>(bases[i]->first + in.Whole() - 1);
+    const auto piece = static_cast<size_t>(int64_t{bases[i]->first} + in.Whole() - 1);
     if (piece >= knots.size()) throw Unreadable{"surface that ends beyond its knots"};
     ends[i] = knots[piece];
   }
@@ -135,18 +134,18 @@ MeasuredSurface ReadFillet(ObjectReader& in) {
     return SurfacePoint{at(u, v), (at(after, v) - at(before, v)) / (after - before),
                         (at(u, v + step) - at(u, v - step)) / (2 * step)};
   };
-  return {fillet.Surface(), range, 1, range.v.Length(), false, own};
+  return {fillet.Surface(), range, {}, {}, false, own};
 }
 
 }  // namespace
 
 SurfacePoint MeasuredSurface::At(double u, double v) const {
   if (own) return own(u, v);
-  double ours[] = {u / u_unit, v / v_unit};
+  double ours[] = {u_map(u), v_map(v)};
   gp_Pnt point;
   gp_Vec along[2];
   surface->D1(ours[is_turned], ours[!is_turned], point, along[is_turned], along[!is_turned]);
-  return {point.XYZ(), along[0].XYZ() / u_unit, along[1].XYZ() / v_unit};
+  return {point.XYZ(), along[0].XYZ() * u_map.a, along[1].XYZ() * v_map.a};
 }
 
 MeasuredSurface ReadSurface(const ModellerObject& object) {

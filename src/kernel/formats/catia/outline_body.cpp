@@ -1,24 +1,11 @@
 #include "kernel/formats/catia/outline_body.h"
 
-#include <BRepGProp.hxx>
-#include <BRepTools.hxx>
-#include <BRep_Builder.hxx>
-#include <BRep_Tool.hxx>
-#include <GProp_GProps.hxx>
-#include <Geom_BSplineSurface.hxx>
-#include <Geom_OffsetSurface.hxx>
-#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
-#include <TopoDS_Compound.hxx>
-#include <TopoDS_Shell.hxx>
-#include <TopoDS_Solid.hxx>
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "base/groups.h"
 #include "kernel/bodies/body_maker.h"
-#include "kernel/bodies/complete_body.h"
 #include "kernel/bodies/face_maker.h"
 #include "kernel/formats/catia/outline_curves.h"
 #include "kernel/formats/catia/outline_sides.h"
@@ -36,18 +23,17 @@ class Maker {
         uses_(outline.faces.size()),
         lumps_(outline.faces.size()) {}
 
-  OutlinedBody Make() {
+  ExactBody Make() {
     const std::vector<EdgeSides> sides = SidesOf(outline_, geometry_.edges);
     for (size_t i = 0; i < sides.size(); ++i) AddEdge(outline_.edges[i], geometry_.edges[i], sides[i]);
-    OutlinedBody body;
+    ExactBody body;
     FaceMaker maker;
     for (size_t i = 0; i < uses_.size(); ++i) {
       const ExactFace& face = geometry_.faces[i];
       body.faces.push_back(maker.Make(face.surface, LoopsOf(uses_[i]), face.follows_normal));
     }
     body.is_solid = is_closed_;
-    body.shape = Finished(is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces)}, resolution_);
-    CheckAreas(outline_, body.faces);
+    body.shape = Finished(is_closed_ ? SolidsOf(body.faces) : std::vector{ShellOf(body.faces, false)}, resolution_);
     return body;
   }
 
@@ -101,21 +87,14 @@ class Maker {
 
   // --- solids
 
-  TopoDS_Shape ShellOf(const std::vector<TopoDS_Face>& faces) const {
-    TopoDS_Shell shell;
-    BRep_Builder().MakeShell(shell);
-    for (const TopoDS_Face& face : faces) BRep_Builder().Add(shell, face);
-    shell.Closed(is_closed_);
-    return shell;
-  }
+  struct Lump {
+    double volume = 0;  // six times as much
+    Box box = {};
+    std::vector<TopoDS_Face> faces = {};
+  };
 
-  // What hangs together is a solid of its own, or a cavity: then it looks inwards, and belongs to what is around it.
-  std::vector<TopoDS_Shape> SolidsOf(const std::vector<TopoDS_Face>& faces) {
-    struct Lump {
-      double volume = 0;
-      Box box = {};
-      std::vector<TopoDS_Face> faces = {};
-    };
+  // Faces that hang together.
+  std::map<size_t, Lump> LumpsOf(const std::vector<TopoDS_Face>& faces) {
     std::map<size_t, Lump> lumps;
     for (size_t i = 0; i < faces.size(); ++i) {
       Lump& lump = lumps[lumps_.Of(i)];
@@ -127,31 +106,29 @@ class Maker {
         for (const gp_XYZ* const p : {&a, &b, &c}) lump.box.Extend(Vec3{p->X(), p->Y(), p->Z()});
       }
     }
-    std::map<size_t, TopoDS_Shape> solids;
-    const auto add = [&](size_t solid, const Lump& lump) {
-      TopoDS_Shape& shape = solids[solid];
-      if (shape.IsNull()) {
-        TopoDS_Solid made;
-        BRep_Builder().MakeSolid(made);
-        shape = made;
-      }
-      BRep_Builder().Add(shape, ShellOf(lump.faces));
-    };
+    return lumps;
+  }
+
+  // A lump is a solid of its own, or a cavity: then it looks inwards, and belongs to what is around it.
+  std::vector<TopoDS_Shape> SolidsOf(const std::vector<TopoDS_Face>& faces) {
+    const std::map<size_t, Lump> lumps = LumpsOf(faces);
+    std::map<size_t, std::vector<TopoDS_Shape>> shells;  // of each solid, the outer one first
     for (const auto& [number, lump] : lumps)
-      if (lump.volume > 0) add(number, lump);
+      if (lump.volume > 0) shells[number] = {ShellOf(lump.faces, true)};
     for (const auto& [number, cavity] : lumps) {
       if (cavity.volume > 0) continue;
-      const Lump* around = nullptr;
-      size_t solid = 0;
-      for (const auto& [other, lump] : lumps)
-        if (lump.volume > -cavity.volume && lump.box.Contains(cavity.box) && (!around || lump.volume < around->volume))
-          around = &lump, solid = other;
+      const std::pair<const size_t, Lump>* around = nullptr;
+      for (const auto& other : lumps) {
+        const Lump& lump = other.second;
+        const bool is_around = lump.volume > -cavity.volume && lump.box.Contains(cavity.box);
+        if (is_around && (!around || lump.volume < around->second.volume)) around = &other;
+      }
       if (!around) throw Unreadable{"cavity in nothing"};
-      add(solid, cavity);
+      shells[around->first].push_back(ShellOf(cavity.faces, true));
     }
-    std::vector<TopoDS_Shape> all;
-    for (const auto& [number, solid] : solids) all.push_back(solid);
-    return all;
+    std::vector<TopoDS_Shape> solids;
+    for (const auto& [number, of_solid] : shells) solids.push_back(MakeSolid(of_solid));
+    return solids;
   }
 
   const Outline& outline_;
@@ -163,64 +140,8 @@ class Maker {
   bool is_closed_ = true;
 };
 
-// Splines often reach far beyond their faces, and there beyond all sense.
-void CutSurface(const TopoDS_Face& face) {
-  constexpr double kMargin = 0.1;  // of what the face uses
-  const Handle(Geom_Surface) whole = BRep_Tool::Surface(face);
-  const auto offset = Handle(Geom_OffsetSurface)::DownCast(whole);
-  const auto spline = Handle(Geom_BSplineSurface)::DownCast(offset.IsNull() ? whole : offset->BasisSurface());
-  if (spline.IsNull() || spline->IsUPeriodic() || spline->IsVPeriodic()) return;
-  double used[4], all[4];
-  BRepTools::UVBounds(face, used[0], used[1], used[2], used[3]);
-  spline->Bounds(all[0], all[1], all[2], all[3]);
-  for (const int i : {0, 2}) {
-    const double more = kMargin * (used[i + 1] - used[i]);
-    used[i] = std::max(used[i] - more, all[i]), used[i + 1] = std::min(used[i + 1] + more, all[i + 1]);
-    if (!(used[i] < used[i + 1])) return;
-  }
-  spline->Segment(used[0], used[1], used[2], used[3]);
-  if (!offset.IsNull()) offset->SetBasisSurface(spline, true);
-}
-
 }  // namespace
 
-TopoDS_Shape Finished(const std::vector<TopoDS_Shape>& parts, double uncertainty) {
-  TopoDS_Compound all;
-  BRep_Builder().MakeCompound(all);
-  for (const TopoDS_Shape& part : parts) {
-    std::vector<BodyFinisher::Problem> problems;
-    const CompleteBody body = Complete(part, uncertainty, {}, &problems);
-    if (!problems.empty()) throw Unreadable{problems[0].why};
-    for (TopExp_Explorer face(body.shape, TopAbs_FACE); face.More(); face.Next())
-      CutSurface(TopoDS::Face(face.Current()));
-    if (parts.size() == 1) return body.shape;
-    BRep_Builder().Add(all, body.shape);
-  }
-  return all;
-}
-
-void CheckAreas(const Outline& outline, const std::vector<TopoDS_Face>& faces) {
-  constexpr double kCoarsest = 0.3, kSmallest = 1e-3;
-  double all = 0;
-  std::vector<double> drawn;
-  for (const Outline::Face& face : outline.faces) {
-    double area = 0;
-    for (const auto& [a, b, c] : face.triangles) {
-      const gp_XYZ& corner = outline.points[a];
-      area += (outline.points[b] - corner).Crossed(outline.points[c] - corner).Modulus() / 2;
-    }
-    drawn.push_back(area), all += area;
-  }
-  for (size_t i = 0; i < faces.size(); ++i) {
-    GProp_GProps exact;
-    BRepGProp::SurfaceProperties(faces[i], exact);
-    if (std::abs(exact.Mass() - drawn[i]) > kCoarsest * drawn[i] + kSmallest * all)
-      throw Unreadable{"face that is larger than its triangles"};
-  }
-}
-
-OutlinedBody MakeOutlinedBody(const Outline& outline, const ExactGeometry& geometry) {
-  return Maker(outline, geometry).Make();
-}
+ExactBody BodyAlong(const Outline& outline, const ExactGeometry& geometry) { return Maker(outline, geometry).Make(); }
 
 }  // namespace kvn::kernel::catia
