@@ -78,7 +78,9 @@ void Heal(const TopoDS_Face& face, double uncertainty, const Handle(ShapeBuild_R
 SharedHealing::SharedHealing() { shared.emplace(); }
 SharedHealing::~SharedHealing() { shared.reset(); }
 
-void SharedHealing::ReportRest() const { shared->Tell(); }
+void SharedHealing::ReportRest() const {
+  if (shared) shared->Tell();
+}
 
 void SharedHealing::AllowFor(size_t file_size) {
   if (shared) shared->left += 2 * file_size;

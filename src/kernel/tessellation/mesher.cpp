@@ -265,13 +265,16 @@ class LastMesher final : public BRepMesh_Context {
 
 // Open CASCADE's mesher does what ours can't. It keeps the triangles that there are, and the segments of their edges.
 void MeshFaces(const TopoDS_Shape& shape, const IMeshTools_Parameters& fineness) {
+  constexpr double kCoarsest = 1e6;  // it divides the seams of damaged cones of such a size without end
   BodyMesher mesher(fineness.Deflection, fineness.Angle);
   if (mesher.Mesh(shape) || IsBreakRequested()) return;
-  const Handle(BreakListener) listener = new BreakListener;
-  BRepMesh_IncrementalMesh rest;
-  rest.SetShape(shape);
-  rest.ChangeParameters() = fineness;
-  rest.Perform(new LastMesher, listener->Start());
+  if (fineness.Deflection < kCoarsest) {
+    const Handle(BreakListener) listener = new BreakListener;
+    BRepMesh_IncrementalMesh rest;
+    rest.SetShape(shape);
+    rest.ChangeParameters() = fineness;
+    rest.Perform(new LastMesher, listener->Start());
+  }
   mesher.FillRest();
 }
 

@@ -263,6 +263,15 @@ bool KeepsAxes(const Matrix4x4& placement) {
   return true;
 }
 
+Box VerticesBox(const TopoDS_Shape& shape) {
+  Box box;
+  for (TopExp_Explorer vertex(shape, TopAbs_VERTEX); vertex.More(); vertex.Next()) {
+    const gp_Pnt p = BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current()));
+    box.Extend(Vec3{p.X(), p.Y(), p.Z()});
+  }
+  return box;
+}
+
 std::optional<Box> Scaled(std::optional<Box> box, double scale) {
   return box ? Box{box->min * scale, box->max * scale} : box;
 }
@@ -294,9 +303,15 @@ std::optional<Box> BrepData::BoundingBox(const Matrix4x4& placement) const try {
 
 std::optional<Box> RoughBoxOf(const BrepData& body) {
   if (IsUnlimited(body)) return {};
-  Bnd_Box box;
-  BRepBndLib::Add(ShapeOf(body), box, false);
-  return ToBox(box);
+  constexpr double kMost = 1.2;
+  const TopoDS_Shape shape = ShapeOf(body);
+  Bnd_Box rough;
+  BRepBndLib::Add(shape, rough, false);
+  const std::optional<Box> box = ToBox(rough);
+  // The poles of splines may lie far outside of their faces.
+  if (box && box->Diagonal() > kMost * VerticesBox(shape).Diagonal())
+    if (const std::optional<Box> exact = ExactBox::Of(shape)) return exact;
+  return box;
 }
 
 }  // namespace kvn::kernel

@@ -42,6 +42,14 @@ bool Wind(const std::vector<Handle(Geom_Curve)>& borders) {
   return length > kLongest * box.Diagonal();
 }
 
+// Three or four borders make a grid, with about as many rows and columns as they have poles.
+double PolesBetween(const std::vector<Handle(Geom_BSplineCurve)>& borders) {
+  double poles[2] = {1, 1};
+  if (borders.size() == 3 || borders.size() == 4)
+    for (size_t i = 0; i < borders.size(); ++i) poles[i % 2] += borders[i]->NbPoles();
+  return poles[0] * poles[1];
+}
+
 }  // namespace
 
 Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borders) try {
@@ -49,8 +57,10 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   if (std::ranges::any_of(borders, IsClosed) &&
       !std::ranges::all_of(borders, [](const auto& border) { return IsClosed(border) || IsStraight(border); }))
     throw GeometryError("nobody knows the inside of a round face");
+  constexpr double kMostPoles = 10'000;
   std::vector<Handle(Geom_BSplineCurve)> splines;
   for (const auto& border : borders) splines.push_back(GeomConvert::CurveToBSplineCurve(border));
+  if (PolesBetween(splines) > kMostPoles) throw GeometryError("nobody knows the inside of a face with such borders");
   GeomFill_BSplineCurves filled;
   const auto& c = splines;
   if (c.size() == 2) filled.Init(c[0], c[1], GeomFill_StretchStyle);

@@ -6,8 +6,8 @@
 
 #include "kernel/bodies/face_maker.h"
 #include "kernel/bodies/flat_surface.h"
-#include "kernel/formats/catia/exact_body.h"
-#include "kernel/formats/catia/exact_stored.h"
+#include "kernel/formats/catia/finished_body.h"
+#include "kernel/formats/catia/modeller_geometry.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/topology/shape.h"
 
@@ -15,7 +15,7 @@ namespace kvn::kernel {
 namespace {
 
 using namespace catia;
-using Type = ExactObject::Type;
+using Type = ModellerObject::Type;
 using std::string_literals::operator""s;
 
 constexpr double kPi = std::numbers::pi;
@@ -101,6 +101,15 @@ const SurfaceCase kSurfaces[] = {
      3,
      4,
      {2, 4, 3}},
+    {"extruded ellipse",
+     [](Objects& objects) {
+       const uint32_t ellipse = objects.Add(Type::EllipseOnSurface, {Plane(objects)},
+                                            Doubles({0, 0}) + Wholes({1, 1}) + Doubles({1, 3, 0, 0, 20}));
+       return objects.Add(Type::Extrusion, {ellipse}, Doubles({0, 0, 1, 0, 10}));
+     },
+     std::sqrt(10) * kPi / 2,
+     4,
+     {0, 3, 4}},
     {"revolution",
      [](Objects& objects) {
        return objects.Add(Type::Revolution, {UprightLine(objects)},
@@ -169,8 +178,8 @@ TEST(CatiaSurfacesTest, TheirParametersLeadToPoints) {
     SCOPED_TRACE(one.name);
     Objects made;
     const uint32_t number = one.make(made);
-    const ExactObjects objects(made.bytes());
-    StoredGeometry geometry(objects);
+    const ModellerObjects objects(made.bytes());
+    ModellerGeometry geometry(objects);
     const MeasuredSurface& surface = geometry.SurfaceAt(number);
     EXPECT_LT((surface.At(one.u, one.v).point - one.point).Modulus(), 2e-5);
     const gp_Pnt2d foot = FlatSurface(surface.surface).Foot(one.point, nullptr);
@@ -208,6 +217,13 @@ const CurveCase kCurves[] = {
      std::hypot(kPi, 1) * kPi / 2,
      {0, 2, 5},
      {2, 0, 6}},
+    {"ellipse whose second radius is the longer one",
+     Type::EllipseOnSurface,
+     Doubles({0, 5}) + Wholes({1, 1}) + Doubles({1, kPi, kPi / 2, 0, 30}),
+     0,
+     std::hypot(kPi, 1) * kPi / 2,
+     {2, 0, 6},
+     {0, -2, 5}},
     {"told by points",
      Type::BentOnSurface,
      Knots(5, 0, 4) + Wholes({2, 1}) + Doubles({0, kPi, 1, 5, kPi / 4, kPi / 4, 1, 1}) + "\1" + Doubles({0, 0, 0, 0}) +
@@ -235,8 +251,8 @@ TEST(CatiaSurfacesTest, CurvesRunOnThem) {
       return made.Add(Type::PointOnCurve, {curve, trace}, "\x81" + BytesOf(parameter) + Wholes({1}));
     };
     const uint32_t from = point(one.from), to = point(one.to);
-    const ExactObjects objects(made.bytes());
-    const EdgeCurve edge = StoredGeometry(objects).CurveBetween(from, to);
+    const ModellerObjects objects(made.bytes());
+    const EdgeCurve edge = ModellerGeometry(objects).CurveBetween(from, to);
     EXPECT_LT(edge.first, edge.last);
     EXPECT_LT(edge.curve->Value(edge.first).Distance(one.start), 2e-5);
     EXPECT_LT(edge.curve->Value(edge.last).Distance(one.end), 2e-5);
@@ -257,8 +273,8 @@ class PackedObjects {
     Add(Type::LineOnSurface, "\5" + line);
     Add(Type::EdgeCurve, "\x81\5\1\3");
     const uint32_t from = Add(Type::PointOnCurve, "\x82\5\x09\x88"), to = Add(Type::PointOnCurve, "\x82\x09\x0D\x84");
-    const ExactObjects objects(bytes_);
-    const EdgeCurve edge = StoredGeometry(objects).CurveBetween(from, to);
+    const ModellerObjects objects(bytes_);
+    const EdgeCurve edge = ModellerGeometry(objects).CurveBetween(from, to);
     return {edge.curve->Value(edge.first), edge.curve->Value(edge.last)};
   }
 

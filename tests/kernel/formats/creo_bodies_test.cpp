@@ -258,6 +258,7 @@ TEST(CreoBodiesTest, CirclesMayRunRoundTwice) {
   AddSheet(faces, edges, 1, surface, {0.5, 0, 0.625, 2});
   AddSheet(faces, others, 1, surface, {0, 0, 0.125, 2});
   faces.pop_back(), edges[2] = others[2];
+  AddSheet(faces, edges, 2, surface, {0, 0, 1, 2});  // its points are too far apart to tell their rounds
   const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
   ASSERT_THAT(bodies.faces, ElementsAre(Key(1)));
   const TopoDS_Face& face = bodies.faces.at(1).at(0);

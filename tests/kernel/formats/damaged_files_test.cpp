@@ -247,6 +247,8 @@ constexpr SoundFile kHarmfulFiles[] = {
     {"tables_within_tables.prt.1", PartWithTablesWithinTables},
     {"names_within_names.sldprt", PartWithNamesWithinNames},
     {"shared_dimensions.sldprt", PartWithSharedDimensions},
+    {"huge_cone.stl", [] { return *ReadFile(kModels + "../fuzz/stl/huge_cone"); }},
+    {"angle_that_is_no_number.plt", [] { return std::string("IN;SP1;PU0,0;PD400,0;CI65535,nan;CCnan;PM2;FP;"); }},
     {"surface_without_pieces.vda", [] { return std::string("A = HEADER / 0\nS = SURF / 0, 0, 0., 0.\nA = END\n"); }},
     {"header_without_count.vda", [] { return std::string("A = HEADER /\nA = END\n"); }},
     {"names_of_properties_told_again.par", [] {

@@ -23,7 +23,9 @@
 #include <BRep_Tool.hxx>
 #include <GProp_GProps.hxx>
 #include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_OffsetSurface.hxx>
@@ -39,7 +41,9 @@
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
+#include "kernel/geometry/error.h"
 #include "kernel/geometry/surface_query.h"
+#include "kernel/topology/surface_between.h"
 
 namespace kvn::kernel {
 namespace {
@@ -257,6 +261,30 @@ TEST(ShapeTest, BoxesAreExact) {
   const TopoDS_Shape eighth =
       BRepAlgoAPI_Common(BRepPrimAPI_MakeSphere(2).Shape(), BRepPrimAPI_MakeBox(3, 3, 3).Shape()).Shape();
   EXPECT_NEAR(FromShape(eighth)->BoundingBox()->min.x, 0, 1e-9);
+}
+
+TEST(ShapeTest, RoughBoxesDontFollowPolesFarOutside) {
+  constexpr double kFar = 1000;
+  TColgp_Array2OfPnt poles(1, 2, 1, 2);
+  for (const int i : {1, 2})
+    for (const int k : {1, 2}) poles(i, k) = gp_Pnt(i == 1 ? 0 : kFar, k == 1 ? 0 : kFar, 0);
+  const TopoDS_Shape corner = BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 0, 0.01, 0, 0.01, 1e-7).Shape();
+  EXPECT_LT(RoughBoxOf(*FromShape(corner))->Diagonal(), 1.2 * std::hypot(10, 10));
+}
+
+TEST(ShapeTest, LongBordersAreNotFilled) {
+  const auto border = [](gp_Pnt from, gp_Pnt to) {  // all poles on a line
+    constexpr int kPoles = 150;
+    TColgp_Array1OfPnt poles(1, kPoles);
+    TColStd_Array1OfReal knots(1, kPoles);
+    TColStd_Array1OfInteger times(1, kPoles);
+    times.Init(1), times(1) = times(kPoles) = 2;
+    for (int i = 1; i <= kPoles; ++i)
+      poles(i) = from.Translated(gp_Vec(from, to) * (double(i - 1) / (kPoles - 1))), knots(i) = i;
+    return Handle(Geom_Curve)(new Geom_BSplineCurve(poles, knots, times, 1));
+  };
+  const gp_Pnt a(0, 0, 0), b(10, 0, 0), c(10, 10, 0);
+  EXPECT_THROW(SurfaceBetween({border(a, b), border(b, c), border(c, a)}), GeometryError);
 }
 
 TEST(ShapeTest, SurfacesReachAsFarAsTheirFaces) {

@@ -1,4 +1,12 @@
-// Parts and assemblies of CATIA V5, and what it displays of them.
+// Parts and assemblies of CATIA V5, and what it displays of them. The way through a file:
+//
+//   file              its containers
+//   products          what it says as a product: components (documents, component_changes), and what users wrote
+//   features          the names of a part's bodies, and which are hidden
+//   displayed         the mesh of each body that is shown, from the nodes of a scene
+//   exact_bodies      puts exact bodies in their place, on two ways:
+//     modeller_...      as the modeller keeps them
+//     outline...        along the edges of their mesh: for CGR files, open bodies, and where the former can't be read
 #pragma once
 
 #include <optional>

@@ -7,7 +7,6 @@
 
 #include "kernel/formats/catia/displayed_mesh.h"
 #include "kernel/formats/catia/displayed_older.h"
-#include "kernel/formats/catia/scene.h"
 
 namespace kvn::kernel::catia {
 namespace {
@@ -125,9 +124,10 @@ class NewerMeshReader : MeshReader {
 
 }  // namespace
 
-std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses) {
+std::vector<DisplayedBody> ReadDisplayedBodies(const std::vector<DisplayedNode>& scene, LoadBudget& budget,
+                                               Losses& losses) {
   std::vector<DisplayedBody> bodies;
-  for (const DisplayedNode& node : NodesOf(scene)) {
+  for (const DisplayedNode& node : scene) {
     if (node.kind == DisplayedNode::Body)
       losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).Read(node)); });
     else if (node.kind == DisplayedNode::OlderBody) losses.Try([&] { bodies.push_back(ReadOlderBody(node, budget)); });

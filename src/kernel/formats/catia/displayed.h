@@ -1,9 +1,10 @@
 // What a part looks like on the screen: a mesh for each body that is shown, and the curves and points between them.
 #pragma once
 
-#include <string_view>
+#include <string>
 #include <vector>
 
+#include "kernel/formats/catia/scene.h"
 #include "kernel/formats/load_budget.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/model/items.h"
@@ -19,8 +20,10 @@ struct DisplayedBody {
   std::string geometry;          // its simple surfaces and curves, where these stand in the scene
 };
 
-// Of the scene in a part's container CATCGRCont, or in a CGR file. Sketches are left out.
-std::vector<DisplayedBody> ReadDisplayedBodies(std::string_view scene, LoadBudget& budget, Losses& losses);
-std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses);
+// Sketches are left out.
+std::vector<DisplayedBody> ReadDisplayedBodies(const std::vector<DisplayedNode>& scene, LoadBudget& budget,
+                                               Losses& losses);
+std::vector<Ref<RepresentationItem>> ReadDisplayedLines(const std::vector<DisplayedNode>& scene, LoadBudget& budget,
+                                                        Losses& losses);
 
 }  // namespace kvn::kernel::catia

@@ -1,7 +1,6 @@
 #include <cmath>
 
 #include "kernel/formats/catia/displayed.h"
-#include "kernel/formats/catia/scene.h"
 #include "kernel/tessellation/builder.h"
 
 namespace kvn::kernel::catia {
@@ -34,10 +33,11 @@ Ref<RepresentationItem> Curves(Bytes& in, LoadBudget& budget) {
 
 }  // namespace
 
-std::vector<Ref<RepresentationItem>> ReadDisplayedLines(std::string_view scene, LoadBudget& budget, Losses& losses) {
+std::vector<Ref<RepresentationItem>> ReadDisplayedLines(const std::vector<DisplayedNode>& scene, LoadBudget& budget,
+                                                        Losses& losses) {
   std::vector<Ref<RepresentationItem>> items;
   auto points = Make<PointSet>();
-  for (const DisplayedNode& node : NodesOf(scene)) {
+  for (const DisplayedNode& node : scene) {
     const bool is_sketch = node.owner == 0,
                is_line = node.kind == DisplayedNode::Curves || node.kind == DisplayedNode::Point;
     if (!is_line || is_sketch) continue;

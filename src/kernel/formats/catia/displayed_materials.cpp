@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "kernel/formats/catia/scene.h"
 #include "kernel/graphics/tables.h"
 
 namespace kvn::kernel::catia {
@@ -20,9 +19,10 @@ uint16_t StyleFrom(std::string_view material) {
 
 }  // namespace
 
-void ShowMaterials(std::string_view scene, const Features& features, std::vector<DisplayedBody>& bodies) {
+void ShowMaterials(const std::vector<DisplayedNode>& scene, const Features& features,
+                   std::vector<DisplayedBody>& bodies) {
   std::map<uint32_t, std::string_view> materials;  // by the numbers of features
-  for (const DisplayedNode& node : NodesOf(scene))
+  for (const DisplayedNode& node : scene)
     if (node.kind == DisplayedNode::Material) materials.emplace(node.owner, node.content);
   for (DisplayedBody& body : bodies)
     for (const uint32_t feature : features.WayUp(body.owner)) {

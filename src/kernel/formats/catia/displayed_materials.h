@@ -7,6 +7,7 @@
 namespace kvn::kernel::catia {
 
 // These go before all colours of a body and its faces.
-void ShowMaterials(std::string_view scene, const Features& features, std::vector<DisplayedBody>& bodies);
+void ShowMaterials(const std::vector<DisplayedNode>& scene, const Features& features,
+                   std::vector<DisplayedBody>& bodies);
 
 }  // namespace kvn::kernel::catia

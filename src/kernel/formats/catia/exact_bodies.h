@@ -5,9 +5,10 @@
 #include <unordered_map>
 
 #include "kernel/formats/catia/displayed.h"
-#include "kernel/formats/catia/exact_modelled.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/modeller_bodies.h"
+#include "kernel/formats/catia/outline.h"
 
 namespace kvn::kernel::catia {
 
@@ -22,14 +23,14 @@ class ExactBodies {
   void ReportLosses() const;
 
  private:
-  ModelledBodies& Modelled();
-  Ref<BrepModel> ModelledAs(const DisplayedBody& displayed, bool is_solid);
-  Ref<BrepModel> Outlined(const DisplayedBody& displayed);
+  ModelledBodies& Modeller();
+  Ref<BrepModel> Modelled(const DisplayedBody& displayed, const Outline& outline);
+  Ref<BrepModel> Outlined(const DisplayedBody& displayed, const Outline& outline);
   const std::string& GeometryBeside(const DisplayedBody& displayed) const;
 
   const File& part_;
   const std::string geometry_;
-  std::optional<ModelledBodies> modelled_;                         // once somebody needs them
+  std::optional<ModelledBodies> modeller_;                         // once somebody needs it
   std::optional<std::unordered_map<uint32_t, uint32_t>> results_;  // of features
   Losses losses_, hidden_losses_;
 };

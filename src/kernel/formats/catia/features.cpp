@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "base/text.h"
+#include "kernel/formats/catia/looks.h"
 #include "kernel/formats/catia/parameters.h"
 #include "kernel/formats/formats.h"
 
@@ -12,20 +13,12 @@ namespace {
 
 constexpr uint32_t kPart = 2;
 constexpr std::string_view kBody = "HybridBody";
+constexpr Color kUnchosen{210 / 255.f, 210 / 255.f, 1};
 
 std::vector<Object> ObjectsIn(std::string_view container) try {
   return container.empty() ? std::vector<Object>() : ReadObjects(container, true);
 } catch (const ReadFailure&) {
   return {};
-}
-
-// Behind a mark: which values follow, and these.
-void ReadLook(const Object& object, Features::HiddenBody& body) {
-  enum Values : uint8_t { HasColor = 1, HasAlpha = 2 };
-  const std::string_view look = object.LookOf("VPMesh");
-  const auto byte = [&](size_t i) { return i < look.size() ? static_cast<uint8_t>(look[i]) : 0; };
-  if (byte(1) & HasColor) body.color = {byte(2) / 255.f, byte(3) / 255.f, byte(4) / 255.f};
-  if (byte(1) & HasAlpha) body.alpha = byte(byte(1) & HasColor ? 5 : 2) / 255.f;
 }
 
 }  // namespace
@@ -56,10 +49,7 @@ std::string Features::NameOf(const Object& body) const {
 // A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
 std::vector<Features::HiddenBody> Features::HiddenBodies() const {
   constexpr uint8_t kIsHidden = 8;
-  const auto is_hidden = [](const Object& object) {
-    const std::string_view look = object.LookOf("VPGlobal");
-    return look.size() > 1 && look[1] & kIsHidden;
-  };
+  const auto is_hidden = [](const Object& object) { return (ByteAt(object.LookOf("VPGlobal"), 1) & kIsHidden) != 0; };
   const auto starts_hidden = [&](const Object& body) {
     for (const uint32_t number : body.ObjectsOf("_FtrList"))
       if (const Object* const feature = Find(objects_, number);
@@ -82,7 +72,10 @@ std::vector<Features::HiddenBody> Features::HiddenBodies() const {
       if (const auto solids = solids_of_steps.find(step); solids != solids_of_steps.end())
         body.solids.insert(body.solids.end(), solids->second.begin(), solids->second.end());
     if (body.solids.empty()) continue;
-    for (const Object* const owner : {&object, Find(objects_, body.solids.back())}) ReadLook(*owner, body);
+    body.look.hidden = true;
+    body.look.color = kUnchosen;
+    for (const Object* const owner : {&object, Find(objects_, body.solids.back())})
+      ReadLook(owner->LookOf("VPMesh"), body.look);
     bodies.push_back(std::move(body));
   }
   return bodies;

@@ -5,7 +5,7 @@
 
 #include "kernel/formats/catia/file.h"
 #include "kernel/formats/catia/objects.h"
-#include "kernel/graphics/style.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/object/attribute.h"
 
 namespace kvn::kernel::catia {
@@ -21,9 +21,8 @@ class Features {
   // Nothing is displayed of these.
   struct HiddenBody {
     std::string name;
-    std::vector<uint32_t> solids;              // features that have made the body, step by step
-    Color color{210 / 255.f, 210 / 255.f, 1};  // unless somebody has chosen another one
-    float alpha = 1;
+    std::vector<uint32_t> solids;  // features that have made the body, step by step
+    Look look = {};
   };
   std::vector<HiddenBody> HiddenBodies() const;
   // What users have defined for the part.

@@ -134,9 +134,14 @@ std::optional<std::string> File::Read(std::string_view path) const {
   return stream;
 }
 
-std::optional<std::string> File::ReadContainer(std::string_view name) const {
+const Container* File::FindContainer(std::string_view name) const {
   const auto found = std::ranges::find(containers_, name, &Container::name);
-  if (found == containers_.end()) return {};
+  return found == containers_.end() ? nullptr : &*found;
+}
+
+std::optional<std::string> File::ReadContainer(std::string_view name) const {
+  const Container* const found = FindContainer(name);
+  if (!found) return {};
   return found->path.empty() ? found->content : Read(found->path);
 }
 

@@ -36,9 +36,9 @@ class File {
   // Nothing when there is no such stream, or a piece of it is missing.
   std::optional<std::string> Read(std::string_view path) const;
 
-  // Of a document; the files within it have none.
-  const std::vector<Container>& containers() const { return containers_; }
-  // Of the first container with this name. Nothing when there is none, or it is damaged.
+  // The first with this name; null where there is none, as in all files within a document.
+  const Container* FindContainer(std::string_view name) const;
+  // Nothing when there is none, or it is damaged.
   std::optional<std::string> ReadContainer(std::string_view name) const;
 
  private:

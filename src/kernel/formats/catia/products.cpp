@@ -14,6 +14,7 @@
 #include "kernel/formats/catia/catia.h"
 #include "kernel/formats/catia/component_changes.h"
 #include "kernel/formats/catia/documents.h"
+#include "kernel/formats/catia/looks.h"
 #include "kernel/formats/catia/objects.h"
 #include "kernel/formats/catia/parameters.h"
 #include "kernel/formats/component_search.h"
@@ -43,10 +44,6 @@ std::string CopyOf(std::string_view text, LoadBudget& budget) {
   return copy;
 }
 
-uint8_t ByteAt(std::string_view bytes, size_t at) {
-  return at < bytes.size() ? static_cast<uint8_t>(bytes[at]) : uint8_t{0};
-}
-
 // Nothing where the assembly leaves that to the component's own.
 std::optional<bool> IsShown(const Object& component) {
   enum Values : uint8_t { IsSaid = 1, IsHidden = 8 };
@@ -54,15 +51,11 @@ std::optional<bool> IsShown(const Object& component) {
   return values & IsSaid ? std::optional(!(values & IsHidden)) : std::nullopt;
 }
 
-// Behind a mark: which values follow, the values, and which of them go before those of the component.
+// It ends with what of it goes before the component's own.
 Look LookOf(const Object& component) {
-  enum Values : uint8_t { HasColor = 1, HasAlpha = 2 };
   Look look;
-  const std::string_view own = component.LookOf("VPAsm");
-  if (own.empty()) return look;
-  const int values = ByteAt(own, 1), used = ByteAt(own, own.size() - 1) & values;
-  if (used & HasColor) look.color = Color{ByteAt(own, 2) / 255.f, ByteAt(own, 3) / 255.f, ByteAt(own, 4) / 255.f};
-  if (used & HasAlpha) look.alpha = ByteAt(own, values & HasColor ? 5 : 2) / 255.f;
+  const std::string_view stored = component.LookOf("VPAsm");
+  if (!stored.empty()) ReadLook(stored, look, ByteAt(stored, stored.size() - 1));
   return look;
 }
 
@@ -86,12 +79,9 @@ class Reader {
   // Throws ReadFailure where the product itself can't be told.
   void Describe(const File& file, ProductOccurrence& root) {
     Catia5Information information;
-    const auto has = [&](std::string_view name) {
-      return std::ranges::find(file.containers(), name, &Container::name) != file.containers().end();
-    };
-    information.from_part = has("CATPrtCont");
-    information.has_cgm = has("CGMGeom");
-    information.class_id = std::ranges::find(file.containers(), kProduct, &Container::name)->identifier;
+    information.from_part = file.FindContainer(kPart) != nullptr;
+    information.has_cgm = file.FindContainer("CGMGeom") != nullptr;
+    information.class_id = file.FindContainer(kProduct)->identifier;
     information.version = DescribeCatia(source_).version;
     if (!documents_.empty()) information.root_file = documents_.front().path;
     const Object* const product = Find(objects_, kItself);
@@ -280,7 +270,7 @@ bool ReadProduct(const File& file, const Source& source, const LoadOptions& opti
                  ProductOccurrence& root) {
   auto container = file.ReadContainer(kProduct);
   if (!container) return false;
-  const bool is_part = std::ranges::find(file.containers(), kPart, &Container::name) != file.containers().end();
+  const bool is_part = file.FindContainer(kPart) != nullptr;
   try {
     Reader reader(file, source, options, std::move(*container));
     reader.Describe(file, root);

@@ -39,22 +39,50 @@ class Reader {
     part->needs_box = true;
     const Features features(file_);
     std::ranges::move(features.Parameters(), std::back_inserter(root.EditAttributes()));
-    if (options_.WantsBodies()) part->items = Items(features);
+    if (options_.WantsBodies()) part->items = ItemsOf(features);
     if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
   }
 
-  std::vector<Ref<RepresentationItem>> Items(const Features& features) const {
-    const std::string displayed = Displayed();
-    std::optional<File> scene;
-    if (File::IsOne(displayed)) scene.emplace(displayed);
-    const std::string tree = scene ? scene->Read("SceneGraph/MainDataStream").value_or("") : displayed;
-    ExactBodies exact(file_, scene ? scene->Read("SceneGraph/SurfacicReps").value_or("") : "");
+  using Items = std::vector<Ref<RepresentationItem>>;
+
+  Items ItemsOf(const Features& features) const {
+    const Scene scene = Displayed();
+    const std::vector<DisplayedNode> nodes = NodesOf(scene.tree);
+    ExactBodies exact(file_, scene.geometry);
     Losses losses;
-    std::vector<DisplayedBody> bodies = ReadDisplayedBodies(tree, source_.budget(), losses);
-    ShowMaterials(tree, features, bodies);
-    std::vector<Ref<RepresentationItem>> items;
+    Items items = BodiesIn(nodes, features, exact, losses);
+    const std::vector<Features::HiddenBody> hidden = features.HiddenBodies();
+    if (options_.read_hidden) AddHidden(hidden, exact, items);
+    std::ranges::move(ReadDisplayedLines(nodes, source_.budget(), losses), std::back_inserter(items));
+    losses.ReportAs("Bodies");
+    exact.ReportLosses();
+    if (items.empty() && losses.count() > 0) throw ReadFailure{};
+    if (items.empty() && scene.tree.empty()) throw ReadFailure{ReadStatus::NoModel};
+    if (items.empty() && !hidden.empty() && !options_.read_hidden)
+      Report(Severity::Warning, "Nothing but hidden bodies: " + std::to_string(hidden.size()));
+    return items;
+  }
+
+  struct Scene {
+    std::string tree, geometry;  // the latter of its bodies, in newer files
+  };
+
+  // It is a file within the part's, or the whole of a CGR file; in release 11 the container is the tree alone.
+  Scene Displayed() const {
+    std::string displayed = file_.ReadContainer("CATCGRCont").value_or("");
+    if (displayed.empty()) displayed = source_.Content();
+    if (!File::IsOne(displayed)) return {std::move(displayed), ""};
+    const File scene(displayed);
+    return {scene.Read("SceneGraph/MainDataStream").value_or(""), scene.Read("SceneGraph/SurfacicReps").value_or("")};
+  }
+
+  Items BodiesIn(const std::vector<DisplayedNode>& scene, const Features& features, ExactBodies& exact,
+                 Losses& losses) const {
+    std::vector<DisplayedBody> bodies = ReadDisplayedBodies(scene, source_.budget(), losses);
+    ShowMaterials(scene, features, bodies);
+    Items items;
     for (const DisplayedBody& body : bodies) {
       Ref<RepresentationItem> item = body.item;
       if (options_.geometry)
@@ -62,28 +90,16 @@ class Reader {
       item->set_name(features.BodyNameOf(body.owner));
       items.push_back(std::move(item));
     }
-    const std::vector<Features::HiddenBody> hidden = features.HiddenBodies();
-    for (const Features::HiddenBody& body : options_.read_hidden ? hidden : std::vector<Features::HiddenBody>())
-      if (const Ref<BrepModel> item = exact.BodyOf(body)) {
-        item->set_name(body.name);
-        SetColor(*item, body.color, body.alpha);
-        SetShow(*item, false);
-        items.push_back(item);
-      }
-    for (auto& lines : ReadDisplayedLines(tree, source_.budget(), losses)) items.push_back(std::move(lines));
-    losses.ReportAs("Bodies");
-    exact.ReportLosses();
-    if (items.empty() && losses.count() > 0) throw ReadFailure{};
-    if (items.empty() && tree.empty()) throw ReadFailure{ReadStatus::NoModel};
-    if (items.empty() && !hidden.empty() && !options_.read_hidden)
-      Report(Severity::Warning, "Nothing but hidden bodies: " + std::to_string(hidden.size()));
     return items;
   }
 
-  // What is displayed of a part is a file within its file; in release 11 it is the scene alone.
-  std::string Displayed() const {
-    auto displayed = file_.ReadContainer("CATCGRCont");
-    return displayed && !displayed->empty() ? std::move(*displayed) : std::string(source_.Content());
+  static void AddHidden(const std::vector<Features::HiddenBody>& hidden, ExactBodies& exact, Items& items) {
+    for (const Features::HiddenBody& body : hidden)
+      if (const Ref<BrepModel> item = exact.BodyOf(body)) {
+        item->set_name(body.name);
+        ApplyLook(*item, body.look);
+        items.push_back(item);
+      }
   }
 
   const Source& source_;

@@ -62,10 +62,10 @@ class Bodies {
   }
 
   // In space, the surfaces beside it tell them too.
-  std::vector<std::vector<SurfacePoint>> BordersOf(const ExactFace& face) const {
-    std::vector<std::vector<SurfacePoint>> borders;
+  std::vector<std::vector<BorderPoint>> BordersOf(const ExactFace& face) const {
+    std::vector<std::vector<BorderPoint>> borders;
     for (const ExactBorder& border : face.borders) {
-      std::vector<SurfacePoint>& points = borders.emplace_back();
+      std::vector<BorderPoint>& points = borders.emplace_back();
       for (const EdgeUse& use : border.uses) {
         const ExactEdge& edge = topology_.edges[use.edge];
         const int own = edge.faces[0] == face.number ? 0 : 1, other = 1 - own;
@@ -74,7 +74,8 @@ class Bodies {
         if (!surface) continue;
         const size_t first = points.size();
         for (const EdgePoint& point : edge.points)
-          points.push_back({point.uv[own], surface->At(point.uv[side].X(), point.uv[side].Y()).XYZ()});
+          points.push_back(
+              {{point.uv[own].X(), point.uv[own].Y()}, surface->At(point.uv[side].X(), point.uv[side].Y()).XYZ()});
         if (use.is_reversed) std::reverse(points.begin() + first, points.end());
       }
     }
@@ -82,8 +83,8 @@ class Bodies {
   }
 
   void AddHiddenSurface(const ExactFace& face) {
-    std::vector<SurfacePoint> points;
-    for (const std::vector<SurfacePoint>& border : BordersOf(face))
+    std::vector<BorderPoint> points;
+    for (const std::vector<BorderPoint>& border : BordersOf(face))
       points.insert(points.end(), border.begin(), border.end());
     surfaces_[face.number] = HiddenSurface(points, uncertainty_);
   }
@@ -136,16 +137,28 @@ class Bodies {
   }
 
   void AddTriangles(const ExactFace& face, PartBody& body) {
-    const std::vector<std::vector<SurfacePoint>> borders = BordersOf(face);
+    if (const ExactSurface* const surface = SurfaceAt(face.number); surface && surface->HasRounds())
+      throw Unreadable{"border that jumps between rounds"};  // nobody knows what is inside
+    std::vector<std::vector<BorderPoint>> borders = BordersOf(face);
     size_t points = 0;
-    for (const std::vector<SurfacePoint>& border : borders) points += border.size();
+    for (const std::vector<BorderPoint>& border : borders) points += border.size();
     if (points * points > work_left_) throw Unreadable{"borders with too many points"};
     work_left_ -= points * points;
-    const TopoDS_Face made = FaceBetween(borders, face.follows_normal);
+    if (face.follows_normal) std::ranges::for_each(borders, std::ranges::reverse);  // it lay to their right
+    const TopoDS_Face made = MeshBetween(borders, !face.follows_normal);
     BRep_Builder().Add(made_.all, made);
     body.shapes.push_back(made);
     made_.faces[face.number].push_back(made);
     ++triangles_;
+  }
+
+  // How far the surfaces are apart along the edges between them.
+  double WidestGap(const std::vector<const ExactFace*>& faces) const {
+    double widest = uncertainty_;
+    for (const ExactFace* const face : faces)
+      for (const ExactBorder& border : face->borders)
+        for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
+    return widest;
   }
 
   void AddBody(const std::vector<const ExactFace*>& faces, bool is_solid) {
@@ -158,10 +171,6 @@ class Bodies {
     PartBody& body = made_.bodies.emplace_back();
     body.element = {is_solid ? ElementType::Body : ElementType::Quilt, number};
     if (!is_solid && maker != topology_.makers.end()) body.maker = {ElementType::Feature, maker->second};
-    double widest = uncertainty_;
-    for (const ExactFace* const face : faces)
-      for (const ExactBorder& border : face->borders)
-        for (const EdgeUse& use : border.uses) widest = std::max(widest, curves_[use.edge].gap);
     for (const ExactFace* const face : faces) {
       const auto add = [&] {
         shapes.emplace_back(face->number, FaceOf(*face));
@@ -170,12 +179,12 @@ class Bodies {
       if (!inexact_.Try(add)) losses_.Try([&] { AddTriangles(*face, body); });
     }
     if (shapes.empty()) return;
-    const CompleteBody whole = Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, widest);
+    const CompleteBody whole = Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, WidestGap(faces));
     builder.Add(made_.all, whole.shape);
     body.shapes.push_back(whole.shape);
-    for (const auto& [number, face] : shapes) {
+    for (const auto& [surface, face] : shapes) {
       const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
-      if (!now.IsNull() && now.ShapeType() == TopAbs_FACE) made_.faces[number].push_back(TopoDS::Face(now));
+      if (!now.IsNull() && now.ShapeType() == TopAbs_FACE) made_.faces[surface].push_back(TopoDS::Face(now));
     }
   }
 

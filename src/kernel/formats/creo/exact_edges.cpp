@@ -67,13 +67,18 @@ class Edge {
     std::vector<gp_Pnt2d> uv;
   };
 
-  // Where a surface runs round several times, the next point may be on another round.
+  // Where a surface runs round several times, the next point may be on another round. Between two rounds it may be
+  // anywhere: such edges are spoiled.
   static std::vector<gp_Pnt2d> ParametersOf(const Side& side, std::span<const EdgePoint> points) {
+    constexpr double kLongestStep = kTurn / 8;  // points are about 18 degrees apart
     std::vector<gp_Pnt2d> uv;
     for (const EdgePoint& point : points) {
       gp_Pnt2d at = side.surface.Parameters(point.uv[side.place].X(), point.uv[side.place].Y());
-      if (side.surface.HasRounds() && !uv.empty())
-        at.SetX(uv.back().X() + std::remainder(at.X() - uv.back().X(), kTurn));
+      if (side.surface.HasRounds() && !uv.empty()) {
+        const double step = std::remainder(at.X() - uv.back().X(), kTurn);
+        if (std::abs(step) > kLongestStep) throw Unreadable{"edge that jumps between rounds"};
+        at.SetX(uv.back().X() + step);
+      }
       uv.push_back(at);
     }
     return uv;

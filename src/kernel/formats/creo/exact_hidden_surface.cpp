@@ -26,11 +26,11 @@ struct Frame {
   gp_XYZ origin, x, y, z;
 };
 
-std::optional<Frame> FrameOf(std::span<const SurfacePoint> points, SharesAt shares_at, double tolerance) {
+std::optional<Frame> FrameOf(std::span<const BorderPoint> points, SharesAt shares_at, double tolerance) {
   const int count = static_cast<int>(points.size());
   math_Matrix shares(1, count, 1, 4);
   for (int i = 0; i < count; ++i) {
-    const Shares of_point = shares_at(points[i].uv.X(), points[i].uv.Y());
+    const Shares of_point = shares_at(points[i].flat.x, points[i].flat.y);
     for (int k = 0; k < 4; ++k) shares(i + 1, k + 1) = of_point[k];
   }
   math_SVD equations(shares);
@@ -42,8 +42,8 @@ std::optional<Frame> FrameOf(std::span<const SurfacePoint> points, SharesAt shar
     equations.Solve(wanted, found, 1e-9);
     for (int k = 0; k < 4; ++k) axes[k].SetCoord(coordinate, found(k + 1));
   }
-  for (const SurfacePoint& point : points) {
-    const Shares of_point = shares_at(point.uv.X(), point.uv.Y());
+  for (const BorderPoint& point : points) {
+    const Shares of_point = shares_at(point.flat.x, point.flat.y);
     gp_XYZ at;
     for (int k = 0; k < 4; ++k) at += axes[k] * of_point[k];
     if (!((at - point.at).Modulus() <= tolerance)) return {};
@@ -61,7 +61,7 @@ gp_Ax3 AxesOf(const Frame& frame, const gp_XYZ& z) {
 
 }  // namespace
 
-ExactSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance) {
+ExactSurface HiddenSurface(std::span<const BorderPoint> points, double tolerance) {
   constexpr size_t kMost = 2000;
   if (points.size() < 4) throw Unreadable{"face without a surface"};
   points = points.first(std::min(points.size(), kMost));

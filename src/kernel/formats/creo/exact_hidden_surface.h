@@ -3,15 +3,12 @@
 
 #include <span>
 
+#include "kernel/bodies/mesh_between.h"
 #include "kernel/formats/creo/exact_surfaces.h"
 
 namespace kvn::kernel::creo {
 
-struct SurfacePoint {
-  gp_Pnt2d uv;
-  gp_XYZ at;
-};
 // The plane, cylinder or cone that has these points at their parameters.
-ExactSurface HiddenSurface(std::span<const SurfacePoint> points, double tolerance);
+ExactSurface HiddenSurface(std::span<const BorderPoint> points, double tolerance);
 
 }  // namespace kvn::kernel::creo

@@ -19,7 +19,8 @@ struct ExactSurface {
   };
   Handle(Geom_Surface) geometry;
   Count u{}, v{};
-  std::function<double(double)> angle_at{};  // instead of u, where the file counts along a curve that is a circle
+  // Instead of u, where the file counts along a curve that is a circle. The rate of u tells how far that turns.
+  std::function<double(double)> angle_at{};
 
   gp_Pnt2d Parameters(double of_u, double of_v) const {
     return {angle_at ? angle_at(of_u) : u.start + u.rate * of_u, v.start + v.rate * of_v};

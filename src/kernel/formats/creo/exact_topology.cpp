@@ -9,6 +9,7 @@
 
 #include "base/groups.h"
 #include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/elements.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -47,7 +48,7 @@ class Reader {
 
  private:
   enum BoundaryType { kGone = -1 };  // what other features have cut away
-  enum ListType { kNone = -1, kQuilt = 57, kSolid = 98 };
+  static constexpr auto kNeverAFace = ElementType(-1);
   static constexpr int kThread = 0x200;  // of a quilt that only shows where a hole has a thread
   struct Links {
     int next[2];
@@ -97,15 +98,15 @@ class Reader {
     recorded_.insert(record.Whole("geom_id"));
     const Field state = record["topol_ref_data"];
     if (!record["frst_cntr_ptr"] || record.Whole("boundary_type", 0) == kGone) return;
-    const int list_type = state.Whole("list_type", kSolid);
-    if (list_type == kNone) return;
+    const auto owner = ElementType(state.Whole("list_type", static_cast<int>(ElementType::Body)));
+    if (owner == kNeverAFace) return;
     std::vector<ExactBorder> outer, holes;
     std::vector<Field> contours = record.All("next_cntr_ptr");
     contours.insert(contours.begin(), record["frst_cntr_ptr"]);
     ExactFace face;
     face.number = record.Whole("geom_id"), face.surface = record["srf_prim_ptr"];
     face.follows_normal = record.Whole("orient") > 0;
-    face.body = state.Whole("list_id", 0), face.is_solid = list_type != kQuilt;
+    face.body = state.Whole("list_id", 0), face.is_solid = owner != ElementType::Quilt;
     for (const Field contour : contours)
       if (contour)
         (contour.Whole("trv") > 0 ? outer : holes)

@@ -134,7 +134,7 @@ void Sections::ReadTables(size_t table) {
     for (size_t row = 0; row < rows && length > 0 && length <= rest.size(); ++row, rest.remove_prefix(length)) {
       const std::vector<std::string_view> words = WordsOf(rest.substr(0, length));
       if (words.size() > 1 && words[0] == "NEXT_TOC_ENTRY"sv) next = base_ + NumberIn(words[1]);
-      else if (words.size() > 5) Add(words, title[1] == "1"sv ? 10 : 16);
+      else if (words.size() > 5) Add(words, title[1] == "1"sv);
     }
     const size_t end = file_.size() - rest.size();
     if (next && (next < end || next >= file_.size())) throw Unreadable{"the tables of contents lead nowhere"};
@@ -148,19 +148,19 @@ void Sections::ReadOldTable(size_t table) {
   TakeLine(rest);
   while (!rest.empty() && !rest.starts_with('#')) {
     std::vector<std::string_view> words = WordsOf(TakeLine(rest));
-    if (words.size() > 7) Add({words.begin() + 2, words.end()}, 10);
+    if (words.size() > 7) Add({words.begin() + 2, words.end()}, true);
   }
 }
 
-void Sections::Add(const std::vector<std::string_view>& row, int base_of_kind) {
+void Sections::Add(const std::vector<std::string_view>& row, bool is_old) {
   constexpr size_t kEncrypted = 11;
   const size_t start = base_ + NumberIn(row[1]);
   if (start > file_.size()) throw Unreadable{"it ends too early"};
   std::string_view content = file_.substr(start, NumberIn(row[2]));
   TakeLine(content);  // its name again
-  // Old tables don't tell how much it unpacks to.
-  const size_t unpacked_size = base_of_kind == 10 ? 0 : NumberIn(row[3]);
-  entries_.push_back({row[0], content, unpacked_size, NumberIn(row[5], base_of_kind) == kEncrypted});
+  // Old tables don't tell how much it unpacks to, and have the way it is stored as a decimal number.
+  const size_t unpacked_size = is_old ? 0 : NumberIn(row[3]);
+  entries_.push_back({row[0], content, unpacked_size, NumberIn(row[5], is_old ? 10 : 16) == kEncrypted});
 }
 
 const Sections::Entry* Sections::Find(std::string_view name) const {

@@ -36,7 +36,7 @@ class Sections {
 
   void ReadTables(size_t table);
   void ReadOldTable(size_t table);
-  void Add(const std::vector<std::string_view>& row, int base_of_kind);
+  void Add(const std::vector<std::string_view>& row, bool is_old);
   const Entry* Find(std::string_view name) const;
 
   const std::string_view file_;

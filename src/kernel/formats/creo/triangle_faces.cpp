@@ -1,10 +1,8 @@
 #include "kernel/formats/creo/triangle_faces.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/bodies/mesh_between.h"
 
 namespace kvn::kernel::creo {
 
@@ -24,16 +22,6 @@ TopoDS_Face FaceOfTriangles(const Field& quilt) {
   for (const Field facet : quilt["facet_har"])
     triangles.emplace_back(corner(facet, "vtx_ptr[0]"), corner(facet, "vtx_ptr[1]"), corner(facet, "vtx_ptr[2]"));
   return MakeMeshFace(points, triangles);
-}
-
-TopoDS_Face FaceBetween(const std::vector<std::vector<SurfacePoint>>& borders, bool follows_normal) {
-  std::vector<std::vector<BorderPoint>> flat;
-  for (const std::vector<SurfacePoint>& border : borders) {
-    std::vector<BorderPoint>& points = flat.emplace_back();
-    for (const auto& [uv, at] : border) points.push_back({{uv.X(), uv.Y()}, at});
-    if (follows_normal) std::ranges::reverse(points);
-  }
-  return MeshBetween(flat, !follows_normal);
 }
 
 }  // namespace kvn::kernel::creo

@@ -9,6 +9,7 @@
 #include "base/progress.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "base/whole.h"
 #include "kernel/formats/hpgl/axes.h"
 #include "kernel/formats/hpgl/commands.h"
 #include "kernel/formats/hpgl/drawn_area.h"
@@ -217,7 +218,7 @@ class Plotter {
   }
   Outline PointsOf(const Arc& arc) {
     Outline points;
-    const int pieces = std::clamp(static_cast<int>(std::abs(arc.sweep) / (3 * kDegree)), 1, 120);
+    const int pieces = std::clamp(ToWhole(std::abs(arc.sweep) / (3 * kDegree)), 1, 120);
     points_.Take(pieces);
     for (int i = 0; i <= pieces; ++i) points.push_back(PointOf(arc, arc.start + arc.sweep * i / pieces));
     return points;

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/body_results.h"
+#include "kernel/formats/catia/feature_bodies.h"
 
 #include "kernel/formats/shared/bytes.h"
 

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_sampled.h"
+#include "kernel/formats/catia/modeller_sampled.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_stored.h"
+#include "kernel/formats/catia/modeller_geometry.h"
 
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -6,17 +6,17 @@
 #include <Geom_SurfaceOfRevolution.hxx>
 
 #include "kernel/bodies/unreadable.h"
-#include "kernel/formats/catia/exact_chart.h"
+#include "kernel/formats/catia/modeller_chart.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 constexpr int kPole = 32;  // bytes
 
-bool IsOfEdge(const ExactObject& object) {
-  return object.type >= ExactObject::Crossing && object.type <= ExactObject::Border;
+bool IsOfEdge(const ModellerObject& object) {
+  return object.type >= ModellerObject::Crossing && object.type <= ModellerObject::Border;
 }
 
 // What takes long to make has many poles.
@@ -32,7 +32,7 @@ size_t SizeOf(const Handle(Geom_Curve)& curve) {
 
 }  // namespace
 
-StoredGeometry::Nesting::Nesting(int& depth) : depth_(depth) {
+ModellerGeometry::Nesting::Nesting(int& depth) : depth_(depth) {
   constexpr int kDeepest = 100;
   if (++depth_ <= kDeepest) return;
   --depth_;
@@ -41,7 +41,7 @@ StoredGeometry::Nesting::Nesting(int& depth) : depth_(depth) {
 
 // --- surfaces
 
-const MeasuredSurface& StoredGeometry::SurfaceAt(uint32_t number) {
+const MeasuredSurface& ModellerGeometry::SurfaceAt(uint32_t number) {
   const auto [found, is_new] = surfaces_.try_emplace(number);
   if (is_new) {
     const Nesting nesting(depth_);
@@ -52,40 +52,40 @@ const MeasuredSurface& StoredGeometry::SurfaceAt(uint32_t number) {
   return found->second;
 }
 
-MeasuredSurface StoredGeometry::SurfaceOfFace(uint32_t face) {
-  const ExactObject& object = objects_.At(face);
+MeasuredSurface ModellerGeometry::SurfaceOfFace(uint32_t face) {
+  const ModellerObject& object = objects_.At(face);
   const std::vector<uint32_t> parts = ObjectReader(object).References();
-  if (object.type != ExactObject::Face || parts.empty()) throw Unreadable{"face without a surface"};
+  if (object.type != ModellerObject::Face || parts.empty()) throw Unreadable{"face without a surface"};
   MeasuredSurface surface = SurfaceAt(parts[0]);
   objects_.Charge(SizeOf(surface.surface));
   surface.surface = Handle(Geom_Surface)::DownCast(surface.surface->Copy());
   return surface;
 }
 
-MeasuredSurface StoredGeometry::ReadSurfaceAt(const ExactObject& object) {
+MeasuredSurface ModellerGeometry::ReadSurfaceAt(const ModellerObject& object) {
   ObjectReader in(object);
   switch (object.type) {
-    case ExactObject::Extrusion:
-    case ExactObject::Revolution:
+    case ModellerObject::Extrusion:
+    case ModellerObject::Revolution:
       return ReadSwept(object);
-    case ExactObject::Parallel: {
+    case ModellerObject::Parallel: {
       const MeasuredSurface& surface = SurfaceAt(in.KnownReferences(1)[0]);
       return Parallel(surface, in.Get<double>());
     }
-    case ExactObject::Stretched:
+    case ModellerObject::Stretched:
       return ReadStretched(object);
-    case ExactObject::Wrapped:
+    case ModellerObject::Wrapped:
       return SurfaceAt(in.KnownReferences(1)[0]);
-    case ExactObject::Side:
+    case ModellerObject::Side:
       return SurfaceAt(in.KnownReferences(2)[0]);
-    case ExactObject::Rounding:
-    case ExactObject::Corner:
-    case ExactObject::OlderChamfer:
-    case ExactObject::Chamfer: {
+    case ModellerObject::Rounding:
+    case ModellerObject::Corner:
+    case ModellerObject::OlderChamfer:
+    case ModellerObject::Chamfer: {
       const std::vector<uint32_t> surfaces = in.References();
       return surfaces.empty() ? MeasuredSurface() : SurfaceAt(surfaces[0]);
     }
-    case ExactObject::Wall: {
+    case ModellerObject::Wall: {
       const std::vector<uint32_t> surfaces = in.References();
       if (surfaces.empty()) return {};
       MeasuredSurface wall = SurfaceAt(surfaces[0]);
@@ -98,23 +98,23 @@ MeasuredSurface StoredGeometry::ReadSurfaceAt(const ExactObject& object) {
 }
 
 // A curve that is moved straight on, or turned round an axis. Its parameter is the file's u.
-MeasuredSurface StoredGeometry::ReadSwept(const ExactObject& object) {
+MeasuredSurface ModellerGeometry::ReadSwept(const ModellerObject& object) {
   ObjectReader in(object);
   const Trace& swept = TraceAt(in.KnownReferences(1)[0]);
   const Handle(Geom_Curve) curve = swept.surface ? InSpace(swept, SurfaceAt(swept.surface)) : swept.curve;
-  if (object.type == ExactObject::Extrusion) {
+  if (object.type == ModellerObject::Extrusion) {
     const gp_XYZ way = ReadPoint(in.bytes());
-    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.unit, 1 / way.Modulus()};
+    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.parameter, {way.Modulus()}};
   }
   const gp_XYZ origin = ReadPoint(in.bytes());
   ReadPoint(in.bytes()), ReadPoint(in.bytes());
   const gp_Ax1 axis(origin, ReadPoint(in.bytes()));
   const Interval turn = in.Range(), along = in.Range();
   in.Whole(), in.Whole();
-  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.unit, in.Get<double>(), true};
+  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.parameter, {1 / in.Get<double>()}, true};
 }
 
-MeasuredSurface StoredGeometry::ReadStretched(const ExactObject& object) {
+MeasuredSurface ModellerGeometry::ReadStretched(const ModellerObject& object) {
   ObjectReader in(object);
   const MeasuredSurface& surface = SurfaceAt(in.KnownReferences(1)[0]);
   const std::vector<double> corners = in.Doubles(4);
@@ -126,11 +126,11 @@ MeasuredSurface StoredGeometry::ReadStretched(const ExactObject& object) {
 
 // --- curves
 
-const Trace& StoredGeometry::TraceAt(uint32_t number) {
+const Trace& ModellerGeometry::TraceAt(uint32_t number) {
   const auto [found, is_new] = traces_.try_emplace(number);
   if (is_new) {
     const Nesting nesting(depth_);
-    const ExactObject& object = objects_.At(number);
+    const ModellerObject& object = objects_.At(number);
     const auto surface_at = [&](uint32_t surface) -> const MeasuredSurface& { return SurfaceAt(surface); };
     found->second = IsOfEdge(object) ? ReadEdgeCurve(object) : ReadTrace(object, surface_at);
   }
@@ -140,7 +140,7 @@ const Trace& StoredGeometry::TraceAt(uint32_t number) {
 
 // It follows the first of its curves, which lie on the faces beside it. Packed ones may tell another range of it, before
 // the tolerance that stands last.
-Trace StoredGeometry::ReadEdgeCurve(const ExactObject& object) {
+Trace ModellerGeometry::ReadEdgeCurve(const ModellerObject& object) {
   enum Known { IsExact = 1, Start = 1, End = 2 };
   ObjectReader in(object);
   const std::vector<uint32_t> curves = in.References();
@@ -161,11 +161,11 @@ Trace StoredGeometry::ReadEdgeCurve(const ExactObject& object) {
   return trace;
 }
 
-double StoredGeometry::ReadParameter(ObjectReader& in, uint32_t curve, bool has_piece) {
+double ModellerGeometry::ReadParameter(ObjectReader& in, uint32_t curve, bool has_piece) {
   const auto parameter = in.Get<double>();
   if (!has_piece) return parameter;
   const Trace& trace = TraceAt(curve);
-  const auto piece = static_cast<size_t>(trace.first_piece + in.Whole() - 1);
+  const auto piece = static_cast<size_t>(int64_t{trace.first_piece} + in.Whole() - 1);
   if (trace.pieces.empty()) return parameter;
   if (piece >= trace.pieces.size()) throw Unreadable{"point that isn't on its curve"};
   return parameter + trace.pieces[piece];
@@ -173,7 +173,7 @@ double StoredGeometry::ReadParameter(ObjectReader& in, uint32_t curve, bool has_
 
 // On the curve of an edge, which comes before those that it follows, and has the parameter of the first. Packed points
 // may stand at its ends, or tell it once for both.
-double StoredGeometry::ParameterOf(const ExactObject& point) {
+double ModellerGeometry::ParameterOf(const ModellerObject& point) {
   constexpr uint8_t kIsSame = 0x80;
   enum Place { Told, AtEnd, AtStart };
   ObjectReader in(point);
@@ -187,14 +187,14 @@ double StoredGeometry::ParameterOf(const ExactObject& point) {
   if (place == AtEnd) return TraceAt(curve).range.max;
   if (place == AtStart) return TraceAt(curve).range.min;
   const uint8_t type = objects_.At(curve).type;
-  return ReadParameter(in, curve, type != ExactObject::LineOnSurface && type != ExactObject::CircleOnSurface);
+  return ReadParameter(in, curve, type != ModellerObject::LineOnSurface && type != ModellerObject::CircleOnSurface);
 }
 
-EdgeCurve StoredGeometry::CurveBetween(uint32_t from, uint32_t to) {
+EdgeCurve ModellerGeometry::CurveBetween(uint32_t from, uint32_t to) {
   const auto curve_of = [&](uint32_t number) {
-    const ExactObject& point = objects_.At(number);
+    const ModellerObject& point = objects_.At(number);
     const std::vector<uint32_t> curves = ObjectReader(point).References();
-    if (point.type != ExactObject::PointOnCurve || curves.empty()) throw Unreadable{"edge without ends"};
+    if (point.type != ModellerObject::PointOnCurve || curves.empty()) throw Unreadable{"edge without ends"};
     return curves[0];
   };
   const uint32_t curve = curve_of(from);

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_sides.h"
+#include "kernel/formats/catia/outline_sides.h"
 
 #include <algorithm>
 #include <map>

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_geometry.h"
+#include "kernel/formats/catia/outline_geometry.h"
 
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>

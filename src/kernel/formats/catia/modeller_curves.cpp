@@ -1,7 +1,6 @@
-#include "kernel/formats/catia/exact_traces.h"
+#include "kernel/formats/catia/modeller_curves.h"
 
 #include <Geom_Circle.hxx>
-#include <Geom_Ellipse.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <algorithm>
@@ -9,20 +8,21 @@
 #include <gp_Lin.hxx>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/catia/exact_chart.h"
-#include "kernel/formats/catia/exact_sampled.h"
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_chart.h"
+#include "kernel/formats/catia/modeller_sampled.h"
+#include "kernel/formats/catia/modeller_splines.h"
+#include "kernel/geometry/occt.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 // --- as files tell them
 
 Trace Line(double u, double v, double along_u, double along_v, const Interval& range) {
   const gp_Vec along(along_u, along_v, 0);
-  return {new Geom_Line(gp_Pnt(u, v, 0), along), 0, range, 1 / along.Magnitude()};
+  return {new Geom_Line(gp_Pnt(u, v, 0), along), 0, range, {along.Magnitude()}};
 }
 
 enum Way { Any, AlongV, AlongU };  // most lines go along a parameter, and only tell the other one
@@ -78,7 +78,7 @@ Trace ReadCircle(ObjectReader& in) {
   const gp_Ax2 place = ReadCenter(in);
   if (in.HasNumbers()) in.Whole(), in.Whole();
   const auto radius = in.Get<double>();
-  return {new Geom_Circle(place, radius), 0, in.Range(), radius};
+  return {new Geom_Circle(place, radius), 0, in.Range(), {1 / radius}};
 }
 
 Trace ReadEllipse(ObjectReader& in) {
@@ -86,7 +86,8 @@ Trace ReadEllipse(ObjectReader& in) {
   in.Whole(), in.Whole();
   const auto radius = in.Get<double>(), other = in.Get<double>();
   place.Rotate(place.Axis(), in.Get<double>());
-  return {new Geom_Ellipse(place, radius, other), 0, in.Range(), std::hypot(radius, other)};
+  const auto [ellipse, parameter] = MakeEllipse(place, radius, other);
+  return {ellipse, 0, in.Range(), ParameterMap{1 / std::hypot(radius, other)}.Then(parameter)};
 }
 
 // All u, all v, their derivatives, then the second ones.
@@ -106,7 +107,7 @@ Trace ReadBent(ObjectReader& in) {
     };
     points.push_back({row(0), row(1), row(2)});
   }
-  return {BentCurve(knots, points), 0, in.Range(), 1, knots, basis.first};
+  return {BentCurve(knots, points), 0, in.Range(), {}, knots, basis.first};
 }
 
 Trace ReadSpline(ObjectReader& in) {
@@ -118,7 +119,7 @@ Trace ReadSpline(ObjectReader& in) {
   const std::vector<double> numbers = in.Doubles(2 * basis.Poles());
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < numbers.size(); i += 2) poles.emplace_back(numbers[i], numbers[i + 1], 0);
-  return {MakeCurve(basis.degree, poles, {}, basis.knots), 0, basis.Range(), 1, basis.knots.values, basis.first};
+  return {MakeCurve(basis.degree, poles, {}, basis.knots), 0, basis.Range(), {}, basis.knots.values, basis.first};
 }
 
 Trace ReadLineInSpace(ObjectReader& in) {
@@ -130,14 +131,14 @@ Trace ReadCircleInSpace(ObjectReader& in) {
   if (!in.HasNumbers()) throw Unreadable{"circle of unknown form"};
   const Chart chart = ReadChart(in.bytes(), Zeros::Stored);
   const auto radius = in.Get<double>();
-  return {new Geom_Circle(chart.Place().Ax2(), radius), 0, in.Range(), radius};
+  return {new Geom_Circle(chart.Place().Ax2(), radius), 0, in.Range(), {1 / radius}};
 }
 
 Trace ReadSplineInSpace(ObjectReader& in) {
   const SplineBasis basis = ReadBasis(in);
   if (in.Is(Form::Older) || in.Is(Form::Plain) ? in.Get<uint16_t>() : in.Whole()) throw Unreadable{"rational curve"};
   const Handle(Geom_Curve) curve = MakeCurve(basis.degree, ReadPoints(in.bytes(), basis.Poles()), {}, basis.knots);
-  return {curve, 0, basis.Range(), 1, basis.knots.values, basis.first};
+  return {curve, 0, basis.Range(), {}, basis.knots.values, basis.first};
 }
 
 // --- in space
@@ -152,11 +153,12 @@ EdgeCurve Rising(const Handle(Geom_Curve)& curve, double from, double to) {
 EdgeCurve AlongParameter(const gp_Lin& line, bool is_along_u, const MeasuredSurface& surface, double from, double to) {
   const int axis = is_along_u ? 1 : 2;
   const double start = line.Location().Coord(axis), way = line.Direction().Coord(axis);
-  const double unit = is_along_u ? surface.u_unit : surface.v_unit;
-  const double other = line.Location().Coord(3 - axis) / (is_along_u ? surface.v_unit : surface.u_unit);
+  const ParameterMap &ours = is_along_u ? surface.u_map : surface.v_map,
+                     &across = is_along_u ? surface.v_map : surface.u_map;
+  const double other = across(line.Location().Coord(3 - axis));
   const Handle(Geom_Curve) curve =
       is_along_u != surface.is_turned ? surface.surface->VIso(other) : surface.surface->UIso(other);
-  return Rising(curve, (start + way * from) / unit, (start + way * to) / unit);
+  return Rising(curve, ours(start + way * from), ours(start + way * to));
 }
 
 EdgeCurve SampledOn(const Trace& trace, const MeasuredSurface& surface, double from, double to) {
@@ -179,22 +181,22 @@ EdgeCurve SampledOn(const Trace& trace, const MeasuredSurface& surface, double f
 
 }  // namespace
 
-Trace ReadTrace(const ExactObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at) {
+Trace ReadTrace(const ModellerObject& object, const std::function<const MeasuredSurface&(uint32_t)>& surface_at) {
   ObjectReader in(object);
   using Function = Trace (*)(ObjectReader&);
-  constexpr std::pair<ExactObject::Type, Function> kFunctions[] = {
-      {ExactObject::LineInSpace, ReadLineInSpace},     {ExactObject::CircleInSpace, ReadCircleInSpace},
-      {ExactObject::SplineInSpace, ReadSplineInSpace}, {ExactObject::LineOnSurface, ReadLine},
-      {ExactObject::CircleOnSurface, ReadCircle},      {ExactObject::EllipseOnSurface, ReadEllipse},
-      {ExactObject::BentOnSurface, ReadBent},          {ExactObject::SplineOnSurface, ReadSpline}};
-  const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ExactObject::Type, Function>::first);
+  constexpr std::pair<ModellerObject::Type, Function> kFunctions[] = {
+      {ModellerObject::LineInSpace, ReadLineInSpace},     {ModellerObject::CircleInSpace, ReadCircleInSpace},
+      {ModellerObject::SplineInSpace, ReadSplineInSpace}, {ModellerObject::LineOnSurface, ReadLine},
+      {ModellerObject::CircleOnSurface, ReadCircle},      {ModellerObject::EllipseOnSurface, ReadEllipse},
+      {ModellerObject::BentOnSurface, ReadBent},          {ModellerObject::SplineOnSurface, ReadSpline}};
+  const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ModellerObject::Type, Function>::first);
   if (found == std::end(kFunctions)) return {};
-  if (object.type <= ExactObject::SplineInSpace) {
+  if (object.type <= ModellerObject::SplineInSpace) {
     in.KnownReferences(0);
     return found->second(in);
   }
   const uint32_t surface = in.KnownReferences(1)[0];
-  Trace trace = object.type == ExactObject::LineOnSurface && in.Is(Form::Packed)
+  Trace trace = object.type == ModellerObject::LineOnSurface && in.Is(Form::Packed)
                     ? ReadPackedLine(in, [&]() -> const MeasuredSurface& { return surface_at(surface); })
                     : found->second(in);
   trace.surface = surface;
@@ -203,7 +205,7 @@ Trace ReadTrace(const ExactObject& object, const std::function<const MeasuredSur
 
 EdgeCurve InSpace(const Trace& trace, const MeasuredSurface& surface, double from, double to) {
   constexpr double kStraight = 1e-12;
-  from /= trace.unit, to /= trace.unit;
+  from = trace.parameter(from), to = trace.parameter(to);
   if (surface.surface->IsKind(STANDARD_TYPE(Geom_Plane))) return Rising(InSpace(trace, surface), from, to);
   const auto line = Handle(Geom_Line)::DownCast(trace.curve);
   for (const bool is_along_u : {true, false})

@@ -6,7 +6,7 @@
 #include <gp_Mat.hxx>
 #include <gp_XYZ.hxx>
 
-#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/catia/modeller_objects.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {
@@ -17,16 +17,16 @@ struct SurfacePoint {
 
 struct MeasuredSurface {
   Handle(Geom_Surface) surface;
-  Domain range = {};              // as the file counts
-  double u_unit = 1, v_unit = 1;  // one of our parameters, as the file counts: it goes along a circle where we turn
-  bool is_turned = false;         // our u is the file's v, so the normal points to the other side
+  Domain range = {};                    // as the file counts
+  ParameterMap u_map = {}, v_map = {};  // from the file's parameters to ours: it goes along a circle where we turn
+  bool is_turned = false;               // our u is the file's v, so the normal points to the other side
   std::function<SurfacePoint(double u, double v)> own = nullptr;  // of those that count in another way
 
   SurfacePoint At(double u, double v) const;
 };
 
 // Throws Unreadable. Without a surface where the object is none, or refers to others.
-MeasuredSurface ReadSurface(const ExactObject& object);
+MeasuredSurface ReadSurface(const ModellerObject& object);
 
 // At a distance along the normal.
 MeasuredSurface Parallel(const MeasuredSurface& surface, double distance);

@@ -4,7 +4,7 @@
 #include <Geom_Curve.hxx>
 #include <vector>
 
-#include "kernel/formats/catia/exact_geometry.h"
+#include "kernel/formats/catia/outline_geometry.h"
 
 namespace kvn::kernel::catia {
 

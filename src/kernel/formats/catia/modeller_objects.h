@@ -12,7 +12,7 @@
 
 namespace kvn::kernel::catia {
 
-struct ExactObject {
+struct ModellerObject {
   // How a release writes numbers: whole ones with 4 bytes (Older, Plain) or packed; those of other objects as they are
   // (Older, Numbered), or how far away the objects lie.
   enum class Form : uint8_t { Older, Numbered, Plain, Packed };
@@ -63,14 +63,14 @@ struct ExactObject {
   std::string_view content;
 };
 
-class ExactObjects {
+class ModellerObjects {
  public:
   // Of the container CGMGeom, which has to outlive them.
-  explicit ExactObjects(std::string_view modelled);
+  explicit ModellerObjects(std::string_view modelled);
 
-  const std::vector<ExactObject>& all() const { return all_; }
+  const std::vector<ModellerObject>& all() const { return all_; }
   // To be read for another object. Throws Unreadable where there is none, or others have asked for too much.
-  const ExactObject& At(uint32_t number) const;
+  const ModellerObject& At(uint32_t number) const;
   // What is made of them, in bytes, counts as well.
   void Charge(size_t size) const;
 
@@ -78,7 +78,7 @@ class ExactObjects {
   void ReadOlder(std::string_view modelled);
   void ReadNewer(std::string_view modelled);
 
-  std::vector<ExactObject> all_;
+  std::vector<ModellerObject> all_;
   std::unordered_map<uint32_t, size_t> places_;
   mutable Allowance allowance_;  // for objects that are read again and again
 };
@@ -86,10 +86,10 @@ class ExactObjects {
 // Reads the content of an object. All throws Unreadable.
 class ObjectReader {
  public:
-  explicit ObjectReader(const ExactObject& object) : object_(object), in_(object.content) {}
+  explicit ObjectReader(const ModellerObject& object) : object_(object), in_(object.content) {}
 
-  bool Is(ExactObject::Form form) const { return object_.form == form; }
-  bool HasNumbers() const { return Is(ExactObject::Form::Older) || Is(ExactObject::Form::Numbered); }
+  bool Is(ModellerObject::Form form) const { return object_.form == form; }
+  bool HasNumbers() const { return Is(ModellerObject::Form::Older) || Is(ModellerObject::Form::Numbered); }
   int32_t Whole();
   size_t Count();  // of what follows
   // The numbers of other objects. Where each of a kind has as many, newer forms don't say so.
@@ -111,7 +111,7 @@ class ObjectReader {
   std::vector<uint32_t> References(size_t count);
   uint32_t Reference();
 
-  const ExactObject& object_;
+  const ModellerObject& object_;
   Bytes in_;
 };
 

@@ -1,19 +1,17 @@
-#include "kernel/formats/catia/exact_modelled.h"
+#include "kernel/formats/catia/modeller_bodies.h"
 
-#include <BRep_Builder.hxx>
-#include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <algorithm>
 #include <array>
 
 #include "kernel/bodies/face_maker.h"
-#include "kernel/formats/catia/exact_body.h"
+#include "kernel/formats/catia/finished_body.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-const ExactObject& At(const ExactObjects& objects, uint32_t number, ExactObject::Type type) {
-  const ExactObject& object = objects.At(number);
+const ModellerObject& At(const ModellerObjects& objects, uint32_t number, ModellerObject::Type type) {
+  const ModellerObject& object = objects.At(number);
   if (object.type != type) throw Unreadable{"body of unknown parts"};
   return object;
 }
@@ -29,10 +27,10 @@ class Topology {
   using Shell = std::vector<Face>;
   using Lump = std::vector<Shell>;  // the first is around it, others are around its hollows
 
-  Topology(const ExactObjects& objects, StoredGeometry& geometry, uint32_t body)
+  Topology(const ModellerObjects& objects, ModellerGeometry& geometry, uint32_t body)
       : objects_(objects), geometry_(geometry) {
-    const std::vector<uint32_t> parts = ReferencesOf(body, ExactObject::Body);
-    is_solid_ = objects_.At(parts[0]).type == ExactObject::Solid;
+    const std::vector<uint32_t> parts = ReferencesOf(body, ModellerObject::Body);
+    is_solid_ = objects_.At(parts[0]).type == ModellerObject::Solid;
     for (const uint32_t part : parts)
       if (is_solid_) ReadSolid(part);
       else lumps_.push_back({ReadShell(part)});
@@ -50,22 +48,22 @@ class Topology {
   }
 
  private:
-  std::vector<uint32_t> ReferencesOf(uint32_t number, ExactObject::Type type) const {
+  std::vector<uint32_t> ReferencesOf(uint32_t number, ModellerObject::Type type) const {
     std::vector<uint32_t> references = ObjectReader(At(objects_, number, type)).References();
     if (references.empty()) throw Unreadable{"body without faces"};
     return references;
   }
 
   void ReadSolid(uint32_t number) {
-    for (const uint32_t lump : ReferencesOf(number, ExactObject::Solid)) {
+    for (const uint32_t lump : ReferencesOf(number, ModellerObject::Solid)) {
       lumps_.emplace_back();
-      for (const uint32_t shell : ReferencesOf(lump, ExactObject::Lump)) lumps_.back().push_back(ReadShell(shell));
+      for (const uint32_t shell : ReferencesOf(lump, ModellerObject::Lump)) lumps_.back().push_back(ReadShell(shell));
     }
   }
 
   // Faces have a plus where the normal of their surface points into the solid.
   Shell ReadShell(uint32_t number) {
-    ObjectReader in(At(objects_, number, ExactObject::Shell));
+    ObjectReader in(At(objects_, number, ModellerObject::Shell));
     const std::vector<uint32_t> faces = in.References();
     if (in.HasNumbers()) in.Count();
     const std::vector<bool> look_inside = in.Signs(1, 4, faces.size());
@@ -75,18 +73,18 @@ class Topology {
   }
 
   Face ReadFace(uint32_t number, bool follows_normal) {
-    ObjectReader in(At(objects_, number, ExactObject::Face));
+    ObjectReader in(At(objects_, number, ModellerObject::Face));
     const std::vector<uint32_t> parts = in.References();
     const bool is_counterclockwise = in.Sign();  // so its loops run round the normal of its surface
     Face face{number, follows_normal, {}};
     for (const uint32_t part : parts)
-      if (objects_.At(part).type == ExactObject::Loop)
+      if (objects_.At(part).type == ModellerObject::Loop)
         face.loops.push_back(ReadLoop(objects_.At(part), is_counterclockwise == follows_normal));
     return face;
   }
 
   // Each edge comes behind its curve on the face. Of its three signs the first tells whether the loop runs along it.
-  std::vector<EdgeUse> ReadLoop(const ExactObject& object, bool runs_as_stored) {
+  std::vector<EdgeUse> ReadLoop(const ModellerObject& object, bool runs_as_stored) {
     constexpr size_t kSigns = 3;
     ObjectReader in(object);
     const std::vector<uint32_t> parts = in.References();
@@ -105,16 +103,16 @@ class Topology {
   size_t EdgeAt(uint32_t number) {
     const auto [place, is_new] = edges_.try_emplace(number, curves_.size());
     if (!is_new) return place->second;
-    ObjectReader in(At(objects_, number, ExactObject::Edge));
-    const std::vector<uint32_t> parts = in.KnownReferences(in.Is(ExactObject::Form::Plain) ? 4 : 5);
+    ObjectReader in(At(objects_, number, ModellerObject::Edge));
+    const std::vector<uint32_t> parts = in.KnownReferences(in.Is(ModellerObject::Form::Plain) ? 4 : 5);
     const uint32_t* const ends = &parts[parts.size() - 4];
     curves_.push_back(geometry_.CurveBetween(ends[2], ends[3]));
     vertices_.push_back({ends[0], ends[1]});
     return place->second;
   }
 
-  const ExactObjects& objects_;
-  StoredGeometry& geometry_;
+  const ModellerObjects& objects_;
+  ModellerGeometry& geometry_;
   std::vector<Lump> lumps_;
   bool is_solid_ = false;
   std::unordered_map<uint32_t, size_t> edges_;  // places of the curves and vertices of each
@@ -134,18 +132,15 @@ ModelledBody ModelledBodies::Read(uint32_t number) {
   ModelledBody body{{}, topology.is_solid(), {}};
   FaceMaker maker;
   const auto make_shell = [&](const Topology::Shell& stored) {
-    TopoDS_Shell shell;
-    BRep_Builder().MakeShell(shell);
+    std::vector<TopoDS_Face> faces;
     for (const Topology::Face& face : stored) {
       const MeasuredSurface surface = geometry_.SurfaceOfFace(face.number);
       std::vector<RawLoop> loops;
       for (const std::vector<EdgeUse>& loop : face.loops) loops.push_back(LoopOf(loop, edges));
-      const TopoDS_Face made = maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned);
-      body.faces[face.number] = made;
-      BRep_Builder().Add(shell, made);
+      faces.push_back(maker.Make(surface.surface, loops, face.follows_normal != surface.is_turned));
+      body.faces[face.number] = faces.back();
     }
-    shell.Closed(body.is_solid);
-    return shell;
+    return ShellOf(faces, body.is_solid);
   };
   std::vector<TopoDS_Shape> lumps;
   for (const Topology::Lump& lump : topology.lumps()) {

@@ -3,14 +3,14 @@
 
 #include <map>
 
-#include "kernel/formats/catia/exact_traces.h"
+#include "kernel/formats/catia/modeller_curves.h"
 
 namespace kvn::kernel::catia {
 
-class StoredGeometry {
+class ModellerGeometry {
  public:
   // The objects have to outlive it.
-  explicit StoredGeometry(const ExactObjects& objects) : objects_(objects) {}
+  explicit ModellerGeometry(const ModellerObjects& objects) : objects_(objects) {}
 
   // All throw Unreadable.
   const MeasuredSurface& SurfaceAt(uint32_t number);
@@ -29,15 +29,15 @@ class StoredGeometry {
     int& depth_;
   };
 
-  MeasuredSurface ReadSurfaceAt(const ExactObject& object);
-  MeasuredSurface ReadSwept(const ExactObject& object);
-  MeasuredSurface ReadStretched(const ExactObject& object);
+  MeasuredSurface ReadSurfaceAt(const ModellerObject& object);
+  MeasuredSurface ReadSwept(const ModellerObject& object);
+  MeasuredSurface ReadStretched(const ModellerObject& object);
   const Trace& TraceAt(uint32_t number);
-  Trace ReadEdgeCurve(const ExactObject& object);
-  double ParameterOf(const ExactObject& point);
+  Trace ReadEdgeCurve(const ModellerObject& object);
+  double ParameterOf(const ModellerObject& point);
   double ReadParameter(ObjectReader& in, uint32_t curve, bool has_piece);
 
-  const ExactObjects& objects_;
+  const ModellerObjects& objects_;
   std::map<uint32_t, MeasuredSurface> surfaces_;
   std::map<uint32_t, Trace> traces_;
   int depth_ = 0;

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/catia/modeller_objects.h"
 
 #include <algorithm>
 
@@ -7,7 +7,7 @@
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 // The lowest two bits of its first byte tell how a number is packed.
 enum Packing : uint8_t { Long, Small, LongAhead, SmallAhead };
@@ -63,8 +63,8 @@ uint8_t NewerType(uint16_t older) {
 }
 
 // Bodies tell whether whole numbers have 4 bytes: one comes behind what they refer to.
-bool HasPlainNumbers(const std::vector<ExactObject>& objects) try {
-  const auto body = std::ranges::find(objects, ExactObject::Body, &ExactObject::type);
+bool HasPlainNumbers(const std::vector<ModellerObject>& objects) try {
+  const auto body = std::ranges::find(objects, ModellerObject::Body, &ModellerObject::type);
   if (body == objects.end()) return false;
   ObjectReader in(*body);
   in.References();
@@ -75,14 +75,14 @@ bool HasPlainNumbers(const std::vector<ExactObject>& objects) try {
 
 }  // namespace
 
-ExactObjects::ExactObjects(std::string_view modelled) : allowance_(modelled.size()) {
+ModellerObjects::ModellerObjects(std::string_view modelled) : allowance_(modelled.size()) {
   ReadNewer(modelled);
   if (all_.empty()) ReadOlder(modelled);
   for (size_t i = 0; i < all_.size(); ++i) places_[all_[i].number] = i;
 }
 
 // Records of several families: long ones and short ones, with bytes for the object's number or the distance from the last.
-void ExactObjects::ReadNewer(std::string_view modelled) {
+void ModellerObjects::ReadNewer(std::string_view modelled) {
   constexpr uint8_t kLong = 0xa5, kLongest = 0xa8, kShort = 0xb2, kLastShort = 0xb5;
   constexpr std::string_view kMarks = "\x03\x0b\x13\x83";
   Form form = Form::Packed;
@@ -113,10 +113,10 @@ void ExactObjects::ReadNewer(std::string_view modelled) {
     at += head + size;
   }
   if (form == Form::Packed && HasPlainNumbers(all_))
-    for (ExactObject& object : all_) object.form = Form::Plain;
+    for (ModellerObject& object : all_) object.form = Form::Plain;
 }
 
-void ExactObjects::ReadOlder(std::string_view modelled) {
+void ModellerObjects::ReadOlder(std::string_view modelled) {
   constexpr std::string_view kBegin = "\xE5\x0D";
   constexpr size_t kHead = 13;
   for (size_t at = 0; (at = modelled.find(kBegin, at)) != modelled.npos; ++at) {
@@ -129,14 +129,14 @@ void ExactObjects::ReadOlder(std::string_view modelled) {
   }
 }
 
-const ExactObject& ExactObjects::At(uint32_t number) const {
+const ModellerObject& ModellerObjects::At(uint32_t number) const {
   const auto found = places_.find(number);
   if (found == places_.end()) throw Unreadable{"object that isn't there"};
   Charge(all_[found->second].content.size());
   return all_[found->second];
 }
 
-void ExactObjects::Charge(size_t size) const {
+void ModellerObjects::Charge(size_t size) const {
   if (!allowance_.Take(size)) throw Unreadable{"objects that are used too often"};
 }
 

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_splines.h"
 
 #include <algorithm>
 #include <functional>
@@ -30,7 +30,7 @@ SplineBasis ReadBasis(ObjectReader& in) {
   std::vector<int>& times = basis.knots.multiplicities;
   times.assign(count, basis.degree == kSmoothest ? 3 : 1);
   times.front() = times.back() = basis.degree + 1;
-  const bool is_usual = in.Is(ExactObject::Form::Plain) ? in.Get<uint8_t>() : head & kIsUsual;
+  const bool is_usual = in.Is(ModellerObject::Form::Plain) ? in.Get<uint8_t>() : head & kIsUsual;
   if (!is_usual)
     for (int& one : times) one = std::clamp(in.Whole(), 1, basis.degree + 1);
   return basis;

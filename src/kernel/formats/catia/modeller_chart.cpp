@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_chart.h"
+#include "kernel/formats/catia/modeller_chart.h"
 
 namespace kvn::kernel::catia {
 

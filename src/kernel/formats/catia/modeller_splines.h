@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "kernel/bodies/cubics.h"
-#include "kernel/formats/catia/exact_objects.h"
+#include "kernel/formats/catia/modeller_objects.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::catia {

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "kernel/formats/catia/exact_surfaces.h"
+#include "kernel/formats/catia/modeller_surfaces.h"
 
 namespace kvn::kernel::catia {
 

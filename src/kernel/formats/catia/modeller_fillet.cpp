@@ -1,10 +1,10 @@
-#include "kernel/formats/catia/exact_fillet.h"
+#include "kernel/formats/catia/modeller_fillet.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_splines.h"
 
 namespace kvn::kernel::catia {
 

@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_outline.h"
+#include "kernel/formats/catia/outline.h"
 
 #include <algorithm>
 #include <charconv>

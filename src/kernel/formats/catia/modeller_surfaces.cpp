@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_surfaces.h"
+#include "kernel/formats/catia/modeller_surfaces.h"
 
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_ConicalSurface.hxx>
@@ -11,15 +11,15 @@
 #include <numbers>
 
 #include "kernel/bodies/body_maker.h"
-#include "kernel/formats/catia/exact_chart.h"
-#include "kernel/formats/catia/exact_fillet.h"
-#include "kernel/formats/catia/exact_sampled.h"
-#include "kernel/formats/catia/exact_splines.h"
+#include "kernel/formats/catia/modeller_chart.h"
+#include "kernel/formats/catia/modeller_fillet.h"
+#include "kernel/formats/catia/modeller_sampled.h"
+#include "kernel/formats/catia/modeller_splines.h"
 
 namespace kvn::kernel::catia {
 namespace {
 
-using Form = ExactObject::Form;
+using Form = ModellerObject::Form;
 
 constexpr Interval kEndless{-1e7, 1e7};
 
@@ -51,12 +51,12 @@ MeasuredSurface ReadPlane(ObjectReader& in) {
 MeasuredSurface ReadCylinder(ObjectReader& in) {
   const Chart chart = ReadChart(in.bytes(), in.HasNumbers() ? Zeros::Stored : Zeros::LeftOut);
   const auto radius = in.Get<double>();
-  return {new Geom_CylindricalSurface(chart.Place(), radius), {in.Range(), in.Range()}, radius};
+  return {new Geom_CylindricalSurface(chart.Place(), radius), {in.Range(), in.Range()}, {1 / radius}};
 }
 
 // Cones, spheres and tori have all three axes, which may be left-handed, and angles with what one of these is worth.
 MeasuredSurface ReadRound(ObjectReader& in, uint8_t type) {
-  const bool is_torus = type == ExactObject::Torus, is_sphere = type == ExactObject::Sphere;
+  const bool is_torus = type == ModellerObject::Torus, is_sphere = type == ModellerObject::Sphere;
   const gp_XYZ origin = ReadPoint(in.bytes()), x = ReadPoint(in.bytes()), y = ReadPoint(in.bytes());
   gp_Ax3 place(origin, ReadPoint(in.bytes()), x);
   if (place.YDirection().XYZ().Dot(y) < 0) place.YReverse();
@@ -67,10 +67,9 @@ MeasuredSurface ReadRound(ObjectReader& in, uint8_t type) {
   const Interval across = in.Range();
   if (is_torus) in.Range();
   MeasuredSurface round;
-  round.u_unit = in.Get<double>();
-  round.v_unit = is_torus ? in.Get<double>() : is_sphere ? round.u_unit : 1;
-  round.range = {{turn.min * round.u_unit, turn.max * round.u_unit},
-                 {across.min * round.v_unit, across.max * round.v_unit}};
+  const auto u_unit = in.Get<double>(), v_unit = is_torus ? in.Get<double>() : is_sphere ? u_unit : 1;
+  round.range = {{turn.min * u_unit, turn.max * u_unit}, {across.min * v_unit, across.max * v_unit}};
+  round.u_map = {1 / u_unit}, round.v_map = {1 / v_unit};
   if (is_torus) round.surface = new Geom_ToroidalSurface(place, size, other);
   else if (is_sphere) round.surface = new Geom_SphericalSurface(place, size);
   else round.surface = new Geom_ConicalSurface(place, std::numbers::pi / 2 - size, other);
@@ -83,7 +82,7 @@ Domain ReadUsedPart(ObjectReader& in, const SplineBasis& u, const SplineBasis& v
   double ends[4];
   for (int i = 0; i < 4; ++i) {
     const std::vector<double>& knots = bases[i]->knots.values;
-    const auto piece = static_cast<size_t>(bases[i]->first + in.Whole() - 1);
+    const auto piece = static_cast<size_t>(int64_t{bases[i]->first} + in.Whole() - 1);
     if (piece >= knots.size()) throw Unreadable{"surface that ends beyond its knots"};
     ends[i] = knots[piece];
   }
@@ -135,40 +134,40 @@ MeasuredSurface ReadFillet(ObjectReader& in) {
     return SurfacePoint{at(u, v), (at(after, v) - at(before, v)) / (after - before),
                         (at(u, v + step) - at(u, v - step)) / (2 * step)};
   };
-  return {fillet.Surface(), range, 1, range.v.Length(), false, own};
+  return {fillet.Surface(), range, {}, {}, false, own};
 }
 
 }  // namespace
 
 SurfacePoint MeasuredSurface::At(double u, double v) const {
   if (own) return own(u, v);
-  double ours[] = {u / u_unit, v / v_unit};
+  double ours[] = {u_map(u), v_map(v)};
   gp_Pnt point;
   gp_Vec along[2];
   surface->D1(ours[is_turned], ours[!is_turned], point, along[is_turned], along[!is_turned]);
-  return {point.XYZ(), along[0].XYZ() / u_unit, along[1].XYZ() / v_unit};
+  return {point.XYZ(), along[0].XYZ() * u_map.a, along[1].XYZ() * v_map.a};
 }
 
-MeasuredSurface ReadSurface(const ExactObject& object) {
+MeasuredSurface ReadSurface(const ModellerObject& object) {
   ObjectReader in(object);
   const auto read = [&](auto function, auto... more) {
     in.KnownReferences(0);
     return function(in, more...);
   };
   switch (object.type) {
-    case ExactObject::Plane:
+    case ModellerObject::Plane:
       return read(ReadPlane);
-    case ExactObject::Cylinder:
+    case ModellerObject::Cylinder:
       return read(ReadCylinder);
-    case ExactObject::Cone:
-    case ExactObject::Sphere:
-    case ExactObject::Torus:
+    case ModellerObject::Cone:
+    case ModellerObject::Sphere:
+    case ModellerObject::Torus:
       return read(ReadRound, object.type);
-    case ExactObject::Spline:
+    case ModellerObject::Spline:
       return read(ReadSpline);
-    case ExactObject::Ruled:
+    case ModellerObject::Ruled:
       return read(ReadRuled);
-    case ExactObject::Rolled:
+    case ModellerObject::Rolled:
       return read(ReadFillet);
     default:
       return {};

@@ -7,7 +7,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "kernel/formats/catia/exact_stored.h"
+#include "kernel/formats/catia/modeller_geometry.h"
 
 namespace kvn::kernel::catia {
 
@@ -27,8 +27,8 @@ class ModelledBodies {
 
  private:
   const std::string modelled_;
-  const ExactObjects objects_;
-  StoredGeometry geometry_;
+  const ModellerObjects objects_;
+  ModellerGeometry geometry_;
 };
 
 }  // namespace kvn::kernel::catia

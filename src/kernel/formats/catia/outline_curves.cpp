@@ -1,4 +1,4 @@
-#include "kernel/formats/catia/exact_curves.h"
+#include "kernel/formats/catia/outline_curves.h"
 
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "kernel/formats/catia/exact_outline.h"
+#include "kernel/formats/catia/outline.h"
 
 namespace kvn::kernel::catia {
 
