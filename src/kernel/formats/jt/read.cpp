@@ -15,6 +15,7 @@
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/model/scene_size.h"
+#include "kernel/object/distinct_attributes.h"
 
 namespace kvn::kernel {
 namespace {
@@ -201,17 +202,16 @@ class TreeReader {
   }
 
   static void AddAttributes(const std::vector<jt::Property>& properties, ProductOccurrence& occurrence) {
+    if (properties.empty()) return;
+    DistinctAttributes attributes(occurrence.EditAttributes());
     for (const jt::Property& property : properties) {
       if (property.key == jt::kPiecesKey || property.key == jt::kOwnPartKey) continue;  // they tell where things stand
       // Viewers show the ones that end so.
       std::string title = property.key;
       if (title.ends_with(jt::kUserKeyEnd)) title.resize(title.size() - jt::kUserKeyEnd.size());
-      const auto is_same = [&](const Ref<Attribute>& attribute) {
-        return attribute->values.size() == 1 && attribute->values[0].value == property.value &&
-               TextOf(attribute->title) == title;
-      };
-      if (std::ranges::any_of(occurrence.attributes(), is_same)) continue;
-      occurrence.AddAttribute(std::move(title)).values.push_back({{}, property.value});
+      const auto attribute = Make<Attribute>(std::move(title));
+      attribute->values.push_back({{}, property.value});
+      attributes.Add(attribute);
     }
   }
 
