@@ -3,11 +3,12 @@
 
 namespace kvn {
 
-// Null when the host passed null. Compilers take it that a reference never is, so they mustn't see where this comes from.
+// What a host passed for a reference: call it with the address. Compilers take it that this is never null, so they mustn't
+// see where it comes from.
 template <class T>
-T* AddressOf(T& reference) {
-  T* volatile address = &reference;
-  return address;
+T* AsPassed(T* address) {
+  T* volatile passed = address;
+  return passed;
 }
 
 }  // namespace kvn

@@ -43,7 +43,7 @@ template <class T>
 TracedValue Traced(const T& value) {
   // One function for all pointers.
   using Stored = std::conditional_t<std::is_pointer_v<T>, const void*, T>;
-  return {AddressOf(value), [](const void* stored) {
+  return {AsPassed(&value), [](const void* stored) {
             return stored ? TraceText(*static_cast<const Stored*>(stored)) : std::string("0");
           }};
 }
