@@ -28,18 +28,20 @@ bool IsStraight(const Handle(Geom_Curve)& curve) {
   return start.Distance(middle) + middle.Distance(end) < start.Distance(end) + 1e-6;
 }
 
-// As those of threads do.
+// As those of threads do, or damaged ones that lead far away and back.
 bool Wind(const std::vector<Handle(Geom_Curve)>& borders) {
-  constexpr int kSamples = 8, kLongest = 12;
-  Box box;
+  constexpr int kSamples = 8, kLongest = 12, kFarthest = 100;
+  Box box, corners;
   double length = 0;
   for (const auto& border : borders)
     for (int i = 0; i < kSamples; ++i) {
       const gp_Pnt from = PointAt(border, double(i) / kSamples), to = PointAt(border, double(i + 1) / kSamples);
       box.Extend(Vec3{from.X(), from.Y(), from.Z()});
+      if (i == 0) corners.Extend(Vec3{from.X(), from.Y(), from.Z()});
       length += from.Distance(to);
     }
-  return length > kLongest * box.Diagonal();
+  const bool is_stray = borders.size() > 1 && box.Diagonal() > kFarthest * corners.Diagonal();
+  return is_stray || length > kLongest * box.Diagonal();
 }
 
 // Three or four borders make a grid, with about as many rows and columns as they have poles.

@@ -107,6 +107,14 @@ TEST_F(HealingTest, KeepsAFaceForThoseThatShowNothing) {
   EXPECT_EQ(body.replaced->Apply(face).ShapeType(), TopAbs_FACE);
 }
 
+// A damaged spline led so far away that healing followed it for minutes.
+TEST_F(HealingTest, DoesNotFollowEdgesThatLeadFarAway) {
+  const TopoDS_Face face = MisfitFace(4, 4);
+  BRep_Builder().UpdateEdge(TopoDS::Edge(TopExp_Explorer(face, TopAbs_EDGE).Current()), 1e9);
+  Complete(face, 1e-5);
+  EXPECT_THAT(told_, testing::Contains("Faces that would take too long to heal are left out: 1"));
+}
+
 // A small file can hold thousands of them.
 TEST_F(HealingTest, HasOneLimitForAllBodiesOfALoad) {
   constexpr int kBodies = 300;

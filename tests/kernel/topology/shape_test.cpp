@@ -25,6 +25,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
@@ -285,6 +286,21 @@ TEST(ShapeTest, LongBordersAreNotFilled) {
   };
   const gp_Pnt a(0, 0, 0), b(10, 0, 0), c(10, 10, 0);
   EXPECT_THROW(SurfaceBetween({border(a, b), border(b, c), border(c, a)}), GeometryError);
+}
+
+TEST(ShapeTest, BordersThatLeadFarAwayAreNotFilled) {
+  const std::vector<gp_Pnt> corners{{0, 0, 0}, {10, 0, 0}, {14, 6, 0}, {5, 12, 0}, {-4, 6, 0}};
+  for (const bool is_stray : {false, true}) {
+    std::vector<Handle(Geom_Curve)> borders;
+    for (size_t i = 0; i < corners.size(); ++i) {
+      TColgp_Array1OfPnt poles(1, 3);
+      poles(1) = corners[i], poles(3) = corners[(i + 1) % corners.size()];
+      poles(2) = is_stray && i == 0 ? gp_Pnt(5, -1e7, 0) : gp_Pnt((poles(1).XYZ() + poles(3).XYZ()) / 2);
+      borders.push_back(new Geom_BezierCurve(poles));
+    }
+    if (is_stray) EXPECT_THROW(SurfaceBetween(borders), GeometryError);
+    else EXPECT_FALSE(SurfaceBetween(borders).IsNull());
+  }
 }
 
 TEST(ShapeTest, SurfacesReachAsFarAsTheirFaces) {
