@@ -56,11 +56,10 @@ class Container {
     return lists + "\xFE";
   }
   static std::string Prototype(const CatiaObject& thing) {
-    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
+    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype) + Whole(thing.document);
   }
-  static std::string Link(uint32_t object, uint32_t document) {
-    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u);
-    return "\xE5" + Sized(link) + Whole(document);
+  static std::string Link(uint32_t object) {
+    return "\xE5" + Sized(BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u));
   }
   std::string SettingOf(const CatiaObject& thing) {
     if (!thing.setting) return {};
@@ -77,12 +76,24 @@ class Container {
     return Whole(count) + looks;
   }
 
+  static std::string Kinds(const std::vector<CatiaObject>& things) {
+    std::vector<uint32_t> catalogs;
+    for (const CatiaObject& thing : things) {
+      if (!thing.listed_catalog) continue;
+      catalogs.resize(std::max<size_t>(catalogs.size(), thing.kind));
+      catalogs[thing.kind - 1] = thing.listed_catalog;
+    }
+    std::string kinds = Whole(static_cast<uint32_t>(catalogs.size()));
+    for (const uint32_t catalog : catalogs) kinds += Whole(catalog) + Link(2) + "\xE6" + Whole(0);
+    return catalogs.empty() ? "" : Record(12, kinds);
+  }
+
   std::string Framed(const std::vector<CatiaObject>& things) {
     std::string all, relations, looks, texts;
     for (const CatiaObject& thing : things) {
       const bool is_use = thing.prototype > 0;
       std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
-      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
+      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2) + Whole(thing.catalog);
       const std::string properties = Record(7, Properties(thing));
       all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
       relations +=
@@ -91,7 +102,7 @@ class Container {
       looks += Looks(thing);
     }
     for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
-    return "OSMX" + std::string(108, '\0') + Record(4, all) + Record(8, relations) + Record(11, looks) +
+    return "OSMX" + std::string(108, '\0') + Kinds(things) + Record(4, all) + Record(8, relations) + Record(11, looks) +
            Record(2, Whole(static_cast<uint32_t>(texts_.size())) + texts);
   }
 

@@ -27,6 +27,7 @@ struct CatiaObject {
   std::string shown = {}, own = {};  // its looks
   uint32_t kind = 1;                 // where it is no use of anything
   uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
+  uint32_t listed_catalog = 0;       // the same, told by a list of all kinds
   std::optional<CatiaSetting> setting = {};
   std::string painted = {};  // the look of what a part has
 };

@@ -139,10 +139,14 @@ TEST_F(CatiaProductsTest, StandardParts) {
                              {4, "screw", 2, 0, 0, {}, {{"_BagRepsList", {5}}}},
                              {5, "3DIC", 4, 0, 0, {}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 20}},
                              {6, "group", 2}};
-  screwed[1].kind = screwed[2].kind = 8, screwed[1].catalog = 2;
-  screwed[4].kind = 9, screwed[4].catalog = 1;
-  const std::string product = Write("screwed.CATProduct", Product(screwed, {"ProductModel.feat", "box.CATPart"}));
-  EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("5 5 5 r5", "5 5 25 r5"));
+  screwed[1].kind = screwed[2].kind = 8, screwed[4].kind = 9;
+  std::string product;
+  for (const auto catalog : {&Thing::catalog, &Thing::listed_catalog}) {
+    std::vector<Thing> told = screwed;
+    told[1].*catalog = 2, told[4].*catalog = 1;
+    product = Write("screwed.CATProduct", Product(told, {"ProductModel.feat", "box.CATPart"}));
+    EXPECT_THAT(Seen(Read(product)), testing::ElementsAre("5 5 5 r5", "5 5 25 r5"));
+  }
   std::filesystem::remove(folder_ + "box.CATPart");
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
 }

@@ -51,6 +51,7 @@ class RecordReader {
     }
     ObjectInput texts(contents_[Texts], texts_);
     for (texts.Whole(); texts.left() > 0;) texts_.push_back(texts.NewText());
+    ReadKinds();
   }
 
   std::vector<Object> Read(bool keeps_pieces) {
@@ -71,7 +72,22 @@ class RecordReader {
   }
 
  private:
-  enum Kind : uint8_t { Texts = 2, All = 4, Relations = 8, Looks = 11, KindCount = 16 };
+  enum Kind : uint8_t { Texts = 2, All = 4, Relations = 8, Looks = 11, Kinds = 12, KindCount = 16 };
+
+  // Later releases list them with their documents, others tell these where a kind is used first.
+  void ReadKinds() try {
+    if (contents_[Kinds].empty()) return;
+    ObjectInput in(contents_[Kinds], texts_);
+    const uint32_t count = in.Whole();
+    for (uint32_t kind = 1; kind <= count; ++kind) {
+      catalogs_[kind] = in.Whole();
+      in.ReadLink();
+      in.Pass(1);
+      in.Whole();
+    }
+  } catch (const Unreadable&) {
+    // What comes from the others counts as having no file.
+  }
 
   void ReadObject(std::string_view record, std::string_view relations, Object& object) {
     constexpr uint8_t kIsParameter = 2, kHasFather = 8;
