@@ -5,6 +5,7 @@
 #include "base/report.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/data.h"
+#include "kernel/formats/creo/properties.h"
 #include "kernel/formats/creo_files.h"
 #include "kernel/topology/shape.h"
 
@@ -78,6 +79,16 @@ TEST(CreoTest, WhatRepeatsIsNotWritten) {
               ElementsAre(0.25, testing::DoubleNear(0.85, 1e-15), 0.0625));
   EXPECT_FALSE(all[1]["other"]);
   EXPECT_THROW(all[1].Number("other"), Unreadable);
+}
+
+TEST(CreoTest, DensitiesThatNobodySet) {
+  const CreoField kilograms("unit_arr", {{"factor", 1 / 0.45359237}, {"unit_type", 1}});
+  for (const auto& [stored, density] : {std::pair(7.85e-6, 7850), {1., -1}}) {
+    const CreoField masses("mass_prop_ptr", {{"init_dens", 1}, {"density", stored}});
+    Allowance allowance(1000);
+    const std::string bytes = CreoData({"Sld_BasicText", {{"unit_arr", {kilograms}}, masses}});
+    EXPECT_NEAR(creo::ReadMaterial(creo::Data(bytes, allowance)["Sld_BasicText"], 1).density, density, 1e-6);
+  }
 }
 
 // Four bytes tell 16,000 numbers.

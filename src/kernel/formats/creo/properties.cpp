@@ -44,12 +44,16 @@ void AddProperties(const Field& attributes, const std::string& code_page, Entity
 
 PhysicalMaterialValues ReadMaterial(const Field& texts, double unit) {
   constexpr std::string_view kNoMaterial = "PTC_SYSTEM_MTRL_PROPS";
+  // Creo proposes 1 in the units of the part, such as kg/mm3, and many leave it at that.
+  constexpr double kDensest = 25'000;
   PhysicalMaterialValues material;
   if (const std::string_view name = texts.Text("mat_name_ptr"); name != kNoMaterial) material.name = ToUtf8(name);
   const Field report = texts["gen_mass_prop_data"]["p_mp_report_data"]["mass_prop"];  // where a part can have bodies
   const Field masses = report ? report : texts["mass_prop_ptr"];
-  if (masses.Whole("init_dens", 0) > 0 && masses.Number("density") > 0)
-    material.density = masses.Number("density") * MassUnitOf(texts) / std::pow(unit / 1000, 3);
+  if (masses.Whole("init_dens", 0) > 0 && masses.Number("density") > 0) {
+    const double density = masses.Number("density") * MassUnitOf(texts) / std::pow(unit / 1000, 3);
+    if (density < kDensest) material.density = density;
+  }
   return material;
 }
 
