@@ -74,7 +74,8 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
     } else if (title == "SDL/TYSA_INVISIBLE") {
       look.hidden = true;
     } else if (title == "SDL/TYSA_DENSITY") {
-      if (has_value) density = first.Number("values");
+      constexpr double kDefault = 1;  // of bodies that nobody gave one
+      if (has_value && first.Number("values") != kDefault) density = first.Number("values");
     } else if (title == "SDL/TYSA_LAYER") {
       SetLayer(node);
     } else if (title == "FACE_ID_2001") {
