@@ -130,6 +130,7 @@ TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   ASSERT_EQ(sketch.status, ReadStatus::Read);
   EXPECT_TRUE(sketch.model->roots[0]->part->items.empty());
   EXPECT_EQ(Read(Write("unseen.CATPart", Part(""))).status, ReadStatus::NoModel);
+  EXPECT_EQ(Read(Write("sheet.CATDrawing", CatiaDocument({{"CATDrwCont", ""}}))).status, ReadStatus::NoReader);
 }
 
 // Nobody has seen how corners are stored beyond 65,535 points. If not as expected, nothing is shown.

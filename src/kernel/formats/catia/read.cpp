@@ -59,6 +59,8 @@ class Reader {
     losses.ReportAs("Bodies");
     exact.ReportLosses();
     if (items.empty() && losses.count() > 0) throw ReadFailure{};
+    const bool is_drawing = file_.FindContainer("CATDrwCont") && !file_.FindContainer("CATPrtCont");
+    if (is_drawing) throw ReadFailure{ReadStatus::NoReader};
     if (items.empty() && scene.tree.empty()) throw ReadFailure{ReadStatus::NoModel};
     if (items.empty() && !hidden.empty() && !options_.read_hidden)
       Report(Severity::Warning, "Nothing but hidden bodies: " + std::to_string(hidden.size()));
