@@ -42,7 +42,7 @@ KVNResultCode KVNDllGetMemoryFunctions(KVNAllocateFunction* allocate, KVNRelease
 /* --- reports: texts live only during the call; null drops that kind of report */
 
 typedef int32_t (*KVNMessageFunction)(const char* text);
-typedef int32_t (*KVNReportFunction)(const char* source, const char* text); /* source may be null */
+typedef int32_t (*KVNReportFunction)(const char* source, const char* text); /* source: a file or body, or null */
 
 KVNResultCode KVNDllSetCallbacksReport(KVNMessageFunction message, KVNReportFunction warning, KVNReportFunction error);
 KVNResultCode KVNDllGetReportFunctions(KVNMessageFunction* message, KVNReportFunction* warning,

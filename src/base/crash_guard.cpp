@@ -14,6 +14,7 @@
 #include <string_view>
 
 #include "base/progress.h"
+#include "base/reported_file.h"
 
 namespace kvn {
 namespace {
@@ -126,7 +127,7 @@ bool RunCrashGuarded(const std::function<void()>& body, bool handle_signals) {
     completed = RunCatching(body);
   }
   guard = outer;
-  if (!completed) ProgressScope::ReturnTo(progress);
+  if (!completed) ProgressScope::ReturnTo(progress), ReportedFile::Forget();
   return completed;
 }
 

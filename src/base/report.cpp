@@ -2,8 +2,10 @@
 
 #include <atomic>
 #include <cstdio>
+#include <utility>
 
 #include "base/message_catalogue.h"
+#include "base/reported_file.h"
 
 namespace kvn {
 namespace {
@@ -25,12 +27,18 @@ void ReportToConsole(Severity severity, const char* source, const char* text) {
 }
 
 std::atomic<ReportSink> report_sink{&ReportToConsole};
+thread_local std::string reported_file;
 
 }  // namespace
 
 void Report(Severity severity, const std::string& text, const char* source) {
+  if (!source && !reported_file.empty()) source = reported_file.c_str();
   report_sink.load()(severity, source, text.c_str());
 }
+
+ReportedFile::ReportedFile(const std::string& path) : before_(std::exchange(reported_file, path)) {}
+ReportedFile::~ReportedFile() { reported_file = std::move(before_); }
+void ReportedFile::Forget() { reported_file.clear(); }
 
 void SetReportSink(ReportSink sink) { report_sink = sink ? sink : &ReportToConsole; }
 

@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/message_catalogue.h"
+#include "base/reported_file.h"
 
 namespace kvn {
 namespace {
@@ -26,7 +27,13 @@ TEST(ReportTest, TheConsoleNumbersErrorsAndWarnings) {
   Report(Severity::Error, "100% broken", "part.stp");
   Report(Severity::Warning, "odd");
   Report(Severity::Message, "unheard");
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "\n  ERROR 1: [part.stp]\n100% broken\n  WARNING 1 :\n  odd");
+  {
+    const ReportedFile assembly("pair.stp");
+    { const ReportedFile component("bolt.stp"); }
+    Report(Severity::Warning, "empty");
+  }
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "\n  ERROR 1: [part.stp]\n100% broken\n  WARNING 1 :\n  odd\n  WARNING 2 : [pair.stp]\nempty");
 }
 
 }  // namespace
