@@ -1,4 +1,4 @@
-// What reports are about while a file is read.
+// What reports are about while a file is read or written.
 #pragma once
 
 #include <string>
