@@ -56,10 +56,11 @@ class Container {
     return lists + "\xFE";
   }
   static std::string Prototype(const CatiaObject& thing) {
-    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype) + Whole(thing.document);
+    return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
   }
-  static std::string Link(uint32_t object) {
-    return "\xE5" + Sized(BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u));
+  static std::string Link(uint32_t object, uint32_t document) {
+    const std::string link = BytesOf("\x11\3"s, std::string(23, '\0'), object, 0u, 1'700'000'000u);
+    return "\xE5" + Sized(link) + Whole(document);
   }
   std::string SettingOf(const CatiaObject& thing) {
     if (!thing.setting) return {};
@@ -84,7 +85,7 @@ class Container {
       catalogs[thing.kind - 1] = thing.listed_catalog;
     }
     std::string kinds = Whole(static_cast<uint32_t>(catalogs.size()));
-    for (const uint32_t catalog : catalogs) kinds += Whole(catalog) + Link(2) + "\xE6" + Whole(0);
+    for (const uint32_t catalog : catalogs) kinds += Whole(catalog) + Link(2, 0) + Whole(0);
     return catalogs.empty() ? "" : Record(12, kinds);
   }
 
@@ -93,7 +94,7 @@ class Container {
     for (const CatiaObject& thing : things) {
       const bool is_use = thing.prototype > 0;
       std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
-      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2) + Whole(thing.catalog);
+      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
       const std::string properties = Record(7, Properties(thing));
       all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
       relations +=
