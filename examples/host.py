@@ -127,7 +127,7 @@ def main(file):
     kvn, model = Interface(), ctypes.c_void_p()
     kvn.KVNDllInitialize(kvn.MAJOR, kvn.MINOR)
     code = kvn.KVNAsmModelFileLoadFromFile(file.encode(), byref(read_everything(kvn)), byref(model))
-    if code not in (kvn.KVN_SUCCESS, kvn.KVN_LOAD_MISSING_COMPONENTS):
+    if not model:
         sys.exit(kvn.KVNMiscGetErrorMsg(code).decode())
     data, all_bodies = kvn.KVNAsmModelFileData(), kvn.KVNPhysicalPropertiesData()
     kvn.KVNAsmModelFileGet(model, byref(data))

@@ -167,13 +167,13 @@ static void PrintOccurrence(KVNEntityHandle occurrence, KVNEntityHandle above, i
 int main(int count, char** arguments) {
   const KVNRWParamsLoadData parameters = KVNReadEverything();
   KVNAsmModelFileData data = KVN_PREPARED(KVNAsmModelFileData);
-  KVNEntityHandle model;
+  KVNEntityHandle model = NULL;
   KVNResultCode code;
   uint32_t i;
   if (count != 2 || KVNLoadInterface(&kvn, KVNGetProcAddress, KVN_PLAIN) != 0) return 2;
   kvn.KVNDllInitialize(KVN_MAJOR_VERSION, KVN_MINOR_VERSION);
   code = kvn.KVNAsmModelFileLoadFromFile(arguments[1], &parameters, &model);
-  if (code != KVN_SUCCESS && code != KVN_LOAD_MISSING_COMPONENTS) {
+  if (!model) {
     fprintf(stderr, "%s: %s\n", arguments[1], kvn.KVNMiscGetErrorMsg(code));
     return 1;
   }
