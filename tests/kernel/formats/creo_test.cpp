@@ -224,6 +224,8 @@ TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
     return Load(Source::Memory("bolt.prt.3", file), Everything());
   };
   EXPECT_EQ(part({}).status, ReadStatus::NoReader);
+  const CreoField geometry("Sld_GeomDepend", {{"frst_geom_ptr", 0}, {"first_quilt_ptr", 0}});
+  EXPECT_EQ(part({{"GeomDepen", CreoData(geometry)}}).status, ReadStatus::Read) << "it has none";
 
   const CreoField strip("value(prim_tristripsetwithatt)",
                         {CreoField::Numbers("p_accum_set_size", {4}),

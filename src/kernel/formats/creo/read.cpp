@@ -93,12 +93,20 @@ class Reader {
     if (!looks.within.empty()) model_.when_complete = [&root, looks = std::move(looks)] { PaintWithin(root, looks); };
   }
 
+  // Skeletons and new parts have planes and sketches only.
+  bool IsWithoutBodies() {
+    const auto section = Section("GeomDepen");
+    const Field geometry = (*section)["Sld_GeomDepend"];
+    return geometry.Whole("frst_geom_ptr", -1) == 0 && geometry.Whole("first_quilt_ptr", -1) == 0;
+  }
+
   // All there is of a part whose bodies are encrypted.
-  PartBodies Displayed() const try {
+  PartBodies Displayed() try {
     PartBodies bodies = ReadDisplayed(sections_);
     Report(Severity::Warning, "The exact bodies are encrypted: meshes stand for them");
     return bodies;
   } catch (const Unreadable&) {
+    if (IsWithoutBodies()) return {};
     throw ReadFailure{ReadStatus::NoReader};
   }
 
