@@ -163,6 +163,33 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
 }
 
+// An assembly paints what lies within its components too. Faces there have numbers of their own.
+TEST_F(CreoFilesTest, PaintedFromAbove) {
+  const auto color = [](double red) {
+    return CreoField("color_tab", {CreoField::Numbers("color_rgb", {red, 0, 0}), {"transmission", 0.}});
+  };
+  const auto painted = [](int element, const std::vector<double>& path, double index) {
+    return CreoField("element_colors", {{"element_id", element},
+                                        CreoField::Numbers("memb_id_tab", path),
+                                        CreoField::Numbers("color_inds", {index, -1})});
+  };
+  Write("bolt.prt.1", CreoPart());
+  Write("inner.asm.1", Assembly({Member(5, "BOLT", 0)}));
+  const CreoField colors(
+      "colors", {{"color_tab", {color(0.5), color(1)}},
+                 {"element_colors", {painted(-1, {1, -1}, 0), painted(-1, {2, 5, -1}, 1), painted(2, {1, -1}, 1)}}});
+  const LoadedModel loaded =
+      Read(Write("outer.asm.1", Assembly({Member(1, "INNER", 0, 1), Member(2, "INNER", 1, 1)}, {colors})));
+  const ProductOccurrence& root = *loaded.model->roots.at(0);
+  EXPECT_EQ(ColorOf(Child(root, 0)), (Color{0.5, 0, 0}));
+  EXPECT_FALSE(Child(root, 1).graphics());
+  const auto bolt = [&](size_t number) -> const ProductOccurrence& {
+    return *Child(root, number).Components().front();
+  };
+  EXPECT_FALSE(bolt(0).graphics());
+  EXPECT_EQ(ColorOf(bolt(1)), (Color{1, 0, 0}));
+}
+
 // What only the features tell can't be shown, but hosts hear of it once.
 TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
   static std::string said;
@@ -176,17 +203,22 @@ TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
     return CreoField("next_feat_ptr", {{"id", id}, {"feat_type_ptr", {{"type", type}}}});
   };
   const CreoField suppressed("layer_list", {{"layer_list", {{"feat_id", 8}, {"layer_id", -5}}}});
+  const CreoField loaded_as("feat_defs_1000",
+                            {{"id", 4}, {"dat_ptr(comp_data)", {{"model_ptr", {{"name", "M6<BOLT>"}}}}}});
   Write("bolt.prt.1", CreoPart());
   SetReportSink([](Severity, const char*, const char* text) { said += std::string(text) + "\n"; });
-  const LoadedModel loaded = Read(
-      Write("cut.asm.1", Assembly({member(1, "M4", "BOLT"), member(2, "M5", "BOLT"), member(3, "BOLT", "BOLT")}, {},
-                                  {{"AllFeatur", CreoData({"Sld_Features",
-                                                           {feature(1, 1000), feature(7, 916), feature(8, 911),
-                                                            feature(9, 923), suppressed}})}})));
+  const LoadedModel loaded = Read(Write(
+      "cut.asm.1",
+      Assembly(
+          {member(1, "M4", "BOLT"), member(2, "M5", "BOLT"), member(3, "BOLT", "BOLT"), member(4, "BOLT", "BOLT")}, {},
+          {{"AllFeatur", CreoData({"Sld_Features",
+                                   {feature(1, 1000), feature(7, 916), feature(8, 911), feature(9, 923), suppressed}})},
+           {"FeatDefsCmp", CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {loaded_as}}}})}})));
   SetReportSink(nullptr);
   EXPECT_EQ(loaded.status, ReadStatus::Read);
   EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).information()->original_file, "BOLT.prt");
-  EXPECT_THAT(said, testing::HasSubstr("Members of families that show their generic part: 2\n"));
+  EXPECT_THAT(said, testing::HasSubstr("Members of families that show their generic part: 3\n"));
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 3).name(), "M6");
   EXPECT_THAT(said, testing::HasSubstr("which are left out: 1\n"));
 }
 
@@ -203,6 +235,8 @@ TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
     return Load(Source::Memory("bolt.prt.3", file), Everything());
   };
   EXPECT_EQ(part({}).status, ReadStatus::NoReader);
+  const CreoField geometry("Sld_GeomDepend", {{"frst_geom_ptr", 0}, {"first_quilt_ptr", 0}});
+  EXPECT_EQ(part({{"GeomDepen", CreoData(geometry)}}).status, ReadStatus::Read) << "it has none";
 
   const CreoField strip("value(prim_tristripsetwithatt)",
                         {CreoField::Numbers("p_accum_set_size", {4}),

@@ -1,13 +1,16 @@
 #include "kernel/formats/creo/components.h"
 
+#include <map>
+#include <memory>
 #include <unordered_set>
 
 #include "base/report.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/creo/elements.h"
-#include "kernel/formats/creo/looks.h"
+#include "kernel/formats/shared/components_within.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/placement.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel::creo {
 namespace {
@@ -16,22 +19,26 @@ enum MemberType { kAssembly = 1, kPart = 2 };
 
 class Reader {
  public:
-  explicit Reader(const Field& summary)
-      : summary_(summary),
-        looks_(ReadLooks(summary["assem_top"]["colors"])),
-        elements_(ReadElements(summary["assem_top"])) {}
+  Reader(const Field& summary, const Looks& looks)
+      : summary_(summary), looks_(looks), elements_(ReadElements(summary["assem_top"])) {}
 
   ProductStructure Read(const Sections& sections) {
     if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { ReadFeatures(sections); });
+    if (!sections.IsEncrypted("FeatDefsCmp")) losses_.Try([&] { ReadDefinitions(sections); });
     for (const Field member : summary_["members"])
       if (!referred_.contains(member.Whole("id", 0))) losses_.Try([&] { Add(member); }, member.Text("name"));
-    if (!suppressed_.empty()) losses_.Try([&] { AddSuppressed(sections); });
+    for (const auto& [id, definition] : definitions_)
+      if (suppressed_.contains(id)) losses_.Try([&] { AddSuppressed(definition); });
     losses_.ReportAs("Components");
     if (family_members_ > 0)
       Report(Severity::Warning, "Members of families that show their generic part: " + std::to_string(family_members_));
     if (cuts_ > 0)
       Report(Severity::Warning,
              "Holes and cuts that the assembly makes in its components, which are left out: " + std::to_string(cuts_));
+    if (looks_.faces_within > 0)
+      Report(Severity::Warning,
+             "Colours that the assembly gives to single faces of its components, which are left out: " +
+                 std::to_string(looks_.faces_within));
     return std::move(structure_);
   }
 
@@ -50,10 +57,22 @@ class Reader {
     }
   }
 
+  void ReadDefinitions(const Sections& sections) {
+    definition_data_ = std::make_unique<const Data>(sections.Content("FeatDefsCmp"), sections.allowance());
+    for (const Field component : (*definition_data_)["Sld_FeatDefsCmp"]["feat_defs_1000"])
+      definitions_.try_emplace(component.Whole("id", 0), component);
+  }
+
+  static Field ModelOf(const Field& definition) { return definition["dat_ptr"]["model_ptr"]; }
+
   // A member of a family stands in the file of the generic part, which is shown: nothing but the features tells how it
-  // differs.
+  // differs. "M4<BOLT>" is one too.
   ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
                                 Vec3 origin) {
+    if (const size_t end = name.find('<'); end != name.npos) {
+      family = name.substr(end + 1, name.find('>') - end - 1);
+      name = name.substr(0, end);
+    }
     if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
     ProductStructure::Use use;
     use.name = name;
@@ -73,18 +92,17 @@ class Reader {
       const std::span<const double> numbers = member.Numbers(name, 3);
       return Vec3{numbers[0], numbers[1], numbers[2]};
     };
-    AddUse(member.Whole("id"), member.Whole("type"), member.Text("name"), member.Text("family_name"),
-           {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
-  }
-
-  void AddSuppressed(const Sections& sections) {
-    const Data components(sections.Content("FeatDefsCmp"), sections.allowance());
-    for (const Field component : components["Sld_FeatDefsCmp"]["feat_defs_1000"])
-      if (suppressed_.contains(component.Whole("id", 0))) losses_.Try([&] { AddSuppressed(component); });
+    const int id = member.Whole("id");
+    std::string_view name = member.Text("name"), family = member.Text("family_name");
+    // The summary may have the name of the family, or one from before the file was renamed.
+    const auto definition = definitions_.find(id);
+    const std::string_view loaded = definition == definitions_.end() ? "" : ModelOf(definition->second).Text("name");
+    if (!loaded.empty() && loaded != name) name = loaded, family = {};
+    AddUse(id, member.Whole("type"), name, family, {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
   }
 
   void AddSuppressed(const Field& component) {
-    const Field model = component["dat_ptr"]["model_ptr"];
+    const Field model = ModelOf(component);
     if (!model) return;
     const std::span<const double> m = component["place_rec_ptr"].Numbers("local_sys", 12);
     const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
@@ -94,8 +112,10 @@ class Reader {
   }
 
   const Field summary_;
-  const Looks looks_;
+  const Looks& looks_;
   const Elements elements_;
+  std::unique_ptr<const Data> definition_data_;
+  std::map<int, Field> definitions_;  // of components, by their numbers
   std::unordered_set<int> suppressed_;
   std::unordered_set<int> referred_;  // what something else was made of, such as its mirror image
   int family_members_ = 0, cuts_ = 0;
@@ -103,10 +123,21 @@ class Reader {
   Losses losses_;
 };
 
+uint32_t NumberOf(const ProductInformation& information) {
+  const auto* const specific = information.Specific<ProEInformation>();
+  return specific ? specific->member : 0;
+}
+
 }  // namespace
 
-ProductStructure ReadComponents(const Sections& sections, const Field& summary) {
-  return Reader(summary).Read(sections);
+ProductStructure ReadComponents(const Sections& sections, const Field& summary, const Looks& looks) {
+  return Reader(summary, looks).Read(sections);
+}
+
+void PaintWithin(ProductOccurrence& assembly, const Looks& looks) {
+  ComponentsWithin components(assembly, NumberOf);
+  for (const auto& [path, look] : looks.within)
+    if (ProductOccurrence* const component = components.Find(path)) ImposeLook(*component, look);
 }
 
 }  // namespace kvn::kernel::creo

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/whole.h"
+
 namespace kvn::kernel::creo {
 namespace {
 
@@ -12,6 +14,14 @@ Look LookOf(const Field& color) {
   look.color = Color{static_cast<float>(rgb[0]), static_cast<float>(rgb[1]), static_cast<float>(rgb[2])};
   if (!transmission.empty()) look.alpha = static_cast<float>(1 - std::clamp(transmission[0], 0.0, 1.0));
   return look;
+}
+
+// The components that lead to the element; none where the file's own are meant.
+std::vector<uint32_t> PathTo(const Field& element) {
+  std::vector<uint32_t> path;
+  for (const double component : element["memb_id_tab"].Numbers())
+    if (component >= 0) path.push_back(static_cast<uint32_t>(ToWhole(component)));
+  return path;
 }
 
 }  // namespace
@@ -26,7 +36,11 @@ Looks ReadLooks(const Field& colors) {
     if (index < 0 || index >= static_cast<double>(table.size())) continue;
     const Look& look = table[static_cast<size_t>(index)];
     const int number = element.Whole("element_id");
-    if (number == kWhole) looks.whole = look;
+    const std::vector<uint32_t> path = PathTo(element);
+    if (!path.empty() && number != kWhole) ++looks.faces_within;
+    else if (path.size() > 1) looks.within[path] = look;
+    else if (path.size() == 1) looks.of[static_cast<int>(path[0])] = look;
+    else if (number == kWhole) looks.whole = look;
     else looks.of[number] = look;
   }
   return looks;

@@ -78,19 +78,35 @@ class Reader {
     return std::make_shared<ModellerInformation>(std::move(information));
   }
 
-  void AddComponents(ProductOccurrence& root) const {
+  Looks ReadLooks() {
+    Looks looks;
+    losses_.Try([&] { looks = creo::ReadLooks(Summary()["colors"]); }, "colors");
+    return looks;
+  }
+
+  void AddComponents(ProductOccurrence& root) {
     if (!Assembly()) throw ReadFailure{};
-    ProductStructure structure = ReadComponents(sections_, Assembly());
+    Looks looks = ReadLooks();
+    ProductStructure structure = ReadComponents(sections_, Assembly(), looks);
     structure.unit = model_.unit;
     FillOccurrence(std::move(structure), source_, options_, model_, root);
+    if (!looks.within.empty()) model_.when_complete = [&root, looks = std::move(looks)] { PaintWithin(root, looks); };
+  }
+
+  // Skeletons and new parts have planes and sketches only.
+  bool IsWithoutBodies() {
+    const auto section = Section("GeomDepen");
+    const Field geometry = (*section)["Sld_GeomDepend"];
+    return geometry.Whole("frst_geom_ptr", -1) == 0 && geometry.Whole("first_quilt_ptr", -1) == 0;
   }
 
   // All there is of a part whose bodies are encrypted.
-  PartBodies Displayed() const try {
+  PartBodies Displayed() try {
     PartBodies bodies = ReadDisplayed(sections_);
     Report(Severity::Warning, "The exact bodies are encrypted: meshes stand for them");
     return bodies;
   } catch (const Unreadable&) {
+    if (IsWithoutBodies()) return {};
     throw ReadFailure{ReadStatus::NoReader};
   }
 
@@ -100,8 +116,7 @@ class Reader {
     part->needs_box = true;
     if (options_.WantsBodies()) {
       const PartBodies bodies = sections_.IsEncrypted("VisibGeom") ? Displayed() : ReadBodies(sections_, model_.unit);
-      Looks looks;
-      losses_.Try([&] { looks = ReadLooks(Summary()["colors"]); }, "colors");
+      const Looks looks = ReadLooks();
       if (bodies.faces.empty() && !looks.of.empty()) Report(Severity::Warning, "Colours of single faces are left out");
       AddItems(bodies.all, NotesOn(bodies, looks, ReadElements(Summary())), *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
