@@ -29,6 +29,7 @@ struct CatiaObject {
   uint32_t catalog = 0;              // the document that the kind comes from, told by its first object
   std::optional<CatiaSetting> setting = {};
   std::string painted = {};  // the look of what a part has
+  uint32_t time = 0;         // of its last change
 };
 
 std::string CatiaNumber(uint32_t value);
