@@ -122,6 +122,20 @@ TEST_F(CatiaTest, MaterialsGoBeforeColors) {
   for (const TessellationFace& face : As<Tessellation3D>(item.tessellation())->faces) EXPECT_TRUE(face.styles.empty());
 }
 
+// Their ends and points on the way are listed before them.
+TEST_F(CatiaTest, Curves) {
+  const std::string look(8, '\0'), end = BytesOf("\5\5\1"s, BytesOf<float>(0, 0, 0)),
+                                   between = BytesOf("\5\x08\1"s, BytesOf<float>(3, 0, 0));
+  const std::string lists = "\1\3\1"s + end + look + "\1\4\2"s + between + between + look + "\2\x08\1\3\2\1"s +
+                            BytesOf<float>(0, 0, 0, 9, 0, 0) + look;
+  const std::string content = BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\0"s, 0.2f, "\0\3"s, lists);
+  const std::string curves = BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
+  const LoadedModel part = Read(Write("spring.CATPart", Part(Shown(9) + curves)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto& wire = *As<TessellationWire>(FirstItem(*part.model->roots[0]).tessellation());
+  EXPECT_THAT(wire.coordinates, testing::ElementsAre(0, 0, 0, 9, 0, 0));
+}
+
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.
 TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
