@@ -136,6 +136,21 @@ TEST_F(CatiaTest, Curves) {
   EXPECT_THAT(wire.coordinates, testing::ElementsAre(0, 0, 0, 9, 0, 0));
 }
 
+TEST_F(CatiaTest, ImportedMeshes) {
+  const std::string corners = "\x41\4\x0C\0\2\1\0\1\3\0\3\2\1\2\3"s,
+                    points = BytesOf("\4\0\0\0\0\1"s, BytesOf<float>(0, 0, 0, 6, 0, 0, 0, 6, 0, 0, 0, 6)),
+                    look = "\x20\4\4\xFF\xFF\0\0\xFF"s;
+  const std::string content = BytesOf(std::string(31, '\0'), 0u, "\xFF\xFF\0\0\1\x50"s, std::string(46, '\0'), corners,
+                                      '\1', points, '\1', look);
+  const std::string mesh = BytesOf("\x64\xFF"s, -static_cast<uint32_t>(content.size() + 6), content);
+  const LoadedModel part = Read(Write("propeller.CATPart", Part(Shown(9) + mesh)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  auto& item = FirstItem(*part.model->roots[0]);
+  EXPECT_EQ(item.name(), "Cover");
+  EXPECT_EQ(item.graphics()->style, StyleOf({1, 0, 0}));
+  EXPECT_TRUE(As<PolyBrepModel>(&item)->closed);
+}
+
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.
 TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
