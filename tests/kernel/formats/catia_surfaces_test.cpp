@@ -150,11 +150,11 @@ const SurfaceCase kSurfaces[] = {
        return objects.Add(Type::Ruled, {},
                           Wholes({1}) + Knots(5, 0, 10) +
                               Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
-                              Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+                              Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1, 1, 3}));
      },
      3,
      -4,
-     {3, -4, 0}},
+     {3, -2.5, 0}},
     {"stretched",
      [](Objects& objects) {
        return objects.Add(
@@ -300,7 +300,7 @@ TEST(CatiaSurfacesTest, LinesOfWallsEndWhereTheseBegin) {
   PackedObjects wall;
   wall.Add(Type::Ruled, Wholes({1, 5, 2}) + "\x0C" + Doubles({0, 10}) +
                             Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
-                            Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+                            Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1, 0, 1}));
   wall.Add(Type::Wall, "\x81\5");
   const auto [from, to] = wall.EndsOf("\x19" + Doubles({-4}));
   EXPECT_LT(from.Distance({0, -4, 0}), 1e-6);
