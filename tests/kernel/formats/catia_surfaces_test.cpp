@@ -101,6 +101,17 @@ const SurfaceCase kSurfaces[] = {
      3,
      4,
      {2, 4, 3}},
+    {"extrusion of a curve told by points",
+     [](Objects& objects) {
+       const uint32_t line =
+           objects.Add(Type::BentInSpace, {},
+                       Knots(5, 0, 10) + Wholes({2}) + Doubles({2, 2, 0, 0, 0, 10, 0, 0, 0, 0, 1, 1}) + "\1" +
+                           Doubles(std::vector<double>(6)) + Doubles({0, 10}));
+       return objects.Add(Type::Extrusion, {line}, Doubles({0, 1, 0, 0, 10}));
+     },
+     3,
+     4,
+     {2, 4, 3}},
     {"extruded ellipse",
      [](Objects& objects) {
        const uint32_t ellipse = objects.Add(Type::EllipseOnSurface, {Plane(objects)},
