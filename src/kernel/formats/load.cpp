@@ -198,7 +198,7 @@ class Loader {
 
   bool LoadComponent(ProductOccurrence& occurrence, const ModelFile& model) {
     ProductInformation& information = occurrence.EditInformation();
-    const auto path = search_.Find(information.original_file, model.file);
+    const auto path = search_.Find(information.original_file, model.file, DocumentOf(occurrence));
     if (path && only_tree_ && IsPartFile(information.modeller, *path)) return StaysOpen(occurrence, *path);
     Component* const component = path ? &ComponentAt(*path, ConfigurationOf(occurrence)) : nullptr;
     if (component && component->is_open) {

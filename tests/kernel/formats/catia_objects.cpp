@@ -94,7 +94,8 @@ class Container {
     for (const CatiaObject& thing : things) {
       const bool is_use = thing.prototype > 0;
       std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
-      if (thing.catalog) head += "\x80time." + Whole(0) + Whole(0) + Whole(0) + '\0' + Link(2, thing.catalog);
+      if (thing.catalog || thing.time) head += "\x80time." + Whole(0) + Whole(thing.time) + Whole(0) + '\0';
+      if (thing.catalog) head += Link(2, thing.catalog);
       const std::string properties = Record(7, Properties(thing));
       all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
       relations +=

@@ -30,6 +30,7 @@ struct CatiaObject {
   uint32_t listed_catalog = 0;       // the same, told by a list of all kinds
   std::optional<CatiaSetting> setting = {};
   std::string painted = {};  // the look of what a part has
+  uint32_t time = 0;         // of its last change
 };
 
 std::string CatiaNumber(uint32_t value);

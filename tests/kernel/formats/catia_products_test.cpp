@@ -35,7 +35,7 @@ std::string Documents(const std::vector<std::string>& paths, char identifier) {
 }
 
 std::string Product(const std::vector<Thing>& things, const std::vector<std::string>& documents, bool is_old = false,
-                    char identifier = 9) {
+                    char identifier = 1) {
   return CatiaDocument({{"CATProdCont", CatiaObjects(things, is_old)}},
                        {{"CATIA1/\3CATDocumentProperty", Documents(documents, identifier)}});
 }
@@ -151,7 +151,7 @@ TEST_F(CatiaProductsTest, StandardParts) {
   EXPECT_EQ(Read(product).status, ReadStatus::MissingComponents);
 }
 
-TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
+TEST_F(CatiaProductsTest, DeactivatedAndMissingComponents) {
   std::vector<Thing> pair = Two();
   pair[1].is_active = false;
   EXPECT_THAT(Seen(Read(Write("pair.CATProduct", Product(pair, {"box.CATPart"})))), testing::ElementsAre("5 5 5 r5"));
@@ -160,13 +160,25 @@ TEST_F(CatiaProductsTest, DeactivatedMissingAndRenamedComponents) {
   const LoadedModel missing = Read(product);
   EXPECT_EQ(missing.status, ReadStatus::MissingComponents);
   EXPECT_THAT(Seen(missing), testing::ElementsAre());
+}
 
-  // Its identifier tells which file it is now.
-  Write("pair.CATProduct", CatiaProduct());
+// A renamed file is still the component, a copy that was changed since isn't, nor is another document of that name.
+TEST_F(CatiaProductsTest, RenamedFilesCopiesAndTakenNames) {
+  constexpr uint32_t kSaved = 1'700'000'000;
   const std::vector<Thing> top{{2, "top", 0, 0, 0, {}, {{"_Component", {3}}}}, {3, "two", 2, 1, 2}};
-  const LoadedModel renamed = Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, 1)));
-  EXPECT_THAT(Seen(renamed), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
-  EXPECT_EQ(Child(*renamed.model->roots[0], 0).information()->Specific<Catia5Information>()->part_number, "P-2");
+  for (const auto& [name, time, identifier, is_it] : {std::tuple("pair", kSaved, 1, true),
+                                                      {"pair", kSaved + 1, 1, false},
+                                                      {"two", kSaved + 1, 1, true},
+                                                      {"two", kSaved, 9, false}}) {
+    std::vector<Thing> pair = Two();
+    pair[0].time = time;
+    const std::string file = Write(name + ".CATProduct"s, Product(pair, {"box.CATPart"}));
+    const LoadedModel loaded =
+        Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, static_cast<char>(identifier))));
+    EXPECT_EQ(loaded.status, is_it ? ReadStatus::Read : ReadStatus::MissingComponents) << name << time << identifier;
+    EXPECT_EQ(Seen(loaded).size(), is_it ? 2 : 0);
+    std::filesystem::remove(file);
+  }
 }
 
 TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {

@@ -101,6 +101,17 @@ const SurfaceCase kSurfaces[] = {
      3,
      4,
      {2, 4, 3}},
+    {"extrusion of a curve told by points",
+     [](Objects& objects) {
+       const uint32_t line =
+           objects.Add(Type::BentInSpace, {},
+                       Knots(5, 0, 10) + Wholes({2}) + Doubles({2, 2, 0, 0, 0, 10, 0, 0, 0, 0, 1, 1}) + "\1" +
+                           Doubles(std::vector<double>(6)) + Doubles({0, 10}));
+       return objects.Add(Type::Extrusion, {line}, Doubles({0, 1, 0, 0, 10}));
+     },
+     3,
+     4,
+     {2, 4, 3}},
     {"extruded ellipse",
      [](Objects& objects) {
        const uint32_t ellipse = objects.Add(Type::EllipseOnSurface, {Plane(objects)},
@@ -150,11 +161,11 @@ const SurfaceCase kSurfaces[] = {
        return objects.Add(Type::Ruled, {},
                           Wholes({1}) + Knots(5, 0, 10) +
                               Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
-                              Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+                              Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1, 1, 3}));
      },
      3,
      -4,
-     {3, -4, 0}},
+     {3, -2.5, 0}},
     {"stretched",
      [](Objects& objects) {
        return objects.Add(
@@ -300,7 +311,7 @@ TEST(CatiaSurfacesTest, LinesOfWallsEndWhereTheseBegin) {
   PackedObjects wall;
   wall.Add(Type::Ruled, Wholes({1, 5, 2}) + "\x0C" + Doubles({0, 10}) +
                             Doubles({0, 0, 0, 0, 1, 0, 10, 0, 0, 10, 1, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0}) +
-                            Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1}));
+                            Doubles(std::vector<double>(12)) + Doubles({0, 10, -5, 1, 0, 1}));
   wall.Add(Type::Wall, "\x81\5");
   const auto [from, to] = wall.EndsOf("\x19" + Doubles({-4}));
   EXPECT_LT(from.Distance({0, -4, 0}), 1e-6);

@@ -122,6 +122,35 @@ TEST_F(CatiaTest, MaterialsGoBeforeColors) {
   for (const TessellationFace& face : As<Tessellation3D>(item.tessellation())->faces) EXPECT_TRUE(face.styles.empty());
 }
 
+// Their ends and points on the way are listed before them.
+TEST_F(CatiaTest, Curves) {
+  const std::string look(8, '\0'), end = BytesOf("\5\5\1"s, BytesOf<float>(0, 0, 0)),
+                                   between = BytesOf("\5\x08\1"s, BytesOf<float>(3, 0, 0));
+  const std::string lists = "\1\3\1"s + end + look + "\1\4\2"s + between + between + look + "\2\x08\1\3\2\1"s +
+                            BytesOf<float>(0, 0, 0, 9, 0, 0) + look;
+  const std::string content = BytesOf(std::string(31, '\0'), 7u, "\xFF\xFF\2\0\0"s, 0.2f, "\0\3"s, lists);
+  const std::string curves = BytesOf("\x95\xFF"s, static_cast<uint32_t>(content.size()), content);
+  const LoadedModel part = Read(Write("spring.CATPart", Part(Shown(9) + curves)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const auto& wire = *As<TessellationWire>(FirstItem(*part.model->roots[0]).tessellation());
+  EXPECT_THAT(wire.coordinates, testing::ElementsAre(0, 0, 0, 9, 0, 0));
+}
+
+TEST_F(CatiaTest, ImportedMeshes) {
+  const std::string corners = "\x41\4\x0C\0\2\1\0\1\3\0\3\2\1\2\3"s,
+                    points = BytesOf("\4\0\0\0\0\1"s, BytesOf<float>(0, 0, 0, 6, 0, 0, 0, 6, 0, 0, 0, 6)),
+                    look = "\x20\4\4\xFF\xFF\0\0\xFF"s;
+  const std::string content = BytesOf(std::string(31, '\0'), 0u, "\xFF\xFF\0\0\1\x50"s, std::string(46, '\0'), corners,
+                                      '\1', points, '\1', look);
+  const std::string mesh = BytesOf("\x64\xFF"s, -static_cast<uint32_t>(content.size() + 6), content);
+  const LoadedModel part = Read(Write("propeller.CATPart", Part(Shown(9) + mesh)));
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  auto& item = FirstItem(*part.model->roots[0]);
+  EXPECT_EQ(item.name(), "Cover");
+  EXPECT_EQ(item.graphics()->style, StyleOf({1, 0, 0}));
+  EXPECT_TRUE(As<PolyBrepModel>(&item)->closed);
+}
+
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.
 TEST_F(CatiaTest, CgrFilesAndPartsWithoutMeshes) {
   const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});

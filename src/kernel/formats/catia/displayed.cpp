@@ -16,17 +16,7 @@ class NewerMeshReader : MeshReader {
   NewerMeshReader(std::string_view bytes, LoadBudget& budget) : MeshReader(bytes, budget) {}
 
   DisplayedBody Read(const DisplayedNode& node) {
-    const uint32_t point_count = SmallNumber(in_);
-    normal_count_ = SmallNumber(in_);
-    const bool has_texture = in_.Get<uint8_t>() != 0;
-    in_.Pass(2);
-    if (has_texture) in_.Pass(sizeof(float) * in_.Get<uint8_t>() * point_count);
-    const bool are_points_packed = in_.Get<uint8_t>() == 0;
-    budget_.corners.Take(size_t{point_count} + normal_count_);
-    if (are_points_packed) ReadPackedPoints(point_count);
-    else AddPoints(in_.List<float>(size_t{3} * point_count));
-    if (normal_count_ > 0) ReadNormals();
-    if (has_texture) in_.Pass(sizeof(float) * kDirections * point_count);
+    ReadPoints();
     in_.Pass(4);  // how exact the mesh is
     PassCoarserMeshes();
     in_.Pass(3);
@@ -38,6 +28,26 @@ class NewerMeshReader : MeshReader {
     return {node.owner, node.body, std::move(item), std::move(points_), std::string(in_.rest()), ""};
   }
 
+  // One that was imported. Its triangles stand before the points.
+  DisplayedBody ReadMesh(const DisplayedNode& node) {
+    constexpr size_t kSpheres = 46;
+    constexpr uint8_t kTriangles = 0x41;
+    in_.Pass(kSpheres);
+    if (in_.Get<uint8_t>() != kTriangles) throw Unreadable{"an unknown kind of mesh"};
+    const uint32_t triangle_count = SmallNumber(in_);
+    std::vector<uint32_t> corners(CheckedCount(SmallNumber(in_), in_.left()));
+    if (corners.size() != size_t{3} * triangle_count) throw Unreadable{"triangles without corners"};
+    for (uint32_t& corner : corners) corner = SmallNumber(in_);
+    in_.Pass(1);
+    ReadPoints();
+    if (std::ranges::any_of(corners, [&](uint32_t corner) { return corner >= points_.size(); }))
+      throw Unreadable{"a point that isn't there"};
+    BeginFace(false);
+    for (size_t i = 0; i < corners.size(); i += 3) Add(corners[i], corners[i + 1], corners[i + 2]);
+    in_.Pass(1);
+    return {node.owner, node.body, MakeItem({ReadStyle()}), {}, "", ""};
+  }
+
  private:
   static constexpr size_t kSmallestFace = 12, kDirections = 6;  // those of the texture
 
@@ -47,6 +57,20 @@ class NewerMeshReader : MeshReader {
     std::vector<float> normal;    // of a plane
     std::vector<uint32_t> sizes;  // of strips, then of fans
   };
+
+  void ReadPoints() {
+    const uint32_t point_count = SmallNumber(in_);
+    normal_count_ = SmallNumber(in_);
+    const bool has_texture = in_.Get<uint8_t>() != 0;
+    in_.Pass(2);
+    if (has_texture) in_.Pass(sizeof(float) * in_.Get<uint8_t>() * point_count);
+    const bool are_points_packed = in_.Get<uint8_t>() == 0;
+    budget_.corners.Take(size_t{point_count} + normal_count_);
+    if (are_points_packed) ReadPackedPoints(point_count);
+    else AddPoints(in_.List<float>(size_t{3} * point_count));
+    if (normal_count_ > 0) ReadNormals();
+    if (has_texture) in_.Pass(sizeof(float) * kDirections * point_count);
+  }
 
   void ReadPackedPoints(uint32_t count) {
     const std::string_view kept = in_.Take((size_t{count} + 3) / 4);
@@ -130,6 +154,8 @@ std::vector<DisplayedBody> ReadDisplayedBodies(const std::vector<DisplayedNode>&
   for (const DisplayedNode& node : scene) {
     if (node.kind == DisplayedNode::Body)
       losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).Read(node)); });
+    else if (node.kind == DisplayedNode::Mesh)
+      losses.Try([&] { bodies.push_back(NewerMeshReader(node.content, budget).ReadMesh(node)); });
     else if (node.kind == DisplayedNode::OlderBody) losses.Try([&] { bodies.push_back(ReadOlderBody(node, budget)); });
   }
   return bodies;

@@ -16,7 +16,7 @@ struct DisplayedBody {
   uint32_t body;                 // the modeller's number of the body
   Ref<PolyBrepModel> item;       // in millimetres; its mesh has a face for each face of the body, in the body's order
   std::vector<uint32_t> points;  // of the mesh, as the file counts them
-  std::string edges;             // what the scene says of them
+  std::string edges;             // what the scene says of them; empty for a mesh that stands for itself
   std::string geometry;          // its simple surfaces and curves, where these stand in the scene
 };
 

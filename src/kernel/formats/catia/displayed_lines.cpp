@@ -12,19 +12,28 @@ Vec3 Point(Bytes& in) {
   return {x, y, z};
 }
 
+// In lists: ends, other points on the way, lines.
 Ref<RepresentationItem> Curves(Bytes& in, LoadBudget& budget) {
-  constexpr size_t kVertex = 15, kLook = 8, kSmallestLine = 3;
-  in.Pass(8);  // how exact they are
-  in.Pass(SmallNumber(in) * kVertex + kLook);
-  in.Pass(2);
+  constexpr uint8_t kPoint = 5;
+  constexpr size_t kLook = 8, kSmallest = 3;
+  in.Pass(5);  // how exact they are
   auto wire = Make<TessellationWire>();
-  for (size_t lines = CheckedCount(SmallNumber(in), in.left() / kSmallestLine); lines > 0; --lines) {
-    in.Pass(1);
-    std::vector<uint32_t> line(CheckedCount(SmallNumber(in), in.left() / sizeof(float) / 3));
-    in.Pass(1);
-    budget.corners.Take(line.size());
-    for (uint32_t& point : line) point = wire->AddPoint(Point(in));
-    AddPolyline(*wire, line, false);
+  for (uint32_t lists = SmallNumber(in); lists > 0; --lists) {
+    in.Pass(2);
+    for (size_t left = CheckedCount(SmallNumber(in), in.left() / kSmallest); left > 0; --left) {
+      const bool is_point = in.Get<uint8_t>() == kPoint;
+      const uint32_t count = SmallNumber(in);
+      in.Pass(1);
+      if (is_point) {
+        Point(in);
+        continue;
+      }
+      std::vector<uint32_t> line(CheckedCount(count, in.left() / sizeof(float) / 3));
+      budget.corners.Take(line.size());
+      for (uint32_t& point : line) point = wire->AddPoint(Point(in));
+      AddPolyline(*wire, line, false);
+    }
+    in.Pass(kLook);
   }
   auto item = Make<PolyWire>();
   item->SetTessellation(wire.get());

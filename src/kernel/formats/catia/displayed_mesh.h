@@ -21,6 +21,7 @@ class MeshReader {
 
   // A plane has one normal, the last that was added; other faces have one for each of the first points.
   void BeginFace(bool is_plane);
+  void Add(uint32_t a, uint32_t b, uint32_t c);  // by the file's numbers of their points
   void ReadTriangles(size_t count);
   void ReadStrips(std::span<const uint32_t> sizes);
   void ReadFans(std::span<const uint32_t> sizes);
@@ -37,7 +38,6 @@ class MeshReader {
 
  private:
   uint32_t Corner();
-  void Add(uint32_t a, uint32_t b, uint32_t c);
 
   OpenEdges open_edges_;
   const TriangleKind* kind_ = nullptr;  // of the face

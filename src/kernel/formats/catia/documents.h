@@ -1,14 +1,17 @@
 // The files that a document refers to.
 #pragma once
 
-#include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "kernel/formats/catia/file.h"
-#include "kernel/formats/load_options.h"
 
 namespace kvn::kernel::catia {
+
+// The container that makes a file a product or a part, and the number that the product has there.
+inline constexpr std::string_view kProduct = "CATProdCont";
+inline constexpr uint32_t kItself = 2;
 
 struct Document {
   uint32_t number = 0;      // by which objects refer to it; 0 for the document itself
@@ -18,8 +21,5 @@ struct Document {
 
 // The first is the document itself.
 std::vector<Document> ReadDocuments(const File& file);
-
-// The products and parts in the folders, by their identifiers. Renamed files keep theirs, and copies have the same.
-std::map<Identifier, std::string> DocumentsIn(const std::vector<SearchFolder>& folders);
 
 }  // namespace kvn::kernel::catia

@@ -90,20 +90,21 @@ Trace ReadEllipse(ObjectReader& in) {
   return {ellipse, 0, in.Range(), ParameterMap{1 / std::hypot(radius, other)}.Then(parameter)};
 }
 
-// All u, all v, their derivatives, then the second ones.
+// All u, all v, their derivatives, then the second ones. In space there are three of them.
+template <size_t kAxes>
 Trace ReadBent(ObjectReader& in) {
   const SplineBasis basis = ReadBasis(in);
   const std::vector<double>& knots = basis.knots.values;
   in.Whole();  // their number once more
-  if (!in.Is(Form::Plain)) in.Whole();
-  std::vector<double> rows = in.Doubles(4 * knots.size());
+  if (kAxes == 2 && !in.Is(Form::Plain)) in.Whole();
+  std::vector<double> rows = in.Doubles(2 * kAxes * knots.size());
   in.Pass(in.Is(Form::Older) || in.Is(Form::Plain) ? 2 : 1);
-  std::ranges::copy(in.Doubles(2 * knots.size()), std::back_inserter(rows));
+  std::ranges::copy(in.Doubles(kAxes * knots.size()), std::back_inserter(rows));
   std::vector<BentPoint> points;
   for (size_t i = 0; i < knots.size(); ++i) {
     const auto row = [&](size_t order) {
-      const size_t at = 2 * order * knots.size() + i;
-      return gp_XYZ(rows[at], rows[at + knots.size()], 0);
+      const size_t at = kAxes * order * knots.size() + i;
+      return gp_XYZ(rows[at], rows[at + knots.size()], kAxes > 2 ? rows[at + 2 * knots.size()] : 0);
     };
     points.push_back({row(0), row(1), row(2)});
   }
@@ -185,10 +186,11 @@ Trace ReadTrace(const ModellerObject& object, const std::function<const Measured
   ObjectReader in(object);
   using Function = Trace (*)(ObjectReader&);
   constexpr std::pair<ModellerObject::Type, Function> kFunctions[] = {
-      {ModellerObject::LineInSpace, ReadLineInSpace},     {ModellerObject::CircleInSpace, ReadCircleInSpace},
-      {ModellerObject::SplineInSpace, ReadSplineInSpace}, {ModellerObject::LineOnSurface, ReadLine},
-      {ModellerObject::CircleOnSurface, ReadCircle},      {ModellerObject::EllipseOnSurface, ReadEllipse},
-      {ModellerObject::BentOnSurface, ReadBent},          {ModellerObject::SplineOnSurface, ReadSpline}};
+      {ModellerObject::LineInSpace, ReadLineInSpace},  {ModellerObject::CircleInSpace, ReadCircleInSpace},
+      {ModellerObject::BentInSpace, ReadBent<3>},      {ModellerObject::SplineInSpace, ReadSplineInSpace},
+      {ModellerObject::LineOnSurface, ReadLine},       {ModellerObject::CircleOnSurface, ReadCircle},
+      {ModellerObject::EllipseOnSurface, ReadEllipse}, {ModellerObject::BentOnSurface, ReadBent<2>},
+      {ModellerObject::SplineOnSurface, ReadSpline}};
   const auto found = std::ranges::find(kFunctions, object.type, &std::pair<ModellerObject::Type, Function>::first);
   if (found == std::end(kFunctions)) return {};
   if (object.type <= ModellerObject::SplineInSpace) {

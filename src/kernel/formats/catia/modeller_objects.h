@@ -20,11 +20,12 @@ struct ModellerObject {
     PointOnCurve = 0x06,
     LineInSpace = 0x0e,
     CircleInSpace = 0x0f,
+    BentInSpace = 0x15,  // told by points with two derivatives
     SplineInSpace = 0x16,
     LineOnSurface = 0x18,
     CircleOnSurface = 0x19,
     EllipseOnSurface = 0x1a,
-    BentOnSurface = 0x20,  // told by points with two derivatives
+    BentOnSurface = 0x20,
     SplineOnSurface = 0x21,
     Crossing = 0x23,  // this one and the next two are curves of edges
     EdgeCurve = 0x24,

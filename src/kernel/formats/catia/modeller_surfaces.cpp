@@ -100,7 +100,7 @@ MeasuredSurface ReadSpline(ObjectReader& in) {
   return {MakeSurface({u.degree, v.degree}, poles, weights, u.Poles(), u.knots, v.knots), range};
 }
 
-// Lines that begin on a border. A second one runs beside it, 1 mm along them. Faces may reach a bit farther than told.
+// Lines from one border to another one. Faces may reach a bit farther than told.
 MeasuredSurface ReadRuled(ObjectReader& in) {
   constexpr size_t kNumbers = 6;
   constexpr double kBeyond = 0.25;  // of its width
@@ -108,12 +108,16 @@ MeasuredSurface ReadRuled(ObjectReader& in) {
   const std::vector<double> knots = ReadBasis(in).knots.values;
   const std::vector<double> rows = in.Doubles(3 * kNumbers * knots.size());
   const Domain range{in.Range(), in.Range()};
+  const Interval borders = in.Range();  // their parameters
+  if (!(borders.Length() > 0)) throw Unreadable{"ruled surface without width"};
   const std::vector<gp_Pnt> border = QuinticPoles(knots, BentPoints(rows, kNumbers, 0)),
                             second = QuinticPoles(knots, BentPoints(rows, kNumbers, 3));
   const double more = kBeyond * range.v.Length(), ends[] = {range.v.min - more, range.v.max + more};
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < border.size(); ++i)
-    for (const double along : ends) poles.emplace_back(border[i].XYZ() + (second[i].XYZ() - border[i].XYZ()) * along);
+    for (const double along : ends)
+      poles.emplace_back(border[i].XYZ() +
+                         (second[i].XYZ() - border[i].XYZ()) * ((along - borders.min) / borders.Length()));
   const Knots along{{ends[0], ends[1]}, {2, 2}};
   return {MakeSurface({5, 1}, poles, {}, border.size(), QuinticKnots(knots), along), range};
 }

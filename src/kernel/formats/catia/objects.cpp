@@ -103,7 +103,7 @@ class RecordReader {
     object.name = head.Text();
     object.number = head.NumberOfObject();
     if (const auto kind = ReadRelations(relations, object)) {
-      if (const uint32_t catalog = ReadCatalog(head, has_father)) catalogs_.emplace(*kind, catalog);
+      if (const uint32_t catalog = ReadCatalog(head, has_father, object)) catalogs_.emplace(*kind, catalog);
       object.catalog = catalogs_[*kind];
     }
     while (!values.PassesNone()) object.properties.push_back(ReadProperty(values));
@@ -129,10 +129,12 @@ class RecordReader {
   }
 
   // Where a kind is used first, the head of the object tells what document it comes from.
-  static uint32_t ReadCatalog(ObjectInput& head, bool has_father) {
+  static uint32_t ReadCatalog(ObjectInput& head, bool has_father, Object& object) {
     if (head.left() == 0) return 0;
     head.PassStamp();
-    for (int i = has_father ? 4 : 3; i > 0; --i) head.Whole();
+    head.Whole();
+    object.own_time = head.Whole();
+    for (int i = has_father ? 2 : 1; i > 0; --i) head.Whole();
     head.Pass(1);
     if (!head.IsLinkNext()) return 0;
     head.ReadLink();

@@ -39,8 +39,9 @@ struct Object {
   uint32_t father = 0;
   // What it is a use of: another object of the container, or one of the document with that number.
   uint32_t prototype = 0, document = 0;
-  uint32_t time = 0;     // of the last change of that, in seconds
-  uint32_t catalog = 0;  // the document that its kind comes from: of a standard part that itself
+  uint32_t time = 0;      // of the last change of that, in seconds
+  uint32_t own_time = 0;  // of its own last change, where its head has that
+  uint32_t catalog = 0;   // the document that its kind comes from: of a standard part that itself
   std::vector<Property> properties;
   std::optional<Setting> setting;  // of a parameter
   std::vector<std::pair<std::string_view, std::string_view>> looks;

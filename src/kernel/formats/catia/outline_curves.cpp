@@ -101,8 +101,9 @@ class FreeCurve {
       const auto is_on = [&](const Station& station) {
         return line->Value(at(station)).Distance(station.point) <= 2 * resolution_;
       };
-      if (std::ranges::all_of(stations_, is_on))
-        return at(stations_.front()) < at(stations_.back()) ? line : line->Reversed();
+      // Where a surface meets itself, the first point may have been found on the wrong side.
+      const Station& early = stations_[stations_.size() > 2];
+      if (std::ranges::all_of(stations_, is_on)) return at(early) < at(stations_.back()) ? line : line->Reversed();
     }
     return nullptr;
   }

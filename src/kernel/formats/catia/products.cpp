@@ -17,7 +17,6 @@
 #include "kernel/formats/catia/looks.h"
 #include "kernel/formats/catia/objects.h"
 #include "kernel/formats/catia/parameters.h"
-#include "kernel/formats/component_search.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/shared/copied_text.h"
 #include "kernel/formats/shared/losses.h"
@@ -29,8 +28,7 @@
 namespace kvn::kernel::catia {
 namespace {
 
-constexpr std::string_view kProduct = "CATProdCont", kPart = "CATPrtCont";
-constexpr uint32_t kItself = 2;  // the number of the product that a document is
+constexpr std::string_view kPart = "CATPrtCont";
 
 // What designers write of a product, as they know it.
 constexpr std::pair<std::string_view, const char*> kWritten[] = {
@@ -68,10 +66,8 @@ Matrix4x4 PlaceFrom(const std::vector<double>& n) {
 
 class Reader {
  public:
-  Reader(const File& file, const Source& source, const LoadOptions& options, std::string container)
+  Reader(const File& file, const Source& source, std::string container)
       : source_(source),
-        options_(options),
-        search_(options, source.path()),
         container_(std::move(container)),
         objects_(ReadObjects(container_)),
         documents_(ReadDocuments(file)) {}
@@ -157,7 +153,7 @@ class Reader {
       use.is_flexible = AddChangesWithin(component);
     }
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
-    use.product = document ? ProductIn(*document) : ProductWithoutFile(component);
+    use.product = document ? structure_.ProductIn(document->path) : ProductWithoutFile(component);
     return use;
   }
 
@@ -195,25 +191,6 @@ class Reader {
     return is_of_catia ? nullptr : &*document;
   }
 
-  // The file may have been renamed since.
-  size_t ProductIn(const Document& document) {
-    std::string file = document.path;
-    if (!options_.component_files && !search_.Find(file, source_.path())) {
-      if (!neighbours_) neighbours_ = DocumentsIn(Folders());
-      if (const auto renamed = neighbours_->find(document.identifier); renamed != neighbours_->end())
-        file = renamed->second;
-    }
-    return structure_.ProductIn(file);
-  }
-
-  std::vector<SearchFolder> Folders() const {
-    std::vector<SearchFolder> folders;
-    if (options_.search_beside && !source_.path().empty())
-      folders.push_back({SplitPath(source_.path()).folder, {}, false});
-    folders.insert(folders.end(), options_.component_folders.begin(), options_.component_folders.end());
-    return folders;
-  }
-
   size_t ProductWithoutFile(const Object& component) {
     const bool is_use = component.prototype && !component.document;
     const Object* const itself = is_use ? Find(objects_, component.prototype) : &component;
@@ -249,12 +226,9 @@ class Reader {
   }
 
   const Source& source_;
-  const LoadOptions& options_;
-  ComponentSearch search_;
   const std::string container_;
   const std::vector<Object> objects_;
   const std::vector<Document> documents_;
-  std::optional<std::map<Identifier, std::string>> neighbours_;
   ProductStructure structure_;
   std::unordered_map<uint32_t, size_t> own_products_;           // by the numbers of their objects
   std::vector<std::pair<size_t, const Object*>> without_file_;  // of these, whose components are still to be read
@@ -272,7 +246,7 @@ bool ReadProduct(const File& file, const Source& source, const LoadOptions& opti
   if (!container) return false;
   const bool is_part = file.FindContainer(kPart) != nullptr;
   try {
-    Reader reader(file, source, options, std::move(*container));
+    Reader reader(file, source, std::move(*container));
     reader.Describe(file, root);
     if (is_part) return false;
     FillOccurrence(reader.ReadComponents(), source, options, model, root);

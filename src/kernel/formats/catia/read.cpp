@@ -87,7 +87,7 @@ class Reader {
     Items items;
     for (const DisplayedBody& body : bodies) {
       Ref<RepresentationItem> item = body.item;
-      if (options_.geometry)
+      if (options_.geometry && !body.edges.empty())
         if (const Ref<BrepModel> whole = exact.BodyOf(body)) item = whole;
       item->set_name(features.BodyNameOf(body.owner));
       items.push_back(std::move(item));

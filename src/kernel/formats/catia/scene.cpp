@@ -31,6 +31,12 @@ std::vector<DisplayedNode> NodesOf(std::string_view scene) {
     } else if (node[0] == Helper && kind.starts_with("\xFF\xFF\2\0\1\x54"sv)) {
       constexpr size_t kBeforePoint = 14;
       nodes.push_back({DisplayedNode::Point, owner, 0, kind.substr(std::min(kBeforePoint, kind.size()))});
+    } else if (node[0] == Helper && kind.starts_with("\xFF\xFF\0\0\1\x50"sv)) {
+      constexpr size_t kMark = 6;
+      const uint32_t size = -LittleEndian<uint32_t>(node, 2);
+      if (size < begin + kHead + kMark || size > node.size()) continue;
+      nodes.push_back({DisplayedNode::Mesh, owner, 0, node.substr(0, size).substr(begin + kHead + kMark)});
+      at += size - 1;
     } else if (node[0] == OlderShape && older_kind.starts_with("\xFF\xFF\2\0"sv)) {
       constexpr size_t kMark = 4;
       const uint32_t size = -LittleEndian<uint32_t>(node, 2);

@@ -10,7 +10,7 @@
 namespace kvn::kernel::catia {
 
 struct DisplayedNode {
-  enum Kind : uint8_t { Body, OlderBody, Curves, Point, Material };
+  enum Kind : uint8_t { Body, OlderBody, Mesh, Curves, Point, Material };
 
   Kind kind;
   uint32_t owner;  // the feature of the part that it shows, or that is made of it; 0 for sketches and what helps to see
