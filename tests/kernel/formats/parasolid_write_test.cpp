@@ -483,6 +483,9 @@ TEST(ParasolidWriteTest, MeshesAreBodiesWhereHostsWantThem) {
   file.Check();
   EXPECT_GE(file.Count(NodeType::Face), 12u);
   EXPECT_EQ(file.Count(NodeType::Plane), file.Count(NodeType::Face));
+
+  const auto loose = Load(Source::File(kModels + "loose.obj"), Everything()).model;
+  EXPECT_EQ(WrittenFile(ToParasolid(*loose, options)).Count(NodeType::Edge), 6u);
 }
 
 }  // namespace
