@@ -25,13 +25,13 @@ class TriangleBody {
  public:
   explicit TriangleBody(double size) : places_(kSamePlace * size) { builder_.MakeShell(shell_); }
 
-  void Add(std::array<Vec3, 3> corners) {
+  TopoDS_Face Add(std::array<Vec3, 3> corners) {
     std::array<int, 3> numbers;
     for (int i = 0; i < 3; ++i) numbers[i] = VertexOf(corners[i]), corners[i] = places_.points()[numbers[i]];
     const Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
     const double longest = std::max(
         {Distance(corners[0], corners[1]), Distance(corners[1], corners[2]), Distance(corners[2], corners[0])});
-    if (!(Length(normal) > kTolerance * longest)) return;  // not higher than this
+    if (!(Length(normal) > kTolerance * longest)) return {};  // not higher than this
     TopoDS_Wire wire;
     builder_.MakeWire(wire);
     for (int i = 0; i < 3; ++i) builder_.Add(wire, EdgeOf(numbers[i], numbers[(i + 1) % 3]));
@@ -42,6 +42,7 @@ class TriangleBody {
     builder_.Add(face, wire);
     builder_.Add(shell_, face);
     ++faces_;
+    return face;
   }
 
   TopoDS_Shape Shape() {
@@ -97,14 +98,14 @@ class TriangleBody {
 
 }  // namespace
 
-TopoDS_Shape ShapeOfTriangles(const Tessellation3D& mesh, const Matrix4x4& placement) {
+TopoDS_Shape ShapeOfTriangles(const Tessellation3D& mesh, const Matrix4x4& placement, std::vector<TopoDS_Face>& faces) {
   Box box;
   for (uint32_t i = 0; i < mesh.PointCount(); ++i) box.Extend(placement.TransformPoint(mesh.Point(i)));
   TriangleBody body(box.Diagonal());
   for (const TessellationFace& face : mesh.faces)
     ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
       const auto at = [&](int i) { return placement.TransformPoint(mesh.Point(triangle.corners[i].point)); };
-      body.Add({at(0), at(1), at(2)});
+      faces.push_back(body.Add({at(0), at(1), at(2)}));
     });
   return body.Shape();
 }
