@@ -8,6 +8,9 @@
 
 namespace kvn::kernel {
 
+// Of the size of a mesh: faces that meet may have computed their common points each for itself.
+constexpr double kSamePlace = 1e-7;
+
 class PointMerger {
  public:
   // A tolerance of 0 merges equal points only.

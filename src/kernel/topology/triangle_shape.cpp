@@ -13,6 +13,7 @@
 #include <TopoDS_Wire.hxx>
 #include <map>
 
+#include "kernel/tessellation/point_merger.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
@@ -22,16 +23,18 @@ constexpr double kTolerance = 1e-7;
 
 class TriangleBody {
  public:
-  TriangleBody() { builder_.MakeShell(shell_); }
+  explicit TriangleBody(double size) : places_(kSamePlace * size) { builder_.MakeShell(shell_); }
 
-  void Add(const std::array<Vec3, 3>& corners) {
+  TopoDS_Face Add(std::array<Vec3, 3> corners) {
+    std::array<int, 3> numbers;
+    for (int i = 0; i < 3; ++i) numbers[i] = VertexOf(corners[i]), corners[i] = places_.points()[numbers[i]];
     const Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
     const double longest = std::max(
         {Distance(corners[0], corners[1]), Distance(corners[1], corners[2]), Distance(corners[2], corners[0])});
-    if (!(Length(normal) > kTolerance * longest)) return;  // not higher than this
+    if (!(Length(normal) > kTolerance * longest)) return {};  // not higher than this
     TopoDS_Wire wire;
     builder_.MakeWire(wire);
-    for (int i = 0; i < 3; ++i) builder_.Add(wire, EdgeOf(VertexOf(corners[i]), VertexOf(corners[(i + 1) % 3])));
+    for (int i = 0; i < 3; ++i) builder_.Add(wire, EdgeOf(numbers[i], numbers[(i + 1) % 3]));
     wire.Closed(true);
     TopoDS_Face face;
     const gp_Ax3 axes(Point(corners[0]), Direction(normal), Direction(corners[1] - corners[0]));
@@ -39,6 +42,7 @@ class TriangleBody {
     builder_.Add(face, wire);
     builder_.Add(shell_, face);
     ++faces_;
+    return face;
   }
 
   TopoDS_Shape Shape() {
@@ -64,12 +68,9 @@ class TriangleBody {
   static gp_Dir Direction(Vec3 v) { return {v.x, v.y, v.z}; }
 
   int VertexOf(Vec3 place) {
-    const auto [known, is_new] = numbers_.try_emplace({place.x, place.y, place.z}, static_cast<int>(vertices_.size()));
-    if (is_new) {
-      places_.push_back(place);
-      builder_.MakeVertex(vertices_.emplace_back(), Point(place), kTolerance);
-    }
-    return known->second;
+    const uint32_t number = places_.Add(place);
+    if (number == vertices_.size()) builder_.MakeVertex(vertices_.emplace_back(), Point(place), kTolerance);
+    return static_cast<int>(number);
   }
 
   TopoDS_Shape EdgeOf(int from, int to) {
@@ -77,8 +78,8 @@ class TriangleBody {
     Side& side = edges_[{std::min(from, to), std::max(from, to)}];
     if (side.edge.IsNull()) {
       if (!is_forward) std::swap(from, to);
-      const Vec3 along = places_[to] - places_[from];
-      builder_.MakeEdge(side.edge, new Geom_Line(Point(places_[from]), Direction(along)), kTolerance);
+      const Vec3 from_place = places_.points()[from], along = places_.points()[to] - from_place;
+      builder_.MakeEdge(side.edge, new Geom_Line(Point(from_place), Direction(along)), kTolerance);
       builder_.Add(side.edge, vertices_[from].Oriented(TopAbs_FORWARD));
       builder_.Add(side.edge, vertices_[to].Oriented(TopAbs_REVERSED));
       builder_.Range(side.edge, 0, Length(along));
@@ -90,20 +91,21 @@ class TriangleBody {
   BRep_Builder builder_;
   TopoDS_Shell shell_;
   size_t faces_ = 0;
-  std::map<std::array<double, 3>, int> numbers_;
-  std::vector<Vec3> places_;
+  PointMerger places_;
   std::vector<TopoDS_Vertex> vertices_;
   std::map<std::pair<int, int>, Side> edges_;
 };
 
 }  // namespace
 
-TopoDS_Shape ShapeOfTriangles(const Tessellation3D& mesh, const Matrix4x4& placement) {
-  TriangleBody body;
+TopoDS_Shape ShapeOfTriangles(const Tessellation3D& mesh, const Matrix4x4& placement, std::vector<TopoDS_Face>& faces) {
+  Box box;
+  for (uint32_t i = 0; i < mesh.PointCount(); ++i) box.Extend(placement.TransformPoint(mesh.Point(i)));
+  TriangleBody body(box.Diagonal());
   for (const TessellationFace& face : mesh.faces)
     ForEachTriangle(mesh, face, [&](const Triangle& triangle) {
       const auto at = [&](int i) { return placement.TransformPoint(mesh.Point(triangle.corners[i].point)); };
-      body.Add({at(0), at(1), at(2)});
+      faces.push_back(body.Add({at(0), at(1), at(2)}));
     });
   return body.Shape();
 }

@@ -479,10 +479,18 @@ TEST(ParasolidWriteTest, MeshesAreBodiesWhereHostsWantThem) {
   EXPECT_EQ(WrittenFile(ToParasolid(*model, {})).Count(NodeType::Face), 0u);
   WriteOptions options;
   options.meshes_as_bodies = true;
-  const WrittenFile file(ToParasolid(*model, options));
+  const auto written = ToParasolid(*model, options);
+  const WrittenFile file(written);
   file.Check();
   EXPECT_GE(file.Count(NodeType::Face), 12u);
   EXPECT_EQ(file.Count(NodeType::Plane), file.Count(NodeType::Face));
+  const auto again = Load(Source::Memory("crate.x_t", written), Everything()).model;
+  const auto is_iron = [](const Face* face) { return ColorOf(*face) == Color{0.25, 0.25, 0.5}; };
+  const auto& crate = dynamic_cast<BrepModel&>(FirstItem(Child(*again->roots.at(0), 0)));
+  EXPECT_EQ(std::ranges::count_if(crate.brep->Faces(), is_iron), 2);
+
+  const auto loose = Load(Source::File(kModels + "loose.obj"), Everything()).model;
+  EXPECT_EQ(WrittenFile(ToParasolid(*loose, options)).Count(NodeType::Edge), 6u);
 }
 
 }  // namespace
