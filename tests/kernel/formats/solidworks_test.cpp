@@ -148,8 +148,7 @@ std::string BallOfFeature() {
   ball.replace(ball.find(" 5 0 ?"), 6, " 5 8 ?");
   ball.resize(ball.size() - 4);
   ball += "81 3 8 20 9 6 0 0 0 0 0 0 11 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 12 10 FACE_ID_2001";
-  return BytesOf("\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99", 0u,
-                 Sized(PackZlib(ball + "82 2 11 81 4 1 0 ")), 0u, 0u);
+  return SolidWorksStream(ball + "82 2 11 81 4 1 0 ");
 }
 
 TEST_F(SolidWorksTest, Features) {
@@ -240,6 +239,23 @@ TEST_F(SolidWorksTest, FilesWithinAssemblies) {
                                                      "  Ball-2", " Bad-1"));
   EXPECT_EQ(Child(root, 0).information()->original_file, "D:\\two.SLDASM");
   EXPECT_EQ(Child(root, 2).MissingFile(), "D:\\Bad^all.SLDPRT");
+}
+
+// Until something changes it, their body stands among their features.
+TEST_F(SolidWorksTest, PartsOfOtherSystemsWithinAssemblies) {
+  const std::string name = "T\xC3\xBCr^1.step.SLDPRT";
+  const std::string tree = "<a><swFile id='f' swPath='C:\\IC~~\\" + name +
+                           "' swDocType='PART'/><swModel id='all'><swReference swModelRef='ball'/></swModel>"
+                           "<swModel id='ball' swFileRef='f'/><swConfiguration swModelRef='all'/></a>";
+  const std::string no_body =
+      "T51 : TRANSMIT FILE created by modeller version 130000017 SCH_1300000_130060 "
+      "19 1 1 0 0 0 0 0 V1 0 ";
+  const std::string part = SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksStream(no_body)},
+                                           {"Contents/Config-0-ResolvedFeatures", SolidWorksBalls({"0.01"})}});
+  const LoadedModel assembly = Read(
+      Write("all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree}, {"ImportedComp/" + name, part}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10"));
 }
 
 // One by one, as hosts look at them. They share what they show.

@@ -199,9 +199,11 @@ class Reader {
     made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was.
-    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
-    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    // What comes from other systems and was left as it was; older files have it among their features.
+    const std::string name = StreamsOf(configuration);
+    for (const std::string& stream : {name + "-FeatureBodies/LocalBodies", "Contents/" + name + "-ResolvedFeatures"})
+      if (const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt)
+        AddBodies(*imported, SIZE_MAX, part);
     if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
   }
 
@@ -302,19 +304,24 @@ class Reader {
     }
   }
 
-  // Parts that this assembly alone has are files within it: "Part2^Assembly.sldprt". Null for others, and for those
-  // that can't be read: these are missing like any other file.
+  // Files within this one: what came from other systems ("plate.step.SLDPRT"), and parts that this assembly alone has
+  // ("Part2^Assembly.sldprt").
+  std::optional<std::string> FileWithin(const PathParts& path) {
+    if (auto imported = streams_.Read("ImportedComp/" + path.name + path.extension)) return imported;
+    const size_t end = path.name.find('^');
+    return end == path.name.npos ? std::nullopt : streams_.Read("VirtualComp/" + path.name.substr(0, end));
+  }
+
+  // Null for others, and for those that can't be read: these are missing like any other file.
   Ref<ModelFile> OwnPart(const ProductStructure::Product& product) try {
-    const std::string name = product.files.empty() ? std::string() : SplitPath(product.files.front()).name;
-    const size_t end = name.find('^');
-    if (end == name.npos) return nullptr;
-    auto file = streams_.Read("VirtualComp/" + name.substr(0, end));
+    const PathParts path = SplitPath(product.files.empty() ? std::string() : product.files.front());
+    auto file = FileWithin(path);
     if (!file) return nullptr;
     LoadOptions options = options_;
     options.entries = {std::get<SolidWorksInformation>(*product.specific).configuration_name};
     options.all_entries = false;
     auto model = Make<ModelFile>();
-    const Source source = source_.Piece(name + ".sldprt", std::move(*file));
+    const Source source = source_.Piece(path.name + ".sldprt", std::move(*file));
     Reader reader(source, options, *model);
     if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE")) return nullptr;  // no end of assemblies in each other
     reader.Read();
