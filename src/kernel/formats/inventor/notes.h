@@ -17,4 +17,7 @@ void AddLooks(const Segment& shown, AcisData& data);
 // Names are those that the browser shows.
 void AddNames(const Segment& bodies, const Segment& browser, AcisData& data);
 
+// Designers hide what others were made of.
+void AddHidden(const Segment& bodies, const Segment& shown, AcisData& data);
+
 }  // namespace kvn::kernel::inventor

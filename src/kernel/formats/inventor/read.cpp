@@ -129,8 +129,10 @@ class Reader {
     if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
-    if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
+    if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
+      AddHidden(*bodies, *shown, data);
+    }
     if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {
       AddNames(*bodies, *browser, data);
       if (options_.read_features) AddFeatures(*browser, part);
