@@ -174,7 +174,7 @@ struct Use {
 
 // All components have the same file. What the view changes refers to its own blocks from the third on.
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
-                       std::vector<Block> view) {
+                       std::vector<Block> view, Streams streams = {}) {
   const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
   std::string document = "whatever else" + BytesOf<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) +
                          Zeros(18 + 36) + BytesOf<uint32_t>(9, 2, 1, 1) + Zeros(6) + BytesOf<uint32_t>(uses.size());
@@ -190,12 +190,30 @@ std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, co
               {{0x328FC2EA, Zeros(6) + List(2) + Text("Main")}, {0x9DC2A241, Zeros(6) + Text("Main") + changes}});
   const std::string red = Zeros(4) + BytesOf<uint16_t>(7) + Zeros(19) + Text("Red") + Text("") + Zeros(2) +
                           Text("1:Red\n") + BytesOf<float>(0, 0, 0, 1) + BytesOf<float>(1, 0, 0, 1);
-  Streams streams = SegmentOf("1", "AmGraphicsSegment", shown);
+  for (auto& stream : SegmentOf("1", "AmGraphicsSegment", shown)) streams.push_back(std::move(stream));
   for (auto& stream : SegmentOf("2", "DesignViewSegment", view, BytesOf<uint16_t>(0, 0, 0, 7)))
     streams.push_back(std::move(stream));
   for (auto& stream : SegmentOf("3", "AmAppSegment", {{0x6759D86F, red}})) streams.push_back(std::move(stream));
   streams.emplace_back("UFRxDoc", document);
   return CompoundFile(streams);
+}
+
+// A body that was cut stands in the assembly, as its component has it.
+TEST(InventorTest, AssembliesMayCutTheirParts) {
+  Streams cut = SegmentOf(
+      "4", "AmBREPSegment",
+      {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  for (auto& stream : SegmentOf("5", "AmRxSegment",
+                                {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + List(4)}}))
+    cut.push_back(std::move(stream));
+  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, cut);
+  const LoadedModel assembly = Load(Source::Memory("all.iam", file), {});
+  ASSERT_EQ(assembly.status, ReadStatus::MissingComponents);
+  const ProductOccurrence& root = *assembly.model->roots.at(0);
+  EXPECT_FALSE(root.part);
+  EXPECT_EQ(Child(root, 0).MissingFile(), "Pin.ipt");
+  EXPECT_EQ(Child(root, 1).MissingFile(), "");
+  EXPECT_EQ(assembly.model->Parts().size(), 1u);
 }
 
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {

@@ -81,9 +81,6 @@ class LookReader {
 
 void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
 
-namespace {
-
-// In the ACIS data, by the objects of the design.
 std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies) {
   constexpr uint32_t kBody = 0xCC0F7521;
   constexpr size_t kObject = 6, kNumber = 15;
@@ -93,6 +90,8 @@ std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies) {
       numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
   return numbers;
 }
+
+namespace {
 
 bool IsHidden(const Segment& shown, const Block& body) {
   constexpr uint32_t kVisibility = 0x189725D1;
