@@ -250,8 +250,9 @@ TEST_F(SolidWorksTest, PartsOfOtherSystemsWithinAssemblies) {
   const std::string no_body =
       "T51 : TRANSMIT FILE created by modeller version 130000017 SCH_1300000_130060 "
       "19 1 1 0 0 0 0 0 V1 0 ";
-  const std::string part = SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksStream(no_body)},
-                                           {"Contents/Config-0-ResolvedFeatures", SolidWorksBalls({"0.01"})}});
+  const std::string part =
+      SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksStream(no_body)},
+                      {"Contents/Config-0-ResolvedFeatures", "moMBimport_c" + SolidWorksBalls({"0.01"})}});
   const LoadedModel assembly = Read(
       Write("all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree}, {"ImportedComp/" + name, part}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);

@@ -199,11 +199,13 @@ class Reader {
     made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was; older files have it among their features.
-    const std::string name = StreamsOf(configuration);
-    for (const std::string& stream : {name + "-FeatureBodies/LocalBodies", "Contents/" + name + "-ResolvedFeatures"})
-      if (const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt)
-        AddBodies(*imported, SIZE_MAX, part);
+    // What comes from other systems and was left as it was; older files have it with the feature that imported it.
+    const auto add_imported = [&](const std::string& stream, std::string_view feature) {
+      const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt;
+      if (imported && imported->find(feature) != imported->npos) AddBodies(*imported, SIZE_MAX, part);
+    };
+    add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
+    add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
     if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
   }
 
