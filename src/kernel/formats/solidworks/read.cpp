@@ -293,6 +293,7 @@ class Reader {
   // Of the assembly and of all that it uses.
   void ReadOwnParts(size_t assembly) {
     std::vector<ProductStructure::Product>& products = description_.structure.products;
+    ComponentSearch search(options_, source_.path());
     std::vector<std::unique_ptr<OpenFile>> files;
     std::vector<std::pair<size_t, Streams*>> open{{assembly, nullptr}};  // each with the file that its user has
     std::vector<bool> is_known(products.size());
@@ -303,7 +304,7 @@ class Reader {
       if (!product.is_assembly && !product.content) product.content = OwnPart(product, around);
       Streams* within = number == assembly ? &streams_ : nullptr;
       if (!within && HasOwnParts(product)) {
-        if (std::optional<Source> file = FileOf(product, around))
+        if (std::optional<Source> file = FileOf(product, around, search))
           within = &files.emplace_back(std::make_unique<OpenFile>(std::move(*file)))->streams;
       }
       for (const ProductStructure::Use& use : product.uses) {
@@ -338,13 +339,14 @@ class Reader {
     });
   }
 
-  std::optional<Source> FileOf(const ProductStructure::Product& assembly, Streams* around) const {
+  std::optional<Source> FileOf(const ProductStructure::Product& assembly, Streams* around,
+                               ComponentSearch& search) const {
     if (IsOwn(assembly)) {
       auto content = ReadOwn(assembly, around);
       return content ? std::optional(source_.Piece(PathOf(assembly).name, std::move(*content))) : std::nullopt;
     }
     if (assembly.files.empty()) return {};
-    const auto path = ComponentSearch(options_, source_.path()).Find(assembly.files.front(), source_.path());
+    const auto path = search.Find(assembly.files.front(), source_.path());
     return path ? std::optional(source_.Another(*path)) : std::nullopt;
   }
 
