@@ -2,6 +2,7 @@
 
 #include <libdeflate.h>
 #include <lzma.h>
+#include <zstd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -109,6 +110,22 @@ std::optional<std::string> UnpackXz(std::string_view packed, Allowance& allowanc
   }
   lzma_end(&stream);
   if (status != LZMA_STREAM_END) return {};
+  return result;
+}
+
+std::optional<std::string> UnpackZstd(std::string_view packed, Allowance& allowance) {
+  const std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> decompressor(ZSTD_createDCtx(), ZSTD_freeDCtx);
+  if (!decompressor) throw std::bad_alloc();
+  ZSTD_inBuffer rest{packed.data(), packed.size(), 0};
+  std::string result;
+  char block[64 * 1024];
+  for (size_t left = 1; left > 0;) {
+    ZSTD_outBuffer unpacked{block, sizeof block, 0};
+    left = ZSTD_decompressStream(decompressor.get(), &unpacked, &rest);
+    const bool is_cut = left > 0 && unpacked.pos == 0 && rest.pos == rest.size;
+    if (ZSTD_isError(left) || is_cut || !allowance.Take(unpacked.pos)) return {};
+    result.append(block, unpacked.pos);
+  }
   return result;
 }
 

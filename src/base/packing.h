@@ -19,5 +19,6 @@ std::optional<std::string> UnpackDeflated(std::string_view packed, Allowance& al
 std::optional<std::string> UnpackZlib(std::string_view packed, Allowance& allowance);
 std::optional<std::string> UnpackGzip(std::string_view packed, Allowance& allowance);
 std::optional<std::string> UnpackXz(std::string_view packed, Allowance& allowance);
+std::optional<std::string> UnpackZstd(std::string_view packed, Allowance& allowance);
 
 }  // namespace kvn

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "pack_zstd.h"
+
 namespace kvn {
 namespace {
 
@@ -13,7 +15,8 @@ TEST(Packing, GivesBackWhatItTookAndNothingOfDamage) {
   } kinds[] = {{"deflate", PackDeflated, UnpackDeflated},
                {"zlib", PackZlib, UnpackZlib},
                {"gzip", PackGzip, UnpackGzip},
-               {"xz", PackXz, UnpackXz}};
+               {"xz", PackXz, UnpackXz},
+               {"zstd", PackZstd, UnpackZstd}};
   std::string content;
   for (int i = 0; i < 100'000; ++i) content += std::to_string(i * 7919 % 10007);
   for (const auto& [name, pack, unpack] : kinds) {

@@ -204,6 +204,23 @@ TEST(AcisTest, CoilsWithStraightProfileFollowTheirBorders) {
   }
 }
 
+// The tip of the core of a torus without a hole: what the border leaves of the core is larger.
+TEST(AcisTest, CoresOfToriAreCutOnTheRightSide) {
+  const Found found = Read(
+      "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+      "body $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $-1 $1 #\n"
+      "face $-1 $4 $5 $2 $-1 $7 forward single #\nface $-1 $-1 $6 $2 $-1 $8 forward single #\n"
+      "loop $-1 $-1 $9 $3 #\nloop $-1 $-1 $10 $4 #\n"
+      "torus-surface $-1 0 0 0 0 0 1 -1 2 1 0 0 forward_v I I I I #\n"
+      "plane-surface $-1 0 0 1 0 0 -1 1 0 0 forward_v I I I I #\n"
+      "coedge $-1 $9 $9 $10 $11 forward $5 $-1 #\ncoedge $-1 $10 $10 $9 $11 reversed $6 $-1 #\n"
+      "edge $-1 $12 $12 $9 $13 forward #\nvertex $-1 $11 $14 #\n"
+      "ellipse-curve $-1 0 0 1 0 0 1 0.7320508075688772 0 0 1 I I #\npoint $-1 0.7320508075688772 0 1 #\n"
+      "End-of-ACIS-data\n");
+  EXPECT_EQ(found.solids, 1);
+  EXPECT_NEAR(found.volume, 0.52505, 1e-4);
+}
+
 TEST(AcisTest, BodiesHaveTheirNamesLooksAndPlaces) {
   const std::string text =
       "700 0 1 0\n@8 Some CAD @11 ACIS 7.0 NT @24 Thu Jan 01 00:00:00 1970\n25.4 1e-6 1e-10\n"

@@ -6,6 +6,7 @@
 #include "kernel/formats/binary_acis.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/topology/topology.h"
+#include "pack_zstd.h"
 
 namespace kvn::kernel {
 namespace {
@@ -23,7 +24,7 @@ std::string List(auto... numbers) {
 
 // Its description and its content.
 Streams SegmentOf(const std::string& id, const std::string& name, const std::vector<Block>& blocks,
-                  const std::string& references = "") {
+                  const std::string& references = "", std::string (*pack)(std::string_view) = PackZlib) {
   const auto table = [](const std::string& entries, size_t count) {
     return BytesOf<uint32_t>(count) + entries + BytesOf<uint32_t>(entries.size() + 4);
   };
@@ -38,8 +39,8 @@ Streams SegmentOf(const std::string& id, const std::string& name, const std::vec
                                   table(kinds, blocks.size()) + table(references, references.size() / 8) + Zeros(92);
   return {
       {"RSeStorage/M" + id, BytesOf<uint32_t>(0) + BytesOf<uint16_t>(8) + Zeros(16) + BytesOf<uint32_t>(name.size()) +
-                                Wide(name) + Zeros(16 + 12 + 4 + 4 + 1) + PackZlib(description)},
-      {"RSeStorage/B" + id, Zeros(18) + PackZlib(content)}};
+                                Wide(name) + Zeros(16 + 12 + 4 + 4 + 1) + pack(description)},
+      {"RSeStorage/B" + id, Zeros(18) + pack(content)}};
 }
 
 // A set that has its name and another value.
@@ -102,6 +103,32 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   EXPECT_EQ(ColorOf(*Tables().StyleAt(body.FaceGraphics(0)->style)), (Color{1, 0, 0}));
 }
 
+TEST(InventorTest, BodiesMayBeHidden) {
+  LoadOptions options;
+  options.read_hidden = true;
+  for (const bool is_shown : {true, false}) {
+    Streams streams = SegmentOf(
+        "1", "PmBRepSegment",
+        {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+    for (auto& stream : SegmentOf("2", "PmGraphicsSegment",
+                                  {{0x9A676A50, Zeros(10) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(2)},
+                                   {0x120284EF, Zeros(5) + List(3)},
+                                   {0x189725D1, Zeros(17) + BytesOf<uint8_t>(is_shown, 0, 0)}}))
+      streams.push_back(std::move(stream));
+    const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", CompoundFile(streams)), options).model;
+    ASSERT_TRUE(model);
+    const Graphics* const graphics = FirstItem(*model->roots.at(0)).graphics();
+    EXPECT_EQ(!graphics || graphics->behaviour & GraphicsBehaviourShow, is_shown);
+  }
+}
+
+TEST(InventorTest, PartsOf2026ArePackedInAnotherWay) {
+  const Streams streams = SegmentOf("1", "PmBRepSegment", {{0xF645595C, BodyOfBall()}}, "", PackZstd);
+  const LoadedModel part = Load(Source::Memory("ball.ipt", CompoundFile(streams)), {});
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  EXPECT_EQ(part.model->roots.at(0)->part->items.size(), 1u);
+}
+
 TEST(InventorTest, PartsOfSketchesHaveNoBody) {
   const auto load = [](const std::string& segment) {
     return Load(Source::Memory("sketch.ipt", CompoundFile(SegmentOf("1", segment, {{0xCC0F7521, Zeros(20)}}))), {});
@@ -147,7 +174,7 @@ struct Use {
 
 // All components have the same file. What the view changes refers to its own blocks from the third on.
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
-                       std::vector<Block> view) {
+                       std::vector<Block> view, Streams streams = {}) {
   const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
   std::string document = "whatever else" + BytesOf<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) +
                          Zeros(18 + 36) + BytesOf<uint32_t>(9, 2, 1, 1) + Zeros(6) + BytesOf<uint32_t>(uses.size());
@@ -155,19 +182,38 @@ std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, co
   for (const auto& [number, name, is_up] : uses) {
     document +=
         BytesOf<uint32_t>(0, 9, number, number, shown.size() + 1) + Text(name) + Zeros(7) + properties + properties;
-    shown.push_back({0xCA7163A2, Zeros(15) + BytesOf<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
-                                     (is_up ? BytesOf<double>(3) : "") + '\0' + '\7' + BytesOf<uint32_t>(number)});
+    shown.push_back({is_up ? 0xB9D0D007 : 0xCA7163A2,
+                     Zeros(15) + BytesOf<uint32_t>((is_up ? 0x73DE : 0x7BDE) << 16 | 0x8421) +
+                         (is_up ? BytesOf<double>(3) : "") + '\0' + '\7' + BytesOf<uint32_t>(number)});
   }
   view.insert(view.begin(),
               {{0x328FC2EA, Zeros(6) + List(2) + Text("Main")}, {0x9DC2A241, Zeros(6) + Text("Main") + changes}});
   const std::string red = Zeros(4) + BytesOf<uint16_t>(7) + Zeros(19) + Text("Red") + Text("") + Zeros(2) +
                           Text("1:Red\n") + BytesOf<float>(0, 0, 0, 1) + BytesOf<float>(1, 0, 0, 1);
-  Streams streams = SegmentOf("1", "AmGraphicsSegment", shown);
+  for (auto& stream : SegmentOf("1", "AmGraphicsSegment", shown)) streams.push_back(std::move(stream));
   for (auto& stream : SegmentOf("2", "DesignViewSegment", view, BytesOf<uint16_t>(0, 0, 0, 7)))
     streams.push_back(std::move(stream));
   for (auto& stream : SegmentOf("3", "AmAppSegment", {{0x6759D86F, red}})) streams.push_back(std::move(stream));
   streams.emplace_back("UFRxDoc", document);
   return CompoundFile(streams);
+}
+
+// A body that was cut stands in the assembly, as its component has it.
+TEST(InventorTest, AssembliesMayCutTheirParts) {
+  Streams cut = SegmentOf(
+      "4", "AmBREPSegment",
+      {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  for (auto& stream : SegmentOf("5", "AmRxSegment",
+                                {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + List(4)}}))
+    cut.push_back(std::move(stream));
+  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, cut);
+  const LoadedModel assembly = Load(Source::Memory("all.iam", file), {});
+  ASSERT_EQ(assembly.status, ReadStatus::MissingComponents);
+  const ProductOccurrence& root = *assembly.model->roots.at(0);
+  EXPECT_FALSE(root.part);
+  EXPECT_EQ(Child(root, 0).MissingFile(), "Pin.ipt");
+  EXPECT_EQ(Child(root, 1).MissingFile(), "");
+  EXPECT_EQ(assembly.model->Parts().size(), 1u);
 }
 
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {

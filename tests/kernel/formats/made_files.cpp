@@ -148,10 +148,12 @@ std::string SolidWorksFile(const Streams& streams) {
   return file;
 }
 
-std::string SolidWorksBalls(const std::vector<std::string>& radii) {
-  return BytesOf("\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99", 0u, Sized(PackZlib(Balls(radii))),
-                 0u, 0u);
+std::string SolidWorksStream(std::string_view bodies) {
+  return BytesOf("\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99", 0u, Sized(PackZlib(bodies)), 0u,
+                 0u);
 }
+
+std::string SolidWorksBalls(const std::vector<std::string>& radii) { return SolidWorksStream(Balls(radii)); }
 
 // A directory and the streams behind it.
 std::string NxFile(const Streams& streams) {

@@ -43,7 +43,8 @@ std::string PropertySet(const std::vector<std::pair<uint32_t, std::string>>& pro
 std::string Balls(const std::vector<std::string>& radii);
 
 std::string SolidWorksFile(const Streams& streams);
-std::string SolidWorksBalls(const std::vector<std::string>& radii);  // a stream that holds bodies
+std::string SolidWorksStream(std::string_view bodies);  // as Parasolid transmits them
+std::string SolidWorksBalls(const std::vector<std::string>& radii);
 
 std::string NxFile(const Streams& streams);
 std::string NxBalls(const std::vector<std::string>& radii);

@@ -148,8 +148,7 @@ std::string BallOfFeature() {
   ball.replace(ball.find(" 5 0 ?"), 6, " 5 8 ?");
   ball.resize(ball.size() - 4);
   ball += "81 3 8 20 9 6 0 0 0 0 0 0 11 80 1 9 0 10 9000 0 0 0 0 0 0 0 0 0 FFFFFFFFFFFFFF1 79 12 10 FACE_ID_2001";
-  return BytesOf("\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99", 0u,
-                 Sized(PackZlib(ball + "82 2 11 81 4 1 0 ")), 0u, 0u);
+  return SolidWorksStream(ball + "82 2 11 81 4 1 0 ");
 }
 
 TEST_F(SolidWorksTest, Features) {
@@ -211,11 +210,15 @@ TEST_F(SolidWorksTest, HostsHearOnceOfFeaturesThatCantBeRead) {
   }
 }
 
+std::string BallFile(const std::string& radius) {
+  return SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({radius})}});
+}
+
 // Parts that no other assembly has: two balls, twice, and one that can't be read.
 std::string AssemblyWithPartsWithin() {
   const std::string tree =
-      "<a><swFile id='f' swPath='D:\\Ball^all.SLDPRT' swDocType='PART'/><swFile id='g' swPath='D:\\Bad^all.SLDPRT' "
-      "swDocType='PART'/><swFile id='h' swPath='D:\\two.SLDASM' swDocType='ASSEMBLY'/>"
+      "<a><swFile id='f' swPath='D:\\Ball^two_all.SLDPRT' swDocType='PART'/><swFile id='g' swPath='D:\\Bad^all.SLDPRT' "
+      "swDocType='PART'/><swFile id='h' swPath='D:\\two^all.SLDASM' swDocType='ASSEMBLY'/>"
       "<swModel id='all'><swReference swName='two' swReferenceNumber='1' swModelRef='two'/>"
       "<swReference swName='two' swReferenceNumber='2' swModelRef='two' swTransform='1 0 0 0 0 1 0 0 0 0 1 0 0 1 0 1'/>"
       "<swReference swName='Bad' swReferenceNumber='1' swModelRef='bad'/></swModel>"
@@ -224,10 +227,10 @@ std::string AssemblyWithPartsWithin() {
       "swTransform='1 0 0 0 0 1 0 0 0 0 1 0 0.1 0 0 1'/></swModel>"
       "<swModel id='ball' swFileRef='f'/><swModel id='bad' swFileRef='g'/>"
       "<swConfiguration swID='0' swName='Default' swModelRef='all'/></a>";
-  return SolidWorksFile(
-      {{"swXmlContents/COMPINSTANCETREE", tree},
-       {"VirtualComp/Ball", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}})},
-       {"VirtualComp/Bad", "no file"}});
+  return SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree},
+                         {"VirtualComp/two", SolidWorksFile({{"VirtualComp/Ball", BallFile("0.01")}})},
+                         {"VirtualComp/Ball", BallFile("0.05")},  // which nobody uses
+                         {"VirtualComp/Bad", "no file"}});
 }
 const auto kAllBalls = testing::ElementsAre("0 0 0 r10", "100 0 0 r10", "0 1000 0 r10", "100 1000 0 r10");
 
@@ -238,8 +241,40 @@ TEST_F(SolidWorksTest, FilesWithinAssemblies) {
   const ProductOccurrence& root = *assembly.model->roots.at(0);
   EXPECT_THAT(NamesBelow(root), testing::ElementsAre("all", " two-1", "  Ball-1", "  Ball-2", " two-2", "  Ball-1",
                                                      "  Ball-2", " Bad-1"));
-  EXPECT_EQ(Child(root, 0).information()->original_file, "D:\\two.SLDASM");
+  EXPECT_EQ(Child(root, 0).information()->original_file, "D:\\two^all.SLDASM");
   EXPECT_EQ(Child(root, 2).MissingFile(), "D:\\Bad^all.SLDPRT");
+}
+
+// Another assembly may have a part of the same name.
+TEST_F(SolidWorksTest, FilesWithinAssembliesFurtherDown) {
+  const std::string tree =
+      "<a><swFile id='f' swPath='D:\\Ball^one.SLDPRT' swDocType='PART'/><swFile id='g' swPath='D:\\one.SLDASM' "
+      "swDocType='ASSEMBLY'/><swModel id='all'><swReference swModelRef='one'/></swModel>"
+      "<swModel id='one' swFileRef='g'><swReference swModelRef='ball'/></swModel><swModel id='ball' swFileRef='f'/>"
+      "<swConfiguration swModelRef='all'/></a>";
+  const std::string path = Write(
+      "all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree}, {"VirtualComp/Ball", BallFile("0.05")}}));
+  EXPECT_EQ(Read(path).status, ReadStatus::MissingComponents);
+  Write("one.sldasm", SolidWorksFile({{"VirtualComp/Ball", BallFile("0.01")}}));
+  EXPECT_THAT(Seen(Read(path)), testing::ElementsAre("0 0 0 r10"));
+}
+
+// Until something changes it, their body stands among their features.
+TEST_F(SolidWorksTest, PartsOfOtherSystemsWithinAssemblies) {
+  const std::string name = "T\xC3\xBCr^1.step.SLDPRT";
+  const std::string tree = "<a><swFile id='f' swPath='C:\\IC~~\\" + name +
+                           "' swDocType='PART'/><swModel id='all'><swReference swModelRef='ball'/></swModel>"
+                           "<swModel id='ball' swFileRef='f'/><swConfiguration swModelRef='all'/></a>";
+  const std::string no_body =
+      "T51 : TRANSMIT FILE created by modeller version 130000017 SCH_1300000_130060 "
+      "19 1 1 0 0 0 0 0 V1 0 ";
+  const std::string part =
+      SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksStream(no_body)},
+                      {"Contents/Config-0-ResolvedFeatures", "moMBimport_c" + SolidWorksBalls({"0.01"})}});
+  const LoadedModel assembly = Read(
+      Write("all.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE", tree}, {"ImportedComp/" + name, part}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10"));
 }
 
 // One by one, as hosts look at them. They share what they show.

@@ -17,7 +17,7 @@
 namespace kvn::kernel {
 namespace {
 
-void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& part) {
+void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& main_part) {
   std::vector<int> bodies;
   for (int record = 0; record < file.Count(); ++record)
     if (file.TypeOf(record) == "body") bodies.push_back(record);
@@ -25,6 +25,8 @@ void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDe
   ProgressScope progress("Reading ACIS bodies", static_cast<int32_t>(bodies.size()));
   for (const int body : bodies) {
     const TopoDS_Shape shape = reader.Read(body);
+    const auto other = data.other_parts.find(file.NumberOf(body));
+    PartDefinition& part = other == data.other_parts.end() ? main_part : *other->second;
     const size_t first = part.items.size();
     AddItems(shape, reader.notes(), part);
     const std::vector<Ref<Attribute>> attributes = acis::NotesOf(file, body).attributes;

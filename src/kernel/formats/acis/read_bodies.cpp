@@ -172,6 +172,8 @@ bool BodyReader::Note(int record, const TopoDS_Shape& shape) {
       notes.name = name->second;
   if (!notes.name.empty()) notes_.names[ShapeNotes::KeyOf(shape)] = std::move(notes.name);
   if (notes.look.IsPlain()) notes.look = OtherLookOf(record);
+  notes.look.hidden |= !data_.hidden_bodies.empty() && file_.TypeOf(record) == "body" &&
+                       data_.hidden_bodies.contains(file_.NumberOf(record));
   if (notes.look.IsPlain()) return false;
   notes_.looks[ShapeNotes::KeyOf(shape)] = notes.look;
   return true;

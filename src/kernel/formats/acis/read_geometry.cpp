@@ -182,7 +182,9 @@ SurfaceInFile Geometry::Torus(Values& values) const {
   const Handle(Geom_Surface) torus =
       new Geom_ToroidalSurface(Axes(center, normal, origin), std::abs(major), std::abs(minor));
   const Interval used = major < 0 ? Interval{M_PI, M_PI} : Interval{0, 0};
-  return {WithoutTwin(torus, used), minor > 0, ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
+  // Behind the axis, where the core is, the normal of ours points inwards.
+  const bool follows_normal = (minor > 0) != (major < 0);
+  return {WithoutTwin(torus, used), follows_normal, ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
 }
 
 // How far the model reaches from the origin.

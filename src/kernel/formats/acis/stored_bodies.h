@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "kernel/formats/shared/shape_items.h"
 
@@ -17,6 +18,8 @@ struct AcisData {
   // By the numbers that the data has for them.
   std::unordered_map<int, Look> looks_of_faces = {};
   std::unordered_map<int, std::string> names_of_bodies = {};
+  std::unordered_set<int> hidden_bodies = {};
+  std::unordered_map<int, PartDefinition*> other_parts = {};  // of bodies that belong to those
 };
 
 // The unit of the part has so many millimetres. Throws Unreadable for what isn't such data; bodies that can't be read

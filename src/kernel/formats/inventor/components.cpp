@@ -156,11 +156,11 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
 
 // By the numbers of the components; those that aren't loaded have none.
 std::unordered_map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
-  constexpr uint32_t kShown = 0xCA7163A2;
+  constexpr uint32_t kShown = 0xCA7163A2, kShownToo = 0xB9D0D007;  // what tells them apart isn't known
   constexpr size_t kMatrix = 15;
   std::unordered_map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown.blocks()) {
-    if (block.kind != kShown) continue;
+    if (block.kind != kShown && block.kind != kShownToo) continue;
     size_t at = kMatrix;
     const Matrix4x4 place = MatrixAt(block.data, at);
     places.emplace(Whole(block.data, at + 2), place);
@@ -272,6 +272,21 @@ std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t
   information.file_type = static_cast<uint32_t>(kind);
   information.node = number;
   return std::make_shared<ModellerInformation>(std::move(information));
+}
+
+std::unordered_map<uint32_t, uint32_t> OwnersOfBodies(const CompoundFile& file, Allowance& allowance) {
+  constexpr uint32_t kBody = 0x1F4A6D7D;
+  constexpr size_t kComponent = 14, kObject = 18, kPath = 6;
+  std::unordered_map<uint32_t, uint32_t> owners;
+  const std::unique_ptr<Segment> references = FindSegment(file, "AmRxSegment", allowance);
+  if (!references) return owners;
+  for (const Block& block : references->blocks()) {
+    const Block* const component = block.kind == kBody ? references->At(block, kComponent) : nullptr;
+    if (!component) continue;
+    const std::vector<uint32_t> path = Fields(component->data, kPath).List();
+    if (path.size() == 1) owners.emplace(LittleEndian<uint32_t>(block.data, kObject), path[0]);
+  }
+  return owners;
 }
 
 std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowance) {

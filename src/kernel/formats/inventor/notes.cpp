@@ -81,17 +81,52 @@ class LookReader {
 
 void AddLooks(const Segment& shown, AcisData& data) { LookReader(shown).AddTo(data); }
 
-void AddNames(const Segment& bodies, const Segment& browser, AcisData& data) {
-  constexpr uint32_t kBody = 0xCC0F7521, kEntry = 0xDD1ADF96;
-  constexpr size_t kObject = 6, kNumber = 15, kObjectFromEnd = 12;
-  std::unordered_map<uint32_t, int> numbers;  // by the objects of the design
+std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies) {
+  constexpr uint32_t kBody = 0xCC0F7521;
+  constexpr size_t kObject = 6, kNumber = 15;
+  std::unordered_map<uint32_t, int> numbers;
   for (const Block& block : bodies.blocks())
     if (block.kind == kBody)
       numbers.emplace(LittleEndian<uint32_t>(block.data, kObject), LittleEndian<int32_t>(block.data, kNumber));
+  return numbers;
+}
+
+namespace {
+
+bool IsHidden(const Segment& shown, const Block& body) {
+  constexpr uint32_t kVisibility = 0x189725D1;
+  constexpr size_t kStyles = 10, kCount = 9, kIsShownFromEnd = 3;
+  const Block* const styles = shown.At(body, kStyles);
+  if (!styles) return false;
+  const size_t size = styles->data.size(),
+               count = std::min<size_t>(LittleEndian<uint32_t>(styles->data, kCount), size / 4);
+  for (size_t i = 1; i <= count; ++i)
+    if (const Block* const style = shown.At(*styles, size - 4 * i); style && style->kind == kVisibility)
+      return style->data.size() > kIsShownFromEnd && style->data[style->data.size() - kIsShownFromEnd] == 0;
+  return false;
+}
+
+}  // namespace
+
+void AddNames(const Segment& bodies, const Segment& browser, AcisData& data) {
+  constexpr uint32_t kEntry = 0xDD1ADF96;
+  constexpr size_t kObjectFromEnd = 12;
+  const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
   for (const Block& block : browser.blocks()) {
     if (block.kind != kEntry || block.data.size() < kObjectFromEnd) continue;
     const auto number = numbers.find(LittleEndian<uint32_t>(block.data, block.data.size() - kObjectFromEnd));
     if (number != numbers.end()) data.names_of_bodies.emplace(number->second, Fields(block.data, 0).Text());
+  }
+}
+
+void AddHidden(const Segment& bodies, const Segment& shown, AcisData& data) {
+  constexpr uint32_t kBody = 0x9A676A50;
+  constexpr size_t kObject = 19;
+  const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
+  for (const Block& block : shown.blocks()) {
+    if (block.kind != kBody || !IsHidden(shown, block)) continue;
+    const auto number = numbers.find(LittleEndian<uint32_t>(block.data, kObject));
+    if (number != numbers.end()) data.hidden_bodies.insert(number->second);
   }
 }
 

@@ -14,7 +14,13 @@ std::optional<Look> LookAt(const Block& block, size_t position);
 // Colours lie with what was shown last: groups of faces, each with the number that its face has in the body.
 void AddLooks(const Segment& shown, AcisData& data);
 
+// The numbers of bodies in the ACIS data, by their objects of the design.
+std::unordered_map<uint32_t, int> NumbersOf(const Segment& bodies);
+
 // Names are those that the browser shows.
 void AddNames(const Segment& bodies, const Segment& browser, AcisData& data);
+
+// Designers hide what others were made of.
+void AddHidden(const Segment& bodies, const Segment& shown, AcisData& data);
 
 }  // namespace kvn::kernel::inventor

@@ -70,12 +70,13 @@ class Reader {
     root->EditInformation().specific = InformationOf(assembly ? FileKind::Assembly : FileKind::Part);
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
-    const bool are_bodies_known = AddBodies(assembly ? "AmBREPSegment" : "PmBRepSegment", *part);
+    const bool are_bodies_known = AddBodies(assembly.has_value(), *part);
     if (!assembly && !are_bodies_known) throw ReadFailure{ReadStatus::NoModel};
     if (!assembly && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
     if (!assembly || !part->items.empty()) root->part = std::move(part);
     model_.roots = {root};
     if (!assembly) return;
+    ShowChanged(assembly->components);
     FillOccurrence(std::move(assembly->components), source_, options_, model_, *root);
     model_.when_complete = [&model = model_, changes = std::move(assembly->changes),
                             keeps_hidden = options_.read_hidden] {
@@ -123,18 +124,23 @@ class Reader {
   }
 
   // False when the file doesn't say whether there are any.
-  bool AddBodies(std::string_view segment, PartDefinition& part) {
+  bool AddBodies(bool is_assembly, PartDefinition& part) {
     constexpr uint32_t kBodies = 0xF645595C;
-    const std::unique_ptr<Segment> bodies = FindSegment(file_, segment, allowance_);
+    const std::unique_ptr<Segment> bodies =
+        FindSegment(file_, is_assembly ? "AmBREPSegment" : "PmBRepSegment", allowance_);
     if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
-    if (const std::unique_ptr<Segment> shown = FindSegment(file_, "PmGraphicsSegment", allowance_))
+    if (const std::unique_ptr<Segment> shown =
+            FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
+      AddHidden(*bodies, *shown, data);
+    }
     if (const std::unique_ptr<Segment> browser = FindSegment(file_, "PmBrowserSegment", allowance_)) {
       AddNames(*bodies, *browser, data);
       if (options_.read_features) AddFeatures(*browser, part);
     }
+    if (is_assembly) AddOwners(*bodies, data);
     for (const Block& block : bodies->blocks()) {
       const size_t begin = std::min(block.data.find("ACIS BinaryFile"), block.data.find("ASM BinaryFile"));
       if (block.kind != kBodies || begin == std::string_view::npos) continue;
@@ -142,6 +148,29 @@ class Reader {
       AddAcisBodies(data, model_.unit, part);
     }
     return true;
+  }
+
+  void AddOwners(const Segment& bodies, AcisData& data) {
+    const std::unordered_map<uint32_t, int> numbers = NumbersOf(bodies);
+    for (const auto& [object, component] : OwnersOfBodies(file_, allowance_)) {
+      const auto number = numbers.find(object);
+      if (number == numbers.end()) continue;
+      Ref<PartDefinition>& part = changed_parts_[component];
+      if (!part) part = Make<PartDefinition>();
+      data.other_parts.emplace(number->second, part.get());
+    }
+  }
+
+  void ShowChanged(ProductStructure& components) const {
+    for (ProductStructure::Use& use : components.roots) {
+      const auto changed = changed_parts_.find(std::get<InventorInformation>(*use.specific).node);
+      if (changed == changed_parts_.end() || changed->second->items.empty()) continue;
+      ProductStructure::Product product = components.products[use.product];
+      product.part = changed->second;
+      product.part->set_name(product.name);
+      use.product = components.products.size();
+      components.products.push_back(std::move(product));
+    }
   }
 
   void AddFeatures(const Segment& browser, PartDefinition& part) const try {
@@ -156,6 +185,7 @@ class Reader {
   const CompoundFile file_;
   Allowance& allowance_ = source_.budget().unpacked;
   PhysicalMaterialValues material_;
+  std::unordered_map<uint32_t, Ref<PartDefinition>> changed_parts_;  // by the components that show them
 };
 
 }  // namespace

@@ -48,6 +48,12 @@ Table TableAt(std::string_view description, size_t at, std::initializer_list<siz
   return {0, 0, description.size()};
 }
 
+// Since 2026 they are packed in another way.
+std::optional<std::string> Unpack(std::string_view packed, Allowance& allowance) {
+  constexpr std::string_view kZstd = "\x28\xB5\x2F\xFD";
+  return packed.starts_with(kZstd) ? UnpackZstd(packed, allowance) : UnpackZlib(packed, allowance);
+}
+
 uint32_t Joined(uint32_t high, uint32_t low) { return high << 16 | low; }
 
 }  // namespace
@@ -106,9 +112,8 @@ std::unique_ptr<Segment> FindSegment(const CompoundFile& file, std::string_view 
     if (description.name != name) continue;
     const std::string packed =
         file.Read(std::string(kContents) + std::string(path.substr(kDescriptions.size()))).value_or("");
-    auto unpacked = UnpackZlib(description.packed, allowance);
-    auto content =
-        packed.size() > kHeader ? UnpackZlib(std::string_view(packed).substr(kHeader), allowance) : std::nullopt;
+    auto unpacked = Unpack(description.packed, allowance);
+    auto content = packed.size() > kHeader ? Unpack(std::string_view(packed).substr(kHeader), allowance) : std::nullopt;
     if (unpacked && content) return std::make_unique<Segment>(*unpacked, std::move(*content));
   }
   return nullptr;

@@ -11,6 +11,7 @@
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/formats/component_search.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/xml.h"
@@ -199,9 +200,13 @@ class Reader {
     made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was.
-    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
-    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    // What comes from other systems and was left as it was; older files have it with the feature that imported it.
+    const auto add_imported = [&](const std::string& stream, std::string_view feature) {
+      const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt;
+      if (imported && imported->find(feature) != imported->npos) AddBodies(*imported, SIZE_MAX, part);
+    };
+    add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
+    add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
     if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
   }
 
@@ -288,33 +293,75 @@ class Reader {
   // Of the assembly and of all that it uses.
   void ReadOwnParts(size_t assembly) {
     std::vector<ProductStructure::Product>& products = description_.structure.products;
-    std::vector<size_t> open{assembly};
+    ComponentSearch search(options_, source_.path());
+    std::vector<std::unique_ptr<OpenFile>> files;
+    std::vector<std::pair<size_t, Streams*>> open{{assembly, nullptr}};  // each with the file that its user has
     std::vector<bool> is_known(products.size());
     while (!open.empty()) {
-      ProductStructure::Product& product = products[open.back()];
+      const auto [number, around] = open.back();
       open.pop_back();
-      if (!product.is_assembly && !product.content) product.content = OwnPart(product);
+      ProductStructure::Product& product = products[number];
+      if (!product.is_assembly && !product.content) product.content = OwnPart(product, around);
+      Streams* within = number == assembly ? &streams_ : nullptr;
+      if (!within && HasOwnParts(product)) {
+        if (std::optional<Source> file = FileOf(product, around, search))
+          within = &files.emplace_back(std::make_unique<OpenFile>(std::move(*file)))->streams;
+      }
       for (const ProductStructure::Use& use : product.uses) {
         if (use.is_suppressed || is_known[use.product]) continue;
         is_known[use.product] = true;
-        open.push_back(use.product);
+        open.emplace_back(use.product, within);
       }
     }
   }
 
-  // Parts that this assembly alone has are files within it: "Part2^Assembly.sldprt". Null for others, and for those
-  // that can't be read: these are missing like any other file.
-  Ref<ModelFile> OwnPart(const ProductStructure::Product& product) try {
-    const std::string name = product.files.empty() ? std::string() : SplitPath(product.files.front()).name;
-    const size_t end = name.find('^');
-    if (end == name.npos) return nullptr;
-    auto file = streams_.Read("VirtualComp/" + name.substr(0, end));
+  // Parts and assemblies that one assembly alone has are files within its own: "Part2^Assembly.sldprt".
+  struct OpenFile {
+    explicit OpenFile(Source file) : source(std::move(file)), streams(source) {}
+    const Source source;
+    Streams streams;
+  };
+
+  static PathParts PathOf(const ProductStructure::Product& product) {
+    return SplitPath(product.files.empty() ? std::string() : product.files.front());
+  }
+  static bool IsOwn(const ProductStructure::Product& product) {
+    return PathOf(product).name.find('^') != std::string::npos;
+  }
+  static std::optional<std::string> ReadOwn(const ProductStructure::Product& product, Streams* around) {
+    const std::string name = PathOf(product).name;
+    return around && IsOwn(product) ? around->Read("VirtualComp/" + name.substr(0, name.find('^'))) : std::nullopt;
+  }
+
+  bool HasOwnParts(const ProductStructure::Product& assembly) const {
+    return std::ranges::any_of(assembly.uses, [&](const ProductStructure::Use& use) {
+      return !use.is_suppressed && IsOwn(description_.structure.products[use.product]);
+    });
+  }
+
+  std::optional<Source> FileOf(const ProductStructure::Product& assembly, Streams* around,
+                               ComponentSearch& search) const {
+    if (IsOwn(assembly)) {
+      auto content = ReadOwn(assembly, around);
+      return content ? std::optional(source_.Piece(PathOf(assembly).name, std::move(*content))) : std::nullopt;
+    }
+    if (assembly.files.empty()) return {};
+    const auto path = search.Find(assembly.files.front(), source_.path());
+    return path ? std::optional(source_.Another(*path)) : std::nullopt;
+  }
+
+  // Null for others, and for those that can't be read: these are missing like any other file.
+  Ref<ModelFile> OwnPart(const ProductStructure::Product& product, Streams* around) try {
+    const PathParts path = PathOf(product);
+    // What came from another system ("plate.step.SLDPRT") is here, however far down it is used.
+    auto file = streams_.Read("ImportedComp/" + path.name + path.extension);
+    if (!file) file = ReadOwn(product, around);
     if (!file) return nullptr;
     LoadOptions options = options_;
     options.entries = {std::get<SolidWorksInformation>(*product.specific).configuration_name};
     options.all_entries = false;
     auto model = Make<ModelFile>();
-    const Source source = source_.Piece(name + ".sldprt", std::move(*file));
+    const Source source = source_.Piece(path.name + ".sldprt", std::move(*file));
     Reader reader(source, options, *model);
     if (reader.streams_.Read("swXmlContents/COMPINSTANCETREE")) return nullptr;  // no end of assemblies in each other
     reader.Read();

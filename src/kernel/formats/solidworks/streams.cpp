@@ -68,7 +68,7 @@ void Streams::FindPacked(std::string_view file) {
     const size_t header = at - kBeforeMark, name_size = LittleEndian<uint16_t>(file, header + 26);
     if (name_size == 0 || name_size > kLongestName || header + kHeaderSize + name_size > file.size()) continue;
     std::string name = NameAt(file, header);
-    if (std::ranges::all_of(name, [](char c) { return c >= ' '; })) headers_.emplace(std::move(name), header);
+    if (std::ranges::all_of(name, [](uint8_t c) { return c >= ' '; })) headers_.emplace(std::move(name), header);
   }
 }
 
