@@ -19,6 +19,9 @@ class BorderFinder {
     PointMerger merger(0, mesh.PointCount());
     std::vector<uint32_t> numbers(mesh.PointCount());
     for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = merger.Add(mesh.Point(3 * i));
+    size_t triangles = 0;
+    for (const TessellationFace& face : mesh.faces) ForEachTriangle(mesh, face, [&](const Triangle&) { ++triangles; });
+    corners_.reserve(3 * triangles);
     for (uint32_t i = 0; i < mesh.faces.size(); ++i)
       ForEachTriangle(mesh, mesh.faces[i], [&](const Triangle& triangle) {
         for (const Corner& corner : triangle.corners)

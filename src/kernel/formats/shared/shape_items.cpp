@@ -1,5 +1,6 @@
 #include "kernel/formats/shared/shape_items.h"
 
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Poly_Triangulation.hxx>
@@ -153,27 +154,21 @@ class ItemBuilder {
     if (!points.empty()) AddPoints(points, name, look_of_points);
   }
 
-  // Some files have triangles without any surface behind them.
-  static bool IsMesh(const TopoDS_Shape& shape) {
-    const TopExp_Explorer face(shape, TopAbs_FACE);
-    return face.More() && BRep_Tool::Surface(TopoDS::Face(face.Current())).IsNull();
-  }
-
-  void AddMesh(const TopoDS_Shape& shape, const std::string& name, const Look& look) {
+  // Some files have triangles without any surface behind them; healing leaves such faces among exact ones.
+  void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {
     FaceMesh mesh;
+    const Handle(BRepTools_ReShape) exact = new BRepTools_ReShape;
     for (TopExp_Explorer face(shape, TopAbs_FACE); face.More(); face.Next()) {
+      if (!BRep_Tool::Surface(TopoDS::Face(face.Current())).IsNull()) continue;
       const auto note = notes_.looks.find(ShapeNotes::KeyOf(face.Current()));
       mesh.Add(TopoDS::Face(face.Current()), note == notes_.looks.end() ? Look() : note->second);
+      exact->Remove(face.Current());
+    }
+    if (Ref<BrepData> body = FromShape(exact->Apply(shape, TopAbs_FACE))) {
+      if (notes_.has_face_looks) AddFaceLooks(*body);
+      AddItem(Make<BrepModel>(std::move(body), solid), name, look);
     }
     if (const Ref<PolyBrepModel> item = mesh.Finished()) AddItem(item, name, look);
-  }
-
-  void AddBody(const TopoDS_Shape& shape, bool solid, const std::string& name, const Look& look) {
-    if (IsMesh(shape)) return AddMesh(shape, name, look);
-    Ref<BrepData> body = FromShape(shape);
-    if (!body) return;
-    if (notes_.has_face_looks) AddFaceLooks(*body);
-    AddItem(Make<BrepModel>(std::move(body), solid), name, look);
   }
 
   void AddFaceLooks(BrepData& body) const {
