@@ -70,6 +70,8 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   else if (c.size() == 4) filled.Init(c[0], c[1], c[2], c[3], GeomFill_StretchStyle);
   if (!filled.Surface().IsNull()) return Handle(Geom_Surface)(filled.Surface());
   if (Wind(borders)) throw GeometryError("nobody knows the inside of a face that winds");  // asking ends the process
+  constexpr size_t kMostBorders = 100;  // the time grows with their cube: 360 take minutes
+  if (borders.size() > kMostBorders) throw GeometryError("nobody knows the inside of a face with so many borders");
   BRepFill_Filling filling;
   for (const auto& border : borders) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
   filling.Build();

@@ -39,6 +39,7 @@
 #include <TopoDS_Vertex.hxx>
 
 #include <functional>
+#include <numbers>
 
 #include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/complete_body.h"
@@ -301,6 +302,21 @@ TEST(ShapeTest, BordersThatLeadFarAwayAreNotFilled) {
     if (is_stray) EXPECT_THROW(SurfaceBetween(borders), GeometryError);
     else EXPECT_FALSE(SurfaceBetween(borders).IsNull());
   }
+}
+
+TEST(ShapeTest, HundredsOfBordersAreNotFilled) {
+  constexpr int kBorders = 360;
+  const auto corner = [](int i) {
+    const double angle = 2 * std::numbers::pi * (i % kBorders) / kBorders;
+    return gp_Pnt(10 * std::cos(angle), 10 * std::sin(angle), i % 2);
+  };
+  std::vector<Handle(Geom_Curve)> borders;
+  for (int i = 0; i < kBorders; ++i) {
+    TColgp_Array1OfPnt poles(1, 2);
+    poles(1) = corner(i), poles(2) = corner(i + 1);
+    borders.push_back(new Geom_BezierCurve(poles));
+  }
+  EXPECT_THROW(SurfaceBetween(borders), GeometryError);
 }
 
 TEST(ShapeTest, SurfacesReachAsFarAsTheirFaces) {
