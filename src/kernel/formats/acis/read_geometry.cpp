@@ -174,7 +174,8 @@ SurfaceInFile Geometry::Sphere(Values& values) const {
           ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
 }
 
-// Of one without a hole only the apple or the core within it is meant.
+// Of one without a hole only the apple or the core within it is meant. In the file the normals of both point outwards;
+// those of the surface made point inwards along the core.
 SurfaceInFile Geometry::Torus(Values& values) const {
   const gp_XYZ center = Place(values), normal = values.Triple();
   const double major = values.Number() * scale_, minor = values.Number() * scale_;
@@ -182,7 +183,8 @@ SurfaceInFile Geometry::Torus(Values& values) const {
   const Handle(Geom_Surface) torus =
       new Geom_ToroidalSurface(Axes(center, normal, origin), std::abs(major), std::abs(minor));
   const Interval used = major < 0 ? Interval{M_PI, M_PI} : Interval{0, 0};
-  return {WithoutTwin(torus, used), minor > 0, ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
+  return {WithoutTwin(torus, used), (minor > 0) == (major >= 0),
+          ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
 }
 
 // How far the model reaches from the origin.
