@@ -4,6 +4,7 @@
 #include <BndLib_Add2dCurve.hxx>
 #include <Bnd_Box2d.hxx>
 #include <Geom2dAdaptor_Curve.hxx>
+#include <Geom2d_Line.hxx>
 #include <GeomAdaptor_Surface.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
@@ -13,9 +14,11 @@
 #include <Geom_SphericalSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_TrimmedCurve.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
 #include <math.hxx>
@@ -125,8 +128,13 @@ class FaceIntegral {
   struct Border {
     Geom2dAdaptor_Curve curve;
     bool is_reversed;
+
+    gp_Pnt2d End(bool is_last) const {
+      return curve.Value(is_last == is_reversed ? curve.FirstParameter() : curve.LastParameter());
+    }
   };
 
+  void CloseGaps(const std::vector<TopoDS_Edge>& loop);
   template <class Function>
   void AlongBorders(const Function& function) const;
   std::vector<double> PiecesOf(const Geom2dAdaptor_Curve& curve) const;
@@ -153,14 +161,23 @@ FaceIntegral::FaceIntegral(const TopoDS_Face& turned_face, int points)
   // As the surface looks, or the two curves of a seam would change places.
   const TopoDS_Face face = TopoDS::Face(turned_face.Oriented(TopAbs_FORWARD));
   Bnd_Box2d box;
-  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
-    const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
-    const TopAbs_Orientation turned = edge.Orientation();
-    double first, last;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
-    if (curve.IsNull() || (turned != TopAbs_FORWARD && turned != TopAbs_REVERSED)) continue;
-    borders_.push_back({{curve, first, last}, turned == TopAbs_REVERSED});
-    if (!is_plane_) BndLib_Add2dCurve::Add(borders_.back().curve, 0, box);
+  for (TopExp_Explorer wires(face, TopAbs_WIRE); wires.More(); wires.Next()) {
+    std::vector<TopoDS_Edge> loop;
+    for (TopExp_Explorer edges(wires.Current(), TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      const TopAbs_Orientation turned = edge.Orientation();
+      double first, last;
+      const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
+      if (curve.IsNull() || (turned != TopAbs_FORWARD && turned != TopAbs_REVERSED)) continue;
+      borders_.push_back({{curve, first, last}, turned == TopAbs_REVERSED});
+      loop.push_back(edge);
+      if (!is_plane_) BndLib_Add2dCurve::Add(borders_.back().curve, 0, box);
+    }
+    if (wires.Current().Orientation() == TopAbs_REVERSED) {
+      std::ranges::reverse(loop);
+      std::reverse(borders_.end() - loop.size(), borders_.end());
+    }
+    CloseGaps(loop);
   }
   if (borders_.empty()) return;
   if (!is_plane_) {
@@ -173,6 +190,24 @@ FaceIntegral::FaceIntegral(const TopoDS_Face& turned_face, int points)
   if (!is_straight_ && breaks_[0].size() < breaks_[1].size()) across_ = 0;
   const Geom2dAdaptor_Curve& first = borders_[0].curve;
   start_ = first.Value(first.FirstParameter()).Coord(across_ + 1);
+}
+
+// Rough edges end beside the next one. A straight piece goes on to it: without, all that lies between the gap and the
+// line where the sums begin would be missing.
+void FaceIntegral::CloseGaps(const std::vector<TopoDS_Edge>& loop) {
+  constexpr double kHair = 1e-8;
+  const size_t begin = borders_.size() - loop.size();
+  for (size_t i = 0; i < loop.size(); ++i) {
+    const size_t next = (i + 1) % loop.size();
+    if (!TopExp::LastVertex(loop[i], true).IsSame(TopExp::FirstVertex(loop[next], true))) continue;
+    const gp_Pnt2d from = borders_[begin + i].End(true);
+    gp_Vec2d gap(from, borders_[begin + next].End(false));
+    // The border of a closed surface may go on a turn away.
+    if (surface_.IsUClosed()) gap.SetX(std::remainder(gap.X(), surface_.LastUParameter() - surface_.FirstUParameter()));
+    if (surface_.IsVClosed()) gap.SetY(std::remainder(gap.Y(), surface_.LastVParameter() - surface_.FirstVParameter()));
+    if (gap.Magnitude() < kHair) continue;
+    borders_.push_back({{new Geom2d_Line(from, gap), 0, gap.Magnitude()}, false});
+  }
 }
 
 // Calls function(place, way) for points all along the borders.

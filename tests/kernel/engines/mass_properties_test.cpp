@@ -12,6 +12,8 @@
 #include <GeomAPI_Interpolate.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
@@ -86,6 +88,30 @@ TEST(MassProperties, OfPlanarFacesWithCurvedBorders) {
   const MassProperties solid = PropertiesOf(*FromShape(BRepPrimAPI_MakePrism(disc, gp_Vec(0, 0, 5)).Shape()));
   EXPECT_NEAR(solid.volume.mass, 30 * kPi, 1e-5);
   ExpectNear(solid.volume.center, {100, 0, 2.5}, 1e-6);
+}
+
+// An edge may end beside the next one, as far as their vertex is wide.
+TEST(MassProperties, OfFacesWithRoughBorders) {
+  constexpr double kGap = 0.1;
+  const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
+  const BRep_Builder builder;
+  TopoDS_Vertex vertices[4];
+  for (int i = 0; i < 4; ++i) builder.MakeVertex(vertices[i], corners[i], kGap);
+  TopoDS_Wire border;
+  builder.MakeWire(border);
+  for (int i = 0; i < 4; ++i) {
+    const int next = (i + 1) % 4;
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge, new Geom_Line(corners[i], gp_Vec(corners[i], corners[next])), 1e-7);
+    builder.Add(edge, vertices[i].Oriented(TopAbs_FORWARD));
+    builder.Add(edge, vertices[next].Oriented(TopAbs_REVERSED));
+    builder.Range(edge, 0, 10 - kGap);
+    builder.Add(border, edge);
+  }
+  TopoDS_Face face;
+  builder.MakeFace(face, new Geom_Plane(gp::XOY()), 1e-7);
+  builder.Add(face, border);
+  EXPECT_NEAR(PropertiesOf(*FromShape(face)).surface.mass, 100, 1e-9);
 }
 
 TEST(MassProperties, OfAnExtrudedSpline) {

@@ -4,12 +4,16 @@
 
 #include <gmock/gmock.h>
 #include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepGProp.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <GProp_GProps.hxx>
+#include <Geom_ToroidalSurface.hxx>
 
 #include <cmath>
 #include <gp_Circ.hxx>
@@ -212,6 +216,33 @@ TEST(AcisWriteTest, CurvesPointsAndNamesComeBack) {
     const Box there = BoxOf(*items[i]), here = BoxOf(const_cast<RepresentationItem&>(given));
     EXPECT_NEAR(Distance(there.min, here.min) + Distance(there.max, here.max), 0, 1e-3);
   }
+}
+
+// A barrel is the core of a torus that crosses itself: in such files its major radius is negative, its normal points
+// outwards.
+TEST(AcisWriteTest, BarrelsStay) {
+  const Handle(Geom_Surface) torus = new Geom_ToroidalSurface(gp_Ax3(), 3, 5);
+  const TopoDS_Shape face = BRepBuilderAPI_MakeFace(torus, 0, 2 * M_PI, M_PI - 0.5, M_PI + 0.5, 1e-7).Face();
+  const TopoDS_Shape barrel = face.Reversed();
+  const auto volume = [](const TopoDS_Shape& shape) {
+    GProp_GProps properties;
+    BRepGProp::VolumeProperties(shape, properties);
+    return properties.Mass();
+  };
+  ASSERT_GT(volume(barrel), 1);
+  const std::string text = ToAcis(*Make<BrepModel>(FromShape(barrel), false), 1);
+  const Sat sat(text);
+  sat.Check();
+  for (const Tokens& record : sat.records()) {
+    const bool is_surface = record[0] == "torus-surface", is_face = record[0] == "face";
+    EXPECT_TRUE(!is_surface || record[8] == "-3");
+    EXPECT_TRUE(!is_face || record[7] == "forward");
+  }
+  const Ref<ModelFile> copy = Load(Source::Memory("barrel.sat", text), {}).model;
+  ASSERT_TRUE(copy);
+  const auto read = As<BrepModel>(copy->roots.at(0)->part->items.at(0).get());
+  ASSERT_TRUE(read);
+  EXPECT_NEAR(volume(ShapeOf(*read->brep)), volume(barrel), 1e-6);
 }
 
 TEST(AcisWriteTest, ItemsAreScaled) {

@@ -87,21 +87,27 @@ void AddBar(std::vector<CreoField>& faces, std::vector<CreoField>& edges) {
   edges.push_back(Edge(15, {3, 12, true, {0, 0, 0, 2}}, {4, 11, false, {2 * kPi, 0, 2 * kPi, 2}}));
 }
 
-// All of a rectangle of parameters, with nothing beside it.
-void AddSheet(std::vector<CreoField>& faces, std::vector<CreoField>& edges, int number, CreoField surface,
-              const std::vector<double>& part, int quilt = 7) {
+// Around a rectangle of a face's parameters, with nothing beside it.
+void AddBorder(std::vector<CreoField>& edges, int face, int first, const std::vector<double>& part,
+               bool is_hole = false) {
   constexpr int kPieces = 8;
-  const int first = 1000 * number;
-  const double corners[5][2]{
+  double corners[5][2]{
       {part[0], part[1]}, {part[2], part[1]}, {part[2], part[3]}, {part[0], part[3]}, {part[0], part[1]}};
+  if (is_hole) std::swap(corners[1], corners[3]);
   for (int i = 0; i < 4; ++i) {
     std::vector<double> points;
     for (int k = 0; k <= kPieces; ++k)
       for (const int c : {0, 1}) points.push_back(corners[i][c] + (corners[i + 1][c] - corners[i][c]) * k / kPieces);
     edges.push_back(
-        Edge(first + i, {number, first + (i + 1) % 4, true, points}, {0, 0, true, std::vector<double>(points.size())}));
+        Edge(first + i, {face, first + (i + 1) % 4, true, points}, {0, 0, true, std::vector<double>(points.size())}));
   }
-  faces.push_back(Face(number, -1, first, std::move(surface), part, {{"list_id", quilt}, {"list_type", 57}}));
+}
+
+// All of a rectangle of parameters.
+void AddSheet(std::vector<CreoField>& faces, std::vector<CreoField>& edges, int number, CreoField surface,
+              const std::vector<double>& part, int quilt = 7) {
+  AddBorder(edges, number, 1000 * number, part);
+  faces.push_back(Face(number, -1, 1000 * number, std::move(surface), part, {{"list_id", quilt}, {"list_type", 57}}));
 }
 
 CreoField Spline(const char* name, const std::vector<double>& from, const std::vector<double>& to) {
@@ -240,6 +246,23 @@ TEST(CreoBodiesTest, SurfacesOfAllKinds) {
     ASSERT_TRUE(made != bodies.faces.end() && made->second.size() == 1) << sheets[i].surface.name;
     EXPECT_NEAR(AreaOf(made->second[0]), sheets[i].area, 1e-4) << sheets[i].surface.name;
   }
+}
+
+// One record may stand for faces that lie within the holes of others.
+TEST(CreoBodiesTest, RingsWithinRings) {
+  std::vector<CreoField> faces, edges;
+  AddSheet(faces, edges, 1, Plane(0), {3, 3, 6, 6});
+  const auto add = [&](int first, const std::vector<double>& part, bool is_hole) {
+    AddBorder(edges, 1, first, part, is_hole);
+    faces[0].fields.push_back({"next_cntr_ptr", {{"frst_cntr_crv_hdr_ptr", first}, {"trv", is_hole ? -1 : 1}}});
+  };
+  add(10, {0, 0, 9, 9}, false);
+  add(20, {1, 1, 8, 8}, true);
+  add(30, {4, 4, 5, 5}, true);
+  const creo::PartBodies bodies = BodiesOf(Part(faces, edges));
+  std::vector<double> areas;
+  for (const TopoDS_Face& face : bodies.faces.at(1)) areas.push_back(AreaOf(face));
+  EXPECT_THAT(areas, ElementsAre(testing::DoubleNear(32, 1e-6), testing::DoubleNear(8, 1e-6)));
 }
 
 // Such surfaces lie in layers, and each edge may name another one.

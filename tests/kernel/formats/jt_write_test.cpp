@@ -404,7 +404,8 @@ std::vector<std::string> NotesOf(const ModelFile& model) {
       const Vec3 sight = Normalized(camera.look_at - camera.location);
       const Vec3 up = Normalized(camera.up - sight * Dot(sight, camera.up));
       std::ostringstream text;
-      text << view->name() << " with " << MarkupsOf(view->annotations).size() << ", " << camera.is_orthographic;
+      text << view->name() << " with " << MarkupsOf(view->annotations).size()
+           << (view->HidesOtherMarkups() ? " alone, " : ", ") << camera.is_orthographic;
       for (const double value :
            {camera.location.x, camera.location.y, camera.location.z, sight.x, sight.y, sight.z, up.x, up.y, up.z})
         text << ' ' << std::lround(value * 100);
@@ -420,6 +421,12 @@ std::vector<std::string> NotesOf(const ModelFile& model) {
 
 TEST(JtWriteTest, AnnotationsAndViews) {
   const Ref<ModelFile> model = Read("pmi.stp");
+  const auto bare = Make<View>();  // shows no annotation
+  bare->set_name("bare");
+  bare->scene_display_parameters.Reset(new SceneDisplayParameters);
+  Camera& camera = *(bare->scene_display_parameters->camera = Make<Camera>());
+  camera.location = {0, 0, 9}, camera.up = {0, 1, 0}, camera.is_orthographic = true;
+  model->roots.at(0)->InheritedPart()->views.push_back(bare);
   const std::vector<std::string> notes = NotesOf(*model);
   ASSERT_FALSE(notes.empty());
   for (const JtVersion version : kVersions)

@@ -215,8 +215,13 @@ SurfaceRecord RecordOf(const Handle(Geom_Surface)& given, const Domain& domain) 
       words << "sphere-surface $-1" << position.Location().XYZ() << sphere->Radius() << position.XDirection().XYZ()
             << position.Direction().XYZ() << "forward_v I I I I #";
     } else if (const auto torus = As<Geom_ToroidalSurface>(surface)) {
-      words << "torus-surface $-1" << position.Location().XYZ() << position.Direction().XYZ() << torus->MajorRadius()
-            << torus->MinorRadius() << position.XDirection().XYZ() << "forward_v I I I I #";
+      // Where one crosses itself, a negative radius stands for the core within. Its normal points outwards in the file,
+      // that of the surface given inwards.
+      const double major = torus->MajorRadius(), minor = torus->MinorRadius();
+      const bool is_core = major + minor * std::cos((domain.v.min + domain.v.max) / 2) < 0;
+      words << "torus-surface $-1" << position.Location().XYZ() << position.Direction().XYZ()
+            << (is_core ? -major : major) << minor << position.XDirection().XYZ() << "forward_v I I I I #";
+      record.follows_normal = position.Direct() != is_core;
     }
     record.text = words.text();
     if (!record.text.empty()) return record;

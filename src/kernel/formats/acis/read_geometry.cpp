@@ -174,7 +174,8 @@ SurfaceInFile Geometry::Sphere(Values& values) const {
           ParameterMap(0, values.Is("reverse_v") ? -1 : 1, 1, 0)};
 }
 
-// Of one without a hole only the apple or the core within it is meant.
+// Of one without a hole only the apple or the core within it is meant. In the file the normals of both point outwards;
+// those of the surface made point inwards along the core.
 SurfaceInFile Geometry::Torus(Values& values) const {
   const gp_XYZ center = Place(values), normal = values.Triple();
   const double major = values.Number() * scale_, minor = values.Number() * scale_;

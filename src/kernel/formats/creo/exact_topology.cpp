@@ -124,6 +124,8 @@ class Reader {
     for (const ExactBorder& border : outer) points += border.points.size();
     if (holes.size() * points > work_left_) throw Unreadable{"face with too many borders"};
     work_left_ -= holes.size() * points;
+    // The largest first: the last one around a hole is the nearest.
+    std::ranges::sort(outer, std::greater(), [](const ExactBorder& border) { return std::abs(AreaOf(border.points)); });
     for (ExactBorder& border : outer) {
       made_.faces.push_back(face);
       made_.faces.back().borders.push_back(std::move(border));

@@ -277,7 +277,8 @@ TopoDS_Vertex IgesBodies::Vertex(int list, int index) {
 
 TopoDS_Edge IgesBodies::Edge(int list, int index) {
   const auto key = [&](int i) { return static_cast<int64_t>(list) << 32 | static_cast<uint32_t>(i); };
-  if (const auto known = edges_.find(key(index)); known != edges_.end()) return known->second;
+  if (const auto known = edges_.find(key(index)); known != edges_.end() && !known->second.IsNull())
+    return known->second;
   if (!list || text_.At(list).type != 504) throw Unreadable{"edges expected"};
   IgesValues values = text_.Values(list);
   const int count = values.Count();
@@ -285,8 +286,15 @@ TopoDS_Edge IgesBodies::Edge(int list, int index) {
   for (int i = 1; i <= count; ++i) {
     const int curve = Reference(values), from_list = Reference(values), from = values.Whole();
     const int to_list = Reference(values), to = values.Whole();
-    if (edges_.count(key(i))) continue;
-    edges_[key(i)] = MakeEdge(InMillimetres(Curve(curve)), Vertex(from_list, from), Vertex(to_list, to));
+    if (i != index && edges_.count(key(i))) continue;
+    TopoDS_Edge& edge = edges_[key(i)];  // null where it can't be made: its own faces tell why
+    try {
+      edge = MakeEdge(InMillimetres(Curve(curve)), Vertex(from_list, from), Vertex(to_list, to));
+    } catch (const Unreadable&) {
+      if (i == index) throw;
+    } catch (const Standard_Failure&) {
+      if (i == index) throw;
+    }
   }
   return edges_[key(index)];
 }

@@ -8,6 +8,7 @@
 #include <Geom_Hyperbola.hxx>
 #include <Geom_Line.hxx>
 #include <Geom_OffsetSurface.hxx>
+#include <Geom_Parabola.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
@@ -136,6 +137,24 @@ Handle(Geom_Curve) IgesGeometry::Arc(IgesValues& values) {
   return new Geom_TrimmedCurve(circle, first, last);
 }
 
+static Handle(Geom_Curve) Between(const Handle(Geom_Curve)& curve, double first, double last) {
+  if (last < first) return new Geom_TrimmedCurve(curve->Reversed(), -first, -last);
+  return new Geom_TrimmedCurve(curve, first, last);
+}
+
+// The same equation, whose squares are those of one direction: q v2 + e v + d u + F = 0.
+static Handle(Geom_Curve) Parabola(const double (&f)[6], double z) {
+  const double turn = std::atan2(f[1], f[0] - f[2]) / 2, c = std::cos(turn), s = std::sin(turn);
+  const bool is_along = std::abs(f[0] * c * c + f[1] * c * s + f[2] * s * s) > std::abs(f[0] + f[2]) / 2;
+  const gp_XY v = is_along ? gp_XY(c, s) : gp_XY(-s, c), u(v.Y(), -v.X());
+  const double q = f[0] + f[2], d = f[3] * u.X() + f[4] * u.Y(), e = f[3] * v.X() + f[4] * v.Y();
+  if (q == 0 || d == 0) throw Unreadable{"conic without points"};
+  const gp_XY top = u * ((e * e / (4 * q) - f[5]) / d) - v * (e / (2 * q));
+  const gp_XY axis = u * (d / q > 0 ? -1 : 1);
+  return new Geom_Parabola(gp_Ax2({top.X(), top.Y(), z}, gp_Dir(0, 0, 1), gp_Dir(axis.X(), axis.Y(), 0)),
+                           std::abs(d / q) / 4);
+}
+
 // A x2 + B xy + C y2 + D x + E y + F = 0, turned into its main axes.
 Handle(Geom_Curve) IgesGeometry::ConicArc(IgesValues& values) {
   double f[6];
@@ -144,7 +163,11 @@ Handle(Geom_Curve) IgesGeometry::ConicArc(IgesValues& values) {
                y2 = values.Number();
   const double determinant = f[0] * f[2] - f[1] * f[1] / 4;
   const double size = std::max({std::abs(f[0]), std::abs(f[1]), std::abs(f[2])});
-  if (!(size > 0) || std::abs(determinant) < 1e-12 * size * size) throw Unreadable{"parabola"};
+  if (!(size > 0)) throw Unreadable{"conic without points"};
+  if (std::abs(determinant) < 1e-12 * size * size) {
+    const Handle(Geom_Curve) parabola = Parabola(f, z);
+    return Between(parabola, FootOn(parabola, {x1, y1, z}), FootOn(parabola, {x2, y2, z}));
+  }
   const double cx = (f[1] * f[4] / 2 - f[2] * f[3]) / (2 * determinant);
   const double cy = (f[1] * f[3] / 2 - f[0] * f[4]) / (2 * determinant);
   const double rest = f[5] + (f[3] * cx + f[4] * cy) / 2, turn = std::atan2(f[1], f[0] - f[2]) / 2;
@@ -162,8 +185,7 @@ Handle(Geom_Curve) IgesGeometry::ConicArc(IgesValues& values) {
   const double first = FootOn(conic, {x1, y1, z});
   double last = FootOn(conic, {x2, y2, z});
   if (determinant > 0 && last <= first + 1e-9) last += 2 * M_PI;
-  if (last < first) return new Geom_TrimmedCurve(conic->Reversed(), -first, -last);
-  return new Geom_TrimmedCurve(conic, first, last);
+  return Between(conic, first, last);
 }
 
 Handle(Geom_Curve) IgesGeometry::Points(int entity, IgesValues& values) {

@@ -1,5 +1,6 @@
 #include "kernel/formats/jt/notes.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -107,6 +108,10 @@ class Builder {
       else if (const Ref<Markup> markup = MarkupOf(sketch)) notes_.items.back() = ItemOf(*markup);
     }
     for (const SavedView& view : pmi_.views) notes_.views.push_back(ViewOf(view));
+    // Where some views have annotations, those without show none.
+    const auto has_annotations = [](const Ref<View>& view) { return !view->annotations.empty(); };
+    const bool tells_annotations = std::ranges::any_of(notes_.views, has_annotations);
+    for (const Ref<View>& view : notes_.views) view->has_visibility = tells_annotations;
     return std::move(notes_);
   }
 
@@ -277,7 +282,6 @@ class Builder {
       if (notes_.items[sketch]) view->annotations.push_back(notes_.items[sketch]);
       AddCut(pmi_.sketches[sketch].properties, scene);
     }
-    view->has_visibility = !view->annotations.empty();
     view->has_section = !scene.clipping_planes.empty();
     view->has_colors = view->has_placements = false;
     return view;

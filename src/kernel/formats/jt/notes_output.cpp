@@ -179,7 +179,10 @@ class NotesOutput {
     if (!items) ++losses_.drawings;
     DrawnLines drawn(items.value_or(std::vector<DrawnItem>()));
     Sketch sketch{markup.name(), KindOf(markup), markup.reading, std::move(drawn.texts), {}, PropertiesOf(markup)};
-    if (drawn.lines.empty() && sketch.texts.empty() && sketch.properties.empty()) return places;
+    if (drawn.lines.empty() && sketch.texts.empty() && sketch.properties.empty()) {
+      ++losses_.markups;
+      return places;
+    }
     if (!sketch.texts.empty()) sketch.plane = PlaneOf(sketch.texts[0]);
     if (drawn.color) AddColor(*drawn.color, sketch.properties);
     losses_.kinds += sketch.kind.code == kOther.code && markup.type() != MarkupType::Other;
@@ -395,6 +398,7 @@ void NoteLosses::Tell() const {
   };
   tell(drawings, "Annotations without their drawing, since that turns to the viewer: ");
   tell(kinds, "Annotations of kinds that the format doesn't know, which are only drawn: ");
+  tell(markups, "Annotations that are left out, since they have no drawing and nothing that the format knows: ");
   tell(links, "Links of annotations that the format can't have: ");
   tell(views, "Views that are left out, since they have no camera: ");
   tell(changes, "Changes by views that the format can't have, which are to hide whole components only: ");

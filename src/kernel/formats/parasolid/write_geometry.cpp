@@ -139,12 +139,16 @@ WrittenGeometry::Curve WrittenGeometry::AddCurve(const Handle(Geom_Curve)& given
                            : As<Geom_BSplineCurve>(spline->Copy());
   // What is closed has to be periodic, and a piece of it is an open curve.
   const bool is_periodic = spline->IsPeriodic();
-  if (!is_periodic && !IsClamped(spline->Multiplicities(), spline->Degree()))
-    spline->Segment(spline->FirstParameter(), spline->LastParameter());
   if (is_periodic) {
-    spline->Segment(part.min, part.max);
+    const Interval whole{spline->FirstParameter(), spline->LastParameter()};
+    const double near = 1e-9 * whole.Length();  // cut there, less the last digit, a spline may get spikes
+    if (std::abs(part.min - whole.min) > near || std::abs(part.max - whole.max) > near)
+      spline->Segment(part.min, part.max);
     if (spline->IsPeriodic()) spline->SetNotPeriodic();
-  } else if (!is_whole) {
+  }
+  if (!IsClamped(spline->Multiplicities(), spline->Degree()))
+    spline->Segment(spline->FirstParameter(), spline->LastParameter());
+  if (!is_periodic && !is_whole) {
     const Interval whole{spline->FirstParameter(), spline->LastParameter()}, used = Clipped(part, whole);
     const bool is_closed = spline->StartPoint().Distance(spline->EndPoint()) * metre_ <= kLinearResolution;
     if (is_closed || !KinksOf(spline, whole).empty()) spline->Segment(used.min, used.max);
