@@ -151,7 +151,7 @@ function(kvn_structure_sizes)
   string(REGEX REPLACE "typedef struct ([A-Za-z0-9]+) {[^;]*" "\\1" names "${structures}")
 
   set(sizes "")
-  set(tuples "")
+  set(embedded "")
   set(holders "")
   foreach(name structure IN ZIP_LISTS names structures)
     string(APPEND sizes "#define KVN_SIZES_${name}(data) (data).m_usDataSize = sizeof(data)@")
@@ -175,13 +175,13 @@ function(kvn_structure_sizes)
     endif()
     if(pointers)
       string(REPLACE ";" ", " pointers "${pointers}")
-      string(APPEND tuples "template <>\ninline constexpr std::tuple kEmbedded<${name}>{${pointers}}@\n")
+      string(APPEND embedded "template <>\ninline constexpr Members<${pointers}> kEmbedded<${name}>{}@\n")
     endif()
   endforeach()
   list(TRANSFORM names REPLACE "(.+)" " \\\\\n  X(\\1)")
   string(REPLACE ";" "" names "${names}")
   string(REPLACE "@" ";" sizes "${sizes}")
-  string(REPLACE "@" ";" tuples "${tuples}")
+  string(REPLACE "@" ";" embedded "${embedded}")
   kvn_write_if_changed(${GENERATED}/structure_sizes.h "/* The sizes to be set in each structure; see prepare.h. */
 #ifndef KVNLIBS_STRUCTURE_SIZES_H
 #define KVNLIBS_STRUCTURE_SIZES_H
@@ -192,6 +192,6 @@ ${sizes}
 #endif
 ")
   string(REPLACE "@" ";" holders "${holders}")
-  kvn_write_if_changed(${CMAKE_BINARY_DIR}/generated/embedded_structures.inc "${tuples}${holders}")
+  kvn_write_if_changed(${CMAKE_BINARY_DIR}/generated/embedded_structures.inc "${embedded}${holders}")
 endfunction()
 kvn_structure_sizes()

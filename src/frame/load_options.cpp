@@ -1,6 +1,7 @@
 #include "frame/load_options.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/crash_guard.h"
 #include "base/files.h"

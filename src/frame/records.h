@@ -26,8 +26,17 @@
 
 namespace kvn {
 
+// Every interface file reads the list of all embedded structures: this costs the compiler far less than a tuple each.
+template <auto... member>
+struct Members {
+  template <class Use>
+  static auto Apply(Use&& use) {
+    return use(member...);
+  }
+};
+
 template <class D>
-inline constexpr std::tuple<> kEmbedded{};
+inline constexpr Members<> kEmbedded{};
 template <class D>
 inline constexpr bool kHoldsPointers = false;
 #include "embedded_structures.inc"
@@ -42,13 +51,13 @@ inline constexpr auto kChecked = kEmbedded<D>;
 template <class D>
 bool SizesMatch(const D& data) {
   return data.m_usDataSize == sizeof(D) &&
-         std::apply([&](auto... member) { return (SizesMatch(data.*member) && ...); }, kChecked<D>);
+         kChecked<D>.Apply([&](auto... member) { return (SizesMatch(data.*member) && ...); });
 }
 
 template <class D>
 void SetSizes(D& data) {
   data.m_usDataSize = sizeof(D);
-  std::apply([&](auto... member) { (SetSizes(data.*member), ...); }, kEmbedded<D>);
+  kEmbedded<D>.Apply([&](auto... member) { (SetSizes(data.*member), ...); });
 }
 
 template <class D>
@@ -103,7 +112,7 @@ void Release(D& data) {
   static_assert(!kHoldsPointers<D> || !std::is_same_v<decltype(kAllocated<D>), const std::tuple<>>,
                 "kAllocated must be visible here, else nothing would be freed");
   std::apply([&](auto... member) { (detail::ReleaseMember(data, member), ...); }, kAllocated<D>);
-  std::apply([&](auto... member) { (Release(data.*member), ...); }, kEmbedded<D>);
+  kEmbedded<D>.Apply([&](auto... member) { (Release(data.*member), ...); });
 }
 
 }  // namespace kvn

@@ -1,6 +1,8 @@
 // The tree of a model as a graph; GraphViz itself says whether it can be drawn.
 #include <kvnlibs/dump.h>
 
+#include <filesystem>
+
 #include "base/files.h"
 #include "dump/graphviz/model_graph.h"
 #include "frame/handles.h"

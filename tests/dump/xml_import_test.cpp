@@ -1,6 +1,7 @@
 // Assemblies described as XML.
 #include <kvnlibs/dump.h>
 
+#include <filesystem>
 #include <regex>
 
 #include "base/progress.h"

@@ -1,6 +1,8 @@
 // Traces of a model for a person who looks into a problem.
 #include <kvnlibs/kvnlibs.h>
 
+#include <filesystem>
+
 #include "frame/handles.h"
 #include "io/io_test.h"
 #include "kernel/features/feature.h"

@@ -1,6 +1,8 @@
 // Assemblies of several files: which they are, and how they come together again from PRC files.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "io_test.h"
 
 namespace kvn::test {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <pthread.h>
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 

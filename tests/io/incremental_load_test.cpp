@@ -1,4 +1,5 @@
 // Assemblies whose parts come when the host wants to see them, and go again.
+#include <filesystem>
 #include <set>
 
 #include "io_test.h"

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "io/io_test.h"
 #include "pdflib/annotation3d.h"

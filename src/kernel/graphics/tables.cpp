@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <unordered_map>
 
 #include "base/report.h"
 #include "kernel/model/units.h"
@@ -41,7 +42,31 @@ Style Colored(Style style, Color color, float alpha) {
   return style;
 }
 
+struct NamedMaterial {
+  MaterialValues values;
+  std::string name;
+  bool operator==(const NamedMaterial&) const = default;
+};
+
+struct Hash : HashValues {
+  using HashValues::operator();
+  size_t operator()(const NamedMaterial& material) const {
+    return (*this)(material.values) ^ std::hash<std::string>()(material.name);
+  }
+};
+
+template <class Values>
+using Indexes = std::unordered_map<Values, uint32_t, Hash>;
+
 }  // namespace
+
+struct GraphicsTables::Known {
+  Indexes<Color> colors;
+  Indexes<Style> styles;
+  Indexes<NamedMaterial> materials;
+  Indexes<PhysicalMaterialValues> physical_materials;
+  Indexes<LinePatternValues> line_patterns;
+};
 
 void SetColor(GraphicEntity& entity, Color color) {
   ChangeStyle(entity, [&](Style& style) {
@@ -96,10 +121,13 @@ std::optional<Color> ColorOf(const Style& style) {
   return color ? std::optional(*color) : std::nullopt;
 }
 
+GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()) {}
+GraphicsTables::~GraphicsTables() = default;
+
 uint32_t GraphicsTables::AddColor(Color color) {
   color = {Clamped(color.red), Clamped(color.green), Clamped(color.blue)};
   const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_colors_.try_emplace(color, color_count() * 3);
+  const auto [known, is_new] = known_->colors.try_emplace(color, color_count() * 3);
   if (is_new) colors_.Append(color);
   return known->second;
 }
@@ -109,14 +137,14 @@ const Color* GraphicsTables::ColorAt(uint32_t index) const {
 }
 
 uint16_t GraphicsTables::AddStyle(const Style& style) {
-  const uint16_t index = AddShort(style, styles, known_styles_);
+  const uint16_t index = AddShort(style, styles, known_->styles);
   if (index == Graphics::kNone && !std::exchange(reported_full_, true))
     Report(Severity::Warning, "More than 65535 different styles: further ones are left out");
   return index;
 }
 
 uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
-  return AddShort(material, physical_materials, known_physical_materials_);
+  return AddShort(material, physical_materials, known_->physical_materials);
 }
 
 const Style* GraphicsTables::StyleAt(uint32_t index) const {
@@ -126,7 +154,7 @@ const Style* GraphicsTables::StyleAt(uint32_t index) const {
 
 uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name) {
   const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_materials_.try_emplace({material, std::string(name)}, materials.size());
+  const auto [known, is_new] = known_->materials.try_emplace({material, std::string(name)}, materials.size());
   if (is_new) {
     auto entry = Make<Material>(material);
     if (!name.empty()) entry->set_name(std::string(name));
@@ -148,9 +176,19 @@ const Material* GraphicsTables::MaterialAt(uint32_t index) const {
 
 uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
   const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_line_patterns_.try_emplace(pattern, line_patterns.size());
+  const auto [known, is_new] = known_->line_patterns.try_emplace(pattern, line_patterns.size());
   if (is_new) line_patterns.Add(Make<LinePattern>(pattern));
   return known->second;
+}
+
+uint32_t GraphicsTables::AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
+
+uint32_t GraphicsTables::AddTextureDefinition(TextureDefinitionValues definition) {
+  return texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
+}
+
+uint32_t GraphicsTables::AddTextureApplication(TextureApplicationValues application) {
+  return materials.Add(Make<TextureApplication>(std::move(application)));
 }
 
 void GraphicsTables::ConvertPictures(bool keep_raw) {
@@ -163,10 +201,6 @@ void GraphicsTables::ConvertPictures(bool keep_raw) {
     if (!picture.name().empty()) replacement->set_name(picture.name());
     pictures.Replace(i, std::move(replacement));
   }
-}
-
-size_t GraphicsTables::Hash::operator()(const NamedMaterial& material) const {
-  return (*this)(material.values) ^ std::hash<std::string>()(material.name);
 }
 
 // The tables of the process and their entries. What hangs on an entry besides is left out: then the tables stay as they
@@ -204,15 +238,15 @@ void GraphicsTables::FlushModels() {
   const std::lock_guard lock(tables_mutex);
   if (heap::LiveCount() > CountObjects()) return;
   reported_full_ = false;
-  if (!has_host_entries) colors_.Shrink(0), known_colors_.clear();
+  if (!has_host_entries) colors_.Shrink(0), known_->colors.clear();
   const auto shrink = [&](auto& table, auto&... known) {
     table.Shrink(kept_[&table]);
     (std::erase_if(known, [&](const auto& entry) { return entry.second >= table.size(); }), ...);
   };
-  shrink(styles, known_styles_);
-  shrink(materials, known_materials_);
-  shrink(physical_materials, known_physical_materials_);
-  shrink(line_patterns, known_line_patterns_);
+  shrink(styles, known_->styles);
+  shrink(materials, known_->materials);
+  shrink(physical_materials, known_->physical_materials);
+  shrink(line_patterns, known_->line_patterns);
   shrink(pictures);
   shrink(texture_definitions);
   shrink(fill_patterns);

@@ -9,6 +9,7 @@
 //   SetColor(face, {0.8f, 0.1f, 0.1f});
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string_view>
@@ -66,6 +67,9 @@ class Table {
 
 class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
  public:
+  GraphicsTables();
+  ~GraphicsTables() override;
+
   // A colour's index is the position of its red component among all components: 0, 3, 6, ...
   uint32_t AddColor(Color color);
   const Color* ColorAt(uint32_t index) const;
@@ -79,13 +83,9 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   uint32_t AddMaterial(const MaterialValues& material, std::string_view name = {});
   uint16_t AddPhysicalMaterial(const PhysicalMaterialValues& material);  // Graphics::kNone when the table is full
   uint32_t AddLinePattern(const LinePatternValues& pattern);
-  uint32_t AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
-  uint32_t AddTextureDefinition(TextureDefinitionValues definition) {
-    return texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
-  }
-  uint32_t AddTextureApplication(TextureApplicationValues application) {
-    return materials.Add(Make<TextureApplication>(std::move(application)));
-  }
+  uint32_t AddPicture(PictureValues picture);
+  uint32_t AddTextureDefinition(TextureDefinitionValues definition);
+  uint32_t AddTextureApplication(TextureApplicationValues application);
 
   // After a load: turns pictures into PNG that are neither that nor JPEG, so that every consumer can show them. One
   // that can't be read becomes an empty picture.
@@ -108,27 +108,12 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   Table<FillPattern> fill_patterns;
 
  private:
-  struct NamedMaterial {
-    MaterialValues values;
-    std::string name;
-    bool operator==(const NamedMaterial&) const = default;
-  };
-  struct Hash : HashValues {
-    using HashValues::operator();
-    size_t operator()(const NamedMaterial& material) const;
-  };
-  template <class Values>
-  using Known = std::unordered_map<Values, uint32_t, Hash>;
-
   size_t CountObjects() const;
 
   bool reported_full_ = false;
   StableList<Color> colors_;
-  Known<Color> known_colors_;
-  Known<Style> known_styles_;
-  Known<NamedMaterial> known_materials_;
-  Known<PhysicalMaterialValues> known_physical_materials_;
-  Known<LinePatternValues> known_line_patterns_;
+  struct Known;  // the indexes of what is in the tables, by its values
+  std::unique_ptr<Known> known_;
   std::unordered_map<const void*, uint32_t> kept_;  // for hosts: the first entries of each table
 };
 

@@ -65,4 +65,8 @@ Vec3 OriginFor(const Box& box) {
   return {round(middle.x), round(middle.y), round(middle.z)};
 }
 
+Tessellation3D* Tessellation3D::Clone() const { return new Tessellation3D(*this); }
+TessellationWire* TessellationWire::Clone() const { return new TessellationWire(*this); }
+TessellationMarkup* TessellationMarkup::Clone() const { return new TessellationMarkup(*this); }
+
 }  // namespace kvn::kernel

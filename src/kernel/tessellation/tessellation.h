@@ -82,7 +82,7 @@ struct TessellationFace {
 
 class Tessellation3D final : public Of<PointTessellation, Kind::Tessellation3D> {
  public:
-  Tessellation3D* Clone() const override { return new Tessellation3D(*this); }
+  Tessellation3D* Clone() const override;
 
   Vec3 Normal(uint32_t index) const { return {normals[index], normals[index + 1], normals[index + 2]}; }
   bool HasNormal(uint32_t index) const { return size_t{index} + 2 < normals.size(); }
@@ -103,7 +103,7 @@ class Tessellation3D final : public Of<PointTessellation, Kind::Tessellation3D> 
 // Polylines.
 class TessellationWire final : public Of<PointTessellation, Kind::TessellationWire> {
  public:
-  TessellationWire* Clone() const override { return new TessellationWire(*this); }
+  TessellationWire* Clone() const override;
 
   std::vector<uint32_t> wire_indexes;  // see wires.h; empty for one polyline through all points
   bool has_segment_colors = false;     // a colour for each segment instead of each point
@@ -114,7 +114,7 @@ class TessellationWire final : public Of<PointTessellation, Kind::TessellationWi
 // A drawing: codes are its program, coordinates the numbers that it takes, texts its strings. See markup_stream.h.
 class TessellationMarkup final : public Of<Tessellation, Kind::TessellationMarkup> {
  public:
-  TessellationMarkup* Clone() const override { return new TessellationMarkup(*this); }
+  TessellationMarkup* Clone() const override;
   size_t CoordinateCount() const override { return coordinates.size(); }
   void CopyCoordinates(double* to) const override { std::copy(coordinates.begin(), coordinates.end(), to); }
   void SetCoordinates(std::span<const double> values) override { coordinates.assign(values.begin(), values.end()); }

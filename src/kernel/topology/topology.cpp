@@ -142,9 +142,13 @@ uint32_t BrepData::Find(const std::vector<T*>& items, const T& item) {
   const auto found = std::find(items.begin(), items.end(), &item);
   return found == items.end() ? kNowhere : static_cast<uint32_t>(found - items.begin());
 }
-template uint32_t BrepData::Find(const std::vector<Face*>&, const Face&);
-template uint32_t BrepData::Find(const std::vector<Edge*>&, const Edge&);
-template uint32_t BrepData::Find(const std::vector<Vertex*>&, const Vertex&);
+
+std::span<Face* const> BrepData::Faces() const { return GetIndex().faces; }
+std::span<Edge* const> BrepData::Edges() const { return GetIndex().edges; }
+std::span<Vertex* const> BrepData::Vertices() const { return GetIndex().vertices; }
+uint32_t BrepData::PositionOf(const Face& face) const { return Find(GetIndex().faces, face); }
+uint32_t BrepData::PositionOf(const Edge& edge) const { return Find(GetIndex().edges, edge); }
+uint32_t BrepData::PositionOf(const Vertex& vertex) const { return Find(GetIndex().vertices, vertex); }
 
 BrepData::PlaceInShell BrepData::ShellOf(const Face& face) const {
   const uint32_t position = PositionOf(face);

@@ -217,14 +217,14 @@ class BrepData final : public Of<Body, Kind::BrepData> {
 
   // All items in the order of the graph, each once. An item's place here is its position: it stays the same as long as
   // the body lives, in copies of it, and in shapes made from it.
-  std::span<Face* const> Faces() const { return GetIndex().faces; }
-  std::span<Edge* const> Edges() const { return GetIndex().edges; }
-  std::span<Vertex* const> Vertices() const { return GetIndex().vertices; }
+  std::span<Face* const> Faces() const;
+  std::span<Edge* const> Edges() const;
+  std::span<Vertex* const> Vertices() const;
 
   static constexpr uint32_t kNowhere = ~0u;
-  uint32_t PositionOf(const Face& face) const { return Find(GetIndex().faces, face); }
-  uint32_t PositionOf(const Edge& edge) const { return Find(GetIndex().edges, edge); }
-  uint32_t PositionOf(const Vertex& vertex) const { return Find(GetIndex().vertices, vertex); }
+  uint32_t PositionOf(const Face& face) const;
+  uint32_t PositionOf(const Edge& edge) const;
+  uint32_t PositionOf(const Vertex& vertex) const;
 
   // Who holds an item within this body; null when nobody does.
   struct PlaceInShell {

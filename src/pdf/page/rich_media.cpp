@@ -2,6 +2,7 @@
 #include <kvnlibs/pdf_page.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <map>
 
 #include "base/files.h"

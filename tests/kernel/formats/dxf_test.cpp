@@ -1,4 +1,5 @@
 // Drawings from DXF files, written here line by line.
+#include <filesystem>
 #include <numbers>
 
 #include "kernel/drawing/drawing.h"

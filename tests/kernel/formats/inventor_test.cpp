@@ -1,4 +1,5 @@
 // Parts of Inventor, put together as the system does it.
+#include <filesystem>
 #include <numbers>
 
 #include "base/packing.h"
