@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <tuple>
 
 #include "kernel/formats/nx/objects.h"
 #include "kernel/formats/shared/components_within.h"
@@ -39,19 +40,27 @@ bool IsWithinAnother(ObjectInput& in) {
   return in.Object() != 0;
 }
 
-double OriginOf(const ShownComponent& component) { return component.place.m[12]; }
+// How far the origin lies along a slanted direction: rows and columns of equal parts differ in it.
+double RankOf(const ShownComponent& component) {
+  const auto& m = component.place.m;
+  return 0.36 * m[12] + 0.48 * m[13] + 0.8 * m[14];
+}
 
 bool IsNear(const Matrix4x4& a, const Matrix4x4& b, double distance) {
-  return std::ranges::equal(a.m, b.m, [&](double x, double y) { return std::abs(x - y) <= distance; });
+  constexpr double kSkew = 1e-3;
+  constexpr size_t kOrigin = 12;
+  for (size_t i = 0; i < a.m.size(); ++i)
+    if (std::abs(a.m[i] - b.m[i]) > (i < kOrigin ? kSkew : distance)) return false;
+  return true;
 }
 
 // Nothing where there are none, or some are shown and others hidden.
-std::optional<bool> IsHiddenAt(const Matrix4x4& place, const std::vector<ShownComponent>& sorted) {
-  constexpr double kNear = 1e-4;
+std::optional<bool> IsHiddenAt(const Matrix4x4& place, const std::vector<ShownComponent>& sorted, double distance) {
   std::optional<bool> is_hidden;
-  auto shown = std::ranges::lower_bound(sorted, place.m[12] - kNear, {}, OriginOf);
-  for (; shown != sorted.end() && OriginOf(*shown) <= place.m[12] + kNear; ++shown) {
-    if (!IsNear(shown->place, place, kNear)) continue;
+  const double rank = RankOf({place});
+  auto shown = std::ranges::lower_bound(sorted, rank - 2 * distance, {}, RankOf);
+  for (; shown != sorted.end() && RankOf(*shown) <= rank + 2 * distance; ++shown) {
+    if (!IsNear(shown->place, place, distance)) continue;
     if (is_hidden && *is_hidden != shown->is_hidden) return {};
     is_hidden = shown->is_hidden;
   }
@@ -74,11 +83,15 @@ std::vector<ShownComponent> ReadShownComponents(std::string_view section) {
       if (IsWithinAnother(in)) components.push_back(component);
     } catch (const ReadFailure&) {  // something else that looked like it
     }
-  std::ranges::sort(components, {}, OriginOf);
+  const auto key = [](const ShownComponent& c) { return std::tuple(RankOf(c), c.place.m, c.is_hidden); };
+  std::ranges::sort(components, [&](const auto& a, const auto& b) { return key(a) < key(b); });
+  const auto repeated = std::ranges::unique(components);
+  components.erase(repeated.begin(), repeated.end());
   return components;
 }
 
-void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& shown) {
+void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& shown, double unit) {
+  constexpr double kNear = 0.02;  // files of components have moved a little since
   if (shown.empty()) return;
   struct Open {
     const ProductOccurrence* occurrence;
@@ -93,7 +106,7 @@ void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& 
       if (!component->information() || !NumberOf(*component)) continue;
       Open next{component, above.place.Below(*component), above.path};
       next.path.push_back(NumberOf(*component));
-      const std::optional<bool> is_hidden = IsHiddenAt(next.place.placement, shown);
+      const std::optional<bool> is_hidden = IsHiddenAt(next.place.placement, shown, kNear / unit);
       if (is_hidden && *is_hidden != IsHiddenItself(*component)) changed.push_back(next.path);
       open.push_back(std::move(next));
     }
