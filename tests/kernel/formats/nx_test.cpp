@@ -61,6 +61,26 @@ TEST_F(NxTest, Assemblies) {
   EXPECT_THAT(Seen(tree), testing::ElementsAre("2540 0 0 r10"));
 }
 
+// How a component is drawn, where it stands along x, and whether it lies in another.
+std::string NxShown(bool is_hidden, const std::string& x, bool is_within) {
+  return "\x40\2\4\1\xC0\x45\4"s + (is_hidden ? '\4' : '\0') + "\6\2\1\0\0"s + x + "\0\1\0\0\0\0\1\0\0\0\0\1"s +
+         "\xFF\xFF\0\xFF"s + (is_within ? '\x3F' : '\xFF');
+}
+
+TEST_F(NxTest, HiddenComponents) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  // The assembly itself stands where its first component does.
+  const std::string shown =
+      NxShown(false, "\0"s, false) + NxShown(true, "\0"s, true) + NxShown(false, "\x50\x79\0\0"s, true);
+  const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
+  const LoadedModel assembly =
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown},
+                                    {"FastLoad/Structure", NxStructure(false, names, references)},
+                                    {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
+  EXPECT_EQ(assembly.status, ReadStatus::Read);
+  EXPECT_THAT(Seen(assembly), testing::ElementsAre("100 0 0 r10"));
+}
+
 // In older files only the name tells which file a component has. One that was renamed has the file that is left.
 TEST_F(NxTest, ComponentsThatReferToNoFile) {
   Write("b\xC3\xA4ll.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));

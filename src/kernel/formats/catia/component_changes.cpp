@@ -18,9 +18,9 @@ const Catia5Information* InformationOf(const ProductOccurrence* occurrence) {
   return information ? information->Specific<Catia5Information>() : nullptr;
 }
 
-uint32_t NumberOf(const ProductInformation& information) {
-  const auto* const specific = information.Specific<Catia5Information>();
-  return specific ? static_cast<uint32_t>(specific->product_identifier) : 0;
+uint32_t NumberOf(const ProductOccurrence& component) {
+  const Catia5Information* const information = InformationOf(&component);
+  return information ? static_cast<uint32_t>(information->product_identifier) : 0;
 }
 
 void SetInformation(ProductOccurrence& occurrence, Catia5Information information) {

@@ -123,8 +123,8 @@ class Reader {
   Losses losses_;
 };
 
-uint32_t NumberOf(const ProductInformation& information) {
-  const auto* const specific = information.Specific<ProEInformation>();
+uint32_t NumberOf(const ProductOccurrence& component) {
+  const auto* const specific = component.information()->Specific<ProEInformation>();
   return specific ? specific->member : 0;
 }
 

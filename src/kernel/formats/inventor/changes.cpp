@@ -6,8 +6,8 @@
 namespace kvn::kernel::inventor {
 namespace {
 
-uint32_t NumberOf(const ProductInformation& information) {
-  const auto* const specific = information.Specific<InventorInformation>();
+uint32_t NumberOf(const ProductOccurrence& component) {
+  const auto* const specific = component.information()->Specific<InventorInformation>();
   return specific ? specific->node : 0;
 }
 

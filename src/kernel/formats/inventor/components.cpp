@@ -14,6 +14,8 @@
 namespace kvn::kernel::inventor {
 namespace {
 
+using std::string_view_literals::operator""sv;
+
 struct Component {
   uint32_t number = 0;  // the system's own for this use
   std::string name, file;
@@ -45,8 +47,9 @@ class ReferenceReader {
       if (!next) break;
       at = *next;
     }
-    if (components.size() < count)
-      Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - components.size()));
+    // The bead of a weldment is listed too, without a file: the assembly itself has its body.
+    const size_t known = components.size() + (stream_.find("_\0W\0e\0l\0d\0b\0e\0a\0d\0"sv) != stream_.npos);
+    if (known < count) Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - known));
     return components;
   }
 

@@ -71,7 +71,8 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(root->name());
     const bool are_bodies_known = AddBodies(assembly.has_value(), *part);
-    if (!assembly && !are_bodies_known) throw ReadFailure{ReadStatus::NoModel};
+    if (!assembly && !are_bodies_known)
+      throw ReadFailure{file_.IsWhole() ? ReadStatus::NoModel : ReadStatus::CannotRead};
     if (!assembly && !material_.name.empty()) SetPhysicalMaterial(*part, material_);
     if (!assembly || !part->items.empty()) root->part = std::move(part);
     model_.roots = {root};

@@ -124,4 +124,15 @@ std::vector<std::string> TransmittedStreams(std::string_view model, Allowance& a
   return streams;
 }
 
+std::string_view ComponentSection(std::string_view model) {
+  constexpr uint32_t kComponents = 6;
+  const std::vector<Section> sections = SectionsOf(model);
+  const auto section = std::ranges::find(sections, kComponents, &Section::kind);
+  if (section == sections.end() || section->at >= model.size()) return {};
+  uint64_t end = model.size();
+  for (const Section& other : sections)
+    if (other.at > section->at) end = std::min(end, other.at);
+  return model.substr(section->at, end - section->at);
+}
+
 }  // namespace kvn::kernel::nx

@@ -29,4 +29,7 @@ class File {
 // others are kept too. Throws ReadFailure for a damaged model.
 std::vector<std::string> TransmittedStreams(std::string_view model, Allowance& allowance);
 
+// Of a model: what it says of the components of an assembly. Empty where it says nothing.
+std::string_view ComponentSection(std::string_view model);
+
 }  // namespace kvn::kernel::nx

@@ -11,6 +11,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
+#include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/geometry/error.h"
@@ -76,10 +77,14 @@ class Reader {
   } catch (const ReadFailure&) {
   }
 
-  void AddComponents(ProductOccurrence& root) const {
+  void AddComponents(ProductOccurrence& root) {
     if (structure_.empty()) return;
     FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
                    model_, root);
+    if (root.children().empty()) return;
+    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_)), unit = model_.unit] {
+      ShowWithin(root, shown, unit);
+    };
   }
 
   // Newer files keep some streams in another folder.

@@ -5,12 +5,15 @@
 
 namespace kvn::kernel {
 
+bool IsHiddenItself(const ProductOccurrence& component) {
+  return component.graphics() && !(component.graphics()->behaviour & GraphicsBehaviourShow);
+}
+
 ProductOccurrence* ComponentsWithin::ComponentOf(const ProductOccurrence& assembly, uint32_t number) {
   const auto [known, is_new] = components_.try_emplace(&assembly);
   if (is_new)
     for (ProductOccurrence* const component : assembly.Components())
-      if (const ProductInformation* const information = component->information())
-        known->second.try_emplace(number_(*information), component);
+      if (component->information()) known->second.try_emplace(number_(*component), component);
   const auto component = known->second.find(number);
   return component == known->second.end() ? nullptr : component->second;
 }
@@ -21,10 +24,19 @@ ProductOccurrence* ComponentsWithin::Find(std::span<const uint32_t> numbers) {
   for (size_t i = 1; component && i < numbers.size(); ++i) {
     if (!is_own && component->external_data()) {
       is_own = true;
-      if (own_.insert(component).second) component->SetExternalData(AnotherUseOf(*component->external_data()).get());
+      if (own_.insert(component).second) {
+        component->SetExternalData(AnotherUseOf(*component->external_data()).get());
+        components_.erase(component);
+      }
     }
     component = ComponentOf(*component, numbers[i]);
   }
+  return component;
+}
+
+const ProductOccurrence* ComponentsWithin::Seen(std::span<const uint32_t> numbers) {
+  const ProductOccurrence* component = &assembly_;
+  for (size_t i = 0; component && i < numbers.size(); ++i) component = ComponentOf(*component, numbers[i]);
   return component;
 }
 

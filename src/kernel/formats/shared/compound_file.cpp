@@ -109,6 +109,14 @@ std::vector<std::string_view> CompoundFile::Paths() const {
   return paths;
 }
 
+bool CompoundFile::IsWhole() const {
+  constexpr uint32_t kFree = 0xFFFFFFFF;
+  if (next_.empty() || next_.size() < uint64_t{LittleEndian<uint32_t>(content_, 44)} * sector_size_ / 4) return false;
+  for (uint32_t i = 0; i < next_.size(); ++i)
+    if (next_[i] != kFree && Sector(i).empty()) return false;
+  return true;
+}
+
 std::optional<std::string> CompoundFile::Read(std::string_view path) const {
   const auto found = streams_.find(path);
   if (found == streams_.end()) return {};

@@ -25,6 +25,7 @@ class CompoundFile {
 
   bool Has(std::string_view path) const { return streams_.contains(path); }
   std::vector<std::string_view> Paths() const;  // of all streams: "Contents/Config-0"
+  bool IsWhole() const;                         // else its end is missing
   // Nothing when there is no such stream, or a piece of it is missing.
   std::optional<std::string> Read(std::string_view path) const;
 

@@ -37,6 +37,7 @@ class StructureBuilder {
     ImposeLook(*node, use.look);
     if (const auto& specific = use.specific ? use.specific : product.specific)
       node->EditInformation().specific = specific;
+    if (use.number) node->set_ids(use.number, 0);
     if (use.is_flexible) node->flags |= ProductFlexible;
     if (use.is_suppressed) node->flags |= ProductSuppressed;
     else Show(use.product, *node);

@@ -21,8 +21,9 @@ class Source;
 struct ProductStructure {
   struct Use {
     size_t product = 0;
-    std::string name;  // empty: called as the product
-    Matrix4x4 place;   // in the product that uses it
+    std::string name;     // empty: called as the product
+    uint32_t number = 0;  // by which the file calls it in what it says of components further down
+    Matrix4x4 place;      // in the product that uses it
     std::vector<Ref<Attribute>> attributes;
     Look look;                                            // goes before that of the product
     bool is_suppressed = false;                           // shows nothing, but is listed

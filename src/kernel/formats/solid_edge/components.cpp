@@ -22,6 +22,16 @@ std::string ReadPath(Bytes& in) {
   return ToUtf8(bytes.substr(0, bytes.find('\0')));
 }
 
+// Behind the name stands a layer.
+uint32_t NumberIn(Bytes details) try {
+  details.Take(4);
+  details.Take(details.Get<uint32_t>());
+  details.Take(4);
+  return details.Get<uint32_t>();
+} catch (const Unreadable&) {  // older ones may end before
+  return 0;
+}
+
 }  // namespace
 
 ProductStructure ReadComponents(std::string_view attachments) {
@@ -43,6 +53,7 @@ ProductStructure ReadComponents(std::string_view attachments) {
       in.Take(48);  // its box
       Bytes details(in.Take(in.Get<uint32_t>()));
       use.name = FromUtf16(details.Take(details.Get<uint32_t>()));
+      use.number = NumberIn(details);
     }
   }
   if (components.roots.size() != component_count) throw ReadFailure{};

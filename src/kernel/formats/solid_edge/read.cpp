@@ -3,6 +3,7 @@
 #include "kernel/formats/shared/property_set.h"
 #include "kernel/formats/solid_edge/components.h"
 #include "kernel/formats/solid_edge/default_colors.h"
+#include "kernel/formats/solid_edge/shown_components.h"
 #include "kernel/formats/solid_edge/solid_edge.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -30,11 +31,13 @@ class Reader {
   }
 
  private:
+  ReadFailure NothingToShow() const { return {file_.IsWhole() ? ReadStatus::NoModel : ReadStatus::CannotRead}; }
+
   void AddBodies(ProductOccurrence& root) {
     std::optional<std::string> stream;
     for (const char* name : {"PARASOLID/STREAM0.P_B", "PARASOLID/STREAM0.X_B"})
       if (!stream) stream = file_.Read(name);
-    if (!stream) throw ReadFailure{ReadStatus::NoModel};
+    if (!stream) throw NothingToShow();
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
@@ -55,10 +58,13 @@ class Reader {
     }
   }
 
-  void AddComponents(ProductOccurrence& root) const {
+  void AddComponents(ProductOccurrence& root) {
     const auto attachments = file_.Read("Attachments");
-    if (!attachments) throw ReadFailure{ReadStatus::NoModel};
+    if (!attachments) throw NothingToShow();
     FillOccurrence(ReadComponents(*attachments), source_, options_, model_, root);
+    model_.when_complete = [&root, shown = ReadShownComponents(file_.Read("IOT/Default").value_or(""))] {
+      ShowWithin(root, shown);
+    };
   }
 
   void AddProperties(ProductOccurrence& root) const {
