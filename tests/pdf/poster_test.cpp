@@ -10,6 +10,10 @@
 namespace kvn::pdf {
 namespace {
 
+TEST(PosterTest, CamerasLookFromAboveWithAnyUpVector) {
+  EXPECT_EQ(LookAt({0, 0, 20}, {}, {0, 0, 1}).to_world, LookAt({0, 0, 20}, {}, {0, 1, 0}).to_world);
+}
+
 TEST(PosterTest, ParallelCamerasScaleToTheSideThatTheyName) {
   // Ten units wide.
   auto mesh = kernel::Make<kernel::Tessellation3D>();

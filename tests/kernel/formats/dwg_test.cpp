@@ -40,6 +40,8 @@ class BitWriter {
 
 class Drawing {
  public:
+  static constexpr int kView = 500;
+
   template <class F>
   void Object(int kind, uint8_t handle, const std::vector<uint8_t>& references, F&& write) {
     BitWriter object;
@@ -97,12 +99,19 @@ class Drawing {
     for (const char letter : std::string("AC1015")) head.Raw(letter);
     for (int i = 6; i < 19; ++i) head.Raw('\0');
     head.Raw(int16_t{30}), head.Raw(3);
+    BitWriter view_class;  // the section of classes, with one
+    view_class.bytes.resize(16), view_class.size = 128;
+    view_class.Raw(64), view_class.Short(kView), view_class.Short(0);
+    for (const char* name : {"", "", "ACIDBLOCKREFERENCE"}) view_class.Text(name);
+    view_class.Few(0, 1), view_class.Short(0x1f2);
+    view_class.bytes.resize(100);
     const auto end = static_cast<uint32_t>(kStart + objects_.size());
+    const auto end_of_map = static_cast<uint32_t>(end + map.size() + 2);
     for (const auto& [section, place, size] :
-         {std::tuple('\0', 0u, 0u), {'\1', 0u, 0u}, {'\2', end, static_cast<uint32_t>(map.size() + 2)}})
+         {std::tuple('\0', 0u, 0u), {'\1', end_of_map, 100u}, {'\2', end, static_cast<uint32_t>(map.size() + 2)}})
       head.Raw(section), head.Raw(place), head.Raw(size);
     head.bytes.resize(kStart);
-    return head.bytes + objects_ + map + "  ";
+    return head.bytes + objects_ + map + "  " + view_class.bytes;
   }
 
  private:
@@ -147,6 +156,34 @@ TEST(DwgTest, LinesLayersAndBlocks) {
   EXPECT_EQ(line.min, (Vec3{1, 1, 1}));
   EXPECT_EQ(line.max, (Vec3{10, 20, 30}));
   EXPECT_EQ(face.max, (Vec3{2, 0, 4}));
+}
+
+// It lies far out in the model, and a window of the paper shows it at a tenth of its size.
+TEST(DwgTest, ViewsOfModelsStandOnThePaper) {
+  constexpr uint8_t kLayer = 1, kModel = 2, kPaper = 3, kPart = 4, kView = 5, kWindow = 6, kLine = 7;
+  Drawing drawing;
+  drawing.Block(kModel, "*Model_Space", kView, kView);
+  drawing.Block(kPaper, "*Paper_Space", kWindow, kWindow);
+  drawing.Block(kPart, "Part", kLine, kLine);
+  drawing.Entity(Drawing::kView, kView, 0, kLayer, {kPart, kWindow}, [](BitWriter& data) {
+    data.Point({-900, -900, 0}), data.Few(3, 2), data.Number(0), data.Point({0, 0, 1}), data.Few(0, 1);
+  });
+  drawing.Entity(34, kWindow, kPaper, kLayer, {}, [](BitWriter& data) {
+    data.Point({5, 6, 0}), data.Number(4), data.Number(2), data.Point({}), data.Point({0, 0, 1}), data.Number(0);
+    data.Number(20), data.Point({}), data.Number(0);
+    for (const double value : {-900, -910, 0, 0, 0, 0, 0, 0}) data.Raw(value);
+    data.Short(0), data.Long(0), data.Long(0);
+  });
+  drawing.Entity(19, kLine, kPart, kLayer, {}, [](BitWriter& data) {
+    data.Few(1, 1);
+    for (const double end : {10, 20}) data.Raw(0.), data.Few(3, 2), data.Raw(end);
+    data.Few(3, 2);
+  });
+  const LoadedModel loaded = Load(Source::Memory("made.dwg", drawing.File()), Everything());
+  ASSERT_TRUE(loaded.model);
+  const Box line = BoxOf(FirstItem(Child(*loaded.model->roots.at(0), 0)));
+  EXPECT_EQ(line.min, (Vec3{5, 7, 0}));
+  EXPECT_EQ(line.max, (Vec3{6, 9, 0}));
 }
 
 // Letters as they are, some from before, and one more letter.

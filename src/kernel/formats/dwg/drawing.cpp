@@ -39,6 +39,7 @@ class Converter : public Names {
   Groups Convert() {
     ReadTables();
     if (blocks_.empty()) throw Unreadable{"a drawing without blocks"};
+    FindViews();
     Section("HEADER");
     WriteVariables();
     Section("TABLES");
@@ -106,7 +107,7 @@ class Converter : public Names {
             directory_.ClassOf(kind) == "IMAGEDEF")
           objects_.push_back(std::move(entry));
       });
-    for (const Block& block : blocks_) {
+    for (Block& block : blocks_) {
       const std::string name = dxf::UpperCase(block.name);
       if (name == "*MODEL_SPACE") model_ = &block;
       if (name == "*PAPER_SPACE") paper_ = &block;
@@ -249,6 +250,43 @@ class Converter : public Names {
     for (const Handle handle : handles) losses_.Try([&] { WriteEntityAt(handle, is_on_paper, true); });
   }
 
+  // Drawings of models keep their views far out in the model, one on top of the other. Each knows the window of a paper
+  // that shows it alone, and stands there instead.
+  void FindViews() {
+    if (!model_) return;
+    std::erase_if(model_->entities, [&](Handle handle) {
+      const size_t* const place = directory_.Find(handle);
+      if (!place) return false;
+      try {
+        Entry entry(directory_, *place);
+        if (!IsView(entry, directory_)) return false;
+        Output unused;
+        WriteEntity(entry, "INSERT", directory_, *this, unused);
+        const Handle window = entry.HasReferences() ? entry.ReadHandle() : 0;
+        const size_t* const place_of_window = directory_.Find(window);
+        return place_of_window && Entry(directory_, *place_of_window).kind == Viewport &&
+               views_.emplace(window, handle).second;
+      } catch (const Unreadable&) {
+        return false;  // which is told when it is written
+      }
+    });
+  }
+
+  // The window was written last, from this group on.
+  void ReplaceWindow(size_t start, Handle view, bool is_on_paper) {
+    std::vector<dxf::Group>& groups = out_.result.groups;
+    const dxf::Record window{"VIEWPORT", std::span(groups).subspan(start)};
+    const Vec3 place = window.Point(10), target = window.Point(12);
+    const double shown = window.Number(45), scale = shown > 0 ? window.Number(41) / shown : 1;
+    groups.resize(start);
+    WriteEntityAt(view, is_on_paper, false);
+    for (dxf::Group& group : std::span(groups).subspan(start)) {
+      if (group.code == 10) group.number = place.x + (group.number - target.x) * scale;
+      if (group.code == 20) group.number = place.y + (group.number - target.y) * scale;
+      if (group.code >= 41 && group.code <= 43) group.number *= scale;
+    }
+  }
+
   void WriteEntityAt(Handle handle, bool is_on_paper, bool may_own) {
     const size_t* const place = directory_.Find(handle);
     if (!place) return;
@@ -266,6 +304,8 @@ class Converter : public Names {
       out_.result.groups.resize(before);
       throw;
     }
+    if (const auto view = views_.find(handle); view != views_.end())
+      return ReplaceWindow(before, view->second, is_on_paper);
     if (owned.empty() || !may_own) return;
     for (const Handle part : owned) losses_.Try([&] { WriteEntityAt(part, is_on_paper, false); });
     out_.Begin("SEQEND");
@@ -342,8 +382,9 @@ class Converter : public Names {
   std::vector<Block> blocks_;
   std::set<std::string> taken_;  // names, in upper case
   std::map<Handle, std::string> names_;
-  const Block* model_ = nullptr;
-  const Block* paper_ = nullptr;  // the one that was open last
+  Block* model_ = nullptr;
+  const Block* paper_ = nullptr;    // the one that was open last
+  std::map<Handle, Handle> views_;  // by their windows
   Output out_;
   Losses losses_;
   int viewports_ = 0;

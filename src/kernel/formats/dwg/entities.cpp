@@ -462,10 +462,13 @@ const Writer::Row* Writer::Find(int kind, std::string_view type) {
 
 }  // namespace
 
+bool IsView(const Entry& entry, const Directory& directory) {
+  return directory.ClassOf(entry.kind) == "ACIDBLOCKREFERENCE";
+}
+
 std::string_view TypeOf(const Entry& entry, const Directory& directory) {
   if (entry.kind >= FirstOfClasses) {
-    const std::string_view type = directory.ClassOf(entry.kind);
-    return type == "ACIDBLOCKREFERENCE" ? "INSERT" : type;  // of drawings of models
+    return IsView(entry, directory) ? "INSERT" : directory.ClassOf(entry.kind);
   }
   const Writer::Row* const row = Writer::Find(entry.kind, {});
   return row ? row->type : std::string_view();

@@ -13,6 +13,7 @@ class Names {
   virtual std::string NameOf(Handle handle) const = 0;  // empty for none
 };
 
+bool IsView(const Entry& entry, const Directory& directory);  // in the drawing of a model
 // The type of the record. Empty for what has no place in drawings.
 std::string_view TypeOf(const Entry& entry, const Directory& directory);
 // The vertices of polylines and the texts of inserts stand for themselves: their handles, in their order.
