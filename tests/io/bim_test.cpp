@@ -45,7 +45,7 @@ TEST_F(BimTest, RelationshipsNameTheirObjects) {
   EXPECT_TRUE(Content(xml).starts_with(R"(<ifcXML>
     <Objects>
         <IfcProject id="1" GlobalId="project0000000000000001" Name="House" LongName="A small house" Phase="Design" />
-        <IfcBuilding id="3" GlobalId="building000000000000001" Name="Gebäude" />
+        <IfcBuilding id="3" GlobalId="building000000000000001" Name="Gebäude §" />
 )")) << Content(xml);
   EXPECT_NE(Content(xml).find(R"(
         <IfcRelVoidsElement id="14" GlobalId="rel00000000000000000004">

@@ -60,7 +60,7 @@ double AreaOf(RepresentationItem& item) {
 TEST_F(IfcTest, TreeIsThatOfTheBuilding) {
   EXPECT_EQ(model_->unit, 10);
   EXPECT_THAT(NamesBelow(*model_->roots[0]),
-              ElementsAre("House", " Geb\u00e4ude", "  First floor", "   North 'wall'", "   Door 1", "   Door 2",
+              ElementsAre("House", " Geb\u00e4ude \u00a7", "  First floor", "   North 'wall'", "   Door 1", "   Door 2",
                           "   Beam", "   Roof", "   Rail", "   Thing"));
   EXPECT_EQ(storey_.location->ToMatrix().TransformPoint({}), (Vec3{0, 0, 300}));
   const ProductOccurrence& wall = Child(storey_, 0);

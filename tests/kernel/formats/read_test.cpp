@@ -173,6 +173,7 @@ TEST_F(ReadTest, StepTextsComeInManyEncodings) {
   const struct {
     std::string written, code_page, name;
   } cases[] = {{"Gr\\X\\FCn \\X2\\9F7F8F6E\\X0\\ it''s", "", "Gr\u00fcn \u9f7f\u8f6e it's"},
+               {"\\S\\' 5, \\S\\'", "", "\u00a7 5, \u00a7"},
                {"Gr\u00fcn", "", "Gr\u00fcn"},
                {"Gr\xfcn", "", "Gr\u00fcn"},
                {"\x8e\x95\x8e\xd4", "CP932", "\u6b6f\u8eca"},

@@ -13,11 +13,14 @@
 namespace kvn::kernel {
 namespace {
 
-// Past the text that begins here; its quotes are doubled inside.
+// Past the text that begins here; its quotes are doubled inside, but for the one of "\S\'", which stands for §.
 size_t EndOfText(std::string_view text, size_t start) {
-  size_t at = text.find('\'', start + 1);
-  while (at != std::string_view::npos && at + 1 < text.size() && text[at + 1] == '\'') at = text.find('\'', at + 2);
-  return at == std::string_view::npos ? text.size() : at + 1;
+  for (size_t at = start + 1; (at = text.find('\'', at)) != std::string_view::npos;) {
+    if (text.substr(start, at - start).ends_with("\\S\\")) ++at;
+    else if (text.substr(at + 1).starts_with('\'')) at += 2;
+    else return at + 1;
+  }
+  return text.size();
 }
 
 // Cuts at the commas that stand in no brackets and no text.

@@ -81,6 +81,7 @@ class StepText {
   StepText(std::string_view text, std::string own);
   void ReadRecords();
   void BlankComments();
+  void SpellOutParagraphSigns();
   size_t DataStart() const;
 
   std::string own_;
