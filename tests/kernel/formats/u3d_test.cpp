@@ -3,7 +3,6 @@
 
 #include <cmath>
 #include <random>
-#include <set>
 
 #include "base/files.h"
 #include "kernel/formats/models.h"
