@@ -115,11 +115,20 @@ TEST_F(CatiaTest, BodiesHaveTheNamesThatDesignersGave) {
 TEST_F(CatiaTest, MaterialsGoBeforeColors) {
   const std::string material = BytesOf("\x62\0"s, std::string(30, '\0'), 3u, "\xFF\3\1\1\1\0\1"s,
                                        BytesOf<float>(0, 0, 0, 1, 0.5, 0, 0, 0, 0, 0, 0, 0.5, 0, 0.25, 0));
-  const LoadedModel part = Read(Write("made.CATPart", Part(material + Shown(9) + CatiaBox(true))));
-  ASSERT_EQ(part.status, ReadStatus::Read);
-  auto& item = FirstItem(*part.model->roots[0]);
-  EXPECT_EQ(item.graphics()->style, StyleOf({0.5, 0.25, 0}, 0.75));
-  for (const TessellationFace& face : As<Tessellation3D>(item.tessellation())->faces) EXPECT_TRUE(face.styles.empty());
+  // One point is yellow, the other red.
+  const std::string picture = "\1\1\1\xFF\0\1\xDA\xFA\3\2\1\6"s + std::string(10, '\0') + "\xFF\xFF\0\xFF\0\0"s;
+  for (const auto& [content, green] : {std::pair(material, 0.25f), std::pair(material + picture, 0.125f)}) {
+    const LoadedModel part = Read(Write("made.CATPart", Part(content + Shown(9) + CatiaBox(true))));
+    ASSERT_EQ(part.status, ReadStatus::Read);
+    auto& item = FirstItem(*part.model->roots[0]);
+    const Style& style = *Tables().StyleAt(item.graphics()->style);
+    const Color color = ColorOf(style).value();
+    EXPECT_THAT((std::array{color.red, color.green, color.blue}),
+                testing::Pointwise(testing::FloatNear(1e-4f), {0.5f, green, 0.f}));
+    EXPECT_EQ(style.transparency, 191);
+    for (const TessellationFace& face : As<Tessellation3D>(item.tessellation())->faces)
+      EXPECT_TRUE(face.styles.empty());
+  }
 }
 
 // Their ends and points on the way are listed before them.

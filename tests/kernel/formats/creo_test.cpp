@@ -100,11 +100,11 @@ TEST(CreoTest, DataTakesNoMoreThanIsAllowed) {
 }
 
 std::string Assembly(const std::vector<CreoField>& members, const std::vector<CreoField>& more = {},
-                     const Streams& sections = {}) {
+                     const Streams& sections = {}, const char* kind = "ASSEMBLY") {
   const CreoField summary("neut_assem", {{"assem_top", more}, {"members", members}});
   Streams all{CreoUnit(1), {"NeuAsmSld*", CreoData({"Sld_NeutAssem", {summary}})}};
   all.insert(all.end(), sections.begin(), sections.end());
-  return CreoFile("ASSEMBLY", all);
+  return CreoFile(kind, all);
 }
 
 CreoField Member(int id, const char* name, double x, int type = 2) {
@@ -188,6 +188,19 @@ TEST_F(CreoFilesTest, PaintedFromAbove) {
   };
   EXPECT_FALSE(bolt(0).graphics());
   EXPECT_EQ(ColorOf(bolt(1)), (Color{1, 0, 0}));
+}
+
+TEST_F(CreoFilesTest, MembersOfFamiliesInFilesOfTheirOwn) {
+  Write("bolt.prt.1", CreoPart());
+  Write("cart.asm.1", Assembly({}));
+  Write("small.xas", Assembly({Member(1, "BOLT", 0)}, {}, {}, "INST_ASSEMBLY"));
+  CreoField small = Member(1, "SMALL", 0, 1);
+  small.fields.push_back({"family_name", "CART"});
+  const LoadedModel loaded = Read(Write("all.asm.1", Assembly({small})));
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  const ProductOccurrence& shown = Child(*loaded.model->roots.at(0), 0);
+  EXPECT_EQ(shown.information()->original_file, "SMALL.xas");
+  EXPECT_EQ(shown.Components().size(), 1u);
 }
 
 // What only the features tell can't be shown, but hosts hear of it once.

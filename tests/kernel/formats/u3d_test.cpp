@@ -3,7 +3,6 @@
 
 #include <cmath>
 #include <random>
-#include <set>
 
 #include "base/files.h"
 #include "kernel/formats/models.h"
@@ -104,13 +103,15 @@ std::vector<std::string> ItemsOf(const ModelFile& model) {
       for (const float part : {color.red, color.green, color.blue, style.transparency / 255.f}) add(part);
     };
     if (const auto* mesh = As<Tessellation3D>(item.tessellation())) {
-      std::set<uint16_t> styles;
+      std::vector<Style> looks;
       size_t triangles = 0;
       for (const TessellationFace& face : mesh->faces)
         ForEachTriangle(*mesh, face, [&](const Triangle& triangle) {
           ++triangles;
-          if (styles.insert(StyleOf(face, triangle)).second)
-            add_look(place.appearance.BelowFace(item, 0, {.style = StyleOf(face, triangle)}).style);
+          const Style look = place.appearance.BelowFace(item, 0, {.style = StyleOf(face, triangle)}).style;
+          if (std::ranges::find(looks, look) != looks.end()) return;
+          looks.push_back(look);
+          add_look(look);
         });
       text += " triangles " + std::to_string(triangles);
     } else {

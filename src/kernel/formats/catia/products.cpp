@@ -85,6 +85,7 @@ class Reader {
     root.EditInformation().specific = std::make_shared<ModellerInformation>(std::move(information));
     if (!product) throw ReadFailure{};
     root.EditAttributes() = AttributesOf(*product);
+    ImposeLook(root, LookOf(*product));
   }
 
   ProductStructure ReadComponents() {

@@ -26,7 +26,7 @@ std::vector<DisplayedNode> NodesOf(std::string_view scene) {
     } else if ((is_group || node[0] == Root) && kind.starts_with("\xFF\3\1\1\1"sv) &&
                kind.size() >= kBeforeMaterial + kMaterial) {
       owner = number(0);
-      nodes.push_back({DisplayedNode::Material, owner, 0, kind.substr(kBeforeMaterial, kMaterial)});
+      nodes.push_back({DisplayedNode::Material, owner, 0, kind.substr(kBeforeMaterial)});
       at += begin + kHead;
     } else if (node[0] == Helper && kind.starts_with("\xFF\xFF\2\0\1\x54"sv)) {
       constexpr size_t kBeforePoint = 14;

@@ -6,10 +6,12 @@
 
 #include "base/report.h"
 #include "kernel/bodies/unreadable.h"
+#include "kernel/formats/component_search.h"
 #include "kernel/formats/creo/elements.h"
 #include "kernel/formats/shared/components_within.h"
 #include "kernel/formats/shared/losses.h"
 #include "kernel/formats/shared/placement.h"
+#include "kernel/formats/source.h"
 #include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel::creo {
@@ -19,8 +21,12 @@ enum MemberType { kAssembly = 1, kPart = 2 };
 
 class Reader {
  public:
-  Reader(const Field& summary, const Looks& looks)
-      : summary_(summary), looks_(looks), elements_(ReadElements(summary["assem_top"])) {}
+  Reader(const Field& summary, const Looks& looks, const Source& source, const LoadOptions& options)
+      : summary_(summary),
+        looks_(looks),
+        source_(source),
+        elements_(ReadElements(summary["assem_top"])),
+        search_(options) {}
 
   ProductStructure Read(const Sections& sections) {
     if (!sections.IsEncrypted("AllFeatur")) losses_.Try([&] { ReadFeatures(sections); });
@@ -66,7 +72,18 @@ class Reader {
   static Field ModelOf(const Field& definition) { return definition["dat_ptr"]["model_ptr"]; }
 
   // A member of a family stands in the file of the generic part, which is shown: nothing but the features tells how it
-  // differs. "M4<BOLT>" is one too.
+  // differs. But designers may have the system keep members in files of their own.
+  std::string FileOf(std::string_view name, std::string_view family, bool is_part) {
+    if (!family.empty() && family != name) {
+      const std::string own = std::string(name) + (is_part ? ".xpr" : ".xas");
+      if (search_.Find(own, source_.path())) return own;
+      ++family_members_;
+      name = family;
+    }
+    return std::string(name) + (is_part ? ".prt" : ".asm");
+  }
+
+  // "M4<BOLT>" is a member of a family too.
   ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
                                 Vec3 origin) {
     if (const size_t end = name.find('<'); end != name.npos) {
@@ -76,11 +93,10 @@ class Reader {
     if (name.empty() || (type != kPart && type != kAssembly)) throw Unreadable{"no file of a known kind"};
     ProductStructure::Use use;
     use.name = name;
-    use.product = structure_.ProductIn(std::string(family.empty() ? name : family) + (type == kPart ? ".prt" : ".asm"));
+    use.product = structure_.ProductIn(FileOf(name, family, type == kPart));
     use.place = MatrixOf(axes[0], axes[1], axes[2], origin);
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.look.hidden = elements_.hidden.contains({ElementType::Feature, id});
-    family_members_ += !family.empty() && family != name;
     ProEInformation information;
     information.part = name, information.member = id, information.member_type = type;
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
@@ -113,12 +129,14 @@ class Reader {
 
   const Field summary_;
   const Looks& looks_;
+  const Source& source_;
   const Elements elements_;
   std::unique_ptr<const Data> definition_data_;
   std::map<int, Field> definitions_;  // of components, by their numbers
   std::unordered_set<int> suppressed_;
   std::unordered_set<int> referred_;  // what something else was made of, such as its mirror image
   int family_members_ = 0, cuts_ = 0;
+  ComponentSearch search_;
   ProductStructure structure_;
   Losses losses_;
 };
@@ -130,8 +148,9 @@ uint32_t NumberOf(const ProductOccurrence& component) {
 
 }  // namespace
 
-ProductStructure ReadComponents(const Sections& sections, const Field& summary, const Looks& looks) {
-  return Reader(summary, looks).Read(sections);
+ProductStructure ReadComponents(const Sections& sections, const Field& summary, const Looks& looks,
+                                const Source& source, const LoadOptions& options) {
+  return Reader(summary, looks, source, options).Read(sections);
 }
 
 void PaintWithin(ProductOccurrence& assembly, const Looks& looks) {

@@ -9,7 +9,8 @@
 namespace kvn::kernel::creo {
 
 // The summary tells what is shown, and the features of the assembly what is suppressed.
-ProductStructure ReadComponents(const Sections& sections, const Field& summary, const Looks& looks);
+ProductStructure ReadComponents(const Sections& sections, const Field& summary, const Looks& looks,
+                                const Source& source, const LoadOptions& options);
 
 // What the assembly paints further down, in files that are loaded by now.
 void PaintWithin(ProductOccurrence& assembly, const Looks& looks);

@@ -12,7 +12,7 @@ Look LookOf(const Field& color) {
   const std::span<const double> transmission = color["transmission"].Numbers();
   Look look;
   look.color = Color{static_cast<float>(rgb[0]), static_cast<float>(rgb[1]), static_cast<float>(rgb[2])};
-  if (!transmission.empty()) look.alpha = static_cast<float>(1 - std::clamp(transmission[0], 0.0, 1.0));
+  look.alpha = transmission.empty() ? 1 : static_cast<float>(1 - std::clamp(transmission[0], 0.0, 1.0));
   return look;
 }
 

@@ -68,6 +68,7 @@ class Reader {
   std::shared_ptr<const ModellerInformation> Information() {
     ProEInformation information;
     information.part = source_.Title();
+    information.is_external = source_.Head().starts_with("#UGC:2 INST_");
     for (const std::string name : {"BasicData", "BasBasData"}) {  // the latter since Creo 3
       const auto basics = Section(name.c_str());
       const std::span<const double> accuracy = (*basics)["Sld_" + name]["rel_part_eps"].Numbers();
@@ -87,7 +88,7 @@ class Reader {
   void AddComponents(ProductOccurrence& root) {
     if (!Assembly()) throw ReadFailure{};
     Looks looks = ReadLooks();
-    ProductStructure structure = ReadComponents(sections_, Assembly(), looks);
+    ProductStructure structure = ReadComponents(sections_, Assembly(), looks, source_, options_);
     structure.unit = model_.unit;
     FillOccurrence(std::move(structure), source_, options_, model_, root);
     if (!looks.within.empty()) model_.when_complete = [&root, looks = std::move(looks)] { PaintWithin(root, looks); };

@@ -109,7 +109,10 @@ std::vector<std::string_view> WordsOf(std::string_view line) {
 
 std::string_view KindOf(std::string_view file) {
   const std::vector<std::string_view> words = WordsOf(TakeLine(file));
-  return words.size() < 2 ? std::string_view() : words[1].substr(0, words[1].find('/'));  // "PART/SHEETMETAL"
+  if (words.size() < 2) return {};
+  std::string_view kind = words[1].substr(0, words[1].find('/'));  // "PART/SHEETMETAL"
+  if (kind.starts_with("INST_")) kind.remove_prefix(5);            // a member of a family by itself
+  return kind;
 }
 
 Sections::Sections(std::string_view file, Allowance& allowance) : file_(file), allowance_(allowance) {

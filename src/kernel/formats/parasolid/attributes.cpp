@@ -70,7 +70,7 @@ TransmittedNotes::TransmittedNotes(const Transmission& file, const Node& entity)
     } else if (title == "SDL/TYSA_TRANSLUCENCY" || title == "SDL/TYSA_TRANSLUCENCY_2") {
       if (has_value) look.alpha = 1 - share(0);
     } else if (title == "SDL/TYSA_TRANSPARENCY") {
-      if (first.Whole("values") != 0 && look.alpha == 1) look.alpha = 0.5f;
+      if (first.Whole("values") != 0 && look.Opacity() == 1) look.alpha = 0.5f;
     } else if (title == "SDL/TYSA_INVISIBLE") {
       look.hidden = true;
     } else if (title == "SDL/TYSA_DENSITY") {

@@ -33,7 +33,7 @@ class FaceMesh {
     std::vector<std::pair<uint32_t, uint32_t>> nodes;  // point and normal
     for (int i = 1; i <= triangles->NbNodes(); ++i)
       nodes.push_back({PointOf(*triangles, i, location), NormalOf(*triangles, i, location)});
-    builder_.BeginFace(kPlainTriangles, look.color ? StyleOf(*look.color, look.alpha) : Graphics::kNone, false);
+    builder_.BeginFace(kPlainTriangles, look.color ? StyleOf(*look.color, look.Opacity()) : Graphics::kNone, false);
     for (const Poly_Triangle& triangle : triangles->InternalTriangles()) {
       const auto &a = nodes[triangle(1) - 1], &b = nodes[triangle(2) - 1], &c = nodes[triangle(3) - 1];
       if (builder_.AddTriangle({a.first, b.first, c.first}, {a.second, b.second, c.second}, {}, nullptr) ==
@@ -178,7 +178,7 @@ class ItemBuilder {
       if (note == notes_.looks.end()) continue;
       const Look& look = note->second;
       Graphics graphics;
-      if (look.color) graphics.style = StyleOf(*look.color, look.alpha);
+      if (look.color) graphics.style = StyleOf(*look.color, look.Opacity());
       graphics.layer = look.layer;
       if (look.hidden) graphics.behaviour = 0;
       body.SetFaceGraphics(i, graphics);
@@ -218,17 +218,16 @@ std::optional<Color> DraughtingColor(std::string_view name) {
 
 void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve) {
   const std::optional<Color>& color = is_curve && look.curve_color ? look.curve_color : look.color;
-  if (color) SetColor(entity, *color, look.alpha);
+  if (color) SetColor(entity, *color, look.Opacity());
   if (look.layer != Graphics::kNone) SetLayer(entity, look.layer);
   if (look.hidden) SetShow(entity, false);
 }
 
 void ImposeLook(GraphicEntity& entity, const Look& look) {
   ApplyLook(entity, look);
-  if (look.color) {
-    entity.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit | GraphicsBehaviourTransparencyFatherHerit;
-  } else if (look.alpha != 1) {
-    SetTransparency(entity, static_cast<uint8_t>(std::lround(look.alpha * 255)));
+  if (look.color) entity.EditGraphics().behaviour |= GraphicsBehaviourColorFatherHerit;
+  if (look.alpha) {
+    SetTransparency(entity, static_cast<uint8_t>(std::lround(*look.alpha * 255)));
     entity.EditGraphics().behaviour |= GraphicsBehaviourTransparencyFatherHerit;
   }
 }

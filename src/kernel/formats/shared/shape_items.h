@@ -16,16 +16,17 @@ class PartDefinition;
 struct Look {
   std::optional<Color> color;        // of surfaces
   std::optional<Color> curve_color;  // of curves
-  float alpha = 1;
+  std::optional<float> alpha;        // of surfaces; the opaque ones of assemblies say so
   uint16_t layer = Graphics::kNone;
   bool hidden = false;
 
-  bool IsPlain() const { return !color && !curve_color && alpha == 1 && layer == Graphics::kNone && !hidden; }
+  float Opacity() const { return alpha.value_or(1); }
+  bool IsPlain() const { return !color && !curve_color && !alpha && layer == Graphics::kNone && !hidden; }
 };
 // The colours that ISO 10303 and what follows it know by name.
 std::optional<Color> DraughtingColor(std::string_view name);
 void ApplyLook(GraphicEntity& entity, const Look& look, bool is_curve = false);
-// Of one use of a part: its colour goes before those of the part.
+// Of one use of a part: what it tells goes before what the part says, so that an opaque one covers glass.
 void ImposeLook(GraphicEntity& entity, const Look& look);
 
 // What a file says about shapes. Located copies of a shape share its entry.
