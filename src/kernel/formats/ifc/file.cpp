@@ -164,18 +164,18 @@ IfcFile::IfcFile(std::string text) : text_(std::move(text)) {
     }
     if (all[at] == '/') {
       const size_t end = all.find("*/", at);
-      if (end == std::string_view::npos) throw ReadFailure{};
+      if (end == std::string_view::npos) break;
       at = end + 2;
       continue;
     }
     const size_t sign = all.find('=', at), open = all.find('(', sign);
-    if (open == std::string_view::npos) throw ReadFailure{};
+    if (open == std::string_view::npos) break;
     size_t end = open;
     while (end < all.size() && all[end] != ';') {
       end = all[end] == '\'' ? EndOfText(all, end) : end + 1;
       end = std::min(all.find_first_of("';", end), all.size());
     }
-    if (end == all.size()) throw ReadFailure{};
+    if (end == all.size()) break;
     const std::string_view arguments = Trimmed(all.substr(open, end - open));
     records_.push_back({IfcValue(all.substr(at, sign - at)).Reference(), Trimmed(all.substr(sign + 1, open - sign - 1)),
                         arguments.substr(1, std::max<size_t>(arguments.size(), 2) - 2)});
