@@ -32,10 +32,23 @@ CurvedMesh::Spot CurvedMesh::SpotAt(const gp_XY& p) const {
   return {at.XYZ(), length > 1e-9 * (u.SquareMagnitude() + v.SquareMagnitude()) ? normal / length : gp_XYZ()};
 }
 
+bool CurvedMesh::IsBorderOff(double distance) const {
+  for (const PolygonMesh::Triangle& triangle : mesh_.triangles)
+    for (int k = 0; k < 3; ++k) {
+      if (triangle.neighbours[k] >= 0) continue;
+      const int from = triangle.corners[k], to = triangle.corners[(k + 1) % 3];
+      const Spot middle = SpotAt((mesh_.points[from] + mesh_.points[to]) / 2);
+      if (std::abs(((spots_[from].at + spots_[to].at) / 2 - middle.at).Dot(middle.normal)) > distance) return true;
+    }
+  return false;
+}
+
 bool CurvedMesh::Refine(double height, double angle) {
   constexpr int kPasses = 14, kPassesForAngle = 7;  // at a kink of the surface, halving doesn't help
   height_ = height, angle_ = angle, half_turn_ = std::cos(angle / 2);
-  for (int pass = 0; pass < kPasses; ++pass) {
+  // Beside a side of the border that cuts through the surface, as damaged files have, triangles never get good.
+  const int passes = IsBorderOff(20 * height) ? kPassesForAngle : kPasses;
+  for (int pass = 0; pass < passes; ++pass) {
     const bool may_turn = pass >= kPassesForAngle;
     if (!HalveSides(may_turn) && (may_turn || !HalveSteep())) break;
     if (mesh_.triangles.size() > most_triangles_) return false;

@@ -17,15 +17,22 @@
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <Geom2d_BSplineCurve.hxx>
+#include <Geom2d_Circle.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
+#include <Geom_RectangularTrimmedSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
+#include <Geom_ToroidalSurface.hxx>
 #include <Poly_Triangulation.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
@@ -393,6 +400,51 @@ TEST(MesherTest, ACylinderGetsNoMoreTrianglesThanItsBorderTells) {
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(face, place);
   EXPECT_LT(mesh.IsNull() ? 0 : mesh->NbTriangles(), 150'000);
+}
+
+// The last bit of the torus has next to no room in the parameters, as the ends of coils may have.
+TEST(MesherTest, UnevenParametersCostNoTriangles) {
+  const Handle(Geom_BSplineSurface) torus = GeomConvert::SurfaceToBSplineSurface(
+      new Geom_RectangularTrimmedSurface(new Geom_ToroidalSurface(gp_Ax3(), 10, 1), 0, 1.9 * kPi, 0, 1.9 * kPi));
+  const double end = torus->UKnot(torus->NbUKnots());
+  torus->InsertUKnot(0.98 * end, torus->UDegree(), 1e-9);
+  const int last = torus->NbUKnots();
+  const auto triangles = [&] {
+    const Handle(Geom2d_Curve) circle = new Geom2d_Circle(gp_Ax2d({1, 1}, {1, 0}), 0.5, false);
+    const TopoDS_Edge hole = BRepBuilderAPI_MakeEdge(circle, torus);
+    BRepLib::BuildCurve3d(hole);
+    const TopoDS_Face whole = BRepBuilderAPI_MakeFace(torus, 1e-7);
+    const TopoDS_Face face = BRepBuilderAPI_MakeFace(whole, BRepBuilderAPI_MakeWire(hole));
+    EXPECT_TRUE(BodyMesher(0.01, 0.5).Mesh(face));
+    TopLoc_Location place;
+    return BRep_Tool::Triangulation(face, place)->NbTriangles();
+  };
+  const int even = triangles();
+  torus->SetUKnot(last, torus->UKnot(last - 1) + 0.0001);
+  EXPECT_LT(triangles(), 2 * even);
+}
+
+// Its edges are chords: however small the triangles beside them, they don't lie on the surface.
+TEST(MesherTest, ASphereIsNoFinerThanItsBorder) {
+  const Handle(Geom_Surface) surface = new Geom_SphericalSurface(gp_Ax3(), 1);
+  const gp_Pnt2d border[] = {{0, 0}, {2, 0.1}, {1.5, 1.2}, {0, 1}};
+  BRepBuilderAPI_MakePolygon chords;
+  for (const gp_Pnt2d& p : border) chords.Add(surface->Value(p.X(), p.Y()));
+  chords.Close();
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(surface, chords.Wire(), false);
+  size_t i = 0;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next(), ++i) {
+    TColgp_Array1OfPnt2d ends(1, 2);
+    ends(1) = border[i], ends(2) = border[(i + 1) % std::size(border)];
+    TColStd_Array1OfReal range(1, 2);
+    BRep_Tool::Range(TopoDS::Edge(edge.Current()), range(1), range(2));
+    TColStd_Array1OfInteger times(1, 2);
+    times.Init(2);
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), new Geom2d_BSplineCurve(ends, range, times, 1), face, 1);
+  }
+  ASSERT_TRUE(BodyMesher(0.0001, 0.2).Mesh(face));
+  TopLoc_Location place;
+  EXPECT_LT(BRep_Tool::Triangulation(face, place)->NbTriangles(), 10'000);
 }
 
 TEST(MesherTest, FinerLevelsFollowTheSurfaceMoreClosely) {
