@@ -50,20 +50,22 @@ std::string PropertyOf(const std::string& set, uint32_t number, const std::strin
   return PropertySet({{1, BytesOf(2u, kUtf16)}, {number, value}, {255, BytesOf<uint32_t>(31, set.size()) + Wide(set)}});
 }
 
-std::string BodyOfBall() {
+std::string BodyOfBall(const std::string& more = "") {
   return Zeros(10) +
          BinarySat(
              "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 "
              "#\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
-             "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n") +
+             "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n" +
+             more) +
          Zeros(17);
 }
 
-// A ball of an inch with a name, a material, and colours of its own.
+// A ball of an inch with a name, a material, and colours of its own. What a pattern was cut with lies there too.
 std::string Ball() {
-  Streams streams = SegmentOf(
-      "1", "PmBRepSegment",
-      {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  const std::string tool = "body $-1 -1 $-1 $1 $-1 $-1 #\n";
+  Streams streams = SegmentOf("1", "PmBRepSegment",
+                              {{0xF645595C, BodyOfBall(tool)},
+                               {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
   for (auto& stream :
        SegmentOf("3", "PmBrowserSegment",
                  {{0xDD1ADF96, BytesOf<uint32_t>(4) + Wide("Ball") + Zeros(40) + BytesOf<uint32_t>(2) + Zeros(8)}}))
@@ -93,6 +95,7 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", Ball()), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
+  EXPECT_EQ(model->roots.at(0)->part->items.size(), 1u);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
   EXPECT_EQ(item.name(), "Ball");
   const Graphics* const graphics = model->roots.at(0)->part->graphics();

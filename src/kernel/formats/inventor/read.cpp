@@ -132,6 +132,7 @@ class Reader {
     if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
+    for (const auto& [object, number] : NumbersOf(*bodies)) data.own_bodies.insert(number);
     if (const std::unique_ptr<Segment> shown =
             FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
