@@ -176,12 +176,14 @@ struct Use {
   bool is_up = false;  // by 3 cm
 };
 
-// All components have the same file. What the view changes refers to its own blocks from the third on.
+// All components have the same file, a member of the table in another one. What the view changes refers to its own blocks from the third on.
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
                        std::vector<Block> view, Streams streams = {}) {
   const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
-  std::string document = "whatever else" + BytesOf<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) +
-                         Zeros(18 + 36) + BytesOf<uint32_t>(9, 2, 1, 1) + Zeros(6) + BytesOf<uint32_t>(uses.size());
+  std::string document = "whatever else" + BytesOf<uint32_t>(1, 8, 2) + Text("Part") + Zeros(4) + Text("Table.ipt") +
+                         Zeros(18 + 36) + BytesOf<uint32_t>(8, 2, 0, 0x10) + Text(file) + Zeros(18 + 36) +
+                         BytesOf<uint32_t>(9, 2, 1, 0x21) + Text("Size 4") + BytesOf<uint32_t>(8) + Zeros(6) +
+                         BytesOf<uint32_t>(uses.size());
   std::vector<Block> shown;
   for (const auto& [number, name, is_up] : uses) {
     document +=

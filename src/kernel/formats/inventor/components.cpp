@@ -3,9 +3,9 @@
 #include <cmath>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/lower_case.h"
-#include "base/report.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/inventor/notes.h"
@@ -32,7 +32,7 @@ class ReferenceReader {
     std::vector<Component> components;
     size_t at = PassFiles();
     while (at < stream_.size() && !IsUse(at)) ++at;
-    const uint32_t count = at >= 4 ? Whole(stream_, at - 4) : 0;
+    const uint32_t count = at >= 4 && at < stream_.size() ? Whole(stream_, at - 4) : 0;
     // From the name of a use to its properties it is as far as with the first.
     size_t properties = FindProperties(at);
     const size_t gap = properties - BehindName(at);
@@ -49,9 +49,11 @@ class ReferenceReader {
     }
     // The bead of a weldment is listed too, without a file: the assembly itself has its body.
     const size_t known = components.size() + (stream_.find("_\0W\0e\0l\0d\0b\0e\0a\0d\0"sv) != stream_.npos);
-    if (known < count) Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - known));
+    is_whole_ = known >= count;
     return components;
   }
+
+  bool is_whole() const { return is_whole_; }  // else some components are missing
 
  private:
   static constexpr size_t kUseSize = 24;
@@ -69,14 +71,16 @@ class ReferenceReader {
       files_.clear();
       while (files_.size() < count && AddFile(fields, left)) {
       }
-      if (files_.size() == count) return fields.position();
+      const size_t end = fields.position();
+      if (files_.size() == count && !AddFile(fields, left)) return end;  // else it began somewhere before
     }
     files_.clear();
     return stream_.size();
   }
 
   bool AddFile(Fields& fields, size_t& left) {
-    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 8;
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 8, kExtension = 8;
+    constexpr uint32_t kIsMember = 0x20;
     const std::string_view path = fields.Letters();
     if (path.size() <= kExtension || path[path.size() - kExtension] != '.' || path.size() > left) return false;
     left -= path.size();
@@ -88,6 +92,10 @@ class ReferenceReader {
     fields.Pass(kIds);
     const uint32_t number = fields.Number();
     fields.Pass(kVersion);
+    if (fields.Number() & kIsMember) {  // of the table in another file
+      fields.Letters();
+      fields.Number();
+    }
     return fields.AreThere() && files_.emplace(number, FromUtf16(path)).second;
   }
 
@@ -138,6 +146,7 @@ class ReferenceReader {
   const std::string_view stream_;
   Allowance& allowance_;
   std::unordered_map<uint32_t, std::string> files_;  // by number
+  bool is_whole_ = true;
 };
 
 // Row by row. What is 1, 0 or -1 has two bits instead of a number.
@@ -158,10 +167,10 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
 }
 
 // By the numbers of the components; those that aren't loaded have none.
-std::unordered_map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
+std::map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
   constexpr uint32_t kShown = 0xCA7163A2, kShownToo = 0xB9D0D007;  // what tells them apart isn't known
   constexpr size_t kMatrix = 15;
-  std::unordered_map<uint32_t, Matrix4x4> places;
+  std::map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown.blocks()) {
     if (block.kind != kShown && block.kind != kShownToo) continue;
     size_t at = kMatrix;
@@ -299,10 +308,14 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
   const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance),
                                  styles = FindSegment(file, "AmAppSegment", allowance);
   if (views && styles) assembly.changes = ViewReader(*views, Styles(*styles)).Read();
-  const std::unordered_map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
+  const std::map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
   ProductStructure& components = assembly.components;
   components.unit = kStoredUnit;
-  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or(""), allowance).Read()) {
+  const std::string document = file.Read("UFRxDoc").value_or("");
+  ReferenceReader reader(document, allowance);
+  std::unordered_set<uint32_t> known;
+  for (const Component& component : reader.Read()) {
+    known.insert(component.number);
     ProductStructure::Use& use = components.roots.emplace_back();
     use.product = components.ProductIn(component.file);
     use.name = component.name;
@@ -313,6 +326,14 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
     const auto place = places.find(component.number);
     use.is_suppressed = place == places.end();
     if (!use.is_suppressed) use.place = place->second;
+  }
+  // Hosts have to hear of what is placed, though nothing tells which file it has.
+  for (const auto& [number, place] : places) {
+    if (reader.is_whole() || components.roots.empty() || known.contains(number)) continue;
+    ProductStructure::Use& use = components.roots.emplace_back();
+    use.product = components.ProductIn("Component " + std::to_string(number));
+    use.specific = InformationOf(FileKind::Part, number);
+    use.place = place;
   }
   if (components.roots.empty() && !places.empty()) throw ReadFailure{};  // an empty one places nothing
   return assembly;
