@@ -225,10 +225,9 @@ TEST(InventorTest, AssembliesMayCutTheirParts) {
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const std::string assembly =
       AssemblyOf("C:\\Parts\\Pin.ipt", {{1, ""}, {4, "Long pin", true}, {5, "Hidden pin", true}}, List(3, 5),
-                 {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
-                  {0x216B3A55, Zeros(6) + List(5)},
-                  {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6, 1)},
-                  {0x216B3A55, Zeros(6) + List(4)}});
+                 {{0x71C22321, Zeros(6) + List(5) + '\0'},
+                  {0x216B3A55, ""},
+                  {0x9B043321, Zeros(6) + List(4) + BytesOf<uint32_t>(1)}});
   const LoadedModel loaded = Load(Source::Memory("pins.iam", assembly), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
   ASSERT_TRUE(loaded.model);

@@ -255,21 +255,33 @@ class ViewReader {
   }
 
  private:
-  static constexpr size_t kHeader = 6, kValue = kHeader + 4;
+  static constexpr size_t kHeader = 6;
 
   void Add(const Block& change) {
     enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
-    const Block* const use = views_.At(change, kHeader);
-    if (!use || (change.kind != Visibility && change.kind != Style)) return;
-    Look& look = changes_[Fields(use->data, kHeader).List()];
-    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
-    else if (const Look* const style = StyleOf(change)) look.color = style->color, look.alpha = style->alpha;
+    constexpr uint32_t kList = 0x30000002;
+    if (change.kind != Visibility && change.kind != Style) return;
+    // Newer files have the component itself here, others refer to it.
+    Fields fields(change.data, kHeader);
+    std::vector<uint32_t> component;
+    if (Whole(change.data, kHeader) == kList) {
+      component = fields.List();
+    } else {
+      const Block* const use = views_.At(change, kHeader);
+      if (!use) return;
+      component = Fields(use->data, kHeader).List();
+      fields.Pass(4);
+    }
+    Look& look = changes_[component];
+    const size_t value = fields.position();
+    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, value) == 0;
+    else if (const Look* const style = StyleAt(change, value)) look.color = style->color, look.alpha = style->alpha;
   }
 
-  const Look* StyleOf(const Block& change) const {
+  const Look* StyleAt(const Block& change, size_t position) const {
     constexpr size_t kNumbers = 8;
-    if (change.data.size() > kValue + kNumbers) return styles_.Named(Fields(change.data, kValue).Text());
-    return styles_.At(views_.NumberAt(change, kValue));
+    if (change.data.size() > position + kNumbers) return styles_.Named(Fields(change.data, position).Text());
+    return styles_.At(views_.NumberAt(change, position));
   }
 
   const Segment& views_;
