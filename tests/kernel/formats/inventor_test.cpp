@@ -263,8 +263,8 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   std::filesystem::create_directories(folder);
   WriteFile(folder + "/pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {}));
   WriteFile(folder + "/all.iam", AssemblyOf("pins.iam", {{1, "Changed"}, {2, "Same"}}, List(3, 5),
-                                            {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
-                                             {0x216B3A55, Zeros(6) + List(1, 5)},
+                                            {{0xD4DDE1F5, Zeros(6) + List(1) + Text("Pins") + List(4)},
+                                             {0x71C22321, Zeros(6) + List(1, 5) + '\0'},
                                              {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6) + Text("Red") + Zeros(4)},
                                              {0x216B3A55, Zeros(6) + List(1, 4)}}));
   const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});

@@ -235,32 +235,39 @@ class ViewReader {
   ViewReader(const Segment& views, const Styles& styles) : views_(views), styles_(styles) {}
 
   Changes Read() {
-    enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241 };
+    constexpr uint32_t kViews = 0x328FC2EA, kView = 0x9DC2A241;
     std::string active;
     for (const Block& block : views_.blocks()) {
-      if (block.kind != Views) continue;
+      if (block.kind != kViews) continue;
       Fields fields(block.data, kHeader);
       fields.List();
       active = fields.Text();
     }
     for (const Block& view : views_.blocks()) {
-      if (view.kind != View) continue;
       Fields fields(view.data, kHeader);
-      if (fields.Text() != active) continue;
-      const size_t count = fields.List().size();
-      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
-        if (const Block* const change = views_.At(view, at)) Add(*change);
+      if (view.kind == kView && fields.Text() == active) AddListed(view, fields, 0);
     }
     return std::move(changes_);
   }
 
  private:
+  enum Change : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321, ViewWithin = 0xD4DDE1F5 };
   static constexpr size_t kHeader = 6;
 
-  void Add(const Block& change) {
-    enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
+  // What views of assemblies further down say comes first.
+  void AddListed(const Block& block, Fields fields, int depth) {
+    constexpr int kDeepest = 50;
+    if (depth > kDeepest || !listed_.insert(&block).second) return;
+    const size_t count = fields.List().size();
+    for (const bool is_within : {true, false})
+      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
+        if (const Block* const change = views_.At(block, at); change && (change->kind == ViewWithin) == is_within)
+          Add(*change, depth);
+  }
+
+  void Add(const Block& change, int depth) {
     constexpr uint32_t kList = 0x30000002;
-    if (change.kind != Visibility && change.kind != Style) return;
+    if (change.kind != Visibility && change.kind != Style && change.kind != ViewWithin) return;
     // Newer files have the component itself here, others refer to it.
     Fields fields(change.data, kHeader);
     std::vector<uint32_t> component;
@@ -271,6 +278,10 @@ class ViewReader {
       if (!use) return;
       component = Fields(use->data, kHeader).List();
       fields.Pass(4);
+    }
+    if (change.kind == ViewWithin) {
+      fields.Text();
+      return AddListed(change, fields, depth + 1);
     }
     Look& look = changes_[component];
     const size_t value = fields.position();
@@ -286,6 +297,7 @@ class ViewReader {
 
   const Segment& views_;
   const Styles& styles_;
+  std::unordered_set<const Block*> listed_;  // in damaged files, lists may name each other
   Changes changes_;
 };
 
