@@ -158,6 +158,12 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
   EXPECT_EQ(sketches.status, ReadStatus::Read);
   EXPECT_THAT(told, testing::StartsWith("The model has no body: "));
   EXPECT_EQ(Read(Write("part.prt", NxFile({{"UG_PART/Other", NxPalette()}}))).status, ReadStatus::CannotRead);
+  const std::string references = NxReferences({"two.prt", "ball.prt"});
+  EXPECT_EQ(
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}, {"UG_PART/ExternalReferences", references}})))
+          .status,
+      ReadStatus::TooOld)
+      << "an assembly of before 2012";
 }
 
 }  // namespace
