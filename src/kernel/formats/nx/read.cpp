@@ -86,9 +86,8 @@ class Reader {
     FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
                    model_, root);
     if (root.children().empty()) return;
-    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_)), unit = model_.unit] {
-      ShowWithin(root, shown, unit);
-    };
+    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), ReadPalette(model_file_)),
+                            unit = model_.unit] { ShowWithin(root, shown, unit); };
   }
 
   // Newer files keep some streams in another folder.
