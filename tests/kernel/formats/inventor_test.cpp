@@ -205,14 +205,18 @@ std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, co
 }
 
 // A body that was cut stands in the assembly, as its component has it.
-TEST(InventorTest, AssembliesMayCutTheirParts) {
+Streams Cut(const std::string& component) {
   Streams cut = SegmentOf(
       "4", "AmBREPSegment",
       {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
-  for (auto& stream : SegmentOf("5", "AmRxSegment",
-                                {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + List(4)}}))
+  for (auto& stream : SegmentOf(
+           "5", "AmRxSegment", {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + component}}))
     cut.push_back(std::move(stream));
-  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, cut);
+  return cut;
+}
+
+TEST(InventorTest, AssembliesMayCutTheirParts) {
+  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, Cut(List(4)));
   const LoadedModel assembly = Load(Source::Memory("all.iam", file), {});
   ASSERT_EQ(assembly.status, ReadStatus::MissingComponents);
   const ProductOccurrence& root = *assembly.model->roots.at(0);
@@ -266,7 +270,8 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
                                             {{0xD4DDE1F5, Zeros(6) + List(1) + Text("Pins") + List(4)},
                                              {0x71C22321, Zeros(6) + List(1, 5) + '\0'},
                                              {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6) + Text("Red") + Zeros(4)},
-                                             {0x216B3A55, Zeros(6) + List(1, 4)}}));
+                                             {0x216B3A55, Zeros(6) + List(1, 4)}},
+                                            Cut(List(2, 5))));
   const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});
   std::filesystem::remove_all(folder);
   ASSERT_TRUE(loaded.model);
@@ -277,6 +282,8 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   EXPECT_EQ(ColorOf(*changed[0]), (Color{1, 0, 0}));
   ASSERT_EQ(same.size(), 2u);
   EXPECT_FALSE(same[0]->graphics());
+  EXPECT_FALSE(same[0]->InheritedPart());
+  EXPECT_TRUE(same[1]->InheritedPart()) << "it was cut";
 }
 
 }  // namespace

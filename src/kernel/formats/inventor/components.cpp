@@ -310,17 +310,17 @@ std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t
   return std::make_shared<ModellerInformation>(std::move(information));
 }
 
-std::unordered_map<uint32_t, uint32_t> OwnersOfBodies(const CompoundFile& file, Allowance& allowance) {
+std::unordered_map<uint32_t, std::vector<uint32_t>> OwnersOfBodies(const CompoundFile& file, Allowance& allowance) {
   constexpr uint32_t kBody = 0x1F4A6D7D;
   constexpr size_t kComponent = 14, kObject = 18, kPath = 6;
-  std::unordered_map<uint32_t, uint32_t> owners;
+  std::unordered_map<uint32_t, std::vector<uint32_t>> owners;
   const std::unique_ptr<Segment> references = FindSegment(file, "AmRxSegment", allowance);
   if (!references) return owners;
   for (const Block& block : references->blocks()) {
     const Block* const component = block.kind == kBody ? references->At(block, kComponent) : nullptr;
     if (!component) continue;
-    const std::vector<uint32_t> path = Fields(component->data, kPath).List();
-    if (path.size() == 1) owners.emplace(LittleEndian<uint32_t>(block.data, kObject), path[0]);
+    std::vector<uint32_t> path = Fields(component->data, kPath).List();
+    if (!path.empty()) owners.emplace(LittleEndian<uint32_t>(block.data, kObject), std::move(path));
   }
   return owners;
 }
