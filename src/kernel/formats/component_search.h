@@ -34,13 +34,14 @@ class ComponentSearch {
   // The reference is a path as the source system wrote it, often on another machine, and often one that doesn't tell
   // upper case from lower. Where the options don't list the components, as much of its end as there is leads on from the
   // folder of the file that refers, or of the file at the top; else it is tried in the folder whose logical name it
-  // begins with; last, the file's name alone is looked for in all folders, and the first match wins. A file that is
-  // another document doesn't count, and one that is this document may have another name.
+  // begins with; last, the file's name alone is looked for in all folders: of several, the one in folders called as
+  // those of the reference wins, else the first. A file that is another document doesn't count, and one that is this
+  // document may have another name.
   std::optional<std::string> Find(const std::string& reference, const std::string& referring_file,
                                   const catia::UsedDocument& document = {});
 
  private:
-  using Names = std::unordered_map<std::string, std::string>;  // by name in lower case
+  using Names = std::unordered_map<std::string, std::vector<std::string>>;  // by name in lower case; one of each folder
 
   using Step = std::filesystem::path::const_iterator;
 

@@ -50,20 +50,22 @@ std::string PropertyOf(const std::string& set, uint32_t number, const std::strin
   return PropertySet({{1, BytesOf(2u, kUtf16)}, {number, value}, {255, BytesOf<uint32_t>(31, set.size()) + Wide(set)}});
 }
 
-std::string BodyOfBall() {
+std::string BodyOfBall(const std::string& more = "") {
   return Zeros(10) +
          BinarySat(
              "700 0 1 0\n@3 CAD @4 ACIS @4 1970 1 1e-6 1e-10\nbody $-1 7 $-1 $1 $-1 $-1 #\nlump $-1 -1 $-1 $-1 $2 $0 "
              "#\nshell $-1 -1 $-1 $-1 $-1 $3 $-1 $1 #\nface $-1 25 $-1 $-1 $-1 $2 $-1 $4 forward single #\n"
-             "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n") +
+             "sphere-surface $-1 -1 $-1 0 0 0 2.54 1 0 0 0 0 1 forward_v I I I I #\n" +
+             more) +
          Zeros(17);
 }
 
-// A ball of an inch with a name, a material, and colours of its own.
+// A ball of an inch with a name, a material, and colours of its own. What a pattern was cut with lies there too.
 std::string Ball() {
-  Streams streams = SegmentOf(
-      "1", "PmBRepSegment",
-      {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
+  const std::string tool = "body $-1 -1 $-1 $1 $-1 $-1 #\n";
+  Streams streams = SegmentOf("1", "PmBRepSegment",
+                              {{0xF645595C, BodyOfBall(tool)},
+                               {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
   for (auto& stream :
        SegmentOf("3", "PmBrowserSegment",
                  {{0xDD1ADF96, BytesOf<uint32_t>(4) + Wide("Ball") + Zeros(40) + BytesOf<uint32_t>(2) + Zeros(8)}}))
@@ -93,6 +95,7 @@ TEST(InventorTest, APartHasItsBodyWithNameAndColors) {
   const Ref<ModelFile> model = Load(Source::Memory("ball.ipt", Ball()), {}).model;
   ASSERT_TRUE(model);
   EXPECT_EQ(model->unit, 25.4);
+  EXPECT_EQ(model->roots.at(0)->part->items.size(), 1u);
   RepresentationItem& item = FirstItem(*model->roots.at(0));
   EXPECT_EQ(item.name(), "Ball");
   const Graphics* const graphics = model->roots.at(0)->part->graphics();
@@ -173,12 +176,14 @@ struct Use {
   bool is_up = false;  // by 3 cm
 };
 
-// All components have the same file. What the view changes refers to its own blocks from the third on.
+// All components have the same file, a member of the table in another one. What the view changes refers to its own blocks from the third on.
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
                        std::vector<Block> view, Streams streams = {}) {
   const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
-  std::string document = "whatever else" + BytesOf<uint32_t>(1) + Text("Part") + Zeros(4) + Text(file) +
-                         Zeros(18 + 36) + BytesOf<uint32_t>(9, 2, 1, 1) + Zeros(6) + BytesOf<uint32_t>(uses.size());
+  std::string document = "whatever else" + BytesOf<uint32_t>(1, 8, 2) + Text("Part") + Zeros(4) + Text("Table.ipt") +
+                         Zeros(18 + 36) + BytesOf<uint32_t>(8, 2, 0, 0x10) + Text(file) + Zeros(18 + 36) +
+                         BytesOf<uint32_t>(9, 2, 1, 0x21) + Text("Size 4") + BytesOf<uint32_t>(8) + Zeros(6) +
+                         BytesOf<uint32_t>(uses.size());
   std::vector<Block> shown;
   for (const auto& [number, name, is_up] : uses) {
     document +=
@@ -200,14 +205,18 @@ std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, co
 }
 
 // A body that was cut stands in the assembly, as its component has it.
-TEST(InventorTest, AssembliesMayCutTheirParts) {
+Streams Cut(const std::string& component) {
   Streams cut = SegmentOf(
       "4", "AmBREPSegment",
       {{0xF645595C, BodyOfBall()}, {0xCC0F7521, Zeros(6) + BytesOf<uint32_t>(2) + Zeros(5) + BytesOf<uint32_t>(7)}});
-  for (auto& stream : SegmentOf("5", "AmRxSegment",
-                                {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + List(4)}}))
+  for (auto& stream : SegmentOf(
+           "5", "AmRxSegment", {{0x1F4A6D7D, Zeros(14) + BytesOf<uint32_t>(2, 2)}, {0x46C5CF3F, Zeros(6) + component}}))
     cut.push_back(std::move(stream));
-  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, cut);
+  return cut;
+}
+
+TEST(InventorTest, AssembliesMayCutTheirParts) {
+  const std::string file = AssemblyOf("Pin.ipt", {{1, ""}, {4, "Cut pin", true}}, List(), {}, Cut(List(4)));
   const LoadedModel assembly = Load(Source::Memory("all.iam", file), {});
   ASSERT_EQ(assembly.status, ReadStatus::MissingComponents);
   const ProductOccurrence& root = *assembly.model->roots.at(0);
@@ -220,10 +229,9 @@ TEST(InventorTest, AssembliesMayCutTheirParts) {
 TEST(InventorTest, AssembliesSayWhereTheirPartsStand) {
   const std::string assembly =
       AssemblyOf("C:\\Parts\\Pin.ipt", {{1, ""}, {4, "Long pin", true}, {5, "Hidden pin", true}}, List(3, 5),
-                 {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
-                  {0x216B3A55, Zeros(6) + List(5)},
-                  {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6, 1)},
-                  {0x216B3A55, Zeros(6) + List(4)}});
+                 {{0x71C22321, Zeros(6) + List(5) + '\0'},
+                  {0x216B3A55, ""},
+                  {0x9B043321, Zeros(6) + List(4) + BytesOf<uint32_t>(1)}});
   const LoadedModel loaded = Load(Source::Memory("pins.iam", assembly), {});
   EXPECT_EQ(loaded.status, ReadStatus::MissingComponents);
   ASSERT_TRUE(loaded.model);
@@ -259,10 +267,11 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   std::filesystem::create_directories(folder);
   WriteFile(folder + "/pins.iam", AssemblyOf("Pin.ipt", {{4, "Pin"}, {5, "Other pin"}}, List(), {}));
   WriteFile(folder + "/all.iam", AssemblyOf("pins.iam", {{1, "Changed"}, {2, "Same"}}, List(3, 5),
-                                            {{0x71C22321, Zeros(6) + BytesOf<uint32_t>(4) + '\0'},
-                                             {0x216B3A55, Zeros(6) + List(1, 5)},
+                                            {{0xD4DDE1F5, Zeros(6) + List(1) + Text("Pins") + List(4)},
+                                             {0x71C22321, Zeros(6) + List(1, 5) + '\0'},
                                              {0x9B043321, Zeros(6) + BytesOf<uint32_t>(6) + Text("Red") + Zeros(4)},
-                                             {0x216B3A55, Zeros(6) + List(1, 4)}}));
+                                             {0x216B3A55, Zeros(6) + List(1, 4)}},
+                                            Cut(List(2, 5))));
   const LoadedModel loaded = Load(Source::File(folder + "/all.iam"), {});
   std::filesystem::remove_all(folder);
   ASSERT_TRUE(loaded.model);
@@ -273,6 +282,8 @@ TEST(InventorTest, AssembliesChangeWhatIsFurtherDown) {
   EXPECT_EQ(ColorOf(*changed[0]), (Color{1, 0, 0}));
   ASSERT_EQ(same.size(), 2u);
   EXPECT_FALSE(same[0]->graphics());
+  EXPECT_FALSE(same[0]->InheritedPart());
+  EXPECT_TRUE(same[1]->InheritedPart()) << "it was cut";
 }
 
 }  // namespace

@@ -61,6 +61,14 @@ TEST_F(NxTest, Assemblies) {
   EXPECT_THAT(Seen(tree), testing::ElementsAre("2540 0 0 r10"));
 }
 
+// Colours are numbers in a table of the part: 6 and 201.
+std::string NxPalette() {
+  std::string palette = "\x01\x80\xD9"s;
+  for (int i = 0; i < 217; ++i)
+    palette += i == 5 ? "\2\1\0\3\5\7\1"s : i == 200 ? "\2\0\0\1\4\5Sky\0\1"s : "\2\0\0\0\5\7\1"s;
+  return palette;
+}
+
 // How a component is drawn, where it stands along x, and whether it lies in another.
 std::string NxShown(bool is_hidden, const std::string& x, bool is_within) {
   return "\x40\2\4\1\xC0\x45\4"s + (is_hidden ? '\4' : '\0') + "\6\2\1\0\0"s + x + "\0\1\0\0\0\0\1\0\0\0\0\1"s +
@@ -74,11 +82,12 @@ TEST_F(NxTest, HiddenComponents) {
       NxShown(false, "\0"s, false) + NxShown(true, "\0"s, true) + NxShown(false, "\x50\x79\0\0"s, true);
   const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
   const LoadedModel assembly =
-      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown},
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown + NxPalette()},
                                     {"FastLoad/Structure", NxStructure(false, names, references)},
                                     {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("100 0 0 r10"));
+  EXPECT_EQ(ColorOf(Child(*assembly.model->roots.at(0), 0)), (Color{1, 0, 0.5}));
 }
 
 // In older files only the name tells which file a component has. One that was renamed has the file that is left.
@@ -92,13 +101,6 @@ TEST_F(NxTest, ComponentsThatReferToNoFile) {
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("0 0 0 r10", "100 0 0 r20"));
 }
 
-// Colours are numbers in a table of the part: 6 and 201.
-std::string NxPalette() {
-  std::string palette = "\x01\x80\xD9"s;
-  for (int i = 0; i < 217; ++i)
-    palette += i == 5 ? "\2\1\0\3\5\7\1"s : i == 200 ? "\2\0\0\1\4\5Sky\0\1"s : "\2\0\0\0\5\7\1"s;
-  return palette;
-}
 std::string NxBody(const std::string& color_of_faces) {
   return "\1\2\3\x80\x8B\4\4\1\xC0\x44\4\0\6\2"s + "\3\1\1\0\0\0\1\4\x14"s + "\1\3\x40\x41"s + "\1\2\1\1\2"s +
          color_of_faces + "\1\2\1"s;
@@ -158,6 +160,12 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
   EXPECT_EQ(sketches.status, ReadStatus::Read);
   EXPECT_THAT(told, testing::StartsWith("The model has no body: "));
   EXPECT_EQ(Read(Write("part.prt", NxFile({{"UG_PART/Other", NxPalette()}}))).status, ReadStatus::CannotRead);
+  const std::string references = NxReferences({"two.prt", "ball.prt"});
+  EXPECT_EQ(
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", NxPalette()}, {"UG_PART/ExternalReferences", references}})))
+          .status,
+      ReadStatus::TooOld)
+      << "an assembly of before 2012";
 }
 
 }  // namespace

@@ -97,19 +97,25 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
     return "<property name='" + name + "'><lpstr>" + value + "</lpstr></property>";
   };
   Write("ball.sldprt",
-        SolidWorksFile({{"swXmlContents/Features", "<a><swConfiguration swID='2' swName='Large'/></a>"},
-                        {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})},
-                        {"docProps/Config-2-Properties.xml", "<a>" + property("Number", "B-2") + "</a>"},
-                        {"docProps/custom.xml", "<a>" + property("NUMBER", "B") + property("Vendor", "me") +
-                                                    property("Price", " ") + "</a>"}}));
+        SolidWorksFile(
+            {{"swXmlContents/Features", "<a><swConfiguration swID='2' swName='Large'/></a>"},
+             {"Contents/Config-2-Partition", SolidWorksBalls({"0.02"})},
+             {"Contents/Config-2", "moVisualProperties_c" + BytesOf<uint32_t>(0xFF, 0, 0xC0C0C0) + "\xFF\xFE\xFF" +
+                                       '\0' + "\xFF\xFE\xFF\1" + Wide("A") + BytesOf<double>(1, 1, 1, 1, 0.75, 0)},
+             {"docProps/Config-2-Properties.xml", "<a>" + property("Number", "B-2") + "</a>"},
+             {"docProps/custom.xml",
+              "<a>" + property("NUMBER", "B") + property("Vendor", "me") + property("Price", " ") + "</a>"}}));
   const LoadedModel assembly = Read(Write(
       "one.sldasm", SolidWorksFile({{"swXmlContents/COMPINSTANCETREE",
                                      "<a><swFile id='f' swPath='D:\\Ball.SLDPRT' swDocType='PART'/><swModel id='o'>"
                                      "<swReference swName='Ball' swReferenceNumber='1' swID='21' swModelRef='m' "
-                                     "swFlexible='YES' swExcludeFromBOM='YES'/></swModel>"
+                                     "swFlexible='YES' swExcludeFromBOM='YES'/>"
+                                     "<swProperty swReference='Ball-1@one' swColor='65280 0 0 1 1 1 1 0 0'/></swModel>"
                                      "<swModel id='m' swFileRef='f' swConfigurationId='2' swConfigurationName='Large'/>"
                                      "<swConfiguration swID='0' swName='Default' swModelRef='o'/></a>"}})));
   const ProductOccurrence& ball = Child(*assembly.model->roots.at(0), 0);
+  EXPECT_EQ(ColorOf(ball), (Color{0, 1, 0}));
+  EXPECT_EQ(Tables().StyleAt(FirstItem(ball).graphics()->style)->transparency, 64);
   std::vector<std::string> told;
   for (const Ref<Attribute>& attribute : ball.InheritedAttributes())
     told.push_back(TextOf(attribute->title) + ": " + std::get<std::string>(attribute->values.at(0).value));

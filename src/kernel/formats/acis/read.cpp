@@ -19,8 +19,11 @@ namespace {
 
 void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& main_part) {
   std::vector<int> bodies;
+  const auto is_own = [&](int body) {
+    return data.own_bodies.empty() || data.own_bodies.contains(file.NumberOf(body));
+  };
   for (int record = 0; record < file.Count(); ++record)
-    if (file.TypeOf(record) == "body") bodies.push_back(record);
+    if (file.TypeOf(record) == "body" && is_own(record)) bodies.push_back(record);
   acis::BodyReader reader(file, data, unit);
   ProgressScope progress("Reading ACIS bodies", static_cast<int32_t>(bodies.size()));
   for (const int body : bodies) {

@@ -19,6 +19,7 @@ struct AcisData {
   std::unordered_map<int, Look> looks_of_faces = {};
   std::unordered_map<int, std::string> names_of_bodies = {};
   std::unordered_set<int> hidden_bodies = {};
+  std::unordered_set<int> own_bodies = {};                    // others only helped to build these; empty: all are
   std::unordered_map<int, PartDefinition*> other_parts = {};  // of bodies that belong to those
 };
 

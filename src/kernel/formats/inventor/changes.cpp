@@ -31,4 +31,15 @@ void ChangeWithin(ProductOccurrence& assembly, const Changes& changes, bool keep
   }
 }
 
+void ShowCutWithin(ProductOccurrence& assembly, const CutParts& parts, double unit) {
+  ComponentsWithin components(assembly, NumberOf);
+  for (const auto& [path, part] : parts) {
+    if (path.size() < 2 || part->items.empty()) continue;
+    ProductOccurrence* const component = components.Find(path);
+    if (!component || component->information()->unit != unit) continue;  // better whole than too large
+    part->set_name(component->ShownName());
+    component->part = part;
+  }
+}
+
 }  // namespace kvn::kernel::inventor

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/lower_case.h"
-#include "base/report.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/inventor/fields.h"
 #include "kernel/formats/inventor/notes.h"
@@ -32,7 +32,7 @@ class ReferenceReader {
     std::vector<Component> components;
     size_t at = PassFiles();
     while (at < stream_.size() && !IsUse(at)) ++at;
-    const uint32_t count = at >= 4 ? Whole(stream_, at - 4) : 0;
+    const uint32_t count = at >= 4 && at < stream_.size() ? Whole(stream_, at - 4) : 0;
     // From the name of a use to its properties it is as far as with the first.
     size_t properties = FindProperties(at);
     const size_t gap = properties - BehindName(at);
@@ -49,9 +49,11 @@ class ReferenceReader {
     }
     // The bead of a weldment is listed too, without a file: the assembly itself has its body.
     const size_t known = components.size() + (stream_.find("_\0W\0e\0l\0d\0b\0e\0a\0d\0"sv) != stream_.npos);
-    if (known < count) Report(Severity::Warning, "Components that can't be read: " + std::to_string(count - known));
+    is_whole_ = known >= count;
     return components;
   }
+
+  bool is_whole() const { return is_whole_; }  // else some components are missing
 
  private:
   static constexpr size_t kUseSize = 24;
@@ -69,14 +71,16 @@ class ReferenceReader {
       files_.clear();
       while (files_.size() < count && AddFile(fields, left)) {
       }
-      if (files_.size() == count) return fields.position();
+      const size_t end = fields.position();
+      if (files_.size() == count && !AddFile(fields, left)) return end;  // else it began somewhere before
     }
     files_.clear();
     return stream_.size();
   }
 
   bool AddFile(Fields& fields, size_t& left) {
-    constexpr size_t kPiece = 6, kIds = 36, kVersion = 12, kExtension = 8;
+    constexpr size_t kPiece = 6, kIds = 36, kVersion = 8, kExtension = 8;
+    constexpr uint32_t kIsMember = 0x20;
     const std::string_view path = fields.Letters();
     if (path.size() <= kExtension || path[path.size() - kExtension] != '.' || path.size() > left) return false;
     left -= path.size();
@@ -88,6 +92,10 @@ class ReferenceReader {
     fields.Pass(kIds);
     const uint32_t number = fields.Number();
     fields.Pass(kVersion);
+    if (fields.Number() & kIsMember) {  // of the table in another file
+      fields.Letters();
+      fields.Number();
+    }
     return fields.AreThere() && files_.emplace(number, FromUtf16(path)).second;
   }
 
@@ -138,6 +146,7 @@ class ReferenceReader {
   const std::string_view stream_;
   Allowance& allowance_;
   std::unordered_map<uint32_t, std::string> files_;  // by number
+  bool is_whole_ = true;
 };
 
 // Row by row. What is 1, 0 or -1 has two bits instead of a number.
@@ -158,10 +167,10 @@ Matrix4x4 MatrixAt(std::string_view bytes, size_t& at) {
 }
 
 // By the numbers of the components; those that aren't loaded have none.
-std::unordered_map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
+std::map<uint32_t, Matrix4x4> PlacesIn(const Segment& shown) {
   constexpr uint32_t kShown = 0xCA7163A2, kShownToo = 0xB9D0D007;  // what tells them apart isn't known
   constexpr size_t kMatrix = 15;
-  std::unordered_map<uint32_t, Matrix4x4> places;
+  std::map<uint32_t, Matrix4x4> places;
   for (const Block& block : shown.blocks()) {
     if (block.kind != kShown && block.kind != kShownToo) continue;
     size_t at = kMatrix;
@@ -226,45 +235,69 @@ class ViewReader {
   ViewReader(const Segment& views, const Styles& styles) : views_(views), styles_(styles) {}
 
   Changes Read() {
-    enum Kind : uint32_t { Views = 0x328FC2EA, View = 0x9DC2A241 };
+    constexpr uint32_t kViews = 0x328FC2EA, kView = 0x9DC2A241;
     std::string active;
     for (const Block& block : views_.blocks()) {
-      if (block.kind != Views) continue;
+      if (block.kind != kViews) continue;
       Fields fields(block.data, kHeader);
       fields.List();
       active = fields.Text();
     }
     for (const Block& view : views_.blocks()) {
-      if (view.kind != View) continue;
       Fields fields(view.data, kHeader);
-      if (fields.Text() != active) continue;
-      const size_t count = fields.List().size();
-      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
-        if (const Block* const change = views_.At(view, at)) Add(*change);
+      if (view.kind == kView && fields.Text() == active) AddListed(view, fields, 0);
     }
     return std::move(changes_);
   }
 
  private:
-  static constexpr size_t kHeader = 6, kValue = kHeader + 4;
+  enum Change : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321, ViewWithin = 0xD4DDE1F5 };
+  static constexpr size_t kHeader = 6;
 
-  void Add(const Block& change) {
-    enum Kind : uint32_t { Visibility = 0x71C22321, Style = 0x9B043321 };
-    const Block* const use = views_.At(change, kHeader);
-    if (!use || (change.kind != Visibility && change.kind != Style)) return;
-    Look& look = changes_[Fields(use->data, kHeader).List()];
-    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, kValue) == 0;
-    else if (const Look* const style = StyleOf(change)) look.color = style->color, look.alpha = style->alpha;
+  // What views of assemblies further down say comes first.
+  void AddListed(const Block& block, Fields fields, int depth) {
+    constexpr int kDeepest = 50;
+    if (depth > kDeepest || !listed_.insert(&block).second) return;
+    const size_t count = fields.List().size();
+    for (const bool is_within : {true, false})
+      for (size_t at = fields.position() - 4 * count; at < fields.position(); at += 4)
+        if (const Block* const change = views_.At(block, at); change && (change->kind == ViewWithin) == is_within)
+          Add(*change, depth);
   }
 
-  const Look* StyleOf(const Block& change) const {
+  void Add(const Block& change, int depth) {
+    constexpr uint32_t kList = 0x30000002;
+    if (change.kind != Visibility && change.kind != Style && change.kind != ViewWithin) return;
+    // Newer files have the component itself here, others refer to it.
+    Fields fields(change.data, kHeader);
+    std::vector<uint32_t> component;
+    if (Whole(change.data, kHeader) == kList) {
+      component = fields.List();
+    } else {
+      const Block* const use = views_.At(change, kHeader);
+      if (!use) return;
+      component = Fields(use->data, kHeader).List();
+      fields.Pass(4);
+    }
+    if (change.kind == ViewWithin) {
+      fields.Text();
+      return AddListed(change, fields, depth + 1);
+    }
+    Look& look = changes_[component];
+    const size_t value = fields.position();
+    if (change.kind == Visibility) look.hidden = LittleEndian<uint8_t>(change.data, value) == 0;
+    else if (const Look* const style = StyleAt(change, value)) look.color = style->color, look.alpha = style->alpha;
+  }
+
+  const Look* StyleAt(const Block& change, size_t position) const {
     constexpr size_t kNumbers = 8;
-    if (change.data.size() > kValue + kNumbers) return styles_.Named(Fields(change.data, kValue).Text());
-    return styles_.At(views_.NumberAt(change, kValue));
+    if (change.data.size() > position + kNumbers) return styles_.Named(Fields(change.data, position).Text());
+    return styles_.At(views_.NumberAt(change, position));
   }
 
   const Segment& views_;
   const Styles& styles_;
+  std::unordered_set<const Block*> listed_;  // in damaged files, lists may name each other
   Changes changes_;
 };
 
@@ -277,17 +310,17 @@ std::shared_ptr<const ModellerInformation> InformationOf(FileKind kind, uint32_t
   return std::make_shared<ModellerInformation>(std::move(information));
 }
 
-std::unordered_map<uint32_t, uint32_t> OwnersOfBodies(const CompoundFile& file, Allowance& allowance) {
+std::unordered_map<uint32_t, std::vector<uint32_t>> OwnersOfBodies(const CompoundFile& file, Allowance& allowance) {
   constexpr uint32_t kBody = 0x1F4A6D7D;
   constexpr size_t kComponent = 14, kObject = 18, kPath = 6;
-  std::unordered_map<uint32_t, uint32_t> owners;
+  std::unordered_map<uint32_t, std::vector<uint32_t>> owners;
   const std::unique_ptr<Segment> references = FindSegment(file, "AmRxSegment", allowance);
   if (!references) return owners;
   for (const Block& block : references->blocks()) {
     const Block* const component = block.kind == kBody ? references->At(block, kComponent) : nullptr;
     if (!component) continue;
-    const std::vector<uint32_t> path = Fields(component->data, kPath).List();
-    if (path.size() == 1) owners.emplace(LittleEndian<uint32_t>(block.data, kObject), path[0]);
+    std::vector<uint32_t> path = Fields(component->data, kPath).List();
+    if (!path.empty()) owners.emplace(LittleEndian<uint32_t>(block.data, kObject), std::move(path));
   }
   return owners;
 }
@@ -299,10 +332,14 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
   const std::unique_ptr<Segment> views = FindSegment(file, "DesignViewSegment", allowance),
                                  styles = FindSegment(file, "AmAppSegment", allowance);
   if (views && styles) assembly.changes = ViewReader(*views, Styles(*styles)).Read();
-  const std::unordered_map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
+  const std::map<uint32_t, Matrix4x4> places = PlacesIn(*shown);
   ProductStructure& components = assembly.components;
   components.unit = kStoredUnit;
-  for (const Component& component : ReferenceReader(file.Read("UFRxDoc").value_or(""), allowance).Read()) {
+  const std::string document = file.Read("UFRxDoc").value_or("");
+  ReferenceReader reader(document, allowance);
+  std::unordered_set<uint32_t> known;
+  for (const Component& component : reader.Read()) {
+    known.insert(component.number);
     ProductStructure::Use& use = components.roots.emplace_back();
     use.product = components.ProductIn(component.file);
     use.name = component.name;
@@ -313,6 +350,14 @@ std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowa
     const auto place = places.find(component.number);
     use.is_suppressed = place == places.end();
     if (!use.is_suppressed) use.place = place->second;
+  }
+  // Hosts have to hear of what is placed, though nothing tells which file it has.
+  for (const auto& [number, place] : places) {
+    if (reader.is_whole() || components.roots.empty() || known.contains(number)) continue;
+    ProductStructure::Use& use = components.roots.emplace_back();
+    use.product = components.ProductIn("Component " + std::to_string(number));
+    use.specific = InformationOf(FileKind::Part, number);
+    use.place = place;
   }
   if (components.roots.empty() && !places.empty()) throw ReadFailure{};  // an empty one places nothing
   return assembly;

@@ -26,9 +26,9 @@ struct Assembly {
 // Nothing for a part. Throws ReadFailure where the components can't be told.
 std::optional<Assembly> ReadAssembly(const CompoundFile& file, Allowance& allowance);
 
-// Bodies that the assembly itself cut or drilled: the components that show them instead of their own, by the objects of
-// the design.
-std::unordered_map<uint32_t, uint32_t> OwnersOfBodies(const CompoundFile& file, Allowance& allowance);
+// Bodies that the assembly itself cut or drilled: the numbers that lead to the components that show them instead of their
+// own, by the objects of the design.
+std::unordered_map<uint32_t, std::vector<uint32_t>> OwnersOfBodies(const CompoundFile& file, Allowance& allowance);
 
 // What only Inventor knows of an occurrence: its kind, and its number within the assembly.
 enum class FileKind : uint32_t { Assembly = 1, Part = 2 };

@@ -79,8 +79,9 @@ class Reader {
     if (!assembly) return;
     ShowChanged(assembly->components);
     FillOccurrence(std::move(assembly->components), source_, options_, model_, *root);
-    model_.when_complete = [&model = model_, changes = std::move(assembly->changes),
+    model_.when_complete = [&model = model_, changes = std::move(assembly->changes), cut = std::move(changed_parts_),
                             keeps_hidden = options_.read_hidden] {
+      ShowCutWithin(*model.roots.front(), cut, model.unit);
       ChangeWithin(*model.roots.front(), changes, keeps_hidden);
     };
   }
@@ -132,6 +133,7 @@ class Reader {
     if (!bodies) return false;
     AcisData data;
     data.unit = kStoredUnit;
+    for (const auto& [object, number] : NumbersOf(*bodies)) data.own_bodies.insert(number);
     if (const std::unique_ptr<Segment> shown =
             FindSegment(file_, is_assembly ? "AmGraphicsSegment" : "PmGraphicsSegment", allowance_)) {
       AddLooks(*shown, data);
@@ -164,7 +166,7 @@ class Reader {
 
   void ShowChanged(ProductStructure& components) const {
     for (ProductStructure::Use& use : components.roots) {
-      const auto changed = changed_parts_.find(std::get<InventorInformation>(*use.specific).node);
+      const auto changed = changed_parts_.find({std::get<InventorInformation>(*use.specific).node});
       if (changed == changed_parts_.end() || changed->second->items.empty()) continue;
       ProductStructure::Product product = components.products[use.product];
       product.part = changed->second;
@@ -186,7 +188,7 @@ class Reader {
   const CompoundFile file_;
   Allowance& allowance_ = source_.budget().unpacked;
   PhysicalMaterialValues material_;
-  std::unordered_map<uint32_t, Ref<PartDefinition>> changed_parts_;  // by the components that show them
+  CutParts changed_parts_;
 };
 
 }  // namespace

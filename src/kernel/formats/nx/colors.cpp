@@ -22,19 +22,6 @@ Color ReadColor(ObjectInput& in) {
   return color;
 }
 
-// The background and 216 colours.
-std::vector<Color> FindPalette(std::string_view model) {
-  constexpr std::string_view kList = "\x01\x80\xD9";
-  constexpr size_t kCount = 217;
-  for (size_t at = model.find(kList); at != model.npos; at = model.find(kList, at + 1)) try {
-      std::vector<Color> palette;
-      for (ObjectInput in(model, at + kList.size()); palette.size() < kCount;) palette.push_back(ReadColor(in));
-      return palette;
-    } catch (const ReadFailure&) {  // something else that looked like it
-    }
-  return {};
-}
-
 // Behind the body's own colour come its faces and theirs: a single one, or one for each face.
 uint32_t ColorOfFaces(ObjectInput in, uint32_t body_color) try {
   for (int i = 0; i < 10; ++i) in.Whole();  // its layer, and how it is drawn
@@ -51,6 +38,18 @@ uint32_t ColorOfFaces(ObjectInput in, uint32_t body_color) try {
 
 }  // namespace
 
+std::vector<Color> ReadPalette(std::string_view model) {
+  constexpr std::string_view kList = "\x01\x80\xD9";
+  constexpr size_t kCount = 217;
+  for (size_t at = model.find(kList); at != model.npos; at = model.find(kList, at + 1)) try {
+      std::vector<Color> palette;
+      for (ObjectInput in(model, at + kList.size()); palette.size() < kCount;) palette.push_back(ReadColor(in));
+      return palette;
+    } catch (const ReadFailure&) {  // something else that looked like it
+    }
+  return {};
+}
+
 BodyColors::BodyColors(std::string_view model, std::string_view objects) {
   try {
     const std::vector<ObjectPlace> places = ObjectsIn(objects);
@@ -58,7 +57,7 @@ BodyColors::BodyColors(std::string_view model, std::string_view objects) {
       const size_t end = i + 1 < places.size() ? places[i + 1].at : objects.size();
       objects_.emplace(places[i].number, objects.substr(places[i].at, end - places[i].at));
     }
-    palette_ = FindPalette(model);
+    palette_ = ReadPalette(model);
   } catch (const ReadFailure&) {  // the bodies are worth having without colours too
   }
 }

@@ -10,6 +10,9 @@
 
 namespace kvn::kernel::nx {
 
+// The background and 216 colours, which have numbers from 1 on.
+std::vector<Color> ReadPalette(std::string_view model);
+
 class BodyColors {
  public:
   // The first stream has the colours that the part may use, the second the objects that use them: it has to outlive

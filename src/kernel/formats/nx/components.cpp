@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/lower_case.h"
 #include "base/text.h"
 #include "kernel/formats/formats.h"
 #include "kernel/formats/nx/objects.h"
@@ -198,6 +199,13 @@ std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const
 }
 
 }  // namespace
+
+bool NamesOtherParts(std::string_view references, LoadBudget& budget) try {
+  const std::vector<std::string> texts = ReadReferences(references, budget).texts;
+  return std::ranges::count_if(texts, [](const std::string& text) { return Lower(text).ends_with(".prt"); }) > 1;
+} catch (const ReadFailure&) {
+  return false;
+}
 
 double UnitOf(std::string_view structure) { return ReadStructure(structure, true).unit; }
 

@@ -61,6 +61,10 @@ class Reader {
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
     if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
+    // Until 2012 nothing says where components stand.
+    if (part->items.empty() && wants_bodies && structure_.empty() &&
+        NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
+      throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
     if (!part->items.empty()) root->part = std::move(part);
     model_.roots = {root};
@@ -82,9 +86,8 @@ class Reader {
     FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
                    model_, root);
     if (root.children().empty()) return;
-    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_)), unit = model_.unit] {
-      ShowWithin(root, shown, unit);
-    };
+    model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), ReadPalette(model_file_)),
+                            unit = model_.unit] { ShowWithin(root, shown, unit); };
   }
 
   // Newer files keep some streams in another folder.

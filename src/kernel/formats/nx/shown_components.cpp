@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <tuple>
 
 #include "kernel/formats/nx/objects.h"
 #include "kernel/formats/shared/components_within.h"
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/place.h"
 #include "kernel/model/product_occurrence.h"
@@ -54,22 +54,33 @@ bool IsNear(const Matrix4x4& a, const Matrix4x4& b, double distance) {
   return true;
 }
 
-// Nothing where there are none, or some are shown and others hidden.
-std::optional<bool> IsHiddenAt(const Matrix4x4& place, const std::vector<ShownComponent>& sorted, double distance) {
+struct Drawn {
   std::optional<bool> is_hidden;
+  std::optional<Color> color;
+};
+
+// What all components there have in common.
+Drawn DrawnAt(const Matrix4x4& place, const std::vector<ShownComponent>& sorted, double distance) {
+  const ShownComponent* first = nullptr;
+  bool are_all_hidden = true, are_all_shown = true, are_colors_alike = true;
   const double rank = RankOf({place});
   auto shown = std::ranges::lower_bound(sorted, rank - 2 * distance, {}, RankOf);
   for (; shown != sorted.end() && RankOf(*shown) <= rank + 2 * distance; ++shown) {
     if (!IsNear(shown->place, place, distance)) continue;
-    if (is_hidden && *is_hidden != shown->is_hidden) return {};
-    is_hidden = shown->is_hidden;
+    if (!first) first = &*shown;
+    (shown->is_hidden ? are_all_shown : are_all_hidden) = false;
+    are_colors_alike &= shown->color == first->color;
   }
-  return is_hidden;
+  Drawn drawn;
+  if (first && are_all_hidden != are_all_shown) drawn.is_hidden = are_all_hidden;
+  if (first && are_colors_alike) drawn.color = first->color;
+  return drawn;
 }
 
 }  // namespace
 
-std::vector<ShownComponent> ReadShownComponents(std::string_view section) {
+std::vector<ShownComponent> ReadShownComponents(std::string_view section, const std::vector<Color>& palette) {
+  constexpr uint32_t kAsParts = 135;
   constexpr std::string_view kStart = "\x40\x02\x04\x01\xC0"sv;  // how it is drawn
   constexpr uint8_t kHidden = 4;
   std::vector<ShownComponent> components;
@@ -77,7 +88,8 @@ std::vector<ShownComponent> ReadShownComponents(std::string_view section) {
       ObjectInput in(section, at + kStart.size() + 2);
       ShownComponent component;
       component.is_hidden = in.Byte() & kHidden;
-      in.Whole();  // its colour
+      const uint32_t color = in.Whole();
+      if (color != kAsParts && color > 0 && color <= palette.size()) component.color = palette[color - 1];
       in.Byte();
       component.place = ReadPlace(in);
       if (IsWithinAnother(in)) components.push_back(component);
@@ -99,6 +111,7 @@ void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& 
     std::vector<uint32_t> path;
   };
   std::vector<std::vector<uint32_t>> changed;
+  std::vector<std::pair<std::vector<uint32_t>, Color>> painted;
   for (std::vector<Open> open{{&assembly, {}, {}}}; !open.empty();) {
     const Open above = std::move(open.back());
     open.pop_back();
@@ -106,14 +119,20 @@ void ShowWithin(ProductOccurrence& assembly, const std::vector<ShownComponent>& 
       if (!component->information() || !NumberOf(*component)) continue;
       Open next{component, above.place.Below(*component), above.path};
       next.path.push_back(NumberOf(*component));
-      const std::optional<bool> is_hidden = IsHiddenAt(next.place.placement, shown, kNear / unit);
-      if (is_hidden && *is_hidden != IsHiddenItself(*component)) changed.push_back(next.path);
+      const Drawn drawn = DrawnAt(next.place.placement, shown, kNear / unit);
+      if (drawn.is_hidden && *drawn.is_hidden != IsHiddenItself(*component)) changed.push_back(next.path);
+      if (drawn.color) painted.emplace_back(next.path, *drawn.color);
       open.push_back(std::move(next));
     }
   }
   ComponentsWithin within(assembly, NumberOf);
   for (const std::vector<uint32_t>& path : changed)
     if (ProductOccurrence* const component = within.Find(path)) SetShow(*component, IsHiddenItself(*component));
+  for (const auto& [path, color] : painted) {
+    Look look;
+    look.color = color;
+    if (ProductOccurrence* const component = within.Find(path)) ImposeLook(*component, look);
+  }
 }
 
 }  // namespace kvn::kernel::nx

@@ -6,6 +6,8 @@
 namespace kvn::kernel::solid_edge {
 namespace {
 
+using std::string_view_literals::operator""sv;
+
 // The diffuse colour of the style with this number. Records have no length: each begins with a kind, a number that
 // differs from file to file, its own number, and its name.
 std::optional<Color> ColorOf(uint32_t style, std::string_view library) {
@@ -25,6 +27,17 @@ std::optional<Color> ColorOf(uint32_t style, std::string_view library) {
   return {};
 }
 
+// The number of the style that the designer gave the body; 0 for none.
+uint32_t PaintOfBody(std::string_view objects) {
+  constexpr std::string_view kBody =
+      "\x00\xC9\xA0\x22\x16\xC0\xCD\x11\xBF\x29\x08\x00\x36\x01\xB1\xFE"
+      "\0\0\0\0\0\0\0\0\1\0\0\0\1\0\0"sv;
+  constexpr size_t kStyle = 52;
+  for (size_t at = objects.find(kBody); at != objects.npos; at = objects.find(kBody, at + 1))
+    if (const auto style = LittleEndian<uint32_t>(objects, at + kStyle)) return style;
+  return 0;
+}
+
 }  // namespace
 
 DefaultColors::DefaultColors(const CompoundFile& file, Allowance& allowance) {
@@ -34,6 +47,8 @@ DefaultColors::DefaultColors(const CompoundFile& file, Allowance& allowance) {
   if (numbers.size() < 12 || packed.size() < kSizes) return;
   const std::string library = UnpackZlib(std::string_view(packed).substr(kSizes), allowance).value_or("");
   solid = ColorOf(LittleEndian<uint32_t>(numbers, 4), library);
+  if (const uint32_t paint = PaintOfBody(file.Read("PSMcluster0").value_or("")))
+    if (const auto color = ColorOf(paint, library)) solid = color;
   surface = ColorOf(LittleEndian<uint32_t>(numbers, 8), library);
 }
 

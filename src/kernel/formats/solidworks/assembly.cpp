@@ -1,5 +1,7 @@
 #include "kernel/formats/solidworks/assembly.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 
 #include "base/lower_case.h"
@@ -24,6 +26,23 @@ Matrix4x4 PlaceOf(std::string_view text) {
   return place;
 }
 
+// A colour with blue first, another one, that of lines, then shares: ambient, diffuse, glossy, how much so, transparent.
+Look LookOf(std::string_view text) {
+  Look look;
+  std::array<double, 8> values{};
+  for (double& value : values) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc()) return look;
+    text.remove_prefix(end - text.data());
+  }
+  const auto color = static_cast<uint32_t>(std::clamp(values[0], 0., double{0xFFFFFF}));
+  const auto part = [&](int shift) { return static_cast<float>(color >> shift & 0xFF) / 255; };
+  look.color = Color{part(0), part(8), part(16)};
+  look.alpha = static_cast<float>(1 - std::clamp(values[7], 0., 1.));
+  return look;
+}
+
 class DescriptionReader {
  public:
   explicit DescriptionReader(LoadBudget& budget) : budget_(budget) {}
@@ -40,6 +59,8 @@ class DescriptionReader {
       } else if (xml.IsStart("swReference") && product) {
         ProductStructure::Use use = UseOf(xml);
         structure_.products[*product].uses.push_back(std::move(use));
+      } else if (xml.IsStart("swProperty") && product) {
+        Paint(xml, structure_.products[*product].uses);
       } else if (xml.IsStart("swConfiguration")) {
         description_.configurations.push_back(
             {xml.Index("swID").value_or(0), xml.Text("swName"), IsYes(xml, "swMostRecentConfiguration"),
@@ -88,6 +109,18 @@ class DescriptionReader {
     information.node = xml.Text("swID");
     use.specific = std::make_shared<ModellerInformation>(std::move(information));
     return use;
+  }
+
+  // The assembly may call it "Wheel-1@Car" or "Wheel<1>".
+  static void Paint(const XmlReader& xml, std::vector<ProductStructure::Use>& uses) {
+    std::string name = xml.Text("swReference");
+    name = name.substr(0, name.rfind('@'));
+    if (const size_t number = name.rfind('<'); number != name.npos && name.ends_with('>'))
+      name[number] = '-', name.pop_back();
+    const auto use = std::ranges::find(uses, name, &ProductStructure::Use::name);
+    if (use == uses.end()) return;
+    const Look look = LookOf(xml.Raw("swColor"));
+    use->look.color = look.color, use->look.alpha = look.alpha;
   }
 
   // Which configuration it shows is known when all products are.

@@ -37,6 +37,26 @@ std::optional<std::string> NameIn(std::string_view bytes) {
 
 }  // namespace
 
+Look LookOfPart(std::string_view configuration) {
+  constexpr std::string_view kLook = "moVisualProperties_c"sv, kText = "\xFF\xFE\xFF"sv;
+  constexpr size_t kColors = 12, kTransparency = 4 * sizeof(double);  // behind three other shares
+  const size_t start = configuration.find(kLook);
+  if (start == configuration.npos) return {};
+  size_t at = start + kLook.size();
+  const auto part = [&](size_t i) { return static_cast<float>(LittleEndian<uint8_t>(configuration, at + i)) / 255; };
+  Look look;
+  look.color = Color{part(0), part(1), part(2)};
+  at += kColors;
+  for (int text = 0; text < 2; ++text) {
+    if (!configuration.substr(std::min(at, configuration.size())).starts_with(kText)) return {};
+    at += kText.size();
+    at += 1 + size_t{2} * LittleEndian<uint8_t>(configuration, at);
+  }
+  const double transparency = LittleEndian<double>(configuration, at + kTransparency);
+  if (transparency > 0 && transparency <= 1) look.alpha = static_cast<float>(1 - transparency);
+  return look;
+}
+
 // Each face has its points and then as many normals, both as a list of so many values of three floats.
 DrawnBodies::DrawnBodies(std::string_view lists) {
   constexpr std::string_view kList = "\x0C\0\0\0\x64\0\0\0\2\0\0\0"sv;

@@ -7,9 +7,13 @@
 #include <utility>
 #include <vector>
 
+#include "kernel/formats/shared/shape_items.h"
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::solidworks {
+
+// What the designer gave a part as a whole. Its bodies tell the colour, but not how transparent they are.
+Look LookOfPart(std::string_view configuration);
 
 class DrawnBodies {
  public:

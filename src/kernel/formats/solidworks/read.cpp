@@ -208,6 +208,19 @@ class Reader {
     add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
     add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
     if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
+    ShowThrough(LookOfPart(streams_.Read("Contents/" + StreamsOf(configuration)).value_or("")), part);
+  }
+
+  static void ShowThrough(const Look& look, const PartDefinition& part) {
+    if (!look.alpha) return;
+    const auto is_near = [](float a, float b) { return std::abs(a - b) < 0.01f; };
+    for (const auto& item : part.items) {
+      const Style* const style = item->graphics() ? Tables().StyleAt(item->graphics()->style) : nullptr;
+      const Color color = (style ? ColorOf(*style) : look.color).value_or(*look.color);
+      if (is_near(color.red, look.color->red) && is_near(color.green, look.color->green) &&
+          is_near(color.blue, look.color->blue))
+        SetColor(*item, *look.color, *look.alpha);
+    }
   }
 
   // False when there are none that can be read.
