@@ -9,6 +9,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
 #include <Poly_Triangulation.hxx>
 #include <TopExp.hxx>
@@ -30,6 +31,13 @@ TEST(FootTest, MayBeAnEndOfTheCurve) {
   EXPECT_EQ(FootOn(hump, {10.0001, -0.0003, 0}), 1);
   EXPECT_EQ(FootOn(hump, {-0.0001, -0.0003, 0}), 0);
   EXPECT_NEAR(FootOn(hump, hump->Value(0.3)), 0.3, 1e-9);
+}
+
+// Where a nearly parallel plane cuts a cylinder.
+TEST(FootTest, LiesBesideThePointOnASlimEllipse) {
+  const Handle(Geom_Curve) ellipse = new Geom_Ellipse(gp_Ax2({}, {0, 0, 1}), 5800, 3.3);
+  const gp_Pnt on_curve = ellipse->Value(2.1062);
+  EXPECT_NEAR(FootOn(ellipse, on_curve.Translated({0, 0.001, 0})), 2.1062, 1e-8);
 }
 
 // A border far above its surface, which has that many poles along each side.
