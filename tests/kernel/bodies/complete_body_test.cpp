@@ -40,6 +40,21 @@ TEST(FootTest, LiesBesideThePointOnASlimEllipse) {
   EXPECT_NEAR(FootOn(ellipse, on_curve.Translated({0, 0.001, 0})), 2.1062, 1e-8);
 }
 
+// Each of them has the colour of the face.
+TEST(HealedFaceTest, MayBeSeveral) {
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Shape(), TopAbs_FACE); face.More(); face.Next())
+    faces.push_back(TopoDS::Face(face.Current()));
+  TopoDS_Shell pieces;
+  BRep_Builder().MakeShell(pieces);
+  BRep_Builder().Add(pieces, faces[1]), BRep_Builder().Add(pieces, faces[2]);
+  CompleteBody body{.shape = pieces, .replaced = new ShapeBuild_ReShape, .cuts = {}};
+  body.replaced->Replace(faces[0], pieces);
+  const std::vector<TopoDS_Face> now = body.FacesFor(faces[0]);
+  ASSERT_EQ(now.size(), 2);
+  EXPECT_TRUE(now[0].IsSame(faces[1]) && now[1].IsSame(faces[2]));
+}
+
 // A border far above its surface, which has that many poles along each side.
 TopoDS_Face MisfitFace(int corner_count, int pole_count) {
   std::vector<gp_Pnt> poles;
