@@ -9,6 +9,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Ellipse.hxx>
 #include <Geom_Plane.hxx>
 #include <Poly_Triangulation.hxx>
 #include <TopExp.hxx>
@@ -30,6 +31,28 @@ TEST(FootTest, MayBeAnEndOfTheCurve) {
   EXPECT_EQ(FootOn(hump, {10.0001, -0.0003, 0}), 1);
   EXPECT_EQ(FootOn(hump, {-0.0001, -0.0003, 0}), 0);
   EXPECT_NEAR(FootOn(hump, hump->Value(0.3)), 0.3, 1e-9);
+}
+
+// Where a nearly parallel plane cuts a cylinder.
+TEST(FootTest, LiesBesideThePointOnASlimEllipse) {
+  const Handle(Geom_Curve) ellipse = new Geom_Ellipse(gp_Ax2({}, {0, 0, 1}), 5800, 3.3);
+  const gp_Pnt on_curve = ellipse->Value(2.1062);
+  EXPECT_NEAR(FootOn(ellipse, on_curve.Translated({0, 0.001, 0})), 2.1062, 1e-8);
+}
+
+// Each of them has the colour of the face.
+TEST(HealedFaceTest, MayBeSeveral) {
+  std::vector<TopoDS_Face> faces;
+  for (TopExp_Explorer face(BRepPrimAPI_MakeBox(1, 1, 1).Shape(), TopAbs_FACE); face.More(); face.Next())
+    faces.push_back(TopoDS::Face(face.Current()));
+  TopoDS_Shell pieces;
+  BRep_Builder().MakeShell(pieces);
+  BRep_Builder().Add(pieces, faces[1]), BRep_Builder().Add(pieces, faces[2]);
+  CompleteBody body{.shape = pieces, .replaced = new ShapeBuild_ReShape, .cuts = {}};
+  body.replaced->Replace(faces[0], pieces);
+  const std::vector<TopoDS_Face> now = body.FacesFor(faces[0]);
+  ASSERT_EQ(now.size(), 2);
+  EXPECT_TRUE(now[0].IsSame(faces[1]) && now[1].IsSame(faces[2]));
 }
 
 // A border far above its surface, which has that many poles along each side.

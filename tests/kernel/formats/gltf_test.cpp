@@ -49,6 +49,13 @@ TEST(GltfTest, TellsViewersWhereFacesEndAndWhatIsHidden) {
   EXPECT_TRUE(visibility["visible"] && !visibility["visible"].Bool());
 }
 
+// As the rooms of a building.
+TEST(GltfTest, ThePageHidesPartsWhoseOnlyBodyIsHidden) {
+  const Ref<ModelFile> model = ModelOf("inches.stp");
+  SetShow(*model->Parts().at(0)->items.at(0), false);
+  EXPECT_THAT(GltfForPage(*model), testing::HasSubstr(R"("KHR_node_visibility":{"visible":false})"));
+}
+
 TEST(GltfTest, AnnotationsKnowTheirFacesAndViewsTheirAnnotations) {
   const JsonValue document = PageModelOf("pmi.stp");
   const JsonValue& extras = document["scenes"][0]["extras"];

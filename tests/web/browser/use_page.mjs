@@ -55,6 +55,7 @@ function marked(page) { return page.run(() => [...document.querySelectorAll('.tr
 
 async function clickInModelAndTree(page) {
   await still(page);
+  assert.equal(await page.run(() => document.querySelector('#side header small').textContent), '15 parts');
   const place = await placeOf(page, 'pulley');
   const color = await page.colorAt(place), [red, green, blue] = color;
   assert.ok(red > green + 40 && green > blue + 10, `the pulley is ${color}`);

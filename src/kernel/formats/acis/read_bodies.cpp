@@ -183,10 +183,8 @@ void BodyReader::AddFinished(const TopoDS_Shape& raw, const std::vector<KnownFac
   constexpr double kUncertainty = 0.01;  // tolerant edges leave their surfaces further than the file says
   const CompleteBody whole = Complete(raw, kUncertainty);
   Note(lump, whole.shape);
-  for (const KnownFace& face : faces) {
-    const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face.face) : whole.replaced->Apply(face.face);
-    if (!now.IsNull()) notes_.has_face_looks |= Note(face.record, now);
-  }
+  for (const KnownFace& face : faces)
+    for (const TopoDS_Face& now : whole.FacesFor(face.face)) notes_.has_face_looks |= Note(face.record, now);
   BRep_Builder().Add(whole.shape.ShapeType() == TopAbs_SOLID ? body_ : sheets_, whole.shape);
 }
 

@@ -182,10 +182,8 @@ class Bodies {
     const CompleteBody whole = Complete(is_solid ? TopoDS_Shape(MakeSolid({shell})) : shell, WidestGap(faces));
     builder.Add(made_.all, whole.shape);
     body.shapes.push_back(whole.shape);
-    for (const auto& [surface, face] : shapes) {
-      const TopoDS_Shape now = whole.replaced.IsNull() ? TopoDS_Shape(face) : whole.replaced->Apply(face);
-      if (!now.IsNull() && now.ShapeType() == TopAbs_FACE) made_.faces[surface].push_back(TopoDS::Face(now));
-    }
+    for (const auto& [surface, face] : shapes)
+      for (const TopoDS_Face& now : whole.FacesFor(face)) made_.faces[surface].push_back(now);
   }
 
   Losses losses_, inexact_;         // the latter may still have triangles

@@ -159,7 +159,7 @@ class Reader {
     AddItems(body.shape, {}, part);
     std::unordered_map<ShapeNotes::Key, uint32_t> numbers;
     for (const auto& [face, number] : faces)
-      numbers[ShapeNotes::KeyOf(body.replaced.IsNull() ? face : body.replaced->Apply(face))] = number;
+      for (const TopoDS_Face& now : body.FacesFor(TopoDS::Face(face))) numbers[ShapeNotes::KeyOf(now)] = number;
     if (!body.replaced.IsNull())
       for (TopoDS_Edge& edge : edges_now_)
         if (const TopoDS_Shape now = edge.IsNull() ? edge : body.replaced->Apply(edge);

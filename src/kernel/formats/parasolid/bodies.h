@@ -45,7 +45,8 @@ class TransmittedBodies {
     std::unordered_map<uint32_t, TopoDS_Vertex> vertices = {};
     std::unordered_map<uint32_t, Edge> edges = {};
     std::unordered_map<uint32_t, TopoDS_Face> faces = {};
-    std::unordered_set<uint32_t> filled = {};  // faces with a surface that their borders made
+    std::vector<std::pair<uint32_t, TopoDS_Face>> further_faces = {};  // where healing made several of one
+    std::unordered_set<uint32_t> filled = {};                          // faces with a surface that their borders made
     FaceMaker face_maker = {};
     bool may_fill = true;  // else what doesn't fit is healed
     double widest = 0;     // tolerance
@@ -69,6 +70,7 @@ class TransmittedBodies {
   std::vector<TopoDS_Shape> CompletedBodies(Parts& parts, const Node& body, bool& is_solid);
   static Handle(Geom_Surface) Between(const std::vector<RawLoop>& loops, bool& is_same);
   using Makers = std::unordered_map<ShapeNotes::Key, std::vector<uint32_t>>;  // of faces
+  std::vector<std::pair<uint32_t, TopoDS_Face>> FacesNow() const;
   void NoteFaces(ShapeNotes& notes, Makers& makers);
   void AddItems(const std::vector<TopoDS_Shape>& bodies, bool is_solid, const Parts& parts, const Node& body,
                 std::vector<TransmittedItem>& items);

@@ -121,8 +121,8 @@ BodyShape ShapeOf(const Brep& brep, double uncertainty) {
   }
   const CompleteBody whole = Complete(raw, uncertainty);
   result.shape = whole.shape;
-  if (!whole.replaced.IsNull())
-    for (auto& [face, color] : result.colors) face = TopoDS::Face(whole.replaced->Apply(face));
+  for (const auto& [face, color] : std::exchange(result.colors, {}))
+    for (const TopoDS_Face& now : whole.FacesFor(face)) result.colors.emplace_back(now, color);
   return result;
 }
 
