@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "base/text.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
@@ -84,7 +86,9 @@ class ToleranceReader {
         markup->position = position;
       } else if (const std::optional<double> size = source_.measures.ValueOf(item)) {
         has_diameter |= Entities().NameOf(item).find("diameter") != std::string::npos;
-        markup->upper_text += (markup->upper_text.empty() ? "" : "x") + NumberText(*size);
+        constexpr double kDigits = 1e6;  // conversions of units leave others
+        markup->upper_text +=
+            (markup->upper_text.empty() ? "" : "x") + NumberText(std::round(*size * kDigits) / kDigits);
       }
     }
     markup->MakeTarget(has_diameter);
