@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <numeric>
 
 #include "base/angles.h"
 #include "base/text.h"
+#include "kernel/fonts/text_shape.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/polygon_fill.h"
@@ -237,11 +239,37 @@ class Builder {
       const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
       const Placement place{plane.origin + in_space(text.origin), in_space(right * (1 / width)),
                             in_space(up * (1 / height))};
-      writer.BeginMatrix(Matrix4x4(place));
-      writer.AddText(words, width, height);
-      writer.EndMatrix();
+      AddWords(words, {width, height}, Matrix4x4(place), writer);
     }
     return drawing->coordinates.empty() ? nullptr : drawing;
+  }
+
+  // Few fonts have the signs of tolerances: they are lines.
+  void AddWords(const std::string& words, Vec2 room, const Matrix4x4& place, MarkupWriter& writer) const {
+    constexpr double kSign = 1.3;  // of the height of letters
+    const std::vector<std::string> pieces = SignsAndTextsIn(words);
+    std::vector<double> widths;
+    for (const std::string& piece : pieces)
+      widths.push_back(StrokesOf(piece).empty() ? fonts::WidthOf(piece, {options_.pmi.font}) : kSign);
+    const double scale = room.x / std::max(std::accumulate(widths.begin(), widths.end(), 0.0), 1e-9);
+    double x = 0;
+    for (size_t i = 0; i < pieces.size(); ++i) {
+      const double width = widths[i] * scale, size = std::min(width, kSign * room.y);
+      const Vec2 corner{x + (width - size) / 2, (room.y - size) / 2};
+      const std::vector<std::vector<Vec2>> strokes = StrokesOf(pieces[i]);
+      for (const std::vector<Vec2>& stroke : strokes) {
+        for (const Vec2& point : stroke)
+          writer.AddPoint(Drawing::Polyline,
+                          place.TransformPoint({corner.x + point.x * size, corner.y + point.y * size, 0}));
+        writer.EndShape();
+      }
+      if (strokes.empty()) {
+        writer.BeginMatrix(Matrix4x4(Placement{{x, 0, 0}}) * place);
+        writer.AddText(pieces[i], width, room.y);
+        writer.EndMatrix();
+      }
+      x += width;
+    }
   }
 
   // --- what others refer to
