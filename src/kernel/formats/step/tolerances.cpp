@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "base/text.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
@@ -86,9 +84,7 @@ class ToleranceReader {
         markup->position = position;
       } else if (const std::optional<double> size = source_.measures.ValueOf(item)) {
         has_diameter |= Entities().NameOf(item).find("diameter") != std::string::npos;
-        constexpr double kDigits = 1e6;  // conversions of units leave others
-        markup->upper_text +=
-            (markup->upper_text.empty() ? "" : "x") + NumberText(std::round(*size * kDigits) / kDigits);
+        markup->upper_text += (markup->upper_text.empty() ? "" : "x") + NumberText(*size);
       }
     }
     markup->MakeTarget(has_diameter);
