@@ -15,6 +15,7 @@
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/curve.h"
+#include "kernel/markup/dimension.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/place.h"
@@ -433,6 +434,22 @@ TEST(JtWriteTest, AnnotationsAndViews) {
     EXPECT_THAT(NotesOf(*Copy(*model, version, JtContent::MeshesAndBodies)), testing::UnorderedElementsAreArray(notes));
   // The faces of a mesh have numbers since version 9.
   EXPECT_THAT(NotesOf(*Copy(*model, JtVersion::V10_0)), testing::UnorderedElementsAreArray(notes));
+}
+
+TEST(JtWriteTest, DimensionsThatAreOnlyDrawnMeasureNothing) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  auto dimension = Make<DimensionMarkup>();
+  dimension->dimension_type = DimensionType::Diameter;
+  dimension->tessellation = MarkupsOf(part.annotations).at(0)->tessellation;
+  auto item = Make<AnnotationItem>();
+  item->markup = dimension;
+  part.annotations = {item};
+  const Ref<ModelFile> copy = Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies);
+  const auto* const again = As<DimensionMarkup>(MarkupsOf(copy->Parts().at(0)->annotations).at(0));
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->dimension_type, DimensionType::Diameter);
+  EXPECT_FALSE(again->first_value);
 }
 
 // A group of annotations and faces of several parts, and a view that hides a component.

@@ -78,7 +78,7 @@ Ref<Markup> DimensionOf(const std::string& text, const std::string* stated) {
   const size_t end = std::min(text.find_first_not_of("0123456789.,", begin), text.size());
   std::optional<double> value = stated ? NumberIn(*stated) : std::nullopt;
   if (!value && text.find_first_of(kDigits, end) == text.npos) value = NumberIn(text.substr(begin, end - begin));
-  if (!value && text.empty()) return Plain(MarkupType::Dimension);
+  if (!value && text.empty() && !stated) return Plain(MarkupType::Dimension);
   auto dimension = Make<DimensionMarkup>();
   dimension->prefix = value ? text.substr(0, begin) : text;
   if (!value) return dimension;
