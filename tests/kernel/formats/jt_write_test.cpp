@@ -19,6 +19,7 @@
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/place.h"
+#include "kernel/tessellation/markup_stream.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/topology/shape.h"
 
@@ -450,6 +451,23 @@ TEST(JtWriteTest, DimensionsThatAreOnlyDrawnMeasureNothing) {
   ASSERT_TRUE(again);
   EXPECT_EQ(again->dimension_type, DimensionType::Diameter);
   EXPECT_FALSE(again->first_value);
+}
+
+TEST(JtWriteTest, TextsStandBesideLines) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  auto dimension = Make<DimensionMarkup>();
+  dimension->tessellation = Make<TessellationMarkup>();
+  MarkupWriter writer(*dimension->tessellation);
+  for (const double x : {0., 50.}) writer.AddPoint(Drawing::Polyline, {x, -1, 0});
+  writer.AddText("50", 4, 2);
+  auto item = Make<AnnotationItem>();
+  item->markup = dimension;
+  part.annotations = {item};
+  for (const JtVersion version : {JtVersion::V9_5, JtVersion::V10_0}) {
+    const Ref<ModelFile> copy = Copy(*model, version, JtContent::MeshesAndBodies);
+    EXPECT_EQ(MarkupsOf(copy->Parts().at(0)->annotations).at(0)->tessellation->texts.size(), 1);
+  }
 }
 
 // A group of annotations and faces of several parts, and a view that hides a component.
