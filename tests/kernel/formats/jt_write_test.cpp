@@ -470,6 +470,36 @@ TEST(JtWriteTest, TextsStandBesideLines) {
   }
 }
 
+// As viewers of JT turn them.
+TEST(JtWriteTest, TextsFaceTheViewThatShowsThem) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  for (const Vec3 x : {Vec3{1, 0, 0}, {-1, 0, 0}})
+    for (const Vec3 y : {Vec3{0, 1, 0}, {0, -1, 0}}) {
+      auto note = Make<DimensionMarkup>();
+      note->tessellation = Make<TessellationMarkup>();
+      MarkupWriter(*note->tessellation).AddTextAt("50", 4, {7, 8, 0}, x, y);
+      auto item = Make<AnnotationItem>();
+      item->markup = note;
+      part.annotations = {item};
+      auto view = Make<View>();
+      view->annotations = {item};
+      view->scene_display_parameters.Reset(new SceneDisplayParameters);
+      Camera& camera = *(view->scene_display_parameters->camera = Make<Camera>());
+      camera.location = {0, 0, 9}, camera.up = {0, 1, 0}, camera.is_orthographic = true;
+      part.views = {view};
+      const Ref<ModelFile> copy = Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies);
+      const Markup& read = *MarkupsOf(copy->Parts().at(0)->annotations).at(0);
+      const auto items = ItemsOf(*read.tessellation).value();
+      const auto text = std::ranges::find(items, Drawing::Text, &DrawnItem::kind);
+      ASSERT_NE(text, items.end());
+      EXPECT_NEAR(text->placement.TransformVector({1, 0, 0}).x, 1, 1e-6);
+      EXPECT_NEAR(text->placement.TransformVector({0, 1, 0}).y, 1, 1e-6);
+      const Vec3 corner{std::min(7., 7 + 4 * x.x), std::min(8., 8 + y.y), 0};  // it stays where it is
+      EXPECT_NEAR(Distance(text->placement.TransformPoint({}), corner), 0, 1e-4);
+    }
+}
+
 // A group of annotations and faces of several parts, and a view that hides a component.
 TEST(JtWriteTest, AnnotationsOfAssemblies) {
   const Ref<ModelFile> model = Read("assembly.stp");

@@ -142,7 +142,7 @@ class Builder {
     AddMeaning(sketch.properties, *markup);
     markup->set_name(pmi_.WordsAt(sketch.name));
     markup->reading = sketch.plane;
-    markup->tessellation = DrawingOf(sketch);
+    markup->tessellation = DrawingOf(Readable(sketch));
     for (const auto& [key, value] : sketch.properties)
       if (!value.empty()) markup->AddAttribute(key).values.push_back({{}, value});
     if (const std::string* const is_hidden = Find(sketch.properties, "blanked"); is_hidden && *is_hidden == "1")
@@ -213,6 +213,58 @@ class Builder {
     auto position = Make<MarkupPosition3D>();
     position->point = point;
     markup.position = position;
+  }
+
+  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them. The frames around
+  // them go along.
+  Sketch Readable(const Sketch& sketch) const {
+    const size_t number = &sketch - pmi_.sketches.data();
+    const auto view = std::ranges::find_if(pmi_.views, [&](const SavedView& saved) {
+      return std::ranges::find(saved.sketches, number) != saved.sketches.end();
+    });
+    const auto main = std::ranges::find_if(
+        sketch.texts, [](const Sketch::Text& text) { return text.right != text.origin && text.up != text.origin; });
+    if (view == pmi_.views.end() || main == sketch.texts.end() || !sketch.plane) return sketch;
+    const Ref<Camera> camera = CameraOf(*view);
+    const Placement& plane = *sketch.plane;
+    const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
+    const Vec3 right = Normalized(in_space(main->right - main->origin)),
+               up = Normalized(in_space(main->up - main->origin));
+    const Vec3 sight = Normalized(camera->look_at - camera->location);
+    const double facing = -Dot(Cross(right, up), sight), along = Dot(right, Cross(sight, camera->up));
+    constexpr double kSideways = 0.1;
+    if (std::abs(facing) < kSideways) return sketch;
+    const bool is_upside_down = along < -kSideways, is_behind = facing < 0;
+    if (!is_upside_down && !is_behind) return sketch;
+    const bool turns_right = is_upside_down, turns_up = is_upside_down != is_behind;
+
+    // Along both directions, from the middle of all texts.
+    Box room;
+    for (const Sketch::Text& text : sketch.texts)
+      for (const Vec2 corner : {text.origin, text.right, text.up, text.right + (text.up - text.origin)})
+        room.Extend(Vec3{Dot(in_space(corner), right), Dot(in_space(corner), up), 0});
+    const Vec3 middle = (room.min + room.max) * 0.5;
+    const Vec3 origin{Dot(plane.origin, right), Dot(plane.origin, up), 0};
+    const auto turned = [&](Vec3 v, Vec3 from) {
+      if (turns_right) v = v - right * (2 * (Dot(v, right) - middle.x - from.x));
+      return turns_up ? v - up * (2 * (Dot(v, up) - middle.y - from.y)) : v;
+    };
+    Sketch result = sketch;
+    for (Sketch::Text& text : result.texts)
+      for (Vec2* const corner : {&text.origin, &text.right, &text.up}) {
+        const Vec3 moved = turned(in_space(*corner), {});
+        *corner = {Dot(moved, plane.x), Dot(moved, plane.y)};
+      }
+    const double margin = Length(in_space(main->up - main->origin));
+    const auto is_within = [&](Vec3 point) {
+      const Vec3 from_middle = Vec3{Dot(point, right), Dot(point, up), 0} - origin - middle;
+      return std::abs(from_middle.x) < (room.max.x - room.min.x) / 2 + margin &&
+             std::abs(from_middle.y) < (room.max.y - room.min.y) / 2 + margin;
+    };
+    for (std::vector<Vec3>& line : result.lines)
+      if (std::ranges::all_of(line, is_within))
+        for (Vec3& point : line) point = turned(point, origin);
+    return result;
   }
 
   Ref<TessellationMarkup> DrawingOf(const Sketch& sketch) const {
