@@ -247,7 +247,7 @@ class Reader {
     const Placement& plane = *sketch.plane;
     const Vec2 right = text.right - text.origin, up = text.up - text.origin;
     const auto is_within = [&](Vec3 point) {
-      constexpr double kMargin = 0.2;
+      constexpr double kMargin = 0.05;  // frames stand further away
       const Vec3 from = point - plane.origin;
       const Vec2 at = Vec2{Dot(from, plane.x), Dot(from, plane.y)} - text.origin;
       const auto lies_along = [&](Vec2 side) {
