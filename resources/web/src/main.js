@@ -329,9 +329,10 @@ class Viewer {
   // --- annotations
 
   // An annotation goes with its part, and with the faces that it is about when a section takes them away. Views choose theirs.
-  shows({ id, node, feet }) {
+  shows({ id, node, hidden, feet }) {
     if (!this.notesShown || !node.shown) return false;
     if (this.view?.pmi?.length) return this.view.pmi.includes(id);
+    if (hidden) return false;
     const { cuts } = this.renderer;
     return !cuts.length || feet().some(foot => cuts.every(plane => dot(plane, foot) <= plane[3]));
   }

@@ -2,7 +2,7 @@
 import { cross, dot, scale, sub, transform } from './math.js';
 
 // An annotation, and the stretches of triangles that it is about.
-export function readNote({ name, id: key, node: index, lines, triangles, marks = [], at = [0, 0, 0], reading, plane }, id, { byIndex, model }, file) {
+export function readNote({ name, id: key, node: index, lines, triangles, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
   const { node } = byIndex.get(index), points = index => (index === undefined ? new Float32Array() : file.read(index).values);
   // Faces say more than the whole part that some files name beside them.
   const faces = marks.filter(mark => mark.length > 2);
@@ -11,7 +11,7 @@ export function readNote({ name, id: key, node: index, lines, triangles, marks =
     const marked = primitive === undefined ? model.nodes.slice(node.id, node.end).flatMap(each => each.pieces) : [pieces[primitive]];
     return marked.map(piece => ({ piece, first, count }));
   });
-  const note = { id, key, node, name, at, lines: points(lines), triangles: points(triangles), ranges };
+  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), ranges };
   const directions = reading || plane, normal = directions && cross(directions.slice(0, 3), directions.slice(3));
   return Object.assign(note, { feet: () => feetOf(note, model), normal, isSure: !!reading, shifts: () => (note.normal ? shiftsOf(note, directions) : {}) });
 }

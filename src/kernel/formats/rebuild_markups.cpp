@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/report.h"
 #include "kernel/drawing/drawing.h"
 #include "kernel/graphics/scene.h"
 #include "kernel/graphics/tables.h"
@@ -17,7 +18,11 @@ namespace {
 
 class MarkupRebuilder final : public Visitor {
  public:
-  MarkupRebuilder(const PmiOptions& options, double unit) : options_(options), unit_(unit) {}
+  MarkupRebuilder(const PmiOptions& options, double unit, bool only_asks)
+      : options_(options), unit_(unit), only_asks_(only_asks) {}
+
+  // How many can't change their unit.
+  size_t unclear_count() const { return unclear_count_; }
 
   using Visitor::Enter;
   using Visitor::Leave;
@@ -36,7 +41,7 @@ class MarkupRebuilder final : public Visitor {
     colors_above_.pop_back();
   }
   bool Enter(Markup& markup, const Where&) override {
-    if (known_.insert(&markup).second) Rebuild(markup, options_, unit_);
+    if (known_.insert(&markup).second) See(markup);
     return false;
   }
   bool Enter(RepresentationItem&, const Where&) override { return false; }
@@ -51,6 +56,11 @@ class MarkupRebuilder final : public Visitor {
   }
 
  private:
+  void See(Markup& markup) {
+    if (!only_asks_) Rebuild(markup, options_, unit_);
+    else if (!CanChangeUnit(markup, options_, unit_)) ++unclear_count_;
+  }
+
   // Many blocks show the same ones.
   void Visit(const DrawingBlock* top) {
     std::vector<const DrawingBlock*> open{top};
@@ -59,13 +69,15 @@ class MarkupRebuilder final : public Visitor {
       open.pop_back();
       if (!block || !known_.insert(block).second) continue;
       for (const auto& markup : block->markups)
-        if (markup && known_.insert(markup.get()).second) Rebuild(*markup, options_, unit_);
+        if (markup && known_.insert(markup.get()).second) See(*markup);
       for (const auto& inner : block->blocks) open.push_back(inner.get());
     }
   }
 
   PmiOptions options_;
   const double unit_;
+  const bool only_asks_;
+  size_t unclear_count_ = 0;
   std::vector<Color> colors_above_;
   std::unordered_set<const Object*> known_;
 };
@@ -76,11 +88,22 @@ void RebuildMarkups(const PmiOptions& options, ModelFile& model) {
   const bool is_wished =
       options.digits || options.unit || options.always_use_font || options.always_use_color || options.color != Color();
   if (!is_wished) return;
-  MarkupRebuilder rebuilder(options, model.unit);
-  ModelWalk(rebuilder, {.annotations = true, .views = true}).Visit(model);
-  for (const PartDefinition* part : model.Parts())
-    for (const auto& drawing : part->drawings)
-      if (drawing) rebuilder.Visit(*drawing);
+  const auto lead = [&](MarkupRebuilder rebuilder) {
+    ModelWalk(rebuilder, {.annotations = true, .views = true}).Visit(model);
+    for (const PartDefinition* part : model.Parts())
+      for (const auto& drawing : part->drawings)
+        if (drawing) rebuilder.Visit(*drawing);
+    return rebuilder.unclear_count();
+  };
+  // Nobody could tell inches from millimetres side by side.
+  PmiOptions possible = options;
+  if (const size_t unclear = options.unit ? lead({options, model.unit, true}) : 0) {
+    Report(Severity::Warning,
+           "Annotations stay in the unit of the file, since some don't tell what their numbers are: " +
+               std::to_string(unclear));
+    possible.unit.reset();
+  }
+  lead({possible, model.unit, false});
 }
 
 }  // namespace kvn::kernel

@@ -133,15 +133,21 @@ class Redrawer {
 
   const Statements& statements() const { return statements_; }
 
+  // Whether all numbers of the drawing are known.
+  bool Understands(const TessellationMarkup& drawing) const {
+    std::optional<std::vector<DrawnItem>> items = ItemsOf(drawing);
+    if (!items || items->size() > kMostItems || !FindTexts(*items)) return false;
+    return std::ranges::all_of(*items, [&](const DrawnItem& item) {
+      return item.kind != Drawing::Text || numbers_.Rewritten(item.text, statements_);
+    });
+  }
+
   // False when the drawing is to stay as it is.
   bool Redraw(TessellationMarkup& drawing) const {
     std::optional<std::vector<DrawnItem>> items = ItemsOf(drawing);
-    constexpr size_t kMostItems = 5000;  // to look at them in pairs
     if (!items || items->size() > kMostItems || (statements_.empty() && !options_.always_use_font)) return false;
-    const bool has_texts =
-        std::ranges::any_of(*items, [](const DrawnItem& item) { return item.kind == Drawing::Text; });
-    if (!has_texts && !(markup_.reading && ReadLetters(SayingsOf(markup_), *markup_.reading, font_, *items)))
-      return false;
+    const bool has_texts = HasTexts(*items);
+    if (!FindTexts(*items)) return false;
     std::vector<NewWidth> widths;
     if (!Rewrite(*items, !has_texts, widths)) return false;
     MakeRoom(widths, *items);
@@ -150,6 +156,16 @@ class Redrawer {
   }
 
  private:
+  static constexpr size_t kMostItems = 5000;  // to look at them in pairs
+
+  static bool HasTexts(const std::vector<DrawnItem>& items) {
+    return std::ranges::any_of(items, [](const DrawnItem& item) { return item.kind == Drawing::Text; });
+  }
+  // Among the lines, where the drawing has none.
+  bool FindTexts(std::vector<DrawnItem>& items) const {
+    return HasTexts(items) || (markup_.reading && ReadLetters(SayingsOf(markup_), *markup_.reading, font_, items));
+  }
+
   // False when nothing changes, or when a text isn't understood.
   bool Rewrite(std::vector<DrawnItem>& items, bool were_letters, std::vector<NewWidth>& widths) const {
     const bool has_new_font = were_letters || options_.always_use_font;
@@ -212,6 +228,16 @@ void UpdateMeaning(Markup& markup, const Redrawer& drawer, const PmiOptions& opt
 }
 
 }  // namespace
+
+bool CanChangeUnit(const Markup& markup, const PmiOptions& options, double model_unit) {
+  const NumberWriter numbers(options, model_unit);
+  const Redrawer drawer(markup, options, numbers);
+  const auto has_length = [](const Statement& statement) {
+    return std::ranges::any_of(statement.numbers, &StatedNumber::is_length);
+  };
+  return !markup.tessellation || std::ranges::none_of(drawer.statements(), has_length) ||
+         drawer.Understands(*markup.tessellation);
+}
 
 void Rebuild(Markup& markup, const PmiOptions& options, double model_unit) {
   for (const auto& leader : markup.leaders)

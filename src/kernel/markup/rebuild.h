@@ -10,4 +10,7 @@ namespace kvn::kernel {
 // leaders stay. A markup whose texts can't be told from its meaning keeps its drawing as it is.
 void Rebuild(Markup& markup, const PmiOptions& options, double model_unit);
 
+// False when it shows lengths that would stay in their old unit.
+bool CanChangeUnit(const Markup& markup, const PmiOptions& options, double model_unit);
+
 }  // namespace kvn::kernel

@@ -232,8 +232,11 @@ class MarkupDrawer final : public Viewer {
 
   using Viewer::Enter;
   bool Enter(Markup& markup, const Where& where) override {
-    if ((!view_ || std::ranges::binary_search(shown_, &markup)) && Viewer::Enter(markup, where))
-      Draw(markup, where.place);
+    if (view_ && !std::ranges::binary_search(shown_, &markup)) return false;
+    Place place = where.place;
+    // Systems hide the markups of all views but the current one.
+    if (view_) place.appearance.show = !place.appearance.IsLeftOut();
+    if (Viewer::Enter(markup, {place, where.occurrence})) Draw(markup, place);
     return false;
   }
 

@@ -11,6 +11,9 @@
 #include "kernel/formats/gltf/json_value.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
+#include "kernel/graphics/tables.h"
+#include "kernel/markup/markup.h"
+#include "kernel/model/part_definition.h"
 
 namespace kvn::kernel {
 namespace {
@@ -68,6 +71,17 @@ TEST(GltfTest, AnnotationsKnowTheirFacesAndViewsTheirAnnotations) {
   EXPECT_EQ(view["name"].Text(), "Front");
   EXPECT_EQ(view["pmi"][0].NumberOr(0), 1);
   EXPECT_EQ(view["camera"]["eye"][1].NumberOr(0), -270);
+}
+
+TEST(GltfTest, ViewsShowWhatIsHiddenOtherwise) {
+  const Ref<ModelFile> model = ModelOf("pmi.stp");
+  for (const auto& annotation : model->Parts().at(0)->annotations)
+    SetShow(*As<AnnotationItem>(annotation.get())->markup, false);
+  const JsonValue document = TextOf(GltfForPage(*model));
+  const JsonValue& extras = document["scenes"][0]["extras"];
+  EXPECT_EQ(extras["pmi"].items().size(), 2);  // those of the view
+  EXPECT_TRUE(extras["pmi"][0]["hidden"].Bool());
+  EXPECT_EQ(extras["views"][0]["pmi"].items().size(), 2);
 }
 
 TEST(GltfTest, ComesBackAsItWas) {

@@ -233,6 +233,7 @@ TEST(Jt, ReadsExactPartsWithTheirAnnotationsAndViews) {
   EXPECT_THAT(std::vector<double>(dimension->tessellation->coordinates.begin(),
                                   dimension->tessellation->coordinates.begin() + 6),
               ElementsAreArray({2, 3, 40, 8, 3, 40}));
+  EXPECT_THAT(dimension->tessellation->texts, ElementsAre("20"));  // few fonts have the sign
 
   ASSERT_EQ(pump.views.size(), 1);
   EXPECT_EQ(pump.views[0]->annotations, pump.annotations);

@@ -15,9 +15,11 @@
 #include "kernel/formats/shared/topology_links.h"
 #include "kernel/formats/write.h"
 #include "kernel/geometry/curve.h"
+#include "kernel/markup/dimension.h"
 #include "kernel/markup/flat_drawing.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/place.h"
+#include "kernel/tessellation/markup_stream.h"
 #include "kernel/tessellation/triangles.h"
 #include "kernel/topology/shape.h"
 
@@ -433,6 +435,69 @@ TEST(JtWriteTest, AnnotationsAndViews) {
     EXPECT_THAT(NotesOf(*Copy(*model, version, JtContent::MeshesAndBodies)), testing::UnorderedElementsAreArray(notes));
   // The faces of a mesh have numbers since version 9.
   EXPECT_THAT(NotesOf(*Copy(*model, JtVersion::V10_0)), testing::UnorderedElementsAreArray(notes));
+}
+
+TEST(JtWriteTest, DimensionsThatAreOnlyDrawnMeasureNothing) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  auto dimension = Make<DimensionMarkup>();
+  dimension->dimension_type = DimensionType::Diameter;
+  dimension->tessellation = MarkupsOf(part.annotations).at(0)->tessellation;
+  auto item = Make<AnnotationItem>();
+  item->markup = dimension;
+  part.annotations = {item};
+  const Ref<ModelFile> copy = Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies);
+  const auto* const again = As<DimensionMarkup>(MarkupsOf(copy->Parts().at(0)->annotations).at(0));
+  ASSERT_TRUE(again);
+  EXPECT_EQ(again->dimension_type, DimensionType::Diameter);
+  EXPECT_FALSE(again->first_value);
+}
+
+TEST(JtWriteTest, TextsStandBesideLines) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  auto dimension = Make<DimensionMarkup>();
+  dimension->tessellation = Make<TessellationMarkup>();
+  MarkupWriter writer(*dimension->tessellation);
+  for (const double x : {0., 50.}) writer.AddPoint(Drawing::Polyline, {x, -1, 0});
+  writer.AddText("50", 4, 2);
+  auto item = Make<AnnotationItem>();
+  item->markup = dimension;
+  part.annotations = {item};
+  for (const JtVersion version : {JtVersion::V9_5, JtVersion::V10_0}) {
+    const Ref<ModelFile> copy = Copy(*model, version, JtContent::MeshesAndBodies);
+    EXPECT_EQ(MarkupsOf(copy->Parts().at(0)->annotations).at(0)->tessellation->texts.size(), 1);
+  }
+}
+
+// As viewers of JT turn them.
+TEST(JtWriteTest, TextsFaceTheViewThatShowsThem) {
+  const Ref<ModelFile> model = Read("pmi.stp");
+  PartDefinition& part = *model->Parts().at(0);
+  for (const Vec3 x : {Vec3{1, 0, 0}, {-1, 0, 0}})
+    for (const Vec3 y : {Vec3{0, 1, 0}, {0, -1, 0}}) {
+      auto note = Make<DimensionMarkup>();
+      note->tessellation = Make<TessellationMarkup>();
+      MarkupWriter(*note->tessellation).AddTextAt("50", 4, {7, 8, 0}, x, y);
+      auto item = Make<AnnotationItem>();
+      item->markup = note;
+      part.annotations = {item};
+      auto view = Make<View>();
+      view->annotations = {item};
+      view->scene_display_parameters.Reset(new SceneDisplayParameters);
+      Camera& camera = *(view->scene_display_parameters->camera = Make<Camera>());
+      camera.location = {0, 0, 9}, camera.up = {0, 1, 0}, camera.is_orthographic = true;
+      part.views = {view};
+      const Ref<ModelFile> copy = Copy(*model, JtVersion::V9_5, JtContent::MeshesAndBodies);
+      const Markup& read = *MarkupsOf(copy->Parts().at(0)->annotations).at(0);
+      const auto items = ItemsOf(*read.tessellation).value();
+      const auto text = std::ranges::find(items, Drawing::Text, &DrawnItem::kind);
+      ASSERT_NE(text, items.end());
+      EXPECT_NEAR(text->placement.TransformVector({1, 0, 0}).x, 1, 1e-6);
+      EXPECT_NEAR(text->placement.TransformVector({0, 1, 0}).y, 1, 1e-6);
+      const Vec3 corner{std::min(7., 7 + 4 * x.x), std::min(8., 8 + y.y), 0};  // it stays where it is
+      EXPECT_NEAR(Distance(text->placement.TransformPoint({}), corner), 0, 1e-4);
+    }
 }
 
 // A group of annotations and faces of several parts, and a view that hides a component.

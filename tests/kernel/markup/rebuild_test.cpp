@@ -219,6 +219,24 @@ TEST(RebuildTest, TheMeaningSaysWhatIsDrawn) {
   EXPECT_THAT(TextsOf(*in_inches), ElementsAre("38.1"));
 }
 
+TEST(RebuildTest, NoModelShowsTwoUnits) {
+  for (const char* const other : {"50.8", "2.00"}) {  // of a dimension that measures 50.8
+    ModelFile model;
+    const auto occurrence = Make<ProductOccurrence>();
+    for (const auto& [value, text] : {std::pair(25.4, "25.4"), {50.8, other}}) {
+      const auto dimension = Dimension(value);
+      MarkupWriter(*dimension->tessellation).AddText(text, 2, 1);
+      const auto item = Make<AnnotationItem>();
+      item->markup = dimension.get();
+      occurrence->annotations.push_back(item.get());
+    }
+    model.roots = {occurrence};
+    RebuildMarkups({.unit = kInch}, model);
+    const bool is_known = std::string(other) == "50.8";
+    EXPECT_THAT(TextsOf(*MarkupsOf(occurrence->annotations).at(0)), ElementsAre(is_known ? "1.000" : "25.4"));
+  }
+}
+
 TEST(RebuildTest, FontsAndColorsOfTheFileGiveWay) {
   const auto note = Make<TextMarkup>();
   note->tessellation = Make<TessellationMarkup>();

@@ -141,6 +141,9 @@ TEST_F(MarkupShapesTest, ViewsShowTheirMarkups) {
   EXPECT_FALSE(IsSeen(from_front, 1, 1, view.get()));
   view->annotations = {item};
   EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));
+  SetShow(*markup, false);
+  EXPECT_FALSE(IsSeen(from_front, 1, 1));
+  EXPECT_TRUE(IsSeen(from_front, 1, 1, view.get()));
 }
 
 TEST_F(MarkupShapesTest, WhiteMarkupsShowOnWhite) {

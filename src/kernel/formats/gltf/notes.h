@@ -9,7 +9,7 @@
 // An annotation is drawn with lines, two points each, and triangles, in the coordinates of its node; where these are
 // large, the points count from a place there: "at": [500000, 0, 0]. It marks what it is about: a node, a primitive of
 // its mesh, or a stretch of the primitive's indexes. "reading" tells where its texts run, and where up is for them; a
-// "plane" tells the same, but not from which side they are read.
+// "plane" tells the same, but not from which side they are read. What is "hidden" shows in its views only.
 //
 // Cameras and cuts are in the coordinates of the model. A cut is the plane ax + by + cz = d, and takes away one side:
 // of a single one that of the eye. Nodes are what a view shows otherwise, fathers first; a motion is a matrix that
@@ -60,6 +60,7 @@ class GltfNotes {
   GltfAccessors& accessors_;
   std::vector<Node> nodes_;
   std::unordered_map<const ProductOccurrence*, size_t> places_;  // the first in the list
+  std::unordered_set<const Markup*> in_views_;
   std::unordered_map<const Markup*, Drawing> drawings_;
   std::map<std::pair<const Markup*, const ProductOccurrence*>, size_t> numbers_;
   std::optional<ReferenceFinder> finder_;

@@ -55,7 +55,7 @@ PmiProperties MeaningOf(const Markup& markup) {
   if (!dimension) return properties;
   const auto add = [&](std::string_view key, std::string text) { properties.push_back({std::string(key), text}); };
   const DimensionValue* const value = dimension->first_value.get();
-  add(kStatedValue, NumberText(value ? value->value : dimension->value));
+  add(kStatedValue, value || dimension->value != 0 ? NumberText(value ? value->value : dimension->value) : "");
   if (value && (value->upper_tolerance != 0 || value->lower_tolerance != 0))
     add(kUpper, NumberText(value->upper_tolerance)), add(kLower, NumberText(value->lower_tolerance));
   add(kType, std::to_string(static_cast<uint32_t>(dimension->dimension_type)));

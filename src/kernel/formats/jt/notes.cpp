@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <numeric>
 
 #include "base/angles.h"
 #include "base/text.h"
+#include "kernel/fonts/text_shape.h"
 #include "kernel/formats/jt/meaning.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/geometry/polygon_fill.h"
@@ -76,7 +78,7 @@ Ref<Markup> DimensionOf(const std::string& text, const std::string* stated) {
   const size_t end = std::min(text.find_first_not_of("0123456789.,", begin), text.size());
   std::optional<double> value = stated ? NumberIn(*stated) : std::nullopt;
   if (!value && text.find_first_of(kDigits, end) == text.npos) value = NumberIn(text.substr(begin, end - begin));
-  if (!value && text.empty()) return Plain(MarkupType::Dimension);
+  if (!value && text.empty() && !stated) return Plain(MarkupType::Dimension);
   auto dimension = Make<DimensionMarkup>();
   dimension->prefix = value ? text.substr(0, begin) : text;
   if (!value) return dimension;
@@ -140,7 +142,7 @@ class Builder {
     AddMeaning(sketch.properties, *markup);
     markup->set_name(pmi_.WordsAt(sketch.name));
     markup->reading = sketch.plane;
-    markup->tessellation = DrawingOf(sketch);
+    markup->tessellation = DrawingOf(Readable(sketch));
     for (const auto& [key, value] : sketch.properties)
       if (!value.empty()) markup->AddAttribute(key).values.push_back({{}, value});
     if (const std::string* const is_hidden = Find(sketch.properties, "blanked"); is_hidden && *is_hidden == "1")
@@ -213,6 +215,58 @@ class Builder {
     markup.position = position;
   }
 
+  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them. The frames around
+  // them go along.
+  Sketch Readable(const Sketch& sketch) const {
+    const size_t number = &sketch - pmi_.sketches.data();
+    const auto view = std::ranges::find_if(pmi_.views, [&](const SavedView& saved) {
+      return std::ranges::find(saved.sketches, number) != saved.sketches.end();
+    });
+    const auto main = std::ranges::find_if(
+        sketch.texts, [](const Sketch::Text& text) { return text.right != text.origin && text.up != text.origin; });
+    if (view == pmi_.views.end() || main == sketch.texts.end() || !sketch.plane) return sketch;
+    const Ref<Camera> camera = CameraOf(*view);
+    const Placement& plane = *sketch.plane;
+    const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
+    const Vec3 right = Normalized(in_space(main->right - main->origin)),
+               up = Normalized(in_space(main->up - main->origin));
+    const Vec3 sight = Normalized(camera->look_at - camera->location);
+    const double facing = -Dot(Cross(right, up), sight), along = Dot(right, Cross(sight, camera->up));
+    constexpr double kSideways = 0.1;
+    if (std::abs(facing) < kSideways) return sketch;
+    const bool is_upside_down = along < -kSideways, is_behind = facing < 0;
+    if (!is_upside_down && !is_behind) return sketch;
+    const bool turns_right = is_upside_down, turns_up = is_upside_down != is_behind;
+
+    // Along both directions, from the middle of all texts.
+    Box room;
+    for (const Sketch::Text& text : sketch.texts)
+      for (const Vec2 corner : {text.origin, text.right, text.up, text.right + (text.up - text.origin)})
+        room.Extend(Vec3{Dot(in_space(corner), right), Dot(in_space(corner), up), 0});
+    const Vec3 middle = (room.min + room.max) * 0.5;
+    const Vec3 origin{Dot(plane.origin, right), Dot(plane.origin, up), 0};
+    const auto turned = [&](Vec3 v, Vec3 from) {
+      if (turns_right) v = v - right * (2 * (Dot(v, right) - middle.x - from.x));
+      return turns_up ? v - up * (2 * (Dot(v, up) - middle.y - from.y)) : v;
+    };
+    Sketch result = sketch;
+    for (Sketch::Text& text : result.texts)
+      for (Vec2* const corner : {&text.origin, &text.right, &text.up}) {
+        const Vec3 moved = turned(in_space(*corner), {});
+        *corner = {Dot(moved, plane.x), Dot(moved, plane.y)};
+      }
+    const double margin = Length(in_space(main->up - main->origin));
+    const auto is_within = [&](Vec3 point) {
+      const Vec3 from_middle = Vec3{Dot(point, right), Dot(point, up), 0} - origin - middle;
+      return std::abs(from_middle.x) < (room.max.x - room.min.x) / 2 + margin &&
+             std::abs(from_middle.y) < (room.max.y - room.min.y) / 2 + margin;
+    };
+    for (std::vector<Vec3>& line : result.lines)
+      if (std::ranges::all_of(line, is_within))
+        for (Vec3& point : line) point = turned(point, origin);
+    return result;
+  }
+
   Ref<TessellationMarkup> DrawingOf(const Sketch& sketch) const {
     auto drawing = Make<TessellationMarkup>();
     MarkupWriter writer(*drawing);
@@ -237,11 +291,37 @@ class Builder {
       const auto in_space = [&](Vec2 v) { return plane.x * v.x + plane.y * v.y; };
       const Placement place{plane.origin + in_space(text.origin), in_space(right * (1 / width)),
                             in_space(up * (1 / height))};
-      writer.BeginMatrix(Matrix4x4(place));
-      writer.AddText(words, width, height);
-      writer.EndMatrix();
+      AddWords(words, {width, height}, Matrix4x4(place), writer);
     }
     return drawing->coordinates.empty() ? nullptr : drawing;
+  }
+
+  // Few fonts have the signs of tolerances: they are lines.
+  void AddWords(const std::string& words, Vec2 room, const Matrix4x4& place, MarkupWriter& writer) const {
+    constexpr double kSign = 1.3;  // of the height of letters
+    const std::vector<std::string> pieces = SignsAndTextsIn(words);
+    std::vector<double> widths;
+    for (const std::string& piece : pieces)
+      widths.push_back(StrokesOf(piece).empty() ? fonts::WidthOf(piece, {options_.pmi.font}) : kSign);
+    const double scale = room.x / std::max(std::accumulate(widths.begin(), widths.end(), 0.0), 1e-9);
+    double x = 0;
+    for (size_t i = 0; i < pieces.size(); ++i) {
+      const double width = widths[i] * scale, size = std::min(width, kSign * room.y);
+      const Vec2 corner{x + (width - size) / 2, (room.y - size) / 2};
+      const std::vector<std::vector<Vec2>> strokes = StrokesOf(pieces[i]);
+      for (const std::vector<Vec2>& stroke : strokes) {
+        for (const Vec2& point : stroke)
+          writer.AddPoint(Drawing::Polyline,
+                          place.TransformPoint({corner.x + point.x * size, corner.y + point.y * size, 0}));
+        writer.EndShape();
+      }
+      if (strokes.empty()) {
+        writer.BeginMatrix(Matrix4x4(Placement{{x, 0, 0}}) * place);
+        writer.AddText(pieces[i], width, room.y);
+        writer.EndMatrix();
+      }
+      x += width;
+    }
   }
 
   // --- what others refer to

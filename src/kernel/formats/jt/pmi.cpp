@@ -241,10 +241,31 @@ class Reader {
     if (is_new_) view.properties = ReadPmiProperties();
   }
 
+  // Whether the lines show the text: some of them lie in its room.
+  static bool HasLetters(const Sketch& sketch, const Sketch::Text& text) {
+    if (!sketch.plane) return !sketch.lines.empty();
+    const Placement& plane = *sketch.plane;
+    const Vec2 right = text.right - text.origin, up = text.up - text.origin;
+    const auto is_within = [&](Vec3 point) {
+      constexpr double kMargin = 0.05;  // frames stand further away
+      const Vec3 from = point - plane.origin;
+      const Vec2 at = Vec2{Dot(from, plane.x), Dot(from, plane.y)} - text.origin;
+      const auto lies_along = [&](Vec2 side) {
+        const double length = side.x * side.x + side.y * side.y, place = at.x * side.x + at.y * side.y;
+        return place > -kMargin * length && place < (1 + kMargin) * length;
+      };
+      return lies_along(right) && lies_along(up);
+    };
+    const auto is_letter = [&](const std::vector<Vec3>& line) {
+      return !line.empty() && std::ranges::all_of(line, is_within);
+    };
+    return std::ranges::any_of(sketch.lines, is_letter) || std::ranges::any_of(sketch.fillings, is_letter);
+  }
+
   void ReadOther() {
     Sketch sketch = ReadFlat(Subject::Other);
-    if (!sketch.lines.empty())  // letters among them
-      for (Sketch::Text& text : sketch.texts) text.right = text.up = text.origin;
+    for (Sketch::Text& text : sketch.texts)
+      if (HasLetters(sketch, text)) text.right = text.up = text.origin;
     sketch.properties = ReadPmiProperties();
     in_.I32(), in_.I32();  // words for its kind
     sketch.subject = SubjectOf(in_.U16());

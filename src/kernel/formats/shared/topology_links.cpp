@@ -18,11 +18,11 @@ void PieceFinder::Search(BrepModel& item) {
   }
 }
 
-void PieceFinder::Search(PolyBrepModel& mesh, const TopoDS_Shape& shape) {
+void PieceFinder::Search(RepresentationItem& item, const TopoDS_Shape& shape) {
   const auto note = [&](const TopoDS_Shape& piece, std::optional<uint32_t> face) {
     const auto known = pieces_.find(ShapeNotes::KeyOf(piece));
     if (known == pieces_.end() || known->second) return;
-    known->second = &mesh;
+    known->second = &item;
     if (face) mesh_faces_.emplace(known->first, *face);
   };
   note(shape, {});

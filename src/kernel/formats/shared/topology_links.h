@@ -11,7 +11,7 @@
 
 namespace kvn::kernel {
 
-// Finds the bodies, faces and edges that were made from given shapes, and meshes with their faces.
+// Finds the bodies, faces, edges and curves that were made from given shapes, and meshes with their faces.
 class PieceFinder {
  public:
   void Want(const TopoDS_Shape& shape) {
@@ -19,7 +19,8 @@ class PieceFinder {
     wants_edges_ |= shape.ShapeType() == TopAbs_EDGE;
   }
   void Search(BrepModel& item);
-  void Search(PolyBrepModel& mesh, const TopoDS_Shape& shape);  // whose faces stand in the same order
+  // A mesh, whose faces stand in the same order, or a curve.
+  void Search(RepresentationItem& item, const TopoDS_Shape& shape);
   // What a link leads to; null where the shape wasn't met.
   Object* At(const TopoDS_Shape& shape) const { return pieces_.at(ShapeNotes::KeyOf(shape)).get(); }
   // False where the shape wasn't met.
