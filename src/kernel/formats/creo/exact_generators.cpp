@@ -99,10 +99,26 @@ void Generator::Evaluate(double at, gp_XYZ& value, gp_XYZ& slope) const {
   value = p.XYZ(), slope = v.XYZ() * rate;
 }
 
+// Beyond its ends a spline goes on as its last pieces do, and what these few digits tell of one without length leads
+// anywhere.
+static void DropTinyPieces(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
+  if (points.size() != parameters.size() || slopes.size() != parameters.size()) return;
+  const double least = 1e-6 * std::abs(parameters.back() - parameters.front());
+  for (size_t i = parameters.size() - 2; i > 0 && i < parameters.size(); --i) {
+    const double before = parameters[i] - parameters[i - 1], after = parameters[i + 1] - parameters[i];
+    if (std::min(std::abs(before), std::abs(after)) >= least) continue;
+    parameters.erase(parameters.begin() + i), points.erase(points.begin() + i), slopes.erase(slopes.begin() + i);
+  }
+}
+
 Handle(Geom_BSplineCurve) CubicsOf(const Field& spline) {
-  const std::vector<double> parameters = NumbersOf(spline, "params", 2);
-  const std::vector<gp_XYZ> points = PointsOf(spline, "i_pnts");
-  if (spline["tangts"]) return MakeCubics(parameters, points, PointsOf(spline, "tangts"), Bends::AtKnots);
+  std::vector<double> parameters = NumbersOf(spline, "params", 2);
+  std::vector<gp_XYZ> points = PointsOf(spline, "i_pnts");
+  if (spline["tangts"]) {
+    std::vector<gp_XYZ> slopes = PointsOf(spline, "tangts");
+    DropTinyPieces(parameters, points, slopes);
+    return MakeCubics(parameters, points, slopes, Bends::AtKnots);
+  }
   const std::vector<gp_XYZ> ends = PointsOf(spline, "end_tangts");
   if (ends.size() < 2) throw Unreadable{"directions of a spline"};
   return MakeCubics(parameters, points, SlopesOf(parameters, points, ends[0], ends[1]), Bends::Smoothly);
