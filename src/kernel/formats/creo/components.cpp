@@ -95,6 +95,7 @@ class Reader {
     use.name = name;
     use.product = structure_.ProductIn(FileOf(name, family, type == kPart));
     use.place = MatrixOf(axes[0], axes[1], axes[2], origin);
+    if (looks_.whole) use.look = *looks_.whole;
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.look.hidden = elements_.hidden.contains({ElementType::Feature, id});
     ProEInformation information;
