@@ -145,10 +145,11 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
     return CreoField("element_colors", {{"element_id", element}, CreoField::Numbers("color_inds", {color, -1})});
   };
   const CreoField note("attributes", {{"name", "Made by"}, {"value", {{"value(s_val)", "me"}}}, {"ref_id", -1}});
-  const CreoField component("feat_defs_1000",
-                            {{"id", 3},
-                             {"place_rec_ptr", {CreoField::Numbers("local_sys", {2, 0, 0, 0, 2, 0, 0, 0, 2, 5, 0, 0})}},
-                             {"dat_ptr(comp_data)", {{"model_ptr", {{"object_type", 2}, {"name", "C"}}}}}});
+  const auto component = [](int id, const char* name) {
+    const CreoField place("place_rec_ptr", {CreoField::Numbers("local_sys", {2, 0, 0, 0, 2, 0, 0, 0, 2, 5, 0, 0})}),
+        model("dat_ptr(comp_data)", {{"model_ptr", {{"object_type", 2}, {"name", name}}}});
+    return CreoField("feat_defs_1000", {{"id", id}, place, model});
+  };
   const CreoField feature("layer_list", {{"feat_id", 3}, {"layer_id", -5}});
   const LoadedModel loaded = Read(
       Write("all.asm.1",
@@ -157,7 +158,8 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
                       {"layers", {layer}},
                       {"attributes", {note}}},
                      {{"AllFeatur", CreoData({"Sld_Features", {{"layer_list", {feature}}}})},
-                      {"FeatDefsCmp", CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {component}}}})}})));
+                      {"FeatDefsCmp",
+                       CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {component(2, "B"), component(3, "C")}}}})}})));
   const ProductOccurrence& root = *loaded.model->roots.at(0);
   EXPECT_THAT(NamesBelow(root), ElementsAre("all", " A", " B", " C"));
   EXPECT_EQ(TextOf(root.attributes().at(0)->title), "Made by");
@@ -165,7 +167,8 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   EXPECT_EQ(ColorOf(Child(root, 0)), (Color{0, 0, 1}));
   EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
   EXPECT_TRUE(Child(root, 2).flags & ProductSuppressed);
-  EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
+  for (const size_t i : {1, 2})  // for the second, the summary tells where an exploded view has it
+    EXPECT_EQ(Child(root, i).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0})) << i;
 }
 
 // An assembly paints what lies within its components too. Faces there have numbers of their own.
