@@ -99,26 +99,27 @@ void Generator::Evaluate(double at, gp_XYZ& value, gp_XYZ& slope) const {
   value = p.XYZ(), slope = v.XYZ() * rate;
 }
 
-// Beyond its ends a spline goes on as its last pieces do, and what these few digits tell of one without length leads
-// anywhere.
-static void DropTinyPieces(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
-  if (points.size() != parameters.size() || slopes.size() != parameters.size()) return;
-  const double least = 1e-6 * std::abs(parameters.back() - parameters.front());
-  for (size_t i = parameters.size() - 2; i > 0 && i < parameters.size(); --i) {
-    const double before = parameters[i] - parameters[i - 1], after = parameters[i + 1] - parameters[i];
-    if (std::min(std::abs(before), std::abs(after)) >= least) continue;
-    parameters.erase(parameters.begin() + i), points.erase(points.begin() + i), slopes.erase(slopes.begin() + i);
-  }
+// Faces reach a little beyond the ends of a spline, where it goes on as its last pieces do. Of one that is far shorter
+// than that, the digits of the file tell nothing there.
+static void DropTinyEnds(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
+  if (points.size() != parameters.size() || (!slopes.empty() && slopes.size() != points.size())) return;
+  const double least = 1e-4 * std::abs(parameters.back() - parameters.front());
+  const auto drop = [&](size_t i) {
+    parameters.erase(parameters.begin() + i), points.erase(points.begin() + i);
+    if (!slopes.empty()) slopes.erase(slopes.begin() + i);
+  };
+  while (parameters.size() > 2 && std::abs(parameters[1] - parameters[0]) < least) drop(1);
+  while (parameters.size() > 2 && std::abs(parameters.back() - parameters[parameters.size() - 2]) < least)
+    drop(parameters.size() - 2);
 }
 
 Handle(Geom_BSplineCurve) CubicsOf(const Field& spline) {
   std::vector<double> parameters = NumbersOf(spline, "params", 2);
   std::vector<gp_XYZ> points = PointsOf(spline, "i_pnts");
-  if (spline["tangts"]) {
-    std::vector<gp_XYZ> slopes = PointsOf(spline, "tangts");
-    DropTinyPieces(parameters, points, slopes);
-    return MakeCubics(parameters, points, slopes, Bends::AtKnots);
-  }
+  std::vector<gp_XYZ> slopes;
+  if (spline["tangts"]) slopes = PointsOf(spline, "tangts");
+  DropTinyEnds(parameters, points, slopes);
+  if (spline["tangts"]) return MakeCubics(parameters, points, slopes, Bends::AtKnots);
   const std::vector<gp_XYZ> ends = PointsOf(spline, "end_tangts");
   if (ends.size() < 2) throw Unreadable{"directions of a spline"};
   return MakeCubics(parameters, points, SlopesOf(parameters, points, ends[0], ends[1]), Bends::Smoothly);
