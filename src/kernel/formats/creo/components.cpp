@@ -116,7 +116,8 @@ class Reader {
     const std::string_view loaded = definition == definitions_.end() ? "" : ModelOf(definition->second).Text("name");
     if (!loaded.empty() && loaded != name) name = loaded, family = {};
     // In an exploded view, the summary has the components where that shows them.
-    const bool is_placed = definition != definitions_.end() && definition->second["place_rec_ptr"]["local_sys"];
+    const bool is_placed =
+        definition != definitions_.end() && definition->second["place_rec_ptr"]["local_sys"].Numbers().size() == 12;
     AddUse(
         id, member.Whole("type"), name, family,
         is_placed ? PlaceOf(definition->second) : MatrixOf(vector("e1"), vector("e2"), vector("e3"), vector("origin")));
