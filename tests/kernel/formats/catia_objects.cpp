@@ -17,7 +17,8 @@ std::string Record(uint8_t kind, const std::string& content) {
 
 class Container {
  public:
-  explicit Container(bool is_old) : is_old_(is_old) {}
+  explicit Container(ObjectForm form)
+      : is_old_(form == ObjectForm::Plain), is_first_(form == ObjectForm::FirstRecords) {}
 
   std::string Of(const std::vector<CatiaObject>& things) { return is_old_ ? Plain(things) : Framed(things); }
 
@@ -32,7 +33,8 @@ class Container {
   }
 
   std::string Property(const std::string& name, uint8_t flags, uint8_t kind, const std::string& value) {
-    return Text(name) + Whole(300) + BytesOf('\xE8', flags, kind, is_old_ ? '\1' : '7') + value + "\xFE";
+    return Text(name) + Whole(300) + BytesOf('\xE8', flags, kind, is_old_ ? '\1' : '7') + value +
+           (is_first_ ? Text("left over") : "\xFE");
   }
   std::string Properties(const CatiaObject& thing) {
     std::string properties;
@@ -44,6 +46,7 @@ class Container {
     std::string place = Whole(static_cast<uint32_t>(thing.place.size())) + Whole(0);
     for (const double value : thing.place) place += CatiaNumber(value);
     if (!thing.place.empty()) properties += Property("_Position", 0xF4, 7, place);
+    if (is_old_) properties += Property("Formulas", 0xF4, 11, "\xFE");
     if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));
     return properties + "\xFE";
   }
@@ -53,6 +56,7 @@ class Container {
       lists += Text(name) + Whole(static_cast<uint32_t>(objects.size())) + Whole(0);
       for (const uint32_t object : objects) lists += Whole(object) + (is_old_ ? "" : Whole(100'000));
     }
+    if (is_old_) lists += Text("Formulas") + Whole(2) + Whole(0) + Text("0_0_") + "\xFB" + Whole(2) + "\xFB" + Whole(2);
     return lists + "\xFE";
   }
   static std::string Prototype(const CatiaObject& thing) {
@@ -89,6 +93,16 @@ class Container {
     return catalogs.empty() ? "" : Record(12, kinds);
   }
 
+  std::string FirstHead(const CatiaObject& thing) {
+    const std::string stamps = Whole(9) + Whole(thing.time) + Whole(9) + "\x80" + std::string(5, '\0');
+    return Text(thing.name) + stamps + "\0\0\xEA"s + BytesOf(thing.number) + '\1' + Whole(0) + "\xFD" + Whole(1);
+  }
+  static std::string Relation(const CatiaObject& thing) {
+    const bool is_use = thing.prototype > 0;
+    return Byte(16 + is_use + 4 * (thing.father > 0)) + (is_use ? Prototype(thing) : "") +
+           (thing.father ? Whole(thing.father) : "") + "\xFE";
+  }
+
   std::string Framed(const std::vector<CatiaObject>& things) {
     std::string all, relations, looks, texts;
     for (const CatiaObject& thing : things) {
@@ -96,11 +110,14 @@ class Container {
       std::string head = "\0\0"s + Text("ASMPRODUCT") + Text(thing.name) + "\xEA" + BytesOf(thing.number);
       if (thing.catalog || thing.time) head += "\x80time." + Whole(0) + Whole(thing.time) + Whole(0) + '\0';
       if (thing.catalog) head += Link(2, thing.catalog);
+      if (is_first_) head = FirstHead(thing);
       const std::string properties = Record(7, Properties(thing));
       all += Record(5, Byte(thing.setting ? 2 : 0) + Record(6, head) + properties + SettingOf(thing));
-      relations +=
-          Record(9, Byte(thing.father ? 20 : 4) + Byte(!is_use) + (is_use ? Prototype(thing) : Whole(thing.kind)) +
-                        (thing.father ? Whole(thing.father) : "") + Record(10, Lists(thing)));
+      const std::string relation = is_first_ ? Relation(thing)
+                                             : Byte(thing.father ? 20 : 4) + Byte(!is_use) +
+                                                   (is_use ? Prototype(thing) : Whole(thing.kind)) +
+                                                   (thing.father ? Whole(thing.father) : "");
+      relations += Record(9, relation + Record(10, Lists(thing)));
       looks += Looks(thing);
     }
     for (const std::string& text : texts_) texts += Byte(text.size() + 1) + text;
@@ -123,18 +140,13 @@ class Container {
       content += SettingOf(thing);
     }
     content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
-    for (const CatiaObject& thing : things) {
-      const bool is_use = thing.prototype > 0;
-      content += Byte(16 + is_use + 4 * (thing.father > 0)) + (is_use ? Prototype(thing) : "") +
-                 (thing.father ? Whole(thing.father) : "") + "\xFE";
-      content += Lists(thing);
-    }
+    for (const CatiaObject& thing : things) content += Relation(thing) + Lists(thing);
     content += Whole(0);
     for (const CatiaObject& thing : things) content += Looks(thing);
     return content;
   }
 
-  const bool is_old_;
+  const bool is_old_, is_first_;
   std::vector<std::string> texts_;
 };
 
@@ -147,6 +159,8 @@ std::string CatiaNumber(uint32_t value) {
 
 std::string CatiaNumber(double value) { return value == 0 ? "\xE8" : value == 1 ? "\xE7" : "\xE6" + BytesOf(value); }
 
-std::string CatiaObjects(const std::vector<CatiaObject>& objects, bool is_old) { return Container(is_old).Of(objects); }
+std::string CatiaObjects(const std::vector<CatiaObject>& objects, ObjectForm form) {
+  return Container(form).Of(objects);
+}
 
 }  // namespace kvn::kernel

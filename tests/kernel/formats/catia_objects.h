@@ -35,6 +35,9 @@ struct CatiaObject {
 
 std::string CatiaNumber(uint32_t value);
 std::string CatiaNumber(double value);
-std::string CatiaObjects(const std::vector<CatiaObject>& objects, bool is_old = false);  // from before 2008
+
+// Before release 17 one after the other; its records have the same still.
+enum class ObjectForm : uint8_t { Plain, FirstRecords, Records };
+std::string CatiaObjects(const std::vector<CatiaObject>& objects, ObjectForm form = ObjectForm::Records);
 
 }  // namespace kvn::kernel

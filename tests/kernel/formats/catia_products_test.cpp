@@ -34,9 +34,9 @@ std::string Documents(const std::vector<std::string>& paths, char identifier) {
   return stream + numbers;
 }
 
-std::string Product(const std::vector<Thing>& things, const std::vector<std::string>& documents, bool is_old = false,
-                    char identifier = 1) {
-  return CatiaDocument({{"CATProdCont", CatiaObjects(things, is_old)}},
+std::string Product(const std::vector<Thing>& things, const std::vector<std::string>& documents,
+                    ObjectForm form = ObjectForm::Records, char identifier = 1) {
+  return CatiaDocument({{"CATProdCont", CatiaObjects(things, form)}},
                        {{"CATIA1/\3CATDocumentProperty", Documents(documents, identifier)}});
 }
 
@@ -55,7 +55,7 @@ std::vector<Thing> Two() {
 }  // namespace
 
 std::string CatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}); }
-std::string OldCatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}, true); }
+std::string OldCatiaProduct() { return Product(Two(), {"C:\\parts\\BOX.CATPart"}, ObjectForm::Plain); }
 
 std::string CatiaProductThatRepeats() {
   const std::vector<uint32_t> same(50'000, 4);
@@ -74,7 +74,8 @@ class CatiaProductsTest : public MadeFilesTest {
 };
 
 TEST_F(CatiaProductsTest, ComponentsWithAndWithoutFiles) {
-  for (const auto& product : {CatiaProduct(), OldCatiaProduct()}) {
+  const std::string of_release_17 = Product(Two(), {"C:\\parts\\BOX.CATPart"}, ObjectForm::FirstRecords);
+  for (const auto& product : {CatiaProduct(), of_release_17, OldCatiaProduct()}) {
     const LoadedModel loaded = Read(Write("pair.CATProduct", product));
     ASSERT_EQ(loaded.status, ReadStatus::Read);
     EXPECT_THAT(Seen(loaded), testing::ElementsAre("95 5 5 r5", "5 5 5 r5"));
@@ -173,8 +174,8 @@ TEST_F(CatiaProductsTest, RenamedFilesCopiesAndTakenNames) {
     std::vector<Thing> pair = Two();
     pair[0].time = time;
     const std::string file = Write(name + ".CATProduct"s, Product(pair, {"box.CATPart"}));
-    const LoadedModel loaded =
-        Read(Write("top.CATProduct", Product(top, {"two.CATProduct"}, false, static_cast<char>(identifier))));
+    const LoadedModel loaded = Read(
+        Write("top.CATProduct", Product(top, {"two.CATProduct"}, ObjectForm::Records, static_cast<char>(identifier))));
     EXPECT_EQ(loaded.status, is_it ? ReadStatus::Read : ReadStatus::MissingComponents) << name << time << identifier;
     EXPECT_EQ(Seen(loaded).size(), is_it ? 2 : 0);
     std::filesystem::remove(file);
@@ -189,7 +190,7 @@ TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
     return thing;
   };
   for (const auto& [container, list] : {std::pair("CATProdCont", "_AttrForLiterals"), {"CATPrtCont", "UserParameters"}})
-    for (const bool is_old : {false, true}) {
+    for (const ObjectForm form : {ObjectForm::Plain, ObjectForm::FirstRecords, ObjectForm::Records}) {
       const std::vector<Thing> things{{2, "it", 0, 0, 0, {}, {{list, {3}}}},
                                       {3, "ParameterSet", 2, 0, 0, {}, {{"Components", {4, 5, 6, 7, 4}}}},
                                       parameter(4, "Bore", 21, "LENGTH", CatiaNumber(10.5)),
@@ -198,7 +199,7 @@ TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
                                       parameter(7, "Teeth", 28, "Integer", CatiaNumber(20u))};
       const std::string unseen = CatiaFile({{"SceneGraph/MainDataStream", "nothing"}});
       const LoadedModel loaded =
-          Read(Write("it.CATPart", CatiaDocument({{container, CatiaObjects(things, is_old)}, {"CATCGRCont", unseen}})));
+          Read(Write("it.CATPart", CatiaDocument({{container, CatiaObjects(things, form)}, {"CATCGRCont", unseen}})));
       ASSERT_EQ(loaded.status, ReadStatus::Read);
       std::vector<std::string> titles;
       std::vector<decltype(AttributeValue::value)> values;

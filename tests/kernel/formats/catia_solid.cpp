@@ -43,6 +43,7 @@ class Maker {
     const uint32_t shell = Add(kShell, faces, (has_numbers_ ? "\x80" : "") + Signs(1, 4, {true, false, false, false}));
     const uint32_t whole = is_open ? shell : Add(kSolid, {Add(kLump, {shell}, "")}, "");
     const uint32_t body = Add(kBody, {whole}, Whole(1) + Whole(1));
+    if (form_ == CatiaForm::Older) objects_ += "\xB2\3\x27\1\5\0"s;  // looks like an object of a newer form
     return {std::move(objects_), body, faces};
   }
 

@@ -117,6 +117,12 @@ CreoField Spline(const char* name, const std::vector<double>& from, const std::v
   return {name, {List("i_pnts", points), List("end_tangts", slopes), List("params", {0, 1})}};
 }
 
+CreoField LineWithATinyEnd(const std::string& name, double y) {
+  return {name + "(spline)",
+          {List("i_pnts", {0, y, 0, 2, y, 0, 2, y, 0}), List("tangts", {2, 0, 0, 2, 0, 0, 2, 0, 0}),
+           List("params", {0, 1 - 1e-7, 1})}};
+}
+
 // Both ends of a grid between two straight lines.
 CreoField Grid(const char* name, const std::vector<double>& corner, const std::vector<double>& u,
                const std::vector<double>& v) {
@@ -177,6 +183,9 @@ std::vector<Sheet> AllSheets() {
            List("y_vec", {0, 1, 0})}}}},
        {0, 0, 1, 1},
        kPi * 3 / 4},
+      {{"srf_prim_ptr(ruled_srf)", {Frame(), LineWithATinyEnd("curve_1", 0), LineWithATinyEnd("curve_2", 3)}},
+       {0, 0, 1 - 2e-7, 1},
+       6},
       {{"srf_prim_ptr(fillet_srf)",
         {Spline("pnt_spline", {1, 0, 0}, {1, 0, 2}),
          Spline("ctr_spline", {0, 0, 0}, {0, 0, 2}),

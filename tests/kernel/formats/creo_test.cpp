@@ -140,27 +140,35 @@ TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   options_.read_hidden = true;
   const CreoField layer("layers", {CreoField::Numbers("ids", {1}), CreoField::Numbers("types", {3}), {"operation", 3}});
   const CreoField red("color_tab", {CreoField::Numbers("color_rgb", {1, 0, 0}), {"transmission", 0.5}});
-  const CreoField painted("element_colors", {{"element_id", 2}, CreoField::Numbers("color_inds", {0, -1})});
+  const CreoField blue("color_tab", {CreoField::Numbers("color_rgb", {0, 0, 1}), {"transmission", 0.}});
+  const auto painted = [](int element, double color) {
+    return CreoField("element_colors", {{"element_id", element}, CreoField::Numbers("color_inds", {color, -1})});
+  };
   const CreoField note("attributes", {{"name", "Made by"}, {"value", {{"value(s_val)", "me"}}}, {"ref_id", -1}});
-  const CreoField component("feat_defs_1000",
-                            {{"id", 3},
-                             {"place_rec_ptr", {CreoField::Numbers("local_sys", {2, 0, 0, 0, 2, 0, 0, 0, 2, 5, 0, 0})}},
-                             {"dat_ptr(comp_data)", {{"model_ptr", {{"object_type", 2}, {"name", "C"}}}}}});
+  const auto component = [](int id, const char* name) {
+    const CreoField place("place_rec_ptr", {CreoField::Numbers("local_sys", {2, 0, 0, 0, 2, 0, 0, 0, 2, 5, 0, 0})}),
+        model("dat_ptr(comp_data)", {{"model_ptr", {{"object_type", 2}, {"name", name}}}});
+    return CreoField("feat_defs_1000", {{"id", id}, place, model});
+  };
   const CreoField feature("layer_list", {{"feat_id", 3}, {"layer_id", -5}});
-  const LoadedModel loaded = Read(Write(
-      "all.asm.1", Assembly({Member(1, "A", 0), Member(2, "B", 0)},
-                            {{"colors", {{"color_tab", {red}}, {"element_colors", {painted}}}},
-                             {"layers", {layer}},
-                             {"attributes", {note}}},
-                            {{"AllFeatur", CreoData({"Sld_Features", {{"layer_list", {feature}}}})},
-                             {"FeatDefsCmp", CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {component}}}})}})));
+  const LoadedModel loaded = Read(
+      Write("all.asm.1",
+            Assembly({Member(1, "A", 0), Member(2, "B", 0)},
+                     {{"colors", {{"color_tab", {red, blue}}, {"element_colors", {painted(-1, 1), painted(2, 0)}}}},
+                      {"layers", {layer}},
+                      {"attributes", {note}}},
+                     {{"AllFeatur", CreoData({"Sld_Features", {{"layer_list", {feature}}}})},
+                      {"FeatDefsCmp",
+                       CreoData({"Sld_FeatDefsCmp", {{"feat_defs_1000", {component(2, "B"), component(3, "C")}}}})}})));
   const ProductOccurrence& root = *loaded.model->roots.at(0);
   EXPECT_THAT(NamesBelow(root), ElementsAre("all", " A", " B", " C"));
   EXPECT_EQ(TextOf(root.attributes().at(0)->title), "Made by");
   EXPECT_FALSE(Child(root, 0).graphics()->behaviour & GraphicsBehaviourShow);
+  EXPECT_EQ(ColorOf(Child(root, 0)), (Color{0, 0, 1}));
   EXPECT_EQ(ColorOf(Child(root, 1)), (Color{1, 0, 0}));
   EXPECT_TRUE(Child(root, 2).flags & ProductSuppressed);
-  EXPECT_EQ(Child(root, 2).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0}));
+  for (const size_t i : {1, 2})  // for the second, the summary tells where an exploded view has it
+    EXPECT_EQ(Child(root, i).location->ToMatrix().TransformPoint({1, 0, 0}), (Vec3{6, 0, 0})) << i;
 }
 
 // An assembly paints what lies within its components too. Faces there have numbers of their own.

@@ -1,6 +1,7 @@
 #include "kernel/formats/catia/modeller_objects.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/formats/shared/little_endian.h"
 
@@ -76,8 +77,11 @@ bool HasPlainNumbers(const std::vector<ModellerObject>& objects) try {
 }  // namespace
 
 ModellerObjects::ModellerObjects(std::string_view modelled) : allowance_(modelled.size()) {
+  // Among numbers of either form, bytes may look like a record of the other.
   ReadNewer(modelled);
-  if (all_.empty()) ReadOlder(modelled);
+  std::vector<ModellerObject> newer = std::exchange(all_, {});
+  ReadOlder(modelled);
+  if (newer.size() >= all_.size()) all_ = std::move(newer);
   for (size_t i = 0; i < all_.size(); ++i) places_[all_[i].number] = i;
 }
 

@@ -11,8 +11,11 @@ constexpr uint8_t kNone = 0xFE, kLink = 0xE5;
 constexpr uint8_t kIsList = 0x20;
 
 void ReadReference(ObjectInput& in, Property& property) {
+  constexpr uint8_t kOfAKind = 0xFD;
   if (in.IsLinkNext()) {
     in.ReadLink();
+    in.Whole();
+  } else if (in.Passes(kOfAKind)) {
     in.Whole();
   } else {
     property.objects.push_back(in.Whole());
@@ -27,6 +30,8 @@ void ReadValue(ObjectInput& in, Property& property) {
     if (property.text.empty()) property.text = text;
   } else if (property.kind == ValueKind::Real) {
     property.numbers.push_back(in.Number());
+  } else if (property.kind == ValueKind::Byte) {
+    in.Pass(1);
   } else if (in.IsLinkNext()) {
     in.ReadLink();
     in.Whole();
@@ -133,18 +138,17 @@ Property ReadProperty(ObjectInput& in) {
   property.is_list = in.Byte() & kIsList;
   property.kind = static_cast<ValueKind>(in.Byte());
   const uint8_t more = has_more ? in.Byte() : 0;
-  in.Byte();
+  in.Text();
   if (!property.is_list) ReadValue(in, property);
   else if (!in.PassesNone())
     for (size_t left = in.Count(); left > 0; --left) ReadValue(in, property);
   if (more & kHasNotes) {
     for (int i = 0; i < 5; ++i) in.Whole();
-    if (in.Whole())
-      for (int i = 0; i < 3; ++i) in.Text();
+    for (auto texts = static_cast<int32_t>(in.Whole()); texts < 0; ++texts) in.Text();
     if (in.Whole()) in.Number();
     in.Whole();
   }
-  if (!in.PassesNone()) throw Unreadable{"a property of unknown form"};
+  if (!in.PassesNone()) in.Text();  // release 17 may leave any text there
   return property;
 }
 
@@ -181,6 +185,7 @@ void ReadReferences(ObjectInput& in, bool have_times, Object& object) {
     if (property == object.properties.end()) throw Unreadable{"a reference without a name"};
     property->numbers.clear();
     if (property->kind == ValueKind::Parameter) {  // as many as have marks
+      if (property->is_list) in.Count();
       in.Text();
       while (in.Passes(kParameter)) ReadReference(in, *property);
       continue;

@@ -90,13 +90,52 @@ class RecordReader {
   }
 
   void ReadObject(std::string_view record, std::string_view relations, Object& object) {
-    constexpr uint8_t kIsParameter = 2, kHasFather = 8;
+    constexpr uint8_t kIsParameter = 2;
     Bytes in(record);
     const auto lead = in.Get<uint8_t>();
     const std::optional<Record> first = NextRecord(in), second = NextRecord(in);
     const std::vector<Record> lists = RecordsIn(relations);
     if (!first || !second || lists.size() != 1) throw Unreadable{"an object of unknown form"};
     ObjectInput head(first->content, texts_), values(second->content, texts_), references(lists[0].content, texts_);
+    if (IsOfRelease17(first->content)) ReadFirstHead(head, relations, object);
+    else ReadHead(head, relations, object);
+    while (!values.PassesNone()) object.properties.push_back(ReadProperty(values));
+    ReadReferences(references, true, object);
+    if (ObjectInput rest(in.rest(), texts_); lead == kIsParameter) object.setting = ReadSetting(rest);
+  }
+
+  // Its records have what stood one after the other before, and its heads begin with a name.
+  static bool IsOfRelease17(std::string_view head) {
+    constexpr uint8_t kFirstName = 0x32;
+    return !head.empty() && static_cast<uint8_t>(head[0]) >= kFirstName;
+  }
+
+  void ReadFirstHead(ObjectInput& head, std::string_view relations, Object& object) {
+    constexpr uint8_t kKindOfOthers = 0xFD;
+    object.name = head.Text();
+    head.Whole();
+    object.own_time = head.Whole();
+    head.Whole();
+    head.PassStamp();
+    const bool has_more = head.Byte() & 1;
+    head.Byte();
+    if (has_more) head.Whole();
+    object.number = head.NumberOfObject();
+    head.Pass(1);
+    for (uint32_t left = head.Whole(); left > 0; --left) head.Text();
+    if (head.IsLinkNext()) {
+      head.ReadLink();
+      object.catalog = head.Whole();
+      catalogs_.emplace(catalogs_.size() + 1, object.catalog);
+    } else if (head.Passes(kKindOfOthers)) {
+      object.catalog = catalogs_[head.Whole()];
+    }
+    ObjectInput in(relations, texts_);
+    ReadOlderRelations(in, object);
+  }
+
+  void ReadHead(ObjectInput& head, std::string_view relations, Object& object) {
+    constexpr uint8_t kHasFather = 8;
     head.Pass(1);
     const bool has_father = head.Byte() & kHasFather;
     head.Text();  // its kind
@@ -106,9 +145,6 @@ class RecordReader {
       if (const uint32_t catalog = ReadCatalog(head, has_father, object)) catalogs_.emplace(*kind, catalog);
       object.catalog = catalogs_[*kind];
     }
-    while (!values.PassesNone()) object.properties.push_back(ReadProperty(values));
-    ReadReferences(references, true, object);
-    if (ObjectInput rest(in.rest(), texts_); lead == kIsParameter) object.setting = ReadSetting(rest);
   }
 
   // The number of its kind, where it has no prototype.

@@ -11,7 +11,7 @@
 
 namespace kvn::kernel::catia {
 
-enum class ValueKind : uint8_t { Real = 7, Parameter = 11, Text = 18, MeasuredReal = 21, LongText = 29 };
+enum class ValueKind : uint8_t { Real = 7, Byte = 10, Parameter = 11, Text = 18, MeasuredReal = 21, LongText = 29 };
 
 struct Property {
   std::string_view name;

@@ -53,13 +53,8 @@ class OlderReader {
   }
 
   void ReadRelations(Object& object) {
-    enum Flags : uint8_t { HasPrototype = 1, HasPlace = 2, HasFather = 4 };
     if (in_.PassesNone()) return;
-    const uint8_t flags = in_.Byte();
-    if (flags & HasPrototype) ReadPrototype(in_, object);
-    if (flags & HasPlace) in_.Whole();
-    if (flags & HasFather) object.father = in_.Whole();
-    in_.Whole();
+    ReadOlderRelations(in_, object);
     ReadReferences(in_, false, object);
   }
 
@@ -70,6 +65,15 @@ class OlderReader {
 };
 
 }  // namespace
+
+void ReadOlderRelations(ObjectInput& in, Object& object) {
+  enum Flags : uint8_t { HasPrototype = 1, HasPlace = 2, HasFather = 4 };
+  const uint8_t flags = in.Byte();
+  if (flags & HasPrototype) ReadPrototype(in, object);
+  if (flags & HasPlace) in.Whole();
+  if (flags & HasFather) object.father = in.Whole();
+  in.Whole();
+}
 
 std::vector<Object> ReadOlderObjects(std::string_view container) { return OlderReader(container).Read(); }
 

@@ -84,8 +84,8 @@ class Reader {
   }
 
   // "M4<BOLT>" is a member of a family too.
-  ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family, const Vec3 (&axes)[3],
-                                Vec3 origin) {
+  ProductStructure::Use& AddUse(int id, int type, std::string_view name, std::string_view family,
+                                const Matrix4x4& place) {
     if (const size_t end = name.find('<'); end != name.npos) {
       family = name.substr(end + 1, name.find('>') - end - 1);
       name = name.substr(0, end);
@@ -94,7 +94,8 @@ class Reader {
     ProductStructure::Use use;
     use.name = name;
     use.product = structure_.ProductIn(FileOf(name, family, type == kPart));
-    use.place = MatrixOf(axes[0], axes[1], axes[2], origin);
+    use.place = place;
+    if (looks_.whole) use.look = *looks_.whole;
     if (const auto look = looks_.of.find(id); look != looks_.of.end()) use.look = look->second;
     use.look.hidden = elements_.hidden.contains({ElementType::Feature, id});
     ProEInformation information;
@@ -114,17 +115,25 @@ class Reader {
     const auto definition = definitions_.find(id);
     const std::string_view loaded = definition == definitions_.end() ? "" : ModelOf(definition->second).Text("name");
     if (!loaded.empty() && loaded != name) name = loaded, family = {};
-    AddUse(id, member.Whole("type"), name, family, {vector("e1"), vector("e2"), vector("e3")}, vector("origin"));
+    // In an exploded view, the summary has the components where that shows them.
+    const bool is_placed =
+        definition != definitions_.end() && definition->second["place_rec_ptr"]["local_sys"].Numbers().size() == 12;
+    AddUse(
+        id, member.Whole("type"), name, family,
+        is_placed ? PlaceOf(definition->second) : MatrixOf(vector("e1"), vector("e2"), vector("e3"), vector("origin")));
   }
 
   void AddSuppressed(const Field& component) {
     const Field model = ModelOf(component);
     if (!model) return;
-    const std::span<const double> m = component["place_rec_ptr"].Numbers("local_sys", 12);
-    const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
-    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {}, {axis(0), axis(1), axis(2)},
-           {m[9], m[10], m[11]})
+    AddUse(component.Whole("id"), model.Whole("object_type"), model.Text("name"), {}, PlaceOf(component))
         .is_suppressed = true;
+  }
+
+  static Matrix4x4 PlaceOf(const Field& definition) {
+    const std::span<const double> m = definition["place_rec_ptr"].Numbers("local_sys", 12);
+    const auto axis = [&](int i) { return Normalized(Vec3{m[i], m[i + 3], m[i + 6]}); };  // units may differ
+    return MatrixOf(axis(0), axis(1), axis(2), {m[9], m[10], m[11]});
   }
 
   const Field summary_;

@@ -99,10 +99,27 @@ void Generator::Evaluate(double at, gp_XYZ& value, gp_XYZ& slope) const {
   value = p.XYZ(), slope = v.XYZ() * rate;
 }
 
+// Faces reach a little beyond the ends of a spline, where it goes on as its last pieces do. Of one that is far shorter
+// than that, the digits of the file tell nothing there.
+static void DropTinyEnds(std::vector<double>& parameters, std::vector<gp_XYZ>& points, std::vector<gp_XYZ>& slopes) {
+  if (points.size() != parameters.size() || (!slopes.empty() && slopes.size() != points.size())) return;
+  const double least = 1e-4 * std::abs(parameters.back() - parameters.front());
+  const auto drop = [&](size_t i) {
+    parameters.erase(parameters.begin() + i), points.erase(points.begin() + i);
+    if (!slopes.empty()) slopes.erase(slopes.begin() + i);
+  };
+  while (parameters.size() > 2 && std::abs(parameters[1] - parameters[0]) < least) drop(1);
+  while (parameters.size() > 2 && std::abs(parameters.back() - parameters[parameters.size() - 2]) < least)
+    drop(parameters.size() - 2);
+}
+
 Handle(Geom_BSplineCurve) CubicsOf(const Field& spline) {
-  const std::vector<double> parameters = NumbersOf(spline, "params", 2);
-  const std::vector<gp_XYZ> points = PointsOf(spline, "i_pnts");
-  if (spline["tangts"]) return MakeCubics(parameters, points, PointsOf(spline, "tangts"), Bends::AtKnots);
+  std::vector<double> parameters = NumbersOf(spline, "params", 2);
+  std::vector<gp_XYZ> points = PointsOf(spline, "i_pnts");
+  std::vector<gp_XYZ> slopes;
+  if (spline["tangts"]) slopes = PointsOf(spline, "tangts");
+  DropTinyEnds(parameters, points, slopes);
+  if (spline["tangts"]) return MakeCubics(parameters, points, slopes, Bends::AtKnots);
   const std::vector<gp_XYZ> ends = PointsOf(spline, "end_tangts");
   if (ends.size() < 2) throw Unreadable{"directions of a spline"};
   return MakeCubics(parameters, points, SlopesOf(parameters, points, ends[0], ends[1]), Bends::Smoothly);
