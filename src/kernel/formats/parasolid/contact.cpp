@@ -49,12 +49,9 @@ void SurfaceContact::MakeGrid() {
   const int u_knots = is_spline ? surface_.adaptor.NbUKnots() : 0,
             v_knots = is_spline ? surface_.adaptor.NbVKnots() : 0;
   const int columns = nodes(u_knots, std::min(nodes(v_knots, 0), kUsual)), rows = nodes(v_knots, columns);
-  for (int i = 0; i <= columns; ++i)
-    for (int j = 0; j <= rows; ++j) {
-      const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / columns,
-                        surface_.low[1] + (surface_.high[1] - surface_.low[1]) * j / rows);
-      grid_.push_back({surface_.adaptor.Value(at.X(), at.Y()), at});
-    }
+  const std::vector<double> vs = surface_.Steps(1, rows);
+  for (const double u : surface_.Steps(0, columns))
+    for (const double v : vs) grid_.push_back({surface_.adaptor.Value(u, v), {u, v}});
   for (const auto& [point, at] : grid_) size_ = std::max(size_, point.Distance(grid_.front().first));
 }
 
