@@ -180,10 +180,13 @@ struct Use {
 std::string AssemblyOf(const std::string& file, const std::vector<Use>& uses, const std::string& changes,
                        std::vector<Block> view, Streams streams = {}) {
   const std::string properties = BytesOf<uint32_t>(2, 2) + '\1' + '\7' + BytesOf<uint32_t>(1) + '\7' + Zeros(30);
-  std::string document = "whatever else" + BytesOf<uint32_t>(1, 8, 2) + Text("Part") + Zeros(4) + Text("Table.ipt") +
-                         Zeros(18 + 36) + BytesOf<uint32_t>(8, 2, 0, 0x10) + Text(file) + Zeros(18 + 36) +
-                         BytesOf<uint32_t>(9, 2, 1, 0x21) + Text("Size 4") + BytesOf<uint32_t>(8) + Zeros(6) +
-                         BytesOf<uint32_t>(uses.size());
+  const auto listed = [](const std::string& path, uint32_t number, uint32_t flags) {
+    return Text(path) + Zeros(18 + 36) + BytesOf<uint32_t>(number, 2, 1, flags);
+  };
+  // The first two numbers could begin a list of one file, which is a member of a family.
+  std::string document = "whatever else" + BytesOf<uint32_t>(1, 8) + BytesOf<uint32_t>(2) + Text("Part") + Zeros(4) +
+                         listed("Long.ipt", 8, 0x21) + Text("Long") + BytesOf<uint32_t>(7) + listed(file, 9, 1) +
+                         Zeros(6) + BytesOf<uint32_t>(uses.size());
   std::vector<Block> shown;
   for (const auto& [number, name, is_up] : uses) {
     document +=

@@ -12,8 +12,10 @@
 
 #include "base/report.h"
 #include "base/text.h"
+#include "kernel/bodies/body_maker.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/formats/parasolid/contact.h"
 #include "kernel/formats/parasolid/fillet.h"
 #include "kernel/formats/parasolid/layouts.h"
 #include "kernel/formats/parasolid/streams.h"
@@ -366,6 +368,30 @@ TEST(ParasolidTest, FilletsTouchBothSurfaces) {
   }
   EXPECT_NEAR(fillet.At(5, 0).Z(), 0, 1e-9);
   EXPECT_NEAR(fillet.At(5, 1).X(), 0, 1e-9);
+}
+
+// Where its turns are closer to each other than the places to begin from.
+TEST(ParasolidTest, PlacesAreFoundOnTheRightTurnOfAThread) {
+  constexpr int kPoles = 60;
+  constexpr double kPerTurn = 7.3;
+  std::vector<gp_Pnt> poles;
+  Knots along;
+  for (const double edge : {-0.3, 0.3})
+    for (int i = 0; i < kPoles; ++i) {
+      const double turns = i / kPerTurn, angle = 2 * std::numbers::pi * turns;
+      poles.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), turns + edge);
+    }
+  for (int i = 0; i <= kPoles - 3; ++i) {
+    along.values.push_back(i);
+    along.multiplicities.push_back(i == 0 || i == kPoles - 3 ? 4 : 1);
+  }
+  const Handle(Geom_Surface) thread = MakeSurface({1, 3}, poles, {}, 2, {{0, 1}, {2, 2}}, along);
+  SurfaceContact contact(thread, false);
+  for (double v = 0.1; v < kPoles - 4; v += 0.7) {
+    const gp_XYZ point = thread->Value(0.4, v).XYZ();
+    contact.Restart();
+    EXPECT_LT((contact.At(point).point - point).Modulus(), 1e-6) << v;
+  }
 }
 
 TEST(ParasolidTest, IntersectionsRunWhereBothSurfacesDo) {

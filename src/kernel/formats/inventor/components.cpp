@@ -71,8 +71,8 @@ class ReferenceReader {
       files_.clear();
       while (files_.size() < count && AddFile(fields, left)) {
       }
-      const size_t end = fields.position();
-      if (files_.size() == count && !AddFile(fields, left)) return end;  // else it began somewhere before
+      // What stands before the list may look like the beginning of a shorter one.
+      if (const size_t end = fields.position(); files_.size() == count && !AddFile(fields, left)) return end;
     }
     files_.clear();
     return stream_.size();
@@ -80,7 +80,7 @@ class ReferenceReader {
 
   bool AddFile(Fields& fields, size_t& left) {
     constexpr size_t kPiece = 6, kIds = 36, kVersion = 8, kExtension = 8;
-    constexpr uint32_t kIsMember = 0x20;
+    constexpr uint32_t kMember = 0x20;
     const std::string_view path = fields.Letters();
     if (path.size() <= kExtension || path[path.size() - kExtension] != '.' || path.size() > left) return false;
     left -= path.size();
@@ -92,7 +92,7 @@ class ReferenceReader {
     fields.Pass(kIds);
     const uint32_t number = fields.Number();
     fields.Pass(kVersion);
-    if (fields.Number() & kIsMember) {  // of the table in another file
+    if (fields.Number() & kMember) {  // of a family: its name there, and the file of the family
       fields.Letters();
       fields.Number();
     }

@@ -49,26 +49,51 @@ void SurfaceContact::MakeGrid() {
   const int u_knots = is_spline ? surface_.adaptor.NbUKnots() : 0,
             v_knots = is_spline ? surface_.adaptor.NbVKnots() : 0;
   const int columns = nodes(u_knots, std::min(nodes(v_knots, 0), kUsual)), rows = nodes(v_knots, columns);
-  for (int i = 0; i <= columns; ++i)
-    for (int j = 0; j <= rows; ++j) {
-      const gp_Pnt2d at(surface_.low[0] + (surface_.high[0] - surface_.low[0]) * i / columns,
-                        surface_.low[1] + (surface_.high[1] - surface_.low[1]) * j / rows);
-      grid_.push_back({surface_.adaptor.Value(at.X(), at.Y()), at});
-    }
+  const std::vector<double> vs = surface_.Steps(1, rows);
+  rows_ = vs.size();
+  for (const double u : surface_.Steps(0, columns))
+    for (const double v : vs) grid_.push_back({surface_.adaptor.Value(u, v), {u, v}});
   for (const auto& [point, at] : grid_) size_ = std::max(size_, point.Distance(grid_.front().first));
 }
 
+// The nodes that are nearer than those around them, the nearest first: a thread has one on each turn, and the nearest may
+// belong to the next.
+std::vector<size_t> SurfaceContact::StartsFor(const gp_Pnt& near) const {
+  constexpr size_t kMost = 4;
+  std::vector<double> distances;
+  for (const auto& [point, at] : grid_) distances.push_back(point.SquareDistance(near));
+  std::vector<size_t> starts;
+  for (size_t i = 0; i < grid_.size(); ++i) {
+    const bool is_first = i % rows_ == 0, is_last = i % rows_ + 1 == rows_;
+    if ((is_first || distances[i - 1] >= distances[i]) && (is_last || distances[i + 1] >= distances[i]) &&
+        (i < rows_ || distances[i - rows_] >= distances[i]) &&
+        (i + rows_ >= grid_.size() || distances[i + rows_] >= distances[i]))
+      starts.push_back(i);
+  }
+  const size_t count = std::min(kMost, starts.size());
+  std::ranges::partial_sort(starts, starts.begin() + count, {}, [&](size_t i) { return distances[i]; });
+  starts.resize(count);
+  return starts;
+}
+
 gp_Pnt2d SurfaceContact::FootOf(const gp_XYZ& near) {
-  constexpr double kBeyond = 0.25;
+  constexpr double kBeyond = 0.25, kSame = 1e-12;
   if (surface_.type != GeomAbs_BSplineSurface && surface_.type != GeomAbs_OffsetSurface)
     return surface_.Foot(near, last_ ? &*last_ : nullptr);
   if (grid_.empty()) MakeGrid();
   // From another place the last one would lead astray.
   if (last_ && (near - last_near_).Modulus() < size_ / 20)
     if (const std::optional<gp_Pnt2d> foot = Newton(near, *last_, kBeyond)) return *foot;
-  const auto nearest =
-      std::ranges::min_element(grid_, {}, [&](const auto& node) { return node.first.SquareDistance(gp_Pnt(near)); });
-  if (const std::optional<gp_Pnt2d> foot = Newton(near, nearest->second, kBeyond)) return *foot;
+  std::optional<gp_Pnt2d> best;
+  double distance = 1e300;
+  for (const size_t start : StartsFor(near)) {
+    const std::optional<gp_Pnt2d> foot = Newton(near, grid_[start].second, kBeyond);
+    if (!foot) continue;
+    const double d = surface_.adaptor.Value(foot->X(), foot->Y()).SquareDistance(near);
+    if (d < distance) distance = d, best = foot;
+    if (distance < kSame) break;
+  }
+  if (best) return *best;
   return surface_.Foot(near, nullptr);
 }
 

@@ -30,11 +30,13 @@ class SurfaceContact final : public Contact {
  private:
   std::optional<gp_Pnt2d> Newton(const gp_XYZ& near, const gp_Pnt2d& start, double beyond) const;
   void MakeGrid();
+  std::vector<size_t> StartsFor(const gp_Pnt& near) const;
   gp_Pnt2d FootOf(const gp_XYZ& near);
 
   FlatSurface surface_;
   const bool is_flipped_;
   std::vector<std::pair<gp_Pnt, gp_Pnt2d>> grid_;  // places and their parameters, to begin from
+  size_t rows_ = 0;                                // of the grid, one after the other
   double size_ = 0;
   gp_XYZ last_near_;
   std::optional<gp_Pnt2d> last_;
