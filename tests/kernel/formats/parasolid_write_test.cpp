@@ -2,6 +2,7 @@
 // before all others. Reading them back tells whether the shapes are still the same.
 #include <gmock/gmock.h>
 #include <BOPAlgo_MakerVolume.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -374,6 +375,21 @@ std::vector<std::string> NamesOfBodies(const ProductOccurrence& occurrence) {
   std::vector<std::string> names;
   for (const auto& item : occurrence.InheritedPart()->items) names.push_back(item->name());
   return names;
+}
+
+// A surface between the borders of the face would bulge.
+TEST(ParasolidWriteTest, FacesWithGapsInTheirBordersKeepTheirCylinder) {
+  std::string content = Written(BRepPrimAPI_MakeCylinder(2, 5, M_PI / 2).Shape());
+  std::erase(content, '\n');
+  const std::string corner = " .002 0 .005 18";
+  ASSERT_NE(content.find(corner), content.npos);
+  content.replace(content.find(corner), corner.size(), " .002 .0001 .0049 18");
+  const LoadedModel loaded = Load(Source::Memory("a.x_t", content), Everything());
+  const auto& body = static_cast<BrepModel&>(FirstItem(*loaded.model->roots.at(0)));
+  int cylinders = 0;
+  for (TopExp_Explorer face(ShapeOf(*body.brep), TopAbs_FACE); face.More(); face.Next())
+    cylinders += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder;
+  EXPECT_EQ(cylinders, 1);
 }
 
 TEST(ParasolidWriteTest, PartsKeepTheirBodiesAndAllNames) {
