@@ -13,6 +13,9 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <GProp_GProps.hxx>
+#include <Geom_Ellipse.hxx>
+#include <Geom_OffsetSurface.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <Geom_ToroidalSurface.hxx>
 
 #include <cmath>
@@ -22,6 +25,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "kernel/formats/acis/geometry.h"
 #include "kernel/formats/models.h"
 #include "kernel/formats/write.h"
 #include "kernel/topology/shape.h"
@@ -216,6 +220,13 @@ TEST(AcisWriteTest, CurvesPointsAndNamesComeBack) {
     const Box there = BoxOf(*items[i]), here = BoxOf(const_cast<RepresentationItem&>(given));
     EXPECT_NEAR(Distance(there.min, here.min) + Distance(there.max, here.max), 0, 1e-3);
   }
+}
+
+// As the parameters of faces are found, they may go round and a hair further.
+TEST(AcisWriteTest, OffsetRingsGoRoundOnce) {
+  const gp_Ax2 beside(gp_Pnt(10, 0, 0), gp_Dir(0, 1, 0));
+  const Handle(Geom_Surface) ring = new Geom_SurfaceOfRevolution(new Geom_Ellipse(beside, 3, 2), gp_Ax1());
+  EXPECT_NO_THROW(acis::RecordOf(new Geom_OffsetSurface(ring, 0.5), {{0, 2 * M_PI + 2e-8}, {0.1, 0.5}}));
 }
 
 // A barrel is the core of a torus that crosses itself: in such files its major radius is negative, its normal points

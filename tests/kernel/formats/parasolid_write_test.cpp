@@ -2,6 +2,7 @@
 // before all others. Reading them back tells whether the shapes are still the same.
 #include <gmock/gmock.h>
 #include <BOPAlgo_MakerVolume.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -22,6 +23,8 @@
 #include <GProp_GProps.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Line.hxx>
+#include <Geom_SurfaceOfRevolution.hxx>
 #include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -374,6 +377,39 @@ std::vector<std::string> NamesOfBodies(const ProductOccurrence& occurrence) {
   std::vector<std::string> names;
   for (const auto& item : occurrence.InheritedPart()->items) names.push_back(item->name());
   return names;
+}
+
+// Files of other formats have most cylinders so. As splines, edges that aren't exact left them.
+TEST(ParasolidWriteTest, LinesAroundAnAxisAreCylindersAndCones) {
+  const gp_Ax1 axis(gp_Pnt(1, 2, 3), gp_Dir(0, 0, 1));
+  for (const gp_Dir& along : {gp_Dir(0, 0, 1), gp_Dir(0, 0, -1), gp_Dir(0.6, 0, 0.8), gp_Dir(0.6, 0, -0.8)}) {
+    const Handle(Geom_Surface) surface = new Geom_SurfaceOfRevolution(new Geom_Line(gp_Pnt(5, 2, 3), along), axis);
+    const TopoDS_Shape face = BRepBuilderAPI_MakeFace(surface, 1, 3, 2, 6, 1e-7).Shape();
+    const std::string content = Written(face);
+    const bool is_cone = along.X() > 0;
+    EXPECT_EQ(WrittenFile(content).Count(is_cone ? NodeType::Cone : NodeType::Cylinder), 1u);
+    const Ref<ModelFile> model = Load(Source::Memory("a.x_t", content), Everything()).model;
+    GProp_GProps before, after;
+    BRepGProp::SurfaceProperties(face, before);
+    BRepGProp::SurfaceProperties(ShapeOf(*static_cast<BrepModel&>(FirstItem(*model->roots.at(0))).brep), after);
+    EXPECT_NEAR(after.Mass(), before.Mass(), 1e-6);
+    EXPECT_LT(after.CentreOfMass().Distance(before.CentreOfMass()), 1e-6);
+  }
+}
+
+// A surface between the borders of the face would bulge.
+TEST(ParasolidWriteTest, FacesWithGapsInTheirBordersKeepTheirCylinder) {
+  std::string content = Written(BRepPrimAPI_MakeCylinder(2, 5, M_PI / 2).Shape());
+  std::erase(content, '\n');
+  const std::string corner = " .002 0 .005 18";
+  ASSERT_NE(content.find(corner), content.npos);
+  content.replace(content.find(corner), corner.size(), " .002 .0001 .0049 18");
+  const LoadedModel loaded = Load(Source::Memory("a.x_t", content), Everything());
+  const auto& body = static_cast<BrepModel&>(FirstItem(*loaded.model->roots.at(0)));
+  int cylinders = 0;
+  for (TopExp_Explorer face(ShapeOf(*body.brep), TopAbs_FACE); face.More(); face.Next())
+    cylinders += BRepAdaptor_Surface(TopoDS::Face(face.Current())).GetType() == GeomAbs_Cylinder;
+  EXPECT_EQ(cylinders, 1);
 }
 
 TEST(ParasolidWriteTest, PartsKeepTheirBodiesAndAllNames) {

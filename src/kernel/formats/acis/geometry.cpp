@@ -38,7 +38,7 @@ Interval Clipped(const Interval& wanted, const Interval& defined, bool is_period
 // A bit more than the face takes, since its edges may lie a little beside the surface. At most once round.
 Interval Widened(const Interval& wanted, const Interval& defined, bool is_periodic) {
   double more = 0.01 * wanted.Length();
-  if (is_periodic) more = std::clamp((defined.Length() - wanted.Length()) / 2, 0., more);
+  if (is_periodic) more = std::min((defined.Length() - wanted.Length()) / 2, more);
   return Clipped({wanted.min - more, wanted.max + more}, defined, is_periodic);
 }
 

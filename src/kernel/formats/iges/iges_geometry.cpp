@@ -308,7 +308,7 @@ Handle(Geom_Surface) IgesGeometry::Offset(IgesValues& values) {
   gp_Pnt at;
   gp_Vec u, v;
   basis->D1((u1 + u2) / 2, (v1 + v2) / 2, at, u, v);
-  return new Geom_OffsetSurface(basis, u.Crossed(v).XYZ().Dot(side) < 0 ? -distance : distance);
+  return new Geom_OffsetSurface(basis, u.Crossed(v).XYZ().Dot(side) < 0 ? -distance : distance, true);  // kinks or not
 }
 
 Handle(Geom_Surface) IgesGeometry::Analytic(int entity, IgesValues& values) {

@@ -53,6 +53,28 @@ struct KnotNodes {
   std::vector<double> knots, multiplicities;
 };
 
+// The cylinder or cone that a line makes around an axis, in the same parameters: the format wants these by their names.
+// Null for anything else.
+Handle(Geom_Surface) TurnedLine(const Geom_SurfaceOfRevolution& surface) {
+  Handle(Geom_Curve) profile = surface.BasisCurve();
+  while (const auto trimmed = As<Geom_TrimmedCurve>(profile)) profile = trimmed->BasisCurve();
+  const auto line = As<Geom_Line>(profile);
+  if (line.IsNull()) return {};
+  constexpr double kStraight = 1e-9, kFlat = 1e-3;
+  const gp_XYZ axis = surface.Axis().Direction().XYZ(), along = line->Lin().Direction().XYZ();
+  const gp_XYZ start = line->Lin().Location().XYZ(), base = surface.Axis().Location().XYZ();
+  const gp_XYZ foot = base + axis * (start - base).Dot(axis);
+  const double radius = (start - foot).Modulus(), rise = along.Dot(axis);
+  if (radius < Precision::Confusion() || std::abs(rise) < kFlat) return {};
+  const gp_XYZ out = (start - foot) / radius;
+  if (std::abs(along.Dot(axis.Crossed(out))) > kStraight) return {};
+  gp_Ax3 place(foot, rise < 0 ? axis.Reversed() : axis, out);
+  if (rise < 0) place.YReverse();
+  const double slope = along.Dot(out);
+  if (std::abs(slope) < kStraight) return new Geom_CylindricalSurface(place, radius);
+  return new Geom_ConicalSurface(place, std::asin(slope), radius);
+}
+
 // Borders may reach a little beyond what they lie on; it can't be cut to more than there is.
 Interval Clipped(Interval wanted, Interval defined) {
   return {std::max(wanted.min, defined.min), std::min(wanted.max, defined.max)};
@@ -358,6 +380,8 @@ WrittenGeometry::Surface WrittenGeometry::AddSurface(const Handle(Geom_Surface)&
     Depend(node, base.node);
     return {node, base.parameters};
   }
+  if (const auto turned = As<Geom_SurfaceOfRevolution>(surface))
+    if (const Handle(Geom_Surface) simple = TurnedLine(*turned)) surface = simple;
   if (const std::optional<Surface> elementary = AddElementary(surface, part)) return *elementary;
   if (const auto extrusion = As<Geom_SurfaceOfLinearExtrusion>(surface))
     if (const std::optional<Surface> swept = AddSwept(*extrusion, part)) return *swept;
