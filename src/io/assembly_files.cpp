@@ -11,8 +11,9 @@
 #include "base/report.h"
 #include "dump/xml/prc_trace.h"
 #include "frame/convert.h"
+#include "frame/host_path.h"
 #include "frame/load_options.h"
-#include "io/host_path.h"
+
 #include "kernel/formats/load.h"
 #include "kernel/model/assembly_files.h"
 #include "kernel/model/product_occurrence.h"

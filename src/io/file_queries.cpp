@@ -6,7 +6,7 @@
 
 #include "base/files.h"
 #include "frame/convert.h"
-#include "io/host_path.h"
+#include "frame/host_path.h"
 #include "kernel/formats/file_information.h"
 #include "kernel/formats/pdf/pdf.h"
 #include "kernel/model/model_file.h"

@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "frame/convert.h"
+#include "frame/host_path.h"
 #include "kernel/formats/prc/prc.h"
 #include "kernel/model/node_names.h"
 #include "pdf/annotation_item.h"
@@ -31,7 +32,6 @@ pdflib::Document Open(const std::string& file) {
     throw Refused{code == KVNPDF_DAMAGED_FILE ? KVN_LOAD_INVALID_FILE_FORMAT : code};
   }
 }
-std::string PathFromHost(const char* file) { return WithSlashes(TextFromHost(file)); }
 
 // An open document as others read it: saved for as long as it takes.
 class SavedDocument {
@@ -128,7 +128,7 @@ KVNResultCode KVNConvertPDFToImage(const char* file, int32_t page, double resolu
   return pdf::Call([&] {
     Require(file && image_file, KVN_INVALID_ENTITY_NULL);
     if (page_count) *page_count = 0;
-    const int32_t count = WritePictures(PathFromHost(file), page, resolution, format, PathFromHost(image_file));
+    const int32_t count = WritePictures(PathFromHost(file), page, resolution, format, NewPathFromHost(image_file));
     if (page_count) *page_count = count;
   });
 }

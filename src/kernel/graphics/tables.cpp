@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <tuple>
 #include <unordered_map>
 
 #include "base/report.h"
@@ -48,15 +49,37 @@ struct NamedMaterial {
   bool operator==(const NamedMaterial&) const = default;
 };
 
+auto Fields(const TextureDefinitionValues& t) {
+  return std::tie(t.picture, t.dimension, t.mapping_type, t.mapping_operator, t.operator_transformation,
+                  t.mapping_attributes, t.attribute_intensities, t.attribute_components, t.function, t.blend,
+                  t.applying_mode, t.wrapping_s, t.wrapping_t, t.transformation);
+}
+auto Fields(const TextureApplicationValues& t) {
+  return std::tie(t.material, t.definition, t.uv_coordinates, t.vector, t.next);
+}
+struct Equal {
+  template <class Values>
+  bool operator()(const Values& a, const Values& b) const {
+    if constexpr (requires { Fields(a); }) return Fields(a) == Fields(b);
+    else return a == b;
+  }
+};
+
 struct Hash : HashValues {
   using HashValues::operator();
   size_t operator()(const NamedMaterial& material) const {
     return (*this)(material.values) ^ std::hash<std::string>()(material.name);
   }
+  size_t operator()(const TextureDefinitionValues& texture) const {
+    return std::hash<uint64_t>()(uint64_t{texture.picture} << 32 | texture.mapping_attributes);
+  }
+  size_t operator()(const TextureApplicationValues& texture) const {
+    return std::hash<uint64_t>()(uint64_t{texture.material} << 32 | texture.definition);
+  }
 };
 
 template <class Values>
-using Indexes = std::unordered_map<Values, uint32_t, Hash>;
+using Indexes = std::unordered_map<Values, uint32_t, Hash, Equal>;
 
 }  // namespace
 
@@ -66,6 +89,8 @@ struct GraphicsTables::Known {
   Indexes<NamedMaterial> materials;
   Indexes<PhysicalMaterialValues> physical_materials;
   Indexes<LinePatternValues> line_patterns;
+  Indexes<TextureDefinitionValues> texture_definitions;
+  Indexes<TextureApplicationValues> texture_applications;
 };
 
 void SetColor(GraphicEntity& entity, Color color) {
@@ -184,14 +209,21 @@ uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
 uint32_t GraphicsTables::AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
 
 uint32_t GraphicsTables::AddTextureDefinition(TextureDefinitionValues definition) {
-  return texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
+  const std::lock_guard lock(tables_mutex);
+  const auto [known, is_new] = known_->texture_definitions.try_emplace(definition, texture_definitions.size());
+  if (is_new) texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
+  return known->second;
 }
 
 uint32_t GraphicsTables::AddTextureApplication(TextureApplicationValues application) {
-  return materials.Add(Make<TextureApplication>(std::move(application)));
+  const std::lock_guard lock(tables_mutex);
+  const auto [known, is_new] = known_->texture_applications.try_emplace(application, materials.size());
+  if (is_new) materials.Add(Make<TextureApplication>(std::move(application)));
+  return known->second;
 }
 
 void GraphicsTables::ConvertPictures(bool keep_raw) {
+  reported_full_ = false;  // each load that loses styles says so
   for (uint32_t i = 0; i < pictures.size(); ++i) {
     const Picture& picture = *pictures.At(i);
     const PictureFormat format = picture.values.format;
@@ -244,11 +276,11 @@ void GraphicsTables::FlushModels() {
     (std::erase_if(known, [&](const auto& entry) { return entry.second >= table.size(); }), ...);
   };
   shrink(styles, known_->styles);
-  shrink(materials, known_->materials);
+  shrink(materials, known_->materials, known_->texture_applications);
   shrink(physical_materials, known_->physical_materials);
   shrink(line_patterns, known_->line_patterns);
   shrink(pictures);
-  shrink(texture_definitions);
+  shrink(texture_definitions, known_->texture_definitions);
   shrink(fill_patterns);
 }
 

@@ -28,6 +28,10 @@ bool IsStraight(const Handle(Geom_Curve)& curve) {
   return start.Distance(middle) + middle.Distance(end) < start.Distance(end) + 1e-6;
 }
 
+bool IsPoint(const Handle(Geom_Curve)& curve) {
+  return IsClosed(curve) && PointAt(curve, 0).Distance(PointAt(curve, 0.5)) < 1e-6;
+}
+
 // As those of threads do, or damaged ones that lead far away and back.
 bool Wind(const std::vector<Handle(Geom_Curve)>& borders) {
   constexpr int kSamples = 8, kLongest = 12, kFarthest = 100;
@@ -73,7 +77,8 @@ Handle(Geom_Surface) SurfaceBetween(const std::vector<Handle(Geom_Curve)>& borde
   constexpr size_t kMostBorders = 100;  // the time grows with their cube: 360 take minutes
   if (borders.size() > kMostBorders) throw GeometryError("nobody knows the inside of a face with so many borders");
   BRepFill_Filling filling;
-  for (const auto& border : borders) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
+  for (const auto& border : borders)  // along one without length, it would never arrive
+    if (!IsPoint(border)) filling.Add(BRepBuilderAPI_MakeEdge(border).Edge(), GeomAbs_C0);
   filling.Build();
   if (!filling.IsDone()) throw GeometryError("no surface lies between the borders of a face");
   return BRep_Tool::Surface(filling.Face());

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/lower_case.h"
+#include "frame/host_path.h"
 #include "kernel/pictures/picture.h"
 #include "pdf/call.h"
 #include "pdflib/content.h"
@@ -59,7 +60,7 @@ pdflib::Object AddPicture(const Document& document, std::string_view bytes, uint
 
 Image& AddImageOfFile(Document& document, const char* file, uint32_t format, int width, int height) {
   Require(file, KVNPDF_BAD_PARAMETERS);
-  const std::string path = WithSlashes(TextFromHost(file));
+  const std::string path = PathFromHost(file);
   const std::optional<std::string> bytes = ReadFile(path);
   Require(bytes.has_value(), KVNPDF_CANNOT_ACCESS_FILE);
   Require(!bytes->empty(), KVNPDF_EMPTY_DOCUMENT);

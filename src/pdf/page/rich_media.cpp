@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "frame/host_path.h"
 #include "pdf/call.h"
 #include "pdf/library.h"
 #include "pdf/page/images.h"
@@ -86,7 +87,7 @@ RichMedia::Assets RichMedia::Embed(const pdflib::Document& file) const {
     return files[pdflib::TextStringBytes(name)] = AddFileSpecification(file, {.name = name, .mime_type = type}, data);
   };
   const PathParts path = SplitPath(settings_.path);
-  const std::string name = path.name + path.extension;
+  const std::string name = ToUtf8(path.name + path.extension);
   pdflib::Object played = embed(name, "", *content);
   constexpr const char* kFlash = "application/x-shockwave-flash";
   const char* const player = settings_.is_sound ? "AudioPlayer.swf" : "VideoPlayer.swf";
@@ -145,7 +146,7 @@ KVNResultCode KVNPDFRichMediaAnnotCreateFromFile(KVNPDFDocument document, const 
     Require(file, KVNPDF_BAD_PARAMETERS);
     CheckData(data);
     Require(annotation, KVN_INVALID_ENTITY_NULL);
-    const std::string path = WithSlashes(TextFromHost(file));
+    const std::string path = PathFromHost(file);
     std::error_code error;
     Require(std::filesystem::is_regular_file(path, error), KVNPDF_CANNOT_ACCESS_FILE);
     const std::string extension = SplitPath(path).extension;

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "frame/convert.h"
+#include "frame/host_path.h"
 #include "kernel/model/model_file.h"
 #include "kernel/walk/markup_map.h"
 #include "pdf/scene/flat_to_screen.h"
@@ -24,7 +25,7 @@ KVNResultCode KVNPMIHighlight(const KVNRWParamsPrcWriteHelper*, KVNEntityHandle 
       if (cross_highlights) script.append(pdf::kScript_utf8to16).append(pdf::kScript_pmi_cross_highlight);
       if (with_menu) script.append(pdf::kScript_pmi_status).append(pdf::kScript_pmi_menu);
       script += pdf::FlatToScreenScript(model);
-      const std::string path = WithSlashes(TextFromHost(file));
+      const std::string path = NewPathFromHost(file);
       if (!WriteFile(path, script)) Report(Severity::Warning, "Cannot write " + path);
     }
     Require(noted.count > 0, KVN_ERROR);

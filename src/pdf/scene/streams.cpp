@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "frame/export_target.h"
+#include "frame/host_path.h"
 #include "frame/prc_helpers.h"
 #include "kernel/formats/load_options.h"
 #include "kernel/formats/prc/prc.h"
@@ -102,7 +103,7 @@ KVNResultCode KVNPDF3DStreamCreateFromFile(KVNPDFDocument document, const char* 
   return Call([&] {
     Document& object = Need<Document>(document);
     Require(file && stream, KVN_INVALID_ENTITY_NULL);
-    const std::optional<std::string> bytes = ReadFile(WithSlashes(TextFromHost(file)));
+    const std::optional<std::string> bytes = ReadFile(PathFromHost(file));
     Require(bytes.has_value(), KVN_ERROR);
     *stream = HandleOf(&AddStream(object, *bytes, nullptr, format == 1));
   });

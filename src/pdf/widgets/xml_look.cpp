@@ -1,6 +1,5 @@
 #include "pdf/widgets/xml_look.h"
 
-#include <cctype>
 #include <charconv>
 #include <pugixml.hpp>
 
@@ -14,7 +13,7 @@ namespace {
 
 std::string Capitalised(std::string_view word) {
   std::string text(word);
-  if (!text.empty()) text[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[0])));
+  if (!text.empty() && text[0] >= 'a' && text[0] <= 'z') text[0] += 'A' - 'a';  // in Turkish, i has another capital
   return text;
 }
 

@@ -29,9 +29,11 @@
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_OffsetSurface.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
@@ -302,6 +304,20 @@ TEST(ShapeTest, BordersThatLeadFarAwayAreNotFilled) {
     if (is_stray) EXPECT_THROW(SurfaceBetween(borders), GeometryError);
     else EXPECT_FALSE(SurfaceBetween(borders).IsNull());
   }
+}
+
+// As a damaged file has them.
+TEST(ShapeTest, BordersWithoutLengthDontCount) {
+  const std::pair<gp_Pnt, gp_Pnt> ends[] = {{{13.8, 25, 9.5}, {5, 25, 9.5}},
+                                            {{5, 25, 9.5}, {5, 5.15, 9.5}},
+                                            {{5, 5.15, 9.5}, {5, -5.15, 9.5}},
+                                            {{5, -5.15, 9.5}, {5, -25, 9.5}},
+                                            {{13.8, -24.9977, 9.5}, {13.8, -24.9977, 9.5 + 2e-7}},
+                                            {{13.8, -25, 9.5}, {13.8, 25, 9.5}}};
+  std::vector<Handle(Geom_Curve)> borders;
+  for (const auto& [from, to] : ends)
+    borders.push_back(new Geom_TrimmedCurve(new Geom_Line(from, gp_Vec(from, to)), 0, from.Distance(to)));
+  EXPECT_FALSE(SurfaceBetween(borders).IsNull());
 }
 
 TEST(ShapeTest, HundredsOfBordersAreNotFilled) {

@@ -1,5 +1,4 @@
-#include <cctype>
-
+#include "base/lower_case.h"
 #include "base/packing.h"
 #include "base/report.h"
 #include "base/text.h"
@@ -84,17 +83,12 @@ class Reader {
   static std::optional<double> LengthOf(pugi::xml_node element) {
     static constexpr std::pair<std::string_view, double> kOthers[] = {{"inch", 25.4}, {"foot", 304.8}, {"yard", 914.4}};
     if (!Is(element, "Unit")) return {};
-    const auto text = [&](const char* name, bool upper) {
-      std::string word = TextOf(element.child(name));
-      for (char& c : word) c = static_cast<char>(upper ? std::toupper(c) : std::tolower(c));
-      return word;
-    };
-    const std::string name = text("Name", false), prefix = text("Prefix", true);
+    const std::string name = Lower(TextOf(element.child("Name"))), prefix = Lower(TextOf(element.child("Prefix")));
     for (const auto& [other, length] : kOthers)
       if (name == other) return length;
     if (name != "metre" && name != "meter") return {};
     for (const UnitPrefix& known : kUnitPrefixes)
-      if (known.word == prefix) return 1000 * known.factor;
+      if (Lower(known.word) == prefix) return 1000 * known.factor;
     return {};
   }
 
