@@ -1,6 +1,10 @@
 function _zb7nSTD_getAnnot3DContext(docObject, annot3dname, annot3duid) {
-  for (var page = 0; page < docObject.numPages; page++) {
-    var annots = docObject.getAnnots3D(page);
+  // Pages from one template have the same scenes: the one beside the button is meant.
+  var target = typeof event == "object" && event ? event.target : null;
+  var first = target ? Number(target.page) : NaN;
+  if (!(first >= 0)) first = docObject.pageNum;
+  for (var n = 0; n < docObject.numPages; n++) {
+    var annots = docObject.getAnnots3D((first + n) % docObject.numPages);
     for (var i = 0; annots && i < annots.length; i++) {
       var annot = annots[i];
       if (annot.name != annot3dname) continue;

@@ -189,6 +189,20 @@ TEST_F(AnimationTest, PlaysInTheScene) {
             "[7.5,0,0] [0.75,0,0]\n");
 }
 
+// Its name is one that hosts know, but no node of the scene.
+TEST_F(AnimationTest, MovesWhatShowsAPart) {
+  const char* const wanted[] = {"box"};
+  KVNPDFTargetEntity** targets = nullptr;
+  uint32_t* counts = nullptr;
+  ASSERT_EQ(api.KVNPDFGetEntitiesFromName(model, 1, wanted, nullptr, &targets, &counts), KVN_SUCCESS);
+  ASSERT_EQ(counts[0], 4u);
+  const KVNPDF3DArtwork artwork = ArtworkWith(AnimationOf(targets[0][0], {KeyFrameAt(0, 5, 0)}));
+  const std::string script = TemporaryPath(".js");
+  ASSERT_EQ(api.KVNPDF3DArtworkEditAnimationJavascript(artwork, script.c_str(), 0), KVN_SUCCESS);
+  EXPECT_THAT(*ReadFile(script), HasSubstr("aTargetUUIDs=[\".3\",];"));  // "first" of "near"
+  api.KVNPDFGetEntitiesFromName(nullptr, 1, nullptr, nullptr, &targets, &counts);
+}
+
 TEST_F(AnimationTest, MovesTheScenesOfFilesToo) {
   const char* const wanted[] = {"blue box"};
   KVNPDFTargetEntity** targets = nullptr;
