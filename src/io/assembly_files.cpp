@@ -13,7 +13,6 @@
 #include "frame/convert.h"
 #include "frame/host_path.h"
 #include "frame/load_options.h"
-
 #include "kernel/formats/load.h"
 #include "kernel/model/assembly_files.h"
 #include "kernel/model/product_occurrence.h"
