@@ -6,6 +6,7 @@
 #include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/jt/jt.h"
+#include "kernel/formats/nx/annotations.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/nx/components.h"
 #include "kernel/formats/nx/displayed.h"
@@ -13,6 +14,7 @@
 #include "kernel/formats/nx/nx.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
+#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
@@ -66,7 +68,8 @@ class Reader {
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
-    if (!part->items.empty()) root->part = std::move(part);
+    AddAnnotations(model_file_, options_, model_.unit, *part);
+    if (!part->items.empty() || !part->annotations.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
 
@@ -75,10 +78,20 @@ class Reader {
   using Colors = std::vector<std::optional<Color>>;
 
   void ReadUnit() try {
-    if (structure_.empty()) return;
+    if (structure_.empty()) return ReadOldUnit();
     model_.unit = UnitOf(structure_);
     model_.unit_from_cad = true;
   } catch (const ReadFailure&) {
+  }
+
+  // Older models begin with a page of their own.
+  void ReadOldUnit() {
+    constexpr size_t kNameAt = 2, kUnitAt = 0x198;
+    constexpr uint16_t kMillimetres = 1, kInches = 2;
+    if (!model_file_.substr(std::min(kNameAt, model_file_.size())).starts_with("UGII")) return;
+    const auto unit = LittleEndian<uint16_t>(model_file_, kUnitAt);
+    if (unit == kInches) model_.unit = 25.4;
+    model_.unit_from_cad = unit == kMillimetres || unit == kInches;
   }
 
   void AddComponents(ProductOccurrence& root) {

@@ -159,7 +159,7 @@ Ref<FeatureControlFrame> FrameOf(const std::vector<std::string>& texts) {
       (datum ? datum->modifier : row->value->modifier) = *modifier;
     } else if (text == "⌀") {
       row->value->zone_shape = ZoneShape::Diameter;
-    } else if (text[0] >= '0' && text[0] <= '9') {
+    } else if (std::string_view("0123456789.,").find(text[0]) != std::string_view::npos) {  // ".01" in inches
       std::string number = text;
       std::ranges::replace(number, ',', '.');
       double value = 0;

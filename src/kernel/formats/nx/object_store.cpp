@@ -1,0 +1,216 @@
+#include "kernel/formats/nx/object_store.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "kernel/formats/shared/little_endian.h"
+
+namespace kvn::kernel::nx {
+namespace {
+
+using std::string_view_literals::operator""sv;
+
+constexpr uint32_t kFixed = 8, kPacked = 10;  // versions: numbers of full length; a list that is packed too
+
+}  // namespace
+
+// Reads the list of the objects: their kinds, how many there are of each, and where they begin.
+class StoreReader {
+ public:
+  StoreReader(std::string_view model, ObjectStore& store)
+      : start_(std::min(model.find("OM\x01\x01"sv), model.size())), bytes_(model.substr(start_)), store_(store) {}
+
+  void Read() {
+    constexpr size_t kVersion = 7, kHeader = 19;
+    at_ = kVersion;
+    store_.version_ = Byte();
+    at_ = kHeader;
+    for (int i = 0; i < 2; ++i) Take(Whole());  // the system and the file
+    const bool is_packed = store_.version_ >= kPacked;
+    const uint32_t object_count = Whole();
+    at_ += 8;
+    const uint32_t kind_count = Whole();
+    at_ += is_packed ? 16 : 12;
+    const uint32_t end = Whole();
+    if (object_count > bytes_.size() / 4 || kind_count > bytes_.size() / 8) throw ReadFailure{};
+    const std::vector<uint32_t> counts = is_packed ? PackedKinds(kind_count) : Kinds(kind_count);
+    if (is_packed) at_ += 4 * size_t{kind_count};
+
+    // Only what others refer to is an object of its own.
+    std::vector<size_t> starts;
+    for (uint32_t i = 0; i < object_count; ++i) starts.push_back(Whole());
+    starts.push_back(end);
+    for (uint32_t kind = 0; kind < kind_count; ++kind)
+      for (uint32_t i = 0; i < (IsObject(kind) ? counts[kind] : 0); ++i) {
+        const size_t object = store_.objects_.size();
+        if (object >= object_count || starts[object] > starts[object + 1] || starts[object + 1] > bytes_.size())
+          throw ReadFailure{};
+        store_.objects_.push_back(
+            {store_.kinds_[kind], bytes_.substr(starts[object], starts[object + 1] - starts[object])});
+      }
+    if (store_.objects_.size() != object_count) throw ReadFailure{};
+  }
+
+ private:
+  uint8_t Byte() {
+    if (at_ >= bytes_.size()) throw ReadFailure{};
+    return static_cast<uint8_t>(bytes_[at_++]);
+  }
+  uint32_t Whole() {
+    if (at_ + 4 > bytes_.size()) throw ReadFailure{};
+    at_ += 4;
+    return LittleEndian<uint32_t>(bytes_, at_ - 4);
+  }
+  uint32_t Short() {
+    if (at_ + 2 > bytes_.size()) throw ReadFailure{};
+    at_ += 2;
+    return LittleEndian<uint16_t>(bytes_, at_ - 2);
+  }
+  std::string_view Take(size_t size) {
+    if (size > bytes_.size() - std::min(at_, bytes_.size())) throw ReadFailure{};
+    at_ += size;
+    return bytes_.substr(at_ - size, size);
+  }
+  static std::string_view Named(std::string_view name) {
+    constexpr std::string_view kSystem = "UGS::";
+    return name.starts_with(kSystem) ? name.substr(kSystem.size()) : name;
+  }
+
+  std::vector<uint32_t> Kinds(uint32_t count) {
+    const auto text = [&] { return Take(Short()); };
+    const auto pass_module = [&] { Byte(), text(), Whole(); };
+    for (uint32_t i = 0; i < count; ++i) {
+      const uint32_t base = Short();
+      bases_.push_back(base == 0xFFFF ? 0 : base + 1);
+    }
+    for (uint32_t i = 0; i < count; ++i) pass_module(), store_.kinds_.push_back(Named(text())), Whole();
+    Take("opt_att"sv.size());
+    for (uint32_t left = Whole(); left > 0; --left)
+      pass_module(), text(), store_.fields_.push_back(text()), Whole();
+    std::vector<uint32_t> counts;
+    for (uint32_t i = 0; i < count; ++i) counts.push_back(Whole());
+    return counts;
+  }
+
+  std::vector<uint32_t> PackedKinds(uint32_t count) {
+    ObjectInput in(bytes_, at_);
+    const auto text = [&] {
+      const uint32_t size = in.Whole();
+      at_ = in.at();
+      for (uint32_t i = 1; i < size; ++i) in.Byte();
+      return Take(size ? size - 1 : 0);
+    };
+    for (uint32_t left = in.Whole(); left > 1; --left) text(), in.Whole();  // modules
+    for (uint32_t i = 0; i < count; ++i) {
+      constexpr int kMark = 8;
+      in.Whole(), store_.kinds_.push_back(Named(text())), in.Whole();
+      bases_.push_back(in.Object());
+      for (int k = 0; k < kMark; ++k) in.Byte();
+    }
+    for (uint32_t left = in.Whole(); left > 1; --left) in.Whole(), store_.fields_.push_back(text()), in.Whole();
+    std::vector<uint32_t> counts;
+    for (uint32_t i = 0; i < count; ++i) counts.push_back(in.Whole() - 1);
+    at_ = in.at();
+    return counts;
+  }
+
+  bool IsObject(uint32_t kind) const {
+    constexpr int kDeepest = 100;
+    uint32_t base = kind + 1;
+    for (int depth = 0; base && base <= bases_.size() && depth < kDeepest; ++depth, base = bases_[base - 1])
+      if (store_.kinds_[base - 1] == "OM::StorableObject") return true;
+    return false;
+  }
+
+  const size_t start_;
+  const std::string_view bytes_;
+  size_t at_ = 0;
+  std::vector<uint32_t> bases_;  // of each kind, from 1 on
+  ObjectStore& store_;
+};
+
+ObjectStore::ObjectStore(std::string_view model) { StoreReader(model, *this).Read(); }
+
+std::string_view ObjectStore::KindNumbered(uint32_t number) const {
+  return number > 0 && number <= kinds_.size() ? kinds_[number - 1] : std::string_view();
+}
+std::string_view ObjectStore::FieldNumbered(uint32_t number) const {
+  return number < fields_.size() ? fields_[number] : std::string_view();
+}
+
+StoredInput::StoredInput(const ObjectStore& store, size_t object)
+    : store_(store),
+      object_(object),
+      is_fixed_(store.version() <= kFixed),
+      in_(object < store.objects().size() ? store.objects()[object].bytes : std::string_view()) {}
+
+uint64_t StoredInput::Fixed(int size) {
+  uint64_t value = 0;
+  for (int i = 0; i < size; ++i) value |= uint64_t{Byte()} << 8 * i;
+  return value;
+}
+
+uint32_t StoredInput::Kind() { return is_fixed_ ? (Fixed(2) + 1) & 0xFFFF : in_.Whole(); }
+uint32_t StoredInput::Long() { return is_fixed_ ? Fixed(4) : in_.Whole() - 1; }
+uint32_t StoredInput::Count() {
+  const uint32_t count = Long();
+  if (count > store_.objects()[object_].bytes.size()) throw ReadFailure{};
+  return count;
+}
+uint32_t StoredInput::Mask() {
+  if (is_fixed_) return Fixed(4);
+  constexpr uint32_t kFirst = 0x80, kLast = 0x20000000;  // what is stored as one more
+  const uint32_t mask = in_.Whole();
+  return mask >= kFirst && mask <= kLast ? mask - 1 : mask;
+}
+
+std::string_view StoredInput::Field() {
+  if (is_fixed_) return store_.FieldNumbered(Fixed(4));
+  constexpr uint8_t kField = 0xF0;
+  if (Byte() != kField) throw ReadFailure{};
+  return store_.FieldNumbered(Byte());
+}
+
+// Near ones by how far away they are.
+size_t StoredInput::Object() {
+  size_t object = kNone;
+  if (is_fixed_) {
+    const uint32_t place = Fixed(4);
+    if (place == 0xFFFFFFFF) return kNone;
+    object = place;
+  } else {
+    constexpr size_t kHere = 64;
+    const uint8_t first = Byte();
+    if (first == 0xFF) return kNone;
+    if (first >= 0xA0) throw ReadFailure{};
+    if (first < 0x80) {
+      object = object_ + first - kHere;
+    } else {
+      object = first & 0xF;
+      for (int left = first < 0x90 ? 1 : 2; left > 0; --left) object = object << 8 | Byte();
+    }
+  }
+  if (object >= store_.objects().size()) throw ReadFailure{};
+  return object;
+}
+
+double StoredInput::Number() { return is_fixed_ ? std::bit_cast<double>(Fixed(8)) : in_.Number(); }
+Vec3 StoredInput::Point() {
+  const double x = Number(), y = Number();
+  return {x, y, Number()};
+}
+
+std::string StoredInput::Text() {
+  if (!is_fixed_) return in_.Text();
+  Byte();
+  std::string text;
+  for (uint32_t left = Count(); left > 0; --left) text += static_cast<char>(Byte());
+  if (!text.empty()) text.pop_back();  // it ends with zero
+  return text;
+}
+
+void StoredInput::Pass(size_t count) {
+  while (count--) Byte();
+}
+
+}  // namespace kvn::kernel::nx

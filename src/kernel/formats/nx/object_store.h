@@ -1,0 +1,73 @@
+// All objects that an NX file keeps of its model, each with the name of its kind: views, texts, lines, points, places …
+// What an object has stands behind each other, without names.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kernel/formats/nx/objects.h"
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel::nx {
+
+struct StoredObject {
+  std::string_view kind;  // "PMI::Note"
+  std::string_view bytes;
+};
+
+class ObjectStore {
+ public:
+  // Of a model, which has to outlive it. Throws ReadFailure when there is no list of the objects.
+  explicit ObjectStore(std::string_view model);
+
+  const std::vector<StoredObject>& objects() const { return objects_; }
+  std::string_view KindNumbered(uint32_t number) const;  // from 1 on
+  std::string_view FieldNumbered(uint32_t number) const;
+  uint32_t version() const { return version_; }
+
+ private:
+  friend class StoreReader;
+
+  uint32_t version_ = 0;
+  std::vector<std::string_view> kinds_, fields_;
+  std::vector<StoredObject> objects_;
+};
+
+// Reads what an object has. Until version 8 all numbers are as long as they can be. Throws ReadFailure at its end.
+class StoredInput {
+ public:
+  static constexpr size_t kNone = -1;
+
+  StoredInput(const ObjectStore& store, size_t object);
+
+  uint8_t Byte() { return in_.Byte(); }
+  uint32_t Kind();  // 0 for none
+  uint32_t Short() { return Kind(); }
+  uint32_t Long();
+  uint32_t Mask();  // of what an object has
+  std::string_view Field();  // the name of one that not all objects have
+  size_t Object();  // the place of another one in the store, or kNone
+  double Number();
+  Vec3 Point();
+  std::string Text();
+  void Pass(size_t count);  // bytes
+
+  template <class Read>
+  void List(Read read) {
+    const uint32_t count = Byte() ? Count() : 0;
+    for (uint32_t i = 0; i < count; ++i) read();
+  }
+
+ private:
+  uint32_t Count();
+  uint64_t Fixed(int size);
+
+  const ObjectStore& store_;
+  const size_t object_;
+  const bool is_fixed_;
+  ObjectInput in_;
+};
+
+}  // namespace kvn::kernel::nx
