@@ -7,6 +7,11 @@
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/write.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 namespace {
@@ -166,6 +171,72 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
           .status,
       ReadStatus::TooOld)
       << "an assembly of before 2012";
+}
+
+// A list of all objects with the names of their kinds, which are numbered from 1 on: kinds without objects stand behind
+// the others, the last one is what all objects are.
+std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::string>>>& kinds) {
+  const auto text = [](const std::string& s) { return BytesOf(static_cast<uint16_t>(s.size())) + s; };
+  std::string bases, names, counts, places, objects;
+  std::vector<uint32_t> sizes;
+  for (const auto& [name, made] : kinds) {
+    bases += BytesOf(static_cast<uint16_t>(made.empty() ? 0xFFFF : kinds.size() - 1));
+    names += "\6" + text("") + BytesOf(1u) + text("UGS::" + name) + BytesOf(1u);
+    counts += BytesOf(static_cast<uint32_t>(made.size()));
+    for (const std::string& object : made) sizes.push_back(object.size()), objects += object;
+  }
+  const std::string fields = "opt_att" + BytesOf(1u) + "\7" + text("") + BytesOf(1u) + text("") +
+                             text("first_record_area") + BytesOf(1u);
+  const auto object_count = static_cast<uint32_t>(sizes.size()), kind_count = static_cast<uint32_t>(kinds.size());
+  auto at = static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 4 * object_count);
+  const uint32_t end = at + objects.size();
+  for (const uint32_t size : sizes) places += BytesOf(at), at += size;
+  return "OM\1\1\0\0\0\x09"s + std::string(11, '\0') + BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) +
+         bases + names + fields + counts + places + objects;
+}
+
+// A dimension of 2 with one line, 100 above the origin, in a view from above.
+TEST_F(NxTest, Annotations) {
+  constexpr char Link = 6, Links = 7, Piece = 8, Pieces = 9, Numbers = 10, TextPlace = 11, LinePlace = 12, Text = 13,
+                 Name = 14;
+  const auto with = [](const std::string& areas) { return "\1\1\xFF\1\0\xF0\0"s + areas + '\0'; };
+  const std::string plane = "\xE0\x40\1\0\x61"s;
+  const std::string view = with({Links, Piece, Link}) + plane + "\x3F\1" + Name + "\4\5Top\0\1"s +
+                           "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2"s;
+  const std::string dimension = with({Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
+                                "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s;
+  const std::string text = with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) +
+                           std::string(28, '\0') + "\1\1";
+  const std::string line = with({Numbers}) + "\1\1\5\0\0\2\0"s;
+  const std::string store = NxStore({{"MATRIX", {"\1\1\xFF\0\1\1\1\1\1\0\0\0\1\0"s}},
+                                     {"VIEW_base", {view}},
+                                     {"PMI::PerpendicularDimension", {dimension}},
+                                     {"ANN_TEXT_dim_or_main_text", {text}},
+                                     {"ANN_LINE_dimension_line1", {line}},
+                                     {"RM_one_link_record_area", {}},
+                                     {"RM_link_record_area", {}},
+                                     {"RM_one_complex_record_area", {}},
+                                     {"RM_complex_record_area", {}},
+                                     {"RM_double_record_area", {}},
+                                     {"TXTBL1", {}},
+                                     {"LINEBK", {}},
+                                     {"EDTEXT", {}},
+                                     {"NAMREC", {}},
+                                     {"OM::StorableObject", {}}});
+  const LoadedModel part = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"}) + store}})));
+  ASSERT_TRUE(part.model && part.model->roots.at(0)->part);
+  const PartDefinition& definition = *part.model->roots[0]->part;
+  ASSERT_EQ(definition.views.size(), 1u);
+  EXPECT_EQ(definition.views[0]->name(), "Top");
+  ASSERT_EQ(MarkupsOf(definition.views[0]->annotations).size(), 1u);
+  const auto* const shown = As<DimensionMarkup>(MarkupsOf(definition.views[0]->annotations)[0]);
+  ASSERT_TRUE(shown && shown->tessellation);
+  EXPECT_EQ(shown->value, 2);
+  const auto items = ItemsOf(*shown->tessellation);
+  ASSERT_TRUE(items);
+  const auto line_of = std::ranges::find(*items, Drawing::Polyline, &DrawnItem::kind);
+  ASSERT_TRUE(line_of != items->end());
+  EXPECT_THAT(line_of->points, testing::ElementsAre(Vec3{0, 0, 100}, Vec3{2, 0, 100}));
 }
 
 }  // namespace

@@ -57,7 +57,8 @@ struct Record {
 
 class Reader {
  public:
-  Reader(const ObjectStore& store, const LoadOptions& options) : store_(store), options_(options) {}
+  Reader(const ObjectStore& store, const LoadOptions& options, size_t size)
+      : store_(store), options_(options), left_(2 * size) {}
 
   void Read() {
     Prepare();
@@ -199,7 +200,11 @@ class Reader {
       while (in.Kind()) has_fields = true;
       if (has_fields) in.Field(), in.Long();
       in.Byte(), in.Object();
-      if (kind == "Annot::PointAssociativity") return PointOf(in.Object());
+      if (kind == "Annot::PointAssociativity") {
+        const size_t point = in.Object();
+        if (point == kNone || store_.objects()[point].kind != "POINT") throw ReadFailure{};
+        return PointOf(point);
+      }
     } else {
       throw ReadFailure{};
     }
@@ -278,7 +283,14 @@ class Reader {
     }
   }
 
+  // Damaged files use the same lines and texts again and again.
+  void Take(size_t size) {
+    if (size > left_) throw ReadFailure{};
+    left_ -= size;
+  }
+
   int32_t Word(std::string text) {
+    Take(text.size());
     pmi_.words.push_back(std::move(text));
     return static_cast<int32_t>(pmi_.words.size()) - 1;
   }
@@ -308,6 +320,7 @@ class Reader {
     const auto in_space = [&](Vec2 v) { return plane.origin + plane.x * v.x + plane.y * v.y; };
     for (const size_t line : record.lines) {
       const std::vector<double> ends = RecordOf(line).numbers;
+      Take(ends.size());
       for (size_t i = 0; i + 4 <= ends.size(); i += 4)
         sketch.lines.push_back({in_space({ends[i], ends[i + 1]}), in_space({ends[i + 2], ends[i + 3]})});
     }
@@ -398,6 +411,7 @@ class Reader {
   void AddText(const TextPlace& place, jt::Sketch& sketch, Meaning& meaning) {
     if (place.text == kNone || !(place.height > 0) || !(place.width > 0)) throw ReadFailure{};
     const std::vector<std::string> lines = LinesOf(place.text);
+    Take(lines.size());
     const Vec2 right{std::cos(place.angle), std::sin(place.angle)}, up{-right.y, right.x};
     const double step = lines.size() > 1 ? (place.room - place.height) / static_cast<double>(lines.size() - 1) : 0;
     double size = 1;
@@ -558,6 +572,7 @@ class Reader {
   std::map<size_t, std::vector<size_t>> leaders_, symbols_;
   std::map<size_t, size_t> sketch_of_;
   std::vector<std::pair<size_t, Meaning>> meanings_;
+  size_t left_;  // of what the annotations may need
   size_t lost_ = 0, lost_leaders_ = 0, unknown_signs_ = 0;
 };
 
@@ -565,7 +580,7 @@ class Reader {
 
 void AddAnnotations(std::string_view model, const LoadOptions& options, double unit, PartDefinition& part) try {
   const ObjectStore store(model);
-  Reader reader(store, options);
+  Reader reader(store, options, model.size());
   reader.Read();
   jt::Notes notes = reader.Notes(unit);
   for (Ref<AnnotationItem>& item : notes.items)
@@ -578,7 +593,9 @@ void AddAnnotations(std::string_view model, const LoadOptions& options, double u
   report(reader.lost_leaders(), "Lines from annotations to the model that can't be read");
   report(reader.unknown_signs(), "Signs in annotations that were left out");
 } catch (const ReadFailure&) {
-  if (model.find("UGS::PMI::FCF") != model.npos) Report(Severity::Warning, "The annotations can't be read");
+  constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
+  if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
+    Report(Severity::Warning, "The annotations can't be read");
 }
 
 }  // namespace kvn::kernel::nx

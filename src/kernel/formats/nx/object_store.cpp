@@ -34,7 +34,9 @@ class StoreReader {
     const uint32_t end = Whole();
     if (object_count > bytes_.size() / 4 || kind_count > bytes_.size() / 8) throw ReadFailure{};
     const std::vector<uint32_t> counts = is_packed ? PackedKinds(kind_count) : Kinds(kind_count);
-    if (is_packed) at_ += 4 * size_t{kind_count};
+    for (uint32_t kind = 0; is_packed && kind < kind_count; ++kind)
+      if (const uint32_t texts = Whole(); texts > 0 && texts < bytes_.size())
+        store_.common_texts_.emplace(store_.kinds_[kind], bytes_.substr(texts));
 
     // Only what others refer to is an object of its own.
     std::vector<size_t> starts;
@@ -138,6 +140,20 @@ std::string_view ObjectStore::FieldNumbered(uint32_t number) const {
   return number < fields_.size() ? fields_[number] : std::string_view();
 }
 
+std::string ObjectStore::CommonText(std::string_view kind, uint32_t number) const {
+  const auto texts = common_texts_.find(kind);
+  if (texts == common_texts_.end()) throw ReadFailure{};
+  ObjectInput in(texts->second);
+  if (in.Byte() != 1 || number < 1 || number >= in.Whole()) throw ReadFailure{};
+  std::string text;
+  for (uint32_t i = 0; i < number; ++i) {
+    text.clear();
+    for (uint32_t left = in.Whole(); left > 1; --left) text += static_cast<char>(in.Byte());
+  }
+  if (!text.empty()) text.pop_back();  // it ends with zero
+  return text;
+}
+
 StoredInput::StoredInput(const ObjectStore& store, size_t object)
     : store_(store),
       object_(object),
@@ -201,6 +217,12 @@ Vec3 StoredInput::Point() {
 }
 
 std::string StoredInput::Text() {
+  const StoredObject& object = store_.objects()[object_];
+  constexpr char kCommon = 6;
+  if (!is_fixed_ && in_.at() < object.bytes.size() && object.bytes[in_.at()] == kCommon) {
+    Byte();
+    return store_.CommonText(object.kind, in_.Whole());
+  }
   if (!is_fixed_) return in_.Text();
   Byte();
   std::string text;

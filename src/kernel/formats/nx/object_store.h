@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,8 @@
 #include "kernel/geometry/vector.h"
 
 namespace kvn::kernel::nx {
+
+class StoredInput;
 
 struct StoredObject {
   std::string_view kind;  // "PMI::Note"
@@ -29,10 +32,15 @@ class ObjectStore {
 
  private:
   friend class StoreReader;
+  friend class StoredInput;
+
+  // What several objects of a kind say is written once.
+  std::string CommonText(std::string_view kind, uint32_t number) const;
 
   uint32_t version_ = 0;
   std::vector<std::string_view> kinds_, fields_;
   std::vector<StoredObject> objects_;
+  std::map<std::string_view, std::string_view> common_texts_;
 };
 
 // Reads what an object has. Until version 8 all numbers are as long as they can be. Throws ReadFailure at its end.
