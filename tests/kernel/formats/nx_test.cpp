@@ -191,7 +191,7 @@ std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::st
   auto at = static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 4 * object_count);
   const uint32_t end = at + objects.size();
   for (const uint32_t size : sizes) places += BytesOf(at), at += size;
-  return "OM\1\1\0\0\0\x09"s + std::string(11, '\0') + BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) +
+  return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') + BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) +
          bases + names + fields + counts + places + objects;
 }
 

@@ -12,7 +12,7 @@
 #include "kernel/fonts/text_shape.h"
 #include "kernel/formats/jt/notes.h"
 #include "kernel/formats/nx/note_text.h"
-#include "kernel/formats/nx/object_store.h"
+#include "kernel/formats/nx/records.h"
 #include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
@@ -21,44 +21,13 @@ namespace kvn::kernel::nx {
 namespace {
 
 constexpr size_t kNone = StoredInput::kNone;
-constexpr uint32_t kFixed = 8, kPacked = 10;  // versions that write some things in a way of their own
-
-// Where a text stands on the plane of its annotation.
-struct TextPlace {
-  Vec2 corner;  // of the first line
-  double angle, height, width, room;  // the latter is the height of all lines, or of the frame
-  size_t text;
-};
-
-struct Arc {
-  Vec2 middle;
-  double radius;
-  size_t angles;
-};
-
-struct Arrow {
-  Vec2 tip;
-  double angle, width, length;  // the width is an angle too
-};
-
-// What objects have besides their own values: links, names, and all that is drawn for them.
-struct Record {
-  size_t plane = kNone;
-  std::vector<size_t> links, members;  // the latter are what a view shows
-  bool is_on_sheet = false;            // a view of a drawing
-  std::string text;
-  std::vector<TextPlace> texts;
-  std::vector<size_t> lines;
-  std::vector<Arc> arcs;
-  std::vector<Arrow> arrows;
-  std::vector<double> numbers;
-  bool is_whole = true;
-};
+constexpr uint32_t kPacked = 10;  // the first version that writes some things in another way
 
 class Reader {
  public:
-  Reader(const ObjectStore& store, const LoadOptions& options, size_t size)
-      : store_(store), options_(options), left_(2 * size) {}
+  Reader(const ObjectStore& store, const LoadOptions& options) : store_(store), options_(options) {
+    for (const StoredObject& object : store.objects()) left_ += 2 * object.bytes.size();
+  }
 
   void Read() {
     Prepare();
@@ -94,79 +63,9 @@ class Reader {
 
   // --- records
 
-  Record RecordOf(StoredInput& in) const {
-    Record record;
-    in.Short(), in.Short(), in.Object();
-    bool has_fields = false;
-    while (in.Kind()) has_fields = true;
-    if (!has_fields || in.Field() != "first_record_area") return record;
-    std::vector<std::string_view> areas;
-    while (const uint32_t kind = in.Kind()) areas.push_back(store_.KindNumbered(kind));
-    for (auto area = areas.rbegin(); area != areas.rend() && record.is_whole; ++area) ReadArea(*area, in, record);
-    return record;
-  }
   Record RecordOf(size_t object) const {
     StoredInput in(store_, object);
-    return RecordOf(in);
-  }
-
-  void ReadArea(std::string_view area, StoredInput& in, Record& record) const {
-    constexpr uint32_t kPlane = 0x40010061, kMembers = 0x08010181, kSheet = 0x28010B21;
-    const uint32_t mask = in.Mask();
-    const auto read_piece = [&] { record.is_whole = record.is_whole && ReadPiece(in, record); };
-    if (area == "RM_one_link_record_area") {
-      const size_t link = in.Object();
-      if (mask == kPlane) record.plane = link;
-      else record.links.push_back(link);
-      record.is_on_sheet |= mask == kSheet;
-    } else if (area == "RM_link_record_area") {
-      std::vector<size_t>& links = mask == kMembers ? record.members : record.links;
-      in.List([&] { links.push_back(in.Object()); });
-    } else if (area == "RM_double_record_area") {
-      in.List([&] { record.numbers.push_back(in.Number()); });
-    } else if (area == "RM_one_complex_record_area") {
-      read_piece();
-    } else if (area == "RM_complex_record_area") {
-      in.List([&] {
-        if (record.is_whole) read_piece();
-      });
-    } else {
-      record.is_whole = false;
-    }
-  }
-
-  // False for a kind that nobody here knows: what follows can't be told either.
-  bool ReadPiece(StoredInput& in, Record& record) const {
-    const std::string_view kind = store_.KindNumbered(in.Kind());
-    if (kind == "TXTBL1" || kind == "TXTBLK") {
-      TextPlace& text = record.texts.emplace_back();
-      text.corner.x = in.Number(), text.corner.y = in.Number();
-      text.angle = in.Number(), text.height = in.Number(), text.width = in.Number(), text.room = in.Number();
-      for (int i = 0; i < 4; ++i) in.Number();
-      text.text = in.Object();
-      for (int i = 0; i < 5; ++i) in.Long();
-    } else if (kind == "LINEBK") {
-      record.lines.push_back(in.Object());
-      in.Long(), in.Long();
-    } else if (kind == "ARCBK") {
-      Arc& arc = record.arcs.emplace_back();
-      arc.middle.x = in.Number(), arc.middle.y = in.Number(), arc.radius = in.Number();
-      arc.angles = in.Object();
-      in.Long(), in.Long();
-    } else if (kind == "ARWBLK") {
-      Arrow& arrow = record.arrows.emplace_back();
-      arrow.tip.x = in.Number(), arrow.tip.y = in.Number();
-      arrow.angle = in.Number(), in.Number(), arrow.width = in.Number(), arrow.length = in.Number();
-      for (int i = 0; i < 3; ++i) in.Long();
-    } else if (kind == "EDTEXT" || kind == "NAMREC") {
-      record.text = in.Text();
-      in.Long();
-    } else if (kind == "ANASOC") {  // what it was made from
-      for (int i = 0; i < 5; ++i) in.Long();
-    } else {
-      return false;
-    }
-    return true;
+    return ReadRecord(in);
   }
 
   // --- places
@@ -192,9 +91,9 @@ class Reader {
     if (kind == "ASSOC_annotation_point") {
       in.Short(), in.Short(), in.Object(), in.Object();
     } else if (kind == "POINT") {
-      RecordOf(in);
-      PassLook(in);
-      if (store_.version() > kFixed) in.Short();
+      ReadRecord(in);
+      ReadLook(in);
+      if (!store_.has_long_numbers()) in.Short();
     } else if (kind == "Annot::PointAssociativity" || kind == "Annot::ScreenPositionAssociativity") {
       bool has_fields = false;
       while (in.Kind()) has_fields = true;
@@ -211,27 +110,21 @@ class Reader {
     return in.Point();
   }
 
-  // How it is drawn, which stands before what it is.
-  static void PassLook(StoredInput& in) {
-    for (int i = 0; i < 4; ++i) in.Short();
-    in.Mask(), in.Short(), in.Short();
-  }
-
   // From the annotation to what it points at.
   std::vector<Vec3> LeaderLine(size_t leader) const {
     StoredInput in(store_, leader);
-    RecordOf(in);
+    ReadRecord(in);
     in.Short(), in.Short(), in.Mask(), in.Mask(), in.Short(), in.Short();
     if (store_.version() >= kPacked) in.Pass(3);
     const size_t start = in.Object();
     size_t end = kNone;
     const auto read_end = [&](StoredInput& from) {
       from.Kind(), from.Kind(), from.Long();
-      if (store_.version() > kFixed) from.Long();
+      if (!store_.has_long_numbers()) from.Long();
       from.Object();
       end = from.Object();
     };
-    if (store_.version() > kFixed) {
+    if (!store_.has_long_numbers()) {
       in.Short(), in.Short(), in.Short(), in.Pass(6), in.Object(), in.Object();
       StoredInput component(store_, in.Object());
       component.Byte(), component.Short();
@@ -366,9 +259,9 @@ class Reader {
   void AddCurve(size_t line, jt::Sketch& sketch) const {
     if (line == kNone || store_.objects()[line].kind != "WireFrame::Line") return;
     StoredInput in(store_, line);
-    RecordOf(in);
-    PassLook(in);
-    if (store_.version() > kFixed) in.Short(), in.Short();
+    ReadRecord(in);
+    ReadLook(in);
+    if (!store_.has_long_numbers()) in.Short(), in.Short();
     else in.Object();
     const Vec3 start = in.Point();
     sketch.lines.push_back({start, in.Point()});
@@ -399,8 +292,8 @@ class Reader {
     for (const size_t line : record.links) {
       if (line == kNone || store_.objects()[line].kind != "PMTEXT") continue;
       StoredInput in(store_, line);
-      RecordOf(in);
-      PassLook(in);
+      ReadRecord(in);
+      ReadLook(in);
       in.Short();
       lines.push_back(in.Text());
     }
@@ -523,7 +416,7 @@ class Reader {
       if (store_.objects()[i].kind != "VIEW_base") continue;
       try {
         StoredInput in(store_, i);
-        const Record record = RecordOf(in);
+        const Record record = ReadRecord(in);
         if (!IsView(record)) continue;
         std::vector<size_t> sketches;
         for (const size_t link : record.members)
@@ -531,7 +424,7 @@ class Reader {
         if (sketches.empty() || record.text.empty()) continue;
         for (int k = 0; k < 4; ++k) in.Short();
         in.Mask(), in.Long();
-        if (store_.version() > kFixed) in.Short();
+        if (!store_.has_long_numbers()) in.Short();
         jt::SavedView view = ViewFrom(PlaneOf(record.plane), in);
         view.name = Word(record.text), view.sketches = std::move(sketches);
         pmi_.views.push_back(std::move(view));
@@ -572,15 +465,14 @@ class Reader {
   std::map<size_t, std::vector<size_t>> leaders_, symbols_;
   std::map<size_t, size_t> sketch_of_;
   std::vector<std::pair<size_t, Meaning>> meanings_;
-  size_t left_;  // of what the annotations may need
+  size_t left_ = 0;  // of what the annotations may need
   size_t lost_ = 0, lost_leaders_ = 0, unknown_signs_ = 0;
 };
 
 }  // namespace
 
-void AddAnnotations(std::string_view model, const LoadOptions& options, double unit, PartDefinition& part) try {
-  const ObjectStore store(model);
-  Reader reader(store, options, model.size());
+void AddAnnotations(const ObjectStore& store, const LoadOptions& options, double unit, PartDefinition& part) {
+  Reader reader(store, options);
   reader.Read();
   jt::Notes notes = reader.Notes(unit);
   for (Ref<AnnotationItem>& item : notes.items)
@@ -592,10 +484,6 @@ void AddAnnotations(std::string_view model, const LoadOptions& options, double u
   report(reader.lost(), "Annotations and views that can't be read");
   report(reader.lost_leaders(), "Lines from annotations to the model that can't be read");
   report(reader.unknown_signs(), "Signs in annotations that were left out");
-} catch (const ReadFailure&) {
-  constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
-  if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
-    Report(Severity::Warning, "The annotations can't be read");
 }
 
 }  // namespace kvn::kernel::nx

@@ -10,7 +10,7 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-constexpr uint32_t kFixed = 8, kPacked = 10;  // versions: numbers of full length; a list that is packed too
+constexpr uint32_t kPacked = 10;  // the first version whose list is packed too
 
 }  // namespace
 
@@ -21,16 +21,20 @@ class StoreReader {
       : start_(std::min(model.find("OM\x01\x01"sv), model.size())), bytes_(model.substr(start_)), store_(store) {}
 
   void Read() {
-    constexpr size_t kVersion = 7, kHeader = 19;
+    constexpr size_t kVersion = 7, kFlags = 11, kHeader = 19;
+    constexpr uint8_t kHasShortNumbers = 4;
     at_ = kVersion;
     store_.version_ = Byte();
+    at_ = kFlags;
+    store_.has_long_numbers_ = !(Byte() & kHasShortNumbers);
     at_ = kHeader;
     for (int i = 0; i < 2; ++i) Take(Whole());  // the system and the file
     const bool is_packed = store_.version_ >= kPacked;
     const uint32_t object_count = Whole();
     at_ += 8;
     const uint32_t kind_count = Whole();
-    at_ += is_packed ? 16 : 12;
+    const uint32_t foreign_count = Whole();
+    at_ += is_packed ? 12 : 8;
     const uint32_t end = Whole();
     if (object_count > bytes_.size() / 4 || kind_count > bytes_.size() / 8) throw ReadFailure{};
     const std::vector<uint32_t> counts = is_packed ? PackedKinds(kind_count) : Kinds(kind_count);
@@ -51,6 +55,9 @@ class StoreReader {
             {store_.kinds_[kind], bytes_.substr(starts[object], starts[object + 1] - starts[object])});
       }
     if (store_.objects_.size() != object_count) throw ReadFailure{};
+    const uint32_t number_count = Whole();
+    for (uint32_t i = 0; i < std::min(number_count, object_count); ++i) store_.objects_[i].number = Whole();
+    if (!is_packed) ReadForeign(end, foreign_count);
   }
 
  private:
@@ -76,6 +83,23 @@ class StoreReader {
   static std::string_view Named(std::string_view name) {
     constexpr std::string_view kSystem = "UGS::";
     return name.starts_with(kSystem) ? name.substr(kSystem.size()) : name;
+  }
+
+  void ReadForeign(size_t at, uint32_t count) try {
+    constexpr size_t kStart = 1, kLength = 14;
+    ObjectInput in(bytes_, at);
+    for (uint32_t i = 0; i < count; ++i) {
+      if (store_.has_long_numbers_) {
+        if (at + kLength > bytes_.size()) return;
+        store_.foreign_.push_back(LittleEndian<uint32_t>(bytes_, at + kStart));
+        at += kLength;
+      } else {
+        in.Byte();
+        store_.foreign_.push_back(in.Whole() - 1);
+        in.Whole(), in.Whole(), in.Byte();
+      }
+    }
+  } catch (const ReadFailure&) {  // whoever needs the rest says so
   }
 
   std::vector<uint32_t> Kinds(uint32_t count) {
@@ -140,6 +164,11 @@ std::string_view ObjectStore::FieldNumbered(uint32_t number) const {
   return number < fields_.size() ? fields_[number] : std::string_view();
 }
 
+uint32_t ObjectStore::FileOfForeign(uint32_t number) const {
+  if (number >= foreign_.size()) throw ReadFailure{};
+  return foreign_[number];
+}
+
 std::string ObjectStore::CommonText(std::string_view kind, uint32_t number) const {
   const auto texts = common_texts_.find(kind);
   if (texts == common_texts_.end()) throw ReadFailure{};
@@ -157,7 +186,7 @@ std::string ObjectStore::CommonText(std::string_view kind, uint32_t number) cons
 StoredInput::StoredInput(const ObjectStore& store, size_t object)
     : store_(store),
       object_(object),
-      is_fixed_(store.version() <= kFixed),
+      is_fixed_(store.has_long_numbers()),
       in_(object < store.objects().size() ? store.objects()[object].bytes : std::string_view()) {}
 
 uint64_t StoredInput::Fixed(int size) {
@@ -188,26 +217,32 @@ std::string_view StoredInput::Field() {
 }
 
 // Near ones by how far away they are.
-size_t StoredInput::Object() {
-  size_t object = kNone;
+size_t StoredInput::AnyObject() {
+  const size_t count = store_.objects().size();
   if (is_fixed_) {
     const uint32_t place = Fixed(4);
-    if (place == 0xFFFFFFFF) return kNone;
-    object = place;
-  } else {
-    constexpr size_t kHere = 64;
-    const uint8_t first = Byte();
-    if (first == 0xFF) return kNone;
-    if (first >= 0xA0) throw ReadFailure{};
-    if (first < 0x80) {
-      object = object_ + first - kHere;
-    } else {
-      object = first & 0xF;
-      for (int left = first < 0x90 ? 1 : 2; left > 0; --left) object = object << 8 | Byte();
-    }
+    return place == 0xFFFFFFFF ? kNone : place;
   }
-  if (object >= store_.objects().size()) throw ReadFailure{};
+  constexpr size_t kHere = 64;
+  const uint8_t first = Byte();
+  if (first == 0xFF) return kNone;
+  if (first >= 0xF0) return count + ((first & 0xF) << 8 | Byte());
+  if (first >= 0xA0) throw ReadFailure{};
+  size_t object = first & 0xF;
+  if (first < 0x80) object = object_ + first - kHere;
+  else
+    for (int left = first < 0x90 ? 1 : 2; left > 0; --left) object = object << 8 | Byte();
+  if (object >= count) throw ReadFailure{};
   return object;
+}
+
+size_t StoredInput::Object() {
+  const size_t object = AnyObject();
+  return object < store_.objects().size() ? object : kNone;
+}
+std::optional<uint32_t> StoredInput::ForeignObject() {
+  const size_t object = AnyObject(), count = store_.objects().size();
+  return object != kNone && object >= count ? std::optional(static_cast<uint32_t>(object - count)) : std::nullopt;
 }
 
 double StoredInput::Number() { return is_fixed_ ? std::bit_cast<double>(Fixed(8)) : in_.Number(); }

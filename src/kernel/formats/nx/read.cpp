@@ -12,6 +12,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
+#include "kernel/formats/nx/records.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/little_endian.h"
@@ -68,7 +69,7 @@ class Reader {
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
-    AddAnnotations(model_file_, options_, model_.unit, *part);
+    if (store_) AddAnnotations(*store_, options_, model_.unit, *part);
     if (!part->items.empty() || !part->annotations.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
@@ -76,6 +77,15 @@ class Reader {
  private:
   using Items = std::vector<Ref<RepresentationItem>>;
   using Colors = std::vector<std::optional<Color>>;
+
+  static std::optional<ObjectStore> StoreOf(const std::string& model) try {
+    return model.empty() ? std::nullopt : std::optional<ObjectStore>(std::in_place, model);
+  } catch (const ReadFailure&) {
+    constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
+    if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
+      Report(Severity::Warning, "The annotations can't be read");
+    return {};
+  }
 
   void ReadUnit() try {
     if (structure_.empty()) return ReadOldUnit();
@@ -130,7 +140,8 @@ class Reader {
   // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
   Items Shown(Items items) const {
     const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
-    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
+    std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
+    std::erase_if(displayed, [&](const DisplayedBody& body) { return IsNeverSeen(body.number); });
     if (displayed.empty()) return items;
     const BodyColors table(model_file_, objects);
     Colors colors;
@@ -144,6 +155,18 @@ class Reader {
     for (size_t i = 0; i < displayed.size(); ++i)
       if (matches[i] < items.size()) Paint({&items[matches[i]], 1}, colors[i]);
     return are_all_shown ? items : Replace(items, displayed, colors, matches);
+  }
+
+  // Views that cut the model keep the pieces on layers that nobody has.
+  bool IsNeverSeen(uint32_t body) const try {
+    constexpr uint32_t kLastLayer = 256;
+    if (!store_) return false;
+    const auto object = std::ranges::find(store_->objects(), body, &StoredObject::number);
+    if (object == store_->objects().end() || object->kind != "Facet::JT::Body") return false;
+    StoredInput in(*store_, object - store_->objects().begin());
+    return ReadRecord(in).is_whole && ReadLook(in).layer > kLastLayer;
+  } catch (const ReadFailure&) {
+    return false;
   }
 
   // The item that each body shows; their number where there is none.
@@ -239,6 +262,7 @@ class Reader {
   const File file_;
   const std::string model_file_ = file_.Read("UG_PART/UG_PART");
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
+  const std::optional<ObjectStore> store_ = StoreOf(model_file_);
   size_t lost_ = 0;                                                 // streams of bodies
 };
 
