@@ -143,7 +143,9 @@ class Reader {
         const std::string_view kind = store_.objects()[i].kind;
         if (kind == "VIEW_base") {
           const Record record = RecordOf(i);
-          if (IsView(record)) shown_.insert(record.members.begin(), record.members.end());
+          if (!IsView(record)) continue;
+          views_.push_back(i);
+          shown_.insert(record.members.begin(), record.members.end());
         } else if (kind == "ANNOT_leader_ref") {
           StoredInput in(store_, i);
           const size_t leader = in.Object();
@@ -412,12 +414,9 @@ class Reader {
   // --- views
 
   void AddViews() {
-    for (size_t i = 0; i < store_.objects().size(); ++i) {
-      if (store_.objects()[i].kind != "VIEW_base") continue;
-      try {
-        StoredInput in(store_, i);
+    for (const size_t object : views_) try {
+        StoredInput in(store_, object);
         const Record record = ReadRecord(in);
-        if (!IsView(record)) continue;
         std::vector<size_t> sketches;
         for (const size_t link : record.members)
           if (const auto sketch = sketch_of_.find(link); sketch != sketch_of_.end()) sketches.push_back(sketch->second);
@@ -431,7 +430,6 @@ class Reader {
       } catch (const ReadFailure&) {
         ++lost_;
       }
-    }
   }
 
   // The axis about which the model turns until it is seen as in the view.
@@ -461,7 +459,8 @@ class Reader {
   const ObjectStore& store_;
   const LoadOptions& options_;
   jt::Pmi pmi_;
-  std::set<size_t> shown_;  // by views with annotations
+  std::vector<size_t> views_;  // with annotations
+  std::set<size_t> shown_;     // by these
   std::map<size_t, std::vector<size_t>> leaders_, symbols_;
   std::map<size_t, size_t> sketch_of_;
   std::vector<std::pair<size_t, Meaning>> meanings_;

@@ -86,17 +86,19 @@ class StoreReader {
   }
 
   void ReadForeign(size_t at, uint32_t count) try {
-    constexpr size_t kStart = 1, kLength = 14;
+    const int more = store_.version_ < 8 ? 2 : 3;  // values behind that of the file
+    const size_t length = 6 + 4 * more;
     ObjectInput in(bytes_, at);
     for (uint32_t i = 0; i < count; ++i) {
       if (store_.has_long_numbers_) {
-        if (at + kLength > bytes_.size()) return;
-        store_.foreign_.push_back(LittleEndian<uint32_t>(bytes_, at + kStart));
-        at += kLength;
+        if (at + length > bytes_.size()) return;
+        store_.foreign_.push_back(LittleEndian<uint32_t>(bytes_, at + 1));
+        at += length;
       } else {
         in.Byte();
         store_.foreign_.push_back(in.Whole() - 1);
-        in.Whole(), in.Whole(), in.Byte();
+        for (int k = 0; k < more; ++k) in.Whole();
+        in.Byte();
       }
     }
   } catch (const ReadFailure&) {  // whoever needs the rest says so
@@ -110,9 +112,12 @@ class StoreReader {
       bases_.push_back(base == 0xFFFF ? 0 : base + 1);
     }
     for (uint32_t i = 0; i < count; ++i) pass_module(), store_.kinds_.push_back(Named(text())), Whole();
-    Take("opt_att"sv.size());
-    for (uint32_t left = Whole(); left > 0; --left)
-      pass_module(), text(), store_.fields_.push_back(text()), Whole();
+    constexpr std::string_view kFields = "opt_att";
+    if (bytes_.substr(std::min(at_, bytes_.size())).starts_with(kFields)) {
+      at_ += kFields.size();
+      for (uint32_t left = Whole(); left > 0; --left)
+        pass_module(), text(), store_.fields_.push_back(text()), Whole();
+    }
     std::vector<uint32_t> counts;
     for (uint32_t i = 0; i < count; ++i) counts.push_back(Whole());
     return counts;

@@ -12,6 +12,7 @@
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
+#include "kernel/formats/nx/old_components.h"
 #include "kernel/formats/nx/records.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
@@ -64,8 +65,8 @@ class Reader {
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
     if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
-    // Until 2012 nothing says where components stand.
-    if (part->items.empty() && wants_bodies && structure_.empty() &&
+    // Nobody here knows where the components of the oldest ones stand.
+    if (is_part && part->items.empty() && wants_bodies && structure_.empty() &&
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
@@ -79,7 +80,11 @@ class Reader {
   using Colors = std::vector<std::optional<Color>>;
 
   static std::optional<ObjectStore> StoreOf(const std::string& model) try {
-    return model.empty() ? std::nullopt : std::optional<ObjectStore>(std::in_place, model);
+    if (model.empty()) return {};
+    constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
+    ObjectStore store(model);
+    if (store.version() < kFirstKnown) throw ReadFailure{};
+    return store;
   } catch (const ReadFailure&) {
     constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
     if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
@@ -105,9 +110,10 @@ class Reader {
   }
 
   void AddComponents(ProductOccurrence& root) {
-    if (structure_.empty()) return;
-    FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
-                   model_, root);
+    const std::string references = ReadEither("ExternalReferences");
+    FillOccurrence(structure_.empty() ? ReadOldComponents(model_file_, references, model_.unit, source_.budget())
+                                      : ReadComponents(structure_, references, source_.budget()),
+                   source_, options_, model_, root);
     if (root.children().empty()) return;
     model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), ReadPalette(model_file_)),
                             unit = model_.unit] { ShowWithin(root, shown, unit); };
