@@ -221,6 +221,16 @@ std::string_view StoredInput::Field() {
   return store_.FieldNumbered(Byte());
 }
 
+bool StoredInput::HasField(std::string_view name) {
+  const StoredInput before = *this;
+  try {
+    if (!is_fixed_ && Field() == name) return true;
+  } catch (const ReadFailure&) {  // something else
+  }
+  in_ = before.in_;
+  return false;
+}
+
 // Near ones by how far away they are.
 size_t StoredInput::AnyObject() {
   const size_t count = store_.objects().size();

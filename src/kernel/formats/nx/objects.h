@@ -47,7 +47,7 @@ class ObjectInput {
     return value;
   }
 
-  const std::string_view bytes_;
+  std::string_view bytes_;
   size_t at_;
 };
 

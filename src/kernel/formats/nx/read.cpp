@@ -170,7 +170,9 @@ class Reader {
     const auto object = std::ranges::find(store_->objects(), body, &StoredObject::number);
     if (object == store_->objects().end() || object->kind != "Facet::JT::Body") return false;
     StoredInput in(*store_, object - store_->objects().begin());
-    return ReadRecord(in).is_whole && ReadLook(in).layer > kLastLayer;
+    if (!ReadRecord(in).is_whole) return false;
+    if (in.HasField("m_checksum")) in.Text();
+    return ReadLook(in).layer > kLastLayer;
   } catch (const ReadFailure&) {
     return false;
   }
