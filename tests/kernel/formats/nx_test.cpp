@@ -174,7 +174,7 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
 }
 
 // A list of all objects with the names of their kinds, which are numbered from 1 on: kinds without objects stand behind
-// the others, the last one is what all objects are.
+// the others, the last one is what all objects are. The numbers of objects begin with 7.
 std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::string>>>& kinds) {
   const auto text = [](const std::string& s) { return BytesOf(static_cast<uint16_t>(s.size())) + s; };
   std::string bases, names, counts, places, objects;
@@ -188,11 +188,24 @@ std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::st
   const std::string fields = "opt_att" + BytesOf(1u) + "\7" + text("") + BytesOf(1u) + text("") +
                              text("first_record_area") + BytesOf(1u);
   const auto object_count = static_cast<uint32_t>(sizes.size()), kind_count = static_cast<uint32_t>(kinds.size());
-  auto at = static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 4 * object_count);
+  auto at = static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 8 * object_count + 4);
   const uint32_t end = at + objects.size();
+  std::string numbers = BytesOf(object_count);
   for (const uint32_t size : sizes) places += BytesOf(at), at += size;
+  for (uint32_t i = 0; i < object_count; ++i) numbers += BytesOf(7 + i);
   return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') + BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) +
-         bases + names + fields + counts + places + objects;
+         bases + names + fields + counts + places + numbers + objects;
+}
+
+// Pieces of views that cut the model lie on a layer of their own.
+TEST_F(NxTest, LayersThatNobodyHas) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), look = "\1\1\xFF\0\1\1\1\1\1\2"s;
+  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  const std::string store =
+      NxStore({{"Facet::JT::Body", {look + "\2", look + "\x81\x0F"}}, {"OM::StorableObject", {}}});
+  const LoadedModel part = Read(Write(
+      "part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
+  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
 }
 
 // A dimension of 2 with one line, 100 above the origin, in a view from above.

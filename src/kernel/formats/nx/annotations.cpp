@@ -57,7 +57,8 @@ class Reader {
 
   bool IsAnnotation(size_t object) const {
     const std::string_view kind = store_.objects()[object].kind;
-    constexpr std::string_view kKinds[] = {"Dimension", "Note", "::FCF", "::Datum", "Label", "Target", "Symbol", "Finish"};
+    constexpr std::string_view kKinds[] = {"Dimension", "Note",   "::FCF",  "::Datum",
+                                           "Label",     "Target", "Symbol", "Finish"};
     return kind.starts_with("PMI::") && std::ranges::any_of(kKinds, [&](auto end) { return kind.ends_with(end); });
   }
 

@@ -10,8 +10,8 @@ namespace kvn::kernel::nx {
 namespace {
 
 constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
-    {"O", "⌀"},  {"o", "⌀"},  {"$t", "±"}, {"$s", "°"},  {"M", "Ⓜ"},  {"L", "Ⓛ"},  {"S", "Ⓢ"},  {"P", "Ⓟ"},
-    {"E", "Ⓔ"},  {"&1", "⏤"}, {"&2", "⏥"}, {"&3", "○"},  {"&4", "⌭"}, {"&5", "⌒"}, {"&6", "⌓"}, {"&7", "∠"},
+    {"O", "⌀"},  {"o", "⌀"},  {"$t", "±"},  {"$s", "°"},  {"M", "Ⓜ"},   {"L", "Ⓛ"},   {"S", "Ⓢ"},  {"P", "Ⓟ"},
+    {"E", "Ⓔ"},  {"&1", "⏤"}, {"&2", "⏥"},  {"&3", "○"},  {"&4", "⌭"},  {"&5", "⌒"},  {"&6", "⌓"}, {"&7", "∠"},
     {"&8", "⟂"}, {"&9", "∥"}, {"&10", "⌖"}, {"&11", "◎"}, {"&12", "⌯"}, {"&13", "↗"}, {"&14", "⌰"}};
 
 // "C0.750" for the size of letters, "C" for its end; others are fonts, slants and references to what the text has itself.
@@ -44,7 +44,8 @@ NoteText ReadNoteText(std::string_view text, double size) {
     else if (sign == "+") read.cells.push_back(std::exchange(cell, {}));
     else if (sign == "&90") continue;
     // "4X": how often the feature is there
-    else if (sign.size() > 2 && (sign.starts_with("#A") || sign.starts_with("#a"))) cell += std::string(sign.substr(2)) + "X";
+    else if (sign.size() > 2 && (sign.starts_with("#A") || sign.starts_with("#a")))
+      cell += std::string(sign.substr(2)) + "X";
     else if (!IsFormat(sign)) ++read.unknown;
     else if (sign[0] == 'C' && !has_letters) {
       read.size = 1;

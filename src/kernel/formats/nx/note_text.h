@@ -10,8 +10,8 @@ namespace kvn::kernel::nx {
 struct NoteText {
   std::vector<std::string> cells;  // a single one for texts without a frame
   bool is_framed = false;
-  double size = 1;                 // of its letters, as part of the usual one
-  size_t unknown = 0;              // signs that were left out
+  double size = 1;     // of its letters, as part of the usual one
+  size_t unknown = 0;  // signs that were left out
 };
 
 // The size is that of the line before.

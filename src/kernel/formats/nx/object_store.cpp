@@ -115,8 +115,7 @@ class StoreReader {
     constexpr std::string_view kFields = "opt_att";
     if (bytes_.substr(std::min(at_, bytes_.size())).starts_with(kFields)) {
       at_ += kFields.size();
-      for (uint32_t left = Whole(); left > 0; --left)
-        pass_module(), text(), store_.fields_.push_back(text()), Whole();
+      for (uint32_t left = Whole(); left > 0; --left) pass_module(), text(), store_.fields_.push_back(text()), Whole();
     }
     std::vector<uint32_t> counts;
     for (uint32_t i = 0; i < count; ++i) counts.push_back(Whole());

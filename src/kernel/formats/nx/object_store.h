@@ -62,10 +62,10 @@ class StoredInput {
   uint32_t Kind();  // 0 for none
   uint32_t Short() { return Kind(); }
   uint32_t Long();
-  uint32_t Mask();  // of what an object has
-  std::string_view Field();  // the name of one that not all objects have
-  bool HasField(std::string_view name);  // whether it follows here; then its value is next
-  size_t Object();  // the place of another one in the store, or kNone
+  uint32_t Mask();                          // of what an object has
+  std::string_view Field();                 // the name of one that not all objects have
+  bool HasField(std::string_view name);     // whether it follows here; then its value is next
+  size_t Object();                          // the place of another one in the store, or kNone
   std::optional<uint32_t> ForeignObject();  // the number of one in another file
   double Number();
   Vec3 Point();

@@ -10,7 +10,7 @@ namespace kvn::kernel::nx {
 
 // Where a text stands on the plane of its annotation.
 struct TextPlace {
-  Vec2 corner;  // of the first line
+  Vec2 corner;                        // of the first line
   double angle, height, width, room;  // the latter is the height of all lines, or of the frame
   size_t text;
 };
