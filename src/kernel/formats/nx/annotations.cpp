@@ -305,6 +305,7 @@ class Reader {
   }
 
   void AddText(const TextPlace& place, jt::Sketch& sketch, Meaning& meaning) {
+    if (place.width == 0) return;  // without letters
     if (place.text == kNone || !(place.height > 0) || !(place.width > 0)) throw ReadFailure{};
     const std::vector<std::string> lines = LinesOf(place.text);
     Take(lines.size());
