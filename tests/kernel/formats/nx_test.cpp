@@ -22,10 +22,11 @@ using NxTest = MadeFilesTest;
 
 // Two objects, the second of which has the components, and a third one with their places: only the second component has
 // one. Inches, where the mask says so.
-std::string NxStructure(bool in_inches, const std::string& names, const std::string& references) {
+std::string NxStructure(bool in_inches, const std::string& names, const std::string& references,
+                        const std::string& numbers = "\x44\x45") {
   const std::string mask = in_inches ? "\x84\x80\x80\x80\0"s : "\0"s;
   const std::string root = "\x41\0\0\5\3\0\0"s;
-  const std::string components = "\2\2\2"s + mask + "\2\2\1\3\x44\x45"s + "\0\0\0\0"s +
+  const std::string components = "\2\2\2"s + mask + "\2\2\1\3" + numbers + "\0\0\0\0"s +
                                  "\1\x0A\1\0\0\0\1\0\x50\x79\0\0\0\0"s + "\0\0\0\0\0\0\xFF\xFF\xFF"s + names +
                                  "\1\3\1\2"s + references;
   const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
@@ -93,6 +94,18 @@ TEST_F(NxTest, HiddenComponents) {
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("100 0 0 r10"));
   EXPECT_EQ(ColorOf(Child(*assembly.model->roots.at(0), 0)), (Color{1, 0, 0.5}));
+}
+
+// Near objects are told by how far away they are: 0x56 and 0x8055 are two.
+TEST_F(NxTest, NearAndFarComponents) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  const std::string shown = NxShown(true, "\0"s, true) + NxShown(true, "\x50\x79\0\0"s, true);
+  const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
+  const LoadedModel assembly =
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown + NxPalette()},
+                                    {"FastLoad/Structure", NxStructure(false, names, references, "\x56\x80\x55")},
+                                    {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
+  EXPECT_THAT(Seen(assembly), testing::IsEmpty());
 }
 
 // In older files only the name tells which file a component has. One that was renamed has the file that is left.

@@ -33,7 +33,7 @@ Structure ReadStructure(std::string_view bytes, bool only_unit = false) {
   Structure structure;
   structure.objects = ObjectsIn(bytes);
   if (structure.objects.size() < 2) throw ReadFailure{};
-  ObjectInput in(bytes, structure.objects[1].at + 2);  // behind the root
+  ObjectInput in(bytes, structure.objects[1].at + 2, 1);  // behind the root
   in.Mask();
   if (in.Mask() & kIsInInches) structure.unit = 25.4;
   if (only_unit) return structure;

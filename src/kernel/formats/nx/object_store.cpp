@@ -134,7 +134,8 @@ class StoreReader {
     for (uint32_t i = 0; i < count; ++i) {
       constexpr int kMark = 8;
       in.Whole(), store_.kinds_.push_back(Named(text())), in.Whole();
-      bases_.push_back(in.Object());
+      const bool has_base = in.at() < bytes_.size() && bytes_[in.at()] != '\xFF';
+      bases_.push_back(has_base ? in.Whole() : (in.Byte(), 0));
       for (int k = 0; k < kMark; ++k) in.Byte();
     }
     for (uint32_t left = in.Whole(); left > 1; --left) in.Whole(), store_.fields_.push_back(text()), in.Whole();
