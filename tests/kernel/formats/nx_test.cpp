@@ -198,16 +198,18 @@ std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::st
     counts += BytesOf(static_cast<uint32_t>(made.size()));
     for (const std::string& object : made) sizes.push_back(object.size()), objects += object;
   }
-  const std::string fields = "opt_att" + BytesOf(1u) + "\7" + text("") + BytesOf(1u) + text("") +
-                             text("first_record_area") + BytesOf(1u);
+  const std::string fields =
+      "opt_att" + BytesOf(1u) + "\7" + text("") + BytesOf(1u) + text("") + text("first_record_area") + BytesOf(1u);
   const auto object_count = static_cast<uint32_t>(sizes.size()), kind_count = static_cast<uint32_t>(kinds.size());
-  auto at = static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 8 * object_count + 4);
+  auto at =
+      static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 8 * object_count + 4);
   const uint32_t end = at + objects.size();
   std::string numbers = BytesOf(object_count);
   for (const uint32_t size : sizes) places += BytesOf(at), at += size;
   for (uint32_t i = 0; i < object_count; ++i) numbers += BytesOf(7 + i);
-  return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') + BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) +
-         bases + names + fields + counts + places + numbers + objects;
+  return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') +
+         BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) + bases + names + fields + counts + places +
+         numbers + objects;
 }
 
 // Pieces of views that cut the model lie on a layer of their own.
@@ -216,8 +218,8 @@ TEST_F(NxTest, LayersThatNobodyHas) {
   const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
   const std::string store =
       NxStore({{"Facet::JT::Body", {look + "\2", look + "\x81\x0F"}}, {"OM::StorableObject", {}}});
-  const LoadedModel part = Read(Write(
-      "part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
+  const LoadedModel part = Read(
+      Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
   EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
 }
 
@@ -231,8 +233,8 @@ TEST_F(NxTest, Annotations) {
                            "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2"s;
   const std::string dimension = with({Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
                                 "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s;
-  const std::string text = with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) +
-                           std::string(28, '\0') + "\1\1";
+  const std::string text =
+      with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) + std::string(28, '\0') + "\1\1";
   const std::string line = with({Numbers}) + "\1\1\5\0\0\2\0"s;
   const std::string store = NxStore({{"MATRIX", {"\1\1\xFF\0\1\1\1\1\1\0\0\0\1\0"s}},
                                      {"VIEW_base", {view}},

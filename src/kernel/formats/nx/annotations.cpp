@@ -32,7 +32,7 @@ class Reader {
   void Read() {
     Prepare();
     for (const size_t object : shown_) try {
-        if (IsAnnotation(object) || store_.objects()[object].kind == "Annot::BasicNote") AddSketch(object);
+        if (IsAnnotation(object) || ObjectAt(object).kind == "Annot::BasicNote") AddSketch(object);
       } catch (const ReadFailure&) {
         ++lost_;
       }
@@ -56,7 +56,7 @@ class Reader {
   };
 
   bool IsAnnotation(size_t object) const {
-    const std::string_view kind = store_.objects()[object].kind;
+    const std::string_view kind = ObjectAt(object).kind;
     constexpr std::string_view kKinds[] = {"Dimension", "Note",   "::FCF",  "::Datum",
                                            "Label",     "Target", "Symbol", "Finish"};
     return kind.starts_with("PMI::") && std::ranges::any_of(kKinds, [&](auto end) { return kind.ends_with(end); });
@@ -69,10 +69,15 @@ class Reader {
     return ReadRecord(in);
   }
 
+  const StoredObject& ObjectAt(size_t object) const {
+    if (object >= store_.objects().size()) throw ReadFailure{};
+    return store_.objects()[object];
+  }
+
   // --- places
 
   Placement PlaneOf(size_t matrix) const {
-    if (matrix == kNone || store_.objects()[matrix].kind != "MATRIX") throw ReadFailure{};
+    if (matrix == kNone || ObjectAt(matrix).kind != "MATRIX") throw ReadFailure{};
     StoredInput in(store_, matrix);
     in.Short(), in.Short(), in.Object();
     for (int i = 0; i < 5; ++i) in.Short();
@@ -87,7 +92,7 @@ class Reader {
 
   Vec3 PointOf(size_t object) const {
     if (object == kNone) throw ReadFailure{};
-    const std::string_view kind = store_.objects()[object].kind;
+    const std::string_view kind = ObjectAt(object).kind;
     StoredInput in(store_, object);
     if (kind == "ASSOC_annotation_point") {
       in.Short(), in.Short(), in.Object(), in.Object();
@@ -102,7 +107,7 @@ class Reader {
       in.Byte(), in.Object();
       if (kind == "Annot::PointAssociativity") {
         const size_t point = in.Object();
-        if (point == kNone || store_.objects()[point].kind != "POINT") throw ReadFailure{};
+        if (point == kNone || ObjectAt(point).kind != "POINT") throw ReadFailure{};
         return PointOf(point);
       }
     } else {
@@ -141,7 +146,7 @@ class Reader {
 
   void Prepare() {
     for (size_t i = 0; i < store_.objects().size(); ++i) try {
-        const std::string_view kind = store_.objects()[i].kind;
+        const std::string_view kind = ObjectAt(i).kind;
         if (kind == "VIEW_base") {
           const Record record = RecordOf(i);
           if (!IsView(record)) continue;
@@ -156,6 +161,7 @@ class Reader {
         }
       } catch (const ReadFailure&) {  // whoever needs it says so
       }
+    shown_.erase(kNone);
   }
 
   // Of the model, with annotations.
@@ -201,7 +207,7 @@ class Reader {
   }
 
   void AddSketch(size_t object) {
-    const std::string_view kind = store_.objects()[object].kind;
+    const std::string_view kind = ObjectAt(object).kind;
     const Record record = RecordOf(object);
     jt::Sketch sketch{.subject = SubjectOf(kind), .name = Word(std::string(kind.substr(kind.rfind(':') + 1)))};
     Placement plane = PlaneOf(record.plane);
@@ -252,7 +258,7 @@ class Reader {
   // How far in front of the model's origin its plane lies. The last values of a text are always as long.
   double DepthOf(size_t text) const {
     constexpr size_t kFromEnd = 42, kDepth = 8;
-    const std::string_view bytes = store_.objects()[text].bytes;
+    const std::string_view bytes = ObjectAt(text).bytes;
     if (bytes.size() < kFromEnd) throw ReadFailure{};
     const auto depth = LittleEndian<float>(bytes, bytes.size() - kFromEnd + kDepth);
     if (!std::isfinite(depth)) throw ReadFailure{};
@@ -260,7 +266,7 @@ class Reader {
   }
 
   void AddCurve(size_t line, jt::Sketch& sketch) const {
-    if (line == kNone || store_.objects()[line].kind != "WireFrame::Line") return;
+    if (line == kNone || ObjectAt(line).kind != "WireFrame::Line") return;
     StoredInput in(store_, line);
     ReadRecord(in);
     ReadLook(in);
@@ -293,7 +299,7 @@ class Reader {
     if (!record.text.empty()) return {record.text};
     std::vector<std::string> lines;
     for (const size_t line : record.links) {
-      if (line == kNone || store_.objects()[line].kind != "PMTEXT") continue;
+      if (line == kNone || ObjectAt(line).kind != "PMTEXT") continue;
       StoredInput in(store_, line);
       ReadRecord(in);
       ReadLook(in);
@@ -326,7 +332,7 @@ class Reader {
       const double natural = fonts::WidthOf(words, {options_.pmi.font}) * height;
       const double width = lines.size() > 1 ? std::min(natural, place.width) : place.width;
       AddWords(words, corner, right * width, up * height, sketch);
-      const std::string_view kind = store_.objects()[place.text].kind;
+      const std::string_view kind = ObjectAt(place.text).kind;
       if (kind.ends_with("main_text")) meaning.value += words;
       else if (kind.ends_with("tolerance_text")) meaning.tolerance += words;
       else if (kind.ends_with("before")) meaning.prefix += words;

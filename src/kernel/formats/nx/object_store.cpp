@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 #include "kernel/formats/shared/little_endian.h"
 
@@ -192,7 +193,7 @@ StoredInput::StoredInput(const ObjectStore& store, size_t object)
     : store_(store),
       object_(object),
       is_fixed_(store.has_long_numbers()),
-      in_(object < store.objects().size() ? store.objects()[object].bytes : std::string_view()) {}
+      in_(object < store.objects().size() ? store.objects()[object].bytes : throw ReadFailure{}) {}
 
 uint64_t StoredInput::Fixed(int size) {
   uint64_t value = 0;
@@ -260,7 +261,11 @@ std::optional<uint32_t> StoredInput::ForeignObject() {
   return object != kNone && object >= count ? std::optional(static_cast<uint32_t>(object - count)) : std::nullopt;
 }
 
-double StoredInput::Number() { return is_fixed_ ? std::bit_cast<double>(Fixed(8)) : in_.Number(); }
+double StoredInput::Number() {
+  const double number = is_fixed_ ? std::bit_cast<double>(Fixed(8)) : in_.Number();
+  if (!std::isfinite(number)) throw ReadFailure{};
+  return number;
+}
 Vec3 StoredInput::Point() {
   const double x = Number(), y = Number();
   return {x, y, Number()};

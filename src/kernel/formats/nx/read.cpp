@@ -271,7 +271,7 @@ class Reader {
   const std::string model_file_ = file_.Read("UG_PART/UG_PART");
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
   const std::optional<ObjectStore> store_ = StoreOf(model_file_);
-  size_t lost_ = 0;                                                 // streams of bodies
+  size_t lost_ = 0;  // streams of bodies
 };
 
 }  // namespace
