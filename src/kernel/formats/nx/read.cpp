@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <span>
 
 #include "base/progress.h"
@@ -147,8 +148,10 @@ class Reader {
   Items Shown(Items items) const {
     const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
     std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
-    std::erase_if(displayed, [&](const DisplayedBody& body) { return IsNeverSeen(body.number); });
     if (displayed.empty()) return items;
+    const std::set<uint32_t> never_seen = NeverSeen();
+    std::erase_if(displayed, [&](const DisplayedBody& body) { return never_seen.contains(body.number); });
+    if (displayed.empty()) return {};
     const BodyColors table(model_file_, objects);
     Colors colors;
     for (const DisplayedBody& body : displayed) colors.push_back(table.Of(body.number));
@@ -163,18 +166,22 @@ class Reader {
     return are_all_shown ? items : Replace(items, displayed, colors, matches);
   }
 
-  // Views that cut the model keep the pieces on layers that nobody has.
-  bool IsNeverSeen(uint32_t body) const try {
+  // Views that cut the model keep the pieces on layers that nobody has. By the numbers of their meshes.
+  std::set<uint32_t> NeverSeen() const {
     constexpr uint32_t kLastLayer = 256;
-    if (!store_) return false;
-    const auto object = std::ranges::find(store_->objects(), body, &StoredObject::number);
-    if (object == store_->objects().end() || object->kind != "Facet::JT::Body") return false;
-    StoredInput in(*store_, object - store_->objects().begin());
-    if (!ReadRecord(in).is_whole) return false;
-    if (in.HasField("m_checksum")) in.Text();
-    return ReadLook(in).layer > kLastLayer;
-  } catch (const ReadFailure&) {
-    return false;
+    std::set<uint32_t> bodies;
+    for (size_t i = 0; store_ && i < store_->objects().size(); ++i) {
+      const StoredObject& object = store_->objects()[i];
+      if (object.kind != "Facet::JT::Body") continue;
+      try {
+        StoredInput in(*store_, i);
+        if (!ReadRecord(in).is_whole) continue;
+        if (in.HasField("m_checksum")) in.Text();
+        if (ReadLook(in).layer > kLastLayer) bodies.insert(object.number);
+      } catch (const ReadFailure&) {  // it is shown
+      }
+    }
+    return bodies;
   }
 
   // The item that each body shows; their number where there is none.
