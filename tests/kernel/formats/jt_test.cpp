@@ -74,6 +74,8 @@ TEST(Jt, TellsTolerancesFromTheTextsOfTheirFrames) {
   EXPECT_EQ(angle.characteristic, GeometricCharacteristic::Perpendicularity);
   EXPECT_EQ(angle.primary->label, "C");
   EXPECT_FALSE(FrameOf({"0.1", "A"}));
+  EXPECT_EQ(std::get<double>(FrameOf({"⌖", ".016"})->rows[0]->Semantic()->value->value),
+            0.016);  // as inches are written
 }
 
 // A box whose faces look as they like, and a sheet.

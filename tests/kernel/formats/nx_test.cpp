@@ -7,6 +7,11 @@
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/write.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/view.h"
+#include "kernel/model/part_definition.h"
+#include "kernel/model/product_occurrence.h"
 
 namespace kvn::kernel {
 namespace {
@@ -17,10 +22,11 @@ using NxTest = MadeFilesTest;
 
 // Two objects, the second of which has the components, and a third one with their places: only the second component has
 // one. Inches, where the mask says so.
-std::string NxStructure(bool in_inches, const std::string& names, const std::string& references) {
+std::string NxStructure(bool in_inches, const std::string& names, const std::string& references,
+                        const std::string& numbers = "\x44\x45") {
   const std::string mask = in_inches ? "\x84\x80\x80\x80\0"s : "\0"s;
   const std::string root = "\x41\0\0\5\3\0\0"s;
-  const std::string components = "\2\2\2"s + mask + "\2\2\1\3\x44\x45"s + "\0\0\0\0"s +
+  const std::string components = "\2\2\2"s + mask + "\2\2\1\3" + numbers + "\0\0\0\0"s +
                                  "\1\x0A\1\0\0\0\1\0\x50\x79\0\0\0\0"s + "\0\0\0\0\0\0\xFF\xFF\xFF"s + names +
                                  "\1\3\1\2"s + references;
   const std::string places = "\3\5\3\1\5\1\2\1\1\1\2\x5A\1\5\0\1\1\1"s;
@@ -88,6 +94,18 @@ TEST_F(NxTest, HiddenComponents) {
   EXPECT_EQ(assembly.status, ReadStatus::Read);
   EXPECT_THAT(Seen(assembly), testing::ElementsAre("100 0 0 r10"));
   EXPECT_EQ(ColorOf(Child(*assembly.model->roots.at(0), 0)), (Color{1, 0, 0.5}));
+}
+
+// Near objects are told by how far away they are: 0x56 and 0x8055 are two.
+TEST_F(NxTest, NearAndFarComponents) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  const std::string shown = NxShown(true, "\0"s, true) + NxShown(true, "\x50\x79\0\0"s, true);
+  const std::string names = "\1\3\4\5ONE\0\4\5TWO\0"s, references = "\1\2\xF0\0\1\3\1\1"s;
+  const LoadedModel assembly =
+      Read(Write("two.prt", NxFile({{"UG_PART/UG_PART", BytesOf(1u, 1u, 0u, 1u, 6u, 28u, 0u) + shown + NxPalette()},
+                                    {"FastLoad/Structure", NxStructure(false, names, references, "\x56\x80\x55")},
+                                    {"FastLoad/ExternalReferences", NxReferences({"ball.prt"})}})));
+  EXPECT_THAT(Seen(assembly), testing::IsEmpty());
 }
 
 // In older files only the name tells which file a component has. One that was renamed has the file that is left.
@@ -166,6 +184,105 @@ TEST_F(NxTest, PartsOfSketchesHaveNoBody) {
           .status,
       ReadStatus::TooOld)
       << "an assembly of before 2012";
+}
+
+// A list of all objects with the names of their kinds, which are numbered from 1 on: kinds without objects stand behind
+// the others, the last one is what all objects are. The numbers of objects begin with 7.
+std::string NxStore(const std::vector<std::pair<std::string, std::vector<std::string>>>& kinds) {
+  const auto text = [](const std::string& s) { return BytesOf(static_cast<uint16_t>(s.size())) + s; };
+  std::string bases, names, counts, places, objects;
+  std::vector<uint32_t> sizes;
+  for (const auto& [name, made] : kinds) {
+    bases += BytesOf(static_cast<uint16_t>(made.empty() ? 0xFFFF : kinds.size() - 1));
+    names += "\6" + text("") + BytesOf(1u) + text("UGS::" + name) + BytesOf(1u);
+    counts += BytesOf(static_cast<uint32_t>(made.size()));
+    for (const std::string& object : made) sizes.push_back(object.size()), objects += object;
+  }
+  const std::string fields =
+      "opt_att" + BytesOf(1u) + "\7" + text("") + BytesOf(1u) + text("") + text("first_record_area") + BytesOf(1u);
+  const auto object_count = static_cast<uint32_t>(sizes.size()), kind_count = static_cast<uint32_t>(kinds.size());
+  auto at =
+      static_cast<uint32_t>(59 + bases.size() + names.size() + fields.size() + counts.size() + 8 * object_count + 4);
+  const uint32_t end = at + objects.size();
+  std::string numbers = BytesOf(object_count);
+  for (const uint32_t size : sizes) places += BytesOf(at), at += size;
+  for (uint32_t i = 0; i < object_count; ++i) numbers += BytesOf(7 + i);
+  return "OM\1\1\0\0\0\x09\0\0\0\4"s + std::string(7, '\0') +
+         BytesOf(0u, 0u, object_count, 1u, 0u, kind_count, 1u, 1u, 0u, end) + bases + names + fields + counts + places +
+         numbers + objects;
+}
+
+// Pieces of views that cut the model lie on a layer of their own.
+TEST_F(NxTest, LayersThatNobodyHas) {
+  const std::string ball = NxMesh(0, 0.01), other = NxMesh(0.1, 0.02), look = "\1\1\xFF\0\1\1\1\1\1\2"s;
+  const std::string meshes = BytesOf(8u, 2u, 0u, 7u, 28u, 8u, static_cast<uint32_t>(28 + ball.size())) + ball + other;
+  const std::string store =
+      NxStore({{"Facet::JT::Body", {look + "\2", look + "\x81\x0F"}}, {"OM::StorableObject", {}}});
+  const LoadedModel part = Read(
+      Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01", "0.02"}) + store}, {"FastLoad/JT", meshes}})));
+  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10"));
+}
+
+// A dimension of 2 with one line, 100 above the origin, in a view from above.
+TEST_F(NxTest, Annotations) {
+  constexpr char Link = 6, Links = 7, Piece = 8, Pieces = 9, Numbers = 10, TextPlace = 11, LinePlace = 12, Text = 13,
+                 Name = 14;
+  const auto with = [](const std::string& areas) { return "\1\1\xFF\1\0\xF0\0"s + areas + '\0'; };
+  const std::string plane = "\xE0\x40\1\0\x61"s;
+  const std::string view = with({Links, Piece, Link}) + plane + "\x3F\1" + Name + "\4\5Top\0\1"s +
+                           "\xC8\1\1\x81\1\2\x41"s + "\1\1\1\1\1\1\1"s + "\0\0\0\0\2\0\2"s;
+  const std::string dimension = with({Pieces, Pieces, Link}) + plane + "\x3E" + "\1\1\2"s + TextPlace +
+                                "\0\0\0\1\1\1\1\1\0\1\x41\1\1\1\1\1"s + "\1\1\2"s + LinePlace + "\x42\1\1"s;
+  const std::string text =
+      with({Piece}) + "\1" + Text + "\4\3\x32\0\1"s + BytesOf(0.f, 0.f, 100.f) + std::string(28, '\0') + "\1\1";
+  const std::string line = with({Numbers}) + "\1\1\5\0\0\2\0"s;
+  const std::string store = NxStore({{"MATRIX", {"\1\1\xFF\0\1\1\1\1\1\0\0\0\1\0"s}},
+                                     {"VIEW_base", {view}},
+                                     {"PMI::PerpendicularDimension", {dimension}},
+                                     {"ANN_TEXT_dim_or_main_text", {text}},
+                                     {"ANN_LINE_dimension_line1", {line}},
+                                     {"RM_one_link_record_area", {}},
+                                     {"RM_link_record_area", {}},
+                                     {"RM_one_complex_record_area", {}},
+                                     {"RM_complex_record_area", {}},
+                                     {"RM_double_record_area", {}},
+                                     {"TXTBL1", {}},
+                                     {"LINEBK", {}},
+                                     {"EDTEXT", {}},
+                                     {"NAMREC", {}},
+                                     {"OM::StorableObject", {}}});
+  const LoadedModel part = Read(Write("part.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"}) + store}})));
+  ASSERT_TRUE(part.model && part.model->roots.at(0)->part);
+  const PartDefinition& definition = *part.model->roots[0]->part;
+  ASSERT_EQ(definition.views.size(), 1u);
+  EXPECT_EQ(definition.views[0]->name(), "Top");
+  ASSERT_EQ(MarkupsOf(definition.views[0]->annotations).size(), 1u);
+  const auto* const shown = As<DimensionMarkup>(MarkupsOf(definition.views[0]->annotations)[0]);
+  ASSERT_TRUE(shown && shown->tessellation);
+  EXPECT_EQ(shown->value, 2);
+  const auto items = ItemsOf(*shown->tessellation);
+  ASSERT_TRUE(items);
+  const auto line_of = std::ranges::find(*items, Drawing::Polyline, &DrawnItem::kind);
+  ASSERT_TRUE(line_of != items->end());
+  EXPECT_THAT(line_of->points, testing::ElementsAre(Vec3{0, 0, 100}, Vec3{2, 0, 100}));
+}
+
+// Until 2017 the places of components stand among the objects of the model, behind a page that has the unit.
+TEST_F(NxTest, OldAssemblies) {
+  Write("ball.prt", NxFile({{"UG_PART/UG_PART", NxBalls({"0.01"})}}));
+  const std::string place = "\1\0\0\x50\x79\0\0"s + "\0\1\0\0\0\0\1\0\0\0\0\1"s;
+  const std::string store = NxStore({{"OCC_part", {"\0"s}},
+                                     {"OCC::BasicInstance", {"\1\1\xFF\0\1\1\1\1"s + place + "\x3F\xF0\0"s}},
+                                     {"OM::StorableObject", {}}});
+  const std::string foreign = "\5\1\4\4\1\x4E";  // in the first file
+  for (const uint16_t unit : {1, 2}) {
+    const std::string page = "\0\0UGII"s + std::string(402, '\0') + BytesOf(unit) + std::string(130, '\0');
+    const std::string model = page + BytesOf(1u, 1u, 0u, 6u, 6u, 568u, 0u) + store + foreign;
+    const LoadedModel assembly = Read(Write(
+        "one.prt", NxFile({{"UG_PART/UG_PART", model}, {"UG_PART/ExternalReferences", NxReferences({"ball.prt"})}})));
+    EXPECT_EQ(assembly.status, ReadStatus::Read);
+    EXPECT_THAT(Seen(assembly), testing::ElementsAre(unit == 1 ? "100 0 0 r10" : "2540 0 0 r10"));
+  }
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ Structure ReadStructure(std::string_view bytes, bool only_unit = false) {
   Structure structure;
   structure.objects = ObjectsIn(bytes);
   if (structure.objects.size() < 2) throw ReadFailure{};
-  ObjectInput in(bytes, structure.objects[1].at + 2);  // behind the root
+  ObjectInput in(bytes, structure.objects[1].at + 2, 1);  // behind the root
   in.Mask();
   if (in.Mask() & kIsInInches) structure.unit = 25.4;
   if (only_unit) return structure;
@@ -114,8 +114,9 @@ struct References {
   std::vector<std::string> files;  // with their folders, in the order that objects refer to
 };
 
-References ReadReferences(std::string_view bytes, LoadBudget& budget) {
-  constexpr size_t kTextsAt = 16, kSections = 21, kSectionSize = 8;
+// Those of a section; without a number, those of the last one, which lists the files of the components.
+References ReadReferences(std::string_view bytes, LoadBudget& budget, uint32_t section = 0) {
+  constexpr size_t kVersionAt = 12, kTextsAt = 16, kSections = 21, kSectionSize = 8;
   References references;
   size_t at = LittleEndian<uint32_t>(bytes, kTextsAt);
   const auto count = LittleEndian<uint32_t>(bytes, at);
@@ -127,18 +128,28 @@ References ReadReferences(std::string_view bytes, LoadBudget& budget) {
   }
   const auto section_count = LittleEndian<uint32_t>(bytes, kSections);
   if (!section_count || section_count > bytes.size() / kSectionSize) return references;
-  // The last section lists the files of the components.
+  size_t entry = kSections + kSectionSize * section_count;
+  for (uint32_t i = 0; section && i < section_count; ++i)
+    if (const size_t place = kSections + 4 + kSectionSize * i; LittleEndian<uint32_t>(bytes, place) == section)
+      entry = place + 4;
   constexpr size_t kHeader = 5;
-  ObjectInput in(bytes, LittleEndian<uint32_t>(bytes, kSections + kSectionSize * section_count) + kHeader);
-  for (uint32_t left = in.Whole(); left > 1; --left) {
+  ObjectInput in(bytes, LittleEndian<uint32_t>(bytes, entry) + kHeader);
+  const bool has_long_numbers = LittleEndian<uint32_t>(bytes, kVersionAt) < 2;
+  const auto count_of = [&] {
+    if (!has_long_numbers) return in.Whole();
+    const auto number = LittleEndian<uint32_t>(bytes, in.at());
+    for (int i = 0; i < 4; ++i) in.Byte();
+    return number + 1;
+  };
+  for (uint32_t left = count_of(); left > 1; --left) {
     in.Byte();
     const auto name = LittleEndian<uint32_t>(bytes, in.at()), folder = LittleEndian<uint32_t>(bytes, in.at() + 8);
     if (name >= references.texts.size() || folder >= references.texts.size()) throw ReadFailure{};
     references.files.push_back(references.texts[folder] + '\\' + references.texts[name]);
     TakeCopy(references.files.back(), budget);
-    for (int i = 0; i < 17; ++i) in.Byte();
+    for (int i = 0; i < (has_long_numbers ? 18 : 17); ++i) in.Byte();
     for (int i = 0; i < 2; ++i)  // the times when it was saved, and who did
-      for (uint32_t saves = in.Whole(); saves > 1; --saves) in.Whole();
+      for (uint32_t saves = count_of(); saves > 1; --saves) has_long_numbers ? count_of() : in.Whole();
   }
   return references;
 }
@@ -199,6 +210,11 @@ std::vector<std::string> FilesNamed(const std::vector<std::string>& names, const
 }
 
 }  // namespace
+
+std::vector<std::string> FilesOfForeign(std::string_view references, LoadBudget& budget) {
+  constexpr uint32_t kComponents = 6;
+  return ReadReferences(references, budget, kComponents).files;
+}
 
 bool NamesOtherParts(std::string_view references, LoadBudget& budget) try {
   const std::vector<std::string> texts = ReadReferences(references, budget).texts;

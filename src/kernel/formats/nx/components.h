@@ -11,6 +11,9 @@ namespace kvn::kernel::nx {
 // In which the part is measured, in millimetres.
 double UnitOf(std::string_view structure);
 
+// In which the components of older files have their parts.
+std::vector<std::string> FilesOfForeign(std::string_view references, LoadBudget& budget);
+
 // Besides the one that the stream is of.
 bool NamesOtherParts(std::string_view references, LoadBudget& budget);
 

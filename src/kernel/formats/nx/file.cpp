@@ -24,16 +24,16 @@ bool HasBodies(uint32_t kind) {
   return kind == Solids || kind == Sheets || kind == SolidPartition || kind == SheetPartition;
 }
 
-// The sections of a model since version 8; nothing for older ones.
-std::vector<Section> SectionsOf(std::string_view model) {
-  const auto version = LittleEndian<uint32_t>(model, 0), count = LittleEndian<uint32_t>(model, 4);
+// The sections that the table there lists; nothing where there is none.
+std::vector<Section> SectionsOf(std::string_view model, size_t table = 0) {
+  const auto version = LittleEndian<uint32_t>(model, table), count = LittleEndian<uint32_t>(model, table + 4);
   if (version != 1 && version != 2) return {};
-  constexpr size_t kHeader = 12;
+  const size_t header = table + 12;
   const size_t size = version == 1 ? 16 : 20;  // later files may be larger than 4 GB
   if (count > model.size() / size) throw ReadFailure{};
   std::vector<Section> sections;
   for (uint32_t i = 0; i < count; ++i) {
-    const size_t at = kHeader + i * size;
+    const size_t at = header + i * size;
     sections.push_back({LittleEndian<uint32_t>(model, at + 4),
                         version == 1 ? LittleEndian<uint32_t>(model, at + 8) : LittleEndian<uint64_t>(model, at + 8)});
   }
@@ -126,7 +126,9 @@ std::vector<std::string> TransmittedStreams(std::string_view model, Allowance& a
 
 std::string_view ComponentSection(std::string_view model) {
   constexpr uint32_t kComponents = 6;
-  const std::vector<Section> sections = SectionsOf(model);
+  constexpr size_t kOldTable = 0x21C;  // behind a page for the whole file
+  std::vector<Section> sections = SectionsOf(model);
+  if (model.substr(std::min<size_t>(2, model.size())).starts_with("UGII")) sections = SectionsOf(model, kOldTable);
   const auto section = std::ranges::find(sections, kComponents, &Section::kind);
   if (section == sections.end() || section->at >= model.size()) return {};
   uint64_t end = model.size();

@@ -18,9 +18,15 @@ uint32_t ObjectInput::Whole() {
 }
 
 uint32_t ObjectInput::Object() {
-  constexpr char kNone = '\xFF';
-  if (at_ < bytes_.size() && bytes_[at_] == kNone) return ++at_, 0;
-  return Whole();
+  constexpr uint32_t kNone = 0xFF, kForeign = 0xF0, kFar = 0x80, kFarther = 0x90, kLast = 0xA0;
+  const uint32_t first = Byte();
+  if (first == kNone) return 0;
+  if (first < kFar) return object_ + first - kHere + 1;
+  const uint32_t high = first & 0xF;
+  if (first < kFarther) return (high << 8 | Bytes(1)) + 1;
+  if (first < kLast) return (high << 16 | Bytes(2)) + 1;
+  if (first < kForeign) throw ReadFailure{};
+  return ~(high << 8 | Bytes(1));  // in another file
 }
 
 // The exponent has two bits less than usual, which tell how long the number is.

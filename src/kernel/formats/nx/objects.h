@@ -14,7 +14,9 @@ namespace kvn::kernel::nx {
 // Reads the values of an object. Throws ReadFailure where there are none of the kind.
 class ObjectInput {
  public:
-  explicit ObjectInput(std::string_view bytes, size_t at = 0) : bytes_(bytes), at_(at) {}
+  // Of the object with this place in the stream, as far as others matter.
+  explicit ObjectInput(std::string_view bytes, size_t at = 0, uint32_t object = kHere)
+      : bytes_(bytes), at_(at), object_(object) {}
 
   size_t at() const { return at_; }
   uint8_t Byte() {
@@ -23,7 +25,7 @@ class ObjectInput {
   }
   // One more than the number that is meant: 0 stands for none. Lists begin with their length like this.
   uint32_t Whole();
-  uint32_t Object();  // the number of another one; 0 for none
+  uint32_t Object();  // one more than the place of another one; 0 for none
   double Number();
   std::string Text();
   void Name();      // a text, or the number of one that all files know
@@ -47,8 +49,11 @@ class ObjectInput {
     return value;
   }
 
-  const std::string_view bytes_;
+  static constexpr uint32_t kHere = 64;  // near objects are told by how far away they are, from here on
+
+  std::string_view bytes_;
   size_t at_;
+  uint32_t object_;
 };
 
 struct ObjectPlace {

@@ -1,18 +1,23 @@
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <span>
 
 #include "base/progress.h"
 #include "base/report.h"
 #include "kernel/engines/mass_properties.h"
 #include "kernel/formats/jt/jt.h"
+#include "kernel/formats/nx/annotations.h"
 #include "kernel/formats/nx/colors.h"
 #include "kernel/formats/nx/components.h"
 #include "kernel/formats/nx/displayed.h"
 #include "kernel/formats/nx/file.h"
 #include "kernel/formats/nx/nx.h"
+#include "kernel/formats/nx/old_components.h"
+#include "kernel/formats/nx/records.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
+#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/geometry/error.h"
 #include "kernel/graphics/tables.h"
@@ -61,12 +66,13 @@ class Reader {
     const bool are_bodies_damaged = model_file_.empty() || lost_ > 0;  // else there are none: a part of sketches, say
     if (part->items.empty() && is_part && wants_bodies && are_bodies_damaged) throw ReadFailure{};
     if (part->items.empty() && are_components_damaged) throw ReadFailure{};
-    // Until 2012 nothing says where components stand.
-    if (part->items.empty() && wants_bodies && structure_.empty() &&
+    // Nobody here knows where the components of the oldest ones stand.
+    if (is_part && part->items.empty() && wants_bodies && structure_.empty() &&
         NamesOtherParts(ReadEither("ExternalReferences"), source_.budget()))
       throw ReadFailure{ReadStatus::TooOld};
     if (are_components_damaged) Report(Severity::Warning, "What the file says of components can't be read");
-    if (!part->items.empty()) root->part = std::move(part);
+    if (store_) AddAnnotations(*store_, options_, model_.unit, *part);
+    if (!part->items.empty() || !part->annotations.empty()) root->part = std::move(part);
     model_.roots = {root};
   }
 
@@ -74,17 +80,41 @@ class Reader {
   using Items = std::vector<Ref<RepresentationItem>>;
   using Colors = std::vector<std::optional<Color>>;
 
+  static std::optional<ObjectStore> StoreOf(const std::string& model) try {
+    if (model.empty()) return {};
+    constexpr uint32_t kFirstKnown = 8;  // older ones have the same values in another order
+    ObjectStore store(model);
+    if (store.version() < kFirstKnown) throw ReadFailure{};
+    return store;
+  } catch (const ReadFailure&) {
+    constexpr std::string_view kKinds[] = {"PMI::FCF", "PMI::Note", "PMI::Datum", "PMI::PerpendicularDimension"};
+    if (std::ranges::any_of(kKinds, [&](std::string_view kind) { return model.find(kind) != model.npos; }))
+      Report(Severity::Warning, "The annotations can't be read");
+    return {};
+  }
+
   void ReadUnit() try {
-    if (structure_.empty()) return;
+    if (structure_.empty()) return ReadOldUnit();
     model_.unit = UnitOf(structure_);
     model_.unit_from_cad = true;
   } catch (const ReadFailure&) {
   }
 
+  // Older models begin with a page of their own.
+  void ReadOldUnit() {
+    constexpr size_t kNameAt = 2, kUnitAt = 0x198;
+    constexpr uint16_t kMillimetres = 1, kInches = 2;
+    if (!model_file_.substr(std::min(kNameAt, model_file_.size())).starts_with("UGII")) return;
+    const auto unit = LittleEndian<uint16_t>(model_file_, kUnitAt);
+    if (unit == kInches) model_.unit = 25.4;
+    model_.unit_from_cad = unit == kMillimetres || unit == kInches;
+  }
+
   void AddComponents(ProductOccurrence& root) {
-    if (structure_.empty()) return;
-    FillOccurrence(ReadComponents(structure_, ReadEither("ExternalReferences"), source_.budget()), source_, options_,
-                   model_, root);
+    const std::string references = ReadEither("ExternalReferences");
+    FillOccurrence(structure_.empty() ? ReadOldComponents(model_file_, references, model_.unit, source_.budget())
+                                      : ReadComponents(structure_, references, source_.budget()),
+                   source_, options_, model_, root);
     if (root.children().empty()) return;
     model_.when_complete = [&root, shown = ReadShownComponents(ComponentSection(model_file_), ReadPalette(model_file_)),
                             unit = model_.unit] { ShowWithin(root, shown, unit); };
@@ -117,8 +147,11 @@ class Reader {
   // What was shown has a mesh. Other bodies were steps on the way, and some of those shown exist as meshes only.
   Items Shown(Items items) const {
     const std::string meshes = ReadEither("JT"), objects = file_.Read("FastLoad/RMFastLoad");
-    const std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
+    std::vector<DisplayedBody> displayed = DisplayedBodies(meshes, source_.budget().unpacked);
     if (displayed.empty()) return items;
+    const std::set<uint32_t> never_seen = NeverSeen();
+    std::erase_if(displayed, [&](const DisplayedBody& body) { return never_seen.contains(body.number); });
+    if (displayed.empty()) return {};
     const BodyColors table(model_file_, objects);
     Colors colors;
     for (const DisplayedBody& body : displayed) colors.push_back(table.Of(body.number));
@@ -131,6 +164,24 @@ class Reader {
     for (size_t i = 0; i < displayed.size(); ++i)
       if (matches[i] < items.size()) Paint({&items[matches[i]], 1}, colors[i]);
     return are_all_shown ? items : Replace(items, displayed, colors, matches);
+  }
+
+  // Views that cut the model keep the pieces on layers that nobody has. By the numbers of their meshes.
+  std::set<uint32_t> NeverSeen() const {
+    constexpr uint32_t kLastLayer = 256;
+    std::set<uint32_t> bodies;
+    for (size_t i = 0; store_ && i < store_->objects().size(); ++i) {
+      const StoredObject& object = store_->objects()[i];
+      if (object.kind != "Facet::JT::Body") continue;
+      try {
+        StoredInput in(*store_, i);
+        if (!ReadRecord(in).is_whole) continue;
+        if (in.HasField("m_checksum")) in.Text();
+        if (ReadLook(in).layer > kLastLayer) bodies.insert(object.number);
+      } catch (const ReadFailure&) {  // it is shown
+      }
+    }
+    return bodies;
   }
 
   // The item that each body shows; their number where there is none.
@@ -226,7 +277,8 @@ class Reader {
   const File file_;
   const std::string model_file_ = file_.Read("UG_PART/UG_PART");
   const std::string structure_ = file_.Read("FastLoad/Structure");  // empty until 2012
-  size_t lost_ = 0;                                                 // streams of bodies
+  const std::optional<ObjectStore> store_ = StoreOf(model_file_);
+  size_t lost_ = 0;  // streams of bodies
 };
 
 }  // namespace

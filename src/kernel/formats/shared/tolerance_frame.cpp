@@ -42,6 +42,8 @@ constexpr std::pair<std::string_view, std::string_view> kStrokes[] = {{"⏤", "0
                                                                       {"⌰", "01 41,01 57,27 57 54,41 97,67 97 94"},
                                                                       {"⌀", "o554,11 99"},
                                                                       {"□", "11 91 99 19 11"},
+                                                                      {"⌴", "17 12 82 87"},
+                                                                      {"↧", "28 78,58 51,34 51 74"},
                                                                       {"Ⓜ", "o554,33 37 55 77 73"},
                                                                       {"Ⓛ", "o554,47 43 73"},
                                                                       {"Ⓢ", "o554,67 47 45 65 63 43"},
@@ -159,7 +161,7 @@ Ref<FeatureControlFrame> FrameOf(const std::vector<std::string>& texts) {
       (datum ? datum->modifier : row->value->modifier) = *modifier;
     } else if (text == "⌀") {
       row->value->zone_shape = ZoneShape::Diameter;
-    } else if (text[0] >= '0' && text[0] <= '9') {
+    } else if (std::string_view("0123456789.,").find(text[0]) != std::string_view::npos) {  // ".01" in inches
       std::string number = text;
       std::ranges::replace(number, ',', '.');
       double value = 0;
