@@ -2,10 +2,10 @@
 
 #include <cmath>
 #include <functional>
-#include <map>
 #include <set>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/report.h"
 #include "kernel/model/units.h"
@@ -164,7 +164,12 @@ struct GraphicsTables::Users {
   }
 
   std::unordered_map<const void*, Places> places;  // of each table
-  std::map<heap::Family, std::set<std::pair<const void*, uint32_t>>> used;
+  struct HashPlace {
+    size_t operator()(const std::pair<const void*, uint32_t>& place) const {
+      return std::hash<const void*>()(place.first) + place.second;
+    }
+  };
+  std::unordered_map<heap::Family, std::unordered_set<std::pair<const void*, uint32_t>, HashPlace>> used;
 };
 
 GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()), users_(std::make_unique<Users>()) {}
