@@ -26,6 +26,7 @@ struct Refused {
 
 template <class Body>
 KVNResultCode RunGuarded(Body&& body) noexcept {
+  const kernel::heap::Call call;
   try {
     if constexpr (std::is_void_v<decltype(body())>) {
       body();

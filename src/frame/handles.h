@@ -3,6 +3,7 @@
 
 #include <kvnlibs/base.h>
 
+#include "kernel/object/families.h"
 #include "kernel/object/object.h"
 
 namespace kvn {
@@ -26,7 +27,7 @@ KVNEntityHandle HandleOf(const kernel::Weak<T>& object) {
 // Null for a null, foreign or stale handle, and for an object of another kind.
 template <class T = kernel::Object>
 T* Find(KVNEntityHandle handle) {
-  return kernel::As<T>(kernel::heap::Find(reinterpret_cast<kernel::Handle>(handle)));
+  return kernel::As<T>(kernel::heap::FindForCall(reinterpret_cast<kernel::Handle>(handle)));
 }
 
 }  // namespace kvn

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "frame/fields.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/tessellation/indexing.h"
 #include "kernel/tessellation/wires.h"
 
@@ -104,6 +105,7 @@ TessellationFace FaceFrom(const KVNTessFaceData& data, const Tessellation3D& mes
   face.triangulated_start = data.m_uiStartTriangulated;
   face.triangulated_sizes.assign(sizes.begin(), sizes.end());
   face.styles.assign(styles.begin(), styles.end());
+  for (const uint32_t style : styles) kernel::Tables().Use(&kernel::Tables().styles, style);
   face.wire_sizes.assign(wire_sizes.begin(), wire_sizes.end());
   face.wire_start = data.m_uiStartWire;
   face.colors = ColorsFrom(data.m_bIsRGBA, data.m_pucRGBAVertices, data.m_uiRGBAVerticesSize, counts->corners);

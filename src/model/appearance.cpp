@@ -4,6 +4,7 @@
 
 #include "frame/fields.h"
 #include "kernel/graphics/cascade.h"
+#include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/product_occurrence.h"
 #include "kernel/tessellation/tessellation.h"
@@ -60,7 +61,10 @@ KVNResultCode KVNGraphicsGet(KVNEntityHandle graphics, KVNGraphicsData* data) {
 }
 
 KVNResultCode KVNGraphicsCreate(const KVNGraphicsData* data, KVNEntityHandle* graphics) {
-  return Create(data, graphics, kGraphics.Builds<GraphicsRecord>());
+  return Create(data, graphics, [](const KVNGraphicsData& data) {
+    kernel::Tables().Use(&kernel::Tables().styles, data.m_uiStyleIndex);
+    return kGraphics.Builds<GraphicsRecord>()(data);
+  });
 }
 
 KVNResultCode KVNGraphicsDelete(KVNEntityHandle graphics) { return DeleteFreeStanding<GraphicsRecord>(graphics); }

@@ -106,7 +106,7 @@ KVNResultCode KVNGlobalInsertGraphRgbColor(const KVNGraphRgbColorData* data, uin
     Require(index, KVN_INVALID_ENTITY_NULL);
     *index = Tables().AddColor(
         {static_cast<float>(data->m_dRed), static_cast<float>(data->m_dGreen), static_cast<float>(data->m_dBlue)});
-    Tables().has_host_entries = true;
+    Tables().KeepColor(*index);
   });
 }
 
@@ -140,7 +140,6 @@ KVNResultCode KVNGlobalInsertGraphStyle(const KVNGraphStyleData* data, uint32_t*
   return InsertEntry(data, index, Tables().styles, [](const KVNGraphStyleData& data) {
     const uint16_t added = Tables().AddStyle(FromHost(data));
     Require(added != kNoStyle, KVN_ERROR);  // the table is full
-    if (data.m_bMaterial) Tables().KeepMaterial(data.m_uiRgbColorIndex);
     return added;
   });
 }

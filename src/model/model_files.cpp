@@ -47,7 +47,7 @@ KVNResultCode KVNAsmModelFileDelete(KVNEntityHandle model_file) {
     auto& file = Need<ModelFile>(model_file);
     if (file.IsFreeStanding()) delete &file;
     kernel::DropAbandonedMeshes();
-    kernel::Tables().FlushModels();
+    kernel::Tables().FreeUnused();
   });
 }
 

@@ -38,7 +38,6 @@ KVNResultCode InsertEntry(const D* data, uint32_t* index, kernel::Table<Entry>& 
     const std::lock_guard lock(kernel::tables_mutex);
     *index = add(*data);
     kernel::Tables().Keep(&table, *index);
-    kernel::Tables().has_host_entries = true;
   });
 }
 

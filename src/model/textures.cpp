@@ -119,7 +119,6 @@ KVNResultCode KVNGlobalGetGraphTextureDefinitionData(uint32_t index, KVNGraphTex
 
 KVNResultCode KVNGlobalInsertGraphTextureDefinition(const KVNGraphTextureDefinitionData* data, uint32_t* index) {
   return InsertEntry(data, index, Tables().texture_definitions, [](const KVNGraphTextureDefinitionData& data) {
-    if (Tables().pictures.At(data.m_uiPictureIndex)) Tables().Keep(&Tables().pictures, data.m_uiPictureIndex);
     return Tables().AddTextureDefinition(DefinitionOf(data));
   });
 }
@@ -153,8 +152,6 @@ KVNResultCode KVNGlobalInsertGraphTextureApplication(const KVNGraphTextureApplic
                                                  {},
                                                  data.m_uiNextTextureIndex};
     if (data.m_bHasVector2d) application.vector = FromHost(data.m_sVector2d);
-    const uint32_t added = Tables().AddTextureApplication(application);
-    Tables().KeepMaterial(added);
-    return added;
+    return Tables().AddTextureApplication(application);
   });
 }

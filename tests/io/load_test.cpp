@@ -1,11 +1,13 @@
 // Loading as a host does it: the codes in their order, what stands in the handle, files in memory, and a model to read.
 #include <gmock/gmock.h>
+#include <kvnlibs/helpers.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include <sys/resource.h>
 #include <unistd.h>
@@ -132,6 +134,48 @@ TEST_F(LoadTest, FilesInMemoryComeInChains) {
   EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(name, &parameters_, &other), KVN_LOAD_CANNOT_ACCESS_CADFILE);
   EXPECT_EQ(api.KVNChainedBufferFree(chain), KVN_SUCCESS);
   EXPECT_EQ(api.KVNChainedBufferFree(nullptr), KVN_SUCCESS);
+}
+
+// As on a server that always has some model open.
+TEST_F(LoadTest, ClosedModelsLeaveTheTablesOfLooksToOthers) {
+  const auto load = [&](int blue) {
+    const std::string file = Write("box.wrl",
+                                   "#VRML V2.0 utf8\nShape { geometry Box {} appearance Appearance { material "
+                                   "Material { diffuseColor 0 0 ." +
+                                       std::to_string(blue) + " } } }");
+    KVNEntityHandle model = nullptr;
+    EXPECT_EQ(api.KVNAsmModelFileLoadFromFile(file.c_str(), &parameters_, &model), KVN_SUCCESS);
+    return model;
+  };
+  const auto blue_of = [](KVNEntityHandle model) {
+    KVNEntityHandle tree = nullptr, node = nullptr, *children = nullptr;
+    api.KVNTreeCompute(model, &tree, nullptr);
+    api.KVNTreeGetRootNode(tree, &node);
+    for (uint32_t count = 1, none; count > 0; api.KVNTreeNodeGetChildren(nullptr, nullptr, &none, &children)) {
+      api.KVNTreeNodeGetChildren(tree, node, &count, &children);
+      if (count) node = children[0];
+    }
+    auto style = Prepared<KVNGraphStyleData>();
+    auto color = Prepared<KVNGraphRgbColorData>();
+    EXPECT_EQ(api.KVNTreeNodeGetNetStyle(node, &style), KVN_SUCCESS);
+    EXPECT_EQ(KVNColorOf(&api, &style, &color), KVN_SUCCESS);
+    api.KVNTreeCompute(nullptr, &tree, nullptr);
+    return color.m_dBlue;
+  };
+  KVNEntityHandle tables = nullptr, last = load(100);
+  ASSERT_EQ(api.KVNGlobalGetPointer(&tables), KVN_SUCCESS);
+  const KVNEntityHandle always = load(999);
+  for (int blue = 101; blue < 120; ++blue) {
+    const KVNEntityHandle next = load(blue);
+    api.KVNAsmModelFileDelete(std::exchange(last, next));
+    EXPECT_NEAR(blue_of(next), blue / 1000., 1e-6);
+    EXPECT_NEAR(blue_of(always), 0.999, 1e-6);
+  }
+  const KVNGot<KVNGlobalData> counts(api.KVNGlobalGet, tables);
+  EXPECT_LT(counts->m_uiStylesSize, 10u);
+  EXPECT_LT(counts->m_uiColorsSize, 10u);
+  api.KVNAsmModelFileDelete(last);
+  api.KVNAsmModelFileDelete(always);
 }
 
 TEST_F(LoadTest, MissingComponentsComeWithAModel) {

@@ -517,6 +517,7 @@ DotText PhysicalMaterialRows() {
 
 DotText GlobalTables() {
   constexpr const char* kWhite = R"(<TABLE BORDER="0" CELLBORDER="1" CELLSPACING="0" BGCOLOR="white">)";
+  const std::lock_guard lock(tables_mutex);
   DotText text, chain;
   const auto write = [&](const char* node, const char* title, uint32_t size, DotText (*rows)()) {
     if (size == 0) return;

@@ -9,6 +9,7 @@ using namespace kernel;
 // --- tables
 
 void Trace::WriteTables() {
+  const std::lock_guard lock(tables_mutex);
   const GraphicsTables& tables = Tables();
   for (uint32_t i = 0; i < tables.styles.size(); ++i) Write(*tables.styles.At(i));
   for (uint32_t i = 0; i < tables.color_count(); ++i) WriteColor(words_.color, 3 * i);

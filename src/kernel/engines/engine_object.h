@@ -3,6 +3,7 @@
 
 #include <mutex>
 
+#include "kernel/object/families.h"
 #include "kernel/object/object.h"
 
 namespace kvn::kernel {
@@ -19,7 +20,10 @@ T& OnlyOne() {
   static std::mutex mutex;
   static Weak<T> one;
   const std::lock_guard lock(mutex);
-  if (!one.get()) one = Make<T>().Release();
+  if (!one.get()) {
+    one = Make<T>().Release();
+    heap::GiveToProcess(one.get());
+  }
   return *one.get();
 }
 

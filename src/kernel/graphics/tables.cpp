@@ -2,11 +2,15 @@
 
 #include <cmath>
 #include <functional>
+#include <set>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/report.h"
 #include "kernel/model/units.h"
+#include "kernel/object/families.h"
+#include "kernel/tessellation/tessellation.h"
 
 namespace kvn::kernel {
 namespace {
@@ -22,17 +26,6 @@ void ChangeStyle(GraphicEntity& entity, Change&& change) {
   change(style);
   const uint16_t index = Tables().AddStyle(style);
   if (index != Graphics::kNone) entity.EditGraphics().style = index;
-}
-
-// Adds to a table whose indexes have 16 bits.
-template <class Values, class Entry, class Known>
-uint16_t AddShort(const Values& values, Table<Entry>& table, Known& known) {
-  const std::lock_guard lock(tables_mutex);
-  if (const auto found = known.find(values); found != known.end()) return static_cast<uint16_t>(found->second);
-  if (table.size() == Graphics::kNone) return Graphics::kNone;
-  const uint32_t index = table.Add(Make<Entry>(values));
-  known.emplace(values, index);
-  return static_cast<uint16_t>(index);
 }
 
 Style Colored(Style style, Color color, float alpha) {
@@ -146,30 +139,80 @@ std::optional<Color> ColorOf(const Style& style) {
   return color ? std::optional(*color) : std::nullopt;
 }
 
-GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()) {}
+// Who uses which places: models that may live side by side, and hosts.
+struct GraphicsTables::Users {
+  struct Place {
+    uint32_t users = 0;
+    heap::Family last = kNobody;  // that asked for it
+  };
+  struct Places {
+    std::vector<Place> all;
+    std::set<uint32_t> free;
+    bool has_new_free = false;
+    bool IsFree(uint32_t index) const { return index >= all.size() || !all[index].users; }
+  };
+  static constexpr heap::Family kNobody = ~0u;
+
+  // False when it is known.
+  bool Add(const void* table, uint32_t index, heap::Family family) {
+    auto& all = places[table].all;
+    if (index >= all.size()) all.resize(index + 1);
+    if (all[index].last == family) return false;
+    all[index].last = family;
+    if (!used[family].emplace(table, index).second) return false;
+    return ++all[index].users;
+  }
+
+  std::unordered_map<const void*, Places> places;  // of each table
+  struct HashPlace {
+    size_t operator()(const std::pair<const void*, uint32_t>& place) const {
+      return std::hash<const void*>()(place.first) + place.second;
+    }
+  };
+  std::unordered_map<heap::Family, std::unordered_set<std::pair<const void*, uint32_t>, HashPlace>> used;
+};
+
+GraphicsTables::GraphicsTables() : known_(std::make_unique<Known>()), users_(std::make_unique<Users>()) {}
 GraphicsTables::~GraphicsTables() = default;
 
 uint32_t GraphicsTables::AddColor(Color color) {
   color = {Clamped(color.red), Clamped(color.green), Clamped(color.blue)};
   const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_->colors.try_emplace(color, color_count() * 3);
-  if (is_new) colors_.Append(color);
-  return known->second;
+  if (const auto known = known_->colors.find(color); known != known_->colors.end())
+    return 3 * Used(&colors_, known->second / 3);
+  const uint32_t place = TakePlace(&colors_, color_count(), nullptr);
+  if (place == color_count()) colors_.Append(color);
+  else colors_[place] = color;
+  known_->colors.emplace(color, 3 * place);
+  return 3 * Used(&colors_, place);
 }
 
 const Color* GraphicsTables::ColorAt(uint32_t index) const {
   return index % 3 == 0 && index / 3 < colors_.size() ? &colors_[index / 3] : nullptr;
 }
 
+template <class Values, class Entry, class Index, class Make>
+uint32_t GraphicsTables::AddOnce(const Values& values, Table<Entry>& table, Index& known, Make&& make) {
+  const std::lock_guard lock(tables_mutex);
+  if (const auto found = known.find(values); found != known.end()) return Used(&table, found->second);
+  if constexpr (std::is_same_v<Entry, LineStyle> || std::is_same_v<Entry, PhysicalMaterial>)  // indexes have 16 bits
+    if (table.size() == Graphics::kNone && users_->places[&table].free.empty()) return Graphics::kNone;
+  const uint32_t index = table.Add(make());
+  known.emplace(values, index);
+  return index;
+}
+
 uint16_t GraphicsTables::AddStyle(const Style& style) {
-  const uint16_t index = AddShort(style, styles, known_->styles);
+  const auto index =
+      static_cast<uint16_t>(AddOnce(style, styles, known_->styles, [&] { return Make<LineStyle>(style); }));
   if (index == Graphics::kNone && !std::exchange(reported_full_, true))
     Report(Severity::Warning, "More than 65535 different styles: further ones are left out");
   return index;
 }
 
 uint16_t GraphicsTables::AddPhysicalMaterial(const PhysicalMaterialValues& material) {
-  return AddShort(material, physical_materials, known_->physical_materials);
+  const auto make = [&] { return Make<PhysicalMaterial>(material); };
+  return static_cast<uint16_t>(AddOnce(material, physical_materials, known_->physical_materials, make));
 }
 
 const Style* GraphicsTables::StyleAt(uint32_t index) const {
@@ -178,14 +221,11 @@ const Style* GraphicsTables::StyleAt(uint32_t index) const {
 }
 
 uint32_t GraphicsTables::AddMaterial(const MaterialValues& material, std::string_view name) {
-  const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_->materials.try_emplace({material, std::string(name)}, materials.size());
-  if (is_new) {
+  return AddOnce(NamedMaterial{material, std::string(name)}, materials, known_->materials, [&] {
     auto entry = Make<Material>(material);
     if (!name.empty()) entry->set_name(std::string(name));
-    materials.Add(std::move(entry));
-  }
-  return known->second;
+    return entry;
+  });
 }
 
 const Material* GraphicsTables::MaterialAt(uint32_t index) const {
@@ -200,30 +240,24 @@ const Material* GraphicsTables::MaterialAt(uint32_t index) const {
 }
 
 uint32_t GraphicsTables::AddLinePattern(const LinePatternValues& pattern) {
-  const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_->line_patterns.try_emplace(pattern, line_patterns.size());
-  if (is_new) line_patterns.Add(Make<LinePattern>(pattern));
-  return known->second;
+  return AddOnce(pattern, line_patterns, known_->line_patterns, [&] { return Make<LinePattern>(pattern); });
 }
 
 uint32_t GraphicsTables::AddPicture(PictureValues picture) { return pictures.Add(Make<Picture>(std::move(picture))); }
 
 uint32_t GraphicsTables::AddTextureDefinition(TextureDefinitionValues definition) {
-  const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_->texture_definitions.try_emplace(definition, texture_definitions.size());
-  if (is_new) texture_definitions.Add(Make<TextureDefinition>(std::move(definition)));
-  return known->second;
+  const auto make = [&] { return Make<TextureDefinition>(definition); };
+  return AddOnce(definition, texture_definitions, known_->texture_definitions, make);
 }
 
 uint32_t GraphicsTables::AddTextureApplication(TextureApplicationValues application) {
-  const std::lock_guard lock(tables_mutex);
-  const auto [known, is_new] = known_->texture_applications.try_emplace(application, materials.size());
-  if (is_new) materials.Add(Make<TextureApplication>(std::move(application)));
-  return known->second;
+  const auto make = [&] { return Make<TextureApplication>(application); };
+  return AddOnce(application, materials, known_->texture_applications, make);
 }
 
 void GraphicsTables::ConvertPictures(bool keep_raw) {
-  reported_full_ = false;  // each load that loses styles says so
+  const std::lock_guard lock(tables_mutex);  // other threads may free some
+  reported_full_ = false;                    // each load that loses styles says so
   for (uint32_t i = 0; i < pictures.size(); ++i) {
     const Picture& picture = *pictures.At(i);
     const PictureFormat format = picture.values.format;
@@ -245,43 +279,143 @@ size_t GraphicsTables::CountObjects() const {
   return count;
 }
 
-void GraphicsTables::KeepMaterial(uint32_t index) {
-  while (materials.At(index)) {
-    Keep(&materials, index);
-    const auto* const texture = As<TextureApplication>(materials.At(index));
-    const auto* const definition = texture ? texture_definitions.At(texture->values.definition) : nullptr;
-    if (!definition) return;
-    Keep(&texture_definitions, texture->values.definition);
-    if (pictures.At(definition->values.picture)) Keep(&pictures, definition->values.picture);
-    if (texture->values.next >= index) return;
-    index = texture->values.next;
+void GiveToTables(const Entity& entry) {
+  heap::GiveToProcess(&entry);
+  for (const auto& attribute : entry.attributes()) heap::GiveToProcess(attribute.get());
+  if (const auto* const texture = As<TextureDefinition>(&entry)) {
+    heap::GiveToProcess(texture->values.transformation.get());
+    heap::GiveToProcess(texture->values.operator_transformation.get());
   }
+  if (const auto* const pattern = As<VPicturePattern>(&entry)) heap::GiveToProcess(pattern->tessellation.get());
+}
+
+// --- who uses what
+
+uint32_t GraphicsTables::TakePlace(const void* table, uint32_t size, const Entity* entry) {
+  uint32_t first = 0;  // a texture application stands behind what it is put on
+  if (const auto* const texture = As<TextureApplication>(entry))
+    for (const uint32_t below : {texture->values.material, texture->values.next})
+      if (below != kNoIndex) first = std::max(first, below + 1);
+  auto& places = users_->places[table].free;
+  const auto free = places.lower_bound(first);
+  const uint32_t place = free == places.end() ? size : *free;
+  if (place < size) places.erase(free);
+  if (table == &pictures) new_pictures_.push_back(place);
+  return place;
+}
+
+uint32_t GraphicsTables::Used(const void* table, uint32_t index) {
+  const heap::Family family = heap::FamilyOfCall();
+  if (users_->Add(table, index, family)) UseNamed(table, index, family);
+  return index;
+}
+
+void GraphicsTables::Use(const void* table, uint32_t index) {
+  const std::lock_guard lock(tables_mutex);
+  if (!IsFree(table, index)) Used(table, index);
+}
+
+void GraphicsTables::Keep(const void* table, uint32_t index) {
+  const std::lock_guard lock(tables_mutex);
+  if (!IsFree(table, index) && users_->Add(table, index, heap::kProcess)) UseNamed(table, index, heap::kProcess);
+}
+
+bool GraphicsTables::IsFree(const void* table, uint32_t index) const { return users_->places[table].IsFree(index); }
+
+// What an entry names is used by whoever uses the entry.
+void GraphicsTables::UseNamed(const void* table, uint32_t index, heap::Family family) {
+  const auto use = [&](const void* other, uint32_t named) {
+    if (!IsFree(other, named) && users_->Add(other, named, family)) UseNamed(other, named, family);
+  };
+  const auto use_color = [&](uint32_t color) {
+    if (color != kNoIndex) use(&colors_, color / 3);
+  };
+  const auto use_paint = [&](bool is_material, uint32_t paint) {
+    if (is_material) use(&materials, paint);
+    else use_color(paint);
+  };
+  if (table == &styles) {
+    const Style& style = styles.At(index)->values;
+    use_paint(style.has_material, style.color);
+    use(style.has_fill_pattern ? static_cast<const void*>(&fill_patterns) : &line_patterns, style.pattern);
+  } else if (table == &materials) {
+    if (const auto* const material = As<Material>(materials.At(index))) {
+      const MaterialValues& values = material->values;
+      for (const uint32_t color : {values.ambient, values.diffuse, values.emissive, values.specular}) use_color(color);
+    } else if (const auto* const texture = As<TextureApplication>(materials.At(index))) {
+      use(&materials, texture->values.material);
+      use(&materials, texture->values.next);
+      use(&texture_definitions, texture->values.definition);
+    }
+  } else if (table == &texture_definitions) {
+    use(&pictures, texture_definitions.At(index)->values.picture);
+  } else if (table == &fill_patterns) {
+    const FillPattern* const pattern = fill_patterns.At(index);
+    use(&fill_patterns, pattern->next);
+    if (const auto* const dots = As<DottingPattern>(pattern)) use_color(dots->color);
+    if (const auto* const solid = As<SolidPattern>(pattern)) use_paint(solid->has_material, solid->color);
+    if (const auto* const hatching = As<HatchingPattern>(pattern))
+      for (const HatchLines& lines : hatching->lines) use(&styles, lines.style);
+  }
+}
+
+// Step: between the indexes of two neighbours.
+template <class List, class... Index>
+void GraphicsTables::FreeUnused(const void* table, List& list, [[maybe_unused]] uint32_t step, Index&... known) {
+  Users::Places& places = users_->places[table];
+  if (!std::exchange(places.has_new_free, false)) return;
+  (std::erase_if(known, [&](const auto& entry) { return places.IsFree(entry.second / step); }), ...);
+  uint32_t size = list.size();
+  while (size > 0 && places.IsFree(size - 1)) places.free.erase(--size);
+  list.Shrink(size);
+  places.all.resize(std::min<size_t>(places.all.size(), size));
+}
+
+void GraphicsTables::FreeUnused() {
+  const std::lock_guard lock(tables_mutex);
+  for (const auto& [family, heir] : heap::TakeEndedFamilies()) {
+    const auto used = users_->used.extract(family);
+    if (!used) continue;
+    for (const auto& [table, index] : used.mapped()) {
+      Users::Places& places = users_->places[table];
+      Users::Place& place = places.all[index];
+      const bool is_inherited = heir != heap::kProcess && users_->used[heir].emplace(table, index).second;
+      if (place.last == family) place.last = Users::kNobody;
+      if (is_inherited || --place.users > 0) continue;
+      places.free.insert(index);
+      places.has_new_free = true;
+      // What is large goes at once. The rest stays until the place is needed: somebody may list the whole table.
+      if (table == &pictures) pictures.Replace(index, Make<Picture>(PictureValues{PictureFormat::RawRgb, {}}));
+      if (table == &fill_patterns) fill_patterns.Replace(index, Make<SolidPattern>());
+    }
+  }
+  FreeUnused(&colors_, colors_, 3, known_->colors);
+  const auto free = [&](auto& table, auto&... known) { FreeUnused(&table, table.entries_, 1, known...); };
+  free(styles, known_->styles);
+  free(materials, known_->materials, known_->texture_applications);
+  free(physical_materials, known_->physical_materials);
+  free(line_patterns, known_->line_patterns);
+  free(pictures);
+  free(texture_definitions, known_->texture_definitions);
+  free(fill_patterns);
+}
+
+std::vector<uint32_t> GraphicsTables::TakeNewPictures() {
+  const std::lock_guard lock(tables_mutex);
+  return std::exchange(new_pictures_, {});
 }
 
 void GraphicsTables::Flush() {
   const std::lock_guard lock(tables_mutex);
-  if (heap::LiveCount() > CountObjects()) return;
-  has_host_entries = false;
-  kept_.clear();
-  FlushModels();
-}
-
-void GraphicsTables::FlushModels() {
-  const std::lock_guard lock(tables_mutex);
+  FreeUnused();
   if (heap::LiveCount() > CountObjects()) return;
   reported_full_ = false;
-  if (!has_host_entries) colors_.Shrink(0), known_->colors.clear();
-  const auto shrink = [&](auto& table, auto&... known) {
-    table.Shrink(kept_[&table]);
-    (std::erase_if(known, [&](const auto& entry) { return entry.second >= table.size(); }), ...);
-  };
-  shrink(styles, known_->styles);
-  shrink(materials, known_->materials, known_->texture_applications);
-  shrink(physical_materials, known_->physical_materials);
-  shrink(line_patterns, known_->line_patterns);
-  shrink(pictures);
-  shrink(texture_definitions, known_->texture_definitions);
-  shrink(fill_patterns);
+  *known_ = {};
+  *users_ = {};
+  new_pictures_.clear();
+  colors_.Shrink(0);
+  const auto empty = [](auto&... tables) { (tables.entries_.Shrink(0), ...); };
+  empty(styles, materials, physical_materials, line_patterns, pictures, texture_definitions, fill_patterns);
 }
 
 GraphicsTables& Tables() {

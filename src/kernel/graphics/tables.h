@@ -4,6 +4,9 @@
 // costs a hash look-up. Indexes from files and hosts are safe: a bad one finds nothing. Several threads may add and
 // read.
 //
+// A host may have some model open all the time. So an entry counts the families of objects that asked for it (see
+// kernel/object/families.h); when the last one is gone, its place is free for others.
+//
 // A reader that only wants to colour something says so:
 //
 //   SetColor(face, {0.8f, 0.1f, 0.1f});
@@ -13,7 +16,6 @@
 #include <mutex>
 #include <optional>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "base/stable_list.h"
@@ -53,17 +55,16 @@ class Table {
   uint32_t size() const { return entries_.size(); }
   // Null for an index that names nothing.
   Entry* At(uint32_t index) const { return index < entries_.size() ? entries_[index].get() : nullptr; }
-  uint32_t Add(Ref<Entry> entry) {
-    const std::lock_guard lock(tables_mutex);
-    entries_.Append(std::move(entry));
-    return size() - 1;
-  }
-  void Replace(uint32_t index, Ref<Entry> entry) { entries_[index] = std::move(entry); }
-  void Shrink(uint32_t size) { entries_.Shrink(size); }
+  uint32_t Add(Ref<Entry> entry);
+  void Replace(uint32_t index, Ref<Entry> entry);
 
  private:
+  friend class GraphicsTables;
   StableList<Ref<Entry>> entries_;
 };
+
+// To be called when an entry got attributes after it was added: what a table holds keeps no family alive.
+void GiveToTables(const Entity& entry);
 
 class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
  public:
@@ -91,13 +92,20 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   // that can't be read becomes an empty picture.
   void ConvertPictures(bool keep_raw);
 
+  // The pictures that came since this was last asked.
+  std::vector<uint32_t> TakeNewPictures();
+
+  // A host names an entry that it got from somewhere: what the call makes of it may live longer than its first user.
+  void Use(const void* table, uint32_t index);
+  // A host has added an entry, and keeps its index with or without a model.
+  void Keep(const void* table, uint32_t index);
+  void KeepColor(uint32_t index) { Keep(&colors_, index / 3); }
+  bool IsFree(const void* table, uint32_t index) const;
+
+  // Frees what only models used that are gone.
+  void FreeUnused();
   // Empties the tables when nothing is left that could refer to them, and does nothing otherwise.
   void Flush();
-  bool has_host_entries = false;  // a host keeps indexes of what it added, with or without a model
-  // The same when the last model goes, but what hosts have indexes of stays, with all before it in its table.
-  void FlushModels();
-  void Keep(const void* table, uint32_t index) { kept_[table] = std::max(kept_[table], index + 1); }
-  void KeepMaterial(uint32_t index);  // with its textures, for an entry of a host that names it
 
   Table<LineStyle> styles;
   Table<Entity> materials;                     // Material or TextureApplication
@@ -108,16 +116,43 @@ class GraphicsTables final : public Of<Object, Kind::GraphicsTables> {
   Table<FillPattern> fill_patterns;
 
  private:
+  template <class Entry>
+  friend class Table;
   size_t CountObjects() const;
+  uint32_t TakePlace(const void* table, uint32_t size, const Entity* entry);
+  uint32_t Used(const void* table, uint32_t index);  // by the call; the same index
+  template <class Values, class Entry, class Index, class Make>
+  uint32_t AddOnce(const Values& values, Table<Entry>& table, Index& known, Make&& make);
+  void UseNamed(const void* table, uint32_t index, uint32_t family);
+  template <class List, class... Index>
+  void FreeUnused(const void* table, List& list, uint32_t step, Index&... known);
 
   bool reported_full_ = false;
   StableList<Color> colors_;
   struct Known;  // the indexes of what is in the tables, by its values
   std::unique_ptr<Known> known_;
-  std::unordered_map<const void*, uint32_t> kept_;  // for hosts: the first entries of each table
+  struct Users;
+  std::unique_ptr<Users> users_;
+  std::vector<uint32_t> new_pictures_;
 };
 
 // The tables of the process.
 GraphicsTables& Tables();
+
+template <class Entry>
+uint32_t Table<Entry>::Add(Ref<Entry> entry) {
+  const std::lock_guard lock(tables_mutex);
+  GiveToTables(*entry);
+  const uint32_t index = Tables().TakePlace(this, size(), entry.get());
+  if (index == size()) entries_.Append(std::move(entry));
+  else entries_[index] = std::move(entry);
+  return Tables().Used(this, index);
+}
+
+template <class Entry>
+void Table<Entry>::Replace(uint32_t index, Ref<Entry> entry) {
+  GiveToTables(*entry);
+  entries_[index] = std::move(entry);
+}
 
 }  // namespace kvn::kernel

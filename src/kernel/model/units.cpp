@@ -3,6 +3,8 @@
 #include <cmath>
 #include <mutex>
 
+#include "kernel/object/families.h"
+
 namespace kvn::kernel {
 namespace {
 
@@ -63,6 +65,7 @@ uint16_t IndexOfMeasure(std::string_view name, const std::vector<MeasureTerm>& t
   Ref<Measure> measure = Make<Measure>();
   measure->name = name;
   measure->terms = terms;
+  heap::GiveToProcess(measure.get());
   table.Append(std::move(measure));
   return static_cast<uint16_t>(table.size() - 1);
 }

@@ -7,6 +7,7 @@
 #include <new>
 #include <vector>
 
+#include "kernel/object/families.h"
 #include "kernel/object/object.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -34,6 +35,8 @@ struct Chunk {
   uint16_t generations[1];
 
   char* Slot(uint32_t i) { return reinterpret_cast<char*>(this) + first + size_t{i} * slot_size; }
+  // At its end, from the last one to the first.
+  Family& FamilyOf(uint32_t i) { return reinterpret_cast<Family*>(this)[kChunk / sizeof(Family) - 1 - i]; }
 };
 
 // Which addresses belong to chunks: a flag for each place where one could be, on pages that are made when needed.
@@ -80,6 +83,7 @@ struct Place {
   Chunk* chunk;
   uint32_t slot;
   uint16_t& Generation() const { return chunk->generations[slot]; }
+  Family& family() const { return chunk->FamilyOf(slot); }
 };
 
 // False for any address that is not the start of a slot.
@@ -109,7 +113,7 @@ Chunk* NewChunk(size_t slot_size) {
   if (reserved == reserved_end) Reserve();
   auto* chunk = reinterpret_cast<Chunk*>(reserved);
   const size_t header = offsetof(Chunk, generations);
-  const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(uint16_t));
+  const size_t count = (kChunk - header - kStep) / (slot_size + sizeof(uint16_t) + sizeof(Family));
   chunk->slot_size = static_cast<uint32_t>(slot_size);
   chunk->count = static_cast<uint32_t>(count);
   chunk->first = static_cast<uint32_t>((header + count * sizeof(uint16_t) + kStep - 1) & ~(kStep - 1));
@@ -124,12 +128,125 @@ Chunk* NewChunk(size_t slot_size) {
   return chunk;
 }
 
+constinit thread_local Call* call = nullptr;
+
 }  // namespace
+
+// To be used under the mutex.
+struct Families {
+  struct Entry {
+    uint32_t members = 0;  // objects, calls, and families that united with this one
+    Family heir = kProcess;
+    uint8_t depth = 0;
+    bool is_followed = false;
+  };
+  std::vector<Entry> entries{1};
+  std::vector<Family> free;
+  std::vector<Ended> ended;
+
+  // That of the call, which keeps it until it ends.
+  Family Hold() {
+    if (!call) return kProcess;
+    if (call->holds_family_) return call->family_;
+    if (!call->family_ || !entries[call->family_].members) call->family_ = New();
+    ++entries[call->family_].members;
+    call->holds_family_ = true;
+    return call->family_;
+  }
+
+  Family New() {
+    if (free.empty()) return entries.emplace_back(), static_cast<Family>(entries.size() - 1);
+    const Family family = free.back();
+    free.pop_back();
+    return entries[family] = {}, family;
+  }
+
+  void Leave(Family family) {
+    while (family != kProcess && --entries[family].members == 0) {
+      const auto [members, heir, depth, is_followed] = entries[family];
+      if (is_followed) ended.push_back({family, heir}), entries[heir].is_followed = true;
+      else free.push_back(family);
+      family = heir;
+    }
+  }
+
+  Family Last(Family family) const {
+    while (entries[family].heir) family = entries[family].heir;
+    return family;
+  }
+
+  void Unite(Family a, Family b) {
+    if (!entries[a].members || !entries[b].members) return;
+    a = Last(a), b = Last(b);
+    if (a == b) return;
+    if (entries[a].depth < entries[b].depth) std::swap(a, b);
+    if (entries[a].depth == entries[b].depth) ++entries[a].depth;
+    entries[b].heir = a;
+    ++entries[a].members;
+  }
+
+  // A call has an object of this family before it.
+  static void Meet(Family family);
+};
+
+namespace {
+
+Families& AllFamilies() {
+  static auto& families = *new Families;
+  return families;
+}
+
+}  // namespace
+
+void Families::Meet(Family family) {
+  if (!call || family == kProcess || family == call->family_ || family == call->last_met_) return;
+  if (!call->family_) {
+    call->family_ = family;
+    return;
+  }
+  const std::lock_guard lock(mutex);
+  AllFamilies().Unite(call->family_, family);
+  call->last_met_ = family;
+}
+
+Call::Call() {
+  if (!call) call = this;
+}
+Call::~Call() {
+  if (call != this) return;
+  call = nullptr;
+  if (!holds_family_) return;
+  const std::lock_guard lock(mutex);
+  AllFamilies().Leave(family_);
+}
+
+Family FamilyOfCall() {
+  if (!call) return kProcess;
+  const std::lock_guard lock(mutex);
+  const Family family = AllFamilies().Hold();
+  AllFamilies().entries[family].is_followed = true;
+  return family;
+}
+
+void GiveToProcess(const Object* object) {
+  Place place;
+  const std::lock_guard lock(mutex);
+  if (object && Locate(reinterpret_cast<uintptr_t>(object), place))
+    AllFamilies().Leave(std::exchange(place.family(), kProcess));
+}
+
+std::vector<Ended> TakeEndedFamilies() {
+  const std::lock_guard lock(mutex);
+  Families& families = AllFamilies();
+  for (const Ended& ended : families.ended) families.free.push_back(ended.family);
+  return std::exchange(families.ended, {});
+}
 
 void* Allocate(size_t bytes) {
   if (bytes > kLargest) throw std::bad_alloc();
   const size_t slot_size = (bytes + kStep - 1) & ~(kStep - 1);
   std::lock_guard lock(mutex);
+  const Family family = AllFamilies().Hold();
   SizeClass& size_class = classes[slot_size / kStep];
   void* slot;
   if (size_class.free) {
@@ -147,6 +264,8 @@ void* Allocate(size_t bytes) {
   Place place;
   Locate(reinterpret_cast<uintptr_t>(slot), place);
   ++place.Generation();
+  place.family() = family;
+  ++AllFamilies().entries[family].members;
   live_count.fetch_add(1, std::memory_order_relaxed);
   return slot;
 }
@@ -156,6 +275,7 @@ void Release(void* object) {
   Place place;
   if (!Locate(reinterpret_cast<uintptr_t>(object), place)) return;
   live_count.fetch_sub(1, std::memory_order_relaxed);
+  AllFamilies().Leave(place.family());
   const size_t slot_size = place.chunk->slot_size;
   // A slot whose generations are used up stays empty: an old handle must never fit again.
   if (place.Generation() == kLastGeneration) {
@@ -198,6 +318,13 @@ Object* Find(Handle handle) {
   const auto generation = static_cast<uint16_t>(handle >> kAddressBits);
   if (!(generation & 1) || !Locate(address, place) || place.Generation() != generation) return nullptr;
   return reinterpret_cast<Object*>(address);
+}
+
+Object* FindForCall(Handle handle) {
+  Object* const object = Find(handle);
+  Place place;
+  if (object && Locate(reinterpret_cast<uintptr_t>(object), place)) Families::Meet(place.family());
+  return object;
 }
 
 size_t LiveCount() { return live_count.load(std::memory_order_relaxed); }
