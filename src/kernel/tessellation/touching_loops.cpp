@@ -26,7 +26,7 @@ class Sides {
       for (size_t i = 0; i < loop.size(); ++i) Add(same_[loop[i]], same_[loop[(i + 1) % loop.size()]]);
   }
 
-  bool HaveCommonPieces() const { return has_common_pieces_; }
+  bool Touch() const { return touch_; }
 
   std::vector<std::vector<int>> Loops() {
     std::vector<std::vector<int>> loops;
@@ -55,6 +55,7 @@ class Sides {
       for (size_t k = i; k-- > 0 && points_[sorted[i]].X() - points_[sorted[k]].X() <= near_;)
         if (points_[sorted[i]].IsEqual(points_[sorted[k]], near_)) {
           same_[sorted[i]] = same_[sorted[k]];
+          touch_ = true;
           break;
         }
     }
@@ -71,11 +72,11 @@ class Sides {
       if (along > near_ && along < length - near_ && std::abs(off.Crossed(way)) <= near_ * length)
         between.emplace(along, same_[corner]);
     }
+    touch_ |= !between.empty();
     between.emplace(length, to);
     for (const auto& [along, corner] : between) {
       if (from == corner) continue;
-      if (next_[corner].erase(from) > 0) has_common_pieces_ = true;
-      else next_[from].insert(corner);
+      if (next_[corner].erase(from) == 0) next_[from].insert(corner);
       if (next_[corner].empty()) next_.erase(corner);
       from = corner;
     }
@@ -100,19 +101,19 @@ class Sides {
   std::vector<int> corners_, same_;
   std::map<int, std::set<int>> next_;
   double near_ = 0;
-  bool has_common_pieces_ = false;
+  bool touch_ = false;
 };
 
 }  // namespace
 
-std::vector<std::vector<int>> WithoutCommonSides(const std::vector<gp_XY>& points,
-                                                 const std::vector<std::vector<int>>& loops) {
+std::vector<std::vector<int>> JoinedLoops(const std::vector<gp_XY>& points,
+                                          const std::vector<std::vector<int>>& loops) {
   constexpr size_t kMostCorners = 3000;  // each side is compared with all of them
   const size_t corners = std::accumulate(loops.begin(), loops.end(), size_t{},
                                          [](size_t sum, const std::vector<int>& loop) { return sum + loop.size(); });
   if (loops.size() < 2 || corners > kMostCorners) return {};
   Sides sides(points, loops);
-  return sides.HaveCommonPieces() ? sides.Loops() : std::vector<std::vector<int>>();
+  return sides.Touch() ? sides.Loops() : std::vector<std::vector<int>>();
 }
 
 }  // namespace kvn::kernel

@@ -1,4 +1,4 @@
-// Holes of a plane face that lie side by side, as where ribs of different heights meet on a plate.
+// Holes of a plane face that touch each other, as where ribs of different heights meet on a plate.
 #pragma once
 
 #include <gp_XY.hxx>
@@ -6,9 +6,8 @@
 
 namespace kvn::kernel {
 
-// Loops round the same area, without the pieces of sides that two of them have in common. They have corners wherever
-// another one touches them. Nothing where none do.
-std::vector<std::vector<int>> WithoutCommonSides(const std::vector<gp_XY>& points,
-                                                 const std::vector<std::vector<int>>& loops);
+// Loops round the same area that only touch themselves: without the pieces of sides that two of them have in common, and
+// with corners wherever another one has touched them. Nothing where none do.
+std::vector<std::vector<int>> JoinedLoops(const std::vector<gp_XY>& points, const std::vector<std::vector<int>>& loops);
 
 }  // namespace kvn::kernel
