@@ -43,9 +43,13 @@ class Container {
       properties += head + Text(text) + "\xFE";
     }
     for (const auto& [name, objects] : thing.lists) properties += Property(name, 0xF4, 0x1A, "\xFE");
-    std::string place = Whole(static_cast<uint32_t>(thing.place.size())) + Whole(0);
-    for (const double value : thing.place) place += CatiaNumber(value);
-    if (!thing.place.empty()) properties += Property("_Position", 0xF4, 7, place);
+    const auto add_numbers = [&](const std::string& name, const std::vector<double>& values) {
+      std::string list = Whole(static_cast<uint32_t>(values.size())) + Whole(0);
+      for (const double value : values) list += CatiaNumber(value);
+      properties += Property(name, 0xF4, 7, list);
+    };
+    if (!thing.place.empty()) add_numbers("_Position", thing.place);
+    for (const auto& [name, values] : thing.numbers) add_numbers(name, values);
     if (is_old_) properties += Property("Formulas", 0xF4, 11, "\xFE");
     properties += Property("Profile", 0xF4, 23, "\xFE");
     if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));

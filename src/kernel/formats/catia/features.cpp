@@ -53,7 +53,6 @@ std::string Features::NameOf(const Object& body) const {
 
 // A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
 std::vector<Features::HiddenBody> Features::HiddenBodies() const {
-  constexpr uint8_t kIsHidden = 8;
   const auto is_hidden = [](const Object& object) { return (ByteAt(object.LookOf("VPGlobal"), 1) & kIsHidden) != 0; };
   const auto starts_hidden = [&](const Object& body) {
     for (const uint32_t number : body.ObjectsOf("_FtrList"))
