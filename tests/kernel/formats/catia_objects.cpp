@@ -43,10 +43,15 @@ class Container {
       properties += head + Text(text) + "\xFE";
     }
     for (const auto& [name, objects] : thing.lists) properties += Property(name, 0xF4, 0x1A, "\xFE");
-    std::string place = Whole(static_cast<uint32_t>(thing.place.size())) + Whole(0);
-    for (const double value : thing.place) place += CatiaNumber(value);
-    if (!thing.place.empty()) properties += Property("_Position", 0xF4, 7, place);
+    const auto add_numbers = [&](const std::string& name, const std::vector<double>& values) {
+      std::string list = Whole(static_cast<uint32_t>(values.size())) + Whole(0);
+      for (const double value : values) list += CatiaNumber(value);
+      properties += Property(name, 0xF4, 7, list);
+    };
+    if (!thing.place.empty()) add_numbers("_Position", thing.place);
+    for (const auto& [name, values] : thing.numbers) add_numbers(name, values);
     if (is_old_) properties += Property("Formulas", 0xF4, 11, "\xFE");
+    properties += Property("Profile", 0xF4, 23, "\xFE");
     if (thing.is_active) properties += Property("_ComponentActivationState", 0xC0, 8, Whole(*thing.is_active));
     return properties + "\xFE";
   }
@@ -57,7 +62,7 @@ class Container {
       for (const uint32_t object : objects) lists += Whole(object) + (is_old_ ? "" : Whole(100'000));
     }
     if (is_old_) lists += Text("Formulas") + Whole(2) + Whole(0) + Text("0_0_") + "\xFB" + Whole(2) + "\xFB" + Whole(2);
-    return lists + "\xFE";
+    return lists + Text("Profile") + "\xFD" + Whole(2) + Text("Profile") + "\xFE";  // that of another
   }
   static std::string Prototype(const CatiaObject& thing) {
     return thing.document == 0 ? Whole(thing.prototype) : Link(thing.prototype, thing.document);
@@ -99,8 +104,9 @@ class Container {
   }
   static std::string Relation(const CatiaObject& thing) {
     const bool is_use = thing.prototype > 0;
-    return Byte(16 + is_use + 4 * (thing.father > 0)) + (is_use ? Prototype(thing) : "") +
-           (thing.father ? Whole(thing.father) : "") + "\xFE";
+    const std::string kind = thing.number % 2 ? Byte(16 + is_use + 4 * (thing.father > 0))
+                                              : Byte(is_use + 4 * (thing.father > 0)) + "\xFD" + Whole(16);
+    return kind + (is_use ? Prototype(thing) : "") + (thing.father ? Whole(thing.father) : "") + "\xFE";
   }
 
   std::string Framed(const std::vector<CatiaObject>& things) {
@@ -139,10 +145,18 @@ class Container {
       content += Properties(thing);
       content += SettingOf(thing);
     }
+    // A face that a feature begins on, of a kind that is older still.
+    content += "\3" + Text("BrpLocation");
+    content += Text("CATEarlySpecBrpLocation") + "\xEA" + BytesOf(99u) + Whole(1) + Whole(0) + Whole(1);
+    content += Text("data");
+    content += Text("BrpLocation");
+    for (const uint32_t value : {1, 48, 0xC00, 0, 1, 23, 1, 3, 0, 6, 0}) content += Whole(value);
     content += "\xDE\4\xFE\xFE" + Text("CATCatalogManager") + "\xFE\xFE\xFE";
     for (const CatiaObject& thing : things) content += Relation(thing) + Lists(thing);
+    content += "\xFE" + Whole(2) + Whole(1) + Whole(1) + "\xFE" + Whole(1) + Whole(1) + Whole(2);
     content += Whole(0);
     for (const CatiaObject& thing : things) content += Looks(thing);
+    content += Whole(0);
     return content;
   }
 

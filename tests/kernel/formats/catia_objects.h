@@ -31,6 +31,7 @@ struct CatiaObject {
   std::optional<CatiaSetting> setting = {};
   std::string painted = {};  // the look of what a part has
   uint32_t time = 0;         // of its last change
+  std::vector<std::pair<std::string, std::vector<double>>> numbers = {};
 };
 
 std::string CatiaNumber(uint32_t value);

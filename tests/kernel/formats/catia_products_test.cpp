@@ -189,7 +189,8 @@ TEST_F(CatiaProductsTest, PropertiesThatUsersDefine) {
     thing.setting = {kind, measure, value};
     return thing;
   };
-  for (const auto& [container, list] : {std::pair("CATProdCont", "_AttrForLiterals"), {"CATPrtCont", "UserParameters"}})
+  for (const auto& [container, list] :
+       {std::pair("CATProdCont", "_AttrForLiterals"), {"CATPrtCont", "UserParameters"}, {"CATPrtCont", "_FtrList"}})
     for (const ObjectForm form : {ObjectForm::Plain, ObjectForm::FirstRecords, ObjectForm::Records}) {
       const std::vector<Thing> things{{2, "it", 0, 0, 0, {}, {{list, {3}}}},
                                       {3, "ParameterSet", 2, 0, 0, {}, {{"Components", {4, 5, 6, 7, 4}}}},

@@ -1,5 +1,8 @@
 // The modeller's surfaces and curves of CATIA V5: where their own parameters lead.
+#include <BRepGProp.hxx>
+#include <GProp_GProps.hxx>
 #include <Geom_Line.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Shell.hxx>
 #include <cmath>
 #include <numbers>
@@ -279,20 +282,74 @@ class PackedObjects {
     bytes_ += BytesOf("\xA5\3"s, type, static_cast<uint32_t>(content.size()), "\5"s, content);
     return ++last_;
   }
-  // A line on the surface before it, from its beginning to its end.
-  std::pair<gp_Pnt, gp_Pnt> EndsOf(const std::string& line) {
-    Add(Type::LineOnSurface, "\5" + line);
+  // A curve on the surface before it, from its beginning to its end.
+  EdgeCurve Curve(Type type, const std::string& content) {
+    Add(type, "\5" + content);
     Add(Type::EdgeCurve, "\x81\5\1\3");
     const uint32_t from = Add(Type::PointOnCurve, "\x82\5\x09\x88"), to = Add(Type::PointOnCurve, "\x82\x09\x0D\x84");
     const ModellerObjects objects(bytes_);
-    const EdgeCurve edge = ModellerGeometry(objects).CurveBetween(from, to);
+    return ModellerGeometry(objects).CurveBetween(from, to);
+  }
+  std::pair<gp_Pnt, gp_Pnt> EndsOf(const std::string& line) {
+    const EdgeCurve edge = Curve(Type::LineOnSurface, line);
     return {edge.curve->Value(edge.first), edge.curve->Value(edge.last)};
   }
+  const std::string& bytes() const { return bytes_; }
 
  private:
   std::string bytes_;
   uint32_t last_ = 0;
 };
+
+// A quarter of a cylinder, and one of a circle on a plane.
+TEST(CatiaSurfacesTest, WeightsArePacked) {
+  const std::string row = BytesOf(uint16_t{1}, 1., kHalf);
+  for (const std::string& weights : {Doubles({1, kHalf, 1, 1, kHalf, 1}), "\1" + row + "\2",
+                                     "\5" + BytesOf(uint16_t{1}, uint16_t{0}, 1., kHalf) + "\2"}) {
+    PackedObjects made;
+    const uint32_t number =
+        made.Add(Type::Spline, Wholes({1, 2}) + "\x0C" + Doubles({0, 10}) + Wholes({2, 2}) + "\x0C" + Doubles({0, 1}) +
+                                   Wholes({1}) + Doubles({2, 0, 0, 2, 2, 0, 0, 2, 0, 2, 0, 10, 2, 2, 10, 0, 2, 10}) +
+                                   weights + Wholes({1, 1, 1, 1}) + Doubles({0, 10, 0, 1}));
+    const ModellerObjects objects(made.bytes());
+    ModellerGeometry geometry(objects);
+    EXPECT_LT((geometry.SurfaceAt(number).At(5, 0.5).point - gp_XYZ(2 * kHalf, 2 * kHalf, 5)).Modulus(), 1e-9);
+  }
+  PackedObjects plane;
+  plane.Add(Type::Spline, Wholes({1, 2}) + "\x0C" + Doubles({0, 4}) + Wholes({1, 2}) + "\x0C" + Doubles({0, 4}) +
+                              Wholes({0}) + Doubles({0, 0, 0, 0, 4, 0, 4, 0, 0, 4, 4, 0}) + Wholes({1, 1, 1, 1}) +
+                              Doubles({0, 4, 0, 4}));
+  const EdgeCurve arc =
+      plane.Curve(Type::SplineOnSurface, "\x1F" + Doubles({1}) + Wholes({2, 2}) + "\x0C" + Doubles({0, 1}) +
+                                             Doubles({2, 0, 2, 2, 0, 2}) + Doubles({1, kHalf, 1}));
+  EXPECT_NEAR(arc.curve->Value((arc.first + arc.last) / 2).Distance(gp::Origin()), 2, 1e-5);
+}
+
+// As wings have them: the profile is closed, with a corner behind, where the seam is.
+TEST(CatiaSurfacesTest, ClosedProfilesMayHaveACorner) {
+  Objects made;
+  const uint32_t profile = made.Add(Type::SplineInSpace, {},
+                                    Knots(3, 0, 1) + Wholes({0}) + Doubles({0, 0, 0, 800, 5, 0, 800, -20, 0, 0, 0, 0}));
+  const uint32_t number = made.Add(Type::Extrusion, {profile}, Doubles({0, 0, 1, 0, 5}));
+  const ModellerObjects objects(made.bytes());
+  const Handle(Geom_Surface) wing = ModellerGeometry(objects).SurfaceAt(number).surface;
+  const auto at = [&](double u, double v) { return MakeVertex(wing->Value(u, v)); };
+  const TopoDS_Vertex behind[] = {at(0, 0), at(0, 5)}, before[] = {at(0.5, 0), at(0.5, 5)};
+  const auto half = [&](int i, bool is_second) {
+    return is_second ? MakeEdge(wing->VIso(5 * i), 0.5, 1, before[i], behind[i])
+                     : MakeEdge(wing->VIso(5 * i), 0, 0.5, behind[i], before[i]);
+  };
+  const TopoDS_Edge seam = MakeEdge(new Geom_Line(gp::Origin(), gp::DZ()), 0, 5, behind[0], behind[1]);
+  const auto back = [](const TopoDS_Edge& edge) { return TopoDS::Edge(edge.Reversed()); };
+  RawLoop border;
+  border.edges = {half(0, false), half(0, true), seam, back(half(1, true)), back(half(1, false)), back(seam)};
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  BRep_Builder().Add(shell, FaceMaker().Make(wing, {border}, true));
+  GProp_GProps area;
+  BRepGProp::SurfaceProperties(Finished({shell}, 1e-3), area);
+  EXPECT_NEAR(std::abs(area.Mass()), 6000, 100);
+}
 
 TEST(CatiaSurfacesTest, LinesEndWhereTheUsedPartOfTheirSurfaceDoes) {
   PackedObjects spline;

@@ -1,6 +1,10 @@
 // Parts of CATIA V5.
 #include "kernel/formats/catia/catia.h"
+#include "base/report.h"
+#include "kernel/formats/catia_objects.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/markup/flat_drawing.h"
+#include "kernel/markup/text.h"
 #include "kernel/tessellation/triangles.h"
 
 namespace kvn::kernel {
@@ -158,6 +162,40 @@ TEST_F(CatiaTest, ImportedMeshes) {
   EXPECT_EQ(item.name(), "Cover");
   EXPECT_EQ(item.graphics()->style, StyleOf({1, 0, 0}));
   EXPECT_TRUE(As<PolyBrepModel>(&item)->closed);
+}
+
+// Texts lie in the plane of their view.
+TEST_F(CatiaTest, NotesOfDesigners) {
+  static std::string said;
+  SetReportSink([](Severity, const char*, const char* text) { said += text; });
+  const std::string text = "{{\\fonttbl{\\f1 Arial;}}{\\ql\\fs5000\\f1 Monté collé\\par}{\\ql\\fs5000 Ø14}}";
+  const std::string notes = CatiaObjects(
+      {{.number = 3, .name = "View"},
+       {.number = 4, .name = "SketchSupport", .father = 3, .numbers = {{"DataBloc", {0, 1, 0, 0, 0, 1, 5, 0, 0}}}},
+       {.number = 5, .name = "DrwDressUp", .father = 3, .lists = {{"DrwTextList", {6}}}},
+       {.number = 6,
+        .name = "DrwText",
+        .father = 5,
+        .texts = {{"RTFString", text}},
+        .lists = {{"LeaderList", {7}}},
+        .numbers = {{"AnnPositionX", {20}}, {"AnnPositionY", {30}}}},
+       {.number = 7, .name = "DrwLeader", .father = 6, .numbers = {{"XList", {2}}, {"YList", {3}}}},
+       {.number = 8, .name = "DrwDimension", .father = 5}});
+  const std::string scene = CatiaFile({{"SceneGraph/MainDataStream", CatiaBox(true)}});
+  const LoadedModel part = Read(Write(
+      "noted.CATPart", CatiaDocument({{"CATPrtCont", CatiaFeatures()}, {"CATDrwCont", notes}, {"CATCGRCont", scene}})));
+  SetReportSink(nullptr);
+  ASSERT_EQ(part.status, ReadStatus::Read);
+  const std::vector<const Markup*> markups = MarkupsOf(part.model->roots[0]->part->annotations);
+  ASSERT_EQ(markups.size(), 1u);
+  EXPECT_THAT(As<TextMarkup>(markups[0])->texts, testing::ElementsAre("Monté collé", "Ø14"));
+  const auto drawn = ItemsOf(*markups[0]->tessellation);
+  ASSERT_TRUE(drawn);
+  const auto line = std::ranges::find(*drawn, 2u, [](const DrawnItem& item) { return item.points.size(); });
+  ASSERT_NE(line, drawn->end());
+  EXPECT_EQ(line->points[0], (Vec3{5, 20, 17}));  // the lower left corner of both lines
+  EXPECT_EQ(line->points[1], (Vec3{5, 2, 3}));
+  EXPECT_THAT(said, testing::HasSubstr("Annotations that can't be read: 1"));
 }
 
 // The picture on the screen alone, a part that shows nothing, and one that was saved without its picture.

@@ -269,11 +269,21 @@ TEST(MesherTest, HolesMayPartAFace) {
     const gp_Pnt corners[] = {{x, y, 0}, {x, y + size, 0}, {x + size, y + size, 0}, {x + size, y, 0}};
     return BRepBuilderAPI_MakePolygon(corners[0], corners[1], corners[2], corners[3], true).Wire();
   };
-  BRepBuilderAPI_MakeFace face(gp_Pln(), TopoDS::Wire(square(-5, -5, 10).Reversed()));
-  for (const auto& [x, y] : {std::pair(0, 0), {1, 1}, {0, 2}, {-1, 1}}) face.Add(square(x, y, 1));
-  const auto mesh = Mesh(face.Shape());
-  ASSERT_TRUE(mesh);
-  EXPECT_NEAR(Measure(*mesh).area, 96, 1e-9);
+  const auto area_without = [&](const std::vector<TopoDS_Wire>& holes) {
+    BRepBuilderAPI_MakeFace face(gp_Pln(), TopoDS::Wire(square(-5, -5, 10).Reversed()));
+    for (const TopoDS_Wire& hole : holes) face.Add(hole);
+    const auto mesh = Mesh(face.Shape());
+    return mesh ? Measure(*mesh).area : 0;
+  };
+  EXPECT_NEAR(area_without({square(0, 0, 1), square(1, 1, 1), square(0, 2, 1), square(-1, 1, 1)}), 96, 1e-9);
+  // Ribs on a plate stand side by side, and not all are as long.
+  EXPECT_NEAR(area_without({square(0, 0, 2), square(2, 0, 1), square(-1, 0.5, 1), square(0, 2, 1.5)}), 91.75, 1e-9);
+  // A row of triangles touches at corners that are the same but for their last digits.
+  const auto triangle = [](double y, double off) {
+    const gp_Pnt corners[] = {{off, y, 0}, {-1, y + 0.5, 0}, {-off, y + 1, 0}};
+    return BRepBuilderAPI_MakePolygon(corners[0], corners[1], corners[2], true).Wire();
+  };
+  EXPECT_NEAR(area_without({triangle(0, 7e-15), triangle(1, -4e-15), triangle(2, 2e-15)}), 98.5, 1e-9);
 }
 
 // Blades on a hub have such a border: it comes back to a vertex, and misses it by a hair.

@@ -1,8 +1,10 @@
 #include "kernel/formats/catia/features.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/catia/looks.h"
 #include "kernel/formats/catia/parameters.h"
@@ -24,7 +26,10 @@ std::vector<Object> ObjectsIn(std::string_view container) try {
 }  // namespace
 
 Features::Features(const File& part)
-    : container_(part.ReadContainer("CATPrtCont").value_or("")), objects_(ObjectsIn(container_)) {}
+    : container_(part.ReadContainer("CATPrtCont").value_or("")), objects_(ObjectsIn(container_)) {
+  if (!container_.empty() && std::ranges::none_of(objects_, &Object::father))
+    Report(Severity::Warning, "Features that can't be read: names of bodies, hidden ones and parameters are missing");
+}
 
 std::vector<uint32_t> Features::WayUp(uint32_t feature) const {
   constexpr size_t kDeepest = 1000;  // it may go round
@@ -48,7 +53,6 @@ std::string Features::NameOf(const Object& body) const {
 
 // A body is hidden itself, or the first piece of its solid is. Sketches, wires and surfaces may stand before that.
 std::vector<Features::HiddenBody> Features::HiddenBodies() const {
-  constexpr uint8_t kIsHidden = 8;
   const auto is_hidden = [](const Object& object) { return (ByteAt(object.LookOf("VPGlobal"), 1) & kIsHidden) != 0; };
   const auto starts_hidden = [&](const Object& body) {
     for (const uint32_t number : body.ObjectsOf("_FtrList"))
@@ -82,9 +86,13 @@ std::vector<Features::HiddenBody> Features::HiddenBodies() const {
 }
 
 std::vector<Ref<Attribute>> Features::Parameters() const {
-  const Object* const part = Find(objects_, kPart);
+  std::vector<Ref<Attribute>> parameters;
   std::unordered_set<uint32_t> used;
-  return part ? ParametersOf(*part, objects_, used) : std::vector<Ref<Attribute>>();
+  // Until 2008 the part doesn't list them itself.
+  for (const Object& object : objects_)
+    if (object.number == kPart || (object.father == kPart && object.name == "ParameterSet"))
+      std::ranges::move(ParametersOf(object, objects_, used), std::back_inserter(parameters));
+  return parameters;
 }
 
 std::string MaterialOf(const File& part) {

@@ -112,15 +112,18 @@ Trace ReadBent(ObjectReader& in) {
 }
 
 Trace ReadSpline(ObjectReader& in) {
-  constexpr uint8_t kOnlyLength = 0x1e;
-  if (in.Is(Form::Packed) && in.Get<uint8_t>() != kOnlyLength) throw Unreadable{"unknown kind of curve"};
+  enum Known : uint8_t { HasWeights = 1, OnlyLength = 0x1e, HasMoreBehind = 0x60 };
+  const uint8_t head = in.Is(Form::Packed) ? in.Get<uint8_t>() : uint8_t{OnlyLength};
+  if ((head & ~(HasWeights | HasMoreBehind)) != OnlyLength) throw Unreadable{"unknown kind of curve"};
   if (in.Is(Form::Packed) || in.Is(Form::Plain)) in.Pass(in.Is(Form::Packed) ? 8 : 2);
   else in.Whole();
   const SplineBasis basis = ReadBasis(in);
   const std::vector<double> numbers = in.Doubles(2 * basis.Poles());
   std::vector<gp_Pnt> poles;
   for (size_t i = 0; i < numbers.size(); i += 2) poles.emplace_back(numbers[i], numbers[i + 1], 0);
-  return {MakeCurve(basis.degree, poles, {}, basis.knots), 0, basis.Range(), {}, basis.knots.values, basis.first};
+  const std::vector<double> weights = in.Doubles(head & HasWeights ? poles.size() : 0);
+  if (std::ranges::any_of(weights, [](double weight) { return !(weight > 0); })) throw Unreadable{"weights of a curve"};
+  return {MakeCurve(basis.degree, poles, weights, basis.knots), 0, basis.Range(), {}, basis.knots.values, basis.first};
 }
 
 Trace ReadLineInSpace(ObjectReader& in) {

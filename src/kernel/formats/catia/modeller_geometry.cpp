@@ -5,6 +5,7 @@
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 
+#include "kernel/bodies/body_maker.h"
 #include "kernel/bodies/unreadable.h"
 #include "kernel/formats/catia/modeller_chart.h"
 
@@ -104,14 +105,21 @@ MeasuredSurface ModellerGeometry::ReadSwept(const ModellerObject& object) {
   const Handle(Geom_Curve) curve = swept.surface ? InSpace(swept, SurfaceAt(swept.surface)) : swept.curve;
   if (object.type == ModellerObject::Extrusion) {
     const gp_XYZ way = ReadPoint(in.bytes());
-    return {new Geom_SurfaceOfLinearExtrusion(curve, way), {swept.range, in.Range()}, swept.parameter, {way.Modulus()}};
+    return {new Geom_SurfaceOfLinearExtrusion(Periodic(curve), way),
+            {swept.range, in.Range()},
+            swept.parameter,
+            {way.Modulus()}};
   }
   const gp_XYZ origin = ReadPoint(in.bytes());
   ReadPoint(in.bytes()), ReadPoint(in.bytes());
   const gp_Ax1 axis(origin, ReadPoint(in.bytes()));
   const Interval turn = in.Range(), along = in.Range();
   in.Whole(), in.Whole();
-  return {new Geom_SurfaceOfRevolution(curve, axis), {along, turn}, swept.parameter, {1 / in.Get<double>()}, true};
+  return {new Geom_SurfaceOfRevolution(Periodic(curve), axis),
+          {along, turn},
+          swept.parameter,
+          {1 / in.Get<double>()},
+          true};
 }
 
 MeasuredSurface ModellerGeometry::ReadStretched(const ModellerObject& object) {

@@ -90,12 +90,43 @@ Domain ReadUsedPart(ObjectReader& in, const SplineBasis& u, const SplineBasis& v
   return {{ends[0], ends[1]}, {ends[2], ends[3]}};
 }
 
+// Rows like the one before, or the same from both ends, are told once. Older packed files have all weights as they are.
+std::vector<double> ReadPackedWeights(ObjectReader& in, size_t rows, size_t columns) {
+  enum Row : uint8_t { IsEven = 1, IsLast = 2, IsOne = 4 };
+  constexpr double kLeast = 1e-6, kMost = 1e6;
+  const auto is_weight = [](double value) { return value > kLeast && value < kMost; };
+  std::vector<double> weights;
+  if (is_weight(Bytes(in.bytes()).Get<double>())) {
+    weights = in.Doubles(rows * columns);
+  } else {
+    for (size_t i = 0; i < rows; ++i) {
+      const auto row = in.Get<uint8_t>();
+      if (row == IsLast && i > 0) {
+        for (size_t k = 0; k < columns; ++k) weights.push_back(weights[weights.size() - columns]);
+        continue;
+      }
+      const size_t pairs = columns / 2;
+      const bool is_one = row == (IsEven | IsOne);
+      if ((row != IsEven && !is_one) || in.Get<uint16_t>() != (1 << pairs) - 1) throw Unreadable{"packed weights"};
+      if (is_one && in.Get<uint16_t>() != pairs - 1) throw Unreadable{"packed weights"};
+      std::vector<double> half = in.Doubles(is_one ? 1 : pairs);
+      half.resize(pairs, half[0]);
+      weights.insert(weights.end(), half.begin(), half.end());
+      if (columns % 2) weights.push_back(in.Get<double>());
+      weights.insert(weights.end(), half.rbegin(), half.rend());
+    }
+  }
+  if (!std::ranges::all_of(weights, is_weight)) throw Unreadable{"packed weights"};
+  return weights;
+}
+
 MeasuredSurface ReadSpline(ObjectReader& in) {
   const SplineBasis u = ReadBasis(in), v = ReadBasis(in);
   const bool is_rational = in.Is(Form::Older) || in.Is(Form::Plain) ? in.Get<uint16_t>() : in.Whole();
   const std::vector<gp_Pnt> poles = ReadPoints(in.bytes(), u.Poles() * v.Poles());
-  if (is_rational && in.Is(Form::Packed) && in.Get<uint8_t>() != 0) throw Unreadable{"packed weights"};
-  const std::vector<double> weights = in.Doubles(is_rational ? poles.size() : 0);
+  const std::vector<double> weights = !is_rational          ? std::vector<double>()
+                                      : in.Is(Form::Packed) ? ReadPackedWeights(in, u.Poles(), v.Poles())
+                                                            : in.Doubles(poles.size());
   const Domain range = in.Is(Form::Packed) ? ReadUsedPart(in, u, v) : Domain{u.Range(), v.Range()};
   return {MakeSurface({u.degree, v.degree}, poles, weights, u.Poles(), u.knots, v.knots), range};
 }

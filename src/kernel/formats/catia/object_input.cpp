@@ -8,15 +8,16 @@ namespace kvn::kernel::catia {
 namespace {
 
 constexpr uint8_t kNone = 0xFE, kLink = 0xE5;
+constexpr uint8_t kOfAnother = 0xFD;  // a property of another object, by that and its name
 constexpr uint8_t kIsList = 0x20;
 
 void ReadReference(ObjectInput& in, Property& property) {
-  constexpr uint8_t kOfAKind = 0xFD;
   if (in.IsLinkNext()) {
     in.ReadLink();
     in.Whole();
-  } else if (in.Passes(kOfAKind)) {
+  } else if (in.Passes(kOfAnother)) {
     in.Whole();
+    in.Text();
   } else {
     property.objects.push_back(in.Whole());
   }
@@ -144,9 +145,12 @@ Property ReadProperty(ObjectInput& in) {
     for (size_t left = in.Count(); left > 0; --left) ReadValue(in, property);
   if (more & kHasNotes) {
     for (int i = 0; i < 5; ++i) in.Whole();
-    for (auto texts = static_cast<int32_t>(in.Whole()); texts < 0; ++texts) in.Text();
+    const auto pass_texts = [&] {
+      for (auto texts = static_cast<int32_t>(in.Whole()); texts < 0; ++texts) in.Text();
+    };
+    pass_texts();
     if (in.Whole()) in.Number();
-    in.Whole();
+    pass_texts();
   }
   if (!in.PassesNone()) in.Text();  // release 17 may leave any text there
   return property;
@@ -190,9 +194,10 @@ void ReadReferences(ObjectInput& in, bool have_times, Object& object) {
       while (in.Passes(kParameter)) ReadReference(in, *property);
       continue;
     }
-    for (size_t left = property->is_list ? in.Count() : 1; left > 0; --left) {
+    const bool has_count = property->is_list && !in.IsNext(kOfAnother);
+    for (size_t left = has_count ? in.Count() : 1; left > 0; --left) {
       ReadReference(in, *property);
-      if (property->is_list && have_times) in.Whole();
+      if (has_count && have_times) in.Whole();
     }
   }
 }

@@ -206,8 +206,8 @@ std::string_view Object::LookOf(std::string_view name) const {
 }
 
 std::vector<Object> ReadObjects(std::string_view container, bool keeps_pieces) try {
-  std::vector<Object> objects =
-      container.starts_with("OSMX") ? RecordReader(container).Read(keeps_pieces) : ReadOlderObjects(container);
+  std::vector<Object> objects = container.starts_with("OSMX") ? RecordReader(container).Read(keeps_pieces)
+                                                              : ReadOlderObjects(container, keeps_pieces);
   std::ranges::stable_sort(objects, {}, &Object::number);
   return objects;
 } catch (const Unreadable&) {

@@ -6,8 +6,8 @@
 
 namespace kvn::kernel::catia {
 
-// In their order. Throws Unreadable.
-std::vector<Object> ReadOlderObjects(std::string_view container);
+// In their order. Throws Unreadable. Pieces are objects without what they have to do with others.
+std::vector<Object> ReadOlderObjects(std::string_view container, bool keeps_pieces);
 
 // What an object is a use of, and what it belongs to.
 void ReadOlderRelations(ObjectInput& in, Object& object);

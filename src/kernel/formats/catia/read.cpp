@@ -7,6 +7,7 @@
 #include "kernel/formats/catia/exact_bodies.h"
 #include "kernel/formats/catia/features.h"
 #include "kernel/formats/catia/file.h"
+#include "kernel/formats/catia/notes.h"
 #include "kernel/formats/catia/products.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/model_file.h"
@@ -40,6 +41,7 @@ class Reader {
     const Features features(file_);
     std::ranges::move(features.Parameters(), std::back_inserter(root.EditAttributes()));
     if (options_.WantsBodies()) part->items = ItemsOf(features);
+    if (options_.read_pmi) part->annotations = ReadNotes(file_, options_.pmi);
     if (PhysicalMaterialValues material{MaterialOf(file_)}; !material.name.empty())
       SetPhysicalMaterial(*part, material);
     root.part = std::move(part);
