@@ -80,7 +80,7 @@ Vec3 PlaceIn(const Box& box, const Field& place) {
     const int axis = offset.Whole("offset_type") - kFirstShare;
     if (axis >= 0 && axis < 3) shares[axis] = offset.Number("offset");
   }
-  if (!shares[0] || !shares[1] || !shares[2]) throw Unreadable{"a place that doesn't count in the part's box"};
+  if (!shares[0] || !shares[1] || !shares[2]) throw Unreadable{"it stands on the screen"};
   const Vec3 size = box.max - box.min;
   return box.min + Vec3{size.x * *shares[0], size.y * *shares[1], size.z * *shares[2]};
 }
