@@ -9,6 +9,8 @@
 
 #include "kernel/formats/creo/exact_bodies.h"
 #include "kernel/formats/creo_files.h"
+#include "kernel/markup/text.h"
+#include "kernel/model/part_definition.h"
 #include "kernel/topology/shape.h"
 
 namespace kvn::kernel {
@@ -206,10 +208,15 @@ std::vector<Sheet> AllSheets() {
        6}};
 }
 
-std::string Part(const std::vector<CreoField>& faces, const std::vector<CreoField>& edges,
-                 std::vector<CreoField> more = {}) {
+std::string GeometryOf(const std::vector<CreoField>& faces, const std::vector<CreoField>& edges,
+                       std::vector<CreoField> more = {}) {
   more.insert(more.begin(), {{"srf_array", faces}, {"crv_array", edges}});
-  return CreoFile("PART", {CreoUnit(1 / 25.4), {"VisibGeom", CreoData({"Sld_VisGeom", {{"active_geom", more}}})}});
+  return CreoData({"Sld_VisGeom", {{"active_geom", more}}});
+}
+
+std::string Part(const std::vector<CreoField>& faces, const std::vector<CreoField>& edges,
+                 const std::vector<CreoField>& more = {}) {
+  return CreoFile("PART", {CreoUnit(1 / 25.4), {"VisibGeom", GeometryOf(faces, edges, more)}});
 }
 
 CreoField Quilt(int number, int attributes) {
@@ -242,6 +249,44 @@ TEST(CreoBodiesTest, ABarWithAHiddenHalf) {
   BRepGProp::VolumeProperties(ShapeOf(*bar->brep), volume);
   EXPECT_NEAR(volume.Mass(), 2 * kPi, 1e-6);
   EXPECT_NEAR(AreaOf(ShapeOf(*bar->brep)), 6 * kPi, 1e-6);
+}
+
+// What the system says of a hole: a sign among its letters, a place in shares of the box, a leader to an edge.
+TEST(CreoBodiesTest, NotesBesideTheirEdges) {
+  std::vector<CreoField> faces, edges;
+  AddBar(faces, edges);
+  const auto line = [](const char* text) {
+    return CreoField("line_array", {{"text_array", {{"text_array", {{"text_value", text}}}}}});
+  };
+  std::vector<CreoField> place;
+  for (const int axis : {0, 1, 2})
+    place.push_back({"att_offsets", {{"offset_type", 53 + axis}, {"offset", 1. + axis}}});
+  const CreoField end("end_att", {{"type", 41}, {"attach_id", 10}});
+  const CreoField note("notes",
+                       {{"dtl_named_item", {{"name", "Note_0"}}},
+                        {"note_text", {{"line_array", {line("M3 \1x\2 5"), line("2 HOLES")}}}},
+                        {"note_ldr", {{"note_att", {{"att_offsets", place}}}, {"ldr_paths", {{"ldr_paths", {end}}}}}}});
+  const CreoField box("disp_outl_info", {List("disp_outline", {-1, -1, 0, 1, 1, 2})});
+  const CreoField view = List("orient", {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1});
+  const LoadedModel loaded =
+      Load(Source::Memory("bar.prt.2", CreoFile("PART", {CreoUnit(1 / 25.4),
+                                                         {"BasicData", CreoData({"Sld_BasicData", {box}})},
+                                                         {"ModelView#0", CreoData({"View", {view}})},
+                                                         {"Notes", CreoData({"Sld_Notes", {{"notes", {note}}}})},
+                                                         {"VisibGeom", GeometryOf(faces, edges)}})),
+           Everything());
+  ASSERT_EQ(loaded.status, ReadStatus::Read);
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  const std::vector<const Markup*> markups = MarkupsOf(part.annotations);
+  ASSERT_THAT(markups, SizeIs(1));
+  EXPECT_THAT(As<TextMarkup>(markups[0])->texts, ElementsAre("M3 ↧ 5", "2 HOLES"));
+  EXPECT_EQ(markups[0]->reading->y, (Vec3{0, 0, -1})) << "as it was seen last, from above";
+  const std::vector<double>& drawn = markups[0]->tessellation->coordinates;
+  EXPECT_THAT(std::vector(drawn.begin(), drawn.begin() + 6), ElementsAre(1, 3, 6, 1, 0, 0)) << "the leader";
+  ASSERT_THAT(markups[0]->linked_items, SizeIs(1));
+  const auto* const face = As<ReferenceOnTopology>(markups[0]->linked_items[0]->target());
+  ASSERT_TRUE(face && face->item_kind == Kind::Face);
+  EXPECT_NEAR(AreaOf(FacesOf(*face->brep.get()).at(face->indices.at(0))), 2 * kPi, 1e-6) << "half of what is round";
 }
 
 TEST(CreoBodiesTest, SurfacesOfAllKinds) {

@@ -66,6 +66,11 @@ std::string Packed(const std::string& content) {
 
 }  // namespace
 
+// Marks are above 0xdf.
+CreoField::CreoField(std::string name, std::string_view text) : type(10), name(std::move(name)) {
+  if (!text.empty() && static_cast<uint8_t>(text[0]) > 0xdf) value = '\xe8';
+  value.append(text).append(1, '\0');
+}
 CreoField::CreoField(std::string name, int number) : type(1), name(std::move(name)) {
   value = (number < 0 ? "\xf5\xeb" : "\xeb") + HighByteFirst(static_cast<uint32_t>(std::abs(number)));
 }

@@ -12,7 +12,7 @@ namespace kvn::kernel {
 // A field of tagged data with its value. Lists hold fields that are called as themselves.
 struct CreoField {
   CreoField(std::string name, std::vector<CreoField> fields) : name(std::move(name)), fields(std::move(fields)) {}
-  CreoField(std::string name, std::string_view text) : type(10), name(std::move(name)), value(text) { value += '\0'; }
+  CreoField(std::string name, std::string_view text);
   CreoField(std::string name, const char* text) : CreoField(std::move(name), std::string_view(text)) {}
   CreoField(std::string name, int number);
   CreoField(std::string name, double number);

@@ -136,6 +136,13 @@ TEST_F(CreoFilesTest, TheNewestFilesOfComponents) {
   EXPECT_EQ(Child(root, 1).MissingFile(), "GONE.prt");
 }
 
+TEST_F(CreoFilesTest, NamesThatBeginLikeMarks) {
+  Write("書房.prt.1", CreoPart());
+  const LoadedModel loaded = Read(Write("all.asm.1", Assembly({Member(1, "書房", 0)})));
+  EXPECT_EQ(loaded.status, ReadStatus::Read);
+  EXPECT_EQ(Child(*loaded.model->roots.at(0), 0).name(), "書房");
+}
+
 TEST_F(CreoFilesTest, SuppressedHiddenAndPainted) {
   options_.read_hidden = true;
   const CreoField layer("layers", {CreoField::Numbers("ids", {1}), CreoField::Numbers("types", {3}), {"operation", 3}});

@@ -17,6 +17,7 @@ enum Mark : uint8_t {
   kStructure = 0xe2,  // and the next
   kAgain = 0xe4,      // the last value once more; the two next: twice, three times
   kOftenAgain = 0xe7,
+  kNoMark = 0xe8,  // before a text that begins like a mark
   kClosed = 0xf0,  // so many levels less, up to three
   kManyClosed = 0xf4,
   kOtherName = 0xf7,
@@ -181,6 +182,7 @@ class DataReader {
 
   void ReadSingle(const Definition& definition) {
     if (definition.type == kTexts || definition.type == kNames) {
+      Passed(kNoMark);
       const auto start = static_cast<uint32_t>(data_.section_.size() - rest_.left());
       const Data::Range range{start, static_cast<uint32_t>(TakeText().size())};
       return Add(definition.name, Data::Form::Text, {range});

@@ -28,12 +28,13 @@ class Bodies {
     BRep_Builder().MakeCompound(made_.all);
   }
 
-  PartBodies Make() {
+  PartBodies Make(const std::unordered_set<int>& marked_edges) {
     for (const ExactFace& face : topology_.faces)
       if (face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddSurface(face); });
     for (const ExactFace& face : topology_.faces)
       if (!face.surface && !surfaces_.contains(face.number)) inexact_.Try([&] { AddHiddenSurface(face); });
     MakeEdges();
+    if (!marked_edges.empty()) MarkEdges(marked_edges);
     std::map<std::pair<bool, int>, std::vector<const ExactFace*>> bodies;
     for (const ExactFace& face : topology_.faces) bodies[{!face.is_solid, face.body}].push_back(&face);
     for (const auto& entry : bodies) losses_.Try([&] { AddBody(entry.second, !entry.first.first); });
@@ -114,6 +115,18 @@ class Bodies {
         if (!border.uses.empty()) loops.push_back(border.uses);
       }
     edges_ = JoinedEdges(curves, loops);
+  }
+
+  void MarkEdges(const std::unordered_set<int>& marked) {
+    for (const ExactEdge& edge : topology_.edges) {
+      if (!marked.contains(edge.number) || edge.points.empty()) continue;
+      const int side = SurfaceAt(edge.faces[0]) ? 0 : 1;
+      const ExactSurface* const surface = SurfaceAt(edge.faces[side]);
+      if (!surface) continue;
+      const gp_Pnt2d& start = edge.points[0].uv[side];
+      made_.edges.try_emplace(edge.number,
+                              MarkedEdge{surface->At(start.X(), start.Y()), {edge.faces[0], edge.faces[1]}});
+    }
   }
 
   TopoDS_Face FaceOf(const ExactFace& face) {
@@ -202,9 +215,9 @@ class Bodies {
 
 }  // namespace
 
-PartBodies ReadBodies(const Sections& sections, double unit) {
+PartBodies ReadBodies(const Sections& sections, double unit, const std::unordered_set<int>& marked_edges) {
   const Data geometry(sections.Content("VisibGeom"), sections.allowance());
-  return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make();
+  return Bodies(geometry["Sld_VisGeom"]["active_geom"], unit, sections.allowance()).Make(marked_edges);
 }
 
 }  // namespace kvn::kernel::creo

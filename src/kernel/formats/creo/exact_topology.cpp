@@ -62,13 +62,14 @@ class Reader {
 
   void AddEdge(const Field& record) {
     const std::span<const double> points = record.Numbers("crv_pnt_arr", 8), ways = record.Numbers("crv_pnt_dir", 2);
-    ExactEdge edge{{record.Whole("crv_hdr_geom_ptr[0]"), record.Whole("crv_hdr_geom_ptr[1]")}, {}};
+    const int number = record.Whole("crv_id");
+    ExactEdge edge{{record.Whole("crv_hdr_geom_ptr[0]"), record.Whole("crv_hdr_geom_ptr[1]")}, {}, number};
     for (size_t i = 0; i + 3 < points.size(); i += 4)
       edge.points.push_back({{{points[i], points[i + 1]}, {points[i + 2], points[i + 3]}}});
     const Links links{{record.Whole("next_crv_hdr_ptr[0]"), record.Whole("next_crv_hdr_ptr[1]")},
                       {ways[0] < 0, ways[1] < 0},
                       {false, false}};
-    numbers_.try_emplace(record.Whole("crv_id"), links_.size());
+    numbers_.try_emplace(number, links_.size());
     made_.edges.push_back(std::move(edge)), links_.push_back(links);
   }
 

@@ -14,6 +14,7 @@ namespace kvn::kernel::creo {
 struct ExactEdge {
   int faces[2];  // by number; 0 where the surface ends
   std::vector<EdgePoint> points;
+  int number;
 };
 
 struct ExactBorder {

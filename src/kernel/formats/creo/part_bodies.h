@@ -3,6 +3,7 @@
 
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Face.hxx>
+#include <gp_Pnt.hxx>
 #include <unordered_map>
 #include <vector>
 
@@ -15,10 +16,16 @@ struct PartBody {
   std::vector<TopoDS_Shape> shapes;
 };
 
+struct MarkedEdge {
+  gp_Pnt start;
+  int faces[2];  // by number
+};
+
 struct PartBodies {
   TopoDS_Compound all;                                      // solids, and shells of surfaces that are none
   std::unordered_map<int, std::vector<TopoDS_Face>> faces;  // by the number of their surface
   std::vector<PartBody> bodies;                             // of what is in all
+  std::unordered_map<int, MarkedEdge> edges;                // those that somebody asked for, by number
 };
 
 }  // namespace kvn::kernel::creo

@@ -1,5 +1,6 @@
 #include "base/report.h"
 #include "kernel/bodies/unreadable.h"
+#include "kernel/formats/creo/annotations.h"
 #include "kernel/formats/creo/components.h"
 #include "kernel/formats/creo/creo.h"
 #include "kernel/formats/creo/data.h"
@@ -116,10 +117,15 @@ class Reader {
     part->set_name(source_.Title());
     part->needs_box = true;
     if (options_.WantsBodies()) {
-      const PartBodies bodies = sections_.IsEncrypted("VisibGeom") ? Displayed() : ReadBodies(sections_, model_.unit);
+      const Notes notes = options_.read_pmi ? ReadNotes(sections_) : Notes();
+      source_.budget().nodes.Take(notes.all.size());
+      const PartBodies bodies =
+          sections_.IsEncrypted("VisibGeom") ? Displayed() : ReadBodies(sections_, model_.unit, notes.Edges());
       const Looks looks = ReadLooks();
       if (bodies.faces.empty() && !looks.of.empty()) Report(Severity::Warning, "Colours of single faces are left out");
-      AddItems(bodies.all, NotesOn(bodies, looks, ReadElements(Summary())), *part);
+      const Elements elements = ReadElements(Summary());
+      AddItems(bodies.all, NotesOn(bodies, looks, elements), *part);
+      AddNotes(notes, bodies, elements, *part);
       if (looks.whole) ApplyLook(*part, *looks.whole);
     }
     if (source_.Head().starts_with("#UGC:2 PART/HARNESS")) Report(Severity::Warning, "Cables aren't read");
