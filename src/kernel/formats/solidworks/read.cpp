@@ -15,6 +15,7 @@
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/xml.h"
+#include "kernel/formats/solidworks/annotations.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
 #include "kernel/formats/solidworks/features.h"
@@ -180,7 +181,12 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
+    faces_.clear();
     if (options_.WantsBodies()) ReadBodies(configuration, *part);
+    if (options_.read_pmi && HasAnnotations(DrawnLists())) {
+      if (WasDrawn(configuration)) AddAnnotations(*part);
+      else Report(Severity::Warning, "Annotations are stored for another configuration only: " + configuration.name);
+    }
     if (const PhysicalMaterialValues material = ReadMaterial(streams_, configuration.id); !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
@@ -207,7 +213,7 @@ class Reader {
     };
     add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
     add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
-    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
+    if (WasDrawn(configuration)) ShowAsDrawn(part);
     ShowThrough(LookOfPart(streams_.Read("Contents/" + StreamsOf(configuration)).value_or("")), part);
   }
 
@@ -229,6 +235,7 @@ class Reader {
     for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
       for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit, options_.parasolid)) {
         if (options_.read_features) NoteMakers(item);
+        if (options_.read_pmi) NoteFaces(item);
         part.items.push_back(std::move(item.item));
       }
       piece = NextPiece(stream, piece->end, allowance_);
@@ -236,22 +243,60 @@ class Reader {
     return count > 0;
   }
 
-  void NoteMakers(const TransmittedItem& item) {
-    for (const auto& [position, feature] : item.makers) {
-      auto face = Make<ReferenceOnTopology>();
-      face->brep = static_cast<BrepModel&>(*item.item).brep.get();
-      face->item_kind = Kind::Face;
-      face->indices = {position};
-      made_faces_.emplace_back(feature, std::move(face));
-    }
+  static Ref<ReferenceOnTopology> ReferenceTo(const BrepModel& item, uint32_t position) {
+    auto face = Make<ReferenceOnTopology>();
+    face->brep = item.brep.get();
+    face->item_kind = Kind::Face;
+    face->indices = {position};
+    return face;
   }
 
-  // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
+  void NoteMakers(const TransmittedItem& item) {
+    for (const auto& [position, feature] : item.makers)
+      made_faces_.emplace_back(feature, ReferenceTo(static_cast<BrepModel&>(*item.item), position));
+  }
+
+  // Identifiers that several bodies have say nothing.
+  void NoteFaces(const TransmittedItem& item) {
+    const auto* const model = As<BrepModel>(item.item.get());
+    for (uint32_t i = 0; model && i < item.faces.size(); ++i)
+      if (const auto [known, is_new] = faces_.try_emplace(item.faces[i], model, i); !is_new)
+        known->second.first = nullptr;
+  }
+
+  void AddAnnotations(PartDefinition& part) {
+    Box room;
+    for (const auto& item : part.items)
+      if (const auto* const body = As<BrepModel>(item.get()); body && body->brep)
+        room.Extend(RoughBoxOf(*body->brep).value_or(Box()));
+    Annotations annotations = ReadAnnotations(DrawnLists(), room, model_.unit, source_.budget().nodes);
+    for (const auto& [markup, faces] : annotations.faces)
+      for (const uint32_t identifier : faces) {
+        const auto face = faces_.find(identifier);
+        if (face == faces_.end() || !face->second.first) continue;
+        auto link = Make<MarkupLinkedItem>();
+        const auto& [item, position] = face->second;
+        if (link->SetTarget(ReferenceTo(*item, position).get())) markup->linked_items.push_back(link);
+      }
+    part.annotations = std::move(annotations.items);
+    part.views = std::move(annotations.views);
+  }
+
+  // What was drawn last is stored.
+  bool WasDrawn(const Configuration& configuration) const {
+    return configuration.is_active || configurations_.size() == 1;
+  }
+  const std::string& DrawnLists() {
+    if (drawn_) return *drawn_;
+    drawn_ = streams_.Read("Contents/DisplayLists").value_or("");
+    if (auto piece = NextPiece(*drawn_, 0, allowance_)) drawn_ = std::move(piece->content);
+    return *drawn_;
+  }
+
+  // Nothing says which bodies are hidden, but those that are shown were drawn.
   void ShowAsDrawn(PartDefinition& part) {
     if (part.items.size() < 2) return;
-    const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
-    const auto piece = NextPiece(lists, 0, allowance_);
-    const DrawnBodies drawn(piece ? piece->content : lists);
+    const DrawnBodies drawn(DrawnLists());
     std::vector<RepresentationItem*> hidden;
     std::map<size_t, std::vector<RepresentationItem*>> shown;  // by their drawing
     for (const auto& item : part.items) {
@@ -392,8 +437,10 @@ class Reader {
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
-  std::string not_stored_;                                                 // the names of others
-  std::vector<std::pair<uint32_t, Ref<ReferenceOnTopology>>> made_faces_;  // by the features that made them
+  std::string not_stored_;                                                     // the names of others
+  std::vector<std::pair<uint32_t, Ref<ReferenceOnTopology>>> made_faces_;      // by the features that made them
+  std::unordered_map<uint32_t, std::pair<const BrepModel*, uint32_t>> faces_;  // by their identifiers
+  std::optional<std::string> drawn_;
 };
 
 }  // namespace
