@@ -78,6 +78,16 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
+// The first was made into the built one, the second is as it came, the third was deleted.
+TEST_F(SolidWorksTest, ImportedBodiesBesideBuiltOnes) {
+  const std::string imported = SolidWorksBalls({"0.01"}) + SolidWorksBalls({"0.02"}) + SolidWorksBalls({"0.03"});
+  const LoadedModel part =
+      Read(Write("balls.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                                                 {"Config-0-FeatureBodies/LocalBodies", imported},
+                                                 {"Contents/DisplayLists", DrawnBall(0.01f) + DrawnBall(0.02f)}})));
+  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10", "0 0 0 r20"));
+}
+
 TEST_F(SolidWorksTest, Materials) {
   const std::string materials =
       "\xFF\xFE" + Wide(

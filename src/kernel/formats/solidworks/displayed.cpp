@@ -77,6 +77,7 @@ DrawnBodies::DrawnBodies(std::string_view lists) {
       const auto value = [&](size_t k) { return double{LittleEndian<float>(lists, points + 4 * (i + k))}; };
       points_.emplace_back(CellOf(value(0), value(1), value(2)), static_cast<uint32_t>(names_.size()));
     }
+    if (count > 0) ++face_count_;
     at = end = std::min(normals + kList.size() + 4 + count * kPoint, lists.size());
   }
   names_.push_back(NameIn(lists.substr(end)).value_or(""));

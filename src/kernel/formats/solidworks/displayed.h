@@ -24,9 +24,11 @@ class DrawnBodies {
   std::optional<size_t> Find(const std::vector<Vec3>& corners) const;
   // Until 2013 files don't tell where one body ends: all are one then, without a name.
   const std::string& NameOf(size_t body) const { return names_[body]; }
+  size_t face_count() const { return face_count_; }
 
  private:
   std::vector<std::string> names_;
+  size_t face_count_ = 0;
   std::vector<std::pair<uint64_t, uint32_t>> points_;  // by their cells in space, each with its body
 };
 

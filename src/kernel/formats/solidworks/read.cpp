@@ -2,8 +2,12 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <cmath>
+#include <functional>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -206,15 +210,42 @@ class Reader {
     made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was; older files have it with the feature that imported it.
-    const auto add_imported = [&](const std::string& stream, std::string_view feature) {
-      const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt;
-      if (imported && imported->find(feature) != imported->npos) AddBodies(*imported, SIZE_MAX, part);
-    };
-    add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
-    add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
+    AddImported(configuration, part);
     if (WasDrawn(configuration)) ShowAsDrawn(part);
     ShowThrough(LookOfPart(streams_.Read("Contents/" + StreamsOf(configuration)).value_or("")), part);
+  }
+
+  // What comes from other systems and was left as it was; older files have it with the feature that imported it.
+  void AddImported(const Configuration& configuration, PartDefinition& part) {
+    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
+    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    else if (imported && WasDrawn(configuration)) AddForgotten(*imported, part);
+    if (!part.items.empty()) return;
+    const auto features = streams_.Read("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures");
+    if (features && features->find("moMBimport_c") != features->npos) AddBodies(*features, SIZE_MAX, part);
+  }
+
+  // Built bodies may have been made of imported ones. What was drawn beside them is still there.
+  void AddForgotten(std::string_view imported, PartDefinition& part) {
+    const auto place = [](Vec3 corner) {
+      constexpr double kMicron = 1e-6;
+      return std::array{std::llround(corner.x / kMicron), std::llround(corner.y / kMicron),
+                        std::llround(corner.z / kMicron)};
+    };
+    std::set<std::array<long long, 3>> built;
+    size_t face_count = 0;
+    for (const auto& item : part.items) {
+      for (const Vec3& corner : CornersOf(*item)) built.insert(place(corner));
+      if (const auto* const body = As<BrepModel>(item.get()); body && body->brep)
+        face_count += FacesOf(*body->brep).size();
+    }
+    const DrawnBodies drawn(DrawnLists());
+    if (drawn.face_count() <= face_count) return;
+    AddBodies(imported, SIZE_MAX, part, [&](const RepresentationItem& item) {
+      const std::vector<Vec3> corners = CornersOf(item);
+      const auto known = std::ranges::count_if(corners, [&](Vec3 corner) { return built.contains(place(corner)); });
+      return drawn.Find(corners) && 2 * static_cast<size_t>(known) <= corners.size();
+    });
   }
 
   static void ShowThrough(const Look& look, const PartDefinition& part) {
@@ -230,10 +261,12 @@ class Reader {
   }
 
   // False when there are none that can be read.
-  bool AddBodies(std::string_view stream, size_t most, PartDefinition& part) {
+  bool AddBodies(std::string_view stream, size_t most, PartDefinition& part,
+                 const std::function<bool(const RepresentationItem&)>& is_wanted = {}) {
     size_t count = 0;
     for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
       for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit, options_.parasolid)) {
+        if (is_wanted && !is_wanted(*item.item)) continue;
         if (options_.read_features) NoteMakers(item);
         if (options_.read_pmi) NoteFaces(item);
         part.items.push_back(std::move(item.item));
