@@ -78,6 +78,19 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
+// Before 2014: the body itself has another colour, or none.
+TEST_F(SolidWorksTest, FacesAreColoredAsTheirDrawings) {
+  const std::string look = "\xFF\xFE\xFF\1" + Wide("A") + "\2" + BytesOf<uint32_t>(0xFF8000, 0, 0);
+  const std::string lists = DrawnBall(0.01f) + look + BytesOf<uint32_t>(70, 0, 1, UINT32_MAX, 0, 5);
+  const LoadedModel part = Read(Write(
+      "ball.sldprt",
+      CompoundFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
+  const auto* const ball = As<BrepModel>(part.model->roots.at(0)->part->items.at(0).get());
+  const Graphics* const face = ball->brep->FaceGraphics(0);
+  ASSERT_TRUE(face);
+  EXPECT_EQ(ColorOf(*Tables().StyleAt(face->style)), (Color{0, 128 / 255.f, 1}));
+}
+
 // The first was made into the built one, the second is as it came, the third was deleted.
 TEST_F(SolidWorksTest, ImportedBodiesBesideBuiltOnes) {
   const std::string imported = SolidWorksBalls({"0.01"}) + SolidWorksBalls({"0.02"}) + SolidWorksBalls({"0.03"});

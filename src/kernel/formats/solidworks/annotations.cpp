@@ -5,9 +5,9 @@
 #include <unordered_map>
 
 #include "kernel/fonts/text_shape.h"
-#include "kernel/formats/shared/little_endian.h"
 #include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/solidworks/annotation_meaning.h"
+#include "kernel/formats/solidworks/displayed.h"
 #include "kernel/formats/solidworks/saved_views.h"
 #include "kernel/geometry/surface.h"
 #include "kernel/graphics/tables.h"
@@ -15,8 +15,6 @@
 
 namespace kvn::kernel::solidworks {
 namespace {
-
-using std::string_view_literals::operator""sv;
 
 class Builder {
  public:
@@ -51,13 +49,8 @@ class Builder {
  private:
   // Annotations name meshes of faces, which have the identifiers that these have in their bodies.
   void AddFaces(const std::vector<uint32_t>& meshes, const Ref<Markup>& markup) {
-    constexpr std::string_view kMesh = "\1\0\0\0\xFF\xFF\xFF\xFF\0\0"sv;
-    constexpr size_t kIdentifier = 12;  // behind the number of the mesh
     if (faces_.empty())
-      for (size_t at = lists_.find(kMesh); at != lists_.npos; at = lists_.find(kMesh, at + 1)) {
-        const size_t number = at + kMesh.size();
-        faces_.emplace(LittleEndian<uint32_t>(lists_, number), LittleEndian<uint32_t>(lists_, number + kIdentifier));
-      }
+      for (const DrawnFace& face : DrawnFacesIn(lists_)) faces_.emplace(face.number, face.identifier);
     std::vector<uint32_t> faces;
     for (const uint32_t mesh : meshes)
       if (const auto face = faces_.find(mesh); face != faces_.end()) faces.push_back(face->second);

@@ -15,6 +15,14 @@ namespace kvn::kernel::solidworks {
 // What the designer gave a part as a whole. Its bodies tell the colour, but not how transparent they are.
 Look LookOfPart(std::string_view configuration);
 
+// The mesh of a face.
+struct DrawnFace {
+  uint32_t number = 0;      // as annotations call it
+  uint32_t identifier = 0;  // of the face, in its body
+  std::optional<Color> color;
+};
+std::vector<DrawnFace> DrawnFacesIn(std::string_view lists);
+
 class DrawnBodies {
  public:
   explicit DrawnBodies(std::string_view lists);

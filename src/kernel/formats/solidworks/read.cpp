@@ -212,6 +212,7 @@ class Reader {
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
     AddImported(configuration, part);
     if (WasDrawn(configuration)) ShowAsDrawn(part);
+    if (WasDrawn(configuration) && streams_.IsCompound()) PaintAsDrawn();
     ShowThrough(LookOfPart(streams_.Read("Contents/" + StreamsOf(configuration)).value_or("")), part);
   }
 
@@ -248,15 +249,17 @@ class Reader {
     });
   }
 
+  static bool IsNear(Color a, Color b) {
+    const auto is_near = [](float x, float y) { return std::abs(x - y) < 0.01f; };
+    return is_near(a.red, b.red) && is_near(a.green, b.green) && is_near(a.blue, b.blue);
+  }
+
   static void ShowThrough(const Look& look, const PartDefinition& part) {
     if (!look.alpha) return;
-    const auto is_near = [](float a, float b) { return std::abs(a - b) < 0.01f; };
     for (const auto& item : part.items) {
       const Style* const style = item->graphics() ? Tables().StyleAt(item->graphics()->style) : nullptr;
       const Color color = (style ? ColorOf(*style) : look.color).value_or(*look.color);
-      if (is_near(color.red, look.color->red) && is_near(color.green, look.color->green) &&
-          is_near(color.blue, look.color->blue))
-        SetColor(*item, *look.color, *look.alpha);
+      if (IsNear(color, *look.color)) SetColor(*item, *look.color, *look.alpha);
     }
   }
 
@@ -268,7 +271,7 @@ class Reader {
       for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit, options_.parasolid)) {
         if (is_wanted && !is_wanted(*item.item)) continue;
         if (options_.read_features) NoteMakers(item);
-        if (options_.read_pmi) NoteFaces(item);
+        NoteFaces(item);
         part.items.push_back(std::move(item.item));
       }
       piece = NextPiece(stream, piece->end, allowance_);
@@ -342,6 +345,24 @@ class Reader {
     for (RepresentationItem* const item : hidden) SetShow(*item, false);
     for (const auto& [body, items] : shown)
       if (items.size() == 1 && items[0]->name().empty()) items[0]->set_name(drawn.NameOf(body));
+  }
+
+  // Bodies of old files don't have the colours that designers gave to features.
+  void PaintAsDrawn() {
+    for (const DrawnFace& face : DrawnFacesIn(DrawnLists())) {
+      const auto known = faces_.find(face.identifier);
+      if (!face.color || known == faces_.end() || !known->second.first) continue;
+      const auto& [item, position] = known->second;
+      const Graphics* const own = item->brep->FaceGraphics(position);
+      const Style* const look = own ? Tables().StyleAt(own->style) : nullptr;
+      if (look && IsNear(ColorOf(*look).value_or(*face.color), *face.color)) continue;
+      Graphics graphics = own ? *own : Graphics();
+      Style style = look ? *look : Style();  // how transparent it is stays
+      style.has_material = false;
+      style.color = Tables().AddColor(*face.color);
+      graphics.style = Tables().AddStyle(style);
+      item->brep->SetFaceGraphics(position, graphics);
+    }
   }
 
   // In metres.
