@@ -9,6 +9,7 @@
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
 #include "kernel/formats/shared/tolerance_frame.h"
+#include "kernel/formats/solidworks/displayed.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/view.h"
 #include "kernel/model/held_components.h"
@@ -221,6 +222,12 @@ TEST_F(SolidWorksTest, Annotations) {
   const Camera& camera = *part.views[1]->scene_display_parameters->camera;
   EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
   EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+}
+
+TEST_F(SolidWorksTest, ClearestGlassIsSeen) {
+  const std::string look = "moVisualProperties_c" + BytesOf<uint32_t>(0xFFFFFF, 0, 0) + "\xFF\xFE\xFF" + '\0' +
+                           "\xFF\xFE\xFF" + '\0' + BytesOf<double>(1, 0, 0, 0.3, 1, 0);
+  EXPECT_GT(solidworks::LookOfPart(look).alpha, 0);
 }
 
 // What features and their values begin with. The first of a class says its name, all others have its number.

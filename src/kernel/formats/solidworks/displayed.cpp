@@ -53,7 +53,8 @@ Look LookOfPart(std::string_view configuration) {
     at += 1 + size_t{2} * LittleEndian<uint8_t>(configuration, at);
   }
   const double transparency = LittleEndian<double>(configuration, at + kTransparency);
-  if (transparency > 0 && transparency <= 1) look.alpha = static_cast<float>(1 - transparency);
+  constexpr float kLeast = 0.15f;  // the clearest glass is still seen
+  if (transparency > 0 && transparency <= 1) look.alpha = std::max(static_cast<float>(1 - transparency), kLeast);
   return look;
 }
 
