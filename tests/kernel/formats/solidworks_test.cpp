@@ -8,6 +8,10 @@
 #include "kernel/formats/described/described.h"
 #include "kernel/formats/incremental_load.h"
 #include "kernel/formats/made_files.h"
+#include "kernel/formats/shared/tolerance_frame.h"
+#include "kernel/formats/solidworks/displayed.h"
+#include "kernel/markup/dimension.h"
+#include "kernel/markup/view.h"
 #include "kernel/model/held_components.h"
 #include "kernel/model/unloading.h"
 
@@ -75,6 +79,29 @@ TEST_F(SolidWorksTest, BodiesAreCalledAsTheirDrawings) {
   EXPECT_EQ(items.at(1)->name(), "Large");
 }
 
+// Before 2014: the body itself has another colour, or none.
+TEST_F(SolidWorksTest, FacesAreColoredAsTheirDrawings) {
+  const std::string look = "\xFF\xFE\xFF\1" + Wide("A") + "\2" + BytesOf<uint32_t>(0xFF8000, 0, 0);
+  const std::string lists = DrawnBall(0.01f) + look + BytesOf<uint32_t>(70, 0, 1, UINT32_MAX, 0, 5);
+  const LoadedModel part = Read(Write(
+      "ball.sldprt",
+      CompoundFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
+  const auto* const ball = As<BrepModel>(part.model->roots.at(0)->part->items.at(0).get());
+  const Graphics* const face = ball->brep->FaceGraphics(0);
+  ASSERT_TRUE(face);
+  EXPECT_EQ(ColorOf(*Tables().StyleAt(face->style)), (Color{0, 128 / 255.f, 1}));
+}
+
+// The first was made into the built one, the second is as it came, the third was deleted.
+TEST_F(SolidWorksTest, ImportedBodiesBesideBuiltOnes) {
+  const std::string imported = SolidWorksBalls({"0.01"}) + SolidWorksBalls({"0.02"}) + SolidWorksBalls({"0.03"});
+  const LoadedModel part =
+      Read(Write("balls.sldprt", SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})},
+                                                 {"Config-0-FeatureBodies/LocalBodies", imported},
+                                                 {"Contents/DisplayLists", DrawnBall(0.01f) + DrawnBall(0.02f)}})));
+  EXPECT_THAT(Seen(part), testing::ElementsAre("0 0 0 r10", "0 0 0 r20"));
+}
+
 TEST_F(SolidWorksTest, Materials) {
   const std::string materials =
       "\xFF\xFE" + Wide(
@@ -129,6 +156,78 @@ TEST_F(SolidWorksTest, PropertiesOfComponents) {
   ASSERT_TRUE(information);
   EXPECT_EQ(information->node, "21");
   EXPECT_EQ(information->configuration, 2);
+}
+
+std::string TextOfDrawing(const std::string& text) {
+  return "\xFF\xFE\xFF" + std::string(1, static_cast<char>(text.size())) + Wide(text);
+}
+
+// Along y, with z up.
+std::string Words(double y, const std::string& text) {
+  return BytesOf(0u, 18u, 0., y, 0., 1u, '\1') + BytesOf<double>(0, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 1) +
+         BytesOf('\0', 0., 0u, TextOfDrawing(text), uint16_t{1}, 1u, 0.01f, 1u);
+}
+std::string Sign(double y, const std::string& library, const std::string& name) {
+  return BytesOf(0u, 19u, 0., y, 0., 1u, '\1') + BytesOf<double>(0, 1, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 1) +
+         BytesOf('\0', 0., 0.004, TextOfDrawing(library), TextOfDrawing(name));
+}
+
+// In a view, about a mesh of a face.
+std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& drawing) {
+  return BytesOf(78u, 12u, 0xFFu, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing("CONTINUOUS"), 40u, 29u, view, kind,
+                 1u, 0u, 1u, 70u, 0u, 0u, 3u, 0u, 126u, 10u, 0.003, 0u, 0., 0.001, 0u, TextOfDrawing("Arial"), 1., 0.,
+                 drawing, 56u, 30u, 1., 0., 0., 1u);
+}
+
+TEST_F(SolidWorksTest, Annotations) {
+  const std::string turned = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 1) + std::string(35, '\0');
+  const std::string lists =
+      TextOfDrawing("Hole") + turned + TextOfDrawing("templatewidth=1") + "a picture" +
+      TextOfDrawing("IdsToShow=9 8 ") + TextOfDrawing("*Right") + BytesOf<uint32_t>(8, 1, 0, 0) +
+      TextOfDrawing("name=*Right") + turned +
+      DrawnAnnotation(8, 1,
+                      Words(0, "2X ") + Sign(0.02, "MOD", "DIAM") + Words(0.024, " 12.5\xB1") + Words(0.044, "0.3")) +
+      DrawnAnnotation(9, 2, Sign(0, "GTOL", "POSI") + Words(0.01, ".25") + Words(0.02, "A") + Words(0.03, "B")) +
+      DrawnAnnotation(7, 2, "unknown") + BytesOf<uint32_t>(4, 8, 2) +
+      BytesOf(1u, UINT32_MAX, uint16_t{}, 70u, 0u, 0u, 5u);
+  static std::vector<std::string> reports;
+  SetReportSink([](Severity, const char*, const char* text) { reports.emplace_back(text); });
+  const LoadedModel loaded = Read(Write(
+      "ball.sldprt",
+      SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
+  SetReportSink(nullptr);
+  EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("Annotations that can't be read: 1")));
+
+  const PartDefinition& part = *loaded.model->roots.at(0)->part;
+  const std::vector<const Markup*> markups = MarkupsOf(part.annotations);
+  ASSERT_EQ(markups.size(), 2u);
+  const auto* const hole = As<DimensionMarkup>(markups[0]);
+  ASSERT_TRUE(hole && hole->first_value);
+  EXPECT_EQ(hole->prefix, "2X");
+  EXPECT_EQ(hole->dimension_type, DimensionType::Diameter);
+  EXPECT_EQ(hole->first_value->value, 12.5);
+  EXPECT_EQ(hole->first_value->lower_tolerance, -0.3);
+  EXPECT_EQ(hole->reading, (Placement{{}, {0, 1, 0}, {0, 0, 1}}));
+  ASSERT_EQ(hole->linked_items.size(), 1u);
+  EXPECT_EQ(As<ReferenceOnTopology>(hole->linked_items[0]->target())->indices, std::vector<uint32_t>{0});
+  const auto* const gdt = As<GdtMarkup>(markups[1]);
+  ASSERT_TRUE(gdt);
+  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", "0.25", "A", "B"));
+
+  ASSERT_EQ(part.views.size(), 2u);
+  EXPECT_EQ(part.views[0]->name(), "*Right");
+  EXPECT_EQ(part.views[0]->annotations, (std::vector<Ref<AnnotationEntity>>{part.annotations[0]}));
+  EXPECT_EQ(part.views[1]->name(), "Hole");
+  EXPECT_EQ(part.views[1]->annotations, part.annotations);
+  const Camera& camera = *part.views[1]->scene_display_parameters->camera;
+  EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
+  EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+}
+
+TEST_F(SolidWorksTest, ClearestGlassIsSeen) {
+  const std::string look = "moVisualProperties_c" + BytesOf<uint32_t>(0xFFFFFF, 0, 0) + "\xFF\xFE\xFF" + '\0' +
+                           "\xFF\xFE\xFF" + '\0' + BytesOf<double>(1, 0, 0, 0.3, 1, 0);
+  EXPECT_GT(solidworks::LookOfPart(look).alpha, 0);
 }
 
 // What features and their values begin with. The first of a class says its name, all others have its number.

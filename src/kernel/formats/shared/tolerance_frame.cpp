@@ -47,7 +47,10 @@ constexpr std::pair<std::string_view, std::string_view> kStrokes[] = {{"⏤", "0
                                                                       {"Ⓜ", "o554,33 37 55 77 73"},
                                                                       {"Ⓛ", "o554,47 43 73"},
                                                                       {"Ⓢ", "o554,67 47 45 65 63 43"},
-                                                                      {"Ⓟ", "o554,43 47 67 65 45"}};
+                                                                      {"Ⓟ", "o554,43 47 67 65 45"},
+                                                                      {"⌴", "17 12 82 87"},
+                                                                      {"⌵", "18 52 98"},
+                                                                      {"↧", "28 88,58 51,34 51 74"}};
 
 template <class T, size_t N>
 const T* Find(const std::pair<std::string_view, T> (&words)[N], std::string_view text) {

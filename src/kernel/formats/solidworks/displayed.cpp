@@ -53,8 +53,34 @@ Look LookOfPart(std::string_view configuration) {
     at += 1 + size_t{2} * LittleEndian<uint8_t>(configuration, at);
   }
   const double transparency = LittleEndian<double>(configuration, at + kTransparency);
-  if (transparency > 0 && transparency <= 1) look.alpha = static_cast<float>(1 - transparency);
+  constexpr float kLeast = 0.15f;  // the clearest glass is still seen
+  if (transparency > 0 && transparency <= 1) look.alpha = std::max(static_cast<float>(1 - transparency), kLeast);
   return look;
+}
+
+// What is told of a face stands behind its mesh: how it looks, if it has a look of its own, and its numbers.
+std::vector<DrawnFace> DrawnFacesIn(std::string_view lists) {
+  constexpr std::string_view kMesh = "\4\0\0\0\x08\0\0\0\2\0\0\0"sv, kNumbers = "\1\0\0\0\xFF\xFF\xFF\xFF\0\0"sv,
+                             kText = "\xFF\xFE\xFF"sv;
+  std::vector<DrawnFace> faces;
+  for (size_t at = lists.find(kNumbers), last = 0; at != lists.npos; at = lists.find(kNumbers, last)) {
+    const size_t mesh = lists.substr(last, at - last).rfind(kMesh);
+    const size_t start = mesh == lists.npos ? last : last + mesh;
+    last = at + kNumbers.size();
+    DrawnFace face{LittleEndian<uint32_t>(lists, last), LittleEndian<uint32_t>(lists, last + 12), {}};
+    const std::string_view told = lists.substr(start, at - start);
+    for (size_t text = told.find(kText); text != told.npos; text = told.find(kText, text + 1)) {
+      const auto length = LittleEndian<uint8_t>(told, text + kText.size());
+      if (length == 0) continue;
+      const size_t color = text + kText.size() + 2 + size_t{2} * length;
+      const auto part = [&](size_t i) { return static_cast<float>(LittleEndian<uint8_t>(told, color + i)) / 255; };
+      face = {LittleEndian<uint32_t>(lists, at - 8), LittleEndian<uint32_t>(lists, last + 2),
+              Color{part(0), part(1), part(2)}};
+      break;
+    }
+    faces.push_back(face);
+  }
+  return faces;
 }
 
 // Each face has its points and then as many normals, both as a list of so many values of three floats.
@@ -77,6 +103,7 @@ DrawnBodies::DrawnBodies(std::string_view lists) {
       const auto value = [&](size_t k) { return double{LittleEndian<float>(lists, points + 4 * (i + k))}; };
       points_.emplace_back(CellOf(value(0), value(1), value(2)), static_cast<uint32_t>(names_.size()));
     }
+    if (count > 0) ++face_count_;
     at = end = std::min(normals + kList.size() + 4 + count * kPoint, lists.size());
   }
   names_.push_back(NameIn(lists.substr(end)).value_or(""));

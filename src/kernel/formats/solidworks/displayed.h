@@ -15,6 +15,14 @@ namespace kvn::kernel::solidworks {
 // What the designer gave a part as a whole. Its bodies tell the colour, but not how transparent they are.
 Look LookOfPart(std::string_view configuration);
 
+// The mesh of a face.
+struct DrawnFace {
+  uint32_t number = 0;      // as annotations call it
+  uint32_t identifier = 0;  // of the face, in its body
+  std::optional<Color> color;
+};
+std::vector<DrawnFace> DrawnFacesIn(std::string_view lists);
+
 class DrawnBodies {
  public:
   explicit DrawnBodies(std::string_view lists);
@@ -24,9 +32,11 @@ class DrawnBodies {
   std::optional<size_t> Find(const std::vector<Vec3>& corners) const;
   // Until 2013 files don't tell where one body ends: all are one then, without a name.
   const std::string& NameOf(size_t body) const { return names_[body]; }
+  size_t face_count() const { return face_count_; }
 
  private:
   std::vector<std::string> names_;
+  size_t face_count_ = 0;
   std::vector<std::pair<uint64_t, uint32_t>> points_;  // by their cells in space, each with its body
 };
 

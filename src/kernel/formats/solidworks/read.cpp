@@ -2,8 +2,12 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <cmath>
+#include <functional>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -15,6 +19,7 @@
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/archive.h"
 #include "kernel/formats/shared/xml.h"
+#include "kernel/formats/solidworks/annotations.h"
 #include "kernel/formats/solidworks/assembly.h"
 #include "kernel/formats/solidworks/displayed.h"
 #include "kernel/formats/solidworks/features.h"
@@ -180,7 +185,12 @@ class Reader {
     auto part = Make<PartDefinition>();
     part->set_name(source_.Title());
     part->needs_box = true;
+    faces_.clear();
     if (options_.WantsBodies()) ReadBodies(configuration, *part);
+    if (options_.read_pmi && HasAnnotations(DrawnLists())) {
+      if (WasDrawn(configuration)) AddAnnotations(*part);
+      else Report(Severity::Warning, "Annotations are stored for another configuration only: " + configuration.name);
+    }
     if (const PhysicalMaterialValues material = ReadMaterial(streams_, configuration.id); !material.name.empty())
       SetPhysicalMaterial(*part, material);
     occurrence.part = std::move(part);
@@ -200,35 +210,68 @@ class Reader {
     made_faces_.clear();
     const auto built = BuiltBodies(configuration);
     if (!built || !AddBodies(*built, 1, part)) throw ReadFailure{};  // the second tells how they came to be
-    // What comes from other systems and was left as it was; older files have it with the feature that imported it.
-    const auto add_imported = [&](const std::string& stream, std::string_view feature) {
-      const auto imported = part.items.empty() ? streams_.Read(stream) : std::nullopt;
-      if (imported && imported->find(feature) != imported->npos) AddBodies(*imported, SIZE_MAX, part);
-    };
-    add_imported(StreamsOf(configuration) + "-FeatureBodies/LocalBodies", "");
-    add_imported("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures", "moMBimport_c");
-    if (configuration.is_active || configurations_.size() == 1) ShowAsDrawn(part);
+    AddImported(configuration, part);
+    if (WasDrawn(configuration)) ShowAsDrawn(part);
+    if (WasDrawn(configuration) && streams_.IsCompound()) PaintAsDrawn();
     ShowThrough(LookOfPart(streams_.Read("Contents/" + StreamsOf(configuration)).value_or("")), part);
+  }
+
+  // What comes from other systems and was left as it was; older files have it with the feature that imported it.
+  void AddImported(const Configuration& configuration, PartDefinition& part) {
+    const auto imported = streams_.Read(StreamsOf(configuration) + "-FeatureBodies/LocalBodies");
+    if (imported && part.items.empty()) AddBodies(*imported, SIZE_MAX, part);
+    else if (imported && WasDrawn(configuration)) AddForgotten(*imported, part);
+    if (!part.items.empty()) return;
+    const auto features = streams_.Read("Contents/" + StreamsOf(configuration) + "-ResolvedFeatures");
+    if (features && features->find("moMBimport_c") != features->npos) AddBodies(*features, SIZE_MAX, part);
+  }
+
+  // Built bodies may have been made of imported ones. What was drawn beside them is still there.
+  void AddForgotten(std::string_view imported, PartDefinition& part) {
+    const auto place = [](Vec3 corner) {
+      constexpr double kMicron = 1e-6;
+      return std::array{std::llround(corner.x / kMicron), std::llround(corner.y / kMicron),
+                        std::llround(corner.z / kMicron)};
+    };
+    std::set<std::array<long long, 3>> built;
+    size_t face_count = 0;
+    for (const auto& item : part.items) {
+      for (const Vec3& corner : CornersOf(*item)) built.insert(place(corner));
+      if (const auto* const body = As<BrepModel>(item.get()); body && body->brep)
+        face_count += FacesOf(*body->brep).size();
+    }
+    const DrawnBodies drawn(DrawnLists());
+    if (drawn.face_count() <= face_count) return;
+    AddBodies(imported, SIZE_MAX, part, [&](const RepresentationItem& item) {
+      const std::vector<Vec3> corners = CornersOf(item);
+      const auto known = std::ranges::count_if(corners, [&](Vec3 corner) { return built.contains(place(corner)); });
+      return drawn.Find(corners) && 2 * static_cast<size_t>(known) <= corners.size();
+    });
+  }
+
+  static bool IsNear(Color a, Color b) {
+    const auto is_near = [](float x, float y) { return std::abs(x - y) < 0.01f; };
+    return is_near(a.red, b.red) && is_near(a.green, b.green) && is_near(a.blue, b.blue);
   }
 
   static void ShowThrough(const Look& look, const PartDefinition& part) {
     if (!look.alpha) return;
-    const auto is_near = [](float a, float b) { return std::abs(a - b) < 0.01f; };
     for (const auto& item : part.items) {
       const Style* const style = item->graphics() ? Tables().StyleAt(item->graphics()->style) : nullptr;
       const Color color = (style ? ColorOf(*style) : look.color).value_or(*look.color);
-      if (is_near(color.red, look.color->red) && is_near(color.green, look.color->green) &&
-          is_near(color.blue, look.color->blue))
-        SetColor(*item, *look.color, *look.alpha);
+      if (IsNear(color, *look.color)) SetColor(*item, *look.color, *look.alpha);
     }
   }
 
   // False when there are none that can be read.
-  bool AddBodies(std::string_view stream, size_t most, PartDefinition& part) {
+  bool AddBodies(std::string_view stream, size_t most, PartDefinition& part,
+                 const std::function<bool(const RepresentationItem&)>& is_wanted = {}) {
     size_t count = 0;
     for (auto piece = NextPiece(stream, 0, allowance_); piece && count < most; ++count) {
       for (TransmittedItem& item : ReadTransmittedBodies(piece->content, 1000 / model_.unit, options_.parasolid)) {
+        if (is_wanted && !is_wanted(*item.item)) continue;
         if (options_.read_features) NoteMakers(item);
+        NoteFaces(item);
         part.items.push_back(std::move(item.item));
       }
       piece = NextPiece(stream, piece->end, allowance_);
@@ -236,22 +279,60 @@ class Reader {
     return count > 0;
   }
 
-  void NoteMakers(const TransmittedItem& item) {
-    for (const auto& [position, feature] : item.makers) {
-      auto face = Make<ReferenceOnTopology>();
-      face->brep = static_cast<BrepModel&>(*item.item).brep.get();
-      face->item_kind = Kind::Face;
-      face->indices = {position};
-      made_faces_.emplace_back(feature, std::move(face));
-    }
+  static Ref<ReferenceOnTopology> ReferenceTo(const BrepModel& item, uint32_t position) {
+    auto face = Make<ReferenceOnTopology>();
+    face->brep = item.brep.get();
+    face->item_kind = Kind::Face;
+    face->indices = {position};
+    return face;
   }
 
-  // Nothing says which bodies are hidden, but those that are shown were drawn. What was drawn last is stored.
+  void NoteMakers(const TransmittedItem& item) {
+    for (const auto& [position, feature] : item.makers)
+      made_faces_.emplace_back(feature, ReferenceTo(static_cast<BrepModel&>(*item.item), position));
+  }
+
+  // Identifiers that several bodies have say nothing.
+  void NoteFaces(const TransmittedItem& item) {
+    const auto* const model = As<BrepModel>(item.item.get());
+    for (uint32_t i = 0; model && i < item.faces.size(); ++i)
+      if (const auto [known, is_new] = faces_.try_emplace(item.faces[i], model, i); !is_new)
+        known->second.first = nullptr;
+  }
+
+  void AddAnnotations(PartDefinition& part) {
+    Box room;
+    for (const auto& item : part.items)
+      if (const auto* const body = As<BrepModel>(item.get()); body && body->brep)
+        room.Extend(RoughBoxOf(*body->brep).value_or(Box()));
+    Annotations annotations = ReadAnnotations(DrawnLists(), room, model_.unit, source_.budget().nodes);
+    for (const auto& [markup, faces] : annotations.faces)
+      for (const uint32_t identifier : faces) {
+        const auto face = faces_.find(identifier);
+        if (face == faces_.end() || !face->second.first) continue;
+        auto link = Make<MarkupLinkedItem>();
+        const auto& [item, position] = face->second;
+        if (link->SetTarget(ReferenceTo(*item, position).get())) markup->linked_items.push_back(link);
+      }
+    part.annotations = std::move(annotations.items);
+    part.views = std::move(annotations.views);
+  }
+
+  // What was drawn last is stored.
+  bool WasDrawn(const Configuration& configuration) const {
+    return configuration.is_active || configurations_.size() == 1;
+  }
+  const std::string& DrawnLists() {
+    if (drawn_) return *drawn_;
+    drawn_ = streams_.Read("Contents/DisplayLists").value_or("");
+    if (auto piece = NextPiece(*drawn_, 0, allowance_)) drawn_ = std::move(piece->content);
+    return *drawn_;
+  }
+
+  // Nothing says which bodies are hidden, but those that are shown were drawn.
   void ShowAsDrawn(PartDefinition& part) {
     if (part.items.size() < 2) return;
-    const std::string lists = streams_.Read("Contents/DisplayLists").value_or("");
-    const auto piece = NextPiece(lists, 0, allowance_);
-    const DrawnBodies drawn(piece ? piece->content : lists);
+    const DrawnBodies drawn(DrawnLists());
     std::vector<RepresentationItem*> hidden;
     std::map<size_t, std::vector<RepresentationItem*>> shown;  // by their drawing
     for (const auto& item : part.items) {
@@ -264,6 +345,24 @@ class Reader {
     for (RepresentationItem* const item : hidden) SetShow(*item, false);
     for (const auto& [body, items] : shown)
       if (items.size() == 1 && items[0]->name().empty()) items[0]->set_name(drawn.NameOf(body));
+  }
+
+  // Bodies of old files don't have the colours that designers gave to features.
+  void PaintAsDrawn() {
+    for (const DrawnFace& face : DrawnFacesIn(DrawnLists())) {
+      const auto known = faces_.find(face.identifier);
+      if (!face.color || known == faces_.end() || !known->second.first) continue;
+      const auto& [item, position] = known->second;
+      const Graphics* const own = item->brep->FaceGraphics(position);
+      const Style* const look = own ? Tables().StyleAt(own->style) : nullptr;
+      if (look && IsNear(ColorOf(*look).value_or(*face.color), *face.color)) continue;
+      Graphics graphics = own ? *own : Graphics();
+      Style style = look ? *look : Style();  // how transparent it is stays
+      style.has_material = false;
+      style.color = Tables().AddColor(*face.color);
+      graphics.style = Tables().AddStyle(style);
+      item->brep->SetFaceGraphics(position, graphics);
+    }
   }
 
   // In metres.
@@ -392,8 +491,10 @@ class Reader {
   Description description_;
   bool is_assembly_ = false;
   std::vector<Configuration> configurations_;
-  std::string not_stored_;                                                 // the names of others
-  std::vector<std::pair<uint32_t, Ref<ReferenceOnTopology>>> made_faces_;  // by the features that made them
+  std::string not_stored_;                                                     // the names of others
+  std::vector<std::pair<uint32_t, Ref<ReferenceOnTopology>>> made_faces_;      // by the features that made them
+  std::unordered_map<uint32_t, std::pair<const BrepModel*, uint32_t>> faces_;  // by their identifiers
+  std::optional<std::string> drawn_;
 };
 
 }  // namespace

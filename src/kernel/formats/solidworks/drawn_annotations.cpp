@@ -1,0 +1,262 @@
+#include "kernel/formats/solidworks/drawn_annotations.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/angles.h"
+#include "base/report.h"
+#include "base/stored_text.h"
+#include "base/text.h"
+#include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/losses.h"
+
+namespace kvn::kernel::solidworks {
+namespace {
+
+using std::string_view_literals::operator""sv;
+
+constexpr std::string_view kFont = "\x7E\0\0\0\x0A\0\0\0"sv, kStyle = "\x4E\0\0\0\x0C\0\0\0"sv,
+                           kHead = "\x28\0\0\0\x1D\0\0\0"sv;
+
+// Signs have names in a file that comes with the system, where designers may add their own.
+constexpr std::pair<std::string_view, std::string_view> kSigns[] = {
+    {"MOD-DIAM", "⌀"},      {"MOD-MMC", "Ⓜ"},    {"MOD-LMC", "Ⓛ"},   {"MOD-RFS", "Ⓢ"},    {"MOD-DEG", "°"},
+    {"MOD-PM", "±"},        {"HOLE-DEPTH", "↧"}, {"HOLE-SPOT", "⌴"}, {"HOLE-SINK", "⌵"},  {"GTOL-STRAIGHT", "⏤"},
+    {"GTOL-FLAT", "⏥"},     {"GTOL-CIRC", "○"},  {"GTOL-CYL", "⌭"},  {"GTOL-LPROF", "⌒"}, {"GTOL-SPROF", "⌓"},
+    {"GTOL-ANGULAR", "∠"},  {"GTOL-PERP", "⟂"},  {"GTOL-PARA", "∥"}, {"GTOL-POSI", "⌖"},  {"GTOL-CONC", "◎"},
+    {"GTOL-SYMMETRY", "⌯"}, {"GTOL-SRUN", "↗"},  {"GTOL-TRUN", "⌰"}};
+
+constexpr double kPoint = 0.0254 / 72;  // of fonts, in metres
+
+enum class Record : uint32_t {
+  Arc = 2,
+  Line = 4,
+  Polygon = 6,
+  Font = 10,
+  Style = 12,
+  Text = 18,
+  Sign = 19,
+  Group = 27,
+  Anchor = 28,
+  Head = 29,
+  Plane = 30  // the last of each annotation
+};
+
+double ReadNumber(Bytes& in) {
+  const double number = in.Get<double>();
+  if (!std::isfinite(number)) throw Unreadable{"a place that is nowhere"};
+  return number;
+}
+
+Vec3 ReadPoint(Bytes& in) {
+  const double x = ReadNumber(in), y = ReadNumber(in);
+  return {x, y, ReadNumber(in)};
+}
+
+// Lengths of strips may look like anything.
+std::string_view BeforeMeshes(std::string_view lists) {
+  return lists.substr(0, lists.find("\4\0\0\0\x08\0\0\0\2\0\0\0"sv));
+}
+
+class DrawingReader {
+ public:
+  // From behind the record that begins an annotation, with the colour that it begins with.
+  DrawingReader(std::string_view bytes, uint32_t color) : in_(bytes), color_(color) {}
+
+  DrawnAnnotation Read() {
+    drawn_.view = in_.Get<uint32_t>();
+    drawn_.is_dimension = in_.Get<uint32_t>() == 1;
+    in_.Pass(8);
+    drawn_.subjects = in_.List<uint32_t>();
+    PassRest();
+    while (ReadRecord()) {
+    }
+    return std::move(drawn_);
+  }
+  size_t left() const { return in_.left(); }
+
+ private:
+  // Versions differ in how much more there is; a font or a style comes next.
+  void PassRest() {
+    constexpr size_t kMost = 400;
+    const std::string_view rest = in_.rest().substr(0, kMost);
+    const size_t next = std::min(rest.find(kFont), rest.find(kStyle));
+    if (next == rest.npos) throw Unreadable{"an annotation without a drawing"};
+    in_.Pass(next);
+  }
+
+  // False behind the last.
+  bool ReadRecord() {
+    in_.Pass(4);
+    switch (static_cast<Record>(in_.Get<uint32_t>())) {
+      case Record::Arc:
+        ReadArc();
+        return true;
+      case Record::Line: {
+        const Vec3 from = ReadPoint(in_);
+        drawn_.shapes.push_back({{from, ReadPoint(in_)}, false, color_});
+        in_.Pass(1);
+        return true;
+      }
+      case Record::Polygon: {
+        DrawnShape shape{{}, in_.Get<uint32_t>() != 0, color_};
+        for (size_t count = in_.Count(sizeof(Vec3)); count > 0; --count) shape.points.push_back(ReadPoint(in_));
+        drawn_.shapes.push_back(std::move(shape));
+        return true;
+      }
+      case Record::Font:
+        height_ = ReadNumber(in_);
+        if (const auto points = in_.Get<uint32_t>(); height_ < 0) height_ = points * kPoint;
+        in_.Pass(20);
+        font_ = ReadText(in_);
+        in_.Pass(16);
+        return true;
+      case Record::Style:
+        color_ = in_.Get<uint32_t>();
+        in_.Pass(14);
+        ReadText(in_);
+        return true;
+      case Record::Text:
+        ReadWords();
+        return true;
+      case Record::Sign:
+        ReadSign();
+        return true;
+      case Record::Group:
+        return true;
+      case Record::Anchor:
+        if (const Vec3 middle = ReadPoint(in_); !drawn_.middle) drawn_.middle = middle;
+        in_.Pass(52);
+        return true;
+      case Record::Plane:
+        in_.Pass(28);
+        return false;
+      default:
+        throw Unreadable{"something drawn that nobody knows"};
+    }
+  }
+
+  void ReadArc() {
+    const Vec3 from = ReadPoint(in_), to = ReadPoint(in_), center = ReadPoint(in_), axis = Normalized(ReadPoint(in_));
+    in_.Pass(4);
+    constexpr int kPieces = 32;
+    const Vec3 x = from - center, y = Cross(axis, x);
+    double sweep = std::atan2(Dot(to - center, y), Dot(to - center, x));
+    if (sweep < 1e-9) sweep += kTurn;
+    DrawnShape shape{{}, false, color_};
+    for (int i = 0; i <= kPieces; ++i) {
+      const double angle = sweep * i / kPieces;
+      shape.points.push_back(center + x * std::cos(angle) + y * std::sin(angle));
+    }
+    drawn_.shapes.push_back(std::move(shape));
+  }
+
+  DrawnText ReadPlace() {
+    DrawnText text;
+    text.corner = ReadPoint(in_);
+    text.color = color_, text.font = font_, text.size = height_;
+    if (in_.Get<uint32_t>() != 0) {
+      Placement plane;
+      if (in_.Get<uint8_t>() != 0) plane.x = ReadPoint(in_), plane.y = ReadPoint(in_), in_.Pass(sizeof(Vec3));
+      in_.Pass(33);
+      text.plane = plane;
+    }
+    const double angle = ReadNumber(in_);
+    if (text.plane) {
+      const Vec3 x = text.plane->x, y = text.plane->y;
+      text.plane->x = x * std::cos(angle) + y * std::sin(angle);
+      text.plane->y = y * std::cos(angle) - x * std::sin(angle);
+    }
+    return text;
+  }
+
+  void ReadWords() {
+    DrawnText text = ReadPlace();
+    in_.Pass(4);
+    text.text = ReadText(in_);
+    if (in_.Get<uint16_t>() != 0)
+      for (const float width : in_.List<float>()) text.width += std::isfinite(width) ? width : 0;
+    in_.Pass(4);
+    if (!Trimmed(text.text).empty()) drawn_.texts.push_back(std::move(text));
+  }
+
+  void ReadSign() {
+    DrawnText sign = ReadPlace();
+    sign.size = ReadNumber(in_);
+    std::string name = ReadText(in_);
+    name += '-' + ReadText(in_);
+    const std::string_view known = std::string_view(name).substr(name.starts_with("IGTOL") ? 1 : 0);
+    const auto* const found = std::ranges::find(kSigns, known, &std::pair<std::string_view, std::string_view>::first);
+    sign.is_sign = true;
+    sign.text = found == std::end(kSigns) ? '<' + name + '>' : std::string(found->second);
+    drawn_.texts.push_back(std::move(sign));
+  }
+
+  Bytes in_;
+  uint32_t color_;
+  DrawnAnnotation drawn_;
+  double height_ = 0;
+  std::string font_;
+};
+
+}  // namespace
+
+std::string ReadText(Bytes& in) {
+  if (in.Take(kTextMark.size()) != kTextMark) throw Unreadable{"a text is missing"};
+  size_t length = in.Get<uint8_t>();
+  if (length == 0xff) length = in.Get<uint16_t>();
+  return FromUtf16(in.Take(2 * length));
+}
+
+size_t FirstAnnotationIn(std::string_view lists) { return BeforeMeshes(lists).find(kHead); }
+
+std::vector<DrawnAnnotation> ReadDrawnAnnotations(std::string_view lists, Quota& nodes) {
+  std::vector<DrawnAnnotation> all;
+  const std::string_view drawings = BeforeMeshes(lists);
+  Losses losses;
+  for (size_t at = drawings.find(kHead); at != drawings.npos; at = drawings.find(kHead, at)) {
+    constexpr size_t kStyleSize = 100;  // at most
+    const std::string_view before = drawings.substr(at - std::min(at, kStyleSize), std::min(at, kStyleSize));
+    const size_t style = before.rfind(kStyle);
+    const uint32_t color = style == before.npos ? 0 : LittleEndian<uint32_t>(before, style + kStyle.size());
+    DrawingReader reader(drawings.substr(at + kHead.size()), color);
+    losses.Try([&] {
+      DrawnAnnotation drawn = reader.Read();
+      if (drawn.texts.empty() && drawn.shapes.empty()) return;
+      nodes.Take(1);
+      all.push_back(std::move(drawn));
+    });
+    at = drawings.size() - reader.left();
+  }
+  losses.ReportAs("Annotations");
+  // They stand on the screen, whose place in the model isn't known.
+  if (drawings.find("\x5E\0\0\0\x17\0\0\0"sv) != drawings.npos)
+    Report(Severity::Warning, "Tables that stand beside the part are left out");
+  return all;
+}
+
+double ScaleOf(const std::vector<DrawnAnnotation>& all) {
+  std::vector<double> scales;
+  const auto add = [&](double real, double told) {
+    if (real > 0 && told > 0) scales.push_back(real / told);
+  };
+  for (const DrawnAnnotation& drawn : all) {
+    if (!drawn.is_dimension) continue;
+    const std::vector<DrawnText>& texts = drawn.texts;
+    for (size_t i = 0; i < texts.size(); ++i) {
+      if (!texts[i].plane || texts[i].is_sign) continue;
+      const Placement& plane = *texts[i].plane;
+      constexpr double kLevel = 0.1;
+      if (texts.size() == 1 && drawn.middle) add(2 * Dot(*drawn.middle - texts[i].corner, plane.x), texts[i].width);
+      if (i + 1 == texts.size()) break;
+      const Vec3 way = texts[i + 1].corner - texts[i].corner;
+      if (const double real = Dot(way, plane.x); std::abs(Dot(way, plane.y)) < kLevel * real) add(real, texts[i].width);
+    }
+  }
+  if (scales.empty()) return 1;
+  const auto middle = scales.begin() + static_cast<ptrdiff_t>(scales.size() / 2);
+  std::ranges::nth_element(scales, middle);
+  return *middle;
+}
+
+}  // namespace kvn::kernel::solidworks

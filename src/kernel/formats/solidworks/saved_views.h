@@ -1,0 +1,29 @@
+// The views that designers keep, and the planes in which they write.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kernel/geometry/vector.h"
+
+namespace kvn::kernel::solidworks {
+
+struct Orientation {  // in which designers write: "*Front", "Notes Area"
+  std::string name;
+  uint32_t number = 0;
+  Placement pose;
+};
+
+struct SavedView {
+  std::string name;
+  std::vector<uint32_t> orientations;
+  Placement pose;
+};
+
+std::vector<Orientation> OrientationsIn(std::string_view lists);
+std::vector<SavedView> SavedViewsIn(std::string_view lists);
+// How the part was seen last, which stands before its annotations.
+Placement LastPoseIn(std::string_view before);
+
+}  // namespace kvn::kernel::solidworks
