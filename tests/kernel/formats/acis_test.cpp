@@ -64,7 +64,11 @@ TEST(AcisTest, TheSameBallInTheWordsOfEachVersion) {
                 "shell $-1 -1 -1 $-1 $-1 $-1 $3 $-1 $1 T -3 -3 -3 3 3 3 #\n"
                 "face $-1 -1 -1 $-1 $-1 $-1 $2 $-1 $4 forward single T -3 -3 -3 3 3 3 F #\n"
                 "sphere-surface $-1 -1 -1 $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n"
-                "Begin-of-ACIS-History-Data\nbody $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\n"}};
+                "Begin-of-ACIS-History-Data\nbody $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\n"},
+               // Faces of solids are the only ones.
+               {"1.3",
+                "103 5 0 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+                "face $-1 $-1 $-1 $2 $-1 $4 0 #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 0 #\n"}};
   for (const auto& [version, text] : cases) {
     SCOPED_TRACE(version);
     EXPECT_EQ(Read(text).solids, 1);

@@ -108,7 +108,8 @@ BodyReader::KnownFace BodyReader::Face(int record) {
   const int first = values.Link();
   values.Link(), values.Link();  // shell and subshell
   const int on = values.Link();
-  const bool is_reversed = values.Is("reversed"), is_sheet = values.Is("double") && !values.Is("in");
+  const bool is_reversed = values.Is("reversed");
+  const bool is_sheet = values.Ahead() && values.Is("double") && !values.Is("in");  // 1.3 knows solids only
   std::vector<RawLoop> loops;
   for (const int loop : ListFrom(first, "loop")) loops.push_back(Loop(loop));
   const SurfaceInFile surface = SurfaceOf(on, loops);

@@ -102,7 +102,12 @@ class Parser {
       return true;
     }
     if (word != "ROUTE") return false;
-    for (int i = 0; i < 3; ++i) Word();
+    const std::string_view event = Word();
+    Word();
+    const std::string_view target = Word();
+    if (event.ends_with(".position_changed"))
+      if (const auto known = named_.find(std::string(target.substr(0, target.find('.')))); known != named_.end())
+        known->second->follows_viewer = true;
     return true;
   }
 
@@ -124,7 +129,8 @@ class Parser {
   std::shared_ptr<const VrmlNode> ReadNode(std::string_view word) {
     if (word == "USE") {
       const auto known = named_.find(std::string(Word()));
-      return known == named_.end() ? std::make_shared<VrmlNode>() : known->second;
+      if (known == named_.end()) return std::make_shared<VrmlNode>();
+      return known->second;
     }
     auto node = std::make_shared<VrmlNode>();
     if (word == "DEF") {
@@ -142,8 +148,13 @@ class Parser {
 
   void ReadMember(VrmlNode& node) {
     if (progress_.SetPosition(static_cast<int32_t>(at_ / kStep))) throw ReadFailure{};
-    const std::string_view word = Word();
+    std::string_view word = Word();
     if (SkipDeclaration(word)) return;
+    // What a script is told and tells has a type before its name, and only fields have a value.
+    if (const bool is_event = word == "eventIn" || word == "eventOut"; is_event || word == "field") {
+      Word(), word = Word();
+      if (is_event) return;
+    }
     if (word == "DEF" || word == "USE" || Peek() == '{') {
       node.children.push_back(ReadNode(word));
       node.node_count += node.children.back()->node_count;
@@ -182,7 +193,7 @@ class Parser {
   ProgressScope progress_;
   size_t at_ = 0;
   int depth_ = 0;
-  std::unordered_map<std::string, std::shared_ptr<const VrmlNode>> named_;
+  std::unordered_map<std::string, std::shared_ptr<VrmlNode>> named_;
 };
 
 }  // namespace
