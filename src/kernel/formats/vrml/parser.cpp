@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/scene/scene.h"
 
@@ -24,6 +26,9 @@ class Parser {
   VrmlNodes Run() {
     VrmlNodes nodes;
     while (Peek()) ReadStatement(nodes);
+    if (left_out_ > 0)
+      Report(Severity::Warning,
+             "Nodes of kinds that the file describes itself are left out: " + std::to_string(left_out_));
     return nodes;
   }
 
@@ -94,7 +99,7 @@ class Parser {
 
   bool SkipDeclaration(std::string_view word) {
     if (word == "PROTO" || word == "EXTERNPROTO") {
-      Word();
+      prototypes_.emplace(Word());
       Skip('[', ']');
       if (word == "PROTO") Skip('{', '}');
       else if (Peek() == '[') Skip('[', ']');
@@ -138,6 +143,7 @@ class Parser {
       word = Word();
     }
     node->type = word;
+    left_out_ += prototypes_.contains(node->type);
     if (!Take('{') || IsTooDeep(++depth_)) throw ReadFailure{};
     while (!Take('}')) ReadMember(*node);
     --depth_;
@@ -193,6 +199,8 @@ class Parser {
   ProgressScope progress_;
   size_t at_ = 0;
   int depth_ = 0;
+  size_t left_out_ = 0;
+  std::unordered_set<std::string> prototypes_;
   std::unordered_map<std::string, std::shared_ptr<VrmlNode>> named_;
 };
 
