@@ -219,6 +219,15 @@ TEST(ParasolidTest, TextAndBinarySayTheSameInEveryVersion) {
   }
 }
 
+TEST(ParasolidTest, FilesThatEndBeforeTheirFacesAreDamaged) {
+  for (const int version : {5059, 20000}) {
+    const std::string file = Text().Write(Cylinder(), version, "SCH_2000000_" + std::to_string(version));
+    EXPECT_EQ(Load(Source::Memory("a.x_t", file.substr(0, file.size() / 4)), Everything()).status,
+              ReadStatus::CannotRead)
+        << version;
+  }
+}
+
 TEST(ParasolidTest, FilesDescribeTheFieldsOfTheirNodes) {
   // A field more at the second place and at the end, another instead of the last but one, and a node nobody knows.
   const std::string file =
