@@ -80,6 +80,17 @@ TEST(AcisTest, TheSameBallInTheWordsOfEachVersion) {
   }
 }
 
+TEST(AcisTest, CurvesMayStandAlone) {
+  const LoadedModel loaded = Load(
+      Source::Memory("a.sat",
+                     "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+                     "edge $-1 $1 $2 $-1 $3 forward #\nvertex $-1 $0 $4 #\nvertex $-1 $0 $5 #\n"
+                     "straight-curve $-1 0 0 0 1 0 0 I I #\npoint $-1 0 0 0 #\npoint $-1 5 0 0 #\nEnd-of-ACIS-data\n"),
+      Everything());
+  ASSERT_TRUE(loaded.model);
+  EXPECT_EQ(loaded.model->roots.at(0)->part->items.size(), 1u);
+}
+
 TEST(AcisTest, FilesThatEndEarlyAreNothingSpecial) {
   const std::string whole = BinarySat(
       "106 5 1 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
