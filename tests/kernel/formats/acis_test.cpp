@@ -64,7 +64,11 @@ TEST(AcisTest, TheSameBallInTheWordsOfEachVersion) {
                 "shell $-1 -1 -1 $-1 $-1 $-1 $3 $-1 $1 T -3 -3 -3 3 3 3 #\n"
                 "face $-1 -1 -1 $-1 $-1 $-1 $2 $-1 $4 forward single T -3 -3 -3 3 3 3 F #\n"
                 "sphere-surface $-1 -1 -1 $-1 0 0 0 3 1 0 0 0 0 1 forward_v I I I I #\n"
-                "Begin-of-ACIS-History-Data\nbody $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\n"}};
+                "Begin-of-ACIS-History-Data\nbody $-1 -1 -1 $-1 0 $1 $-1 $-1 T -3 -3 -3 3 3 3 #\n"},
+               // Faces of solids are the only ones.
+               {"1.3",
+                "103 5 0 0\nbody $-1 $1 $-1 $-1 #\nlump $-1 $-1 $2 $0 #\nshell $-1 $-1 $-1 $3 $1 #\n"
+                "face $-1 $-1 $-1 $2 $-1 $4 0 #\nsphere-surface $-1 0 0 0 3 1 0 0 0 0 1 0 #\n"}};
   for (const auto& [version, text] : cases) {
     SCOPED_TRACE(version);
     EXPECT_EQ(Read(text).solids, 1);
@@ -74,6 +78,17 @@ TEST(AcisTest, TheSameBallInTheWordsOfEachVersion) {
     SCOPED_TRACE(std::string("binary ") + cases[binary].version);
     EXPECT_NEAR(Read(BinarySat(cases[binary].text)).volume, 36 * kPi, 1e-7);
   }
+}
+
+TEST(AcisTest, CurvesMayStandAlone) {
+  const LoadedModel loaded = Load(
+      Source::Memory("a.sat",
+                     "400 0 1 0\n8 Some CAD 12 ACIS 4.00 NT 24 Thu Jan 01 00:00:00 1970\n1 1e-6 1e-10\n"
+                     "edge $-1 $1 $2 $-1 $3 forward #\nvertex $-1 $0 $4 #\nvertex $-1 $0 $5 #\n"
+                     "straight-curve $-1 0 0 0 1 0 0 I I #\npoint $-1 0 0 0 #\npoint $-1 5 0 0 #\nEnd-of-ACIS-data\n"),
+      Everything());
+  ASSERT_TRUE(loaded.model);
+  EXPECT_EQ(loaded.model->roots.at(0)->part->items.size(), 1u);
 }
 
 TEST(AcisTest, FilesThatEndEarlyAreNothingSpecial) {

@@ -250,6 +250,15 @@ TEST_F(CreoFilesTest, MembersOfFamiliesAndCutsOfAssemblies) {
   EXPECT_THAT(said, testing::HasSubstr("which are left out: 1\n"));
 }
 
+TEST(CreoTest, FilesThatAreTextAreTooOld) {
+  const std::string head =
+      "#UGC:2 PART 913 380 0 1 1 15 1700 9626 \\\n#-END_OF_UGC_HEADER\n#Pro/ENGINEER  TM  Version 18\n";
+  for (const std::string text : {"@Solid 28 0\n0 28 ->\n",
+                                 "@Toc 28 0\n0 28 ->\n@entry 29 10\n1 29 [1]\n2 29 BasicData 1 2 0 1068 1 -1###\n"
+                                 "#BasicData\n@Sld_BasicData 1 0\n0 1 ->\n"})
+    EXPECT_EQ(Load(Source::Memory("old.prt", head + text), Everything()).status, ReadStatus::TooOld) << text;
+}
+
 TEST(CreoTest, EncryptedPartsShowWhatIsDrawn) {
   const auto part = [](const Streams& drawn) {
     const CreoField length("unit_arr", {{"factor", 1.0}, {"unit_type", 0}});

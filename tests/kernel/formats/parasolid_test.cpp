@@ -142,7 +142,9 @@ std::vector<Written> Cylinder(uint32_t far = 0, uint32_t body = 1) {
   const std::vector<double> x{1, 0, 0}, z{0, 0, 1}, low{0, 0, 0}, high{0, 0, 0.01}, radius{0.005};
   const double top = 7 + far;  // a large number, which binary files write in two parts
   return {
-      {12, body, {{"region", {2}}, {"body_type", {1}}, {"attributes_features", {30}}, {"res_size", {1e3}}}},
+      {12,
+       body,
+       {{"region", {2}}, {"shell", {5}}, {"body_type", {1}}, {"attributes_features", {30}}, {"res_size", {1e3}}}},
       {19, 2, {{"next", {3}}, {"shell", {4}}, {"type", {'V'}}}},
       {19, 3, {{"shell", {5}}, {"type", {'S'}}}},
       {13, 4, {{"region", {2}}, {"front_face", {6}}}},
@@ -208,12 +210,21 @@ void ExpectCylinder(const std::string& file) {
 }
 
 TEST(ParasolidTest, TextAndBinarySayTheSameInEveryVersion) {
-  for (const int version : {8008, 10004, 12006, 13006, 20000, 25001, 28002, 30000, 32001, 34000, 35102, 37102}) {
+  for (const int version : {5059, 8008, 10004, 12006, 13006, 20000, 25001, 28002, 30000, 32001, 34000, 35102, 37102}) {
     SCOPED_TRACE(version);
     const std::string schema = "SCH_2000000_" + std::to_string(version);
     ExpectCylinder(Text().Write(Cylinder(), version, schema));
     ExpectCylinder(Binary(false).Write(Cylinder(40000), version, schema));
     ExpectCylinder(Binary(true).Write(Cylinder(), version, schema));
+  }
+}
+
+TEST(ParasolidTest, FilesThatEndBeforeTheirFacesAreDamaged) {
+  for (const int version : {5059, 20000}) {
+    const std::string file = Text().Write(Cylinder(), version, "SCH_2000000_" + std::to_string(version));
+    EXPECT_EQ(Load(Source::Memory("a.x_t", file.substr(0, file.size() / 4)), Everything()).status,
+              ReadStatus::CannotRead)
+        << version;
   }
 }
 

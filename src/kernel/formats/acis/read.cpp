@@ -17,7 +17,7 @@
 namespace kvn::kernel {
 namespace {
 
-void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& main_part) {
+void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDefinition& main_part, bool is_alone) {
   std::vector<int> bodies;
   const auto is_own = [&](int body) {
     return data.own_bodies.empty() || data.own_bodies.contains(file.NumberOf(body));
@@ -37,6 +37,8 @@ void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDe
       part.items[i]->EditAttributes() = attributes;
     if (progress.Step()) throw ReadFailure{};
   }
+  if (is_alone)
+    if (const TopoDS_Shape edges = reader.ReadLooseEdges(); !edges.IsNull()) AddItems(edges, reader.notes(), main_part);
   reader.losses().ReportAs("Faces, curves and bodies");
 }
 
@@ -44,7 +46,7 @@ void AddBodies(const acis::File& file, const AcisData& data, double unit, PartDe
 
 void AddAcisBodies(const AcisData& data, double unit, PartDefinition& part) {
   const OcctMessages messages;
-  AddBodies(acis::File(data.content), data, unit, part);
+  AddBodies(acis::File(data.content), data, unit, part, false);
 }
 
 // The first line has four numbers; the next one names the modeller, since 2.0.
@@ -68,7 +70,7 @@ void ReadAcis(const Source& source, const LoadOptions& options, ModelFile& model
   root->set_name(source.Title());
   root->part = Make<PartDefinition>();
   root->part->set_name(root->name());
-  AddBodies(file, {source.Content(), model.unit}, model.unit, *root->part);
+  AddBodies(file, {source.Content(), model.unit}, model.unit, *root->part, true);
   if (root->part->items.empty()) throw ReadFailure{};
   model.roots.push_back(root);
 }

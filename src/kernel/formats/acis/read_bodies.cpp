@@ -108,7 +108,8 @@ BodyReader::KnownFace BodyReader::Face(int record) {
   const int first = values.Link();
   values.Link(), values.Link();  // shell and subshell
   const int on = values.Link();
-  const bool is_reversed = values.Is("reversed"), is_sheet = values.Is("double") && !values.Is("in");
+  const bool is_reversed = values.Is("reversed");
+  const bool is_sheet = values.Ahead() && values.Is("double") && !values.Is("in");  // 1.3 knows solids only
   std::vector<RawLoop> loops;
   for (const int loop : ListFrom(first, "loop")) loops.push_back(Loop(loop));
   const SurfaceInFile surface = SurfaceOf(on, loops);
@@ -235,14 +236,18 @@ void BodyReader::AddWires(int first) {
       for (int k = 0; k < 3; ++k) open.push_back(use.Link());
       const int edge = use.Link();
       if (!edges.insert(edge).second) continue;
-      losses_.Try([&] {
-        const KnownEdge& known = Edge(edge);
-        const TopoDS_Shape shape = known.edge.IsNull() ? TopoDS_Shape(known.start) : TopoDS_Shape(known.edge);
-        Note(edge, shape);
-        BRep_Builder().Add(body_, shape);
-      });
+      AddEdge(edge);
     }
   }
+}
+
+void BodyReader::AddEdge(int record) {
+  losses_.Try([&] {
+    const KnownEdge& known = Edge(record);
+    const TopoDS_Shape shape = known.edge.IsNull() ? TopoDS_Shape(known.start) : TopoDS_Shape(known.edge);
+    Note(record, shape);
+    BRep_Builder().Add(body_, shape);
+  });
 }
 
 TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
@@ -278,9 +283,26 @@ TopoDS_Shape BodyReader::Placed(const TopoDS_Shape& body, int transform) {
   return placed;
 }
 
-TopoDS_Shape BodyReader::Read(int body) {
+void BodyReader::Begin() {
   notes_ = {};  // they know shapes by their places in memory, which others may take
   BRep_Builder().MakeCompound(body_), BRep_Builder().MakeCompound(sheets_);
+}
+
+TopoDS_Shape BodyReader::ReadLooseEdges() {
+  Begin();
+  for (int record = 0; record < file_.Count(); ++record) {
+    if (file_.TypeOf(record) != "edge") continue;
+    losses_.Try([&] {
+      Values values = file_.Open(record);
+      values.Link(), values.Link();  // its ends
+      if (values.Link() < 0) AddEdge(record);
+    });
+  }
+  return body_.NbChildren() == 0 ? TopoDS_Shape() : Placed(body_, -1);
+}
+
+TopoDS_Shape BodyReader::Read(int body) {
+  Begin();
   TopoDS_Shape result;
   losses_.Try([&] {
     Values values = file_.Open(body);

@@ -23,6 +23,8 @@ class BodyReader {
 
   // The solids, shells and free edges of a body; empty when none can be read.
   TopoDS_Shape Read(int body);
+  // Those that no body uses: some systems save curves alone.
+  TopoDS_Shape ReadLooseEdges();
   const ShapeNotes& notes() const { return notes_; }  // of what was read last
   const Losses& losses() const { return losses_; }
 
@@ -42,6 +44,8 @@ class BodyReader {
   void AddLump(int lump);
   std::vector<KnownFace> FacesOf(int shell, int& wires);
   void AddWires(int first);
+  void AddEdge(int record);
+  void Begin();
   void AddFinished(const TopoDS_Shape& raw, const std::vector<KnownFace>& faces, int lump);
   TopoDS_Shape Placed(const TopoDS_Shape& body, int transform);
   Look OtherLookOf(int record) const;

@@ -147,6 +147,14 @@ class Reader {
   const std::unique_ptr<const Data> texts_, summary_;
 };
 
+// Until 2000i files are text of another kind, the oldest without a table of contents.
+bool IsText(std::string_view file) {
+  const size_t program = file.find("\n#Pro/ENGINEER");
+  const size_t next = program == file.npos ? file.npos : file.find('\n', program + 1);
+  if (next == file.npos || !file.substr(next).starts_with("\n@")) return false;
+  return !file.substr(next).starts_with("\n@Toc ") || file.find("\n@Sld_", next) != file.npos;
+}
+
 }  // namespace
 }  // namespace creo
 
@@ -154,6 +162,7 @@ void ReadCreo(const Source& source, const LoadOptions& options, ModelFile& model
   const OcctMessages messages;
   const std::string_view kind = creo::KindOf(source.Head());
   if (kind == "NEUTRAL") creo::ReadNeutral(source, options, model);
+  else if (creo::IsText(source.Content())) throw ReadFailure{ReadStatus::TooOld};
   else if (kind == "PART" || kind == "ASSEMBLY") creo::Reader(source, options, model).Read();
   else throw ReadFailure{ReadStatus::NoReader};
 }

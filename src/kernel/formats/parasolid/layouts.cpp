@@ -27,22 +27,26 @@ constexpr Definition kDefinitions[] = {
      "next_of_part:p prev_of_part:p"},
     {NodeType::Body,
      "highest_node_id:d attributes_features:p attribute_chains:p lattice:p@33000 surface:p curve:p point:p "
-     "mesh:p@28100 polyline:p@28100 key:p res_size:f res_linear:f ref_instance:p next:p previous:p state:u owner:p "
-     "body_type:u nom_geom_state:u@10000 shell:p boundary_surface:p boundary_curve:p boundary_point:p "
-     "boundary_lattice:p@34100 boundary_mesh:p@28100 boundary_polyline:p@28100 region:p edge:p vertex:p "
+     "mesh:p@28100 polyline:p@28100 key:p@6000 res_size:f res_linear:f key:p@0-5999 state:u@0-5999 ref_instance:p "
+     "next:p previous:p state:u@6000 owner:p@6000 body_type:u nom_geom_state:u@10000 shell:p boundary_surface:p "
+     "boundary_curve:p boundary_point:p boundary_lattice:p@34100 boundary_mesh:p@28100 boundary_polyline:p@28100 "
+     "region:p@6000 edge:p@6000 vertex:p@6000 "
      "boundary_mesh:p@28000-28099 index_map_offset:d@20000 index_map:p@20000 node_id_index_map:p@20000 "
      "schema_embedding_map:p@20000 child:p@25000 lowest_node_id:d@25000 mesh_offset_data:p@31000"},
-    {NodeType::Shell, "node_id:d attributes_features:p body:p next:p face:p edge:p vertex:p region:p front_face:p"},
+    {NodeType::Shell,
+     "node_id:d attributes_features:p body:p next:p face:p edge:p vertex:p region:p@6000 front_face:p@6000"},
     {NodeType::Face,
-     "node_id:d attributes_features:p tolerance:f next:p previous:p loop:p shell:p surface:p sense:c next_on_surface:p "
-     "previous_on_surface:p next_front:p previous_front:p front_shell:p"},
+     "node_id:d attributes_features:p tolerance:f@6000 next:p previous:p loop:p shell:p surface:p sense:c "
+     "tolerance:f@0-5999 next_on_surface:p previous_on_surface:p next_front:p@6000 previous_front:p@6000 "
+     "front_shell:p@6000"},
     {NodeType::Loop, "node_id:d attributes_features:p halfedge:p face:p next:p"},
     {NodeType::Edge,
-     "node_id:d attributes_features:p tolerance:f halfedge:p previous:p next:p curve:p next_on_curve:p "
-     "previous_on_curve:p owner:p"},
+     "node_id:d attributes_features:p tolerance:f@6000 halfedge:p previous:p next:p curve:p tolerance:f@0-5999 "
+     "next_on_curve:p previous_on_curve:p owner:p@6000"},
     {NodeType::Fin,
-     "attributes_features:p@11000 loop:p forward:p backward:p vertex:p other:p edge:p curve:p next_at_vx:p sense:c"},
-    {NodeType::Vertex, "node_id:d attributes_features:p halfedge:p previous:p next:p point:p tolerance:f owner:p"},
+     "attributes_features:p@11000 loop:p forward:p backward:p vertex:p other:p edge:p curve:p next_at_vx:p@6000 "
+     "sense:c@6000"},
+    {NodeType::Vertex, "node_id:d attributes_features:p halfedge:p previous:p next:p point:p tolerance:f owner:p@6000"},
     {NodeType::Region,
      "node_id:d attributes_features:p body:p next:p previous:p shell:p frame:p@34100 type:c owner:p@25000"},
     {NodeType::Point, "node_id:d attributes_features:p owner:p next:p previous:p pvec:v"},
@@ -51,7 +55,7 @@ constexpr Definition kDefinitions[] = {
     {NodeType::Ellipse, "$centre:v normal:v x_axis:v major_radius:f minor_radius:f"},
     {NodeType::Intersection, "$surface:p2 chart:p start:p end:p intersection_data:p@30000"},
     {NodeType::Chart,
-     "base_parameter:f base_scale:f chart_count:d chordal_error:f angular_error:f parameter_error:f2 hvec:h*"},
+     "base_parameter:f base_scale:f@6000 chart_count:d chordal_error:f angular_error:f parameter_error:f2 hvec:h*"},
     {NodeType::Limit, "type:c term_use:c@28100 hvec:h*"},
     {NodeType::SplineVertices, "vertices:f*"},
     {NodeType::Plane, "$pvec:v normal:v x_axis:v"},
@@ -222,7 +226,7 @@ const NodeField* NodeLayout::Find(FieldName name) const {
 }
 
 std::span<const int> LayoutChanges() {
-  static constexpr int kChanges[] = {9000,  9008,  10000, 11000, 12000, 12100, 14000, 18000, 20000,
+  static constexpr int kChanges[] = {5000,  9000,  9008,  10000, 11000, 12000, 12100, 14000, 18000, 20000,
                                      25000, 28000, 28100, 30000, 31000, 33000, 34000, 34100, 37000};
   return kChanges;
 }

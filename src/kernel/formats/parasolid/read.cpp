@@ -79,7 +79,8 @@ class Reader {
     bodies_.ReportLosses();
     data_.ReportLosses();
     const auto is_empty = [](const auto& part) { return !part.second->part || part.second->part->items.empty(); };
-    if (parts_.empty() || (bodies_.HasLost() && std::ranges::all_of(parts_, is_empty))) throw ReadFailure{};
+    const bool has_lost = bodies_.HasLost() || !file_.IsWhole();
+    if (parts_.empty() || (has_lost && std::ranges::all_of(parts_, is_empty))) throw ReadFailure{};
     AddRoot(title, model);
   }
 

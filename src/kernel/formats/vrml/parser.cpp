@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/progress.h"
+#include "base/report.h"
 #include "base/text.h"
 #include "kernel/formats/scene/scene.h"
 
@@ -24,6 +26,9 @@ class Parser {
   VrmlNodes Run() {
     VrmlNodes nodes;
     while (Peek()) ReadStatement(nodes);
+    if (left_out_ > 0)
+      Report(Severity::Warning,
+             "Nodes of kinds that the file describes itself are left out: " + std::to_string(left_out_));
     return nodes;
   }
 
@@ -94,7 +99,7 @@ class Parser {
 
   bool SkipDeclaration(std::string_view word) {
     if (word == "PROTO" || word == "EXTERNPROTO") {
-      Word();
+      prototypes_.emplace(Word());
       Skip('[', ']');
       if (word == "PROTO") Skip('{', '}');
       else if (Peek() == '[') Skip('[', ']');
@@ -102,7 +107,12 @@ class Parser {
       return true;
     }
     if (word != "ROUTE") return false;
-    for (int i = 0; i < 3; ++i) Word();
+    const std::string_view event = Word();
+    Word();
+    const std::string_view target = Word();
+    if (event.ends_with(".position_changed"))
+      if (const auto known = named_.find(std::string(target.substr(0, target.find('.')))); known != named_.end())
+        known->second->follows_viewer = true;
     return true;
   }
 
@@ -124,7 +134,8 @@ class Parser {
   std::shared_ptr<const VrmlNode> ReadNode(std::string_view word) {
     if (word == "USE") {
       const auto known = named_.find(std::string(Word()));
-      return known == named_.end() ? std::make_shared<VrmlNode>() : known->second;
+      if (known == named_.end()) return std::make_shared<VrmlNode>();
+      return known->second;
     }
     auto node = std::make_shared<VrmlNode>();
     if (word == "DEF") {
@@ -132,6 +143,7 @@ class Parser {
       word = Word();
     }
     node->type = word;
+    left_out_ += prototypes_.contains(node->type);
     if (!Take('{') || IsTooDeep(++depth_)) throw ReadFailure{};
     while (!Take('}')) ReadMember(*node);
     --depth_;
@@ -142,8 +154,13 @@ class Parser {
 
   void ReadMember(VrmlNode& node) {
     if (progress_.SetPosition(static_cast<int32_t>(at_ / kStep))) throw ReadFailure{};
-    const std::string_view word = Word();
+    std::string_view word = Word();
     if (SkipDeclaration(word)) return;
+    // What a script is told and tells has a type before its name, and only fields have a value.
+    if (const bool is_event = word == "eventIn" || word == "eventOut"; is_event || word == "field") {
+      Word(), word = Word();
+      if (is_event) return;
+    }
     if (word == "DEF" || word == "USE" || Peek() == '{') {
       node.children.push_back(ReadNode(word));
       node.node_count += node.children.back()->node_count;
@@ -182,7 +199,9 @@ class Parser {
   ProgressScope progress_;
   size_t at_ = 0;
   int depth_ = 0;
-  std::unordered_map<std::string, std::shared_ptr<const VrmlNode>> named_;
+  size_t left_out_ = 0;
+  std::unordered_set<std::string> prototypes_;
+  std::unordered_map<std::string, std::shared_ptr<VrmlNode>> named_;
 };
 
 }  // namespace

@@ -23,8 +23,9 @@ struct VrmlNode {
 
   std::string type, name;
   std::vector<VrmlField> fields;
-  VrmlNodes children;     // those that stand in no field, as in 1.0
-  size_t node_count = 1;  // with all below
+  VrmlNodes children;           // those that stand in no field, as in 1.0
+  size_t node_count = 1;        // with all below
+  bool follows_viewer = false;  // as menus on the screen do
 };
 
 // Throws ReadFailure for malformed text, and for a node that has more than so many below. A node may stand at several
