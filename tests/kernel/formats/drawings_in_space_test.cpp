@@ -80,6 +80,19 @@ TEST(DrawingsInSpaceTest, BricksAreShifted) {
   EXPECT_THAT(starts, ElementsAre(P{0, 0}, P{1, 1}, P{2, 0}, P{3, 1}, P{4, 0}));
 }
 
+// Three dashes with a gap behind them and a last one fit into the first line; the second is too short for a gap.
+TEST(DrawingsInSpaceTest, HiddenEdgesHaveGaps) {
+  const Ref<ModelFile> model =
+      Read("part.dxf",
+           "0|SECTION|2|TABLES|0|LTYPE|2|HIDDEN|49|1|49|-0.5|0|ENDSEC|0|SECTION|2|ENTITIES|"
+           "0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|11|21|0|0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|4|21|0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const PartDefinition& part = *Child(*model->roots.at(0), 0).part;
+  ASSERT_EQ(part.items.size(), 2u);
+  EXPECT_NEAR(LengthOf(*part.items[0]) + LengthOf(*part.items[1]), 11 - 3 + 4, 1e-6);
+  EXPECT_NEAR(BoxOf(*part.items[0]).max.x + BoxOf(*part.items[1]).max.x, 11 + 4, 1e-6);
+}
+
 // Forty blocks, each of which shows the next one twice: a million million texts.
 TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
   std::string blocks = "0|SECTION|2|BLOCKS|";

@@ -326,6 +326,7 @@ class Converter : public Names {
     if (sections_.release >= R2000) out_.Put(370, WidthOf(entry.width));
     if (entry.line_form == Own) out_.PutText(6, NameOf(entry.line_pattern));
     else if (entry.line_form != ByLayer) out_.PutText(6, entry.line_form == ByBlock ? "BYBLOCK" : "CONTINUOUS");
+    if (entry.line_scale != 1) out_.Put(48, entry.line_scale);
   }
 
   // --- papers and pictures
