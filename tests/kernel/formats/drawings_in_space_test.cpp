@@ -93,6 +93,24 @@ TEST(DrawingsInSpaceTest, HiddenEdgesHaveGaps) {
   EXPECT_NEAR(BoxOf(*part.items[0]).max.x + BoxOf(*part.items[1]).max.x, 11 + 4, 1e-6);
 }
 
+// A border with a corner, an arrow head, and a dot, which is drawn as a ring without a hole.
+TEST(DrawingsInSpaceTest, LinesAreAsWideAsTheySay) {
+  const Ref<ModelFile> model = Read("signs.dxf",
+                                    "0|SECTION|2|ENTITIES|0|LWPOLYLINE|8|Border|43|2|10|0|20|0|10|10|20|0|10|10|20|10|"
+                                    "0|POLYLINE|8|Arrow|66|1|70|0|0|VERTEX|10|0|20|0|40|3|41|0|0|VERTEX|10|4|20|0|0|SEQEND|"
+                                    "0|LWPOLYLINE|8|Dot|70|1|43|1|10|0|20|0|42|1|10|1|20|0|42|1|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const auto area_of = [&](size_t layer) {
+    double area = 0;
+    for (const auto& item : Child(*model->roots.at(0), layer).part->items)
+      if (dynamic_cast<const Tessellation3D*>(item->tessellation())) area += AreaOf(*item);
+    return area;
+  };
+  EXPECT_NEAR(area_of(0), 2 * 20, 1e-6);
+  EXPECT_NEAR(area_of(1), 3 * 4 / 2., 1e-6);
+  EXPECT_NEAR(area_of(2), M_PI, 0.05);
+}
+
 // Forty blocks, each of which shows the next one twice: a million million texts.
 TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
   std::string blocks = "0|SECTION|2|BLOCKS|";
