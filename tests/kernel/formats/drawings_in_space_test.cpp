@@ -111,6 +111,26 @@ TEST(DrawingsInSpaceTest, LinesAreAsWideAsTheySay) {
   EXPECT_NEAR(area_of(2), M_PI, 0.05);
 }
 
+// Old buildings are made of lines that are pulled upwards, and of blocks with such.
+TEST(DrawingsInSpaceTest, WallsAreAsHighAsTheySay) {
+  const Ref<ModelFile> model =
+      Read("house.dxf",
+           "0|SECTION|2|BLOCKS|0|BLOCK|2|Column|10|0|20|0|0|CIRCLE|8|0|39|2|10|0|20|0|40|1|0|ENDBLK|0|ENDSEC|"
+           "0|SECTION|2|ENTITIES|0|LINE|8|Wall|39|3|10|0|20|0|11|4|21|0|0|SOLID|8|Slab|39|-1|10|0|20|0|11|2|21|0|"
+           "12|0|22|2|13|2|23|2|0|INSERT|8|0|2|Column|10|9|20|0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const auto area_of = [&](size_t child) {
+    double area = 0;
+    const ProductOccurrence& node = Child(*model->roots.at(0), child);
+    for (const auto& item : (node.part ? *node.part : *node.prototype()->part).items)
+      if (dynamic_cast<const Tessellation3D*>(item->tessellation())) area += AreaOf(*item);
+    return area;
+  };
+  EXPECT_NEAR(area_of(0), 3 * 4, 1e-6);
+  EXPECT_NEAR(area_of(1), 2 * 4 + 4 * 2, 1e-6);
+  EXPECT_NEAR(area_of(2), 2 * M_PI + 2 * 2 * M_PI, 0.1);
+}
+
 // Forty blocks, each of which shows the next one twice: a million million texts.
 TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
   std::string blocks = "0|SECTION|2|BLOCKS|";

@@ -115,7 +115,7 @@ class Writer {
   void WriteCircle() {
     out_.PutPoint(10, data_.Point());
     out_.Put(40, data_.Number());
-    data_.Thickness();
+    out_.Put(39, data_.Thickness());
     out_.PutPoint(210, data_.Direction());
     if (entry_.kind == Arc) out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
   }
@@ -136,6 +136,7 @@ class Writer {
       from = data_.Point(), to = data_.Point();
     }
     out_.PutPoint(10, from), out_.PutPoint(11, to);
+    if (const double height = data_.Thickness(); height != 0) out_.Put(39, height), out_.PutPoint(210, data_.Direction());
   }
 
   void WriteLightPolyline() {
@@ -143,7 +144,7 @@ class Writer {
     out_.Put(70, given & 512 ? 1 : 0);
     if (given & 4) out_.Put(43, data_.Number());
     if (given & 8) out_.Put(38, data_.Number());
-    if (given & 2) data_.Number();
+    if (given & 2) out_.Put(39, data_.Number());
     if (given & 1) out_.PutPoint(210, data_.Point());
     const size_t count = data_.Count(4), bulges = given & 16 ? data_.Count(2) : 0;
     const size_t numbers = Since(R2010) && given & 1024 ? data_.Count(2) : 0, widths = given & 32 ? data_.Count(4) : 0;
@@ -168,7 +169,8 @@ class Writer {
 
   void WriteFlatPolyline() {
     out_.Put(70, data_.Short());
-    data_.Short(), out_.Put(40, data_.Number()), out_.Put(41, data_.Number()), data_.Thickness();
+    data_.Short(), out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
+    out_.Put(39, data_.Thickness());
     out_.PutPoint(10, {0, 0, data_.Number()});
     out_.PutPoint(210, data_.Direction());
     ReadOwned();
@@ -272,7 +274,7 @@ class Writer {
   }
 
   void WriteSolid() {
-    data_.Thickness();
+    out_.Put(39, data_.Thickness());
     const double height = data_.Number();
     for (int code = 10; code <= 13; ++code) {
       const Vec2 corner = data_.RawPoint();

@@ -90,6 +90,7 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   if (IsSilent(record)) return;
   content_.Count();
   const Look look = content_.looks.Of(record, around);
+  result.stands_out |= HeightOf(record) != 0;
   if (IsInsert(record)) {
     AddInsert(record, look, result);
   } else if (IsFace(record) || IsBody(record)) {

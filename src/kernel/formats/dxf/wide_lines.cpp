@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "kernel/formats/dxf/curves.h"
+#include "kernel/formats/dxf/faces.h"
 
 namespace kvn::kernel::dxf {
 namespace {
@@ -68,6 +69,24 @@ Vec2 LeftBetween(const Piece& before, const Piece& after, Vec2 own) {
   return is_joined ? sum * (2 / square) : own;
 }
 
+std::vector<Vec3> FinelySampled(const Curve& curve) {
+  constexpr int kSteps = 32;
+  if (Is<CurvePolyline>(&curve) || Is<CurveLine>(&curve)) return SamplesOf(curve);
+  const std::vector<double> breaks = curve.Breaks();
+  std::vector<Vec3> points{curve.Point(breaks.front())};
+  for (size_t i = 1; i < breaks.size(); ++i)
+    for (int k = 1; k <= kSteps; ++k) {
+      const Vec3 next = curve.Point(breaks[i - 1] + (breaks[i] - breaks[i - 1]) * k / kSteps);
+      const size_t count = points.size();
+      const bool is_straight =
+          k > 1 && Length(Cross(points[count - 1] - points[count - 2], next - points[count - 1])) <
+                       1e-9 * Distance(points[count - 2], next) * Distance(points[count - 2], next);
+      if (is_straight) points.back() = next;
+      else points.push_back(next);
+    }
+  return points;
+}
+
 }  // namespace
 
 std::vector<std::vector<Vec3>> AreasAlong(const Record& polyline, std::span<const Record> vertices) {
@@ -107,6 +126,36 @@ std::vector<std::vector<Vec3>> AreasAlong(const Record& polyline, std::span<cons
     areas.push_back(std::move(left));
   }
   return areas;
+}
+
+double HeightOf(const Record& record) {
+  static constexpr std::string_view kPulled[] = {"ARC", "CIRCLE", "LINE", "LWPOLYLINE", "POLYLINE", "SOLID", "TRACE"};
+  return std::ranges::find(kPulled, record.type) == std::end(kPulled) ? 0 : record.Number(39);
+}
+
+void AddWalls(const Record& record, std::span<const Record> vertices, SceneMesh& mesh) {
+  const Vec3 up = AxesOf(record).Z() * HeightOf(record);
+  const auto moved = [&](std::vector<Vec3> points) {
+    for (Vec3& point : points) point = point + up;
+    return points;
+  };
+  const auto add = [&](const std::vector<Vec3>& line) {
+    for (size_t i = 1; i < line.size(); ++i) AddPolygon({line[i - 1], line[i], line[i] + up, line[i - 1] + up}, mesh);
+  };
+  std::vector<std::vector<Vec3>> areas = AreasAlong(record, vertices);
+  if (record.type == "SOLID" || record.type == "TRACE") areas.push_back(CornersOf(record));
+  for (std::vector<Vec3>& area : areas) {
+    if (area.size() < 3) continue;
+    AddPolygon(moved(area), mesh);
+    area.push_back(area.front());
+    add(area);
+  }
+  if (!areas.empty()) return;
+  const Ref<Curve> curve = CurveOf(record, vertices);
+  if (!curve) return;
+  const std::vector<Vec3> line = FinelySampled(*curve);
+  add(line);
+  if (record.type == "CIRCLE") AddPolygon(line, mesh), AddPolygon(moved(line), mesh);
 }
 
 }  // namespace kvn::kernel::dxf
