@@ -82,10 +82,10 @@ TEST(DrawingsInSpaceTest, BricksAreShifted) {
 
 // Three dashes with a gap behind them and a last one fit into the first line; the second is too short for a gap.
 TEST(DrawingsInSpaceTest, HiddenEdgesHaveGaps) {
-  const Ref<ModelFile> model =
-      Read("part.dxf",
-           "0|SECTION|2|TABLES|0|LTYPE|2|HIDDEN|49|1|49|-0.5|0|ENDSEC|0|SECTION|2|ENTITIES|"
-           "0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|11|21|0|0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|4|21|0|0|ENDSEC|0|EOF|");
+  const Ref<ModelFile> model = Read(
+      "part.dxf",
+      "0|SECTION|2|TABLES|0|LTYPE|2|HIDDEN|49|1|49|-0.5|0|ENDSEC|0|SECTION|2|ENTITIES|"
+      "0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|11|21|0|0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|4|21|0|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
   const PartDefinition& part = *Child(*model->roots.at(0), 0).part;
   ASSERT_EQ(part.items.size(), 2u);
@@ -95,10 +95,11 @@ TEST(DrawingsInSpaceTest, HiddenEdgesHaveGaps) {
 
 // A border with a corner, an arrow head, and a dot, which is drawn as a ring without a hole.
 TEST(DrawingsInSpaceTest, LinesAreAsWideAsTheySay) {
-  const Ref<ModelFile> model = Read("signs.dxf",
-                                    "0|SECTION|2|ENTITIES|0|LWPOLYLINE|8|Border|43|2|10|0|20|0|10|10|20|0|10|10|20|10|"
-                                    "0|POLYLINE|8|Arrow|66|1|70|0|0|VERTEX|10|0|20|0|40|3|41|0|0|VERTEX|10|4|20|0|0|SEQEND|"
-                                    "0|LWPOLYLINE|8|Dot|70|1|43|1|10|0|20|0|42|1|10|1|20|0|42|1|0|ENDSEC|0|EOF|");
+  const Ref<ModelFile> model =
+      Read("signs.dxf",
+           "0|SECTION|2|ENTITIES|0|LWPOLYLINE|8|Border|43|2|10|0|20|0|10|10|20|0|10|10|20|10|"
+           "0|POLYLINE|8|Arrow|66|1|70|0|0|VERTEX|10|0|20|0|40|3|41|0|0|VERTEX|10|4|20|0|0|SEQEND|"
+           "0|LWPOLYLINE|8|Dot|70|1|43|1|10|0|20|0|42|1|10|1|20|0|42|1|0|ENDSEC|0|EOF|");
   ASSERT_TRUE(model);
   const auto area_of = [&](size_t layer) {
     double area = 0;

@@ -136,7 +136,8 @@ class Writer {
       from = data_.Point(), to = data_.Point();
     }
     out_.PutPoint(10, from), out_.PutPoint(11, to);
-    if (const double height = data_.Thickness(); height != 0) out_.Put(39, height), out_.PutPoint(210, data_.Direction());
+    if (const double height = data_.Thickness(); height != 0)
+      out_.Put(39, height), out_.PutPoint(210, data_.Direction());
   }
 
   void WriteLightPolyline() {

@@ -21,7 +21,7 @@ namespace {
 
 constexpr size_t kMostOfHatch = 500'000;  // denser ones look solid
 constexpr size_t kMostOfLine = 1000, kMostDashes = 500'000;
-constexpr size_t kCornersOfText = 20;     // that take as much room
+constexpr size_t kCornersOfText = 20;  // that take as much room
 
 Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
 
