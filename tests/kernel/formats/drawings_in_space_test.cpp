@@ -80,6 +80,58 @@ TEST(DrawingsInSpaceTest, BricksAreShifted) {
   EXPECT_THAT(starts, ElementsAre(P{0, 0}, P{1, 1}, P{2, 0}, P{3, 1}, P{4, 0}));
 }
 
+// Three dashes with a gap behind them and a last one fit into the first line; the second is too short for a gap.
+TEST(DrawingsInSpaceTest, HiddenEdgesHaveGaps) {
+  const Ref<ModelFile> model = Read(
+      "part.dxf",
+      "0|SECTION|2|TABLES|0|LTYPE|2|HIDDEN|49|1|49|-0.5|0|ENDSEC|0|SECTION|2|ENTITIES|"
+      "0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|11|21|0|0|LINE|8|0|6|HIDDEN|48|2|10|0|20|0|11|4|21|0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const PartDefinition& part = *Child(*model->roots.at(0), 0).part;
+  ASSERT_EQ(part.items.size(), 2u);
+  EXPECT_NEAR(LengthOf(*part.items[0]) + LengthOf(*part.items[1]), 11 - 3 + 4, 1e-6);
+  EXPECT_NEAR(BoxOf(*part.items[0]).max.x + BoxOf(*part.items[1]).max.x, 11 + 4, 1e-6);
+}
+
+// A border with a corner, an arrow head, and a dot, which is drawn as a ring without a hole.
+TEST(DrawingsInSpaceTest, LinesAreAsWideAsTheySay) {
+  const Ref<ModelFile> model =
+      Read("signs.dxf",
+           "0|SECTION|2|ENTITIES|0|LWPOLYLINE|8|Border|43|2|10|0|20|0|10|10|20|0|10|10|20|10|"
+           "0|POLYLINE|8|Arrow|66|1|70|0|0|VERTEX|10|0|20|0|40|3|41|0|0|VERTEX|10|4|20|0|0|SEQEND|"
+           "0|LWPOLYLINE|8|Dot|70|1|43|1|10|0|20|0|42|1|10|1|20|0|42|1|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const auto area_of = [&](size_t layer) {
+    double area = 0;
+    for (const auto& item : Child(*model->roots.at(0), layer).part->items)
+      if (dynamic_cast<const Tessellation3D*>(item->tessellation())) area += AreaOf(*item);
+    return area;
+  };
+  EXPECT_NEAR(area_of(0), 2 * 20, 1e-6);
+  EXPECT_NEAR(area_of(1), 3 * 4 / 2., 1e-6);
+  EXPECT_NEAR(area_of(2), M_PI, 0.05);
+}
+
+// Old buildings are made of lines that are pulled upwards, and of blocks with such.
+TEST(DrawingsInSpaceTest, WallsAreAsHighAsTheySay) {
+  const Ref<ModelFile> model =
+      Read("house.dxf",
+           "0|SECTION|2|BLOCKS|0|BLOCK|2|Column|10|0|20|0|0|CIRCLE|8|0|39|2|10|0|20|0|40|1|0|ENDBLK|0|ENDSEC|"
+           "0|SECTION|2|ENTITIES|0|LINE|8|Wall|39|3|10|0|20|0|11|4|21|0|0|SOLID|8|Slab|39|-1|10|0|20|0|11|2|21|0|"
+           "12|0|22|2|13|2|23|2|0|INSERT|8|0|2|Column|10|9|20|0|0|ENDSEC|0|EOF|");
+  ASSERT_TRUE(model);
+  const auto area_of = [&](size_t child) {
+    double area = 0;
+    const ProductOccurrence& node = Child(*model->roots.at(0), child);
+    for (const auto& item : (node.part ? *node.part : *node.prototype()->part).items)
+      if (dynamic_cast<const Tessellation3D*>(item->tessellation())) area += AreaOf(*item);
+    return area;
+  };
+  EXPECT_NEAR(area_of(0), 3 * 4, 1e-6);
+  EXPECT_NEAR(area_of(1), 2 * 4 + 4 * 2, 1e-6);
+  EXPECT_NEAR(area_of(2), 2 * M_PI + 2 * 2 * M_PI, 0.1);
+}
+
 // Forty blocks, each of which shows the next one twice: a million million texts.
 TEST(DrawingsInSpaceTest, BlocksCantAskForAnyNumber) {
   std::string blocks = "0|SECTION|2|BLOCKS|";

@@ -49,6 +49,7 @@ class Converter : public Names {
       if (&block == model_ || &block == paper_) continue;
       out_.Begin("BLOCK");
       out_.PutText(2, block.name), out_.PutPoint(10, block.base);
+      if (!block.path.empty()) out_.Put(70, 4), out_.PutText(1, block.path);
       WriteEntities(block.entities, false);
       out_.Begin("ENDBLK");
     }
@@ -79,6 +80,7 @@ class Converter : public Names {
     std::string name;
     Vec3 base;
     std::vector<Handle> entities;
+    std::string path = {};  // of another drawing
   };
 
   void Section(std::string_view name) {
@@ -119,9 +121,10 @@ class Converter : public Names {
     const Release release = sections_.release;
     data.Flag(), data.Flag();
     const bool is_file = data.Few(2) != 0;  // of another drawing
-    if (release >= R2000) data.Flag();
+    const bool is_unloaded = release >= R2000 && data.Flag();  // users do so with what shall not be seen
     const int count = release >= R2004 && !is_file ? data.Long() : 0;
     Block block{entry.handle, std::move(name), data.Point(), {}};
+    if (is_file && !is_unloaded) block.path = entry.ReadText();
     entry.ReadHandle();
     const auto start = entry.ReadHandle();
     if (release >= R2004) {
@@ -326,6 +329,7 @@ class Converter : public Names {
     if (sections_.release >= R2000) out_.Put(370, WidthOf(entry.width));
     if (entry.line_form == Own) out_.PutText(6, NameOf(entry.line_pattern));
     else if (entry.line_form != ByLayer) out_.PutText(6, entry.line_form == ByBlock ? "BYBLOCK" : "CONTINUOUS");
+    if (entry.line_scale != 1) out_.Put(48, entry.line_scale);
   }
 
   // --- papers and pictures

@@ -115,7 +115,7 @@ class Writer {
   void WriteCircle() {
     out_.PutPoint(10, data_.Point());
     out_.Put(40, data_.Number());
-    data_.Thickness();
+    out_.Put(39, data_.Thickness());
     out_.PutPoint(210, data_.Direction());
     if (entry_.kind == Arc) out_.PutAngle(50, data_.Number()), out_.PutAngle(51, data_.Number());
   }
@@ -136,18 +136,19 @@ class Writer {
       from = data_.Point(), to = data_.Point();
     }
     out_.PutPoint(10, from), out_.PutPoint(11, to);
+    if (const double height = data_.Thickness(); height != 0)
+      out_.Put(39, height), out_.PutPoint(210, data_.Direction());
   }
 
   void WriteLightPolyline() {
     const int given = data_.Short();
     out_.Put(70, given & 512 ? 1 : 0);
-    if (given & 4) data_.Number();
+    if (given & 4) out_.Put(43, data_.Number());
     if (given & 8) out_.Put(38, data_.Number());
-    if (given & 2) data_.Number();
+    if (given & 2) out_.Put(39, data_.Number());
     if (given & 1) out_.PutPoint(210, data_.Point());
     const size_t count = data_.Count(4), bulges = given & 16 ? data_.Count(2) : 0;
-    if (Since(R2010) && given & 1024) data_.Count(2);  // numbers of points
-    if (given & 32) data_.Count(4);                    // widths
+    const size_t numbers = Since(R2010) && given & 1024 ? data_.Count(2) : 0, widths = given & 32 ? data_.Count(4) : 0;
     std::vector<Vec2> points(count);
     for (size_t i = 0; i < count; ++i) {
       if (i == 0 || !Since(R2000)) {
@@ -159,15 +160,18 @@ class Writer {
     }
     std::vector<double> arcs(bulges);
     for (double& arc : arcs) arc = data_.Number();
+    for (size_t i = 0; i < numbers; ++i) data_.Long();
     for (size_t i = 0; i < count; ++i) {
       out_.PutFlat(10, points[i]);
+      if (i < widths) out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
       if (i < bulges && arcs[i] != 0) out_.Put(42, arcs[i]);
     }
   }
 
   void WriteFlatPolyline() {
     out_.Put(70, data_.Short());
-    data_.Short(), data_.Number(), data_.Number(), data_.Thickness();
+    data_.Short(), out_.Put(40, data_.Number()), out_.Put(41, data_.Number());
+    out_.Put(39, data_.Thickness());
     out_.PutPoint(10, {0, 0, data_.Number()});
     out_.PutPoint(210, data_.Direction());
     ReadOwned();
@@ -181,7 +185,8 @@ class Writer {
 
   void WriteFlatVertex() {
     WriteVertex();
-    if (data_.Number() >= 0) data_.Number();  // widths
+    const double width = data_.Number();
+    out_.Put(40, std::abs(width)), out_.Put(41, width < 0 ? -width : data_.Number());
     out_.Put(42, data_.Number());
   }
 
@@ -270,7 +275,7 @@ class Writer {
   }
 
   void WriteSolid() {
-    data_.Thickness();
+    out_.Put(39, data_.Thickness());
     const double height = data_.Number();
     for (int code = 10; code <= 13; ++code) {
       const Vec2 corner = data_.RawPoint();

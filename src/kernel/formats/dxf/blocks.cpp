@@ -8,6 +8,7 @@
 #include "kernel/formats/dxf/faces.h"
 #include "kernel/formats/dxf/noted_leader.h"
 #include "kernel/formats/dxf/tolerance.h"
+#include "kernel/formats/dxf/wide_lines.h"
 #include "kernel/formats/scene/scene.h"
 #include "kernel/formats/shared/filled_area.h"
 #include "kernel/geometry/error.h"
@@ -89,6 +90,7 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   if (IsSilent(record)) return;
   content_.Count();
   const Look look = content_.looks.Of(record, around);
+  result.stands_out |= HeightOf(record) != 0;
   if (IsInsert(record)) {
     AddInsert(record, look, result);
   } else if (IsFace(record) || IsBody(record)) {
@@ -126,6 +128,10 @@ void BlockBuilder::Add(const Record& record, std::span<const Record> vertices, c
   } else if (const Ref<Curve> curve = CurveOf(record, vertices)) {
     AddCurve(*curve, look, result);
     if (record.type == "LEADER" && record.Integer(71, 1)) AddArrowOf(record, look, result);
+    if (look.pattern != kNoIndex) return;  // its gaps tell more than its width
+    for (std::vector<Vec3>& area : AreasAlong(record, vertices))
+      if (Ref<Curve> border = MakePolyline(std::move(area), true))
+        AddArea({std::move(border)}, FillMode::EvenOdd, SolidOf(look), look, result);
   } else {
     content_.LeaveOut(record.type);
   }

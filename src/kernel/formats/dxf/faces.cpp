@@ -36,12 +36,6 @@ class Polygons {
   const uint32_t first_;
 };
 
-void AddPolygon(const std::vector<Vec3>& corners, SceneMesh& mesh) {
-  std::vector<size_t> all;
-  for (size_t i = 0; i < corners.size(); ++i) all.push_back(i);
-  Polygons(mesh, corners).Add(all);
-}
-
 // Rows of points, with a face between each four.
 void AddGrid(const Record& record, std::span<const Record> vertices, SceneMesh& mesh) {
   constexpr int kClosedRows = 1, kSmoothed = 4, kClosedColumns = 32, kFrame = 16;
@@ -94,6 +88,12 @@ void AddMesh(const Record& record, SceneMesh& mesh) {
 }
 
 }  // namespace
+
+void AddPolygon(const std::vector<Vec3>& corners, SceneMesh& mesh) {
+  std::vector<size_t> all;
+  for (size_t i = 0; i < corners.size(); ++i) all.push_back(i);
+  Polygons(mesh, corners).Add(all);
+}
 
 std::vector<Vec3> CornersOf(const Record& solid) {
   const Placement axes = AxesOf(solid);

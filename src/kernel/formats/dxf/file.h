@@ -43,6 +43,7 @@ struct Block {
   std::string_view name;
   Vec3 base;
   std::span<const Record> records;
+  std::string_view path;  // of the drawing that it shows instead; else empty
 };
 
 class File {

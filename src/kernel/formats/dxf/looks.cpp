@@ -103,6 +103,13 @@ Look Looks::Of(const Record& record, const Look& around) {
     look.pattern = pattern == patterns_.end() ? kNoIndex : pattern->second;
   }
 
+  if (const double scale = record.Number(48, 1); scale > 0 && scale != 1)
+    if (const LinePattern* const pattern = Tables().line_patterns.At(look.pattern)) {
+      LinePatternValues scaled = pattern->values;
+      for (float& length : scaled.lengths) length *= static_cast<float>(scale);
+      look.pattern = Tables().AddLinePattern(scaled);
+    }
+
   constexpr int kByBlockAlpha = 0x01000000, kOwnAlpha = 0x02000000;
   if (const int alpha = record.Integer(440); alpha & kOwnAlpha) look.transparency = static_cast<uint8_t>(alpha & 0xff);
   else if (alpha & kByBlockAlpha) look.transparency = around.transparency;

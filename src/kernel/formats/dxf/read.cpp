@@ -135,6 +135,35 @@ bool IsInSpace(const FlatBlock& model) {
   return model.stands_out || (!model.box.IsEmpty() && model.box.max.z - model.box.min.z > 1e-6 * model.box.Diagonal());
 }
 
+// Other drawings that this one shows stand in files of their own.
+void AddOtherDrawings(Content& content, const Look& around, ProductOccurrence& root, ModelFile& model) {
+  std::vector<Ref<ProductOccurrence>> uses;
+  for (const Record& record : content.file.entities) {
+    if (record.type != "INSERT" || IsOnPaper(record)) continue;
+    const Block* const block = content.file.FindBlock(record.Text(2));
+    if (!block || block->path.empty()) continue;
+    const Look look = content.looks.Of(record, around);
+    for (const Matrix4x4& placement : PlacementsOf(record, *block)) {
+      content.Count();
+      auto use = Make<ProductOccurrence>();
+      use->set_name(content.file.TextOf(block->name));
+      use->flags |= ProductExternalReference;
+      use->EditInformation().original_file = content.file.TextOf(block->path);
+      if (!placement.IsIdentity()) use->location.Reset(MakeTransformation(placement).Release());
+      if (!look.shown) SetShow(*use, false);
+      root.AddChild(use.get());
+      uses.push_back(std::move(use));
+    }
+  }
+  // The scale of an insert has the units of both drawings in it.
+  if (!uses.empty())
+    model.when_complete = [uses = std::move(uses)]() mutable {
+      for (const auto& use : std::exchange(uses, {}))
+        if (ProductOccurrence* const scaled = use->external_data(); scaled && scaled->external_data())
+          scaled->location.Reset();
+    };
+}
+
 }  // namespace
 }  // namespace dxf
 
@@ -153,6 +182,7 @@ void ReadDxf(const Source& source, const LoadOptions& options, ModelFile& model)
   root->layers = content.looks.layers;
   if (dxf::IsInSpace(flat)) dxf::SpaceBuilder(content, blocks, *options.mesh).Fill(*root, content.file.entities, plain);
   else ShowDrawingsInSpace(*root, *options.mesh, content.points);
+  dxf::AddOtherDrawings(content, plain, *root, model);
   content.ReportLeftOut();
 
   model.unit = content.unit > 0 ? content.unit : options.default_unit.value_or(1);

@@ -131,6 +131,8 @@ class Reader {
   }
 
   void ReportOthers() const {
+    if (relations_.has_cant)
+      Report(Severity::Warning, "Railway tracks stand level: the cant of the IFC file is left out");
     if (without_body_.empty()) return;
     std::string text = "Objects that have no body, only an axis or an outline, aren't shown:";
     constexpr size_t kMost = 10;

@@ -20,7 +20,8 @@ namespace kvn::kernel {
 namespace {
 
 constexpr size_t kMostOfHatch = 500'000;  // denser ones look solid
-constexpr size_t kCornersOfText = 20;     // that take as much room
+constexpr size_t kMostOfLine = 1000, kMostDashes = 500'000;
+constexpr size_t kCornersOfText = 20;  // that take as much room
 
 Vec2 Flat(Vec3 point) { return {point.x, point.y}; }
 
@@ -179,7 +180,7 @@ class SpaceMaker {
     const uint16_t style = Tables().AddStyle(look.style);
     switch (item.kind) {
       case Drawing::Polyline:
-        return layer.AddLine(points, style);
+        return AddLine(points, look.style, layer);
       case Drawing::Points:
         return layer.Add(SceneMesh::Points, points, style);
       case Drawing::FillPattern:
@@ -189,6 +190,18 @@ class SpaceMaker {
       default:
         return;
     }
+  }
+
+  // Few programs draw dashes, but hidden edges aren't visible ones.
+  void AddLine(std::span<const Vec3> points, Style look, LayerContent& layer) {
+    const LinePattern* const pattern = Tables().line_patterns.At(look.pattern);
+    const auto dashes = pattern && pattern->values.real_length
+                            ? DashesOf(points, pattern->values.lengths, std::min(kMostOfLine, dashes_left_))
+                            : std::nullopt;
+    if (!dashes) return layer.AddLine(points, Tables().AddStyle(look));
+    look.pattern = kNoIndex;
+    for (const std::vector<Vec3>& dash : *dashes) layer.AddLine(dash, Tables().AddStyle(look));
+    dashes_left_ -= std::min(dashes->size(), dashes_left_);
   }
 
   // The codes are the pattern, the mode, a flag, and the sizes of the outlines.
@@ -214,7 +227,7 @@ class SpaceMaker {
     if (!hatching) return;
     for (const HatchLines& lines : hatching->lines) {
       Style look = *Tables().StyleAt(lines.style == Graphics::kNone ? style : lines.style);
-      // Few programs draw dashes, but bricks aren't squares.
+      // Nor are bricks squares.
       const LinePattern* const dashes = Tables().line_patterns.At(look.pattern);
       const bool is_cut = dashes && dashes->values.real_length;
       if (is_cut) look.pattern = kNoIndex;
@@ -271,6 +284,7 @@ class SpaceMaker {
   std::map<uint32_t, uint16_t> pictures_;                     // their styles
   std::optional<double> right_end_;                           // of the last sheet
   Quota& corners_;
+  size_t dashes_left_ = kMostDashes;
   bool is_full_ = false;
 };
 

@@ -147,4 +147,29 @@ std::optional<std::vector<Vec2>> LinesWithin(const Outlines& outlines, const Hat
   return points;
 }
 
+std::optional<Lines> DashesOf(std::span<const Vec3> line, std::span<const float> dashes, size_t most) {
+  std::vector<double> places{0};
+  for (size_t i = 1; i < line.size(); ++i) places.push_back(places.back() + Distance(line[i - 1], line[i]));
+  const double length = places.back(), period = std::accumulate(dashes.begin(), dashes.end(), 0.);
+  if (dashes.size() < 2 || !(period > 0) || !(length < period * static_cast<double>(most))) return {};
+  const double periods = std::floor((length - dashes[0]) / period), rest = length - dashes[0] - periods * period;
+  if (periods < 1) return {};
+  Lines pieces;
+  size_t next = 1;
+  const auto at = [&](double place) {
+    const double step = places[next] - places[next - 1];
+    return step > 0 ? line[next - 1] + (line[next] - line[next - 1]) * ((place - places[next - 1]) / step) : line[next];
+  };
+  const double last = length - rest;
+  ForEachDash(0, last, dashes, [&](double from, double to) {
+    from = from > 0 ? from + rest / 2 : 0, to = to < last * (1 - 1e-9) ? to + rest / 2 : length;
+    while (next + 1 < line.size() && places[next] < from) ++next;
+    std::vector<Vec3>& piece = pieces.emplace_back(1, at(from));
+    for (; next + 1 < line.size() && places[next] < to; ++next) piece.push_back(line[next]);
+    piece.push_back(at(to));
+    return true;
+  });
+  return pieces;
+}
+
 }  // namespace kvn::kernel

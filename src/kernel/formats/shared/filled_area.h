@@ -1,4 +1,4 @@
-// What fills an area of a drawing, as triangles or as lines.
+// What fills an area of a drawing, as triangles or as lines; and the dashes of lines.
 #pragma once
 
 #include <optional>
@@ -29,5 +29,10 @@ void AddLines(LineFamily family, Style style, Vec2 place, HatchingPattern& patte
 // Pieces of the parallel lines that lie within outlines, two points for each. Nothing when there would be more than that.
 std::optional<std::vector<Vec2>> LinesWithin(const Outlines& outlines, const HatchLines& lines,
                                              std::span<const float> dashes, size_t most_points);
+
+// A line with gaps, as CAD systems draw it: with a dash at either end. Nothing when it is too short for a gap, or would
+// have more dashes than that.
+using Lines = std::vector<std::vector<Vec3>>;
+std::optional<Lines> DashesOf(std::span<const Vec3> line, std::span<const float> dashes, size_t most);
 
 }  // namespace kvn::kernel
