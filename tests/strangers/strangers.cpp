@@ -5,8 +5,10 @@
 // Each line tells what another reader finds, and behind "!" what differs from the model. With "far" before the models
 // they are moved into a national grid first. assimp and Open CASCADE are there. Others read too where they are
 // installed: three.js and the glTF validator (npm install three@0.160 gltf-validator jsdom, in any folder that
-// STRANGERS_MODULES names), and ezdxf (Debian's python3-ezdxf). Nothing free is known that reads Parasolid or JT files.
+// STRANGERS_MODULES names), and ezdxf (Debian's python3-ezdxf). Nothing free is known that reads Parasolid files.
 // assimp refuses X3D files with attributes of more than one word, though they are as they should be.
+// By hand one can ask more: JCadLib (JT up to 9.5), the sample library of U3D, Blender, VTK, PrusaSlicer (3MF), and the
+// ACIS reader of InventorLoader in FreeCAD.
 // The files stay in the folder that STRANGERS_FILES names.
 #include <assimp/postprocess.h>
 #include <assimp/scene.h>

@@ -335,7 +335,8 @@ ShapeSegment SegmentOf(const Shape& shape, int major) {
   }
   Output out(major);
   const Guid type = shape.kind == Shape::Points ? PointSetLodGuid() : GuidOf(TypeOf(shape.kind));
-  PutElement(out, type, kDetailObject, 1, content.bytes());
+  // Other systems write 0 too, and a reader takes the number for a length.
+  PutElement(out, type, kDetailObject, 0, content.bytes());
   PutEnd(out);
   if (major >= 9) PutNoProperties(out);
   result.content = out.Take();
