@@ -120,7 +120,7 @@ class Converter : public Names {
     Bits& data = entry.data;
     const Release release = sections_.release;
     data.Flag(), data.Flag();
-    const bool is_file = data.Few(2) != 0;  // of another drawing
+    const bool is_file = data.Few(2) != 0;                     // of another drawing
     const bool is_unloaded = release >= R2000 && data.Flag();  // users do so with what shall not be seen
     const int count = release >= R2004 && !is_file ? data.Long() : 0;
     Block block{entry.handle, std::move(name), data.Point(), {}};
