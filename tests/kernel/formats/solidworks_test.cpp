@@ -182,6 +182,7 @@ std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& dra
 TEST_F(SolidWorksTest, Annotations) {
   const std::string turned = '\1' + BytesOf<double>(0, 0, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 1) + std::string(35, '\0');
   const std::string lists =
+      BytesOf<uint32_t>(1, 1) + BytesOf<double>(0, 0, 0, 0.01, 0.01, 0.01, -0.01, -0.01, -0.01) +
       TextOfDrawing("Hole") + turned + TextOfDrawing("templatewidth=1") + "a picture" +
       TextOfDrawing("IdsToShow=9 8 ") + TextOfDrawing("*Right") + BytesOf<uint32_t>(8, 1, 0, 0) +
       TextOfDrawing("name=*Right") + turned +
@@ -207,7 +208,8 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(hole->dimension_type, DimensionType::Diameter);
   EXPECT_EQ(hole->first_value->value, 12.5);
   EXPECT_EQ(hole->first_value->lower_tolerance, -0.3);
-  EXPECT_EQ(hole->reading, (Placement{{}, {0, 1, 0}, {0, 0, 1}}));
+  ASSERT_TRUE(hole->reading);
+  EXPECT_EQ(hole->reading->Z(), (Vec3{1, 0, 0}));
   ASSERT_EQ(hole->linked_items.size(), 1u);
   EXPECT_EQ(As<ReferenceOnTopology>(hole->linked_items[0]->target())->indices, std::vector<uint32_t>{0});
   const auto* const gdt = As<GdtMarkup>(markups[1]);

@@ -31,27 +31,6 @@ std::string NameAt(std::string_view file, size_t header) {
 
 bool IsContainer(std::string_view head) { return head.size() > 8 && head.substr(4, 4) == "\0\0\0\4"sv; }
 
-std::optional<Piece> NextPiece(std::string_view stream, size_t from, Allowance& allowance) {
-  constexpr std::string_view kPieceMark = "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99";
-  size_t at = stream.find(kPieceMark, from);
-  if (at == stream.npos) return {};
-  at += kPieceMark.size();
-  Piece piece;
-  // Blocks of up to a megabyte follow each other, with their sizes; an empty one is the last.
-  while (true) {
-    const auto packed_size = LittleEndian<uint32_t>(stream, at + 4);
-    at += 8;
-    if (at > stream.size() || packed_size > stream.size() - at) return {};
-    if (packed_size == 0) break;
-    const auto block = UnpackZlib(stream.substr(at, packed_size), allowance);
-    if (!block) return {};
-    piece.content += *block;
-    at += packed_size;
-  }
-  piece.end = at;
-  return piece;
-}
-
 Streams::Streams(const Source& file)
     : file_(file.Content()),
       old_(CompoundFile::IsOne(file_) ? std::optional<CompoundFile>(std::in_place, file_) : std::nullopt),
@@ -89,7 +68,7 @@ std::optional<std::string> Streams::Read(std::string_view name) {
   if (old_) {
     if (auto plain = old_->Read(name)) return allowance_.Take(plain->size()) ? plain : std::nullopt;
     const auto packed = old_->Read(std::string(name) + std::string(kPackedEnding));
-    auto piece = packed ? NextPiece(*packed, 0, allowance_) : std::nullopt;
+    auto piece = packed ? NextPiece(*packed, 0) : std::nullopt;
     if (!piece) return {};
     return std::move(piece->content);
   }
@@ -97,6 +76,34 @@ std::optional<std::string> Streams::Read(std::string_view name) {
   for (auto entry = first; entry != last; ++entry)
     if (auto content = ReadPacked(entry->second)) return content;
   return {};
+}
+
+std::optional<Piece> Streams::NextPiece(std::string_view stream, size_t from) {
+  constexpr std::string_view kPieceMark = "\x23\x1D\xD5\x71\xDA\x81\x48\xA2\xA8\x58\x98\xB2\x1B\x89\xEF\x99";
+  size_t at = stream.find(kPieceMark, from);
+  if (at == stream.npos) return {};
+  at += kPieceMark.size();
+  Piece piece;
+  // Blocks of up to a megabyte follow each other, with their sizes; an empty one is the last.
+  while (true) {
+    const auto packed_size = LittleEndian<uint32_t>(stream, at + 4);
+    at += 8;
+    if (at > stream.size() || packed_size > stream.size() - at) return {};
+    if (packed_size == 0) break;
+    const auto block = UnpackZlib(stream.substr(at, packed_size), allowance_);
+    if (!block) return {};
+    piece.content += *block;
+    at += packed_size;
+  }
+  piece.end = at;
+  return piece;
+}
+
+const std::string& Streams::DrawnLists() {
+  if (drawn_) return *drawn_;
+  drawn_ = Read("Contents/DisplayLists").value_or("");
+  if (auto piece = NextPiece(*drawn_, 0)) drawn_ = std::move(piece->content);
+  return *drawn_;
 }
 
 // Some headers with good names are there to mislead.
