@@ -28,7 +28,12 @@ Box RoomIn(std::string_view lists) {
 class Builder {
  public:
   Builder(std::string_view lists, double unit, const PmiOptions& options)
-      : lists_(lists), drawings_(AnnotationsIn(lists)), metre_(1000 / unit), options_(options) {
+      : lists_(lists),
+        drawings_(AnnotationsIn(lists)),
+        orientations_(OrientationsIn(drawings_)),
+        saved_(SavedViewsIn(drawings_)),
+        metre_(1000 / unit),
+        options_(options) {
     if (const Box room = RoomIn(lists); !room.IsEmpty()) room_ = {room.min * metre_, room.max * metre_};
   }
 
@@ -37,7 +42,7 @@ class Builder {
     scale_ = ScaleOf(all);
     seen_ = LastPoseIn(drawings_);
     for (const DrawnAnnotation& drawn : all) Add(drawn);
-    for (const auto& [name, number, pose] : OrientationsIn(drawings_)) {
+    for (const auto& [name, number, pose] : orientations_) {
       const Ref<View> view = ViewOf(name, {number}, pose);
       if (view->annotations.empty()) continue;  // every file has some of these
       view->is_annotation_view = true;
@@ -45,8 +50,8 @@ class Builder {
       view->plane->set_frame({pose});
       result_.views.push_back(view);
     }
-    for (const SavedView& saved : SavedViewsIn(drawings_))
-      result_.views.push_back(ViewOf(saved.name, saved.orientations, saved.pose));
+    for (const SavedView& saved : saved_) result_.views.push_back(ViewOf(saved.name, saved.orientations, saved.pose));
+    SettleAnnotations(result_.views);
     return std::move(result_);
   }
 
@@ -54,10 +59,28 @@ class Builder {
   void Add(const DrawnAnnotation& drawn) {
     AnnotationSketch sketch{.kind = drawn.kind, .lines = InUnits(drawn.lines), .areas = InUnits(drawn.areas)};
     for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
+    if (!sketch.texts.empty())
+      if (const Placement* const pose = ViewerOf(drawn.view, sketch.texts[0].place.Z()))
+        sketch.FaceViewer(*ParallelCamera({}, *pose, 1, 1));
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
     result_.items.emplace_back(item.get());
     places_.push_back({drawn.view, sketch.Room()});
     if (!drawn.subjects.empty()) result_.faces.emplace_back(item->markup, FacesOf(drawn.subjects));
+  }
+
+  // Texts were turned to whoever looked at them last. Of the saved views that show them, the one that looks most
+  // directly has to be able to read them.
+  const Placement* ViewerOf(uint32_t orientation, Vec3 normal) const {
+    const Placement* viewer = nullptr;
+    double most = 0;
+    for (const SavedView& view : saved_) {
+      if (std::ranges::find(view.orientations, orientation) == view.orientations.end()) continue;
+      if (const double directness = std::abs(Dot(view.pose.Z(), normal)); directness > most)
+        most = directness, viewer = &view.pose;
+    }
+    if (viewer) return viewer;
+    const auto own = std::ranges::find(orientations_, orientation, &Orientation::number);
+    return own == orientations_.end() ? nullptr : &own->pose;
   }
 
   std::vector<AnnotationSketch::Line> InUnits(std::vector<AnnotationSketch::Line> lines) const {
@@ -90,14 +113,13 @@ class Builder {
   // size of the window.
   Ref<View> ViewOf(const std::string& name, const std::vector<uint32_t>& orientations, const Placement& pose) const {
     std::vector<Ref<AnnotationEntity>> shown;
-    Box room = room_;
+    std::vector<Box> rooms{room_};
     for (size_t i = 0; i < places_.size(); ++i) {
       if (std::ranges::find(orientations, places_[i].view) == orientations.end()) continue;
       shown.push_back(result_.items[i]);
-      room.Extend(places_[i].room);
+      rooms.push_back(places_[i].room);
     }
-    if (room.IsEmpty()) room.Extend(Vec3());
-    const Ref<View> view = MakeSavedView(name, CameraOnto(room, pose));
+    const Ref<View> view = MakeSavedView(name, CameraOnto(rooms, pose));
     view->annotations = std::move(shown);
     return view;
   }
@@ -108,6 +130,8 @@ class Builder {
   };
 
   const std::string_view lists_, drawings_;
+  const std::vector<Orientation> orientations_;
+  const std::vector<SavedView> saved_;
   const double metre_;
   const PmiOptions& options_;
   Box room_;

@@ -56,6 +56,7 @@ class Reader {
       const auto can_be_had = [](const auto& child) { return child->load_status != ProductStatus::Unloadable; };
       if (std::ranges::none_of(root->children(), can_be_had)) throw ReadFailure{};
     }
+    if (options_.read_pmi) ReportOrientations();
     if (options_.read_attributes) {
       root->AddAttribute("SW-File Name", source_.Title());
       AddProperties(streams_, "docProps/custom.xml", "\5DocumentSummaryInformation", *root);
@@ -76,6 +77,14 @@ class Reader {
       model_.unit_from_cad = true;
       break;
     }
+  }
+
+  // Designers may give names to how they look at a model, without annotations. In which form isn't known.
+  void ReportOrientations() {
+    const std::string text = streams_.Read("Contents/View Orientation Data").value_or("");
+    for (XmlReader xml(text); xml.Next();)
+      if (!xml.IsStart("VIEWS") && !xml.IsEnd("VIEWS"))
+        return Report(Severity::Warning, "Views that are saved as orientations alone are left out");
   }
 
   // --- configurations

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/packing.h"
+#include "base/report.h"
 #include "kernel/formats/shared/little_endian.h"
 
 namespace kvn::kernel::solidworks {
@@ -99,9 +100,17 @@ std::optional<Piece> Streams::NextPiece(std::string_view stream, size_t from) {
   return piece;
 }
 
+bool Streams::Has(const std::string& name) const {
+  return headers_.contains(name) || (old_ && (old_->Has(name) || old_->Has(name + std::string(kPackedEnding))));
+}
+
 const std::string& Streams::DrawnLists() {
   if (drawn_) return *drawn_;
-  drawn_ = Read("Contents/DisplayLists").value_or("");
+  const std::string name = "Contents/DisplayLists";
+  drawn_ = Read(name);
+  if (!drawn_ && Has(name))
+    Report(Severity::Warning, "What was drawn can't be read: annotations are missing, and hidden bodies are shown");
+  if (!drawn_) drawn_.emplace();
   if (auto piece = NextPiece(*drawn_, 0)) drawn_ = std::move(piece->content);
   return *drawn_;
 }

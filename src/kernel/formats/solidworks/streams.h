@@ -31,10 +31,11 @@ class Streams {
   std::optional<std::string> Read(std::string_view name);
   // The first from this place on; nothing where there is none, or it is damaged.
   std::optional<Piece> NextPiece(std::string_view stream, size_t from);
-  // What was drawn when the file was saved. Empty where nothing was stored.
+  // What was drawn when the file was saved. Empty where nothing was stored; what can't be read is reported.
   const std::string& DrawnLists();
 
  private:
+  bool Has(const std::string& name) const;
   void FindPacked(std::string_view file);
   std::optional<std::string> ReadPacked(size_t header);
 
