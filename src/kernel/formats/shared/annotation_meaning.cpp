@@ -26,8 +26,8 @@ constexpr DimensionSign kDimensionSigns[] = {
     {"Ø", DimensionType::Diameter, 27},  {"∅", DimensionType::Diameter, 27},   {"SR", DimensionType::Radius, 42},
     {"CR", DimensionType::Radius, 43},   {"R", DimensionType::Radius, 41},     {"□", DimensionType::Length, 38}};
 
-// What stands before a size, without a number of its own: "TYP R5", "M12".
-constexpr std::string_view kThread = "M", kWords[] = {kThread, "TYP", "REF", "MIN", "MAX"};
+// What stands before a size, without a number of its own: "TYP R5", "M12", "⌴ ⌀9".
+constexpr std::string_view kThread = "M", kWords[] = {kThread, "TYP", "REF", "MIN", "MAX", "⌴", "⌵", "↧"};
 
 class DimensionText {
  public:
@@ -154,13 +154,14 @@ class DimensionText {
     return true;
   }
 
-  // "12.5 12.3": limits alone, written alike. The value is their middle.
+  // "12.5 12.3": limits alone, written alike; between a hyphen and further sizes too: "12.3 - 12.5 ↧ 4". The value is
+  // their middle.
   void ReadOtherLimit(const Number& first, DimensionValue& value) {
     constexpr double kNear = 0.2;  // as part of the size
     const std::string_view before = rest_;
-    if (!Pass("/")) Pass("-");
+    const bool is_range = !Pass("/") && Pass("-");
     const std::optional<Number> second = ReadNumber();
-    if (!second || !rest_.empty() || first.decimals == 0 || first.decimals != second->decimals ||
+    if (!second || (!rest_.empty() && !is_range) || first.decimals == 0 || first.decimals != second->decimals ||
         std::abs(first.value - second->value) > kNear * first.value) {
       rest_ = before;
       return;
