@@ -59,7 +59,7 @@ TEST(AnnotationMeaning, NobodyTakesANumberForTheValueThatIsNone) {
 TEST(AnnotationSketch, IsReadAsItStands) {
   const auto at = [](double x, double y) { return Placement{{x, y, 0}}; };
   EXPECT_THAT(
-      LinesAsRead({{"-0.2", at(5, -0.5), 1}, {"THRU", at(0, -3), 1}, {"20", at(0, 0), 1}, {"+0.1", at(5, 0.5), 1}}),
+      LinesAsRead({{"-0.2", at(5, -0.8), 1}, {"THRU", at(0, -3), 1}, {"20", at(0, 0), 1}, {"+0.1", at(5, 0.8), 1}}),
       ElementsAre(ElementsAre("20", "+0.1", "-0.2"), ElementsAre("THRU")));
 
   AnnotationSketch sketch{.kind = AnnotationKind::ToleranceFrame};
