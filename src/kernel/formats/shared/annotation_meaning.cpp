@@ -183,7 +183,8 @@ Ref<FeatureControlFrame> FrameIn(const std::vector<std::vector<std::string>>& li
       for (const std::string& piece : SignsAndTextsIn(cell)) {
         const std::string text(Trimmed(piece));
         if (text.empty()) continue;
-        const bool is_value = IsDigit(text[0]) || text[0] == '.';
+        const bool has_sign = !all.empty() && (all.back() == "Ⓟ" || all.back() == "Ⓤ");  // of its own
+        const bool is_value = !has_sign && (IsDigit(text[0]) || text[0] == '.');
         if (!is_frame) is_frame = FrameOf({text}) != nullptr;
         else if (is_value && std::exchange(has_value, true)) is_frame = false;  // a second line below the same sign
         (is_frame ? all : others).push_back(text);
