@@ -58,7 +58,10 @@ class Builder {
 
  private:
   void Add(const DrawnAnnotation& drawn) {
-    AnnotationSketch sketch{.kind = drawn.kind, .lines = InUnits(drawn.lines), .areas = InUnits(drawn.areas)};
+    AnnotationSketch sketch{.kind = drawn.kind,
+                            .lines = InUnits(drawn.lines),
+                            .areas = InUnits(drawn.areas),
+                            .is_basic = drawn.is_boxed && drawn.kind == AnnotationKind::Dimension};
     for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
     sketch.FaceViewers(ViewersOf(drawn.view));
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
