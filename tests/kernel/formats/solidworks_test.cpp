@@ -215,7 +215,7 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(As<ReferenceOnTopology>(hole->linked_items[0]->target())->indices, std::vector<uint32_t>{0});
   const auto* const gdt = As<GdtMarkup>(markups[1]);
   ASSERT_TRUE(gdt);
-  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", "0.25", "A", "B"));
+  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", ".25", "A", "B"));
 
   ASSERT_EQ(part.views.size(), 2u);
   EXPECT_EQ(part.views[0]->name(), "*Right");
