@@ -46,8 +46,8 @@ class Loader {
     LoadedModel loaded = ReadAlone(source, entry);
     if (!loaded.model) return loaded;
     if (only_tree_) DropContent(*loaded.model);
-    if (!LoadComponents(*loaded.model) && loaded.status == ReadStatus::Read)
-      loaded.status = ReadStatus::MissingComponents;
+    const bool is_complete = LoadComponents(*loaded.model) && !loaded.model->lacks_files;
+    if (!is_complete && loaded.status == ReadStatus::Read) loaded.status = ReadStatus::MissingComponents;
     return loaded;
   }
 
