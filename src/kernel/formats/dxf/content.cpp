@@ -49,10 +49,16 @@ std::vector<Matrix4x4> PlacementsOf(const Record& insert, const Block& block) {
   return placements;
 }
 
-Content::Content(const Source& source, const LoadOptions& options)
-    : points(source.budget().corners),
+Content::Content(const Source& source, const LoadOptions& options, Drawings& drawings, const Content* host,
+                 std::string name)
+    : source(source),
+      options(options),
+      drawings(drawings),
+      host(host),
+      points(source.budget().corners),
       file(source.Content(), source.budget().unpacked),
       unit(UnitOf(file)),
+      looks(file, host ? &host->looks : nullptr, std::move(name)),
       neighbours(NeighboursOnDisk(source, options)) {
   for (const Record& record : file.tables)
     if (record.type == "DIMSTYLE") note_styles.try_emplace(UpperCase(record.Text(2)), &record);
