@@ -44,6 +44,8 @@ class Writer {
 
   bool Since(Release release) const { return release_ >= release; }
 
+  void WriteNothing() {}  // what only covers others
+
   // --- texts
 
   void WriteLetters() { WriteText(entry_, type_, release_, names_, out_); }
@@ -455,6 +457,7 @@ constexpr Writer::Row Writer::kRows[] = {
     {Shape, "SHAPE", nullptr},
     {OleFrame, "OLEFRAME", nullptr},
     {Ole2Frame, "OLE2FRAME", nullptr},
+    {OfClass, "WIPEOUT", Call<&Writer::WriteNothing>},
     {OfAnotherProgram, "ACAD_PROXY_ENTITY", nullptr},
 };
 

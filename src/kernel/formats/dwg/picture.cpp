@@ -25,7 +25,7 @@ class Picture {
       Bytes command(commands.Take(size - 8));
       Write(type, command);
     }
-    return is_whole_;
+    return is_whole_ && has_any_;
   }
 
  private:
@@ -64,6 +64,8 @@ class Picture {
       case Polygon:
       case PolylineWithNormal:
         return WritePolyline(command, type == Polygon);
+      case Shell:
+        return WriteShell(command);
       case Text:
       case LongText:
       case WideText:
@@ -84,7 +86,6 @@ class Picture {
       case CircleOfPoints:
       case ArcOfPoints:
       case Mesh:
-      case Shell:
       case EndlessLine:
       case Ray:
       case LightPolyline:
@@ -117,6 +118,11 @@ class Picture {
     placements_.push_back(placements_.empty() ? placement : placement * placements_.back());
   }
 
+  void Begin(std::string_view type) {
+    begin_(type, color_);
+    has_any_ = true;
+  }
+
   static Vec3 VectorOf(Bytes& command) {
     const std::vector<double> v = command.List<double>(3);
     return {v[0], v[1], v[2]};
@@ -131,17 +137,40 @@ class Picture {
     const Vec3 x = Normalized(is_whole ? Cross(std::abs(normal.z) < 0.9 ? Vec3{0, 0, 1} : Vec3{0, 1, 0}, normal)
                                        : VectorOf(command));
     const double angle = is_whole ? 2 * std::numbers::pi : command.Get<double>();
-    begin_("ELLIPSE", color_);
+    Begin("ELLIPSE");
     output_.PutPoint(10, At(center)), output_.PutPoint(11, Turned(x * radius)), output_.PutPoint(210, Turned(normal));
     output_.Put(40, 1), output_.Put(41, 0), output_.Put(42, angle);
   }
 
   void WritePolyline(Bytes& command, bool is_closed) {
+    std::vector<Vec3> points(command.Count(3 * sizeof(double)));
+    for (Vec3& point : points) point = VectorOf(command);
+    Write(points, is_closed);
+  }
+
+  // The corners of each face are counted, those of holes below zero.
+  void WriteShell(Bytes& command) {
+    std::vector<Vec3> corners(command.Count(3 * sizeof(double)));
+    for (Vec3& corner : corners) corner = VectorOf(command);
+    const std::vector<int32_t> faces = command.List<int32_t>();
+    for (size_t i = 0; i < faces.size();) {
+      const size_t count = CheckedCount(std::abs(static_cast<double>(faces[i])), faces.size() - i - 1);
+      std::vector<Vec3> border;
+      for (size_t k = i + 1; k <= i + count; ++k) {
+        const size_t corner = CheckedCount(faces[k], corners.size());
+        if (corner == corners.size()) throw Unreadable{"a corner that isn't there"};
+        border.push_back(corners[corner]);
+      }
+      Write(border, true);
+      i += count + 1;
+    }
+  }
+
+  void Write(const std::vector<Vec3>& points, bool is_closed) {
     constexpr int kClosed = 1, kInSpace = 8;
-    const size_t count = command.Count(3 * sizeof(double));
-    begin_("POLYLINE", color_);
+    Begin("POLYLINE");
     output_.Put(70, kInSpace | (is_closed ? kClosed : 0));
-    for (size_t i = 0; i < count; ++i) output_.Begin("VERTEX"), output_.PutPoint(10, At(VectorOf(command)));
+    for (const Vec3& point : points) output_.Begin("VERTEX"), output_.PutPoint(10, At(point));
     output_.Begin("SEQEND");
   }
 
@@ -151,7 +180,7 @@ class Picture {
     if (is_long) command.Pass(8);  // how long it is, and whether it has escapes
     const double height = command.Get<double>();
     constexpr int kLowerLeft = 7;
-    begin_("MTEXT", color_);
+    Begin("MTEXT");
     output_.PutPoint(10, At(place)), output_.PutPoint(11, Turned(way)), output_.PutPoint(210, Turned(normal));
     output_.Put(40, Length(Turned(Normalized(way) * height))), output_.Put(71, kLowerLeft);
     output_.PutText(1, text);
@@ -177,7 +206,7 @@ class Picture {
   Output& output_;
   std::optional<int> color_;
   std::vector<Matrix4x4> placements_;  // each with those around it
-  bool is_whole_ = true;
+  bool is_whole_ = true, has_any_ = false;
 };
 
 }  // namespace
