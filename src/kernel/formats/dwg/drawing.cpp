@@ -108,7 +108,7 @@ class Converter : public Names {
           names_[handle] = std::move(name);
         }
         if (is_table || kind == Layout || directory_.ClassOf(kind) == "LAYOUT" ||
-            directory_.ClassOf(kind) == "IMAGEDEF")
+            directory_.ClassOf(kind) == "IMAGEDEF" || directory_.ClassOf(kind) == "SPATIAL_FILTER")
           objects_.push_back(std::move(entry));
       });
     for (Block& block : blocks_) {
@@ -362,6 +362,8 @@ class Converter : public Names {
           entry.data.Long(), entry.data.RawPoint();
           out_.Begin("IMAGEDEF");
           out_.PutHandle(5, entry.handle), out_.PutText(1, entry.ReadText());
+        } else if (directory_.ClassOf(entry.kind) == "SPATIAL_FILTER") {
+          out_.Begin("SPATIAL_FILTER");
         } else if (entry.kind == Layout || directory_.ClassOf(entry.kind) == "LAYOUT") {
           WriteLayout(entry);
         }

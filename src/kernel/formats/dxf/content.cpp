@@ -95,6 +95,9 @@ void Content::ReportLeftOut() const {
     list += std::to_string(number) + ' ' + type;
   }
   if (!list.empty()) Report(Severity::Warning, "Left out of the drawing: " + list);
+  const auto clips = std::ranges::count_if(
+      file.objects, [](const Record& r) { return r.type == "SPATIAL_FILTER" && r.Integer(71, 1) != 0; });
+  if (clips) Report(Severity::Warning, "Blocks of which the drawing shows a part are whole: " + std::to_string(clips));
 }
 
 }  // namespace kvn::kernel::dxf
