@@ -119,8 +119,9 @@ std::unique_ptr<BlockBuilder::OtherDrawing> BlockBuilder::Open(const Block& bloc
     }
   if (path) try {
       Source source = content_.source.Another(*path);
-      // A file can be shown by many names, and is read for each.
-      if (!source.budget().unpacked.Take(source.Content().size())) throw ReadFailure{ReadStatus::TooBig};
+      // Each is read anew for each name that another one has for it, and takes room even when it is empty.
+      constexpr size_t kLeast = 1 << 14;
+      if (!source.budget().unpacked.Take(kLeast + source.Content().size())) throw ReadFailure{ReadStatus::TooBig};
       if (IsDxf(source) || IsDwg(source)) return std::make_unique<OtherDrawing>(std::move(source), content_, block);
     } catch (const ReadFailure& failure) {
       if (failure.status == ReadStatus::TooBig || IsBreakRequested()) throw;
