@@ -213,7 +213,7 @@ class FrameReader {
     else if (std::string_view("0123456789.,").find(text[0]) != std::string_view::npos) AddNumber(text, before);
     else if (!has_value_ && SetZone(text, before)) return;
     else if (text == kMost && limit_) SetLimit(row_->value->maximum_bonus, *std::exchange(limit_, {}));
-    else if (StrokesOf(text).empty()) AddDatum(text);
+    else if (StrokesOf(text).empty() && text[0] != '<') AddDatum(text);  // "<MOD-X>" is a sign that nobody knows
   }
 
   Ref<FeatureControlFrame> frame = Make<FeatureControlFrame>();
