@@ -1,8 +1,8 @@
 // Annotations: their lines and triangles, what they are about, and how they are read from behind.
-import { cross, dot, scale, sub, transform } from './math.js';
+import { cross, determinant, dot, length, scale, sub, transform } from './math.js';
 
 // An annotation, and the stretches of triangles that it is about.
-export function readNote({ name, id: key, node: index, lines, triangles, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
+export function readNote({ name, id: key, node: index, lines, triangles, colors, marks = [], at = [0, 0, 0], hidden, reading, plane }, id, { byIndex, model }, file) {
   const { node } = byIndex.get(index), points = index => (index === undefined ? new Float32Array() : file.read(index).values);
   // Faces say more than the whole part that some files name beside them.
   const faces = marks.filter(mark => mark.length > 2);
@@ -11,7 +11,7 @@ export function readNote({ name, id: key, node: index, lines, triangles, marks =
     const marked = primitive === undefined ? model.nodes.slice(node.id, node.end).flatMap(each => each.pieces) : [pieces[primitive]];
     return marked.map(piece => ({ piece, first, count }));
   });
-  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), ranges };
+  const note = { id, key, node, name, hidden, at, lines: points(lines), triangles: points(triangles), colors, ranges };
   const directions = reading || plane, normal = directions && cross(directions.slice(0, 3), directions.slice(3));
   return Object.assign(note, { feet: () => feetOf(note, model), normal, isSure: !!reading, shifts: () => (note.normal ? shiftsOf(note, directions) : {}) });
 }
@@ -23,6 +23,16 @@ export function turnToReaders({ notes, views }) {
     for (const { isSure, normal, node } of camera ? pmi.map(id => notes[id]) : [])
       if (normal && !isSure) sides += Math.sign(dot(transform([...node.matrix.slice(0, 12), 0, 0, 0, 1], normal), sub(camera.eye, camera.target)));
   for (const note of notes) if (note.normal && !note.isSure) note.normal = sides ? scale(note.normal, Math.sign(sides)) : null;
+}
+
+// How far from the origin its points may be: many annotations stand well beside their part.
+export function reachOf(note) {
+  const { lines, triangles, matrix } = note;
+  note.size ??= [lines, triangles].reduce((most, points) => {
+    for (let i = 0; i < points.length; i += 3) most = Math.max(most, Math.hypot(points[i], points[i + 1], points[i + 2]));
+    return most;
+  }, 0);
+  return length(matrix.slice(12, 15)) + note.size * Math.cbrt(Math.abs(determinant(matrix)));
 }
 
 // Some places that an annotation is about; where it says nothing of that, some of its own.

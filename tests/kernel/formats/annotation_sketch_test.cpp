@@ -29,6 +29,7 @@ TEST(AnnotationMeaning, DimensionsSayWhatTheyMeasure) {
                         {"20 +0.1/-0.2", Distance, 20, 0.1, -0.2, 0, "", ""},
                         {"⌀1.000 +.002 0", Diameter, 1, .002, 0, 27, "", ""},
                         {"⌀12.6 12.4", Diameter, 12.5, 0.1, -0.1, 27, "", ""},
+                        {"⌴ ⌀.245 - .255 ↧.100", Diameter, .25, .005, -.005, 27, "⌴", "↧.100"},
                         {"[50]", Distance, 50, 0, 0, 0, "[", "]"},
                         {"2X M12x1.75-6H", Diameter, 12, 0, 0, 0, "2X M", "x1.75-6H"}};
   for (const Case& wanted : cases) {
@@ -58,7 +59,7 @@ TEST(AnnotationMeaning, NobodyTakesANumberForTheValueThatIsNone) {
 TEST(AnnotationSketch, IsReadAsItStands) {
   const auto at = [](double x, double y) { return Placement{{x, y, 0}}; };
   EXPECT_THAT(
-      LinesAsRead({{"-0.2", at(5, -0.5), 1}, {"THRU", at(0, -3), 1}, {"20", at(0, 0), 1}, {"+0.1", at(5, 0.5), 1}}),
+      LinesAsRead({{"-0.2", at(5, -0.8), 1}, {"THRU", at(0, -3), 1}, {"20", at(0, 0), 1}, {"+0.1", at(5, 0.8), 1}}),
       ElementsAre(ElementsAre("20", "+0.1", "-0.2"), ElementsAre("THRU")));
 
   AnnotationSketch sketch{.kind = AnnotationKind::ToleranceFrame};
@@ -72,6 +73,17 @@ TEST(AnnotationSketch, IsReadAsItStands) {
   EXPECT_EQ(row.value->modifier, ToleranceModifier::MaximumMaterial);
   EXPECT_EQ(row.secondary->label, "B");
   EXPECT_THAT(markup->tessellation->texts, ElementsAre("0.25", "A", "B"));
+}
+
+// The frame of one that is exact in theory is drawn, not written.
+TEST(AnnotationSketch, BasicDimensions) {
+  AnnotationSketch sketch{.kind = AnnotationKind::Dimension, .is_basic = true};
+  sketch.texts.push_back({"2X 1.750", {}, 1});
+  const Ref<Markup> markup = MakeMarkup(sketch, {});
+  const auto* const dimension = As<DimensionMarkup>(markup.get());
+  ASSERT_TRUE(dimension);
+  EXPECT_EQ(dimension->prefix + "|" + dimension->suffix, "2X[|]");
+  EXPECT_THAT(markup->tessellation->texts, ElementsAre("2X 1.750"));
 }
 
 // From behind, a text runs the other way around the same middle.

@@ -26,8 +26,8 @@ constexpr DimensionSign kDimensionSigns[] = {
     {"Ø", DimensionType::Diameter, 27},  {"∅", DimensionType::Diameter, 27},   {"SR", DimensionType::Radius, 42},
     {"CR", DimensionType::Radius, 43},   {"R", DimensionType::Radius, 41},     {"□", DimensionType::Length, 38}};
 
-// What stands before a size, without a number of its own: "TYP R5", "M12".
-constexpr std::string_view kThread = "M", kWords[] = {kThread, "TYP", "REF", "MIN", "MAX"};
+// What stands before a size, without a number of its own: "TYP R5", "M12", "⌴ ⌀9".
+constexpr std::string_view kThread = "M", kWords[] = {kThread, "TYP", "REF", "MIN", "MAX", "⌴", "⌵", "↧"};
 
 class DimensionText {
  public:
@@ -154,13 +154,14 @@ class DimensionText {
     return true;
   }
 
-  // "12.5 12.3": limits alone, written alike. The value is their middle.
+  // "12.5 12.3": limits alone, written alike; between a hyphen and further sizes too: "12.3 - 12.5 ↧ 4". The value is
+  // their middle.
   void ReadOtherLimit(const Number& first, DimensionValue& value) {
     constexpr double kNear = 0.2;  // as part of the size
     const std::string_view before = rest_;
-    if (!Pass("/")) Pass("-");
+    const bool is_range = !Pass("/") && Pass("-");
     const std::optional<Number> second = ReadNumber();
-    if (!second || !rest_.empty() || first.decimals == 0 || first.decimals != second->decimals ||
+    if (!second || (!rest_.empty() && !is_range) || first.decimals == 0 || first.decimals != second->decimals ||
         std::abs(first.value - second->value) > kNear * first.value) {
       rest_ = before;
       return;
@@ -182,7 +183,8 @@ Ref<FeatureControlFrame> FrameIn(const std::vector<std::vector<std::string>>& li
       for (const std::string& piece : SignsAndTextsIn(cell)) {
         const std::string text(Trimmed(piece));
         if (text.empty()) continue;
-        const bool is_value = IsDigit(text[0]) || text[0] == '.';
+        const bool has_sign = !all.empty() && (all.back() == "Ⓟ" || all.back() == "Ⓤ");  // of its own
+        const bool is_value = !has_sign && (IsDigit(text[0]) || text[0] == '.');
         if (!is_frame) is_frame = FrameOf({text}) != nullptr;
         else if (is_value && std::exchange(has_value, true)) is_frame = false;  // a second line below the same sign
         (is_frame ? all : others).push_back(text);

@@ -42,13 +42,15 @@ struct AnnotationSketch {
   std::vector<Line> lines = {};
   std::vector<Line> areas = {};  // within closed lines. Those within others cut holes, and run the other way around
   bool is_hidden = false;
+  bool is_basic = false;  // a dimension that is exact in theory: the lines are its frame
 
   // What is written below each other. The anchor tells what of it lies at the place: (0, 0) is its lower left corner,
   // (1, 1) its upper right one.
   void AddLines(const std::vector<std::string>& words, const Placement& place, double height, Vec2 anchor = {0, 1});
   // From the annotation to what it is about. Without a length it has no arrow.
   void AddLeader(std::vector<Vec3> way, double arrow_length);
-  void AddArrow(Vec3 tip, Vec3 direction, double length);
+  // Half its width as part of its length.
+  void AddArrow(Vec3 tip, Vec3 direction, double length, double slim = 1. / 6);
   // The cells of a tolerance frame, from its lower left corner. Without a width they have what they need.
   void AddFrame(const std::vector<std::string>& cells, const Placement& corner, double text_height, double height,
                 double width = 0);

@@ -26,16 +26,29 @@ Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width
   return camera;
 }
 
-Ref<Camera> CameraOnto(const Box& room, const Placement& pose) {
+Ref<Camera> CameraOnto(const Box& room, const Placement& pose) { return CameraOnto(std::vector{room}, pose); }
+
+Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
   constexpr double kMargin = 1.05, kSlim = 0.1;
-  const Vec3 size = room.max - room.min;
-  const auto half = [&](Vec3 axis) {
-    return kMargin / 2 * (std::abs(axis.x) * size.x + std::abs(axis.y) * size.y + std::abs(axis.z) * size.z);
-  };
-  const double width = half(pose.x), height = half(pose.y), least = std::max({width, height, 1e-6}) * kSlim;
-  const Vec3 middle = (room.min + room.max) * 0.5;
-  const Ref<Camera> camera = ParallelCamera(middle, pose, std::max(width, least), std::max(height, least));
-  if (Distance(camera->location, middle) < room.Diagonal()) camera->location = middle + pose.Z() * room.Diagonal();
+  const Vec3 axes[] = {pose.x, pose.y, pose.Z()};
+  Box seen;  // along these
+  for (const Box& room : rooms) {
+    if (room.IsEmpty()) continue;
+    const Vec3 middle = (room.min + room.max) * 0.5, half = (room.max - room.min) * 0.5;
+    const auto at = [&](Vec3 axis) { return Dot(middle, axis); };
+    const auto reach = [&](Vec3 axis) {
+      return std::abs(axis.x) * half.x + std::abs(axis.y) * half.y + std::abs(axis.z) * half.z;
+    };
+    const Vec3 place{at(axes[0]), at(axes[1]), at(axes[2])}, size{reach(axes[0]), reach(axes[1]), reach(axes[2])};
+    seen.Extend(Box{place - size, place + size});
+  }
+  if (seen.IsEmpty()) seen.Extend(Vec3());
+  const Vec3 middle = (seen.min + seen.max) * 0.5, half = (seen.max - seen.min) * (kMargin / 2);
+  const double least = std::max({half.x, half.y, 1e-6}) * kSlim;
+  const Ref<Camera> camera = ParallelCamera(axes[0] * middle.x + axes[1] * middle.y + axes[2] * middle.z, pose,
+                                            std::max(half.x, least), std::max(half.y, least));
+  if (Distance(camera->location, camera->look_at) < seen.Diagonal())
+    camera->location = camera->look_at + pose.Z() * seen.Diagonal();
   return camera;
 }
 

@@ -21,9 +21,9 @@ struct SavedView {
   Placement pose;
 };
 
-std::vector<Orientation> OrientationsIn(std::string_view lists);
-std::vector<SavedView> SavedViewsIn(std::string_view lists);
+std::vector<Orientation> OrientationsIn(std::string_view drawings);
+std::vector<SavedView> SavedViewsIn(std::string_view drawings);
 // How the part was seen last, which stands before its annotations.
-Placement LastPoseIn(std::string_view before);
+Placement LastPoseIn(std::string_view drawings);
 
 }  // namespace kvn::kernel::solidworks

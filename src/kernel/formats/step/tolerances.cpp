@@ -125,8 +125,8 @@ class ToleranceReader {
     StepValues values = Entities().Values(tolerance, "GEOMETRIC_TOLERANCE");
     auto markup = Make<GdtMarkup>();
     markup->set_name(values.Text());
-    values.Pass();
     auto row = Make<DrawingRow>();
+    row->text = values.Text();  // as it is drawn
     for (const CharacteristicType& known : kCharacteristicTypes)
       if (Entities().Is(tolerance, known.type)) row->characteristic = known.characteristic;
     row->value = Make<ToleranceValue>();
