@@ -13,10 +13,12 @@
 #include "kernel/formats/nx/old_components.h"
 #include "kernel/formats/nx/piece_links.h"
 #include "kernel/formats/nx/records.h"
+#include "kernel/formats/nx/references.h"
 #include "kernel/formats/nx/shown_bodies.h"
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -171,6 +173,7 @@ class Reader {
       if (items.contains(body.item.get())) shown.push_back(&body);
     LinkAnnotations(annotations, shown);
     part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
+    LinkDatums(part.annotations);
   }
 
   void AddAttributes(ProductOccurrence& root) const {
