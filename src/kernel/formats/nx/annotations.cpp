@@ -176,10 +176,8 @@ class Reader {
     for (const Arrow& arrow : record.arrows) {
       const Vec2 back{std::cos(arrow.angle), std::sin(arrow.angle)};
       const Vec3 tip = InSpace(arrow.tip, sketch);
-      // The triangles of datums are as large as their letters.
-      const bool is_datum = sketch.kind == AnnotationKind::Datum && !record.texts.empty();
-      sketch.AddArrow(tip, tip - InSpace(arrow.tip + back, sketch),
-                      is_datum ? record.texts.front().height : arrow.length, std::tan(arrow.width / 2));
+      const double length = sketch.kind == AnnotationKind::Datum ? record.text_size : arrow.length;
+      sketch.AddArrow(tip, tip - InSpace(arrow.tip + back, sketch), length, std::tan(arrow.width / 2));
     }
   }
 
