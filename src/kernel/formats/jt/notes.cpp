@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <sstream>
 
 #include "base/angles.h"
 #include "base/text.h"
@@ -63,18 +64,15 @@ std::optional<Color> ColorIn(const std::string* text) {
   return Color{part(0), part(8), part(16)};
 }
 
-// Files may state the value beside the text, and that there is none.
-Ref<Markup> DimensionOf(const std::string& text, const std::string* stated) {
-  Ref<Markup> markup = DimensionFrom(text);
-  if (!stated) return markup;
-  if (!Is<DimensionMarkup>(markup.get())) markup = Make<DimensionMarkup>();
-  DimensionMarkup& dimension = *As<DimensionMarkup>(markup.get());
-  const std::optional<double> value = NumberIn(*stated);
-  if (!value) dimension.first_value = nullptr;
-  else if (!dimension.first_value) dimension.first_value = Make<DimensionValue>();
-  dimension.value = value.value_or(0);
-  if (value) dimension.first_value->value = *value;
-  return markup;
+// "0x000000FF 3 0x00FF0000 1": for each of so many pieces.
+std::vector<std::optional<Color>> ColorsIn(const std::string* text, size_t count) {
+  std::vector<std::optional<Color>> colors;
+  std::istringstream words(text ? *text : "");
+  std::string color;
+  for (size_t pieces; colors.size() < count && words >> color >> pieces;)
+    colors.insert(colors.end(), std::min(pieces, count - colors.size()), ColorIn(&color));
+  colors.resize(count);
+  return colors;
 }
 
 class Builder {
@@ -104,15 +102,16 @@ class Builder {
   }
 
   Ref<Markup> MarkupOf(const Sketch& sketch) const {
-    const std::vector<std::string> texts = TextsOf(sketch);
-    if (texts.empty() && sketch.lines.empty() && !Find(sketch.properties, kStatedValue))
-      return nullptr;  // such as the style of a view
-    Ref<Markup> markup = WithMeaning(sketch, texts);
-    AddMeaning(sketch.properties, *markup);
+    Ref<Markup> markup = MarkupFrom(sketch.properties);
+    if (!markup) {
+      const std::vector<std::string> texts = TextsOf(sketch);
+      if (texts.empty() && sketch.lines.empty()) return nullptr;  // such as the style of a view
+      markup = WithMeaning(sketch, texts);
+    }
     markup->set_name(pmi_.WordsAt(sketch.name));
     markup->reading = sketch.plane;
     markup->tessellation = DrawingOf(DrawnAs(sketch), options_.pmi);
-    for (const auto& [key, value] : sketch.properties)
+    for (const auto& [key, value] : BesideMeaning(sketch.properties))
       if (!value.empty()) markup->AddAttribute(key).values.push_back({{}, value});
     if (const std::string* const is_hidden = Find(sketch.properties, "blanked"); is_hidden && *is_hidden == "1")
       SetShow(*markup, false);
@@ -123,7 +122,7 @@ class Builder {
     const std::string joined = Joined(texts);
     switch (sketch.subject) {
       case Subject::Dimension:
-        return DimensionOf(joined, Find(sketch.properties, kStatedValue));
+        return DimensionFrom(joined);
       case Subject::Text: {
         auto text = Make<TextMarkup>();
         text->texts = texts;
@@ -176,13 +175,22 @@ class Builder {
     markup.position = position;
   }
 
-  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them.
+  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them, unless they can be
+  // read in another one as they stand.
   AnnotationSketch DrawnAs(const Sketch& sketch) const {
-    AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, "PMIGeometryColor"))};
+    AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, kLineColor))};
     if (!drawn.color) drawn.color = ColorIn(Find(sketch.properties, "textColour"));
-    for (const std::vector<Vec3>& line : sketch.lines) drawn.lines.push_back({line});
-    for (const std::vector<Vec3>& border : sketch.fillings) drawn.areas.push_back({border});
+    const auto colors = [&](std::string_view key, size_t count) {
+      return ColorsIn(Find(sketch.properties, key), count);
+    };
+    const auto line_colors = colors(kLineColors, sketch.lines.size());
+    const auto area_colors = colors(kAreaColors, sketch.fillings.size());
+    auto text_colors = colors(kTextColors, sketch.texts.size());
+    for (size_t i = 0; i < sketch.lines.size(); ++i) drawn.lines.push_back({sketch.lines[i], line_colors[i]});
+    for (size_t i = 0; i < sketch.fillings.size(); ++i) drawn.areas.push_back({sketch.fillings[i], area_colors[i]});
     for (const Sketch::Text& text : sketch.texts) {
+      std::optional<Color>& color = text_colors[static_cast<size_t>(&text - sketch.texts.data())];
+      if (!color) color = ColorIn(Find(sketch.properties, kTextColor));
       const Vec2 right = text.right - text.origin, up = text.up - text.origin;
       const double width = std::hypot(right.x, right.y), height = std::hypot(up.x, up.y);
       if (!sketch.plane || !(width > 0) || !(height > 0)) continue;
@@ -192,13 +200,18 @@ class Builder {
           {WithSigns(pmi_.WordsAt(text.words), text.font),
            {plane.origin + in_space(text.origin), in_space(right * (1 / width)), in_space(up * (1 / height))},
            height,
-           width});
+           width,
+           color});
     }
     const size_t number = &sketch - pmi_.sketches.data();
-    const auto view = std::ranges::find_if(pmi_.views, [&](const SavedView& saved) {
-      return std::ranges::find(saved.sketches, number) != saved.sketches.end();
-    });
-    if (view != pmi_.views.end()) drawn.FaceViewer(*CameraOf(*view));
+    Ref<Camera> viewer;
+    for (const SavedView& saved : pmi_.views) {
+      if (std::ranges::find(saved.sketches, number) == saved.sketches.end()) continue;
+      const Ref<Camera> camera = CameraOf(saved);
+      if (drawn.IsReadableFrom(*camera)) return drawn;
+      if (!viewer) viewer = camera;
+    }
+    if (viewer) drawn.FaceViewer(*viewer);
     return drawn;
   }
 
@@ -228,7 +241,11 @@ class Builder {
 
   // --- views
 
-  Ref<View> ViewOf(const SavedView& saved) const {
+  Ref<View> ViewOf(SavedView saved) const {
+    // Some sketches say more of the view.
+    for (const size_t sketch : saved.sketches)
+      if (const PmiProperties& more = pmi_.sketches[sketch].properties; !notes_.items[sketch])
+        saved.properties.insert(saved.properties.end(), more.begin(), more.end());
     std::string name = pmi_.WordsAt(saved.name);
     if (name.size() > 2 && name.starts_with('"') && name.ends_with('"')) name = name.substr(1, name.size() - 2);
     const Ref<View> view = MakeSavedView(std::move(name), CameraOf(saved));
@@ -238,6 +255,13 @@ class Builder {
       AddCut(pmi_.sketches[sketch].properties, scene);
     }
     view->has_section = !scene.clipping_planes.empty();
+    const auto vector = [&](std::string_view key) { return VectorIn(Find(saved.properties, key)); };
+    if (const auto origin = vector(kViewPlane), x = vector(kViewPlaneX), y = vector(kViewPlaneY);
+        origin && x && y && std::abs(Length(Cross(*x, *y)) - 1) < 1e-6) {
+      view->plane = Make<SurfacePlane>();
+      view->plane->set_frame({{*origin, *x, *y}});
+    }
+    view->is_annotation_view = Find(saved.properties, kIsAnnotationView);
     return view;
   }
 

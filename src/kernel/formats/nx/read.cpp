@@ -18,6 +18,7 @@
 #include "kernel/formats/nx/shown_components.h"
 #include "kernel/formats/parasolid/streams.h"
 #include "kernel/formats/shared/little_endian.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/model/model_file.h"
 #include "kernel/model/part_definition.h"
@@ -172,6 +173,7 @@ class Reader {
       if (items.contains(body.item.get())) shown.push_back(&body);
     LinkAnnotations(annotations, shown);
     part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
+    LinkDatums(part.annotations);
   }
 
   void AddAttributes(ProductOccurrence& root) const {

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 #include <numbers>
+#include <unordered_map>
 
 #include "base/text.h"
 
@@ -54,7 +55,7 @@ constexpr std::pair<std::string_view, std::string_view> kStrokes[] = {{"⏤", "0
                                                                       {"Ⓕ", "o554,43 47 67,45 65"},
                                                                       {"Ⓤ", "o554,37 34 43 63 74 77"},
                                                                       {"Ⓔ", "o554,63 43 47 67,45 65"},
-                                                                      {"⌴", "17 12 82 87"},
+                                                                      {"⌴", "17 12 92 97"},
                                                                       {"⌵", "18 52 98"},
                                                                       {"↧", "28 88,58 51,34 51 74"}};
 
@@ -180,17 +181,15 @@ Texts SaidBy(const DrawingRow& row) {
   return texts;
 }
 
-// As the row is written, where that says the same: "0.50" rather than "0.5".
-Texts TextsOf(const DrawingRow& row) {
-  const Texts said = SaidBy(row);
-  if (said.empty() || row.text.empty()) return said;
-  Texts written{said[0]};
-  for (std::string_view rest = row.text; !rest.empty();) {
+// With the first sign of the row before them.
+Texts WordsOf(const std::string& text, const DrawingRow& row) {
+  Texts words{WordOf(kCharacteristics, row.characteristic)};
+  for (std::string_view rest = text; !rest.empty();) {
     const size_t end = std::min(rest.find(' '), rest.size());
-    written.emplace_back(rest.substr(0, end));
+    words.emplace_back(rest.substr(0, end));
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
-  return SaidBy(*FrameOf(written)->rows[0]->Semantic()) == said ? written : said;
+  return words;
 }
 
 // --- from texts
@@ -214,7 +213,7 @@ class FrameReader {
     else if (std::string_view("0123456789.,").find(text[0]) != std::string_view::npos) AddNumber(text, before);
     else if (!has_value_ && SetZone(text, before)) return;
     else if (text == kMost && limit_) SetLimit(row_->value->maximum_bonus, *std::exchange(limit_, {}));
-    else if (StrokesOf(text).empty()) AddDatum(text);
+    else if (StrokesOf(text).empty() && text[0] != '<') AddDatum(text);  // "<MOD-X>" is a sign that nobody knows
   }
 
   Ref<FeatureControlFrame> frame = Make<FeatureControlFrame>();
@@ -303,12 +302,30 @@ class FrameReader {
   std::string last_;
 };
 
+// One link serves all rows that name the datum.
+Ref<MarkupLinkedItem> LinkFrom(GdtMarkup& gdt, DatumMarkup& datum) {
+  const auto known = std::ranges::find(gdt.linked_items, static_cast<Object*>(&datum),
+                                       [](const Ref<MarkupLinkedItem>& link) { return link->target(); });
+  if (known != gdt.linked_items.end()) return *known;
+  auto link = Make<MarkupLinkedItem>();
+  link->tags = LinkDatumReference;
+  if (!link->SetTarget(&datum)) return nullptr;
+  gdt.linked_items.push_back(link);
+  return link;
+}
+
 }  // namespace
+
+bool Writes(const std::string& text, const DrawingRow& row) {
+  const Ref<FeatureControlFrame> frame = text.empty() ? nullptr : FrameOf(WordsOf(text, row));
+  return frame && frame->rows.size() == 1 && SaidBy(*frame->rows[0]->Semantic()) == SaidBy(row);
+}
 
 std::vector<std::string> FrameTexts(const std::vector<const DrawingRow*>& rows) {
   std::vector<std::string> texts;
   for (const DrawingRow* const row : rows)
-    for (std::string& text : TextsOf(*row)) texts.push_back(std::move(text));
+    for (std::string& text : Writes(row->text, *row) ? WordsOf(row->text, *row) : SaidBy(*row))
+      texts.push_back(std::move(text));
   return texts;
 }
 
@@ -316,6 +333,32 @@ Ref<FeatureControlFrame> FrameOf(const std::vector<std::string>& texts) {
   FrameReader reader;
   for (const std::string& text : texts) reader.Add(text);
   return reader.frame->rows.empty() ? nullptr : reader.frame;
+}
+
+void LinkDatums(const std::vector<Ref<AnnotationEntity>>& annotations) {
+  std::unordered_map<std::string_view, DatumMarkup*> datums;
+  std::vector<GdtMarkup*> frames;
+  const auto collect = [&](const auto& self, const std::vector<Ref<AnnotationEntity>>& entities) -> void {
+    for (const Ref<AnnotationEntity>& entity : entities) {
+      if (const auto* const set = As<AnnotationSet>(entity.get())) self(self, set->annotations());
+      const auto* const item = As<AnnotationItem>(entity.get());
+      if (!item) continue;
+      if (auto* const gdt = As<GdtMarkup>(item->markup.get())) frames.push_back(gdt);
+      auto* const datum = As<DatumMarkup>(item->markup.get());
+      if (datum && !datum->is_target()) datums.try_emplace(datum->upper_text, datum);
+    }
+  };
+  collect(collect, annotations);
+  for (GdtMarkup* const gdt : frames)
+    for (const auto& tolerance : gdt->tolerances) {
+      const auto* const frame = As<FeatureControlFrame>(tolerance.get());
+      for (size_t i = 0; frame && i < frame->rows.size(); ++i)
+        if (const auto* const row = As<DrawingRow>(frame->rows[i].get()))
+          for (const Ref<RowDatum>& first : {row->primary, row->secondary, row->tertiary})
+            for (RowDatum* datum = first.get(); datum; datum = datum->next.get())
+              if (const auto known = datums.find(datum->label); known != datums.end() && !datum->linked_item)
+                datum->linked_item = LinkFrom(*gdt, *known->second);
+    }
 }
 
 }  // namespace kvn::kernel

@@ -6,6 +6,7 @@
 #include "base/lower_case.h"
 #include "base/progress.h"
 #include "base/report.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/shared/xml.h"
 #include "kernel/formats/solidworks/annotations.h"
 #include "kernel/formats/solidworks/assembly.h"
@@ -212,6 +213,7 @@ class Reader {
     }
     Annotations annotations = ReadAnnotations(lists, model_.unit, options_.pmi, source_.budget().nodes);
     holder.annotations = annotations.items;
+    LinkDatums(holder.annotations);
     holder.views = annotations.views;
     return annotations;
   }

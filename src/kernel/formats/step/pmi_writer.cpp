@@ -13,26 +13,9 @@
 namespace kvn::kernel {
 namespace {
 
-// Names that tell readers what an annotation is.
-const char* WordFor(MarkupType type) {
-  switch (type) {
-    case MarkupType::Text:
-      return "note";
-    case MarkupType::Dimension:
-      return "linear dimension";
-    case MarkupType::Datum:
-      return "datum";
-    case MarkupType::Gdt:
-      return "geometric tolerance";
-    case MarkupType::Roughness:
-      return "surface roughness";
-    case MarkupType::Welding:
-      return "weld";
-    case MarkupType::Balloon:
-      return "balloon";
-    default:
-      return "";
-  }
+std::string WordFor(MarkupType type) {
+  const auto known = std::ranges::find(kAnnotationWords, type, &AnnotationWord::type);
+  return known == std::end(kAnnotationWords) ? "" : std::string(known->name);
 }
 
 // The lines and triangles of a drawing, colour by colour.

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/formats/step/pmi_words.h"
 #include "kernel/formats/step/stated_markups.h"
 
@@ -125,8 +126,8 @@ class ToleranceReader {
     StepValues values = Entities().Values(tolerance, "GEOMETRIC_TOLERANCE");
     auto markup = Make<GdtMarkup>();
     markup->set_name(values.Text());
+    const std::string description = values.Text();
     auto row = Make<DrawingRow>();
-    row->text = values.Text();  // as it is drawn
     for (const CharacteristicType& known : kCharacteristicTypes)
       if (Entities().Is(tolerance, known.type)) row->characteristic = known.characteristic;
     row->value = Make<ToleranceValue>();
@@ -136,6 +137,7 @@ class ToleranceReader {
     ReadModifiers(tolerance, *row->value, *markup);
     ReadLimits(tolerance, *row->value);
     ReadDatumsOf(tolerance, *row);
+    if (Writes(description, *row)) row->text = description;
     auto frame = Make<FeatureControlFrame>();
     frame->rows.push_back(row);
     markup->tolerances.push_back(frame);
