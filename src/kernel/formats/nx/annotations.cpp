@@ -129,7 +129,7 @@ class Reader {
     if (!markup->tessellation) return nullptr;
     auto* const dimension = As<DimensionMarkup>(markup.get());
     if (dimension && dimension->dimension_type == DimensionType::Distance) dimension->dimension_type = TypeFor(kind);
-    if (auto pieces = subjects_.Of(object, annotation.association); !pieces.empty())
+    if (auto pieces = subjects_.Of(symbols_.OwnerOf(object), annotation.association); !pieces.empty())
       result_.subjects.emplace_back(markup, std::move(pieces));
     result_.items.emplace_back(AnnotationFor(markup));
     return As<AnnotationItem>(result_.items.back().get());
@@ -167,12 +167,7 @@ class Reader {
     for (const Arc& arc : record.arcs) {
       const std::vector<double> ends = RecordOf(arc.angles).numbers;
       if (ends.size() != 2) throw ReadFailure{};
-      AnnotationSketch::Line& line = sketch.lines.emplace_back();
-      constexpr int kPieces = 16;
-      for (int i = 0; i <= kPieces; ++i) {
-        const double angle = std::lerp(ends[0], ends[1], static_cast<double>(i) / kPieces);
-        line.points.push_back(InSpace(arc.middle + Vec2{std::cos(angle), std::sin(angle)} * arc.radius, sketch));
-      }
+      sketch.lines.push_back({ArcOn(*sketch.plane, arc.middle, arc.radius, ends[0], ends[1])});
     }
     for (const Arrow& arrow : record.arrows) {
       const Vec2 back{std::cos(arrow.angle), std::sin(arrow.angle)};
@@ -197,7 +192,7 @@ class Reader {
 
   void AddLeaders(size_t object, double text_height, AnnotationSketch& sketch) {
     constexpr double kArrow = 0.45;  // of the height of letters
-    for (const size_t leader : leaders_.Of(object)) try {
+    for (const size_t leader : leaders_.Of(symbols_.OwnerOf(object))) try {
         Take(1);
         sketch.AddLeader(leaders_.LineOf(leader), kArrow * text_height);
       } catch (const ReadFailure&) {

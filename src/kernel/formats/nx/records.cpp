@@ -117,10 +117,19 @@ void ReadAreas(StoredInput& in, Record& record) {
   for (auto area = areas.rbegin(); area != areas.rend() && record.is_whole; ++area) ReadArea(*area, in, record);
 }
 
+// Those that others gave the object.
+void ReadAttributes(StoredInput& in, Record& record) {
+  int count = 0;
+  for (; const uint32_t kind = in.Kind(); ++count)
+    record.is_whole = record.is_whole && in.store().KindNumbered(kind) == "Attr::LWStringTAttribute";
+  for (; count > 0 && record.is_whole; --count) in.Short(), in.Text(), in.Text();
+}
+
 // One that not all objects of a kind have.
 void ReadField(std::string_view kind, StoredInput& in, Record& record) {
   const std::string_view name = in.Field();
   if (name == "first_record_area") ReadAreas(in, record);
+  else if (name == "m_userAttributeList") ReadAttributes(in, record);
   else if (name == "m_attributeSource" || name == "m_strategy") in.Object();
   else if (name == "m_externalFileReferenceHandle") in.Kind(), in.Long();
   else if (name == "m_checksum") in.Text();
@@ -153,6 +162,12 @@ StoredLook ReadLook(StoredInput& in) {
 }
 
 StoredAnnotation ReadAnnotation(StoredInput& in) {
+  StoredAnnotation annotation = ReadGroup(in);
+  if (in.store().version() < kPacked) annotation.place = in.Point();
+  return annotation;
+}
+
+StoredAnnotation ReadGroup(StoredInput& in) {
   StoredAnnotation annotation;
   annotation.look = ReadLook(in);
   if (in.store().version() >= kPacked) return annotation;
@@ -170,7 +185,6 @@ StoredAnnotation ReadAnnotation(StoredInput& in) {
   in.Pass(kFloats);
   in.Long(), in.Object(), in.Object();
   in.Pass(is_newer ? 5 : 4);
-  annotation.place = in.Point();
   return annotation;
 }
 

@@ -70,5 +70,7 @@ struct StoredAnnotation {
 };
 // What all annotations have behind their record. Those of newer files are known by their look alone.
 StoredAnnotation ReadAnnotation(StoredInput& in);
+// The same of groups, which stand where their pieces do.
+StoredAnnotation ReadGroup(StoredInput& in);
 
 }  // namespace kvn::kernel::nx
