@@ -213,8 +213,8 @@ class Reader {
   }
 
   std::vector<std::string> LinesOf(size_t text) const {
-    const Record record = RecordOf(text);
-    if (!record.text.empty()) return {record.text};
+    Record record = RecordOf(text);
+    if (!record.written.empty()) return std::move(record.written);
     std::vector<std::string> lines;
     for (const size_t line : record.links) {
       if (line == kNone || ObjectAt(line).kind != "PMTEXT") continue;

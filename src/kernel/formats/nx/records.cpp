@@ -63,11 +63,19 @@ bool ReadPiece(StoredInput& in, Record& record) {
     arrow.tip.x = in.Number(), arrow.tip.y = in.Number();
     arrow.angle = in.Number(), in.Number(), arrow.width = in.Number(), arrow.length = in.Number();
     for (int i = 0; i < 3; ++i) in.Long();
-  } else if (kind == "EDTEXT" || kind == "NAMREC") {
-    record.text = in.Text();
+  } else if (kind == "EDTEXT") {
+    record.written.push_back(in.Text());
+    in.Long();
+  } else if (kind == "NAMREC") {
+    record.name = in.Text();
     in.Long();
   } else if (kind == "ANASOC") {  // what it was made from
     for (int i = 0; i < 5; ++i) in.Long();
+  } else if (kind == "VMODSG") {  // how a view draws a piece of a line
+    in.Object();
+    for (int i = 0; i < 4; ++i) in.Long();
+  } else if (kind == "ATTDIS") {  // an attribute that a text shows
+    in.Point(), in.Object(), in.Long();
   } else if (kind == "CLRDEF") {
     record.colors.push_back(ReadColor(in));
   } else if (const auto* const style = std::ranges::find(kStyles, kind, &Style::kind); style != std::end(kStyles)) {

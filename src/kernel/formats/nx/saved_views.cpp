@@ -58,8 +58,8 @@ class ViewReader {
 
   // Without a view where nobody needs it.
   StoredView Read() {
-    if (!record_.is_whole || record_.text.empty()) throw ReadFailure{};
-    const std::string name = ToUtf8(record_.text);
+    if (!record_.is_whole || record_.name.empty()) throw ReadFailure{};
+    const std::string name = ToUtf8(record_.name);
     for (int i = 0; i < 4; ++i) in_.Short();
     in_.Mask(), in_.Long();
     if (!store_.has_long_numbers()) in_.Short();
