@@ -122,6 +122,18 @@ std::vector<StoredView> ReadSavedViews(const ObjectStore& store) {
   return views;
 }
 
+void FitUnseenViews(PartDefinition& part) {
+  constexpr double kOdd = 4;  // times as large as the part, or as small
+  for (const Ref<View>& view : part.views) {
+    Ref<Camera>& camera = view->scene_display_parameters->camera;
+    if (!view->annotations.empty() || camera->look_at != Vec3()) continue;
+    const double size = part.BoundingBox().Diagonal() / 2, window = std::min(camera->x_fov, camera->y_fov);
+    if (!(size > 0) || (window < kOdd * size && size < kOdd * window)) continue;
+    const Vec3 sight = Normalized(camera->look_at - camera->location);
+    camera = CameraOnto(part.BoundingBox(), {{}, Cross(sight, camera->up), camera->up});
+  }
+}
+
 Placement ReadAxes(const ObjectStore& store, size_t matrix) {
   if (KindOf(store, matrix) != "MATRIX") throw ReadFailure{};
   StoredInput in(store, matrix);

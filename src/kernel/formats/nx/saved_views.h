@@ -6,6 +6,7 @@
 
 #include "kernel/formats/nx/object_store.h"
 #include "kernel/markup/view.h"
+#include "kernel/model/part_definition.h"
 
 namespace kvn::kernel::nx {
 
@@ -17,6 +18,10 @@ struct StoredView {
 
 // Those that the system makes for every part are left out, unless they show annotations. What can't be read is reported.
 std::vector<StoredView> ReadSavedViews(const ObjectStore& store);
+
+// Templates have views too, which keep the window of another model until somebody looks through them: these get that of
+// the part.
+void FitUnseenViews(PartDefinition& part);
 
 // The axes of what is seen or written; throws ReadFailure.
 Placement ReadAxes(const ObjectStore& store, size_t matrix);
