@@ -132,6 +132,7 @@ class Reader {
     if (auto pieces = subjects_.Of(symbols_.OwnerOf(object), annotation.association); !pieces.empty())
       result_.subjects.emplace_back(markup, std::move(pieces));
     result_.items.emplace_back(AnnotationFor(markup));
+    result_.rooms.emplace(result_.items.back().get(), sketch.Room());
     return As<AnnotationItem>(result_.items.back().get());
   } catch (const ReadFailure&) {
     ++lost_;

@@ -174,7 +174,7 @@ class Reader {
       if (items.contains(body.item.get())) shown.push_back(&body);
     LinkAnnotations(annotations, shown);
     part.annotations = std::move(annotations.items), part.views = std::move(annotations.views);
-    FitUnseenViews(part);
+    FitOutdatedViews(part, annotations.rooms);
     LinkDatums(part.annotations);
   }
 

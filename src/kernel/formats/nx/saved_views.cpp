@@ -87,6 +87,21 @@ class ViewReader {
   Record record_;
 };
 
+// Nobody has moved it to the middle of the part.
+bool IsFromTemplate(const Camera& camera, PartDefinition& part) {
+  constexpr double kOdd = 4;  // times as large as the part, or as small
+  if (camera.look_at != Vec3()) return false;
+  const double size = part.BoundingBox().Diagonal() / 2, window = std::min(camera.x_fov, camera.y_fov);
+  return size > 0 && (window > kOdd * size || size > kOdd * window);
+}
+
+bool ShowsAny(const Camera& camera, Vec3 right, const std::vector<Box>& rooms) {
+  return std::ranges::any_of(rooms, [&](const Box& room) {
+    const Vec3 way = (room.min + room.max) * 0.5 - camera.look_at;
+    return std::abs(Dot(way, right)) < camera.x_fov && std::abs(Dot(way, camera.up)) < camera.y_fov;
+  });
+}
+
 }  // namespace
 
 std::vector<StoredView> ReadSavedViews(const ObjectStore& store) {
@@ -122,15 +137,16 @@ std::vector<StoredView> ReadSavedViews(const ObjectStore& store) {
   return views;
 }
 
-void FitUnseenViews(PartDefinition& part) {
-  constexpr double kOdd = 4;  // times as large as the part, or as small
+void FitOutdatedViews(PartDefinition& part, const Rooms& rooms) {
   for (const Ref<View>& view : part.views) {
+    std::vector<Box> seen;
+    for (const Ref<AnnotationEntity>& annotation : view->annotations)
+      if (const auto room = rooms.find(annotation.get()); room != rooms.end()) seen.push_back(room->second);
     Ref<Camera>& camera = view->scene_display_parameters->camera;
-    if (!view->annotations.empty() || camera->look_at != Vec3()) continue;
-    const double size = part.BoundingBox().Diagonal() / 2, window = std::min(camera->x_fov, camera->y_fov);
-    if (!(size > 0) || (window < kOdd * size && size < kOdd * window)) continue;
-    const Vec3 sight = Normalized(camera->look_at - camera->location);
-    camera = CameraOnto(part.BoundingBox(), {{}, Cross(sight, camera->up), camera->up});
+    const Vec3 right = Normalized(Cross(camera->look_at - camera->location, camera->up));
+    if (seen.empty() ? !IsFromTemplate(*camera, part) : ShowsAny(*camera, right, seen)) continue;
+    seen.push_back(part.BoundingBox());
+    camera = CameraOnto(seen, {{}, right, camera->up});
   }
 }
 

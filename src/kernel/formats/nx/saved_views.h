@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "kernel/formats/nx/object_store.h"
@@ -19,9 +20,10 @@ struct StoredView {
 // Those that the system makes for every part are left out, unless they show annotations. What can't be read is reported.
 std::vector<StoredView> ReadSavedViews(const ObjectStore& store);
 
-// Templates have views too, which keep the window of another model until somebody looks through them: these get that of
-// the part.
-void FitUnseenViews(PartDefinition& part);
+using Rooms = std::unordered_map<const AnnotationEntity*, Box>;
+// Some windows are older than what they should show: those of a template, and of views that got notes beside the model
+// later. These views get one around all that they have.
+void FitOutdatedViews(PartDefinition& part, const Rooms& rooms);
 
 // The axes of what is seen or written; throws ReadFailure.
 Placement ReadAxes(const ObjectStore& store, size_t matrix);
