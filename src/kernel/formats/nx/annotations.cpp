@@ -258,15 +258,19 @@ class Reader {
   void AddText(const TextPlace& place, AnnotationSketch& sketch) {
     if (place.width == 0) return;  // without letters
     if (place.text == kNone || !(place.height > 0) || !(place.width > 0)) throw ReadFailure{};
-    const std::vector<std::string> lines = LinesOf(place.text);
+    std::vector<NoteText> lines;
+    double widest = 0, size = 1;
+    for (const std::string& line : LinesOf(place.text)) {
+      Take(line.size());
+      lines.push_back(ReadNoteText(WithSymbols(line), size));
+      size = lines.back().size;
+      unknown_signs_ += lines.back().unknown;
+      widest = std::max(widest, WidthOf(lines.back()));
+    }
     const Vec2 right{std::cos(place.angle), std::sin(place.angle)}, up{-right.y, right.x};
     const double step = lines.size() > 1 ? (place.room - place.height) / static_cast<double>(lines.size() - 1) : 0;
-    double size = 1;
     for (size_t i = 0; i < lines.size(); ++i) {
-      Take(lines[i].size());
-      const NoteText text = ReadNoteText(WithSymbols(lines[i]), size);
-      size = text.size;
-      unknown_signs_ += text.unknown;
+      const NoteText& text = lines[i];
       const Vec2 corner = place.corner - up * (step * static_cast<double>(i));
       const auto turned = [&](Vec2 v) { return InSpace(v, sketch) - sketch.plane->origin; };
       Placement at{InSpace(corner, sketch), turned(right), turned(up)};
@@ -274,15 +278,16 @@ class Reader {
         const double room = place.room / static_cast<double>(lines.size());
         at.origin = at.origin - at.y * ((room - place.height) / 2);
         sketch.AddFrame(text.cells, at, place.height, room, place.width);
-        continue;
+      } else if (const double width = WidthOf(text); width > 0) {
+        sketch.texts.push_back({text.cells.front(), at, place.height * HeightOf(text), place.width * width / widest});
       }
-      const std::string& words = text.cells.front();
-      const double height = place.height * std::clamp(size, 0.1, 10.0);
-      // Only the longest of several lines is as wide as it says.
-      const double natural = fonts::WidthOf(words, {options_.font}) * height;
-      const double width = lines.size() > 1 ? std::min(natural, place.width) : place.width;
-      if (!words.empty()) sketch.texts.push_back({words, at, height, width});
     }
+  }
+
+  // In the height of letters.
+  static double HeightOf(const NoteText& text) { return std::clamp(text.size, 0.1, 10.0); }
+  double WidthOf(const NoteText& text) const {
+    return text.is_framed ? 0 : fonts::WidthOf(text.cells.front(), {options_.font}) * HeightOf(text);
   }
 
   const ObjectStore& store_;
