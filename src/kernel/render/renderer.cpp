@@ -4,6 +4,7 @@
 #include <numbers>
 #include <unordered_map>
 
+#include "base/report.h"
 #include "kernel/graphics/tables.h"
 #include "kernel/model/items.h"
 #include "kernel/model/model_file.h"
@@ -181,6 +182,9 @@ class Renderer final : public MarkupCanvas {
     canvas_.Draw(drawn);
   }
 
+  // Some would be in a 3D viewer, on this background.
+  bool has_invisible_markups() const { return has_invisible_markups_; }
+
   // What it takes to give the rows of the picture.
   struct Result {
     Canvas canvas;
@@ -192,12 +196,13 @@ class Renderer final : public MarkupCanvas {
   static int SamplesOf(uint32_t pixels) { return static_cast<int>(pixels) * Samples::kSide; }
 
   // Many systems write annotations in the colour that shows on their own background: white where ours is white.
-  Color Legible(const Color& color) const {
+  Color Legible(const Color& color) {
     constexpr float kAlike = 0.1f;
     const Color& back = options_.background;
     const float difference = std::max(
         {std::abs(color.red - back.red), std::abs(color.green - back.green), std::abs(color.blue - back.blue)});
     if (difference > kAlike) return color;
+    has_invisible_markups_ = true;
     return back.red + back.green + back.blue > 1.5f ? Color{0, 0, 0} : Color{1, 1, 1};
   }
 
@@ -380,6 +385,7 @@ class Renderer final : public MarkupCanvas {
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
   FacePictures pictures_;
+  bool has_invisible_markups_ = false;
 };
 
 }  // namespace
@@ -390,6 +396,8 @@ PixelRows Render(const ModelFile& model, const RenderCamera& camera, const Rende
       model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
       view ? Place(*view) : Place());
   DrawMarkups(model, view, camera, options, renderer);
+  if (renderer.has_invisible_markups())
+    Report(Severity::Warning, "Annotations have the colour of the background: pictures show them, 3D viewers don't");
   const auto result = std::make_shared<Renderer::Result>(renderer.Take());
   return {options.width, options.height,
           [result] { return reinterpret_cast<const uint8_t*>(result->canvas.NextRow()); }};
