@@ -182,8 +182,8 @@ class Renderer final : public MarkupCanvas {
     canvas_.Draw(drawn);
   }
 
-  // Some would be in a 3D viewer, on this background.
-  bool has_invisible_markups() const { return has_invisible_markups_; }
+  // Some can hardly be seen in 3D viewers, which show them as they are.
+  bool has_faint_markups() const { return has_faint_markups_; }
 
   // What it takes to give the rows of the picture.
   struct Result {
@@ -195,15 +195,19 @@ class Renderer final : public MarkupCanvas {
  private:
   static int SamplesOf(uint32_t pixels) { return static_cast<int>(pixels) * Samples::kSide; }
 
-  // Many systems write annotations in the colour that shows on their own background: white where ours is white.
+  // Many systems write annotations in a colour that shows on their own background: white or yellow where ours is white.
+  // Of an own hue as much stays as there was.
   Color Legible(const Color& color) {
-    constexpr float kAlike = 0.1f;
+    constexpr float kAlike = 0.2f, kStays = 0.6f;
     const Color& back = options_.background;
-    const float difference = std::max(
-        {std::abs(color.red - back.red), std::abs(color.green - back.green), std::abs(color.blue - back.blue)});
+    const float difference = 0.3f * std::abs(color.red - back.red) + 0.6f * std::abs(color.green - back.green) +
+                             0.1f * std::abs(color.blue - back.blue);
     if (difference > kAlike) return color;
-    has_invisible_markups_ = true;
-    return back.red + back.green + back.blue > 1.5f ? Color{0, 0, 0} : Color{1, 1, 1};
+    has_faint_markups_ = true;
+    const float other = back.red + back.green + back.blue > 1.5f ? 0 : 1;
+    const float hue = std::max({color.red, color.green, color.blue}) - std::min({color.red, color.green, color.blue});
+    const auto part = [&](float own) { return other + hue * kStays * (own - other); };
+    return {part(color.red), part(color.green), part(color.blue)};
   }
 
   struct Use {
@@ -385,7 +389,7 @@ class Renderer final : public MarkupCanvas {
   std::vector<ScreenPoint> points_;  // of the mesh that is drawn
   std::unordered_map<const Tessellation3D*, Use> uses_;
   FacePictures pictures_;
-  bool has_invisible_markups_ = false;
+  bool has_faint_markups_ = false;
 };
 
 }  // namespace
@@ -396,8 +400,8 @@ PixelRows Render(const ModelFile& model, const RenderCamera& camera, const Rende
       model, [&](RepresentationItem& item, const Place& place) { renderer.Draw(item, place); },
       view ? Place(*view) : Place());
   DrawMarkups(model, view, camera, options, renderer);
-  if (renderer.has_invisible_markups())
-    Report(Severity::Warning, "Annotations have the colour of the background: pictures show them, 3D viewers don't");
+  if (renderer.has_faint_markups())
+    Report(Severity::Warning, "Annotations have nearly the colour of the background: 3D viewers hardly show them");
   const auto result = std::make_shared<Renderer::Result>(renderer.Take());
   return {options.width, options.height,
           [result] { return reinterpret_cast<const uint8_t*>(result->canvas.NextRow()); }};
