@@ -18,7 +18,8 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose);
 // At the middle of what is seen, at least half as wide and half as high as it says.
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height);
 
-// Where some views of a file have annotations, those without show none.
+// Where some views of a file have annotations, those without show none. What isn't in every view is hidden outside of its
+// own, as in the systems: annotations for all sides at once would cover the part.
 void SettleAnnotations(const std::vector<Ref<View>>& views);
 
 }  // namespace kvn::kernel
