@@ -6,6 +6,8 @@
 
 #include "kernel/graphics/tables.h"
 
+#include "kernel/graphics/tables.h"
+
 namespace kvn::kernel {
 
 Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
@@ -66,6 +68,14 @@ void SettleAnnotations(const std::vector<Ref<View>>& views) {
   for (const auto& [markup, count] : uses)
     if (count < views.size()) SetShow(*markup, false);
   for (const Ref<View>& view : views) view->has_visibility = !uses.empty();
+}
+
+void HideOutsideViews(const std::vector<Ref<View>>& views) {
+  for (const Ref<View>& view : views) {
+    if (view->is_annotation_view) continue;
+    for (const Ref<AnnotationEntity>& annotation : view->annotations)
+      if (const auto* const item = As<AnnotationItem>(annotation.get())) SetShow(*item->markup, false);
+  }
 }
 
 }  // namespace kvn::kernel
