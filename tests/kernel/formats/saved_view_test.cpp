@@ -15,14 +15,14 @@ Ref<AnnotationItem> NewAnnotation() {
 
 bool IsShown(const AnnotationItem& item) { return Appearance().Below(*item.markup).IsVisible(); }
 
-TEST(SavedViewTest, AnnotationsOfSomeViewsAreHiddenInOthers) {
-  const Ref<AnnotationItem> everywhere = NewAnnotation(), in_one = NewAnnotation(), in_none = NewAnnotation();
+TEST(SavedViewTest, AnnotationsOfViewsAreHiddenOutside) {
+  const Ref<AnnotationItem> in_view = NewAnnotation(), in_none = NewAnnotation();
   const Ref<View> front = MakeSavedView("Front", Make<Camera>()), top = MakeSavedView("Top", Make<Camera>());
-  front->annotations = {everywhere, in_one};
-  top->annotations = {everywhere};
+  front->annotations = {in_view};
   SettleAnnotations({front, top});
-  EXPECT_TRUE(IsShown(*everywhere) && IsShown(*in_none));
-  EXPECT_FALSE(IsShown(*in_one));
+  HideOutsideViews({front, top});
+  EXPECT_TRUE(IsShown(*in_none));
+  EXPECT_FALSE(IsShown(*in_view));
   EXPECT_TRUE(front->HidesOtherMarkups() && top->HidesOtherMarkups());
 }
 

@@ -2,9 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
-
-#include "kernel/graphics/tables.h"
 
 #include "kernel/graphics/tables.h"
 
@@ -60,14 +57,9 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose) {
 }
 
 void SettleAnnotations(const std::vector<Ref<View>>& views) {
-  std::unordered_map<Markup*, size_t> uses;  // by views
-  for (const Ref<View>& view : views)
-    for (const Ref<AnnotationEntity>& annotation : view->annotations)
-      if (const auto* const item = As<AnnotationItem>(annotation.get()); item && item->markup)
-        ++uses[item->markup.get()];
-  for (const auto& [markup, count] : uses)
-    if (count < views.size()) SetShow(*markup, false);
-  for (const Ref<View>& view : views) view->has_visibility = !uses.empty();
+  const bool tells_annotations =
+      std::ranges::any_of(views, [](const Ref<View>& view) { return !view->annotations.empty(); });
+  for (const Ref<View>& view : views) view->has_visibility = tells_annotations;
 }
 
 void HideOutsideViews(const std::vector<Ref<View>>& views) {

@@ -18,8 +18,7 @@ Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose);
 // At the middle of what is seen, at least half as wide and half as high as it says.
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height);
 
-// Where some views of a file have annotations, those without show none. What isn't in every view is hidden outside of its
-// own, as in the systems: annotations for all sides at once would cover the part.
+// Where some views of a file have annotations, those without show none.
 void SettleAnnotations(const std::vector<Ref<View>>& views);
 // For systems that show annotations in their views only: otherwise a model opens with those of all views at once.
 void HideOutsideViews(const std::vector<Ref<View>>& views);
