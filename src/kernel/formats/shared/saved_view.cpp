@@ -17,17 +17,16 @@ Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
 }
 
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height) {
-  constexpr double kFar = 10;       // in front of all that is seen
-  constexpr double kWindow = 0.75;  // the height of most, in their width
-  // Documents show the smaller of both in whatever window they have.
-  half_height = std::max(half_height, kWindow * half_width), half_width = std::max(half_width, half_height);
+  constexpr double kFar = 10;  // in front of all that is seen
+  // Documents show the smaller of both in the smaller side of their window, which is often as high as wide.
+  const double half = std::max(half_width, half_height);
   auto camera = Make<Camera>();
   camera->is_orthographic = true;
   camera->look_at = middle;
-  camera->location = middle + pose.Z() * (kFar * std::max(half_width, half_height));
+  camera->location = middle + pose.Z() * (kFar * half);
   camera->up = pose.y;
-  camera->x_fov = half_width, camera->y_fov = half_height;
-  camera->aspect_ratio = half_width / half_height;
+  camera->x_fov = camera->y_fov = half;
+  camera->aspect_ratio = 1;
   return camera;
 }
 
