@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "kernel/formats/shared/tolerance_frame.h"
 #include "kernel/markup/dimension.h"
 #include "kernel/markup/gdt.h"
 #include "kernel/tessellation/markup_stream.h"
@@ -84,6 +85,20 @@ TEST(AnnotationSketch, BasicDimensions) {
   ASSERT_TRUE(dimension);
   EXPECT_EQ(dimension->prefix + "|" + dimension->suffix, "2X[|]");
   EXPECT_THAT(markup->tessellation->texts, ElementsAre("2X 1.750"));
+}
+
+TEST(AnnotationSketch, FramesMayHaveOneSignForTwoRows) {
+  AnnotationSketch sketch{.kind = AnnotationKind::ToleranceFrame};
+  const auto add = [&](double x, double y, const std::string& words) {
+    sketch.texts.push_back({words, {{x, y, 0}}, 1});
+  };
+  add(0, 0, "⌖");
+  add(2, 1, "⌀"), add(3, 1, "0.5"), add(6, 1, "A"), add(8, 1, "B");
+  add(2, -1, "⌀"), add(3, -1, "0.1"), add(6, -1, "A");
+  const Ref<Markup> markup = MakeMarkup(sketch, {});
+  const auto* const gdt = As<GdtMarkup>(markup.get());
+  ASSERT_TRUE(gdt);
+  EXPECT_THAT(FrameTexts(gdt->Rows()), ElementsAre("⌖", "⌀", "0.5", "A", "B", "⌖", "⌀", "0.1", "A"));
 }
 
 // From behind, a text runs the other way around the same middle.

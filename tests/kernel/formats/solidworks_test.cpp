@@ -173,6 +173,15 @@ std::string Sign(double y, const std::string& library, const std::string& name) 
          BytesOf('\0', 0., 0.004, TextOfDrawing(library), TextOfDrawing(name));
 }
 
+std::string Box(double y) {
+  const double corners[][2] = {{y, 0}, {y + 0.01, 0}, {y + 0.01, 0.005}, {y, 0.005}, {y, 0}};
+  std::string lines;
+  for (int i = 0; i < 4; ++i)
+    lines += BytesOf(80u, 4u) +
+             BytesOf<double>(0, corners[i][0], corners[i][1], 0, corners[i + 1][0], corners[i + 1][1]) + '\0';
+  return lines;
+}
+
 // In a view, about a mesh of a face.
 std::string DrawnAnnotation(uint32_t view, uint32_t kind, const std::string& drawing) {
   return BytesOf(78u, 12u, 0xFFu, uint16_t{}, -1.f, UINT32_MAX, 0u, TextOfDrawing("CONTINUOUS"), 40u, 29u, view, kind,
@@ -215,7 +224,7 @@ TEST_F(SolidWorksTest, Annotations) {
   EXPECT_EQ(As<ReferenceOnTopology>(hole->linked_items[0]->target())->indices, std::vector<uint32_t>{0});
   const auto* const gdt = As<GdtMarkup>(markups[1]);
   ASSERT_TRUE(gdt);
-  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", "0.25", "A", "B"));
+  EXPECT_THAT(FrameTexts(gdt->Rows()), testing::ElementsAre("⌖", ".25", "A", "B"));
 
   ASSERT_EQ(part.views.size(), 2u);
   EXPECT_EQ(part.views[0]->name(), "*Right");
@@ -225,6 +234,23 @@ TEST_F(SolidWorksTest, Annotations) {
   const Camera& camera = *part.views[1]->scene_display_parameters->camera;
   EXPECT_EQ(camera.up, (Vec3{0, 0, 1}));
   EXPECT_EQ(Normalized(camera.location - camera.look_at), (Vec3{1, 0, 0}));
+}
+
+TEST_F(SolidWorksTest, WhatStandsInABoxIsBasicOrADatum) {
+  const std::string lists = DrawnAnnotation(8, 1, Words(0, "50") + Box(0)) +
+                            DrawnAnnotation(8, 2, Words(0, "A") + Box(0)) + DrawnAnnotation(8, 2, Words(0, "A"));
+  const LoadedModel loaded = Read(Write(
+      "ball.sldprt",
+      SolidWorksFile({{"Contents/Config-0-Partition", SolidWorksBalls({"0.01"})}, {"Contents/DisplayLists", lists}})));
+  ASSERT_TRUE(loaded.model);
+  const std::vector<const Markup*> markups = MarkupsOf(loaded.model->roots.at(0)->part->annotations);
+  ASSERT_EQ(markups.size(), 3u);
+  const auto* const basic = As<DimensionMarkup>(markups[0]);
+  ASSERT_TRUE(basic);
+  EXPECT_EQ(basic->value, 50);
+  EXPECT_EQ(basic->prefix + basic->suffix, "[]");
+  EXPECT_EQ(markups[1]->type(), MarkupType::Datum);
+  EXPECT_EQ(markups[2]->type(), MarkupType::Text);
 }
 
 // What comes behind the lights belongs to the components.

@@ -175,8 +175,7 @@ class Builder {
     markup.position = position;
   }
 
-  // Viewers of JT turn texts to whoever reads them: here that is the first saved view that shows them, unless they can be
-  // read in another one as they stand.
+  // Viewers of JT turn texts to whoever reads them: here that is one of the saved views that show them.
   AnnotationSketch DrawnAs(const Sketch& sketch) const {
     AnnotationSketch drawn{.plane = sketch.plane, .color = ColorIn(Find(sketch.properties, kLineColor))};
     if (!drawn.color) drawn.color = ColorIn(Find(sketch.properties, "textColour"));
@@ -204,14 +203,12 @@ class Builder {
            color});
     }
     const size_t number = &sketch - pmi_.sketches.data();
-    Ref<Camera> viewer;
-    for (const SavedView& saved : pmi_.views) {
-      if (std::ranges::find(saved.sketches, number) == saved.sketches.end()) continue;
-      const Ref<Camera> camera = CameraOf(saved);
-      if (drawn.IsReadableFrom(*camera)) return drawn;
-      if (!viewer) viewer = camera;
-    }
-    if (viewer) drawn.FaceViewer(*viewer);
+    std::vector<Ref<Camera>> cameras;
+    std::vector<const Camera*> viewers;
+    for (const SavedView& saved : pmi_.views)
+      if (std::ranges::find(saved.sketches, number) != saved.sketches.end())
+        viewers.push_back(cameras.emplace_back(CameraOf(saved)).get());
+    drawn.FaceViewers(viewers);
     return drawn;
   }
 

@@ -120,7 +120,7 @@ class Reader {
     AddShapes(record, sketch);
     AddLeaders(object, record.texts.empty() ? 0 : record.texts.front().height, sketch);
     if (record.line_color) Paint(sketch, framed, ColorAt(*record.line_color, palette_));
-    if (const Camera* const viewer = ViewerOf(plane, viewers)) sketch.FaceViewer(*viewer);
+    sketch.FaceViewers(viewers);
     if (sketch.texts.empty()) sketch.name = kind.substr(kind.rfind(':') + 1);
 
     const Ref<Markup> markup = MakeMarkup(sketch, options_);
@@ -142,15 +142,6 @@ class Reader {
     for (size_t i = first_line; i < sketch.lines.size(); ++i)
       if (!sketch.lines[i].color) sketch.lines[i].color = color;
     for (AnnotationSketch::Line& area : sketch.areas) area.color = color;
-  }
-
-  // Texts turn to whoever looks at their plane most directly.
-  static const Camera* ViewerOf(const Placement& plane, const std::vector<const Camera*>& viewers) {
-    const auto directness = [&](const Camera* camera) {
-      return std::abs(Dot(plane.Z(), Normalized(camera->look_at - camera->location)));
-    };
-    const auto best = std::ranges::max_element(viewers, {}, directness);
-    return best == viewers.end() ? nullptr : *best;
   }
 
   static StoredAnnotation DetailsOf(const Record& record, StoredInput& in) try {

@@ -178,10 +178,23 @@ class DimensionText {
   std::string_view rest_, behind_;
 };
 
+// Frames with several rows may have one sign beside all of them: it counts for each.
+std::vector<std::vector<std::string>> WithOwnSigns(std::vector<std::vector<std::string>> lines) {
+  const auto is_row = [](const std::vector<std::string>& line) {
+    return !line.empty() && (line[0].starts_with("⌀") || IsDigit(line[0][0]) || line[0][0] == '.');
+  };
+  for (size_t i = 1; i + 1 < lines.size(); ++i) {
+    if (lines[i].size() != 1 || !FrameOf(lines[i]) || !is_row(lines[i - 1]) || !is_row(lines[i + 1])) continue;
+    for (const size_t row : {i - 1, i + 1}) lines[row].insert(lines[row].begin(), lines[i][0]);
+    lines.erase(lines.begin() + static_cast<ptrdiff_t>(i));
+  }
+  return lines;
+}
+
 // "⌖", "⌀", "0.5", "A", "B" of all frames; null where no line has such a sign. What else there is, goes to the others.
 Ref<FeatureControlFrame> FrameIn(const std::vector<std::vector<std::string>>& lines, std::vector<std::string>& others) {
   std::vector<std::string> all;
-  for (const std::vector<std::string>& line : lines) {
+  for (const std::vector<std::string>& line : WithOwnSigns(lines)) {
     bool is_frame = false, has_value = false;
     for (const std::string& cell : line)
       for (const std::string& piece : SignsAndTextsIn(cell)) {

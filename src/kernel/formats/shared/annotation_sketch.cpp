@@ -212,6 +212,15 @@ void AnnotationSketch::FaceViewer(const Camera& camera) {
       for (Vec3& point : line.points) point = turned(point, middle);
 }
 
+void AnnotationSketch::FaceViewers(const std::vector<const Camera*>& viewers) {
+  if (viewers.empty() || (!plane && texts.empty())) return;
+  const Vec3 normal = (plane ? *plane : texts[0].place).Z();
+  const auto directness = [&](const Camera* camera) {
+    return std::abs(Dot(normal, Normalized(camera->look_at - camera->location)));
+  };
+  FaceViewer(**std::ranges::max_element(viewers, {}, directness));
+}
+
 Box AnnotationSketch::Room() const {
   Box room;
   for (const std::vector<Line>* const shapes : {&lines, &areas})
@@ -227,7 +236,7 @@ Box AnnotationSketch::Room() const {
 
 std::vector<std::vector<std::string>> LinesAsRead(const std::vector<AnnotationSketch::Text>& texts) {
   if (texts.empty()) return {};
-  constexpr double kGap = 1;  // tolerances stand half a line above and below
+  constexpr double kGap = 0.9;  // tolerances stand half a line above and below
   const Vec3 right = texts[0].place.x, up = texts[0].place.y;
   const double height = std::ranges::max(texts, {}, &AnnotationSketch::Text::height).height;
   std::vector<const AnnotationSketch::Text*> sorted;

@@ -56,6 +56,8 @@ struct AnnotationSketch {
                 double width = 0);
   // Turns texts, and the lines around them, so that they can be read from there.
   void FaceViewer(const Camera& camera);
+  // The one of them who looks at it most directly.
+  void FaceViewers(const std::vector<const Camera*>& viewers);
   bool IsReadableFrom(const Camera& camera) const;  // as it stands
 
   Box Room() const;  // of all that it shows

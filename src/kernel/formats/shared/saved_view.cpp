@@ -15,7 +15,10 @@ Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera) {
 }
 
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height) {
-  constexpr double kFar = 10;  // in front of all that is seen
+  constexpr double kFar = 10;       // in front of all that is seen
+  constexpr double kWindow = 0.75;  // the height of most, in their width
+  // Documents show the smaller of both in whatever window they have.
+  half_height = std::max(half_height, kWindow * half_width), half_width = std::max(half_width, half_height);
   auto camera = Make<Camera>();
   camera->is_orthographic = true;
   camera->look_at = middle;

@@ -15,7 +15,7 @@ Ref<View> MakeSavedView(std::string name, const Ref<Camera>& camera);
 // closer than one around all of them.
 Ref<Camera> CameraOnto(const Box& room, const Placement& pose);
 Ref<Camera> CameraOnto(const std::vector<Box>& rooms, const Placement& pose);
-// At the middle of what is seen, half as wide and half as high as it says.
+// At the middle of what is seen, at least half as wide and half as high as it says.
 Ref<Camera> ParallelCamera(Vec3 middle, const Placement& pose, double half_width, double half_height);
 
 // Where some views of a file have annotations, those without show none.

@@ -34,6 +34,7 @@ class Builder {
         saved_(SavedViewsIn(drawings_)),
         metre_(1000 / unit),
         options_(options) {
+    for (const SavedView& view : saved_) viewers_.push_back(CameraOnto(Box(), view.pose));
     if (const Box room = RoomIn(lists); !room.IsEmpty()) room_ = {room.min * metre_, room.max * metre_};
   }
 
@@ -57,30 +58,25 @@ class Builder {
 
  private:
   void Add(const DrawnAnnotation& drawn) {
-    AnnotationSketch sketch{.kind = drawn.kind, .lines = InUnits(drawn.lines), .areas = InUnits(drawn.areas)};
+    AnnotationSketch sketch{.kind = drawn.kind,
+                            .lines = InUnits(drawn.lines),
+                            .areas = InUnits(drawn.areas),
+                            .is_basic = drawn.is_boxed && drawn.kind == AnnotationKind::Dimension};
     for (const DrawnText& text : drawn.texts) sketch.texts.push_back(TextOf(text));
-    if (!sketch.texts.empty())
-      if (const Placement* const pose = ViewerOf(drawn.view, sketch.texts[0].place.Z()))
-        sketch.FaceViewer(*ParallelCamera({}, *pose, 1, 1));
+    sketch.FaceViewers(ViewersOf(drawn.view));
     const Ref<AnnotationItem> item = MakeAnnotation(sketch, options_);
     result_.items.emplace_back(item.get());
     places_.push_back({drawn.view, sketch.Room()});
     if (!drawn.subjects.empty()) result_.faces.emplace_back(item->markup, FacesOf(drawn.subjects));
   }
 
-  // Texts were turned to whoever looked at them last. Of the saved views that show them, the one that looks most
-  // directly has to be able to read them.
-  const Placement* ViewerOf(uint32_t orientation, Vec3 normal) const {
-    const Placement* viewer = nullptr;
-    double most = 0;
-    for (const SavedView& view : saved_) {
-      if (std::ranges::find(view.orientations, orientation) == view.orientations.end()) continue;
-      if (const double directness = std::abs(Dot(view.pose.Z(), normal)); directness > most)
-        most = directness, viewer = &view.pose;
-    }
-    if (viewer) return viewer;
-    const auto own = std::ranges::find(orientations_, orientation, &Orientation::number);
-    return own == orientations_.end() ? nullptr : &own->pose;
+  // Texts were turned to whoever looked at them last; the saved views that show them have to be readable.
+  std::vector<const Camera*> ViewersOf(uint32_t orientation) const {
+    std::vector<const Camera*> viewers;
+    for (size_t i = 0; i < saved_.size(); ++i)
+      if (std::ranges::find(saved_[i].orientations, orientation) != saved_[i].orientations.end())
+        viewers.push_back(viewers_[i].get());
+    return viewers;
   }
 
   std::vector<AnnotationSketch::Line> InUnits(std::vector<AnnotationSketch::Line> lines) const {
@@ -132,6 +128,7 @@ class Builder {
   const std::string_view lists_, drawings_;
   const std::vector<Orientation> orientations_;
   const std::vector<SavedView> saved_;
+  std::vector<Ref<Camera>> viewers_;  // of these
   const double metre_;
   const PmiOptions& options_;
   Box room_;

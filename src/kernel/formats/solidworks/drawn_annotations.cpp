@@ -71,19 +71,33 @@ class DrawingReader {
     PassRest();
     while (ReadRecord()) {
     }
-    if (IsDatum()) drawn_.kind = AnnotationKind::Datum;
+    drawn_.is_boxed = HasBox();
+    if (drawn_.is_boxed && IsLabel()) drawn_.kind = AnnotationKind::Datum;
     return std::move(drawn_);
   }
   size_t left() const { return in_.left(); }
 
  private:
-  // A letter in a box.
-  bool IsDatum() const {
-    constexpr size_t kBox = 4, kLongest = 2;
-    if (drawn_.kind != AnnotationKind::Note || drawn_.texts.size() != 1 || drawn_.lines.size() < kBox) return false;
+  // Four lines that close.
+  bool HasBox() const {
+    constexpr size_t kSides = 4;
+    constexpr double kNear = 1e-7;
+    const std::vector<AnnotationSketch::Line>& lines = drawn_.lines;
+    for (size_t first = 0; first + kSides <= lines.size(); ++first) {
+      const auto meets_next = [&](size_t side) {
+        const AnnotationSketch::Line &line = lines[first + side], &next = lines[first + (side + 1) % kSides];
+        return line.points.size() == 2 && next.points.size() == 2 && Distance(line.points[1], next.points[0]) < kNear;
+      };
+      if (meets_next(0) && meets_next(1) && meets_next(2) && meets_next(3)) return true;
+    }
+    return false;
+  }
+
+  bool IsLabel() const {
+    constexpr size_t kLongest = 2;
+    if (drawn_.kind != AnnotationKind::Note || drawn_.texts.size() != 1) return false;
     const std::string_view label = Trimmed(drawn_.texts[0].words);
-    return !label.empty() && label.size() <= kLongest &&
-           std::ranges::all_of(label, [](char c) { return c >= 'A' && c <= 'Z'; });
+    return label.size() <= kLongest && std::ranges::all_of(label, [](char c) { return c >= 'A' && c <= 'Z'; });
   }
 
   // Versions differ in how much more there is; a font or a style comes next.

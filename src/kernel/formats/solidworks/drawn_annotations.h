@@ -29,6 +29,7 @@ struct DrawnAnnotation {
   std::vector<uint32_t> subjects;
   std::vector<DrawnText> texts;
   std::vector<AnnotationSketch::Line> lines, areas;
+  bool is_boxed = false;
   std::optional<Vec3> middle;  // of its texts
 };
 
